@@ -1,0 +1,27 @@
+# For people: `make run` and `make test` do all that a fresh machine needs.
+
+PACKAGES := g++ cmake ninja-build ccache mold libopenblas-dev liblapacke-dev libeigen3-dev libgtest-dev \
+            libgmock-dev libbenchmark-dev
+EXAMPLE ?= FirstSteps
+
+.PHONY: run test bench packages release
+
+run: release
+	build/release/examples/$(EXAMPLE)
+
+test: release
+	ctest --test-dir build/release --output-on-failure --parallel $$(nproc)
+
+bench: release
+	set -e; for program in build/release/benchmarks/*Benchmark; do $$program; done
+
+release: packages
+	cmake --preset release
+	cmake --build build/release
+
+packages:
+	@missing=$$(for p in $(PACKAGES); do dpkg -s $$p >/dev/null 2>&1 || echo $$p; done); \
+	if [ -n "$$missing" ]; then \
+	    [ "$$(id -u)" = 0 ] && as= || as=sudo; \
+	    $$as apt-get update && $$as apt-get install -y $$missing; \
+	fi
