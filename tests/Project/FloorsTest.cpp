@@ -37,8 +37,9 @@ TEST(Floors, HeadersIncludeOnlyTheirOwnFloorAndThoseBelow) {
         if (file.extension() == ".cpp") publicHeaders[file.stem()] = FloorOf(file, {});
         if (file.extension() == ".h") headers.push_back(entry.path());
     }
-    for (const auto& entry : fs::recursive_directory_iterator(root / "include"))
-        headers.push_back(entry.path());
+    for (const auto& entry : fs::recursive_directory_iterator(root / "include")) {
+        if (entry.path().extension() == ".h") headers.push_back(entry.path());
+    }
     ASSERT_GT(headers.size(), 10u);
 
     const std::regex include(R"re(^\s*#\s*include\s+["<]([^">]+/[^">]+\.h)[">])re");
