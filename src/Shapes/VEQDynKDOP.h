@@ -1,0 +1,36 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <limits>
+#include <vector>
+
+/// Part of an axis that a projected shape covers. Empty, as at first, while `lower` lies above `upper`.
+struct VEQDynInterval {
+    double lower = std::numeric_limits<double>::infinity();
+    double upper = -std::numeric_limits<double>::infinity();
+
+    constexpr bool IsEmpty() const { return !(lower <= upper); }
+    /// Grows to hold the other interval too; an empty one adds nothing.
+    constexpr void Add(const VEQDynInterval& other) {
+        lower = std::min(lower, other.lower);
+        upper = std::max(upper, other.upper);
+    }
+};
+constexpr VEQDynInterval operator+(const VEQDynInterval& interval, double shift) {
+    return {interval.lower + shift, interval.upper + shift};
+}
+
+/// Discrete oriented polytope around a placed shape: its projections on the axes of the broad phase, in their order.
+class VEQDynKDOP {
+public:
+    explicit VEQDynKDOP(int nbAxes = 0) { Resize(nbAxes); }
+
+    int GetNbAxes() const { return static_cast<int>(intervals_.size()); }
+    void Resize(int nbAxes) { intervals_.resize(static_cast<std::size_t>(nbAxes)); }
+    VEQDynInterval& operator[](int axis) { return intervals_[static_cast<std::size_t>(axis)]; }
+    const VEQDynInterval& operator[](int axis) const { return intervals_[static_cast<std::size_t>(axis)]; }
+
+private:
+    std::vector<VEQDynInterval> intervals_;
+};

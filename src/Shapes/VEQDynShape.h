@@ -1,0 +1,136 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+#include <TYVDynamics/TYVDynHRESULT.h>
+
+#include "Frame/VEQDynImplClass.h"
+#include "Shapes/VEQDynAABB.h"
+#include "Shapes/VEQDynKDOP.h"
+#include "Shapes/VEQDynShapeMetaData.h"
+
+class VEQDynDistanceField;
+struct VEQIPolyMeshCreator;
+
+/// Point of a shape that lies farthest along a direction.
+struct VEQDynSupportMappingData {
+    int featureId = 0;         // of the vertex, edge or face that it lies on
+    VEQTYV3Vector point;       // shape frame
+    VEQTYV3Vector worldPoint;  // for the collision operators; shapes leave it alone
+};
+
+/// Vertex, edge or face of a shape.
+struct VEQDynSupportFeature {
+    int id = 0;                      // 0 when the shape has no such feature
+    int vertices[3] = {-1, -1, -1};  // as the shape numbers them, −1 where there is none
+    VEQTYV3Vector normal;            // outward, shape frame
+};
+
+/// Geometry of a body. Other code questions a shape through this class without knowing its kind.
+///
+/// A shape answers in its own frame, unless it is asked under a placement. It numbers its features (vertices, edges and
+/// faces) from 1; 0 is none. A query never changes the shape, so several threads may ask at once.
+///
+/// A new kind overrides `GetExtent`, or `GetSupportPoint` when it is convex; boxes and polytopes follow from these.
+class VEQDynShape : public VEQDynImplClass {
+public:
+    TYVDynShapeEnum GetKind() const { return kind_; }
+
+    /// Distance below which a contact of the shape counts.
+    double GetContactTolerance() const { return contactTolerance_; }
+    void SetContactTolerance(double tolerance) { contactTolerance_ = tolerance; }
+
+    VEQDynShapeMetaData& GetMetaData() { return metaData_; }
+    const VEQDynShapeMetaData& GetMetaData() const { return metaData_; }
+    VEQDynShape* GetBoundingShape() const { return metaData_.GetBoundingShape(); }
+    const VEQTYVTransformation* GetBoundingShapePlacement() const { return metaData_.GetBoundingShapePlacement(); }
+    VEQDynBoundingTree* GetBoundingTree() const { return metaData_.GetBoundingTree(); }
+
+    // Size
+
+    /// Projection of the shape on a unit axis of its own frame. An unbounded shape goes on to infinity, or within
+    /// `reach` of its origin where a bound depends on how far it matters; it gives nothing when the reach is 0.
+    virtual VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const;
+    /// Axis-aligned box of the placed shape; empty for an unbounded shape.
+    void ComputeAABB(const VEQTYVTransformation& placement, VEQDynAABB& box) const;
+    /// Box in the shape's own frame.
+    void GetLocalAABB(VEQTYV3Vector& min, VEQTYV3Vector& max) const;
+    /// Projections of the placed shape on unit axes. Unbounded shapes end at ±`reach`, the diagonal of the world.
+    /// Fails for a shape without size, such as one that only the host knows.
+    TYVDynHRESULT ComputeKDOP(const VEQTYVTransformation& placement, std::span<const VEQTYV3Vector> axes, double reach,
+                              VEQDynKDOP& kdop) const;
+    virtual double GetDiameter() const { return 0.0; }
+
+    // Points
+
+    /// Whether the point lies in the shape grown by the tolerance.
+    virtual bool IsPointInside(double x, double y, double z, double tolerance) const;
+    /// Some point of the shape.
+    virtual VEQTYV3Vector GetAnyPoint() const { return {}; }
+
+    // Convex shapes: support points and features
+
+    /// Farthest point along a unit direction of the shape's frame. The feature that the record holds tells a mesh where
+    /// to begin its search. Fails for shapes that are not convex.
+    virtual TYVDynHRESULT GetSupportPoint(const VEQTYV3Vector& direction, VEQDynSupportMappingData& record) const;
+    /// The same for a direction in the frame that the shape is turned in; the point is still one of the shape's frame.
+    TYVDynHRESULT SupportMapping(const VEQTYV3x3Matrix& rotation, const VEQTYV3Vector& direction,
+                                 VEQDynSupportMappingData& record) const {
+        return GetSupportPoint(rotation.MultTranspose(direction), record);
+    }
+    /// Sets the record's point from its feature.
+    virtual TYVDynHRESULT GetFeaturePoint(VEQDynSupportMappingData& record) const;
+    /// Outward normal at the record's feature.
+    virtual TYVDynHRESULT GetFeatureNormal(const VEQDynSupportMappingData& record, VEQTYV3Vector& normal) const;
+    /// Smallest feature that holds the support points of a contact, up to three of them; others are null. Points closer
+    /// than the tolerance count as one.
+    virtual VEQDynSupportFeature FindSupportFeature(const VEQTYV3Vector& point,
+                                                    const VEQDynSupportMappingData* const (&records)[3],
+                                                    double tolerance) const;
+    virtual int GetNbFeatures() const = 0;
+
+    // Contacts
+
+    /// Number of contacts that hold the shape at rest.
+    virtual int GetNbRestingContacts() const { return 3; }
+    /// Contact of a small sphere that touches the shape from outside, or, for a container, its wall from inside. The
+    /// normal points from the surface to the side where the sphere belongs; the depth is positive.
+    virtual bool ComputeSphereContact(const VEQTYV3Vector& centre, double radius, VEQTYV3Vector& normal, double& depth,
+                                      bool outside) const;
+    /// Null for everything but meshes.
+    virtual VEQDynDistanceField* GetDistanceField() const { return nullptr; }
+
+    // Compounds
+
+    /// Enters a compound that is going to hold this shape. False when the shape is the compound itself or holds it.
+    bool AddContainer(VEQDynShape& compound);
+    void RemoveContainer(VEQDynShape& compound);
+    /// Whether the other shape holds this one, directly or through other compounds.
+    bool IsContainedIn(const VEQDynShape& other) const;
+    /// To be called after a change of geometry or parts: tells the compounds that hold the shape.
+    virtual void NotifyChange();
+
+    /// Triangulates a sphere, box, cylinder or capsule and keeps the mesh in the meta data. The tolerance is the
+    /// largest distance between chord and surface; 0 or less lets the shape choose. Null, and nothing changes, for
+    /// other kinds.
+    VEQDynMesh* ComputeTriangulation(double tolerance, VEQIPolyMeshCreator* creator = nullptr);
+
+protected:
+    VEQDynShape(VEQMemAllocator& allocator, TYVDynShapeEnum kind);
+    ~VEQDynShape() override;
+
+    void SetKind(TYVDynShapeEnum kind) { kind_ = kind; }
+
+    /// Copies the support points of a contact that differ from each other to the front of the list; returns their
+    /// number. Two records of one feature whose points are closer than the tolerance count as one.
+    static int GetDistinctRecords(const VEQDynSupportMappingData* const (&records)[3], double tolerance,
+                                  const VEQDynSupportMappingData* (&distinct)[3]);
+
+private:
+    TYVDynShapeEnum kind_;
+    double contactTolerance_ = 0.0;
+    VEQDynShapeMetaData metaData_;
+    std::vector<VEQDynShape*> containers_;  // compounds that hold the shape, not referenced
+};
