@@ -51,10 +51,10 @@ enum TYVDynDAEConstraintType : int {
 /// Degrees of freedom, as a set of bits.
 enum TYVDynDofTypeEnum : int {
     eDofType_Tx = 1,
-    eDofType_Ty,
+    eDofType_Ty = 2,
     eDofType_Tz = 4,
     eDofType_AllTranslation = 7,
-    eDofType_Rx,
+    eDofType_Rx = 8,
     eDofType_Ry = 16,
     eDofType_Rz = 32,
     eDofType_AllRotation = 56,

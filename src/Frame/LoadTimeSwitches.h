@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+
+/// What the environment switches on in the whole process. A flag is on when its variable is set at all, to the empty
+/// text too, where nothing else is said.
+struct LoadTimeSwitches {
+    /// VEQDYN_USE_GetProcessTimes: `VEQDynGetProcessTime` tells processor time instead of wall time.
+    bool useProcessTimes = false;
+    /// VEQDynApproxCurve: the host's curves answer in the frame of the body that carries them, and joints search them
+    /// for the closest parameter by themselves.
+    bool approximateCurves = false;
+    /// VEQDynPardisoDebug: the sparse solver tells what it does.
+    bool traceSparseSolver = false;
+    /// TYVDynDebug, "true" or "1" in any letter case: messages of the mesh and unfolding checks.
+    bool debug = false;
+    /// VEQDynSparseMKL: large loop equations are solved as sparse systems.
+    bool sparseLoopEquations = false;
+    /// VEQDynRRNoRecompute: a matrix problem is reused within a step.
+    bool reuseMatrixProblems = false;
+    /// VEQDynRecomputeNumber: how many times a matrix problem is reused before it is built anew.
+    int recomputeNumber = 20;
+    /// VEQDynZOR4RigidificationDebug: prints how dependent loop equations are found.
+    bool traceRigidification = false;
+    /// VEQDynDumpCollision: prints the contacts of the host's collision detectors.
+    bool dumpCollisions = false;
+    /// VEQDynDebugDasslStream: name of the integrator's log file; empty for none.
+    std::string integratorLog;
+
+    static LoadTimeSwitches FromEnvironment();
+};
+
+/// Read when the library is loaded, before any of its other initialisers run; the environment may change afterwards.
+extern const LoadTimeSwitches Switches;
