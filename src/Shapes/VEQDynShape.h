@@ -1,5 +1,7 @@
 #pragma once
 
+#include <limits>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -26,6 +28,15 @@ struct VEQDynSupportFeature {
     int id = 0;                      // 0 when the shape has no such feature
     int vertices[3] = {-1, -1, -1};  // as the shape numbers them, −1 where there is none
     VEQTYV3Vector normal;            // outward, shape frame
+};
+
+/// Free room between a point and a surface.
+struct VEQDynClearance {
+    double distance = 0.0;  // negative for a point that is through the surface
+    VEQTYV3Vector normal;   // unit vector from the surface to its free side
+
+    /// The same surface with the other side free.
+    constexpr VEQDynClearance operator-() const { return {-distance, -normal}; }
 };
 
 /// Geometry of a body. Other code questions a shape through this class without knowing its kind.
@@ -95,10 +106,15 @@ public:
 
     /// Number of contacts that hold the shape at rest.
     virtual int GetNbRestingContacts() const { return 3; }
+    /// Free room of a point outside a solid or, unless `outside`, inside a container. Nothing for shapes that small
+    /// spheres do not touch.
+    virtual std::optional<VEQDynClearance> GetClearance(const VEQTYV3Vector& point, bool outside) const;
+    /// A container holds only spheres smaller than this.
+    virtual double GetContainerRadius() const { return std::numeric_limits<double>::infinity(); }
     /// Contact of a small sphere that touches the shape from outside, or, for a container, its wall from inside. The
-    /// normal points from the surface to the side where the sphere belongs; the depth is positive.
-    virtual bool ComputeSphereContact(const VEQTYV3Vector& centre, double radius, VEQTYV3Vector& normal, double& depth,
-                                      bool outside) const;
+    /// normal points to the free side; the depth is positive.
+    bool ComputeSphereContact(const VEQTYV3Vector& centre, double radius, VEQTYV3Vector& normal, double& depth,
+                              bool outside) const;
     /// Null for everything but meshes.
     virtual VEQDynDistanceField* GetDistanceField() const { return nullptr; }
 

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Shapes/VEQDynShape.h"
+
+/// Union of balls.
+class VEQDynSphereSet final : public VEQDynShape {
+public:
+    struct Sphere {
+        VEQTYV3Point centre;
+        double radius = 1.0;
+    };
+
+    explicit VEQDynSphereSet(VEQMemAllocator& allocator) : VEQDynShape(allocator, eSphereSet) {}
+    /// A radius that is not positive becomes 1.
+    VEQDynSphereSet(VEQMemAllocator& allocator, int count, const double* x, const double* y, const double* z,
+                    const double* radius);
+
+    const std::vector<Sphere>& GetSpheres() const { return spheres_; }
+    int GetNbSpheres() const { return static_cast<int>(spheres_.size()); }
+    void AddSphere(const VEQTYV3Vector& centre, double radius) { spheres_.push_back({centre, radius}); }
+    /// These two fail for a sphere that does not exist. The last sphere takes the place of a removed one.
+    bool RemoveSphere(int i);
+    bool SetSphere(int i, const VEQTYV3Vector& centre, double radius);
+
+    /// An empty set counts as the origin of its frame.
+    VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override;
+    /// Longest side of the box in the set's own frame.
+    double GetDiameter() const override;
+    bool IsPointInside(double x, double y, double z, double tolerance) const override;
+    int GetNbFeatures() const override { return GetNbSpheres(); }
+
+    using VEQDynShape::SupportMapping;
+    /// Farthest point of the placed set along a unit direction, both in the frame of the placement. (The set is not
+    /// convex, so it does not answer as a shape.) The placement's origin for an empty set.
+    VEQTYV3Point SupportMapping(const VEQTYVTransformation& placement, const VEQTYV3Vector& direction) const;
+
+private:
+    bool HasSphere(int i) const { return i >= 0 && i < GetNbSpheres(); }
+
+    std::vector<Sphere> spheres_;
+};
