@@ -1,0 +1,137 @@
+#include "Collision/VEQDynCDSweepPruneKDOP.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+constexpr const char* methodNames[] = {"NO",         "BASIC",      "SP6DOP_F",   "SP12DOP_E",   "SP8DOP_V",
+                                       "SP18DOP_FE", "SP14DOP_FV", "SP20DOP_EV", "SP26DOP_FEV", "SP4DOP",
+                                       "SP12DOP",    "SP6DOP",     "RUVClash"};
+
+std::vector<VEQTYV3Vector> MakeDirections(VEQDynBroadPhaseMethod method) {
+    const double s = std::sqrt(1.0 / 2.0), c = std::sqrt(1.0 / 3.0);
+    const std::vector<VEQTYV3Vector> faces = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    const std::vector<VEQTYV3Vector> edges = {{s, -s, 0}, {s, s, 0}, {-s, 0, s}, {s, 0, s}, {0, s, -s}, {0, s, s}};
+    const std::vector<VEQTYV3Vector> vertices = {{c, c, c}, {c, -c, c}, {-c, c, c}, {-c, -c, c}};
+    const auto join = [](std::vector<VEQTYV3Vector> a, const std::vector<VEQTYV3Vector>& b) {
+        a.insert(a.end(), b.begin(), b.end());
+        return a;
+    };
+    switch (static_cast<int>(method)) {
+        case 2:
+            return faces;
+        case 3:
+            return edges;
+        case 4:
+            return vertices;
+        case 5:
+            return join(faces, edges);
+        case 6:
+            return join(faces, vertices);
+        case 7:
+            return join(edges, vertices);
+        case 8:
+            return join(join(faces, edges), vertices);
+        case 9:
+            return {{1, 0, 0}, {0, 1, 0}};
+        case 10:
+            return join(vertices, {{1, 0, 0}, {0, 1, 0}});
+        case 11:  // an orthonormal frame whose axes make equal angles with z
+            return {{std::sqrt(2.0) * c, 0, c}, {-s * c, s, c}, {-s * c, -s, c}};
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+VEQDynBroadPhaseMethod GetBroadPhaseMethod(const char* name) {
+    for (int method = 0; name && method <= eBroadPhaseNoDetector; ++method) {
+        if (std::strcmp(name, methodNames[method]) == 0) return static_cast<VEQDynBroadPhaseMethod>(method);
+    }
+    return eBroadPhaseDefault;
+}
+
+VEQDynCDSweepPruneKDOP::VEQDynCDSweepPruneKDOP(VEQDynBroadPhaseMethod method)
+    : directions_(MakeDirections(method)), axes_(directions_.size()) {}
+
+void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds) {
+    bounds_ = std::move(bounds);
+    built_ = false;
+}
+
+void VEQDynCDSweepPruneKDOP::Update() {
+    if (!built_) {
+        Build();
+        return;
+    }
+    for (std::size_t d = 0; d < axes_.size(); ++d) {
+        Refresh(axes_[d], static_cast<int>(d));
+        Sort(axes_[d]);
+    }
+}
+
+void VEQDynCDSweepPruneKDOP::Build() {
+    const int nbObjects = static_cast<int>(bounds_.size());
+    pairs_.Reset(nbObjects);
+    for (std::size_t d = 0; d < axes_.size(); ++d) {
+        Axis& axis = axes_[d];
+        axis.clear();
+        for (int object = 0; object < nbObjects; ++object) {
+            if (!bounds_[static_cast<std::size_t>(object)]) continue;
+            axis.push_back({0.0, object, false});
+            axis.push_back({0.0, object, true});
+        }
+        Refresh(axis, static_cast<int>(d));
+        std::stable_sort(axis.begin(), axis.end(),
+                         [](const Endpoint& a, const Endpoint& b) { return CompareNumbers(a.value, b.value) < 0; });
+    }
+    built_ = true;
+
+    std::vector<int> open;  // objects whose interval on the first direction has begun and not ended
+    for (const Endpoint& end : axes_.empty() ? Axis() : axes_.front()) {
+        if (end.isUpper) {
+            std::erase(open, end.object);
+            continue;
+        }
+        for (const int other : open) {
+            if (Overlap(other, end.object)) pairs_.AddPair(other, end.object);
+        }
+        open.push_back(end.object);
+    }
+}
+
+void VEQDynCDSweepPruneKDOP::Refresh(Axis& axis, int direction) const {
+    for (Endpoint& end : axis) {
+        const VEQDynInterval& interval = (*bounds_[static_cast<std::size_t>(end.object)])[direction];
+        end.value = end.isUpper ? interval.upper : interval.lower;
+    }
+}
+
+/// Insertion sort: linear for a list that is nearly in order.
+void VEQDynCDSweepPruneKDOP::Sort(Axis& axis) {
+    for (std::size_t i = 1; i < axis.size(); ++i) {
+        const Endpoint end = axis[i];
+        std::size_t k = i;
+        for (; k > 0 && axis[k - 1].value > end.value; --k) {
+            const Endpoint& passed = axis[k - 1];
+            if (passed.isUpper && !end.isUpper) {
+                if (Overlap(passed.object, end.object)) pairs_.AddPair(passed.object, end.object);
+            } else if (!passed.isUpper && end.isUpper) {
+                pairs_.RemovePair(passed.object, end.object);
+            }
+            axis[k] = passed;
+        }
+        axis[k] = end;
+    }
+}
+
+bool VEQDynCDSweepPruneKDOP::Overlap(int i, int j) const {
+    const VEQDynKDOP &a = *bounds_[static_cast<std::size_t>(i)], &b = *bounds_[static_cast<std::size_t>(j)];
+    for (int d = 0; d < a.GetNbAxes(); ++d) {
+        if (a[d].lower > b[d].upper || b[d].lower > a[d].upper) return false;
+    }
+    return true;
+}

@@ -1,0 +1,95 @@
+#include "Collision/VEQDynCDSweepPruneKDOP.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <set>
+
+namespace {
+
+/// Balls that wander through a room.
+class Balls {
+public:
+    Balls(int n, VEQDynBroadPhaseMethod method) : broadPhase_(method), positions_(static_cast<std::size_t>(n)) {
+        for (VEQTYV3Vector& p : positions_)
+            p = RandomVector(10.0);
+        Rebuild();
+    }
+
+    void Rebuild() {
+        bounds_.assign(positions_.size(), VEQDynKDOP(static_cast<int>(broadPhase_.GetDirections().size())));
+        std::vector<const VEQDynKDOP*> pointers;
+        for (const VEQDynKDOP& b : bounds_)
+            pointers.push_back(&b);
+        broadPhase_.SetObjects(pointers);
+    }
+    void RemoveFirst() {
+        positions_.erase(positions_.begin());
+        Rebuild();
+    }
+    void Move(double distance) {
+        for (VEQTYV3Vector& p : positions_)
+            p += RandomVector(distance);
+    }
+
+    std::set<std::pair<int, int>> FindPairs() {
+        for (std::size_t i = 0; i < bounds_.size(); ++i) {
+            for (int d = 0; d < bounds_[i].GetNbAxes(); ++d) {
+                const double center = Dot(positions_[i], broadPhase_.GetDirections()[static_cast<std::size_t>(d)]);
+                bounds_[i][d] = {center - 1, center + 1};
+            }
+        }
+        broadPhase_.Update();
+        std::set<std::pair<int, int>> pairs;
+        broadPhase_.GetPairs().ForEachPair([&](int i, int j) { EXPECT_TRUE(pairs.emplace(i, j).second); });
+        return pairs;
+    }
+    std::set<std::pair<int, int>> FindPairsByBruteForce() const {
+        std::set<std::pair<int, int>> pairs;
+        for (int i = 0; i < static_cast<int>(bounds_.size()); ++i) {
+            for (int j = i + 1; j < static_cast<int>(bounds_.size()); ++j) {
+                bool overlap = true;
+                for (int d = 0; d < bounds_[0].GetNbAxes(); ++d) {
+                    const VEQDynInterval &a = bounds_[static_cast<std::size_t>(i)][d],
+                                         &b = bounds_[static_cast<std::size_t>(j)][d];
+                    overlap &= a.lower <= b.upper && b.lower <= a.upper;
+                }
+                if (overlap) pairs.emplace(i, j);
+            }
+        }
+        return pairs;
+    }
+
+private:
+    VEQTYV3Vector RandomVector(double size) {
+        std::uniform_real_distribution<double> coordinate(-size, size);
+        return {coordinate(random_), coordinate(random_), coordinate(random_)};
+    }
+
+    std::mt19937 random_{7};
+    VEQDynCDSweepPruneKDOP broadPhase_;
+    std::vector<VEQTYV3Vector> positions_;
+    std::vector<VEQDynKDOP> bounds_;
+};
+
+TEST(SweepPrune, FindsThePairsOfABruteForceSearch) {
+    for (int method = 2; method <= 11; ++method) {
+        Balls balls(100, static_cast<VEQDynBroadPhaseMethod>(method));
+        for (int step = 0; step < 50; ++step) {
+            balls.Move(step % 10 == 0 ? 5.0 : 0.2);
+            if (step % 20 == 19) balls.RemoveFirst();
+            const auto found = balls.FindPairs();
+            ASSERT_EQ(found, balls.FindPairsByBruteForce()) << "method " << method << ", step " << step;
+        }
+    }
+}
+
+TEST(SweepPrune, KnowsItsMethodsByName) {
+    EXPECT_EQ(GetBroadPhaseMethod("SP26DOP_FEV"), 8);
+    EXPECT_EQ(GetBroadPhaseMethod("RUVClash"), eBroadPhaseNoDetector);
+    for (const char* other : {"", "sp6dop_f", "SP6DOP "})
+        EXPECT_EQ(GetBroadPhaseMethod(other), eBroadPhaseDefault);
+    EXPECT_EQ(GetBroadPhaseMethod(nullptr), eBroadPhaseDefault);
+}
+
+}  // namespace
