@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cctype>
-#include <cstdio>
+#include <charconv>
 
 VEQTYVString::VEQTYVString(double number, int digits) {
     char text[64];
-    std::snprintf(text, sizeof text, "%.*g", std::clamp(digits, 1, 40), number);
-    text_ = text;
+    text_.assign(
+        text, std::to_chars(text, std::end(text), number, std::chars_format::general, std::clamp(digits, 1, 40)).ptr);
 }
 
 int VEQTYVString::find(const VEQTYVString& part, int from) const {

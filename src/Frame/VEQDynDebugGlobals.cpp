@@ -1,0 +1,3 @@
+#include "Frame/VEQDynDebugGlobals.h"
+
+VEQDynDebugGlobals* gpDebugGlobals = nullptr;

@@ -1,0 +1,16 @@
+#include <TYVDynamics/VEQDynTracer.h>
+
+#include <algorithm>
+#include <string>
+
+#include "Support/Environment.h"
+
+void VEQDynTracer::SetDebugMode(int level, const char* name) {
+    level_ = level == -1 ? VEQTYVGetEnvI("VEQDynTraceLevel") : level;
+    if (level_ != 0) log_ = std::make_unique<std::ofstream>(std::string(name ? name : "") + ".log");
+}
+
+std::ostream& VEQDynTracer::GetTraceStream(int level) {
+    std::ostream& stream = log_ ? *log_ : std::cout;
+    return stream << '[' << level << "] " << std::string(static_cast<std::size_t>(std::max(indentation_, 0)), ' ');
+}
