@@ -1,5 +1,7 @@
 #include "Frame/VEQDynAddRefClass.h"
 
+#include <TYVDynamics/TYVDynMessage.h>
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -45,6 +47,17 @@ void VEQDynAddRefClass::Release() {
     VEQMemAllocator* allocator = header->allocator;
     this->~VEQDynAddRefClass();
     allocator->FreeMemory(header);
+}
+
+bool VEQDynAddRefClass::IsMessageLevelActive(TYVDynMessageLevel level) const {
+    return receiver_ && receiver_->IsMessageLevelActive(level);
+}
+
+void VEQDynAddRefClass::SendMessage(TYVDynMessageLevel level, TYVDynMessageID id, const char* text,
+                                    const void* sender) const {
+    if (!IsMessageLevelActive(level)) return;
+    const TYVDynMessage message{level, id, text, sender};
+    receiver_->ReceiveMessage(&message);
 }
 
 void TYVDynResetMaxTag() {

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 
+#include <TYVDynamics/TYVDynEnumerations.h>
 #include <TYVDynamics/VEQMemAllocator.h>
 
 #include "Frame/VEQDynClass.h"
@@ -28,6 +29,14 @@ public:
     VEQMemAllocator& GetMemAllocator() const { return allocator_; }
     TYVDynMessageReceiverInterface* GetTYVDynMessageReceiver() const { return receiver_; }
     int GetNbRef() const { return refCount_; }
+
+    /// Whether a receiver wants messages of this level; ask before writing a text that takes time.
+    bool IsMessageLevelActive(TYVDynMessageLevel level) const;
+    /// Sends nothing when the level is not active.
+    void SendMessage(TYVDynMessageLevel level, TYVDynMessageID id, const char* text) const {
+        SendMessage(level, id, text, this);
+    }
+    void SendMessage(TYVDynMessageLevel level, TYVDynMessageID id, const char* text, const void* sender) const;
 
 protected:
     explicit VEQDynAddRefClass(VEQMemAllocator& allocator);

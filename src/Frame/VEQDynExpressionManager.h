@@ -1,0 +1,48 @@
+#pragma once
+
+#include <vector>
+
+#include "Frame/VEQDynImplClass.h"
+
+class TYVDynFactory;
+class VEQKJExpression;
+
+/// Knows every binding of a host variable to a quantity of the factory's objects, and makes the expressions that use
+/// them. Each factory has one.
+class VEQDynExpressionManager final : public VEQDynImplClass {
+public:
+    /// Outputs that follow from a solve: positions and velocities can be told before forces and accelerations.
+    enum OutputGroup { Forces = 0, Others = 1 };
+
+    VEQDynExpressionManager(VEQMemAllocator& allocator, TYVDynFactory& factory)
+        : VEQDynImplClass(allocator, false), factory_(factory) {}
+
+    TYVDynFactory& GetFactory() const { return factory_; }
+
+    /// New bindings, not yet registered; the caller sets their quantity. A parameter begins with the variable's value.
+    /// Null when there is no memory.
+    VEQDynRef<VEQDynInputForExpression> CreateInputForExpression(VEQKJVariable* variable, VEQDynImplClass* owner);
+    VEQDynRef<VEQDynParameterForExpression> CreateParameterForExpression(VEQKJVariable* variable,
+                                                                         VEQDynImplClass* owner);
+
+    /// Registered bindings are not referenced: the owner takes them out before it lets go of them.
+    void RegisterObject(VEQDynInputForExpression* entry);
+    void UnregisterObject(VEQDynInputForExpression* entry);
+
+    /// The binding registered last when the variable has several.
+    VEQDynInputForExpression* FindInputByVariable(const VEQKJVariable* variable) const;
+    /// The binding registered first.
+    VEQDynInputForExpression* FindInputByVariableName(const VEQTYVString& name) const;
+
+    /// Null, with a message to the host, when the expression is null or has a variable without a binding.
+    VEQDynRef<VEQDynExpression> CreateExpression(VEQKJExpression* expression);
+
+    /// Lets the owners refresh the outputs of one group from the solved tree.
+    void UpdateInputs(VEQDynRRTree* tree, OutputGroup group);
+    /// Gives every variable the value that its binding holds.
+    void PushInputValues();
+
+private:
+    TYVDynFactory& factory_;
+    std::vector<VEQDynInputForExpression*> registeredInputs_;
+};
