@@ -1,0 +1,46 @@
+#pragma once
+
+#include <vector>
+
+#include <TYVDynamics/TYVDynHRESULT.h>
+
+#include "Support/VEQTYV3Vector.h"
+
+class VEQDynMesh;
+
+/// Signed distance from a mesh, sampled on a regular grid around it and interpolated between the grid points.
+/// Points are in the mesh frame.
+class VEQDynDistanceField {
+public:
+    /// Samples the distance at every grid point, on all threads of the OpenMP runtime. Fails, and leaves the field as
+    /// it was, when the spacing is not positive or too fine for the memory, and for a mesh without triangles.
+    TYVDynHRESULT Compute(const VEQDynMesh& mesh, double cellSize);
+
+    /// 1e9 outside the grid.
+    double GetDistance(const VEQTYV3Vector& p) const;
+    /// Unit direction in which the distance grows; z outside the grid.
+    VEQTYV3Vector GetGradient(const VEQTYV3Vector& p) const;
+
+    TYVDynHRESULT Save(const char* path) const;
+    /// Fails, and leaves the field as it was, for a file that can't be read or is damaged.
+    TYVDynHRESULT Load(const char* path);
+
+private:
+    struct Axis {
+        double min = 0.0, max = 0.0;
+        std::vector<double> coordinates;
+    };
+    /// Grid cell that holds a point and the place of the point in it, 0 to 1 along each axis.
+    struct Cell {
+        std::size_t index[3];
+        double fraction[3];
+    };
+    bool FindCell(const VEQTYV3Vector& p, Cell& cell) const;
+    double GetValue(std::size_t i, std::size_t j, std::size_t k) const {
+        return values_[(i * axes_[1].coordinates.size() + j) * axes_[2].coordinates.size() + k];
+    }
+
+    double cellSize_ = 0.0;
+    Axis axes_[3];
+    std::vector<double> values_;  // x outermost, z innermost
+};

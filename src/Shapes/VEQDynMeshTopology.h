@@ -1,0 +1,60 @@
+#pragma once
+
+#include <span>
+#include <utility>
+#include <vector>
+
+class VEQDynIPolyMesh;
+
+/// Which vertices, edges and triangles of a mesh touch each other, in offset-and-list arrays built in one go.
+/// Takes whatever a CAD system exports: open borders, edges with any number of triangles, triangles that name a vertex
+/// twice, vertices without triangles.
+class VEQDynMeshTopology {
+public:
+    struct Edge {
+        int a, b;    // vertices, a < b
+        int t1, t2;  // the first two triangles on it, t1 < t2; −1 where there is none
+    };
+
+    /// Triangle t is read with its second and third vertices exchanged where `reversed[t]` is set; an empty list
+    /// reverses none. Gives false and nothing but empty answers when a triangle names a vertex that is not there.
+    bool Build(const VEQDynIPolyMesh& mesh, const std::vector<bool>& reversed);
+    void Clear() { *this = VEQDynMeshTopology(); }
+    bool IsBuilt() const { return !triangleOffsets_.empty(); }
+
+    /// Triangles that use a vertex, in increasing order.
+    std::span<const int> GetTriangles(int vertex) const { return GetList(triangles_, triangleOffsets_, vertex); }
+    /// Vertices joined to a vertex by an edge, in the order in which its triangles name them.
+    std::span<const int> GetNeighbours(int vertex) const { return GetList(neighbours_, neighbourOffsets_, vertex); }
+
+    /// Sorted by the lower vertex, and under it in the order of its neighbour list.
+    const std::vector<Edge>& GetEdges() const { return edges_; }
+    /// Number of the edge between two vertices in either order, −1 when there is none.
+    int FindEdge(int a, int b) const;
+    /// Triangle with these three vertices in any order, −1 when there is none.
+    int FindTriangle(const VEQDynIPolyMesh& mesh, const int v[3]) const;
+
+    /// Length of the longest neighbour list.
+    int GetMaxValence() const { return maxValence_; }
+    /// Every edge has two triangles, and there is one.
+    bool IsClosed() const { return isClosed_; }
+
+private:
+    static std::span<const int> GetList(const std::vector<int>& lists, const std::vector<int>& offsets, int vertex) {
+        if (vertex < 0 || vertex + 1 >= static_cast<int>(offsets.size())) return {};
+        const auto i = static_cast<std::size_t>(vertex);
+        return {lists.data() + offsets[i], lists.data() + offsets[i + 1]};
+    }
+    void CollectTriangles(const VEQDynIPolyMesh& mesh);
+    void CollectEdges(const VEQDynIPolyMesh& mesh, const std::vector<bool>& reversed);
+    void SortHubs();
+
+    std::vector<int> triangleOffsets_, triangles_;
+    std::vector<int> neighbourOffsets_, neighbours_;
+    std::vector<int> edgeOffsets_;  // first edge of each lower vertex
+    std::vector<Edge> edges_;
+    std::vector<int> hubEdges_;  // edges of lower vertices with many of them, each group sorted by the higher vertex
+    std::vector<std::pair<int, int>> hubs_;  // such a vertex and where its group begins in `hubEdges_`
+    int maxValence_ = 0;
+    bool isClosed_ = false;
+};

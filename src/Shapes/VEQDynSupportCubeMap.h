@@ -1,0 +1,38 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "Shapes/VEQDynIPolySurface.h"
+
+/// Short lists of the vertices that can lie farthest along a direction, one list for each cell of a grid on the faces
+/// of a cube around all directions. Serves any cloud of vertices; a query compares a handful of them.
+class VEQDynSupportCubeMap {
+public:
+    /// Serves the given vertices of a surface, which must outlive the map; those that are not finite are left out.
+    VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, std::vector<int> vertices);
+
+    /// Farthest vertex along a direction of any length; −1 for the zero direction and for a map without vertices.
+    int FindSupport(const VEQTYV3Vector& direction) const;
+
+    /// Cells along the edge of a face.
+    int GetResolution() const { return resolution_; }
+    /// Mean length of the lists.
+    double GetAverageEfficiency() const;
+
+private:
+    /// Cells [i, iEnd) x [j, jEnd) of a face.
+    struct Block {
+        int face, i, iEnd, j, jEnd;
+    };
+
+    /// Direction through a place of a face, in cells from the face's corner.
+    VEQTYV3Vector GetDirection(int face, double i, double j) const;
+    void Fill(const Block& block, std::span<const int> parentCandidates);
+    std::vector<int> Select(const Block& block, std::span<const int> candidates) const;
+
+    const VEQDynIPolySurface& surface_;
+    int resolution_;
+    std::vector<int> cellStarts_, cellSizes_;  // by face, i, j
+    std::vector<int> vertices_;
+};
