@@ -1,0 +1,54 @@
+#pragma once
+
+#include "Collision/VEQDynCDContact.h"
+#include "Frame/VEQDynHashTable.h"
+#include "Support/VEQTYVArray.h"
+#include "Support/VEQTYVTransformation.h"
+
+class VEQDynShape;
+
+/// Gives a pair of shapes two numbers that its record is found by.
+using VEQDynHashKeyCallBack = void (*)(VEQDynShape* const shapes[2], int keys[2]);
+
+/// What the last collision test of a pair of shapes found, kept for the next one. The shapes are not referenced: a
+/// shape that has gone is told from a new one at its address by the tag.
+class VEQDynHashRecordCollisionDescription final : public VEQDynHashRecord {
+public:
+    struct CollisionDescription {
+        int collisionMode = 2;
+        int proximityMode = 0;
+        double tolerance = -1.0;  // within which contacts count as equally deep
+        double manifoldDepthRange = -1.0;
+        double proximityTolerance = -1.0;
+        VEQTYVTransformation placementA;
+        VEQTYVTransformation placementB;
+        bool intersecting = false;  // if so, the first contact's normal separates the shapes, else the one below
+        bool inProximity = false;
+        double distance = 0.0;
+        VEQTYV3Vector separationNormal;  // from B towards A, world
+        VEQTYVArray<VEQDynCDContact> contacts;
+    };
+
+    /// The keys are 0 without a callback.
+    VEQDynHashRecordCollisionDescription(VEQDynShape* a, VEQDynShape* b, VEQDynHashKeyCallBack callback,
+                                         CollisionDescription description = {});
+
+    int GetHashKey() const override;
+    /// Whether the other record is about the same two shapes, in this order, with the same keys.
+    bool IsEqual(const VEQDynHashRecord& other) const override;
+
+    VEQDynShape* GetShapeA() const { return pair_.shapes[0]; }
+    VEQDynShape* GetShapeB() const { return pair_.shapes[1]; }
+    int GetHashKeyPart(int i) const { return pair_.keys[i]; }
+
+    CollisionDescription description;
+
+private:
+    struct Pair {
+        VEQDynShape* shapes[2];
+        int tags[2] = {0, 0};
+        int keys[2] = {0, 0};
+        bool operator==(const Pair&) const = default;
+    };
+    Pair pair_;
+};
