@@ -5,9 +5,8 @@
 #include "Shapes/VEQDynShape.h"
 
 VEQDynHashRecordCollisionDescription::VEQDynHashRecordCollisionDescription(VEQDynShape* a, VEQDynShape* b,
-                                                                           VEQDynHashKeyCallBack callback,
-                                                                           CollisionDescription givenDescription)
-    : description(std::move(givenDescription)), pair_{{a, b}} {
+                                                                           VEQDynHashKeyCallBack callback)
+    : pair_{{a, b}} {
     for (int i = 0; i < 2; ++i) {
         if (pair_.shapes[i]) pair_.tags[i] = pair_.shapes[i]->GetTag();
     }

@@ -30,8 +30,7 @@ public:
     };
 
     /// The keys are 0 without a callback.
-    VEQDynHashRecordCollisionDescription(VEQDynShape* a, VEQDynShape* b, VEQDynHashKeyCallBack callback,
-                                         CollisionDescription description = {});
+    VEQDynHashRecordCollisionDescription(VEQDynShape* a, VEQDynShape* b, VEQDynHashKeyCallBack callback);
 
     int GetHashKey() const override;
     /// Whether the other record is about the same two shapes, in this order, with the same keys.

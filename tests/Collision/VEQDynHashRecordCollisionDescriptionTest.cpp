@@ -16,9 +16,10 @@ TEST(CollisionRecord, IsFoundByItsPairAndKeys) {
         keys[0] = 7;
         keys[1] = -3;
     };
-    Record::CollisionDescription description;
-    description.contacts.Append({.depth = 0.5});
-    table.Insert(pool.New<Record>(nullptr, nullptr, key, description));
+    auto* record = pool.New<Record>(nullptr, nullptr, key);
+    record->description.contacts.Resize(1);
+    record->description.contacts[0].depth = 0.5;
+    table.Insert(record);
 
     const auto* found = static_cast<const Record*>(table.Find(Record(nullptr, nullptr, key)));
     ASSERT_NE(found, nullptr);
