@@ -22,13 +22,13 @@ public:
         allocator_ = VEQMemAllocator::Create(TYVDynMemAllocatorType_Callbacks, &desc);
     }
     ~CountingAllocator() {
-        EXPECT_EQ(nbAllocations_, nbFrees_) << "memory blocks that were not given back";
         if (nbFailures_ == 0) {  // a failed allocation keeps its use
             allocator_->Release();
             EXPECT_TRUE(released_) << "somebody still uses the allocator";
         } else {
             TYVDynForceRemoveMemAllocator(allocator_);
         }
+        EXPECT_EQ(nbAllocations_, nbFrees_) << "memory blocks that were not given back";
     }
     CountingAllocator(const CountingAllocator&) = delete;
     CountingAllocator& operator=(const CountingAllocator&) = delete;

@@ -1,20 +1,41 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include <TYVDynamics/VEQMemAllocator.h>
 #include <TYVDynamics/VEQTYVString.h>
 
 class TYVDynExpression;
+class TYVDynFactory;
 class TYVDynInputForExpression;
 class TYVDynMessageReceiverInterface;
 class TYVDynObject;
 class TYVDynParameterForExpression;
 class TYVDynRealMatrix;
-class TYVDynSolver;
 class VEQDynExpressionManager;
 class VEQDynImplClass;
+struct VEQDynMeasuredBody;
 class VEQKJExpression;
+
+extern "C" {
+/// Makes the factory with which a host begins; the host removes it when all its objects have been released.
+/// The interface level is the one that the host was built against. Error: 0 success, or no memory when the result is
+/// null; 1 the host is too old; 4 no allocator.
+///
+/// The environment can put a plug-in between the host and the library, which then makes the factory that the host gets.
+TYVDynFactory* TYVDynCreateFactory(VEQMemAllocator* allocator, int hostInterfaceLevel, int* error);
+/// The same for a host that creates and releases objects on several threads, each factory on one at a time: units are
+/// those of the host and no list of living objects is kept.
+TYVDynFactory* TYVDynCreateThreadSafeFactory(VEQMemAllocator* allocator, int hostInterfaceLevel, int* error);
+/// Null is ignored.
+void TYVDynRemoveFactory(TYVDynFactory* factory);
+int GetTYVDynInterfaceLevel();
+
+/// Loads the debug plug-in: 0 success, 1 there is no such library, 2 or 4 it does not answer, 5 called before.
+int VEQDynInitDebug();
+int VEQDynInitInertiaReplay();
+}
 
 /// Takes down what a host does with a model; implemented by the host or a plug-in.
 class TYVDynRecorderInterface {
@@ -24,21 +45,33 @@ public:
     virtual void EndRecording() = 0;
 };
 
+/// Why a create operation gives null.
+enum TYVDynCreateError : int {
+    TYVDynCreateError_None = 0,       // created, or no memory when the result is null
+    TYVDynCreateError_TooSmall,       // a dimension below `TYVDynFactory::GetMinimumDimension`
+    TYVDynCreateError_BadCount,       // a count or size that is not positive, or too large to build
+    TYVDynCreateError_BadMesh,        // vertices and triangles that make no mesh
+    TYVDynCreateError_Missing,        // a required argument is null
+    TYVDynCreateError_BadCoefficient  // outside [0, 1]
+};
+
 /// The host's one handle on a model: it makes all objects, counts their references and knows the units.
 ///
 /// Units. The library computes best with numbers around one. A factory has a distance scale, a mass scale and an
 /// origin that turn the host's numbers into the library's. The host may set each of them once; what it leaves free is
 /// chosen from the bodies of the model just before the first simulation, and fixed from then on.
 ///
-/// Create operations return null when they fail. Where they have an error argument (which may be null) it tells why:
-/// 0 success, or no memory when the result is null; 1 a dimension is too small; 2 a count or size is not positive;
-/// 3 a mesh cannot be built from the given arrays; 4 a required argument is null; 5 a coefficient lies outside [0, 1].
+/// Create operations return null when they fail. Where they have an error argument, which may be null, it receives a
+/// `TYVDynCreateError`.
 ///
 /// One thread at a time.
 class TYVDynFactory {
 public:
     /// Receives the messages of all objects made from now on.
     virtual void SetTYVDynMessageReceiver(TYVDynMessageReceiverInterface* receiver);
+
+    /// Smallest dimension of a shape that is accepted.
+    virtual double GetMinimumDimension() const { return 1e-6; }
 
     // Units: model value = scale · host value. Each is set once; later calls change nothing.
 
@@ -82,6 +115,9 @@ public:
     virtual void RegisterObject(TYVDynObject* object, VEQDynImplClass* implementation);
     virtual void UnregisterObject(TYVDynObject* object);
 
+    /// Chooses the units that are still free from the bodies of a model, and converts the objects made so far.
+    void DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& bodies);
+
     VEQDynExpressionManager* GetExpressionManager() const { return expressionManager_; }
     TYVDynMessageReceiverInterface* GetTYVDynMessageReceiver() const { return receiver_; }
 
@@ -89,14 +125,27 @@ protected:
     explicit TYVDynFactory(VEQMemAllocator& allocator);
 
 private:
-    friend class TYVDynFactoryEntry;
+    friend TYVDynFactory* TYVDynCreateFactory(VEQMemAllocator*, int, int*);
+    friend TYVDynFactory* TYVDynCreateThreadSafeFactory(VEQMemAllocator*, int, int*);
 
+    static TYVDynFactory* MakeFactory(VEQMemAllocator& allocator);
     struct Scale {
         double value = 1.0;
         bool isFixed = false;
         void Fix(double newValue);
     };
 
+    // The common steps of all create operations; see src/Frame/PublishObject.h.
+    template <class Public, class... Arguments>
+    Public* Create(Arguments&&... arguments);
+    template <class Public, class... Arguments>
+    Public* Publish(typename Public::Implementation* implementation, Arguments&&... arguments);
+    /// Writes the error and tells whether there is one.
+    static bool Refuse(int* error, TYVDynCreateError reason);
+    bool IsTooSmall(double dimension) const { return !(dimension >= GetMinimumDimension()); }
+
+    /// Living objects, oldest first.
+    std::vector<TYVDynObject*> GetObjects() const;
     bool IsRegistered(const TYVDynObject* object) const;
 
     VEQMemAllocator& allocator_;

@@ -3,9 +3,13 @@
 #include <TYVDynamics/TYVDynInputForExpression.h>
 #include <TYVDynamics/TYVDynObject.h>
 
-#include "Frame/RecordMode.h"
+#include <algorithm>
+#include <cmath>
+
+#include "Frame/EntryFunctions.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Frame/VEQDynMeasuredBody.h"
 #include "Support/Environment.h"
 
 namespace {
@@ -15,6 +19,15 @@ bool IsSwitchedOff(const char* variable) {
     return text == "0" || text == "false";
 }
 
+/// Power of ten that brings a quantity between 10^lowest and 10^highest; 0 when it lies there or is no positive number.
+int FindAdjustingPower(double quantity, double lowest, double highest) {
+    if (!(quantity > 0.0) || std::isinf(quantity)) return 0;
+    const double power = std::log10(quantity);
+    if (power < lowest) return -static_cast<int>(std::floor(power)) - 1;
+    if (power > highest) return 2 - static_cast<int>(std::ceil(power));
+    return 0;
+}
+
 }  // namespace
 
 TYVDynFactory::TYVDynFactory(VEQMemAllocator& allocator)
@@ -22,6 +35,11 @@ TYVDynFactory::TYVDynFactory(VEQMemAllocator& allocator)
     if (IsSwitchedOff("TYVDynScaleDistance")) scaleDistance_.Fix(1.0);
     if (IsSwitchedOff("TYVDynTranslateOrigin")) TYVDynFactory::SetTranslateOrigin(0.0, 0.0, 0.0);
     if (IsSwitchedOff("TYVDynScaleMass")) scaleMass_.Fix(1.0);
+}
+
+TYVDynFactory* TYVDynFactory::MakeFactory(VEQMemAllocator& allocator) {
+    void* block = allocator.AllocateMemory(sizeof(TYVDynFactory));
+    return block ? new (block) TYVDynFactory(allocator) : nullptr;
 }
 
 TYVDynFactory::~TYVDynFactory() {
@@ -67,6 +85,51 @@ bool TYVDynFactory::IsScalingFixed() const {
     return isOriginFixed_ && scaleDistance_.isFixed && scaleMass_.isFixed;
 }
 
+void TYVDynFactory::DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& bodies) {
+    double largestMass = 0.0;
+    double largestMoment = 0.0;
+    double totalMass = 0.0;
+    VEQTYV3Vector massTimesCenter;
+    for (const VEQDynMeasuredBody& body : bodies) {
+        totalMass += body.mass;
+        massTimesCenter += body.centerOfGravity * body.mass;
+        if (body.isFixed) continue;
+        largestMass = std::max(largestMass, body.mass);
+        if (body.mass != 0.0) largestMoment = std::max(largestMoment, body.principalMoments.Norm());
+    }
+
+    if (!scaleMass_.isFixed) {
+        const double scale = std::pow(10.0, FindAdjustingPower(largestMass, -1.0, 2.0));
+        for (TYVDynObject* object : GetObjects())
+            object->ScaleMass(scale);
+        SetScaleMass(scale);
+        largestMoment *= scale;
+    }
+    double scaleOfCenter = 1.0;
+    if (!scaleDistance_.isFixed) {
+        // A moment of inertia takes the distance scale twice.
+        scaleOfCenter = std::pow(10.0, FindAdjustingPower(largestMoment, -2.0, 3.0) / 2);
+        SetScaleDistance(scaleOfCenter);
+        for (TYVDynObject* object : GetObjects())
+            object->ScaleDistance(scaleOfCenter);
+    }
+    if (!isOriginFixed_) {
+        VEQTYV3Vector center;
+        if (totalMass != 0.0) {
+            center = massTimesCenter * (scaleOfCenter / totalMass);
+            for (TYVDynObject* object : GetObjects())
+                object->TranslateOrigin(-center.x, -center.y, -center.z);
+        }
+        const VEQTYV3Vector origin = center / -GetScaleDistance();
+        SetTranslateOrigin(origin.x, origin.y, origin.z);
+    }
+}
+
+bool TYVDynFactory::Refuse(int* error, TYVDynCreateError reason) {
+    if (error) *error = reason;
+    return reason != TYVDynCreateError_None;
+}
+
 void TYVDynFactory::AddRef(TYVDynObject* object) {
     if (object) ++object->refCount_;
 }
@@ -94,6 +157,13 @@ void TYVDynFactory::StopRecording() {
 void TYVDynFactory::SetFileName(VEQTYVString* fileName) {
     if (fileName != fileName_) delete fileName_;
     fileName_ = fileName;
+}
+
+std::vector<TYVDynObject*> TYVDynFactory::GetObjects() const {
+    std::vector<TYVDynObject*> objects;
+    for (TYVDynObject* object = firstObject_; object; object = object->next_)
+        objects.push_back(object);
+    return objects;
 }
 
 bool TYVDynFactory::IsRegistered(const TYVDynObject* object) const {

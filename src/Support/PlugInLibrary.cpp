@@ -2,10 +2,8 @@
 
 #include <dlfcn.h>
 
-#include <string>
-
-PlugInLibrary::PlugInLibrary(const char* name) {
-    const std::string fileName = "lib" + std::string(name) + ".so";
+PlugInLibrary::PlugInLibrary(const char* name) : name_(name) {
+    const std::string fileName = "lib" + name_ + ".so";
     if (fileName.find('/') == std::string::npos) handle_ = dlopen(fileName.c_str(), RTLD_NOW | RTLD_LOCAL);
 }
 

@@ -2,24 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
+#include "tests/Support/EnvironmentVariable.h"
 
 namespace {
-
-/// Variable of the environment for as long as this lives.
-class Variable {
-public:
-    Variable(const char* name, const char* text) : name_(name) { setenv(name, text, 1); }
-    ~Variable() { unsetenv(name_); }
-
-private:
-    const char* name_;
-};
 
 TEST(LoadTimeSwitches, DebugTakesOnlyTrueAndOne) {
     const std::pair<const char*, bool> cases[] = {{"TRUE", true}, {"1", true}, {"yes", false}, {"", false}};
     for (const auto& [text, expected] : cases) {
-        Variable debug("TYVDynDebug", text);
+        const EnvironmentVariable debug("TYVDynDebug", text);
         EXPECT_EQ(LoadTimeSwitches::FromEnvironment().debug, expected) << text;
     }
     EXPECT_FALSE(LoadTimeSwitches::FromEnvironment().debug);
@@ -27,14 +17,14 @@ TEST(LoadTimeSwitches, DebugTakesOnlyTrueAndOne) {
 
 TEST(LoadTimeSwitches, OthersAreOnWhenTheyAreSetAtAll) {
     EXPECT_FALSE(LoadTimeSwitches::FromEnvironment().approximateCurves);
-    Variable curve("VEQDynApproxCurve", "");
+    const EnvironmentVariable curve("VEQDynApproxCurve", "");
     EXPECT_TRUE(LoadTimeSwitches::FromEnvironment().approximateCurves);
     EXPECT_FALSE(Switches.approximateCurves) << "changed after the library was loaded";
 }
 
 TEST(LoadTimeSwitches, RecomputeNumberIsReadAsAnInteger) {
     EXPECT_EQ(LoadTimeSwitches::FromEnvironment().recomputeNumber, 20);
-    Variable number("VEQDynRecomputeNumber", "7.9");
+    const EnvironmentVariable number("VEQDynRecomputeNumber", "7.9");
     EXPECT_EQ(LoadTimeSwitches::FromEnvironment().recomputeNumber, 7);
 }
 

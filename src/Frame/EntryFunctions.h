@@ -1,5 +1,9 @@
 #pragma once
 
+#include "Support/PlugInLibrary.h"
+
+class VEQMemAllocator;
+
 /// Plug-in that the environment asks to stand between the host and the library.
 enum class RecordMode {
     None,
@@ -10,3 +14,8 @@ enum class RecordMode {
 
 /// Read anew from the environment at every call.
 RecordMode ReadRecordMode();
+/// VEQDynAttachRemoteDebugger is set and not empty.
+bool RemoteDebuggerRequested();
+
+/// What the record plug-in keeps for the whole process, made at the first call; null when the plug-in cannot make it.
+void* LoadDebugDictionary(const PlugInLibrary& recordPlugIn, VEQMemAllocator* allocator);

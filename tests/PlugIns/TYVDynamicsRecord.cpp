@@ -1,0 +1,17 @@
+#include <TYVDynamics/TYVDynFactory.h>
+
+// Stands in for the recorder: marks the factories that it gets to see and counts its dictionaries.
+
+extern "C" {
+int nbDictionaries = 0;
+
+void* TYVDynCreateDebugDic(VEQMemAllocator*) {
+    ++nbDictionaries;
+    return &nbDictionaries;
+}
+
+TYVDynFactory* TYVDynCreateDebugFactory(void* dictionary, TYVDynFactory* factory) {
+    factory->SetUserData(dictionary);
+    return factory;
+}
+}
