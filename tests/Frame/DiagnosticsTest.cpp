@@ -15,20 +15,15 @@ using testing::HasSubstr;
 using testing::internal::CaptureStdout;
 using testing::internal::GetCapturedStdout;
 
-[[gnu::noinline]] int FailingStep() {
-    VEQDynAssert("mass > 0", "body.cpp", 12);
-    return 1;  // not the last act, or the compiler leaves the call out of the stack
-}
-
 TEST(Assert, ReportsTheConditionAndTheCallsThatLedThere) {
     CaptureStdout();
-    FailingStep();
+    const int line = __LINE__ + 1;
+    VEQDynAssert("mass > 0", "body.cpp", 12);
     const std::string report = GetCapturedStdout();
     EXPECT_THAT(report, HasSubstr("### TYVDyn assertion failed (mass > 0)\n### in file body.cpp, line 12\n"));
     EXPECT_THAT(report, HasSubstr("### Current Stack :\n"));
 #ifndef NDEBUG  // source lines need debug information
-    EXPECT_THAT(report, HasSubstr("FailingStep"));
-    EXPECT_THAT(report, HasSubstr("DiagnosticsTest.cpp:"));
+    EXPECT_THAT(report, HasSubstr("DiagnosticsTest.cpp:" + std::to_string(line) + "\n"));
 #endif
 }
 
