@@ -1,0 +1,245 @@
+#include "FunctionGraph/VEQDynFunctionFactory.h"
+
+#include <algorithm>
+#include <regex>
+
+#include "FunctionGraph/VEQDynBooleanFunction.h"
+#include "FunctionGraph/VEQDynRealFunction.h"
+
+namespace {
+
+bool IsBefore(const VEQDynFunction* a, const VEQDynFunction* b) {
+    return a->GetIdx() < b->GetIdx();
+}
+
+std::vector<VEQDynFunction*> Pointers(const VEQDynFunctionFactory::Functions& functions) {
+    std::vector<VEQDynFunction*> pointers;
+    pointers.reserve(static_cast<std::size_t>(functions.Size()));
+    for (const auto& function : functions)
+        pointers.push_back(function.Get());
+    return pointers;
+}
+
+VEQDynFunctionFactory::Functions Handles(const std::vector<VEQDynFunction*>& pointers) {
+    VEQDynFunctionFactory::Functions functions;
+    functions.Reserve(static_cast<int>(pointers.size()));
+    for (VEQDynFunction* function : pointers)
+        functions.Append(VEQDynFunctionPtr<VEQDynFunction>(function));
+    return functions;
+}
+
+}  // namespace
+
+void VEQDynFunctionFactory::Insert(VEQDynFunction& function, std::uint64_t hash) {
+    function.ComputeResult();
+    if (function.isConstant_) {
+        function.isZero_ = function.ResultIsZero();
+        function.isOne_ = function.ResultIsOne();
+    }
+    if (function.operation_ == eVariable) function.variables_ = std::uint64_t{1} << (nbVariables_++ % 64);
+    if (static_cast<std::size_t>(nbFunctions_) >= table_.size()) GrowTable();
+    functions_.push_back(&function);
+    function.index_ = static_cast<int>(functions_.size()) - 1;
+    function.hash_ = hash;
+    VEQDynFunction*& chain = table_[hash & (table_.size() - 1)];
+    function.next_ = std::exchange(chain, &function);
+    ++nbFunctions_;
+}
+
+void VEQDynFunctionFactory::GrowTable() {
+    std::vector<VEQDynFunction*> table(std::max<std::size_t>(64, 2 * table_.size()));
+    for (VEQDynFunction* function : functions_) {
+        if (!function) continue;
+        VEQDynFunction*& chain = table[function->hash_ & (table.size() - 1)];
+        function->next_ = std::exchange(chain, function);
+    }
+    table_ = std::move(table);
+}
+
+void VEQDynFunctionFactory::Remove(VEQDynFunction& function) {
+    if (function.index_ < 0) return;  // never taken in
+    VEQDynFunction** link = &table_[function.hash_ & (table_.size() - 1)];
+    while (*link != &function)
+        link = &(*link)->next_;
+    *link = function.next_;
+    functions_[static_cast<std::size_t>(function.index_)] = nullptr;
+    --nbFunctions_;
+}
+
+void VEQDynFunctionFactory::Destroy(VEQDynFunction& function) {
+    Remove(function);
+    dying_.push_back(&function);
+    if (isDestroying_) return;
+    isDestroying_ = true;
+    const VEQDynRef<VEQDynFunctionFactory> keepAlive(this);
+    while (!dying_.empty()) {
+        VEQDynFunction* next = dying_.back();
+        dying_.pop_back();
+        next->VEQDynAddRefClass::Release();  // the arguments that nobody else uses come here in turn
+    }
+    isDestroying_ = false;
+}
+
+bool VEQDynFunctionFactory::PushStaleArguments(const VEQDynFunction& function, std::int64_t state) {
+    const std::size_t before = pending_.size();
+    const auto push = [&](int i) {
+        if (function.Argument(i).IsStale(state)) pending_.push_back(&function.Argument(i));
+    };
+    if (function.operation_ == eIfThenElse) {
+        push(0);
+        if (pending_.size() == before) {
+            push(static_cast<const VEQDynBooleanFunction&>(function.Argument(0)).GetResult() ? 1 : 2);
+        }
+    } else {
+        for (int i = function.nbArguments_ - 1; i >= 0; --i)
+            push(i);
+    }
+    return pending_.size() > before;
+}
+
+void VEQDynFunctionFactory::Update(VEQDynFunction& function) {
+    // An operation may evaluate other functions while it computes, so there can be entries of outer calls below.
+    struct Restore {
+        std::vector<VEQDynFunction*>& pending;
+        std::size_t size = pending.size();
+        ~Restore() { pending.resize(size); }
+    } outer{pending_};
+    const std::int64_t state = state_;
+    pending_.push_back(&function);
+    while (pending_.size() > outer.size) {
+        VEQDynFunction& next = *pending_.back();
+        if (next.IsStale(state)) {
+            if (PushStaleArguments(next, state)) continue;
+            next.Refresh(state);
+        }
+        pending_.pop_back();
+    }
+}
+
+void VEQDynFunctionFactory::ClearCache() {
+    std::vector<VEQDynFunction*> living;
+    std::copy_if(functions_.begin(), functions_.end(), std::back_inserter(living), [](auto* f) { return f; });
+    const Functions keepAlive = Handles(living);
+    for (VEQDynFunction* function : living)
+        function->ResetDerivative();
+}
+
+void VEQDynFunctionFactory::ComputeDerivatives(const Functions& functions,
+                                               const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) {
+    for (const auto& function : functions) {
+        const bool hasNone = function->type_ == eBoolean || function->type_ == eDAEFormulationEnum ||
+                             function->operation_ == eCollisionSum;
+        if (!hasNone) function->Differentiate(x);
+    }
+}
+
+VEQDynFunctionFactory::Functions VEQDynFunctionFactory::ComputeDependencies(
+    const Functions& roots, const std::function<bool(const VEQDynFunction&)>& stop) {
+    return Handles(Collect(Pointers(roots), [&](const VEQDynFunction& function, const VEQDynFunction&) {
+        return !stop || !stop(function);
+    }));
+}
+
+VEQDynFunctionFactory::ReverseMapping VEQDynFunctionFactory::CreateReverseMapping(const Functions& functions) const {
+    ReverseMapping users(3 * static_cast<std::size_t>(functions.Size()));
+    for (const auto& function : functions) {
+        for (int i = 0; i < function->nbArguments_; ++i)
+            users.emplace(&function->Argument(i), function.Get());
+    }
+    return users;
+}
+
+VEQDynFunctionFactory::Functions VEQDynFunctionFactory::FilterDependencies(const Functions& functions,
+                                                                           const ReverseMapping& reverse,
+                                                                           const Functions& seeds) const {
+    FunctionSet dependent;
+    for (const auto& seed : seeds)
+        dependent.insert(seed.Get());
+    Functions found;
+    for (const auto& function : functions) {
+        if (!dependent.contains(function.Get())) continue;
+        found.Append(function);
+        for (auto [user, end] = reverse.equal_range(function.Get()); user != end; ++user)
+            dependent.insert(user->second);
+    }
+    return found;
+}
+
+VEQDynFunctionFactory::Functions VEQDynFunctionFactory::FilterDependencies(
+    const FunctionSet& allowed, const ReverseMapping& reverse, const VEQDynFunctionPtr<VEQDynFunction>& start) const {
+    if (!allowed.contains(start.Get())) return {};
+    std::vector<VEQDynFunction*> found{start.Get()};
+    FunctionSet seen{start.Get()};
+    for (std::size_t i = 0; i < found.size(); ++i) {
+        for (auto [user, end] = reverse.equal_range(found[i]); user != end; ++user) {
+            if (allowed.contains(user->second) && seen.insert(user->second).second) found.push_back(user->second);
+        }
+    }
+    std::sort(found.begin(), found.end(), IsBefore);
+    return Handles(found);
+}
+
+VEQDynFunctionPtr<VEQDynFunction> VEQDynFunctionFactory::GetFunctionByIdx(int index) const {
+    const bool isKnown = index >= 0 && index < GetUniqueID();
+    return VEQDynFunctionPtr<VEQDynFunction>(isKnown ? functions_[static_cast<std::size_t>(index)] : nullptr);
+}
+
+VEQDynFunctionFactory::Functions VEQDynFunctionFactory::GetFunctionByName(const VEQTYVString& pattern) const try {
+    const std::regex expression(pattern.str());
+    std::vector<VEQDynFunction*> found;
+    for (VEQDynFunction* function : functions_) {
+        if (function && std::regex_search(function->GetName().GetText(), expression)) found.push_back(function);
+    }
+    std::sort(found.begin(), found.end(), [](const auto* a, const auto* b) { return *a < *b; });
+    return Handles(found);
+} catch (const std::regex_error&) {
+    return {};
+}
+
+namespace {
+
+template <class T>
+VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<T>>> FindVariables(const std::vector<VEQDynFunction*>& functions) {
+    VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<T>>> variables;
+    for (VEQDynFunction* function : functions) {
+        if (function && function->GetOperation() == eVariable && function->GetType() == T::FunctionType) {
+            variables.Append(VEQDynFunctionPtr<VEQDynVariableFunction<T>>::Cast(function));
+        }
+    }
+    return variables;
+}
+
+}  // namespace
+
+VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynRealFunction>>>
+VEQDynFunctionFactory::GetRealVariableFunctions() const {
+    return FindVariables<VEQDynRealFunction>(functions_);
+}
+
+VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynBooleanFunction>>>
+VEQDynFunctionFactory::GetBooleanVariableFunctions() const {
+    return FindVariables<VEQDynBooleanFunction>(functions_);
+}
+
+VEQDynEvaluationList::VEQDynEvaluationList(const VEQDynFunctionFactory::Functions& roots) : roots_(roots) {
+    if (roots.IsEmpty()) return;
+    functions_ = roots[0]->GetFactory().Collect(
+        Pointers(roots), [](const VEQDynFunction& function, const VEQDynFunction& argument) {
+            const bool isBranch = function.operation_ == eIfThenElse && &argument != &function.Argument(0);
+            return !isBranch && !argument.isLeaf_;
+        });
+}
+
+void VEQDynEvaluationList::Update() {
+    if (functions_.empty()) return;
+    VEQDynFunctionFactory& factory = functions_.front()->GetFactory();
+    const std::int64_t state = factory.GetState();
+    for (VEQDynFunction* function : functions_) {
+        if (!function->IsStale(state)) continue;
+        if (function->operation_ == eIfThenElse) {
+            factory.Update(*function);
+        } else {
+            function->Refresh(state);
+        }
+    }
+}

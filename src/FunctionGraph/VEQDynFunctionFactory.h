@@ -1,0 +1,144 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "FunctionGraph/VEQDynFunction.h"
+#include "Support/VEQTYVArray.h"
+
+class VEQDynRealFunction;
+class VEQDynSolver;
+template <class T>
+class VEQDynVariableFunction;
+
+/// Holds the functions of one graph and sees to it that equal expressions are one function. Its functions keep it
+/// alive. Call `ClearCache` before letting it go: derivatives that refer to their own function are freed by nothing
+/// else. One thread at a time.
+class VEQDynFunctionFactory final : public VEQDynAddRefClass {
+public:
+    using Functions = VEQTYVArray<VEQDynFunctionPtr<VEQDynFunction>>;
+    using FunctionSet = std::unordered_set<const VEQDynFunction*>;
+    /// From an argument to each function that uses it.
+    using ReverseMapping = std::unordered_multimap<const VEQDynFunction*, VEQDynFunction*>;
+
+    explicit VEQDynFunctionFactory(VEQMemAllocator& allocator) : VEQDynAddRefClass(allocator) {}
+    VEQDynFunctionFactory(VEQMemAllocator& allocator, VEQDynSolver& solver)
+        : VEQDynAddRefClass(allocator), solver_(&solver) {}
+
+    VEQDynSolver& GetSolver() const { return *solver_; }
+    /// Index that the next function gets.
+    int GetUniqueID() const { return static_cast<int>(functions_.size()); }
+    int GetNbFunctions() const { return nbFunctions_; }
+
+    /// Grows with every change of a variable; what was computed for an earlier state is checked when it is next read.
+    std::int64_t GetState() const { return state_; }
+    void IncrementState() { ++state_; }
+
+    /// Whether sums take out a common factor: x y + x z = x (y + z).
+    bool GetAutoFactoriseSum() const { return autoFactoriseSum_; }
+    void SetAutoFactoriseSum(bool factorise) { autoFactoriseSum_ = factorise; }
+
+    /// Forgets all derivatives.
+    void ClearCache();
+    /// Takes and keeps the derivative of every listed function that has one.
+    void ComputeDerivatives(const Functions& functions, const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x);
+
+    /// The roots and all that they depend on, in the order of evaluation. Nothing below a function for which `stop`
+    /// answers true is looked at.
+    Functions ComputeDependencies(const Functions& roots,
+                                  const std::function<bool(const VEQDynFunction&)>& stop = nullptr);
+    ReverseMapping CreateReverseMapping(const Functions& functions) const;
+    /// The listed functions (in the order of evaluation) that depend on a seed, seeds included.
+    Functions FilterDependencies(const Functions& functions, const ReverseMapping& reverse,
+                                 const Functions& seeds) const;
+    /// The start and all allowed functions that depend on it through allowed ones, in the order of evaluation.
+    Functions FilterDependencies(const FunctionSet& allowed, const ReverseMapping& reverse,
+                                 const VEQDynFunctionPtr<VEQDynFunction>& start) const;
+
+    /// Null when no living function has this index.
+    VEQDynFunctionPtr<VEQDynFunction> GetFunctionByIdx(int index) const;
+    /// Functions whose name contains a match of an ECMAScript regular expression; none for an invalid one.
+    Functions GetFunctionByName(const VEQTYVString& pattern) const;
+    VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynRealFunction>>> GetRealVariableFunctions() const;
+    VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynBooleanFunction>>> GetBooleanVariableFunctions() const;
+
+    /// For the makers of functions: the living function with this hash that the predicate recognises, or null.
+    template <class Predicate>
+    VEQDynFunction* Find(std::uint64_t hash, Predicate&& isEqual) const {
+        if (table_.empty()) return nullptr;
+        VEQDynFunction* function = table_[hash & (table_.size() - 1)];
+        while (function && !(function->hash_ == hash && isEqual(*function)))
+            function = function->next_;
+        return function;
+    }
+    /// Takes in a new function: gives it an index and its first value.
+    void Insert(VEQDynFunction& function, std::uint64_t hash);
+
+private:
+    friend class VEQDynEvaluationList;
+    friend class VEQDynFunction;
+
+    ~VEQDynFunctionFactory() override = default;
+
+    /// Brings a function and what it needs up to date.
+    void Update(VEQDynFunction& function);
+    bool PushStaleArguments(const VEQDynFunction& function, std::int64_t state);
+    /// Destroys a function that nobody refers to any more, and what goes with it, without recursion.
+    void Destroy(VEQDynFunction& function);
+    void Remove(VEQDynFunction& function);
+    void GrowTable();
+    /// Functions below the roots, roots included, in the order of evaluation. `descend(function, argument)` decides.
+    template <class Descend>
+    std::vector<VEQDynFunction*> Collect(const std::vector<VEQDynFunction*>& roots, Descend&& descend);
+
+    VEQDynSolver* solver_ = nullptr;
+    std::vector<VEQDynFunction*> functions_;  // by index; null when gone
+    int nbFunctions_ = 0;
+    std::vector<VEQDynFunction*> table_;  // chains of equal low hash bits; the size is a power of two
+    std::int64_t state_ = 0;
+    int lastMark_ = 0;
+    bool autoFactoriseSum_ = true;
+    int nbVariables_ = 0;                   // made so far
+    std::vector<VEQDynFunction*> pending_;  // functions to compute once their arguments are up to date
+    std::vector<VEQDynFunction*> dying_;
+    bool isDestroying_ = false;
+};
+
+template <class Descend>
+std::vector<VEQDynFunction*> VEQDynFunctionFactory::Collect(const std::vector<VEQDynFunction*>& roots,
+                                                            Descend&& descend) {
+    const int mark = ++lastMark_;
+    std::vector<VEQDynFunction*> found;
+    const auto add = [&](VEQDynFunction& function) {
+        if (std::exchange(function.mark_, mark) != mark) found.push_back(&function);
+    };
+    for (VEQDynFunction* root : roots)
+        add(*root);
+    for (std::size_t i = 0; i < found.size(); ++i) {
+        const VEQDynFunction& function = *found[i];
+        for (int k = 0; k < function.nbArguments_; ++k) {
+            if (descend(function, function.Argument(k))) add(function.Argument(k));
+        }
+    }
+    std::sort(found.begin(), found.end(), [](const auto* a, const auto* b) { return a->index_ < b->index_; });
+    return found;
+}
+
+/// Functions that are read together again and again, such as residuals: all that they need, laid out in the order of
+/// evaluation. Branches of a choice are left to the choice, which computes the chosen one alone.
+class VEQDynEvaluationList {
+public:
+    VEQDynEvaluationList() = default;
+    explicit VEQDynEvaluationList(const VEQDynFunctionFactory::Functions& roots);
+
+    /// Brings all of them up to date.
+    void Update();
+
+private:
+    VEQDynFunctionFactory::Functions roots_;  // keep everything alive
+    std::vector<VEQDynFunction*> functions_;
+};

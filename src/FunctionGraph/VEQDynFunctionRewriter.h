@@ -1,0 +1,34 @@
+#pragma once
+
+#include <vector>
+
+#include "FunctionGraph/VEQDynFunction.h"
+
+/// Turns a graph into another one: `Do` says what takes the place of a function. Every function is rewritten once for
+/// the life of the rewriter, arguments before those who use them, also when it is met again below another root.
+///
+/// A rule that wants the arguments replaced first calls `function->Rewrite(*this)` and looks at what comes back.
+class VEQDynFunctionRewriter {
+public:
+    virtual ~VEQDynFunctionRewriter() = default;
+
+    /// The function, of the same value type, that takes this one's place.
+    virtual VEQDynFunctionPtr<VEQDynFunction> Do(VEQDynFunctionPtr<VEQDynFunction> function) = 0;
+
+    /// The rewritten root. It takes over a given name.
+    VEQDynFunctionPtr<VEQDynFunction> LinearDo(const VEQDynFunctionPtr<VEQDynFunction>& root);
+    template <class T>
+    VEQDynFunctionPtr<T> RewriteArgument(const VEQDynFunctionPtr<T>& argument) {
+        return VEQDynFunctionPtr<T>::Cast(LinearDo(argument));
+    }
+
+private:
+    struct Entry {
+        VEQDynFunctionPtr<VEQDynFunction> rewritten;
+        bool isCollected = false;
+    };
+
+    Entry& EntryOf(const VEQDynFunction& function);
+
+    std::vector<Entry> memo_;  // by index of the original
+};

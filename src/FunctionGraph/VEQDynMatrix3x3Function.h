@@ -1,0 +1,22 @@
+#pragma once
+
+#include "FunctionGraph/VEQDynFunctions.h"
+
+/// Function whose value is a 3x3 matrix, mostly a rotation.
+class VEQDynMatrix3x3Function : public VEQDynTypedFunction<VEQDynMatrix3x3Function, VEQTYV3x3Matrix, eMatrix3x3> {
+public:
+    /// Entry in row i and column j; that of a matrix made from entries is the one it was made from.
+    VEQDynFunctionPtr<VEQDynRealFunction> operator()(int i, int j) const;
+    /// Row i.
+    VEQDynFunctionPtr<VEQDynVector3Function> GetLine(int i) const;
+    /// Entry j of a row that `GetLine` gave.
+    VEQDynFunctionPtr<VEQDynRealFunction> GetLineCoefficient(const VEQDynVector3Function& line, int j) const;
+    VEQDynFunctionPtr<VEQDynMatrix3x3Function> GetInverse() const;
+
+    VEQDynFunctionPtr<VEQDynFunction> TryOwnRule(VEQDynOperationEnum operation, VEQDynFunction* second) override;
+
+protected:
+    using VEQDynTypedFunction::VEQDynTypedFunction;
+};
+
+extern template class VEQDynTypedFunction<VEQDynMatrix3x3Function, VEQTYV3x3Matrix, eMatrix3x3>;

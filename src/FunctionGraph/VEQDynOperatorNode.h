@@ -1,0 +1,354 @@
+#pragma once
+
+#include <array>
+#include <new>
+#include <span>
+#include <tuple>
+#include <typeinfo>
+
+#include "FunctionGraph/VEQDynFunctionFactory.h"
+#include "FunctionGraph/VEQDynFunctionRewriter.h"
+#include "FunctionGraph/VEQDynTypedFunction.h"
+#include "FunctionGraph/VEQDynValueRules.h"
+
+// What an operation is. Only the .cpp files that define operations include this header.
+//
+// An operation is a structure derived from `Rule<code, Result, Arguments...>`, or from `StarRule<code, Result,
+// Argument>` when it takes any number of arguments. Its members (static where they need no data of the operation):
+//
+//     Value(const A&, const B&, ...)              the value from the arguments' values
+//     Derivative(self, a, b, ..., da, db, ...)    its derivative; at least one da is not zero. Without it the
+//     derivative
+//                                                 is the function itself, as for comparisons.
+//     Differentiate(self, x)                      instead: takes the arguments' derivatives by itself; null for zero
+//     Rebuild(a, b, ...)                          the simplifying function that makes it; without it, rewriting builds
+//                                                 the same operation over the new arguments
+//     Key()                                       own data that tells it apart, as a std::tuple of numbers and pointers
+//     Name()                                      name in listings, when it is not the operation's
+//     readsOutside                                present when the value depends on more than the arguments
+//
+// A star rule gets `VEQDynValues<A>` for the values and `std::span<const Ptr<A>>` for the functions.
+
+namespace Operation {
+
+template <class T>
+using Ptr = VEQDynFunctionPtr<T>;
+
+template <VEQDynOperationEnum operation, class R, class... A>
+struct Rule {
+    static constexpr VEQDynOperationEnum code = operation;
+    using Result = R;
+    template <template <class, class...> class Node, class Op>
+    using NodeOf = Node<Op, A...>;
+};
+
+template <VEQDynOperationEnum operation, class R, class A>
+struct StarRule {
+    static constexpr VEQDynOperationEnum code = operation;
+    using Result = R;
+    using Argument = A;
+};
+
+}  // namespace Operation
+
+/// Values of a star operation's arguments.
+template <class A>
+class VEQDynValues {
+public:
+    explicit VEQDynValues(std::span<const VEQDynRef<VEQDynFunction>> functions) : functions_(functions) {}
+    int Size() const { return static_cast<int>(functions_.size()); }
+    const typename A::ValueType& operator[](int i) const {
+        return static_cast<const A&>(*functions_[static_cast<std::size_t>(i)]).GetResult();
+    }
+
+private:
+    std::span<const VEQDynRef<VEQDynFunction>> functions_;
+};
+
+template <class Op>
+int CompareOperations(const Op& a, const Op& b) {
+    if constexpr (requires { a.Key(); }) {
+        const auto keyA = a.Key();
+        const auto keyB = b.Key();
+        return [&]<std::size_t... i>(std::index_sequence<i...>) {
+            int order = 0;
+            ((order = order ? order : Compare(std::get<i>(keyA), std::get<i>(keyB))), ...);
+            return order;
+        }
+        (std::make_index_sequence<std::tuple_size_v<decltype(keyA)>>());
+    } else {
+        return 0;
+    }
+}
+
+template <class Op>
+std::uint64_t HashOperation(const Op& op) {
+    std::uint64_t hash = CombineHashes(static_cast<std::uint64_t>(Op::code), Op::Result::FunctionType);
+    if constexpr (requires { op.Key(); }) {
+        std::apply([&](const auto&... data) { ((hash = CombineHashes(hash, HashValue(data))), ...); }, op.Key());
+    }
+    return hash;
+}
+
+/// What functions of fixed and of any number of arguments share: the operation itself.
+template <class Op>
+class VEQDynTemplateFunctionBase : public Op::Result {
+public:
+    const Op& GetOperationData() const { return op_; }
+    /// For operations that keep more in here than what tells them apart.
+    Op& GetOperationData() { return op_; }
+
+    VEQTYVString GetOperationName() const override {
+        if constexpr (requires { op_.Name(); }) {
+            return op_.Name();
+        } else {
+            return Op::Result::GetOperationName();
+        }
+    }
+
+protected:
+    VEQDynTemplateFunctionBase(VEQDynFunctionFactory& factory, const Op& op) : Op::Result(factory, Op::code), op_(op) {}
+
+    void Connect(std::span<const VEQDynRef<VEQDynFunction>> arguments) {
+        this->SetArguments(arguments.data(), static_cast<int>(arguments.size()));
+        if constexpr (requires { Op::readsOutside; }) this->SetReadsOutside();
+    }
+    VEQDynFunctionPtr<typename Op::Result> Self() const { return VEQDynFunctionPtr<typename Op::Result>::Cast(this); }
+
+    /// The arguments' derivatives; empty when none of them counts.
+    std::vector<VEQDynFunctionPtr<VEQDynFunction>> DifferentiateArguments(
+        const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) const {
+        std::vector<VEQDynFunctionPtr<VEQDynFunction>> derivatives;
+        bool depends = false;
+        for (int i = 0; i < this->GetNbArguments(); ++i) {
+            derivatives.push_back(this->Argument(i).DifferentiateImp(x));
+            const bool isCondition = Op::code == eIfThenElse && i == 0;
+            depends |= !isCondition && derivatives.back() && !derivatives.back()->IsZero();
+        }
+        if (!depends) derivatives.clear();
+        return derivatives;
+    }
+    /// With a zero of the argument's shape in place of null.
+    template <class A>
+    VEQDynFunctionPtr<A> Typed(const VEQDynFunctionPtr<VEQDynFunction>& derivative, int i) const {
+        return VEQDynFunctionPtr<A>::Cast(derivative ? derivative : this->Argument(i).CreateZero());
+    }
+
+    VEQDynFunctionPtr<VEQDynFunction> Finish(VEQDynFunctionPtr<VEQDynFunction> rebuilt,
+                                             VEQDynFunctionRewriter& rewriter) const {
+        if constexpr (requires { &Op::Rebuild; }) {
+            if (rebuilt.GetFunction() != this) rebuilt = rewriter.RewriteArgument(rebuilt);
+        }
+        this->KeepName(*rebuilt);
+        return rebuilt;
+    }
+
+    Op op_;
+
+private:
+    bool DifferentiatesArguments() const override {
+        return requires {
+            &Op::Differentiate;
+        };
+    }
+    int CompareOwnData(const VEQDynFunction& other) const override {
+        if (typeid(*this) != typeid(other)) return typeid(*this).before(typeid(other)) ? -1 : 1;
+        return CompareOperations(op_, static_cast<const VEQDynTemplateFunctionBase&>(other).op_);
+    }
+};
+
+/// Function with a fixed number of arguments.
+template <class Op, class... A>
+class VEQDynNAryOperator final : public VEQDynTemplateFunctionBase<Op> {
+    using Function = VEQDynFunctionPtr<VEQDynFunction>;
+    using Indices = std::index_sequence_for<A...>;
+
+public:
+    VEQDynNAryOperator(VEQDynFunctionFactory& factory, const Op& op, const VEQDynFunctionPtr<A>&... arguments)
+        : VEQDynTemplateFunctionBase<Op>(factory, op),
+          arguments_{VEQDynRef<VEQDynFunction>(arguments.GetFunction())...} {
+        this->Connect(arguments_);
+    }
+
+    void ComputeResult() const override { Compute(Indices()); }
+
+private:
+    template <std::size_t... i>
+    void Compute(std::index_sequence<i...>) const {
+        this->result_ = this->op_.Value(static_cast<const A&>(*arguments_[i]).GetResult()...);
+    }
+
+    Function ApplyDerivativeRule(const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) const override {
+        if constexpr (requires { &Op::Differentiate; }) {
+            return this->op_.Differentiate(this->Self(), x);
+        } else {
+            const auto derivatives = this->DifferentiateArguments(x);
+            return derivatives.empty() ? nullptr : Derive(derivatives, Indices());
+        }
+    }
+    template <std::size_t... i>
+    Function Derive(const std::vector<Function>& derivatives, std::index_sequence<i...>) const {
+        if constexpr (requires { &Op::Derivative; }) {
+            return this->op_.Derivative(this->Self(), VEQDynFunctionPtr<A>::Cast(arguments_[i].Get())...,
+                                        this->template Typed<A>(derivatives[i], i)...);
+        } else {
+            return this->Self();
+        }
+    }
+
+    Function RewriteImp(VEQDynFunctionRewriter& rewriter) const override { return Rebuild(rewriter, Indices()); }
+    template <std::size_t... i>
+    Function Rebuild(VEQDynFunctionRewriter& rewriter, std::index_sequence<i...>) const;
+
+    std::array<VEQDynRef<VEQDynFunction>, sizeof...(A)> arguments_;
+};
+
+/// Function with any number of arguments of one type.
+template <class Op>
+class VEQDynStarOperator final : public VEQDynTemplateFunctionBase<Op> {
+    using A = typename Op::Argument;
+    using Function = VEQDynFunctionPtr<VEQDynFunction>;
+
+public:
+    VEQDynStarOperator(VEQDynFunctionFactory& factory, const Op& op, std::span<const VEQDynFunctionPtr<A>> arguments)
+        : VEQDynTemplateFunctionBase<Op>(factory, op) {
+        for (const auto& argument : arguments)
+            arguments_.emplace_back(argument.GetFunction());
+        this->Connect(arguments_);
+    }
+
+    void ComputeResult() const override { this->result_ = this->op_.Value(VEQDynValues<A>(arguments_)); }
+
+private:
+    Function ApplyDerivativeRule(const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) const override {
+        if constexpr (requires { &Op::Differentiate; }) {
+            return this->op_.Differentiate(this->Self(), x);
+        } else {
+            const auto derivatives = this->DifferentiateArguments(x);
+            if (derivatives.empty()) return nullptr;
+            std::vector<VEQDynFunctionPtr<A>> arguments, typed;
+            for (std::size_t i = 0; i < arguments_.size(); ++i) {
+                arguments.push_back(VEQDynFunctionPtr<A>::Cast(arguments_[i].Get()));
+                typed.push_back(this->template Typed<A>(derivatives[i], static_cast<int>(i)));
+            }
+            return this->op_.Derivative(this->Self(), std::span<const VEQDynFunctionPtr<A>>(arguments),
+                                        std::span<const VEQDynFunctionPtr<A>>(typed));
+        }
+    }
+    Function RewriteImp(VEQDynFunctionRewriter& rewriter) const override;
+
+    std::vector<VEQDynRef<VEQDynFunction>> arguments_;
+};
+
+/// Constant of the value type T.
+template <class T>
+class VEQDynConstantFunction final : public T {
+public:
+    VEQDynConstantFunction(VEQDynFunctionFactory& factory, const typename T::ValueType& value) : T(factory, eConstant) {
+        this->result_ = value;
+        this->SetLeaf(true);
+    }
+    void ComputeResult() const override {}
+
+private:
+    VEQDynFunctionPtr<VEQDynFunction> ApplyDerivativeRule(
+        const VEQDynFunctionPtr<VEQDynRealVariableFunction>&) const override {
+        return nullptr;
+    }
+    VEQDynFunctionPtr<VEQDynFunction> RewriteImp(VEQDynFunctionRewriter&) const override {
+        return VEQDynFunctionPtr<VEQDynFunction>::Cast(this);
+    }
+    int CompareOwnData(const VEQDynFunction& other) const override {
+        if (typeid(*this) != typeid(other)) return typeid(*this).before(typeid(other)) ? -1 : 1;
+        return Compare(this->result_, static_cast<const VEQDynConstantFunction&>(other).result_);
+    }
+};
+
+/// Makes a function of the given class and lets the factory take it in.
+template <class Node, class... Arguments>
+VEQDynFunctionPtr<Node> InsertNode(VEQDynFunctionFactory& factory, std::uint64_t hash, const Arguments&... arguments) {
+    auto node = VEQDynRef<Node>::Adopt(new (factory.GetMemAllocator()) Node(factory, arguments...));
+    if (!node) throw std::bad_alloc();
+    factory.Insert(*node, hash);
+    return VEQDynFunctionPtr<Node>(node.Get());
+}
+
+/// A variable of the given class; each call makes another one.
+template <class Node, class... Arguments>
+VEQDynFunctionPtr<Node> CreateVariableNode(VEQDynFunctionFactory& factory, const Arguments&... arguments) {
+    return InsertNode<Node>(factory, HashValue(factory.GetUniqueID()), arguments...);
+}
+
+/// The constant of this value: an equal one that exists, or a new one.
+template <class T>
+VEQDynFunctionPtr<T> CreateConstantNode(VEQDynFunctionFactory& factory, const typename T::ValueType& value) {
+    using Node = VEQDynConstantFunction<T>;
+    const std::uint64_t hash = CombineHashes(CombineHashes(eConstant, T::FunctionType), HashValue(value));
+    VEQDynFunction* known = factory.Find(hash, [&](const VEQDynFunction& f) {
+        return typeid(f) == typeid(Node) && Compare(static_cast<const Node&>(f).GetResult(), value) == 0;
+    });
+    return known ? VEQDynFunctionPtr<T>::Cast(known) : InsertNode<Node>(factory, hash, value);
+}
+
+/// The function of this operation over these arguments: an equal one that exists, or a new one.
+template <class Op, class... Handles>
+VEQDynFunctionPtr<typename Op::Result> CreateOperatorNode(const Op& op, const Handles&... arguments) {
+    using Node = typename Op::template NodeOf<VEQDynNAryOperator, Op>;
+    VEQDynFunction* const functions[] = {arguments.GetFunction()...};
+    std::uint64_t hash = HashOperation(op);
+    for (const VEQDynFunction* function : functions)
+        hash = CombineHashes(hash, static_cast<std::uint64_t>(function->GetIdx()));
+    VEQDynFunctionFactory& factory = functions[0]->GetFactory();
+    VEQDynFunction* known = factory.Find(hash, [&](const VEQDynFunction& f) {
+        if (typeid(f) != typeid(Node)) return false;
+        for (std::size_t i = 0; i < sizeof...(Handles); ++i) {
+            if (&f.Argument(static_cast<int>(i)) != functions[i]) return false;
+        }
+        return CompareOperations(static_cast<const Node&>(f).GetOperationData(), op) == 0;
+    });
+    if (known) return VEQDynFunctionPtr<typename Op::Result>::Cast(known);
+    return InsertNode<Node>(factory, hash, op, arguments...);
+}
+
+/// The same for any number of arguments.
+template <class Op>
+VEQDynFunctionPtr<typename Op::Result> CreateStarOperatorNode(
+    VEQDynFunctionFactory& factory, const Op& op, std::span<const VEQDynFunctionPtr<typename Op::Argument>> arguments) {
+    using Node = VEQDynStarOperator<Op>;
+    std::uint64_t hash = HashOperation(op);
+    for (const auto& argument : arguments)
+        hash = CombineHashes(hash, static_cast<std::uint64_t>(argument.GetFunction()->GetIdx()));
+    VEQDynFunction* known = factory.Find(hash, [&](const VEQDynFunction& f) {
+        if (typeid(f) != typeid(Node) || f.GetNbArguments() != static_cast<int>(arguments.size())) return false;
+        for (std::size_t i = 0; i < arguments.size(); ++i) {
+            if (&f.Argument(static_cast<int>(i)) != arguments[i].GetFunction()) return false;
+        }
+        return CompareOperations(static_cast<const Node&>(f).GetOperationData(), op) == 0;
+    });
+    if (known) return VEQDynFunctionPtr<typename Op::Result>::Cast(known);
+    return InsertNode<Node>(factory, hash, op, arguments);
+}
+
+template <class Op, class... A>
+template <std::size_t... i>
+VEQDynFunctionPtr<VEQDynFunction> VEQDynNAryOperator<Op, A...>::Rebuild(VEQDynFunctionRewriter& rewriter,
+                                                                        std::index_sequence<i...>) const {
+    std::array<Function, sizeof...(A)> arguments;
+    for (int k = static_cast<int>(sizeof...(A)) - 1; k >= 0; --k)
+        arguments[static_cast<std::size_t>(k)] = rewriter.RewriteArgument(this->GetArgument(k));
+    if constexpr (requires { &Op::Rebuild; }) {
+        return this->Finish(this->op_.Rebuild(VEQDynFunctionPtr<A>::Cast(arguments[i])...), rewriter);
+    } else {
+        return this->Finish(CreateOperatorNode(this->op_, VEQDynFunctionPtr<A>::Cast(arguments[i])...), rewriter);
+    }
+}
+
+template <class Op>
+VEQDynFunctionPtr<VEQDynFunction> VEQDynStarOperator<Op>::RewriteImp(VEQDynFunctionRewriter& rewriter) const {
+    std::vector<VEQDynFunctionPtr<A>> arguments;
+    for (int i = 0; i < this->GetNbArguments(); ++i)
+        arguments.push_back(VEQDynFunctionPtr<A>::Cast(rewriter.RewriteArgument(this->GetArgument(i))));
+    return this->Finish(
+        CreateStarOperatorNode(this->GetFactory(), this->op_, std::span<const VEQDynFunctionPtr<A>>(arguments)),
+        rewriter);
+}

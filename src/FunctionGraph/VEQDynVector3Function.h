@@ -1,0 +1,21 @@
+#pragma once
+
+#include "FunctionGraph/VEQDynFunctions.h"
+
+/// Function whose value is a direction, displacement or position.
+class VEQDynVector3Function : public VEQDynTypedFunction<VEQDynVector3Function, VEQTYV3Vector, eVector3> {
+public:
+    /// Component 0, 1 or 2; that of a vector made from components is the one it was made from.
+    VEQDynFunctionPtr<VEQDynRealFunction> operator[](int i) const;
+    VEQDynFunctionPtr<VEQDynRealFunction> GetX() const { return (*this)[0]; }
+    VEQDynFunctionPtr<VEQDynRealFunction> GetY() const { return (*this)[1]; }
+    VEQDynFunctionPtr<VEQDynRealFunction> GetZ() const { return (*this)[2]; }
+    VEQDynFunctionPtr<VEQDynRealFunction> GetNorm() const;
+    VEQDynFunctionPtr<VEQDynRealFunction> SquareNorm() const;
+    VEQDynFunctionPtr<VEQDynRealFunction> DotProduct(const VEQDynFunctionPtr<VEQDynVector3Function>& w) const;
+
+protected:
+    using VEQDynTypedFunction::VEQDynTypedFunction;
+};
+
+extern template class VEQDynTypedFunction<VEQDynVector3Function, VEQTYV3Vector, eVector3>;

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "FunctionGraph/VEQDynFunctionFactory.h"
+#include "FunctionGraph/VEQDynFunctions.h"
+#include "FunctionGraph/VEQDynMatrix3x3Function.h"
+#include "FunctionGraph/VEQDynVector3Function.h"
+#include "tests/CountingAllocator.h"
+
+template <class T>
+using Ptr = VEQDynFunctionPtr<T>;
+using Real = Ptr<VEQDynRealFunction>;
+using RealVariable = Ptr<VEQDynRealVariableFunction>;
+using Boolean = Ptr<VEQDynBooleanFunction>;
+using Vector = Ptr<VEQDynVector3Function>;
+using Matrix3x3 = Ptr<VEQDynMatrix3x3Function>;
+
+// The numbers of a value, for comparisons. A new value type adds its own.
+inline std::vector<double> Numbers(double v) {
+    return {v};
+}
+inline std::vector<double> Numbers(const VEQTYV3Vector& v) {
+    return {v.x, v.y, v.z};
+}
+inline std::vector<double> Numbers(const VEQTYV3x3Matrix& m) {
+    return {m.GetBuffer(), m.GetBuffer() + 9};
+}
+
+/// A graph whose memory is counted. Declare it before the handles into it.
+class FunctionGraph : public testing::Test {
+protected:
+    ~FunctionGraph() override {
+        factory.ClearCache();
+        EXPECT_EQ(factory.GetNbFunctions(), 0) << "functions that live on without a handle";
+        factory.Release();
+    }
+
+    RealVariable Variable(double value) { return CreateVariable(factory, value, TYVDynDim_None); }
+    double Random(double low = -2.0, double high = 2.0) {
+        return std::uniform_real_distribution<double>(low, high)(random);
+    }
+
+    /// The derivative against the central difference, at the variables' present values.
+    template <class T>
+    void ExpectDerivative(const Ptr<T>& f, const RealVariable& x, double tolerance = 1e-6) {
+        const std::vector<double> derivative = Numbers(f->Differentiate(x)->GetCurrentResult());
+        const double at = x->GetResult();
+        const double step = 1e-5;
+        x->SetResult(at + step);
+        const std::vector<double> after = Numbers(f->GetCurrentResult());
+        x->SetResult(at - step);
+        const std::vector<double> before = Numbers(f->GetCurrentResult());
+        x->SetResult(at);
+        ASSERT_EQ(derivative.size(), after.size());
+        for (std::size_t i = 0; i < derivative.size(); ++i) {
+            const double difference = (after[i] - before[i]) / (2.0 * step);
+            EXPECT_NEAR(derivative[i], difference, tolerance * (1.0 + std::abs(difference))) << "number " << i;
+        }
+    }
+
+    CountingAllocator allocator;
+    VEQDynFunctionFactory& factory = *new (static_cast<VEQMemAllocator&>(allocator)) VEQDynFunctionFactory(allocator);
+    std::mt19937 random{7};
+};
