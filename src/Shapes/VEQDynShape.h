@@ -131,7 +131,7 @@ public:
     /// Triangulates a sphere, box, cylinder or capsule and keeps the mesh in the meta data. The tolerance is the
     /// largest distance between chord and surface; 0 or less lets the shape choose. Null, and nothing changes, for
     /// other kinds.
-    VEQDynMesh* ComputeTriangulation(double tolerance, VEQIPolyMeshCreator* creator = nullptr);
+    VEQDynMesh* ComputeTriangulation(double tolerance, const VEQIPolyMeshCreator* creator = nullptr);
 
 protected:
     VEQDynShape(VEQMemAllocator& allocator, TYVDynShapeEnum kind);

@@ -17,7 +17,7 @@ public:
 
     const std::vector<Sphere>& GetSpheres() const { return spheres_; }
     int GetNbSpheres() const { return static_cast<int>(spheres_.size()); }
-    void AddSphere(const VEQTYV3Vector& centre, double radius) { spheres_.push_back({centre, radius}); }
+    void AddSphere(const VEQTYV3Vector& centre, double radius);
     /// These two fail for a sphere that does not exist. The last sphere takes the place of a removed one.
     bool RemoveSphere(int i);
     bool SetSphere(int i, const VEQTYV3Vector& centre, double radius);

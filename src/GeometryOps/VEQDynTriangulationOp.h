@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Frame/VEQDynPublicRef.h"
+#include "GeometryOps/VEQDynPolyMeshOp.h"
+#include "Shapes/VEQDynIPolyMesh.h"
+
+class VEQDynMesh;
+class VEQDynShape;
+
+/// Closed convex mesh of a sphere, box, cylinder or capsule. A mesh is its own triangulation.
+///
+/// Round shapes become rings of vertices around the z axis, joined ring to ring, from one pole to the other.
+class VEQDynTriangulationOp final : public VEQDynPolyMeshOp {
+public:
+    VEQDynTriangulationOp(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator, VEQDynShape& shape);
+    ~VEQDynTriangulationOp() override;
+
+    /// Distance allowed between the widest circles and their chords. As no circle gets more than 720 vertices for it,
+    /// `GetTolerance` tells after a run what was reached.
+    void SetTolerance(double tolerance) { tolerance_ = tolerance; }
+    double GetTolerance() const { return tolerance_; }
+    /// 0: edges may be as long as the shape is wide.
+    void SetMaxEdgeLength(double length) { maxEdgeLength_ = length; }
+
+    /// Number of vertices that a run makes; 0 for shapes that cannot be triangulated.
+    int EstimateNumberOfVertices();
+
+    /// Null before the run and after one that failed.
+    VEQDynMesh* GetResultMesh() const { return resultMesh_.Get(); }
+
+    int GetOperatorType() const override { return VEQDynPolyMeshOpType_Triangulation; }
+    void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
+    void RecordOutputs(VEQDynOperatorRecordWriter& writer) const override;
+
+private:
+    TYVDynHRESULT Compute() override;
+
+    VEQIPolyMeshCreator creator_;
+    VEQDynShape& shape_;
+    double tolerance_ = 1e-14;
+    double maxEdgeLength_ = 0.0;
+    VEQDynPublicRef<VEQDynMesh> resultMesh_;
+};

@@ -1,0 +1,166 @@
+#include "Shapes/VEQDynShape.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "GeometryOps/VEQDynTriangulationOp.h"
+#include "Shapes/VEQDynCapsule.h"
+#include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynMesh.h"
+#include "Shapes/VEQDynSphere.h"
+
+namespace {
+
+/// Radius of the widest circle of a shape that can be triangulated, 0 for a box; nothing for other shapes.
+std::optional<double> GetWidestRadius(const VEQDynShape& shape) {
+    switch (shape.GetKind()) {
+        case eSphere:
+            return static_cast<const VEQDynSphere&>(shape).GetRadius();
+        case eBox:
+            return 0.0;
+        case eCylinder:
+            return static_cast<const VEQDynCylinder&>(shape).GetRadius();
+        case eCapsule:
+            return std::max(static_cast<const VEQDynCapsule&>(shape).GetRadius1(),
+                            static_cast<const VEQDynCapsule&>(shape).GetRadius2());
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+VEQDynShape::VEQDynShape(VEQMemAllocator& allocator, TYVDynShapeEnum kind)
+    : VEQDynImplClass(allocator, /*named*/ kind != eTriangle && kind != eVirtualShape), kind_(kind) {}
+
+VEQDynShape::~VEQDynShape() = default;
+
+VEQDynInterval VEQDynShape::GetExtent(const VEQTYV3Vector& axis, double) const {
+    VEQDynSupportMappingData lowest, highest;
+    if (GetSupportPoint(-axis, lowest) != TYVDynSuccess || GetSupportPoint(axis, highest) != TYVDynSuccess) return {};
+    return {Dot(axis, lowest.point), Dot(axis, highest.point)};
+}
+
+void VEQDynShape::ComputeAABB(const VEQTYVTransformation& placement, VEQDynAABB& box) const {
+    box = {};
+    VEQDynAABB extents;
+    for (int axis = 0; axis < 3; ++axis) {
+        const VEQDynInterval extent = GetExtent(placement.GetMatrix().GetRow(axis), 0.0) + placement.GetVector()[axis];
+        if (extent.IsEmpty()) return;
+        extents.min[axis] = extent.lower;
+        extents.max[axis] = extent.upper;
+    }
+    box = extents;
+}
+
+void VEQDynShape::GetLocalAABB(VEQTYV3Vector& min, VEQTYV3Vector& max) const {
+    VEQDynAABB box;
+    ComputeAABB(VEQTYVTransformation(), box);
+    min = box.min;
+    max = box.max;
+}
+
+TYVDynHRESULT VEQDynShape::ComputeKDOP(const VEQTYVTransformation& placement, std::span<const VEQTYV3Vector> axes,
+                                       double reach, VEQDynKDOP& kdop) const {
+    kdop.Resize(static_cast<int>(axes.size()));
+    for (int i = 0; i < kdop.GetNbAxes(); ++i) {
+        const VEQTYV3Vector& axis = axes[static_cast<std::size_t>(i)];
+        VEQDynInterval extent =
+            GetExtent(placement.GetMatrix().MultTranspose(axis), reach) + Dot(axis, placement.GetVector());
+        if (extent.IsEmpty()) return TYVDynFailure;
+        if (std::isinf(extent.lower)) extent.lower = -reach;
+        if (std::isinf(extent.upper)) extent.upper = reach;
+        kdop[i] = extent;
+    }
+    return TYVDynSuccess;
+}
+
+bool VEQDynShape::IsPointInside(double, double, double, double) const {
+    return true;
+}
+
+TYVDynHRESULT VEQDynShape::GetSupportPoint(const VEQTYV3Vector&, VEQDynSupportMappingData&) const {
+    return TYVDynFailure;
+}
+
+TYVDynHRESULT VEQDynShape::GetFeaturePoint(VEQDynSupportMappingData&) const {
+    return TYVDynFailure;
+}
+
+TYVDynHRESULT VEQDynShape::GetFeatureNormal(const VEQDynSupportMappingData&, VEQTYV3Vector&) const {
+    return TYVDynFailure;
+}
+
+VEQDynSupportFeature VEQDynShape::FindSupportFeature(const VEQTYV3Vector&, const VEQDynSupportMappingData* const (&)[3],
+                                                     double) const {
+    return {};
+}
+
+int VEQDynShape::GetDistinctRecords(const VEQDynSupportMappingData* const (&records)[3], double tolerance,
+                                    const VEQDynSupportMappingData* (&distinct)[3]) {
+    int n = 0;
+    for (const VEQDynSupportMappingData* const* record = records; record != records + 3; ++record) {
+        const bool isRepeated = std::any_of(records, record, [&](const VEQDynSupportMappingData* earlier) {
+            return earlier && *record && earlier->featureId == (*record)->featureId &&
+                   (earlier->point - (*record)->point).Norm() < tolerance;
+        });
+        if (*record && !isRepeated) distinct[n++] = *record;
+    }
+    return n;
+}
+
+std::optional<VEQDynClearance> VEQDynShape::GetClearance(const VEQTYV3Vector&, bool) const {
+    return {};
+}
+
+bool VEQDynShape::ComputeSphereContact(const VEQTYV3Vector& centre, double radius, VEQTYV3Vector& normal, double& depth,
+                                       bool outside) const {
+    if (!outside && radius >= GetContainerRadius()) return false;
+    const std::optional<VEQDynClearance> clearance = GetClearance(centre, outside);
+    if (!clearance || !(clearance->distance < radius)) return false;
+    normal = clearance->normal;
+    depth = radius - clearance->distance;
+    return true;
+}
+
+bool VEQDynShape::AddContainer(VEQDynShape& compound) {
+    if (&compound == this || compound.IsContainedIn(*this)) return false;
+    if (std::find(containers_.begin(), containers_.end(), &compound) == containers_.end())
+        containers_.push_back(&compound);
+    return true;
+}
+
+void VEQDynShape::RemoveContainer(VEQDynShape& compound) {
+    std::erase(containers_, &compound);
+}
+
+bool VEQDynShape::IsContainedIn(const VEQDynShape& other) const {
+    std::vector<const VEQDynShape*> waiting{this};
+    std::unordered_set<const VEQDynShape*> seen;
+    while (!waiting.empty()) {
+        const VEQDynShape* shape = waiting.back();
+        waiting.pop_back();
+        for (const VEQDynShape* container : shape->containers_) {
+            if (container == &other) return true;
+            if (seen.insert(container).second) waiting.push_back(container);
+        }
+    }
+    return false;
+}
+
+void VEQDynShape::NotifyChange() {
+    for (VEQDynShape* container : containers_)
+        container->NotifyChange();
+}
+
+VEQDynMesh* VEQDynShape::ComputeTriangulation(double tolerance, const VEQIPolyMeshCreator* creator) {
+    const std::optional<double> radius = GetWidestRadius(*this);
+    if (!radius) return nullptr;
+    const VEQIPolyMeshCreator ownCreator{&GetMemAllocator()};
+    VEQDynTriangulationOp triangulation(GetMemAllocator(), creator ? *creator : ownCreator, *this);
+    triangulation.SetTolerance(tolerance > 0.0 ? tolerance : 0.005 * *radius);
+    triangulation.SetMaxEdgeLength(2.0 * GetDiameter());  // no edge needs to be cut
+    triangulation.Run();
+    metaData_.SetMesh(triangulation.GetResultMesh());
+    return metaData_.GetMesh();
+}

@@ -1,0 +1,49 @@
+#include "Shapes/VEQDynShapeMetaData.h"
+
+#include "GeometryOps/VEQDynBoundingTree.h"
+#include "Shapes/VEQDynMesh.h"
+
+VEQDynShapeMetaData::VEQDynShapeMetaData() = default;
+VEQDynShapeMetaData::~VEQDynShapeMetaData() = default;
+
+void VEQDynShapeMetaData::SetBoundingShape(VEQDynShape* shape) {
+    boundingShape_ = VEQDynPublicRef<VEQDynShape>(shape);
+    boundingShapePlacement_ = VEQTYVTransformation();
+}
+
+void VEQDynShapeMetaData::RemoveBoundingShape() {
+    boundingShape_.Reset();
+    boundingShapePlacement_.reset();
+}
+
+void VEQDynShapeMetaData::SetBoundingShapeOrigin(double x, double y, double z) {
+    if (boundingShapePlacement_) boundingShapePlacement_->SetVector({x, y, z});
+}
+
+void VEQDynShapeMetaData::SetBoundingShapeOrientation(double w, double x, double y, double z) {
+    if (boundingShapePlacement_) boundingShapePlacement_->SetOrientation(w, x, y, z);
+}
+
+void VEQDynShapeMetaData::SetBoundingShapeRotation(const VEQTYV3x3Matrix& rotation) {
+    if (boundingShapePlacement_) boundingShapePlacement_->SetMatrix(rotation);
+}
+
+void VEQDynShapeMetaData::SetApproximatedShape(VEQDynShape* shape) {
+    approximatedShape_ = VEQDynPublicRef<VEQDynShape>(shape);
+}
+
+void VEQDynShapeMetaData::SetMesh(VEQDynMesh* mesh) {
+    mesh_ = VEQDynPublicRef<VEQDynMesh>(mesh);
+}
+
+void VEQDynShapeMetaData::SetBoundingTree(VEQDynBoundingTree* tree) {
+    boundingTree_ = VEQDynRef<VEQDynBoundingTree>(tree);
+}
+
+const VEQDynRay* VEQDynShapeMetaData::GetRay(int i) const {
+    return i >= 0 && i < GetNbRays() ? &rays_[static_cast<std::size_t>(i)] : nullptr;
+}
+
+void VEQDynShapeMetaData::SetRay(int i, const VEQDynRay& ray) {
+    if (GetRay(i)) rays_[static_cast<std::size_t>(i)] = ray;
+}

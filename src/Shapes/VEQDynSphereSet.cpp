@@ -1,0 +1,64 @@
+#include "Shapes/VEQDynSphereSet.h"
+
+#include <algorithm>
+
+VEQDynSphereSet::VEQDynSphereSet(VEQMemAllocator& allocator, int count, const double* x, const double* y,
+                                 const double* z, const double* radius)
+    : VEQDynSphereSet(allocator) {
+    spheres_.reserve(static_cast<std::size_t>(std::max(count, 0)));
+    for (int i = 0; i < count; ++i)
+        spheres_.push_back({{x[i], y[i], z[i]}, radius[i] > 0.0 ? radius[i] : 1.0});
+}
+
+void VEQDynSphereSet::AddSphere(const VEQTYV3Vector& centre, double radius) {
+    spheres_.push_back({centre, radius});
+    NotifyChange();
+}
+
+bool VEQDynSphereSet::RemoveSphere(int i) {
+    if (!HasSphere(i)) return false;
+    spheres_[static_cast<std::size_t>(i)] = spheres_.back();
+    spheres_.pop_back();
+    NotifyChange();
+    return true;
+}
+
+bool VEQDynSphereSet::SetSphere(int i, const VEQTYV3Vector& centre, double radius) {
+    if (!HasSphere(i)) return false;
+    spheres_[static_cast<std::size_t>(i)] = {centre, radius};
+    return true;
+}
+
+VEQDynInterval VEQDynSphereSet::GetExtent(const VEQTYV3Vector& axis, double) const {
+    if (spheres_.empty()) return {0.0, 0.0};
+    VEQDynInterval extent;
+    for (const Sphere& sphere : spheres_) {
+        const double centre = Dot(axis, sphere.centre);
+        extent.Add({centre - sphere.radius, centre + sphere.radius});
+    }
+    return extent;
+}
+
+double VEQDynSphereSet::GetDiameter() const {
+    VEQTYV3Vector min, max;
+    GetLocalAABB(min, max);
+    const VEQTYV3Vector sides = max - min;
+    return std::max({sides.x, sides.y, sides.z});
+}
+
+bool VEQDynSphereSet::IsPointInside(double x, double y, double z, double tolerance) const {
+    return std::any_of(spheres_.begin(), spheres_.end(), [&](const Sphere& sphere) {
+        const double radius = sphere.radius + tolerance;
+        return radius * radius >= (VEQTYV3Point(x, y, z) - sphere.centre).SquareNorm();
+    });
+}
+
+VEQTYV3Point VEQDynSphereSet::SupportMapping(const VEQTYVTransformation& placement,
+                                             const VEQTYV3Vector& direction) const {
+    if (spheres_.empty()) return placement.GetVector();
+    const VEQTYV3Vector local = placement.GetMatrix().MultTranspose(direction);
+    const auto farthest = std::max_element(spheres_.begin(), spheres_.end(), [&](const Sphere& a, const Sphere& b) {
+        return Dot(local, a.centre) + a.radius < Dot(local, b.centre) + b.radius;
+    });
+    return placement * VEQTYV3Point(farthest->centre + local * farthest->radius);
+}
