@@ -1,21 +1,33 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <vector>
 
 #include <TYVDynamics/VEQMemAllocator.h>
 #include <TYVDynamics/VEQTYVString.h>
 
+class TYVDynBox;
+class TYVDynCapsule;
+class TYVDynCompound;
+class TYVDynCustomShape;
+class TYVDynCylinder;
 class TYVDynExpression;
 class TYVDynFactory;
+class TYVDynHeightField;
 class TYVDynInputForExpression;
+class TYVDynLine;
 class TYVDynMessageReceiverInterface;
 class TYVDynObject;
 class TYVDynParameterForExpression;
+class TYVDynPlane;
 class TYVDynRealMatrix;
+class TYVDynSphere;
+class TYVDynSphereSet;
 class VEQDynExpressionManager;
 class VEQDynImplClass;
 struct VEQDynMeasuredBody;
+class VEQTYVExternalShape;
 class VEQKJExpression;
 
 extern "C" {
@@ -50,7 +62,7 @@ enum TYVDynCreateError : int {
     TYVDynCreateError_None = 0,       // created, or no memory when the result is null
     TYVDynCreateError_TooSmall,       // a dimension below `TYVDynFactory::GetMinimumDimension`
     TYVDynCreateError_BadCount,       // a count or size that is not positive, or too large to build
-    TYVDynCreateError_BadMesh,        // vertices and triangles that make no mesh
+    TYVDynCreateError_NotBuilt,       // vertices and triangles that make no mesh; no memory for a custom shape
     TYVDynCreateError_Missing,        // a required argument is null
     TYVDynCreateError_BadCoefficient  // outside [0, 1]
 };
@@ -69,6 +81,20 @@ class TYVDynFactory {
 public:
     /// Receives the messages of all objects made from now on.
     virtual void SetTYVDynMessageReceiver(TYVDynMessageReceiverInterface* receiver);
+
+    // Shapes. They may be shared by any number of bodies.
+
+    virtual TYVDynLine* CreateLine(int* error = nullptr);
+    virtual TYVDynPlane* CreatePlane(int* error = nullptr);
+    virtual TYVDynSphere* CreateSphere(double radius, int* error = nullptr);
+    virtual TYVDynBox* CreateBox(double hx, double hy, double hz, int* error = nullptr);
+    virtual TYVDynCylinder* CreateCylinder(double halfHeight, double radius, int* error = nullptr);
+    virtual TYVDynCapsule* CreateCapsule(double halfLength, double radius1, double radius2, int* error = nullptr);
+    virtual TYVDynSphereSet* CreateSphereSet(int n, const double* x, const double* y, const double* z,
+                                             const double* radii, int* error = nullptr);
+    /// nx × ny heights, along x first; null makes a flat field.
+    virtual TYVDynHeightField* CreateHeightField(int nx, int ny, double hx, double hy, const double* heights,
+                                                 int* error = nullptr);
 
     /// Smallest dimension of a shape that is accepted.
     virtual double GetMinimumDimension() const { return 1e-6; }
@@ -115,6 +141,9 @@ public:
     virtual void RegisterObject(TYVDynObject* object, VEQDynImplClass* implementation);
     virtual void UnregisterObject(TYVDynObject* object);
 
+    /// The contact tolerance is that of the host's shape, which may be null. The error is written on failure only.
+    virtual TYVDynCustomShape* CreateCustomShape(VEQTYVExternalShape* externalShape, int* error = nullptr);
+
     /// Chooses the units that are still free from the bodies of a model, and converts the objects made so far.
     void DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& bodies);
 
@@ -142,7 +171,8 @@ private:
     Public* Publish(typename Public::Implementation* implementation, Arguments&&... arguments);
     /// Writes the error and tells whether there is one.
     static bool Refuse(int* error, TYVDynCreateError reason);
-    bool IsTooSmall(double dimension) const { return !(dimension >= GetMinimumDimension()); }
+    /// `TYVDynCreateError_TooSmall` when one of them lies below the minimum dimension.
+    TYVDynCreateError CheckDimensions(std::initializer_list<double> dimensions) const;
 
     /// Living objects, oldest first.
     std::vector<TYVDynObject*> GetObjects() const;

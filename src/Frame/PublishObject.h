@@ -9,7 +9,7 @@
 // How the factory's create operations are written. Each checks its arguments and leaves the rest to one of these:
 //
 //     TYVDynSphere* TYVDynFactory::CreateSphere(double radius, int* error) {
-//         if (Refuse(error, IsTooSmall(radius) ? TYVDynCreateError_TooSmall : TYVDynCreateError_None)) return nullptr;
+//         if (Refuse(error, CheckDimensions({radius}))) return nullptr;
 //         return Create<TYVDynSphere>(allocator_, radius);
 //     }
 //

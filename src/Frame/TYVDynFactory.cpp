@@ -125,6 +125,11 @@ void TYVDynFactory::DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& 
     }
 }
 
+TYVDynCreateError TYVDynFactory::CheckDimensions(std::initializer_list<double> dimensions) const {
+    const bool isLargeEnough = std::ranges::all_of(dimensions, [&](double d) { return d >= GetMinimumDimension(); });
+    return isLargeEnough ? TYVDynCreateError_None : TYVDynCreateError_TooSmall;
+}
+
 bool TYVDynFactory::Refuse(int* error, TYVDynCreateError reason) {
     if (error) *error = reason;
     return reason != TYVDynCreateError_None;

@@ -1,0 +1,177 @@
+#include <TYVDynamics/TYVDynBox.h>
+#include <TYVDynamics/TYVDynCapsule.h>
+#include <TYVDynamics/TYVDynCustomShape.h>
+#include <TYVDynamics/TYVDynCylinder.h>
+#include <TYVDynamics/TYVDynHeightField.h>
+#include <TYVDynamics/TYVDynLine.h>
+#include <TYVDynamics/TYVDynPlane.h>
+#include <TYVDynamics/TYVDynSphere.h>
+#include <TYVDynamics/TYVDynSphereSet.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <limits>
+
+#include "Shapes/VEQDynShape.h"
+#include "tests/Support/TestFactory.h"
+
+namespace {
+
+using testing::DoubleNear;
+using testing::ElementsAre;
+using CreateShape = std::function<TYVDynShape*(TYVDynFactory&, int* error)>;
+
+const double ones[] = {1.0, 1.0, 1.0, 1.0};
+const double withZero[] = {1.0, 0.0};
+
+TEST(TYVDynShape, RefusesWhatIsTooSmallOrMissing) {
+    struct Case {
+        const char* what;
+        int error;
+        CreateShape create;
+    };
+    const Case cases[] = {
+        {"smallest box", 0, [](auto& f, int* e) { return f.CreateBox(1e-6, 1, 1, e); }},
+        {"thin box", 1, [](auto& f, int* e) { return f.CreateBox(1, 1, 9e-7, e); }},
+        {"no number", 1, [](auto& f, int* e) { return f.CreateSphere(std::nan(""), e); }},
+        {"flat cylinder", 1, [](auto& f, int* e) { return f.CreateCylinder(0, 1, e); }},
+        {"capsule without end", 1, [](auto& f, int* e) { return f.CreateCapsule(1, 1, 0, e); }},
+        {"line", 0, [](auto& f, int* e) { return f.CreateLine(e); }},
+        {"plane", 0, [](auto& f, int* e) { return f.CreatePlane(e); }},
+        {"no spheres", 2, [](auto& f, int* e) { return f.CreateSphereSet(0, nullptr, nullptr, nullptr, nullptr, e); }},
+        {"no centres", 4, [](auto& f, int* e) { return f.CreateSphereSet(2, ones, nullptr, ones, ones, e); }},
+        {"zero radius", 1, [](auto& f, int* e) { return f.CreateSphereSet(2, ones, ones, ones, withZero, e); }},
+        {"no rows", 2, [](auto& f, int* e) { return f.CreateHeightField(0, 5, 0, 0, nullptr, e); }},
+        {"no width", 1, [](auto& f, int* e) { return f.CreateHeightField(5, 5, 0, 1, nullptr, e); }},
+        {"too many nodes", 2, [](auto& f, int* e) { return f.CreateHeightField(100000, 50000, 1, 1, nullptr, e); }},
+        {"flat field", 0, [](auto& f, int* e) { return f.CreateHeightField(5, 5, 1, 1, nullptr, e); }},
+    };
+    for (const Case& c : cases) {
+        TestFactory factory;
+        const int nbAllocations = factory.allocator.GetNbAllocations();
+        int error = -1;
+        TYVDynShape* shape = c.create(factory, &error);
+        EXPECT_EQ(error, c.error) << c.what;
+        EXPECT_EQ(shape != nullptr, c.error == 0) << c.what;
+        EXPECT_TRUE(shape || factory.allocator.GetNbAllocations() == nbAllocations) << c.what;
+        factory->Release(shape);
+    }
+}
+
+TEST(TYVDynShape, LeavesNothingBehindWithoutMemory) {
+    ExpectNoLeakWithoutMemory([](TYVDynFactory& f) { return f.CreateSphere(1.0); });
+    ExpectNoLeakWithoutMemory([](TYVDynFactory& f) { return f.CreateSphereSet(4, ones, ones, ones, ones); });
+    ExpectNoLeakWithoutMemory([](TYVDynFactory& f) { return f.CreateCustomShape(nullptr); });
+}
+
+TEST(TYVDynShape, DimensionsBelowTheMinimumChangeNothing) {
+    TestFactory factory;
+    TYVDynBox* box = factory->CreateBox(1, 2, 3);
+    EXPECT_EQ(box->SetHalfExtents(4, 5, 1e-7), TYVDynShape::tooSmall);
+    double halfExtents[3];
+    box->GetHalfExtents(halfExtents);
+    EXPECT_THAT(halfExtents, ElementsAre(1, 2, 3));
+    EXPECT_EQ(box->SetHalfExtents(4, 5, 1e-6), TYVDynSuccess);
+
+    TYVDynCapsule* capsule = factory->CreateCapsule(0.1, 0.01, 0.01);
+    EXPECT_EQ(capsule->SetRadii(0.5, 0.3), TYVDynSuccess);
+    EXPECT_DOUBLE_EQ(capsule->GetHalfLength(), 0.4) << "one ball would swallow the other";
+    factory->Release(capsule);
+    factory->Release(box);
+}
+
+TEST(TYVDynShape, KeepsItsBoundingShapeAlive) {
+    TestFactory factory;
+    TYVDynShape* shape = factory->CreatePlane();
+    TYVDynShape* found = shape;
+    double origin[] = {9, 9, 9};
+    double quaternion[4] = {9};
+    shape->GetBoundingShape(found, origin, quaternion);
+    EXPECT_EQ(found, nullptr);
+    EXPECT_EQ(origin[0], 9);
+
+    TYVDynBox* bounding = factory->CreateBox(1, 1, 1);
+    shape->SetBoundingShape(bounding);
+    factory->Release(bounding);
+    shape->SetBoundingShapeOrigin(1, 2, 3);
+    shape->SetBoundingShapeOrientation(0.8, 0.6, 0, 0);
+    shape->GetBoundingShape(found, origin, quaternion);
+    EXPECT_EQ(found, bounding);
+    EXPECT_THAT(origin, ElementsAre(1, 2, 3));
+    EXPECT_THAT(quaternion, ElementsAre(DoubleNear(0.6, 1e-15), 0, 0, DoubleNear(0.8, 1e-15)));
+    shape->RemoveBoundingShape();
+    EXPECT_FALSE(shape->HasBoundingShape());
+    factory->Release(shape);
+}
+
+TEST(TYVDynShape, HeightFieldKnowsItsNodesOnly) {
+    TestFactory factory;
+    const double heights[] = {1, 2, 3, 4, 5, 6};
+    TYVDynHeightField* field = factory->CreateHeightField(3, 2, 2.0, 5.0, heights);
+    double x, y, z;
+    EXPECT_EQ(field->GetNodePosition(0, 0, x, y, z), TYVDynSuccess);
+    EXPECT_THAT((std::vector{x, y, z}), ElementsAre(-2, -5, 1));
+    EXPECT_EQ(field->GetNodePosition(1, 1, x, y, z), TYVDynSuccess);
+    EXPECT_THAT((std::vector{x, y, z}), ElementsAre(0, 5, 5));
+    for (const auto& [i, j] : {std::pair{3, 0}, {0, 2}, {-1, 0}, {0, -1}}) {
+        EXPECT_EQ(field->SetHeight(i, j, 7), TYVDynShape::outOfRange);
+        EXPECT_EQ(field->GetNodePosition(i, j, x, y, z), TYVDynShape::outOfRange);
+        EXPECT_THAT((std::vector{x, y, z}), ElementsAre(0, 0, 0));
+    }
+    factory->Release(field);
+}
+
+TEST(TYVDynShape, TheLastSphereTakesThePlaceOfARemovedOne) {
+    TestFactory factory;
+    const double x[] = {1, 2, 3};
+    TYVDynSphereSet* set = factory->CreateSphereSet(3, x, x, x, x);
+    EXPECT_EQ(set->RemoveSphere(0), TYVDynSuccess);
+    EXPECT_EQ(set->GetNbSpheres(), 2);
+    double cx, cy, cz, radius;
+    EXPECT_EQ(set->GetSphere(0, cx, cy, cz, radius), TYVDynSuccess);
+    EXPECT_EQ(cx, 3);
+    EXPECT_EQ(set->GetSphere(2, cx, cy, cz, radius), TYVDynShape::outOfRange);
+    EXPECT_EQ(set->SetSphere(-1, 0, 0, 0, 1), TYVDynShape::outOfRange);
+    factory->Release(set);
+}
+
+TEST(TYVDynShape, CustomShapeTakesTheToleranceOfTheHostsShape) {
+    struct HostShape : VEQTYVExternalShape {
+        void AddRef() override { ++count; }
+        void Release() override { --count; }
+        const char* GetName() const override { return "cam"; }
+        double GetContactTolerance() const override { return 0.25; }
+        int count = 1;
+    } cam;
+    TestFactory factory;
+    int error = 77;
+    TYVDynCustomShape* shape = factory->CreateCustomShape(&cam, &error);
+    EXPECT_EQ(error, 77);
+    EXPECT_EQ(shape->GetTYVDynShapeImpl()->GetContactTolerance(), 0.25);
+    EXPECT_EQ(shape->GetExternalShape("cam"), &cam);
+    EXPECT_EQ(cam.count, 2);
+    factory->Release(shape);
+    EXPECT_EQ(cam.count, 1);
+}
+
+TEST(TYVDynShape, IsMadeFromAnImplementation) {
+    TestFactory factory;
+    const auto copy = [&](TYVDynShape* shape, double factor) {
+        TYVDynShape* result = VEQDynCreateTYVDynShapeFromVEQDynShape(factory, *shape->GetTYVDynShapeImpl(), factor);
+        factory->Release(shape);
+        return result;
+    };
+    auto* sphere = static_cast<TYVDynSphere*>(copy(factory->CreateSphere(2.0), 0.5));
+    EXPECT_EQ(sphere->GetRadius(), 1.0);
+    auto* capsule = static_cast<TYVDynCapsule*>(copy(factory->CreateCapsule(3.0, 1.0, 0.5), 1.0));
+    EXPECT_NEAR(capsule->GetHalfLength(), 3.2, 1e-7);
+    EXPECT_NEAR(capsule->GetRadius2(), 0.9, 1e-7);
+    EXPECT_EQ(copy(factory->CreateSphere(1.0), 1e-7), nullptr);
+    EXPECT_EQ(copy(factory->CreateCylinder(1.0, 1.0), 1.0), nullptr);
+    factory->Release(sphere);
+    factory->Release(capsule);
+}
+
+}  // namespace
