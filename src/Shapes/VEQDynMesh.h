@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <memory>
 #include <optional>
@@ -9,9 +10,9 @@
 #include "Shapes/VEQDynIPolyMesh.h"
 #include "Shapes/VEQDynMeshTopology.h"
 #include "Shapes/VEQDynShape.h"
+#include "Shapes/VEQDynSpatialHashTable.h"
 #include "Support/OnDemand.h"
 
-class VEQDynSpatialHashTable;
 class VEQDynSupportCubeMap;
 class VEQDynTriangleTree;
 
@@ -171,6 +172,8 @@ public:
 
     /// Distance of a point from the surface, negative behind it; writes the closest point unless null.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest = nullptr) const;
+    /// The same for some of the triangles. A very large distance, and no point, when there is none.
+    double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest, std::span<const int> triangles) const;
 
     std::optional<VEQDynClearance> GetClearance(const VEQTYV3Vector& point, bool outside) const override;
     VEQDynDistanceField* GetDistanceField() const override { return distanceField_.get(); }
@@ -181,7 +184,21 @@ public:
     /// Fails without a field.
     TYVDynHRESULT SaveDistanceField(const char* path) const;
 
+    // Spatial hash: what lies within a margin of a point. It holds one sort of items at a time
+
+    /// Enters the given triangles, or all without a list, in cells two edges long.
+    void BuildTriangleSpatialHash(double margin, int count = 0, const int* triangles = nullptr);
+    bool HasTriangleSpatialHash() const { return spatialHashContent_ == SpatialHashContent::Triangles; }
+    /// Enters the given vertices, or all without a list. Does not empty the table; a new stamp does.
+    void BuildVertexSpatialHash(double margin, int stamp, int count = 0, const int* vertices = nullptr);
+    /// Enters the feature ids of the chosen elements with their present positions; a new stamp forgets the old ones.
+    void UpdateSpatialHash(bool vertices, bool triangles, bool edges, double margin, int nbBuckets, int stamp);
+    /// Appends the items near a point; nothing without a hash.
+    void GetSpatialHashNeighbors(const VEQTYV3Vector& p, VEQTYVArray<int>& items) const;
+
 private:
+    enum class SpatialHashContent { Nothing, Triangles, Vertices, Features };
+
     ~VEQDynMesh() override;
 
     template <class Function>
@@ -192,6 +209,8 @@ private:
     void UpdateIndexRange();
     void OrientTriangles();
     void ForgetGeometry();
+    VEQDynSpatialHashTable& PrepareSpatialHash(SpatialHashContent content, int nbBuckets, double cellSize);
+    double GetPerimeter(int t) const;
     int GetNbVertexIds() const { return lastVertex_ - firstVertex_ + 1; }
     const VEQDynSupportCubeMap* GetSupportMap() const;
     const VEQDynSupportCubeMap& PrepareSupportMap() const;
@@ -220,4 +239,7 @@ private:
     mutable OnDemand<VEQDynTriangleTree> triangleTree_;
 
     std::unique_ptr<VEQDynDistanceField> distanceField_;
+    std::optional<VEQDynSpatialHashTable> spatialHash_;
+    SpatialHashContent spatialHashContent_ = SpatialHashContent::Nothing;
+    std::array<bool, 3> hashedFeatures_{};  // vertices, triangles, edges
 };
