@@ -1,0 +1,236 @@
+#include "Collision/AnalyticPairs.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynCapsule.h"
+#include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynSphere.h"
+#include "Shapes/VEQDynSphereSet.h"
+
+namespace {
+
+/// Unit vector, or a fallback where there is no direction.
+VEQTYV3Vector Unit(VEQTYV3Vector v, const VEQTYV3Vector& fallback) {
+    return v.Normalize() > 0.0 ? v : fallback;
+}
+
+}  // namespace
+
+// Spheres
+
+void VEQDynCDOpSphereSphere::ComputeProximity() {
+    const double rb = B<VEQDynSphere>().GetRadius(), reach = A<VEQDynSphere>().GetRadius() + rb;
+    const VEQTYV3Vector d = placementA_.GetVector() - placementB_.GetVector();
+    const double square = d.SquareNorm();
+    if (square > reach * reach) return;
+    const double distance = std::sqrt(square);
+    const VEQTYV3Vector normal = square < 1e-6 * reach * reach ? VEQTYV3Vector(0, 0, 1) : d / distance;
+    Touch(placementB_.GetVector() + rb * normal, normal, reach - distance, 0, 0);
+}
+
+void VEQDynCDOpSpherePlane::ComputeProximity() {
+    const VEQTYV3Vector normal = placementB_.GetMatrix().GetColumn(2);
+    const double radius = A<VEQDynSphere>().GetRadius();
+    const double height = Dot(placementA_.GetVector() - placementB_.GetVector(), normal);
+    if (height > radius) return;
+    Touch(placementA_.GetVector() - height * normal, normal, radius - height, 0, 0);
+}
+
+void VEQDynCDOpSphereBox::ComputeProximity() {
+    const double radius = A<VEQDynSphere>().GetRadius();
+    const VEQTYV3Vector half = B<VEQDynBox>().GetHalfExtents();
+    const VEQTYV3Point q = GetCenterInB();
+    const double side[3] = {q.x < 0 ? -1.0 : 1.0, q.y < 0 ? -1.0 : 1.0, q.z < 0 ? -1.0 : 1.0};
+
+    double beyond[3];  // how far the centre lies outside the faces of each axis
+    double square = 0.0;
+    int nbOutside = 0, firstOutside = 0;
+    for (int i = 2; i >= 0; --i) {
+        beyond[i] = std::abs(q[i]) - half[i];
+        if (beyond[i] > radius) return;
+        if (beyond[i] < 0.0) continue;
+        square += beyond[i] * beyond[i];
+        firstOutside = i;
+        ++nbOutside;
+    }
+    if (square > radius * radius) return;
+
+    // A centre inside leaves by the nearest face.
+    const bool isFace = nbOutside <= 1;
+    int axis = firstOutside;
+    if (nbOutside == 0) axis = beyond[2] >= beyond[0] && beyond[2] >= beyond[1] ? 2 : beyond[0] >= beyond[1] ? 0 : 1;
+    if (isFace) {
+        VEQTYV3Point point = q;
+        VEQTYV3Vector normal;
+        point[axis] = side[axis] * half[axis];
+        normal[axis] = side[axis];
+        TouchInB(point, normal, radius - beyond[axis], 1, 65 + 2 * axis + (side[axis] > 0.0));
+        return;
+    }
+
+    VEQTYV3Point point;
+    VEQTYV3Vector away;  // some outward direction for a centre exactly on the edge or vertex
+    for (int i = 0; i < 3; ++i) {
+        const bool outside = beyond[i] >= 0.0;
+        point[i] = outside ? side[i] * half[i] : q[i];
+        away[i] = outside ? side[i] : 0.0;
+    }
+    const int positive[3] = {side[0] > 0.0, side[1] > 0.0, side[2] > 0.0};
+    int element = 17 + 4 * positive[0] + 2 * positive[1] + positive[2];
+    if (beyond[2] < 0.0) element = 33 + positive[0] + 2 * positive[1];
+    if (beyond[1] < 0.0) element = 37 + positive[2] + 2 * positive[0];
+    if (beyond[0] < 0.0) element = 41 + positive[1] + 2 * positive[2];
+    away.Normalize();
+    TouchInB(point, Unit(q - point, away), radius - std::sqrt(square), 1, element);
+}
+
+bool ComputeCapsuleSphereContact(const VEQDynCapsule& capsule, const VEQTYV3Point& p, double radius,
+                                 VEQDynCapsuleContact& contact) {
+    const double h = capsule.GetHalfLength(), r1 = capsule.GetRadius1(), r2 = capsule.GetRadius2();
+    const double c = capsule.GetCosine(), s = capsule.GetSine();
+    const double rho = std::hypot(p.x, p.y);
+    const double fromSide = c * rho + s * p.z - 0.5 * (r1 + r2);
+    if (fromSide > radius) return false;
+
+    if (c * (p.z + h) >= s * rho && c * (p.z - h) <= s * rho) {
+        const VEQTYV3Vector radial = rho > 1e-6 ? VEQTYV3Vector(p.x / rho, p.y / rho, 0) : VEQTYV3Vector(1, 0, 0);
+        const VEQTYV3Vector normal(c * radial.x, c * radial.y, s);
+        contact = {p - fromSide * normal, normal, radius - fromSide, 0};
+        return true;
+    }
+    for (int end = 1; end <= 2; ++end) {
+        const VEQTYV3Point center(0, 0, end == 1 ? -h : h);
+        const double endRadius = end == 1 ? r1 : r2;
+        const VEQTYV3Vector d = p - center;
+        if ((endRadius + radius) * (endRadius + radius) > d.SquareNorm()) {
+            const VEQTYV3Vector normal = Unit(d, {0, 0, end == 1 ? -1.0 : 1.0});
+            contact = {center + endRadius * normal, normal, endRadius + radius - d.Norm(), end};
+            return true;
+        }
+    }
+    return false;
+}
+
+void VEQDynCDOpSphereCapsule::ComputeProximity() {
+    VEQDynCapsuleContact contact;
+    if (ComputeCapsuleSphereContact(B<VEQDynCapsule>(), GetCenterInB(), A<VEQDynSphere>().GetRadius(), contact)) {
+        TouchInB(contact.point, contact.normal, contact.depth, 0, contact.region);
+    }
+}
+
+void VEQDynCDOpSphereCylinder::ComputeProximity() {
+    const double r = A<VEQDynSphere>().GetRadius();
+    const double hc = B<VEQDynCylinder>().GetHalfHeight(), rc = B<VEQDynCylinder>().GetRadius();
+    const VEQTYV3Point p = GetCenterInB();
+    const double rho = std::hypot(p.x, p.y);
+    const double axial = hc + r - std::abs(p.z), radial = rc + r - rho;  // overlaps
+    if (axial < 0.0 || radial < 0.0) return;
+
+    const bool below = p.z < 0.0;
+    const double up = below ? -1.0 : 1.0;
+    if (radial >= axial && radial > r) {
+        TouchInB({p.x, p.y, up * hc}, {0, 0, up}, axial, 0, below ? 1 : 3);
+        return;
+    }
+    const VEQTYV3Vector outward = Unit({p.x, p.y, 0}, {1, 0, 0});
+    if (axial > radial && axial > r) {
+        TouchInB(VEQTYV3Point(rc * outward) + VEQTYV3Vector(0, 0, p.z), outward, radial, 0, 0);
+        return;
+    }
+    const VEQTYV3Point rim = VEQTYV3Point(rc * outward) + VEQTYV3Vector(0, 0, up * hc);
+    const VEQTYV3Vector fromRim = p - rim;
+    const double depth = r - fromRim.Norm();
+    if (depth >= 0.0) TouchInB(rim, Unit(fromRim, outward), depth, 0, below ? 2 : 4);
+}
+
+// Planes
+
+void VEQDynCDOpBoxPlane::ComputeProximity() {
+    const VEQTYVTransformation toPlane = placementB_.Inverse() * placementA_;
+    for (int v = 0; v < VEQDynBox::nbVertices; ++v) {
+        const VEQTYV3Point p = toPlane * VEQTYV3Point(A<VEQDynBox>().GetVertex(v));
+        if (p.z <= 0.0 && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, -p.z, v, 0)) return;
+    }
+}
+
+void VEQDynCDOpCapsulePlane::ComputeProximity() {
+    const VEQTYVTransformation toPlane = placementB_.Inverse() * placementA_;
+    const auto& capsule = A<VEQDynCapsule>();
+    for (int end = 1; end <= 2; ++end) {
+        const VEQTYV3Point p =
+            toPlane * VEQTYV3Point(0, 0, end == 1 ? -capsule.GetHalfLength() : capsule.GetHalfLength());
+        const double depth = (end == 1 ? capsule.GetRadius1() : capsule.GetRadius2()) - p.z;
+        if (depth >= 0.0 && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, depth, end, 0)) return;
+    }
+}
+
+void VEQDynCDOpSpheresetPlane::ComputeProximity() {
+    const VEQTYVTransformation toPlane = placementB_.Inverse() * placementA_;
+    const auto& set = A<VEQDynSphereSet>();
+    for (int i = 0; i < set.GetNbSpheres(); ++i) {
+        const auto& [center, radius] = set.GetSpheres()[static_cast<std::size_t>(i)];
+        const VEQTYV3Point p = toPlane * VEQTYV3Point(center);
+        if (radius >= p.z && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, radius - p.z, i, 0)) return;
+    }
+}
+
+void VEQDynCDOpCylinderPlane::ComputeProximity() {
+    constexpr double parallel = 0.001f;
+    const double hc = A<VEQDynCylinder>().GetHalfHeight(), rc = A<VEQDynCylinder>().GetRadius();
+    const VEQTYV3Point center = placementA_.GetVector();
+    const VEQTYV3Vector n = placementB_.GetMatrix().GetColumn(2);
+    const double x = Dot(center - placementB_.GetVector(), n);  // height of the centre
+
+    // The lower disk lies against the axis a.
+    VEQTYV3Vector a = placementA_.GetMatrix().GetColumn(2);
+    double k = Dot(n, a);
+    const bool flipped = k < 0.0;
+    if (flipped) {
+        a = -a;
+        k = -k;
+    }
+    const int lowerCode = flipped ? 3 : 0, upperCode = 3 - lowerCode;
+
+    if (k < parallel) {  // lying
+        if (rc < x) return;
+        const VEQTYV3Point foot = center - x * n;
+        if (Touch(foot - hc * a, n, rc - x, lowerCode, 0)) Touch(foot + hc * a, n, rc - x, upperCode, 0);
+        return;
+    }
+    if (Cross(a, n).SquareNorm() < parallel) {  // standing
+        if (hc < x) return;
+        const VEQTYV3Point foot = center - x * n;
+        VEQTYV3Vector u(1, 0, 0), w(0, 1, 0);
+        if (std::abs(n.z) < 0.99f) {
+            u = Unit({-n.y, n.x, 0}, u);
+            w = Cross(n, u);
+        }
+        const int code = flipped ? 9 : 6;
+        const VEQTYV3Point second = foot + rc * (0.5 * w - 0.866f * u);
+        if (!Touch(foot - rc * w, n, hc - x, code, 0)) return;
+        Touch(second, n, hc - x, code + 1, 0);
+        Touch(second + 1.732f * rc * u, n, hc - x, code + 2, 0);
+        return;
+    }
+
+    const VEQTYV3Vector d = Unit(n - k * a, {});  // up the slope of the disks
+    const double lowest = k * hc + Dot(d, n) * rc - x;
+    if (lowest < 0.0) return;
+    const VEQTYV3Point lowerCenter = center - hc * a;
+    if (!Touch(lowerCenter - rc * d + lowest * n, n, lowest, lowerCode, 0)) return;
+    const double upper = lowest - 2 * k * hc;  // the same rim point of the upper disk
+    if (upper >= 0.0) Touch(center + hc * a - rc * d + upper * n, n, upper, upperCode, 0);
+
+    // A lower disk that is sunk beyond its centre also touches at both ends of a chord.
+    const double centerDepth = k * hc - x;
+    if (!(centerDepth > 0.0)) return;
+    const double ratio = lowest - centerDepth > centerDepth ? centerDepth / (lowest - centerDepth) : 1.0;
+    const double offset = std::min(ratio, 0.5) * rc;
+    const double chordDepth = ratio < 0.5 ? 0.0 : 0.5 * (3 * centerDepth - lowest);
+    const VEQTYV3Vector halfChord = std::sqrt(rc * rc - offset * offset) * Cross(d, n);
+    const VEQTYV3Point middle = lowerCenter + offset * d + chordDepth * n;
+    Touch(middle - halfChord, n, chordDepth, flipped ? 4 : 1, 0);
+    Touch(middle + halfChord, n, chordDepth, flipped ? 5 : 2, 0);
+}

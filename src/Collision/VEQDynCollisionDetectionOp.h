@@ -1,0 +1,93 @@
+#pragma once
+
+#include <vector>
+
+#include "GeometryOps/VEQDynPolyMeshOp.h"
+#include "Shapes/VEQDynShape.h"
+
+/// One contact between operand A and operand B.
+struct VEQDynCDContact {
+    static constexpr unsigned none = ~0u;
+
+    unsigned featureA[3] = {none, none, none};  // vertices of the touching vertex, edge or face
+    unsigned featureB[3] = {none, none, none};
+    unsigned elementA = 0;  // touching part of A: triangle, sphere, region ...
+    unsigned elementB = 0;
+    VEQTYV3Point point;    // world, on the surface of B; the deepest point of A is point − depth · normal
+    VEQTYV3Vector normal;  // world, unit, from B towards A
+    double depth = 0.0;    // positive when the shapes overlap
+};
+
+/// Tests one pair of shapes in given placements: do they touch, how far apart are they, where do they touch.
+///
+/// Make it once for a pair of kinds; for every pair, `Reset` it to the shapes, place them, and `Run` it. Results last
+/// until the next run. It does not hold the shapes. One thread at a time.
+class VEQDynCollisionDetectionOp : public VEQDynPolyMeshOp {
+public:
+    enum CollisionMode {
+        eFlagsOnly,        // no contacts
+        eDeepestContacts,  // contacts about as deep as the first
+        eAllContacts       // as many as hold a body at rest
+    };
+    enum ProximityMode {
+        eTouchOnly,      // of shapes apart from each other nothing more is asked
+        eWithinReach,    // whether their gap is below the proximity tolerance
+        eExactDistance,  // and how wide it is
+    };
+
+    VEQDynCollisionDetectionOp(VEQMemAllocator& allocator, const VEQDynShape& a, const VEQDynShape& b);
+    VEQDynCollisionDetectionOp(const VEQDynCollisionDetectionOp&) = delete;
+    VEQDynCollisionDetectionOp& operator=(const VEQDynCollisionDetectionOp&) = delete;
+
+    /// Takes two other shapes of the same kinds and goes back to the default modes and tolerances.
+    virtual TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b);
+    void SetPlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b) {
+        placementA_ = a;
+        placementB_ = b;
+    }
+    int GetOperatorType() const override { return VEQDynPolyMeshOpType_CollisionDetection; }
+    void PrintInfo() const override;
+
+    CollisionMode collisionMode = eAllContacts;
+    ProximityMode proximityMode = eTouchOnly;
+    double proximityTolerance = 1e-35;
+
+    bool IsIntersecting() const { return intersecting_; }
+    /// Also true for shapes whose gap is below the proximity tolerance.
+    bool IsInProximity() const { return inProximity_; }
+    /// −1 when it was not asked for or not found.
+    double GetDistance() const { return distance_; }
+    /// From B towards A, for shapes that are apart; zero when it was not found.
+    const VEQTYV3Vector& GetSeparationNormal() const { return separationNormal_; }
+    const std::vector<VEQDynCDContact>& GetContacts() const { return contacts_; }
+
+protected:
+    /// Fails only when the shapes touch but their contacts could not be found.
+    TYVDynHRESULT Compute() final;
+    /// A cheap test that may settle the pair.
+    virtual bool PreTest() { return false; }
+    /// Sets the flags and, when asked, distance and separation normal.
+    virtual void ComputeProximity() = 0;
+    /// For shapes that touch.
+    virtual TYVDynHRESULT ComputeContacts() { return TYVDynSuccess; }
+
+    void AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA, int elementB);
+    /// Lengths below this count as nothing; grows with the shapes and with the error of their rotations.
+    double GetTolerance() const { return tolerance_; }
+
+    const VEQDynShape* a_;
+    const VEQDynShape* b_;
+    VEQTYVTransformation placementA_;
+    VEQTYVTransformation placementB_;
+    std::vector<VEQDynCDContact> contacts_;
+    bool intersecting_ = false;
+    bool inProximity_ = false;
+    double distance_ = -1.0;
+    VEQTYV3Vector separationNormal_;
+
+private:
+    double ComputeTolerance() const;
+
+    double tolerance_ = 0.0;
+    double largestDiameter_ = 0.0;
+};

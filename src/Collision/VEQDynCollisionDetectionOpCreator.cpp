@@ -1,0 +1,52 @@
+#include "Collision/VEQDynCollisionDetectionOpCreator.h"
+
+#include <array>
+
+#include "Collision/AnalyticPairs.h"
+#include "Collision/VEQDynCDOpBoxBox2.h"
+
+namespace {
+
+using Operator = std::unique_ptr<VEQDynCollisionDetectionOp>;
+using Creator = Operator (*)(VEQMemAllocator&, const VEQDynShape&, const VEQDynShape&);
+
+template <class Op>
+Operator Create(VEQMemAllocator& allocator, const VEQDynShape& a, const VEQDynShape& b) {
+    return std::make_unique<Op>(allocator, a, b);
+}
+
+class CreatorTable {
+public:
+    constexpr CreatorTable() {
+        Set(eSphere, eSphere, Create<VEQDynCDOpSphereSphere>);
+        Set(eSphere, ePlane, Create<VEQDynCDOpSpherePlane>);
+        Set(eSphere, eBox, Create<VEQDynCDOpSphereBox>);
+        Set(eSphere, eCapsule, Create<VEQDynCDOpSphereCapsule>);
+        Set(eSphere, eCylinder, Create<VEQDynCDOpSphereCylinder>);
+        Set(eBox, eBox, Create<VEQDynCDOpBoxBox2>);
+        Set(eBox, ePlane, Create<VEQDynCDOpBoxPlane>);
+        Set(eCapsule, ePlane, Create<VEQDynCDOpCapsulePlane>);
+        Set(eCylinder, ePlane, Create<VEQDynCDOpCylinderPlane>);
+        Set(eSphereSet, ePlane, Create<VEQDynCDOpSpheresetPlane>);
+    }
+    constexpr Creator Get(TYVDynShapeEnum a, TYVDynShapeEnum b) const { return creators_[a][b]; }
+
+private:
+    constexpr void Set(TYVDynShapeEnum a, TYVDynShapeEnum b, Creator creator) { creators_[a][b] = creator; }
+
+    std::array<std::array<Creator, eShapeThreshold>, eShapeThreshold> creators_{};
+};
+
+constexpr CreatorTable creators;
+
+}  // namespace
+
+bool VEQDynCollisionDetectionOpCreator::CanOperatorBeCreated(const VEQDynShape& a, const VEQDynShape& b) {
+    return creators.Get(a.GetKind(), b.GetKind()) != nullptr;
+}
+
+Operator VEQDynCollisionDetectionOpCreator::CreateOperator(VEQMemAllocator& allocator, const VEQDynShape& a,
+                                                           const VEQDynShape& b) {
+    const Creator creator = creators.Get(a.GetKind(), b.GetKind());
+    return creator ? creator(allocator, a, b) : nullptr;
+}

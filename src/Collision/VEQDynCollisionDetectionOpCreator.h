@@ -1,0 +1,15 @@
+#pragma once
+
+#include <memory>
+
+#include "Collision/VEQDynCollisionDetectionOp.h"
+
+/// Knows which operator tests which pair of kinds. The order of the two matters: a sphere and a box have an operator, a
+/// box and a sphere do not.
+class VEQDynCollisionDetectionOpCreator {
+public:
+    static bool CanOperatorBeCreated(const VEQDynShape& a, const VEQDynShape& b);
+    /// Null for a pair that nobody knows.
+    static std::unique_ptr<VEQDynCollisionDetectionOp> CreateOperator(VEQMemAllocator& allocator, const VEQDynShape& a,
+                                                                      const VEQDynShape& b);
+};

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <vector>
+
+#include "Collision/VEQDynCollisionDetectionOp.h"
+
+/// Keeps of many contacts of one pair the deepest and those that span the contact area: at most five.
+class VEQDynCollisionReduction {
+public:
+    /// Looks at the contacts from the first one given on.
+    static void Run(std::vector<VEQDynCDContact>& contacts, std::size_t first);
+};

@@ -1,0 +1,124 @@
+#include "Collision/VEQDynNarrowPhase.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Collision/VEQDynCollisionDetectionOpCreator.h"
+#include "Shapes/VEQDynCompound.h"
+#include "Shapes/VEQDynSphereSet.h"
+
+namespace {
+
+/// The same contact with A and B exchanged.
+VEQDynCDContact Swap(VEQDynCDContact contact) {
+    contact.point = contact.point - contact.depth * contact.normal;
+    contact.normal = -contact.normal;
+    std::swap(contact.featureA, contact.featureB);
+    std::swap(contact.elementA, contact.elementB);
+    return contact;
+}
+
+}  // namespace
+
+VEQDynNarrowPhase::VEQDynNarrowPhase(VEQMemAllocator& allocator)
+    : allocator_(allocator), sphere_(VEQDynRef<VEQDynSphere>::Adopt(new (allocator) VEQDynSphere(allocator, 1.0))) {}
+
+bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts) {
+    if ((a.shape->GetBoundingShape() || b.shape->GetBoundingShape()) && !PassesBoundingShapes(a, b)) return false;
+
+    const TYVDynShapeEnum kindA = a.shape->GetKind(), kindB = b.shape->GetKind();
+    if (kindA == eCompound) return DispatchParts(a, b, false, contacts);
+    if (kindB == eCompound) return DispatchParts(b, a, true, contacts);
+    if (VEQDynCollisionDetectionOpCreator::CanOperatorBeCreated(*a.shape, *b.shape)) {
+        return RunOperator(a, b, false, contacts);
+    }
+    if (VEQDynCollisionDetectionOpCreator::CanOperatorBeCreated(*b.shape, *a.shape)) {
+        return RunOperator(b, a, true, contacts);
+    }
+    if (kindA == eSphereSet) return DispatchSpheres(a, b, false, contacts);
+    if (kindB == eSphereSet) return DispatchSpheres(b, a, true, contacts);
+    return false;
+}
+
+/// Coarser shapes around the two may tell that they are apart; a pair of them that no operator knows tells nothing.
+bool VEQDynNarrowPhase::PassesBoundingShapes(const Operand& a, const Operand& b) {
+    const auto bounding = [](const Operand& operand) {
+        const VEQTYVTransformation* placement = operand.shape->GetBoundingShapePlacement();
+        return Operand{operand.shape->GetBoundingShape(),
+                       placement ? operand.placement * *placement : operand.placement};
+    };
+    const auto mayTouch = [&](const Operand& x, const Operand& y) {
+        const bool known = VEQDynCollisionDetectionOpCreator::CanOperatorBeCreated(*x.shape, *y.shape);
+        const bool knownSwapped = VEQDynCollisionDetectionOpCreator::CanOperatorBeCreated(*y.shape, *x.shape);
+        if (known) return RunOperator(x, y, false, nullptr);
+        return !knownSwapped || RunOperator(y, x, true, nullptr);
+    };
+    const bool hasA = a.shape->GetBoundingShape(), hasB = b.shape->GetBoundingShape();
+    if (hasA && hasB && !mayTouch(bounding(a), bounding(b))) return false;
+    if (hasA && !mayTouch(bounding(a), b)) return false;
+    return !hasB || mayTouch(a, bounding(b));
+}
+
+bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& other, bool swapped,
+                                      std::vector<VEQDynCDContact>* contacts) {
+    const auto& shape = static_cast<const VEQDynCompound&>(*compound.shape);
+    bool touches = false;
+    for (int i = 0; i < shape.GetNbParts(); ++i) {
+        const VEQDynCompound::Part& part = *shape.GetPart(i);
+        if (!part.shape) continue;
+        const std::size_t first = contacts ? contacts->size() : 0;
+        const Operand operand{part.shape.Get(), compound.placement * part.placement};
+        touches |= swapped ? ComputePair(other, operand, contacts) : ComputePair(operand, other, contacts);
+        if (!contacts) {
+            if (touches) return true;
+            continue;
+        }
+        // Operators may number elements beyond the part's own features; they must not run into the next part's.
+        const unsigned last = static_cast<unsigned>(std::max(part.shape->GetNbFeatures() - 1, 0));
+        const unsigned offset = static_cast<unsigned>(compound.elementOffset + shape.GetFeatureOffset(i));
+        for (std::size_t c = first; c < contacts->size(); ++c) {
+            unsigned& element = swapped ? (*contacts)[c].elementB : (*contacts)[c].elementA;
+            element = offset + std::min(element, last);
+        }
+    }
+    return touches;
+}
+
+bool VEQDynNarrowPhase::DispatchSpheres(const Operand& set, const Operand& other, bool swapped,
+                                        std::vector<VEQDynCDContact>* contacts) {
+    const auto& spheres = static_cast<const VEQDynSphereSet&>(*set.shape).GetSpheres();
+    bool touches = false;
+    for (std::size_t i = 0; i < spheres.size(); ++i) {
+        if (!(spheres[i].radius > 0.0)) continue;
+        sphere_->SetRadius(spheres[i].radius);
+        const std::size_t first = contacts ? contacts->size() : 0;
+        const Operand operand{sphere_.Get(), {set.placement * spheres[i].centre, set.placement.GetMatrix()}};
+        touches |= swapped ? ComputePair(other, operand, contacts) : ComputePair(operand, other, contacts);
+        if (!contacts && touches) return true;
+        for (std::size_t c = first; contacts && c < contacts->size(); ++c) {
+            unsigned& element = swapped ? (*contacts)[c].elementB : (*contacts)[c].elementA;
+            element = static_cast<unsigned>(set.elementOffset) + static_cast<unsigned>(i);
+        }
+    }
+    return touches;
+}
+
+bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swapped,
+                                    std::vector<VEQDynCDContact>* contacts) {
+    auto& op = operators_[a.shape->GetKind()][b.shape->GetKind()];
+    if (!op || op->Reset(*a.shape, *b.shape) != TYVDynSuccess) {
+        op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator_, *a.shape, *b.shape);
+        if (!op) return false;
+    }
+    op->SetPlacements(a.placement, b.placement);
+    op->collisionMode = contacts ? VEQDynCollisionDetectionOp::eAllContacts : VEQDynCollisionDetectionOp::eFlagsOnly;
+    op->Run();
+    if (!op->IsIntersecting()) return false;
+    if (!contacts) return true;
+    for (VEQDynCDContact contact : op->GetContacts()) {
+        contact.elementA += static_cast<unsigned>(a.elementOffset);
+        contact.elementB += static_cast<unsigned>(b.elementOffset);
+        contacts->push_back(swapped ? Swap(contact) : contact);
+    }
+    return true;
+}

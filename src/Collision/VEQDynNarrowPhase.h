@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "Collision/VEQDynCollisionDetectionOp.h"
+#include "Frame/VEQDynRef.h"
+#include "Shapes/VEQDynSphere.h"
+
+/// Finds the contacts of two placed shapes of any kinds: takes compounds and sphere sets apart, and runs the operator
+/// that knows the pair. Operators live on from pair to pair.
+class VEQDynNarrowPhase {
+public:
+    explicit VEQDynNarrowPhase(VEQMemAllocator& allocator);
+
+    struct Operand {
+        const VEQDynShape* shape;
+        VEQTYVTransformation placement;
+        int elementOffset = 0;  // added to the contacts' elements: a part's place in its compound
+    };
+    /// Appends the contacts, with A and B as given; null: only tells whether the shapes touch. Pairs that no operator
+    /// knows never do.
+    bool ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts);
+
+private:
+    bool DispatchParts(const Operand& compound, const Operand& other, bool swapped,
+                       std::vector<VEQDynCDContact>* contacts);
+    bool DispatchSpheres(const Operand& set, const Operand& other, bool swapped,
+                         std::vector<VEQDynCDContact>* contacts);
+    bool PassesBoundingShapes(const Operand& a, const Operand& b);
+    bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
+
+    VEQMemAllocator& allocator_;
+    std::unique_ptr<VEQDynCollisionDetectionOp> operators_[eShapeThreshold][eShapeThreshold];  // by the two kinds
+    VEQDynRef<VEQDynSphere> sphere_;  // stands for each sphere of a set in turn
+};

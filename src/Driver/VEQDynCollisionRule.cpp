@@ -1,0 +1,118 @@
+#include "Driver/VEQDynCollisionRule.h"
+
+#include <algorithm>
+
+#include "Driver/VEQDynSolver.h"
+#include "Frame/UnitScaling.h"
+
+namespace {
+
+bool IsBetween(const VEQDynCollision& contact, const VEQDynCollidable* a, const VEQDynCollidable* b) {
+    return !a || !b || (contact.Involves(a) && contact.Involves(b));
+}
+
+}  // namespace
+
+VEQDynCollisionRule::VEQDynCollisionRule(VEQMemAllocator& allocator, TYVDynCollisionRuleType type,
+                                         VEQDynCollisionModel* model)
+    : VEQDynImplClass(allocator, true), type_(type), model_(model) {}
+
+VEQDynCollisionRule::~VEQDynCollisionRule() {
+    DetachCollidables();
+}
+
+// Members
+
+VEQDynCollidable* VEQDynCollisionRule::GetCollidable(int i) const {
+    return i >= 0 && i < GetNbCollidables() ? collidables_[static_cast<std::size_t>(i)] : nullptr;
+}
+
+void VEQDynCollisionRule::ForgetCollidable(const VEQDynCollidable& collidable) {
+    std::erase(collidables_, &collidable);
+}
+
+void VEQDynCollisionRule::DetachCollidables() {
+    for (VEQDynCollidable* member : std::exchange(collidables_, {}))
+        member->RemoveRuleEntries(*this);
+}
+
+// Responses
+
+void VEQDynCollisionRule::AddResponse(VEQDynCollision& response, ResponseList list) {
+    responses_[list].emplace_back(&response);
+}
+
+void VEQDynCollisionRule::RemoveResponse(const VEQDynCollision& response, ResponseList list) {
+    std::erase_if(responses_[list], [&](const VEQDynRef<VEQDynCollision>& r) { return r == &response; });
+}
+
+void VEQDynCollisionRule::SnapshotContactRecords() {
+    records_[eHandedOver].clear();
+    for (const VEQDynRef<VEQDynCollision>& response : responses_[eHandedOver]) {
+        VEQDynContactRecord record;
+        record.a = response->GetCollidableA()->AsPhysical();
+        record.b = response->GetCollidableB()->AsPhysical();
+        record.pointOnA = response->GetLocalPointOnA();
+        record.pointOnB = response->GetLocalPointOnB();
+        record.normal = response->GetLocalNormal();
+        record.depth = response->GetContactInfo().depth;
+        record.area = response->GetContactInfo().area;
+        records_[eHandedOver].push_back(record);
+    }
+}
+
+void VEQDynCollisionRule::AddContactRecord(VEQDynPhysical& a, VEQDynPhysical& b, const VEQDynContactData& contact,
+                                           const VEQTYV3Point (&triangle)[3], ResponseList list) {
+    const VEQTYVTransformation toA = a.GetTransformationRef().Inverse(), toB = b.GetTransformationRef().Inverse();
+    records_[list].push_back({&a,
+                              &b,
+                              contact.indexA,
+                              contact.indexB,
+                              toA * contact.point,
+                              toB * (contact.point + contact.depth * contact.normal),
+                              toA * contact.normal,
+                              contact.depth,
+                              contact.area,
+                              {toA * triangle[0], toA * triangle[1], toA * triangle[2]}});
+}
+
+double VEQDynCollisionRule::MaxResponseDepth(const VEQDynPhysical* a, const VEQDynPhysical* b,
+                                             ResponseList list) const {
+    double deepest = 0.0;
+    for (const VEQDynRef<VEQDynCollision>& response : responses_[list]) {
+        if (IsBetween(*response, a, b)) deepest = std::max(deepest, response->GetContactInfo().depth);
+    }
+    return deepest;
+}
+
+double VEQDynCollisionRule::SumResponseValue(const VEQDynPhysical* a, const VEQDynPhysical* b,
+                                             ResponseList list) const {
+    double sum = 0.0;
+    for (const VEQDynRef<VEQDynCollision>& response : responses_[list]) {
+        if (IsBetween(*response, a, b)) sum += response->GetContactInfo().area;
+    }
+    return sum;
+}
+
+double VEQDynCollisionRule::ComputeAreaStiffness(double e1, double nu1, double t1, double e2, double nu2, double t2) {
+    const double d1 = (1 - 2 * nu1) * (1 + nu1), d2 = (1 - 2 * nu2) * (1 + nu2);
+    if (!(t1 > 0.0) || !(t2 > 0.0) || d1 == 0.0 || d2 == 0.0) return 0.0;
+    const double k1 = (1 - nu1) / d1 * e1 / t1, k2 = (1 - nu2) / d2 * e2 / t2;
+    return k1 + k2 == 0.0 ? 0.0 : k1 * k2 / (k1 + k2);
+}
+
+// Outputs
+
+void VEQDynCollisionRule::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) {
+    const bool isOutput = id == O_NbCollision || id == O_CollisionArea || id == O_MaxDepth ||
+                          (id >= O_Fx_FromB_InA && id <= O_Tz_FromB_InA);
+    if (isOutput && GetExpressionManager()) {
+        MapInputForExpression(id, variable);
+    } else {
+        VEQDynImplClass::MapOuputParamValue(id, variable);
+    }
+}
+
+void VEQDynCollisionRule::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {
+    VEQDynImplClass::UpdateOutputParamValue(tree, entry);
+}

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <vector>
+
+#include "Driver/VEQDynCollisionModel.h"
+#include "Model/VEQDynCollision.h"
+#include "Model/VEQDynPhysical.h"
+
+/// One contact remembered in the frames of its two bodies.
+struct VEQDynContactRecord {
+    VEQDynPhysical* a = nullptr;
+    VEQDynPhysical* b = nullptr;
+    int indexA = -1;
+    int indexB = -1;
+    VEQTYV3Point pointOnA;  // frame of A
+    VEQTYV3Point pointOnB;  // frame of B
+    VEQTYV3Vector normal;   // frame of A
+    double depth = 0.0;
+    double area = 0.0;
+    VEQTYV3Point triangle[3];  // frame of A
+};
+
+/// How a set of collidables behaves on contact: whether they touch and react (type), with which response (model), and
+/// how deep they may sink in (tolerance). Collects the responses of its contacts.
+class VEQDynCollisionRule final : public VEQDynImplClass {
+public:
+    VEQDynCollisionRule(VEQMemAllocator& allocator, TYVDynCollisionRuleType type, VEQDynCollisionModel* model);
+
+    bool IsCollisionRule() const override { return true; }
+    void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
+    void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
+
+    TYVDynCollisionRuleType GetType() const { return type_; }
+
+    // Members. A collidable adds and removes itself, together with its own record of the rule.
+
+    const std::vector<VEQDynCollidable*>& GetCollidables() const { return collidables_; }
+    int GetNbCollidables() const { return static_cast<int>(collidables_.size()); }
+    VEQDynCollidable* GetCollidable(int i) const;
+    void AppendCollidable(VEQDynCollidable& collidable) { collidables_.push_back(&collidable); }
+    void ForgetCollidable(const VEQDynCollidable& collidable);
+    void DetachCollidables();
+
+    VEQDynCollisionModel* GetCollisionModel() const { return model_.Get(); }
+    void SetCollisionModel(VEQDynCollisionModel* model) { model_ = VEQDynPublicRef<VEQDynCollisionModel>(model); }
+    /// The collidable to which lists of faces and parts refer.
+    VEQDynCollidable* GetReferenceCollidable() const { return reference_.Get(); }
+    void SetReferenceCollidable(VEQDynCollidable* c) { reference_ = VEQDynPublicRef<VEQDynCollidable>(c); }
+
+    /// Permitted penetration; negative: the solver configuration's. See `GetEffectiveTolerance`.
+    double GetTolerance() const { return tolerance_; }
+    void SetTolerance(double tolerance) { tolerance_ = tolerance; }
+    double GetEffectiveTolerance(double configured) const { return tolerance_ < 0.0 ? configured : tolerance_; }
+
+    /// Responses handed to the motion solver after the last accepted substep, and those of the substep under way.
+    enum ResponseList { eHandedOver, eCurrent };
+    void AddResponse(VEQDynCollision& response, ResponseList list);
+    void RemoveResponse(const VEQDynCollision& response, ResponseList list);
+    void ClearResponses(ResponseList list) { responses_[list].clear(); }
+    const std::vector<VEQDynRef<VEQDynCollision>>& GetResponses(ResponseList list) const { return responses_[list]; }
+
+    /// Records of the responses handed over last, and those that the integrator adds inside its step.
+    void SnapshotContactRecords();
+    void AddContactRecord(VEQDynPhysical& a, VEQDynPhysical& b, const VEQDynContactData& contact,
+                          const VEQTYV3Point (&triangle)[3], ResponseList list);
+
+    /// Largest depth and sum of areas, over the contacts between two bodies or (null) over all.
+    double MaxResponseDepth(const VEQDynPhysical* a, const VEQDynPhysical* b, ResponseList list) const;
+    double SumResponseValue(const VEQDynPhysical* a, const VEQDynPhysical* b, ResponseList list) const;
+
+    /// Stiffness per area of two layers in series, from modulus, Poisson's ratio and thickness of each.
+    static double ComputeAreaStiffness(double e1, double nu1, double t1, double e2, double nu2, double t2);
+
+    /// Values that a host stores with the rule; the simulation reads none of them.
+    struct Override {
+        bool set = false;
+        bool flag = false;
+        double value = 0.0;
+    };
+    Override restitutionOverride;
+    Override frictionOverride;
+    Override dynamicFrictionOverride;
+    Override secondFrictionOverride;
+
+    bool useModelParameters = false;
+    int islandIndex = -1;  // of the motion solver
+
+private:
+    ~VEQDynCollisionRule() override;
+
+    TYVDynCollisionRuleType type_;
+    std::vector<VEQDynCollidable*> collidables_;  // not owned
+    VEQDynPublicRef<VEQDynCollisionModel> model_;
+    double tolerance_ = -1.0;
+    VEQDynPublicRef<VEQDynCollidable> reference_;
+    std::vector<VEQDynRef<VEQDynCollision>> responses_[2];
+    std::vector<VEQDynContactRecord> records_[2];
+};

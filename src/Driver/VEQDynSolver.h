@@ -1,0 +1,146 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "Collision/VEQDynCollisionDetection.h"
+#include "Driver/VEQDynCollisionRule.h"
+#include "Frame/VEQDynPublicRef.h"
+#include "Model/MaterialPairTable.h"
+#include "Model/VEQDynCollisionLayer.h"
+#include "Model/VEQDynWorld.h"
+#include "Solvers/VEQDynMotionSolverImp.h"
+#include "Solvers/VEQDynSolverConfig.h"
+#include "Solvers/VEQDynVTSEngine.h"
+
+class TYVDynFactory;
+
+/// One simulation: the objects that take part, how they collide, and the step that moves them. Times are in seconds,
+/// everything else in implementation units.
+class VEQDynSolver final : public VEQDynImplClass {
+public:
+    VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory);
+
+    TYVDynFactory& GetFactory() const { return factory_; }
+
+    // Who takes part. Adding twice and removing a stranger do nothing.
+
+    void AddPhysical(VEQDynPhysical* physical);
+    void AddCollidable(VEQDynCollidable* collidable);
+    void RemovePhysical(VEQDynCollidable* collidable);
+    const std::vector<VEQDynPublicRef<VEQDynCollidable>>& GetCollidables() const { return collidables_; }
+    /// Queues a collidable whose placement or state has changed for the next step.
+    void AddModifiedCollidable(VEQDynCollidable& collidable);
+
+    void SetWorld(VEQDynWorld* world);
+    VEQDynWorld* GetWorld() const { return world_.Get(); }
+    void SetConfiguration(VEQDynSolverConfig* configuration);
+    VEQDynSolverConfig* GetConfiguration() const { return configuration_.Get(); }
+
+    // Who collides with whom, and how
+
+    /// Rule for two collidables, or for the faces or parts of them that the indices name.
+    VEQDynCollisionRule* CreateCollisionRule(TYVDynCollisionRuleType type, VEQDynCollidable& a, VEQDynCollidable& b,
+                                             const std::vector<int>& indicesA = {},
+                                             const std::vector<int>& indicesB = {}, CollisionFilterType kind = eFaces);
+    /// Rule between the members of different groups.
+    VEQDynCollisionRule* CreateCollisionRuleForSet(TYVDynCollisionRuleType type,
+                                                   const std::vector<std::vector<VEQDynCollidable*>>& groups);
+    void RemoveCollisionRule(VEQDynCollisionRule* rule);
+    const std::vector<VEQDynRef<VEQDynCollisionRule>>& GetCollisionRules() const { return rules_; }
+    void AddCollisionLayer(VEQDynCollisionLayer* layer);
+    void RemoveCollisionLayer(VEQDynCollisionLayer* layer);
+    /// Copied into every new rule; pairs without a rule use it directly.
+    void SetDefaultCollisionModel(VEQDynCollisionModel* model) {
+        defaultModel_ = VEQDynPublicRef<VEQDynCollisionModel>(model);
+    }
+    VEQDynCollisionModel* GetDefaultCollisionModel() const { return defaultModel_.Get(); }
+    MaterialPairTable& GetMaterialPairs() { return materialPairs_; }
+    const MaterialPairTable& GetMaterialPairs() const { return materialPairs_; }
+    /// Pairs without a rule collide only while this is on.
+    void SetCollisionDetectionEnabled(bool enabled) { detectionEnabled_ = enabled; }
+    bool IsCollisionDetectionEnabled() const { return detectionEnabled_; }
+    VEQDynCollisionDetection& GetCollisionDetection() { return detector_; }
+
+    // Time
+
+    /// Why a solver cannot step.
+    enum Outcome : unsigned { eDone = 0, eStepTooSmall = 2, eNothingToSimulate = 3, eMotionFailed = 4, eNoWorld = 6 };
+    /// Advances by one output step, in as many substeps as the maximum step asks for. All but `eMotionFailed` mean that
+    /// nothing was done.
+    unsigned Simulate();
+
+    double GetTime() const { return motionSolver_->GetTime(); }
+    void SetTime(double time) { motionSolver_->SetTime(time); }
+    double GetOutputTimeStep() const { return outputStep_; }
+    void SetOutputTimeStep(double step);
+    double GetMaxTimeStep() const { return maximumStep_; }
+    void SetMaxTimeStep(double step) { maximumStep_ = step; }
+    /// Output and maximum step in one.
+    void SetTimeStep(double step);
+    VEQDynVTSEngine& GetVariableStep() { return variableStep_; }
+    void EnableVariableTimeStep(bool enabled);
+    bool IsVariableTimeStepEnabled() const;
+
+    VEQDynMotionSolverImp& GetMotionSolver() { return *motionSolver_; }
+    bool IsSpecialModeActive() const { return motionSolver_->IsSpecialModeActive(); }
+    bool IsInertiaIgnored() const { return motionSolver_->IsInertiaIgnored(); }
+
+    // Results
+
+    double GetKineticEnergy() const { return kineticEnergy_; }
+    double GetGravityEnergy() const { return gravityEnergy_; }
+    double GetMaxPenetrationDepth() const;
+    /// Seconds of computing since the solver was made.
+    struct Times {
+        double preparation = 0.0;
+        double collision = 0.0;
+        double motion = 0.0;
+        double advance = 0.0;
+    };
+    const Times& GetComputationTimes() const { return times_; }
+
+private:
+    ~VEQDynSolver() override;
+
+    unsigned Validate() const;
+    int PlanSubsteps();
+    void TakeOverChanges();
+    void FlushPendingCollidables();
+    unsigned Substep(double& elapsed);
+    void DetectCollisions();
+    void HandOverResponses();
+    void ComputeEnergies();
+    bool Register(VEQDynCollidable* collidable);
+    VEQDynCollisionRule* NewRule(TYVDynCollisionRuleType type);
+
+    using CollidableList = std::vector<VEQDynPublicRef<VEQDynCollidable>>;
+
+    TYVDynFactory& factory_;
+    VEQDynPublicRef<VEQDynWorld> world_;
+    VEQDynPublicRef<VEQDynSolverConfig> configuration_;
+    VEQDynPublicRef<VEQDynCollisionModel> defaultModel_;
+    MaterialPairTable materialPairs_;
+    CollidableList collidables_;
+    std::vector<VEQDynRef<VEQDynCollisionRule>> rules_;
+    std::vector<VEQDynPublicRef<VEQDynCollisionLayer>> layers_;
+
+    std::unique_ptr<VEQDynMotionSolverImp> motionSolver_;
+    VEQDynCollisionDetection detector_;
+    bool detectionEnabled_ = true;
+    CollidableList pendingAdded_;  // not yet known to the detector
+    CollidableList pendingRemoved_;
+    std::vector<VEQDynCollidable*> modified_;  // since the last substep
+    bool modelChanged_ = false;
+    VEQDynCollisionList responses_;  // of the substep
+
+    double outputStep_ = 0.01;
+    double maximumStep_ = 0.01;
+    double substep_ = 0.0;
+    VEQDynVTSEngine variableStep_;
+
+    double penetrationRatio_ = 0.0;  // deepest contact over its tolerance
+    double kineticEnergy_ = 0.0;
+    double gravityEnergy_ = 0.0;
+    Times times_;
+};

@@ -1,0 +1,271 @@
+#include "Model/VEQDynCollidable.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <TYVDynamics/TYVDynObject.h>
+
+#include "Driver/VEQDynCollisionRule.h"
+#include "Driver/VEQDynSolver.h"
+#include "Frame/UnitScaling.h"
+#include "Model/VEQDynCollisionLayer.h"
+#include "Model/VEQDynPhysical.h"
+#include "Model/VEQDynWorld.h"
+#include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynShape.h"
+#include "Shapes/VEQDynSphere.h"
+
+namespace {
+
+// Single-precision values on purpose: hosts know the radii and tolerances that follow from them.
+constexpr double fixedRadius = 0.04f;
+constexpr double diagonalShare = 0.6f;
+constexpr double toleranceShare = 0.025f;
+
+/// Bounds of the broad phase move in steps of this size (user units), so that small motions change nothing.
+constexpr double boundStep = 0.0005;
+
+/// Size of the world where none is set.
+constexpr double defaultWorldSize = 1000.0;
+
+struct WorldBox {
+    explicit WorldBox(const VEQDynWorld* world) {
+        if (!world) return;
+        center = world->GetBoxCenter();
+        half = 0.5 * world->GetBoxSize();
+    }
+    VEQTYV3Vector center;
+    VEQTYV3Vector half = 0.5 * VEQTYV3Vector(defaultWorldSize, defaultWorldSize, defaultWorldSize);
+};
+
+}  // namespace
+
+VEQDynCollidable::VEQDynCollidable(VEQMemAllocator& allocator, VEQDynShape* shape)
+    : VEQDynParentPositionableNode(allocator), shape_(shape) {
+    VEQDynCollidable::UpdateBoundingData();
+}
+
+VEQDynCollidable::~VEQDynCollidable() {
+    if (layer_) layer_->RemoveCollidable(*this);
+    for (const VEQDynCollisionFilter& entry : rules_)
+        entry.rule->ForgetCollidable(*this);
+}
+
+void VEQDynCollidable::SetPosition(double x, double y, double z) {
+    frozen_ = false;
+    VEQDynPositionable::SetPosition(x, y, z);
+    NotifyChanged();
+}
+
+void VEQDynCollidable::NotifyChanged() {
+    if (GetSolver()) GetSolver()->AddModifiedCollidable(*this);
+}
+
+void VEQDynCollidable::SetShape(VEQDynShape* shape) {
+    shape_ = VEQDynPublicRef<VEQDynShape>(shape);
+    UpdateBoundingData();
+}
+
+// Motion
+
+void VEQDynCollidable::SetFixedMode(bool fixed) {
+    if (fixed) {
+        SetMotionMode(eFixed, awake_, frozen_);
+    } else {
+        SetMotionMode(eMS, true, false);
+    }
+}
+
+void VEQDynCollidable::SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool frozen) {
+    const bool sizeChanges = (mode == eFixed) != IsFixed();
+    motionMode_ = mode;
+    awake_ = awake;
+    frozen_ = frozen;
+    if (sizeChanges) {
+        radius_ = ComputeBoundingRadius();
+        contactTolerance_ = toleranceShare * radius_;
+        ComputeBoundingVolume();
+    }
+}
+
+// Bounds
+
+double VEQDynCollidable::ComputeBoundingRadius() {
+    if (IsFixed()) return fixedRadius;
+    if (!shape_) return 1e-9;
+    if (shape_->GetKind() == eSphere) {
+        return GetScaleDistance() * static_cast<const VEQDynSphere&>(*shape_).GetRadius();
+    }
+    if (shape_->GetKind() == eBox) {
+        const VEQTYV3Vector& half = static_cast<const VEQDynBox&>(*shape_).GetHalfExtents();
+        return GetScaleDistance() * std::max({half.x, half.y, half.z});
+    }
+    contactTolerance_ = 0.0;
+    ComputeBoundingVolume();
+    return bounds_.IsEmpty() ? 0.0 : diagonalShare * (bounds_.max - bounds_.min).Norm();
+}
+
+void VEQDynCollidable::UpdateBoundingData() {
+    radius_ = ComputeBoundingRadius();
+    contactTolerance_ = toleranceShare * radius_;
+    ComputeBoundingVolume();
+    if (!IsInsideWorldBox()) LeaveWorld();
+}
+
+void VEQDynCollidable::LeaveWorld() {
+    frozen_ = true;
+    NotifyChanged();
+}
+
+void VEQDynCollidable::ComputeBoundingVolume() {
+    if (!shape_) return;
+    const double scale = GetScaleDistance();
+    const VEQDynShape* shape = shape_.Get();
+    VEQTYVTransformation placement(transformation_.GetVector() / scale, transformation_.GetMatrix());
+    if (const VEQDynShape* bounding = shape->GetBoundingShape()) {
+        if (shape->GetBoundingShapePlacement()) placement = placement * *shape->GetBoundingShapePlacement();
+        shape = bounding;
+    }
+
+    const WorldBox world(GetWorld());
+    const VEQTYV3Vector worldMin = world.center - world.half, worldMax = world.center + world.half;
+    VEQDynAABB box;
+    shape->ComputeAABB(placement, box);
+    if (!box.IsEmpty()) {
+        bounds_ = {box.min * scale, box.max * scale};
+    } else {
+        // Unbounded shapes end at the world's box.
+        static constexpr VEQTYV3Vector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+        VEQDynKDOP extent(3);
+        if (shape->ComputeKDOP(placement, axes, 2.0 * world.half.Norm() / scale, extent) != TYVDynSuccess) return;
+        for (int i = 0; i < 3; ++i) {
+            bounds_.min[i] = std::clamp(scale * extent[i].lower, worldMin[i], worldMax[i]);
+            bounds_.max[i] = std::clamp(scale * extent[i].upper, worldMin[i], worldMax[i]);
+        }
+    }
+    if (GetWorld()) {
+        for (int i = 0; i < 3; ++i) {
+            if (bounds_.max[i] < worldMin[i] || bounds_.min[i] > worldMax[i]) {
+                LeaveWorld();
+                break;
+            }
+        }
+    }
+    const VEQTYV3Vector margin(contactTolerance_, contactTolerance_, contactTolerance_);
+    bounds_.min -= margin;
+    bounds_.max += margin;
+}
+
+bool VEQDynCollidable::IsInsideWorldBox() const {
+    if (!GetWorld()) return true;
+    const WorldBox world(GetWorld());
+    const VEQDynPhysical* body = AsPhysical();
+    const VEQTYV3Vector fromCenter = (body ? body->GetState().comPosition : transformation_.GetVector()) - world.center;
+    for (int i = 0; i < 3; ++i) {
+        if (std::abs(fromCenter[i]) - 0.5 * radius_ > world.half[i]) return false;
+    }
+    return true;
+}
+
+void VEQDynCollidable::UpdateKDOP(const std::vector<VEQTYV3Vector>& axes) {
+    kdop_.Resize(static_cast<int>(axes.size()));
+    if (!shape_ || axes.empty()) return;
+    const double scale = GetScaleDistance();
+    const VEQTYVTransformation placement(transformation_.GetVector() / scale, transformation_.GetMatrix());
+    const double reach = 2.0 * WorldBox(GetWorld()).half.Norm() / scale;
+    if (shape_->ComputeKDOP(placement, axes, reach, kdop_) != TYVDynSuccess) return;
+    if (!frozen_ && !IsInsideWorldBox()) LeaveWorld();
+    for (int i = 0; i < kdop_.GetNbAxes(); ++i) {
+        const double lower = (kdop_[i].lower - contactTolerance_) / boundStep;
+        const double upper = (kdop_[i].upper + contactTolerance_) / boundStep;
+        kdop_[i].lower = boundStep * (std::trunc(lower) - (lower < 0.0));
+        kdop_[i].upper = boundStep * (std::trunc(upper) + (upper >= 0.0));
+    }
+}
+
+bool VEQDynCollidable::ComputeSphereContact(const VEQTYV3Point& center, double radius, VEQTYV3Vector& normal,
+                                            double& depth, bool outside) const {
+    if (!shape_) return false;
+    const VEQTYV3Vector local = transformation_.Inverse() * center;
+    if (!shape_->ComputeSphereContact(local, radius, normal, depth, outside)) return false;
+    normal = transformation_ * normal;
+    return true;
+}
+
+double VEQDynCollidable::GetScaleDistance() const {
+    const TYVDynObject* object = shape_ ? shape_->GetPublicObject() : nullptr;
+    return object ? object->GetTYVDynFactory()->GetScaleDistance() : 1.0;
+}
+
+// Who collides with whom
+
+void VEQDynCollidable::SetCollisionLayer(VEQDynCollisionLayer* layer) {
+    const VEQDynPublicRef<VEQDynCollisionLayer> next(layer);
+    if (layer_) layer_->RemoveCollidable(*this);
+    layer_ = next;
+    if (layer_) layer_->AddCollidable(*this);
+}
+
+void VEQDynCollidable::AddCollisionRule(VEQDynCollisionRule& rule, int group, int nbIndices, const int* indices,
+                                        CollisionFilterType kind) {
+    VEQDynCollisionFilter& entry = rules_.emplace_back(VEQDynCollisionFilter{&rule, group, {}, {}});
+    if (nbIndices > 0 && indices) (kind == eFaces ? entry.faces : entry.parts).assign(indices, indices + nbIndices);
+    rule.AppendCollidable(*this);
+    hasRules_ |= rule.GetType() != NoCollisionNoReaction;
+}
+
+void VEQDynCollidable::RemoveRuleEntries(const VEQDynCollisionRule& rule) {
+    std::erase_if(rules_, [&](const VEQDynCollisionFilter& entry) { return entry.rule == &rule; });
+}
+
+const VEQDynCollisionFilter* VEQDynCollidable::FindRuleEntry(const VEQDynCollisionRule& rule) const {
+    const auto entry =
+        std::find_if(rules_.begin(), rules_.end(), [&](const VEQDynCollisionFilter& e) { return e.rule == &rule; });
+    return entry == rules_.end() ? nullptr : &*entry;
+}
+
+int VEQDynCollidable::GetCollisionRuleIndex(const VEQDynCollisionRule& rule) const {
+    const VEQDynCollisionFilter* entry = FindRuleEntry(rule);
+    return entry ? entry->group : -1;
+}
+
+const std::vector<int>* VEQDynCollidable::GetRulePartList(const VEQDynCollisionRule& rule) const {
+    const VEQDynCollisionFilter* entry = FindRuleEntry(rule);
+    return entry && !entry->parts.empty() ? &entry->parts : nullptr;
+}
+
+bool VEQDynCollidable::HasCollisionRules() const {
+    return hasRules_ || (layer_ && layer_->HasActiveRelations());
+}
+
+VEQDynCollidable::PairRule VEQDynCollidable::FindCollisionRule(const VEQDynCollidable& a, const VEQDynCollidable& b,
+                                                               int partA, int partB, CollisionFilterType kind) {
+    PairRule strongest;
+    strongest.type = std::max(a.defaultRuleType_, b.defaultRuleType_);
+    const auto excludes = [](const VEQDynCollisionFilter& entry, int part) {
+        return part >= 0 && !entry.parts.empty() &&
+               std::find(entry.parts.begin(), entry.parts.end(), part) == entry.parts.end();
+    };
+    for (const VEQDynCollisionFilter& entryA : a.rules_) {
+        for (const VEQDynCollisionFilter& entryB : b.rules_) {
+            if (entryA.rule != entryB.rule || entryA.group == entryB.group) continue;
+            if (kind == eParts && (excludes(entryA, partA) || excludes(entryB, partB))) continue;
+            if (entryA.rule->GetType() <= strongest.type) continue;
+            strongest = {entryA.rule, entryA.rule->GetType(), kind == eFaces ? &entryA.faces : &entryA.parts,
+                         kind == eFaces ? &entryB.faces : &entryB.parts};
+        }
+    }
+    return strongest;
+}
+
+TYVDynCollisionRuleType VEQDynCollidable::FilterPair(const VEQDynCollidable& a, const VEQDynCollidable& b, int partA,
+                                                     int partB) {
+    const PairRule shared = FindCollisionRule(a, b, partA, partB);
+    if (shared.rule || !a.layer_ || !b.layer_) return shared.type;
+    return a.layer_ == b.layer_.Get() ? a.layer_->GetRuleValue() : a.layer_->GetRelationValue(*b.layer_);
+}
+
+VEQDynCollisionModel* VEQDynCollidable::GetPairCollisionModel(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+    if (const VEQDynCollisionRule* rule = FindCollisionRule(a, b).rule) return rule->GetCollisionModel();
+    return a.GetSolver() ? a.GetSolver()->GetDefaultCollisionModel() : nullptr;
+}

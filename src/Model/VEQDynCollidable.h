@@ -1,0 +1,151 @@
+#pragma once
+
+#include <vector>
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+
+#include "Model/VEQDynPositionable.h"
+#include "Shapes/VEQDynAABB.h"
+#include "Shapes/VEQDynKDOP.h"
+
+class VEQDynCollision;
+class VEQDynCollisionLayer;
+class VEQDynCollisionModel;
+class VEQDynCollisionRule;
+class VEQDynPhysical;
+class VEQDynShape;
+
+/// What a collidable knows of one collision rule that it belongs to.
+struct VEQDynCollisionFilter {
+    VEQDynCollisionRule* rule;  // not owned; the rule takes its records away when it goes
+    int group;                  // the collidable's side in the rule, from 1; members of one side ignore each other
+    std::vector<int> faces;     // empty: all
+    std::vector<int> parts;     // parts of a compound; empty: all
+};
+
+/// Object with a shape that takes part in collision detection. A plain collidable never moves by itself.
+///
+/// Shapes keep their dimensions in the host's units; everything here is in implementation units unless it says "user".
+class VEQDynCollidable : public VEQDynParentPositionableNode {
+public:
+    /// The shape may be null.
+    VEQDynCollidable(VEQMemAllocator& allocator, VEQDynShape* shape);
+
+    void SetPosition(double x, double y, double z) override;
+    bool IsCollidable() const override { return true; }
+
+    VEQDynShape* GetShape() const { return shape_.Get(); }
+    void SetShape(VEQDynShape* shape);
+    VEQDynObjectTypeEnum GetObjectType() const { return objectType_; }
+    /// Placement without a copy; a collidable has no parent.
+    const VEQTYVTransformation& GetTransformationRef() const { return transformation_; }
+
+    virtual VEQDynPhysical* AsPhysical() { return nullptr; }
+    const VEQDynPhysical* AsPhysical() const { return const_cast<VEQDynCollidable*>(this)->AsPhysical(); }
+
+    // Motion
+
+    VEQDynMotionModeEnum GetMotionMode() const { return motionMode_; }
+    bool IsAwake() const { return awake_; }
+    /// Set while the object has left the world box; it then neither moves nor collides.
+    bool IsFrozen() const { return frozen_; }
+    bool IsFixed() const { return motionMode_ == eFixed; }
+    /// Moved by the motion solver in this step.
+    bool IsActive() const { return motionMode_ == eMS && awake_ && !frozen_; }
+    void SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool frozen);
+    void SetFixedMode(bool fixed);
+    virtual void WakeUp() {}
+    /// Lets objects with a motion of their own (soft bodies, vehicles) advance by one substep.
+    virtual void Advance(double /*step*/) {}
+
+    // Bounds
+
+    /// Renews radius, tolerance and box, and tells the detectors.
+    virtual void UpdateBoundingData();
+    double GetRadius() const { return radius_; }
+    double GetContactTolerance() const { return contactTolerance_; }
+    const VEQDynAABB& GetBounds() const { return bounds_; }
+    void ComputeBoundingVolume();
+    bool IsInsideWorldBox() const;
+    /// Intervals of the shape on the broad phase's directions, in user units; empty for a shape without size.
+    const VEQDynKDOP& GetKDOP() const { return kdop_; }
+    void UpdateKDOP(const std::vector<VEQTYV3Vector>& axes);
+
+    // Contacts
+
+    /// Radius correction of one part of the shape (wheels); false when there is none.
+    virtual bool GetPartContactParameters(double& /*distance*/, bool& /*keep*/, int /*part*/) const { return false; }
+    /// Last word on a contact that the detector found.
+    virtual bool AcceptContact(const VEQDynCollision& /*contact*/) { return true; }
+    virtual bool IsContactReductionAllowed() const { return true; }
+    /// Contact of a small sphere given in world coordinates (particles of soft bodies).
+    bool ComputeSphereContact(const VEQTYV3Point& center, double radius, VEQTYV3Vector& normal, double& depth,
+                              bool outside) const;
+
+    // Who collides with whom
+
+    void SetDefaultRuleType(TYVDynCollisionRuleType type) { defaultRuleType_ = type; }
+    TYVDynCollisionRuleType GetDefaultRuleType() const { return defaultRuleType_; }
+    void SetCollisionLayer(VEQDynCollisionLayer* layer);
+    VEQDynCollisionLayer* GetCollisionLayer() const { return layer_.Get(); }
+    void AddCollisionRule(VEQDynCollisionRule& rule, int group, int nbIndices, const int* indices,
+                          CollisionFilterType kind);
+    void RemoveRuleEntries(const VEQDynCollisionRule& rule);
+    /// The collidable's record of a rule; null when it does not belong to it.
+    const VEQDynCollisionFilter* FindRuleEntry(const VEQDynCollisionRule& rule) const;
+    /// The collidable's side in a rule; −1 when it does not belong to it.
+    int GetCollisionRuleIndex(const VEQDynCollisionRule& rule) const;
+    const std::vector<int>* GetRulePartList(const VEQDynCollisionRule& rule) const;
+    bool HasCollisionRules() const;
+
+    /// Result of the rules for a pair of collidables or of parts of them (−1: the whole collidable).
+    struct PairRule {
+        VEQDynCollisionRule* rule = nullptr;  // the strongest one that both share, or null
+        TYVDynCollisionRuleType type = DefaultCollision;
+        const std::vector<int>* indicesA = nullptr;  // faces or parts that the rule names
+        const std::vector<int>* indicesB = nullptr;
+    };
+    static PairRule FindCollisionRule(const VEQDynCollidable& a, const VEQDynCollidable& b, int partA = -1,
+                                      int partB = -1, CollisionFilterType kind = eParts);
+    /// How a pair interacts; layers decide where no rule does. `NoCollisionNoReaction` pairs are never tested.
+    static TYVDynCollisionRuleType FilterPair(const VEQDynCollidable& a, const VEQDynCollidable& b, int partA = -1,
+                                              int partB = -1);
+    /// The pair rule's collision model, else the default one of A's solver; null without either.
+    static VEQDynCollisionModel* GetPairCollisionModel(const VEQDynCollidable& a, const VEQDynCollidable& b);
+
+    TYVDynEventGenerationMode GetEventGenerationMode() const { return eventGenerationMode_; }
+    void SetEventGenerationMode(TYVDynEventGenerationMode mode) { eventGenerationMode_ = mode; }
+
+    /// Queues the object with its solver, which then renews what depends on its placement.
+    void NotifyChanged();
+
+protected:
+    ~VEQDynCollidable() override;
+
+    void PlacementChanged() override {}
+    /// Size that contact tolerance and sleep threshold are measured by: a sphere's radius, a box's longest half-extent,
+    /// 0.6 of any other shape's box diagonal; 0.04 for fixed objects.
+    double ComputeBoundingRadius();
+    /// Model units per unit of the shape.
+    double GetScaleDistance() const;
+
+    VEQDynObjectTypeEnum objectType_ = eCollidable;
+    VEQDynMotionModeEnum motionMode_ = eMS;
+    bool awake_ = true;
+    bool frozen_ = false;
+
+private:
+    void LeaveWorld();
+
+    VEQDynPublicRef<VEQDynShape> shape_;
+    double radius_ = 0.0;
+    double contactTolerance_ = 0.0;
+    VEQDynAABB bounds_;
+    VEQDynKDOP kdop_;
+
+    std::vector<VEQDynCollisionFilter> rules_;
+    bool hasRules_ = false;  // has ever had a rule that lets it collide
+    VEQDynPublicRef<VEQDynCollisionLayer> layer_;
+    TYVDynCollisionRuleType defaultRuleType_ = DefaultCollision;
+    TYVDynEventGenerationMode eventGenerationMode_ = TYVDynEventGenerationMode_Default;
+};

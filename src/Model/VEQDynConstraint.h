@@ -1,0 +1,99 @@
+#pragma once
+
+#include "Frame/VEQDynImplClass.h"
+
+class VEQDynCollidable;
+class VEQDynCollision;
+class VEQDynSolver;
+
+/// Force, then torque, in world axes; the torque about the centre of mass of the body it acts on.
+struct VEQDynWrench {
+    double values[6] = {};
+};
+
+/// Something that ties two collidables together. It holds no reference on them.
+class VEQDynCollidableRelation : public VEQDynImplClass {
+public:
+    VEQDynCollidable* GetCollidableA() const { return a_; }
+    VEQDynCollidable* GetCollidableB() const { return b_; }
+    /// Solver of the first collidable; null when that is missing or in none.
+    VEQDynSolver* GetSolver() const;
+    bool Involves(const VEQDynCollidable* c) const { return c && (c == a_ || c == b_); }
+
+protected:
+    VEQDynCollidableRelation(VEQMemAllocator& allocator, VEQDynCollidable* a, VEQDynCollidable* b)
+        : VEQDynImplClass(allocator, false), a_(a), b_(b) {}
+
+    VEQDynCollidable* a_;
+    VEQDynCollidable* b_;
+};
+
+/// One row of a constraint at velocity level: J · (vA, ωA, vB, ωB) + bias is driven to zero (or to one side of it) by
+/// an impulse within bounds.
+struct VEQDynConstraintRow {
+    double jacobian[12];  // A linear, A angular, B linear, B angular; zero for a body that cannot move
+    double bias;
+    double lowerForce;  // bounds of the row's force; ∓1e13 when unbounded
+    double upperForce;
+    int normalRow;  // 0, or for a friction row the offset back to the normal row that limits it (−1, −2)
+};
+
+/// Row protocol through which the motion solvers question joints, keyframe constraints and contacts alike. They never
+/// look at the geometry behind it.
+class VEQDynConstraint : public VEQDynCollidableRelation {
+public:
+    static constexpr double unboundedForce = 1e13;
+
+    enum Kind { eJointKind = 0, eContactKind = 1, eKeyframeKind = 2 };
+
+    bool IsConstraint() const override { return true; }
+
+    /// Settles and returns the number of rows for this step.
+    virtual int GetNbConstraintRows() = 0;
+    /// Position error of each row.
+    virtual void ComputeConstraintErrors(double* errors) = 0;
+    /// Fills `GetNbConstraintRows` rows, bounds included, for a step of length h.
+    virtual void ComputeConstraintRows(double h, VEQDynConstraintRow* rows) = 0;
+    virtual bool CheckValidity() = 0;
+    /// Whether the relation transmits reactions that must be solved row by row. Plain contacts answer false.
+    virtual bool HasReaction() const = 0;
+    virtual Kind GetConstraintKind() const = 0;
+    virtual bool IsCustomConstraint() const { return false; }
+    virtual VEQDynCollision* AsCollision() { return nullptr; }
+
+    virtual bool IsBreakable() const { return false; }
+    virtual bool IsBroken() const { return false; }
+    /// Compares the reactions with the breaking thresholds; true when the constraint breaks now.
+    virtual bool CheckBreak(const VEQDynWrench& /*onA*/, const VEQDynWrench& /*onB*/) { return false; }
+
+    /// Makes every solve store the reaction wrenches.
+    void SetReactionForceComputed(bool computed) { reactionRequested_ = computed; }
+    bool IsReactionForceComputed() const { return reactionRequested_; }
+    void GetReactionWrenches(VEQDynWrench& onA, VEQDynWrench& onB) const {
+        onA = reactionOnA_;
+        onB = reactionOnB_;
+    }
+    void SetReactionWrenches(const VEQDynWrench& onA, const VEQDynWrench& onB) {
+        reactionOnA_ = onA;
+        reactionOnB_ = onB;
+    }
+
+    /// Impulses that the last solve found, one a row: the next solve starts from them. Null: start from zero.
+    double* GetRowMultipliers() { return rowMultipliers_; }
+
+    // Marks of the motion solver, rewritten whenever it builds an island.
+    int firstRow = 0;
+    bool visited = false;
+
+protected:
+    VEQDynConstraint(VEQMemAllocator& allocator, VEQDynCollidable* a, VEQDynCollidable* b)
+        : VEQDynCollidableRelation(allocator, a, b) {}
+
+    int rowCount_ = 0;
+    double* rowMultipliers_ = nullptr;  // storage of the derived class
+
+private:
+    bool reactionRequested_ = false;
+    VEQDynWrench reactionOnA_;
+    VEQDynWrench reactionOnB_;
+};

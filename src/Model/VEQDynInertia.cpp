@@ -1,0 +1,28 @@
+#include "Model/VEQDynInertia.h"
+
+namespace {
+
+void UpdateInverse(double value, double& inverse) {
+    if (value > 1e-20) inverse = 1.0 / value;
+}
+
+}  // namespace
+
+void VEQDynInertia::SetMass(double mass) {
+    mass_ = mass;
+    UpdateInverse(mass, inverseMass_);
+    changed_ = true;
+}
+
+void VEQDynInertia::SetCenterOfGravity(const VEQTYV3Vector& center) {
+    centerOfGravity_ = center;
+    changed_ = true;
+}
+
+void VEQDynInertia::SetPrincipalInertia(const VEQTYV3Vector& moments, const VEQTYVQuaternion& axes) {
+    moments_ = moments;
+    axes_ = axes;
+    for (int i = 0; i < 3; ++i)
+        UpdateInverse(moments_[i], inverseMoments_[i]);
+    changed_ = true;
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Frame/VEQDynImplClass.h"
+#include "Support/VEQTYVQuaternion.h"
+
+/// Mass, centre of gravity, principal moments and axes of a body, in the body's frame and implementation units. Several
+/// bodies may share one.
+class VEQDynInertia final : public VEQDynImplClass {
+public:
+    explicit VEQDynInertia(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
+
+    double GetMass() const { return mass_; }
+    void SetMass(double mass);
+    const VEQTYV3Vector& GetCenterOfGravity() const { return centerOfGravity_; }
+    void SetCenterOfGravity(const VEQTYV3Vector& center);
+    const VEQTYV3Vector& GetPrincipalMoments() const { return moments_; }
+    const VEQTYVQuaternion& GetPrincipalAxes() const { return axes_; }
+    void SetPrincipalInertia(const VEQTYV3Vector& moments, const VEQTYVQuaternion& axes);
+
+    /// Inverses of mass and moments. One too small to be inverted keeps the inverse it had (1 at first).
+    double GetInverseMass() const { return inverseMass_; }
+    const VEQTYV3Vector& GetInversePrincipalMoments() const { return inverseMoments_; }
+
+    /// Set by every change; the solver then renews the bodies that use this inertia and clears it.
+    bool HasChanged() const { return changed_; }
+    void SetChanged(bool changed = true) { changed_ = changed; }
+
+private:
+    ~VEQDynInertia() override = default;
+
+    double mass_ = 1.0;
+    double inverseMass_ = 1.0;
+    VEQTYV3Vector centerOfGravity_;
+    VEQTYV3Vector moments_{1, 1, 1};
+    VEQTYV3Vector inverseMoments_{1, 1, 1};
+    VEQTYVQuaternion axes_;
+    bool changed_ = false;
+};

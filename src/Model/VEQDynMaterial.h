@@ -1,0 +1,40 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+
+#include "Frame/VEQDynImplClass.h"
+#include "Frame/VEQDynRef.h"
+#include "Model/VEQDynMotor.h"
+
+/// How a surface behaves in contact, and how its values combine with those of the other surface.
+class VEQDynMaterial final : public VEQDynImplClass {
+public:
+    VEQDynMaterial(VEQMemAllocator& allocator, double restitution, double friction)
+        : VEQDynImplClass(allocator, true),
+          restitution(restitution),
+          friction(friction),
+          secondFriction(friction),
+          dynamicFriction(friction) {}
+
+    double restitution;
+    double friction;
+    double secondFriction;
+    double dynamicFriction;
+    bool dynamicFrictionEnabled = false;
+    TYVDynMaterialOperator restitutionOperator = TYVDynArithmeticAverage;
+    TYVDynMaterialOperator frictionOperator = TYVDynGeometricAverage;
+
+    /// Surface motor, or null.
+    VEQDynMotor* GetMotor() const { return motor_.Get(); }
+    /// Keeps bodies that touch the surface awake for the next step.
+    void SetMotor(VEQDynMotor* motor) {
+        motor_ = VEQDynRef<VEQDynMotor>(motor);
+        motorChanged = true;
+    }
+    bool motorChanged = false;
+
+private:
+    ~VEQDynMaterial() override = default;
+
+    VEQDynRef<VEQDynMotor> motor_;
+};

@@ -1,0 +1,320 @@
+#include "Model/VEQDynPhysical.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Driver/VEQDynSolver.h"
+#include "Model/VEQDynWorld.h"
+#include "Shapes/VEQDynShape.h"
+#include "Solvers/VEQDynMSProximityIsland.h"
+
+namespace {
+
+/// Share of the old value in the smoothed velocity of the sleep test.
+constexpr double sleepSmoothing = 0.95;
+
+/// The sleep threshold is this share of the radius a second.
+constexpr double sleepVelocityShare = 0.1f;
+
+double DampingFactor(double damping, double step) {
+    if (damping <= 0.0) return 1.0;
+    return damping < 1.0 ? std::exp(step * std::log1p(-damping)) : 0.0;
+}
+
+void AddAtPoint(VEQDynWrench& sum, const VEQTYV3Vector& arm, const VEQTYV3Vector& impulse) {
+    const VEQTYV3Vector moment = Cross(arm, impulse);
+    for (int i = 0; i < 3; ++i) {
+        sum.values[i] += impulse[i];
+        sum.values[3 + i] += moment[i];
+    }
+}
+
+bool IsSpecialModeActive(const VEQDynPhysical& body) {
+    return body.GetSolver() && body.GetSolver()->IsSpecialModeActive();
+}
+
+}  // namespace
+
+VEQDynPhysical::VEQDynPhysical(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material)
+    : VEQDynCollidable(allocator, shape), material_(material) {
+    objectType_ = eRigidBody;
+    sleepVelocityThreshold_ = sleepVelocityShare * GetRadius();
+}
+
+VEQDynPhysical::~VEQDynPhysical() = default;
+
+void VEQDynPhysical::SetMaterial(VEQDynMaterial* material) {
+    material_ = VEQDynPublicRef<VEQDynMaterial>(material);
+}
+
+void VEQDynPhysical::SetInertia(VEQDynInertia* inertia) {
+    inertia_ = VEQDynPublicRef<VEQDynInertia>(inertia);
+    UpdateCenterOfMass();
+}
+
+// Placement
+
+void VEQDynPhysical::SetPosition(double x, double y, double z) {
+    VEQDynCollidable::SetPosition(x, y, z);
+    ComputeBoundingVolume();
+}
+
+void VEQDynPhysical::PlacementChanged() {
+    UpdateCenterOfMass();
+    WakeUp();
+}
+
+void VEQDynPhysical::RefreshCenterOfMassPlacement() {
+    UpdateCenterOfMass();
+}
+
+void VEQDynPhysical::UpdateCenterOfMass() {
+    VEQTYVQuaternion orientation;
+    orientation.ImportMatrix(transformation_.GetMatrix());
+    state_.comOrientation = inertia_ ? orientation * inertia_->GetPrincipalAxes() : orientation;
+    state_.comPosition = transformation_ * VEQTYV3Point(inertia_ ? inertia_->GetCenterOfGravity() : VEQTYV3Vector());
+    UpdateWorldInertia();
+}
+
+void VEQDynPhysical::UpdateWorldInertia() {
+    if (!inertia_) return;
+    const VEQTYV3x3Matrix r = state_.comOrientation.GetMatrix();
+    const VEQTYV3Vector& inverse = inertia_->GetInversePrincipalMoments();
+    state_.inverseMass = inertia_->GetInverseMass();
+    state_.worldInverseInertia = r * VEQTYV3x3Matrix::Diagonal(inverse.x, inverse.y, inverse.z) * r.Transpose();
+}
+
+void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQTYV3Vector& position, const VEQTYVQuaternion& orientation,
+                                                double step) {
+    state_.comPosition = position;
+    state_.comOrientation = orientation;
+    if (inertia_) {
+        const VEQTYV3x3Matrix rotation = (orientation * inertia_->GetPrincipalAxes().Conjugate()).GetMatrix();
+        transformation_ = {position - rotation * inertia_->GetCenterOfGravity(), rotation};
+        UpdateWorldInertia();
+    }
+    AdvanceRestTimer(step);
+}
+
+// Velocities and energies
+
+void VEQDynPhysical::GetVelocity(double (&velocity)[6]) const {
+    if (IsSpecialModeActive(*this)) {
+        std::fill_n(velocity, 6, 0.0);
+        return;
+    }
+    std::copy_n(&state_.linearVelocity.x, 3, velocity);
+    std::copy_n(&state_.angularVelocity.x, 3, velocity + 3);
+}
+
+void VEQDynPhysical::SetVelocity(const VEQTYV3Vector& linear, const VEQTYV3Vector& angular) {
+    state_.linearVelocity = linear;
+    state_.angularVelocity = angular;
+}
+
+VEQTYV3Vector VEQDynPhysical::GetPointVelocity(const VEQTYV3Point& point) const {
+    return state_.linearVelocity + Cross(state_.angularVelocity, point - state_.comPosition);
+}
+
+void VEQDynPhysical::GetAcceleration(double (&acceleration)[6]) const {
+    std::copy_n(acceleration_, 6, acceleration);
+}
+
+void VEQDynPhysical::SetAcceleration(const double (&acceleration)[6]) {
+    std::copy_n(acceleration, 6, acceleration_);
+}
+
+void VEQDynPhysical::SetDamping(double linear, double angular) {
+    linearDamping_ = linear;
+    angularDamping_ = angular;
+}
+
+void VEQDynPhysical::ComputeDampingFactors(double step) {
+    if (!(step > 0.0)) return;
+    linearDampingFactor_ = DampingFactor(linearDamping_, step);
+    angularDampingFactor_ = DampingFactor(angularDamping_, step);
+}
+
+double VEQDynPhysical::ComputeKineticEnergy() const {
+    if (!inertia_ || IsSpecialModeActive(*this)) return 0.0;
+    const VEQTYV3Vector w = state_.comOrientation.GetMatrix().MultTranspose(state_.angularVelocity);
+    const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
+    return 0.5 * (inertia_->GetMass() * state_.linearVelocity.SquareNorm() + moments.x * w.x * w.x +
+                  moments.y * w.y * w.y + moments.z * w.z * w.z);
+}
+
+double VEQDynPhysical::ComputeGravityPotentialEnergy() const {
+    if (!inertia_ || !GetWorld()) return 0.0;
+    return -inertia_->GetMass() * Dot(GetWorld()->GetGravity(), state_.comPosition);
+}
+
+// Forces
+
+void VEQDynPhysical::AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
+    AddAtPoint(appliedImpulse_, point - state_.comPosition, impulse);
+    if (wake && !IsFixed()) WakeUp();
+}
+
+void VEQDynPhysical::AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
+    AddAtPoint(contactImpulse_, point - state_.comPosition, impulse);
+    if (wake && !IsFixed()) WakeUp();
+}
+
+void VEQDynPhysical::ResetForces() {
+    resultant_ = appliedImpulse_ = contactImpulse_ = VEQDynWrench();
+    appliedTorque_ = VEQTYV3Vector();
+}
+
+void VEQDynPhysical::ComputeResultantForce(double step) {
+    if (IsFixed()) return;
+    const bool ignoreApplied = GetSolver() && GetSolver()->IsInertiaIgnored();
+    const double rate = step != 0.0 ? 1.0 / step : 0.0;
+    for (int i = 0; i < 6; ++i) {
+        resultant_.values[i] = rate * (contactImpulse_.values[i] + (ignoreApplied ? 0.0 : appliedImpulse_.values[i]));
+    }
+    if (ignoreApplied) return;
+    for (int i = 0; i < 3; ++i)
+        resultant_.values[3 + i] += appliedTorque_[i];
+}
+
+VEQDynWrench VEQDynPhysical::GetAppliedForce(bool withGravity) const {
+    VEQDynWrench force = resultant_;
+    if (withGravity && inertia_ && GetWorld()) {
+        for (int i = 0; i < 3; ++i)
+            force.values[i] += inertia_->GetMass() * GetWorld()->GetGravity()[i];
+    }
+    return force;
+}
+
+void VEQDynPhysical::ScaleAppliedImpulsesForDistance(double factor) {
+    for (int i = 0; i < 3; ++i) {
+        appliedImpulse_.values[i] *= factor;
+        appliedImpulse_.values[3 + i] *= factor * factor;
+    }
+}
+
+void VEQDynPhysical::ScaleAppliedImpulsesForMass(double factor) {
+    for (double& value : appliedImpulse_.values)
+        value *= factor;
+}
+
+// Sleep
+
+void VEQDynPhysical::SetFixed(bool fixed) {
+    if (IsFixed() && !fixed) WakeUpAlone();
+    SetFixedMode(fixed);
+}
+
+void VEQDynPhysical::WakeUpAlone() {
+    frozen_ = false;
+    awake_ = true;
+    motionMode_ = eMS;
+    restTime_ = 0.0;
+    ClampFilteredVelocity();
+}
+
+void VEQDynPhysical::WakeUp() {
+    if (!IsWakeable() || IsFixed()) return;
+    WakeUpAlone();
+    if (proximityIsland) proximityIsland->WakeUp();
+}
+
+void VEQDynPhysical::Freeze() {
+    frozen_ = awake_ = false;
+    motionMode_ = eMS;
+    restTime_ = sleepTimeThreshold_ * 1.1;
+    std::fill_n(filteredVelocity_, 6, 0.0);
+    SetVelocity({}, {});
+}
+
+void VEQDynPhysical::SetSleepParameters(int enabled, double time, double velocity) {
+    if (enabled >= 0) autoSleep_ = enabled != 0;
+    if (time > -0.5) sleepTimeThreshold_ = time;
+    if (velocity > -0.5) sleepVelocityThreshold_ = velocity;
+}
+
+void VEQDynPhysical::UpdateBoundingData() {
+    VEQDynCollidable::UpdateBoundingData();
+    sleepVelocityThreshold_ = sleepVelocityShare * GetRadius();
+    std::fill_n(filteredVelocity_, 6, 0.0);
+}
+
+void VEQDynPhysical::AdvanceRestTimer(double step) {
+    if (IsMoving(sleepSmoothing)) {
+        restTime_ = 0.0;
+        ClampFilteredVelocity();
+    } else {
+        restTime_ += step;
+    }
+}
+
+void VEQDynPhysical::ClampFilteredVelocity() {
+    const double limit = 5.0 * sleepVelocityThreshold_;
+    for (int i = 0; i < 3; ++i) {
+        filteredVelocity_[i] = std::clamp(state_.linearVelocity[i], -limit, limit);
+        filteredVelocity_[3 + i] = std::clamp(state_.angularVelocity[i] * GetRadius(), -limit, limit);
+    }
+}
+
+bool VEQDynPhysical::IsMoving(double smoothing) {
+    if (!autoSleep_) return true;
+
+    // Too few contacts to rest on: a sphere needs one, a capsule two, a box three. A joint may hold anything.
+    const int nbSupports = static_cast<int>(constraints.size());
+    const bool hasJoint = std::any_of(constraints.begin(), constraints.end(), [](const VEQDynConstraint* c) {
+        return c->GetConstraintKind() == VEQDynConstraint::eJointKind;
+    });
+    const int needed = GetShape() ? GetShape()->GetNbRestingContacts() : 3;
+    if (!hasJoint && nbSupports < std::min(needed, 3)) return true;
+
+    const double limit = 5.0 * sleepVelocityThreshold_;
+    const auto smooth = [&](double& filtered, double velocity) {
+        filtered = (1.0 - smoothing) * std::clamp(velocity, -limit, limit) + smoothing * filtered;
+        return filtered * filtered;
+    };
+    double linear = 0.0, angular = 0.0;
+    for (int i = 0; i < 3; ++i) {
+        linear += smooth(filteredVelocity_[i], state_.linearVelocity[i]);
+        angular += smooth(filteredVelocity_[3 + i], state_.angularVelocity[i] * GetRadius());
+    }
+    return std::max(linear, angular) > sleepVelocityThreshold_ * sleepVelocityThreshold_;
+}
+
+// Contacts of recent steps
+
+void VEQDynPhysical::AddCollisionToMap(VEQDynCollidable& other, VEQDynCollision& contact) {
+    auto item = std::find_if(collisionMap_.begin(), collisionMap_.end(),
+                             [&](const VEQDynCollisionMapItem& i) { return i.GetOther() == &other; });
+    if (item == collisionMap_.end()) item = collisionMap_.emplace(item, other);
+    item->AddCollision(contact);
+}
+
+void VEQDynPhysical::AgeCollisionMap(int limit) {
+    for (VEQDynCollisionMapItem& item : collisionMap_)
+        item.Age();
+    std::erase_if(collisionMap_, [&](const VEQDynCollisionMapItem& item) { return item.GetAge() <= limit; });
+}
+
+void VEQDynPhysical::RemoveCollisionMapEntries(const VEQDynCollidable& other) {
+    std::erase_if(collisionMap_, [&](const VEQDynCollisionMapItem& item) { return item.GetOther() == &other; });
+}
+
+void VEQDynPhysical::ClearCollisionMap() {
+    collisionMap_.clear();
+}
+
+void VEQDynPhysical::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) {
+    if (!GetExpressionManager()) return;
+    if (id >= O_Gx && id <= O_GTz) {
+        MapInputForExpression(id, variable);
+    } else {
+        VEQDynCollidable::MapOuputParamValue(id, variable);
+    }
+}
+
+VEQDynRigidBody::VEQDynRigidBody(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material)
+    : VEQDynPhysical(allocator, shape, material) {}
+
+void VEQDynRigidBody::Advance(double) {
+    if (GetMaterial()) GetMaterial()->motorChanged = false;
+}

@@ -1,0 +1,163 @@
+#pragma once
+
+#include "Model/VEQDynCollidable.h"
+#include "Model/VEQDynCollisionMapItem.h"
+#include "Model/VEQDynConstraint.h"
+#include "Model/VEQDynInertia.h"
+#include "Model/VEQDynMaterial.h"
+
+class VEQDynMSProximityIsland;
+
+/// What the motion solvers read and write of a body, side by side in memory. World axes.
+struct VEQDynBodyState {
+    VEQTYV3Vector comPosition;        // centre of mass
+    VEQTYVQuaternion comOrientation;  // of the principal axes
+    VEQTYV3Vector linearVelocity;     // of the centre of mass
+    VEQTYV3Vector angularVelocity;
+    VEQTYV3x3Matrix worldInverseInertia{0.0};
+    double inverseMass = 0.0;
+};
+
+/// Body that moves: rigid bodies here, cloths, soft bodies and vehicles above. Without an inertia it has a placement
+/// but no dynamics. Implementation units; vectors in world axes unless said otherwise.
+class VEQDynPhysical : public VEQDynCollidable {
+public:
+    /// Shape and material may be null.
+    VEQDynPhysical(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material);
+
+    using VEQDynCollidable::AsPhysical;
+    VEQDynPhysical* AsPhysical() override { return this; }
+    void SetPosition(double x, double y, double z) override;
+    void UpdateBoundingData() override;
+    void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
+
+    VEQDynMaterial* GetMaterial() const { return material_.Get(); }
+    void SetMaterial(VEQDynMaterial* material);
+    VEQDynInertia* GetInertia() const { return inertia_.Get(); }
+    void SetInertia(VEQDynInertia* inertia);
+
+    // State of motion
+
+    const VEQDynBodyState& GetState() const { return state_; }
+    /// Linear, then angular velocity; zeros while the solver's special mode is active.
+    void GetVelocity(double (&velocity)[6]) const;
+    void SetVelocity(const VEQTYV3Vector& linear, const VEQTYV3Vector& angular);
+    VEQTYV3Vector GetPointVelocity(const VEQTYV3Point& point) const;
+    /// Linear, then angular acceleration of the last step.
+    void GetAcceleration(double (&acceleration)[6]) const;
+    void SetAcceleration(const double (&acceleration)[6]);
+    /// Puts the centre of mass and principal axes where a solver has moved them, and the body with them. The rest timer
+    /// then advances by the step.
+    void ApplyCenterOfMassPlacement(const VEQTYV3Vector& position, const VEQTYVQuaternion& orientation, double step);
+    /// Renews what depends on the inertia after that has changed.
+    void RefreshCenterOfMassPlacement();
+
+    void SetDamping(double linear, double angular);
+    double GetLinearDamping() const { return linearDamping_; }
+    double GetAngularDamping() const { return angularDamping_; }
+    /// Velocity factors of one step: (1 − damping)^step.
+    void ComputeDampingFactors(double step);
+    double GetLinearDampingFactor() const { return linearDampingFactor_; }
+    double GetAngularDampingFactor() const { return angularDampingFactor_; }
+
+    // Forces
+
+    /// Impulses and torques last until the next `ResetForces`; `wake` wakes the body.
+    void AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
+    void AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
+    void AddTorque(const VEQTYV3Vector& torque) { appliedTorque_ += torque; }
+    void ResetForces();
+    /// Sums torques and impulses (as mean forces over the step) into the force of the step.
+    void ComputeResultantForce(double step);
+    /// The force of the step about the centre of mass, with or without the weight.
+    VEQDynWrench GetAppliedForce(bool withGravity) const;
+    void SetAppliedForce(const VEQDynWrench& wrench) { resultant_ = wrench; }
+    /// What acted in the last step, as the integrator recorded it.
+    const VEQDynWrench& GetStepForce() const { return stepForce_; }
+    void SetStepForce(const VEQDynWrench& wrench) { stepForce_ = wrench; }
+    void ScaleAppliedImpulsesForDistance(double factor);
+    void ScaleAppliedImpulsesForMass(double factor);
+    /// Lets bodies with inner forces renew them before the motion solve.
+    virtual void UpdateForces(double /*step*/) {}
+
+    double ComputeKineticEnergy() const;
+    double ComputeGravityPotentialEnergy() const;
+
+    // Sleep
+
+    void SetFixed(bool fixed);
+    void WakeUp() override;
+    /// Puts the body to sleep with its proximity island: velocities and filter go to zero.
+    void Freeze();
+    /// The wake-up of one member of a proximity island.
+    void WakeUpAlone();
+    /// A value of −1 leaves the setting as it is.
+    void SetSleepParameters(int enabled, double time, double velocity);
+    bool IsAutoSleepEnabled() const { return autoSleep_; }
+    double GetSleepTimeThreshold() const { return sleepTimeThreshold_; }
+    double GetSleepVelocityThreshold() const { return sleepVelocityThreshold_; }
+    double GetRestTime() const { return restTime_; }
+
+    // Contacts of recent steps, by the other object
+
+    void AddCollisionToMap(VEQDynCollidable& other, VEQDynCollision& contact);
+    /// Forgets what has not been renewed for −limit passes.
+    void AgeCollisionMap(int limit);
+    void RemoveCollisionMapEntries(const VEQDynCollidable& other);
+    void ClearCollisionMap();
+    const std::vector<VEQDynCollisionMapItem>& GetCollisionMap() const { return collisionMap_; }
+
+    // Kept by the motion solvers
+
+    std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step
+    VEQDynMSProximityIsland* proximityIsland = nullptr;
+    int islandIndex = -1;
+    int solverIndex = -1;  // place among the bodies of the island being solved
+    bool visited = false;
+
+protected:
+    ~VEQDynPhysical() override;
+
+    void PlacementChanged() override;
+
+private:
+    void UpdateCenterOfMass();
+    void UpdateWorldInertia();
+    void AdvanceRestTimer(double step);
+    /// Smooths the velocities and compares them with the sleep threshold; true: the body must not sleep.
+    bool IsMoving(double smoothing);
+    void ClampFilteredVelocity();
+
+    VEQDynBodyState state_;
+    double acceleration_[6] = {};
+    VEQDynWrench resultant_;
+    VEQDynWrench stepForce_;
+    VEQDynWrench appliedImpulse_;  // linear, then angular about the centre of mass
+    VEQDynWrench contactImpulse_;
+    VEQTYV3Vector appliedTorque_;
+
+    double linearDamping_ = 0.0;
+    double angularDamping_ = 0.05;
+    double linearDampingFactor_ = 1.0;
+    double angularDampingFactor_ = 1.0;
+
+    double filteredVelocity_[6] = {};  // linear, then angular times radius
+    double restTime_ = 0.0;
+    double sleepTimeThreshold_ = 0.05;
+    double sleepVelocityThreshold_ = 0.0;
+    bool autoSleep_ = true;
+
+    VEQDynPublicRef<VEQDynMaterial> material_;
+    VEQDynPublicRef<VEQDynInertia> inertia_;
+    std::vector<VEQDynCollisionMapItem> collisionMap_;
+};
+
+/// Plain rigid body; the motion solvers move it.
+class VEQDynRigidBody final : public VEQDynPhysical {
+public:
+    VEQDynRigidBody(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material);
+    void Advance(double step) override;
+
+private:
+    ~VEQDynRigidBody() override = default;
+};

@@ -1,0 +1,107 @@
+#include "Model/VEQDynPositionable.h"
+
+#include <algorithm>
+
+#include "Driver/VEQDynSolver.h"
+#include "Model/VEQDynWorld.h"
+
+VEQDynPositionable::VEQDynPositionable(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
+
+VEQDynPositionable::~VEQDynPositionable() = default;
+
+void VEQDynPositionable::SetPosition(double x, double y, double z) {
+    transformation_.SetVector({x, y, z});
+    PlacementChanged();
+}
+
+void VEQDynPositionable::SetRotationMatrix(const VEQTYV3x3Matrix& rotation) {
+    transformation_.SetMatrix(rotation);
+    PlacementChanged();
+}
+
+void VEQDynPositionable::SetOrientationValues(double w, double x, double y, double z) {
+    transformation_.SetOrientation(w, x, y, z);
+    PlacementChanged();
+}
+
+void VEQDynPositionable::SetOrientation(const VEQTYVQuaternion& orientation) {
+    SetRotationMatrix(orientation.GetMatrix());
+}
+
+void VEQDynPositionable::Translate(double dx, double dy, double dz) {
+    transformation_.SetVector(transformation_.GetVector() + VEQTYV3Vector(dx, dy, dz));
+    PlacementChanged();
+}
+
+void VEQDynPositionable::RotateAroundAxis(double px, double py, double pz, double angle, double ax, double ay,
+                                          double az) {
+    VEQTYV3x3Matrix turn;
+    turn.SetRotation({ax, ay, az}, angle);
+    const VEQTYV3Vector p(px, py, pz);
+    transformation_ = {turn * (transformation_.GetVector() - p) + p, turn * transformation_.GetMatrix()};
+    PlacementChanged();
+}
+
+void VEQDynPositionable::RotateByQuaternion(const VEQTYVQuaternion& turn) {
+    SetRotationMatrix(turn.GetMatrix() * transformation_.GetMatrix());
+}
+
+void VEQDynPositionable::Rotate(double w, double x, double y, double z) {
+    transformation_.Rotate(w, x, y, z);
+    PlacementChanged();
+}
+
+void VEQDynPositionable::SetTransformation(const VEQTYVTransformation& transformation) {
+    transformation_ = transformation;
+    PlacementChanged();
+}
+
+void VEQDynPositionable::SetSolver(VEQDynSolver* solver) {
+    solver_ = solver;
+    if (solver) world_ = VEQDynPublicRef<VEQDynWorld>(solver->GetWorld());
+}
+
+void VEQDynPositionable::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) {
+    if (!GetExpressionManager()) return;
+    if (id >= O_Ox && id <= O_ORz_InWCS) {
+        MapInputForExpression(id, variable);
+    } else {
+        VEQDynImplClass::MapOuputParamValue(id, variable);
+    }
+}
+
+VEQDynParentPositionableNode::~VEQDynParentPositionableNode() {
+    for (Child& child : children_) {
+        if (child.node->parent_ == this) child.node->parent_ = nullptr;
+    }
+}
+
+void VEQDynParentPositionableNode::AddChild(VEQDynPositionableNode* node) {
+    if (!node) return;
+    const auto known = std::find_if(children_.begin(), children_.end(), [&](const Child& c) { return c.node == node; });
+    if (known != children_.end()) {
+        ++known->count;
+    } else {
+        children_.push_back({VEQDynPublicRef<VEQDynPositionableNode>(node), 1});
+    }
+    node->parent_ = this;
+}
+
+void VEQDynParentPositionableNode::RemoveChild(VEQDynPositionableNode* node) {
+    const auto child = std::find_if(children_.begin(), children_.end(), [&](const Child& c) { return c.node == node; });
+    if (child == children_.end() || --child->count > 0) return;
+    if (node->parent_ == this) node->parent_ = nullptr;
+    children_.erase(child);
+}
+
+VEQDynPositionableNode* VEQDynParentPositionableNode::GetChild(int i) const {
+    return i >= 0 && i < GetNbChildren() ? children_[static_cast<std::size_t>(i)].node.Get() : nullptr;
+}
+
+VEQTYVTransformation VEQDynPositionableNode::GetTransformation() const {
+    return parent_ ? parent_->GetTransformation() * transformation_ : transformation_;
+}
+
+void VEQDynPositionableNode::SetWorldTransformation(const VEQTYVTransformation& world) {
+    SetTransformation(parent_ ? parent_->GetTransformation().Inverse() * world : world);
+}

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "Frame/VEQDynImplClass.h"
+#include "Frame/VEQDynPublicRef.h"
+#include "Support/VEQTYVTransformation.h"
+
+class VEQDynPositionableNode;
+class VEQDynSolver;
+class VEQDynWorld;
+
+/// Everything that has a placement: bodies, fixed obstacles, frames attached to them. Lengths are in implementation
+/// units, angles in radians.
+class VEQDynPositionable : public VEQDynImplClass {
+public:
+    virtual void SetPosition(double x, double y, double z);
+    void SetRotationMatrix(const VEQTYV3x3Matrix& rotation);
+    /// Quaternion, scalar first.
+    void SetOrientationValues(double w, double x, double y, double z);
+    void SetOrientation(const VEQTYVQuaternion& orientation);
+    void Translate(double dx, double dy, double dz);
+    /// Turns the object rigidly about the axis a through the point p.
+    void RotateAroundAxis(double px, double py, double pz, double angle, double ax, double ay, double az);
+    /// Turns the object about its own origin, in world axes.
+    void RotateByQuaternion(const VEQTYVQuaternion& turn);
+    void Rotate(double w, double x, double y, double z);
+    /// Placement in the world.
+    virtual VEQTYVTransformation GetTransformation() const { return transformation_; }
+    void SetTransformation(const VEQTYVTransformation& transformation);
+
+    /// Whether contacts and placement changes may wake the object.
+    void SetWakeable(bool wakeable) { wakeable_ = wakeable; }
+    bool IsWakeable() const { return wakeable_; }
+
+    /// Attaches the object to a solver and takes over the solver's world; null detaches it and keeps the world.
+    void SetSolver(VEQDynSolver* solver);
+    VEQDynSolver* GetSolver() const { return solver_; }
+    VEQDynWorld* GetWorld() const { return world_.Get(); }
+
+    void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
+
+protected:
+    explicit VEQDynPositionable(VEQMemAllocator& allocator);
+    ~VEQDynPositionable() override;
+
+    /// Called after every change of the placement.
+    virtual void PlacementChanged() {}
+
+    VEQTYVTransformation transformation_;  // in the world; of a node: relative to its parent
+
+private:
+    bool wakeable_ = true;
+    VEQDynPublicRef<VEQDynWorld> world_;
+    VEQDynSolver* solver_ = nullptr;
+};
+
+/// Positionable that frames can be attached to.
+class VEQDynParentPositionableNode : public VEQDynPositionable {
+public:
+    /// A node added n times stays a child until it has been removed n times. A child of another parent changes sides.
+    void AddChild(VEQDynPositionableNode* node);
+    void RemoveChild(VEQDynPositionableNode* node);
+    int GetNbChildren() const { return static_cast<int>(children_.size()); }
+    /// Null outside the list. Children are numbered in the order in which they were first added.
+    VEQDynPositionableNode* GetChild(int i) const;
+    virtual VEQDynParentPositionableNode* GetParent() const { return nullptr; }
+
+protected:
+    explicit VEQDynParentPositionableNode(VEQMemAllocator& allocator) : VEQDynPositionable(allocator) {}
+    ~VEQDynParentPositionableNode() override;
+
+private:
+    struct Child {
+        VEQDynPublicRef<VEQDynPositionableNode> node;
+        int count;  // how often it was added and not yet removed
+    };
+    std::vector<Child> children_;
+};
+
+/// Frame that follows its parent; its own placement is relative to it.
+class VEQDynPositionableNode : public VEQDynParentPositionableNode {
+public:
+    explicit VEQDynPositionableNode(VEQMemAllocator& allocator) : VEQDynParentPositionableNode(allocator) {}
+
+    VEQTYVTransformation GetTransformation() const override;
+    const VEQTYVTransformation& GetRelativeTransformation() const { return transformation_; }
+    /// Puts the frame where it is told in the world, whatever the parent's placement.
+    void SetWorldTransformation(const VEQTYVTransformation& world);
+    VEQDynParentPositionableNode* GetParent() const override { return parent_; }
+
+private:
+    friend class VEQDynParentPositionableNode;
+
+    VEQDynParentPositionableNode* parent_ = nullptr;  // not owned; cleared when the parent goes
+};

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Frame/VEQDynImplClass.h"
+#include "Support/VEQTYV3Vector.h"
+
+/// Surroundings of a simulation: gravity, and a box that bounds it. Objects that leave the box are frozen; planes and
+/// height fields are cut off at it. Implementation units.
+class VEQDynWorld final : public VEQDynImplClass {
+public:
+    /// The length unit in metres; only the standard gravity depends on it.
+    VEQDynWorld(VEQMemAllocator& allocator, double lengthUnit)
+        : VEQDynImplClass(allocator, true), lengthUnit_(lengthUnit) {}
+
+    double GetLengthUnit() const { return lengthUnit_; }
+
+    const VEQTYV3Vector& GetGravity() const { return gravity_; }
+    void SetGravity(const VEQTYV3Vector& gravity) { Set(gravity_, gravity); }
+    const VEQTYV3Vector& GetBoxSize() const { return boxSize_; }
+    void SetBoxSize(const VEQTYV3Vector& size) { Set(boxSize_, size); }
+    const VEQTYV3Vector& GetBoxCenter() const { return boxCenter_; }
+    void SetBoxCenter(const VEQTYV3Vector& center) { Set(boxCenter_, center); }
+
+    /// Set by every setter; the solver wakes everything and clears it.
+    bool HasChanged() const { return changed_; }
+    void ClearChanged() { changed_ = false; }
+
+private:
+    ~VEQDynWorld() override = default;
+
+    void Set(VEQTYV3Vector& quantity, const VEQTYV3Vector& value) {
+        quantity = value;
+        changed_ = true;
+    }
+
+    double lengthUnit_;
+    VEQTYV3Vector gravity_;
+    VEQTYV3Vector boxSize_{200, 200, 200};
+    VEQTYV3Vector boxCenter_;
+    bool changed_ = false;
+};

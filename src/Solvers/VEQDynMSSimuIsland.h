@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+#include "Model/VEQDynConstraint.h"
+
+class VEQDynPhysical;
+
+/// Connected group of bodies that is advanced as a unit, with the constraints between them. Holds no references: the
+/// motion solver's lists do. Islands are pooled and filled anew when the model or its contacts change.
+class VEQDynMSSimuIsland {
+public:
+    /// Every body once.
+    void AddBody(VEQDynPhysical& body) { bodies_.push_back(&body); }
+    /// Files the relation by the way it is solved and gives it its first row.
+    void AddConstraint(VEQDynConstraint* relation);
+    void RemoveJoint(const VEQDynConstraint* relation);
+    void Reset();
+
+    /// Numbers the rows in solving order: contacts of one row, contacts of three, all others. Returns their number.
+    int NumberConstraintRows();
+    /// A lone body without joints.
+    bool IsTrivial() const { return bodies_.size() == 1 && relations_.empty(); }
+
+    const std::vector<VEQDynPhysical*>& GetBodies() const { return bodies_; }
+    const std::vector<VEQDynConstraint*>& GetOneRowRelations() const { return oneRow_; }       // without friction
+    const std::vector<VEQDynConstraint*>& GetThreeRowRelations() const { return threeRows_; }  // with friction
+    const std::vector<VEQDynConstraint*>& GetRelations() const { return relations_; }
+
+private:
+    std::vector<VEQDynPhysical*> bodies_;
+    std::vector<VEQDynConstraint*> oneRow_;
+    std::vector<VEQDynConstraint*> threeRows_;
+    std::vector<VEQDynConstraint*> relations_;
+    int rowCount_ = 0;
+};

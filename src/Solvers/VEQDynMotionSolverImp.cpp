@@ -1,0 +1,100 @@
+#include "Solvers/VEQDynMotionSolverImp.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Driver/VEQDynCollisionRule.h"
+#include "Model/VEQDynPhysical.h"
+
+VEQDynMotionSolverImp::VEQDynMotionSolverImp(VEQDynSolver& solver,
+                                             std::unique_ptr<VEQDynConstraintSolverSimulator> simulator)
+    : solver_(solver), simulator_(std::move(simulator)) {}
+
+VEQDynMotionSolverImp::~VEQDynMotionSolverImp() = default;
+
+void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModified) {
+    if (!physical || std::find(physicals_.begin(), physicals_.end(), physical) != physicals_.end()) return;
+    const VEQDynObjectTypeEnum type = physical->GetObjectType();
+    if (type != eRigidBody && type != eSoft && type != eCloth) return;
+    physicals_.push_back(physical);
+    physical->ComputeDampingFactors(simulator_->step);
+    if (markModified) SetModified(true);
+}
+
+void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool /*removeJoints*/, bool markModified) {
+    const auto place = std::find(physicals_.begin(), physicals_.end(), physical);
+    if (place == physicals_.end()) return;
+    physical->ClearCollisionMap();
+    physical->constraints.clear();
+    *place = physicals_.back();
+    physicals_.pop_back();
+    if (markModified) SetModified(true);
+}
+
+void VEQDynMotionSolverImp::SetModified(bool modified) {
+    if (modified && !modified_) ResetIslands();
+    modified_ = modified;
+}
+
+void VEQDynMotionSolverImp::SetIntegratorType(TYVDynIntegratorType type) {
+    if (type == simulator_->integratorType) return;
+    SetModified(true);
+    simulator_->integratorType = type;
+}
+
+void VEQDynMotionSolverImp::SetNewmarkParameters(double beta, double gamma) {
+    simulator_->newmarkBeta = beta;
+    simulator_->newmarkGamma = gamma;
+}
+
+void VEQDynMotionSolverImp::ResetIslands() {
+    for (auto& island : islands_) {
+        island->Reset();
+        islandPool_.push_back(std::move(island));
+    }
+    islands_.clear();
+    for (VEQDynPhysical* body : physicals_)
+        body->constraints.clear();
+}
+
+VEQDynMSSimuIsland& VEQDynMotionSolverImp::NewIsland() {
+    if (islandPool_.empty()) {
+        islands_.push_back(std::make_unique<VEQDynMSSimuIsland>());
+    } else {
+        islands_.push_back(std::move(islandPool_.back()));
+        islandPool_.pop_back();
+    }
+    return *islands_.back();
+}
+
+void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
+    for (const VEQDynRef<VEQDynCollision>& response : responses) {
+        if (response->GetContactInfo().indexA != -1) currentContacts_.push_back(response);
+    }
+}
+
+int VEQDynMotionSolverImp::StepIslands() {
+    int worst = 0;
+    for (auto& island : islands_) {
+        simulator_->SetIsland(island.get());
+        const int status = simulator_->Advance(-1.0);
+        worst = worst == -1 || status == -1 ? -1 : std::max(worst, status);
+    }
+    simulator_->SetIsland(nullptr);
+    return worst;
+}
+
+void VEQDynMotionSolverImp::UpdateCollisionRules() {
+    for (const VEQDynRef<VEQDynCollision>& contact : previousContacts_) {
+        if (VEQDynCollisionRule* rule = contact->GetCollisionRule()) {
+            rule->RemoveResponse(*contact, VEQDynCollisionRule::eHandedOver);
+        }
+    }
+    previousContacts_.swap(currentContacts_);
+    currentContacts_.clear();
+    for (const VEQDynRef<VEQDynCollision>& contact : previousContacts_) {
+        if (VEQDynCollisionRule* rule = contact->GetCollisionRule()) {
+            rule->AddResponse(*contact, VEQDynCollisionRule::eHandedOver);
+        }
+    }
+}

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "Frame/VEQDynPublicRef.h"
+#include "Frame/VEQDynRef.h"
+#include "Model/VEQDynCollision.h"
+#include "Model/VEQDynWorld.h"
+#include "Solvers/VEQDynConstraintSolverSimulator.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
+
+class TYVDynMessageReceiverInterface;
+class VEQDynPhysical;
+class VEQDynSolver;
+
+using VEQDynCollisionList = std::vector<VEQDynRef<VEQDynCollision>>;
+
+/// Advances the bodies of one simulation: keeps them with everything that acts between them, groups them into islands,
+/// and hands each island to its simulator. Two kinds exist: the iterative one that every solver starts with, and the
+/// articulated-tree one.
+class VEQDynMotionSolverImp {
+public:
+    virtual ~VEQDynMotionSolverImp();
+    VEQDynMotionSolverImp(const VEQDynMotionSolverImp&) = delete;
+    VEQDynMotionSolverImp& operator=(const VEQDynMotionSolverImp&) = delete;
+
+    // Model. Bodies are not referenced here: the solver holds them.
+
+    void AddPhysical(VEQDynPhysical* physical, bool markModified);
+    virtual void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified);
+    const std::vector<VEQDynPhysical*>& GetPhysicals() const { return physicals_; }
+
+    void SetWorld(VEQDynWorld* world) { world_ = VEQDynPublicRef<VEQDynWorld>(world); }
+    void SetMessageReceiver(TYVDynMessageReceiverInterface* receiver) { simulator_->messageReceiver = receiver; }
+    TYVDynMessageReceiverInterface* GetMessageReceiver() const { return simulator_->messageReceiver; }
+
+    /// True from any change of the model until the islands have been rebuilt.
+    bool IsModified() const { return modified_; }
+    void SetModified(bool modified);
+
+    // Settings
+
+    double GetTime() const { return time_; }
+    void SetTime(double time) { time_ = time; }
+    double GetStep() const { return simulator_->step; }
+    virtual void SetTimeStep(double step) { simulator_->step = step; }
+    TYVDynIntegratorType GetIntegratorType() const { return simulator_->integratorType; }
+    void SetIntegratorType(TYVDynIntegratorType type);
+    void SetNewmarkParameters(double beta, double gamma);
+    VEQDynConstraintSolverSimulator& GetSimulator() { return *simulator_; }
+
+    /// Bodies keep their velocities to themselves: they count as zero everywhere.
+    void SetSpecialMode(bool special) { specialMode_ = special; }
+    /// Bodies answer contacts as if they had unit mass and inertia.
+    void SetInertiaIgnored(bool ignored) { inertiaIgnored_ = ignored; }
+    bool IsInertiaIgnored() const { return inertiaIgnored_; }
+    bool IsSpecialModeActive() const { return specialMode_ || inertiaIgnored_; }
+
+    int GetNbDof() const { return nbDof_; }
+    double GetCollisionResponseTime() const { return collisionResponseTime_; }
+
+    // A step
+
+    /// Takes the contacts that the detector found for the step under way.
+    virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
+    /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
+    virtual int StepIslands();
+    /// Hands the contacts of the finished step to their rules and makes them the previous ones.
+    virtual void UpdateCollisionRules();
+
+    /// Whole motion step of the iterative kind.
+    virtual int UpdateFrozenIslands() { return 0; }
+    /// Tells which collidables the host or the world has changed since the last step.
+    virtual void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& /*changed*/) {}
+    /// Forgets the impulses that the constraints on a moved body remember.
+    virtual void ResetBodyImpulses(VEQDynPhysical& /*body*/) {}
+
+protected:
+    VEQDynMotionSolverImp(VEQDynSolver& solver, std::unique_ptr<VEQDynConstraintSolverSimulator> simulator);
+
+    /// Moves the islands to the pool.
+    void ResetIslands();
+    VEQDynMSSimuIsland& NewIsland();
+
+    VEQDynSolver& solver_;
+    std::unique_ptr<VEQDynConstraintSolverSimulator> simulator_;
+    double time_ = 0.0;
+    VEQDynPublicRef<VEQDynWorld> world_;
+    std::vector<VEQDynPhysical*> physicals_;
+    std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
+    std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
+    VEQDynCollisionList previousContacts_;
+    VEQDynCollisionList currentContacts_;
+    bool modified_ = true;
+    bool specialMode_ = false;
+    bool inertiaIgnored_ = false;
+    int nbDof_ = 0;
+    double collisionResponseTime_ = 0.0;  // seconds spent in the last contact response
+};
