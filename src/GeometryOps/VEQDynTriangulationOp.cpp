@@ -60,23 +60,23 @@ public:
     const std::vector<Ring>& GetRings() const { return rings_; }
 
 private:
-    void Add(const VEQDynSphere& sphere) { AddBall(sphere.GetRadius(), 0.0, -pi / 2, pi / 2, 1.0); }
+    void Add(const VEQDynSphere& sphere) { AddZone(sphere.GetRadius(), 0.0, -pi / 2, pi / 2); }
 
     void Add(const VEQDynCylinder& cylinder) {
         const double r = cylinder.GetRadius(), h = cylinder.GetHalfHeight();
         const double circle = CountOnCircle(r), edgeLength = GetEdgeLength(r);
         AddRing({1, 0, -h, true});
-        AddCone({circle, r, -h, true}, CountSteps(r, edgeLength));
-        AddCone({circle, r, h, false}, CountSteps(2.0 * h, edgeLength));
-        AddCone({1, 0, h, true}, CountSteps(r, edgeLength));
+        AddDisk({circle, r, -h, true}, CountSteps(r, edgeLength));
+        AddSide({circle, r, h, false}, CountSteps(2.0 * h, edgeLength));
+        AddDisk({1, 0, h, true}, CountSteps(r, edgeLength));
     }
 
     void Add(const VEQDynCapsule& capsule) {
         const double r1 = capsule.GetRadius1(), r2 = capsule.GetRadius2(), h = capsule.GetHalfLength();
         const double seam = std::asin(capsule.GetSine());  // latitude where the side meets the ends
-        AddBall(r1, -h, -pi / 2, seam, 1.0);
         const double side = 2.0 * h * capsule.GetCosine();
-        AddBall(r2, h, seam, pi / 2, CountSteps(side, GetEdgeLength(std::max(r1, r2))));
+        AddZone(r1, -h, -pi / 2, seam);
+        AddZone(r2, h, seam, pi / 2, CountSteps(side, GetEdgeLength(std::max(r1, r2))));
     }
 
     bool IsTooLarge() const { return !(nbVertices_ <= maxNbVertices); }
@@ -97,32 +97,52 @@ private:
         nbVertices_ += rings_.back().size;
     }
 
-    /// From the last ring to another one.
-    void AddCone(const Ring& to, double nbSteps) {
+    /// From the last ring to another one of the same height.
+    void AddDisk(const Ring& to, double nbSteps) {
         const Ring from = rings_.back();
         for (double i = 1; i < nbSteps && !IsTooLarge(); ++i) {
             const double t = i / nbSteps;
-            AddRing({from.size + std::ceil(t * (to.size - from.size)), std::lerp(from.radius, to.radius, t),
-                     std::lerp(from.height, to.height, t), to.isStaggered});
+            AddRing({from.size + std::ceil(t * (to.size - from.size)), std::lerp(from.radius, to.radius, t), to.height,
+                     true});
         }
         AddRing(to);
     }
 
-    /// Zone of a ball between two latitudes, joined to the last ring by a cone in the given number of steps.
-    void AddBall(double radius, double centre, double from, double to, double nbConeSteps) {
+    /// From the last ring to another one, along a cylinder or a cone. All rings get the same number of vertices, one
+    /// above the other: other edges could cut into the solid.
+    void AddSide(Ring to, double nbSteps) {
+        Ring& from = rings_.back();
+        to.size = std::max(from.size, to.size);
+        nbVertices_ += to.size - from.size;
+        from.size = to.size;
+        const Ring start = from;
+        for (double i = 1; i < nbSteps && !IsTooLarge(); ++i) {
+            const double t = i / nbSteps;
+            AddRing({to.size, std::lerp(start.radius, to.radius, t), std::lerp(start.height, to.height, t), false});
+        }
+        AddRing(to);
+    }
+
+    /// Part of a ball between two latitudes, at least one of them at a pole. The first ring is joined to what is there
+    /// by a side in some steps. Where there is a side, its circles need as many vertices as a cylinder's.
+    void AddZone(double radius, double centre, double from, double to, double nbSideSteps = 1) {
         const double equator = CountOnCircle(radius);
         const double nbSteps = 2.0 * CountSteps(equator, 4.0);  // from pole to pole
-        const double first = std::floor((from / pi + 0.5) * nbSteps + 0.5);
-        const double last = std::floor((to / pi + 0.5) * nbSteps + 0.5);
+        const auto isPole = [](double latitude) { return std::abs(latitude) == pi / 2; };
+        const auto getStep = [&](double latitude) {
+            const double step = std::floor((latitude / pi + 0.5) * nbSteps + 0.5);
+            return isPole(latitude) ? step : std::clamp(step, 1.0, nbSteps - 1);
+        };
+        const double first = getStep(from), last = getStep(to);
         for (double i = first; i <= last && !IsTooLarge(); ++i) {
-            const double latitude = last > first ? std::lerp(from, to, (i - first) / (last - first)) : from;
-            const double fromPole = std::min(i, nbSteps - i);
-            const bool isPole = fromPole == 0;
-            const Ring ring{1 + std::floor(fromPole * (equator - 1) / (nbSteps / 2)),
-                            isPole ? 0.0 : radius * std::cos(latitude), centre + radius * std::sin(latitude),
-                            i > first};
+            const double latitude = i == last ? to : std::lerp(from, to, (i - first) / (last - first));
+            Ring ring{1 + std::floor(std::min(i, nbSteps - i) * (equator - 1) / (nbSteps / 2)),
+                      isPole(latitude) ? 0.0 : radius * std::cos(latitude), centre + radius * std::sin(latitude),
+                      i > first};
+            if ((i == first || i == last) && !isPole(latitude))
+                ring.size = std::max(ring.size, CountOnCircle(ring.radius));
             if (i == first && !rings_.empty()) {
-                AddCone(ring, nbConeSteps);
+                AddSide(ring, nbSideSteps);
             } else {
                 AddRing(ring);
             }

@@ -1,0 +1,307 @@
+#include "GeometryOps/VEQDynMassPropertiesOp.h"
+
+#include <algorithm>
+#include <numbers>
+#include <optional>
+#include <vector>
+
+#include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynCapsule.h"
+#include "Shapes/VEQDynCompound.h"
+#include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynSphere.h"
+#include "Shapes/VEQDynSphereSet.h"
+#include "Shapes/VEQDynSubMesh.h"
+
+namespace {
+
+/// A solid of density 1.
+struct Solid {
+    double volume = 0.0;
+    VEQTYV3Point centre;
+    VEQTYV3x3Matrix inertia{0.0};  // about the centre
+};
+
+/// ∫ (|x|²E − x xᵀ) from ∫ x xᵀ.
+VEQTYV3x3Matrix ToInertia(const VEQTYV3x3Matrix& secondMoment) {
+    const double trace = secondMoment(0, 0) + secondMoment(1, 1) + secondMoment(2, 2);
+    return VEQTYV3x3Matrix::Diagonal(trace, trace, trace) - secondMoment;
+}
+
+Solid Join(const std::vector<Solid>& solids) {
+    Solid sum;
+    VEQTYV3Vector firstMoment;
+    for (const Solid& solid : solids) {
+        sum.volume += solid.volume;
+        firstMoment += solid.centre * solid.volume;
+    }
+    if (sum.volume != 0.0) sum.centre = firstMoment / sum.volume;
+    for (const Solid& solid : solids) {
+        const VEQTYV3Vector arm = solid.centre - sum.centre;
+        sum.inertia += solid.inertia + solid.volume * ToInertia(VEQTYV3x3Matrix::OuterProduct(arm, arm));
+    }
+    return sum;
+}
+
+/// Solid of revolution around the z axis, made of sections.
+class Revolution {
+public:
+    /// `squareRadius(z)` must be a polynomial of degree 2: three Gauss points then integrate everything exactly.
+    template <class SquareRadius>
+    void Add(double from, double to, SquareRadius squareRadius) {
+        constexpr double node = 0.7745966692414834;  // √0.6
+        constexpr double nodes[] = {-node, 0.0, node}, weights[] = {5.0 / 9.0, 8.0 / 9.0, 5.0 / 9.0};
+        const double half = (to - from) / 2.0;
+        for (int i = 0; i < 3; ++i) {
+            const double z = (from + to) / 2.0 + nodes[i] * half, r2 = squareRadius(z);
+            const double disk = weights[i] * half * std::numbers::pi * r2;
+            volume_ += disk;
+            firstMoment_ += disk * z;
+            axial_ += disk * r2 / 2.0;
+            transverse_ += disk * (r2 / 4.0 + z * z);
+        }
+    }
+
+    Solid Get() const {
+        const double centre = firstMoment_ / volume_;
+        const double transverse = transverse_ - centre * firstMoment_;
+        return {volume_, {0, 0, centre}, VEQTYV3x3Matrix::Diagonal(transverse, transverse, axial_)};
+    }
+
+private:
+    double volume_ = 0.0, firstMoment_ = 0.0, axial_ = 0.0, transverse_ = 0.0;  // the last about the origin
+};
+
+Solid Measure(const VEQDynSphere& sphere) {
+    const double r = sphere.GetRadius(), volume = 4.0 / 3.0 * std::numbers::pi * r * r * r;
+    const double moment = 0.4 * volume * r * r;
+    return {volume, {}, VEQTYV3x3Matrix::Diagonal(moment, moment, moment)};
+}
+
+Solid Measure(const VEQDynBox& box) {
+    const VEQTYV3Vector& h = box.GetHalfExtents();
+    const double volume = 8.0 * h.x * h.y * h.z;
+    return {volume, {}, volume / 3.0 * ToInertia(VEQTYV3x3Matrix::Diagonal(h.x * h.x, h.y * h.y, h.z * h.z))};
+}
+
+Solid Measure(const VEQDynCylinder& cylinder) {
+    const double h = cylinder.GetHalfHeight(), r = cylinder.GetRadius();
+    Revolution solid;
+    solid.Add(-h, h, [&](double) { return r * r; });
+    return solid.Get();
+}
+
+Solid Measure(const VEQDynCapsule& capsule) {
+    const double h = capsule.GetHalfLength(), r1 = capsule.GetRadius1(), r2 = capsule.GetRadius2();
+    const double s = capsule.GetSine(), c = capsule.GetCosine();
+    const double lowerSeam = -h + s * r1, upperSeam = h + s * r2;
+    Revolution solid;
+    solid.Add(-h - r1, lowerSeam, [&](double z) { return r1 * r1 - (z + h) * (z + h); });
+    solid.Add(lowerSeam, upperSeam, [&](double z) {
+        const double radius = c * std::lerp(r1, r2, (z - lowerSeam) / (upperSeam - lowerSeam));
+        return radius * radius;
+    });
+    solid.Add(upperSeam, h + r2, [&](double z) { return r2 * r2 - (z - h) * (z - h); });
+    return solid.Get();
+}
+
+Solid Measure(const VEQDynSphereSet& set) {
+    std::vector<Solid> solids;
+    for (const VEQDynSphereSet::Sphere& sphere : set.GetSpheres()) {
+        const double r = sphere.radius, volume = 4.0 / 3.0 * std::numbers::pi * r * r * r;
+        const double moment = 0.4 * volume * r * r;
+        solids.push_back({volume, sphere.centre, VEQTYV3x3Matrix::Diagonal(moment, moment, moment)});
+    }
+    return Join(solids);
+}
+
+/// Sum of the tetrahedra between the triangles of a surface and a point, which need not lie inside (covariance method).
+class Tetrahedra {
+public:
+    explicit Tetrahedra(const VEQTYV3Point& apex) : apex_(apex) {}
+
+    void Add(const VEQTYV3Point& a, const VEQTYV3Point& b, const VEQTYV3Point& c) {
+        const VEQTYV3Vector p = a - apex_, q = b - apex_, r = c - apex_, sum = p + q + r;
+        const double sixVolumes = Dot(p, Cross(q, r));
+        volume_ += sixVolumes / 6.0;
+        firstMoment_ += sum * (sixVolumes / 24.0);
+        secondMoment_ += (VEQTYV3x3Matrix::OuterProduct(sum, sum) + VEQTYV3x3Matrix::OuterProduct(p, p) +
+                          VEQTYV3x3Matrix::OuterProduct(q, q) + VEQTYV3x3Matrix::OuterProduct(r, r)) *
+                         (sixVolumes / 120.0);
+    }
+
+    /// A surface that is stored inside out gives the same solid.
+    Solid Get() const {
+        if (std::abs(volume_) <= 1e-30) return {0.0, apex_, {}};
+        const VEQTYV3Vector arm = firstMoment_ / volume_;
+        const double sign = volume_ < 0.0 ? -1.0 : 1.0;
+        const VEQTYV3x3Matrix aboutCentre = secondMoment_ - VEQTYV3x3Matrix::OuterProduct(arm, firstMoment_);
+        return {sign * volume_, apex_ + arm, sign * ToInertia(aboutCentre)};
+    }
+
+private:
+    VEQTYV3Point apex_;
+    double volume_ = 0.0;
+    VEQTYV3Vector firstMoment_;          // these two from the apex
+    VEQTYV3x3Matrix secondMoment_{0.0};  // ∫ x xᵀ
+};
+
+/// Calls visit(a, b, c, t) with the corners of the triangles, counter-clockwise seen from outside.
+template <class Visit>
+void ForEachTriangle(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction, Visit visit) {
+    const VEQDynIPolyMesh& polyMesh = mesh.GetPolyMesh();
+    const int n = restriction ? restriction->GetNbTriangles() : polyMesh.GetNbTriangleSlots();
+    for (int i = 0; i < n; ++i) {
+        const int t = restriction ? restriction->GetTriangleIndex(i) : i;
+        int v[3];
+        if (mesh.GetOrientedTriangle(t, v) != TYVDynSuccess) continue;
+        if (!std::all_of(v, v + 3, [&](int vertex) { return polyMesh.IsUsedVertex(vertex); })) continue;
+        visit(polyMesh.GetPosition(v[0]), polyMesh.GetPosition(v[1]), polyMesh.GetPosition(v[2]), t);
+    }
+}
+
+Solid Measure(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction) {
+    VEQDynAABB box;
+    mesh.ComputeAABB({}, box);
+    if (box.IsEmpty()) return {};
+    const VEQTYV3Point apex = (box.min + box.max) / 2.0;
+    Tetrahedra tetrahedra(apex);
+    ForEachTriangle(mesh, restriction, [&](const VEQTYV3Point& a, const VEQTYV3Point& b, const VEQTYV3Point& c, int) {
+        tetrahedra.Add(a, b, c);
+    });
+    const Solid solid = tetrahedra.Get();
+
+    // An open surface encloses nothing. The sum is then near zero or its centre somewhere outside.
+    const double size = (box.max - box.min).Norm();
+    const bool isSheet = solid.volume <= 1e-14 * size * size * (size + apex.Norm());
+    VEQDynAABB grown = box;
+    grown.Add(solid.centre);
+    if (!isSheet && grown.min == box.min && grown.max == box.max) return solid;
+
+    // Take it for a thin shell: the same surface once more, turned inside and a little deeper.
+    ForEachTriangle(mesh, restriction, [&](const VEQTYV3Point& a, const VEQTYV3Point& b, const VEQTYV3Point& c, int) {
+        VEQTYV3Vector inward = Cross(c - a, b - a);
+        inward.Normalize();
+        inward *= 1e-4 * size;
+        tetrahedra.Add(a + inward, c + inward, b + inward);
+    });
+    return tetrahedra.Get();
+}
+
+std::optional<Solid> Measure(const VEQDynShape& shape, const VEQDynSubMesh* restriction);
+
+std::optional<Solid> Measure(const VEQDynCompound& compound) {
+    std::vector<Solid> solids;
+    for (const VEQDynCompound::Part& part : compound.GetParts()) {
+        if (!part.shape) continue;
+        std::optional<Solid> solid = Measure(*part.shape, nullptr);
+        if (!solid) return {};
+        const VEQTYV3x3Matrix& rotation = part.placement.GetMatrix();
+        solid->centre = part.placement * solid->centre;
+        solid->inertia = rotation * solid->inertia * rotation.Transpose();
+        solids.push_back(*solid);
+    }
+    return Join(solids);
+}
+
+/// Nothing for kinds that enclose no solid.
+std::optional<Solid> Measure(const VEQDynShape& shape, const VEQDynSubMesh* restriction) {
+    switch (shape.GetKind()) {
+        case eSphere:
+            return Measure(static_cast<const VEQDynSphere&>(shape));
+        case eBox:
+            return Measure(static_cast<const VEQDynBox&>(shape));
+        case eCylinder:
+            return Measure(static_cast<const VEQDynCylinder&>(shape));
+        case eCapsule:
+            return Measure(static_cast<const VEQDynCapsule&>(shape));
+        case eSphereSet:
+            return Measure(static_cast<const VEQDynSphereSet&>(shape));
+        case eMesh:
+            return Measure(static_cast<const VEQDynMesh&>(shape), restriction);
+        case eCompound:
+            return Measure(static_cast<const VEQDynCompound&>(shape));
+        default:
+            return {};
+    }
+}
+
+/// Turns a symmetric matrix into its principal axes by Jacobi rotations of at most 45°, so the axes stay near those
+/// that they come from. The columns of the result are the axes; the matrix becomes diagonal.
+VEQTYV3x3Matrix Diagonalize(VEQTYV3x3Matrix& a) {
+    VEQTYV3x3Matrix axes;
+    for (int sweep = 0; sweep < 30; ++sweep) {
+        for (const auto& [p, q] : {std::pair{0, 1}, {0, 2}, {1, 2}}) {
+            if (std::abs(a(p, q)) <= 1e-17 * (std::abs(a(p, p)) + std::abs(a(q, q)))) continue;
+            const double cotangent = (a(q, q) - a(p, p)) / (2.0 * a(p, q));  // of the double angle
+            const double tangent = std::copysign(1.0, cotangent) / (std::abs(cotangent) + std::hypot(cotangent, 1.0));
+            const double cosine = 1.0 / std::hypot(tangent, 1.0), sine = tangent * cosine;
+            VEQTYV3x3Matrix rotation;
+            rotation(p, p) = rotation(q, q) = cosine;
+            rotation(p, q) = sine;
+            rotation(q, p) = -sine;
+            a = rotation.MultTranspose(a * rotation);
+            axes = axes * rotation;
+        }
+    }
+    return axes;
+}
+
+}  // namespace
+
+bool VEQDynMassPropertiesOp::SetVirtualShape(const VEQDynShape* subMesh) {
+    restriction_ = nullptr;
+    if (subMesh && subMesh->GetKind() == eSubMesh) {
+        const auto* candidate = static_cast<const VEQDynSubMesh*>(subMesh);
+        if (&candidate->GetMesh() == shape_) restriction_ = candidate;
+    }
+    return restriction_;
+}
+
+TYVDynHRESULT VEQDynMassPropertiesOp::Compute() {
+    std::optional<Solid> solid;
+    if (shape_) solid = Measure(*shape_, restriction_);
+    // Coordinates that are no numbers end up here.
+    if (solid && !std::isfinite(solid->volume + solid->centre.SquareNorm() + solid->inertia(0, 0))) solid.reset();
+    volume_ = solid ? solid->volume : 0.0;
+    centre_ = solid ? solid->centre : VEQTYV3Point();
+    moments_ = {};
+    axes_ = {};
+    if (!solid) return TYVDynFailure;
+
+    VEQTYV3x3Matrix inertia = solid->inertia;
+    moments_ = {inertia(0, 0), inertia(1, 1), inertia(2, 2)};
+    const double largest = std::max({moments_.x, moments_.y, moments_.z});
+    const double mixed = std::max({std::abs(inertia(0, 1)), std::abs(inertia(0, 2)), std::abs(inertia(1, 2))});
+    if (!(mixed >= 1e-6 * largest)) return TYVDynSuccess;  // the shape's own axes will do
+
+    const VEQTYV3x3Matrix axes = Diagonalize(inertia);
+    const VEQTYV3Vector moments(inertia(0, 0), inertia(1, 1), inertia(2, 2));
+    // An open surface may give a tensor that no solid has.
+    if (std::min({moments.x, moments.y, moments.z}) < -1e-12 * largest) return TYVDynSuccess;
+    moments_ = moments;
+    axes_.ImportMatrix(axes);
+    return TYVDynSuccess;
+}
+
+void VEQDynMassPropertiesOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {
+    writer.Write(shape_);
+    writer.Write(density_);
+}
+
+void VEQDynMassPropertiesOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {
+    const double results[] = {GetMass(),
+                              volume_,
+                              centre_.x,
+                              centre_.y,
+                              centre_.z,
+                              moments_.x * density_,
+                              moments_.y * density_,
+                              moments_.z * density_,
+                              axes_.w,
+                              axes_.x,
+                              axes_.y,
+                              axes_.z};
+    writer.Write(results);
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+
+#include "Shapes/VEQDynShape.h"
+
+/// Surface of quadrilaterals, such as a piece of cloth.
+class VEQDynQuadMesh final : public VEQDynShape {
+public:
+    using Quad = std::array<int, 4>;  // vertices in order around it
+
+    /// Three coordinates a vertex and four vertices a quad. When a quad names a vertex that does not exist the mesh
+    /// stays empty and is not valid.
+    VEQDynQuadMesh(VEQMemAllocator& allocator, int nbVertices, int nbQuads, const double* positions, const int* quads);
+    bool IsValid() const { return isValid_; }
+
+    int GetNbVertices() const { return static_cast<int>(positions_.size()); }
+    int GetNbQuads() const { return static_cast<int>(quads_.size()); }
+    /// A cloth moves the vertices and computes the normals afresh.
+    std::vector<VEQTYV3Vector>& GetPositions() { return positions_; }
+    const std::vector<VEQTYV3Vector>& GetPositions() const { return positions_; }
+    const std::vector<Quad>& GetQuads() const { return quads_; }
+    /// Quads that use a vertex, in increasing order.
+    std::span<const int> GetQuadsOfVertex(int vertex) const;
+
+    /// Sum over the quads around each vertex, four times their area long.
+    const std::vector<VEQTYV3Vector>& GetNormals() const { return normals_; }
+    void ComputeNormals();
+
+    /// Cuts every quad along its longer diagonal. The caller deletes the three arrays with `delete[]`. Each corner of a
+    /// triangle is given as the place of the vertex's x in the positions, three times its number. Does nothing when one
+    /// of the pointers is null.
+    void GetTriangulation(int& nbVertices, int& nbTriangles, double** positions, double** normals,
+                          int** triangles) const;
+
+    VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override;
+    int GetNbFeatures() const override { return GetNbVertices(); }
+
+private:
+    std::vector<VEQTYV3Vector> positions_;
+    std::vector<VEQTYV3Vector> normals_;
+    std::vector<Quad> quads_;
+    std::vector<int> quadsOfVertices_;  // one vertex after another
+    std::vector<int> firstOfVertex_;    // where the quads of a vertex begin there; one more than there are vertices
+    bool isValid_ = false;
+};

@@ -1,0 +1,141 @@
+#include "GeometryOps/VEQDynTriangulationOp.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <utility>
+
+#include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynCapsule.h"
+#include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynMesh.h"
+#include "Shapes/VEQDynPlane.h"
+#include "Shapes/VEQDynSphere.h"
+#include "tests/CountingAllocator.h"
+
+namespace {
+
+class Triangulation : public testing::Test {
+protected:
+    template <class Shape, class... Arguments>
+    VEQDynRef<VEQDynShape> Make(Arguments... arguments) {
+        return VEQDynRef<VEQDynShape>::Adopt(new (allocator) Shape(allocator, arguments...));
+    }
+
+    CountingAllocator allocator;
+    VEQIPolyMeshCreator creator{allocator.Get()};
+};
+
+TEST_F(Triangulation, IsClosedConvexAndOnTheSurface) {
+    const VEQDynRef<VEQDynShape> shapes[] = {Make<VEQDynSphere>(1.0),
+                                             Make<VEQDynBox>(1.0, 2.0, 3.0),
+                                             Make<VEQDynCylinder>(2.0, 0.5),
+                                             Make<VEQDynCylinder>(0.01, 1.0),
+                                             Make<VEQDynCapsule>(1.0, 0.5, 0.5),
+                                             Make<VEQDynCapsule>(1.0, 0.3, 0.8),
+                                             Make<VEQDynCapsule>(0.5, 1.0, 0.01),
+                                             Make<VEQDynCapsule>(1.0, 0.01, 1.95)};
+    for (const VEQDynRef<VEQDynShape>& shape : shapes) {
+        for (const double tolerance : {2.0, 0.3, 0.1, 0.01, 0.002}) {
+            for (const double edgeLength : {0.0, 0.3, 100.0}) {
+                SCOPED_TRACE(testing::Message() << "kind " << shape->GetKind() << ", diameter " << shape->GetDiameter()
+                                                << ", tolerance " << tolerance << ", edges " << edgeLength);
+                VEQDynTriangulationOp op(allocator, creator, *shape);
+                op.SetTolerance(tolerance);
+                op.SetMaxEdgeLength(edgeLength);
+                const int nbExpected = op.EstimateNumberOfVertices();
+                ASSERT_EQ(op.Run(), TYVDynSuccess);
+                const VEQDynMesh& mesh = *op.GetResultMesh();
+                const VEQDynIPolyMesh& polyMesh = mesh.GetPolyMesh();
+                EXPECT_TRUE(mesh.IsConvex());
+                EXPECT_EQ(mesh.GetNbVertices(), nbExpected);
+                EXPECT_EQ(mesh.GetNbTriangles(), 2 * mesh.GetNbVertices() - 4);  // Euler, for a ball
+
+                std::map<std::pair<int, int>, int> edges;
+                double steepest = -1;  // how far a neighbour rises over the plane of a triangle
+                for (VEQDynPolyMeshTriangleCursor t(polyMesh); !t.IsEnd(); t.Next()) {
+                    int v[3];
+                    polyMesh.GetTriangle(t.index, v);
+                    VEQTYV3Vector normal = Cross(polyMesh.GetPosition(v[1]) - polyMesh.GetPosition(v[0]),
+                                                 polyMesh.GetPosition(v[2]) - polyMesh.GetPosition(v[0]));
+                    EXPECT_GT(normal.Normalize(), 0);
+                    for (int i = 0; i < 3; ++i)
+                        ++edges[{v[i], v[(i + 1) % 3]}];
+                    if (mesh.GetNbVertices() > 2000) continue;
+                    for (int i = 0; i < mesh.GetNbVertices(); ++i)
+                        steepest =
+                            std::max(steepest, Dot(normal, polyMesh.GetPosition(i) - polyMesh.GetPosition(v[0])));
+                }
+                EXPECT_LT(steepest, 1e-9);
+                for (const auto& [edge, count] : edges) {
+                    EXPECT_EQ(count, 1);
+                    EXPECT_EQ(edges.count({edge.second, edge.first}), 1u);
+                }
+                for (int i = 0; i < mesh.GetNbVertices(); ++i) {
+                    const VEQTYV3Point p = polyMesh.GetPosition(i);
+                    EXPECT_NEAR(shape->GetClearance(p, true)->distance, 0, 1e-12);
+                }
+            }
+        }
+    }
+}
+
+TEST_F(Triangulation, MeetsTheToleranceWithoutWaste) {
+    VEQDynTriangulationOp sphere(allocator, creator, *Make<VEQDynSphere>(1.0));
+    sphere.SetTolerance(0.01);
+    sphere.Run();
+    EXPECT_NEAR(sphere.GetTolerance(), 0.01, 1e-15);
+    EXPECT_GT(sphere.GetResultMesh()->GetNbVertices(), 100);
+    EXPECT_LT(sphere.GetResultMesh()->GetNbVertices(), 400);
+
+    const auto box = Make<VEQDynBox>(1.0, 2.0, 3.0);
+    VEQDynTriangulationOp boxOp(allocator, creator, *box);
+    EXPECT_EQ(boxOp.EstimateNumberOfVertices(), 24);  // cells of 2, the shortest side
+    boxOp.SetMaxEdgeLength(100);
+    EXPECT_EQ(boxOp.EstimateNumberOfVertices(), 8);
+
+    const auto cylinder = Make<VEQDynCylinder>(1.0, 1.0);
+    VEQDynTriangulationOp finest(allocator, creator, *cylinder);
+    finest.SetMaxEdgeLength(100);
+    EXPECT_EQ(finest.EstimateNumberOfVertices(), 2 * 720 + 2);
+}
+
+TEST_F(Triangulation, RefusesWhatCannotBeDone) {
+    const auto plane = Make<VEQDynPlane>(), cylinder = Make<VEQDynCylinder>(1.0, 1.0),
+               box = Make<VEQDynBox>(1., 1., 1.), capsule = Make<VEQDynCapsule>(1.0, 1.0, 1.0),
+               sphere = Make<VEQDynSphere>(1.0);
+    EXPECT_EQ(VEQDynTriangulationOp(allocator, creator, *plane).Run(), TYVDynFailure);
+    for (const VEQDynRef<VEQDynShape>& shape : {cylinder, box, capsule, sphere}) {
+        for (const double edgeLength : {1e-9, 1e-300}) {
+            VEQDynTriangulationOp tooFine(allocator, creator, *shape);
+            tooFine.SetMaxEdgeLength(edgeLength);
+            EXPECT_EQ(tooFine.Run(), TYVDynFailure);
+            EXPECT_EQ(tooFine.GetResultMesh(), nullptr);
+        }
+    }
+}
+
+TEST_F(Triangulation, OfAMeshIsTheMesh) {
+    VEQDynTriangulationOp first(allocator, creator, *Make<VEQDynBox>(1.0, 1.0, 1.0));
+    first.Run();
+    VEQDynTriangulationOp second(allocator, creator, *first.GetResultMesh());
+    EXPECT_EQ(second.Run(), TYVDynSuccess);
+    EXPECT_EQ(second.GetResultMesh(), first.GetResultMesh());
+}
+
+TEST_F(Triangulation, StaysWithTheShapeUntilItChanges) {
+    const auto sphere = VEQDynRef<VEQDynSphere>::Adopt(new (allocator) VEQDynSphere(allocator, 2.0));
+    VEQDynMesh* coarse = sphere->ComputeTriangulation(0.1, &creator);
+    ASSERT_TRUE(coarse);
+    EXPECT_EQ(sphere->GetMetaData().GetMesh(), coarse);
+    const int nbCoarse = coarse->GetNbVertices();
+    EXPECT_GT(sphere->ComputeTriangulation(-1.0)->GetNbVertices(), 2 * nbCoarse);
+    sphere->SetRadius(1.0);
+    EXPECT_EQ(sphere->GetMetaData().GetMesh(), nullptr);
+
+    const auto box = Make<VEQDynBox>(1.0, 2.0, 3.0);
+    EXPECT_EQ(box->ComputeTriangulation(-1.0)->GetNbVertices(), 8);
+    EXPECT_EQ(Make<VEQDynPlane>()->ComputeTriangulation(-1.0), nullptr);
+}
+
+}  // namespace
