@@ -496,15 +496,18 @@ double GetAnswer(const MeshClosestPoint& nearest, VEQTYV3Vector* closest) {
 
 }  // namespace
 
+const VEQDynTriangleTree* VEQDynMesh::GetTriangleTree() const {
+    if (isDeforming_) return nullptr;
+    return &triangleTree_.Get([&] { return std::make_unique<const VEQDynTriangleTree>(*polyMesh_); });
+}
+
 double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest) const {
     MeshClosestPoint nearest(*this, p);
-    if (isDeforming_) {
+    if (const VEQDynTriangleTree* tree = GetTriangleTree()) {
+        tree->VisitNear(p, std::numeric_limits<double>::infinity(), [&](int t) { return nearest.Try(t); });
+    } else {
         for (int t = firstTriangle_; t <= lastTriangle_; ++t)
             nearest.Try(t);
-    } else {
-        const VEQDynTriangleTree& tree =
-            triangleTree_.Get([&] { return std::make_unique<const VEQDynTriangleTree>(*polyMesh_); });
-        tree.VisitNear(p, std::numeric_limits<double>::infinity(), [&](int t) { return nearest.Try(t); });
     }
     return GetAnswer(nearest, closest);
 }

@@ -170,6 +170,8 @@ public:
 
     // Distances
 
+    /// Finds the triangles near a point or along a ray; null for a deforming mesh.
+    const VEQDynTriangleTree* GetTriangleTree() const;
     /// Distance of a point from the surface, negative behind it; writes the closest point unless null.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest = nullptr) const;
     /// The same for some of the triangles. A very large distance, and no point, when there is none.
