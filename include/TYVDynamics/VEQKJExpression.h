@@ -30,7 +30,7 @@ enum VEQKJExpressionType {
     eKJOr,
 
     eKJIfThenElse,
-    eKJIntegral,  // from 0 to the limit
+    eKJIntegral,  // its operand is the upper limit; the lower one is 0
 
     // One operand, for `VEQKJFactory::CreateUnaryOperator`.
     eKJNegation = 45,
@@ -71,8 +71,10 @@ public:
 
     VEQKJFactory& GetFactory() const { return factory_; }
     VEQKJExpressionType GetType() const { return type_; }
-    int GetNbOperands() const;
+    int GetNbOperands() const { return nbOperands_; }
     VEQKJExpression* GetOperand(int i) const { return operands_[static_cast<std::size_t>(i)]; }
+    /// Value of a constant.
+    double GetConstant() const { return constant_; }
 
     /// Value for the variables as they are now.
     double Eval() const;
@@ -92,18 +94,19 @@ public:
 
 protected:
     using Operands = std::array<VEQKJExpression*, 3>;
-    VEQKJExpression(VEQKJFactory& factory, VEQKJExpressionType type, const Operands& operands, double number);
+    /// Operands end with the first null.
+    VEQKJExpression(VEQKJFactory& factory, VEQKJExpressionType type, const Operands& operands, double constant = 0.0);
 
 private:
-    friend class ExpressionProgram;
     friend class VEQKJFactory;
 
     const ExpressionProgram& GetProgram() const;
 
     VEQKJFactory& factory_;
     VEQKJExpressionType type_;
-    Operands operands_;                                   // null behind the last one
-    double number_;                                       // value of a constant; how many times an integral integrates
+    int nbOperands_;
+    Operands operands_;
+    double constant_;
     mutable std::unique_ptr<ExpressionProgram> program_;  // made by the first evaluation
 };
 
@@ -120,7 +123,7 @@ public:
 
 private:
     friend class VEQKJFactory;
-    explicit VEQKJVariable(VEQKJFactory& factory) : VEQKJExpression(factory, eKJVariable, {}, 0.0) {}
+    explicit VEQKJVariable(VEQKJFactory& factory) : VEQKJExpression(factory, eKJVariable, {}) {}
 
     VEQTYVString name_;
     double value_ = 0.0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <unordered_map>
 
@@ -25,66 +26,77 @@ public:
     VEQKJFactory(const VEQKJFactory&) = delete;
     VEQKJFactory& operator=(const VEQKJFactory&) = delete;
 
+    using Formula = VEQKJExpression*;
+
     VEQKJVariable* CreateVariable();
 
-    VEQKJExpression* CreateRealConstant(double value);
-    VEQKJExpression* CreateIntegerConstant(int value) { return CreateRealConstant(value); }
-    VEQKJExpression* CreateConstant(const VEQKJValue& value) { return CreateRealConstant(value.GetReal()); }
-    VEQKJExpression* GetZero() const { return zero_; }
-    VEQKJExpression* GetOne() const { return one_; }
-    VEQKJExpression* GetMinusOne() const { return minusOne_; }
+    Formula CreateRealConstant(double value);
+    Formula CreateIntegerConstant(int value) { return CreateRealConstant(value); }
+    Formula CreateConstant(const VEQKJValue& value) { return CreateRealConstant(value.GetReal()); }
+    Formula GetZero() const { return zero_; }
+    Formula GetOne() const { return one_; }
+    Formula GetMinusOne() const { return minusOne_; }
 
-    VEQKJExpression* CreateSum(VEQKJExpression* a, VEQKJExpression* b);
-    VEQKJExpression* CreateDifference(VEQKJExpression* a, VEQKJExpression* b);
-    VEQKJExpression* CreateProduct(VEQKJExpression* a, VEQKJExpression* b);
-    VEQKJExpression* CreateQuotient(VEQKJExpression* a, VEQKJExpression* b);
-    VEQKJExpression* CreatePower(VEQKJExpression* base, VEQKJExpression* exponent);
-    VEQKJExpression* CreateAtan2(VEQKJExpression* y, VEQKJExpression* x);
-    /// Remainder of x with the sign of the divisor: from 0 to below it.
-    VEQKJExpression* CreateMod(VEQKJExpression* x, VEQKJExpression* divisor);
-    VEQKJExpression* CreateMax(VEQKJExpression* a, VEQKJExpression* b);
+    Formula CreateSum(Formula a, Formula b) { return Create(eKJSum, {a, b}); }
+    Formula CreateDifference(Formula a, Formula b) { return Create(eKJDifference, {a, b}); }
+    Formula CreateProduct(Formula a, Formula b) { return Create(eKJProduct, {a, b}); }
+    Formula CreateQuotient(Formula a, Formula b) { return Create(eKJQuotient, {a, b}); }
+    Formula CreatePower(Formula base, Formula exponent) { return Create(eKJPower, {base, exponent}); }
+    Formula CreateAtan2(Formula y, Formula x) { return Create(eKJAtan2, {y, x}); }
+    /// What is left of x when whole divisors are taken away: from 0 to below the divisor, also for a negative x.
+    Formula CreateMod(Formula x, Formula divisor) { return Create(eKJMod, {x, divisor}); }
+    Formula CreateMax(Formula a, Formula b) { return Create(eKJMax, {a, b}); }
 
     /// Types from `eKJNegation` on; null for the others.
-    VEQKJExpression* CreateUnaryOperator(VEQKJExpressionType type, VEQKJExpression* x);
-    VEQKJExpression* CreateAbs(VEQKJExpression* x) { return CreateUnaryOperator(eKJAbs, x); }
-    VEQKJExpression* CreateSqrt(VEQKJExpression* x) { return CreateUnaryOperator(eKJSqrt, x); }
-    VEQKJExpression* CreateExp(VEQKJExpression* x) { return CreateUnaryOperator(eKJExp, x); }
-    VEQKJExpression* CreateLn(VEQKJExpression* x) { return CreateUnaryOperator(eKJLn, x); }
-    VEQKJExpression* CreateSin(VEQKJExpression* x) { return CreateUnaryOperator(eKJSin, x); }
-    VEQKJExpression* CreateCos(VEQKJExpression* x) { return CreateUnaryOperator(eKJCos, x); }
-    VEQKJExpression* CreateTan(VEQKJExpression* x) { return CreateUnaryOperator(eKJTan, x); }
-    VEQKJExpression* CreateAsin(VEQKJExpression* x) { return CreateUnaryOperator(eKJAsin, x); }
-    VEQKJExpression* CreateAcos(VEQKJExpression* x) { return CreateUnaryOperator(eKJAcos, x); }
+    Formula CreateUnaryOperator(VEQKJExpressionType type, Formula x) {
+        return type >= eKJNegation ? Create(type, {x}) : nullptr;
+    }
+    Formula CreateAbs(Formula x) { return Create(eKJAbs, {x}); }
+    /// 0 for a negative x, where rounding may have led a root that should be 0.
+    Formula CreateSqrt(Formula x) { return Create(eKJSqrt, {x}); }
+    Formula CreateExp(Formula x) { return Create(eKJExp, {x}); }
+    Formula CreateLn(Formula x) { return Create(eKJLn, {x}); }
+    Formula CreateSin(Formula x) { return Create(eKJSin, {x}); }
+    Formula CreateCos(Formula x) { return Create(eKJCos, {x}); }
+    Formula CreateTan(Formula x) { return Create(eKJTan, {x}); }
+    Formula CreateAsin(Formula x) { return Create(eKJAsin, {x}); }
+    Formula CreateAcos(Formula x) { return Create(eKJAcos, {x}); }
 
-    VEQKJExpression* CreateEqual(VEQKJExpression* a, VEQKJExpression* b);
-    VEQKJExpression* CreateLess(VEQKJExpression* a, VEQKJExpression* b);
-    VEQKJExpression* CreateLessEqual(VEQKJExpression* a, VEQKJExpression* b);
-    VEQKJExpression* CreateNot(VEQKJExpression* a) { return CreateUnaryOperator(eKJNot, a); }
-    VEQKJExpression* CreateAnd(VEQKJExpression* a, VEQKJExpression* b);
-    VEQKJExpression* CreateOr(VEQKJExpression* a, VEQKJExpression* b);
-    VEQKJExpression* CreateIfThenElse(VEQKJExpression* condition, VEQKJExpression* then, VEQKJExpression* otherwise);
+    Formula CreateEqual(Formula a, Formula b) { return Create(eKJEqual, {a, b}); }
+    Formula CreateLess(Formula a, Formula b) { return Create(eKJLess, {a, b}); }
+    Formula CreateLessEqual(Formula a, Formula b) { return Create(eKJLessEqual, {a, b}); }
+    Formula CreateNot(Formula a) { return Create(eKJNot, {a}); }
+    Formula CreateAnd(Formula a, Formula b) { return Create(eKJAnd, {a, b}); }
+    Formula CreateOr(Formula a, Formula b) { return Create(eKJOr, {a, b}); }
+    Formula CreateIfThenElse(Formula condition, Formula then, Formula otherwise) {
+        return Create(eKJIfThenElse, {condition, then, otherwise});
+    }
+
+    /// Integral of the expression over the variable, from 0 to the limit, computed by quadrature. More than once: the
+    /// integral of the integral, and so on. Use `VEQKJExpression::Integrate` to get a closed form where there is one.
+    Formula CreateIntegral(Formula integrand, const VEQKJVariable* variable, Formula limit, int times = 1);
 
     /// The expression, which may come from another factory, made anew in this one. Variables that the map names are
     /// replaced, all at once; the others stay the same objects.
     using Replacements = std::unordered_map<const VEQKJVariable*, VEQKJExpression*>;
-    VEQKJExpression* CloneExpression(const VEQKJExpression* expression, const Replacements& replacements = {});
+    Formula CloneExpression(Formula expression, const Replacements& replacements = {});
 
     /// Null for a null expression. The factory owns the equation until it is removed.
-    VEQKJEquation* AddEquation(VEQKJExpression* expression, VEQKJEquationType type,
-                               VEQKJExpression* rightSide = nullptr);
+    VEQKJEquation* AddEquation(Formula expression, VEQKJEquationType type, Formula rightSide = nullptr);
     /// Null when there is none with this identifier.
     VEQKJEquation* GetEquation(int id) const;
     void RemoveEquation(VEQKJEquation* equation);
 
 private:
-    friend class ExpressionCalculus;
     struct Storage;
 
-    VEQKJExpression* Create(VEQKJExpressionType type, VEQKJExpression* a, VEQKJExpression* b = nullptr,
-                            VEQKJExpression* c = nullptr, double number = 0.0);
+    Formula ClonePart(Formula part, const std::unordered_map<Formula, Formula>& cloneOf,
+                      const Replacements& replacements);
+    VEQKJVariable* ChooseIntegrationVariable(Formula integrand, const VEQKJVariable* variable);
+    Formula Create(VEQKJExpressionType type, const std::array<Formula, 3>& operands);
 
     std::unique_ptr<Storage> storage_;
-    VEQKJExpression* zero_;
-    VEQKJExpression* one_;
-    VEQKJExpression* minusOne_;
+    Formula zero_;
+    Formula one_;
+    Formula minusOne_;
 };
