@@ -1,0 +1,21 @@
+#pragma once
+
+#include <atomic>
+#include <cstdlib>
+#include <new>
+
+// Counts every allocation by `new` of the whole program, the library's included. For one source file of a test program.
+
+inline std::atomic<int> nbNews = 0;
+
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    ++nbNews;
+    if (void* block = std::malloc(size ? size : 1)) return block;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept {
+    std::free(block);
+}
+[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept {
+    std::free(block);
+}
