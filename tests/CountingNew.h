@@ -8,9 +8,12 @@
 
 inline std::atomic<int> nbNews = 0;
 
-[[gnu::noinline]] void* operator new(std::size_t size) {
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
     ++nbNews;
-    if (void* block = std::malloc(size ? size : 1)) return block;
+    return std::malloc(size ? size : 1);
+}
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    if (void* block = operator new(size, std::nothrow)) return block;
     throw std::bad_alloc();
 }
 [[gnu::noinline]] void operator delete(void* block) noexcept {

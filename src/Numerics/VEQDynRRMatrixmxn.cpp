@@ -15,7 +15,8 @@ struct Factor {
 };
 
 /// c += a·b for m x k and k x n matrices. Always inlined: with constant sizes it unrolls.
-[[gnu::always_inline]] inline void AddProduct(Factor a, const double* b, double* c, int m, int k, int n) {
+[[gnu::always_inline]] inline void AddProduct(Factor a, const double* __restrict b, double* __restrict c, int m, int k,
+                                              int n) {
     for (int i = 0; i < m; ++i) {
         for (int l = 0; l < k; ++l) {
             const double factor = a.entries[i * a.rowStep + l * a.columnStep];

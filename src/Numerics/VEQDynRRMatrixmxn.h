@@ -17,9 +17,12 @@ public:
     /// 0 x 0
     constexpr VEQDynRRMatrixmxn() = default;
     /// Zero matrix of m rows and n columns. A size that does not fit gives 0 x 0.
-    constexpr VEQDynRRMatrixmxn(int m, int n) : n_(Fits(m, n) ? n : 0), m_(Fits(m, n) ? m : 0) {}
+    constexpr VEQDynRRMatrixmxn(int m, int n) : VEQDynRRMatrixmxn(m, n, Uninitialized()) {
+        std::fill_n(entries_, m_ * n_, 0.0);
+    }
     /// From m·n values given row by row, or column by column.
-    constexpr VEQDynRRMatrixmxn(int m, int n, bool rowMajor, const double* values) : VEQDynRRMatrixmxn(m, n) {
+    constexpr VEQDynRRMatrixmxn(int m, int n, bool rowMajor, const double* values)
+        : VEQDynRRMatrixmxn(m, n, Uninitialized()) {
         for (int i = 0; i < m_; ++i) {
             for (int j = 0; j < n_; ++j)
                 entries_[i * n_ + j] = values[rowMajor ? i * n_ + j : j * m_ + i];
@@ -33,13 +36,21 @@ public:
         SetBottomLeftMatrix(VEQTYV3x3Matrix::CrossProduct(t.GetVector()) * t.GetMatrix());
     }
     /// Column (W; V), whatever the type.
-    explicit constexpr VEQDynRRMatrixmxn(const VEQDynRRSpatialVector& x) : VEQDynRRMatrixmxn(6, 1) {
+    explicit constexpr VEQDynRRMatrixmxn(const VEQDynRRSpatialVector& x) : VEQDynRRMatrixmxn(6, 1, Uninitialized()) {
         for (int i = 0; i < 6; ++i)
             entries_[i] = x(i);
     }
     /// Column of the vector's entries.
     explicit constexpr VEQDynRRMatrixmxn(const VEQDynRRVectorn& x)
         : VEQDynRRMatrixmxn(x.GetN(), 1, true, x.GetVector()) {}
+    constexpr VEQDynRRMatrixmxn(const VEQDynRRMatrixmxn& other) { *this = other; }
+    constexpr VEQDynRRMatrixmxn& operator=(const VEQDynRRMatrixmxn& other) {
+        isSpatialTransform_ = other.isSpatialTransform_;
+        n_ = other.n_;
+        m_ = other.m_;
+        std::copy_n(other.entries_, m_ * n_, entries_);
+        return *this;
+    }
 
     constexpr int GetM() const { return m_; }  ///< rows
     constexpr int GetN() const { return n_; }  ///< columns
@@ -94,6 +105,8 @@ public:
     }
 
 private:
+    struct Uninitialized {};
+    constexpr VEQDynRRMatrixmxn(int m, int n, Uninitialized) : n_(Fits(m, n) ? n : 0), m_(Fits(m, n) ? m : 0) {}
     static constexpr bool Fits(int m, int n) {
         return m >= 0 && n >= 0 && m <= Capacity && n <= Capacity && m * n <= Capacity;
     }
@@ -110,7 +123,7 @@ private:
     bool isSpatialTransform_ = false;
     int n_ = 0;
     int m_ = 0;
-    double entries_[Capacity] = {};
+    double entries_[Capacity];  // row by row
 };
 
 inline VEQDynRRMatrixmxn operator+(VEQDynRRMatrixmxn a, const VEQDynRRMatrixmxn& b) {

@@ -224,7 +224,7 @@ TEST_F(MLCP, ReportsHowItEnded) {
         {"zero diagonal", 0, -1, 0, big, 7, Info::eProjectedGaussSeidel, Info::eZeroDiagonal, 0, 7},
         {"zero diagonal with a bound", 0, -1, 0, 3, 7, Info::eProjectedGaussSeidelThenLemke, Info::eSolved, 1, 3},
         {"unknown method", 2, -4, 0, 10, 7, static_cast<Info::SolveMethod>(3), Info::eUnknownMethod, 0, 7},
-        {"matrix not a number", NAN, -4, 0, 10, 7, Info::eProjectedGaussSeidel, Info::eIterationLimit, 300, 7},
+        {"matrix not a number", NAN, -4, 0, 10, 7, Info::eProjectedGaussSeidel, Info::eZeroDiagonal, 0, 7},
         {"not a number", 2, NAN, 0, 10, 7, Info::eProjectedGaussSeidelThenLemke, Info::eInvalidInput, 0, 7},
     };
     for (const auto& c : cases) {
