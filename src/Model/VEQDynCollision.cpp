@@ -94,8 +94,8 @@ void VEQDynCollision::SetAnisotropicFriction(const VEQTYV3Vector& direction, dou
 
 void VEQDynCollision::UpdateContact() {
     motorsIgnored_ = false;
-    const bool normalOnly = ComputeContactFrame() && !anisotropic_;
-    rows_ = normalOnly ? eNormal : eNormal | eFriction1 | eFriction2;
+    ComputeContactFrame();
+    rows_ = valid_ ? eNormal | eFriction1 | eFriction2 : eNormal;
     if (contact_.depth < 0.0) rows_ &= ~eNormal;
     rowCount_ = __builtin_popcount(rows_);
     std::fill_n(multipliers_, 3, 0.0);
@@ -107,13 +107,13 @@ void VEQDynCollision::FollowBodies() {
     contact_.depth = std::max(Dot(b_->GetTransformationRef() * localPointOnB_ - contact_.point, contact_.normal), 0.0);
 }
 
-bool VEQDynCollision::ComputeContactFrame() {
+void VEQDynCollision::ComputeContactFrame() {
     const VEQTYV3Vector& n = contact_.normal;
     if (std::abs(1.0 - n.SquareNorm()) > 1e-3) {
         approaching_ = valid_ = false;
-        return true;
+        return;
     }
-    if (!a_->AsPhysical() || !b_->AsPhysical()) return false;
+    if (!a_->AsPhysical() || !b_->AsPhysical()) return;
 
     const VEQTYV3Vector sliding = PointVelocity(a_, contact_.point) - PointVelocity(b_, contact_.point);
     approaching_ = Dot(sliding, n) < 0.0;
@@ -128,14 +128,13 @@ bool VEQDynCollision::ComputeContactFrame() {
         if (!anisotropic_) friction1_ = tangential(sliding);
     }
 
-    const bool undirected = friction1_.SquareNorm() <= 1e-6;
-    if (undirected) {
+    // At rest any direction will do; friction still has to hold the bodies.
+    if (friction1_.SquareNorm() <= 1e-6) {
         friction1_ = std::abs(1.0 - n.x * n.x) > 0.1 ? VEQTYV3Vector(0, -n.z, n.y) : VEQTYV3Vector(n.z, 0, -n.x);
     }
     friction1_.Normalize();
     const VEQTYV3Vector binormal = Cross(n, friction1_);
     frame_ = VEQTYV3x3Matrix::FromColumns(friction1_, binormal, n).Transpose();
-    return undirected;
 }
 
 void VEQDynCollision::ComputeConstraintErrors(double* errors) {

@@ -72,8 +72,8 @@ protected:
 
     /// Brings point, normal and depth up to the bodies' placements; bodies that have parted have depth 0.
     void FollowBodies();
-    /// Settles friction direction and frame; true when only the normal row is to be used.
-    bool ComputeContactFrame();
+    /// Settles friction direction and frame.
+    void ComputeContactFrame();
 
     VEQDynContactData contact_;
     VEQTYV3Vector friction1_;  // t1; t2 = t1 × n

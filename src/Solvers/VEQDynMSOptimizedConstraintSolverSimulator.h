@@ -5,6 +5,8 @@
 #include "Model/VEQDynConstraint.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 
+class VEQDynPhysical;
+
 /// Solves the joints and contacts of an island at velocity level and moves its bodies by one step (symplectic Euler).
 ///
 /// Projected Gauss-Seidel on impulses ("sequential impulses"), started from the impulses of the last step. With v the
@@ -23,7 +25,7 @@ public:
     int Advance(double targetTime) override;
 
 private:
-    /// Three values and a zero, so that sums run over pairs of doubles.
+    /// Three values and a zero, so that the compiler can work on all of them at once.
     struct alignas(32) Padded {
         double v[4] = {};
     };
@@ -31,38 +33,49 @@ private:
         Padded linear;
         Padded angular;
     };
-    /// One row: its Jacobian J and its response M⁻¹ Jᵀ for both bodies.
+    /// One row of any constraint: Jacobian J and response M⁻¹ Jᵀ for both bodies.
     struct Row {
         Velocity jacobianA, jacobianB;  // scaled by `scale`
         Velocity responseA, responseB;
-        double bias = 0.0;   // scaled as well
-        double lower = 0.0;  // bounds of the impulse
-        double upper = 0.0;
-        double impulse = 0.0;
-        double scale = 1.0;
+        double bias;          // scaled as well
+        double lower, upper;  // bounds of the impulse
+        double impulse;
+        double scale;
     };
-    /// Rows of one constraint, one after the other.
     struct Block {
         VEQDynConstraint* constraint;
         int firstRow;
         int nbRows;
-        int a, b;         // places in `velocities_`; bodies that do not move share the last one
-        double friction;  // of a contact with three rows
+        int a, b;  // places in `velocities_`; bodies that do not move share the last one
+    };
+    /// Contact with friction. What holds one body back along a direction pushes the other one the opposite way, so the
+    /// linear part of each row stands here once.
+    struct Contact {
+        struct Direction {
+            Padded linear;                // J, scaled
+            Padded angularA, angularB;    // J, scaled
+            Padded responseA, responseB;  // M⁻¹ Jᵀ, angular part
+        };
+        Direction directions[3];  // normal, two tangents
+        double bias[3];           // scaled
+        double impulse[3];
+        double massA, massB;  // from a change of λ · linear to a change of velocity
+        double scale;
+        double friction;
+        int a, b;
+        VEQDynConstraint* constraint;
     };
 
     void BuildRows(double h);
+    void AddContact(VEQDynConstraint& contact, double h);
     void AddBlock(VEQDynConstraint& constraint, double h, bool isContact);
+    int GetPlace(const VEQDynPhysical* body) const;
     void ApplyForces(double h);
+    void WarmStart();
     void Solve();
-    bool SweepBounded(const Block& block);
-    bool SweepFriction(const Block& block);
-    bool ChangeImpulse(const Block& block, Row& row, double impulse);
     void StoreImpulses();
     void ReportReactions(double h);
     void MoveBodies(double h);
-
-    static double Project(const Row& row, const Velocity& a, const Velocity& b);
-    static void AddScaled(Velocity& sum, const Velocity& response, double factor);
 
     double tolerance_ = 0.01;
     int maxIterations_;
@@ -70,9 +83,11 @@ private:
 
     // They only grow, so that a steady simulation allocates nothing.
     std::vector<Velocity> velocities_;
+    std::vector<VEQDynConstraintRow> constraintRows_;  // of the constraint in hand
     std::vector<Row> rows_;
-    std::vector<VEQDynConstraintRow> constraintRows_;
-    std::vector<Block> bounded_;   // contacts without friction
-    std::vector<Block> friction_;  // contacts with it
-    std::vector<Block> general_;   // everything else
+    std::vector<Block> frictionless_;  // contacts
+    std::vector<Contact> contacts_;
+    std::vector<Block> others_;
+
+    struct Sweep;  // the inner loop
 };
