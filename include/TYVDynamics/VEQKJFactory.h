@@ -37,6 +37,9 @@ public:
     Formula GetOne() const { return one_; }
     Formula GetMinusOne() const { return minusOne_; }
 
+    /// Any operation of the following list by its type, with as many operands as it needs.
+    Formula Create(VEQKJExpressionType type, const std::array<Formula, 3>& operands);
+
     Formula CreateSum(Formula a, Formula b) { return Create(eKJSum, {a, b}); }
     Formula CreateDifference(Formula a, Formula b) { return Create(eKJDifference, {a, b}); }
     Formula CreateProduct(Formula a, Formula b) { return Create(eKJProduct, {a, b}); }
@@ -93,8 +96,6 @@ private:
     Formula ClonePart(Formula part, const std::unordered_map<Formula, Formula>& cloneOf,
                       const Replacements& replacements);
     VEQKJVariable* ChooseIntegrationVariable(Formula integrand, const VEQKJVariable* variable);
-    Formula Create(VEQKJExpressionType type, const std::array<Formula, 3>& operands);
-
     std::unique_ptr<Storage> storage_;
     Formula zero_;
     Formula one_;

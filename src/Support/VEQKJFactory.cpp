@@ -130,6 +130,7 @@ Formula VEQKJFactory::CreateRealConstant(double value) {
 }
 
 Formula VEQKJFactory::Create(VEQKJExpressionType type, const std::array<Formula, 3>& operands) {
+    if (type < eKJSum || type == eKJIntegral) return nullptr;  // no operations on operands alone
     const auto end = operands.begin() + GetNbOperands(type);
     if (std::find(operands.begin(), end, nullptr) != end) return nullptr;
     const auto [a, b, c] = operands;

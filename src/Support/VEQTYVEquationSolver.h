@@ -3,22 +3,23 @@
 #include "Support/VEQTYVOperator.h"
 #include "Support/VEQTYVSystemOfEquations.h"
 
-/// Solves a system of equations from a guess, by Newton's method with damped steps. Where the equations leave unknowns
-/// free, or say the same thing twice, the solution nearest to the guess is looked for: each step is the shortest that
-/// fits best. An unknown whose derivatives are all 0 keeps its value.
+/// Solves a system of equations from a guess, by Newton's method with damped steps. The equations may leave unknowns
+/// free or say the same thing twice: each step is the shortest one that fits best. An unknown whose derivatives are all
+/// 0 keeps its value.
 class VEQTYVEquationSolver : public VEQTYVOperator {
 public:
     /// The system stays the caller's.
     void SetSystem(const VEQTYVSystemOfEquations* system) { system_ = system; }
     void SetInitialValues(VEQTYVParams values) { params_ = std::move(values); }
-    /// Relative change of the unknowns below which they count as found.
+    /// Step, compared with the size of the solution or with 1, below which the unknowns count as found.
     void SetTolerance(double tolerance) { tolerance_ = tolerance; }
     void SetMaxIterations(int iterations) { maxIterations_ = iterations; }
 
-    /// 0 when it converged, 1 when it did not; 2 when there is no system or the guess has the wrong size.
+    /// 0 when it converged, 1 when it did not (the equations may contradict each other); 2 when there is no system or
+    /// the guess has the wrong size.
     int Run() override;
 
-    /// The solution; after a failure, the best values that were found.
+    /// The solution; after a failure, the place where the search ended.
     const VEQTYVParams& GetParams() const { return params_; }
 
 private:

@@ -4,8 +4,6 @@
 #include <utility>
 #include <vector>
 
-class VEQTYVMatrix;
-
 /// Values of a system's unknowns, in their order.
 using VEQTYVParams = std::vector<double>;
 
@@ -38,8 +36,8 @@ public:
 
     /// Writes the value of each equation.
     void Eval(const VEQTYVParams& params, double* values) const;
-    /// Writes the derivatives, a row for each equation.
-    void EvalDeriv(const VEQTYVParams& params, VEQTYVMatrix& derivatives) const;
+    /// Writes the derivatives by all unknowns, equation by equation.
+    void EvalDeriv(const VEQTYVParams& params, double* derivatives) const;
 
 private:
     int nbVariables_;

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <numbers>
 
+#include "Support/VEQKJSymbolicTransformations.h"
+
 namespace {
 
 using Formula = VEQKJFactory::Formula;
@@ -232,6 +234,28 @@ TEST_F(Formulas, ArePrintedAsTyped) {
     const int id = equation->GetId();
     f.RemoveEquation(equation);
     EXPECT_EQ(f.GetEquation(id), nullptr);
+}
+
+TEST_F(Formulas, AreRewrittenForReaders) {
+    const struct {
+        Formula formula;
+        const char* text;
+    } cases[] = {
+        {f.CreateSum(x, x), "2 * x"},
+        {f.CreateProduct(f.CreateProduct(C(2), x), f.CreateProduct(x, C(-3))), "-6 * x ^ 2"},
+        {f.CreateSum(y, f.CreateQuotient(f.CreateProduct(C(-3), x), C(2))), "y - 1.5 * x"},
+        {f.CreateSin(f.CreateDifference(f.CreateProduct(C(3), x), x)), "sin(2 * x)"},
+        {f.CreateDifference(f.CreateProduct(x, C(2)), f.CreateProduct(C(2), x)), "0"},
+    };
+    VEQKJSymbolicTransformations* transformations = VEQCreateKJSymbolicTransformations(f);
+    EXPECT_EQ(transformations->Run(), 1);
+    for (const auto& [formula, text] : cases) {
+        VEQKJEquation* equation = f.AddEquation(formula, eKJFormula);
+        transformations->SetEquation(equation->GetId());
+        EXPECT_EQ(transformations->Run(), 0);
+        EXPECT_EQ(Print(equation->GetRoot()), text);
+    }
+    VEQRemove(transformations);
 }
 
 TEST_F(Formulas, NothingComesOfNothing) {
