@@ -9,9 +9,6 @@
 
 namespace Operation {
 
-template <class A, class B>
-using ProductOf = std::remove_pointer_t<decltype(TypeOfProduct((A*)nullptr, (B*)nullptr))>;
-
 // Derivatives of products and inverses. A type whose product is not linear in the stored numbers of its factors
 // overloads them beside its class.
 template <class A, class B>
@@ -24,14 +21,13 @@ Ptr<T> DifferentiateInverse(const Ptr<T>&, const Ptr<T>& da) {
 }
 
 template <class A, class B>
-struct Product : Rule<eProduct, ProductOf<A, B>, A, B> {
-    using Result = ProductOf<A, B>;
+struct Product : Rule<eProduct, typename ProductOf<A, B>::Type, A, B> {
     static auto Value(const typename A::ValueType& a, const typename B::ValueType& b) { return ProductValue(a, b); }
-    static Ptr<Result> Derivative(const Ptr<Result>&, const Ptr<A>& a, const Ptr<B>& b, const Ptr<A>& da,
-                                  const Ptr<B>& db) {
+    static ProductOf<A, B> Derivative(const ProductOf<A, B>&, const Ptr<A>& a, const Ptr<B>& b, const Ptr<A>& da,
+                                      const Ptr<B>& db) {
         return DifferentiateProduct(a, b, da, db);
     }
-    static Ptr<Result> Rebuild(const Ptr<A>& a, const Ptr<B>& b) { return a * b; }
+    static ProductOf<A, B> Rebuild(const Ptr<A>& a, const Ptr<B>& b) { return a * b; }
 };
 
 template <class T>
@@ -79,18 +75,18 @@ struct IfThenElse : Rule<eIfThenElse, T, Boolean, T, T> {
     }
 };
 
-/// a b for whatever type b has; null when they cannot be multiplied.
-template <class A, class... B>
-Ptr<VEQDynFunction> CreateProductNode(VEQDynFunction& a, VEQDynFunction& b, std::tuple<B*...>*) {
+/// a b for whatever type a has; null when they cannot be multiplied.
+template <class B, class... A>
+Ptr<VEQDynFunction> CreateProductNode(VEQDynFunction& a, VEQDynFunction& b, std::tuple<A*...>*) {
     Ptr<VEQDynFunction> product;
-    const auto tryType = [&]<class Right>(Right*) {
-        if constexpr (requires { TypeOfProduct((A*)nullptr, (Right*)nullptr); }) {
-            if (b.GetType() == Right::FunctionType) {
-                product = CreateOperatorNode(Product<A, Right>(), Ptr<A>::Cast(&a), Ptr<Right>::Cast(&b));
+    const auto tryType = [&]<class Left>(Left*) {
+        if constexpr (requires { typename ProductOf<Left, B>; }) {
+            if (a.GetType() == Left::FunctionType) {
+                product = CreateOperatorNode(Product<Left, B>(), Ptr<Left>::Cast(&a), Ptr<B>::Cast(&b));
             }
         }
     };
-    (tryType((B*)nullptr), ...);
+    (tryType((A*)nullptr), ...);
     return product;
 }
 
@@ -98,39 +94,38 @@ Ptr<VEQDynFunction> CreateProductNode(VEQDynFunction& a, VEQDynFunction& b, std:
 
 template <class Self, class Value, VEQDynFunctionTypeEnum type>
 VEQDynFunctionPtr<VEQDynFunction> VEQDynTypedFunction<Self, Value, type>::CreateBasicNode(VEQDynOperationEnum operation,
-                                                                                          VEQDynFunction* second,
+                                                                                          VEQDynFunction* other,
                                                                                           VEQDynFunction* condition) {
     using Handle = VEQDynFunctionPtr<Self>;
     const Handle self = Handle::Cast(this);
-    Self* const t = nullptr;
     switch (operation) {
         case eProduct:
-            return Operation::CreateProductNode<Self>(*this, *second, (Operation::ValueTypes*)nullptr);
+            return Operation::CreateProductNode<Self>(*other, *this, (Operation::LeftFactors*)nullptr);
         case eSum:
-            if constexpr (requires { Operation::TypeOfSum(t, t); }) {
-                return CreateOperatorNode(Operation::Sum<Self>(), self, Handle::Cast(second));
+            if constexpr (requires { typename Operation::SumOf<Self>; }) {
+                return CreateOperatorNode(Operation::Sum<Self>(), self, Handle::Cast(other));
             }
             break;
         case eMinus:
-            if constexpr (requires { Operation::TypeOfMinus(t); }) {
+            if constexpr (requires { typename Operation::SumOf<Self>; }) {
                 return CreateOperatorNode(Operation::Minus<Self>(), self);
             }
             break;
         case eInverse:
-            if constexpr (requires { Operation::TypeOfInverse(t); }) {
+            if constexpr (requires { typename Operation::InverseOf<Self>; }) {
                 return CreateOperatorNode(Operation::Inverse<Self>(), self);
             }
             break;
         case eTranspose:
-            if constexpr (requires { Operation::TypeOfTranspose(t); }) {
+            if constexpr (requires { typename Operation::TransposeOf<Self>; }) {
                 return CreateOperatorNode(Operation::Transpose<Self>(), self);
             }
             break;
         case eIfThenElse:
-            if constexpr (requires { Operation::TypeOfChoice(t, t); }) {
+            if constexpr (requires { typename Operation::ChoiceOf<Self>; }) {
                 return CreateOperatorNode(Operation::IfThenElse<Self>(),
                                           VEQDynFunctionPtr<VEQDynBooleanFunction>::Cast(condition), self,
-                                          Handle::Cast(second));
+                                          Handle::Cast(other));
             }
             break;
         default:
@@ -157,11 +152,13 @@ void VEQDynTypedFunction<Self, Value, type>::PrintResult(VEQTYVStream& stream) c
 
 template <class Self, class Value, VEQDynFunctionTypeEnum type>
 bool VEQDynTypedFunction<Self, Value, type>::ResultIsZero() const {
-    return ::IsZero(result_);
+    using ::IsZero;
+    return IsZero(result_);
 }
 template <class Self, class Value, VEQDynFunctionTypeEnum type>
 bool VEQDynTypedFunction<Self, Value, type>::ResultIsOne() const {
-    return ::IsOne(result_);
+    using ::IsOne;
+    return IsOne(result_);
 }
 
 template <class Self, class Value, VEQDynFunctionTypeEnum type>

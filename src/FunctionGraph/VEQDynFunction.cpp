@@ -8,8 +8,13 @@
 #include "FunctionGraph/VEQDynRealFunction.h"
 
 VEQDynFunction::VEQDynFunction(VEQDynFunctionFactory& factory, VEQDynFunctionTypeEnum type,
-                               VEQDynOperationEnum operation)
-    : VEQDynAddRefClass(factory.GetMemAllocator()), factory_(factory), type_(type), operation_(operation) {
+                               VEQDynOperationEnum operation, ComputeRule compute)
+    : VEQDynAddRefClass(factory.GetMemAllocator()),
+      factory_(factory),
+      type_(type),
+      operation_(operation),
+      compute_(compute),
+      isChoice_(operation == eIfThenElse) {
     factory.AddRef();
 }
 
@@ -41,6 +46,7 @@ void VEQDynFunction::SetLeaf(bool isConstant) {
 
 void VEQDynFunction::SetReadsOutside() {
     readsOutside_ = true;
+    variables_ = ~std::uint64_t{0};  // as good as a dependence on every variable
     isConstant_ = isLeaf_ = false;
 }
 
@@ -81,7 +87,7 @@ void VEQDynFunction::UpdateResult() const {
 void VEQDynFunction::Refresh(std::int64_t state) const {
     const auto hasChanged = [this](int i) { return Argument(i).changed_ > state_; };
     bool mustCompute = readsOutside_;
-    if (operation_ == eIfThenElse) {
+    if (isChoice_) {
         const bool condition = static_cast<const VEQDynBooleanFunction&>(Argument(0)).GetResult();
         mustCompute |= hasChanged(0) || hasChanged(condition ? 1 : 2);
     } else {

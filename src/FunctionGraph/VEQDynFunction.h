@@ -94,7 +94,9 @@ public:
     virtual VEQTYVString GetOperationName() const;
 
     /// Value from the arguments' values as they stand.
-    virtual void ComputeResult() const = 0;
+    void ComputeResult() const {
+        if (compute_) compute_(*this);
+    }
     /// Brings the value up to date with the variables.
     void UpdateResult() const;
     virtual void PrintResult(VEQTYVStream& stream) const = 0;
@@ -121,11 +123,12 @@ public:
     VEQDynFunctionPtr<VEQDynFunction> CreateOne() const;
     VEQDynFunctionPtr<VEQDynFunction> CreateConstant() const;
 
-    /// The plain function of a basic operation whose first operand (for a choice, the first branch) is this one; null
-    /// when the value types do not allow it. The simplifying operators end here.
-    virtual VEQDynFunctionPtr<VEQDynFunction> CreateBasicNode(VEQDynOperationEnum operation, VEQDynFunction* second,
+    /// The plain function of a basic operation between this and another one; null when their types have none. This one
+    /// is the right factor of a product and the first operand of everything else. The simplifying operators end here.
+    virtual VEQDynFunctionPtr<VEQDynFunction> CreateBasicNode(VEQDynOperationEnum operation, VEQDynFunction* other,
                                                               VEQDynFunction* condition) = 0;
-    /// Simplifications of this value type that come before the common ones; null when none applies.
+    /// Simplifications of this value type for products, sums and transposes that come before the common ones; null when
+    /// none applies. This one is the first operand.
     virtual VEQDynFunctionPtr<VEQDynFunction> TryOwnRule(VEQDynOperationEnum operation, VEQDynFunction* second);
 
     /// Walks the graph below, an argument once for each of its users. False when the visitor stopped here.
@@ -137,7 +140,12 @@ public:
     friend bool operator<(const VEQDynFunction& a, const VEQDynFunction& b);
 
 protected:
-    VEQDynFunction(VEQDynFunctionFactory& factory, VEQDynFunctionTypeEnum type, VEQDynOperationEnum operation);
+    /// Computes the value of a function; null for constants and variables. A pointer, not a virtual function, because
+    /// it then lies beside what it works on.
+    using ComputeRule = void (*)(const VEQDynFunction& function);
+
+    VEQDynFunction(VEQDynFunctionFactory& factory, VEQDynFunctionTypeEnum type, VEQDynOperationEnum operation,
+                   ComputeRule compute);
     ~VEQDynFunction() override;
 
     /// Called once by a node's constructor; the handles stay where they are.
@@ -179,17 +187,6 @@ private:
     /// Computes the value when an argument, all of which are up to date, has changed since the last time.
     void Refresh(std::int64_t state) const;
 
-    // What evaluation reads stands first.
-    const VEQDynRef<VEQDynFunction>* arguments_ = nullptr;
-    int nbArguments_ = 0;
-    bool isLeaf_ = false;  // constant or variable: always up to date
-    bool readsOutside_ = false;
-    bool isConstant_ = false;
-    bool isZero_ = false;
-    bool isOne_ = false;
-    mutable std::int64_t state_ = 0;    // evaluation state for which the value holds
-    mutable std::int64_t changed_ = 0;  // state in which it changed last
-
     VEQDynFunctionFactory& factory_;  // holds a reference
     VEQDynFunctionTypeEnum type_;
     VEQDynOperationEnum operation_;
@@ -200,6 +197,19 @@ private:
     VEQDynFunction* next_ = nullptr;  // in the factory's hash table
     mutable std::vector<Derivative> derivatives_;
     VEQTYVString name_;
+    bool isConstant_ = false;
+    bool isZero_ = false;
+    bool isOne_ = false;
+
+    // What evaluation reads stands last, beside the value and the arguments of the derived classes.
+    const ComputeRule compute_;
+    const VEQDynRef<VEQDynFunction>* arguments_ = nullptr;
+    int nbArguments_ = 0;
+    bool isLeaf_ = false;  // constant or variable: always up to date
+    bool isChoice_ = false;
+    bool readsOutside_ = false;
+    mutable std::int64_t state_ = 0;    // evaluation state for which the value holds
+    mutable std::int64_t changed_ = 0;  // state in which it changed last
 };
 
 /// Follows `Accept` through the graph. Every operation gets the function itself, which tells its type and operation.

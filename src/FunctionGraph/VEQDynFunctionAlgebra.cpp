@@ -115,7 +115,7 @@ Sides SplitTrailingConstants(VEQDynFunction& f) {
 }  // namespace
 
 Function PlainProduct(VEQDynFunction& a, VEQDynFunction& b) {
-    return Plain(eProduct, a, &b);
+    return b.CreateBasicNode(eProduct, &a, nullptr);
 }
 
 Function DynamicProduct(VEQDynFunction& a, VEQDynFunction& b) {

@@ -85,7 +85,7 @@ bool VEQDynFunctionFactory::PushStaleArguments(const VEQDynFunction& function, s
     const auto push = [&](int i) {
         if (function.Argument(i).IsStale(state)) pending_.push_back(&function.Argument(i));
     };
-    if (function.operation_ == eIfThenElse) {
+    if (function.isChoice_) {
         push(0);
         if (pending_.size() == before) {
             push(static_cast<const VEQDynBooleanFunction&>(function.Argument(0)).GetResult() ? 1 : 2);
@@ -223,23 +223,39 @@ VEQDynFunctionFactory::GetBooleanVariableFunctions() const {
 
 VEQDynEvaluationList::VEQDynEvaluationList(const VEQDynFunctionFactory::Functions& roots) : roots_(roots) {
     if (roots.IsEmpty()) return;
-    functions_ = roots[0]->GetFactory().Collect(
-        Pointers(roots), [](const VEQDynFunction& function, const VEQDynFunction& argument) {
-            const bool isBranch = function.operation_ == eIfThenElse && &argument != &function.Argument(0);
-            return !isBranch && !argument.isLeaf_;
-        });
+    VEQDynFunctionFactory& factory = roots[0]->GetFactory();
+    for (VEQDynFunction* function : factory.Collect(Pointers(roots), [](const auto&, const auto&) { return true; })) {
+        if (function->operation_ == eVariable) variables_.push_back(function);
+        readsOutside_ |= function->readsOutside_;
+    }
+    const auto isNoBranch = [](const VEQDynFunction& function, const VEQDynFunction& argument) {
+        return !function.isChoice_ || &argument == &function.Argument(0);
+    };
+    for (VEQDynFunction* function : factory.Collect(Pointers(roots), isNoBranch)) {
+        if (!function->isLeaf_) steps_.push_back({function, function->variables_});
+    }
 }
 
 void VEQDynEvaluationList::Update() {
-    if (functions_.empty()) return;
-    VEQDynFunctionFactory& factory = functions_.front()->GetFactory();
+    if (steps_.empty()) return;
+    VEQDynFunctionFactory& factory = roots_[0]->GetFactory();
     const std::int64_t state = factory.GetState();
-    for (VEQDynFunction* function : functions_) {
-        if (!function->IsStale(state)) continue;
-        if (function->operation_ == eIfThenElse) {
+    std::uint64_t changed = readsOutside_ ? ~std::uint64_t{0} : 0;
+    bool haveAllChanged = true;
+    for (const VEQDynFunction* variable : variables_) {
+        const bool hasChanged = variable->changed_ > state_;
+        if (hasChanged) changed |= variable->variables_;
+        haveAllChanged &= hasChanged;
+    }
+    for (const auto& [function, variables] : steps_) {
+        if (function->isChoice_) {
             factory.Update(*function);
-        } else {
+        } else if (haveAllChanged) {
+            function->ComputeResult();
+            function->changed_ = function->state_ = state;
+        } else if (variables & changed) {
             function->Refresh(state);
         }
     }
+    state_ = state;
 }

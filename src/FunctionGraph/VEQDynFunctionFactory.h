@@ -139,6 +139,14 @@ public:
     void Update();
 
 private:
+    struct Step {
+        VEQDynFunction* function;
+        std::uint64_t variables;  // that it depends on, as in the function
+    };
+
     VEQDynFunctionFactory::Functions roots_;  // keep everything alive
-    std::vector<VEQDynFunction*> functions_;
+    std::vector<VEQDynFunction*> variables_;
+    std::vector<Step> steps_;
+    bool readsOutside_ = false;
+    std::int64_t state_ = -1;  // of the last update
 };

@@ -15,6 +15,8 @@
 template <class T>
 class VEQDynFunctionPtr {
 public:
+    using Type = T;
+
     VEQDynFunctionPtr() = default;
     VEQDynFunctionPtr(std::nullptr_t) {}
     /// Adds a reference of its own.

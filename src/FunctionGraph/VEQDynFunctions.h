@@ -4,52 +4,111 @@
 
 #include "FunctionGraph/VEQDynBooleanFunction.h"
 #include "FunctionGraph/VEQDynRealFunction.h"
-#include "Support/VEQTYVTransformation.h"
 
-// Every operator and maker of functions. Members of the value types are in the headers that bear their names.
+// Every operator between functions. What is made from parts (a vector from its components) and read from a whole (the
+// rotation of a placement) stands in the header of the value type.
 
+class VEQDynArticulatedInertiaFunction;
+class VEQDynForceFunction;
+class VEQDynInertiaFunction;
+class VEQDynMathDenseMatrixFunction;
+class VEQDynMathDenseVectorFunction;
 class VEQDynMatrix3x3Function;
+class VEQDynMatrixFunction;
+class VEQDynPlacementFunction;
+class VEQDynQuaternionFunction;
+class VEQDynSpatialVectorFunction;
 class VEQDynVector3Function;
+class VEQDynVectorFunction;
 
 namespace Operation {
 
-// Short names for the tables of operations.
-using Real = VEQDynRealFunction;
+// Short names for the tables and for operations.
+using ArticulatedInertia = VEQDynArticulatedInertiaFunction;
 using Boolean = VEQDynBooleanFunction;
-using Vector3 = VEQDynVector3Function;
+using Force = VEQDynForceFunction;
+using Inertia = VEQDynInertiaFunction;
+using MathDenseMatrix = VEQDynMathDenseMatrixFunction;
+using MathDenseVector = VEQDynMathDenseVectorFunction;
+using Matrix = VEQDynMatrixFunction;  // m by n
 using Matrix3x3 = VEQDynMatrix3x3Function;
+using Placement = VEQDynPlacementFunction;
+using Quaternion = VEQDynQuaternionFunction;
+using Real = VEQDynRealFunction;
+using SpatialVector = VEQDynSpatialVectorFunction;
+using Vector = VEQDynVectorFunction;  // n components
+using Vector3 = VEQDynVector3Function;
 
-/// All types that operators combine.
-using ValueTypes = std::tuple<Real*, Boolean*, Vector3*, Matrix3x3*>;
+// What operations between value types give. What does not stand here cannot be written; nothing is defined.
 
-// What the basic operations give. Only types that stand here can be combined; nothing is defined.
 Real* TypeOfProduct(Real*, Real*);
 Real* TypeOfProduct(Vector3*, Vector3*);
+Real* TypeOfProduct(Vector*, Vector*);
 Vector3* TypeOfProduct(Real*, Vector3*);
 Vector3* TypeOfProduct(Matrix3x3*, Vector3*);
 Matrix3x3* TypeOfProduct(Real*, Matrix3x3*);
 Matrix3x3* TypeOfProduct(Matrix3x3*, Matrix3x3*);
+Quaternion* TypeOfProduct(Quaternion*, Quaternion*);
+Placement* TypeOfProduct(Placement*, Placement*);
+SpatialVector* TypeOfProduct(Real*, SpatialVector*);
+SpatialVector* TypeOfProduct(Matrix3x3*, SpatialVector*);
+SpatialVector* TypeOfProduct(Placement*, SpatialVector*);
+SpatialVector* TypeOfProduct(Inertia*, SpatialVector*);
+ArticulatedInertia* TypeOfProduct(Placement*, ArticulatedInertia*);
+Vector* TypeOfProduct(Real*, Vector*);
+Vector* TypeOfProduct(Matrix*, Vector*);
+Matrix* TypeOfProduct(Real*, Matrix*);
+Matrix* TypeOfProduct(Matrix*, Matrix*);
+MathDenseVector* TypeOfProduct(MathDenseMatrix*, MathDenseVector*);
+MathDenseMatrix* TypeOfProduct(Real*, MathDenseMatrix*);
+MathDenseMatrix* TypeOfProduct(MathDenseMatrix*, MathDenseMatrix*);
 
+/// All that can be the left factor of a product.
+using LeftFactors =
+    std::tuple<Real*, Vector3*, Matrix3x3*, Quaternion*, Placement*, Inertia*, Vector*, Matrix*, MathDenseMatrix*>;
+
+/// Sum, difference and negation.
 Real* TypeOfSum(Real*, Real*);
 Vector3* TypeOfSum(Vector3*, Vector3*);
 Matrix3x3* TypeOfSum(Matrix3x3*, Matrix3x3*);
-
-Real* TypeOfMinus(Real*);
-Vector3* TypeOfMinus(Vector3*);
-Matrix3x3* TypeOfMinus(Matrix3x3*);
+Quaternion* TypeOfSum(Quaternion*, Quaternion*);
+SpatialVector* TypeOfSum(SpatialVector*, SpatialVector*);
+ArticulatedInertia* TypeOfSum(ArticulatedInertia*, ArticulatedInertia*);
+Vector* TypeOfSum(Vector*, Vector*);
+Matrix* TypeOfSum(Matrix*, Matrix*);
+MathDenseVector* TypeOfSum(MathDenseVector*, MathDenseVector*);
+MathDenseMatrix* TypeOfSum(MathDenseMatrix*, MathDenseMatrix*);
 
 Matrix3x3* TypeOfInverse(Matrix3x3*);
+Placement* TypeOfInverse(Placement*);
 
 Matrix3x3* TypeOfTranspose(Matrix3x3*);
+Quaternion* TypeOfTranspose(Quaternion*);
+Matrix* TypeOfTranspose(Matrix*);
+MathDenseMatrix* TypeOfTranspose(MathDenseMatrix*);
 
 Boolean* TypeOfChoice(Boolean*, Boolean*);
 Real* TypeOfChoice(Real*, Real*);
 Vector3* TypeOfChoice(Vector3*, Vector3*);
 Matrix3x3* TypeOfChoice(Matrix3x3*, Matrix3x3*);
+Placement* TypeOfChoice(Placement*, Placement*);
+SpatialVector* TypeOfChoice(SpatialVector*, SpatialVector*);
+Force* TypeOfChoice(Force*, Force*);
+Vector* TypeOfChoice(Vector*, Vector*);
 
-/// Handle to a function of the type behind a pointer of the tables.
+// The same as handles. An operator whose types are not in the tables does not exist.
 template <class Pointer>
 using HandleOf = VEQDynFunctionPtr<std::remove_pointer_t<Pointer>>;
+template <class A, class B>
+using ProductOf = HandleOf<decltype(TypeOfProduct((A*)nullptr, (B*)nullptr))>;
+template <class A, class B = A>
+using SumOf = HandleOf<decltype(TypeOfSum((A*)nullptr, (B*)nullptr))>;
+template <class A>
+using InverseOf = HandleOf<decltype(TypeOfInverse((A*)nullptr))>;
+template <class A>
+using TransposeOf = HandleOf<decltype(TypeOfTranspose((A*)nullptr))>;
+template <class A, class B = A>
+using ChoiceOf = HandleOf<decltype(TypeOfChoice((A*)nullptr, (B*)nullptr))>;
 
 }  // namespace Operation
 
@@ -73,8 +132,6 @@ VEQDynFunctionPtr<VEQDynRealFunction> Constant(VEQDynFunctionFactory& factory, d
 VEQDynFunctionPtr<VEQDynRealFunction> Constant(VEQDynFunctionFactory& factory, int value);
 VEQDynFunctionPtr<VEQDynBooleanFunction> Constant(VEQDynFunctionFactory& factory, bool value);
 VEQDynFunctionPtr<VEQDynBooleanFunction> Constant(VEQDynFunctionFactory& factory, unsigned char value);
-VEQDynFunctionPtr<VEQDynVector3Function> Constant(VEQDynFunctionFactory& factory, const VEQTYV3Vector& value);
-VEQDynFunctionPtr<VEQDynMatrix3x3Function> Constant(VEQDynFunctionFactory& factory, const VEQTYV3x3Matrix& value);
 
 // Variables. Each call makes another one.
 
@@ -82,64 +139,43 @@ VEQDynFunctionPtr<VEQDynRealVariableFunction> CreateVariable(VEQDynFunctionFacto
                                                              TYVDynVarDimensionEnum dimension);
 VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynBooleanFunction>> CreateVariableBool(VEQDynFunctionFactory& factory,
                                                                                     bool value);
-VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynVector3Function>> CreateVector3Variable(VEQDynFunctionFactory& factory,
-                                                                                       const VEQTYV3Vector& value);
+
+/// A real function, variables included.
+template <class A>
+concept VEQDynReal = std::convertible_to<A*, VEQDynRealFunction*>;
 
 // Arithmetic: a b, a + b, a − b, −a. The product of two vectors is the dot product.
 
 template <class A, class B>
-requires requires(A* a, B* b) {
-    Operation::TypeOfProduct(a, b);
+Operation::ProductOf<A, B> operator*(const VEQDynFunctionPtr<A>& a, const VEQDynFunctionPtr<B>& b) {
+    return Operation::ProductOf<A, B>::Cast(DynamicProduct(*a.GetFunction(), *b.GetFunction()));
 }
-auto operator*(const VEQDynFunctionPtr<A>& a, const VEQDynFunctionPtr<B>& b) {
-    using Result = Operation::HandleOf<decltype(Operation::TypeOfProduct((A*)nullptr, (B*)nullptr))>;
-    return Result::Cast(DynamicProduct(*a.GetFunction(), *b.GetFunction()));
-}
-/// Scaling from the right: s always stands on the left.
+/// The factor of a scaled function always stands on the left.
 template <class A>
-requires(!std::convertible_to<A*, VEQDynRealFunction*> &&
-         requires(VEQDynRealFunction * s, A* a) { Operation::TypeOfProduct(s, a); }) VEQDynFunctionPtr<A>
+requires(!VEQDynReal<A>) Operation::ProductOf<VEQDynRealFunction, A>
 operator*(const VEQDynFunctionPtr<A>& a, const VEQDynFunctionPtr<VEQDynRealFunction>& s) {
     return s * a;
 }
 template <class A>
-requires requires(VEQDynRealFunction* s, A* a) {
-    Operation::TypeOfProduct(s, a);
-}
-auto operator*(double s, const VEQDynFunctionPtr<A>& a) {
+Operation::ProductOf<VEQDynRealFunction, A> operator*(double s, const VEQDynFunctionPtr<A>& a) {
     return Constant(a.GetFunction()->GetFactory(), s) * a;
 }
 template <class A>
-requires requires(VEQDynRealFunction* s, A* a) {
-    Operation::TypeOfProduct(s, a);
-}
-auto operator*(const VEQDynFunctionPtr<A>& a, double s) {
+Operation::ProductOf<VEQDynRealFunction, A> operator*(const VEQDynFunctionPtr<A>& a, double s) {
     return s * a;
 }
 
 template <class A, class B>
-requires requires(A* a, B* b) {
-    Operation::TypeOfSum(a, b);
-}
-auto operator+(const VEQDynFunctionPtr<A>& a, const VEQDynFunctionPtr<B>& b) {
-    using Result = Operation::HandleOf<decltype(Operation::TypeOfSum((A*)nullptr, (B*)nullptr))>;
-    return Result::Cast(DynamicSum(*a.GetFunction(), *b.GetFunction()));
+Operation::SumOf<A, B> operator+(const VEQDynFunctionPtr<A>& a, const VEQDynFunctionPtr<B>& b) {
+    return Operation::SumOf<A, B>::Cast(DynamicSum(*a.GetFunction(), *b.GetFunction()));
 }
 template <class A, class B>
-requires requires(A* a, B* b) {
-    Operation::TypeOfSum(a, b);
-}
-auto operator-(const VEQDynFunctionPtr<A>& a, const VEQDynFunctionPtr<B>& b) {
-    using Result = Operation::HandleOf<decltype(Operation::TypeOfSum((A*)nullptr, (B*)nullptr))>;
-    return Result::Cast(DynamicDifference(*a.GetFunction(), *b.GetFunction()));
+Operation::SumOf<A, B> operator-(const VEQDynFunctionPtr<A>& a, const VEQDynFunctionPtr<B>& b) {
+    return Operation::SumOf<A, B>::Cast(DynamicDifference(*a.GetFunction(), *b.GetFunction()));
 }
 template <class A>
-requires requires(A* a) {
-    Operation::TypeOfMinus(a);
-}
-auto operator-(const VEQDynFunctionPtr<A>& a) {
-    using Result = Operation::HandleOf<decltype(Operation::TypeOfMinus((A*)nullptr))>;
-    return Result::Cast(DynamicMinus(*a.GetFunction()));
+Operation::SumOf<A> operator-(const VEQDynFunctionPtr<A>& a) {
+    return Operation::SumOf<A>::Cast(DynamicMinus(*a.GetFunction()));
 }
 template <class A, class B>
 VEQDynFunctionPtr<A>& operator+=(VEQDynFunctionPtr<A>& a, const B& b) {
@@ -162,31 +198,22 @@ VEQDynFunctionPtr<VEQDynVector3Function> operator^(const VEQDynFunctionPtr<VEQDy
 // Inverse (of a 3x3 matrix: its transpose, so only rotations have one), transpose and choice.
 
 template <class A>
-requires requires(A* a) {
-    Operation::TypeOfInverse(a);
-}
-VEQDynFunctionPtr<A> Inverse(const VEQDynFunctionPtr<A>& a) {
-    return VEQDynFunctionPtr<A>::Cast(DynamicInverse(*a.GetFunction()));
+Operation::InverseOf<A> Inverse(const VEQDynFunctionPtr<A>& a) {
+    return Operation::InverseOf<A>::Cast(DynamicInverse(*a.GetFunction()));
 }
 VEQDynFunctionPtr<VEQDynRealFunction> Inverse(const VEQDynFunctionPtr<VEQDynRealFunction>& a);
 
 template <class A>
-requires requires(A* a) {
-    Operation::TypeOfTranspose(a);
-}
-VEQDynFunctionPtr<A> Transpose(const VEQDynFunctionPtr<A>& a) {
-    return VEQDynFunctionPtr<A>::Cast(DynamicTranspose(*a.GetFunction()));
+Operation::TransposeOf<A> Transpose(const VEQDynFunctionPtr<A>& a) {
+    return Operation::TransposeOf<A>::Cast(DynamicTranspose(*a.GetFunction()));
 }
 
 /// a where the condition holds, else b; the other one is not computed.
 template <class A, class B>
-requires requires(A* a, B* b) {
-    Operation::TypeOfChoice(a, b);
-}
-auto IfThenElse(const VEQDynFunctionPtr<VEQDynBooleanFunction>& condition, const VEQDynFunctionPtr<A>& a,
-                const VEQDynFunctionPtr<B>& b) {
-    using Result = Operation::HandleOf<decltype(Operation::TypeOfChoice((A*)nullptr, (B*)nullptr))>;
-    return Result::Cast(DynamicIfThenElse(*condition.GetFunction(), *a.GetFunction(), *b.GetFunction()));
+Operation::ChoiceOf<A, B> IfThenElse(const VEQDynFunctionPtr<VEQDynBooleanFunction>& condition,
+                                     const VEQDynFunctionPtr<A>& a, const VEQDynFunctionPtr<B>& b) {
+    return Operation::ChoiceOf<A, B>::Cast(
+        DynamicIfThenElse(*condition.GetFunction(), *a.GetFunction(), *b.GetFunction()));
 }
 
 // Comparisons and logic.
@@ -210,9 +237,6 @@ VEQDynFunctionPtr<VEQDynBooleanFunction> operator||(const VEQDynFunctionPtr<VEQD
                                                     const VEQDynFunctionPtr<VEQDynBooleanFunction>& b);
 
 // A number in place of a real function.
-
-template <class A>
-concept VEQDynReal = std::convertible_to<A*, VEQDynRealFunction*>;
 
 template <VEQDynReal A>
 auto operator+(const VEQDynFunctionPtr<A>& a, double b) {
@@ -305,19 +329,3 @@ VEQDynFunctionPtr<VEQDynRealFunction> sin(const VEQDynFunctionPtr<VEQDynRealFunc
 /// 0 for a negative x.
 VEQDynFunctionPtr<VEQDynRealFunction> sqrt(const VEQDynFunctionPtr<VEQDynRealFunction>& x);
 VEQDynFunctionPtr<VEQDynRealFunction> tan(const VEQDynFunctionPtr<VEQDynRealFunction>& x);
-
-// Vectors and matrices from their parts.
-
-VEQDynFunctionPtr<VEQDynVector3Function> Vector3(const VEQDynFunctionPtr<VEQDynRealFunction>& x,
-                                                 const VEQDynFunctionPtr<VEQDynRealFunction>& y,
-                                                 const VEQDynFunctionPtr<VEQDynRealFunction>& z);
-/// h / |h|; h itself where |h| = 0.
-VEQDynFunctionPtr<VEQDynVector3Function> Normalized(const VEQDynFunctionPtr<VEQDynVector3Function>& h);
-/// Row by row.
-VEQDynFunctionPtr<VEQDynMatrix3x3Function> Matrix(const VEQDynFunctionPtr<VEQDynRealFunction> (&m)[3][3]);
-/// From its columns.
-VEQDynFunctionPtr<VEQDynMatrix3x3Function> Matrix(const VEQDynFunctionPtr<VEQDynVector3Function>& a,
-                                                  const VEQDynFunctionPtr<VEQDynVector3Function>& b,
-                                                  const VEQDynFunctionPtr<VEQDynVector3Function>& c);
-/// The matrix with S(v) u = v × u.
-VEQDynFunctionPtr<VEQDynMatrix3x3Function> S(const VEQDynFunctionPtr<VEQDynVector3Function>& v);

@@ -42,7 +42,7 @@ struct Matrix3x3FromCoefficients
     using P = const Ptr<Real>&;
     static Ptr<Matrix3x3> Derivative(const Ptr<Matrix3x3>&, P, P, P, P, P, P, P, P, P, P d00, P d01, P d02, P d10,
                                      P d11, P d12, P d20, P d21, P d22) {
-        return Matrix({{d00, d01, d02}, {d10, d11, d12}, {d20, d21, d22}});
+        return ::Matrix({{d00, d01, d02}, {d10, d11, d12}, {d20, d21, d22}});
     }
 };
 

@@ -20,3 +20,13 @@ protected:
 };
 
 extern template class VEQDynTypedFunction<VEQDynMatrix3x3Function, VEQTYV3x3Matrix, eMatrix3x3>;
+
+VEQDynFunctionPtr<VEQDynMatrix3x3Function> Constant(VEQDynFunctionFactory& factory, const VEQTYV3x3Matrix& value);
+/// Row by row.
+VEQDynFunctionPtr<VEQDynMatrix3x3Function> Matrix(const VEQDynFunctionPtr<VEQDynRealFunction> (&m)[3][3]);
+/// From its columns.
+VEQDynFunctionPtr<VEQDynMatrix3x3Function> Matrix(const VEQDynFunctionPtr<VEQDynVector3Function>& a,
+                                                  const VEQDynFunctionPtr<VEQDynVector3Function>& b,
+                                                  const VEQDynFunctionPtr<VEQDynVector3Function>& c);
+/// The matrix with S(v) u = v × u.
+VEQDynFunctionPtr<VEQDynMatrix3x3Function> S(const VEQDynFunctionPtr<VEQDynVector3Function>& v);

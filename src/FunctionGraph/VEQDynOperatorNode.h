@@ -107,7 +107,8 @@ public:
     }
 
 protected:
-    VEQDynTemplateFunctionBase(VEQDynFunctionFactory& factory, const Op& op) : Op::Result(factory, Op::code), op_(op) {}
+    VEQDynTemplateFunctionBase(VEQDynFunctionFactory& factory, const Op& op, VEQDynFunction::ComputeRule compute)
+        : Op::Result(factory, Op::code, compute), op_(op) {}
 
     void Connect(std::span<const VEQDynRef<VEQDynFunction>> arguments) {
         this->SetArguments(arguments.data(), static_cast<int>(arguments.size()));
@@ -143,7 +144,7 @@ protected:
         return rebuilt;
     }
 
-    Op op_;
+    [[no_unique_address]] Op op_;
 
 private:
     bool DifferentiatesArguments() const override {
@@ -165,17 +166,18 @@ class VEQDynNAryOperator final : public VEQDynTemplateFunctionBase<Op> {
 
 public:
     VEQDynNAryOperator(VEQDynFunctionFactory& factory, const Op& op, const VEQDynFunctionPtr<A>&... arguments)
-        : VEQDynTemplateFunctionBase<Op>(factory, op),
+        : VEQDynTemplateFunctionBase<Op>(factory, op, &Compute),
           arguments_{VEQDynRef<VEQDynFunction>(arguments.GetFunction())...} {
         this->Connect(arguments_);
     }
 
-    void ComputeResult() const override { Compute(Indices()); }
-
 private:
-    template <std::size_t... i>
-    void Compute(std::index_sequence<i...>) const {
-        this->result_ = this->op_.Value(static_cast<const A&>(*arguments_[i]).GetResult()...);
+    static void Compute(const VEQDynFunction& function) {
+        const auto& self = static_cast<const VEQDynNAryOperator&>(function);
+        [&self]<std::size_t... i>(std::index_sequence<i...>) {
+            self.result_ = self.op_.Value(static_cast<const A&>(*self.arguments_[i]).GetResult()...);
+        }
+        (Indices());
     }
 
     Function ApplyDerivativeRule(const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) const override {
@@ -211,15 +213,17 @@ class VEQDynStarOperator final : public VEQDynTemplateFunctionBase<Op> {
 
 public:
     VEQDynStarOperator(VEQDynFunctionFactory& factory, const Op& op, std::span<const VEQDynFunctionPtr<A>> arguments)
-        : VEQDynTemplateFunctionBase<Op>(factory, op) {
+        : VEQDynTemplateFunctionBase<Op>(factory, op, &Compute) {
         for (const auto& argument : arguments)
             arguments_.emplace_back(argument.GetFunction());
         this->Connect(arguments_);
     }
 
-    void ComputeResult() const override { this->result_ = this->op_.Value(VEQDynValues<A>(arguments_)); }
-
 private:
+    static void Compute(const VEQDynFunction& function) {
+        const auto& self = static_cast<const VEQDynStarOperator&>(function);
+        self.result_ = self.op_.Value(VEQDynValues<A>(self.arguments_));
+    }
     Function ApplyDerivativeRule(const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) const override {
         if constexpr (requires { &Op::Differentiate; }) {
             return this->op_.Differentiate(this->Self(), x);
@@ -244,11 +248,11 @@ private:
 template <class T>
 class VEQDynConstantFunction final : public T {
 public:
-    VEQDynConstantFunction(VEQDynFunctionFactory& factory, const typename T::ValueType& value) : T(factory, eConstant) {
+    VEQDynConstantFunction(VEQDynFunctionFactory& factory, const typename T::ValueType& value)
+        : T(factory, eConstant, nullptr) {
         this->result_ = value;
         this->SetLeaf(true);
     }
-    void ComputeResult() const override {}
 
 private:
     VEQDynFunctionPtr<VEQDynFunction> ApplyDerivativeRule(

@@ -1,8 +1,6 @@
 #include "FunctionGraph/VEQDynRealFunction.h"
 
 #include "FunctionGraph/VEQDynBasicOperations.h"
-#include "FunctionGraph/VEQDynMatrix3x3Function.h"
-#include "FunctionGraph/VEQDynVector3Function.h"
 
 template class VEQDynTypedFunction<VEQDynRealFunction, double, eReal>;
 

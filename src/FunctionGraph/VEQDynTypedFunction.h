@@ -33,12 +33,12 @@ public:
     VEQDynFunctionPtr<Self> Differentiate(const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) const;
 
     void PrintResult(VEQTYVStream& stream) const override;
-    VEQDynFunctionPtr<VEQDynFunction> CreateBasicNode(VEQDynOperationEnum operation, VEQDynFunction* second,
+    VEQDynFunctionPtr<VEQDynFunction> CreateBasicNode(VEQDynOperationEnum operation, VEQDynFunction* other,
                                                       VEQDynFunction* condition) override;
 
 protected:
-    VEQDynTypedFunction(VEQDynFunctionFactory& factory, VEQDynOperationEnum operation)
-        : VEQDynFunction(factory, type, operation) {}
+    VEQDynTypedFunction(VEQDynFunctionFactory& factory, VEQDynOperationEnum operation, ComputeRule compute)
+        : VEQDynFunction(factory, type, operation, compute) {}
 
     mutable Value result_{};
 
@@ -58,7 +58,8 @@ private:
 template <class T>
 class VEQDynVariableFunction : public T {
 public:
-    VEQDynVariableFunction(VEQDynFunctionFactory& factory, const typename T::ValueType& value) : T(factory, eVariable) {
+    VEQDynVariableFunction(VEQDynFunctionFactory& factory, const typename T::ValueType& value)
+        : T(factory, eVariable, nullptr) {
         this->result_ = value;
         this->SetLeaf(false);
     }
@@ -73,7 +74,6 @@ public:
     /// them with `ComputeResult`.
     void SetResultOnly(const typename T::ValueType& value) { this->result_ = value; }
 
-    void ComputeResult() const override {}
     VEQTYVString GetOperationName() const override { return "RealVariable"; }
 
 private:

@@ -19,3 +19,13 @@ protected:
 };
 
 extern template class VEQDynTypedFunction<VEQDynVector3Function, VEQTYV3Vector, eVector3>;
+
+VEQDynFunctionPtr<VEQDynVector3Function> Constant(VEQDynFunctionFactory& factory, const VEQTYV3Vector& value);
+/// A variable that no derivative can be taken by.
+VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynVector3Function>> CreateVector3Variable(VEQDynFunctionFactory& factory,
+                                                                                       const VEQTYV3Vector& value);
+VEQDynFunctionPtr<VEQDynVector3Function> Vector3(const VEQDynFunctionPtr<VEQDynRealFunction>& x,
+                                                 const VEQDynFunctionPtr<VEQDynRealFunction>& y,
+                                                 const VEQDynFunctionPtr<VEQDynRealFunction>& z);
+/// h / |h|; h itself where |h| = 0.
+VEQDynFunctionPtr<VEQDynVector3Function> Normalized(const VEQDynFunctionPtr<VEQDynVector3Function>& h);

@@ -63,21 +63,21 @@ TEST_F(VEQDynFunctionTest, AChoiceComputesItsChosenBranchAlone) {
 }
 
 TEST_F(VEQDynFunctionTest, AnEvaluationListReadsLikeTheFunctionsThemselves) {
-    const RealVariable x = Variable(1), y = Variable(2);
+    const RealVariable x = Variable(1), y = Variable(2), z = Variable(3);
+    const Real f = x * sin(y), g = 1.0 + IfThenElse(x < y, f / x, sqrt(z) * f);
     VEQDynFunctionFactory::Functions roots;
-    const Real f = x * sin(y), g = IfThenElse(x < y, f / x, sqrt(y) * f);
     roots.Append(f);
     roots.Append(g);
     VEQDynEvaluationList list(roots);
-    for (int i = 0; i < 20; ++i) {
-        x->SetResult(Random());
-        if (i % 3) y->SetResult(Random());
+    for (int i = 0; i < 64; ++i) {  // every choice of variables to change, in changing order
+        const int changes = 5 * i % 8;
+        if (changes & 1) x->SetResult(Random());
+        if (changes & 2) y->SetResult(Random());
+        if (changes & 4) z->SetResult(Random(0, 2));
         list.Update();
-        const double valueF = x->GetResult() * std::sin(y->GetResult());
-        EXPECT_DOUBLE_EQ(f->GetResult(), valueF);
-        EXPECT_DOUBLE_EQ(g->GetResult(), x->GetResult() < y->GetResult()
-                                             ? valueF / x->GetResult()
-                                             : std::sqrt(std::max(y->GetResult(), 0.0)) * valueF);
+        const double a = x->GetResult(), b = y->GetResult(), c = z->GetResult();
+        EXPECT_DOUBLE_EQ(f->GetResult(), a * std::sin(b));
+        EXPECT_DOUBLE_EQ(g->GetResult(), 1 + (a < b ? a * std::sin(b) / a : std::sqrt(c) * (a * std::sin(b))));
     }
 }
 
