@@ -57,18 +57,14 @@ void VEQTYVQuaternion::GetAngleAxis(double& angle, VEQTYV3Vector& axis, double t
     }
 }
 
-void VEQTYVQuaternion::SetFromVectors(VEQTYV3Vector from, VEQTYV3Vector to, double tolerance) {
+void VEQTYVQuaternion::SetFromVectors(VEQTYV3Vector from, VEQTYV3Vector to) {
     *this = VEQTYVQuaternion();
     if (!(from.NormalizeRobustly() > 0.0) || !(to.NormalizeRobustly() > 0.0)) return;
-    const double cosine = Dot(from, to);
-    if (cosine <= tolerance - 1.0) {
-        const VEQTYV3Vector axis = AnyPerpendicular(from);
-        *this = {0, axis.x, axis.y, axis.z};
-        return;
-    }
-    // The sum of the unit quaternions of "no turn" and "twice the turn" points along the turn itself.
-    const VEQTYV3Vector axis = Cross(from, to);
-    *this = {1 + cosine, axis.x, axis.y, axis.z};
+    // The sum of the directions has the length 2 cos(angle / 2) and stays exact up to opposite ones.
+    VEQTYV3Vector middle = from + to;
+    const double length = middle.NormalizeRobustly();
+    const VEQTYV3Vector axis = length > 0.0 ? Cross(from, middle) : AnyPerpendicular(from);
+    *this = {0.5 * length, axis.x, axis.y, axis.z};
     Normalize();
 }
 

@@ -41,9 +41,9 @@ public:
     void ExportAngles(double (&angles)[3]) const;
     /// Angle in [0, π] and unit axis; angle 0 and axis x when the vector part is not longer than the tolerance.
     void GetAngleAxis(double& angle, VEQTYV3Vector& axis, double tolerance = 1e-6) const;
-    /// Shortest rotation that turns one direction into another. Opposite directions (within the tolerance on the
-    /// cosine) turn by π about a fixed perpendicular; a zero vector gives the identity.
-    void SetFromVectors(VEQTYV3Vector from, VEQTYV3Vector to, double tolerance = 1e-9);
+    /// Shortest rotation that turns one direction into another, about a fixed perpendicular when they are opposite; a
+    /// zero vector gives the identity.
+    void SetFromVectors(VEQTYV3Vector from, VEQTYV3Vector to);
     /// Rotation at fraction f of the short way from a to b, at constant speed.
     static VEQTYVQuaternion Slerp(const VEQTYVQuaternion& a, const VEQTYVQuaternion& b, double f);
 

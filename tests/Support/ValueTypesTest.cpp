@@ -72,6 +72,11 @@ TEST(Rotations, PositiveAnglesTurnCounterClockwise) {
 
 TEST(Rotations, OppositeAndMissingDirectionsGiveARotation) {
     VEQTYV3x3Matrix r;
+    for (const double bend : {1e-3, 1e-6, 1e-9, 1e-15}) {
+        const VEQTYV3Vector from(0.6, 0.8, 0), to(-0.6, -0.8, bend);
+        r.SetRotation(from, to);
+        EXPECT_LT((r * from - to / to.Norm()).Norm(), 1e-15) << bend;
+    }
     for (const VEQTYV3Vector& v : {VEQTYV3Vector(1, 0, 0), VEQTYV3Vector(0, -3, 0), VEQTYV3Vector(1, 2, 3)}) {
         r.SetRotation(v, -v);
         EXPECT_LT((r * v + v).Norm(), 1e-14);
