@@ -27,6 +27,7 @@ class TYVDynSphereSet;
 class VEQDynExpressionManager;
 class VEQDynImplClass;
 struct VEQDynMeasuredBody;
+class VEQKJExpression;
 class VEQTYVExternalShape;
 class VEQKJExpression;
 
@@ -96,6 +97,9 @@ public:
     virtual TYVDynHeightField* CreateHeightField(int nx, int ny, double hx, double hy, const double* heights,
                                                  int* error = nullptr);
 
+    /// Null, with a message, when the expression is null or has a variable that is bound to no object.
+    virtual TYVDynExpression* CreateExpression(VEQKJExpression* expression);
+
     /// Smallest dimension of a shape that is accepted.
     virtual double GetMinimumDimension() const { return 1e-6; }
 
@@ -122,6 +126,10 @@ public:
     virtual ~TYVDynFactory();
     TYVDynFactory(const TYVDynFactory&) = delete;
     TYVDynFactory& operator=(const TYVDynFactory&) = delete;
+
+    /// Handle on the output or parameter that is bound to the variable of this name; null when there is none.
+    virtual TYVDynInputForExpression* FindVarForExpression(const VEQTYVString& name) const;
+    virtual TYVDynParameterForExpression* FindParamVarForExpression(const VEQTYVString& name) const;
 
     virtual void* GetUserData() const { return userData_; }
     virtual void SetUserData(void* data) { userData_ = data; }

@@ -147,6 +147,32 @@ void TYVDynFactory::ResetMaxTag() {
     TYVDynResetMaxTag();
 }
 
+namespace {
+
+/// Owner of the binding whose variable has this name; null when there is none that the host knows.
+TYVDynObject* FindOwner(const VEQDynExpressionManager* manager, const VEQTYVString& name, TYVDynOutputParamEnum& id) {
+    const VEQDynInputForExpression* entry = manager ? manager->FindInputByVariableName(name) : nullptr;
+    if (!entry || !entry->GetOwner()) return nullptr;
+    id = entry->GetOutputParam();
+    return entry->GetOwner()->GetPublicObject();
+}
+
+}  // namespace
+
+TYVDynInputForExpression* TYVDynFactory::FindVarForExpression(const VEQTYVString& name) const {
+    TYVDynOutputParamEnum id = P_NOT_DEFINED;
+    TYVDynObject* owner = FindOwner(expressionManager_, name, id);
+    if (!owner) return nullptr;
+    TYVDynInputForExpression* output = owner->GetOutputVarForExpression(id);
+    return output ? output : owner->GetParamVarForExpression(id);
+}
+
+TYVDynParameterForExpression* TYVDynFactory::FindParamVarForExpression(const VEQTYVString& name) const {
+    TYVDynOutputParamEnum id = P_NOT_DEFINED;
+    TYVDynObject* owner = FindOwner(expressionManager_, name, id);
+    return owner ? owner->GetParamVarForExpression(id) : nullptr;
+}
+
 void TYVDynFactory::SetRecorder(TYVDynRecorderInterface* recorder) {
     recorder_ = recorder;
     if (!recorder || !fileName_ || ReadRecordMode() == RecordMode::None) return;

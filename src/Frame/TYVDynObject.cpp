@@ -1,24 +1,9 @@
 #include <TYVDynamics/TYVDynObject.h>
 
 #include <TYVDynamics/TYVDynFactory.h>
-#include <TYVDynamics/TYVDynInputForExpression.h>
 
 #include "Frame/VEQDynImplClass.h"
 #include "Frame/VEQDynInputForExpression.h"
-
-namespace {
-
-/// The handle of a binding, made when it is asked for the first time; it belongs to the binding's owner.
-template <class Handle, class Entry>
-Handle* GetHandle(TYVDynFactory& factory, Entry* entry) {
-    if (!entry) return nullptr;
-    if (TYVDynObject* handle = entry->GetPublicObject()) return static_cast<Handle*>(handle);
-    Handle* handle = VEQMemAllocator::NewObject<Handle>(*factory.GetMemAllocator(), *entry, factory);
-    if (handle) entry->AddRef();  // the handle's
-    return handle;
-}
-
-}  // namespace
 
 TYVDynObject::TYVDynObject(TYVDynFactory& factory, VEQDynImplClass& implementation)
     : factory_(factory), implementation_(implementation) {
@@ -38,11 +23,13 @@ void TYVDynObject::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* v
 }
 
 TYVDynInputForExpression* TYVDynObject::GetOutputVarForExpression(TYVDynOutputParamEnum id) {
-    return GetHandle<TYVDynInputForExpression>(*GetTYVDynFactory(), implementation_.FindInputForExpression(id));
+    VEQDynInputForExpression* entry = implementation_.FindInputForExpression(id);
+    return entry ? entry->GetHandle() : nullptr;
 }
 
 TYVDynParameterForExpression* TYVDynObject::GetParamVarForExpression(TYVDynOutputParamEnum id) {
-    return GetHandle<TYVDynParameterForExpression>(*GetTYVDynFactory(), implementation_.FindParameterForExpression(id));
+    VEQDynParameterForExpression* entry = implementation_.FindParameterForExpression(id);
+    return entry ? entry->GetHandle() : nullptr;
 }
 
 void TYVDynObject::SetUniqueStringId(VEQTYVString id) {

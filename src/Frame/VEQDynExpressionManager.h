@@ -11,8 +11,8 @@ class VEQKJExpression;
 /// them. Each factory has one.
 class VEQDynExpressionManager final : public VEQDynImplClass {
 public:
-    /// Outputs that follow from a solve: positions and velocities can be told before forces and accelerations.
-    enum OutputGroup { Forces = 0, Others = 1 };
+    /// When an output can be told: once the forces are known (accelerations too), or before.
+    enum OutputGroup { AfterForces = 0, BeforeForces = 1 };
 
     VEQDynExpressionManager(VEQMemAllocator& allocator, TYVDynFactory& factory)
         : VEQDynImplClass(allocator, false), factory_(factory) {}
@@ -43,6 +43,9 @@ public:
     void PushInputValues();
 
 private:
+    template <class Entry>
+    VEQDynRef<Entry> CreateEntry(VEQKJVariable* variable, VEQDynImplClass* owner);
+
     TYVDynFactory& factory_;
     std::vector<VEQDynInputForExpression*> registeredInputs_;
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <TYVDynamics/TYVDynInputForExpression.h>
+
 #include "Frame/VEQDynImplClass.h"
 
 /// Binds a symbolic variable to one output of an object: the library writes the value, the host's formulas read it.
@@ -21,6 +23,10 @@ public:
     /// Also gives the variable its value.
     void SetValue(double value);
 
+    /// What the host holds of the binding. It belongs to the owner and is made anew if the host has released it too
+    /// often; null when there is no memory.
+    virtual TYVDynInputForExpression* GetHandle();
+
 private:
     VEQKJVariable* variable_;  // the host's
     double value_ = 0.0;       // host units
@@ -36,6 +42,8 @@ public:
     /// The parameter controller; null when none drives the parameter.
     VEQDynImplClass* GetController() const { return controller_; }
     void SetController(VEQDynImplClass* controller) { controller_ = controller; }
+
+    TYVDynParameterForExpression* GetHandle() override;
 
     /// Hands a changed formula to the owner.
     void UpdateOwner(VEQDynExpression* expression);

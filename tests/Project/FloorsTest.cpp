@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <map>
 #include <regex>
 #include <string>
@@ -60,6 +61,16 @@ TEST(Floors, HeadersIncludeOnlyTheirOwnFloorAndThoseBelow) {
             }
             EXPECT_LE(other, floor) << header << " includes " << included << " of a higher floor";
         }
+    }
+}
+
+TEST(PublicHeaders, AreAllIncludedInOne) {
+    const fs::path folder = fs::path(SOURCE_FOLDER) / "include/TYVDynamics";
+    std::ifstream file(folder / "TYVDynamics.h");
+    const std::string all(std::istreambuf_iterator<char>(file), {});
+    for (const auto& entry : fs::directory_iterator(folder)) {
+        const std::string name = entry.path().filename();
+        EXPECT_TRUE(name == "TYVDynamics.h" || all.find("<TYVDynamics/" + name + ">") != std::string::npos) << name;
     }
 }
 

@@ -1,0 +1,41 @@
+#pragma once
+
+// All that a host program needs.
+
+#include <TYVDynamics/TYVDynBox.h>
+#include <TYVDynamics/TYVDynCapsule.h>
+#include <TYVDynamics/TYVDynCurveInterface.h>
+#include <TYVDynamics/TYVDynCustomShape.h>
+#include <TYVDynamics/TYVDynCylinder.h>
+#include <TYVDynamics/TYVDynEnumerationTexts.h>
+#include <TYVDynamics/TYVDynEnumerations.h>
+#include <TYVDynamics/TYVDynExpression.h>
+#include <TYVDynamics/TYVDynFactory.h>
+#include <TYVDynamics/TYVDynHRESULT.h>
+#include <TYVDynamics/TYVDynHeightField.h>
+#include <TYVDynamics/TYVDynInputForExpression.h>
+#include <TYVDynamics/TYVDynLine.h>
+#include <TYVDynamics/TYVDynMessage.h>
+#include <TYVDynamics/TYVDynObject.h>
+#include <TYVDynamics/TYVDynPlane.h>
+#include <TYVDynamics/TYVDynShape.h>
+#include <TYVDynamics/TYVDynSkinInterface.h>
+#include <TYVDynamics/TYVDynSphere.h>
+#include <TYVDynamics/TYVDynSphereSet.h>
+#include <TYVDynamics/TYVDynTimeMeasure.h>
+#include <TYVDynamics/VEQDynAssert.h>
+#include <TYVDynamics/VEQDynMutex.h>
+#include <TYVDynamics/VEQDynTracer.h>
+#include <TYVDynamics/VEQDynXYZWAutoSwap.h>
+#include <TYVDynamics/VEQKJEquation.h>
+#include <TYVDynamics/VEQKJExpression.h>
+#include <TYVDynamics/VEQKJFactory.h>
+#include <TYVDynamics/VEQMAVoidList.h>
+#include <TYVDynamics/VEQMathCRSMatrix.h>
+#include <TYVDynamics/VEQMathFullMLCPSolver.h>
+#include <TYVDynamics/VEQMathMLCPSolver.h>
+#include <TYVDynamics/VEQMathSparseMLCPSolver.h>
+#include <TYVDynamics/VEQMemAllocator.h>
+#include <TYVDynamics/VEQTYVCollisionData.h>
+#include <TYVDynamics/VEQTYVExternalObject.h>
+#include <TYVDynamics/VEQTYVString.h>
