@@ -12,7 +12,8 @@ class TYVDynFactory;
 class VEQDynSkin final : public VEQDynAddRefClass {
 public:
     struct Point {
-        VEQTYV3Vector point, du, dv, duu, duv, dvv;  // derivatives by the parameters
+        VEQTYV3Point point;
+        VEQTYV3Vector du, dv, duu, duv, dvv;  // derivatives by the parameters
     };
 
     VEQDynSkin(VEQMemAllocator& allocator, TYVDynFactory& factory) : VEQDynAddRefClass(allocator), factory_(factory) {}
