@@ -24,7 +24,7 @@ public:
     int IsPointOnSide(const VEQTYV3Vector& point, double tolerance) const;
 
     VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double) const override {
-        const double half = std::abs(axis.z) * halfHeight_ + std::hypot(axis.x, axis.y) * radius_;
+        const double half = std::abs(axis.z) * halfHeight_ + std::sqrt(axis.x * axis.x + axis.y * axis.y) * radius_;
         return {-half, half};
     }
     double GetDiameter() const override { return 2.0 * std::hypot(halfHeight_, radius_); }

@@ -81,7 +81,8 @@ TEST_F(Triangulation, IsClosedConvexAndOnTheSurface) {
 }
 
 TEST_F(Triangulation, MeetsTheToleranceWithoutWaste) {
-    VEQDynTriangulationOp sphere(allocator, creator, *Make<VEQDynSphere>(1.0));
+    const auto ball = Make<VEQDynSphere>(1.0);
+    VEQDynTriangulationOp sphere(allocator, creator, *ball);
     sphere.SetTolerance(0.01);
     sphere.Run();
     EXPECT_NEAR(sphere.GetTolerance(), 0.01, 1e-15);
@@ -116,7 +117,8 @@ TEST_F(Triangulation, RefusesWhatCannotBeDone) {
 }
 
 TEST_F(Triangulation, OfAMeshIsTheMesh) {
-    VEQDynTriangulationOp first(allocator, creator, *Make<VEQDynBox>(1.0, 1.0, 1.0));
+    const auto box = Make<VEQDynBox>(1.0, 1.0, 1.0);
+    VEQDynTriangulationOp first(allocator, creator, *box);
     first.Run();
     VEQDynTriangulationOp second(allocator, creator, *first.GetResultMesh());
     EXPECT_EQ(second.Run(), TYVDynSuccess);
