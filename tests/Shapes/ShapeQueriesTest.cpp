@@ -199,6 +199,22 @@ TEST_F(Shapes, BoxesAndPolytopesFitTightly) {
     }
 }
 
+TEST_F(Shapes, SphereSetsReachAsFarAsTheirFarthestBall) {
+    const double x[] = {-2, 2, 0}, y[] = {0, 0, 1}, z[] = {0, 0, 3}, radii[] = {1, 0.5, -7};  // the last becomes 1
+    const VEQDynSphereSet set(allocator, 3, x, y, z, radii);
+    for (int i = 0; i < 50; ++i) {
+        const VEQTYVTransformation placement = RandomPlacement(random);
+        const VEQTYV3Vector direction[] = {RandomDirection(random)};
+        VEQDynKDOP kdop;
+        set.ComputeKDOP(placement, direction, 100.0, kdop);
+        EXPECT_NEAR(Dot(set.SupportMapping(placement, direction[0]), direction[0]), kdop[0].upper, 1e-12);
+    }
+    EXPECT_TRUE(set.IsPointInside(0, 1, 3.9, 0));
+    EXPECT_FALSE(set.IsPointInside(0, 0, 0, 0));
+    EXPECT_TRUE(set.IsPointInside(0, 0, 0, 1));
+    EXPECT_EQ(set.GetDiameter(), 5.5);
+}
+
 TEST_F(Shapes, SmallSpheresTouchWhereTheSurfaceIsNearest) {
     const double radius = 0.08;
     for (const Solid& solid : MakeSolids()) {
