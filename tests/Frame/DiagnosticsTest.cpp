@@ -17,7 +17,7 @@ using testing::internal::GetCapturedStdout;
 
 TEST(Assert, ReportsTheConditionAndTheCallsThatLedThere) {
     CaptureStdout();
-    const int line = __LINE__ + 1;
+    [[maybe_unused]] const int line = __LINE__ + 1;
     VEQDynAssert("mass > 0", "body.cpp", 12);
     const std::string report = GetCapturedStdout();
     EXPECT_THAT(report, HasSubstr("### TYVDyn assertion failed (mass > 0)\n### in file body.cpp, line 12\n"));
