@@ -3,7 +3,12 @@
 #include <algorithm>
 #include <regex>
 
+#include <TYVDynamics/VEQKJExpression.h>
+
+#include "Driver/VEQDynSolver.h"
+#include "Frame/VEQDynExpressionManager.h"
 #include "FunctionGraph/VEQDynBooleanFunction.h"
+#include "FunctionGraph/VEQDynFunctions.h"
 #include "FunctionGraph/VEQDynRealFunction.h"
 
 namespace {
@@ -122,6 +127,39 @@ void VEQDynFunctionFactory::ClearCache() {
     const Functions keepAlive = Handles(living);
     for (VEQDynFunction* function : living)
         function->ResetDerivative();
+    formulaVariables_.clear();
+}
+
+void VEQDynFunctionFactory::MapVariable(VEQKJVariable& variable,
+                                        const VEQDynFunctionPtr<VEQDynRealFunction>& function) {
+    const auto known = std::ranges::find(formulaVariables_, &variable, &FormulaVariable::first);
+    const VEQDynRef<VEQDynFunction> reference(function.GetFunction());
+    if (known == formulaVariables_.end()) {
+        formulaVariables_.emplace_back(&variable, reference);
+    } else {
+        known->second = reference;
+    }
+}
+
+VEQDynFunctionPtr<VEQDynRealFunction> VEQDynFunctionFactory::GetOutputExprVariable(VEQKJVariable& variable) {
+    const auto known = std::ranges::find(formulaVariables_, &variable, &FormulaVariable::first);
+    if (known != formulaVariables_.end()) return VEQDynFunctionPtr<VEQDynRealFunction>::Cast(known->second.Get());
+    const auto function = CreateVariable(*this, 0.0, TYVDynDim_None);
+    function->SetName(variable.GetName());
+    MapVariable(variable, function);
+    return function;
+}
+
+std::vector<std::pair<VEQDynFunctionPtr<VEQDynRealVariableFunction>, VEQDynInputForExpression*>>
+VEQDynFunctionFactory::GetOutputExpressionVariables() const {
+    std::vector<std::pair<VEQDynFunctionPtr<VEQDynRealVariableFunction>, VEQDynInputForExpression*>> found;
+    const VEQDynExpressionManager* manager = solver_ ? solver_->GetExpressionManager() : nullptr;
+    for (const auto& [variable, function] : formulaVariables_) {
+        VEQDynInputForExpression* input = manager ? manager->FindInputByVariable(variable) : nullptr;
+        if (!input || function->GetOperation() != eVariable) continue;
+        found.emplace_back(VEQDynFunctionPtr<VEQDynRealVariableFunction>::Cast(function.Get()), input);
+    }
+    return found;
 }
 
 void VEQDynFunctionFactory::ComputeDerivatives(const Functions& functions,

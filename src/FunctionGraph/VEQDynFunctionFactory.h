@@ -10,8 +10,10 @@
 #include "FunctionGraph/VEQDynFunction.h"
 #include "Support/VEQTYVArray.h"
 
+class VEQDynInputForExpression;
 class VEQDynRealFunction;
 class VEQDynSolver;
+class VEQKJVariable;
 template <class T>
 class VEQDynVariableFunction;
 
@@ -42,8 +44,18 @@ public:
     bool GetAutoFactoriseSum() const { return autoFactoriseSum_; }
     void SetAutoFactoriseSum(bool factorise) { autoFactoriseSum_ = factorise; }
 
-    /// Forgets all derivatives.
+    /// Forgets all derivatives, and what stands for the variables of the host's formulas.
     void ClearCache();
+
+    /// From now on the function stands for a variable of the host's formulas.
+    void MapVariable(VEQKJVariable& variable, const VEQDynFunctionPtr<VEQDynRealFunction>& function);
+    /// What stands for the variable; when nothing does, a new variable of the same name.
+    VEQDynFunctionPtr<VEQDynRealFunction> GetOutputExprVariable(VEQKJVariable& variable);
+    /// The variables of the graph that stand for a quantity of the solver's objects, with the quantity, in the order in
+    /// which they were mapped.
+    std::vector<std::pair<VEQDynFunctionPtr<VEQDynRealVariableFunction>, VEQDynInputForExpression*>>
+    GetOutputExpressionVariables() const;
+
     /// Takes and keeps the derivative of every listed function that has one.
     void ComputeDerivatives(const Functions& functions, const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x);
 
@@ -82,6 +94,8 @@ private:
     friend class VEQDynEvaluationList;
     friend class VEQDynFunction;
 
+    using FormulaVariable = std::pair<VEQKJVariable*, VEQDynRef<VEQDynFunction>>;
+
     ~VEQDynFunctionFactory() override = default;
 
     /// Brings a function and what it needs up to date.
@@ -96,6 +110,7 @@ private:
     std::vector<VEQDynFunction*> Collect(const std::vector<VEQDynFunction*>& roots, Descend&& descend);
 
     VEQDynSolver* solver_ = nullptr;
+    std::vector<FormulaVariable> formulaVariables_;
     std::vector<VEQDynFunction*> functions_;  // by index; null when gone
     int nbFunctions_ = 0;
     std::vector<VEQDynFunction*> table_;  // chains of equal low hash bits; the size is a power of two

@@ -322,6 +322,7 @@ VEQDynFunctionPtr<VEQDynRealFunction> min(const VEQDynFunctionPtr<VEQDynRealFunc
                                           const VEQDynFunctionPtr<VEQDynRealFunction>& b);
 /// Wraps x into [−d/2, d/2].
 VEQDynFunctionPtr<VEQDynRealFunction> mod(const VEQDynFunctionPtr<VEQDynRealFunction>& x, double d);
+double GetDivisorOfMod(const VEQDynFunction& mod);
 VEQDynFunctionPtr<VEQDynRealFunction> pow(const VEQDynFunctionPtr<VEQDynRealFunction>& x,
                                           const VEQDynFunctionPtr<VEQDynRealFunction>& y);
 VEQDynFunctionPtr<VEQDynRealFunction> pow(const VEQDynFunctionPtr<VEQDynRealFunction>& x, int n);

@@ -152,6 +152,10 @@ Real ln(const Real& x) {
 Real mod(const Real& x, double d) {
     return CreateOperatorNode(Operation::Mod(d), x);
 }
+double GetDivisorOfMod(const VEQDynFunction& mod) {
+    using Node = VEQDynNAryOperator<Operation::Mod, VEQDynRealFunction>;
+    return static_cast<const Node&>(mod).GetOperationData().divisor;
+}
 Real sin(const Real& x) {
     return CreateOperatorNode(Operation::Sin(), x);
 }
