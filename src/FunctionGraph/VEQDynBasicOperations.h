@@ -10,7 +10,7 @@
 namespace Operation {
 
 // Derivatives of products and inverses. A type whose product is not linear in the stored numbers of its factors
-// overloads them beside its class.
+// overloads them in its .cpp, outside this namespace and before it instantiates its base.
 template <class A, class B>
 auto DifferentiateProduct(const Ptr<A>& a, const Ptr<B>& b, const Ptr<A>& da, const Ptr<B>& db) {
     return da * b + a * db;
@@ -50,9 +50,7 @@ struct Minus : Rule<eMinus, T, T> {
 template <class T>
 struct Inverse : Rule<eInverse, T, T> {
     static typename T::ValueType Value(const typename T::ValueType& a) { return InverseValue(a); }
-    static Ptr<T> Derivative(const Ptr<T>& self, const Ptr<T>&, const Ptr<T>& da) {
-        return DifferentiateInverse(self, da);
-    }
+    static Ptr<T> Derivative(const Ptr<T>&, const Ptr<T>& a, const Ptr<T>& da) { return DifferentiateInverse(a, da); }
     static Ptr<T> Rebuild(const Ptr<T>& a) { return ::Inverse(a); }
 };
 

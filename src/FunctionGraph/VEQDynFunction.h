@@ -46,8 +46,9 @@
 // `VEQDynOperatorNode.h` tells what else a structure may say: own data, simplifying rebuild, any number of arguments.
 //
 // How to add a value type. `VEQDynValueRules.h` lists the few free functions that its value class needs (zero, one,
-// order, hash). Derive the class from `VEQDynTypedFunction`, instantiate that template in the class's .cpp, and enter
-// the type in the tables at the top of `VEQDynFunctions.h`, which say what can be added, negated and multiplied.
+// order, hash). Derive the type's class from `VEQDynTypedFunction` and instantiate that template in the class's .cpp,
+// which includes `VEQDynBasicOperations.h`; `VEQDynPlacementFunction` shows all of it. The tables at the top of
+// `VEQDynFunctions.h` say what can be added, negated and multiplied with what.
 
 class VEQDynBooleanFunction;
 class VEQDynFunction;
@@ -131,7 +132,7 @@ public:
     /// none applies. This one is the first operand.
     virtual VEQDynFunctionPtr<VEQDynFunction> TryOwnRule(VEQDynOperationEnum operation, VEQDynFunction* second);
 
-    /// Walks the graph below, an argument once for each of its users. False when the visitor stopped here.
+    /// Walks the graph below, an argument once for each of its users. Returns the visitor's last answer for this one.
     bool Accept(VEQDynFunctionVisitor& visitor);
 
     /// Same expression, also when the functions belong to two factories.

@@ -85,38 +85,39 @@ void VEQDynFunctionFactory::Destroy(VEQDynFunction& function) {
     isDestroying_ = false;
 }
 
-bool VEQDynFunctionFactory::PushStaleArguments(const VEQDynFunction& function, std::int64_t state) {
-    const std::size_t before = pending_.size();
+void VEQDynFunctionFactory::PushStaleArguments(const VEQDynFunction& function, std::int64_t state) {
     const auto push = [&](int i) {
-        if (function.Argument(i).IsStale(state)) pending_.push_back(&function.Argument(i));
+        if (function.Argument(i).IsStale(state)) pending_.push_back({&function.Argument(i), false});
     };
-    if (function.isChoice_) {
-        push(0);
-        if (pending_.size() == before) {
-            push(static_cast<const VEQDynBooleanFunction&>(function.Argument(0)).GetResult() ? 1 : 2);
-        }
-    } else {
+    if (!function.isChoice_) {
         for (int i = function.nbArguments_ - 1; i >= 0; --i)
             push(i);
+    } else if (function.Argument(0).IsStale(state)) {
+        push(0);
+    } else {
+        push(static_cast<const VEQDynBooleanFunction&>(function.Argument(0)).GetResult() ? 1 : 2);
     }
-    return pending_.size() > before;
 }
 
 void VEQDynFunctionFactory::Update(VEQDynFunction& function) {
     // An operation may evaluate other functions while it computes, so there can be entries of outer calls below.
     struct Restore {
-        std::vector<VEQDynFunction*>& pending;
+        std::vector<Pending>& pending;
         std::size_t size = pending.size();
         ~Restore() { pending.resize(size); }
     } outer{pending_};
     const std::int64_t state = state_;
-    pending_.push_back(&function);
+    pending_.push_back({&function, false});
     while (pending_.size() > outer.size) {
-        VEQDynFunction& next = *pending_.back();
-        if (next.IsStale(state)) {
-            if (PushStaleArguments(next, state)) continue;
-            next.Refresh(state);
+        const auto [next, areArgumentsDone] = pending_.back();
+        if (!areArgumentsDone && next->IsStale(state)) {
+            const std::size_t size = pending_.size();
+            // A choice comes back for its branch after its condition.
+            pending_.back().areArgumentsDone = !next->isChoice_;
+            PushStaleArguments(*next, state);
+            if (pending_.size() > size) continue;
         }
+        if (next->IsStale(state)) next->Refresh(state);
         pending_.pop_back();
     }
 }

@@ -95,12 +95,18 @@ private:
     friend class VEQDynFunction;
 
     using FormulaVariable = std::pair<VEQKJVariable*, VEQDynRef<VEQDynFunction>>;
+    /// Function to compute when its arguments are up to date.
+    struct Pending {
+        VEQDynFunction* function;
+        bool areArgumentsDone;
+    };
 
     ~VEQDynFunctionFactory() override = default;
 
     /// Brings a function and what it needs up to date.
     void Update(VEQDynFunction& function);
-    bool PushStaleArguments(const VEQDynFunction& function, std::int64_t state);
+    /// Only the chosen branch of a choice, once the condition is up to date.
+    void PushStaleArguments(const VEQDynFunction& function, std::int64_t state);
     /// Destroys a function that nobody refers to any more, and what goes with it, without recursion.
     void Destroy(VEQDynFunction& function);
     void Remove(VEQDynFunction& function);
@@ -117,8 +123,8 @@ private:
     std::int64_t state_ = 0;
     int lastMark_ = 0;
     bool autoFactoriseSum_ = true;
-    int nbVariables_ = 0;                   // made so far
-    std::vector<VEQDynFunction*> pending_;  // functions to compute once their arguments are up to date
+    int nbVariables_ = 0;  // made so far
+    std::vector<Pending> pending_;
     std::vector<VEQDynFunction*> dying_;
     bool isDestroying_ = false;
 };

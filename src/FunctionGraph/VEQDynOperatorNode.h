@@ -13,21 +13,22 @@
 
 // What an operation is. Only the .cpp files that define operations include this header.
 //
-// An operation is a structure derived from `Rule<code, Result, Arguments...>`, or from `StarRule<code, Result,
-// Argument>` when it takes any number of arguments. Its members (static where they need no data of the operation):
+// An operation is a structure derived from `Rule<code, Result, Arguments...>`, or from
+// `StarRule<code, Result, Argument>` when it takes any number of arguments. Its members, static where they need no
+// data:
 //
-//     Value(const A&, const B&, ...)              the value from the arguments' values
-//     Derivative(self, a, b, ..., da, db, ...)    its derivative; at least one da is not zero. Without it the
-//     derivative
-//                                                 is the function itself, as for comparisons.
-//     Differentiate(self, x)                      instead: takes the arguments' derivatives by itself; null for zero
-//     Rebuild(a, b, ...)                          the simplifying function that makes it; without it, rewriting builds
-//                                                 the same operation over the new arguments
-//     Key()                                       own data that tells it apart, as a std::tuple of numbers and pointers
-//     Name()                                      name in listings, when it is not the operation's
-//     readsOutside                                present when the value depends on more than the arguments
+//     Value(a, b, ...)            the value from the arguments' values
+//     Derivative(self, a, b, ..., da, db, ...)
+//                                 its derivative; at least one of da, db, ... is not zero. Only Booleans do without.
+//     Differentiate(self, x)      in place of it: takes the arguments' derivatives by itself; null for zero
+//     Rebuild(a, b, ...)          the simplifying function that makes it; without it, rewriting makes the same
+//                                 operation over the new arguments
+//     Key()                       own data that tells it apart, as a std::tuple of numbers and pointers
+//     Name()                      for listings, when it is not that of the operation's code
+//     readsOutside                a constant that is there when the value depends on more than the arguments
 //
-// A star rule gets `VEQDynValues<A>` for the values and `std::span<const Ptr<A>>` for the functions.
+// A star rule's arguments come together: `const VEQDynValues<A>&` for their values, `std::span<const Ptr<A>>` for the
+// functions and for their derivatives.
 
 namespace Operation {
 
@@ -90,6 +91,12 @@ std::uint64_t HashOperation(const Op& op) {
     return hash;
 }
 
+template <class Op>
+concept VEQDynDifferentiatesArguments = requires(const Op& op, const VEQDynFunctionPtr<typename Op::Result>& self,
+                                                 const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) {
+    op.Differentiate(self, x);
+};
+
 /// What functions of fixed and of any number of arguments share: the operation itself.
 template <class Op>
 class VEQDynTemplateFunctionBase : public Op::Result {
@@ -135,23 +142,10 @@ protected:
         return VEQDynFunctionPtr<A>::Cast(derivative ? derivative : this->Argument(i).CreateZero());
     }
 
-    VEQDynFunctionPtr<VEQDynFunction> Finish(VEQDynFunctionPtr<VEQDynFunction> rebuilt,
-                                             VEQDynFunctionRewriter& rewriter) const {
-        if constexpr (requires { &Op::Rebuild; }) {
-            if (rebuilt.GetFunction() != this) rebuilt = rewriter.RewriteArgument(rebuilt);
-        }
-        this->KeepName(*rebuilt);
-        return rebuilt;
-    }
-
     [[no_unique_address]] Op op_;
 
 private:
-    bool DifferentiatesArguments() const override {
-        return requires {
-            &Op::Differentiate;
-        };
-    }
+    bool DifferentiatesArguments() const override { return VEQDynDifferentiatesArguments<Op>; }
     int CompareOwnData(const VEQDynFunction& other) const override {
         if (typeid(*this) != typeid(other)) return typeid(*this).before(typeid(other)) ? -1 : 1;
         return CompareOperations(op_, static_cast<const VEQDynTemplateFunctionBase&>(other).op_);
@@ -181,7 +175,7 @@ private:
     }
 
     Function ApplyDerivativeRule(const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) const override {
-        if constexpr (requires { &Op::Differentiate; }) {
+        if constexpr (VEQDynDifferentiatesArguments<Op>) {
             return this->op_.Differentiate(this->Self(), x);
         } else {
             const auto derivatives = this->DifferentiateArguments(x);
@@ -190,10 +184,11 @@ private:
     }
     template <std::size_t... i>
     Function Derive(const std::vector<Function>& derivatives, std::index_sequence<i...>) const {
-        if constexpr (requires { &Op::Derivative; }) {
+        if constexpr (requires(VEQDynFunctionPtr<A>... f) { this->op_.Derivative(this->Self(), f..., f...); }) {
             return this->op_.Derivative(this->Self(), VEQDynFunctionPtr<A>::Cast(arguments_[i].Get())...,
                                         this->template Typed<A>(derivatives[i], i)...);
         } else {
+            static_assert(Op::Result::FunctionType == eBoolean, "the operation has no fitting derivative rule");
             return this->Self();
         }
     }
@@ -225,7 +220,7 @@ private:
         self.result_ = self.op_.Value(VEQDynValues<A>(self.arguments_));
     }
     Function ApplyDerivativeRule(const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) const override {
-        if constexpr (requires { &Op::Differentiate; }) {
+        if constexpr (VEQDynDifferentiatesArguments<Op>) {
             return this->op_.Differentiate(this->Self(), x);
         } else {
             const auto derivatives = this->DifferentiateArguments(x);
@@ -340,11 +335,15 @@ VEQDynFunctionPtr<VEQDynFunction> VEQDynNAryOperator<Op, A...>::Rebuild(VEQDynFu
     std::array<Function, sizeof...(A)> arguments;
     for (int k = static_cast<int>(sizeof...(A)) - 1; k >= 0; --k)
         arguments[static_cast<std::size_t>(k)] = rewriter.RewriteArgument(this->GetArgument(k));
-    if constexpr (requires { &Op::Rebuild; }) {
-        return this->Finish(this->op_.Rebuild(VEQDynFunctionPtr<A>::Cast(arguments[i])...), rewriter);
+    Function rebuilt;
+    if constexpr (requires(VEQDynFunctionPtr<A>... f) { this->op_.Rebuild(f...); }) {
+        rebuilt = this->op_.Rebuild(VEQDynFunctionPtr<A>::Cast(arguments[i])...);
+        if (rebuilt.GetFunction() != this) rebuilt = rewriter.RewriteArgument(rebuilt);
     } else {
-        return this->Finish(CreateOperatorNode(this->op_, VEQDynFunctionPtr<A>::Cast(arguments[i])...), rewriter);
+        rebuilt = CreateOperatorNode(this->op_, VEQDynFunctionPtr<A>::Cast(arguments[i])...);
     }
+    this->KeepName(*rebuilt);
+    return rebuilt;
 }
 
 template <class Op>
@@ -352,7 +351,8 @@ VEQDynFunctionPtr<VEQDynFunction> VEQDynStarOperator<Op>::RewriteImp(VEQDynFunct
     std::vector<VEQDynFunctionPtr<A>> arguments;
     for (int i = 0; i < this->GetNbArguments(); ++i)
         arguments.push_back(VEQDynFunctionPtr<A>::Cast(rewriter.RewriteArgument(this->GetArgument(i))));
-    return this->Finish(
-        CreateStarOperatorNode(this->GetFactory(), this->op_, std::span<const VEQDynFunctionPtr<A>>(arguments)),
-        rewriter);
+    const auto rebuilt =
+        CreateStarOperatorNode(this->GetFactory(), this->op_, std::span<const VEQDynFunctionPtr<A>>(arguments));
+    this->KeepName(*rebuilt);
+    return rebuilt;
 }

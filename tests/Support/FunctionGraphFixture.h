@@ -28,6 +28,11 @@ inline std::vector<double> Numbers(const VEQTYV3Vector& v) {
 inline std::vector<double> Numbers(const VEQTYV3x3Matrix& m) {
     return {m.GetBuffer(), m.GetBuffer() + 9};
 }
+inline std::vector<double> Numbers(const VEQTYVTransformation& t) {
+    std::vector<double> numbers = Numbers(t.GetMatrix());
+    numbers.insert(numbers.end(), {t.GetVector().x, t.GetVector().y, t.GetVector().z});
+    return numbers;
+}
 
 /// A graph whose memory is counted. Declare it before the handles into it.
 class FunctionGraph : public testing::Test {
