@@ -21,6 +21,7 @@ class TYVDynMessageReceiverInterface;
 class TYVDynObject;
 class TYVDynParameterForExpression;
 class TYVDynPlane;
+class TYVDynQuadMesh;
 class TYVDynRealMatrix;
 class TYVDynSphere;
 class TYVDynSphereSet;
@@ -96,6 +97,11 @@ public:
     /// nx × ny heights, along x first; null makes a flat field.
     virtual TYVDynHeightField* CreateHeightField(int nx, int ny, double hx, double hy, const double* heights,
                                                  int* error = nullptr);
+    /// Three coordinates a vertex and four vertices a quad.
+    virtual TYVDynQuadMesh* CreateQuadMesh(int nbVertices, int nbQuads, const double* vertices, const int* quads,
+                                           int* error = nullptr);
+    /// Square in the plane z = 0, from the origin to (size, size, 0); its sides are halved so many times, up to 14.
+    virtual TYVDynQuadMesh* CreateSquareQuadMesh(double size, int nbHalvings, int* error = nullptr);
 
     /// Null, with a message, when the expression is null or has a variable that is bound to no object.
     virtual TYVDynExpression* CreateExpression(VEQKJExpression* expression);

@@ -18,6 +18,7 @@
 #include <TYVDynamics/TYVDynMessage.h>
 #include <TYVDynamics/TYVDynObject.h>
 #include <TYVDynamics/TYVDynPlane.h>
+#include <TYVDynamics/TYVDynQuadMesh.h>
 #include <TYVDynamics/TYVDynShape.h>
 #include <TYVDynamics/TYVDynSkinInterface.h>
 #include <TYVDynamics/TYVDynSphere.h>

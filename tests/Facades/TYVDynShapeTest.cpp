@@ -5,6 +5,7 @@
 #include <TYVDynamics/TYVDynHeightField.h>
 #include <TYVDynamics/TYVDynLine.h>
 #include <TYVDynamics/TYVDynPlane.h>
+#include <TYVDynamics/TYVDynQuadMesh.h>
 #include <TYVDynamics/TYVDynSphere.h>
 #include <TYVDynamics/TYVDynSphereSet.h>
 #include <gmock/gmock.h>
@@ -12,7 +13,6 @@
 
 #include <cmath>
 #include <functional>
-#include <limits>
 
 #include "Shapes/VEQDynShape.h"
 #include "tests/Support/TestFactory.h"
@@ -25,6 +25,8 @@ using CreateShape = std::function<TYVDynShape*(TYVDynFactory&, int* error)>;
 
 const double ones[] = {1.0, 1.0, 1.0, 1.0};
 const double withZero[] = {1.0, 0.0};
+const double square[] = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0};
+const int quad[] = {0, 1, 2, 3};
 
 TEST(TYVDynShape, RefusesWhatIsTooSmallOrMissing) {
     struct Case {
@@ -47,6 +49,12 @@ TEST(TYVDynShape, RefusesWhatIsTooSmallOrMissing) {
         {"no width", 1, [](auto& f, int* e) { return f.CreateHeightField(5, 5, 0, 1, nullptr, e); }},
         {"too many nodes", 2, [](auto& f, int* e) { return f.CreateHeightField(100000, 50000, 1, 1, nullptr, e); }},
         {"flat field", 0, [](auto& f, int* e) { return f.CreateHeightField(5, 5, 1, 1, nullptr, e); }},
+        {"no quads", 2, [](auto& f, int* e) { return f.CreateQuadMesh(4, 0, square, quad, e); }},
+        {"no vertices", 4, [](auto& f, int* e) { return f.CreateQuadMesh(4, 1, nullptr, quad, e); }},
+        {"quad", 0, [](auto& f, int* e) { return f.CreateQuadMesh(4, 1, square, quad, e); }},
+        {"no size", 2, [](auto& f, int* e) { return f.CreateSquareQuadMesh(0, 1, e); }},
+        {"negative halvings", 2, [](auto& f, int* e) { return f.CreateSquareQuadMesh(1, -1, e); }},
+        {"too many halvings", 2, [](auto& f, int* e) { return f.CreateSquareQuadMesh(1, 15, e); }},
     };
     for (const Case& c : cases) {
         TestFactory factory;
@@ -135,6 +143,33 @@ TEST(TYVDynShape, TheLastSphereTakesThePlaceOfARemovedOne) {
     EXPECT_EQ(set->GetSphere(2, cx, cy, cz, radius), TYVDynShape::outOfRange);
     EXPECT_EQ(set->SetSphere(-1, 0, 0, 0, 1), TYVDynShape::outOfRange);
     factory->Release(set);
+}
+
+TEST(TYVDynShape, QuadsOfVerticesThatDoNotExistAreRefused) {
+    TestFactory factory;
+    for (const int vertex : {-1, 4}) {
+        const int wrong[] = {0, 1, 2, vertex};
+        int error = -1;
+        EXPECT_EQ(factory->CreateQuadMesh(4, 1, square, wrong, &error), nullptr);
+        EXPECT_EQ(error, 3);
+    }
+}
+
+TEST(TYVDynShape, SquareIsCutIntoCells) {
+    TestFactory factory;
+    TYVDynQuadMesh* mesh = factory->CreateSquareQuadMesh(2.0, 1);
+    EXPECT_EQ(mesh->GetNbVertices(), 9);
+    EXPECT_EQ(mesh->GetNbQuads(), 4);
+    double position[3];
+    mesh->GetVertexPosition(5, position);
+    EXPECT_THAT(position, ElementsAre(2, 1, 0));
+    int corners[4];
+    mesh->GetQuad(3, corners);
+    EXPECT_THAT(corners, ElementsAre(4, 5, 8, 7));
+    double normal[3];
+    mesh->GetVertexNormal(4, normal);
+    EXPECT_GT(normal[2], 0.0);
+    factory->Release(mesh);
 }
 
 TEST(TYVDynShape, CustomShapeTakesTheToleranceOfTheHostsShape) {
