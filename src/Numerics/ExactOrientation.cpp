@@ -1,6 +1,9 @@
 #include "Numerics/ExactOrientation.h"
 
+#include <algorithm>
+#include <cstdint>
 #include <limits>
+#include <optional>
 
 // Shewchuk, "Adaptive precision floating-point arithmetic and fast robust geometric predicates", 1997. Every operation
 // must round as written: no fused multiply-add, no reordering.
@@ -52,6 +55,11 @@ Expansion<2> Difference(double a, double b) {
 template <int A, int B>
 Expansion<A + B> Sum(const Expansion<A>& a, const Expansion<B>& b, double signOfB = 1.0) {
     Expansion<A + B> result;
+    if (b.size == 0) {
+        std::copy_n(a.terms, a.size, result.terms);
+        result.size = a.size;
+        return result;
+    }
     int i = 0, j = 0;
     const auto next = [&] {
         if (j == b.size || (i < a.size && std::abs(a.terms[i]) < std::abs(b.terms[j]))) return a.terms[i++];
@@ -69,6 +77,7 @@ Expansion<A + B> Sum(const Expansion<A>& a, const Expansion<B>& b, double signOf
 template <int A>
 Expansion<2 * A> Scale(const Expansion<A>& a, double factor) {
     Expansion<2 * A> result;
+    if (factor == 0.0) return result;
     double sum = 0.0, lost;
     for (int i = 0; i < a.size; ++i) {
         double product, productLost;
@@ -104,6 +113,41 @@ int SignOfDeterminant(const ExactVector& u, const ExactVector& v, const ExactVec
         .Sign();
 }
 
+/// The same for points on a common grid of 2⁻⁶⁰ times their largest coordinate, by integers. That is nearly every
+/// point, and many times as fast. Nothing when a point lies between the grid.
+std::optional<int> FindOrientationOnGrid(const VEQTYV3Vector (&points)[4]) {
+    using Wide = __int128;
+    double largest = 0.0;
+    for (const VEQTYV3Vector& p : points)
+        largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+    const double scale = std::ldexp(1.0, 59 - std::ilogb(largest));
+    std::int64_t grid[4][3];
+    for (int i = 0; i < 4; ++i) {
+        for (int k = 0; k < 3; ++k) {
+            const double scaled = points[i][k] * scale;
+            grid[i][k] = static_cast<std::int64_t>(scaled);
+            if (static_cast<double>(grid[i][k]) != scaled) return std::nullopt;
+        }
+    }
+    Wide u[3], v[3];
+    for (int k = 0; k < 3; ++k) {
+        u[k] = grid[1][k] - grid[0][k];
+        v[k] = grid[2][k] - grid[0][k];
+    }
+    // The determinant needs 190 bits: upper·2⁶⁴ + lower.
+    Wide upper = 0, lower = 0;
+    for (int k = 0; k < 3; ++k) {
+        const int i = (k + 1) % 3, j = (k + 2) % 3;
+        const Wide minor = u[i] * v[j] - u[j] * v[i];
+        const Wide w = grid[3][k] - grid[0][k];
+        upper += (minor >> 64) * w;
+        lower += static_cast<Wide>(static_cast<std::uint64_t>(minor)) * w;
+    }
+    upper += lower >> 64;
+    if (upper != 0) return upper > 0 ? 1 : -1;
+    return static_cast<std::uint64_t>(lower) != 0 ? 1 : 0;
+}
+
 }  // namespace
 
 int ExactOrientation(const VEQTYV3Vector& a, const VEQTYV3Vector& b, const VEQTYV3Vector& c, const VEQTYV3Vector& p) {
@@ -118,5 +162,6 @@ int ExactOrientation(const VEQTYV3Vector& a, const VEQTYV3Vector& b, const VEQTY
     if (determinant > errorFactor * permanent) return 1;
     if (-determinant > errorFactor * permanent) return -1;
     if (permanent == 0.0) return 0;  // no product underflows, so the three vectors really lie in one plane
+    if (const std::optional<int> orientation = FindOrientationOnGrid({a, b, c, p})) return *orientation;
     return SignOfDeterminant(Difference(b, a), Difference(c, a), Difference(p, a));
 }

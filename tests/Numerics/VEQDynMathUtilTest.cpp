@@ -151,6 +151,11 @@ TEST(SideOfPlane, IsExactForLatticePoints) {
         nbInPlane += expected == 0;
         ASSERT_EQ(ExactOrientation(p[0], p[1], p[2], p[3]), expected);
         ASSERT_EQ(VEQDynMathUtil::GetPrecisePositionToPlane(p[3], p, {}, 0), expected);
+        // Stretching the axes by powers of two changes no side.
+        VEQTYV3Vector stretched[4];
+        for (int k = 0; k < 4; ++k)
+            stretched[k] = {p[k].x * 0x1p-60, p[k].y, p[k].z * 0x1p+40};
+        ASSERT_EQ(ExactOrientation(stretched[0], stretched[1], stretched[2], stretched[3]), expected);
         // Far from the origin every digit is in use and differences are rounded.
         for (VEQTYV3Vector& point : p)
             point += VEQTYV3Vector(4096, -2048, 1024);

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <vector>
+
+#include "Frame/VEQDynPublicRef.h"
+#include "GeometryOps/VEQDynPolyMeshOp.h"
+#include "Shapes/VEQDynMesh.h"
+
+/// Convex mesh around the vertices of a mesh, also of those that no triangle uses. Vertices whose coordinates are not
+/// finite are left out. Fails for a mesh without vertices.
+class VEQDynConvexHullOp : public VEQDynPolyMeshOp {
+public:
+    /// Null before the run and after one that failed.
+    VEQDynMesh* GetResultMesh() const { return resultMesh_.Get(); }
+    /// How far the hull may lie from the exact one, in the unit of the mesh.
+    double GetAccuracy() const { return accuracy_; }
+    virtual bool IsExact() const = 0;
+
+    int GetOperatorType() const override { return VEQDynPolyMeshOpType_ConvexHull; }
+    void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
+    void RecordOutputs(VEQDynOperatorRecordWriter& writer) const override;
+    void PrintInfo() const override;
+
+protected:
+    VEQDynConvexHullOp(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator, const VEQDynMesh& mesh)
+        : VEQDynPolyMeshOp(allocator), creator_(creator), mesh_(mesh) {}
+
+    /// Finds the hull of the points, of which it writes the corners into a new mesh in their order.
+    TYVDynHRESULT BuildResult(const std::vector<VEQTYV3Vector>& points);
+
+    double accuracy_ = 1e-6;
+
+private:
+    TYVDynHRESULT Compute() final;
+    /// Does the work for one or more points.
+    virtual TYVDynHRESULT ComputeHull(std::vector<VEQTYV3Vector>& points) = 0;
+
+    VEQIPolyMeshCreator creator_;
+    const VEQDynMesh& mesh_;
+    VEQDynPublicRef<VEQDynMesh> resultMesh_;
+};
+
+/// Exact hull: its vertices are the extreme vertices of the mesh, unchanged.
+///
+/// Vertices that lie in one plane, to a hundred thousandth of their extent, have no solid hull. They get one more point
+/// beside the plane, or three around the first vertex when they lie on one line; the accuracy then tells how far off.
+class VEQDynCHOpQuick final : public VEQDynConvexHullOp {
+public:
+    VEQDynCHOpQuick(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator, const VEQDynMesh& mesh)
+        : VEQDynConvexHullOp(allocator, creator, mesh) {}
+
+    bool IsExact() const override { return true; }
+
+private:
+    TYVDynHRESULT ComputeHull(std::vector<VEQTYV3Vector>& points) override;
+};
+
+/// Hull with few faces: planes that touch the mesh in directions all around it, of which those that cut most off its
+/// box bound the result.
+class VEQDynCHOpApproximated final : public VEQDynConvexHullOp {
+public:
+    VEQDynCHOpApproximated(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator, const VEQDynMesh& mesh)
+        : VEQDynConvexHullOp(allocator, creator, mesh) {}
+
+    /// Half of them are tried, each with a plane on both sides of the mesh.
+    int GetNbDirections() const { return nbDirections_; }
+    void SetNbDirections(int nbDirections) { nbDirections_ = nbDirections; }
+    /// Most planes that are kept beside those of the box.
+    int GetMaxPlanes() const { return maxPlanes_; }
+    void SetMaxPlanes(int maxPlanes) { maxPlanes_ = maxPlanes; }
+    /// Planes that cut off less than this fraction of what the best one does are dropped.
+    void SetRankRatio(double ratio) { rankRatio_ = ratio; }
+
+    bool IsExact() const override { return false; }
+    void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
+
+private:
+    TYVDynHRESULT ComputeHull(std::vector<VEQTYV3Vector>& points) override;
+
+    int nbDirections_ = 100;
+    int maxPlanes_ = 200;
+    double rankRatio_ = 0.2;
+};
