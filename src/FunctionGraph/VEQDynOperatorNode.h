@@ -353,6 +353,6 @@ VEQDynFunctionPtr<VEQDynFunction> VEQDynStarOperator<Op>::RewriteImp(VEQDynFunct
         arguments.push_back(VEQDynFunctionPtr<A>::Cast(rewriter.RewriteArgument(this->GetArgument(i))));
     const auto rebuilt =
         CreateStarOperatorNode(this->GetFactory(), this->op_, std::span<const VEQDynFunctionPtr<A>>(arguments));
-    this->KeepName(*rebuilt);
+    rebuilt->SetName(this->GetName());  // that of the operation when none was given
     return rebuilt;
 }
