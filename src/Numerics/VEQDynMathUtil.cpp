@@ -1,6 +1,7 @@
 #include "Numerics/VEQDynMathUtil.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <numbers>
 
 #include "Numerics/ExactOrientation.h"
@@ -273,6 +274,12 @@ int SolveQuartic(double (&s)[5], const double* coefficients, double epsCoefficie
     return 0;
 }
 
+/// Leaves out what is finer than 2⁻³².
+double CutFraction(double x) {
+    const double scaled = x * 0x1p32;
+    return std::abs(scaled) < 0x1p53 ? static_cast<double>(static_cast<std::int64_t>(scaled)) * 0x1p-32 : x;
+}
+
 }  // namespace
 
 int VEQDynMathUtilInternal::FindRealRootsPol2(const double* coefficients, double* roots, int* multiplicities,
@@ -346,8 +353,7 @@ int VEQDynMathUtilInternal::GetPrecisePositionToPlane(const VEQTYV3Vector& point
         if (distance < -tolerance) return -1;
     }
     const auto cut = [](const VEQTYV3Vector& v) {
-        const auto cutNumber = [](double x) { return std::ldexp(std::trunc(std::ldexp(x, 32)), -32); };
-        return VEQTYV3Vector(cutNumber(v.x), cutNumber(v.y), cutNumber(v.z));
+        return VEQTYV3Vector(CutFraction(v.x), CutFraction(v.y), CutFraction(v.z));
     };
     return ExactOrientation(cut(planePoints[0]), cut(planePoints[1]), cut(planePoints[2]), cut(point));
 }

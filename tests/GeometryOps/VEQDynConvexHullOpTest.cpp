@@ -5,6 +5,7 @@
 #include <set>
 
 #include "GeometryOps/ConvexHull.h"
+#include "GeometryOps/VEQDynACDIndicators.h"
 #include "Numerics/ExactOrientation.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
@@ -247,6 +248,18 @@ TEST_F(ConvexHullOp, ASecondRunLeavesTheFirstResultToItsUsers) {
     EXPECT_EQ(hull.Run(), TYVDynSuccess);
     EXPECT_NE(first.Get(), hull.GetResultMesh());
     EXPECT_EQ(first->GetNbTriangles(), 12);
+}
+
+TEST(DecompositionIndicators, AnyPositiveEntryIsAnError) {
+    VEQDynACDIndicators indicators;
+    EXPECT_TRUE(indicators.CreateConvexHullIndicators(3));
+    EXPECT_FALSE(indicators.HasErrors());
+    indicators.hulls[2].counts[1] = 1;
+    EXPECT_TRUE(indicators.HasErrors());
+    EXPECT_TRUE(indicators.CreateConvexHullIndicators(1));
+    EXPECT_FALSE(indicators.HasErrors());
+    indicators.hulls[0].measures[1] = 0.1;
+    EXPECT_TRUE(indicators.HasErrors());
 }
 
 }  // namespace
