@@ -18,6 +18,23 @@ constexpr std::array<double, 8> kronrodWeights = {0.022935322010529225, 0.063092
 constexpr std::array<double, 4> gaussWeights = {0.129484966168869693, 0.279705391489276668, 0.381830050505118945,
                                                 0.417959183673469388};
 
+/// Node i of the 15, from −1 to 1.
+constexpr double GetNode(std::size_t i) {
+    return i < 7 ? -nodes[i] : nodes[14 - i];
+}
+
+/// What the polynomial through the 15 values makes of each of them at 1.
+constexpr std::array<double, 15> weightsAtEnd = [] {
+    std::array<double, 15> weights{};
+    for (std::size_t i = 0; i < weights.size(); ++i) {
+        weights[i] = 1.0;
+        for (std::size_t k = 0; k < weights.size(); ++k) {
+            if (k != i) weights[i] *= (1.0 - GetNode(k)) / (GetNode(i) - GetNode(k));
+        }
+    }
+    return weights;
+}();
+
 // The two rules may differ by this part of the whole. The Kronrod value, which is used, is then far more accurate for a
 // smooth function, and about so accurate across a jump.
 constexpr double tolerance = 1e-11;
@@ -28,7 +45,7 @@ constexpr double maxPanels = 1024.0;
 
 struct VEQKJIntegral::Samples {
     std::array<double, 15> weighted;  // values times weights, from the lower limit to the upper one
-    double error;                     // difference between the two rules
+    double error;                     // difference between the two rules, or what they cannot see
     double size;                      // integral of the absolute value
 };
 
@@ -103,17 +120,29 @@ void VEQKJIntegral::Advance(double from, double to) const {
 VEQKJIntegral::Samples VEQKJIntegral::Sample(double from, double to) const {
     const double half = 0.5 * (to - from);
     const double middle = 0.5 * (from + to);
+    const auto integrandAt = [&](double place) {
+        variable_->SetValue(middle + half * place);
+        return half * integrand_->Eval();
+    };
     Samples samples{};
     double difference = 0.0;
+    double expectedAtStart = 0.0, expectedAtEnd = 0.0;
     for (std::size_t i = 0; i < samples.weighted.size(); ++i) {
         const std::size_t node = std::min(i, 14 - i);
-        variable_->SetValue(middle + (i < 7 ? -half : half) * nodes[node]);
-        const double value = half * integrand_->Eval();
+        const double value = integrandAt(GetNode(i));
         samples.weighted[i] = kronrodWeights[node] * value;
         samples.size += std::abs(samples.weighted[i]);
         difference += samples.weighted[i] - (node % 2 ? gaussWeights[node / 2] * value : 0.0);
+        expectedAtStart += weightsAtEnd[14 - i] * value;
+        expectedAtEnd += weightsAtEnd[i] * value;
     }
+    // A jump between the last node and the end changes neither rule; the value there gives it away. A jump at the very
+    // end is none of this step's, and an infinite value there is no sign of one.
+    constexpr double nearlyOne = 1.0 - 1e-12;
+    const double surprise =
+        std::abs(integrandAt(-nearlyOne) - expectedAtStart) + std::abs(integrandAt(nearlyOne) - expectedAtEnd);
     samples.error = std::abs(difference);
+    if (std::isfinite(surprise)) samples.error = std::max(samples.error, surprise * (1.0 - nodes[0]));
     return samples;
 }
 
@@ -129,10 +158,9 @@ void VEQKJIntegral::AddToIntegrals(const Samples& samples, double from, double t
             weight *= (to - from) / (n - k + 1);
         }
         for (std::size_t i = 0; i < samples.weighted.size(); ++i) {
-            const double node = i < 7 ? -nodes[i] : nodes[14 - i];
             double kernel = 1.0;
             for (int k = 1; k < n; ++k)
-                kernel *= half * (1.0 - node) / k;
+                kernel *= half * (1.0 - GetNode(i)) / k;
             sum += kernel * samples.weighted[i];
         }
         integrals_[static_cast<std::size_t>(n - 1)] = sum;

@@ -137,6 +137,8 @@ TEST_F(Formulas, AnIntegralDifferentiatesBackAndHasTheValueThatPaperGives) {
          false},
         {f.CreateIfThenElse(f.CreateLess(f.CreateProduct(x, x), C(2)), C(1), C(3)), 0, 2, 6 - 2 * std::numbers::sqrt2,
          false},
+        // A jump just before the middle, where no node of the halved range lies beyond it.
+        {f.CreateIfThenElse(f.CreateLess(f.CreateProduct(x, x), C(0.4995 * 0.4995)), C(1), C(3)), 0, 1, 2.001, false},
     };
     for (const auto& [formula, from, to, value, closed] : cases) {
         const Formula integral = formula->Integrate(x);
