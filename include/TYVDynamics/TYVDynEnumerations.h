@@ -48,6 +48,15 @@ enum TYVDynDAEConstraintType : int {
     TYVDyn_MinMaxConstraint,
 };
 
+/// Which derivatives of the constraints the equations of motion hold.
+enum TYVDynDAEFormulationEnum : int {
+    TYVDynDAEFormulation_AccelerationCst = 0,
+    TYVDynDAEFormulation_VelocityCst,
+    TYVDynDAEFormulation_PositionCst,
+    TYVDynDAEFormulation_PositionVelocityCst,
+    TYVDynDAEFormulationCount,
+};
+
 /// Degrees of freedom, as a set of bits.
 enum TYVDynDofTypeEnum : int {
     eDofType_Tx = 1,

@@ -7,24 +7,38 @@
 #include <TYVDynamics/VEQMemAllocator.h>
 #include <TYVDynamics/VEQTYVString.h>
 
+class TYVDynAreaCollisionModel;
 class TYVDynBox;
 class TYVDynCapsule;
+class TYVDynCollidable;
+class TYVDynCollisionLayer;
 class TYVDynCompound;
+class TYVDynConstraintCollisionModel;
 class TYVDynCustomShape;
 class TYVDynCylinder;
 class TYVDynExpression;
 class TYVDynFactory;
 class TYVDynHeightField;
+class TYVDynImpactCollisionModel;
+class TYVDynInertia;
 class TYVDynInputForExpression;
 class TYVDynLine;
+class TYVDynMaterial;
 class TYVDynMessageReceiverInterface;
 class TYVDynObject;
 class TYVDynParameterForExpression;
 class TYVDynPlane;
+class TYVDynPositionableNode;
 class TYVDynQuadMesh;
 class TYVDynRealMatrix;
+class TYVDynRestitutionCollisionModel;
+class TYVDynRigidBody;
+class TYVDynShape;
+class TYVDynSolver;
+class TYVDynSolverConfig;
 class TYVDynSphere;
 class TYVDynSphereSet;
+class TYVDynWorld;
 class VEQDynExpressionManager;
 class VEQDynImplClass;
 struct VEQDynMeasuredBody;
@@ -84,6 +98,11 @@ public:
     /// Receives the messages of all objects made from now on.
     virtual void SetTYVDynMessageReceiver(TYVDynMessageReceiverInterface* receiver);
 
+    virtual TYVDynSolver* CreateSolver(TYVDynSolverConfig* configuration, int* error = nullptr);
+    virtual TYVDynSolverConfig* CreateSolverConfig(int* error = nullptr);
+    /// The host's length unit in metres: it sets the gravity and the size of the world.
+    virtual TYVDynWorld* CreateWorld(int* error = nullptr, double lengthUnit = 1.0);
+
     // Shapes. They may be shared by any number of bodies.
 
     virtual TYVDynLine* CreateLine(int* error = nullptr);
@@ -103,11 +122,30 @@ public:
     /// Square in the plane z = 0, from the origin to (size, size, 0); its sides are halved so many times, up to 14.
     virtual TYVDynQuadMesh* CreateSquareQuadMesh(double size, int nbHalvings, int* error = nullptr);
 
+    // Bodies and what they are made of
+
+    /// Both coefficients lie between 0 and 1; the restitution may be allowed to exceed 1.
+    virtual TYVDynMaterial* CreateMaterial(double restitution, double friction, int* error = nullptr,
+                                           bool allowRestitutionAboveOne = false);
+    virtual TYVDynPositionableNode* CreatePositionableNode();
+    /// Anything may be left out. Without an inertia the body has mass 1 and moments of inertia 1, whatever its shape.
+    virtual TYVDynRigidBody* CreateRigidBody(TYVDynShape* shape, TYVDynMaterial* material = nullptr,
+                                             TYVDynInertia* inertia = nullptr, int* error = nullptr);
+    virtual TYVDynInertia* CreateInertia(int* error = nullptr);
+    virtual TYVDynCollidable* CreateCollidable(TYVDynShape* shape, int* error = nullptr);
+
     /// Null, with a message, when the expression is null or has a variable that is bound to no object.
     virtual TYVDynExpression* CreateExpression(VEQKJExpression* expression);
 
+    virtual TYVDynCollisionLayer* CreateCollisionLayer(int* error = nullptr);
+
     /// Smallest dimension of a shape that is accepted.
     virtual double GetMinimumDimension() const { return 1e-6; }
+
+    virtual TYVDynConstraintCollisionModel* CreateConstraintCollisionModel();
+    virtual TYVDynRestitutionCollisionModel* CreateRestitutionCollisionModel();
+    virtual TYVDynAreaCollisionModel* CreateAreaCollisionModel();
+    virtual TYVDynImpactCollisionModel* CreateImpactCollisionModel();
 
     // Units: model value = scale · host value. Each is set once; later calls change nothing.
 
@@ -161,6 +199,10 @@ public:
     /// Chooses the units that are still free from the bodies of a model, and converts the objects made so far.
     void DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& bodies);
 
+    /// Puts a public object over a new implementation, whose reference it takes over. See src/Frame/PublishObject.h.
+    template <class Public, class... Arguments>
+    Public* Publish(typename Public::Implementation* implementation, Arguments&&... arguments);
+
     VEQDynExpressionManager* GetExpressionManager() const { return expressionManager_; }
     TYVDynMessageReceiverInterface* GetTYVDynMessageReceiver() const { return receiver_; }
 
@@ -178,11 +220,9 @@ private:
         void Fix(double newValue);
     };
 
-    // The common steps of all create operations; see src/Frame/PublishObject.h.
+    /// The common steps of all create operations; see src/Frame/PublishObject.h.
     template <class Public, class... Arguments>
     Public* Create(Arguments&&... arguments);
-    template <class Public, class... Arguments>
-    Public* Publish(typename Public::Implementation* implementation, Arguments&&... arguments);
     /// Writes the error and tells whether there is one.
     static bool Refuse(int* error, TYVDynCreateError reason);
     /// `TYVDynCreateError_TooSmall` when one of them lies below the minimum dimension.

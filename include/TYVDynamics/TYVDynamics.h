@@ -4,6 +4,10 @@
 
 #include <TYVDynamics/TYVDynBox.h>
 #include <TYVDynamics/TYVDynCapsule.h>
+#include <TYVDynamics/TYVDynCollidable.h>
+#include <TYVDynamics/TYVDynCollisionLayer.h>
+#include <TYVDynamics/TYVDynCollisionModel.h>
+#include <TYVDynamics/TYVDynCollisionRule.h>
 #include <TYVDynamics/TYVDynCurveInterface.h>
 #include <TYVDynamics/TYVDynCustomShape.h>
 #include <TYVDynamics/TYVDynCylinder.h>
@@ -13,17 +17,25 @@
 #include <TYVDynamics/TYVDynFactory.h>
 #include <TYVDynamics/TYVDynHRESULT.h>
 #include <TYVDynamics/TYVDynHeightField.h>
+#include <TYVDynamics/TYVDynInertia.h>
 #include <TYVDynamics/TYVDynInputForExpression.h>
 #include <TYVDynamics/TYVDynLine.h>
+#include <TYVDynamics/TYVDynMaterial.h>
 #include <TYVDynamics/TYVDynMessage.h>
 #include <TYVDynamics/TYVDynObject.h>
+#include <TYVDynamics/TYVDynPhysical.h>
 #include <TYVDynamics/TYVDynPlane.h>
+#include <TYVDynamics/TYVDynPositionable.h>
 #include <TYVDynamics/TYVDynQuadMesh.h>
+#include <TYVDynamics/TYVDynRigidBody.h>
 #include <TYVDynamics/TYVDynShape.h>
 #include <TYVDynamics/TYVDynSkinInterface.h>
+#include <TYVDynamics/TYVDynSolver.h>
+#include <TYVDynamics/TYVDynSolverConfig.h>
 #include <TYVDynamics/TYVDynSphere.h>
 #include <TYVDynamics/TYVDynSphereSet.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
+#include <TYVDynamics/TYVDynWorld.h>
 #include <TYVDynamics/VEQDynAssert.h>
 #include <TYVDynamics/VEQDynMutex.h>
 #include <TYVDynamics/VEQDynTracer.h>

@@ -1,5 +1,36 @@
 #include "Driver/VEQDynCollisionModel.h"
 
+#include <TYVDynamics/TYVDynCollisionModel.h>
+
+#include "Frame/PublishObject.h"
+
+namespace {
+
+template <class Public>
+VEQDynPublicRef<VEQDynCollisionModel> CloneAs(TYVDynFactory& factory, const VEQDynCollisionModel& source) {
+    using Model = typename Public::Implementation;
+    VEQMemAllocator& allocator = source.GetMemAllocator();
+    Public* object = factory.Publish<Public>(new (allocator) Model(allocator, static_cast<const Model&>(source)));
+    const VEQDynPublicRef<VEQDynCollisionModel> model(object ? &object->GetTYVDynCollisionModelImpl() : nullptr);
+    factory.Release(object);
+    return model;
+}
+
+}  // namespace
+
+VEQDynPublicRef<VEQDynCollisionModel> VEQDynCollisionModel::Clone(TYVDynFactory& factory) const {
+    switch (GetType()) {
+        case CollisionModelImpact:
+            return CloneAs<TYVDynImpactCollisionModel>(factory, *this);
+        case CollisionModelRestitution:
+            return CloneAs<TYVDynRestitutionCollisionModel>(factory, *this);
+        case CollisionModelArea:
+            return CloneAs<TYVDynAreaCollisionModel>(factory, *this);
+        default:
+            return CloneAs<TYVDynConstraintCollisionModel>(factory, *this);
+    }
+}
+
 VEQDynConstraintParameters GetRestitutionAndFriction(const VEQDynCollisionModel& model) {
     const auto frictions = [](const auto& parameters, double restitution) {
         return VEQDynConstraintParameters{restitution, parameters.friction, parameters.dynamicFriction};

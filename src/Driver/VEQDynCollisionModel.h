@@ -3,6 +3,9 @@
 #include <TYVDynamics/TYVDynEnumerations.h>
 
 #include "Frame/VEQDynImplClass.h"
+#include "Frame/VEQDynPublicRef.h"
+
+class TYVDynFactory;
 
 /// What happens on contact, with its parameters. The solver has a default model; every collision rule owns a copy of
 /// its own. Implementation units.
@@ -11,8 +14,9 @@ public:
     virtual TYVDynCollisionModelType GetType() const = 0;
     /// Same kind and every parameter exactly equal; NaN equals nothing.
     virtual bool HasSameParameters(const VEQDynCollisionModel& other) const = 0;
-    /// A new model with the same parameters and count 1; null when there is no memory.
-    virtual VEQDynCollisionModel* Clone(VEQMemAllocator& allocator) const = 0;
+    /// A model of the same kind with the same parameters and with a public object of its own; null when there is no
+    /// memory.
+    VEQDynPublicRef<VEQDynCollisionModel> Clone(TYVDynFactory& factory) const;
 
 protected:
     explicit VEQDynCollisionModel(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
@@ -20,7 +24,7 @@ protected:
 
 /// A model is its type and a plain record of parameters, which the public object reads and writes.
 template <TYVDynCollisionModelType type, class Parameters>
-class VEQDynCollisionModelOf final : public VEQDynCollisionModel, public Parameters {
+class VEQDynCollisionModelOf : public VEQDynCollisionModel, public Parameters {
 public:
     explicit VEQDynCollisionModelOf(VEQMemAllocator& allocator, const Parameters& parameters = {})
         : VEQDynCollisionModel(allocator), Parameters(parameters) {}
@@ -31,12 +35,6 @@ public:
                static_cast<const Parameters&>(static_cast<const VEQDynCollisionModelOf&>(other)) ==
                    static_cast<const Parameters&>(*this);
     }
-    VEQDynCollisionModel* Clone(VEQMemAllocator& allocator) const override {
-        return new (allocator) VEQDynCollisionModelOf(allocator, *this);
-    }
-
-private:
-    ~VEQDynCollisionModelOf() override = default;
 };
 
 struct VEQDynConstraintParameters {
@@ -85,13 +83,23 @@ struct VEQDynAreaParameters {
 };
 
 /// Contact as a constraint, solved with all others.
-using VEQDynConstraintCollisionModel = VEQDynCollisionModelOf<CollisionModelConstraint, VEQDynConstraintParameters>;
+class VEQDynConstraintCollisionModel final
+    : public VEQDynCollisionModelOf<CollisionModelConstraint, VEQDynConstraintParameters> {
+    using VEQDynCollisionModelOf::VEQDynCollisionModelOf;
+};
 /// Contact as a penalty force.
-using VEQDynImpactCollisionModel = VEQDynCollisionModelOf<CollisionModelImpact, VEQDynImpactParameters>;
+class VEQDynImpactCollisionModel final : public VEQDynCollisionModelOf<CollisionModelImpact, VEQDynImpactParameters> {
+    using VEQDynCollisionModelOf::VEQDynCollisionModelOf;
+};
 /// Contact as an impulse.
-using VEQDynRestitutionCollisionModel = VEQDynCollisionModelOf<CollisionModelRestitution, VEQDynRestitutionParameters>;
+class VEQDynRestitutionCollisionModel final
+    : public VEQDynCollisionModelOf<CollisionModelRestitution, VEQDynRestitutionParameters> {
+    using VEQDynCollisionModelOf::VEQDynCollisionModelOf;
+};
 /// Contact as a force that grows with the contact area.
-using VEQDynAreaCollisionModel = VEQDynCollisionModelOf<CollisionModelArea, VEQDynAreaParameters>;
+class VEQDynAreaCollisionModel final : public VEQDynCollisionModelOf<CollisionModelArea, VEQDynAreaParameters> {
+    using VEQDynCollisionModelOf::VEQDynCollisionModelOf;
+};
 
 /// Restitution and frictions that contacts read from a model of any kind; penalty models have no restitution.
 VEQDynConstraintParameters GetRestitutionAndFriction(const VEQDynCollisionModel& model);

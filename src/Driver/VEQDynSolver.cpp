@@ -1,9 +1,13 @@
 #include "Driver/VEQDynSolver.h"
 
+#include <TYVDynamics/TYVDynCollisionModel.h>
+#include <TYVDynamics/TYVDynCollisionRule.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
+#include "Frame/PublishObject.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
 namespace {
@@ -20,8 +24,9 @@ VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
       detector_(allocator, *this, GetBroadPhaseMethod(std::getenv("VEQDYN_BROADPHASEMETHOD"))),
       variableStep_(1e-4f, 0.01f) {
     variableStep_.successThreshold = 2;
-    auto model = VEQDynRef<VEQDynCollisionModel>::Adopt(new (allocator) VEQDynConstraintCollisionModel(allocator));
-    defaultModel_ = VEQDynPublicRef<VEQDynCollisionModel>(model.Get());
+    TYVDynCollisionModel* model = factory.CreateConstraintCollisionModel();
+    if (model) defaultModel_ = VEQDynPublicRef<VEQDynCollisionModel>(&model->GetTYVDynCollisionModelImpl());
+    factory.Release(model);
 }
 
 VEQDynSolver::~VEQDynSolver() {
@@ -79,6 +84,18 @@ void VEQDynSolver::AddModifiedCollidable(VEQDynCollidable& collidable) {
     }
 }
 
+std::vector<VEQDynMeasuredBody> VEQDynSolver::MeasureBodies() const {
+    std::vector<VEQDynMeasuredBody> bodies;
+    for (const auto& collidable : collidables_) {
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        if (!body || body->GetObjectType() != eRigidBody || !body->GetInertia()) continue;
+        const VEQDynInertia& inertia = *body->GetInertia();
+        bodies.push_back({inertia.GetMass(), inertia.GetPrincipalMoments(),
+                          body->GetTransformationRef() * VEQTYV3Point(inertia.GetCenterOfGravity()), body->IsFixed()});
+    }
+    return bodies;
+}
+
 void VEQDynSolver::SetWorld(VEQDynWorld* world) {
     world_ = VEQDynPublicRef<VEQDynWorld>(world);
     motionSolver_->SetWorld(world);
@@ -94,14 +111,15 @@ void VEQDynSolver::SetConfiguration(VEQDynSolverConfig* configuration) {
 
 VEQDynCollisionRule* VEQDynSolver::NewRule(TYVDynCollisionRuleType type) {
     VEQMemAllocator& allocator = GetMemAllocator();
-    auto model = VEQDynRef<VEQDynCollisionModel>::Adopt(defaultModel_ ? defaultModel_->Clone(allocator) : nullptr);
-    auto rule =
-        VEQDynRef<VEQDynCollisionRule>::Adopt(new (allocator) VEQDynCollisionRule(allocator, type, model.Get()));
-    if (!rule) return nullptr;
-    rule->SetExpressionManager(GetExpressionManager());
-    if (configuration_) rule->SetTolerance(configuration_->maxPenetrationDepth);
-    rules_.push_back(rule);
-    return rule.Get();
+    const auto model = defaultModel_ ? defaultModel_->Clone(factory_) : VEQDynPublicRef<VEQDynCollisionModel>();
+    auto* object =
+        factory_.Publish<TYVDynCollisionRule>(new (allocator) VEQDynCollisionRule(allocator, type, model.Get()));
+    if (!object) return nullptr;
+    VEQDynCollisionRule& rule = object->GetTYVDynCollisionRuleImpl();
+    if (configuration_) rule.SetTolerance(configuration_->maxPenetrationDepth);
+    rules_.emplace_back(&rule);
+    factory_.Release(object);
+    return &rule;
 }
 
 VEQDynCollisionRule* VEQDynSolver::CreateCollisionRule(TYVDynCollisionRuleType type, VEQDynCollidable& a,

@@ -5,6 +5,7 @@
 
 #include "Collision/VEQDynCollisionDetection.h"
 #include "Driver/VEQDynCollisionRule.h"
+#include "Frame/VEQDynMeasuredBody.h"
 #include "Frame/VEQDynPublicRef.h"
 #include "Model/MaterialPairTable.h"
 #include "Model/VEQDynCollisionLayer.h"
@@ -31,6 +32,8 @@ public:
     const std::vector<VEQDynPublicRef<VEQDynCollidable>>& GetCollidables() const { return collidables_; }
     /// Queues a collidable whose placement or state has changed for the next step.
     void AddModifiedCollidable(VEQDynCollidable& collidable);
+    /// Rigid bodies as the factory needs them to choose units.
+    std::vector<VEQDynMeasuredBody> MeasureBodies() const;
 
     void SetWorld(VEQDynWorld* world);
     VEQDynWorld* GetWorld() const { return world_.Get(); }
@@ -47,7 +50,7 @@ public:
     VEQDynCollisionRule* CreateCollisionRuleForSet(TYVDynCollisionRuleType type,
                                                    const std::vector<std::vector<VEQDynCollidable*>>& groups);
     void RemoveCollisionRule(VEQDynCollisionRule* rule);
-    const std::vector<VEQDynRef<VEQDynCollisionRule>>& GetCollisionRules() const { return rules_; }
+    const std::vector<VEQDynPublicRef<VEQDynCollisionRule>>& GetCollisionRules() const { return rules_; }
     void AddCollisionLayer(VEQDynCollisionLayer* layer);
     void RemoveCollisionLayer(VEQDynCollisionLayer* layer);
     /// Copied into every new rule; pairs without a rule use it directly.
@@ -69,6 +72,8 @@ public:
     /// Advances by one output step, in as many substeps as the maximum step asks for. All but `eMotionFailed` mean that
     /// nothing was done.
     unsigned Simulate();
+    /// Why `Simulate` would do nothing; `eDone` when it would work.
+    unsigned Validate() const;
 
     double GetTime() const { return motionSolver_->GetTime(); }
     void SetTime(double time) { motionSolver_->SetTime(time); }
@@ -103,7 +108,6 @@ public:
 private:
     ~VEQDynSolver() override;
 
-    unsigned Validate() const;
     int PlanSubsteps();
     void TakeOverChanges();
     void FlushPendingCollidables();
@@ -122,7 +126,7 @@ private:
     VEQDynPublicRef<VEQDynCollisionModel> defaultModel_;
     MaterialPairTable materialPairs_;
     CollidableList collidables_;
-    std::vector<VEQDynRef<VEQDynCollisionRule>> rules_;
+    std::vector<VEQDynPublicRef<VEQDynCollisionRule>> rules_;
     std::vector<VEQDynPublicRef<VEQDynCollisionLayer>> layers_;
 
     std::unique_ptr<VEQDynMotionSolverImp> motionSolver_;

@@ -41,6 +41,25 @@ inline VEQTYV3Vector FromImplMassVector(TYVDynFactory& factory, const VEQTYV3Vec
     return v / factory.GetScaleMass();
 }
 
+/// A force or a linear impulse, as a number or a vector.
+template <class Force>
+Force ToImplForce(TYVDynFactory& factory, const Force& force) {
+    return force * (factory.GetScaleMass() * factory.GetScaleDistance());
+}
+template <class Force>
+Force FromImplForce(TYVDynFactory& factory, const Force& force) {
+    return force / (factory.GetScaleMass() * factory.GetScaleDistance());
+}
+/// A torque, an energy or a moment of inertia, as a number or a vector.
+template <class Torque>
+Torque ToImplTorque(TYVDynFactory& factory, const Torque& torque) {
+    return ToImplForce(factory, torque) * factory.GetScaleDistance();
+}
+template <class Torque>
+Torque FromImplTorque(TYVDynFactory& factory, const Torque& torque) {
+    return FromImplForce(factory, torque) / factory.GetScaleDistance();
+}
+
 inline VEQTYV3Point ToImplPosition(TYVDynFactory& factory, const VEQTYV3Vector& p) {
     return p * factory.GetScaleDistance() + GetTranslateOriginVector(factory);
 }

@@ -54,7 +54,14 @@ VEQDynCollidable::~VEQDynCollidable() {
 void VEQDynCollidable::SetPosition(double x, double y, double z) {
     frozen_ = false;
     VEQDynPositionable::SetPosition(x, y, z);
-    NotifyChanged();
+}
+
+void VEQDynCollidable::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
+    transformation_.SetVector(transformation_.GetVector() * factor + shift);
+    // The world's box may not have been converted yet.
+    const bool wasFrozen = frozen_;
+    VEQDynCollidable::UpdateBoundingData();
+    frozen_ = wasFrozen;
 }
 
 void VEQDynCollidable::NotifyChanged() {
@@ -68,7 +75,8 @@ void VEQDynCollidable::SetShape(VEQDynShape* shape) {
 
 // Motion
 
-void VEQDynCollidable::SetFixedMode(bool fixed) {
+void VEQDynCollidable::SetFixed(bool fixed) {
+    NotifyChanged();
     if (fixed) {
         SetMotionMode(eFixed, awake_, frozen_);
     } else {
@@ -173,11 +181,12 @@ void VEQDynCollidable::UpdateKDOP(const std::vector<VEQTYV3Vector>& axes) {
     const double scale = GetScaleDistance();
     const VEQTYVTransformation placement(transformation_.GetVector() / scale, transformation_.GetMatrix());
     const double reach = 2.0 * WorldBox(GetWorld()).half.Norm() / scale;
+    const double margin = contactTolerance_ / scale;
     if (shape_->ComputeKDOP(placement, axes, reach, kdop_) != TYVDynSuccess) return;
     if (!frozen_ && !IsInsideWorldBox()) LeaveWorld();
     for (int i = 0; i < kdop_.GetNbAxes(); ++i) {
-        const double lower = (kdop_[i].lower - contactTolerance_) / boundStep;
-        const double upper = (kdop_[i].upper + contactTolerance_) / boundStep;
+        const double lower = (kdop_[i].lower - margin) / boundStep;
+        const double upper = (kdop_[i].upper + margin) / boundStep;
         kdop_[i].lower = boundStep * (std::trunc(lower) - (lower < 0.0));
         kdop_[i].upper = boundStep * (std::trunc(upper) + (upper >= 0.0));
     }

@@ -33,6 +33,8 @@ public:
 
     void SetPosition(double x, double y, double z) override;
     bool IsCollidable() const override { return true; }
+    /// The units of the whole model change: new position = factor · position + shift. The object stays where it is.
+    virtual void ConvertUnits(double factor, const VEQTYV3Vector& shift);
 
     VEQDynShape* GetShape() const { return shape_.Get(); }
     void SetShape(VEQDynShape* shape);
@@ -53,7 +55,7 @@ public:
     /// Moved by the motion solver in this step.
     bool IsActive() const { return motionMode_ == eMS && awake_ && !frozen_; }
     void SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool frozen);
-    void SetFixedMode(bool fixed);
+    virtual void SetFixed(bool fixed);
     virtual void WakeUp() {}
     /// Lets objects with a motion of their own (soft bodies, vehicles) advance by one substep.
     virtual void Advance(double /*step*/) {}
@@ -122,7 +124,7 @@ public:
 protected:
     ~VEQDynCollidable() override;
 
-    void PlacementChanged() override {}
+    void PlacementChanged() override { NotifyChanged(); }
     /// Size that contact tolerance and sleep threshold are measured by: a sphere's radius, a box's longest half-extent,
     /// 0.6 of any other shape's box diagonal; 0.04 for fixed objects.
     double ComputeBoundingRadius();

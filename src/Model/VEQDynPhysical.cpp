@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include <TYVDynamics/TYVDynObject.h>
+
 #include "Driver/VEQDynSolver.h"
+#include "Frame/UnitScaling.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/VEQDynMSProximityIsland.h"
@@ -12,6 +15,11 @@ namespace {
 
 /// Share of the old value in the smoothed velocity of the sleep test.
 constexpr double sleepSmoothing = 0.95;
+
+/// A body that begins at rest, or is put to sleep, has rested for its sleep time and a little longer.
+constexpr double restedShare = 1.1f;
+
+constexpr double defaultSleepTime = 0.05f;
 
 /// The sleep threshold is this share of the radius a second.
 constexpr double sleepVelocityShare = 0.1f;
@@ -38,7 +46,7 @@ bool IsSpecialModeActive(const VEQDynPhysical& body) {
 VEQDynPhysical::VEQDynPhysical(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material)
     : VEQDynCollidable(allocator, shape), material_(material) {
     objectType_ = eRigidBody;
-    sleepVelocityThreshold_ = sleepVelocityShare * GetRadius();
+    SetDefaultSleepParameters();
 }
 
 VEQDynPhysical::~VEQDynPhysical() = default;
@@ -59,7 +67,17 @@ void VEQDynPhysical::SetPosition(double x, double y, double z) {
     ComputeBoundingVolume();
 }
 
+void VEQDynPhysical::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
+    const double threshold = sleepVelocityThreshold_ * factor;
+    VEQDynCollidable::ConvertUnits(factor, shift);
+    sleepVelocityThreshold_ = threshold;
+    SetVelocity(state_.linearVelocity * factor, state_.angularVelocity);
+    ScaleAppliedImpulsesForDistance(factor);
+    UpdateCenterOfMass();
+}
+
 void VEQDynPhysical::PlacementChanged() {
+    VEQDynCollidable::PlacementChanged();
     UpdateCenterOfMass();
     WakeUp();
 }
@@ -88,6 +106,10 @@ void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQTYV3Vector& position, c
                                                 double step) {
     state_.comPosition = position;
     state_.comOrientation = orientation;
+    if (step > 0.0) {
+        acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
+        acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
+    }
     if (inertia_) {
         const VEQTYV3x3Matrix rotation = (orientation * inertia_->GetPrincipalAxes().Conjugate()).GetMatrix();
         transformation_ = {position - rotation * inertia_->GetCenterOfGravity(), rotation};
@@ -116,12 +138,11 @@ VEQTYV3Vector VEQDynPhysical::GetPointVelocity(const VEQTYV3Point& point) const 
     return state_.linearVelocity + Cross(state_.angularVelocity, point - state_.comPosition);
 }
 
-void VEQDynPhysical::GetAcceleration(double (&acceleration)[6]) const {
-    std::copy_n(acceleration_, 6, acceleration);
-}
-
-void VEQDynPhysical::SetAcceleration(const double (&acceleration)[6]) {
-    std::copy_n(acceleration, 6, acceleration_);
+void VEQDynPhysical::StandStill() {
+    SetMotionMode(eMS, true, false);
+    SetVelocity({}, {});
+    appliedImpulse_ = contactImpulse_ = VEQDynWrench();
+    restTime_ = restedShare * sleepTimeThreshold_;
 }
 
 void VEQDynPhysical::SetDamping(double linear, double angular) {
@@ -145,7 +166,9 @@ double VEQDynPhysical::ComputeKineticEnergy() const {
 
 double VEQDynPhysical::ComputeGravityPotentialEnergy() const {
     if (!inertia_ || !GetWorld()) return 0.0;
-    return -inertia_->GetMass() * Dot(GetWorld()->GetGravity(), state_.comPosition);
+    VEQTYV3Vector origin;
+    if (TYVDynObject* object = GetPublicObject()) origin = GetTranslateOriginVector(*object->GetTYVDynFactory());
+    return -inertia_->GetMass() * Dot(GetWorld()->GetGravity(), state_.comPosition - origin);
 }
 
 // Forces
@@ -201,8 +224,14 @@ void VEQDynPhysical::ScaleAppliedImpulsesForMass(double factor) {
 // Sleep
 
 void VEQDynPhysical::SetFixed(bool fixed) {
-    if (IsFixed() && !fixed) WakeUpAlone();
-    SetFixedMode(fixed);
+    const bool hasDefaultThreshold = sleepVelocityThreshold_ == sleepVelocityShare * GetRadius();
+    if (fixed != IsFixed()) {
+        SetVelocity({}, {});
+        restTime_ = 0.0;
+        ClampFilteredVelocity();
+    }
+    VEQDynCollidable::SetFixed(fixed);
+    if (hasDefaultThreshold) sleepVelocityThreshold_ = sleepVelocityShare * GetRadius();
 }
 
 void VEQDynPhysical::WakeUpAlone() {
@@ -222,15 +251,20 @@ void VEQDynPhysical::WakeUp() {
 void VEQDynPhysical::Freeze() {
     frozen_ = awake_ = false;
     motionMode_ = eMS;
-    restTime_ = sleepTimeThreshold_ * 1.1;
+    restTime_ = restedShare * sleepTimeThreshold_;
     std::fill_n(filteredVelocity_, 6, 0.0);
     SetVelocity({}, {});
+    acceleration_[0] = acceleration_[1] = VEQTYV3Vector();
 }
 
 void VEQDynPhysical::SetSleepParameters(int enabled, double time, double velocity) {
     if (enabled >= 0) autoSleep_ = enabled != 0;
     if (time > -0.5) sleepTimeThreshold_ = time;
     if (velocity > -0.5) sleepVelocityThreshold_ = velocity;
+}
+
+void VEQDynPhysical::SetDefaultSleepParameters() {
+    SetSleepParameters(1, defaultSleepTime, sleepVelocityShare * GetRadius());
 }
 
 void VEQDynPhysical::UpdateBoundingData() {

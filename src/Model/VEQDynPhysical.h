@@ -29,6 +29,7 @@ public:
     VEQDynPhysical* AsPhysical() override { return this; }
     void SetPosition(double x, double y, double z) override;
     void UpdateBoundingData() override;
+    void ConvertUnits(double factor, const VEQTYV3Vector& shift) override;
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
 
     VEQDynMaterial* GetMaterial() const { return material_.Get(); }
@@ -43,14 +44,27 @@ public:
     void GetVelocity(double (&velocity)[6]) const;
     void SetVelocity(const VEQTYV3Vector& linear, const VEQTYV3Vector& angular);
     VEQTYV3Vector GetPointVelocity(const VEQTYV3Point& point) const;
-    /// Linear, then angular acceleration of the last step.
-    void GetAcceleration(double (&acceleration)[6]) const;
-    void SetAcceleration(const double (&acceleration)[6]);
-    /// Puts the centre of mass and principal axes where a solver has moved them, and the body with them. The rest timer
-    /// then advances by the step.
+    /// Remembers where and how fast the body is before a solver moves it.
+    void BeginStep() {
+        previous_ = {state_.comPosition, state_.comOrientation, {state_.linearVelocity, state_.angularVelocity}};
+    }
+    /// Puts the centre of mass and principal axes where a solver has moved them, and the body with them. Velocities
+    /// have been set before. The rest timer then advances by the step.
     void ApplyCenterOfMassPlacement(const VEQTYV3Vector& position, const VEQTYVQuaternion& orientation, double step);
     /// Renews what depends on the inertia after that has changed.
     void RefreshCenterOfMassPlacement();
+
+    /// State before the last step, and the acceleration that led from there to the present one.
+    struct PreviousState {
+        VEQTYV3Vector comPosition;
+        VEQTYVQuaternion comOrientation;
+        VEQTYV3Vector velocity[2];  // linear, angular
+    };
+    const PreviousState& GetPreviousState() const { return previous_; }
+    /// Linear, then angular.
+    const VEQTYV3Vector (&GetAcceleration() const)[2] { return acceleration_; }
+    /// Brings the body to a standstill. When nothing moves it, it may fall asleep after its first step.
+    void StandStill();
 
     void SetDamping(double linear, double angular);
     double GetLinearDamping() const { return linearDamping_; }
@@ -81,11 +95,13 @@ public:
     virtual void UpdateForces(double /*step*/) {}
 
     double ComputeKineticEnergy() const;
+    /// Zero at the origin of the host's coordinates.
     double ComputeGravityPotentialEnergy() const;
 
     // Sleep
 
-    void SetFixed(bool fixed);
+    /// A fixed body has no velocity, nor has one that has just been let go.
+    void SetFixed(bool fixed) override;
     void WakeUp() override;
     /// Puts the body to sleep with its proximity island: velocities and filter go to zero.
     void Freeze();
@@ -93,6 +109,8 @@ public:
     void WakeUpAlone();
     /// A value of −1 leaves the setting as it is.
     void SetSleepParameters(int enabled, double time, double velocity);
+    /// Automatic sleep with the thresholds of a new body.
+    void SetDefaultSleepParameters();
     bool IsAutoSleepEnabled() const { return autoSleep_; }
     double GetSleepTimeThreshold() const { return sleepTimeThreshold_; }
     double GetSleepVelocityThreshold() const { return sleepVelocityThreshold_; }
@@ -129,7 +147,8 @@ private:
     void ClampFilteredVelocity();
 
     VEQDynBodyState state_;
-    double acceleration_[6] = {};
+    PreviousState previous_;
+    VEQTYV3Vector acceleration_[2];
     VEQDynWrench resultant_;
     VEQDynWrench stepForce_;
     VEQDynWrench appliedImpulse_;  // linear, then angular about the centre of mass
@@ -137,15 +156,15 @@ private:
     VEQTYV3Vector appliedTorque_;
 
     double linearDamping_ = 0.0;
-    double angularDamping_ = 0.05;
+    double angularDamping_ = 0.05f;
     double linearDampingFactor_ = 1.0;
     double angularDampingFactor_ = 1.0;
 
     double filteredVelocity_[6] = {};  // linear, then angular times radius
     double restTime_ = 0.0;
-    double sleepTimeThreshold_ = 0.05;
+    double sleepTimeThreshold_ = 0.0;
     double sleepVelocityThreshold_ = 0.0;
-    bool autoSleep_ = true;
+    bool autoSleep_ = false;
 
     VEQDynPublicRef<VEQDynMaterial> material_;
     VEQDynPublicRef<VEQDynInertia> inertia_;

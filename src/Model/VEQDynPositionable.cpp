@@ -78,6 +78,9 @@ VEQDynParentPositionableNode::~VEQDynParentPositionableNode() {
 
 void VEQDynParentPositionableNode::AddChild(VEQDynPositionableNode* node) {
     if (!node) return;
+    for (const VEQDynParentPositionableNode* ancestor = this; ancestor; ancestor = ancestor->GetParent()) {
+        if (ancestor == node) return;
+    }
     const auto known = std::find_if(children_.begin(), children_.end(), [&](const Child& c) { return c.node == node; });
     if (known != children_.end()) {
         ++known->count;

@@ -26,6 +26,8 @@ public:
     /// Placement in the world.
     virtual VEQTYVTransformation GetTransformation() const { return transformation_; }
     void SetTransformation(const VEQTYVTransformation& transformation);
+    /// Placement relative to the parent; in the world for all that has none.
+    const VEQTYVTransformation& GetRelativeTransformation() const { return transformation_; }
 
     /// Whether contacts and placement changes may wake the object.
     void SetWakeable(bool wakeable) { wakeable_ = wakeable; }
@@ -57,6 +59,7 @@ private:
 class VEQDynParentPositionableNode : public VEQDynPositionable {
 public:
     /// A node added n times stays a child until it has been removed n times. A child of another parent changes sides.
+    /// Ignored when the node carries this object itself.
     void AddChild(VEQDynPositionableNode* node);
     void RemoveChild(VEQDynPositionableNode* node);
     int GetNbChildren() const { return static_cast<int>(children_.size()); }
@@ -82,7 +85,6 @@ public:
     explicit VEQDynPositionableNode(VEQMemAllocator& allocator) : VEQDynParentPositionableNode(allocator) {}
 
     VEQTYVTransformation GetTransformation() const override;
-    const VEQTYVTransformation& GetRelativeTransformation() const { return transformation_; }
     /// Puts the frame where it is told in the world, whatever the parent's placement.
     void SetWorldTransformation(const VEQTYVTransformation& world);
     VEQDynParentPositionableNode* GetParent() const override { return parent_; }

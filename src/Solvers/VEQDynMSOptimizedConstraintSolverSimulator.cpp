@@ -158,6 +158,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildRows(double h) {
     int index = 0;
     for (VEQDynPhysical* body : island_->GetBodies()) {
         body->solverIndex = index++;
+        body->BeginStep();
         body->ComputeResultantForce(h);
     }
     velocities_.assign(static_cast<std::size_t>(index) + 1, Velocity());

@@ -23,6 +23,7 @@ double GetShareOfNewVelocity(TYVDynIntegratorType type) {
 
 void VEQDynMSSingleBodySimulator::Advance(double h) {
     if (!(h > 0.0) || !body_.GetInertia()) return;
+    body_.BeginStep();
     body_.ComputeResultantForce(h);
     const VEQDynWrench force = body_.GetAppliedForce(true);
     body_.SetStepForce(force);
@@ -43,12 +44,6 @@ void VEQDynMSSingleBodySimulator::Advance(double h) {
 
     const VEQTYV3Vector newLinear = body_.GetLinearDampingFactor() * (linearVelocity + h * linear);
     const VEQTYV3Vector newAngular = body_.GetAngularDampingFactor() * (angularVelocity + h * angular);
-    double acceleration[6];
-    for (int i = 0; i < 3; ++i) {
-        acceleration[i] = (newLinear[i] - linearVelocity[i]) / h;
-        acceleration[3 + i] = (newAngular[i] - angularVelocity[i]) / h;
-    }
-    body_.SetAcceleration(acceleration);
     body_.SetVelocity(newLinear, newAngular);
     body_.ApplyCenterOfMassPlacement(state.comPosition + h * (linearVelocity + share * linear), orientation, h);
 }

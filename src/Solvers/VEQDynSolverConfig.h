@@ -1,8 +1,12 @@
 #pragma once
 
+#include <TYVDynamics/TYVDynEnumerations.h>
+
+#include <cstdlib>
+
 #include "Frame/VEQDynImplClass.h"
 
-/// Tolerances of a solver, in implementation units. The public object sets the defaults that hosts see.
+/// Settings of a solver: a plain record in implementation units. The public object sets the tolerances that hosts see.
 class VEQDynSolverConfig final : public VEQDynImplClass {
 public:
     explicit VEQDynSolverConfig(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
@@ -10,6 +14,32 @@ public:
     double linearTolerance = 0.0;   // of joints
     double angularTolerance = 0.0;  // radians
     double maxPenetrationDepth = 0.0;
+
+    // Of the variables of the integrator for differential-algebraic equations (DAE).
+    struct Tolerance {
+        double absolute = 0.0;
+        double relative = 0.0;
+    };
+    Tolerance translationPosition;
+    Tolerance translationVelocity;
+    Tolerance translationAcceleration;
+    Tolerance constraint;
+    Tolerance rotationPosition;
+    Tolerance rotationVelocity;
+    Tolerance rotationAcceleration;
+    Tolerance translationMultiplier;
+    Tolerance rotationMultiplier;
+    Tolerance linearMultiplier;
+
+    int daeMaxOrder = 5;
+    TYVDynDAEFormulationEnum daeFormulation = TYVDynDAEFormulation_PositionVelocityCst;
+    double daeParameterA = 0.1;   // kept for the host
+    double daeParameterB = 0.01;  // upper bound of the integrator's step
+    bool daeOptionFlag = false;   // joint tolerances are checked after every step
+    int samplingMode = 2;
+    double samplingStep = 0.0;  // 0: none
+    double duration = 0.0;
+    bool forceMKL = std::getenv("VEQDynForceMKL") != nullptr;
 
 private:
     ~VEQDynSolverConfig() override = default;

@@ -1,0 +1,156 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+#include <TYVDynamics/TYVDynObject.h>
+
+#include <vector>
+
+class TYVDynCollidable;
+class TYVDynCollisionLayer;
+class TYVDynCollisionModel;
+class TYVDynCollisionRule;
+class TYVDynMaterial;
+class TYVDynPhysical;
+class TYVDynSolverConfig;
+class TYVDynWorld;
+class VEQDynSolver;
+
+/// One simulation: the objects that take part, how they collide, and the step that moves them.
+///
+/// A solver needs a world and at least one body or collidable. Each call of `Simulate` then advances the time by the
+/// output time step. Between two calls the host may add, move, change and remove anything. The solver keeps what it has
+/// been given alive; the host may release its own references at once. Null is ignored everywhere.
+///
+/// Times are in seconds, everything else in the host's units.
+class TYVDynSolver final : public TYVDynObject {
+public:
+    using Implementation = VEQDynSolver;
+    TYVDynSolver(VEQDynSolver& implementation, TYVDynFactory& factory);
+
+    virtual void SetWorld(TYVDynWorld* world);
+
+    // Who takes part. Adding twice and removing a stranger do nothing.
+
+    /// A body comes in at rest: its velocities are set to 0 unless its state is to be kept.
+    virtual void AddPhysical(TYVDynPhysical* physical, bool keepState = false);
+    virtual void RemovePhysical(TYVDynPhysical* physical);
+    virtual int GetNbPhysicals() const;
+    /// Null outside the list.
+    virtual TYVDynPhysical* GetPhysical(int i) const;
+    virtual void AddCollidable(TYVDynCollidable* collidable);
+    virtual void RemoveCollidable(TYVDynCollidable* collidable);
+
+    /// Pushes a body at a world point, once: `impulse` is a force times the time that it acts.
+    virtual void AddForceAtPoint(TYVDynPhysical* body, const double point[3], const double impulse[3], bool wake);
+
+    // Method and steps
+
+    /// Moves free bodies; bodies that touch are always moved by the symplectic Euler method, which is also the default.
+    virtual void SetIntegratorType(TYVDynIntegratorType type);
+    virtual void SetNewmarkParameters(double beta, double gamma);
+    /// What one call of `Simulate` advances the time by; 0.01 at first.
+    virtual void SetOutputTimeStep(double step);
+    virtual double GetOutputTimeStep() const;
+    /// An output step longer than this, 0.01 at first, is cut into equal substeps.
+    virtual void SetMaxTimeStep(double step);
+    virtual double GetMaxTimeStep() const;
+    /// Relative change of the contact forces at which their iteration ends, and the number of its rounds.
+    virtual void SetTolerance(double tolerance);
+    virtual double GetTolerance() const;
+    virtual void SetMaxIterations(int iterations);
+    virtual int GetMaxIterations() const;
+
+    // Who collides with whom, and how. A rule that is created belongs to the host, who releases it as usual, and to the
+    // solver until it is removed. Only members of this solver enter it.
+
+    /// Rule for a pair. Null for the two types that need faces.
+    virtual TYVDynCollisionRule* CreateCollisionRule(TYVDynCollisionRuleType type, TYVDynCollidable* a,
+                                                     TYVDynCollidable* b);
+    /// Rule for faces of a pair; a type that needs none gives a rule for the whole pair.
+    virtual TYVDynCollisionRule* CreateCollisionRuleOnFaces(TYVDynCollisionRuleType type, TYVDynCollidable* a,
+                                                            TYVDynCollidable* b, int nbFacesOfA, const int* facesOfA,
+                                                            int nbFacesOfB, const int* facesOfB);
+    /// Rule for parts of two compounds.
+    virtual TYVDynCollisionRule* CreateCollisionRuleOnParts(TYVDynCollisionRuleType type, TYVDynCollidable* a,
+                                                            TYVDynCollidable* b, int nbPartsOfA, const int* partsOfA,
+                                                            int nbPartsOfB, const int* partsOfB);
+    /// Rule between the members of different groups. The collidables stand group after group; null for fewer than two.
+    virtual TYVDynCollisionRule* CreateCollisionRuleForSet(TYVDynCollisionRuleType type,
+                                                           TYVDynCollidable* const* collidables, const int* groupSizes,
+                                                           int nbGroups);
+    virtual void RemoveCollisionRule(TYVDynCollisionRule* rule);
+    virtual int GetNbCollisionRules() const;
+    /// Null outside the list.
+    virtual TYVDynCollisionRule* GetCollisionRule(int i) const;
+
+    /// What two different materials do in contact, instead of their combination.
+    virtual void SetMaterialPairProperties(TYVDynMaterial* a, TYVDynMaterial* b, double restitution, double friction,
+                                           double dynamicFriction, double secondFriction, double frictionSpeed,
+                                           double dynamicFrictionSpeed, double hostValue);
+    /// What holds between two bodies, at the parts of them that are given. 4, with nothing written, without a body. The
+    /// last three are written only when the pair has been set.
+    virtual int GetMaterialPairProperties(TYVDynPhysical* a, int partOfA, TYVDynPhysical* b, int partOfB,
+                                          double& restitution, double& friction, double& dynamicFriction,
+                                          double& secondFriction, double& frictionSpeed, double& dynamicFrictionSpeed,
+                                          double& hostValue) const;
+
+    /// Results of a step. After the last three, nothing has happened.
+    static constexpr unsigned done = 0;
+    static constexpr unsigned motionFailed = 4;
+    static constexpr unsigned noWorld = 6;
+    static constexpr unsigned nothingToSimulate = 3;
+    static constexpr unsigned stepTooSmall = 2;
+    /// Advances by the output time step. The first time, the factory chooses the units that the host has left open.
+    virtual unsigned Simulate();
+
+    virtual void SetConfiguration(TYVDynSolverConfig* configuration);
+    virtual TYVDynSolverConfig* GetConfiguration() const;
+    virtual void AddCollisionLayer(TYVDynCollisionLayer* layer);
+    virtual void RemoveCollisionLayer(TYVDynCollisionLayer* layer);
+
+    /// Seconds of computing since the solver was made.
+    virtual void GetComputationTimes(double& preparation, double& collision, double& motion, double& advance) const;
+    virtual VEQDynSolver& GetTYVDynSolverImpl() const;
+    virtual TYVDynWorld* GetWorld() const;
+    virtual int GetSolverKind() const { return 0; }
+
+    /// Off: only pairs with a collision rule or layers of their own collide.
+    virtual int SetCollisionDetectionEnabled(bool enabled);
+    virtual bool IsCollisionDetectionEnabled() const;
+    /// Bodies lose their velocities after every step: they move only as long as something pushes them.
+    virtual void SetSpecialMode(bool enabled);
+    virtual bool IsSpecialModeActive() const;
+    /// As the special mode, and all bodies answer contacts as if they had the same mass.
+    virtual void SetInertiaIgnored(bool ignored);
+    virtual bool IsInertiaIgnored() const;
+    /// Copied into every new rule.
+    virtual void SetDefaultCollisionModel(TYVDynCollisionModel* model);
+    virtual TYVDynCollisionModel* GetDefaultCollisionModel() const;
+
+    /// Lets the solver choose its step between two bounds, which begin at the output step.
+    virtual int EnableVariableTimeStep(bool enabled);
+    virtual bool IsVariableTimeStepEnabled() const;
+    virtual void SetMinVariableTimeStep(double step);
+    virtual double GetMinVariableTimeStep() const;
+    virtual void SetMaxVariableTimeStep(double step);
+    virtual double GetMaxVariableTimeStep() const;
+    /// Output and maximum step in one.
+    virtual void SetTimeStep(double step);
+    /// Step that the variable method has reached.
+    virtual double GetCurrentTimeStep() const;
+
+    /// Deepest penetration of the last step, measured by the tolerances of the rules.
+    virtual double GetMaxPenetrationDepth() const;
+    virtual TYVDynIntegratorType GetIntegratorType() const;
+    /// Simulates for a duration; a rest shorter than the minimum variable step is left out.
+    virtual void SimulateToInitialConditions(double duration);
+    virtual void SetTime(double time);
+    virtual double GetTime() const;
+    /// Threads that the library may use for large tasks, for all solvers.
+    virtual void SetNbThreads(int nbThreads);
+
+private:
+    void ChooseUnits();
+
+    std::vector<TYVDynPhysical*> physicals_;  // in the order in which they were added
+};

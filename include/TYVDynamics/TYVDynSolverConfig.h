@@ -1,0 +1,75 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+#include <TYVDynamics/TYVDynObject.h>
+
+class VEQDynSolverConfig;
+
+/// Tolerances of a solver, and the settings of its integrator for differential-algebraic equations (DAE).
+///
+/// The tolerances of a variable are an absolute value and a share of the variable. The environment variable
+/// `VEQDynOldTol`, set to anything, gives new configurations the defaults of former versions.
+class TYVDynSolverConfig final : public TYVDynObject {
+public:
+    using Implementation = VEQDynSolverConfig;
+    TYVDynSolverConfig(VEQDynSolverConfig& implementation, TYVDynFactory& factory);
+
+    void ScaleDistance(double factor) override;
+
+    virtual VEQDynSolverConfig* GetTYVDynSolverConfigImpl() const;
+
+    /// Of joints: how far they may gape (0.001) and turn out of line (1e-9 radians).
+    virtual double GetAngularTolerance() const;
+    virtual double GetLinearTolerance() const;
+    virtual void SetAngularTolerance(double tolerance);
+    virtual void SetLinearTolerance(double tolerance);
+
+    // Of the variables of the DAE integrator: degrees of freedom and their velocities, loop constraints, and the
+    // multipliers that stand for the forces in the joints.
+
+    virtual void SetTranslationPositionTolerances(double absolute, double relative);
+    virtual void GetTranslationPositionTolerances(double& absolute, double& relative) const;
+    virtual void SetRotationPositionTolerances(double absolute, double relative);
+    virtual void GetRotationPositionTolerances(double& absolute, double& relative) const;
+    virtual void SetTranslationVelocityTolerances(double absolute, double relative);
+    virtual void GetTranslationVelocityTolerances(double& absolute, double& relative) const;
+    virtual void SetRotationVelocityTolerances(double absolute, double relative);
+    virtual void GetRotationVelocityTolerances(double& absolute, double& relative) const;
+    virtual void SetConstraintTolerances(double absolute, double relative);
+    virtual void GetConstraintTolerances(double& absolute, double& relative) const;
+    virtual void SetTranslationMultiplierTolerances(double absolute, double relative);
+    virtual void GetTranslationMultiplierTolerances(double& absolute, double& relative) const;
+    virtual void SetRotationMultiplierTolerances(double absolute, double relative);
+    virtual void GetRotationMultiplierTolerances(double& absolute, double& relative) const;
+    virtual void SetLinearMultiplierTolerances(double absolute, double relative);
+    virtual void GetLinearMultiplierTolerances(double& absolute, double& relative) const;
+
+    /// Kept for the host.
+    virtual void SetDAEParameterA(double value);
+    virtual double GetDAEParameterA() const;
+    /// Highest order of the integrator, from 1 to 5; values outside are moved to the next one inside.
+    virtual void SetDAEMaxOrder(int order);
+    virtual int GetDAEMaxOrder() const;
+    virtual void SetSamplingMode(int mode);
+    virtual int GetSamplingMode() const;
+    /// Seconds. Sets the sampling mode to 2.
+    virtual void SetDurationAndSampling(double duration, double samplingStep);
+    /// False, with the outputs left alone, when there is no sampling step.
+    virtual bool GetDurationAndSampling(double& duration, double& samplingStep) const;
+    virtual void SetDAEFormulation(TYVDynDAEFormulationEnum formulation);
+    virtual TYVDynDAEFormulationEnum GetDAEFormulation() const;
+    /// Upper bound of the integrator's step, in seconds.
+    virtual void SetDAEParameterB(double value);
+    virtual double GetDAEParameterB() const;
+    /// Makes the solver check the joint tolerances after every step, and report joints that exceed them.
+    virtual void SetDAEOptionFlag(bool checkJoints);
+    virtual bool GetDAEOptionFlag() const;
+
+    /// How deep bodies may sink into each other (0.01) where no collision rule says otherwise.
+    virtual void SetMaxPenetrationDepth(double depth);
+    virtual double GetMaxPenetrationDepth() const;
+
+    /// Lets large dense systems always be solved by the numerical library. There is no way back.
+    virtual void ForceMKL();
+    virtual bool IsMKLForced() const;
+};

@@ -1,0 +1,26 @@
+#include <TYVDynamics/TYVDynRigidBody.h>
+
+#include <TYVDynamics/TYVDynInertia.h>
+#include <TYVDynamics/TYVDynMaterial.h>
+#include <TYVDynamics/TYVDynShape.h>
+
+#include "Frame/PublishObject.h"
+#include "Model/VEQDynPhysical.h"
+
+TYVDynRigidBody* TYVDynFactory::CreateRigidBody(TYVDynShape* shape, TYVDynMaterial* material, TYVDynInertia* inertia,
+                                                int* error) {
+    Refuse(error, TYVDynCreateError_None);
+    TYVDynInertia* own = inertia ? nullptr : CreateInertia();
+    auto* body = Create<TYVDynRigidBody>(allocator_, shape ? shape->GetTYVDynShapeImpl() : nullptr,
+                                         material ? &material->GetTYVDynMaterialImpl() : nullptr);
+    if (body) body->SetInertia(inertia ? inertia : own);
+    Release(own);
+    return body;
+}
+
+TYVDynRigidBody::TYVDynRigidBody(VEQDynRigidBody& implementation, TYVDynFactory& factory)
+    : TYVDynPhysical(implementation, factory) {}
+
+VEQDynRigidBody& TYVDynRigidBody::GetTYVDynRigidBodyImpl() const {
+    return static_cast<VEQDynRigidBody&>(*GetImplementation());
+}

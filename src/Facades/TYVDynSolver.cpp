@@ -1,0 +1,379 @@
+#include <TYVDynamics/TYVDynSolver.h>
+
+#include <TYVDynamics/TYVDynCollidable.h>
+#include <TYVDynamics/TYVDynCollisionLayer.h>
+#include <TYVDynamics/TYVDynCollisionModel.h>
+#include <TYVDynamics/TYVDynCollisionRule.h>
+#include <TYVDynamics/TYVDynInertia.h>
+#include <TYVDynamics/TYVDynMaterial.h>
+#include <TYVDynamics/TYVDynPhysical.h>
+#include <TYVDynamics/TYVDynSolverConfig.h>
+#include <TYVDynamics/TYVDynWorld.h>
+#include <omp.h>
+
+#include <algorithm>
+
+#include "Driver/VEQDynSolver.h"
+#include "Facades/HostValues.h"
+#include "Frame/PublishObject.h"
+#include "Model/ContactMaterials.h"
+
+static_assert(TYVDynSolver::done == VEQDynSolver::eDone && TYVDynSolver::motionFailed == VEQDynSolver::eMotionFailed &&
+              TYVDynSolver::noWorld == VEQDynSolver::eNoWorld &&
+              TYVDynSolver::nothingToSimulate == VEQDynSolver::eNothingToSimulate &&
+              TYVDynSolver::stepTooSmall == VEQDynSolver::eStepTooSmall);
+
+TYVDynSolver* TYVDynFactory::CreateSolver(TYVDynSolverConfig* configuration, int* error) {
+    if (Refuse(error, configuration ? TYVDynCreateError_None : TYVDynCreateError_Missing)) return nullptr;
+    auto* solver = Create<TYVDynSolver>(allocator_, *this);
+    if (solver) solver->SetConfiguration(configuration);
+    return solver;
+}
+
+TYVDynSolver::TYVDynSolver(VEQDynSolver& implementation, TYVDynFactory& factory)
+    : TYVDynObject(factory, implementation) {}
+
+VEQDynSolver& TYVDynSolver::GetTYVDynSolverImpl() const {
+    return static_cast<VEQDynSolver&>(*GetImplementation());
+}
+
+namespace {
+
+/// The public object over an implementation, or null.
+template <class Public>
+Public* ToPublic(const VEQDynImplClass* implementation) {
+    return implementation ? static_cast<Public*>(implementation->GetPublicObject()) : nullptr;
+}
+
+}  // namespace
+
+// World, configuration, layers and default model
+
+void TYVDynSolver::SetWorld(TYVDynWorld* world) {
+    if (world) GetTYVDynSolverImpl().SetWorld(&world->GetTYVDynWorldImpl());
+}
+
+TYVDynWorld* TYVDynSolver::GetWorld() const {
+    return ToPublic<TYVDynWorld>(GetTYVDynSolverImpl().GetWorld());
+}
+
+void TYVDynSolver::SetConfiguration(TYVDynSolverConfig* configuration) {
+    if (configuration) GetTYVDynSolverImpl().SetConfiguration(configuration->GetTYVDynSolverConfigImpl());
+}
+
+TYVDynSolverConfig* TYVDynSolver::GetConfiguration() const {
+    return ToPublic<TYVDynSolverConfig>(GetTYVDynSolverImpl().GetConfiguration());
+}
+
+void TYVDynSolver::AddCollisionLayer(TYVDynCollisionLayer* layer) {
+    if (layer) GetTYVDynSolverImpl().AddCollisionLayer(&layer->GetTYVDynCollisionLayerImpl());
+}
+
+void TYVDynSolver::RemoveCollisionLayer(TYVDynCollisionLayer* layer) {
+    if (layer) GetTYVDynSolverImpl().RemoveCollisionLayer(&layer->GetTYVDynCollisionLayerImpl());
+}
+
+void TYVDynSolver::SetDefaultCollisionModel(TYVDynCollisionModel* model) {
+    if (model) GetTYVDynSolverImpl().SetDefaultCollisionModel(&model->GetTYVDynCollisionModelImpl());
+}
+
+TYVDynCollisionModel* TYVDynSolver::GetDefaultCollisionModel() const {
+    return ToPublic<TYVDynCollisionModel>(GetTYVDynSolverImpl().GetDefaultCollisionModel());
+}
+
+// Who takes part
+
+void TYVDynSolver::AddPhysical(TYVDynPhysical* physical, bool keepState) {
+    if (!physical) return;
+    if (!physical->GetInertia()) {
+        TYVDynInertia* inertia = GetTYVDynFactory()->CreateInertia();
+        physical->SetInertia(inertia);
+        GetTYVDynFactory()->Release(inertia);
+    }
+    VEQDynPhysical& body = physical->GetTYVDynPhysicalImpl();
+    if (!keepState && !body.IsFixed()) body.StandStill();
+    GetTYVDynSolverImpl().AddPhysical(&body);
+    if (std::find(physicals_.begin(), physicals_.end(), physical) == physicals_.end()) physicals_.push_back(physical);
+}
+
+void TYVDynSolver::RemovePhysical(TYVDynPhysical* physical) {
+    if (!physical) return;
+    std::erase(physicals_, physical);
+    GetTYVDynSolverImpl().RemovePhysical(&physical->GetTYVDynPhysicalImpl());
+}
+
+int TYVDynSolver::GetNbPhysicals() const {
+    return static_cast<int>(physicals_.size());
+}
+
+TYVDynPhysical* TYVDynSolver::GetPhysical(int i) const {
+    return i >= 0 && i < GetNbPhysicals() ? physicals_[static_cast<std::size_t>(i)] : nullptr;
+}
+
+void TYVDynSolver::AddCollidable(TYVDynCollidable* collidable) {
+    if (collidable) GetTYVDynSolverImpl().AddCollidable(&collidable->GetTYVDynCollidableImpl());
+}
+
+void TYVDynSolver::RemoveCollidable(TYVDynCollidable* collidable) {
+    if (collidable) GetTYVDynSolverImpl().RemovePhysical(&collidable->GetTYVDynCollidableImpl());
+}
+
+void TYVDynSolver::AddForceAtPoint(TYVDynPhysical* body, const double point[3], const double impulse[3], bool wake) {
+    if (!body) return;
+    TYVDynFactory& factory = *GetTYVDynFactory();
+    body->GetTYVDynPhysicalImpl().AddImpulseAtPoint(ToImplPosition(factory, ReadVector(point)),
+                                                    ToImplForce(factory, ReadVector(impulse)), wake);
+}
+
+// Rules
+
+namespace {
+
+/// Indices that a host gives as a count and an array.
+std::vector<int> ReadIndices(int count, const int* indices) {
+    return count > 0 && indices ? std::vector<int>(indices, indices + count) : std::vector<int>();
+}
+
+bool NeedsFaces(TYVDynCollisionRuleType type) {
+    return type == CollisionReactionOnlyOnSpecifiedFaces || type == CollisionReactionExceptOnSpecifiedFaces;
+}
+
+/// The host gets a reference of its own.
+TYVDynCollisionRule* HandOver(TYVDynFactory& factory, const VEQDynCollisionRule* rule) {
+    auto* object = ToPublic<TYVDynCollisionRule>(rule);
+    factory.AddRef(object);
+    return object;
+}
+
+}  // namespace
+
+TYVDynCollisionRule* TYVDynSolver::CreateCollisionRule(TYVDynCollisionRuleType type, TYVDynCollidable* a,
+                                                       TYVDynCollidable* b) {
+    return NeedsFaces(type) ? nullptr : CreateCollisionRuleOnParts(type, a, b, 0, nullptr, 0, nullptr);
+}
+
+TYVDynCollisionRule* TYVDynSolver::CreateCollisionRuleOnFaces(TYVDynCollisionRuleType type, TYVDynCollidable* a,
+                                                              TYVDynCollidable* b, int nbFacesOfA, const int* facesOfA,
+                                                              int nbFacesOfB, const int* facesOfB) {
+    if (!NeedsFaces(type)) return CreateCollisionRule(type, a, b);
+    if (!a || !b) return nullptr;
+    return HandOver(*GetTYVDynFactory(), GetTYVDynSolverImpl().CreateCollisionRule(
+                                             type, a->GetTYVDynCollidableImpl(), b->GetTYVDynCollidableImpl(),
+                                             ReadIndices(nbFacesOfA, facesOfA), ReadIndices(nbFacesOfB, facesOfB)));
+}
+
+TYVDynCollisionRule* TYVDynSolver::CreateCollisionRuleOnParts(TYVDynCollisionRuleType type, TYVDynCollidable* a,
+                                                              TYVDynCollidable* b, int nbPartsOfA, const int* partsOfA,
+                                                              int nbPartsOfB, const int* partsOfB) {
+    if (!a || !b) return nullptr;
+    return HandOver(*GetTYVDynFactory(),
+                    GetTYVDynSolverImpl().CreateCollisionRule(
+                        type, a->GetTYVDynCollidableImpl(), b->GetTYVDynCollidableImpl(),
+                        ReadIndices(nbPartsOfA, partsOfA), ReadIndices(nbPartsOfB, partsOfB), eParts));
+}
+
+TYVDynCollisionRule* TYVDynSolver::CreateCollisionRuleForSet(TYVDynCollisionRuleType type,
+                                                             TYVDynCollidable* const* collidables,
+                                                             const int* groupSizes, int nbGroups) {
+    if (nbGroups < 2 || !collidables || !groupSizes) return nullptr;
+    std::vector<std::vector<VEQDynCollidable*>> groups(static_cast<std::size_t>(nbGroups));
+    for (auto& group : groups) {
+        for (int size = *groupSizes++; size > 0; --size) {
+            TYVDynCollidable* member = *collidables++;
+            if (member) group.push_back(&member->GetTYVDynCollidableImpl());
+        }
+    }
+    return HandOver(*GetTYVDynFactory(), GetTYVDynSolverImpl().CreateCollisionRuleForSet(type, groups));
+}
+
+void TYVDynSolver::RemoveCollisionRule(TYVDynCollisionRule* rule) {
+    if (rule) GetTYVDynSolverImpl().RemoveCollisionRule(&rule->GetTYVDynCollisionRuleImpl());
+}
+
+int TYVDynSolver::GetNbCollisionRules() const {
+    return static_cast<int>(GetTYVDynSolverImpl().GetCollisionRules().size());
+}
+
+TYVDynCollisionRule* TYVDynSolver::GetCollisionRule(int i) const {
+    if (i < 0 || i >= GetNbCollisionRules()) return nullptr;
+    return ToPublic<TYVDynCollisionRule>(GetTYVDynSolverImpl().GetCollisionRules()[static_cast<std::size_t>(i)].Get());
+}
+
+void TYVDynSolver::SetMaterialPairProperties(TYVDynMaterial* a, TYVDynMaterial* b, double restitution, double friction,
+                                             double dynamicFriction, double secondFriction, double frictionSpeed,
+                                             double dynamicFrictionSpeed, double hostValue) {
+    if (!a || !b) return;
+    GetTYVDynSolverImpl().GetMaterialPairs().SetPairProperties(
+        &a->GetTYVDynMaterialImpl(), &b->GetTYVDynMaterialImpl(),
+        {restitution, friction, dynamicFriction, secondFriction, frictionSpeed, dynamicFrictionSpeed, hostValue});
+}
+
+int TYVDynSolver::GetMaterialPairProperties(TYVDynPhysical* a, int partOfA, TYVDynPhysical* b, int partOfB,
+                                            double& restitution, double& friction, double& dynamicFriction,
+                                            double& secondFriction, double& frictionSpeed, double& dynamicFrictionSpeed,
+                                            double& hostValue) const {
+    if (!a || !b) return TYVDynCreateError_Missing;
+    const VEQDynContactProperties combined = CombineContactMaterials(
+        &GetTYVDynSolverImpl().GetMaterialPairs(), a->GetTYVDynPhysicalImpl(), static_cast<unsigned>(partOfA),
+        b->GetTYVDynPhysicalImpl(), static_cast<unsigned>(partOfB));
+    restitution = combined.restitution;
+    friction = combined.friction;
+    dynamicFriction = combined.dynamicFriction;
+    secondFriction = combined.secondFriction;
+    frictionSpeed = combined.frictionSpeed;
+    dynamicFrictionSpeed = combined.dynamicFrictionSpeed;
+    hostValue = combined.seventhValue;
+    return TYVDynSuccess;
+}
+
+int TYVDynSolver::SetCollisionDetectionEnabled(bool enabled) {
+    GetTYVDynSolverImpl().SetCollisionDetectionEnabled(enabled);
+    return TYVDynSuccess;
+}
+
+bool TYVDynSolver::IsCollisionDetectionEnabled() const {
+    return GetTYVDynSolverImpl().IsCollisionDetectionEnabled();
+}
+
+// Method
+
+void TYVDynSolver::SetIntegratorType(TYVDynIntegratorType type) {
+    GetTYVDynSolverImpl().GetMotionSolver().SetIntegratorType(type);
+}
+
+TYVDynIntegratorType TYVDynSolver::GetIntegratorType() const {
+    return GetTYVDynSolverImpl().GetMotionSolver().GetIntegratorType();
+}
+
+void TYVDynSolver::SetNewmarkParameters(double beta, double gamma) {
+    GetTYVDynSolverImpl().GetMotionSolver().SetNewmarkParameters(beta, gamma);
+}
+
+void TYVDynSolver::SetTolerance(double tolerance) {
+    GetTYVDynSolverImpl().GetMotionSolver().GetSimulator().SetTolerance(tolerance);
+}
+
+double TYVDynSolver::GetTolerance() const {
+    return GetTYVDynSolverImpl().GetMotionSolver().GetSimulator().GetTolerance();
+}
+
+void TYVDynSolver::SetMaxIterations(int iterations) {
+    GetTYVDynSolverImpl().GetMotionSolver().GetSimulator().SetMaxIterations(iterations);
+}
+
+int TYVDynSolver::GetMaxIterations() const {
+    return GetTYVDynSolverImpl().GetMotionSolver().GetSimulator().GetMaxIterations();
+}
+
+void TYVDynSolver::SetSpecialMode(bool enabled) {
+    GetTYVDynSolverImpl().GetMotionSolver().SetSpecialMode(enabled);
+}
+
+bool TYVDynSolver::IsSpecialModeActive() const {
+    return GetTYVDynSolverImpl().IsSpecialModeActive();
+}
+
+void TYVDynSolver::SetInertiaIgnored(bool ignored) {
+    GetTYVDynSolverImpl().GetMotionSolver().SetInertiaIgnored(ignored);
+}
+
+bool TYVDynSolver::IsInertiaIgnored() const {
+    return GetTYVDynSolverImpl().IsInertiaIgnored();
+}
+
+void TYVDynSolver::SetNbThreads(int nbThreads) {
+    if (nbThreads > 0) omp_set_num_threads(nbThreads);
+}
+
+// Steps
+
+void TYVDynSolver::SetOutputTimeStep(double step) {
+    GetTYVDynSolverImpl().SetOutputTimeStep(step);
+}
+
+double TYVDynSolver::GetOutputTimeStep() const {
+    return GetTYVDynSolverImpl().GetOutputTimeStep();
+}
+
+void TYVDynSolver::SetMaxTimeStep(double step) {
+    GetTYVDynSolverImpl().SetMaxTimeStep(step);
+}
+
+double TYVDynSolver::GetMaxTimeStep() const {
+    return GetTYVDynSolverImpl().GetMaxTimeStep();
+}
+
+void TYVDynSolver::SetTimeStep(double step) {
+    GetTYVDynSolverImpl().SetTimeStep(step);
+}
+
+int TYVDynSolver::EnableVariableTimeStep(bool enabled) {
+    GetTYVDynSolverImpl().EnableVariableTimeStep(enabled);
+    return TYVDynSuccess;
+}
+
+bool TYVDynSolver::IsVariableTimeStepEnabled() const {
+    return GetTYVDynSolverImpl().IsVariableTimeStepEnabled();
+}
+
+void TYVDynSolver::SetMinVariableTimeStep(double step) {
+    GetTYVDynSolverImpl().GetVariableStep().SetMinimum(step);
+}
+
+double TYVDynSolver::GetMinVariableTimeStep() const {
+    return GetTYVDynSolverImpl().GetVariableStep().GetMinimum();
+}
+
+void TYVDynSolver::SetMaxVariableTimeStep(double step) {
+    GetTYVDynSolverImpl().GetVariableStep().SetMaximum(step);
+}
+
+double TYVDynSolver::GetMaxVariableTimeStep() const {
+    return GetTYVDynSolverImpl().GetVariableStep().GetMaximum();
+}
+
+double TYVDynSolver::GetCurrentTimeStep() const {
+    return GetTYVDynSolverImpl().GetVariableStep().GetCurrent();
+}
+
+void TYVDynSolver::SetTime(double time) {
+    GetTYVDynSolverImpl().SetTime(time);
+}
+
+double TYVDynSolver::GetTime() const {
+    return GetTYVDynSolverImpl().GetTime();
+}
+
+unsigned TYVDynSolver::Simulate() {
+    VEQDynSolver& solver = GetTYVDynSolverImpl();
+    if (const unsigned reason = solver.Validate()) return reason;
+    TYVDynFactory& factory = *GetTYVDynFactory();
+    if (!factory.IsScalingFixed()) factory.DetectAutomaticScale(solver.MeasureBodies());
+    return solver.Simulate();
+}
+
+void TYVDynSolver::SimulateToInitialConditions(double duration) {
+    const double outputStep = GetOutputTimeStep(), maxStep = GetMaxTimeStep(), maxVariable = GetMaxVariableTimeStep();
+    for (double remaining = duration; remaining >= GetMinVariableTimeStep(); remaining -= GetOutputTimeStep()) {
+        if (GetOutputTimeStep() > remaining) SetTimeStep(remaining);
+        SetMaxVariableTimeStep(std::min(remaining, maxVariable));
+        if (const unsigned result = Simulate(); result != done && result != motionFailed) break;
+    }
+    SetMaxVariableTimeStep(maxVariable);
+    SetTimeStep(outputStep);
+    SetMaxTimeStep(maxStep);
+}
+
+// Results
+
+void TYVDynSolver::GetComputationTimes(double& preparation, double& collision, double& motion, double& advance) const {
+    const VEQDynSolver::Times& times = GetTYVDynSolverImpl().GetComputationTimes();
+    preparation = times.preparation;
+    collision = times.collision;
+    motion = times.motion;
+    advance = times.advance;
+}
+
+double TYVDynSolver::GetMaxPenetrationDepth() const {
+    return FromImplDistance(*GetTYVDynFactory(), GetTYVDynSolverImpl().GetMaxPenetrationDepth());
+}
