@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynBoxTree.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynCylinder.h"
@@ -10,7 +11,6 @@
 #include "Shapes/VEQDynMesh.h"
 #include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
-#include "Shapes/VEQDynTriangleTree.h"
 
 namespace {
 
@@ -181,22 +181,25 @@ std::optional<VEQDynRayHit> CastRay(const VEQDynCapsule& capsule, const VEQDynUn
 
 namespace {
 
-/// Distance along a ray to the plane of a triangle, infinite where the ray misses it. `normal` has unit length.
+/// Distance along a ray to the plane of a triangle, infinite where the ray misses it.
 double FindTriangle(const VEQDynUnitRay& ray, const VEQTYV3Vector (&corners)[3], const VEQTYV3Vector& normal,
                     double tolerance) {
     const double distance = Dot(corners[0] - ray.origin, normal) / Dot(ray.direction, normal);
     if (!(distance >= -tolerance)) return infinity;
     const VEQTYV3Vector p = ray.GetPoint(distance);
+    const double squareTolerance = tolerance * tolerance;
     bool isInside = true;
     double squareDistance = infinity;  // from the nearest edge
     for (int i = 0; i < 3; ++i) {
         const VEQTYV3Vector &a = corners[i], edge = corners[(i + 1) % 3] - a, arm = p - a;
-        if (Dot(Cross(edge, arm), normal) >= 0.0) continue;
+        const double side = Dot(Cross(edge, arm), normal);
+        if (side >= 0.0) continue;
+        if (side * side > squareTolerance * edge.SquareNorm() * normal.SquareNorm()) return infinity;
         isInside = false;
         const double along = std::clamp(Dot(arm, edge) / edge.SquareNorm(), 0.0, 1.0);
         squareDistance = std::min(squareDistance, (arm - edge * along).SquareNorm());
     }
-    return isInside || squareDistance < tolerance * tolerance ? std::max(distance, 0.0) : infinity;
+    return isInside || squareDistance < squareTolerance ? std::max(distance, 0.0) : infinity;
 }
 
 }  // namespace
@@ -205,11 +208,11 @@ std::optional<VEQDynRayHit> CastRay(const VEQDynMesh& mesh, const VEQDynUnitRay&
     VEQDynRayHit hit;
     hit.distance = infinity;
     int triangle = -1;
-    const auto tryTriangle = [&](int t) {
-        VEQTYV3Vector corners[3], normal;
-        // A surface seen edge-on does not stop a ray.
-        if (mesh.GetTriangleNormal(t, normal) == TYVDynSuccess && Dot(normal, ray.direction) < -1e-8 &&
-            mesh.GetTriangleCorners(t, corners) == TYVDynSuccess) {
+    const auto tryTriangle = [&](int t, const VEQTYV3Vector(&corners)[3]) {
+        const VEQTYV3Vector normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
+        const double cosine = Dot(normal, ray.direction);  // times the length of the normal
+        constexpr double edgeOn = 1e-8;                    // a surface seen so does not stop a ray
+        if (cosine < 0.0 && cosine * cosine > edgeOn * edgeOn * normal.SquareNorm()) {
             const double distance = FindTriangle(ray, corners, normal, tolerance);
             if (distance < hit.distance || (distance == hit.distance && t < triangle)) {
                 hit.distance = distance;
@@ -219,13 +222,17 @@ std::optional<VEQDynRayHit> CastRay(const VEQDynMesh& mesh, const VEQDynUnitRay&
         }
         return hit.distance;
     };
-    if (const VEQDynTriangleTree* tree = mesh.GetTriangleTree()) {
-        tree->VisitAlong(ray.origin, ray.direction, tolerance, tryTriangle);
+    if (const VEQDynBoxTree* tree = mesh.GetBoxTree()) {
+        tree->VisitAlong(ray.origin, ray.direction, tolerance,
+                         [&](const VEQDynBoxTree::Triangle& t) { return tryTriangle(t.index, t.corners); });
     } else {
-        for (int t = mesh.GetFirstTriangle(); t <= mesh.GetLastTriangle(); ++t)
-            tryTriangle(t);
+        for (int t = mesh.GetFirstTriangle(); t <= mesh.GetLastTriangle(); ++t) {
+            VEQTYV3Vector corners[3];
+            if (mesh.GetTriangleCorners(t, corners) == TYVDynSuccess) tryTriangle(t, corners);
+        }
     }
     if (triangle < 0) return std::nullopt;
+    hit.normal.Normalize();
     hit.point = ray.GetPoint(hit.distance);
     hit.element = mesh.GetTriangleFeatureId(triangle);
     return hit;

@@ -15,6 +15,7 @@ public:
 
     /// Returns the square of the distance within which a triangle may still change the answer.
     double Try(int t);
+    double Try(int t, const VEQTYV3Vector (&corners)[3]);
 
     bool IsFound() const { return place_.triangle >= 0; }
     const VEQTYV3Vector& GetPoint() const { return place_.point; }
@@ -27,7 +28,6 @@ private:
         int a = -1, b = -1;  // the edge that holds it, a < b, or twice the vertex; −1 inside the triangle
         VEQTYV3Vector point;
     };
-    static Place FindPlace(const VEQTYV3Vector& p, int t, const int v[3], const VEQTYV3Vector (&corners)[3]);
     /// Height of the point over the surface at a place, measured along the normal there.
     double GetHeight(const Place& place) const;
 

@@ -9,9 +9,9 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Shapes/MeshClosestPoint.h"
 #include "Shapes/MeshSupportFeature.h"
+#include "Shapes/VEQDynBoxTree.h"
 #include "Shapes/VEQDynDistanceField.h"
 #include "Shapes/VEQDynSupportCubeMap.h"
-#include "Shapes/VEQDynTriangleTree.h"
 
 namespace {
 
@@ -50,7 +50,7 @@ void VEQDynMesh::ForgetGeometry() {
     normals_.clear();
     supportMap_.Reset();
     nbSupportSearches_ = 0;
-    triangleTree_.Reset();
+    boxTree_.Reset();
     averageEdgeLength_ = -1.0;
 }
 
@@ -496,15 +496,26 @@ double GetAnswer(const MeshClosestPoint& nearest, VEQTYV3Vector* closest) {
 
 }  // namespace
 
-const VEQDynTriangleTree* VEQDynMesh::GetTriangleTree() const {
+const VEQDynBoxTree* VEQDynMesh::GetBoxTree() const {
     if (isDeforming_) return nullptr;
-    return &triangleTree_.Get([&] { return std::make_unique<const VEQDynTriangleTree>(*polyMesh_); });
+    return &boxTree_.Get([&] {
+        std::vector<int> triangles;
+        triangles.reserve(static_cast<std::size_t>(GetNbTriangles()));
+        for (VEQDynPolyMeshTriangleCursor t(*polyMesh_); !t.IsEnd(); t.Next())
+            triangles.push_back(t.index);
+        return std::make_unique<const VEQDynBoxTree>(*this, triangles);
+    });
+}
+
+void VEQDynMesh::SetBoxTree(VEQDynBoxTree tree) {
+    boxTree_.Reset(std::make_unique<const VEQDynBoxTree>(std::move(tree)));
 }
 
 double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest) const {
     MeshClosestPoint nearest(*this, p);
-    if (const VEQDynTriangleTree* tree = GetTriangleTree()) {
-        tree->VisitNear(p, std::numeric_limits<double>::infinity(), [&](int t) { return nearest.Try(t); });
+    if (const VEQDynBoxTree* tree = GetBoxTree()) {
+        tree->VisitNear(
+            p, [&](const VEQDynBoxTree::Triangle& triangle) { return nearest.Try(triangle.index, triangle.corners); });
     } else {
         for (int t = firstTriangle_; t <= lastTriangle_; ++t)
             nearest.Try(t);

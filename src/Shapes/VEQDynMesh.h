@@ -13,8 +13,8 @@
 #include "Shapes/VEQDynSpatialHashTable.h"
 #include "Support/OnDemand.h"
 
+class VEQDynBoxTree;
 class VEQDynSupportCubeMap;
-class VEQDynTriangleTree;
 
 /// Triangle mesh as a shape: the surface of a part, or, with the convex flag set, a convex solid.
 ///
@@ -170,8 +170,10 @@ public:
 
     // Distances
 
-    /// Finds the triangles near a point or along a ray; null for a deforming mesh.
-    const VEQDynTriangleTree* GetTriangleTree() const;
+    /// Boxes around the triangles, to find those near a point, along a ray or in a volume. The first call makes them;
+    /// `BuildAdjacencyMaps` forgets them. Null for a deforming mesh.
+    const VEQDynBoxTree* GetBoxTree() const;
+    void SetBoxTree(VEQDynBoxTree tree);
     /// Distance of a point from the surface, negative behind it; writes the closest point unless null.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest = nullptr) const;
     /// The same for some of the triangles. A very large distance, and no point, when there is none.
@@ -238,7 +240,7 @@ private:
 
     mutable OnDemand<VEQDynSupportCubeMap> supportMap_;
     mutable std::atomic<int> nbSupportSearches_ = 0;  // that went without the map
-    mutable OnDemand<VEQDynTriangleTree> triangleTree_;
+    mutable OnDemand<VEQDynBoxTree> boxTree_;
 
     std::unique_ptr<VEQDynDistanceField> distanceField_;
     std::optional<VEQDynSpatialHashTable> spatialHash_;

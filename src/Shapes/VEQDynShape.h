@@ -57,7 +57,6 @@ public:
     const VEQDynShapeMetaData& GetMetaData() const { return metaData_; }
     VEQDynShape* GetBoundingShape() const { return metaData_.GetBoundingShape(); }
     const VEQTYVTransformation* GetBoundingShapePlacement() const { return metaData_.GetBoundingShapePlacement(); }
-    VEQDynBoundingTree* GetBoundingTree() const { return metaData_.GetBoundingTree(); }
 
     // Size
 

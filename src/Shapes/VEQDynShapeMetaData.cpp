@@ -1,6 +1,5 @@
 #include "Shapes/VEQDynShapeMetaData.h"
 
-#include "GeometryOps/VEQDynBoundingTree.h"
 #include "Shapes/VEQDynMesh.h"
 
 VEQDynShapeMetaData::VEQDynShapeMetaData() = default;
@@ -34,10 +33,6 @@ void VEQDynShapeMetaData::SetApproximatedShape(VEQDynShape* shape) {
 
 void VEQDynShapeMetaData::SetMesh(VEQDynMesh* mesh) {
     mesh_ = VEQDynPublicRef<VEQDynMesh>(mesh);
-}
-
-void VEQDynShapeMetaData::SetBoundingTree(VEQDynBoundingTree* tree) {
-    boundingTree_ = VEQDynRef<VEQDynBoundingTree>(tree);
 }
 
 const VEQDynRay* VEQDynShapeMetaData::GetRay(int i) const {

@@ -4,14 +4,12 @@
 #include <vector>
 
 #include "Frame/VEQDynPublicRef.h"
-#include "Frame/VEQDynRef.h"
 #include "Shapes/VEQDynRay.h"
 
-class VEQDynBoundingTree;
 class VEQDynMesh;
 class VEQDynShape;
 
-/// What others attach to a shape: coarser stand-ins, a triangulation, a bounding tree and the rays of wheels.
+/// What others attach to a shape: coarser stand-ins, a triangulation and the rays of wheels.
 class VEQDynShapeMetaData {
 public:
     VEQDynShapeMetaData();
@@ -45,9 +43,6 @@ public:
     void SetMesh(VEQDynMesh* mesh);
     void ReleaseMesh() { SetMesh(nullptr); }
 
-    VEQDynBoundingTree* GetBoundingTree() const { return boundingTree_.Get(); }
-    void SetBoundingTree(VEQDynBoundingTree* tree);
-
     /// Rays in the shape's frame that touch what they meet, such as those of wheels.
     int GetNbRays() const { return static_cast<int>(rays_.size()); }
     /// Null for a ray that does not exist.
@@ -60,6 +55,5 @@ private:
     std::optional<VEQTYVTransformation> boundingShapePlacement_;
     VEQDynPublicRef<VEQDynShape> approximatedShape_;
     VEQDynPublicRef<VEQDynMesh> mesh_;
-    VEQDynRef<VEQDynBoundingTree> boundingTree_;
     std::vector<VEQDynRay> rays_;
 };

@@ -2,16 +2,24 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <limits>
 
 namespace {
 
-constexpr int nbSamples = 3;  // along the edge of a block
-
-/// As many cells as vertices, within limits: then a list holds a few of them whatever the size of the mesh.
+/// About as many cells as vertices: then a list holds a few of them whatever the size of the mesh. A power of 2 puts
+/// the coordinate axes, along which flat faces mostly look, on corners of cells, where no list takes a whole face.
 int ChooseResolution(std::size_t nbVertices) {
-    return static_cast<int>(std::clamp(std::sqrt(static_cast<double>(nbVertices) / 6.0), 2.0, 128.0));
+    const auto resolution = static_cast<unsigned>(std::sqrt(static_cast<double>(nbVertices) / 6.0));
+    return static_cast<int>(std::clamp(std::bit_ceil(resolution), 2U, 128U));
+}
+
+/// How far a vertex lies along the directions through the corners of a block: (0, 0), (0, 1), (1, 0), (1, 1).
+using Reach = std::array<double, 4>;
+
+bool IsNowhereFarther(const Reach& a, const Reach& b) {
+    return a[0] <= b[0] && a[1] <= b[1] && a[2] <= b[2] && a[3] <= b[3];
 }
 
 }  // namespace
@@ -24,81 +32,66 @@ VEQDynSupportCubeMap::VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, st
     cellSizes_.resize(nbCells);
     if (vertices.empty()) return;
     for (int face = 0; face < 6; ++face)
-        Fill({face, 0, resolution_, 0, resolution_}, vertices);
+        Fill({face, 0, 0, resolution_}, vertices);
     vertices_.shrink_to_fit();
-}
-
-VEQTYV3Vector VEQDynSupportCubeMap::GetDirection(int face, double i, double j) const {
-    const int axis = face / 2;
-    VEQTYV3Vector direction;
-    direction[axis] = face % 2 ? -1.0 : 1.0;
-    direction[(axis + 1) % 3] = 2.0 * i / resolution_ - 1.0;
-    direction[(axis + 2) % 3] = 2.0 * j / resolution_ - 1.0;
-    return direction;
 }
 
 void VEQDynSupportCubeMap::Fill(const Block& block, std::span<const int> parentCandidates) {
     const std::vector<int> candidates = Select(block, parentCandidates);
-    const int height = block.iEnd - block.i, width = block.jEnd - block.j;
-    if (height == 1 && width == 1) {
+    if (block.size == 1) {
         const auto cell = static_cast<std::size_t>((block.face * resolution_ + block.i) * resolution_ + block.j);
         cellStarts_[cell] = static_cast<int>(vertices_.size());
         cellSizes_[cell] = static_cast<int>(candidates.size());
         vertices_.insert(vertices_.end(), candidates.begin(), candidates.end());
         return;
     }
-    Block first = block, second = block;
-    if (height >= width)
-        first.iEnd = second.i = block.i + height / 2;
-    else
-        first.jEnd = second.j = block.j + width / 2;
-    Fill(first, candidates);
-    Fill(second, candidates);
+    const int half = block.size / 2;
+    for (const int i : {block.i, block.i + half}) {
+        for (const int j : {block.j, block.j + half})
+            Fill({block.face, i, j, half}, candidates);
+    }
 }
 
 /// Drops the vertices that a single other one beats in all directions of the block. How far a vertex lies along a
 /// direction is linear in the place on the cube's face, so one that is no better at the four corners is no better
-/// anywhere between them. The farthest vertices along a grid of samples do the beating; they stay themselves.
+/// anywhere between them. The farthest vertices at 3 x 3 places of the block do the beating; they stay themselves.
 std::vector<int> VEQDynSupportCubeMap::Select(const Block& block, std::span<const int> candidates) const {
+    const int axis = block.face / 2;
+    const auto getDirection = [&](int i, int j) {
+        VEQTYV3Vector direction;
+        direction[axis] = block.face % 2 ? -1.0 : 1.0;
+        direction[(axis + 1) % 3] = 2.0 * i / resolution_ - 1.0;
+        direction[(axis + 2) % 3] = 2.0 * j / resolution_ - 1.0;
+        return direction;
+    };
+    const int iEnd = block.i + block.size, jEnd = block.j + block.size;
+    const VEQTYV3Vector corners[4] = {getDirection(block.i, block.j), getDirection(block.i, jEnd),
+                                      getDirection(iEnd, block.j), getDirection(iEnd, jEnd)};
+
     struct Rival {
-        int vertex = -1;
-        std::array<double, 4> atCorners;
+        double reach = -std::numeric_limits<double>::infinity();
+        std::size_t place = 0;  // in the list of candidates
     };
-    std::array<VEQTYV3Vector, nbSamples * nbSamples> samples;
-    std::array<double, nbSamples * nbSamples> farthest;
-    std::array<Rival, nbSamples * nbSamples> rivals;
-    for (int k = 0; k < nbSamples * nbSamples; ++k) {
-        const double u = (k / nbSamples) / (nbSamples - 1.0), v = (k % nbSamples) / (nbSamples - 1.0);
-        samples[k] =
-            GetDirection(block.face, block.i + u * (block.iEnd - block.i), block.j + v * (block.jEnd - block.j));
-        farthest[k] = -std::numeric_limits<double>::infinity();
-    }
-    for (const int vertex : candidates) {
-        const VEQTYV3Vector p = surface_.GetPosition(vertex);
-        for (std::size_t k = 0; k < samples.size(); ++k) {
-            if (const double reach = Dot(p, samples[k]); reach > farthest[k]) {
-                farthest[k] = reach;
-                rivals[k].vertex = vertex;
-            }
+    std::array<Rival, 9> rivals;
+    std::vector<Reach> reaches(candidates.size());
+    for (std::size_t k = 0; k < candidates.size(); ++k) {
+        const VEQTYV3Vector p = surface_.GetPosition(candidates[k]);
+        const Reach r{Dot(p, corners[0]), Dot(p, corners[1]), Dot(p, corners[2]), Dot(p, corners[3])};
+        const double atPlaces[9] = {r[0] + r[3], 2 * r[0],    2 * r[1],    2 * r[2],   2 * r[3],
+                                    r[0] + r[1], r[0] + r[2], r[1] + r[3], r[2] + r[3]};
+        for (std::size_t m = 0; m < rivals.size(); ++m) {
+            if (atPlaces[m] > rivals[m].reach) rivals[m] = {atPlaces[m], k};
         }
+        reaches[k] = r;
     }
-    const std::array corners{samples[0], samples[nbSamples - 1], samples[nbSamples * (nbSamples - 1)], samples.back()};
-    const auto reachAtCorners = [&](int vertex) {
-        const VEQTYV3Vector p = surface_.GetPosition(vertex);
-        return std::array{Dot(p, corners[0]), Dot(p, corners[1]), Dot(p, corners[2]), Dot(p, corners[3])};
-    };
-    for (Rival& rival : rivals)
-        rival.atCorners = reachAtCorners(rival.vertex);
 
     std::vector<int> selected;
-    for (const int vertex : candidates) {
-        const std::array<double, 4> reach = reachAtCorners(vertex);
+    for (std::size_t k = 0; k < candidates.size(); ++k) {
         const bool isBeaten = std::any_of(rivals.begin(), rivals.end(), [&](const Rival& rival) {
-            return rival.atCorners[0] >= reach[0] && rival.atCorners[1] >= reach[1] && rival.atCorners[2] >= reach[2] &&
-                   rival.atCorners[3] >= reach[3];
+            return IsNowhereFarther(reaches[k], reaches[rival.place]);
         });
-        if (!isBeaten || std::any_of(rivals.begin(), rivals.end(), [&](const Rival& r) { return r.vertex == vertex; }))
-            selected.push_back(vertex);
+        const auto isItself = [&](const Rival& rival) { return rival.place == k; };
+        if (!isBeaten || std::any_of(rivals.begin(), rivals.end(), isItself)) selected.push_back(candidates[k]);
     }
     return selected;
 }
@@ -109,8 +102,8 @@ int VEQDynSupportCubeMap::FindSupport(const VEQTYV3Vector& direction) const {
     const double scale = std::abs(direction[axis]);
     if (!(scale > 0.0) || vertices_.empty()) return -1;
     const auto toCell = [&](double component) {  // the order of the arguments also catches a NaN
-        return static_cast<int>(
-            std::min(resolution_ - 1.0, std::max(0.0, (component / scale + 1.0) * 0.5 * resolution_)));
+        const double place = (component / scale + 1.0) * 0.5 * resolution_;
+        return static_cast<int>(std::min(resolution_ - 1.0, std::max(0.0, place)));
     };
     const int face = 2 * axis + (direction[axis] < 0.0 ? 1 : 0);
     const auto cell = static_cast<std::size_t>((face * resolution_ + toCell(direction[(axis + 1) % 3])) * resolution_ +

@@ -15,24 +15,19 @@ public:
     /// Farthest vertex along a direction of any length; −1 for the zero direction and for a map without vertices.
     int FindSupport(const VEQTYV3Vector& direction) const;
 
-    /// Cells along the edge of a face.
-    int GetResolution() const { return resolution_; }
     /// Mean length of the lists.
     double GetAverageEfficiency() const;
 
 private:
-    /// Cells [i, iEnd) x [j, jEnd) of a face.
+    /// Square of size x size cells of a face.
     struct Block {
-        int face, i, iEnd, j, jEnd;
+        int face, i, j, size;
     };
-
-    /// Direction through a place of a face, in cells from the face's corner.
-    VEQTYV3Vector GetDirection(int face, double i, double j) const;
     void Fill(const Block& block, std::span<const int> parentCandidates);
     std::vector<int> Select(const Block& block, std::span<const int> candidates) const;
 
     const VEQDynIPolySurface& surface_;
-    int resolution_;
+    int resolution_;                           // cells along the edge of a face
     std::vector<int> cellStarts_, cellSizes_;  // by face, i, j
     std::vector<int> vertices_;
 };

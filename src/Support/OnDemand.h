@@ -3,8 +3,9 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <utility>
 
-/// Value that the first thread that needs it makes; the others wait for it. Resetting is for a time without readers.
+/// Value that the first thread that needs it makes; the others wait for it. `Reset` is for a time without readers.
 template <class T>
 class OnDemand {
 public:
@@ -23,9 +24,9 @@ public:
         return *value_;
     }
 
-    void Reset() {
-        made_ = nullptr;
-        value_.reset();
+    void Reset(std::unique_ptr<const T> value = nullptr) {
+        made_ = value.get();
+        value_ = std::move(value);
     }
 
 private:
