@@ -320,6 +320,9 @@ VEQDynFunctionPtr<VEQDynRealFunction> max(const VEQDynFunctionPtr<VEQDynRealFunc
                                           const VEQDynFunctionPtr<VEQDynRealFunction>& b);
 VEQDynFunctionPtr<VEQDynRealFunction> min(const VEQDynFunctionPtr<VEQDynRealFunction>& a,
                                           const VEQDynFunctionPtr<VEQDynRealFunction>& b);
+/// a e, with the factor taken into every term of e.
+VEQDynFunctionPtr<VEQDynRealFunction> DistributeProduct(const VEQDynFunctionPtr<VEQDynRealFunction>& a,
+                                                        const VEQDynFunctionPtr<VEQDynRealFunction>& e);
 /// Wraps x into [−d/2, d/2].
 VEQDynFunctionPtr<VEQDynRealFunction> mod(const VEQDynFunctionPtr<VEQDynRealFunction>& x, double d);
 double GetDivisorOfMod(const VEQDynFunction& mod);

@@ -28,7 +28,8 @@
 //     readsOutside                a constant that is there when the value depends on more than the arguments
 //
 // A star rule's arguments come together: `const VEQDynValues<A>&` for their values, `std::span<const Ptr<A>>` for the
-// functions and for their derivatives.
+// functions and for their derivatives. Its `Value(values, result)` may write into the last result instead, whose memory
+// it then uses again.
 
 namespace Operation {
 
@@ -217,7 +218,12 @@ public:
 private:
     static void Compute(const VEQDynFunction& function) {
         const auto& self = static_cast<const VEQDynStarOperator&>(function);
-        self.result_ = self.op_.Value(VEQDynValues<A>(self.arguments_));
+        const VEQDynValues<A> values(self.arguments_);
+        if constexpr (requires { self.op_.Value(values, self.result_); }) {
+            self.op_.Value(values, self.result_);
+        } else {
+            self.result_ = self.op_.Value(values);
+        }
     }
     Function ApplyDerivativeRule(const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) const override {
         if constexpr (VEQDynDifferentiatesArguments<Op>) {

@@ -118,6 +118,11 @@ Real Inverse(const Real& a) {
     return 1.0 / a;
 }
 
+Real DistributeProduct(const Real& a, const Real& e) {
+    const auto term = [&](int i) { return DistributeProduct(a, e->GetTypedArgument<VEQDynRealFunction>(i)); };
+    return e->GetOperation() == eSum ? term(0) + term(1) : e->GetOperation() == eMinus ? -term(0) : a * e;
+}
+
 Real pow(const Real& x, const Real& y) {
     return y->IsOne() ? x : y->IsZero() ? Constant(x->GetFactory(), 1) : CreateOperatorNode(Operation::Pow(), x, y);
 }

@@ -8,6 +8,7 @@
 template <class Self, class Value, VEQDynFunctionTypeEnum type>
 class VEQDynTypedFunction : public VEQDynFunction {
 public:
+    using TypedFunction = Self;  // also of a variable
     using ValueType = Value;
     static constexpr VEQDynFunctionTypeEnum FunctionType = type;
 
