@@ -1,4 +1,4 @@
-// A host program: makes a shape and a formula over it, and gives everything back.
+// The first program of a host: a ball falls on the ground and bounces.
 
 #include <TYVDynamics/TYVDynamics.h>
 
@@ -10,18 +10,35 @@ int main() {
     TYVDynFactory* factory = TYVDynCreateFactory(allocator, GetTYVDynInterfaceLevel(), &error);
     if (!factory) return 1;
 
-    TYVDynSphere* ball = factory->CreateSphere(/*radius*/ 0.1);
+    TYVDynSolverConfig* configuration = factory->CreateSolverConfig();
+    TYVDynSolver* solver = factory->CreateSolver(configuration);
+    TYVDynWorld* world = factory->CreateWorld();
+    world->SetGravity(0.0, 0.0, -9.81);
+    solver->SetWorld(world);
 
-    VEQKJFactory formulas;
-    VEQKJVariable* r = formulas.CreateVariable();
-    r->SetName("r");
-    VEQKJExpression* cube = formulas.CreatePower(r, formulas.CreateRealConstant(3.0));
-    VEQKJExpression* volume = formulas.CreateProduct(formulas.CreateRealConstant(4.18879), cube);
-    r->SetValue(ball->GetRadius());
-    std::printf("A ball of radius %g m has a volume of %.3g m^3 and a surface of %.3g m^2.\n", ball->GetRadius(),
-                volume->Eval(), volume->Differentiate(r)->Eval());
+    TYVDynPlane* plane = factory->CreatePlane();
+    TYVDynRigidBody* ground = factory->CreateRigidBody(plane);
+    ground->SetFixed(true);
+    solver->AddPhysical(ground);
 
-    factory->Release(ball);
+    const double radius = 0.1;
+    TYVDynSphere* sphere = factory->CreateSphere(radius);
+    TYVDynRigidBody* ball = factory->CreateRigidBody(sphere);
+    ball->SetPosition(0.0, 0.0, 1.0 + radius);
+    solver->AddPhysical(ball);
+
+    solver->SetOutputTimeStep(0.1);
+    for (int i = 0; i <= 10; ++i) {
+        double x, y, z;
+        ball->GetPosition(x, y, z);
+        std::printf("after %.1f s the ball is %.2f m above the ground\n", solver->GetTime(), z - radius);
+        solver->Simulate();
+    }
+
+    // The host gives back what it has created; the order does not matter.
+    TYVDynObject* const objects[] = {configuration, solver, world, plane, ground, sphere, ball};
+    for (TYVDynObject* object : objects)
+        factory->Release(object);
     TYVDynRemoveFactory(factory);
     TYVDynRemoveMemAllocator(allocator);
 }

@@ -121,6 +121,7 @@ public:
                                            int* error = nullptr);
     /// Square in the plane z = 0, from the origin to (size, size, 0); its sides are halved so many times, up to 14.
     virtual TYVDynQuadMesh* CreateSquareQuadMesh(double size, int nbHalvings, int* error = nullptr);
+    virtual TYVDynCompound* CreateCompound(int expectedParts, int* error = nullptr);
 
     // Bodies and what they are made of
 

@@ -8,6 +8,7 @@
 #include <TYVDynamics/TYVDynCollisionLayer.h>
 #include <TYVDynamics/TYVDynCollisionModel.h>
 #include <TYVDynamics/TYVDynCollisionRule.h>
+#include <TYVDynamics/TYVDynCompound.h>
 #include <TYVDynamics/TYVDynCurveInterface.h>
 #include <TYVDynamics/TYVDynCustomShape.h>
 #include <TYVDynamics/TYVDynCylinder.h>

@@ -2,12 +2,14 @@
 
 #include <TYVDynamics/TYVDynMessage.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 
 namespace {
 
-int maxTag = 0;
+/// Atomic because objects of different factories may be made on different threads.
+std::atomic<int> maxTag = 0;
 
 /// Stands before every object, so that its memory finds the way home after the destructor has run.
 struct alignas(16) BlockHeader {

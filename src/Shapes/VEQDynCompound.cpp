@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "Model/VEQDynMaterial.h"
+
 VEQDynCompound::VEQDynCompound(VEQMemAllocator& allocator, int expectedParts) : VEQDynShape(allocator, eCompound) {
-    if (expectedParts > 0) parts_.reserve(static_cast<std::size_t>(expectedParts));
+    parts_.reserve(static_cast<std::size_t>(std::clamp(expectedParts, 0, 1000)));
 }
 
 VEQDynCompound::~VEQDynCompound() {
@@ -15,7 +17,7 @@ VEQDynCompound::~VEQDynCompound() {
 TYVDynHRESULT VEQDynCompound::AddPart(VEQDynShape* shape, const VEQTYVTransformation& placement,
                                       VEQDynMaterial* material) {
     if (shape && !shape->AddContainer(*this)) return wouldHoldItself;
-    parts_.push_back({VEQDynPublicRef<VEQDynShape>(shape), placement, material});
+    parts_.push_back({VEQDynPublicRef<VEQDynShape>(shape), placement, VEQDynPublicRef<VEQDynMaterial>(material)});
     CountFrom(GetNbParts() - 1);
     return TYVDynSuccess;
 }
@@ -31,7 +33,8 @@ TYVDynHRESULT VEQDynCompound::SetPart(int i, VEQDynShape* shape, const VEQTYVTra
     if (!shape) return nullShape;
     if (!shape->AddContainer(*this)) return wouldHoldItself;
     const Part former =
-        std::exchange(parts_[static_cast<std::size_t>(i)], {VEQDynPublicRef<VEQDynShape>(shape), placement, material});
+        std::exchange(parts_[static_cast<std::size_t>(i)],
+                      {VEQDynPublicRef<VEQDynShape>(shape), placement, VEQDynPublicRef<VEQDynMaterial>(material)});
     Leave(former.shape.Get());
     CountFrom(i);
     return TYVDynSuccess;

@@ -15,9 +15,9 @@ public:
     static constexpr TYVDynHRESULT nullShape = 4, noSuchPart = 6, wouldHoldItself = 9;
 
     struct Part {
-        VEQDynPublicRef<VEQDynShape> shape;  // may be null
-        VEQTYVTransformation placement;      // in the compound's frame
-        VEQDynMaterial* material = nullptr;  // the host keeps it alive; null: that of the body
+        VEQDynPublicRef<VEQDynShape> shape;        // may be null
+        VEQTYVTransformation placement;            // in the compound's frame
+        VEQDynPublicRef<VEQDynMaterial> material;  // null: that of the body
     };
 
     explicit VEQDynCompound(VEQMemAllocator& allocator, int expectedParts = 0);
@@ -34,7 +34,7 @@ public:
     int GetNbParts() const { return static_cast<int>(parts_.size()); }
     /// Null for a part that does not exist.
     const Part* GetPart(int i) const { return HasPart(i) ? &parts_[static_cast<std::size_t>(i)] : nullptr; }
-    VEQDynMaterial* GetPartMaterial(int i) const { return HasPart(i) ? GetPart(i)->material : nullptr; }
+    VEQDynMaterial* GetPartMaterial(int i) const { return HasPart(i) ? GetPart(i)->material.Get() : nullptr; }
 
     /// For i from 0 to the number of parts.
     int GetFeatureOffset(int i) const { return featureOffsets_[static_cast<std::size_t>(i)]; }

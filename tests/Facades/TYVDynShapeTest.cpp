@@ -1,9 +1,11 @@
 #include <TYVDynamics/TYVDynBox.h>
 #include <TYVDynamics/TYVDynCapsule.h>
+#include <TYVDynamics/TYVDynCompound.h>
 #include <TYVDynamics/TYVDynCustomShape.h>
 #include <TYVDynamics/TYVDynCylinder.h>
 #include <TYVDynamics/TYVDynHeightField.h>
 #include <TYVDynamics/TYVDynLine.h>
+#include <TYVDynamics/TYVDynMaterial.h>
 #include <TYVDynamics/TYVDynPlane.h>
 #include <TYVDynamics/TYVDynQuadMesh.h>
 #include <TYVDynamics/TYVDynSphere.h>
@@ -170,6 +172,34 @@ TEST(TYVDynShape, SquareIsCutIntoCells) {
     mesh->GetVertexNormal(4, normal);
     EXPECT_GT(normal[2], 0.0);
     factory->Release(mesh);
+}
+
+TEST(TYVDynShape, CompoundKeepsItsPartsInTheirPlaces) {
+    TestFactory factory;
+    TYVDynCompound* compound = factory->CreateCompound(2);
+    TYVDynShape* ball = factory->CreateSphere(1.0);
+    TYVDynMaterial* rubber = factory->CreateMaterial(0.9, 0.9);
+    const double position[] = {1, 2, 3};
+    const double quaternion[] = {0, 0, 0.6, 0.8};  // scalar last
+    const double none[] = {0, 0, 0, 0};
+    EXPECT_EQ(compound->AddPart(ball, position, none, rubber), TYVDynShape::noOrientation);
+    EXPECT_EQ(compound->AddPart(compound, position, quaternion, rubber), TYVDynCompound::wouldHoldItself);
+    EXPECT_EQ(compound->GetNbParts(), 0);
+    EXPECT_EQ(compound->AddPart(ball, position, quaternion, rubber), TYVDynSuccess);
+    factory->Release(ball);
+    factory->Release(rubber);
+
+    TYVDynShape* shape = nullptr;
+    TYVDynMaterial* material = nullptr;
+    double foundPosition[3], foundQuaternion[4];
+    EXPECT_EQ(compound->GetPart(0, shape, foundPosition, foundQuaternion, &material), TYVDynSuccess);
+    EXPECT_EQ(shape, ball);
+    EXPECT_EQ(material, rubber);
+    EXPECT_THAT(foundPosition, ElementsAre(1, 2, 3));
+    EXPECT_THAT(foundQuaternion, ElementsAre(0, 0, DoubleNear(0.6, 1e-15), DoubleNear(0.8, 1e-15)));
+    EXPECT_EQ(compound->GetPart(1, shape, foundPosition, foundQuaternion, nullptr), TYVDynShape::outOfRange);
+    EXPECT_EQ(shape, nullptr);
+    factory->Release(compound);
 }
 
 TEST(TYVDynShape, CustomShapeTakesTheToleranceOfTheHostsShape) {

@@ -1,0 +1,51 @@
+#include <TYVDynamics/TYVDynCompound.h>
+
+#include <TYVDynamics/TYVDynMaterial.h>
+
+#include "Facades/HostValues.h"
+#include "Frame/PublishObject.h"
+#include "Model/VEQDynMaterial.h"
+#include "Shapes/VEQDynCompound.h"
+
+TYVDynCompound* TYVDynFactory::CreateCompound(int expectedParts, int* error) {
+    if (Refuse(error, expectedParts > 0 ? TYVDynCreateError_None : TYVDynCreateError_BadCount)) return nullptr;
+    return Create<TYVDynCompound>(allocator_, expectedParts);
+}
+
+TYVDynCompound::TYVDynCompound(VEQDynCompound& implementation, TYVDynFactory& factory)
+    : TYVDynShape(implementation, factory) {}
+
+TYVDynHRESULT TYVDynCompound::AddPart(TYVDynShape* shape, const double position[3], const double quaternion[4],
+                                      TYVDynMaterial* material) {
+    VEQTYVQuaternion orientation;
+    if (!ReadQuaternion(quaternion, orientation)) return noOrientation;
+    return GetTYVDynCompoundImpl()->AddPart(shape ? shape->GetTYVDynShapeImpl() : nullptr,
+                                            {ReadVector(position), orientation.GetMatrix()},
+                                            material ? &material->GetTYVDynMaterialImpl() : nullptr);
+}
+
+TYVDynHRESULT TYVDynCompound::RemovePart(int i) {
+    return GetTYVDynCompoundImpl()->RemovePart(i);
+}
+
+int TYVDynCompound::GetNbParts() const {
+    return GetTYVDynCompoundImpl()->GetNbParts();
+}
+
+TYVDynHRESULT TYVDynCompound::GetPart(int i, TYVDynShape*& shape, double position[3], double quaternion[4],
+                                      TYVDynMaterial** material) const {
+    shape = nullptr;
+    const VEQDynCompound::Part* part = GetTYVDynCompoundImpl()->GetPart(i);
+    if (!part || !part->shape) return outOfRange;
+    shape = static_cast<TYVDynShape*>(part->shape->GetPublicObject());
+    WriteVector(part->placement.GetVector(), position);
+    WriteOrientation(part->placement.GetMatrix(), quaternion);
+    if (material) {
+        *material = part->material ? static_cast<TYVDynMaterial*>(part->material->GetPublicObject()) : nullptr;
+    }
+    return TYVDynSuccess;
+}
+
+VEQDynCompound* TYVDynCompound::GetTYVDynCompoundImpl() const {
+    return static_cast<VEQDynCompound*>(GetImplementation());
+}
