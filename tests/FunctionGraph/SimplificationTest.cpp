@@ -1,6 +1,5 @@
 #include <functional>
 
-#include "FunctionGraph/VEQDynFunctionRewriter.h"
 #include "tests/Support/FunctionGraphFixture.h"
 
 namespace {
@@ -179,28 +178,17 @@ TEST_F(SimplificationTest, ReturnsOperandsAndSharedPartsWhereItCan) {
     EXPECT_TRUE(IfThenElse(!(x < y), u, v).Is(IfThenElse(x < y, v, u)));
 }
 
-/// Puts one function in the place of another.
-struct Replace final : VEQDynFunctionRewriter {
-    Replace(Ptr<VEQDynFunction> f, Ptr<VEQDynFunction> g) : from(std::move(f)), to(std::move(g)) {}
-    Ptr<VEQDynFunction> Do(Ptr<VEQDynFunction> function) override {
-        ++nbCalls;
-        return function.Is(from) ? to : function->Rewrite(*this);
-    }
-    Ptr<VEQDynFunction> from, to;
-    int nbCalls = 0;
-};
-
 TEST_F(SimplificationTest, RewritingRebuildsWhatLiesAbove) {
     const RealVariable x = Variable(2), y = Variable(3);
     const Real f = sin(x * y) + mod(x, 2.0), shared = cos(f);
     shared->SetName("shared");
-    Replace unchanged(nullptr, nullptr);
+    ReplaceFunction unchanged(nullptr, nullptr);
     EXPECT_TRUE(unchanged.RewriteArgument(shared).Is(shared));
     const int nbCalls = unchanged.nbCalls;
     EXPECT_TRUE(unchanged.RewriteArgument(f).Is(f));
     EXPECT_EQ(unchanged.nbCalls, nbCalls) << "every function is rewritten once";
 
-    Replace zeroForY(y, Constant(factory, 0));
+    ReplaceFunction zeroForY(y, Constant(factory, 0));
     const Real rewritten = zeroForY.RewriteArgument(shared);
     EXPECT_TRUE(rewritten.Is(cos(sin(Constant(factory, 0)) + mod(x, 2.0))));
     EXPECT_EQ(rewritten->GetName(), "shared");
@@ -211,7 +199,7 @@ TEST_F(SimplificationTest, RewritesALongSumWithoutDeepRecursion) {
     Real sum = x;
     for (int i = 0; i < 20000; ++i)
         sum += Variable(1);
-    Replace replace(x, y);
+    ReplaceFunction replace(x, y);
     EXPECT_EQ(replace.RewriteArgument(sum)->GetCurrentResult(), 20002);
 }
 

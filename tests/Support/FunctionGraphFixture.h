@@ -4,9 +4,12 @@
 #include <random>
 #include <vector>
 
+#include "FunctionGraph/VEQDynArrayFunction.h"
 #include "FunctionGraph/VEQDynFunctionFactory.h"
+#include "FunctionGraph/VEQDynFunctionRewriter.h"
 #include "FunctionGraph/VEQDynFunctions.h"
 #include "FunctionGraph/VEQDynMatrix3x3Function.h"
+#include "FunctionGraph/VEQDynTupleFunction.h"
 #include "FunctionGraph/VEQDynVector3Function.h"
 #include "tests/CountingAllocator.h"
 
@@ -28,11 +31,51 @@ inline std::vector<double> Numbers(const VEQTYV3Vector& v) {
 inline std::vector<double> Numbers(const VEQTYV3x3Matrix& m) {
     return {m.GetBuffer(), m.GetBuffer() + 9};
 }
+inline std::vector<double> Numbers(const VEQTYVQuaternion& q) {
+    return {q.w, q.x, q.y, q.z};
+}
 inline std::vector<double> Numbers(const VEQTYVTransformation& t) {
     std::vector<double> numbers = Numbers(t.GetMatrix());
     numbers.insert(numbers.end(), {t.GetVector().x, t.GetVector().y, t.GetVector().z});
     return numbers;
 }
+
+template <class A, class B>
+std::vector<double> Numbers(const VEQDynPair<A, B>& p) {
+    std::vector<double> numbers = Numbers(p.first);
+    for (const double d : Numbers(p.second))
+        numbers.push_back(d);
+    return numbers;
+}
+template <class... V>
+std::vector<double> Numbers(const std::tuple<V...>& t) {
+    std::vector<double> numbers;
+    const auto add = [&](const auto& v) {
+        for (const double d : Numbers(v))
+            numbers.push_back(d);
+    };
+    std::apply([&](const V&... v) { (add(v), ...); }, t);
+    return numbers;
+}
+template <class V>
+std::vector<double> Numbers(const VEQTYVArray<V>& a) {
+    std::vector<double> numbers;
+    for (const V& v : a)
+        for (const double d : Numbers(v))
+            numbers.push_back(d);
+    return numbers;
+}
+
+/// Puts one function in the place of another.
+struct ReplaceFunction final : VEQDynFunctionRewriter {
+    ReplaceFunction(Ptr<VEQDynFunction> f, Ptr<VEQDynFunction> g) : from(std::move(f)), to(std::move(g)) {}
+    Ptr<VEQDynFunction> Do(Ptr<VEQDynFunction> function) override {
+        ++nbCalls;
+        return function.Is(from) ? to : function->Rewrite(*this);
+    }
+    Ptr<VEQDynFunction> from, to;
+    int nbCalls = 0;
+};
 
 /// A graph whose memory is counted. Declare it before the handles into it.
 class FunctionGraph : public testing::Test {
