@@ -52,7 +52,10 @@ public:
     }
 
     // Members of the value types, callable on the handle.
-    auto operator[](int i) const { return (*Get())[i]; }
+    template <class Index>
+    auto operator[](const Index& i) const {
+        return (*Get())[i];
+    }
     auto operator()(int i, int j) const { return (*Get())(i, j); }
     auto GetX() const { return Get()->GetX(); }
     auto GetY() const { return Get()->GetY(); }

@@ -9,6 +9,7 @@
 // rotation of a placement) stands in the header of the value type.
 
 class VEQDynArticulatedInertiaFunction;
+class VEQDynDAEFormulationEnumFunction;
 class VEQDynForceFunction;
 class VEQDynInertiaFunction;
 class VEQDynMathDenseMatrixFunction;
@@ -26,6 +27,7 @@ namespace Operation {
 // Short names for the tables and for operations.
 using ArticulatedInertia = VEQDynArticulatedInertiaFunction;
 using Boolean = VEQDynBooleanFunction;
+using DAEFormulation = VEQDynDAEFormulationEnumFunction;
 using Force = VEQDynForceFunction;
 using Inertia = VEQDynInertiaFunction;
 using MathDenseMatrix = VEQDynMathDenseMatrixFunction;

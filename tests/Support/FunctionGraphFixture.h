@@ -18,7 +18,6 @@ using Ptr = VEQDynFunctionPtr<T>;
 using Real = Ptr<VEQDynRealFunction>;
 using RealVariable = Ptr<VEQDynRealVariableFunction>;
 using Boolean = Ptr<VEQDynBooleanFunction>;
-using Vector = Ptr<VEQDynVector3Function>;
 using Matrix3x3 = Ptr<VEQDynMatrix3x3Function>;
 
 // The numbers of a value, for comparisons. A new value type adds its own.
@@ -80,6 +79,9 @@ struct ReplaceFunction final : VEQDynFunctionRewriter {
 /// A graph whose memory is counted. Declare it before the handles into it.
 class FunctionGraph : public testing::Test {
 protected:
+    // In here, because there is a function of this name: a test calls it as `::Vector`.
+    using Vector = Ptr<VEQDynVector3Function>;
+
     ~FunctionGraph() override {
         factory.ClearCache();
         EXPECT_EQ(factory.GetNbFunctions(), 0) << "functions that live on without a handle";
