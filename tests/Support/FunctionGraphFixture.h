@@ -11,6 +11,7 @@
 #include "FunctionGraph/VEQDynMatrix3x3Function.h"
 #include "FunctionGraph/VEQDynTupleFunction.h"
 #include "FunctionGraph/VEQDynVector3Function.h"
+#include "Numerics/VEQDynRRMatrixmxn.h"
 #include "tests/CountingAllocator.h"
 
 template <class T>
@@ -32,6 +33,12 @@ inline std::vector<double> Numbers(const VEQTYV3x3Matrix& m) {
 }
 inline std::vector<double> Numbers(const VEQTYVQuaternion& q) {
     return {q.w, q.x, q.y, q.z};
+}
+inline std::vector<double> Numbers(const VEQDynRRVectorn& v) {
+    return {v.GetVector(), v.GetVector() + v.GetN()};
+}
+inline std::vector<double> Numbers(const VEQDynRRMatrixmxn& m) {
+    return {m.GetBuffer(), m.GetBuffer() + m.GetM() * m.GetN()};
 }
 inline std::vector<double> Numbers(const VEQTYVTransformation& t) {
     std::vector<double> numbers = Numbers(t.GetMatrix());
