@@ -70,14 +70,7 @@ private:
 template <class Op>
 int CompareOperations(const Op& a, const Op& b) {
     if constexpr (requires { a.Key(); }) {
-        const auto keyA = a.Key();
-        const auto keyB = b.Key();
-        return [&]<std::size_t... i>(std::index_sequence<i...>) {
-            int order = 0;
-            ((order = order ? order : Compare(std::get<i>(keyA), std::get<i>(keyB))), ...);
-            return order;
-        }
-        (std::make_index_sequence<std::tuple_size_v<decltype(keyA)>>());
+        return Compare(a.Key(), b.Key());
     } else {
         return 0;
     }
@@ -86,9 +79,7 @@ int CompareOperations(const Op& a, const Op& b) {
 template <class Op>
 std::uint64_t HashOperation(const Op& op) {
     std::uint64_t hash = CombineHashes(static_cast<std::uint64_t>(Op::code), Op::Result::FunctionType);
-    if constexpr (requires { op.Key(); }) {
-        std::apply([&](const auto&... data) { ((hash = CombineHashes(hash, HashValue(data))), ...); }, op.Key());
-    }
+    if constexpr (requires { op.Key(); }) hash = CombineHashes(hash, HashValue(op.Key()));
     return hash;
 }
 

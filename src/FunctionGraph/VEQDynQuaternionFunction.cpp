@@ -181,7 +181,8 @@ QuaternionPtr PlacementToQuaternion(const Frame& p) {
     if (p->GetOperation() == eInverse) return Transpose(PlacementToQuaternion(argument(0)));
     if (p->GetOperation() == eProduct) return PlacementToQuaternion(argument(0)) * PlacementToQuaternion(argument(1));
     const Matrix3x3 rotation = p.GetRotation();
-    return rotation->GetOperation() == eRotation ? ChooseQuaternion(rotation) : ExportToQuaternion(rotation);
+    const bool isKnown = rotation->IsConstant() || rotation->GetOperation() != eRotation;
+    return isKnown ? ExportToQuaternion(rotation) : ChooseQuaternion(rotation);
 }
 
 }  // namespace

@@ -4,25 +4,6 @@
 
 #include "FunctionGraph/VEQDynTypedFunction.h"
 
-template <class... V>
-std::tuple<V...> ZeroLike(const std::tuple<V...>& t) {
-    return std::apply([](const V&... v) { return std::tuple<V...>(ZeroLike(v)...); }, t);
-}
-template <class... V>
-int Compare(const std::tuple<V...>& a, const std::tuple<V...>& b) {
-    return [&]<std::size_t... i>(std::index_sequence<i...>) {
-        int order = 0;
-        ((order = order ? order : Compare(std::get<i>(a), std::get<i>(b))), ...);
-        return order;
-    }
-    (std::index_sequence_for<V...>());
-}
-template <class... V>
-std::uint64_t HashValue(const std::tuple<V...>& t) {
-    std::uint64_t hash = 0;
-    std::apply([&hash](const V&... v) { ((hash = CombineHashes(hash, HashValue(v))), ...); }, t);
-    return hash;
-}
 /// Tuples print nothing; their elements do.
 template <class... V>
 VEQTYVStream& operator<<(VEQTYVStream& stream, const std::tuple<V...>&) {

@@ -170,13 +170,14 @@ TEST_F(VEQDynQuaternionFunctionTest, ARotationOfAnyFormBecomesItsQuaternion) {
     const Matrix3x3 any = Matrix({{m[0], m[1], m[2]}, {m[3], m[4], m[5]}, {m[6], m[7], m[8]}});
     const VEQTYV3Vector t(1, 2, 3);
     const Frame frame = Placement(TurnAboutZ(x), Constant(factory, t)), turned = Placement(any, Constant(factory, t));
+    const Frame fixed = Constant(factory, VEQTYVTransformation(t, half.GetMatrix()));
     const std::vector<std::pair<const char*, Matrix3x3>> rotations{
         {"entries", any},
         {"turn about x", TurnAboutX(x)},
         {"product", any * TurnAboutX(x)},
         {"inverse", Inverse(any) * TurnAboutZ(y)},
         {"transpose", Transpose(TurnAboutX(x))},
-        {"of a chain of frames", (frame * Inverse(turned) * frame).GetRotation()},
+        {"of a chain of frames", (frame * Inverse(turned) * fixed).GetRotation()},
         {"of a choice of frames", IfThenElse(x > y, frame, turned).GetRotation()},
         {"constant", Constant(factory, half.GetMatrix())},
     };
