@@ -3,6 +3,7 @@
 #include "FunctionGraph/VEQDynBasicOperations.h"
 #include "FunctionGraph/VEQDynForceFunction.h"
 #include "FunctionGraph/VEQDynSpatialVectorFunction.h"
+#include "FunctionGraph/VEQDynVectorFunction.h"
 
 namespace Operation {
 
@@ -52,6 +53,10 @@ VEQDynFunctionPtr<B> VEQDynPairFunction<A, B>::GetSecond() const {
     return CreateOperatorNode(Operation::Second<A, B>(), VEQDynFunctionPtr<VEQDynPairFunction>::Cast(this));
 }
 
-template class VEQDynTypedFunction<VEQDynPairFunction<VEQDynRealFunction, VEQDynRealFunction>,
-                                   VEQDynPair<double, double>, ePair>;
+using Reals = VEQDynPairFunction<VEQDynRealFunction, VEQDynRealFunction>;
+using Vectors = VEQDynPairFunction<VEQDynVectorFunction, VEQDynVectorFunction>;
+
+template class VEQDynTypedFunction<Reals, Reals::ValueType, ePair>;
 template class VEQDynPairFunction<VEQDynRealFunction, VEQDynRealFunction>;
+template class VEQDynTypedFunction<Vectors, Vectors::ValueType, ePair>;
+template class VEQDynPairFunction<VEQDynVectorFunction, VEQDynVectorFunction>;

@@ -1,6 +1,7 @@
 #include "FunctionGraph/VEQDynTupleFunction.h"
 
 #include "FunctionGraph/VEQDynBasicOperations.h"
+#include "FunctionGraph/VEQDynMatrixFunction.h"
 #include "FunctionGraph/VEQDynVector3Function.h"
 
 namespace Operation {
@@ -48,11 +49,14 @@ VEQDynFunctionPtr<VEQDynFunction> VEQDynTupleFunction<T...>::GetElement(int i) c
     return element;
 }
 
-using Vector = VEQDynVector3Function;
-using CurvePoint = VEQDynTupleFunction<Vector, Vector, Vector, Vector>;
-using SkinPoint = VEQDynTupleFunction<Vector, Vector, Vector, Vector, Vector, Vector>;
+using Point = VEQDynVector3Function;
+using CurvePoint = VEQDynTupleFunction<Point, Point, Point, Point>;
+using SkinPoint = VEQDynTupleFunction<Point, Point, Point, Point, Point, Point>;
+using JointMatrices = VEQDynTupleFunction<VEQDynMatrixFunction, VEQDynMatrixFunction, VEQDynMatrixFunction>;
 
 template class VEQDynTypedFunction<CurvePoint, CurvePoint::ValueType, eTuple>;
-template class VEQDynTupleFunction<Vector, Vector, Vector, Vector>;
+template class VEQDynTupleFunction<Point, Point, Point, Point>;
 template class VEQDynTypedFunction<SkinPoint, SkinPoint::ValueType, eTuple>;
-template class VEQDynTupleFunction<Vector, Vector, Vector, Vector, Vector, Vector>;
+template class VEQDynTupleFunction<Point, Point, Point, Point, Point, Point>;
+template class VEQDynTypedFunction<JointMatrices, JointMatrices::ValueType, eTuple>;
+template class VEQDynTupleFunction<VEQDynMatrixFunction, VEQDynMatrixFunction, VEQDynMatrixFunction>;

@@ -1,5 +1,7 @@
 #include "FunctionGraph/VEQDynArrayFunction.h"
+#include "FunctionGraph/VEQDynMatrixFunction.h"
 #include "FunctionGraph/VEQDynOperatorNode.h"
+#include "FunctionGraph/VEQDynVectorFunction.h"
 #include "tests/Support/FunctionGraphFixture.h"
 
 namespace {
@@ -61,6 +63,19 @@ TEST_F(StructuredFunctionsTest, DerivativesAgreeWithDifferences) {
                 MakeTuple(TupleGet<1>(tuple), s * TupleGet<0>(tuple), TupleGet<2>(tuple), TupleGet<0>(tuple)), v);
         }
     }
+}
+
+TEST_F(StructuredFunctionsTest, HoldVectorsAndMatricesOfAnySize) {
+    const auto pair = MakePair(::Vector(x, y, x), ::Vector(x * y, y));
+    const auto matrix = Matrix(::Vector(x, y));
+    const auto tuple = MakeTuple(matrix, x * matrix, Matrix(::Vector(y, y, x)));
+    ExpectDerivative(pair, x);
+    ExpectDerivative(tuple, y);
+    const auto zeros = pair->Differentiate(Variable(0));
+    EXPECT_TRUE(zeros->IsZero());
+    EXPECT_EQ(First(zeros)->GetN(), 3);
+    EXPECT_EQ(Second(zeros)->GetN(), 2);
+    EXPECT_EQ(TupleGet<2>(tuple->CreateZero())->GetM(), 3);
 }
 
 TEST_F(StructuredFunctionsTest, ElementsAreThoseItWasMadeFrom) {
