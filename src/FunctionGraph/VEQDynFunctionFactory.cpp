@@ -129,6 +129,19 @@ void VEQDynFunctionFactory::ClearCache() {
     for (VEQDynFunction* function : living)
         function->ResetDerivative();
     formulaVariables_.clear();
+    sharedVariables_ = {};
+}
+
+VEQDynFunctionPtr<VEQDynRealVariableFunction> VEQDynFunctionFactory::GetSharedVariable(SharedVariable which) {
+    static constexpr const char* names[] = {"time", "dt", "distance_scaling", "mass_scaling"};
+    VEQDynRef<VEQDynFunction>& variable = sharedVariables_[which];
+    if (!variable) {
+        const bool isTime = which == eTime || which == eTimeStep;
+        const auto made = CreateVariable(*this, isTime ? 0.0 : 1.0, isTime ? TYVDynDim_Time : TYVDynDim_None);
+        made->SetName(names[which]);
+        variable = VEQDynRef<VEQDynFunction>(made.GetFunction());
+    }
+    return VEQDynFunctionPtr<VEQDynRealVariableFunction>::Cast(variable.Get());
 }
 
 void VEQDynFunctionFactory::MapVariable(VEQKJVariable& variable,
@@ -149,6 +162,11 @@ VEQDynFunctionPtr<VEQDynRealFunction> VEQDynFunctionFactory::GetOutputExprVariab
     function->SetName(variable.GetName());
     MapVariable(variable, function);
     return function;
+}
+
+VEQKJVariable* VEQDynFunctionFactory::FindFormulaVariable(const VEQDynFunction& function) const {
+    const auto found = std::ranges::find_if(formulaVariables_, [&](const auto& v) { return v.second == &function; });
+    return found == formulaVariables_.end() ? nullptr : found->first;
 }
 
 std::vector<std::pair<VEQDynFunctionPtr<VEQDynRealVariableFunction>, VEQDynInputForExpression*>>

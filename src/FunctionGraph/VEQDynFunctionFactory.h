@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <unordered_map>
 #include <unordered_set>
@@ -44,13 +45,23 @@ public:
     bool GetAutoFactoriseSum() const { return autoFactoriseSum_; }
     void SetAutoFactoriseSum(bool factorise) { autoFactoriseSum_ = factorise; }
 
-    /// Forgets all derivatives, and what stands for the variables of the host's formulas.
+    /// Forgets all derivatives, what stands for the variables of the host's formulas, and the variables below.
     void ClearCache();
+
+    // Variables that a solver's equations share, made when they are first asked for. The solver keeps their values.
+
+    VEQDynFunctionPtr<VEQDynRealVariableFunction> GetTimeVariable() { return GetSharedVariable(eTime); }
+    VEQDynFunctionPtr<VEQDynRealVariableFunction> GetTimeStepVariable() { return GetSharedVariable(eTimeStep); }
+    /// Implementation units per host unit.
+    VEQDynFunctionPtr<VEQDynRealVariableFunction> GetDistanceScalingVariable() { return GetSharedVariable(eDistance); }
+    VEQDynFunctionPtr<VEQDynRealVariableFunction> GetMassScalingVariable() { return GetSharedVariable(eMass); }
 
     /// From now on the function stands for a variable of the host's formulas.
     void MapVariable(VEQKJVariable& variable, const VEQDynFunctionPtr<VEQDynRealFunction>& function);
     /// What stands for the variable; when nothing does, a new variable of the same name.
     VEQDynFunctionPtr<VEQDynRealFunction> GetOutputExprVariable(VEQKJVariable& variable);
+    /// The other way round: the variable of the host's formulas that the function stands for, or null.
+    VEQKJVariable* FindFormulaVariable(const VEQDynFunction& function) const;
     /// The variables of the graph that stand for a quantity of the solver's objects, with the quantity, in the order in
     /// which they were mapped.
     std::vector<std::pair<VEQDynFunctionPtr<VEQDynRealVariableFunction>, VEQDynInputForExpression*>>
@@ -95,6 +106,7 @@ private:
     friend class VEQDynFunction;
 
     using FormulaVariable = std::pair<VEQKJVariable*, VEQDynRef<VEQDynFunction>>;
+    enum SharedVariable { eTime, eTimeStep, eDistance, eMass };
     /// Function to compute when its arguments are up to date.
     struct Pending {
         VEQDynFunction* function;
@@ -103,6 +115,7 @@ private:
 
     ~VEQDynFunctionFactory() override = default;
 
+    VEQDynFunctionPtr<VEQDynRealVariableFunction> GetSharedVariable(SharedVariable which);
     /// Brings a function and what it needs up to date.
     void Update(VEQDynFunction& function);
     /// Only the chosen branch of a choice, once the condition is up to date.
@@ -117,6 +130,7 @@ private:
 
     VEQDynSolver* solver_ = nullptr;
     std::vector<FormulaVariable> formulaVariables_;
+    std::array<VEQDynRef<VEQDynFunction>, 4> sharedVariables_;
     std::vector<VEQDynFunction*> functions_;  // by index; null when gone
     int nbFunctions_ = 0;
     std::vector<VEQDynFunction*> table_;  // chains of equal low hash bits; the size is a power of two

@@ -62,6 +62,10 @@ using Matrix3x3 = VEQDynFunctionPtr<VEQDynMatrix3x3Function>;
 Matrix3x3 Constant(VEQDynFunctionFactory& factory, const VEQTYV3x3Matrix& value) {
     return CreateConstantNode<VEQDynMatrix3x3Function>(factory, value);
 }
+VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynMatrix3x3Function>> CreateMatrix3x3Variable(
+    VEQDynFunctionFactory& factory, const VEQTYV3x3Matrix& value) {
+    return CreateVariableNode<VEQDynVariableFunction<VEQDynMatrix3x3Function>>(factory, value);
+}
 
 Matrix3x3 Matrix(const Real (&m)[3][3]) {
     return CreateOperatorNode(Operation::Matrix3x3FromCoefficients(), m[0][0], m[0][1], m[0][2], m[1][0], m[1][1],

@@ -22,6 +22,9 @@ protected:
 extern template class VEQDynTypedFunction<VEQDynMatrix3x3Function, VEQTYV3x3Matrix, eMatrix3x3>;
 
 VEQDynFunctionPtr<VEQDynMatrix3x3Function> Constant(VEQDynFunctionFactory& factory, const VEQTYV3x3Matrix& value);
+/// A variable that no derivative can be taken by.
+VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynMatrix3x3Function>> CreateMatrix3x3Variable(
+    VEQDynFunctionFactory& factory, const VEQTYV3x3Matrix& value);
 /// Row by row.
 VEQDynFunctionPtr<VEQDynMatrix3x3Function> Matrix(const VEQDynFunctionPtr<VEQDynRealFunction> (&m)[3][3]);
 /// From its columns.

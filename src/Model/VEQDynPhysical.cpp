@@ -203,8 +203,9 @@ void VEQDynPhysical::ComputeResultantForce(double step) {
 VEQDynWrench VEQDynPhysical::GetAppliedForce(bool withGravity) const {
     VEQDynWrench force = resultant_;
     if (withGravity && inertia_ && GetWorld()) {
+        const VEQTYV3Vector weight = inertia_->GetMass() * GetWorld()->GetGravity();
         for (int i = 0; i < 3; ++i)
-            force.values[i] += inertia_->GetMass() * GetWorld()->GetGravity()[i];
+            force.values[i] += weight[i];
     }
     return force;
 }

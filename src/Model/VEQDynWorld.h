@@ -1,6 +1,9 @@
 #pragma once
 
+#include <array>
+
 #include "Frame/VEQDynImplClass.h"
+#include "FunctionGraph/VEQDynParameterHolder.h"
 #include "Support/VEQTYV3Vector.h"
 
 /// Surroundings of a simulation: gravity, and a box that bounds it. Objects that leave the box are frozen; planes and
@@ -13,8 +16,16 @@ public:
 
     double GetLengthUnit() const { return lengthUnit_; }
 
-    const VEQTYV3Vector& GetGravity() const { return gravity_; }
-    void SetGravity(const VEQTYV3Vector& gravity) { Set(gravity_, gravity); }
+    VEQTYV3Vector GetGravity() const {
+        return {gravity_[0].GetValue(), gravity_[1].GetValue(), gravity_[2].GetValue()};
+    }
+    void SetGravity(const VEQTYV3Vector& gravity);
+    /// Variables "Gx", "Gy" and "Gz" for the equations of motion; they follow the gravity until they are released.
+    void CreateGravityFunctions(VEQDynFunctionFactory& factory);
+    void ReleaseGravityFunctions();
+    /// The vector of these variables.
+    VEQDynFunctionPtr<VEQDynVector3Function> GetGravityFunction() const;
+
     const VEQTYV3Vector& GetBoxSize() const { return boxSize_; }
     void SetBoxSize(const VEQTYV3Vector& size) { Set(boxSize_, size); }
     const VEQTYV3Vector& GetBoxCenter() const { return boxCenter_; }
@@ -33,7 +44,7 @@ private:
     }
 
     double lengthUnit_;
-    VEQTYV3Vector gravity_;
+    std::array<VEQDynParameterHolder<double>, 3> gravity_;
     VEQTYV3Vector boxSize_{200, 200, 200};
     VEQTYV3Vector boxCenter_;
     bool changed_ = false;
