@@ -2,6 +2,7 @@
 
 // All that a host program needs.
 
+#include <TYVDynamics/ExternalCollisionDetector.h>
 #include <TYVDynamics/TYVDynBox.h>
 #include <TYVDynamics/TYVDynCapsule.h>
 #include <TYVDynamics/TYVDynCollidable.h>
@@ -33,6 +34,7 @@
 #include <TYVDynamics/TYVDynSkinInterface.h>
 #include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynSolverConfig.h>
+#include <TYVDynamics/TYVDynSolverWriter.h>
 #include <TYVDynamics/TYVDynSphere.h>
 #include <TYVDynamics/TYVDynSphereSet.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>

@@ -23,6 +23,8 @@ VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
       motionSolver_(std::make_unique<VEQDynOptimizedMotionSolverImp>(*this)),
       detector_(allocator, *this, GetBroadPhaseMethod(std::getenv("VEQDYN_BROADPHASEMETHOD"))),
       variableStep_(1e-4f, 0.01f) {
+    auto events = VEQDynRef<VEQDynEventManager>::Adopt(new (allocator) VEQDynEventManager(allocator));
+    events_ = VEQDynPublicRef<VEQDynEventManager>(events.Get());
     variableStep_.successThreshold = 2;
     TYVDynCollisionModel* model = factory.CreateConstraintCollisionModel();
     if (model) defaultModel_ = VEQDynPublicRef<VEQDynCollisionModel>(&model->GetTYVDynCollisionModelImpl());

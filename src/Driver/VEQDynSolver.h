@@ -9,6 +9,7 @@
 #include "Frame/VEQDynPublicRef.h"
 #include "Model/MaterialPairTable.h"
 #include "Model/VEQDynCollisionLayer.h"
+#include "Model/VEQDynEventManager.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
 #include "Solvers/VEQDynSolverConfig.h"
@@ -93,6 +94,8 @@ public:
 
     // Results
 
+    /// What happened in the last output step.
+    VEQDynEventManager& GetEventManager() const { return *events_; }
     double GetKineticEnergy() const { return kineticEnergy_; }
     double GetGravityEnergy() const { return gravityEnergy_; }
     double GetMaxPenetrationDepth() const;
@@ -131,6 +134,7 @@ private:
 
     std::unique_ptr<VEQDynMotionSolverImp> motionSolver_;
     VEQDynCollisionDetection detector_;
+    VEQDynPublicRef<VEQDynEventManager> events_;
     bool detectionEnabled_ = true;
     CollidableList pendingAdded_;  // not yet known to the detector
     CollidableList pendingRemoved_;

@@ -38,10 +38,13 @@ unsigned VEQDynSolver::Simulate() {
     TakeOverChanges();
     FlushPendingCollidables();
 
+    events_->ResetEvents();
     unsigned outcome = eDone;
     double elapsed = 0.0;
     for (int n = PlanSubsteps(); n > 0; --n)
         outcome = std::max(outcome, Substep(elapsed));
+    events_->AddCollisionEvents(detector_.GetCollisions());
+    events_->MergePendingEvents();
     return outcome;
 }
 

@@ -8,6 +8,8 @@ class VEQDynPhysical;
 
 /// One contact as the detector found it, in implementation units and world axes.
 struct VEQDynContactData {
+    static constexpr unsigned noFeature = ~0u;
+
     int indexA = -1;  // places of the two collidables in the detector's list
     int indexB = -1;
     unsigned featureA = 0;  // touching triangle, vertex, part ...
@@ -44,7 +46,14 @@ public:
     /// Computes the response's own force, when it has one, as reaction wrenches.
     virtual void DistributeContactForces() {}
 
+    /// Impulse that a response by impulses has given to A; zero for all others.
+    virtual VEQTYV3Vector GetImpulse() const { return {}; }
+    /// Stores that impulse, spread over a step, as the reaction on the bodies.
+    virtual void ReportImpulse(double /*step*/) {}
+
     const VEQDynContactData& GetContactInfo() const { return contact_; }
+    /// Says only that two collidables at rest may touch; nobody has looked closer.
+    bool StandsForPair() const { return contact_.featureA == VEQDynContactData::noFeature; }
     const VEQTYV3x3Matrix& GetContactFrame() const { return frame_; }  // rows t1, n × t1, n
     const VEQTYV3Point& GetLocalPointOnA() const { return localPointOnA_; }
     const VEQTYV3Point& GetLocalPointOnB() const { return localPointOnB_; }

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+
+#include <vector>
+
+#include "Frame/VEQDynPublicRef.h"
+#include "Frame/VEQDynRef.h"
+#include "Model/VEQDynCollidable.h"
+#include "Model/VEQDynCollision.h"
+
+/// Contact of a step; or, once, that a pair which the host watches has parted.
+struct VEQDynCollisionEvent {
+    VEQDynPublicRef<VEQDynCollidable> a;
+    VEQDynPublicRef<VEQDynCollidable> b;
+    VEQDynRef<VEQDynCollision> contact;  // null when the pair has parted
+
+    bool HasParted() const { return !contact; }
+    bool IsSamePair(const VEQDynCollisionEvent& other) const;
+};
+
+/// What happened in the last step, for the host to read between steps: which collidables touched, which watched pairs
+/// parted, which joints reached a limit. The solver fills it: `ResetEvents`, then `AddCollisionEvents`, then
+/// `MergePendingEvents`.
+class VEQDynEventManager final : public VEQDynImplClass {
+public:
+    explicit VEQDynEventManager(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
+
+    /// A new step begins: the present collision events become the previous ones, all others go.
+    void ResetEvents();
+    /// Contacts without a feature on A stand for pairs that nobody has looked at, and make no event.
+    void AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts);
+    /// Reports the watched pairs that no longer touch, and stops watching them.
+    void MergePendingEvents();
+
+    const std::vector<VEQDynCollisionEvent>& GetCollisionEvents() const { return events_; }
+    const std::vector<VEQDynCollisionEvent>& GetPreviousCollisionEvents() const { return previousEvents_; }
+    /// Watches the pair of a present event. False when there is no such event or its pair has parted.
+    bool WatchCollisionEvent(int i);
+    /// Turns the impulses of impulse contacts into the reactions that the previous events show.
+    void ComputeImpulseForces(double step);
+
+    /// A joint has reached its upper or its lower limit. False when it has already said so in this step.
+    bool AddLimitEvent(VEQDynImplClass& joint, bool upper);
+    const std::vector<VEQDynPublicRef<VEQDynImplClass>>& GetLimitEvents(bool upper) const {
+        return limitEvents_[upper];
+    }
+
+    /// Counts for pairs of collidables that leave the choice to it.
+    TYVDynEventGenerationMode generationMode = TYVDynEventGenerationMode_Always;
+
+private:
+    ~VEQDynEventManager() override = default;
+    bool IsWanted(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+
+    std::vector<VEQDynCollisionEvent> events_;
+    std::vector<VEQDynCollisionEvent> previousEvents_;
+    std::vector<VEQDynCollisionEvent> watched_;  // pairs without their contacts
+    std::vector<VEQDynPublicRef<VEQDynImplClass>> limitEvents_[2];
+};
