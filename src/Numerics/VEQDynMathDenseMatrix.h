@@ -5,6 +5,7 @@
 
 #include "Numerics/VEQDynIMatrix.h"
 #include "Numerics/VEQDynMathDenseVector.h"
+#include "Support/DenseAlgebra.h"
 #include "Support/VEQTYVArray.h"
 
 class VEQDynMathSparseMatrix;
@@ -25,17 +26,14 @@ public:
     /// Filled with zeros.
     VEQDynMathDenseMatrix(int rows, int columns, bool symmetric = false, bool positiveDefinite = false);
     VEQDynMathDenseMatrix(const VEQDynMathDenseMatrix& m);
-    VEQDynMathDenseMatrix(VEQDynMathDenseMatrix&& m) noexcept { Swap(m); }
+    VEQDynMathDenseMatrix(VEQDynMathDenseMatrix&& m) noexcept;
     explicit VEQDynMathDenseMatrix(const VEQTYV3x3Matrix& m);
     /// General copy of any matrix.
     explicit VEQDynMathDenseMatrix(const VEQDynIMatrix& m);
     /// Copy of the same kind.
     explicit VEQDynMathDenseMatrix(const VEQDynMathSparseMatrix& m);
     VEQDynMathDenseMatrix& operator=(const VEQDynMathDenseMatrix& m);
-    VEQDynMathDenseMatrix& operator=(VEQDynMathDenseMatrix&& m) noexcept {
-        Swap(m);
-        return *this;
-    }
+    VEQDynMathDenseMatrix& operator=(VEQDynMathDenseMatrix&& m) noexcept;
     VEQDynMathDenseMatrix& operator=(const VEQDynIMatrix& m);
 
     /// Zeros in a new size and kind; the storage is reused where it is large enough. A negative size, a size too large
@@ -69,13 +67,14 @@ public:
     void Scale(double s);
     double GetFrobeniusNormSquare() const;
 
-    VEQDynMathDenseMatrix& operator+=(const VEQDynMathDenseMatrix& b);
-    VEQDynMathDenseMatrix& operator-=(const VEQDynMathDenseMatrix& b);
+    /// Sums and differences with a general matrix are general.
+    VEQDynMathDenseMatrix& operator+=(const VEQDynMathDenseMatrix& b) { return AddMultiple(1.0, b); }
+    VEQDynMathDenseMatrix& operator-=(const VEQDynMathDenseMatrix& b) { return AddMultiple(-1.0, b); }
     VEQDynMathDenseMatrix& operator*=(const VEQDynMathDenseMatrix& b);
     /// out := Aᵀ; out has the transposed size already.
     void Transpose(VEQDynMathDenseMatrix& out) const;
     VEQDynMathDenseMatrix GetTranspose() const;
-    /// c := A b, or Aᵀ b; c has the size of the product already and is none of the factors.
+    /// c := A b, or Aᵀ b; c has the size of the product already.
     bool Multiply(const VEQDynMathDenseMatrix& b, VEQDynMathDenseMatrix& c, bool transpose) const;
     bool Multiply(const VEQDynMathDenseVector& b, VEQDynMathDenseVector& x, bool transpose) const;
 
@@ -88,7 +87,7 @@ public:
     bool Inverse();
     /// Replaces the right-hand sides b by the solution X of least norm that minimises |A X − b|; for matrices with at
     /// least as many rows as columns.
-    bool LeastSquares(VEQDynMathDenseMatrix& b);
+    bool LeastSquares(VEQDynMathDenseMatrix& b) const;
     /// A = U diag(s) Vt with s descending. U and Vt are square or, with economy, as long as s on their inner side.
     bool SVD(VEQDynMathDenseMatrix& u, VEQDynMathDenseMatrix& vt, VEQDynMathDenseVector& s, bool economy) const;
     /// Row exchanges of the factorisation (entry i: the row that changed places with row i) and the number of leading
@@ -102,11 +101,15 @@ public:
     friend bool operator==(const VEQDynMathDenseMatrix& a, const VEQDynMathDenseMatrix& b);
 
 private:
-    void Swap(VEQDynMathDenseMatrix& m) noexcept;
     std::size_t Index(int i, int j) const {
         if (symmetric_ && i > j) std::swap(i, j);
         return static_cast<std::size_t>(j) * static_cast<std::size_t>(rows_) + static_cast<std::size_t>(i);
     }
+    /// All values column by column, below the diagonal too; `expanded` holds those of a symmetric matrix.
+    const double* GetFullValues(std::vector<double>& expanded) const;
+    void MakeGeneral();
+    VEQDynMathDenseMatrix& AddMultiple(double s, const VEQDynMathDenseMatrix& b);
+    bool CheckIsSquare(const char* operation) const;
 
     int rows_ = 0;
     int columns_ = 0;
@@ -115,15 +118,14 @@ private:
     bool factorized_ = false;
     int pivotRank_ = 0;
     std::vector<double> values_;
-    std::vector<double> factor_;
-    std::vector<int> pivots_;  // one-based, as LAPACK leaves them
+    Dense::Factorisation factorisation_;
 };
 
-VEQDynMathDenseMatrix operator+(const VEQDynMathDenseMatrix& a, const VEQDynMathDenseMatrix& b);
-VEQDynMathDenseMatrix operator-(const VEQDynMathDenseMatrix& a, const VEQDynMathDenseMatrix& b);
-VEQDynMathDenseMatrix operator-(const VEQDynMathDenseMatrix& a);
+VEQDynMathDenseMatrix operator+(VEQDynMathDenseMatrix a, const VEQDynMathDenseMatrix& b);
+VEQDynMathDenseMatrix operator-(VEQDynMathDenseMatrix a, const VEQDynMathDenseMatrix& b);
+VEQDynMathDenseMatrix operator-(VEQDynMathDenseMatrix a);
 VEQDynMathDenseMatrix operator*(const VEQDynMathDenseMatrix& a, const VEQDynMathDenseMatrix& b);
-VEQDynMathDenseMatrix operator*(const VEQDynMathDenseMatrix& a, double s);
+VEQDynMathDenseMatrix operator*(VEQDynMathDenseMatrix a, double s);
 VEQDynMathDenseVector operator*(const VEQDynMathDenseMatrix& a, const VEQDynMathDenseVector& b);
 
 /// Total order: fewer rows first, then fewer columns, then the entries row by row as in `CompareNumbers`.

@@ -4,7 +4,8 @@
 
 #include "Support/VEQTYV3x3Matrix.h"
 
-/// Dense matrix of any size, row by row; for set-up work, not for inner loops.
+/// Dense matrix of any size, row by row; for set-up work, not for inner loops. Sizes that do not fit are reported on
+/// standard output and change nothing.
 class VEQTYVMatrix {
 public:
     VEQTYVMatrix() = default;
@@ -39,10 +40,11 @@ public:
     /// Orthonormal columns that span the null space, with singular values up to tolerance times the largest.
     VEQTYVMatrix KernelSVD(double tolerance = 1e-10) const;
     /// Solves A x = b for one or more right-hand sides, also where A is not square or lacks rank: the unknowns that
-    /// stay free are 0. False when the system contradicts itself (pivots and residuals compared with the tolerance
-    /// times the largest entry); x is then the solution of the rows that agree.
+    /// stay free are 0. Pivots up to the tolerance count as 0, with all rows and columns scaled to largest entries near
+    /// 1. False when the system contradicts itself by more than the tolerance times its largest right-hand side; x is
+    /// then the solution of the rows that agree.
     bool SolveGaussJordan(const VEQTYVMatrix& b, VEQTYVMatrix& x, double tolerance = 1e-12) const;
-    /// Inverse through a QR factorisation with column pivoting; false for a singular or non-square matrix.
+    /// False, with `out` untouched, for a matrix that is singular to rounding or not square.
     bool InverseQR(VEQTYVMatrix& out) const;
 
     friend bool operator==(const VEQTYVMatrix&, const VEQTYVMatrix&) = default;

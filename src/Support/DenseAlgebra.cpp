@@ -1,0 +1,219 @@
+#include "Support/DenseAlgebra.h"
+
+#include <lapack.h>
+
+#include <Eigen/SVD>
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <utility>
+
+namespace Dense {
+
+namespace {
+
+using Stride = std::ptrdiff_t;
+
+constexpr double infinity = std::numeric_limits<double>::infinity();
+constexpr double smallestNormal = std::numeric_limits<double>::min();  // smaller ones have no finite inverse
+
+/// OpenBLAS computes singular values without threads up to this many entries.
+constexpr int quietEntries = 64 * 64;
+
+constexpr int Padded(int rows) {
+    return (rows + 7) / 8 * 8;
+}
+
+/// Exchanges rows k and pivots[k] − 1 of some columns, for k from `first` to `last`.
+void ExchangeRows(int first, int last, const int* pivots, int columns, double* a, Stride lda) {
+    for (int j = 0; j < columns; ++j, a += lda) {
+        for (int k = first; k < last; ++k)
+            std::swap(a[k], a[pivots[k] - 1]);
+    }
+}
+
+namespace AnyProcessor {
+constexpr int lanes = 2;
+#include "Support/DenseKernels.inl"
+}  // namespace AnyProcessor
+
+#pragma GCC push_options
+#pragma GCC target("avx2,fma")
+namespace Avx2 {
+constexpr int lanes = 4;
+#include "Support/DenseKernels.inl"
+}  // namespace Avx2
+#pragma GCC pop_options
+
+struct Kernels {
+    decltype(&AnyProcessor::Dot) dot;
+    decltype(&AnyProcessor::LargestMagnitude) largestMagnitude;
+    decltype(&AnyProcessor::AddProduct) addProduct;
+    decltype(&AnyProcessor::FactorizeLU) factorizeLU;
+    decltype(&AnyProcessor::FactorizeCholesky) factorizeCholesky;
+    decltype(&AnyProcessor::SolveTriangle<true, true>) solveUnitLower;
+    decltype(&AnyProcessor::SolveTriangle<true, false>) solveLower;
+    decltype(&AnyProcessor::SolveTriangle<false, false>) solveUpper;
+};
+
+const Kernels& GetKernels() {
+    static const Kernels kernels = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")
+                                       ? Kernels{Avx2::Dot,
+                                                 Avx2::LargestMagnitude,
+                                                 Avx2::AddProduct,
+                                                 Avx2::FactorizeLU,
+                                                 Avx2::FactorizeCholesky,
+                                                 Avx2::SolveTriangle<true, true>,
+                                                 Avx2::SolveTriangle<true, false>,
+                                                 Avx2::SolveTriangle<false, false>}
+                                       : Kernels{AnyProcessor::Dot,
+                                                 AnyProcessor::LargestMagnitude,
+                                                 AnyProcessor::AddProduct,
+                                                 AnyProcessor::FactorizeLU,
+                                                 AnyProcessor::FactorizeCholesky,
+                                                 AnyProcessor::SolveTriangle<true, true>,
+                                                 AnyProcessor::SolveTriangle<true, false>,
+                                                 AnyProcessor::SolveTriangle<false, false>};
+    return kernels;
+}
+
+/// Columns whose distance is a power of two would share few lines of the cache: take an odd number of lines.
+int PaddedStride(int rows) {
+    return (Padded(rows) / 8 | 1) * 8;
+}
+
+/// Copies every entry (i, j) with i < j to (j, i). Exchanged strides turn the upper triangle into the lower one.
+void Mirror(int n, double* a, Stride rowStride, Stride columnStride) {
+    constexpr int block = 8;  // both sides of a block stay in the cache
+    for (int column = 0; column < n; column += block) {
+        for (int row = 0; row <= column; row += block) {
+            for (int j = column; j < std::min(column + block, n); ++j) {
+                for (int i = row; i < std::min(row + block, j); ++i)
+                    a[j * rowStride + i * columnStride] = a[i * rowStride + j * columnStride];
+            }
+        }
+    }
+}
+
+}  // namespace
+
+void Multiply(int m, int n, int k, const double* a, bool transpose, const double* b, double* c) {
+    if (m < 1 || n < 1) return;
+    const Kernels& kernels = GetKernels();
+    if (n == 1 && transpose) {
+        for (int i = 0; i < m; ++i)
+            c[i] = kernels.dot(k, a + static_cast<Stride>(i) * k, b);
+        return;
+    }
+    std::vector<double> turned;
+    if (transpose) {
+        turned.resize(static_cast<std::size_t>(m) * static_cast<std::size_t>(k));
+        for (int i = 0; i < m; ++i) {
+            for (int l = 0; l < k; ++l)
+                turned[static_cast<std::size_t>(i + static_cast<Stride>(l) * m)] = a[l + static_cast<Stride>(i) * k];
+        }
+        a = turned.data();
+    }
+    std::fill(c, c + static_cast<Stride>(m) * n, 0.0);
+    kernels.addProduct(1.0, m, n, k, a, m, b, 1, k, c, m);
+}
+
+void MultiplySymmetric(int n, const double* a, const double* b, double* c) {
+    const Kernels& kernels = GetKernels();
+    std::fill(c, c + n, 0.0);
+    for (int j = 0; j < n; ++j, a += n) {
+        kernels.addProduct(1.0, j, 1, 1, a, n, b + j, 1, 1, c, n);
+        c[j] += kernels.dot(j + 1, a, b);
+    }
+}
+
+void MirrorUpperTriangle(int n, double* a, Stride lda) {
+    Mirror(n, a, 1, lda);
+}
+
+bool DecomposeSingularValues(int rows, int columns, const double* a, bool economy, double* u, double* s, double* vt) {
+    const int smaller = std::min(rows, columns), larger = std::max(rows, columns);
+    if (smaller < 1) return true;
+    const std::size_t size = static_cast<std::size_t>(rows) * static_cast<std::size_t>(columns);
+    if (!std::all_of(a, a + size, [](double value) { return std::isfinite(value); })) return false;
+    const int columnsOfU = economy ? smaller : rows, rowsOfVt = economy ? smaller : columns;
+
+    if (static_cast<double>(larger) * (economy ? smaller : larger) <= quietEntries) {
+        std::vector<double> copy(a, a + size), work(static_cast<std::size_t>(64 * larger));
+        const int workSize = static_cast<int>(work.size());
+        const char* job = economy ? "S" : "A";
+        int info = 0;
+        LAPACK_dgesvd(job, job, &rows, &columns, copy.data(), &rows, s, u, &rows, vt, &rowsOfVt, work.data(), &workSize,
+                      &info);
+        return info == 0;
+    }
+    const Eigen::Map<const Eigen::MatrixXd> matrix(a, rows, columns);
+    const Eigen::BDCSVD<Eigen::MatrixXd> svd(
+        matrix, economy ? Eigen::ComputeThinU | Eigen::ComputeThinV : Eigen::ComputeFullU | Eigen::ComputeFullV);
+    if (svd.info() != Eigen::Success) return false;
+    Eigen::Map<Eigen::MatrixXd>(u, rows, columnsOfU) = svd.matrixU();
+    Eigen::Map<Eigen::VectorXd>(s, smaller) = svd.singularValues();
+    Eigen::Map<Eigen::MatrixXd>(vt, rowsOfVt, columns) = svd.matrixV().transpose();
+    return true;
+}
+
+int Factorisation::Factorize(Kind kind, int rows, int columns, const double* a) {
+    kind_ = kind;
+    size_ = rows;
+    stride_ = PaddedStride(rows);
+    const int count = std::min(rows, columns);
+    factors_.resize(static_cast<std::size_t>(stride_) * static_cast<std::size_t>(count));
+    double* factors = factors_.data();
+    for (int j = 0; j < count; ++j) {
+        const double* column = a + static_cast<Stride>(j) * rows;
+        std::fill(std::copy(column, column + rows, factors + static_cast<Stride>(j) * stride_),
+                  factors + static_cast<Stride>(j + 1) * stride_, 0.0);
+    }
+    if (kind != Kind::General) MirrorUpperTriangle(rows, factors, stride_);
+
+    int done = 0;
+    if (kind == Kind::PositiveDefinite) {
+        pivots_.clear();
+        done = GetKernels().factorizeCholesky(rows, 0, count, factors, stride_);
+    } else {
+        pivots_.resize(static_cast<std::size_t>(count));
+        std::iota(pivots_.begin(), pivots_.end(), 1);
+        done = GetKernels().factorizeLU(rows, 0, count, factors, stride_, pivots_.data());
+    }
+    for (int k = 0; k < done; ++k) {
+        if (IsRoundingError(k, a)) return k;
+    }
+    if (kind == Kind::PositiveDefinite) Mirror(rows, factors, stride_, 1);
+    return done;
+}
+
+/// A pivot is what is left of an entry of the matrix after all that was taken off it. Where this is no more than the
+/// rounding error of what was taken off, the true pivot is as good as 0, whatever the scale of its row and column.
+bool Factorisation::IsRoundingError(int k, const double* matrix) const {
+    const double tolerance = 32 * std::sqrt(size_) * std::numeric_limits<double>::epsilon();
+    const double* column = factors_.data() + static_cast<Stride>(k) * stride_;
+    if (kind_ == Kind::PositiveDefinite)
+        return column[k] * column[k] <= tolerance * matrix[k + static_cast<Stride>(k) * size_];
+    const double pivot = std::abs(column[k]);
+    // No entry of L exceeds 1, so that the column alone clears nearly every pivot.
+    if (pivot > tolerance * k * GetKernels().largestMagnitude(k, column)) return false;
+    double takenOff = 0;
+    for (int j = 0; j < k; ++j)
+        takenOff += std::abs(factors_[static_cast<std::size_t>(k + static_cast<Stride>(j) * stride_)] * column[j]);
+    return pivot <= tolerance * takenOff;
+}
+
+void Factorisation::Solve(int n, double* b, Stride ldb) const {
+    const Kernels& kernels = GetKernels();
+    const double* factors = factors_.data();
+    if (kind_ == Kind::PositiveDefinite) {
+        kernels.solveLower(size_, n, factors, stride_, b, ldb);
+    } else {
+        ExchangeRows(0, size_, pivots_.data(), n, b, ldb);
+        kernels.solveUnitLower(size_, n, factors, stride_, b, ldb);
+    }
+    kernels.solveUpper(size_, n, factors, stride_, b, ldb);
+}
+
+}  // namespace Dense

@@ -1,0 +1,240 @@
+#include "Support/SparseDirectSolver.h"
+
+#include <Eigen/SparseCholesky>
+#include <Eigen/SparseLU>
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <vector>
+
+namespace {
+
+using SparseMatrix = Eigen::SparseMatrix<double>;
+using Permutation = Eigen::PermutationMatrix<Eigen::Dynamic, Eigen::Dynamic, int>;
+
+/// The matrices come in the order of elimination already.
+struct GivenOrder {
+    using PermutationType = Permutation;
+    template <class Matrix>
+    void operator()(const Matrix& matrix, PermutationType& permutation) {
+        permutation.resize(matrix.cols());
+        permutation.setIdentity();
+    }
+};
+
+Eigen::Map<const SparseMatrix> TransposedMap(const SparseMatrixView& m) {
+    return {m.size, m.size, m.rowStarts[m.size], m.rowStarts, m.columns, m.values};
+}
+
+/// residual := b − A x
+void ComputeResidual(const SparseMatrixView& a, bool symmetric, const double* b, const double* x, double* residual) {
+    std::copy(b, b + a.size, residual);
+    for (int i = 0; i < a.size; ++i) {
+        double sum = 0;
+        for (int k = a.rowStarts[i]; k < a.rowStarts[i + 1]; ++k) {
+            const int j = a.columns[k];
+            sum += a.values[k] * x[j];
+            if (symmetric && j != i) residual[j] -= a.values[k] * x[i];
+        }
+        residual[i] -= sum;
+    }
+}
+
+double LargestMagnitude(const double* values, int count) {
+    double largest = 0;
+    for (int i = 0; i < count; ++i)
+        largest = std::max(largest, std::abs(values[i]));
+    return largest;
+}
+
+}  // namespace
+
+struct SparseDirectSolver::Factors {
+    // What the analysis was made for.
+    Kind kind = Kind::General;
+    bool isOrderGiven = false;
+    std::vector<int> givenOrder, rowStarts, columns;
+
+    std::vector<int> newRows, newColumns;  // where rows and columns stand in the order of elimination
+    SparseMatrix ordered;                  // the matrix in that order; its upper triangle for a positive definite one
+    std::vector<int> sources;              // number of the given entry behind every entry of `ordered`
+    Eigen::SimplicialLLT<SparseMatrix, Eigen::Upper, Eigen::NaturalOrdering<int>> cholesky;
+    Eigen::SparseLU<SparseMatrix, GivenOrder> lu;
+    bool isFactorized = false;
+    Eigen::VectorXd work, solution, residual;
+
+    bool Fits(Kind newKind, const SparseMatrixView& m, const int* permutation) const {
+        const int count = m.rowStarts[m.size];
+        return newKind == kind && static_cast<int>(rowStarts.size()) == m.size + 1 &&
+               std::equal(rowStarts.begin(), rowStarts.end(), m.rowStarts) &&
+               std::equal(columns.begin(), columns.end(), m.columns, m.columns + count) &&
+               isOrderGiven == (permutation != nullptr) &&
+               (!permutation || std::equal(givenOrder.begin(), givenOrder.end(), permutation));
+    }
+
+    void Analyse(Kind newKind, const SparseMatrixView& m, const int* permutation) {
+        kind = newKind;
+        isOrderGiven = permutation != nullptr;
+        rowStarts.assign(m.rowStarts, m.rowStarts + m.size + 1);
+        columns.assign(m.columns, m.columns + rowStarts.back());
+        givenOrder.clear();
+        if (permutation) givenOrder.assign(permutation, permutation + m.size);
+
+        struct Entry {
+            int column, row, source;
+        };
+        std::vector<Entry> entries;
+        entries.reserve(columns.size() * (kind == Kind::Symmetric ? 2 : 1));
+        for (int i = 0; i < m.size; ++i) {
+            for (int k = rowStarts[static_cast<std::size_t>(i)]; k < rowStarts[static_cast<std::size_t>(i) + 1]; ++k) {
+                const int j = columns[static_cast<std::size_t>(k)];
+                entries.push_back({j, i, k});
+                if (kind == Kind::Symmetric && i != j) entries.push_back({i, j, k});
+            }
+        }
+        FindPlaces(m, permutation);
+        for (Entry& entry : entries) {
+            entry.column = newColumns[static_cast<std::size_t>(entry.column)];
+            entry.row = newRows[static_cast<std::size_t>(entry.row)];
+            if (kind == Kind::PositiveDefinite && entry.row > entry.column) std::swap(entry.row, entry.column);
+        }
+        std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
+            return a.column != b.column ? a.column < b.column : a.row < b.row;
+        });
+
+        ordered.resize(m.size, m.size);
+        ordered.resizeNonZeros(static_cast<Eigen::Index>(entries.size()));
+        sources.resize(entries.size());
+        int* starts = ordered.outerIndexPtr();
+        std::fill(starts, starts + m.size + 1, 0);
+        for (std::size_t k = 0; k < entries.size(); ++k) {
+            ++starts[entries[k].column + 1];
+            ordered.innerIndexPtr()[k] = entries[k].row;
+            ordered.valuePtr()[k] = 0.0;
+            sources[k] = entries[k].source;
+        }
+        std::partial_sum(starts, starts + m.size + 1, starts);
+        if (kind == Kind::PositiveDefinite)
+            cholesky.analyzePattern(ordered);
+        else
+            lu.analyzePattern(ordered);
+    }
+
+    void FindPlaces(const SparseMatrixView& m, const int* permutation) {
+        newRows.resize(static_cast<std::size_t>(m.size));
+        std::vector<int> order;
+        if (!permutation && kind == Kind::PositiveDefinite) {
+            order.resize(static_cast<std::size_t>(m.size));
+            FindOrder(m, order.data());
+            permutation = order.data();
+        }
+        if (permutation) {
+            for (int k = 0; k < m.size; ++k)
+                newRows[static_cast<std::size_t>(permutation[k])] = k;
+            newColumns = newRows;
+            return;
+        }
+        // Pivoting orders the rows later.
+        std::iota(newRows.begin(), newRows.end(), 0);
+        SparseMatrix matrix = TransposedMap(m).transpose();
+        if (kind == Kind::Symmetric) matrix = SparseMatrix(matrix.selfadjointView<Eigen::Upper>());
+        Permutation places;
+        Eigen::COLAMDOrdering<int>()(matrix, places);
+        newColumns.assign(places.indices().data(), places.indices().data() + m.size);
+    }
+
+    bool Factorize(const double* values) {
+        for (std::size_t k = 0; k < sources.size(); ++k)
+            ordered.valuePtr()[k] = values[sources[k]];
+        if (kind == Kind::PositiveDefinite) {
+            cholesky.factorize(ordered);
+            isFactorized = cholesky.info() == Eigen::Success;
+        } else {
+            lu.factorize(ordered);
+            isFactorized = lu.info() == Eigen::Success;
+        }
+        return isFactorized;
+    }
+
+    void Solve(const double* b, double* x) {
+        work.resize(ordered.rows());
+        for (std::size_t i = 0; i < newRows.size(); ++i)
+            work[newRows[i]] = b[i];
+        if (kind == Kind::PositiveDefinite)
+            work = cholesky.solve(work);
+        else
+            work = lu.solve(work);
+        for (std::size_t i = 0; i < newColumns.size(); ++i)
+            x[i] = work[newColumns[i]];
+    }
+};
+
+SparseDirectSolver::SparseDirectSolver() = default;
+SparseDirectSolver::~SparseDirectSolver() = default;
+SparseDirectSolver::SparseDirectSolver(SparseDirectSolver&&) noexcept = default;
+SparseDirectSolver& SparseDirectSolver::operator=(SparseDirectSolver&&) noexcept = default;
+
+void SparseDirectSolver::FindOrder(const SparseMatrixView& matrix, int* permutation) {
+    SparseMatrix full;
+    full = TransposedMap(matrix).selfadjointView<Eigen::Lower>();
+    Permutation order;
+    Eigen::AMDOrdering<int>()(full, order);
+    std::copy(order.indices().data(), order.indices().data() + matrix.size, permutation);
+}
+
+bool SparseDirectSolver::Factorize(Kind kind, const SparseMatrixView& matrix, const int* permutation) {
+    if (permutation) {
+        std::vector<bool> isPresent(static_cast<std::size_t>(matrix.size));
+        for (int k = 0; k < matrix.size; ++k) {
+            if (permutation[k] < 0 || permutation[k] >= matrix.size) return false;
+            isPresent[static_cast<std::size_t>(permutation[k])] = true;
+        }
+        if (std::find(isPresent.begin(), isPresent.end(), false) != isPresent.end()) return false;
+    }
+    if (!factors_) factors_ = std::make_unique<Factors>();
+    factors_->isFactorized = false;
+    if (!factors_->Fits(kind, matrix, permutation)) factors_->Analyse(kind, matrix, permutation);
+    return factors_->Factorize(matrix.values);
+}
+
+void SparseDirectSolver::Release() {
+    factors_.reset();
+}
+
+int SparseDirectSolver::GetNbFactorEntries() const {
+    if (!factors_ || !factors_->isFactorized) return 0;
+    return static_cast<int>(factors_->kind == Kind::PositiveDefinite
+                                ? factors_->cholesky.matrixL().nestedExpression().nonZeros()
+                                : factors_->lu.nnzL() + factors_->lu.nnzU());
+}
+
+SparseDirectSolver::Result SparseDirectSolver::Solve(const SparseMatrixView& matrix, const double* b, double* x,
+                                                     int& steps) {
+    const int limit = steps;
+    steps = 0;
+    if (!factors_ || !factors_->isFactorized) return Result::Failed;
+    Eigen::VectorXd &solution = factors_->solution, &residual = factors_->residual;
+    solution.resize(matrix.size);
+    residual.resize(matrix.size);
+    factors_->Solve(b, solution.data());
+    if (!solution.allFinite()) return Result::Failed;
+
+    bool isRefined = limit <= 0;
+    const bool isSymmetric = factors_->kind != Kind::General;
+    while (!isRefined) {
+        ComputeResidual(matrix, isSymmetric, b, solution.data(), residual.data());
+        const double scale = LargestMagnitude(matrix.values, matrix.rowStarts[matrix.size]) *
+                                 LargestMagnitude(solution.data(), matrix.size) +
+                             LargestMagnitude(b, matrix.size);
+        isRefined =
+            LargestMagnitude(residual.data(), matrix.size) <= 4 * std::numeric_limits<double>::epsilon() * scale;
+        if (isRefined || steps == limit) break;
+        factors_->Solve(residual.data(), residual.data());
+        if (!residual.allFinite()) return Result::Failed;
+        solution += residual;
+        ++steps;
+    }
+    std::copy(solution.data(), solution.data() + matrix.size, x);
+    return isRefined ? Result::Solved : Result::NotRefined;
+}
