@@ -143,7 +143,10 @@ VEQDynFunctionPtr<VEQDynFunction> VEQDynFunction::DifferentiateImp(
         return VEQDynFunctionPtr<VEQDynFunction>(known->derivative.Get());
     }
     if (!MayDependOn(*x)) return nullptr;
-    if (isLeaf_) return ApplyDerivativeRule(x);
+    if (isLeaf_) {
+        SetDerivative(x, ApplyDerivativeRule(x));
+        return GetDerivative(x);
+    }
     const std::vector<VEQDynFunction*> open = factory_.Collect(
         {const_cast<VEQDynFunction*>(this)}, [&x](const VEQDynFunction& function, const VEQDynFunction& argument) {
             return !function.DifferentiatesArguments() && !argument.isLeaf_ && argument.MayDependOn(*x) &&

@@ -33,3 +33,5 @@ VEQDynFunctionPtr<VEQDynInertiaFunction> Constant(VEQDynFunctionFactory& factory
 VEQDynFunctionPtr<VEQDynInertiaFunction> Inertia(const VEQDynFunctionPtr<VEQDynRealFunction>& m,
                                                  const VEQDynFunctionPtr<VEQDynVector3Function>& cog,
                                                  const VEQDynFunctionPtr<VEQDynMatrix3x3Function>& i);
+/// The same as `AsMatrix`.
+VEQDynFunctionPtr<VEQDynMatrixFunction> Matrix(const VEQDynFunctionPtr<VEQDynInertiaFunction>& body);

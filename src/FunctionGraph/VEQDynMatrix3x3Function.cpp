@@ -68,8 +68,11 @@ VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynMatrix3x3Function>> CreateMatrix3
 }
 
 Matrix3x3 Matrix(const Real (&m)[3][3]) {
-    return CreateOperatorNode(Operation::Matrix3x3FromCoefficients(), m[0][0], m[0][1], m[0][2], m[1][0], m[1][1],
-                              m[1][2], m[2][0], m[2][1], m[2][2]);
+    return Matrix(m[0][0], m[0][1], m[0][2], m[1][0], m[1][1], m[1][2], m[2][0], m[2][1], m[2][2]);
+}
+Matrix3x3 Matrix(const Real& m00, const Real& m01, const Real& m02, const Real& m10, const Real& m11, const Real& m12,
+                 const Real& m20, const Real& m21, const Real& m22) {
+    return CreateOperatorNode(Operation::Matrix3x3FromCoefficients(), m00, m01, m02, m10, m11, m12, m20, m21, m22);
 }
 Matrix3x3 Matrix(const Vector& a, const Vector& b, const Vector& c) {
     return Matrix({{a[0], b[0], c[0]}, {a[1], b[1], c[1]}, {a[2], b[2], c[2]}});

@@ -27,6 +27,12 @@ VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynMatrix3x3Function>> CreateMatrix3
     VEQDynFunctionFactory& factory, const VEQTYV3x3Matrix& value);
 /// Row by row.
 VEQDynFunctionPtr<VEQDynMatrix3x3Function> Matrix(const VEQDynFunctionPtr<VEQDynRealFunction> (&m)[3][3]);
+VEQDynFunctionPtr<VEQDynMatrix3x3Function> Matrix(
+    const VEQDynFunctionPtr<VEQDynRealFunction>& m00, const VEQDynFunctionPtr<VEQDynRealFunction>& m01,
+    const VEQDynFunctionPtr<VEQDynRealFunction>& m02, const VEQDynFunctionPtr<VEQDynRealFunction>& m10,
+    const VEQDynFunctionPtr<VEQDynRealFunction>& m11, const VEQDynFunctionPtr<VEQDynRealFunction>& m12,
+    const VEQDynFunctionPtr<VEQDynRealFunction>& m20, const VEQDynFunctionPtr<VEQDynRealFunction>& m21,
+    const VEQDynFunctionPtr<VEQDynRealFunction>& m22);
 /// From its columns.
 VEQDynFunctionPtr<VEQDynMatrix3x3Function> Matrix(const VEQDynFunctionPtr<VEQDynVector3Function>& a,
                                                   const VEQDynFunctionPtr<VEQDynVector3Function>& b,

@@ -94,3 +94,10 @@ void VEQDynPlacementFunction::ParentToChildVector(Vector& direction) const {
 void VEQDynPlacementFunction::ParentToChildMatrix(Matrix3x3& rotation) const {
     rotation = Inverse(GetRotation()) * rotation;
 }
+
+VEQDynFunctionPtr<VEQDynFunction> VEQDynPlacementFunction::TryOwnRule(VEQDynOperationEnum operation,
+                                                                      VEQDynFunction* second) {
+    // An articulated inertia moves into the local frame, so a (b I) is (b a) I and the rules for chains do not hold.
+    if (operation != eProduct || second->GetType() != eArticulatedInertia) return nullptr;
+    return second->IsZero() ? VEQDynFunctionPtr<VEQDynFunction>(second) : PlainProduct(*this, *second);
+}

@@ -24,6 +24,8 @@ public:
     void ParentToChildVector(VEQDynFunctionPtr<VEQDynVector3Function>& direction) const;
     void ParentToChildMatrix(VEQDynFunctionPtr<VEQDynMatrix3x3Function>& rotation) const;
 
+    VEQDynFunctionPtr<VEQDynFunction> TryOwnRule(VEQDynOperationEnum operation, VEQDynFunction* second) override;
+
 protected:
     using VEQDynTypedFunction::VEQDynTypedFunction;
 };

@@ -45,6 +45,13 @@ private:
     VEQTYV3x3Matrix m_{0.0};
 };
 
+constexpr VEQDynRRArticulatedInertia operator+(VEQDynRRArticulatedInertia a, const VEQDynRRArticulatedInertia& b) {
+    return a += b;
+}
+constexpr VEQDynRRArticulatedInertia operator-(const VEQDynRRArticulatedInertia& a) {
+    return {-a.GetH(), -a.GetI(), -a.GetM()};
+}
+
 /// Total order: H, I, M.
 inline int Compare(const VEQDynRRArticulatedInertia& a, const VEQDynRRArticulatedInertia& b) {
     if (const int order = Compare(a.GetH(), b.GetH())) return order;

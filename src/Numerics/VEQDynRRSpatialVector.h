@@ -89,6 +89,9 @@ constexpr VEQDynRRSpatialVector operator+(VEQDynRRSpatialVector a, const VEQDynR
 constexpr VEQDynRRSpatialVector operator-(VEQDynRRSpatialVector a, const VEQDynRRSpatialVector& b) {
     return a -= b;
 }
+constexpr VEQDynRRSpatialVector operator-(const VEQDynRRSpatialVector& a) {
+    return {-a.GetW(), -a.GetV(), a.GetType()};
+}
 constexpr VEQDynRRSpatialVector operator*(VEQDynRRSpatialVector a, double s) {
     return a *= s;
 }

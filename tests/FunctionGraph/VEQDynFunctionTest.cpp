@@ -110,6 +110,7 @@ TEST_F(VEQDynFunctionTest, DerivativesAreKeptAndNamed) {
     EXPECT_TRUE(f->Differentiate(other)->IsZero());
     EXPECT_TRUE(f->IsZeroDerivative(other));
     EXPECT_TRUE(x->Differentiate(x)->IsOne());
+    EXPECT_TRUE(x->GetDerivative(x)->IsOne()) << "a residual can be a variable itself";
     EXPECT_TRUE(x->Differentiate(y)->IsZero());
 }
 
