@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <limits>
+#include <numeric>
 
 #include "Numerics/VEQDynMathDenseMatrix.h"
 #include "Numerics/VEQDynMathDenseVector.h"
@@ -29,6 +30,7 @@ VEQDynMathSparseMatrix& VEQDynMathSparseMatrix::operator=(const VEQDynMathSparse
     factorized_ = false;
     entries_ = m.entries_;
     slots_ = m.slots_;
+    places_ = m.places_;
     rowStarts_ = m.rowStarts_;
     compressedColumns_ = m.compressedColumns_;
     compressedValues_ = m.compressedValues_;
@@ -55,6 +57,9 @@ bool VEQDynMathSparseMatrix::Init(int rows, int columns, int capacity, bool symm
 void VEQDynMathSparseMatrix::Empty(bool identity) {
     entries_.clear();
     std::fill(slots_.begin(), slots_.end(), -1);
+    places_.clear();
+    rowStarts_.assign(static_cast<std::size_t>(rows_) + 1, 0);
+    compressedColumns_.clear();
     compressed_ = factorized_ = false;
     if (!identity) return;
     for (int k = 0; k < std::min({rows_, columns_, capacity_}); ++k)
@@ -142,60 +147,60 @@ void VEQDynMathSparseMatrix::Transpose() {
         std::swap(entry.row, entry.column);
     std::swap(rows_, columns_);
     RebuildIndex(slots_.size());
+    FindPlaces();
     compressed_ = factorized_ = false;
 }
 
 bool VEQDynMathSparseMatrix::Compress() {
-    // Sorted by column first and then, keeping that order, by row.
-    const std::size_t count = entries_.size();
-    std::vector<int> starts(static_cast<std::size_t>(columns_) + 1, 0), byColumn(count);
-    for (const Entry& entry : entries_)
-        ++starts[static_cast<std::size_t>(entry.column) + 1];
-    for (std::size_t j = 1; j < starts.size(); ++j)
-        starts[j] += starts[j - 1];
-    for (std::size_t k = 0; k < count; ++k)
-        byColumn[static_cast<std::size_t>(starts[static_cast<std::size_t>(entries_[k].column)]++)] =
-            static_cast<int>(k);
-
-    rowStarts_.assign(static_cast<std::size_t>(rows_) + 1, 0);
-    compressedColumns_.resize(count);
-    compressedValues_.resize(count);
-    for (const Entry& entry : entries_)
-        ++rowStarts_[static_cast<std::size_t>(entry.row) + 1];
-    for (std::size_t i = 1; i < rowStarts_.size(); ++i)
-        rowStarts_[i] += rowStarts_[i - 1];
-    std::vector<int> ends(rowStarts_.begin(), rowStarts_.end());
-    for (const int k : byColumn) {
-        const Entry& entry = entries_[static_cast<std::size_t>(k)];
-        const auto place = static_cast<std::size_t>(ends[static_cast<std::size_t>(entry.row)]++);
-        compressedColumns_[place] = entry.column;
-        compressedValues_[place] = entry.value;
-    }
-    MergeEqualPlaces();
+    if (places_.size() != entries_.size()) FindPlaces();
+    compressedValues_.assign(compressedColumns_.size(), 0.0);
+    for (std::size_t k = 0; k < entries_.size(); ++k)
+        compressedValues_[static_cast<std::size_t>(places_[k])] += entries_[k].value;
     compressed_ = true;
     return true;
 }
 
-void VEQDynMathSparseMatrix::MergeEqualPlaces() {
+void VEQDynMathSparseMatrix::FindPlaces() {
+    // Sorted by column first and then, keeping that order, by row.
+    const std::size_t count = entries_.size();
+    std::vector<int> ends(static_cast<std::size_t>(columns_) + 1, 0), byColumn(count);
+    for (const Entry& entry : entries_)
+        ++ends[static_cast<std::size_t>(entry.column) + 1];
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    for (std::size_t k = 0; k < count; ++k)
+        byColumn[static_cast<std::size_t>(ends[static_cast<std::size_t>(entries_[k].column)]++)] = static_cast<int>(k);
+
+    rowStarts_.assign(static_cast<std::size_t>(rows_) + 1, 0);
+    for (const Entry& entry : entries_)
+        ++rowStarts_[static_cast<std::size_t>(entry.row) + 1];
+    std::partial_sum(rowStarts_.begin(), rowStarts_.end(), rowStarts_.begin());
+    ends = rowStarts_;
+    places_.resize(count);
+    compressedColumns_.resize(count);
+    for (const int k : byColumn) {
+        const Entry& entry = entries_[static_cast<std::size_t>(k)];
+        const int place = ends[static_cast<std::size_t>(entry.row)]++;
+        places_[static_cast<std::size_t>(k)] = place;
+        compressedColumns_[static_cast<std::size_t>(place)] = entry.column;
+    }
+
+    // Entries of one row and column lie side by side now; they share a place.
+    std::vector<int> shared(count);
     int kept = 0;
     for (int i = 0, k = 0; i < rows_; ++i) {
         const int start = kept, end = rowStarts_[static_cast<std::size_t>(i) + 1];
         for (; k < end; ++k) {
             const int column = compressedColumns_[static_cast<std::size_t>(k)];
-            const double value = compressedValues_[static_cast<std::size_t>(k)];
-            if (kept > start && compressedColumns_[static_cast<std::size_t>(kept - 1)] == column) {
-                compressedValues_[static_cast<std::size_t>(kept - 1)] += value;
-            } else {
-                compressedColumns_[static_cast<std::size_t>(kept)] = column;
-                compressedValues_[static_cast<std::size_t>(kept)] = value;
-                ++kept;
-            }
+            if (kept == start || compressedColumns_[static_cast<std::size_t>(kept) - 1] != column)
+                compressedColumns_[static_cast<std::size_t>(kept++)] = column;
+            shared[static_cast<std::size_t>(k)] = kept - 1;
         }
         rowStarts_[static_cast<std::size_t>(i)] = start;
     }
     rowStarts_.back() = kept;
     compressedColumns_.resize(static_cast<std::size_t>(kept));
-    compressedValues_.resize(static_cast<std::size_t>(kept));
+    for (int& place : places_)
+        place = shared[static_cast<std::size_t>(place)];
 }
 
 bool VEQDynMathSparseMatrix::CheckIsSquare() const {
