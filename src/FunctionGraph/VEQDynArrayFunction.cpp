@@ -1,6 +1,7 @@
 #include "FunctionGraph/VEQDynArrayFunction.h"
 
 #include "FunctionGraph/VEQDynBasicOperations.h"
+#include "FunctionGraph/VEQDynSpatialVectorFunction.h"
 
 namespace Operation {
 
@@ -47,5 +48,9 @@ VEQDynFunctionPtr<T> VEQDynArrayFunction<T>::GetElement(int i) const {
     return CreateOperatorNode(Operation::ArrayGet<T>(i), VEQDynFunctionPtr<VEQDynArrayFunction>::Cast(this));
 }
 
+using SpatialVectors = VEQDynPairFunction<VEQDynSpatialVectorFunction, VEQDynSpatialVectorFunction>;
+
 template class VEQDynTypedFunction<VEQDynArrayFunction<VEQDynRealFunction>, VEQTYVArray<double>, eArray>;
+template class VEQDynTypedFunction<VEQDynArrayFunction<SpatialVectors>, VEQTYVArray<SpatialVectors::ValueType>, eArray>;
 template class VEQDynArrayFunction<VEQDynRealFunction>;
+template class VEQDynArrayFunction<SpatialVectors>;

@@ -55,8 +55,14 @@ VEQDynFunctionPtr<B> VEQDynPairFunction<A, B>::GetSecond() const {
 
 using Reals = VEQDynPairFunction<VEQDynRealFunction, VEQDynRealFunction>;
 using Vectors = VEQDynPairFunction<VEQDynVectorFunction, VEQDynVectorFunction>;
+using SpatialVectors = VEQDynPairFunction<VEQDynSpatialVectorFunction, VEQDynSpatialVectorFunction>;
+using Forces = VEQDynPairFunction<VEQDynForceFunction, VEQDynForceFunction>;
 
 template class VEQDynTypedFunction<Reals, Reals::ValueType, ePair>;
-template class VEQDynPairFunction<VEQDynRealFunction, VEQDynRealFunction>;
 template class VEQDynTypedFunction<Vectors, Vectors::ValueType, ePair>;
+template class VEQDynTypedFunction<SpatialVectors, SpatialVectors::ValueType, ePair>;
+template class VEQDynTypedFunction<Forces, Forces::ValueType, ePair>;
+template class VEQDynPairFunction<VEQDynRealFunction, VEQDynRealFunction>;
 template class VEQDynPairFunction<VEQDynVectorFunction, VEQDynVectorFunction>;
+template class VEQDynPairFunction<VEQDynSpatialVectorFunction, VEQDynSpatialVectorFunction>;
+template class VEQDynPairFunction<VEQDynForceFunction, VEQDynForceFunction>;

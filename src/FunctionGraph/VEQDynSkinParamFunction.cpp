@@ -58,13 +58,12 @@ struct SkinEvaluator : Rule<eSkinEvaluator, SkinParam::SkinPoint, SkinParam> {
             return place->GetClosePoint(*skin, Constant(f, u), Constant(f, v), eStopAtBoundary)->EvalOnSkin(*skin);
         };
         const auto afterU = beside(h, 0), beforeU = beside(-h, 0), afterV = beside(0, h), beforeV = beside(0, -h);
-        const auto alongThird = [&]<int i>(std::integral_constant<int, i>) {
-            return 0.5 / h *
-                   along(TupleGet<i>(afterU) - TupleGet<i>(beforeU), TupleGet<i>(afterV) - TupleGet<i>(beforeV));
+        const auto alongThird = [&](int i) {
+            const auto part = [i](const auto& point) { return Ptr<Vector3>::Cast(point->GetElement(i)); };
+            return 0.5 / h * along(part(afterU) - part(beforeU), part(afterV) - part(beforeV));
         };
         return MakeTuple(along(TupleGet<1>(self), TupleGet<2>(self)), along(TupleGet<3>(self), TupleGet<4>(self)),
-                         along(TupleGet<4>(self), TupleGet<5>(self)), alongThird(std::integral_constant<int, 3>()),
-                         alongThird(std::integral_constant<int, 4>()), alongThird(std::integral_constant<int, 5>()));
+                         along(TupleGet<4>(self), TupleGet<5>(self)), alongThird(3), alongThird(4), alongThird(5));
     }
 };
 

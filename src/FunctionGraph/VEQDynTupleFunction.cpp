@@ -55,8 +55,8 @@ using SkinPoint = VEQDynTupleFunction<Point, Point, Point, Point, Point, Point>;
 using JointMatrices = VEQDynTupleFunction<VEQDynMatrixFunction, VEQDynMatrixFunction, VEQDynMatrixFunction>;
 
 template class VEQDynTypedFunction<CurvePoint, CurvePoint::ValueType, eTuple>;
-template class VEQDynTupleFunction<Point, Point, Point, Point>;
 template class VEQDynTypedFunction<SkinPoint, SkinPoint::ValueType, eTuple>;
-template class VEQDynTupleFunction<Point, Point, Point, Point, Point, Point>;
 template class VEQDynTypedFunction<JointMatrices, JointMatrices::ValueType, eTuple>;
+template class VEQDynTupleFunction<Point, Point, Point, Point>;
+template class VEQDynTupleFunction<Point, Point, Point, Point, Point, Point>;
 template class VEQDynTupleFunction<VEQDynMatrixFunction, VEQDynMatrixFunction, VEQDynMatrixFunction>;
