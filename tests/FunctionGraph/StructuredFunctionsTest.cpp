@@ -1,6 +1,8 @@
 #include "FunctionGraph/VEQDynArrayFunction.h"
+#include "FunctionGraph/VEQDynForceFunction.h"
 #include "FunctionGraph/VEQDynMatrixFunction.h"
 #include "FunctionGraph/VEQDynOperatorNode.h"
+#include "FunctionGraph/VEQDynSpatialVectorFunction.h"
 #include "FunctionGraph/VEQDynVectorFunction.h"
 #include "tests/Support/FunctionGraphFixture.h"
 
@@ -76,6 +78,29 @@ TEST_F(StructuredFunctionsTest, HoldVectorsAndMatricesOfAnySize) {
     EXPECT_EQ(First(zeros)->GetN(), 3);
     EXPECT_EQ(Second(zeros)->GetN(), 2);
     EXPECT_EQ(TupleGet<2>(tuple->CreateZero())->GetM(), 3);
+}
+
+TEST_F(StructuredFunctionsTest, HoldActionAndReaction) {
+    const Vector u = Vector3(x, y, x * y), v = Vector3(y, x, y);
+    const auto wrench = SpatialVector(u, v, VEQDynRRSpatialVector::eForce);
+    const auto pair = MakePair(wrench, -wrench);
+    const auto array = CreateArray(factory, VEQTYVArray{pair, pair->CreateConstant()});
+    EXPECT_TRUE(ArrayGet(array, 0).Is(pair));
+    EXPECT_TRUE((First(pair) + Second(pair))->GetV()->GetCurrentResult() == VEQTYV3Vector());
+    const auto derivative = array->Differentiate(x);
+    EXPECT_TRUE(Second(ArrayGet(derivative, 0)).Is(-wrench->Differentiate(x)));
+    EXPECT_EQ(First(ArrayGet(derivative, 1))->GetResult(), VEQDynRRSpatialVector(VEQDynRRSpatialVector::eForce));
+
+    const auto constants = array->CreateConstant();
+    x->SetResult(2);
+    EXPECT_EQ(First(ArrayGet(constants, 1))->GetV()->GetResult(), VEQTYV3Vector(-0.7, 0.4, -0.7));
+    EXPECT_EQ(First(ArrayGet(array, 1))->GetV()->GetCurrentResult(), VEQTYV3Vector(-0.7, 0.4, -0.7));
+    EXPECT_EQ(First(ArrayGet(array, 0))->GetV()->GetCurrentResult(), VEQTYV3Vector(-0.7, 2, -0.7));
+
+    const auto frame = Constant(factory, VEQTYVTransformation());
+    const auto forces = MakePair(CreateForce(frame, u, v, nullptr), CreateForce(frame, -u, -v, nullptr));
+    EXPECT_TRUE(Second(forces->Differentiate(x))->GetForceComponent().Is((-u)->Differentiate(x)));
+    EXPECT_TRUE(forces->CreateZero()->IsZero());
 }
 
 TEST_F(StructuredFunctionsTest, ElementsAreThoseItWasMadeFrom) {
