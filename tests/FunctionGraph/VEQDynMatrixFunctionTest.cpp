@@ -4,6 +4,7 @@
 
 #include "FunctionGraph/VEQDynDAEFormulationEnumFunction.h"
 #include "FunctionGraph/VEQDynPlacementFunction.h"
+#include "FunctionGraph/VEQDynSpatialVectorFunction.h"
 #include "FunctionGraph/VEQDynVectorFunction.h"
 #include "tests/Support/FunctionGraphFixture.h"
 
@@ -202,6 +203,16 @@ TEST_F(VEQDynMatrixFunctionTest, RefusesWhatAShortVectorCannotHold) {
     EXPECT_FALSE(::Vector(factory, -1, components));
     EXPECT_EQ(::Vector(factory, 0, components)->GetN(), 0);
     EXPECT_FALSE(MatrixOf(6, 6, 0)->GetBuffer());
+}
+
+TEST_F(VEQDynMatrixFunctionTest, AForceStandsInAVectorWithItsLinearPartFirst) {
+    const Vector w = Vector3(x, x, x), v = Vector3(y, y, y);
+    const auto force = SpatialVector(w, v, VEQDynRRSpatialVector::eForce);
+    const auto motion = SpatialVector(w, v, VEQDynRRSpatialVector::eMotion);
+    EXPECT_TRUE(::Vector(force, false).Is(::Vector(v, w)));
+    EXPECT_TRUE(::Vector(force, true).Is(::Vector(w, v)));
+    EXPECT_TRUE(::Vector(motion, false).Is(::Vector(w, v)));
+    EXPECT_TRUE(Vector3(x * ::Vector(w, v), 3).Is(x * v));
 }
 
 TEST_F(VEQDynMatrixFunctionTest, ASelectorPicksTheAlternativeInForce) {

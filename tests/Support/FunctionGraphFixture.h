@@ -11,6 +11,7 @@
 #include "FunctionGraph/VEQDynMatrix3x3Function.h"
 #include "FunctionGraph/VEQDynTupleFunction.h"
 #include "FunctionGraph/VEQDynVector3Function.h"
+#include "Numerics/VEQDynMathDenseMatrix.h"
 #include "Numerics/VEQDynRRMatrixmxn.h"
 #include "tests/CountingAllocator.h"
 
@@ -39,6 +40,12 @@ inline std::vector<double> Numbers(const VEQDynRRVectorn& v) {
 }
 inline std::vector<double> Numbers(const VEQDynRRMatrixmxn& m) {
     return {m.GetBuffer(), m.GetBuffer() + m.GetM() * m.GetN()};
+}
+inline std::vector<double> Numbers(const VEQDynMathDenseVector& v) {
+    return {v.GetBuffer(), v.GetBuffer() + v.GetSize()};
+}
+inline std::vector<double> Numbers(const VEQDynMathDenseMatrix& m) {
+    return {m.GetBuffer(), m.GetBuffer() + m.GetNbRows() * m.GetNbColumns()};
 }
 inline std::vector<double> Numbers(const VEQTYVTransformation& t) {
     std::vector<double> numbers = Numbers(t.GetMatrix());
