@@ -24,6 +24,7 @@ class TYVDynInertia;
 class TYVDynInputForExpression;
 class TYVDynLine;
 class TYVDynMaterial;
+class TYVDynMesh;
 class TYVDynMessageReceiverInterface;
 class TYVDynObject;
 class TYVDynParameterForExpression;
@@ -121,6 +122,9 @@ public:
                                            int* error = nullptr);
     /// Square in the plane z = 0, from the origin to (size, size, 0); its sides are halved so many times, up to 14.
     virtual TYVDynQuadMesh* CreateSquareQuadMesh(double size, int nbHalvings, int* error = nullptr);
+    /// Three coordinates a vertex, and three vertices a triangle, counter-clockwise seen from outside.
+    virtual TYVDynMesh* CreateMesh(int nbVertices, int nbTriangles, const double* vertices, const int* triangles,
+                                   int* error = nullptr);
     virtual TYVDynCompound* CreateCompound(int expectedParts, int* error = nullptr);
 
     // Bodies and what they are made of
@@ -196,6 +200,9 @@ public:
 
     /// The contact tolerance is that of the host's shape, which may be null. The error is written on failure only.
     virtual TYVDynCustomShape* CreateCustomShape(VEQTYVExternalShape* externalShape, int* error = nullptr);
+
+    /// Values row by row; null gives zeros. Null for a size that is negative or too large.
+    virtual TYVDynRealMatrix* CreateRealMatrix(int rows, int columns, const double* values = nullptr);
 
     /// Chooses the units that are still free from the bodies of a model, and converts the objects made so far.
     void DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& bodies);

@@ -23,12 +23,14 @@
 #include <TYVDynamics/TYVDynInputForExpression.h>
 #include <TYVDynamics/TYVDynLine.h>
 #include <TYVDynamics/TYVDynMaterial.h>
+#include <TYVDynamics/TYVDynMesh.h>
 #include <TYVDynamics/TYVDynMessage.h>
 #include <TYVDynamics/TYVDynObject.h>
 #include <TYVDynamics/TYVDynPhysical.h>
 #include <TYVDynamics/TYVDynPlane.h>
 #include <TYVDynamics/TYVDynPositionable.h>
 #include <TYVDynamics/TYVDynQuadMesh.h>
+#include <TYVDynamics/TYVDynRealMatrix.h>
 #include <TYVDynamics/TYVDynRigidBody.h>
 #include <TYVDynamics/TYVDynShape.h>
 #include <TYVDynamics/TYVDynSkinInterface.h>

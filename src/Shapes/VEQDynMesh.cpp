@@ -206,6 +206,15 @@ TYVDynHRESULT VEQDynMesh::GetVertexPosition(int i, VEQTYV3Vector& p) const {
     return TYVDynSuccess;
 }
 
+TYVDynHRESULT VEQDynMesh::SetVertexPosition(int i, const VEQTYV3Vector& p) {
+    if (!polyMesh_->IsUsedVertex(i)) return TYVDynFailure;
+    polyMesh_->SetPosition(i, p);
+    ForgetGeometry();
+    box_ = VEQDynAABB();
+    diameter_ = std::max(diameter_, 2.0 * (p - boxCentre_).Norm());
+    return TYVDynSuccess;
+}
+
 TYVDynHRESULT VEQDynMesh::GetTriangleCentroid(int t, VEQTYV3Vector& centroid) const {
     VEQTYV3Vector p[3];
     if (GetTriangleCorners(t, p) != TYVDynSuccess) return TYVDynFailure;

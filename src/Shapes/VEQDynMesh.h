@@ -95,6 +95,9 @@ public:
     // Positions and sizes
 
     TYVDynHRESULT GetVertexPosition(int i, VEQTYV3Vector& p) const;
+    /// Moves a vertex; what the mesh has kept of its old form is computed anew when it is asked for. The diameter never
+    /// shrinks by it.
+    TYVDynHRESULT SetVertexPosition(int i, const VEQTYV3Vector& p);
     TYVDynHRESULT GetTriangleCentroid(int t, VEQTYV3Vector& centroid) const;
     VEQTYV3Vector GetAnyPoint() const override;
     /// Diagonal of the mesh's own box.
