@@ -32,7 +32,7 @@ protected:
     const RealVariable x = Variable(0.7), y = Variable(-1.2);
 };
 
-TEST_F(VEQDynMathDenseMatrixFunctionTest, DerivativesAgreeWithDifferences) {
+TEST_F(VEQDynMathDenseMatrixFunctionTest, DerivativesAndRewritingAgreeWithTheValue) {
     const auto formulation = CreateDAEFormulationVariable(factory, TYVDynDAEFormulation_PositionCst);
     const DenseMatrix a = MatrixOf(1), b = MatrixOf(4);
     const DenseVector u = MathDenseVector(Entries(n, 2)), v = MathDenseVector(Entries(n, 5));
@@ -41,6 +41,7 @@ TEST_F(VEQDynMathDenseMatrixFunctionTest, DerivativesAgreeWithDifferences) {
             SCOPED_TRACE(name);
             ExpectDerivative(f, x);
             ExpectDerivative(f, y);
+            ExpectRewriting(f, y, x);
         }
     };
     const std::vector<std::pair<const char*, Real>> reals{

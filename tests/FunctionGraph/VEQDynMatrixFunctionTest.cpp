@@ -44,7 +44,7 @@ protected:
     const RealVariable x = Variable(0.7), y = Variable(-1.2);
 };
 
-TEST_F(VEQDynMatrixFunctionTest, DerivativesAgreeWithDifferences) {
+TEST_F(VEQDynMatrixFunctionTest, DerivativesAndRewritingAgreeWithTheValue) {
     const auto formulation = CreateDAEFormulationVariable(factory, TYVDynDAEFormulation_PositionCst);
     const Vectorn u = VectorOf(6, 0), v = VectorOf(6, 9);
     const Matrixmxn a = MatrixOf(6, 6, 1), b = MatrixOf(6, 3, 4),
@@ -87,6 +87,7 @@ TEST_F(VEQDynMatrixFunctionTest, DerivativesAgreeWithDifferences) {
             SCOPED_TRACE(name);
             ExpectDerivative(f, x);
             ExpectDerivative(f, y);
+            ExpectRewriting(f, y, x);
         }
     };
     for (int i = 0; i < 20; ++i) {

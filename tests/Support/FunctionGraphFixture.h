@@ -125,6 +125,19 @@ protected:
         }
     }
 
+    /// Rewriting y to x gives what f is where y = x.
+    template <class T>
+    void ExpectRewriting(const Ptr<T>& f, const RealVariable& y, const RealVariable& x) {
+        const std::vector<double> rewritten = Numbers(ReplaceFunction(y, x).RewriteArgument(f)->GetCurrentResult());
+        const double before = y->GetResult();
+        y->SetResult(x->GetResult());
+        const std::vector<double> expected = Numbers(f->GetCurrentResult());
+        y->SetResult(before);
+        ASSERT_EQ(rewritten.size(), expected.size());
+        for (std::size_t i = 0; i < expected.size(); ++i)
+            EXPECT_NEAR(rewritten[i], expected[i], 1e-10 * (1.0 + std::abs(expected[i]))) << "number " << i;
+    }
+
     CountingAllocator allocator;
     VEQDynFunctionFactory& factory = *new (static_cast<VEQMemAllocator&>(allocator)) VEQDynFunctionFactory(allocator);
     std::mt19937 random{7};
