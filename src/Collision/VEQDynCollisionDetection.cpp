@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 #include "Collision/VEQDynCollisionReduction.h"
-#include "Driver/VEQDynCollisionRule.h"
 #include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
-#include "Model/VEQDynCollisionByForce.h"
+#include "Model/VEQDynArealCollisionReaction.h"
 #include "Model/VEQDynImpulseBasedCollision.h"
 
 namespace {
@@ -17,6 +17,19 @@ constexpr double touchingGap = 1e-4;
 
 /// A pair may have this many contacts before some are left out.
 constexpr std::size_t manyContacts = 4;
+
+/// Order of the touching elements, A's first. Contacts are few, so insertion sort; equal ones keep their order.
+void SortByElements(std::vector<VEQDynCDContact>& contacts) {
+    const auto key = [](const VEQDynCDContact& contact) { return std::tie(contact.elementA, contact.elementB); };
+    for (std::size_t i = 1; i < contacts.size(); ++i) {
+        for (std::size_t k = i; k > 0 && key(contacts[k]) < key(contacts[k - 1]); --k)
+            std::swap(contacts[k], contacts[k - 1]);
+    }
+}
+
+bool IsCompound(const VEQDynCollidable& collidable) {
+    return collidable.GetShape()->GetKind() == eCompound;
+}
 
 }  // namespace
 
@@ -79,24 +92,37 @@ VEQDynCollisionDetection::~VEQDynCollisionDetection() {
     collisionAllocator_->Release();
 }
 
-void VEQDynCollisionDetection::UpdateCollidables(const std::vector<VEQDynPublicRef<VEQDynCollidable>>& added,
-                                                 const std::vector<VEQDynPublicRef<VEQDynCollidable>>& removed) {
-    for (const auto& collidable : removed) {
-        collidablesChanged_ |= std::erase(collidables_, collidable.Get()) > 0;
+void VEQDynCollisionDetection::AddCollidable(VEQDynCollidable& collidable) {
+    if (collidable.detectorPlace >= 0) return;
+    collidable.detectorPlace = static_cast<int>(collidables_.size());
+    collidables_.emplace_back(&collidable);
+    collidablesChanged_ = true;
+}
+
+void VEQDynCollisionDetection::RemoveCollidable(VEQDynCollidable& collidable) {
+    if (collidable.detectorPlace < 0) return;
+    collidables_[static_cast<std::size_t>(std::exchange(collidable.detectorPlace, -1))].Reset();
+    collidablesChanged_ = true;
+}
+
+void VEQDynCollisionDetection::TakeOverCollidables() {
+    std::erase_if(collidables_, [](const auto& collidable) { return !collidable; });
+    std::vector<const VEQDynKDOP*> bounds;
+    for (const auto& collidable : collidables_) {
+        collidable->detectorPlace = static_cast<int>(bounds.size());
+        bounds.push_back(&collidable->GetKDOP());
     }
-    for (const auto& collidable : added) {
-        const VEQDynShape* shape = collidable->GetShape();
-        if (!shape || shape->GetKind() == eBVHTree || shape->GetKind() == eCustom) continue;
-        if (std::find(collidables_.begin(), collidables_.end(), collidable.Get()) != collidables_.end()) continue;
-        collidables_.push_back(collidable);
-        collidablesChanged_ = true;
-    }
+    if (broadPhase_) broadPhase_->SetObjects(std::move(bounds));
+    collidablesChanged_ = false;
 }
 
 void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
     collisions_.clear();
+    if (collidablesChanged_) TakeOverCollidables();
     if (method_ == eBroadPhaseNoDetector) return;
     if (!broadPhase_) {
+        for (const auto& collidable : collidables_)
+            collidable->ComputeBoundingVolume();  // also tells whether it has left the world
         const int nb = static_cast<int>(collidables_.size());
         for (int i = 0; i < nb; ++i) {
             for (int j = i + 1; j < nb; ++j)
@@ -106,39 +132,58 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
     }
     for (const auto& collidable : collidables_)
         collidable->UpdateKDOP(broadPhase_->GetDirections());
-    if (collidablesChanged_) {
-        std::vector<const VEQDynKDOP*> bounds;
-        for (const auto& collidable : collidables_)
-            bounds.push_back(&collidable->GetKDOP());
-        broadPhase_->SetObjects(std::move(bounds));
-        collidablesChanged_ = false;
-    }
     broadPhase_->Update();
     broadPhase_->GetPairs().ForEachPair([&](int i, int j) { ComputePair(i, j, modelChanged); });
+}
+
+bool VEQDynCollisionDetection::IsIgnored(TYVDynCollisionRuleType rule) const {
+    return rule == NoCollisionNoReaction ||
+           (rule == DefaultCollision && method_ != eBroadPhaseBasic && !solver_.IsCollisionDetectionEnabled());
 }
 
 void VEQDynCollisionDetection::ComputePair(int i, int j, bool modelChanged) {
     VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(i)];
     VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(j)];
+    if (!a.GetShape() || !b.GetShape()) return;
     if (a.IsFrozen() || b.IsFrozen() || (a.IsFixed() && b.IsFixed())) return;
     const bool atRest = !a.IsActive() && !b.IsActive();
-    if (atRest && !modelChanged) return;
-    const TYVDynCollisionRuleType rule = VEQDynCollidable::FilterPair(a, b);
-    if (rule == NoCollisionNoReaction) return;
-    if (rule == DefaultCollision && !solver_.IsCollisionDetectionEnabled()) return;
+    if (atRest && (!modelChanged || method_ == eBroadPhaseBasic)) return;
+
+    // A rule about some parts says nothing about the others.
+    const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
+    if (!isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b))) return;
 
     VEQDynContactData response;
     response.indexA = i;
     response.indexB = j;
     if (atRest) {
-        response.featureA = response.featureB = VEQDynCDContact::none;
+        response.featureA = response.featureB = VEQDynContactData::noFeature;
         response.normal = {1, 0, 0};
         response.depth = -1.0;
-        AddResponse(a, b, response);
+        AddResponse(a, b, response, {});
         return;
     }
 
-    // Shapes are in the host's units.
+    FindContacts(a, b);
+    TYVDynFactory& factory = solver_.GetFactory();
+    const bool isPerContact = IsCompound(a) || IsCompound(b);
+    VEQDynContactLaw law;
+    for (std::size_t k = 0; k < contacts_.size(); ++k) {
+        const VEQDynCDContact& contact = contacts_[k];
+        if (k == 0 || isPerContact) law = VEQDynContactLaw::Find(a, contact.elementA, b, contact.elementB);
+        if (isPerPart && IsIgnored(law.type)) continue;
+        response.featureA = contact.elementA;
+        response.featureB = contact.elementB;
+        response.normal = contact.normal;
+        const bool touching = contact.depth > -touchingGap && contact.depth < 0.0;
+        response.depth = touching ? 0.0 : ToImplDistance(factory, contact.depth);
+        response.point = ToImplDistanceVector(factory, contact.point - contact.depth * contact.normal);  // on A
+        AddResponse(a, b, response, law);
+    }
+}
+
+/// Shapes are in the host's units.
+void VEQDynCollisionDetection::FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b) {
     TYVDynFactory& factory = solver_.GetFactory();
     contacts_.clear();
     narrowPhase_.ComputePair({a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
@@ -146,36 +191,48 @@ void VEQDynCollisionDetection::ComputePair(int i, int j, bool modelChanged) {
     if (contacts_.size() > manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
         VEQDynCollisionReduction::Run(contacts_, 0);
     }
-    std::stable_sort(contacts_.begin(), contacts_.end(), [](const VEQDynCDContact& x, const VEQDynCDContact& y) {
-        return std::tie(x.elementA, x.elementB) < std::tie(y.elementA, y.elementB);
-    });
-    for (const VEQDynCDContact& contact : contacts_) {
-        response.featureA = contact.elementA;
-        response.featureB = contact.elementB;
-        response.normal = contact.normal;
-        const bool touching = contact.depth > -touchingGap && contact.depth < 0.0;
-        response.depth = touching ? 0.0 : ToImplDistance(factory, contact.depth);
-        response.point = ToImplDistanceVector(factory, contact.point - contact.depth * contact.normal);  // on A
-        AddResponse(a, b, response);
-    }
+    SortByElements(contacts_);
 }
 
-void VEQDynCollisionDetection::AddResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact) {
-    const VEQDynCollisionModel* model = VEQDynCollidable::GetPairCollisionModel(a, b);
+void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
+                                          const VEQTYV3Point* triangle) {
+    const VEQDynContactLaw law = VEQDynContactLaw::Find(a, contact.featureA, b, contact.featureB);
+    if (IsIgnored(law.type)) return;
+    VEQDynCollision* response = AddResponse(a, b, contact, law);
+    if (response && triangle) response->SetTriangle(triangle);
+}
+
+/// Null when the contact does not count.
+VEQDynCollision* VEQDynCollisionDetection::AddResponse(VEQDynCollidable& a, VEQDynCollidable& b,
+                                                       const VEQDynContactData& found, const VEQDynContactLaw& law) {
+    // Wheels touch by another radius than that of their shape.
+    VEQDynContactData contact = found;
+    bool isCorrected = false, isKept = false;
+    for (const auto& [collidable, feature] : {std::pair(&a, contact.featureA), std::pair(&b, contact.featureB)}) {
+        double correction = 0.0;
+        if (!collidable->GetPartContactParameters(correction, isKept, static_cast<int>(feature))) continue;
+        contact.depth -= ToImplDistance(solver_.GetFactory(), correction);
+        isCorrected = true;
+    }
+    if (isCorrected && !isKept && contact.depth < 0.0) return nullptr;
+
+    const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : solver_.GetDefaultCollisionModel();
     VEQDynCollision* response = nullptr;
     switch (model ? model->GetType() : CollisionModelConstraint) {
         case CollisionModelImpact:
-            response = new (allocator_) VEQDynCollisionByForce(allocator_, a, b, contact);
+            response = new (allocator_) VEQDynCollisionByForce(allocator_, a, b, contact, law);
             break;
         case CollisionModelRestitution:
-            response = new (allocator_) VEQDynImpulseBasedCollision(allocator_, a, b, contact);
+            response = new (allocator_) VEQDynImpulseBasedCollision(allocator_, a, b, contact, law);
             break;
         default:
-            response = new (*collisionAllocator_) VEQDynCollision(allocator_, a, b, contact);
+            response = new (*collisionAllocator_) VEQDynCollision(allocator_, a, b, contact, law);
     }
-    if (!response) return;
+    if (!response) return nullptr;
     auto handle = VEQDynRef<VEQDynCollision>::Adopt(response);
-    if (a.AcceptContact(*response) && b.AcceptContact(*response)) collisions_.push_back(std::move(handle));
+    if (!a.AcceptContact(*response) || !b.AcceptContact(*response)) return nullptr;
+    collisions_.push_back(std::move(handle));
+    return response;
 }
 
 double VEQDynCollisionDetection::GetMaxPenetration() const {

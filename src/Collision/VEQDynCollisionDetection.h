@@ -19,9 +19,8 @@ public:
     VEQDynCollisionDetection(const VEQDynCollisionDetection&) = delete;
     VEQDynCollisionDetection& operator=(const VEQDynCollisionDetection&) = delete;
 
-    /// Collidables whose shape only the host knows, or that have none, are left out.
-    void UpdateCollidables(const std::vector<VEQDynPublicRef<VEQDynCollidable>>& added,
-                           const std::vector<VEQDynPublicRef<VEQDynCollidable>>& removed);
+    void AddCollidable(VEQDynCollidable& collidable);
+    void RemoveCollidable(VEQDynCollidable& collidable);
 
     /// One pass. `modelChanged`: pairs at rest, which are not looked at, are each reported by one empty contact, so
     /// that the motion solver learns who touches whom.
@@ -29,16 +28,25 @@ public:
     /// Of the last pass, by indices of the pair, then by features. The first collidable is the one with the lower
     /// index.
     const std::vector<VEQDynRef<VEQDynCollision>>& GetCollisions() const { return collisions_; }
+    void ClearCollisions() { collisions_.clear(); }
     /// Deepest contact; −1 without any.
     double GetMaxPenetration() const;
     /// Largest ratio of depth to tolerance, of the pair's rule or the one given.
     double GetMaxPenetrationRatio(double configuredTolerance) const;
 
+    /// Adds a contact that somebody else has found to those of the last pass.
+    void AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
+                    const VEQTYV3Point* triangle);
+
 private:
     class CollisionPool;
 
+    void TakeOverCollidables();
     void ComputePair(int i, int j, bool modelChanged);
-    void AddResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact);
+    void FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b);
+    VEQDynCollision* AddResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
+                                 const VEQDynContactLaw& law);
+    bool IsIgnored(TYVDynCollisionRuleType rule) const;
 
     VEQMemAllocator& allocator_;
     VEQDynSolver& solver_;
@@ -47,8 +55,8 @@ private:
     VEQDynNarrowPhase narrowPhase_;
     VEQMemAllocator* collisionAllocator_;  // recycles the memory of responses from pass to pass
 
-    std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;
-    bool collidablesChanged_ = true;
+    std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;  // null where one has been removed since the last pass
+    bool collidablesChanged_ = false;
     std::vector<VEQDynRef<VEQDynCollision>> collisions_;
-    std::vector<VEQDynCDContact> contacts_;  // of the pair in hand
+    std::vector<VEQDynCDContact> contacts_;  // of the pair in hand, in the host's units
 };

@@ -49,15 +49,13 @@ void VEQDynCollisionRule::RemoveResponse(const VEQDynCollision& response, Respon
 void VEQDynCollisionRule::SnapshotContactRecords() {
     records_[eHandedOver].clear();
     for (const VEQDynRef<VEQDynCollision>& response : responses_[eHandedOver]) {
-        VEQDynContactRecord record;
-        record.a = response->GetCollidableA()->AsPhysical();
-        record.b = response->GetCollidableB()->AsPhysical();
-        record.pointOnA = response->GetLocalPointOnA();
-        record.pointOnB = response->GetLocalPointOnB();
-        record.normal = response->GetLocalNormal();
-        record.depth = response->GetContactInfo().depth;
-        record.area = response->GetContactInfo().area;
-        records_[eHandedOver].push_back(record);
+        VEQDynPhysical *a = response->GetCollidableA()->AsPhysical(), *b = response->GetCollidableB()->AsPhysical();
+        if (!a || !b) continue;
+        VEQDynContactData contact = response->GetContactInfo();
+        contact.indexA = contact.indexB = -1;
+        VEQTYV3Point triangle[3];
+        if (response->GetTriangle()) std::copy_n(response->GetTriangle(), 3, triangle);
+        AddContactRecord(*a, *b, contact, triangle, eHandedOver);
     }
 }
 

@@ -1,13 +1,24 @@
 #include "Driver/VEQDynSolver.h"
 
+#include <TYVDynamics/ExternalCollisionDetector.h>
+#include <TYVDynamics/TYVDynCollidable.h>
+#include <TYVDynamics/TYVDynCollisionLayer.h>
 #include <TYVDynamics/TYVDynCollisionModel.h>
 #include <TYVDynamics/TYVDynCollisionRule.h>
+#include <TYVDynamics/TYVDynSolver.h>
+#include <TYVDynamics/TYVDynSolverWriter.h>
+#include <TYVDynamics/TYVDynWorld.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <fstream>
+#include <string_view>
+#include <utility>
 
 #include "Frame/PublishObject.h"
+#include "Frame/UnitScaling.h"
+#include "Frame/VEQDynInputForExpression.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
 namespace {
@@ -32,25 +43,35 @@ VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
 }
 
 VEQDynSolver::~VEQDynSolver() {
-    responses_.clear();
     motionSolver_.reset();
-    for (const auto& rule : rules_)
+    for (const auto& rule : rules_) {
         rule->DetachCollidables();
-    for (const auto& collidable : collidables_)
+        rule->ClearResponses(VEQDynCollisionRule::eHandedOver);
+        rule->ClearResponses(VEQDynCollisionRule::eCurrent);
+    }
+    for (const auto& collidable : collidables_) {
         collidable->SetSolver(nullptr);
+        collidable->solverPlace = collidable->detectorPlace = -1;
+        collidable->isQueued = false;
+    }
 }
 
 // Members
 
 bool VEQDynSolver::Register(VEQDynCollidable* collidable) {
-    if (!collidable) return false;
-    const auto isThis = [&](const auto& entry) { return entry == collidable; };
-    std::erase_if(pendingRemoved_, isThis);
-    if (std::any_of(collidables_.begin(), collidables_.end(), isThis)) return false;
+    if (!collidable || collidable->solverPlace >= 0) return false;
+    collidable->solverPlace = static_cast<int>(collidables_.size());
     collidables_.emplace_back(collidable);
     collidable->SetSolver(this);
-    pendingAdded_.emplace_back(collidable);
+    detector_.AddCollidable(*collidable);
     modelChanged_ = true;
+
+    const VEQDynShape* shape = collidable->GetShape();
+    const TYVDynShapeEnum kind = shape ? shape->GetKind() : eShape;
+    if (kind == eCompound || kind == eMesh || kind == eCustom) {
+        for (const auto& detector : externalDetectors_)
+            detector->AddCollidableObject(static_cast<TYVDynCollidable*>(collidable->GetPublicObject()));
+    }
     return true;
 }
 
@@ -63,15 +84,17 @@ void VEQDynSolver::AddCollidable(VEQDynCollidable* collidable) {
 }
 
 void VEQDynSolver::RemovePhysical(VEQDynCollidable* collidable) {
-    const auto isThis = [&](const auto& entry) { return entry == collidable; };
-    const auto place = std::find_if(collidables_.begin(), collidables_.end(), isThis);
-    if (place == collidables_.end()) return;
-    const VEQDynPublicRef<VEQDynCollidable> held = *place;
+    if (!collidable || collidable->solverPlace < 0 || collidable->GetSolver() != this) return;
+    const VEQDynPublicRef<VEQDynCollidable> held(collidable);
 
-    collidables_.erase(place);
-    std::erase_if(pendingAdded_, isThis);
-    pendingRemoved_.push_back(held);
-    std::erase(modified_, collidable);
+    // The last one takes its place.
+    const std::size_t place = static_cast<std::size_t>(std::exchange(collidable->solverPlace, -1));
+    collidables_.back()->solverPlace = static_cast<int>(place);
+    std::swap(collidables_[place], collidables_.back());
+    collidables_.pop_back();
+
+    detector_.RemoveCollidable(*collidable);
+    if (std::exchange(collidable->isQueued, false)) std::erase(modified_, collidable);
     modelChanged_ = true;
     for (const auto& other : collidables_) {
         if (VEQDynPhysical* body = other->AsPhysical()) body->RemoveCollisionMapEntries(*collidable);
@@ -81,9 +104,8 @@ void VEQDynSolver::RemovePhysical(VEQDynCollidable* collidable) {
 }
 
 void VEQDynSolver::AddModifiedCollidable(VEQDynCollidable& collidable) {
-    if (std::find(modified_.begin(), modified_.end(), &collidable) == modified_.end()) {
-        modified_.push_back(&collidable);
-    }
+    if (collidable.solverPlace < 0 || std::exchange(collidable.isQueued, true)) return;
+    modified_.push_back(&collidable);
 }
 
 std::vector<VEQDynMeasuredBody> VEQDynSolver::MeasureBodies() const {
@@ -156,7 +178,25 @@ void VEQDynSolver::RemoveCollisionRule(VEQDynCollisionRule* rule) {
     const auto place = std::find_if(rules_.begin(), rules_.end(), [&](const auto& r) { return r == rule; });
     if (place == rules_.end()) return;
     rule->DetachCollidables();
+    rule->ClearResponses(VEQDynCollisionRule::eHandedOver);  // they hold the rule
+    rule->ClearResponses(VEQDynCollisionRule::eCurrent);
     rules_.erase(place);
+}
+
+void VEQDynSolver::AddCollisionDetector(ExternalCollisionDetector* detector) {
+    if (!detector) return;
+    const std::u16string_view name = detector->GetName();
+    if (std::any_of(externalDetectors_.begin(), externalDetectors_.end(),
+                    [&](const auto& known) { return name == known->GetName(); }))
+        return;
+    detector->SetCollisionDetectionEnabled(detectionEnabled_);
+    externalDetectors_.emplace_back(detector);
+}
+
+void VEQDynSolver::SetCollisionDetectionEnabled(bool enabled) {
+    detectionEnabled_ = enabled;
+    for (const auto& detector : externalDetectors_)
+        detector->SetCollisionDetectionEnabled(enabled);
 }
 
 void VEQDynSolver::AddCollisionLayer(VEQDynCollisionLayer* layer) {
@@ -194,6 +234,109 @@ bool VEQDynSolver::IsVariableTimeStepEnabled() const {
     return variableStep_.enabled && !disabled;
 }
 
+// Results
+
 double VEQDynSolver::GetMaxPenetrationDepth() const {
-    return configuration_ ? configuration_->maxPenetrationDepth * penetrationRatio_ : 0.0;
+    const double tolerance = configuration_ ? configuration_->maxPenetrationDepth : 0.0;
+    return tolerance * detector_.GetMaxPenetrationRatio(tolerance);
+}
+
+void VEQDynSolver::CountSolverCalls(unsigned jacobianCalls, unsigned residualCalls) {
+    counters_.jacobianCalls += counters_.lastJacobianCalls = jacobianCalls;
+    counters_.residualCalls += counters_.lastResidualCalls = residualCalls;
+}
+
+void VEQDynSolver::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) {
+    const bool isOutput =
+        (id >= O_NbRun && id <= O_SolverCollisionResponseTime) || id == O_MaxErrorAng || id == O_MaxErrorLin;
+    if (isOutput && GetExpressionManager()) {
+        MapInputForExpression(id, variable);
+    } else {
+        VEQDynImplClass::MapOuputParamValue(id, variable);
+    }
+}
+
+void VEQDynSolver::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {
+    switch (entry->GetOutputParam()) {
+        case O_NbRun:
+            return SetOutputValue(entry, counters_.runs);
+        case O_NbRunRejected:
+            return SetOutputValue(entry, counters_.rejectedRuns);
+        case O_NbCallJac:
+            return SetOutputValue(entry, counters_.jacobianCalls);
+        case O_NbCallRes:
+            return SetOutputValue(entry, counters_.residualCalls);
+        case O_NbCallJacFrame:
+            return SetOutputValue(entry, counters_.lastJacobianCalls);
+        case O_NbCallResFrame:
+            return SetOutputValue(entry, counters_.lastResidualCalls);
+        case O_Time:
+            return SetOutputValue(entry, GetTime());
+        case O_DeltaTime:
+            return SetOutputValue(entry, substep_);
+        case O_EnergyKinematic:
+            return SetOutputValue(entry, FromImplTorque(factory_, kineticEnergy_));
+        case O_EnergyGravity:
+            return SetOutputValue(entry, FromImplTorque(factory_, gravityEnergy_));
+        case O_Energy:
+            return SetOutputValue(entry, FromImplTorque(factory_, kineticEnergy_ + gravityEnergy_));
+        case O_MaxDepth:
+            return SetOutputValue(entry, ComputeMaxDepth());
+        case O_NbDof:
+            return SetOutputValue(entry, motionSolver_->GetNbDof());
+        case O_SolverCollisionComputationTime:
+            return SetOutputValue(entry, times_.collision - timesBeforeRun_.collision);
+        case O_SolverMotionComputationTime:
+            return SetOutputValue(entry, times_.motion - timesBeforeRun_.motion);
+        case O_SolverCollisionResponseTime:
+            return SetOutputValue(entry, motionSolver_->GetCollisionResponseTime());
+        default:
+            return VEQDynImplClass::UpdateOutputParamValue(tree, entry);
+    }
+}
+
+double VEQDynSolver::ComputeMaxDepth() const {
+    double deepest = FromImplDistance(factory_, detector_.GetMaxPenetration());
+    for (const auto& detector : externalDetectors_)
+        deepest = std::max(deepest, detector->GetMaxPenetration());
+    return deepest;
+}
+
+// Files
+
+void VEQDynSolver::WriteInput(TYVDynSolverWriter& writer) const {
+    const auto publicObjects = [](const auto& list, auto* type) {
+        std::vector<decltype(type)> objects;
+        for (const auto& entry : list) {
+            if (entry->GetPublicObject()) objects.push_back(static_cast<decltype(type)>(entry->GetPublicObject()));
+        }
+        return objects;
+    };
+    writer.WriteCollidables(publicObjects(collidables_, static_cast<TYVDynCollidable*>(nullptr)));
+    if (world_ && world_->GetPublicObject()) writer.WriteWorld(static_cast<TYVDynWorld&>(*world_->GetPublicObject()));
+    if (GetPublicObject()) writer.WriteSolver(static_cast<TYVDynSolver&>(*GetPublicObject()));
+    if (!rules_.empty()) {
+        writer.WriteCollisionRules(publicObjects(rules_, static_cast<TYVDynCollisionRule*>(nullptr)));
+    }
+    if (!layers_.empty()) {
+        writer.WriteCollisionLayers(publicObjects(layers_, static_cast<TYVDynCollisionLayer*>(nullptr)));
+    }
+}
+
+void VEQDynSolver::SaveState(const VEQTYVString& fileName) const {
+    std::ofstream file(fileName.str(), std::ios::binary);
+    if (file) motionSolver_->SaveState(file);
+    file.flush();
+    if (!file) {
+        SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
+                    ("The state cannot be written to " + fileName.GetText()).c_str());
+    }
+}
+
+void VEQDynSolver::LoadState(const VEQTYVString& fileName) {
+    std::ifstream file(fileName.str(), std::ios::binary);
+    if (!file || !motionSolver_->LoadState(file)) {
+        SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
+                    ("No state can be read from " + fileName.GetText()).c_str());
+    }
 }

@@ -15,7 +15,9 @@
 #include "Solvers/VEQDynSolverConfig.h"
 #include "Solvers/VEQDynVTSEngine.h"
 
+class ExternalCollisionDetector;
 class TYVDynFactory;
+class TYVDynSolverWriter;
 
 /// One simulation: the objects that take part, how they collide, and the step that moves them. Times are in seconds,
 /// everything else in implementation units.
@@ -24,6 +26,8 @@ public:
     VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory);
 
     TYVDynFactory& GetFactory() const { return factory_; }
+    void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
+    void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
 
     // Who takes part. Adding twice and removing a stranger do nothing.
 
@@ -62,9 +66,11 @@ public:
     MaterialPairTable& GetMaterialPairs() { return materialPairs_; }
     const MaterialPairTable& GetMaterialPairs() const { return materialPairs_; }
     /// Pairs without a rule collide only while this is on.
-    void SetCollisionDetectionEnabled(bool enabled) { detectionEnabled_ = enabled; }
+    void SetCollisionDetectionEnabled(bool enabled);
     bool IsCollisionDetectionEnabled() const { return detectionEnabled_; }
     VEQDynCollisionDetection& GetCollisionDetection() { return detector_; }
+    /// Detector of the host; ignored when there is one of the same name.
+    void AddCollisionDetector(ExternalCollisionDetector* detector);
 
     // Time
 
@@ -98,6 +104,7 @@ public:
     VEQDynEventManager& GetEventManager() const { return *events_; }
     double GetKineticEnergy() const { return kineticEnergy_; }
     double GetGravityEnergy() const { return gravityEnergy_; }
+    /// Of the last substep, as the solver configuration's tolerance times the largest ratio of depth to tolerance.
     double GetMaxPenetrationDepth() const;
     /// Seconds of computing since the solver was made.
     struct Times {
@@ -107,28 +114,50 @@ public:
         double advance = 0.0;
     };
     const Times& GetComputationTimes() const { return times_; }
+    struct Counters {
+        unsigned runs = 0;          // calls of `Simulate`
+        unsigned rejectedRuns = 0;  // substeps that were repeated with a shorter step
+        unsigned collisionPasses = 0;
+        unsigned passesWithContacts = 0;
+        unsigned jacobianCalls = 0;  // of the integrator for differential-algebraic equations, and those of its last
+        unsigned residualCalls = 0;  // step
+        unsigned lastJacobianCalls = 0;
+        unsigned lastResidualCalls = 0;
+    };
+    const Counters& GetCounters() const { return counters_; }
+    void CountSolverCalls(unsigned jacobianCalls, unsigned residualCalls);
+
+    /// Shows everything that takes part to the host's writer.
+    void WriteInput(TYVDynSolverWriter& writer) const;
+    /// Of the motion solver. The default one keeps nothing between steps that the model does not show: its file is
+    /// empty. A file that cannot be written or read is reported to the host.
+    void SaveState(const VEQTYVString& fileName) const;
+    void LoadState(const VEQTYVString& fileName);
 
 private:
     ~VEQDynSolver() override;
 
-    int PlanSubsteps();
-    void TakeOverChanges();
-    void FlushPendingCollidables();
-    unsigned Substep(double& elapsed);
-    void DetectCollisions();
-    void HandOverResponses();
-    void ComputeEnergies();
     bool Register(VEQDynCollidable* collidable);
     VEQDynCollisionRule* NewRule(TYVDynCollisionRuleType type);
 
-    using CollidableList = std::vector<VEQDynPublicRef<VEQDynCollidable>>;
+    int PlanSubsteps();
+    void TakeOverChanges();
+    unsigned Substep();
+    void ResetSpecialModeVelocities();
+    void DetectCollisions();
+    void RunExternalDetectors();
+    void AddExternalContacts(const ExternalCollisionDetector& detector);
+    void ComputeEnergies();
+    void RefreshOutputs();
+    /// In the host's units.
+    double ComputeMaxDepth() const;
 
     TYVDynFactory& factory_;
     VEQDynPublicRef<VEQDynWorld> world_;
     VEQDynPublicRef<VEQDynSolverConfig> configuration_;
     VEQDynPublicRef<VEQDynCollisionModel> defaultModel_;
     MaterialPairTable materialPairs_;
-    CollidableList collidables_;
+    std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;
     std::vector<VEQDynPublicRef<VEQDynCollisionRule>> rules_;
     std::vector<VEQDynPublicRef<VEQDynCollisionLayer>> layers_;
 
@@ -136,19 +165,18 @@ private:
     VEQDynCollisionDetection detector_;
     VEQDynPublicRef<VEQDynEventManager> events_;
     bool detectionEnabled_ = true;
-    CollidableList pendingAdded_;  // not yet known to the detector
-    CollidableList pendingRemoved_;
     std::vector<VEQDynCollidable*> modified_;  // since the last substep
     bool modelChanged_ = false;
-    VEQDynCollisionList responses_;  // of the substep
+    std::vector<VEQDynRef<ExternalCollisionDetector>> externalDetectors_;
 
     double outputStep_ = 0.01;
     double maximumStep_ = 0.01;
     double substep_ = 0.0;
     VEQDynVTSEngine variableStep_;
 
-    double penetrationRatio_ = 0.0;  // deepest contact over its tolerance
     double kineticEnergy_ = 0.0;
     double gravityEnergy_ = 0.0;
     Times times_;
+    Times timesBeforeRun_;  // as they were when the last `Simulate` began
+    Counters counters_;
 };

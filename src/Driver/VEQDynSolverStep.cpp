@@ -1,9 +1,17 @@
-#include <algorithm>
-#include <cmath>
-
+#include <TYVDynamics/ExternalCollisionDetector.h>
+#include <TYVDynamics/TYVDynCollidable.h>
+#include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
 #include "Driver/VEQDynSolver.h"
+#include "Frame/LoadTimeSwitches.h"
+#include "Frame/UnitScaling.h"
+#include "Frame/VEQDynExpressionManager.h"
+#include "Shapes/VEQDynCompound.h"
 
 // The step of the default mode.
 
@@ -25,6 +33,14 @@ private:
     TYVDynTimeMeasure timer_;
 };
 
+/// Some feature of a part, which stands for it.
+unsigned GetPartFeature(const VEQDynCollidable& collidable, int part) {
+    const VEQDynShape* shape = collidable.GetShape();
+    if (part < 0 || !shape || shape->GetKind() != eCompound) return 0;
+    const auto& compound = static_cast<const VEQDynCompound&>(*shape);
+    return part < compound.GetNbParts() ? static_cast<unsigned>(compound.GetFeatureOffset(part)) : 0;
+}
+
 }  // namespace
 
 unsigned VEQDynSolver::Validate() const {
@@ -35,14 +51,15 @@ unsigned VEQDynSolver::Validate() const {
 
 unsigned VEQDynSolver::Simulate() {
     if (const unsigned reason = Validate()) return reason;
+    ++counters_.runs;
+    timesBeforeRun_ = times_;
     TakeOverChanges();
-    FlushPendingCollidables();
-
     events_->ResetEvents();
+
     unsigned outcome = eDone;
-    double elapsed = 0.0;
     for (int n = PlanSubsteps(); n > 0; --n)
-        outcome = std::max(outcome, Substep(elapsed));
+        outcome = std::max(outcome, Substep());
+
     events_->AddCollisionEvents(detector_.GetCollisions());
     events_->MergePendingEvents();
     return outcome;
@@ -60,8 +77,9 @@ int VEQDynSolver::PlanSubsteps() {
     return n;
 }
 
-/// Lets the bodies know what the host has changed in the world and in their inertias since the last step.
+/// Lets the bodies and the host's detectors know what the host has changed since the last step.
 void VEQDynSolver::TakeOverChanges() {
+    const Stopwatch watch(times_.preparation);
     for (VEQDynCollidable* collidable : modified_) {
         if (VEQDynPhysical* body = collidable->AsPhysical()) motionSolver_->ResetBodyImpulses(*body);
     }
@@ -79,55 +97,108 @@ void VEQDynSolver::TakeOverChanges() {
     }
     for (VEQDynInertia* inertia : changed)
         inertia->SetChanged(false);
-}
-
-void VEQDynSolver::FlushPendingCollidables() {
     if (!modelChanged_) return;
-    detector_.UpdateCollidables(pendingAdded_, pendingRemoved_);
-    pendingAdded_.clear();
-    pendingRemoved_.clear();
+    for (const auto& detector : externalDetectors_) {
+        detector->SetSolverObject(static_cast<TYVDynSolver*>(GetPublicObject()));
+        detector->Refresh();
+    }
 }
 
-unsigned VEQDynSolver::Substep(double& elapsed) {
-    const double start = motionSolver_->GetTime();
+unsigned VEQDynSolver::Substep() {
+    if (IsVariableTimeStepEnabled()) variableStep_.CountAcceptedStep();
+    ResetSpecialModeVelocities();
     motionSolver_->SetTimeStep(substep_);
     DetectCollisions();
-    ComputeEnergies();
-    motionSolver_->SetTime(start + substep_);
-    elapsed += substep_;
 
     int status;
     {
         const Stopwatch watch(times_.motion);
-        HandOverResponses();
+        motionSolver_->AddCollisionResponses(detector_.GetCollisions());
         motionSolver_->UpdateSleepingPhysicals(modified_);
+        for (VEQDynCollidable* collidable : modified_)
+            collidable->isQueued = false;
         modified_.clear();
         status = motionSolver_->UpdateFrozenIslands();
     }
+    motionSolver_->SetTime(motionSolver_->GetTime() + substep_);
+
     const Stopwatch watch(times_.advance);
     for (const auto& collidable : collidables_)
         collidable->Advance(substep_);
+    ComputeEnergies();
+    RefreshOutputs();
     return status == 0 ? eDone : eMotionFailed;
 }
 
-void VEQDynSolver::DetectCollisions() {
-    const Stopwatch watch(times_.collision);
-    detector_.ComputeCollisions(modelChanged_);
-    modelChanged_ = false;
-    penetrationRatio_ = detector_.GetMaxPenetrationRatio(configuration_ ? configuration_->maxPenetrationDepth : 0.0);
+/// In these modes a body moves only while something pushes it.
+void VEQDynSolver::ResetSpecialModeVelocities() {
+    if (!IsSpecialModeActive()) return;
+    for (VEQDynPhysical* body : motionSolver_->GetPhysicals())
+        body->SetVelocity({}, {});
 }
 
-/// Gives the contacts between bodies that react to each other to the motion solver and to their rules.
-void VEQDynSolver::HandOverResponses() {
-    responses_.clear();
-    for (const VEQDynRef<VEQDynCollision>& contact : detector_.GetCollisions()) {
-        const VEQDynCollidable &a = *contact->GetCollidableA(), &b = *contact->GetCollidableB();
-        if (a.GetObjectType() != eRigidBody || b.GetObjectType() != eRigidBody) continue;
-        const TYVDynCollisionRuleType type = VEQDynCollidable::FilterPair(a, b);
-        if (type == CollisionNoReaction || type == NoCollisionNoReaction) continue;
-        responses_.push_back(contact);
+void VEQDynSolver::DetectCollisions() {
+    if (rules_.empty() && !detectionEnabled_) {
+        detector_.ClearCollisions();
+        return;
     }
-    motionSolver_->AddCollisionResponses(responses_);
+    const Stopwatch watch(times_.collision);
+    ++counters_.collisionPasses;
+    detector_.ComputeCollisions(modelChanged_);
+    modelChanged_ = false;
+    RunExternalDetectors();
+}
+
+void VEQDynSolver::RunExternalDetectors() {
+    bool hasContacts = false;
+    for (const auto& detector : externalDetectors_) {
+        const bool isComplete = detector->ComputeCollisions(0.0) && detector->GetStatus() == 0;
+        hasContacts |= detector->GetNbCollisionData() > 0;
+        AddExternalContacts(*detector);
+        if (!isComplete) break;
+    }
+    counters_.passesWithContacts += hasContacts;
+}
+
+void VEQDynSolver::AddExternalContacts(const ExternalCollisionDetector& detector) {
+    for (int i = 0; i < detector.GetNbCollisionData(); ++i) {
+        VEQTYVCollisionData data;
+        detector.GetCollisionData(i, data);
+        int a, b, partA, partB;
+        data.GetIndices(a, b, partA, partB);
+        VEQTYV3Vector point, normal;
+        data.GetCollisionPoint(point.x, point.y, point.z);
+        data.GetCollisionNormal(normal.x, normal.y, normal.z);
+        if (Switches.dumpCollisions) {
+            std::printf(
+                "ProcessCollisions Frame %u : collision %d : %d,%d,%d,%d,%1.4f,%1.4f,%1.4f,%1.4f,%1.4f,%1.4f,%1.4f\n",
+                counters_.runs, i, a, b, partA, partB, point.x, point.y, point.z, normal.x, normal.y, normal.z,
+                data.depth);
+        }
+        TYVDynCollidable *first = detector.GetCollidableObject(a), *second = detector.GetCollidableObject(b);
+        if (!first || !second) continue;
+        VEQDynCollidable &ca = first->GetTYVDynCollidableImpl(), &cb = second->GetTYVDynCollidableImpl();
+        if (ca.GetObjectType() != eRigidBody || cb.GetObjectType() != eRigidBody) continue;
+
+        VEQDynContactData contact;
+        contact.indexA = ca.detectorPlace;
+        contact.indexB = cb.detectorPlace;
+        contact.featureA = GetPartFeature(ca, partA);
+        contact.featureB = GetPartFeature(cb, partB);
+        contact.point = ToImplPosition(factory_, point - data.depth * normal);  // on A
+        contact.normal = normal;
+        contact.depth = ToImplDistance(factory_, data.depth);
+        contact.area = ToImplDistance(factory_, ToImplDistance(factory_, data.area));
+        VEQTYV3Point triangle[3];
+        const bool hasTriangle = data.isA(VEQTYVCollisionData::TriangleContact);
+        if (hasTriangle) {
+            double v[9];
+            data.GetTriangleCoordinates(v);
+            for (int k = 0; k < 3; ++k)
+                triangle[k] = ToImplPosition(factory_, {v[3 * k], v[3 * k + 1], v[3 * k + 2]});
+        }
+        detector_.AddContact(ca, cb, contact, hasTriangle ? triangle : nullptr);
+    }
 }
 
 void VEQDynSolver::ComputeEnergies() {
@@ -136,4 +207,11 @@ void VEQDynSolver::ComputeEnergies() {
         kineticEnergy_ += body->ComputeKineticEnergy();
         gravityEnergy_ += body->ComputeGravityPotentialEnergy();
     }
+}
+
+void VEQDynSolver::RefreshOutputs() {
+    VEQDynExpressionManager* manager = GetExpressionManager();
+    if (!manager) return;
+    manager->UpdateInputs(nullptr, VEQDynExpressionManager::BeforeForces);
+    manager->UpdateInputs(nullptr, VEQDynExpressionManager::AfterForces);
 }

@@ -164,8 +164,8 @@ double TYVDynPhysical::GetSleepVelocityThreshold() const {
 void TYVDynPhysical::GetAppliedForce(double force[6]) const {
     GetTYVDynPhysicalImpl().ComputeResultantForce(0.0);
     const VEQDynWrench wrench = GetTYVDynPhysicalImpl().GetAppliedForce(true);
-    WriteVector(FromImplForce(*GetTYVDynFactory(), ReadVector(wrench.values)), force);
-    WriteVector(FromImplTorque(*GetTYVDynFactory(), ReadVector(wrench.values + 3)), force + 3);
+    WriteVector(FromImplForce(*GetTYVDynFactory(), wrench.force), force);
+    WriteVector(FromImplTorque(*GetTYVDynFactory(), wrench.torque), force + 3);
 }
 
 double TYVDynPhysical::GetKineticEnergy() const {

@@ -49,13 +49,17 @@ double Combine(TYVDynMaterialOperator how, double a, double b) {
 
 }  // namespace
 
-VEQDynMaterial* GetContactPartMaterial(const VEQDynCollidable& collidable, unsigned feature) {
+int GetContactPart(const VEQDynCollidable& collidable, unsigned feature) {
     const VEQDynShape* shape = collidable.GetShape();
-    if (!shape) return nullptr;
-    if (shape->GetKind() == eCompound) {
-        const auto& compound = static_cast<const VEQDynCompound&>(*shape);
-        if (VEQDynMaterial* material = compound.GetPartMaterial(compound.GetPartOfFeature(static_cast<int>(feature))))
-            return material;
+    if (!shape || shape->GetKind() != eCompound) return -1;
+    return static_cast<const VEQDynCompound&>(*shape).GetPartOfFeature(static_cast<int>(feature));
+}
+
+VEQDynMaterial* GetContactPartMaterial(const VEQDynCollidable& collidable, unsigned feature) {
+    const int part = GetContactPart(collidable, feature);
+    if (part >= 0) {
+        VEQDynMaterial* material = static_cast<const VEQDynCompound&>(*collidable.GetShape()).GetPartMaterial(part);
+        if (material) return material;
     }
     const VEQDynPhysical* body = collidable.AsPhysical();
     return body ? body->GetMaterial() : nullptr;
@@ -63,8 +67,11 @@ VEQDynMaterial* GetContactPartMaterial(const VEQDynCollidable& collidable, unsig
 
 VEQDynContactProperties CombineContactMaterials(const MaterialPairTable* table, const VEQDynCollidable& a,
                                                 unsigned featureA, const VEQDynCollidable& b, unsigned featureB) {
-    const VEQDynMaterial* materialA = GetContactPartMaterial(a, featureA);
-    const VEQDynMaterial* materialB = GetContactPartMaterial(b, featureB);
+    return CombineMaterials(table, GetContactPartMaterial(a, featureA), GetContactPartMaterial(b, featureB));
+}
+
+VEQDynContactProperties CombineMaterials(const MaterialPairTable* table, const VEQDynMaterial* materialA,
+                                         const VEQDynMaterial* materialB) {
     if (table) {
         if (const VEQDynContactProperties* entry = table->FindPairProperties(materialA, materialB)) return *entry;
     }

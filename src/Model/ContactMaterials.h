@@ -4,6 +4,9 @@
 
 class VEQDynCollidable;
 
+/// Part of a compound that a feature belongs to; −1 for other shapes.
+int GetContactPart(const VEQDynCollidable& collidable, unsigned feature);
+
 /// Material that counts at a contact: that of the touched part of a compound when it has one, else the body's. Null for
 /// an obstacle that is no body.
 VEQDynMaterial* GetContactPartMaterial(const VEQDynCollidable& collidable, unsigned feature);
@@ -13,3 +16,6 @@ VEQDynMaterial* GetContactPartMaterial(const VEQDynCollidable& collidable, unsig
 /// 0.5.
 VEQDynContactProperties CombineContactMaterials(const MaterialPairTable* table, const VEQDynCollidable& a,
                                                 unsigned featureA, const VEQDynCollidable& b, unsigned featureB);
+/// The same for two materials, of which any may be missing.
+VEQDynContactProperties CombineMaterials(const MaterialPairTable* table, const VEQDynMaterial* a,
+                                         const VEQDynMaterial* b);

@@ -177,7 +177,11 @@ bool VEQDynCollidable::IsInsideWorldBox() const {
 
 void VEQDynCollidable::UpdateKDOP(const std::vector<VEQTYV3Vector>& axes) {
     kdop_.Resize(static_cast<int>(axes.size()));
-    if (!shape_ || axes.empty()) return;
+    if (!shape_) {
+        for (int i = 0; i < kdop_.GetNbAxes(); ++i)
+            kdop_[i] = {};
+        return;
+    }
     const double scale = GetScaleDistance();
     const VEQTYVTransformation placement(transformation_.GetVector() / scale, transformation_.GetMatrix());
     const double reach = 2.0 * WorldBox(GetWorld()).half.Norm() / scale;
@@ -195,9 +199,11 @@ void VEQDynCollidable::UpdateKDOP(const std::vector<VEQTYV3Vector>& axes) {
 bool VEQDynCollidable::ComputeSphereContact(const VEQTYV3Point& center, double radius, VEQTYV3Vector& normal,
                                             double& depth, bool outside) const {
     if (!shape_) return false;
-    const VEQTYV3Vector local = transformation_.Inverse() * center;
-    if (!shape_->ComputeSphereContact(local, radius, normal, depth, outside)) return false;
+    const double scale = GetScaleDistance();
+    const VEQTYV3Vector local = transformation_.Inverse() * center / scale;
+    if (!shape_->ComputeSphereContact(local, radius / scale, normal, depth, outside)) return false;
     normal = transformation_ * normal;
+    depth *= scale;
     return true;
 }
 
@@ -265,6 +271,14 @@ VEQDynCollidable::PairRule VEQDynCollidable::FindCollisionRule(const VEQDynColli
         }
     }
     return strongest;
+}
+
+bool VEQDynCollidable::HaveRulesForParts(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+    for (const VEQDynCollisionFilter& entry : a.rules_) {
+        const VEQDynCollisionFilter* other = b.FindRuleEntry(*entry.rule);
+        if (other && !(entry.parts.empty() && other->parts.empty())) return true;
+    }
+    return false;
 }
 
 TYVDynCollisionRuleType VEQDynCollidable::FilterPair(const VEQDynCollidable& a, const VEQDynCollidable& b, int partA,

@@ -109,6 +109,8 @@ public:
     };
     static PairRule FindCollisionRule(const VEQDynCollidable& a, const VEQDynCollidable& b, int partA = -1,
                                       int partB = -1, CollisionFilterType kind = eParts);
+    /// Whether any rule that both share is about some parts of them only.
+    static bool HaveRulesForParts(const VEQDynCollidable& a, const VEQDynCollidable& b);
     /// How a pair interacts; layers decide where no rule does. `NoCollisionNoReaction` pairs are never tested.
     static TYVDynCollisionRuleType FilterPair(const VEQDynCollidable& a, const VEQDynCollidable& b, int partA = -1,
                                               int partB = -1);
@@ -120,6 +122,12 @@ public:
 
     /// Queues the object with its solver, which then renews what depends on its placement.
     void NotifyChanged();
+
+    // Kept by the solver
+
+    int solverPlace = -1;    // in its list of collidables
+    int detectorPlace = -1;  // in the detector's list
+    bool isQueued = false;   // has changed since the last step
 
 protected:
     ~VEQDynCollidable() override;

@@ -15,6 +15,10 @@ namespace {
 /// Share of the penetration that one step takes back.
 constexpr double penetrationCorrection = 0.05;
 
+/// Depth, as a share of the smaller body's radius, to which bodies may sink into each other for good. Without it a
+/// contact would be lost whenever a resting body trembles, and each loss and return would feed the trembling.
+constexpr double restingDepthShare = 0.002;
+
 const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable->AsPhysical();
     return body && !body->IsFixed() ? body : nullptr;
@@ -38,14 +42,13 @@ void FillJacobian(double* half, const VEQDynCollidable* collidable, const VEQTYV
     std::copy_n(&angular.x, 3, half + 3);
 }
 
-/// Surface motors of the two touching materials.
+/// Surface motors of the two touching materials together.
 struct SurfaceMotion {
     SurfaceMotion(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQDynContactData& contact) {
         Add(a, contact.featureA, contact.point, 1.0);
         Add(b, contact.featureB, contact.point, -1.0);
     }
 
-    bool exists = false;
     bool active = false;
     double forceLimit = 0.0;
     VEQTYV3Vector velocity;  // of A's surface less that of B's
@@ -55,34 +58,49 @@ private:
         const VEQDynMaterial* material = GetContactPartMaterial(collidable, feature);
         const VEQDynMotor* motor = material ? material->GetMotor() : nullptr;
         if (!motor) return;
-        exists = true;
         active |= motor->IsActive();
         forceLimit += motor->GetForceLimit();
         velocity += sign * motor->ComputeSurfaceVelocity(point, collidable.GetTransformationRef());
     }
 };
 
-const MaterialPairTable* GetMaterialPairs(const VEQDynSolver* solver) {
-    return solver ? &solver->GetMaterialPairs() : nullptr;
-}
-
 }  // namespace
 
-VEQDynCollision::VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a, VEQDynCollidable& b,
-                                 const VEQDynContactData& contact, bool keepLocalFrame)
-    : VEQDynConstraint(allocator, &a, &b),
-      contact_(contact),
-      localPointOnA_(a.GetTransformationRef().Inverse() * contact.point),
-      localPointOnB_(b.GetTransformationRef().Inverse() * (contact.point + contact.depth * contact.normal)),
-      localNormal_(a.GetTransformationRef().Inverse() * contact.normal),
-      rule_(VEQDynCollidable::FindCollisionRule(a, b).rule) {
-    rowMultipliers_ = multipliers_;
-    if (!keepLocalFrame) VEQDynCollision::UpdateContact();
+VEQDynContactLaw VEQDynContactLaw::Find(const VEQDynCollidable& a, unsigned featureA, const VEQDynCollidable& b,
+                                        unsigned featureB) {
+    const int partA = GetContactPart(a, featureA), partB = GetContactPart(b, featureB);
+    VEQDynContactLaw law;
+    law.rule = VEQDynCollidable::FindCollisionRule(a, b, partA, partB).rule;
+    law.type = law.rule ? law.rule->GetType() : VEQDynCollidable::FilterPair(a, b, partA, partB);
+    const VEQDynMaterial *materialA = GetContactPartMaterial(a, featureA),
+                         *materialB = GetContactPartMaterial(b, featureB);
+    law.hasMotors = (materialA && materialA->GetMotor()) || (materialB && materialB->GetMotor());
+    if (const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : nullptr) {
+        const VEQDynConstraintParameters parameters = GetRestitutionAndFriction(*model);
+        std::tie(law.restitution, law.friction, law.dynamicFriction) =
+            std::tie(parameters.restitution, parameters.friction, parameters.dynamicFriction);
+    } else {
+        const VEQDynSolver* solver = a.GetSolver();
+        const VEQDynContactProperties combined =
+            CombineMaterials(solver ? &solver->GetMaterialPairs() : nullptr, materialA, materialB);
+        std::tie(law.restitution, law.friction, law.dynamicFriction) =
+            std::tie(combined.restitution, combined.friction, combined.dynamicFriction);
+    }
+    return law;
 }
 
-bool VEQDynCollision::HasReaction() const {
-    if (anisotropic_) return true;
-    return !motorsIgnored_ && SurfaceMotion(*a_, *b_, contact_).exists;
+VEQDynCollision::VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a, VEQDynCollidable& b,
+                                 const VEQDynContactData& contact, const VEQDynContactLaw& law)
+    : VEQDynConstraint(allocator, &a, &b), contact_(contact), law_(law), rule_(law.rule) {
+    rowMultipliers_ = multipliers_;
+    VEQDynCollision::UpdateContact();
+}
+
+VEQDynCollision::~VEQDynCollision() = default;
+
+void VEQDynCollision::SetTriangle(const VEQTYV3Point* vertices) {
+    triangle_ = std::make_unique<Triangle>();
+    std::copy_n(vertices, 3, triangle_->vertices);
 }
 
 void VEQDynCollision::SetAnisotropicFriction(const VEQTYV3Vector& direction, double bound1, double bound2) {
@@ -91,6 +109,8 @@ void VEQDynCollision::SetAnisotropicFriction(const VEQTYV3Vector& direction, dou
     anisotropicBounds_[0] = bound1;
     anisotropicBounds_[1] = bound2;
 }
+
+// Frame and rows
 
 void VEQDynCollision::UpdateContact() {
     motorsIgnored_ = false;
@@ -101,12 +121,6 @@ void VEQDynCollision::UpdateContact() {
     std::fill_n(multipliers_, 3, 0.0);
 }
 
-void VEQDynCollision::FollowBodies() {
-    contact_.point = a_->GetTransformationRef() * localPointOnA_;
-    contact_.normal = a_->GetTransformationRef() * localNormal_;
-    contact_.depth = std::max(Dot(b_->GetTransformationRef() * localPointOnB_ - contact_.point, contact_.normal), 0.0);
-}
-
 void VEQDynCollision::ComputeContactFrame() {
     const VEQTYV3Vector& n = contact_.normal;
     if (std::abs(1.0 - n.SquareNorm()) > 1e-3) {
@@ -115,17 +129,14 @@ void VEQDynCollision::ComputeContactFrame() {
     }
     if (!a_->AsPhysical() || !b_->AsPhysical()) return;
 
-    const VEQTYV3Vector sliding = PointVelocity(a_, contact_.point) - PointVelocity(b_, contact_.point);
-    approaching_ = Dot(sliding, n) < 0.0;
-
+    sliding_ = PointVelocity(a_, contact_.point) - PointVelocity(b_, contact_.point);
+    approaching_ = Dot(sliding_, n) < 0.0;
     const auto tangential = [&](const VEQTYV3Vector& v) { return v - Dot(v, n) * n; };
-    const SurfaceMotion surface(*a_, *b_, contact_);
-    const VEQTYV3Vector surfaceSliding = tangential(surface.velocity);
-    if (surface.exists && surfaceSliding.Norm() > 1e-3) {
-        friction1_ = surfaceSliding;
-    } else {
-        motorsIgnored_ = surface.exists;
-        if (!anisotropic_) friction1_ = tangential(sliding);
+    if (!anisotropic_) friction1_ = tangential(sliding_);
+    if (law_.hasMotors) {
+        const VEQTYV3Vector surface = tangential(SurfaceMotion(*a_, *b_, contact_).velocity);
+        motorsIgnored_ = surface.Norm() <= 1e-3;
+        if (!motorsIgnored_) friction1_ = surface;
     }
 
     // At rest any direction will do; friction still has to hold the bodies.
@@ -133,21 +144,31 @@ void VEQDynCollision::ComputeContactFrame() {
         friction1_ = std::abs(1.0 - n.x * n.x) > 0.1 ? VEQTYV3Vector(0, -n.z, n.y) : VEQTYV3Vector(n.z, 0, -n.x);
     }
     friction1_.Normalize();
-    const VEQTYV3Vector binormal = Cross(n, friction1_);
-    frame_ = VEQTYV3x3Matrix::FromColumns(friction1_, binormal, n).Transpose();
+}
+
+VEQTYV3x3Matrix VEQDynCollision::GetContactFrame() const {
+    return VEQTYV3x3Matrix::FromColumns(friction1_, Cross(contact_.normal, friction1_), contact_.normal).Transpose();
 }
 
 void VEQDynCollision::ComputeConstraintErrors(double* errors) {
-    const VEQTYV3Vector v = PointVelocity(a_, contact_.point) - PointVelocity(b_, contact_.point);
+    const VEQTYV3Vector v = GetBodyPointVelocity(0) - GetBodyPointVelocity(1);
     const VEQTYV3Vector directions[] = {contact_.normal, friction1_, Cross(friction1_, contact_.normal)};
     for (int row = 0; row < rowCount_; ++row)
         errors[row] = Dot(v, directions[row]);
 }
 
+double VEQDynCollision::ComputeNormalBias(double h) const {
+    const double bounce = anisotropic_ ? 0.0 : law_.restitution * Dot(sliding_, contact_.normal);
+    double radius = std::numeric_limits<double>::infinity();
+    for (const VEQDynCollidable* collidable : {a_, b_}) {
+        if (!collidable->IsFixed()) radius = std::min(radius, collidable->GetRadius());
+    }
+    return bounce - penetrationCorrection / h * std::max(contact_.depth - restingDepthShare * radius, 0.0);
+}
+
 void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
     const VEQTYV3Vector& n = contact_.normal;
-    const SurfaceMotion surface(*a_, *b_, contact_);
-    const bool driven = surface.exists && !motorsIgnored_;
+    const bool driven = law_.hasMotors && !motorsIgnored_;
     const double friction = ComputeFrictionCoefficient();
 
     const auto addRow = [&](const VEQTYV3Vector& direction, double bias, double lower, double upper, int normalRow) {
@@ -159,21 +180,24 @@ void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows)
         rows->normalRow = normalRow;
         ++rows;
     };
+    const auto addFriction = [&](const VEQTYV3Vector& direction, double bias, double bound, int normalRow) {
+        addRow(direction, bias, -bound, bound, normalRow);
+    };
 
-    if (rows_ & eNormal) {
-        const double approach = Dot(PointVelocity(a_, contact_.point) - PointVelocity(b_, contact_.point), n);
-        const double bounce = anisotropic_ ? 0.0 : GetRestitution() * approach;
-        addRow(n, bounce - penetrationCorrection / h * contact_.depth, 0.0, unboundedForce, 0);
+    if (rows_ & eNormal) addRow(n, ComputeNormalBias(h), 0.0, unboundedForce, 0);
+    if (driven) {
+        const SurfaceMotion surface(*a_, *b_, contact_);
+        const double bound = friction * surface.forceLimit;
+        if (rows_ & eFriction1) addFriction(friction1_, Dot(surface.velocity, friction1_), bound, 0);
+        if (rows_ & eFriction2) {
+            addFriction(Cross(friction1_, n), 0.0, surface.active ? bound : GetFrictionForceBound(1, friction), 0);
+        }
+        return;
     }
-    const bool limitedByNormal = rows_ == (eNormal | eFriction1 | eFriction2) && !driven;
-    if (rows_ & eFriction1) {
-        const double bound = driven ? friction * surface.forceLimit : GetFrictionForceBound(0, friction);
-        addRow(friction1_, driven ? Dot(surface.velocity, friction1_) : 0.0, -bound, bound, limitedByNormal ? -1 : 0);
-    }
+    const bool limitedByNormal = rows_ == (eNormal | eFriction1 | eFriction2);
+    if (rows_ & eFriction1) addFriction(friction1_, 0.0, GetFrictionForceBound(0, friction), limitedByNormal ? -1 : 0);
     if (rows_ & eFriction2) {
-        const double bound =
-            driven && surface.active ? friction * surface.forceLimit : GetFrictionForceBound(1, friction);
-        addRow(Cross(friction1_, n), 0.0, -bound, bound, limitedByNormal ? -2 : 0);
+        addFriction(Cross(friction1_, n), 0.0, GetFrictionForceBound(1, friction), limitedByNormal ? -2 : 0);
     }
 }
 
@@ -184,26 +208,9 @@ double VEQDynCollision::GetFrictionForceBound(int direction, double friction) co
     return ToImplMass(solver->GetFactory(), ToImplDistance(solver->GetFactory(), bound));
 }
 
-double VEQDynCollision::GetRestitution() const {
-    if (const VEQDynCollisionModel* model = rule_ ? rule_->GetCollisionModel() : nullptr) {
-        return GetRestitutionAndFriction(*model).restitution;
-    }
-    return CombineContactMaterials(GetMaterialPairs(GetSolver()), *a_, contact_.featureA, *b_, contact_.featureB)
-        .restitution;
-}
-
 double VEQDynCollision::ComputeFrictionCoefficient() const {
-    double sliding, resting;
-    if (const VEQDynCollisionModel* model = rule_ ? rule_->GetCollisionModel() : nullptr) {
-        const VEQDynConstraintParameters parameters = GetRestitutionAndFriction(*model);
-        std::tie(sliding, resting) = std::tuple(parameters.friction, parameters.dynamicFriction);
-    } else {
-        const VEQDynContactProperties combined =
-            CombineContactMaterials(GetMaterialPairs(GetSolver()), *a_, contact_.featureA, *b_, contact_.featureB);
-        std::tie(sliding, resting) = std::tuple(combined.friction, combined.dynamicFriction);
-    }
+    const double sliding = law_.friction, resting = law_.dynamicFriction;
     if (std::abs(sliding - resting) <= 1e-3) return sliding;
-
     const VEQTYV3Vector v = GetBodyPointVelocity(1) - GetBodyPointVelocity(0);
     const double speed = (v - Dot(v, contact_.normal) * contact_.normal).Norm();
     constexpr double restingSpeed = 1e-4, slidingSpeed = 1e-2;

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <memory>
+
+#include "Frame/VEQDynRef.h"
 #include "Model/VEQDynConstraint.h"
 #include "Support/VEQTYVTransformation.h"
 
 class VEQDynCollisionRule;
-class VEQDynPhysical;
 
 /// One contact as the detector found it, in implementation units and world axes.
 struct VEQDynContactData {
@@ -15,18 +17,34 @@ struct VEQDynContactData {
     unsigned featureA = 0;  // touching triangle, vertex, part ...
     unsigned featureB = 0;
     VEQTYV3Point point;    // on A
-    VEQTYV3Vector normal;  // unit
+    VEQTYV3Vector normal;  // unit, from B towards A
     double depth = 0.0;    // the point on B is point + depth · normal; negative: the bodies are apart
     double area = 0.0;
+};
+
+/// How two surfaces answer each other's touch. Contacts of one pair mostly share it, so it is found once for all.
+struct VEQDynContactLaw {
+    VEQDynCollisionRule* rule = nullptr;  // the strongest one that both collidables share, or null
+    TYVDynCollisionRuleType type = DefaultCollision;
+    double restitution = 0.0;
+    double friction = 0.0;         // of surfaces that slide
+    double dynamicFriction = 0.0;  // of surfaces at rest to each other
+    bool hasMotors = false;        // one of the surfaces moves although its body does not
+
+    /// From the collision model of the rule, else from the materials at the two features.
+    static VEQDynContactLaw Find(const VEQDynCollidable& a, unsigned featureA, const VEQDynCollidable& b,
+                                 unsigned featureB);
 };
 
 /// Contact as a constraint: one unilateral normal row and up to two friction rows. Base of the other responses to a
 /// contact, which share its record, frame and friction and give no rows.
 class VEQDynCollision : public VEQDynConstraint {
 public:
-    /// `keepLocalFrame` is for responses that follow the bodies between two detections instead of giving rows.
     VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a, VEQDynCollidable& b,
-                    const VEQDynContactData& contact, bool keepLocalFrame = false);
+                    const VEQDynContactData& contact, const VEQDynContactLaw& law);
+    VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a, VEQDynCollidable& b,
+                    const VEQDynContactData& contact)
+        : VEQDynCollision(allocator, a, b, contact, VEQDynContactLaw::Find(a, contact.featureA, b, contact.featureB)) {}
 
     bool IsCollision() const override { return true; }
     VEQDynCollision* AsCollision() override { return this; }
@@ -37,7 +55,7 @@ public:
     void ComputeConstraintErrors(double* errors) override;
     void ComputeConstraintRows(double h, VEQDynConstraintRow* rows) override;
     bool CheckValidity() override { return valid_; }
-    bool HasReaction() const override;
+    bool HasReaction() const override { return anisotropic_ || (law_.hasMotors && !motorsIgnored_); }
 
     /// Renews frame, friction direction and rows after the bodies have moved.
     virtual void UpdateContact();
@@ -45,7 +63,6 @@ public:
     virtual void ComputeContactForce() {}
     /// Computes the response's own force, when it has one, as reaction wrenches.
     virtual void DistributeContactForces() {}
-
     /// Impulse that a response by impulses has given to A; zero for all others.
     virtual VEQTYV3Vector GetImpulse() const { return {}; }
     /// Stores that impulse, spread over a step, as the reaction on the bodies.
@@ -54,21 +71,30 @@ public:
     const VEQDynContactData& GetContactInfo() const { return contact_; }
     /// Says only that two collidables at rest may touch; nobody has looked closer.
     bool StandsForPair() const { return contact_.featureA == VEQDynContactData::noFeature; }
-    const VEQTYV3x3Matrix& GetContactFrame() const { return frame_; }  // rows t1, n × t1, n
-    const VEQTYV3Point& GetLocalPointOnA() const { return localPointOnA_; }
-    const VEQTYV3Point& GetLocalPointOnB() const { return localPointOnB_; }
-    const VEQTYV3Vector& GetLocalNormal() const { return localNormal_; }
-    VEQDynCollisionRule* GetCollisionRule() const { return rule_; }
+    VEQDynCollisionRule* GetCollisionRule() const { return rule_.Get(); }
+    /// Whether the two collidables may only touch, or push each other as well.
+    bool IsReaction() const { return law_.type != CollisionNoReaction && law_.type != NoCollisionNoReaction; }
     bool IsApproaching() const { return approaching_; }
+    /// Along the sliding, or any tangent of surfaces at rest.
+    const VEQTYV3Vector& GetFrictionDirection() const { return friction1_; }
+    /// Rows t1, n × t1 and n, with t1 the friction direction: turns world vectors into contact coordinates.
+    VEQTYV3x3Matrix GetContactFrame() const;
+    /// Velocity of A's point less that of B's, when the contact was made; world axes.
+    const VEQTYV3Vector& GetSliding() const { return sliding_; }
+    /// Triangle that touched, when a detector of the host has named one.
+    const VEQTYV3Point* GetTriangle() const { return triangle_ ? triangle_->vertices : nullptr; }
+    void SetTriangle(const VEQTYV3Point* vertices);
+
+    /// Velocity bias of the normal row: what restitution adds, and what pushes sunk bodies apart.
+    double ComputeNormalBias(double h) const;
+    /// Depends on the sliding speed.
+    double ComputeFrictionCoefficient() const;
+    /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
+    VEQTYV3Vector GetBodyPointVelocity(int body) const;
 
     /// Friction with a direction and force bounds of its own (tyres).
     void SetAnisotropicFriction(const VEQTYV3Vector& direction, double bound1, double bound2);
     void SetMotorsIgnored(bool ignored) { motorsIgnored_ = ignored; }
-
-    /// From the pair's collision model, else from the two materials; depends on the sliding speed.
-    double ComputeFrictionCoefficient() const;
-    /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
-    VEQTYV3Vector GetBodyPointVelocity(int body) const;
 
     /// Order by index of A, index of B, feature on A, feature on B: negative, 0 or positive.
     static int Compare(const VEQDynCollision& a, const VEQDynCollision& b);
@@ -77,29 +103,28 @@ public:
     int pairCount = 0;
 
 protected:
-    ~VEQDynCollision() override = default;
+    ~VEQDynCollision() override;
 
-    /// Brings point, normal and depth up to the bodies' placements; bodies that have parted have depth 0.
-    void FollowBodies();
-    /// Settles friction direction and frame.
+    /// Settles friction direction and flags.
     void ComputeContactFrame();
 
     VEQDynContactData contact_;
-    VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
-    VEQTYV3x3Matrix frame_;
-    VEQTYV3Point localPointOnA_;  // frame of A
-    VEQTYV3Point localPointOnB_;  // frame of B
-    VEQTYV3Vector localNormal_;   // frame of A
-    VEQDynCollisionRule* rule_ = nullptr;
+    VEQDynContactLaw law_;
 
 private:
-    double GetRestitution() const;
     double GetFrictionForceBound(int direction, double friction) const;
 
     enum Row : unsigned char { eNormal = 1, eFriction1 = 2, eFriction2 = 4 };
+    struct Triangle {
+        VEQTYV3Point vertices[3];
+    };
 
+    VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
+    VEQTYV3Vector sliding_;
     double multipliers_[3] = {};
     double anisotropicBounds_[2] = {};
+    VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
+    std::unique_ptr<Triangle> triangle_;
     bool anisotropic_ = false;
     bool motorsIgnored_ = false;
     bool approaching_ = false;

@@ -1,11 +1,12 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "Frame/VEQDynRef.h"
 #include "Model/VEQDynCollision.h"
 
-/// Contacts of recent passes between one body and one other object.
+/// Latest contacts between one body and one other object, and how long ago that was.
 class VEQDynCollisionMapItem {
 public:
     explicit VEQDynCollisionMapItem(VEQDynCollidable& other) : other_(&other) {}
@@ -15,11 +16,10 @@ public:
     /// Whether the contacts are of the latest pass.
     bool IsFresh() const { return age_ == 0; }
 
-    /// The first contact of a pass replaces those of former passes.
-    void AddCollision(VEQDynCollision& collision) {
-        if (age_ < 0) collisions_.clear();
+    /// The contacts of a pass take the place of those of former passes.
+    void SetCollisions(std::span<const VEQDynRef<VEQDynCollision>> collisions) {
         age_ = 0;
-        collisions_.emplace_back(&collision);
+        collisions_.assign(collisions.begin(), collisions.end());
     }
     /// Lets one pass go by.
     void Age() { --age_; }

@@ -1,15 +1,11 @@
 #pragma once
 
 #include "Frame/VEQDynImplClass.h"
+#include "Model/VEQDynWrench.h"
 
 class VEQDynCollidable;
 class VEQDynCollision;
 class VEQDynSolver;
-
-/// Force, then torque, in world axes; the torque about the centre of mass of the body it acts on.
-struct VEQDynWrench {
-    double values[6] = {};
-};
 
 /// Something that ties two collidables together. It holds no reference on them.
 class VEQDynCollidableRelation : public VEQDynImplClass {

@@ -30,11 +30,7 @@ double DampingFactor(double damping, double step) {
 }
 
 void AddAtPoint(VEQDynWrench& sum, const VEQTYV3Vector& arm, const VEQTYV3Vector& impulse) {
-    const VEQTYV3Vector moment = Cross(arm, impulse);
-    for (int i = 0; i < 3; ++i) {
-        sum.values[i] += impulse[i];
-        sum.values[3 + i] += moment[i];
-    }
+    sum += {impulse, Cross(arm, impulse)};
 }
 
 bool IsSpecialModeActive(const VEQDynPhysical& body) {
@@ -102,31 +98,48 @@ void VEQDynPhysical::UpdateWorldInertia() {
     state_.worldInverseInertia = r * VEQTYV3x3Matrix::Diagonal(inverse.x, inverse.y, inverse.z) * r.Transpose();
 }
 
-void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQTYV3Vector& position, const VEQTYVQuaternion& orientation,
-                                                double step) {
-    state_.comPosition = position;
-    state_.comOrientation = orientation;
+void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step) {
+    const VEQTYV3Vector& w = meanVelocity.angular;
+    VEQTYVQuaternion& q = state_.comOrientation;
+    q = q + (0.5 * step) * (VEQTYVQuaternion(0, w.x, w.y, w.z) * q);
+    q.Normalize();
+    state_.comPosition += step * meanVelocity.linear;
     if (step > 0.0) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
     }
     if (inertia_) {
-        const VEQTYV3x3Matrix rotation = (orientation * inertia_->GetPrincipalAxes().Conjugate()).GetMatrix();
-        transformation_ = {position - rotation * inertia_->GetCenterOfGravity(), rotation};
+        const VEQTYV3x3Matrix rotation = (q * inertia_->GetPrincipalAxes().Conjugate()).GetMatrix();
+        transformation_ = {state_.comPosition - rotation * inertia_->GetCenterOfGravity(), rotation};
         UpdateWorldInertia();
     }
     AdvanceRestTimer(step);
 }
 
+void VEQDynPhysical::IntegrateStep(double step, bool withGravity, double shareOfNewVelocity) {
+    if (!inertia_) return;
+    const bool ignoresInertia = GetSolver() && GetSolver()->IsInertiaIgnored();
+    stepForce_ = GetAppliedForce(withGravity);
+    const VEQTYV3Vector acceleration = (ignoresInertia ? 1.0 : state_.inverseMass) * stepForce_.force;
+    const VEQTYV3Vector spin = ignoresInertia ? stepForce_.torque : state_.worldInverseInertia * stepForce_.torque;
+
+    const VEQDynTwist v = GetVelocity();
+    const double share = shareOfNewVelocity * step;
+    SetVelocity(linearDampingFactor_ * (v.linear + step * acceleration),
+                angularDampingFactor_ * (v.angular + step * spin));
+    ApplyCenterOfMassPlacement({v.linear + share * acceleration, v.angular + share * spin}, step);
+}
+
 // Velocities and energies
 
+VEQDynTwist VEQDynPhysical::GetVelocity() const {
+    return IsSpecialModeActive(*this) ? VEQDynTwist() : VEQDynTwist{state_.linearVelocity, state_.angularVelocity};
+}
+
 void VEQDynPhysical::GetVelocity(double (&velocity)[6]) const {
-    if (IsSpecialModeActive(*this)) {
-        std::fill_n(velocity, 6, 0.0);
-        return;
-    }
-    std::copy_n(&state_.linearVelocity.x, 3, velocity);
-    std::copy_n(&state_.angularVelocity.x, 3, velocity + 3);
+    const VEQDynTwist v = GetVelocity();
+    std::copy_n(&v.linear.x, 3, velocity);
+    std::copy_n(&v.angular.x, 3, velocity + 3);
 }
 
 void VEQDynPhysical::SetVelocity(const VEQTYV3Vector& linear, const VEQTYV3Vector& angular) {
@@ -190,36 +203,39 @@ void VEQDynPhysical::ResetForces() {
 
 void VEQDynPhysical::ComputeResultantForce(double step) {
     if (IsFixed()) return;
-    const bool ignoreApplied = GetSolver() && GetSolver()->IsInertiaIgnored();
     const double rate = step != 0.0 ? 1.0 / step : 0.0;
-    for (int i = 0; i < 6; ++i) {
-        resultant_.values[i] = rate * (contactImpulse_.values[i] + (ignoreApplied ? 0.0 : appliedImpulse_.values[i]));
-    }
-    if (ignoreApplied) return;
-    for (int i = 0; i < 3; ++i)
-        resultant_.values[3 + i] += appliedTorque_[i];
+    resultant_ = {rate * contactImpulse_.force, rate * contactImpulse_.torque};
+    if (GetSolver() && GetSolver()->IsInertiaIgnored()) return;
+    resultant_ += {rate * appliedImpulse_.force, rate * appliedImpulse_.torque + appliedTorque_};
 }
 
 VEQDynWrench VEQDynPhysical::GetAppliedForce(bool withGravity) const {
-    VEQDynWrench force = resultant_;
-    if (withGravity && inertia_ && GetWorld()) {
-        const VEQTYV3Vector weight = inertia_->GetMass() * GetWorld()->GetGravity();
-        for (int i = 0; i < 3; ++i)
-            force.values[i] += weight[i];
-    }
-    return force;
+    VEQDynWrench wrench = resultant_;
+    if (withGravity && inertia_ && GetWorld()) wrench.force += inertia_->GetMass() * GetWorld()->GetGravity();
+    return wrench;
 }
 
 void VEQDynPhysical::ScaleAppliedImpulsesForDistance(double factor) {
-    for (int i = 0; i < 3; ++i) {
-        appliedImpulse_.values[i] *= factor;
-        appliedImpulse_.values[3 + i] *= factor * factor;
-    }
+    appliedImpulse_.force *= factor;
+    appliedImpulse_.torque *= factor * factor;
 }
 
 void VEQDynPhysical::ScaleAppliedImpulsesForMass(double factor) {
-    for (double& value : appliedImpulse_.values)
-        value *= factor;
+    appliedImpulse_.force *= factor;
+    appliedImpulse_.torque *= factor;
+}
+
+VEQTYV3x3Matrix VEQDynPhysical::ComputeImpulseResponseMatrix(const VEQDynCollision& at,
+                                                             const VEQDynCollision& from) const {
+    if (IsFixed()) return VEQTYV3x3Matrix(0.0);
+    const bool ignoresInertia = GetSolver() && GetSolver()->IsInertiaIgnored();
+    const double inverseMass = ignoresInertia ? 1.0 : state_.inverseMass;
+    const VEQTYV3x3Matrix inverseInertia = ignoresInertia ? VEQTYV3x3Matrix() : state_.worldInverseInertia;
+    const auto arm = [&](const VEQDynCollision& contact) {
+        return VEQTYV3x3Matrix::CrossProduct(contact.GetContactInfo().point - state_.comPosition);
+    };
+    const VEQTYV3x3Matrix response = inverseMass * VEQTYV3x3Matrix() - arm(at) * inverseInertia * arm(from);
+    return at.GetContactFrame() * response * from.GetContactFrame().Transpose();
 }
 
 // Sleep
@@ -295,7 +311,7 @@ bool VEQDynPhysical::IsMoving(double smoothing) {
     if (!autoSleep_) return true;
 
     // Too few contacts to rest on: a sphere needs one, a capsule two, a box three. A joint may hold anything.
-    const int nbSupports = static_cast<int>(constraints.size());
+    const int nbSupports = nbContacts + static_cast<int>(constraints.size());
     const bool hasJoint = std::any_of(constraints.begin(), constraints.end(), [](const VEQDynConstraint* c) {
         return c->GetConstraintKind() == VEQDynConstraint::eJointKind;
     });
@@ -317,11 +333,10 @@ bool VEQDynPhysical::IsMoving(double smoothing) {
 
 // Contacts of recent steps
 
-void VEQDynPhysical::AddCollisionToMap(VEQDynCollidable& other, VEQDynCollision& contact) {
-    auto item = std::find_if(collisionMap_.begin(), collisionMap_.end(),
-                             [&](const VEQDynCollisionMapItem& i) { return i.GetOther() == &other; });
-    if (item == collisionMap_.end()) item = collisionMap_.emplace(item, other);
-    item->AddCollision(contact);
+VEQDynCollisionMapItem& VEQDynPhysical::GetCollisionMapItem(VEQDynCollidable& other) {
+    const auto item = std::find_if(collisionMap_.begin(), collisionMap_.end(),
+                                   [&](const VEQDynCollisionMapItem& i) { return i.GetOther() == &other; });
+    return item != collisionMap_.end() ? *item : collisionMap_.emplace_back(other);
 }
 
 void VEQDynPhysical::AgeCollisionMap(int limit) {

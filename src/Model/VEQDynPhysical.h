@@ -40,7 +40,8 @@ public:
     // State of motion
 
     const VEQDynBodyState& GetState() const { return state_; }
-    /// Linear, then angular velocity; zeros while the solver's special mode is active.
+    /// Of the centre of mass; zero while the solver's special mode is active.
+    VEQDynTwist GetVelocity() const;
     void GetVelocity(double (&velocity)[6]) const;
     void SetVelocity(const VEQTYV3Vector& linear, const VEQTYV3Vector& angular);
     VEQTYV3Vector GetPointVelocity(const VEQTYV3Point& point) const;
@@ -48,9 +49,12 @@ public:
     void BeginStep() {
         previous_ = {state_.comPosition, state_.comOrientation, {state_.linearVelocity, state_.angularVelocity}};
     }
-    /// Puts the centre of mass and principal axes where a solver has moved them, and the body with them. Velocities
-    /// have been set before. The rest timer then advances by the step.
-    void ApplyCenterOfMassPlacement(const VEQTYV3Vector& position, const VEQTYVQuaternion& orientation, double step);
+    /// Moves the body for one step with this velocity, its mean one in the step. Its new velocity has been set before.
+    /// The rest timer then advances by the step.
+    void ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step);
+    /// Moves the body by one step under the force of the step, as a free body; without an inertia it stays. The mean
+    /// velocity of the step lies between the old one (share 0) and the new one (share 1).
+    void IntegrateStep(double step, bool withGravity, double shareOfNewVelocity = 1.0);
     /// Renews what depends on the inertia after that has changed.
     void RefreshCenterOfMassPlacement();
 
@@ -91,6 +95,9 @@ public:
     void SetStepForce(const VEQDynWrench& wrench) { stepForce_ = wrench; }
     void ScaleAppliedImpulsesForDistance(double factor);
     void ScaleAppliedImpulsesForMass(double factor);
+    /// Velocity that an impulse of one at the second contact gives the body's point at the first one, each in the
+    /// contact's own coordinates.
+    VEQTYV3x3Matrix ComputeImpulseResponseMatrix(const VEQDynCollision& at, const VEQDynCollision& from) const;
     /// Lets bodies with inner forces renew them before the motion solve.
     virtual void UpdateForces(double /*step*/) {}
 
@@ -118,7 +125,8 @@ public:
 
     // Contacts of recent steps, by the other object
 
-    void AddCollisionToMap(VEQDynCollidable& other, VEQDynCollision& contact);
+    /// Contacts with the other object; an empty entry when there were none.
+    VEQDynCollisionMapItem& GetCollisionMapItem(VEQDynCollidable& other);
     /// Forgets what has not been renewed for −limit passes.
     void AgeCollisionMap(int limit);
     void RemoveCollisionMapEntries(const VEQDynCollidable& other);
@@ -127,7 +135,8 @@ public:
 
     // Kept by the motion solvers
 
-    std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step
+    std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step, contacts apart
+    int nbContacts = 0;                          // in this step
     VEQDynMSProximityIsland* proximityIsland = nullptr;
     int islandIndex = -1;
     int solverIndex = -1;  // place among the bodies of the island being solved
@@ -151,7 +160,7 @@ private:
     VEQTYV3Vector acceleration_[2];
     VEQDynWrench resultant_;
     VEQDynWrench stepForce_;
-    VEQDynWrench appliedImpulse_;  // linear, then angular about the centre of mass
+    VEQDynWrench appliedImpulse_;
     VEQDynWrench contactImpulse_;
     VEQTYV3Vector appliedTorque_;
 

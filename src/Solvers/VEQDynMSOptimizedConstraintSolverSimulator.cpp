@@ -1,10 +1,10 @@
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdlib>
 
-#include "Model/VEQDynCollision.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
@@ -12,14 +12,17 @@ namespace {
 
 constexpr int defaultIterations = 25;
 
+/// Places for bodies that cannot move. Contacts take them in turn, so that they need not wait for each other.
+constexpr std::size_t nbWalls = 16;
+
 int ReadMaxIterations() {
     const char* value = std::getenv("VEQDYN_OPTIMIZED_CONSTRAINT_SOLVER_ITER_MAX");
     return value && *value ? std::atoi(value) : defaultIterations;
 }
 
 /// Bodies that are fixed or asleep hold like walls.
-VEQDynPhysical* MovableBody(VEQDynCollidable* collidable) {
-    VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
+const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
+    const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
     return body && body->IsActive() ? body : nullptr;
 }
 
@@ -27,15 +30,14 @@ VEQTYV3Vector ToVector(const double* v) {
     return {v[0], v[1], v[2]};
 }
 
-/// Scale that makes J M⁻¹ Jᵀ one; rows that nothing can move keep theirs.
-double GetScale(double mass, int nbRows = 1) {
-    return std::abs(mass) > 1e-10 ? nbRows / mass : 1.0;
+double Invert(double x) {
+    return std::abs(x) > 1e-10 ? 1.0 / x : 0.0;
 }
 
 }  // namespace
 
-/// The inner loop. It runs some dozen times over all contacts, so it is built twice: for every processor, and for those
-/// that add four doubles at once. Both do the same operations in the same order.
+/// It runs some dozen times over all contacts, so it is built twice: for every processor, and for those that add four
+/// doubles at once. Both do the same operations in the same order.
 struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     VEQDynMSOptimizedConstraintSolverSimulator& s;
 
@@ -45,89 +47,75 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
         bool converged;
         do {
             converged = true;
-            for (const Block& block : s.frictionless_)
-                converged &= SolveRows(block);
             for (Contact& contact : s.contacts_)
                 converged &= SolveContact(contact);
-            for (const Block& block : s.others_)
+            for (const Block& block : s.blocks_)
                 converged &= SolveRows(block);
         } while (!converged && ++sweep < s.maxIterations_);
     }
     [[gnu::target("avx2")]] void RunWide() const { Run(); }
 
+    /// Compares squares. An impulse of almost nothing is compared with one.
     [[gnu::always_inline]] inline bool IsSmall(double change, double impulse) const {
-        const double size = std::abs(impulse);
-        return std::abs(change) <= s.tolerance_ * (size > 1e-6 ? size : 1.0);
-    }
-    [[gnu::always_inline]] static inline double Sum(const double (&v)[4]) { return (v[0] + v[2]) + (v[1] + v[3]); }
-
-    [[gnu::always_inline]] inline bool SolveRows(const Block& block) const {
-        Velocity& a = s.velocities_[static_cast<std::size_t>(block.a)];
-        Velocity& b = s.velocities_[static_cast<std::size_t>(block.b)];
-        bool converged = true;
-        for (int k = 0; k < block.nbRows; ++k) {
-            Row& row = s.rows_[static_cast<std::size_t>(block.firstRow + k)];
-            double speed[4];
-            for (int i = 0; i < 4; ++i) {
-                speed[i] = row.jacobianA.linear.v[i] * a.linear.v[i] + row.jacobianA.angular.v[i] * a.angular.v[i] +
-                           row.jacobianB.linear.v[i] * b.linear.v[i] + row.jacobianB.angular.v[i] * b.angular.v[i];
-            }
-            const double impulse = std::min(std::max(row.impulse - row.bias - Sum(speed), row.lower), row.upper);
-            const double change = impulse - row.impulse;
-            row.impulse = impulse;
-            for (int i = 0; i < 4; ++i) {
-                a.linear.v[i] += change * row.responseA.linear.v[i];
-                a.angular.v[i] += change * row.responseA.angular.v[i];
-                b.linear.v[i] += change * row.responseB.linear.v[i];
-                b.angular.v[i] += change * row.responseB.angular.v[i];
-            }
-            converged &= IsSmall(change, impulse);
-        }
-        return converged;
+        return change <= s.tolerance_ * s.tolerance_ * (impulse > 1e-12 ? impulse : 1.0);
     }
 
     [[gnu::always_inline]] inline bool SolveContact(Contact& c) const {
-        Velocity& a = s.velocities_[static_cast<std::size_t>(c.a)];
-        Velocity& b = s.velocities_[static_cast<std::size_t>(c.b)];
-        double sliding[4];
-        for (int i = 0; i < 4; ++i)
-            sliding[i] = a.linear.v[i] - b.linear.v[i];
+        Body& a = s.bodies_[static_cast<std::size_t>(c.a)];
+        Body& b = s.bodies_[static_cast<std::size_t>(c.b)];
+        const Four wa = a.angular, wb = b.angular;
+        const Four sliding = c.rootInverseMassA * a.linear - c.rootInverseMassB * b.linear;
+        const Four p0 = c.directions[0] * sliding + (c.angularA[0] * wa + c.angularB[0] * wb);
+        const Four p1 = c.directions[1] * sliding + (c.angularA[1] * wa + c.angularB[1] * wb);
+        const Four p2 = c.directions[2] * sliding + (c.angularA[2] * wa + c.angularB[2] * wb);
+        // The sums of p0, p1 and p2.
+        const Four s01 = __builtin_shufflevector(p0, p1, 0, 4, 2, 6) + __builtin_shufflevector(p0, p1, 1, 5, 3, 7);
+        const Four s22 = __builtin_shufflevector(p2, p2, 0, 4, 2, 6) + __builtin_shufflevector(p2, p2, 1, 5, 3, 7);
+        const Four speed =
+            c.bias + (__builtin_shufflevector(s01, s22, 0, 1, 4, 5) + __builtin_shufflevector(s01, s22, 2, 3, 6, 7));
 
-        double impulse[3];
-        for (int k = 0; k < 3; ++k) {
-            const Contact::Direction& d = c.directions[k];
-            double speed[4];
-            for (int i = 0; i < 4; ++i) {
-                speed[i] =
-                    d.linear.v[i] * sliding[i] + d.angularA.v[i] * a.angular.v[i] + d.angularB.v[i] * b.angular.v[i];
-            }
-            impulse[k] = c.impulse[k] - c.bias[k] - Sum(speed);
-        }
-        impulse[0] = std::max(impulse[0], 0.0);
-        const double limit = c.friction * impulse[0];
-        const double tangential = impulse[1] * impulse[1] + impulse[2] * impulse[2];
+        const Four former = c.impulse;
+        const double normal = std::max(former[0] - c.normalMass * speed[0], 0.0);
+        const double v1 = speed[1] + c.coupling[0] * (normal - former[0]);
+        const double v2 = speed[2] + c.coupling[1] * (normal - former[0]);
+        double t1 = former[1] - c.tangentMass * v1;
+        double t2 = former[2] - c.tangentMass * v2;
+        const double limit = c.friction * normal, tangential = t1 * t1 + t2 * t2;
         if (tangential > limit * limit) {
             const double shrink = limit / std::sqrt(tangential);
-            impulse[1] *= shrink;
-            impulse[2] *= shrink;
+            t1 *= shrink;
+            t2 *= shrink;
         }
+        const Four impulse = {normal, t1, t2, 0.0};
+        const Four change = impulse - former;
+        c.impulse = impulse;
 
+        const Four push = change[0] * c.directions[0] + change[1] * c.directions[1] + change[2] * c.directions[2];
+        a.linear += c.rootInverseMassA * push;
+        b.linear -= c.rootInverseMassB * push;
+        a.angular = wa + (change[0] * c.angularA[0] + change[1] * c.angularA[1] + change[2] * c.angularA[2]);
+        b.angular = wb + (change[0] * c.angularB[0] + change[1] * c.angularB[1] + change[2] * c.angularB[2]);
+        return IsSmall(change[0] * change[0] + change[1] * change[1] + change[2] * change[2],
+                       normal * normal + t1 * t1 + t2 * t2);
+    }
+
+    [[gnu::always_inline]] inline bool SolveRows(const Block& block) const {
+        Body& a = s.bodies_[static_cast<std::size_t>(block.a)];
+        Body& b = s.bodies_[static_cast<std::size_t>(block.b)];
         bool converged = true;
-        double push[4] = {};
-        for (int k = 0; k < 3; ++k) {
-            const Contact::Direction& d = c.directions[k];
-            const double change = impulse[k] - c.impulse[k];
-            c.impulse[k] = impulse[k];
-            converged &= IsSmall(change, impulse[k]);
-            for (int i = 0; i < 4; ++i) {
-                push[i] += change * d.linear.v[i];
-                a.angular.v[i] += change * d.responseA.v[i];
-                b.angular.v[i] += change * d.responseB.v[i];
-            }
-        }
-        for (int i = 0; i < 4; ++i) {
-            a.linear.v[i] += c.massA * push[i];
-            b.linear.v[i] -= c.massB * push[i];
+        for (std::size_t k = block.firstRow; k < block.firstRow + static_cast<std::size_t>(block.nbRows); ++k) {
+            Row& row = s.rows_[k];
+            const Four p =
+                row.linearA * a.linear + row.angularA * a.angular + (row.linearB * b.linear + row.angularB * b.angular);
+            const double speed = row.bias + ((p[0] + p[1]) + p[2]);
+            const double impulse = std::min(std::max(row.impulse - row.mass * speed, row.lower), row.upper);
+            const double change = impulse - row.impulse;
+            row.impulse = impulse;
+            a.linear += change * row.linearA;
+            a.angular += change * row.angularA;
+            b.linear += change * row.linearB;
+            b.angular += change * row.angularB;
+            converged &= IsSmall(change * change, impulse * impulse);
         }
         return converged;
     }
@@ -138,181 +126,195 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
 
 int VEQDynMSOptimizedConstraintSolverSimulator::Advance(double) {
     if (!island_ || !(step > 0.0)) return 0;
-    BuildRows(step);
-    ApplyForces(step);
+    GatherBodies(step);
+    OrderContacts();
+    BuildContacts(step);
+    BuildBlocks(step);
     WarmStart();
     Solve();
-    StoreImpulses();
-    ReportReactions(step);
+    StoreImpulses(step);
+    StoreReactions(step);
     MoveBodies(step);
     return 0;
 }
 
-// Rows
+// Preparation
 
-int VEQDynMSOptimizedConstraintSolverSimulator::GetPlace(const VEQDynPhysical* body) const {
-    return body ? body->solverIndex : static_cast<int>(velocities_.size()) - 1;
+void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
+    const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
+    bodies_.assign(bodies.size() + nbWalls, Body());
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+        VEQDynPhysical& body = *bodies[i];
+        body.solverIndex = static_cast<int>(i);
+        body.BeginStep();
+        body.ComputeResultantForce(h);
+        const VEQDynWrench load = body.GetAppliedForce(true);
+        body.SetStepForce(load);
+        const VEQDynBodyState& state = body.GetState();
+        const VEQDynTwist velocity = body.GetVelocity();
+        Body& b = bodies_[i];
+        b.comPosition = state.comPosition;
+        b.linearVelocity = velocity.linear;
+        b.angularVelocity = velocity.angular;
+        const VEQDynInertia* inertia = body.GetInertia();
+        if (!inertia) continue;
+        b.linearVelocity += h * state.inverseMass * load.force;
+        b.angularVelocity += state.worldInverseInertia * (h * load.torque);
+        b.rootInverseMass = std::sqrt(state.inverseMass);
+        const VEQTYV3Vector& inverse = inertia->GetInversePrincipalMoments();
+        b.toPrincipalAxes =
+            VEQTYV3x3Matrix::Diagonal(std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z)) *
+            state.comOrientation.GetMatrix().Transpose();
+    }
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildRows(double h) {
-    int index = 0;
-    for (VEQDynPhysical* body : island_->GetBodies()) {
-        body->solverIndex = index++;
-        body->BeginStep();
-        body->ComputeResultantForce(h);
-    }
-    velocities_.assign(static_cast<std::size_t>(index) + 1, Velocity());
+int VEQDynMSOptimizedConstraintSolverSimulator::GetPlace(const VEQDynCollidable* collidable, std::size_t turn) const {
+    const VEQDynPhysical* body = MovableBody(collidable);
+    return body ? body->solverIndex : static_cast<int>(bodies_.size() - nbWalls + turn % nbWalls);
+}
 
+/// Puts contacts that share a body far apart ("colours" them), so that the processor can work on several at once.
+void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
+    const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
+    constexpr int nbColours = 64;  // the last one is for contacts of bodies that have all others already
+    std::size_t ends[nbColours + 2] = {};
+    places_.resize(contacts.size());
+    coloursOfBody_.assign(bodies_.size(), 0);
+    for (std::size_t i = 0; i < contacts.size(); ++i) {
+        const VEQDynPhysical* a = MovableBody(contacts[i]->GetCollidableA());
+        const VEQDynPhysical* b = MovableBody(contacts[i]->GetCollidableB());
+        unsigned long long none = 0;
+        unsigned long long& coloursOfA = a ? coloursOfBody_[static_cast<std::size_t>(a->solverIndex)] : none;
+        unsigned long long& coloursOfB = b ? coloursOfBody_[static_cast<std::size_t>(b->solverIndex)] : none;
+        const int colour = std::countr_one(coloursOfA | coloursOfB);
+        if (colour < nbColours) {
+            coloursOfA |= 1ull << colour;
+            coloursOfB |= 1ull << colour;
+        }
+        places_[i] = static_cast<std::size_t>(colour);
+        ++ends[colour + 1];
+    }
+    for (int colour = 0; colour < nbColours; ++colour)
+        ends[colour + 1] += ends[colour];
+    for (std::size_t& place : places_)
+        place = ends[place]++;
+}
+
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
+    const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
+    contacts_.resize(contacts.size());
+    for (std::size_t i = 0; i < contacts.size(); ++i) {
+        Contact& contact = contacts_[places_[i]];
+        contact.a = GetPlace(contacts[i]->GetCollidableA(), places_[i]);
+        contact.b = GetPlace(contacts[i]->GetCollidableB(), places_[i]);
+        BuildContact(*contacts[i], h, contact);
+    }
+}
+
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollision& collision, double h,
+                                                              Contact& contact) const {
+    const Body& a = bodies_[static_cast<std::size_t>(contact.a)];
+    const Body& b = bodies_[static_cast<std::size_t>(contact.b)];
+    const VEQDynContactData& data = collision.GetContactInfo();
+    const VEQTYV3Vector armA = data.point - VEQTYV3Point(a.comPosition),
+                        armB = data.point - VEQTYV3Point(b.comPosition);
+    const VEQTYV3Vector sliding =
+        a.linearVelocity + Cross(a.angularVelocity, armA) - b.linearVelocity - Cross(b.angularVelocity, armB);
+    const VEQTYV3Vector& tangent = collision.GetFrictionDirection();
+    const VEQTYV3Vector directions[] = {data.normal, tangent, Cross(tangent, data.normal)};
+
+    VEQTYV3Vector ga[3], gb[3];
+    for (int k = 0; k < 3; ++k) {
+        const VEQTYV3Vector& d = directions[k];
+        ga[k] = a.toPrincipalAxes * Cross(armA, d);
+        gb[k] = b.toPrincipalAxes * Cross(d, armB);
+        contact.directions[k] = Four{d.x, d.y, d.z, 0.0};
+        contact.angularA[k] = Four{ga[k].x, ga[k].y, ga[k].z, 0.0};
+        contact.angularB[k] = Four{gb[k].x, gb[k].y, gb[k].z, 0.0};
+    }
+    contact.bias = Four{Dot(sliding, directions[0]) + collision.ComputeNormalBias(h), Dot(sliding, directions[1]),
+                        Dot(sliding, directions[2]), 0.0};
+    contact.friction = collision.ComputeFrictionCoefficient();
+    contact.rootInverseMassA = a.rootInverseMass;
+    contact.rootInverseMassB = b.rootInverseMass;
+
+    const double inverseMass = a.rootInverseMass * a.rootInverseMass + b.rootInverseMass * b.rootInverseMass;
+    const auto product = [&](int i, int j) {
+        return (i == j ? inverseMass : 0.0) + Dot(ga[i], ga[j]) + Dot(gb[i], gb[j]);
+    };
+    contact.normalMass = Invert(product(0, 0));
+    contact.coupling[0] = product(0, 1);
+    contact.coupling[1] = product(0, 2);
+    // One mass for both tangents, or friction would not point against the sliding: that of the direction which gives
+    // way most.
+    const double t11 = product(1, 1), t12 = product(1, 2), t22 = product(2, 2);
+    contact.tangentMass = Invert(0.5 * (t11 + t22) + std::sqrt(0.25 * (t11 - t22) * (t11 - t22) + t12 * t12));
+}
+
+/// Constraints describe their rows themselves, with J and b.
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildBlocks(double h) {
+    blocks_.clear();
     rows_.clear();
-    frictionless_.clear();
-    contacts_.clear();
-    others_.clear();
-    for (VEQDynConstraint* contact : island_->GetOneRowRelations())
-        AddBlock(*contact, h, true);
-    for (VEQDynConstraint* contact : island_->GetThreeRowRelations())
-        AddContact(*contact, h);
-    for (VEQDynConstraint* constraint : island_->GetRelations())
-        AddBlock(*constraint, h, false);
-}
-
-void VEQDynMSOptimizedConstraintSolverSimulator::AddContact(VEQDynConstraint& constraint, double h) {
-    VEQDynConstraintRow rows[3];
-    constraint.ComputeConstraintRows(h, rows);
-    const VEQDynPhysical* a = MovableBody(constraint.GetCollidableA());
-    const VEQDynPhysical* b = MovableBody(constraint.GetCollidableB());
-    const double massA = a && a->GetInertia() ? a->GetState().inverseMass : 0.0;
-    const double massB = b && b->GetInertia() ? b->GetState().inverseMass : 0.0;
-
-    Contact& contact = contacts_.emplace_back();
-    double mass = 0.0;
-    for (int k = 0; k < 3; ++k) {
-        Contact::Direction& d = contact.directions[k];
-        const double* j = rows[k].jacobian;
-        const VEQTYV3Vector linear = a ? ToVector(j) : -ToVector(j + 6);
-        const VEQTYV3Vector angularA = ToVector(j + 3), angularB = ToVector(j + 9);
-        VEQTYV3Vector responseA, responseB;
-        if (massA > 0.0) responseA = a->GetState().worldInverseInertia * angularA;
-        if (massB > 0.0) responseB = b->GetState().worldInverseInertia * angularB;
-        mass += (massA + massB) * linear.SquareNorm() + Dot(responseA, angularA) + Dot(responseB, angularB);
-        std::copy_n(&linear.x, 3, d.linear.v);
-        std::copy_n(&angularA.x, 3, d.angularA.v);
-        std::copy_n(&angularB.x, 3, d.angularB.v);
-        std::copy_n(&responseA.x, 3, d.responseA.v);
-        std::copy_n(&responseB.x, 3, d.responseB.v);
-    }
-    // One scale for the three rows, so that friction keeps its direction.
-    const double scale = GetScale(mass, 3);
-    const double* impulses = constraint.GetRowMultipliers();
-    for (int k = 0; k < 3; ++k) {
-        Contact::Direction& d = contact.directions[k];
-        for (int i = 0; i < 3; ++i) {
-            d.linear.v[i] *= scale;
-            d.angularA.v[i] *= scale;
-            d.angularB.v[i] *= scale;
+    constraintRows_.clear();
+    for (VEQDynConstraint* constraint : island_->GetRelations()) {
+        const int nbRows = constraint->GetNbConstraintRows();
+        if (nbRows == 0) continue;
+        const Block block{constraint, rows_.size(), nbRows, GetPlace(constraint->GetCollidableA(), blocks_.size()),
+                          GetPlace(constraint->GetCollidableB(), blocks_.size())};
+        blocks_.push_back(block);
+        constraintRows_.resize(rows_.size() + static_cast<std::size_t>(nbRows));
+        constraint->ComputeConstraintRows(h, &constraintRows_[block.firstRow]);
+        const double* impulses = constraint->GetRowMultipliers();
+        const Body* bodies[] = {&bodies_[static_cast<std::size_t>(block.a)],
+                                &bodies_[static_cast<std::size_t>(block.b)]};
+        for (int k = 0; k < nbRows; ++k) {
+            const VEQDynConstraintRow& from = constraintRows_[block.firstRow + static_cast<std::size_t>(k)];
+            Row& row = rows_.emplace_back();
+            double inverseMass = 0.0;
+            row.bias = from.bias;
+            for (int side = 0; side < 2; ++side) {
+                const Body& body = *bodies[side];
+                const VEQTYV3Vector j = ToVector(from.jacobian + 6 * side), jw = ToVector(from.jacobian + 6 * side + 3);
+                const VEQTYV3Vector linear = body.rootInverseMass * j, angular = body.toPrincipalAxes * jw;
+                (side == 0 ? row.linearA : row.linearB) = Four{linear.x, linear.y, linear.z, 0.0};
+                (side == 0 ? row.angularA : row.angularB) = Four{angular.x, angular.y, angular.z, 0.0};
+                inverseMass += linear.SquareNorm() + angular.SquareNorm();
+                row.bias += Dot(j, body.linearVelocity) + Dot(jw, body.angularVelocity);
+            }
+            row.mass = Invert(inverseMass);
+            row.lower = h * from.lowerForce;
+            row.upper = h * from.upperForce;
+            row.impulse = impulses ? impulses[k] : 0.0;
         }
-        contact.bias[k] = scale * rows[k].bias;
-        contact.impulse[k] = impulses ? impulses[k] : 0.0;
-    }
-    contact.massA = massA / scale;
-    contact.massB = massB / scale;
-    contact.scale = scale;
-    contact.friction = 0.0;
-    contact.a = GetPlace(a);
-    contact.b = GetPlace(b);
-    contact.constraint = &constraint;
-}
-
-void VEQDynMSOptimizedConstraintSolverSimulator::AddBlock(VEQDynConstraint& constraint, double h, bool isContact) {
-    const int nbRows = constraint.GetNbConstraintRows();
-    if (nbRows == 0) return;
-    constraintRows_.resize(static_cast<std::size_t>(nbRows));
-    constraint.ComputeConstraintRows(h, constraintRows_.data());
-
-    const VEQDynPhysical* bodies[2] = {MovableBody(constraint.GetCollidableA()),
-                                       MovableBody(constraint.GetCollidableB())};
-    (isContact ? frictionless_ : others_)
-        .push_back({&constraint, static_cast<int>(rows_.size()), nbRows, GetPlace(bodies[0]), GetPlace(bodies[1])});
-
-    const double* impulses = constraint.GetRowMultipliers();
-    for (int k = 0; k < nbRows; ++k) {
-        const VEQDynConstraintRow& from = constraintRows_[static_cast<std::size_t>(k)];
-        Row& row = rows_.emplace_back();
-        double mass = 0.0;
-        for (int side = 0; side < 2; ++side) {
-            if (!bodies[side] || !bodies[side]->GetInertia()) continue;
-            const VEQTYV3Vector j[2] = {ToVector(from.jacobian + 6 * side), ToVector(from.jacobian + 6 * side + 3)};
-            const VEQDynBodyState& state = bodies[side]->GetState();
-            const VEQTYV3Vector linear = state.inverseMass * j[0], angular = state.worldInverseInertia * j[1];
-            mass += Dot(linear, j[0]) + Dot(angular, j[1]);
-            Velocity& response = side == 0 ? row.responseA : row.responseB;
-            std::copy_n(&linear.x, 3, response.linear.v);
-            std::copy_n(&angular.x, 3, response.angular.v);
-        }
-        row.scale = GetScale(mass);
-        for (int i = 0; i < 3; ++i) {
-            row.jacobianA.linear.v[i] = row.scale * from.jacobian[i];
-            row.jacobianA.angular.v[i] = row.scale * from.jacobian[3 + i];
-            row.jacobianB.linear.v[i] = row.scale * from.jacobian[6 + i];
-            row.jacobianB.angular.v[i] = row.scale * from.jacobian[9 + i];
-        }
-        row.bias = row.scale * from.bias;
-        row.lower = h * from.lowerForce;
-        row.upper = h * from.upperForce;
-        row.impulse = impulses ? impulses[k] : 0.0;
     }
 }
 
 // Solution
 
-void VEQDynMSOptimizedConstraintSolverSimulator::ApplyForces(double h) {
-    for (VEQDynPhysical* body : island_->GetBodies()) {
-        double velocity[6];
-        body->GetVelocity(velocity);
-        VEQTYV3Vector linear = ToVector(velocity), angular = ToVector(velocity + 3);
-        if (body->GetInertia()) {
-            const VEQDynWrench force = body->GetAppliedForce(true);
-            linear += h * body->GetState().inverseMass * ToVector(force.values);
-            angular += body->GetState().worldInverseInertia * (h * ToVector(force.values + 3));
-        }
-        body->SetVelocity(linear, angular);
-        Velocity& v = velocities_[static_cast<std::size_t>(body->solverIndex)];
-        std::copy_n(&linear.x, 3, v.linear.v);
-        std::copy_n(&angular.x, 3, v.angular.v);
-    }
-    // Friction depends on the sliding speed, which the bodies keep until the end of the solve.
-    for (Contact& contact : contacts_) {
-        const VEQDynCollision* collision = contact.constraint->AsCollision();
-        const double friction = collision ? collision->ComputeFrictionCoefficient() : 0.0;
-        contact.friction = friction > 1e-12 ? friction : 0.0;
-    }
-}
-
 void VEQDynMSOptimizedConstraintSolverSimulator::WarmStart() {
-    const auto add = [](Padded& sum, double factor, const Padded& v) {
-        for (int i = 0; i < 4; ++i)
-            sum.v[i] += factor * v.v[i];
-    };
-    for (const Contact& contact : contacts_) {
-        Velocity& a = velocities_[static_cast<std::size_t>(contact.a)];
-        Velocity& b = velocities_[static_cast<std::size_t>(contact.b)];
+    const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
+    for (std::size_t i = 0; i < contacts.size(); ++i) {
+        Contact& c = contacts_[places_[i]];
+        const double* start = contacts[i]->GetRowMultipliers();
+        c.impulse = Four{start[0], start[1], start[2], 0.0};
+        Body& a = bodies_[static_cast<std::size_t>(c.a)];
+        Body& b = bodies_[static_cast<std::size_t>(c.b)];
         for (int k = 0; k < 3; ++k) {
-            const Contact::Direction& d = contact.directions[k];
-            add(a.linear, contact.massA * contact.impulse[k], d.linear);
-            add(b.linear, -contact.massB * contact.impulse[k], d.linear);
-            add(a.angular, contact.impulse[k], d.responseA);
-            add(b.angular, contact.impulse[k], d.responseB);
+            a.linear += c.rootInverseMassA * start[k] * c.directions[k];
+            b.linear -= c.rootInverseMassB * start[k] * c.directions[k];
+            a.angular += start[k] * c.angularA[k];
+            b.angular += start[k] * c.angularB[k];
         }
     }
-    for (const auto* blocks : {&frictionless_, &others_}) {
-        for (const Block& block : *blocks) {
-            for (int k = 0; k < block.nbRows; ++k) {
-                const Row& row = rows_[static_cast<std::size_t>(block.firstRow + k)];
-                for (const auto& [place, response] : {std::pair(block.a, &row.responseA), {block.b, &row.responseB}}) {
-                    Velocity& v = velocities_[static_cast<std::size_t>(place)];
-                    add(v.linear, row.impulse, response->linear);
-                    add(v.angular, row.impulse, response->angular);
-                }
-            }
+    for (const Block& block : blocks_) {
+        Body& a = bodies_[static_cast<std::size_t>(block.a)];
+        Body& b = bodies_[static_cast<std::size_t>(block.b)];
+        for (std::size_t k = block.firstRow; k < block.firstRow + static_cast<std::size_t>(block.nbRows); ++k) {
+            const Row& row = rows_[k];
+            a.linear += row.impulse * row.linearA;
+            a.angular += row.impulse * row.angularA;
+            b.linear += row.impulse * row.linearB;
+            b.angular += row.impulse * row.angularB;
         }
     }
 }
@@ -325,79 +327,58 @@ void VEQDynMSOptimizedConstraintSolverSimulator::Solve() {
     } else {
         sweep.Run();
     }
-    for (VEQDynPhysical* body : island_->GetBodies()) {
-        const Velocity& v = velocities_[static_cast<std::size_t>(body->solverIndex)];
-        body->SetVelocity(ToVector(v.linear.v), ToVector(v.angular.v));
-    }
 }
 
 // Results
 
-void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses() {
-    for (const Contact& contact : contacts_) {
-        if (double* impulses = contact.constraint->GetRowMultipliers()) std::copy_n(contact.impulse, 3, impulses);
-    }
-    for (const Block& block : frictionless_) {
-        double* impulses = block.constraint->GetRowMultipliers();
-        if (impulses) *impulses = rows_[static_cast<std::size_t>(block.firstRow)].impulse;
-    }
-    // Joints begin every step from zero.
-    for (const Block& block : others_) {
-        if (double* impulses = block.constraint->GetRowMultipliers()) std::fill_n(impulses, block.nbRows, 0.0);
+/// Contacts also learn their reactions here: hosts read them from the collision events.
+void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
+    const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
+    for (std::size_t i = 0; i < contacts.size(); ++i) {
+        VEQDynCollision& collision = *contacts[i];
+        const Contact& c = contacts_[places_[i]];
+        double* impulses = collision.GetRowMultipliers();
+        for (int k = 0; k < 3; ++k)
+            impulses[k] = c.impulse[k];
+        const Four push =
+            (c.impulse[0] * c.directions[0] + c.impulse[1] * c.directions[1] + c.impulse[2] * c.directions[2]) / h;
+        const VEQTYV3Vector force(push[0], push[1], push[2]);
+        const VEQTYV3Point& point = collision.GetContactInfo().point;
+        const auto arm = [&](int place) {
+            return point - VEQTYV3Point(bodies_[static_cast<std::size_t>(place)].comPosition);
+        };
+        collision.SetReactionWrenches({force, Cross(arm(c.a), force)}, {-force, Cross(force, arm(c.b))});
     }
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::ReportReactions(double h) {
-    const auto report = [](VEQDynConstraint& constraint, const VEQDynWrench& onA, const VEQDynWrench& onB) {
-        constraint.CheckBreak(onA, onB);
-        if (constraint.IsReactionForceComputed()) constraint.SetReactionWrenches(onA, onB);
-    };
-    const auto add = [](VEQDynWrench& sum, double force, const Padded& linear, const Padded& angular) {
-        for (int i = 0; i < 3; ++i) {
-            sum.values[i] += force * linear.v[i];
-            sum.values[3 + i] += force * angular.v[i];
-        }
-    };
-    for (const Contact& contact : contacts_) {
-        if (!contact.constraint->IsReactionForceComputed()) continue;
+/// Joints begin every step from zero.
+void VEQDynMSOptimizedConstraintSolverSimulator::StoreReactions(double h) {
+    for (const Block& block : blocks_) {
+        VEQDynConstraint& constraint = *block.constraint;
+        const bool isContact = constraint.GetConstraintKind() == VEQDynConstraint::eContactKind;
+        double* impulses = constraint.GetRowMultipliers();
         VEQDynWrench onA, onB;
-        for (int k = 0; k < 3; ++k) {
-            const Contact::Direction& d = contact.directions[k];
-            const double force = contact.impulse[k] / (contact.scale * h);
-            add(onA, force, d.linear, d.angularA);
-            add(onB, force, d.linear, d.angularB);
+        for (int k = 0; k < block.nbRows; ++k) {
+            const std::size_t place = block.firstRow + static_cast<std::size_t>(k);
+            if (impulses) impulses[k] = isContact ? rows_[place].impulse : 0.0;
+            const double* j = constraintRows_[place].jacobian;
+            const double force = rows_[place].impulse / h;
+            onA += {force * ToVector(j), force * ToVector(j + 3)};
+            onB += {force * ToVector(j + 6), force * ToVector(j + 9)};
         }
-        for (int i = 0; i < 3; ++i)
-            onB.values[i] = -onB.values[i];
-        report(*contact.constraint, onA, onB);
-    }
-    for (const auto* blocks : {&frictionless_, &others_}) {
-        for (const Block& block : *blocks) {
-            if (!block.constraint->IsBreakable() && !block.constraint->IsReactionForceComputed()) continue;
-            VEQDynWrench onA, onB;
-            for (int k = 0; k < block.nbRows; ++k) {
-                const Row& row = rows_[static_cast<std::size_t>(block.firstRow + k)];
-                const double force = row.impulse / (row.scale * h);
-                add(onA, force, row.jacobianA.linear, row.jacobianA.angular);
-                add(onB, force, row.jacobianB.linear, row.jacobianB.angular);
-            }
-            report(*block.constraint, onA, onB);
-        }
+        if (constraint.IsBreakable()) constraint.CheckBreak(onA, onB);
+        if (isContact || constraint.IsReactionForceComputed()) constraint.SetReactionWrenches(onA, onB);
     }
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
     for (VEQDynPhysical* body : island_->GetBodies()) {
-        body->SetStepForce(body->GetAppliedForce(true));
-        double v[6];
-        body->GetVelocity(v);
-        const VEQDynBodyState& state = body->GetState();
-        const VEQTYV3Vector position = state.comPosition + h * ToVector(v);
-        VEQTYVQuaternion orientation =
-            state.comOrientation + (0.5 * h) * (VEQTYVQuaternion(0, v[3], v[4], v[5]) * state.comOrientation);
-        orientation.Normalize();
-        body->SetVelocity(state.linearVelocity * body->GetLinearDampingFactor(),
-                          state.angularVelocity * body->GetAngularDampingFactor());
-        body->ApplyCenterOfMassPlacement(position, orientation, h);
+        const Body& b = bodies_[static_cast<std::size_t>(body->solverIndex)];
+        const VEQTYV3Vector v =
+            b.linearVelocity + b.rootInverseMass * VEQTYV3Vector(b.linear[0], b.linear[1], b.linear[2]);
+        const VEQTYV3Vector w = b.angularVelocity + b.toPrincipalAxes.MultTranspose(
+                                                        VEQTYV3Vector(b.angular[0], b.angular[1], b.angular[2]));
+        body->SetVelocity(v * body->GetLinearDampingFactor(), w * body->GetAngularDampingFactor());
+        body->ApplyCenterOfMassPlacement({v, w}, h);
     }
 }

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "Model/VEQDynConstraint.h"
+#include "Model/VEQDynCollision.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 
 class VEQDynPhysical;
@@ -11,8 +11,11 @@ class VEQDynPhysical;
 ///
 /// Projected Gauss-Seidel on impulses ("sequential impulses"), started from the impulses of the last step. With v the
 /// velocities of all bodies, J the Jacobian, M the masses and b the bias, it looks for impulses λ within their bounds
-/// such that J (v + M⁻¹ Jᵀ λ) + b = 0, or λ at a bound. The two friction impulses of a contact stay inside a circle of
-/// radius μ times its normal impulse.
+/// such that J (v + M⁻¹ Jᵀ λ) + b = 0, or λ at a bound. The three impulses of a contact are found together; its two
+/// friction impulses stay inside a circle of radius μ times the normal one.
+///
+/// It works with w = M^½ Δv, the change of the velocities measured so that every body has unit mass and inertia, and
+/// with the rows G = J M^-½: an impulse then changes w by Gᵀ λ, and one matrix does the work of J and of M⁻¹ Jᵀ.
 class VEQDynMSOptimizedConstraintSolverSimulator final : public VEQDynConstraintSolverSimulator {
 public:
     VEQDynMSOptimizedConstraintSolverSimulator();
@@ -25,69 +28,70 @@ public:
     int Advance(double targetTime) override;
 
 private:
-    /// Three values and a zero, so that the compiler can work on all of them at once.
-    struct alignas(32) Padded {
-        double v[4] = {};
+    /// Three values and a zero, which the processor works on together.
+    using Four = double __attribute__((vector_size(32), aligned(32)));
+
+    /// A body in the solve.
+    struct alignas(32) Body {
+        Four linear{}, angular{};                       // w
+        VEQTYV3Vector linearVelocity, angularVelocity;  // v: with the forces of the step, before any impulse
+        VEQTYV3Vector comPosition;
+        double rootInverseMass = 0.0;          // M^-½: of the linear part,
+        VEQTYV3x3Matrix toPrincipalAxes{0.0};  // and of the angular one, which turns into the principal axes as well
     };
-    struct Velocity {
-        Padded linear;
-        Padded angular;
+    /// Contact with friction: the normal, then two tangents. What pushes A pulls B, so the linear part of G stands here
+    /// once, without the masses.
+    struct alignas(32) Contact {
+        Four directions[3];
+        Four angularA[3], angularB[3];  // G
+        Four bias, impulse;
+        double rootInverseMassA, rootInverseMassB;
+        double normalMass;   // 1 / G Gᵀ of the normal
+        double coupling[2];  // G Gᵀ between the normal and each tangent
+        double tangentMass;  // of both tangents
+        double friction;
+        int a, b;  // places in `bodies_`
     };
-    /// One row of any constraint: Jacobian J and response M⁻¹ Jᵀ for both bodies.
-    struct Row {
-        Velocity jacobianA, jacobianB;  // scaled by `scale`
-        Velocity responseA, responseB;
-        double bias;          // scaled as well
+    /// One row of any other constraint.
+    struct alignas(32) Row {
+        Four linearA, angularA, linearB, angularB;  // G
+        double mass;                                // 1 / G Gᵀ
+        double bias;
         double lower, upper;  // bounds of the impulse
         double impulse;
-        double scale;
     };
     struct Block {
         VEQDynConstraint* constraint;
-        int firstRow;
+        std::size_t firstRow;
         int nbRows;
-        int a, b;  // places in `velocities_`; bodies that do not move share the last one
-    };
-    /// Contact with friction. What holds one body back along a direction pushes the other one the opposite way, so the
-    /// linear part of each row stands here once.
-    struct Contact {
-        struct Direction {
-            Padded linear;                // J, scaled
-            Padded angularA, angularB;    // J, scaled
-            Padded responseA, responseB;  // M⁻¹ Jᵀ, angular part
-        };
-        Direction directions[3];  // normal, two tangents
-        double bias[3];           // scaled
-        double impulse[3];
-        double massA, massB;  // from a change of λ · linear to a change of velocity
-        double scale;
-        double friction;
         int a, b;
-        VEQDynConstraint* constraint;
     };
 
-    void BuildRows(double h);
-    void AddContact(VEQDynConstraint& contact, double h);
-    void AddBlock(VEQDynConstraint& constraint, double h, bool isContact);
-    int GetPlace(const VEQDynPhysical* body) const;
-    void ApplyForces(double h);
+    void GatherBodies(double h);
+    void OrderContacts();
+    void BuildContacts(double h);
+    void BuildContact(const VEQDynCollision& collision, double h, Contact& contact) const;
+    void BuildBlocks(double h);
     void WarmStart();
     void Solve();
-    void StoreImpulses();
-    void ReportReactions(double h);
+    void StoreImpulses(double h);
+    void StoreReactions(double h);
     void MoveBodies(double h);
+    /// Place of a body; those that cannot move share some places at the end, in turn.
+    int GetPlace(const VEQDynCollidable* collidable, std::size_t turn) const;
 
     double tolerance_ = 0.01;
     int maxIterations_;
     VEQDynMSSimuIsland* island_ = nullptr;
 
     // They only grow, so that a steady simulation allocates nothing.
-    std::vector<Velocity> velocities_;
-    std::vector<VEQDynConstraintRow> constraintRows_;  // of the constraint in hand
-    std::vector<Row> rows_;
-    std::vector<Block> frictionless_;  // contacts
+    std::vector<Body> bodies_;
     std::vector<Contact> contacts_;
-    std::vector<Block> others_;
+    std::vector<std::size_t> places_;  // of the island's contacts in `contacts_`
+    std::vector<unsigned long long> coloursOfBody_;
+    std::vector<VEQDynConstraintRow> constraintRows_;
+    std::vector<Row> rows_;
+    std::vector<Block> blocks_;
 
     struct Sweep;  // the inner loop
 };

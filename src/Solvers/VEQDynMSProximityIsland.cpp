@@ -6,9 +6,8 @@
 #include "Model/VEQDynPhysical.h"
 
 VEQDynMSProximityIsland::VEQDynMSProximityIsland(std::vector<VEQDynPhysical*> bodies,
-                                                 std::vector<VEQDynPhysical*> supports,
-                                                 std::vector<VEQDynRef<VEQDynCollision>> contacts)
-    : bodies_(std::move(bodies)), supports_(std::move(supports)), contacts_(std::move(contacts)) {
+                                                 std::vector<VEQDynPhysical*> supports)
+    : bodies_(std::move(bodies)), supports_(std::move(supports)) {
     for (VEQDynPhysical* body : bodies_) {
         body->Freeze();
         body->proximityIsland = this;
@@ -24,8 +23,12 @@ void VEQDynMSProximityIsland::WakeUp() {
     asleep_ = false;
     for (VEQDynPhysical* body : std::exchange(bodies_, {})) {
         body->proximityIsland = nullptr;
-        body->WakeUpAlone();
+        if (!body->IsFixed()) body->WakeUpAlone();
     }
+}
+
+bool VEQDynMSProximityIsland::RestsOn(const VEQDynPhysical& support) const {
+    return std::find(supports_.begin(), supports_.end(), &support) != supports_.end();
 }
 
 bool VEQDynMSProximityIsland::IsDisturbed() const {
@@ -40,9 +43,7 @@ bool VEQDynMSProximityIsland::IsDisturbed() const {
 void VEQDynMSProximityIsland::RemoveBody(VEQDynPhysical& body) {
     const bool wasMember = std::erase(bodies_, &body) > 0;
     if (wasMember) body.proximityIsland = nullptr;
-    if (std::erase(supports_, &body) == 0 && !wasMember) return;
-    std::erase_if(contacts_, [&](const VEQDynRef<VEQDynCollision>& contact) { return contact->Involves(&body); });
-    WakeUp();
+    if (std::erase(supports_, &body) > 0 || wasMember) WakeUp();
 }
 
 void VEQDynMSProximityIsland::Absorb(VEQDynMSProximityIsland& other) {
@@ -54,6 +55,5 @@ void VEQDynMSProximityIsland::Absorb(VEQDynMSProximityIsland& other) {
     };
     append(bodies_, other.bodies_);
     append(supports_, other.supports_);
-    append(contacts_, other.contacts_);
     other.asleep_ = false;
 }

@@ -2,9 +2,6 @@
 
 #include <vector>
 
-#include "Frame/VEQDynRef.h"
-#include "Model/VEQDynCollision.h"
-
 class VEQDynPhysical;
 
 /// Bodies that came to rest together, on something that stands still. They sleep until one of them is hit or their
@@ -12,29 +9,25 @@ class VEQDynPhysical;
 class VEQDynMSProximityIsland {
 public:
     /// Puts the bodies to sleep. Holds no reference on bodies: one that goes takes itself out.
-    VEQDynMSProximityIsland(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports,
-                            std::vector<VEQDynRef<VEQDynCollision>> contacts);
+    VEQDynMSProximityIsland(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports);
     ~VEQDynMSProximityIsland();
     VEQDynMSProximityIsland(const VEQDynMSProximityIsland&) = delete;
     VEQDynMSProximityIsland& operator=(const VEQDynMSProximityIsland&) = delete;
 
+    const std::vector<VEQDynPhysical*>& GetBodies() const { return bodies_; }
     bool IsAsleep() const { return asleep_; }
     /// Wakes every body and lets go of it.
     void WakeUp();
+    bool RestsOn(const VEQDynPhysical& support) const;
     /// The support has begun to move, or a surface motor was attached to one of the materials.
     bool IsDisturbed() const;
-    /// A body leaves the model: those that rested with it wake.
+    /// A body leaves the model: those that rested with it or on it wake.
     void RemoveBody(VEQDynPhysical& body);
-    /// Takes over the bodies and contacts of an island that turned out to touch this one.
+    /// Takes over the bodies of an island that turned out to touch this one.
     void Absorb(VEQDynMSProximityIsland& other);
-
-    /// What held the bodies in place when they fell asleep; the first step after waking needs it, because the detector
-    /// does not look at sleeping pairs.
-    const std::vector<VEQDynRef<VEQDynCollision>>& GetContacts() const { return contacts_; }
 
 private:
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<VEQDynPhysical*> supports_;  // fixed bodies
-    std::vector<VEQDynRef<VEQDynCollision>> contacts_;
     bool asleep_ = true;
 };

@@ -3,8 +3,12 @@
 void VEQDynMSSimuIsland::AddConstraint(VEQDynConstraint* relation) {
     if (!relation) return;
     const int rows = relation->GetNbConstraintRows();
-    const bool isPlainContact = !relation->HasReaction();
-    (isPlainContact && rows == 1 ? oneRow_ : isPlainContact && rows == 3 ? threeRows_ : relations_).push_back(relation);
+    VEQDynCollision* contact = relation->AsCollision();
+    if (contact && rows == 3 && !contact->HasReaction()) {
+        frictionContacts_.push_back(contact);
+    } else {
+        relations_.push_back(relation);
+    }
     relation->firstRow = rowCount_;
     rowCount_ += rows;
 }
@@ -15,19 +19,20 @@ void VEQDynMSSimuIsland::RemoveJoint(const VEQDynConstraint* relation) {
 
 void VEQDynMSSimuIsland::Reset() {
     bodies_.clear();
-    oneRow_.clear();
-    threeRows_.clear();
+    frictionContacts_.clear();
     relations_.clear();
     rowCount_ = 0;
 }
 
 int VEQDynMSSimuIsland::NumberConstraintRows() {
     int row = 0;
-    for (const auto* list : {&oneRow_, &threeRows_, &relations_}) {
-        for (VEQDynConstraint* relation : *list) {
+    const auto number = [&](const auto& list) {
+        for (VEQDynConstraint* relation : list) {
             relation->firstRow = row;
             row += relation->GetNbConstraintRows();
         }
-    }
+    };
+    number(frictionContacts_);
+    number(relations_);
     return row;
 }

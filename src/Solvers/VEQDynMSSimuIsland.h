@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "Model/VEQDynConstraint.h"
+#include "Model/VEQDynCollision.h"
 
 class VEQDynPhysical;
 
@@ -17,20 +17,19 @@ public:
     void RemoveJoint(const VEQDynConstraint* relation);
     void Reset();
 
-    /// Numbers the rows in solving order: contacts of one row, contacts of three, all others. Returns their number.
+    /// Numbers the rows in solving order: contacts with friction, then all others. Returns their number.
     int NumberConstraintRows();
     /// A lone body without joints.
     bool IsTrivial() const { return bodies_.size() == 1 && relations_.empty(); }
 
     const std::vector<VEQDynPhysical*>& GetBodies() const { return bodies_; }
-    const std::vector<VEQDynConstraint*>& GetOneRowRelations() const { return oneRow_; }       // without friction
-    const std::vector<VEQDynConstraint*>& GetThreeRowRelations() const { return threeRows_; }  // with friction
+    /// Contacts with a normal and two friction rows that the normal one limits.
+    const std::vector<VEQDynCollision*>& GetFrictionContacts() const { return frictionContacts_; }
     const std::vector<VEQDynConstraint*>& GetRelations() const { return relations_; }
 
 private:
     std::vector<VEQDynPhysical*> bodies_;
-    std::vector<VEQDynConstraint*> oneRow_;
-    std::vector<VEQDynConstraint*> threeRows_;
+    std::vector<VEQDynCollision*> frictionContacts_;
     std::vector<VEQDynConstraint*> relations_;
     int rowCount_ = 0;
 };

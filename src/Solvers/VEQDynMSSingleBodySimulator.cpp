@@ -22,28 +22,8 @@ double GetShareOfNewVelocity(TYVDynIntegratorType type) {
 }  // namespace
 
 void VEQDynMSSingleBodySimulator::Advance(double h) {
-    if (!(h > 0.0) || !body_.GetInertia()) return;
+    if (!(h > 0.0)) return;
     body_.BeginStep();
     body_.ComputeResultantForce(h);
-    const VEQDynWrench force = body_.GetAppliedForce(true);
-    body_.SetStepForce(force);
-    const double* f = force.values;
-    const VEQDynBodyState state = body_.GetState();
-    const VEQTYV3Vector linear = state.inverseMass * VEQTYV3Vector(f[0], f[1], f[2]);
-    const VEQTYV3Vector angular = state.worldInverseInertia * VEQTYV3Vector(f[3], f[4], f[5]);
-
-    double v[6];
-    body_.GetVelocity(v);
-    const VEQTYV3Vector linearVelocity(v[0], v[1], v[2]), angularVelocity(v[3], v[4], v[5]);
-    const double share = GetShareOfNewVelocity(type_) * h;
-    const VEQTYV3Vector meanAngular = angularVelocity + share * angular;
-    VEQTYVQuaternion orientation =
-        state.comOrientation +
-        (0.5 * h) * (VEQTYVQuaternion(0, meanAngular.x, meanAngular.y, meanAngular.z) * state.comOrientation);
-    orientation.Normalize();
-
-    const VEQTYV3Vector newLinear = body_.GetLinearDampingFactor() * (linearVelocity + h * linear);
-    const VEQTYV3Vector newAngular = body_.GetAngularDampingFactor() * (angularVelocity + h * angular);
-    body_.SetVelocity(newLinear, newAngular);
-    body_.ApplyCenterOfMassPlacement(state.comPosition + h * (linearVelocity + share * linear), orientation, h);
+    body_.IntegrateStep(h, true, GetShareOfNewVelocity(type_));
 }

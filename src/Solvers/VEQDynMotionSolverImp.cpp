@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "Driver/VEQDynCollisionRule.h"
+#include "Driver/VEQDynSolver.h"
 #include "Model/VEQDynPhysical.h"
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(VEQDynSolver& solver,
@@ -48,11 +48,12 @@ void VEQDynMotionSolverImp::SetNewmarkParameters(double beta, double gamma) {
 }
 
 void VEQDynMotionSolverImp::ResetIslands() {
-    for (auto& island : islands_) {
-        island->Reset();
-        islandPool_.push_back(std::move(island));
+    // Each island gets its own memory back next time.
+    while (!islands_.empty()) {
+        islands_.back()->Reset();
+        islandPool_.push_back(std::move(islands_.back()));
+        islands_.pop_back();
     }
-    islands_.clear();
     for (VEQDynPhysical* body : physicals_)
         body->constraints.clear();
 }
@@ -69,7 +70,9 @@ VEQDynMSSimuIsland& VEQDynMotionSolverImp::NewIsland() {
 
 void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
     for (const VEQDynRef<VEQDynCollision>& response : responses) {
-        if (response->GetContactInfo().indexA != -1) currentContacts_.push_back(response);
+        const bool isBetweenBodies = response->GetCollidableA()->GetObjectType() == eRigidBody &&
+                                     response->GetCollidableB()->GetObjectType() == eRigidBody;
+        if (isBetweenBodies && response->IsReaction()) currentContacts_.push_back(response);
     }
 }
 
@@ -85,16 +88,13 @@ int VEQDynMotionSolverImp::StepIslands() {
 }
 
 void VEQDynMotionSolverImp::UpdateCollisionRules() {
-    for (const VEQDynRef<VEQDynCollision>& contact : previousContacts_) {
-        if (VEQDynCollisionRule* rule = contact->GetCollisionRule()) {
-            rule->RemoveResponse(*contact, VEQDynCollisionRule::eHandedOver);
-        }
-    }
     previousContacts_.swap(currentContacts_);
     currentContacts_.clear();
+    if (solver_.GetCollisionRules().empty()) return;
+    for (const auto& rule : solver_.GetCollisionRules())
+        rule->ClearResponses(VEQDynCollisionRule::eHandedOver);
     for (const VEQDynRef<VEQDynCollision>& contact : previousContacts_) {
-        if (VEQDynCollisionRule* rule = contact->GetCollisionRule()) {
-            rule->AddResponse(*contact, VEQDynCollisionRule::eHandedOver);
-        }
+        VEQDynCollisionRule* rule = contact->GetCollisionRule();
+        if (rule) rule->AddResponse(*contact, VEQDynCollisionRule::eHandedOver);
     }
 }

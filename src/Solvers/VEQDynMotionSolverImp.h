@@ -1,5 +1,6 @@
 #pragma once
 
+#include <iosfwd>
 #include <memory>
 #include <vector>
 
@@ -62,12 +63,17 @@ public:
 
     // A step
 
-    /// Takes the contacts that the detector found for the step under way.
+    /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
     virtual int StepIslands();
     /// Hands the contacts of the finished step to their rules and makes them the previous ones.
     virtual void UpdateCollisionRules();
+
+    /// The iterative kind keeps nothing that the model does not show. False when the stream holds no state of this
+    /// model; nothing has changed then.
+    virtual void SaveState(std::ostream& /*stream*/) const {}
+    virtual bool LoadState(std::istream& /*stream*/) { return true; }
 
     /// Whole motion step of the iterative kind.
     virtual int UpdateFrozenIslands() { return 0; }

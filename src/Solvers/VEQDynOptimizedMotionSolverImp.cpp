@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
-#include <numeric>
 
 #include "Driver/VEQDynSolver.h"
 #include "Model/VEQDynPhysical.h"
@@ -13,11 +12,11 @@
 
 namespace {
 
-/// Feature id of contacts that stand for a pair as a whole.
-constexpr unsigned noFeature = ~0u;
-
 /// Cosine between the normals of two contacts up to which they still count as the same one.
 constexpr double sameNormalCosine = 0.6;
+
+/// Distance, as a share of a body's radius, up to which contacts on different features count as the same one.
+constexpr double samePlaceShare = 0.1;
 
 VEQDynPhysical* BodyOf(VEQDynCollidable* collidable) {
     return collidable ? collidable->AsPhysical() : nullptr;
@@ -34,13 +33,56 @@ int GetFreezeLife(double outputStep) {
     return configured != 0 ? configured : std::max(2, static_cast<int>(outputStep * 5.0 / 0.01f));
 }
 
-int FindRoot(std::vector<int>& parents, int i) {
-    while (parents[static_cast<std::size_t>(i)] != i) {
-        int& parent = parents[static_cast<std::size_t>(i)];
-        parent = parents[static_cast<std::size_t>(parent)];
-        i = parent;
+bool MayRest(const VEQDynPhysical& body) {
+    return body.IsActive() && body.GetRestTime() > body.GetSleepTimeThreshold();
+}
+
+/// Gives a contact the impulses of the one that it continues. The friction directions follow the sliding and may have
+/// turned since.
+void TakeOverImpulses(VEQDynCollision& former, VEQDynCollision& current) {
+    const auto tangents = [](const VEQDynCollision& contact) {
+        const VEQTYV3Vector& t = contact.GetFrictionDirection();
+        return std::pair(t, Cross(t, contact.GetContactInfo().normal));
+    };
+    const double* from = former.GetRowMultipliers();
+    const auto [f1, f2] = tangents(former);
+    const auto [t1, t2] = tangents(current);
+    const VEQTYV3Vector friction = from[1] * f1 + from[2] * f2;
+    double* to = current.GetRowMultipliers();
+    to[0] = from[0];
+    to[1] = Dot(friction, t1);
+    to[2] = Dot(friction, t2);
+}
+
+/// Finds for each contact of a pair the one of the last step that it continues: the one between the same features, else
+/// the nearest.
+void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<const VEQDynRef<VEQDynCollision>> current,
+               double radius) {
+    constexpr std::size_t most = 64;
+    unsigned long long taken = 0, started = 0;  // a bit for each contact
+    const std::size_t nbFormer = std::min(former.size(), most), nbCurrent = std::min(current.size(), most);
+    const auto match = [&](std::size_t i, auto accept) {
+        for (std::size_t k = 0; k < nbFormer; ++k) {
+            if ((taken >> k & 1) || !accept(former[k]->GetContactInfo(), current[i]->GetContactInfo())) continue;
+            TakeOverImpulses(*former[k], *current[i]);
+            taken |= 1ull << k;
+            started |= 1ull << i;
+            return;
+        }
+    };
+    for (std::size_t i = 0; i < nbCurrent; ++i) {
+        match(i, [](const VEQDynContactData& f, const VEQDynContactData& c) {
+            return f.featureA == c.featureA && f.featureB == c.featureB &&
+                   std::abs(Dot(f.normal, c.normal)) > sameNormalCosine;
+        });
     }
-    return i;
+    const double reach = samePlaceShare * radius;
+    for (std::size_t i = 0; i < nbCurrent && std::popcount(taken) < static_cast<int>(nbFormer); ++i) {
+        if (started >> i & 1) continue;
+        match(i, [&](const VEQDynContactData& f, const VEQDynContactData& c) {
+            return (f.point - c.point).SquareNorm() < reach * reach && Dot(f.normal, c.normal) > sameNormalCosine;
+        });
+    }
 }
 
 }  // namespace
@@ -63,40 +105,52 @@ void VEQDynOptimizedMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bo
     std::erase_if(asleep_, [](const auto& island) { return !island->IsAsleep(); });
 }
 
+void VEQDynOptimizedMotionSolverImp::ResetBodyImpulses(VEQDynPhysical& moved) {
+    const auto reset = [](const VEQDynCollisionMapItem& item) {
+        for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions())
+            std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
+    };
+    if (!moved.IsFixed()) {
+        std::for_each(moved.GetCollisionMap().begin(), moved.GetCollisionMap().end(), reset);
+        return;
+    }
+    for (const VEQDynPhysical* body : physicals_) {
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            if (item.GetOther() == &moved) reset(item);
+        }
+    }
+}
+
 // Contacts
 
-void VEQDynOptimizedMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
-    VEQDynMotionSolverImp::AddCollisionResponses(responses);
-
-    // Both lists are in the order of `Compare`, so equal contacts are found in one walk.
-    auto previous = previousContacts_.begin();
-    for (const VEQDynRef<VEQDynCollision>& current : currentContacts_) {
-        while (previous != previousContacts_.end() && VEQDynCollision::Compare(**previous, *current) < 0)
-            ++previous;
-        if (previous == previousContacts_.end()) break;
-        if (VEQDynCollision::Compare(**previous, *current) != 0) continue;
-        const double cosine = Dot((*previous)->GetContactInfo().normal, current->GetContactInfo().normal);
-        if (std::abs(cosine) > sameNormalCosine) {
-            std::copy_n((*previous)->GetRowMultipliers(), 3, current->GetRowMultipliers());
-        }
-        ++previous;
+/// Adds the pairs of the contacts that have come since the last call. Contacts of a pair stand side by side.
+void VEQDynOptimizedMotionSolverImp::FindPairs() {
+    for (std::size_t i = pairs_.empty() ? 0 : pairs_.back().end; i < currentContacts_.size();) {
+        const VEQDynCollidable* a = currentContacts_[i]->GetCollidableA();
+        const VEQDynCollidable* b = currentContacts_[i]->GetCollidableB();
+        std::size_t end = i + 1;
+        while (end < currentContacts_.size() && currentContacts_[end]->GetCollidableA() == a &&
+               currentContacts_[end]->GetCollidableB() == b)
+            ++end;
+        pairs_.push_back({currentContacts_[i]->GetCollidableA()->AsPhysical(),
+                          currentContacts_[i]->GetCollidableB()->AsPhysical(), i, end});
+        i = end;
     }
 }
 
-void VEQDynOptimizedMotionSolverImp::ResetBodyImpulses(VEQDynPhysical& body) {
-    for (const VEQDynRef<VEQDynCollision>& contact : previousContacts_) {
-        if (contact->Involves(&body)) std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
-    }
-}
-
+/// Lets the contacts start from the impulses of the last step, and the bodies know them for the next one.
 void VEQDynOptimizedMotionSolverImp::RememberContacts() {
-    for (const VEQDynRef<VEQDynCollision>& contact : currentContacts_) {
-        if (contact->GetContactInfo().featureA == noFeature) continue;
-        VEQDynPhysical* a = BodyOf(contact->GetCollidableA());
-        VEQDynPhysical* b = BodyOf(contact->GetCollidableB());
-        if (!a || !b) continue;
-        if (!a->IsFixed()) a->AddCollisionToMap(*b, *contact);
-        if (!b->IsFixed()) b->AddCollisionToMap(*a, *contact);
+    for (const TouchingPair& pair : pairs_) {
+        const std::span contacts(currentContacts_.data() + pair.first, pair.end - pair.first);
+        if (contacts.front()->StandsForPair()) continue;
+        bool isStarted = false;
+        for (const auto& [body, other] : {std::pair(pair.a, pair.b), std::pair(pair.b, pair.a)}) {
+            if (body->IsFixed()) continue;
+            VEQDynCollisionMapItem& item = body->GetCollisionMapItem(*other);
+            if (!isStarted && item.GetAge() == -1) WarmStart(item.GetCollisions(), contacts, body->GetRadius());
+            isStarted = true;
+            item.SetCollisions(contacts);
+        }
     }
 }
 
@@ -111,29 +165,47 @@ void VEQDynOptimizedMotionSolverImp::UpdateSleepingPhysicals(const std::vector<V
         } else if (body->IsActive()) {
             AddPhysical(body, false);
             body->ComputeDampingFactors(GetStep());
+        } else if (body->IsFixed()) {
+            // What rested on it may have lost its hold.
+            for (auto& island : asleep_) {
+                if (island->IsAsleep() && island->RestsOn(*body)) Wake(*island);
+            }
         }
     }
 }
 
 void VEQDynOptimizedMotionSolverImp::Wake(VEQDynMSProximityIsland& island) {
-    // The detector did not look at the sleeping pairs in this step; nothing has moved since they fell asleep.
-    currentContacts_.insert(currentContacts_.end(), island.GetContacts().begin(), island.GetContacts().end());
+    // The detector did not look at the sleeping pairs in this step. Nothing has moved since they fell asleep, so their
+    // last contacts still hold.
+    for (const VEQDynPhysical* body : island.GetBodies()) {
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            const VEQDynPhysical* other = BodyOf(item.GetOther());
+            const bool isPartner = other->proximityIsland == &island && body->solverIndex < other->solverIndex;
+            if (!isPartner && !other->IsFixed()) continue;
+            currentContacts_.insert(currentContacts_.end(), item.GetCollisions().begin(), item.GetCollisions().end());
+        }
+    }
     island.WakeUp();
 }
 
 void VEQDynOptimizedMotionSolverImp::WakeHitIslands() {
-    const std::size_t nbHits = currentContacts_.size();  // waking appends contacts
+    if (asleep_.empty()) return;
+    const std::size_t nbHits = pairs_.size();
     for (std::size_t i = 0; i < nbHits; ++i) {
-        const VEQDynCollision& contact = *currentContacts_[i];
-        VEQDynPhysical* bodies[2] = {BodyOf(contact.GetCollidableA()), BodyOf(contact.GetCollidableB())};
-        if (!bodies[0] || !bodies[1]) continue;
+        const TouchingPair pair = pairs_[i];
         for (int side = 0; side < 2; ++side) {
-            const VEQDynPhysical& moving = *bodies[side];
-            VEQDynPhysical& sleeper = *bodies[1 - side];
+            const VEQDynPhysical& moving = side == 0 ? *pair.a : *pair.b;
+            const VEQDynPhysical& sleeper = side == 0 ? *pair.b : *pair.a;
             if (!moving.IsActive() || !sleeper.proximityIsland) continue;
             const double threshold = moving.GetSleepVelocityThreshold();
-            const bool deep = contact.GetContactInfo().depth >= 10.0 * threshold * solver_.GetOutputTimeStep();
-            if (deep || contact.GetBodyPointVelocity(side).Norm() >= threshold) Wake(*sleeper.proximityIsland);
+            const double deep = 10.0 * threshold * solver_.GetOutputTimeStep();
+            const bool isHit =
+                std::any_of(currentContacts_.begin() + static_cast<std::ptrdiff_t>(pair.first),
+                            currentContacts_.begin() + static_cast<std::ptrdiff_t>(pair.end), [&](const auto& contact) {
+                                return contact->GetContactInfo().depth >= deep ||
+                                       contact->GetBodyPointVelocity(side).Norm() >= threshold;
+                            });
+            if (isHit) Wake(*sleeper.proximityIsland);
         }
     }
 }
@@ -147,94 +219,74 @@ void VEQDynOptimizedMotionSolverImp::WakeDisturbedIslands() {
 
 /// When the model has changed, the detector reports sleepers that touch: they belong together from now on.
 void VEQDynOptimizedMotionSolverImp::MergeTouchingSleepers() {
-    for (const VEQDynRef<VEQDynCollision>& contact : currentContacts_) {
-        if (contact->GetContactInfo().featureA != noFeature) continue;
-        const VEQDynPhysical* a = BodyOf(contact->GetCollidableA());
-        const VEQDynPhysical* b = BodyOf(contact->GetCollidableB());
-        if (!a || !b || !a->proximityIsland || !b->proximityIsland) continue;
-        if (a->proximityIsland != b->proximityIsland) a->proximityIsland->Absorb(*b->proximityIsland);
+    for (const TouchingPair& pair : pairs_) {
+        if (!currentContacts_[pair.first]->StandsForPair()) continue;
+        if (!pair.a->proximityIsland || !pair.b->proximityIsland) continue;
+        if (pair.a->proximityIsland != pair.b->proximityIsland) {
+            pair.a->proximityIsland->Absorb(*pair.b->proximityIsland);
+        }
     }
 }
 
 /// Groups the awake bodies that touched within the last steps, and puts each group to sleep that rests on something
 /// fixed and whose bodies have all been at rest for their sleep time.
 void VEQDynOptimizedMotionSolverImp::FreezeRestingGroups() {
+    if (std::none_of(physicals_.begin(), physicals_.end(), [](const auto* body) { return MayRest(*body); })) return;
+
     const int nbBodies = static_cast<int>(physicals_.size());
-    groupOf_.resize(physicals_.size());
-    std::iota(groupOf_.begin(), groupOf_.end(), 0);
+    groups_.Reset(nbBodies);
     for (int i = 0; i < nbBodies; ++i)
         physicals_[static_cast<std::size_t>(i)]->solverIndex = i;
-
-    const auto mayRest = [](const VEQDynPhysical& body) {
-        return body.IsActive() && body.GetRestTime() > body.GetSleepTimeThreshold();
-    };
-    bool anyRests = false;
-    for (VEQDynPhysical* body : physicals_) {
+    for (const VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
-        anyRests |= mayRest(*body);
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             const VEQDynPhysical* other = BodyOf(item.GetOther());
-            if (other && other->IsActive()) {
-                groupOf_[static_cast<std::size_t>(FindRoot(groupOf_, body->solverIndex))] =
-                    FindRoot(groupOf_, other->solverIndex);
-            }
+            if (other && other->IsActive()) groups_.Join(body->solverIndex, other->solverIndex);
         }
     }
-    if (!anyRests) return;
+    groupStates_.assign(physicals_.size(), GroupState());
+    for (const VEQDynPhysical* body : physicals_) {
+        if (!body->IsActive()) continue;
+        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find(body->solverIndex))];
+        group.rests &= MayRest(*body);
+        group.isSupported |= std::any_of(body->GetCollisionMap().begin(), body->GetCollisionMap().end(),
+                                         [](const auto& item) { return item.GetOther()->IsFixed(); });
+    }
+    for (int root = 0; root < nbBodies; ++root) {
+        const GroupState& group = groupStates_[static_cast<std::size_t>(root)];
+        if (group.rests && group.isSupported) PutToSleep(root);
+    }
+}
 
-    struct Group {
-        bool rests = true;
-        std::vector<VEQDynPhysical*> bodies;
-        std::vector<VEQDynPhysical*> supports;
-        std::vector<VEQDynRef<VEQDynCollision>> contacts;
-    };
-    std::vector<int> groupAt(physicals_.size(), -1);
-    std::vector<Group> groups;
-    for (int pass = 0; pass < 2; ++pass) {  // first who rests, then what they rest on
-        for (VEQDynPhysical* body : physicals_) {
-            if (!body->IsActive()) continue;
-            int& place = groupAt[static_cast<std::size_t>(FindRoot(groupOf_, body->solverIndex))];
-            if (place < 0) {
-                place = static_cast<int>(groups.size());
-                groups.emplace_back();
-            }
-            Group& group = groups[static_cast<std::size_t>(place)];
-            if (pass == 0) {
-                group.rests &= mayRest(*body);
-                continue;
-            }
-            if (!group.rests) continue;
-            group.bodies.push_back(body);
-            for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
-                VEQDynPhysical* other = BodyOf(item.GetOther());
-                const bool isSupport = other && other->IsFixed();
-                if (isSupport) group.supports.push_back(other);
-                // Contacts between two bodies stand in both maps; the first body's entry counts.
-                if (!isSupport && !(other && body->solverIndex < other->solverIndex)) continue;
-                group.contacts.insert(group.contacts.end(), item.GetCollisions().begin(), item.GetCollisions().end());
-            }
+void VEQDynOptimizedMotionSolverImp::PutToSleep(int root) {
+    std::vector<VEQDynPhysical*> bodies, supports;
+    for (VEQDynPhysical* body : physicals_) {
+        if (!body->IsActive() || groups_.Find(body->solverIndex) != root) continue;
+        bodies.push_back(body);
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            if (item.GetOther()->IsFixed()) supports.push_back(item.GetOther()->AsPhysical());
         }
     }
-    for (Group& group : groups) {
-        if (!group.rests || group.supports.empty()) continue;
-        asleep_.push_back(std::make_unique<VEQDynMSProximityIsland>(std::move(group.bodies), std::move(group.supports),
-                                                                    std::move(group.contacts)));
-    }
+    asleep_.push_back(std::make_unique<VEQDynMSProximityIsland>(std::move(bodies), std::move(supports)));
 }
 
 // The step
 
 int VEQDynOptimizedMotionSolverImp::UpdateFrozenIslands() {
+    pairs_.clear();
+    FindPairs();
     WakeHitIslands();
     WakeDisturbedIslands();
+    FindPairs();
     RememberContacts();
     MergeTouchingSleepers();
     BuildIslands();
     const int status = StepIslands();
 
     const int life = GetFreezeLife(solver_.GetOutputTimeStep());
-    for (VEQDynPhysical* body : physicals_)
-        body->AgeCollisionMap(-life);
+    for (VEQDynPhysical* body : physicals_) {
+        if (body->IsActive()) body->AgeCollisionMap(-life);
+    }
     FreezeRestingGroups();
     for (VEQDynPhysical* body : physicals_) {
         body->ResetForces();
@@ -244,47 +296,42 @@ int VEQDynOptimizedMotionSolverImp::UpdateFrozenIslands() {
     return status;
 }
 
+/// Bodies that touch, directly or through others, make an island. Free bodies stay alone.
 void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     ResetIslands();
+    groups_.Reset(static_cast<int>(physicals_.size()));
+    int index = 0;
     for (VEQDynPhysical* body : physicals_) {
+        body->solverIndex = index++;
         body->islandIndex = -1;
-        body->visited = false;
+        body->nbContacts = 0;
     }
-    for (const VEQDynRef<VEQDynCollision>& contact : currentContacts_) {
-        contact->visited = false;
-        for (VEQDynCollidable* collidable : {contact->GetCollidableA(), contact->GetCollidableB()}) {
-            VEQDynPhysical* body = BodyOf(collidable);
-            if (body && body->IsActive()) body->constraints.push_back(contact.Get());
-        }
+    std::erase_if(pairs_, [&](const TouchingPair& pair) { return currentContacts_[pair.first]->StandsForPair(); });
+    for (const TouchingPair& pair : pairs_) {
+        const int nbContacts = static_cast<int>(pair.end - pair.first);
+        if (pair.a->IsActive()) pair.a->nbContacts += nbContacts;
+        if (pair.b->IsActive()) pair.b->nbContacts += nbContacts;
+        if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->solverIndex, pair.b->solverIndex);
     }
     for (VEQDynPhysical* body : physicals_) {
-        if (!body->IsActive() || body->visited || body->constraints.empty()) continue;  // free bodies stay alone
-        FillIsland(*body, static_cast<int>(islands_.size()));
+        if (!body->IsActive() || body->nbContacts == 0) continue;
+        // The first body of a group has its smallest index, so it comes first.
+        VEQDynPhysical& first = *physicals_[static_cast<std::size_t>(groups_.Find(body->solverIndex))];
+        if (first.islandIndex < 0) {
+            first.islandIndex = static_cast<int>(islands_.size());
+            NewIsland();
+        }
+        body->islandIndex = first.islandIndex;
+        islands_[static_cast<std::size_t>(body->islandIndex)]->AddBody(*body);
+    }
+    for (const TouchingPair& pair : pairs_) {
+        const VEQDynPhysical& body = pair.a->IsActive() ? *pair.a : *pair.b;
+        if (!body.IsActive()) continue;
+        VEQDynMSSimuIsland& island = *islands_[static_cast<std::size_t>(body.islandIndex)];
+        for (std::size_t i = pair.first; i < pair.end; ++i)
+            island.AddConstraint(currentContacts_[i].Get());
     }
     modified_ = false;
-}
-
-void VEQDynOptimizedMotionSolverImp::FillIsland(VEQDynPhysical& seed, int index) {
-    VEQDynMSSimuIsland& island = NewIsland();
-    const auto visit = [&](VEQDynPhysical* body) {
-        if (!body || body->visited || !body->IsActive()) return;
-        body->visited = true;
-        stack_.push_back(body);
-    };
-    visit(&seed);
-    while (!stack_.empty()) {
-        VEQDynPhysical* body = stack_.back();
-        stack_.pop_back();
-        island.AddBody(*body);
-        body->islandIndex = index;
-        for (VEQDynConstraint* relation : body->constraints) {
-            if (relation->visited) continue;
-            relation->visited = true;
-            island.AddConstraint(relation);
-            visit(BodyOf(relation->GetCollidableA()));
-            visit(BodyOf(relation->GetCollidableB()));
-        }
-    }
 }
 
 int VEQDynOptimizedMotionSolverImp::StepIslands() {

@@ -2,6 +2,7 @@
 
 #include "Solvers/VEQDynMSProximityIsland.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
+#include "Support/DisjointSets.h"
 
 /// Motion solver of the default mode: an iterative constraint solver for bodies that touch, a plain time integrator for
 /// free ones. Contacts start from the impulses of the step before. Bodies that come to rest together sleep together.
@@ -12,27 +13,39 @@ public:
 
     void SetTimeStep(double step) override;
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
-    void AddCollisionResponses(const VEQDynCollisionList& responses) override;
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) override;
     void ResetBodyImpulses(VEQDynPhysical& body) override;
     int UpdateFrozenIslands() override;
     int StepIslands() override;
 
 private:
+    /// Contacts of one pair of bodies: a range of the step's list.
+    struct TouchingPair {
+        VEQDynPhysical* a;
+        VEQDynPhysical* b;
+        std::size_t first, end;
+    };
+
+    void FindPairs();
     void WakeHitIslands();
     void WakeDisturbedIslands();
     void Wake(VEQDynMSProximityIsland& island);
     void RememberContacts();
+    void MergeTouchingSleepers();
     void BuildIslands();
-    void FillIsland(VEQDynPhysical& seed, int index);
     void StepFreeBodies();
     void FreezeRestingGroups();
-    void MergeTouchingSleepers();
+    void PutToSleep(int root);
 
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
     bool recomputeDamping_ = true;
 
     // Work space that lives across steps
-    std::vector<VEQDynPhysical*> stack_;
-    std::vector<int> groupOf_;  // forest over the bodies: parent of each
+    std::vector<TouchingPair> pairs_;
+    DisjointSets groups_;  // of the bodies, by their solver index
+    struct GroupState {
+        bool rests = true;
+        bool isSupported = false;
+    };
+    std::vector<GroupState> groupStates_;
 };
