@@ -1,38 +1,58 @@
 #pragma once
 
+#include <cmath>
 #include <limits>
 
 #include "Support/VEQTYV3Vector.h"
 
-class VEQDynMesh;
-
-/// Nearest place of a mesh to a point, found by trying triangles. The sign of the distance follows from the normal of
-/// the face, edge or vertex that holds the place (Bærentzen and Aanæs, Signed distance computation using the angle
-/// weighted pseudonormal, 2005).
-class MeshClosestPoint {
+/// Finds the place of some triangles that is nearest to a point.
+class ClosestPlace {
 public:
-    MeshClosestPoint(const VEQDynMesh& mesh, const VEQTYV3Vector& p) : mesh_(mesh), p_(p) {}
+    explicit ClosestPlace(const VEQTYV3Vector& p) : p_(p) {}
 
     /// Returns the square of the distance within which a triangle may still change the answer.
-    double Try(int t);
-    double Try(int t, const VEQTYV3Vector (&corners)[3]);
+    double Try(const VEQTYV3Vector (&corners)[3]);
 
-    bool IsFound() const { return place_.triangle >= 0; }
-    const VEQTYV3Vector& GetPoint() const { return place_.point; }
-    /// Negative behind the surface.
-    double GetSignedDistance() const;
+    bool IsFound() const { return squareDistance_ < std::numeric_limits<double>::infinity(); }
+    const VEQTYV3Vector& GetPoint() const { return point_; }
+    double GetSquareDistance() const { return squareDistance_; }
 
 private:
-    struct Place {
-        int triangle = -1;
-        int a = -1, b = -1;  // the edge that holds it, a < b, or twice the vertex; −1 inside the triangle
-        VEQTYV3Vector point;
-    };
-    /// Height of the point over the surface at a place, measured along the normal there.
-    double GetHeight(const Place& place) const;
-
-    const VEQDynMesh& mesh_;
-    VEQTYV3Vector p_;
-    Place place_;
+    VEQTYV3Vector p_, point_;
     double squareDistance_ = std::numeric_limits<double>::infinity();
 };
+
+/// Normal of a surface at one of its points, also where faces meet: the mean of their normals weighted with the angles
+/// that they take up there. A point lies outside when it looks at its closest place along this normal (Bærentzen and
+/// Aanæs, Signed distance computation using the angle weighted pseudonormal, 2005).
+class SurfaceNormal {
+public:
+    /// Corners and edges within the tolerance of the point count as one, so that faces with vertices of their own meet.
+    SurfaceNormal(const VEQTYV3Vector& point, double tolerance)
+        : point_(point), squareTolerance_(tolerance * tolerance) {}
+
+    /// Takes the triangle into account if it touches the point. Returns the square of the tolerance.
+    double Add(const VEQTYV3Vector (&corners)[3]);
+    /// Of any length.
+    const VEQTYV3Vector& Get() const { return sum_; }
+
+private:
+    VEQTYV3Vector point_, sum_;
+    double squareTolerance_;
+};
+
+/// Distance of a point from a surface, negative behind it; a very large one where there is no triangle.
+/// `visitNear(place, visit)` calls `visit(corners)`, which returns the square of the distance within which triangles
+/// still matter, for all triangles that may lie that near to the place.
+template <class VisitNear>
+double ComputeSignedDistance(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector* closest, VisitNear visitNear) {
+    ClosestPlace place(p);
+    visitNear(p, [&](const VEQTYV3Vector(&corners)[3]) { return place.Try(corners); });
+    if (!place.IsFound()) return std::sqrt(static_cast<double>(9e9F));
+    if (closest) *closest = place.GetPoint();
+
+    SurfaceNormal normal(place.GetPoint(), tolerance);
+    visitNear(place.GetPoint(), [&](const VEQTYV3Vector(&corners)[3]) { return normal.Add(corners); });
+    const double distance = std::sqrt(place.GetSquareDistance());
+    return Dot(p - place.GetPoint(), normal.Get()) < 0.0 ? -distance : distance;
+}

@@ -55,7 +55,6 @@ TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSi
     field.values_.resize(x.coordinates.size() * slabSize);
 
     std::printf("\n = DF Computation = \n");
-    mesh.ComputeClosestPoint(min);  // prepares the search once, before the threads need it
     const int nbSlabs = static_cast<int>(x.coordinates.size());
 #pragma omp parallel for schedule(static, 1)
     for (int i = 0; i < nbSlabs; ++i) {

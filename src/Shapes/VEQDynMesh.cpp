@@ -20,6 +20,11 @@ constexpr int nbVerticesToCompare = 45;
 /// A support map pays after about so many searches through all vertices.
 constexpr int nbSearchesBeforeMap = 256;
 
+/// Keeps a single broken triangle out of a sum.
+double OrZero(double x) {
+    return std::isfinite(x) ? x : 0.0;
+}
+
 bool TracesSpatialHash() {
     static const bool traces = std::getenv("VEQDynDebugSpatialHT") != nullptr;
     return traces;
@@ -190,13 +195,14 @@ int VEQDynMesh::GetVerticesById(int id, int v[3]) const {
 
 // Positions and sizes
 
-/// Calls the function with each vertex of the surface and its position.
+/// Calls the function with each vertex of the surface and its position; leaves out those that are not finite.
 template <class Function>
 void VEQDynMesh::ForEachVertex(Function function) const {
     const bool hasSurface = HasAdjacency() && lastTriangle_ >= 0;
     for (int i = firstVertex_; i <= lastVertex_; ++i) {
-        if (polyMesh_->IsUsedVertex(i) && !(hasSurface && topology_.GetTriangles(i).empty()))
-            function(i, polyMesh_->GetPosition(i));
+        if (!polyMesh_->IsUsedVertex(i) || (hasSurface && topology_.GetTriangles(i).empty())) continue;
+        const VEQTYV3Vector p = polyMesh_->GetPosition(i);
+        if (std::isfinite(p.SquareNorm())) function(i, p);
     }
 }
 
@@ -227,7 +233,7 @@ VEQTYV3Vector VEQDynMesh::GetAnyPoint() const {
 }
 
 void VEQDynMesh::ComputeAABB(VEQDynAABB& box, bool force) {
-    if (force || box_.IsEmpty()) {
+    if (force || isDeforming_ || box_.IsEmpty()) {
         box_ = VEQDynAABB();
         ForEachVertex([&](int, const VEQTYV3Vector& p) { box_.Add(p); });
     }
@@ -262,19 +268,12 @@ VEQDynInterval VEQDynMesh::GetExtent(const VEQTYV3Vector& axis, double) const {
 }
 
 double VEQDynMesh::CalcVolume() const {
-    VEQTYV3Vector centre;  // close to the surface, so that the terms don't cancel
-    int nbVertices = 0;
-    ForEachVertex([&](int, const VEQTYV3Vector& p) {
-        centre += p;
-        ++nbVertices;
-    });
-    if (nbVertices > 0) centre /= nbVertices;
-
+    const VEQTYV3Vector& centre = boxCentre_;  // close to the surface, so that the terms don't cancel
     double volume = 0.0;
     for (int t = firstTriangle_; t <= lastTriangle_; ++t) {
         VEQTYV3Vector p[3];
         if (GetTriangleCorners(t, p) != TYVDynSuccess) continue;
-        const double signedVolume = Dot(Cross(p[0] - centre, p[1] - centre), p[2] - centre) / 6.0;
+        const double signedVolume = OrZero(Dot(Cross(p[0] - centre, p[1] - centre), p[2] - centre) / 6.0);
         volume += IsReversed(t) ? -signedVolume : signedVolume;
     }
     return volume;
@@ -284,7 +283,7 @@ double VEQDynMesh::ComputeArea() const {
     double area = 0.0;
     for (int t = firstTriangle_; t <= lastTriangle_; ++t) {
         VEQTYV3Vector normal;
-        if (GetTriangleNormal(t, normal, false) == TYVDynSuccess) area += 0.5 * normal.Norm();
+        if (GetTriangleNormal(t, normal, false) == TYVDynSuccess) area += OrZero(0.5 * normal.Norm());
     }
     return area;
 }
@@ -297,21 +296,18 @@ double VEQDynMesh::ComputeBorderLength() const {
     return length;
 }
 
-/// 0 for a triangle that is not there.
+/// 0 for a triangle that is not there or not finite.
 double VEQDynMesh::GetPerimeter(int t) const {
     VEQTYV3Vector p[3];
     if (GetTriangleCorners(t, p) != TYVDynSuccess) return 0.0;
-    return (p[1] - p[0]).Norm() + (p[2] - p[1]).Norm() + (p[0] - p[2]).Norm();
+    return OrZero((p[1] - p[0]).Norm() + (p[2] - p[1]).Norm() + (p[0] - p[2]).Norm());
 }
 
 double VEQDynMesh::ComputeAverageEdgeLength() {
     if (!(averageEdgeLength_ <= 0.0)) return averageEdgeLength_;
     double sum = 0.0;
-    for (int t = firstTriangle_; t <= lastTriangle_; ++t) {
-        VEQTYV3Vector p[3];
-        if (GetTriangleCorners(t, p) == TYVDynSuccess)
-            sum += (p[0] - p[1]).Norm() + (p[1] - p[2]).Norm() + (p[2] - p[0]).Norm();
-    }
+    for (int t = firstTriangle_; t <= lastTriangle_; ++t)
+        sum += GetPerimeter(t);
     averageEdgeLength_ = sum / (3.0 * GetNbTriangles());
     if (TracesSpatialHash()) std::printf("Edge average = %f.\n", averageEdgeLength_);
     return averageEdgeLength_;
@@ -348,7 +344,7 @@ TYVDynHRESULT VEQDynMesh::GetTriangleNormal(int t, VEQTYV3Vector& normal, bool n
     VEQTYV3Vector p[3];
     if (GetTriangleCorners(t, p) != TYVDynSuccess) return TYVDynFailure;
     normal = Cross(p[1] - p[0], p[2] - p[0]);
-    if (normalized) normal.Normalize();
+    if (normalized && !std::isfinite(normal.Normalize())) normal = {};
     return TYVDynSuccess;
 }
 
@@ -424,7 +420,7 @@ const VEQDynSupportCubeMap& VEQDynMesh::PrepareSupportMap() const {
         std::vector<int> vertices;
         vertices.reserve(static_cast<std::size_t>(GetNbVertices()));
         ForEachVertex([&](int i, const VEQTYV3Vector&) { vertices.push_back(i); });
-        return std::make_unique<const VEQDynSupportCubeMap>(*polyMesh_, std::move(vertices));
+        return std::make_unique<const VEQDynSupportCubeMap>(*polyMesh_, vertices);
     });
 }
 
@@ -495,15 +491,18 @@ VEQDynSupportFeature VEQDynMesh::FindSupportFeature(const VEQTYV3Vector& point,
 
 // Distances
 
-namespace {
-
-double GetAnswer(const MeshClosestPoint& nearest, VEQTYV3Vector* closest) {
-    if (!nearest.IsFound()) return std::sqrt(static_cast<double>(9e9F));
-    if (closest) *closest = nearest.GetPoint();
-    return nearest.GetSignedDistance();
+/// Distance within which faces meet although they have vertices of their own.
+double VEQDynMesh::GetWeldTolerance() const {
+    return 1e-9 * diameter_ + 1e-14 * boxCentre_.Norm();
 }
 
-}  // namespace
+template <class Visit>
+void VEQDynMesh::VisitCorners(int first, int last, Visit visit) const {
+    for (int t = first; t <= last; ++t) {
+        VEQTYV3Vector corners[3];
+        if (GetTriangleCorners(t, corners) == TYVDynSuccess) visit(corners);
+    }
+}
 
 const VEQDynBoxTree* VEQDynMesh::GetBoxTree() const {
     if (isDeforming_) return nullptr;
@@ -521,23 +520,21 @@ void VEQDynMesh::SetBoxTree(VEQDynBoxTree tree) {
 }
 
 double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest) const {
-    MeshClosestPoint nearest(*this, p);
-    if (const VEQDynBoxTree* tree = GetBoxTree()) {
-        tree->VisitNear(
-            p, [&](const VEQDynBoxTree::Triangle& triangle) { return nearest.Try(triangle.index, triangle.corners); });
-    } else {
-        for (int t = firstTriangle_; t <= lastTriangle_; ++t)
-            nearest.Try(t);
-    }
-    return GetAnswer(nearest, closest);
+    const VEQDynBoxTree* tree = GetBoxTree();
+    return ComputeSignedDistance(p, GetWeldTolerance(), closest, [&](const VEQTYV3Vector& place, auto visit) {
+        if (tree)
+            tree->VisitNear(place, [&](const VEQDynBoxTree::Triangle& triangle) { return visit(triangle.corners); });
+        else
+            VisitCorners(firstTriangle_, lastTriangle_, visit);
+    });
 }
 
 double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest,
                                        std::span<const int> triangles) const {
-    MeshClosestPoint nearest(*this, p);
-    for (const int t : triangles)
-        nearest.Try(t);
-    return GetAnswer(nearest, closest);
+    return ComputeSignedDistance(p, GetWeldTolerance(), closest, [&](const VEQTYV3Vector&, auto visit) {
+        for (const int t : triangles)
+            VisitCorners(t, t, visit);
+    });
 }
 
 std::optional<VEQDynClearance> VEQDynMesh::GetClearance(const VEQTYV3Vector& point, bool) const {

@@ -105,7 +105,7 @@ public:
     const VEQTYV3Vector& GetBoxCentre() const { return boxCentre_; }
     void ComputeDiameter(bool force);
     using VEQDynShape::ComputeAABB;
-    /// The mesh's own box, computed once unless forced; empty for a mesh without vertices.
+    /// The mesh's own box, kept until `force` or a rebuild; empty for a mesh without vertices.
     void ComputeAABB(VEQDynAABB& box, bool force);
     VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override;
 
@@ -212,12 +212,15 @@ private:
     void ForEachVertex(Function function) const;
     template <class Weight>
     TYVDynHRESULT SumNormals(int i, Weight weight, VEQTYV3Vector& normal) const;
+    template <class Visit>
+    void VisitCorners(int first, int last, Visit visit) const;
 
     void UpdateIndexRange();
     void OrientTriangles();
     void ForgetGeometry();
     VEQDynSpatialHashTable& PrepareSpatialHash(SpatialHashContent content, int nbBuckets, double cellSize);
     double GetPerimeter(int t) const;
+    double GetWeldTolerance() const;
     int GetNbVertexIds() const { return lastVertex_ - firstVertex_ + 1; }
     const VEQDynSupportCubeMap* GetSupportMap() const;
     const VEQDynSupportCubeMap& PrepareSupportMap() const;

@@ -24,9 +24,8 @@ bool IsNowhereFarther(const Reach& a, const Reach& b) {
 
 }  // namespace
 
-VEQDynSupportCubeMap::VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, std::vector<int> vertices)
+VEQDynSupportCubeMap::VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, std::span<const int> vertices)
     : surface_(surface), resolution_(ChooseResolution(vertices.size())) {
-    std::erase_if(vertices, [&](int i) { return !std::isfinite(surface_.GetPosition(i).SquareNorm()); });
     const std::size_t nbCells = 6 * static_cast<std::size_t>(resolution_) * static_cast<std::size_t>(resolution_);
     cellStarts_.resize(nbCells);
     cellSizes_.resize(nbCells);

@@ -9,8 +9,8 @@
 /// of a cube around all directions. Serves any cloud of vertices; a query compares a handful of them.
 class VEQDynSupportCubeMap {
 public:
-    /// Serves the given vertices of a surface, which must outlive the map; those that are not finite are left out.
-    VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, std::vector<int> vertices);
+    /// Serves the given vertices of a surface, which must outlive the map. Their coordinates are finite.
+    VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, std::span<const int> vertices);
 
     /// Farthest vertex along a direction of any length; −1 for the zero direction and for a map without vertices.
     int FindSupport(const VEQTYV3Vector& direction) const;

@@ -210,6 +210,24 @@ TEST_F(Mesh, IgnoresDegenerateTrianglesInNormals) {
     EXPECT_EQ(n, VEQTYV3Vector());
 }
 
+TEST_F(Mesh, MeasuresWhatIsSoundOfABrokenMesh) {
+    TestMesh block = TestMesh::Box(1, 1, 1);
+    block.vertices.push_back({nan, 0, 0});
+    block.vertices.push_back({0, -infinity, 0});
+    block.vertices.push_back({1000, 0, 0});  // unused
+    block.triangles.push_back({0, 8, 9});
+    const auto mesh = Make(block);
+    EXPECT_NEAR(mesh->CalcVolume(), 8, 1e-12);
+    EXPECT_NEAR(mesh->ComputeArea(), 24, 1e-12);
+    EXPECT_NEAR(mesh->GetDiameter(), std::sqrt(12), 1e-12);
+    VEQTYV3Vector n;
+    ASSERT_EQ(mesh->GetVertexNormal(0, n), TYVDynSuccess);
+    EXPECT_LT((n + VEQTYV3Vector(1, 1, 1) / std::sqrt(3)).Norm(), 1e-12);
+    VEQDynSupportMappingData support;
+    ASSERT_EQ(mesh->SupportMapping(identity, {1, 0.1, 0.1}, support), TYVDynSuccess);
+    EXPECT_EQ(support.point, VEQTYV3Vector(1, 1, 1));
+}
+
 TEST_F(Mesh, TellsAFlatSheetFromAFoldedOne) {
     const double bend = 10 * std::numbers::pi / 180;  // its cosine lies between 0.98 and 0.99
     for (const bool isFolded : {false, true}) {
@@ -424,19 +442,29 @@ INSTANTIATE_TEST_SUITE_P(, ClosestPoint,
                          [](const auto& test) { return test.param.name; });
 
 TEST_F(Mesh, KnowsInsideFromOutside) {
-    for (const bool isWelded : {true, false}) {
-        TestMesh torus = TestMesh::Torus(3, 1, 800);
-        if (!isWelded) torus.Unweld();
-        const auto mesh = Make(torus);
-        std::mt19937 random(5);
-        std::uniform_real_distribution<double> place(-5, 5);
-        for (int i = 0; i < 2000; ++i) {
-            const VEQTYV3Vector p(place(random), place(random), place(random) / 3);
-            const double distance = std::hypot(std::hypot(p.x, p.y) - 3, p.z) - 1;
-            if (std::abs(distance) < 0.05) continue;  // between the surface and its facets
-            EXPECT_EQ(std::signbit(mesh->ComputeClosestPoint(p)), distance < 0) << p.x << " " << p.y << " " << p.z;
+    const TestMesh torus = TestMesh::Torus(3, 1, 800);
+    const auto isInTorus = [](const VEQTYV3Vector& p) { return std::hypot(std::hypot(p.x, p.y) - 3, p.z) < 1; };
+    // Beyond a sharp edge, a point lies behind one of the faces that meet there.
+    const TestMesh wedge{{{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {0, 0, 0.5}}, {{0, 2, 1}, {0, 1, 3}, {1, 2, 3}, {0, 3, 2}}};
+    const auto isInWedge = [](const VEQTYV3Vector& p) {
+        return p.x > 0 && p.y > 0 && p.z > 0 && p.x + p.y + 8 * p.z < 4;
+    };
+    const auto check = [&](TestMesh source, const auto& isInside) {
+        for (const bool isWelded : {true, false}) {
+            if (!isWelded) source.Unweld();
+            const auto mesh = Make(source);
+            std::mt19937 random(5);
+            std::uniform_real_distribution<double> place(-5, 5);
+            for (int i = 0; i < 3000; ++i) {
+                const VEQTYV3Vector p(place(random), place(random), place(random) / 3);
+                const double distance = mesh->ComputeClosestPoint(p);
+                if (std::abs(distance) < 0.05) continue;  // where the facets differ from the true torus
+                EXPECT_EQ(distance < 0, isInside(p)) << p.x << " " << p.y << " " << p.z;
+            }
         }
-    }
+    };
+    check(torus, isInTorus);
+    check(wedge, isInWedge);
 }
 
 TEST_F(Mesh, MeasuresTheHeightOverASheet) {
