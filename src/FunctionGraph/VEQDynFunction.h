@@ -102,6 +102,18 @@ public:
     void UpdateResult() const;
     virtual void PrintResult(VEQTYVStream& stream) const = 0;
 
+    // Texts for diagnostics, with the values as they stand.
+
+    /// The expression as one would type it. Operations that have no such form are left out.
+    void Write(VEQTYVStream& stream, bool parenthesise) const;
+    /// The expression by the names of its operations: "Sum(a(1), b(2) Opposite(c(3)))". Sums of sums and products of
+    /// products are written as one list of terms.
+    friend VEQTYVStream& operator<<(VEQTYVStream& stream, const VEQDynFunction& f);
+    /// The value; "ZERO" and "ONE" stand for those of vectors and matrices.
+    VEQTYVStream& StreamResultOnly(VEQTYVStream& stream) const;
+    /// Draws the graph below in the language of Graphviz.
+    void StreamGraph(VEQTYVStream& stream) const;
+
     /// Derivative with respect to a variable; the zero constant when it does not depend on it. The derivative of a
     /// named function is named "d(f)/d(x)".
     VEQDynFunctionPtr<VEQDynFunction> Differentiate(const VEQDynFunctionPtr<VEQDynRealVariableFunction>& x) const;
@@ -183,6 +195,8 @@ private:
     /// Order of the data that are no arguments, between two functions of one operation.
     virtual int CompareOwnData(const VEQDynFunction& other) const = 0;
 
+    /// The value, with another name for that of a number.
+    VEQTYVStream& StreamResult(VEQTYVStream& stream, const VEQTYVString& name) const;
     const Derivative* FindDerivative(const VEQDynFunction& x) const;
     bool IsStale(std::int64_t state) const { return state_ != state && !isLeaf_; }
     /// Computes the value when an argument, all of which are up to date, has changed since the last time.

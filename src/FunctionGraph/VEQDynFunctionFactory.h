@@ -89,6 +89,11 @@ public:
     VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynRealFunction>>> GetRealVariableFunctions() const;
     VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynBooleanFunction>>> GetBooleanVariableFunctions() const;
 
+    /// Draws the functions in the language of Graphviz; the last one is the root.
+    void StreamGraph(const Functions& functions, VEQTYVStream& stream) const;
+    /// Lists the variables with their values.
+    void PrintFunctions(VEQTYVStream& stream) const;
+
     /// For the makers of functions: the living function with this hash that the predicate recognises, or null.
     template <class Predicate>
     VEQDynFunction* Find(std::uint64_t hash, Predicate&& isEqual) const {

@@ -22,6 +22,16 @@ public:
         return VEQDynFunctionPtr<T>::Cast(LinearDo(argument));
     }
 
+    /// What takes the place of a function that simplified itself when it was rebuilt over rewritten arguments. The rule
+    /// sees it as well.
+    virtual VEQDynFunctionPtr<VEQDynFunction> RewriteRebuilt(const VEQDynFunctionPtr<VEQDynFunction>& rebuilt) {
+        return LinearDo(rebuilt);
+    }
+
+protected:
+    /// Nothing takes the place of this function.
+    void Keep(const VEQDynFunctionPtr<VEQDynFunction>& function) { EntryOf(*function).rewritten = function; }
+
 private:
     struct Entry {
         VEQDynFunctionPtr<VEQDynFunction> rewritten;

@@ -335,7 +335,7 @@ VEQDynFunctionPtr<VEQDynFunction> VEQDynNAryOperator<Op, A...>::Rebuild(VEQDynFu
     Function rebuilt;
     if constexpr (requires(VEQDynFunctionPtr<A>... f) { this->op_.Rebuild(f...); }) {
         rebuilt = this->op_.Rebuild(VEQDynFunctionPtr<A>::Cast(arguments[i])...);
-        if (rebuilt.GetFunction() != this) rebuilt = rewriter.RewriteArgument(rebuilt);
+        if (rebuilt.GetFunction() != this) rebuilt = rewriter.RewriteRebuilt(rebuilt);
     } else {
         rebuilt = CreateOperatorNode(this->op_, VEQDynFunctionPtr<A>::Cast(arguments[i])...);
     }
