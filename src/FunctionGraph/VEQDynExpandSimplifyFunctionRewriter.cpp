@@ -15,11 +15,6 @@ Vector Argument(const Vector& f, int i) {
     return f->GetTypedArgument<VEQDynVector3Function>(i);
 }
 
-/// A sum as it stands, also of opposite terms.
-Vector PlainSum(const Vector& a, const Vector& b) {
-    return Vector::Cast(a->CreateBasicNode(eSum, b.GetFunction(), nullptr));
-}
-
 /// Rebuilds a vector from its parts: those that `isWhole` accepts are replaced by their image, the others are sums and
 /// cross products of these.
 template <class IsWhole, class ImageOf>
@@ -97,7 +92,7 @@ Vector CancelTerms(const Vector& sum) {
     while (terms.size() > 1) {
         std::vector<Vector> pairs;
         for (std::size_t i = 0; i + 1 < terms.size(); i += 2)
-            pairs.push_back(PlainSum(terms[i], terms[i + 1]));
+            pairs.push_back(terms[i] + terms[i + 1]);
         if (terms.size() % 2) pairs.push_back(terms.back());
         terms = std::move(pairs);
     }

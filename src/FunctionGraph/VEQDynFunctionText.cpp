@@ -22,7 +22,7 @@ struct Piece {
 /// may have an endless text; it is cut.
 template <class Open>
 void WritePieces(VEQTYVStream& stream, const Piece& root, Open&& open) {
-    constexpr int maxNbPieces = 10'000'000;
+    constexpr int maxNbPieces = 1'000'000;
     std::vector<Piece> pieces{root};
     for (int n = 0; !pieces.empty(); ++n) {
         if (n == maxNbPieces) {
