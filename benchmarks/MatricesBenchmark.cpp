@@ -33,7 +33,7 @@ void DenseMatrix(benchmark::State& state) {
     VEQDynMathDenseVector b(n), x(n);
     b[0] = 1;
     for (auto _ : state) {
-        m.Scale(-1.0 * -1.0);  // a new matrix, as far as it knows
+        m.AddValue(0, 0, 0.0, VEQDynIMatrix::Add);  // a new matrix, as far as it knows
         m.Factorize();
         m.DirectSolve(b, x);
         benchmark::DoNotOptimize(x[0]);

@@ -21,6 +21,9 @@ constexpr double smallestNormal = std::numeric_limits<double>::min();  // smalle
 /// OpenBLAS computes singular values without threads up to this many entries.
 constexpr int quietEntries = 64 * 64;
 
+/// Columns that the factorisation of a symmetric matrix takes together.
+constexpr int symmetricPanel = 32;
+
 constexpr int Padded(int rows) {
     return (rows + 7) / 8 * 8;
 }
@@ -52,7 +55,9 @@ struct Kernels {
     decltype(&AnyProcessor::AddProduct) addProduct;
     decltype(&AnyProcessor::FactorizeLU) factorizeLU;
     decltype(&AnyProcessor::FactorizeCholesky) factorizeCholesky;
+    decltype(&AnyProcessor::FactorizeSymmetric) factorizeSymmetric;
     decltype(&AnyProcessor::SolveTriangle<true, true>) solveUnitLower;
+    decltype(&AnyProcessor::SolveTriangle<false, true>) solveUnitUpper;
     decltype(&AnyProcessor::SolveTriangle<true, false>) solveLower;
     decltype(&AnyProcessor::SolveTriangle<false, false>) solveUpper;
 };
@@ -64,7 +69,9 @@ const Kernels& GetKernels() {
                                                  Avx2::AddProduct,
                                                  Avx2::FactorizeLU,
                                                  Avx2::FactorizeCholesky,
+                                                 Avx2::FactorizeSymmetric,
                                                  Avx2::SolveTriangle<true, true>,
+                                                 Avx2::SolveTriangle<false, true>,
                                                  Avx2::SolveTriangle<true, false>,
                                                  Avx2::SolveTriangle<false, false>}
                                        : Kernels{AnyProcessor::Dot,
@@ -72,7 +79,9 @@ const Kernels& GetKernels() {
                                                  AnyProcessor::AddProduct,
                                                  AnyProcessor::FactorizeLU,
                                                  AnyProcessor::FactorizeCholesky,
+                                                 AnyProcessor::FactorizeSymmetric,
                                                  AnyProcessor::SolveTriangle<true, true>,
+                                                 AnyProcessor::SolveTriangle<false, true>,
                                                  AnyProcessor::SolveTriangle<true, false>,
                                                  AnyProcessor::SolveTriangle<false, false>};
     return kernels;
@@ -83,14 +92,15 @@ int PaddedStride(int rows) {
     return (Padded(rows) / 8 | 1) * 8;
 }
 
-/// Copies every entry (i, j) with i < j to (j, i). Exchanged strides turn the upper triangle into the lower one.
-void Mirror(int n, double* a, Stride rowStride, Stride columnStride) {
+/// to(j, i) := from(i, j) for i ≤ j.
+void TransposeUpperTriangle(int n, const double* from, Stride fromRow, Stride fromColumn, double* to, Stride toRow,
+                            Stride toColumn) {
     constexpr int block = 8;  // both sides of a block stay in the cache
     for (int column = 0; column < n; column += block) {
         for (int row = 0; row <= column; row += block) {
             for (int j = column; j < std::min(column + block, n); ++j) {
-                for (int i = row; i < std::min(row + block, j); ++i)
-                    a[j * rowStride + i * columnStride] = a[i * rowStride + j * columnStride];
+                for (int i = row; i < std::min(row + block, j + 1); ++i)
+                    to[j * toRow + i * toColumn] = from[i * fromRow + j * fromColumn];
             }
         }
     }
@@ -129,7 +139,7 @@ void MultiplySymmetric(int n, const double* a, const double* b, double* c) {
 }
 
 void MirrorUpperTriangle(int n, double* a, Stride lda) {
-    Mirror(n, a, 1, lda);
+    TransposeUpperTriangle(n, a, 1, lda, a, 1, lda);
 }
 
 bool DecomposeSingularValues(int rows, int columns, const double* a, bool economy, double* u, double* s, double* vt) {
@@ -165,55 +175,122 @@ int Factorisation::Factorize(Kind kind, int rows, int columns, const double* a) 
     const int count = std::min(rows, columns);
     factors_.resize(static_cast<std::size_t>(stride_) * static_cast<std::size_t>(count));
     double* factors = factors_.data();
-    for (int j = 0; j < count; ++j) {
-        const double* column = a + static_cast<Stride>(j) * rows;
-        std::fill(std::copy(column, column + rows, factors + static_cast<Stride>(j) * stride_),
-                  factors + static_cast<Stride>(j + 1) * stride_, 0.0);
+    if (kind == Kind::General) {
+        for (int j = 0; j < count; ++j)
+            std::copy_n(a + static_cast<Stride>(j) * rows, rows, factors + static_cast<Stride>(j) * stride_);
+    } else {
+        TransposeUpperTriangle(rows, a, 1, rows, factors, 1, stride_);
     }
-    if (kind != Kind::General) MirrorUpperTriangle(rows, factors, stride_);
+    for (int j = 0; j < count; ++j)
+        std::fill(factors + static_cast<Stride>(j) * stride_ + rows, factors + static_cast<Stride>(j + 1) * stride_,
+                  0.0);
 
     int done = 0;
-    if (kind == Kind::PositiveDefinite) {
-        pivots_.clear();
-        done = GetKernels().factorizeCholesky(rows, 0, count, factors, stride_);
-    } else {
-        pivots_.resize(static_cast<std::size_t>(count));
-        std::iota(pivots_.begin(), pivots_.end(), 1);
-        done = GetKernels().factorizeLU(rows, 0, count, factors, stride_, pivots_.data());
+    pivots_.resize(kind == Kind::PositiveDefinite ? 0 : static_cast<std::size_t>(count));
+    std::iota(pivots_.begin(), pivots_.end(), 1);
+    switch (kind) {
+        case Kind::General:
+            done = GetKernels().factorizeLU(rows, 0, count, factors, stride_, pivots_.data());
+            break;
+        case Kind::Symmetric:
+            offDiagonal_.assign(static_cast<std::size_t>(rows), 0.0);
+            panel_.resize(static_cast<std::size_t>(stride_) * (symmetricPanel + 1));
+            done = GetKernels().factorizeSymmetric(rows, factors, stride_, pivots_.data(), offDiagonal_.data(),
+                                                   panel_.data());
+            break;
+        case Kind::PositiveDefinite:
+            done = GetKernels().factorizeCholesky(rows, 0, count, factors, stride_);
+            break;
     }
-    for (int k = 0; k < done; ++k) {
-        if (IsRoundingError(k, a)) return k;
-    }
-    if (kind == Kind::PositiveDefinite) Mirror(rows, factors, stride_, 1);
-    return done;
+    // Lᵀ goes to the upper triangle, for solves along its columns.
+    if (kind != Kind::General) TransposeUpperTriangle(rows, factors, stride_, 1, factors, stride_, 1);
+    return CountSoundPivots(done, a);
 }
 
 /// A pivot is what is left of an entry of the matrix after all that was taken off it. Where this is no more than the
 /// rounding error of what was taken off, the true pivot is as good as 0, whatever the scale of its row and column.
-bool Factorisation::IsRoundingError(int k, const double* matrix) const {
+int Factorisation::CountSoundPivots(int count, const double* matrix) const {
     const double tolerance = 32 * std::sqrt(size_) * std::numeric_limits<double>::epsilon();
-    const double* column = factors_.data() + static_cast<Stride>(k) * stride_;
-    if (kind_ == Kind::PositiveDefinite)
-        return column[k] * column[k] <= tolerance * matrix[k + static_cast<Stride>(k) * size_];
-    const double pivot = std::abs(column[k]);
-    // No entry of L exceeds 1, so that the column alone clears nearly every pivot.
-    if (pivot > tolerance * k * GetKernels().largestMagnitude(k, column)) return false;
-    double takenOff = 0;
-    for (int j = 0; j < k; ++j)
-        takenOff += std::abs(factors_[static_cast<std::size_t>(k + static_cast<Stride>(j) * stride_)] * column[j]);
-    return pivot <= tolerance * takenOff;
+    const Kernels& kernels = GetKernels();
+    for (int k = 0; k < count; ++k) {
+        const double* column = factors_.data() + static_cast<Stride>(k) * stride_;
+        double pivot = std::abs(column[k]), takenOff = 0;
+        if (kind_ == Kind::PositiveDefinite) {
+            pivot *= pivot;
+            takenOff = matrix[k + static_cast<Stride>(k) * size_];
+        } else if (kind_ == Kind::General) {
+            // No entry of L exceeds 1, so that the column of U alone clears nearly every pivot.
+            if (pivot > tolerance * k * kernels.largestMagnitude(k, column)) continue;
+            for (int j = 0; j < k; ++j)
+                takenOff +=
+                    std::abs(factors_[static_cast<std::size_t>(k + static_cast<Stride>(j) * stride_)] * column[j]);
+        } else {
+            const double* offDiagonal = offDiagonal_.data();
+            if (k > 0 && offDiagonal[k - 1] != 0) continue;  // judged with the row before it
+            const auto sumOfRow = [&](const double* l) {
+                double sum = 0;
+                for (int j = 0; j < k; ++j) {
+                    sum += std::abs(l[j]) *
+                           (std::abs(factors_[static_cast<std::size_t>(j * (stride_ + Stride{1}))] * l[j]) +
+                            2 * std::abs(offDiagonal[j] * l[j + 1]));
+                }
+                return sum;
+            };
+            takenOff = sumOfRow(column);
+            if (offDiagonal[k] != 0) {
+                pivot = std::abs(offDiagonal[k]);
+                takenOff = std::sqrt(takenOff * sumOfRow(column + stride_));
+            }
+        }
+        if (pivot <= tolerance * takenOff) return k;
+    }
+    return count;
 }
 
 void Factorisation::Solve(int n, double* b, Stride ldb) const {
     const Kernels& kernels = GetKernels();
     const double* factors = factors_.data();
-    if (kind_ == Kind::PositiveDefinite) {
-        kernels.solveLower(size_, n, factors, stride_, b, ldb);
-    } else {
-        ExchangeRows(0, size_, pivots_.data(), n, b, ldb);
-        kernels.solveUnitLower(size_, n, factors, stride_, b, ldb);
+    switch (kind_) {
+        case Kind::General:
+            ExchangeRows(0, size_, pivots_.data(), n, b, ldb);
+            kernels.solveUnitLower(size_, n, factors, stride_, b, ldb);
+            kernels.solveUpper(size_, n, factors, stride_, b, ldb);
+            break;
+        case Kind::Symmetric:
+            ExchangeRows(0, size_, pivots_.data(), n, b, ldb);
+            kernels.solveUnitLower(size_, n, factors, stride_, b, ldb);
+            for (int j = 0; j < n; ++j)
+                SolveDiagonal(b + j * ldb);
+            kernels.solveUnitUpper(size_, n, factors, stride_, b, ldb);
+            for (int j = 0; j < n; ++j, b += ldb) {
+                for (int k = size_ - 1; k >= 0; --k)
+                    std::swap(b[k], b[pivots_[static_cast<std::size_t>(k)] - 1]);
+            }
+            break;
+        case Kind::PositiveDefinite:
+            kernels.solveLower(size_, n, factors, stride_, b, ldb);
+            kernels.solveUpper(size_, n, factors, stride_, b, ldb);
+            break;
     }
-    kernels.solveUpper(size_, n, factors, stride_, b, ldb);
+}
+
+/// Solves with the blocks of one or two rows in the middle of L D Lᵀ.
+void Factorisation::SolveDiagonal(double* b) const {
+    const double* diagonal = factors_.data();
+    const Stride step = stride_ + 1;
+    for (int k = 0; k < size_; ++k, diagonal += step) {
+        const double e = offDiagonal_[static_cast<std::size_t>(k)];
+        if (e == 0) {
+            b[k] /= *diagonal;
+            continue;
+        }
+        const double d11 = *diagonal / e, d22 = diagonal[step] / e, scale = 1.0 / ((d11 * d22 - 1.0) * e);
+        const double first = b[k];
+        b[k] = scale * (d22 * first - b[k + 1]);
+        b[k + 1] = scale * (d11 * b[k + 1] - first);
+        ++k;
+        diagonal += step;
+    }
 }
 
 }  // namespace Dense

@@ -6,8 +6,8 @@
 /// Linear algebra on dense arrays stored column by column.
 ///
 /// It runs on kernels of its own and leaves the BLAS library to what that does without threads. These would start at
-/// some ten rows already, pay off from about 500 rows on idle processors only, and take a thousand times as long where
-/// the host keeps the processors busy; the library's settings belong to the host and are never touched.
+/// some ten rows already, pay off from about 500 rows on idle processors only, and take hundreds of times as long where
+/// the host keeps the processors busy. The library's settings belong to the host and are never touched.
 namespace Dense {
 
 /// c := a b, or aᵀ b; a has m rows and k columns, or k rows and m columns when it is transposed; b has n columns.
@@ -27,8 +27,8 @@ bool DecomposeSingularValues(int rows, int columns, const double* a, bool econom
 class Factorisation {
 public:
     enum class Kind {
-        General,           ///< L U with row exchanges
-        Symmetric,         ///< the same; only the upper triangle of the matrix is read
+        General,    ///< L U with row exchanges
+        Symmetric,  ///< L D Lᵀ with exchanges of rows and columns; only the upper triangle of the matrix is read
         PositiveDefinite,  ///< L Lᵀ; only the upper triangle is read
     };
 
@@ -43,13 +43,16 @@ public:
     const std::vector<int>& GetPivots() const { return pivots_; }
 
 private:
-    bool IsRoundingError(int k, const double* matrix) const;
+    int CountSoundPivots(int count, const double* matrix) const;
+    void SolveDiagonal(double* b) const;
 
     Kind kind_ = Kind::General;
     int size_ = 0;
     int stride_ = 0;
     std::vector<double> factors_;  // padded, see DenseKernels.inl
     std::vector<int> pivots_;
+    std::vector<double> offDiagonal_;  // of D, see DenseKernels.inl
+    std::vector<double> panel_;
 };
 
 }  // namespace Dense

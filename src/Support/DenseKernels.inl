@@ -290,3 +290,77 @@ int FactorizeCholesky(int rows, int first, int last, double* a, Stride lda) {
     }
     return last;
 }
+
+/// L D Lᵀ factorisation of a symmetric matrix, given by its lower triangle, with the pivoting of Bunch and Kaufman: D
+/// has blocks of one or two rows. A block of two that begins in row k has its third number in offDiagonal[k], which is
+/// 0 elsewhere. Works through the columns in panels and takes the product of a panel off the rest at once. `panel` has
+/// room for symmetricPanel + 1 columns. Gives the number of columns that found a pivot.
+int FactorizeSymmetric(int rows, double* a, Stride lda, int* pivots, double* offDiagonal, double* panel) {
+    constexpr double alpha = 0.6403882032022076;  // (1 + √17) / 8 bounds the growth of the entries
+    for (int first = 0, k = 0; first < rows; first = k) {
+        // Column j of the panel is column first + j of L D. `column` is the next one, or a rival of it.
+        const auto loadColumn = [&](int j, double* column) {
+            for (int i = k; i < j; ++i)
+                column[i] = a[j + i * lda];
+            std::copy(a + j + j * lda, a + rows + j * lda, column + j);
+            AddProductWithVector(-1.0, rows - k, k - first, a + k + first * lda, lda, panel + j, lda, column + k);
+        };
+        for (const int last = std::min(first + symmetricPanel, rows); k < last;) {
+            double *column = panel + (k - first) * lda, *next = column + lda;
+            loadColumn(k, column);
+            const int rival = k + 1 < rows ? FindPivot(k + 1, rows, column) : k;
+            const double diagonal = std::abs(column[k]), largest = std::abs(column[rival]);
+            if (!(std::max(diagonal, largest) >= smallestNormal && largest < infinity && diagonal < infinity)) return k;
+            int pivot = k, size = 1;
+            if (diagonal < alpha * largest) {
+                loadColumn(rival, next);
+                const double largestOfRival = std::max(LargestMagnitude(rival - k, next + k),
+                                                       LargestMagnitude(rows - rival - 1, next + rival + 1));
+                if (diagonal * largestOfRival < alpha * largest * largest) {
+                    pivot = rival;
+                    if (std::abs(next[rival]) >= alpha * largestOfRival)
+                        std::copy(next + k, next + rows, column + k);
+                    else
+                        size = 2;
+                }
+            }
+
+            const int target = k + size - 1;
+            if (pivot != target) {
+                // Of the columns ahead only the pivot's is still needed; it takes the target's entries.
+                a[pivot + pivot * lda] = a[target + target * lda];
+                for (int i = target + 1; i < pivot; ++i)
+                    a[pivot + i * lda] = a[i + target * lda];
+                std::copy(a + pivot + 1 + target * lda, a + rows + target * lda, a + pivot + 1 + pivot * lda);
+                for (int j = 0; j < k; ++j)
+                    std::swap(a[target + j * lda], a[pivot + j * lda]);
+                for (int j = 0; j <= target - first; ++j)
+                    std::swap(panel[target + j * lda], panel[pivot + j * lda]);
+            }
+            pivots[target] = pivot + 1;
+            double* l = a + k * lda;
+            l[k] = column[k];
+            if (size == 1) {
+                const double inverse = 1.0 / column[k];
+                for (int i = k + 1; i < rows; ++i)
+                    l[i] = column[i] * inverse;
+            } else {
+                const double e = offDiagonal[k] = column[k + 1], d22 = next[k + 1] / e, d11 = column[k] / e;
+                const double scale = 1.0 / ((d22 * d11 - 1.0) * e);
+                l[k + 1] = 0.0;
+                l[k + 1 + lda] = next[k + 1];
+                for (int i = k + 2; i < rows; ++i) {
+                    l[i] = scale * (d22 * column[i] - next[i]);
+                    l[i + lda] = scale * (d11 * next[i] - column[i]);
+                }
+            }
+            k += size;
+        }
+        const int strip = std::max(16, Padded((rows - k) / 8));  // strips stay near the triangle
+        for (int j = k; j < rows; j += strip) {
+            AddProduct(-1.0, rows - j, std::min(strip, rows - j), k - first, a + j + first * lda, lda, panel + j, lda,
+                       1, a + j + j * lda, lda);
+        }
+    }
+    return rows;
+}
