@@ -157,13 +157,17 @@ void VEQDynCollision::ComputeConstraintErrors(double* errors) {
         errors[row] = Dot(v, directions[row]);
 }
 
-double VEQDynCollision::ComputeNormalBias(double h) const {
-    const double bounce = anisotropic_ ? 0.0 : law_.restitution * Dot(sliding_, contact_.normal);
+double VEQDynCollision::ComputeReboundSpeed() const {
+    return anisotropic_ ? 0.0 : std::max(-law_.restitution * Dot(sliding_, contact_.normal), 0.0);
+}
+
+double VEQDynCollision::ComputeSeparationSpeed(double h) const {
+    if (ComputeReboundSpeed() > 0.0) return 0.0;  // they part by themselves; more would add energy
     double radius = std::numeric_limits<double>::infinity();
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (!collidable->IsFixed()) radius = std::min(radius, collidable->GetRadius());
     }
-    return bounce - penetrationCorrection / h * std::max(contact_.depth - restingDepthShare * radius, 0.0);
+    return penetrationCorrection / h * std::max(contact_.depth - restingDepthShare * radius, 0.0);
 }
 
 void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
@@ -184,7 +188,7 @@ void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows)
         addRow(direction, bias, -bound, bound, normalRow);
     };
 
-    if (rows_ & eNormal) addRow(n, ComputeNormalBias(h), 0.0, unboundedForce, 0);
+    if (rows_ & eNormal) addRow(n, -ComputeReboundSpeed() - ComputeSeparationSpeed(h), 0.0, unboundedForce, 0);
     if (driven) {
         const SurfaceMotion surface(*a_, *b_, contact_);
         const double bound = friction * surface.forceLimit;

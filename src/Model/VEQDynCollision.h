@@ -85,8 +85,10 @@ public:
     const VEQTYV3Point* GetTriangle() const { return triangle_ ? triangle_->vertices : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);
 
-    /// Velocity bias of the normal row: what restitution adds, and what pushes sunk bodies apart.
-    double ComputeNormalBias(double h) const;
+    /// Speed at which the bodies rebound; 0 without an impact.
+    double ComputeReboundSpeed() const;
+    /// Speed at which bodies that have sunk too deep are moved apart.
+    double ComputeSeparationSpeed(double h) const;
     /// Depends on the sliding speed.
     double ComputeFrictionCoefficient() const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.

@@ -155,6 +155,7 @@ void VEQDynPhysical::StandStill() {
     SetMotionMode(eMS, true, false);
     SetVelocity({}, {});
     appliedImpulse_ = contactImpulse_ = VEQDynWrench();
+    filteredAcceleration_.reset();
     restTime_ = restedShare * sleepTimeThreshold_;
 }
 
@@ -256,6 +257,7 @@ void VEQDynPhysical::WakeUpAlone() {
     awake_ = true;
     motionMode_ = eMS;
     restTime_ = 0.0;
+    filteredAcceleration_.reset();
     ClampFilteredVelocity();
 }
 
@@ -291,12 +293,21 @@ void VEQDynPhysical::UpdateBoundingData() {
 }
 
 void VEQDynPhysical::AdvanceRestTimer(double step) {
-    if (IsMoving(sleepSmoothing)) {
+    const bool gainsSpeed = IsGainingSpeed();
+    if (IsMoving(sleepSmoothing) || gainsSpeed) {
         restTime_ = 0.0;
         ClampFilteredVelocity();
     } else {
         restTime_ += step;
     }
+}
+
+bool VEQDynPhysical::IsGainingSpeed() {
+    constexpr double smoothing = 0.9, share = 0.03;  // of gravity
+    const VEQTYV3Vector& a = acceleration_[0];
+    filteredAcceleration_ = filteredAcceleration_ ? smoothing * *filteredAcceleration_ + (1.0 - smoothing) * a : a;
+    const double gravity = GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0;
+    return gravity > 0.0 && filteredAcceleration_->Norm() > share * gravity;
 }
 
 void VEQDynPhysical::ClampFilteredVelocity() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "Model/VEQDynCollidable.h"
 #include "Model/VEQDynCollisionMapItem.h"
 #include "Model/VEQDynConstraint.h"
@@ -151,6 +153,8 @@ private:
     void UpdateCenterOfMass();
     void UpdateWorldInertia();
     void AdvanceRestTimer(double step);
+    /// A body that begins to slide or to fall is still slow, but it does not rest.
+    bool IsGainingSpeed();
     /// Smooths the velocities and compares them with the sleep threshold; true: the body must not sleep.
     bool IsMoving(double smoothing);
     void ClampFilteredVelocity();
@@ -169,7 +173,8 @@ private:
     double linearDampingFactor_ = 1.0;
     double angularDampingFactor_ = 1.0;
 
-    double filteredVelocity_[6] = {};  // linear, then angular times radius
+    double filteredVelocity_[6] = {};                    // linear, then angular times radius
+    std::optional<VEQTYV3Vector> filteredAcceleration_;  // since the body woke
     double restTime_ = 0.0;
     double sleepTimeThreshold_ = 0.0;
     double sleepVelocityThreshold_ = 0.0;

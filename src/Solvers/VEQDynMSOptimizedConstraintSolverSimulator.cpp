@@ -47,17 +47,25 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
         bool converged;
         do {
             converged = true;
-            for (Contact& contact : s.contacts_)
-                converged &= SolveContact(contact);
+            // To and fro: a sweep carries a change along the whole of a stack in its own direction only.
+            if (sweep % 2 == 0) {
+                for (Contact& contact : s.contacts_)
+                    converged &= SolveContact(contact);
+            } else {
+                for (auto contact = s.contacts_.rbegin(); contact != s.contacts_.rend(); ++contact)
+                    converged &= SolveContact(*contact);
+            }
             for (const Block& block : s.blocks_)
                 converged &= SolveRows(block);
         } while (!converged && ++sweep < s.maxIterations_);
     }
     [[gnu::target("avx2")]] void RunWide() const { Run(); }
 
-    /// Compares squares. An impulse of almost nothing is compared with one.
+    /// Compares squares. An impulse of almost nothing is compared with one. Loads settle slowly in a high stack: some
+    /// ten sweeps may still follow that change them by as much.
     [[gnu::always_inline]] inline bool IsSmall(double change, double impulse) const {
-        return change <= s.tolerance_ * s.tolerance_ * (impulse > 1e-12 ? impulse : 1.0);
+        const double tolerance = 0.1 * s.tolerance_;
+        return change <= tolerance * tolerance * (impulse > 1e-12 ? impulse : 1.0);
     }
 
     [[gnu::always_inline]] inline bool SolveContact(Contact& c) const {
@@ -128,10 +136,11 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(double) {
     if (!island_ || !(step > 0.0)) return 0;
     GatherBodies(step);
     OrderContacts();
-    BuildContacts(step);
+    BuildContacts();
     BuildBlocks(step);
     WarmStart();
     Solve();
+    PushApart(step);
     StoreImpulses(step);
     StoreReactions(step);
     MoveBodies(step);
@@ -200,18 +209,18 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
         place = ends[place]++;
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts() {
     const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
     contacts_.resize(contacts.size());
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         Contact& contact = contacts_[places_[i]];
         contact.a = GetPlace(contacts[i]->GetCollidableA(), places_[i]);
         contact.b = GetPlace(contacts[i]->GetCollidableB(), places_[i]);
-        BuildContact(*contacts[i], h, contact);
+        BuildContact(*contacts[i], contact);
     }
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollision& collision, double h,
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollision& collision,
                                                               Contact& contact) const {
     const Body& a = bodies_[static_cast<std::size_t>(contact.a)];
     const Body& b = bodies_[static_cast<std::size_t>(contact.b)];
@@ -232,7 +241,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollis
         contact.angularA[k] = Four{ga[k].x, ga[k].y, ga[k].z, 0.0};
         contact.angularB[k] = Four{gb[k].x, gb[k].y, gb[k].z, 0.0};
     }
-    contact.bias = Four{Dot(sliding, directions[0]) + collision.ComputeNormalBias(h), Dot(sliding, directions[1]),
+    contact.bias = Four{Dot(sliding, directions[0]) - collision.ComputeReboundSpeed(), Dot(sliding, directions[1]),
                         Dot(sliding, directions[2]), 0.0};
     contact.friction = collision.ComputeFrictionCoefficient();
     contact.rootInverseMassA = a.rootInverseMass;
@@ -329,6 +338,36 @@ void VEQDynMSOptimizedConstraintSolverSimulator::Solve() {
     }
 }
 
+/// Takes back a share of the penetrations, by moving the bodies beside their velocities. A correction that went into
+/// the velocities would live on in the impulses from which the next step starts, and stacks would sway more and more.
+void VEQDynMSOptimizedConstraintSolverSimulator::PushApart(double h) {
+    constexpr int nbSweeps = 5;
+    const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
+    separations_.clear();
+    for (std::size_t i = 0; i < contacts.size(); ++i) {
+        const double speed = contacts[i]->ComputeSeparationSpeed(h);
+        if (speed > 0.0) separations_.push_back({&contacts_[places_[i]], speed, 0.0});
+    }
+    pushes_.assign(bodies_.size(), Push());
+    for (int sweep = 0; sweep < nbSweeps; ++sweep) {
+        for (Separation& separation : separations_) {
+            const Contact& c = *separation.contact;
+            Push& a = pushes_[static_cast<std::size_t>(c.a)];
+            Push& b = pushes_[static_cast<std::size_t>(c.b)];
+            const Four p = c.directions[0] * (c.rootInverseMassA * a.linear - c.rootInverseMassB * b.linear) +
+                           (c.angularA[0] * a.angular + c.angularB[0] * b.angular);
+            const double missing = separation.speed - (p[0] + p[1] + p[2]);
+            const double impulse = std::max(separation.impulse + c.normalMass * missing, 0.0);
+            const double change = impulse - separation.impulse;
+            separation.impulse = impulse;
+            a.linear += change * c.rootInverseMassA * c.directions[0];
+            b.linear -= change * c.rootInverseMassB * c.directions[0];
+            a.angular += change * c.angularA[0];
+            b.angular += change * c.angularB[0];
+        }
+    }
+}
+
 // Results
 
 /// Contacts also learn their reactions here: hosts read them from the collision events.
@@ -374,11 +413,14 @@ void VEQDynMSOptimizedConstraintSolverSimulator::StoreReactions(double h) {
 void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
     for (VEQDynPhysical* body : island_->GetBodies()) {
         const Body& b = bodies_[static_cast<std::size_t>(body->solverIndex)];
-        const VEQTYV3Vector v =
-            b.linearVelocity + b.rootInverseMass * VEQTYV3Vector(b.linear[0], b.linear[1], b.linear[2]);
-        const VEQTYV3Vector w = b.angularVelocity + b.toPrincipalAxes.MultTranspose(
-                                                        VEQTYV3Vector(b.angular[0], b.angular[1], b.angular[2]));
+        const Push& push = pushes_[static_cast<std::size_t>(body->solverIndex)];
+        const auto toVelocity = [&](const Four& linear, const Four& angular) {
+            return VEQDynTwist{b.rootInverseMass * VEQTYV3Vector(linear[0], linear[1], linear[2]),
+                               b.toPrincipalAxes.MultTranspose(VEQTYV3Vector(angular[0], angular[1], angular[2]))};
+        };
+        const VEQDynTwist change = toVelocity(b.linear, b.angular), separation = toVelocity(push.linear, push.angular);
+        const VEQTYV3Vector v = b.linearVelocity + change.linear, w = b.angularVelocity + change.angular;
         body->SetVelocity(v * body->GetLinearDampingFactor(), w * body->GetAngularDampingFactor());
-        body->ApplyCenterOfMassPlacement({v, w}, h);
+        body->ApplyCenterOfMassPlacement({v + separation.linear, w + separation.angular}, h);
     }
 }

@@ -60,6 +60,15 @@ private:
         double lower, upper;  // bounds of the impulse
         double impulse;
     };
+    /// Contact whose bodies have sunk too deep, and what moves them apart.
+    struct Separation {
+        const Contact* contact;
+        double speed;
+        double impulse;
+    };
+    struct Push {
+        Four linear{}, angular{};  // measured like w
+    };
     struct Block {
         VEQDynConstraint* constraint;
         std::size_t firstRow;
@@ -69,11 +78,12 @@ private:
 
     void GatherBodies(double h);
     void OrderContacts();
-    void BuildContacts(double h);
-    void BuildContact(const VEQDynCollision& collision, double h, Contact& contact) const;
+    void BuildContacts();
+    void BuildContact(const VEQDynCollision& collision, Contact& contact) const;
     void BuildBlocks(double h);
     void WarmStart();
     void Solve();
+    void PushApart(double h);
     void StoreImpulses(double h);
     void StoreReactions(double h);
     void MoveBodies(double h);
@@ -92,6 +102,8 @@ private:
     std::vector<VEQDynConstraintRow> constraintRows_;
     std::vector<Row> rows_;
     std::vector<Block> blocks_;
+    std::vector<Separation> separations_;
+    std::vector<Push> pushes_;  // of the bodies
 
     struct Sweep;  // the inner loop
 };

@@ -1,0 +1,72 @@
+#include <gtest/gtest.h>
+
+#include "tests/Host/Scene.h"
+
+// Motion that a few lines of mechanics predict.
+
+namespace {
+
+TEST(FreeFall, FollowsTheParabolaWithEveryIntegrator) {
+    // Methods of first order are off by half a step: g h t / 2.
+    struct Case {
+        TYVDynIntegratorType type;
+        double error;  // in units of g h t / 2, upwards
+    };
+    for (const Case& c : {Case{TYVDyn_Euler, 1},
+                          {TYVDyn_Symplectic_Euler, -1},
+                          {TYVDyn_MidPoint, 0},
+                          {TYVDyn_RK4, 0},
+                          {TYVDyn_Verlet, 0},
+                          {TYVDyn_DOPRI45, 0},
+                          {TYVDyn_Newmark, 0},
+                          {TYVDyn_ImplicitEuler, -1},
+                          {TYVDyn_BDF2Gear, -1},
+                          {TYVDyn_DASSL, 0}}) {
+        Scene scene;
+        scene.solver->SetIntegratorType(c.type);
+        TYVDynRigidBody* ball = scene.Ball(0.1, 2.0, {0, 0, 10});
+        scene.SetVelocity(ball, {3, 0, 4});
+        scene.Run(1.0);
+        const Vector p = scene.Position(ball), v = scene.Velocity(ball);
+        EXPECT_NEAR(p.x, 3.0, 1e-9) << "integrator " << c.type;
+        EXPECT_NEAR(p.z, 10 + 4 - 9.81 / 2 + c.error * 9.81 * 0.01 / 2, 1e-9) << "integrator " << c.type;
+        EXPECT_NEAR(v.z, 4 - 9.81, 1e-9) << "integrator " << c.type;
+    }
+}
+
+TEST(Rebound, ReachesTheSquareOfTheRestitution) {
+    for (const double restitution : {0.0, 0.5, 0.8, 1.0}) {
+        Scene scene({.restitution = restitution, .step = 0.002});
+        scene.Floor();
+        TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 1.1});
+        scene.Run(std::sqrt(2 / 9.81) + 0.01);  // just after the impact
+        double top = 0.0;
+        for (int i = 0; i < 300; ++i) {
+            scene.Run(0.002);
+            top = std::max(top, scene.Position(ball).z);
+        }
+        EXPECT_NEAR(top, 0.1 + restitution * restitution, 0.01) << "restitution " << restitution;
+    }
+}
+
+TEST(Slope, HoldsABoxOrLetsItSlide) {
+    struct Case {
+        double degrees, friction;
+    };
+    for (const Case& c : {Case{20, 0.5}, {35, 0.5}, {20, 0.0}, {44, 1.0}, {25, 0.4}}) {
+        Scene scene({.friction = c.friction});
+        const double slope = Degrees(c.degrees);
+        scene.Floor(slope);
+        TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.25}, 2.0, {0.25 * std::sin(slope), 0, 0.25 * std::cos(slope)});
+        box->RotateAroundAxis(0, 0, 0, 0, 0, 1, 0);
+        const double quaternion[] = {0, std::sin(slope / 2), 0, std::cos(slope / 2)};
+        EXPECT_EQ(box->SetOrientation(quaternion), TYVDynSuccess);
+        scene.Run(1.0);
+        const double acceleration = std::max(0.0, 9.81 * (std::sin(slope) - c.friction * std::cos(slope)));
+        const Vector p = scene.Position(box);
+        const double path = p.x * std::cos(slope) - p.z * std::sin(slope);
+        EXPECT_NEAR(path, acceleration / 2, 0.02 * acceleration + 1e-3) << c.degrees << " degrees, " << c.friction;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,157 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynamics.h>
+
+#include <cmath>
+#include <numbers>
+#include <utility>
+#include <vector>
+
+#include "tests/Support/TestFactory.h"
+
+struct Vector {
+    double x = 0.0, y = 0.0, z = 0.0;
+
+    double Norm() const { return std::hypot(x, y, z); }
+    friend Vector operator+(const Vector& a, const Vector& b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
+    friend Vector operator-(const Vector& a, const Vector& b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
+    friend Vector operator*(double s, const Vector& v) { return {s * v.x, s * v.y, s * v.z}; }
+    friend Vector Cross(const Vector& a, const Vector& b) {
+        return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+    }
+};
+
+inline double Degrees(double angle) {
+    return angle / 180.0 * std::numbers::pi;
+}
+
+/// A simulation as a host writes it, through the public classes alone. Tests speak in metres, kilograms and seconds;
+/// the scene turns them into the units of the host that it plays. At its end everything has to have been given back.
+class Scene {
+public:
+    struct Setup {
+        Vector gravity = {0.0, 0.0, -9.81};
+        double friction = 0.5;
+        double restitution = 0.0;
+        double step = 0.01;
+        // How many of the host's units make a metre and a kilogram.
+        double metre = 1.0;
+        double kilogram = 1.0;
+        // Set by the host; 0: left to the library.
+        double scaleDistance = 0.0;
+        double scaleMass = 0.0;
+    };
+
+    explicit Scene(const Setup& setup) : setup_(setup) {
+        factory_->SetTYVDynMessageReceiver(&messages);
+        if (setup.scaleDistance != 0.0) factory_->SetScaleDistance(setup.scaleDistance);
+        if (setup.scaleMass != 0.0) factory_->SetScaleMass(setup.scaleMass);
+        solver = Keep(factory_->CreateSolver(Keep(factory_->CreateSolverConfig())));
+        world = Keep(factory_->CreateWorld(nullptr, 1.0 / setup.metre));
+        const Vector g = setup.metre * setup.gravity;
+        world->SetGravity(g.x, g.y, g.z);
+        solver->SetWorld(world);
+        solver->SetTimeStep(setup.step);
+        material = Keep(factory_->CreateMaterial(setup.restitution, setup.friction));
+    }
+    Scene() : Scene(Setup()) {}
+    ~Scene() {
+        while (!objects_.empty()) {
+            factory_->Release(objects_.back());
+            objects_.pop_back();
+        }
+    }
+
+    /// Gives an object back at the end of the scene.
+    template <class Object>
+    Object* Keep(Object* object) {
+        objects_.push_back(object);
+        return object;
+    }
+
+    // Bodies, all of one material
+
+    /// The ground below z = 0, turned about y by an angle: it falls towards +x.
+    TYVDynRigidBody* Floor(double slope = 0.0) {
+        TYVDynRigidBody* floor = Body(factory_->CreatePlane(), 1.0, {1.0, 1.0, 1.0}, {});
+        floor->RotateAroundAxis(0, 0, 0, slope, 0, 1, 0);
+        floor->SetFixed(true);
+        return floor;
+    }
+    TYVDynRigidBody* Box(const Vector& half, double mass, const Vector& at) {
+        const Vector h = setup_.metre * half;
+        const auto moment = [&](double a, double b) { return mass / 3.0 * (a * a + b * b); };
+        return Body(factory_->CreateBox(h.x, h.y, h.z), mass,
+                    {moment(half.y, half.z), moment(half.x, half.z), moment(half.x, half.y)}, at);
+    }
+    TYVDynRigidBody* Ball(double radius, double mass, const Vector& at) {
+        const double moment = 0.4 * mass * radius * radius;
+        return Body(factory_->CreateSphere(setup_.metre * radius), mass, {moment, moment, moment}, at);
+    }
+
+    void SetVelocity(TYVDynRigidBody* body, const Vector& linear, const Vector& angular = {}) {
+        const Vector v = setup_.metre * linear;
+        EXPECT_EQ(body->SetLinearVelocity(v.x, v.y, v.z), TYVDynSuccess);
+        EXPECT_EQ(body->SetAngularVelocity(angular.x, angular.y, angular.z), TYVDynSuccess);
+    }
+
+    // What a host sees of them
+
+    Vector Position(const TYVDynPhysical* body) const {
+        Vector p;
+        body->GetCenterOfMassPosition(p.x, p.y, p.z);
+        return 1.0 / setup_.metre * p;
+    }
+    Vector Velocity(const TYVDynPhysical* body) const {
+        Vector v;
+        body->GetLinearVelocity(v.x, v.y, v.z);
+        return 1.0 / setup_.metre * v;
+    }
+    double Mass(const TYVDynPhysical* body) const { return body->GetInertia()->GetMass() / setup_.kilogram; }
+    /// About the world's origin.
+    Vector AngularMomentum(const TYVDynPhysical* body) const {
+        double moments[3], axes[4], r[3][3];
+        body->GetInertia()->GetPrincipalInertia(moments, axes);
+        body->GetRotationMatrix(r);
+        Vector w;
+        body->GetAngularVelocity(w.x, w.y, w.z);
+        Vector spin;
+        for (int axis = 0; axis < 3; ++axis) {
+            const Vector e = {r[0][axis], r[1][axis], r[2][axis]};
+            const double along = e.x * w.x + e.y * w.y + e.z * w.z;
+            spin = spin + moments[axis] / (setup_.kilogram * setup_.metre * setup_.metre) * along * e;
+        }
+        return spin + Mass(body) * Cross(Position(body), Velocity(body));
+    }
+
+    /// Every step has to succeed.
+    void Run(double seconds) {
+        for (double end = solver->GetTime() + seconds - 1e-9; solver->GetTime() < end;)
+            ASSERT_EQ(solver->Simulate(), TYVDynSolver::done);
+    }
+
+    TestFactory& Factory() { return factory_; }
+
+    MessageLog messages;
+    TYVDynSolver* solver;
+    TYVDynWorld* world;
+    TYVDynMaterial* material;
+
+private:
+    TYVDynRigidBody* Body(TYVDynShape* shape, double mass, const Vector& moments, const Vector& at) {
+        TYVDynInertia* inertia = Keep(factory_->CreateInertia());
+        const double unit = setup_.kilogram * setup_.metre * setup_.metre;
+        const double hostMoments[] = {unit * moments.x, unit * moments.y, unit * moments.z}, axes[] = {0, 0, 0, 1};
+        inertia->SetMass(setup_.kilogram * mass);
+        inertia->SetPrincipalInertia(hostMoments, axes);
+        TYVDynRigidBody* body = Keep(factory_->CreateRigidBody(Keep(shape), material, inertia));
+        const Vector p = setup_.metre * at;
+        body->SetPosition(p.x, p.y, p.z);
+        solver->AddPhysical(body);
+        return body;
+    }
+
+    Setup setup_;
+    TestFactory factory_;
+    std::vector<TYVDynObject*> objects_;
+};
