@@ -5,6 +5,7 @@
 #include <limits>
 #include <numeric>
 
+#include "Frame/LoadTimeSwitches.h"
 #include "Numerics/VEQDynMathDenseMatrix.h"
 #include "Numerics/VEQDynMathDenseVector.h"
 
@@ -234,7 +235,12 @@ int VEQDynMathSparseMatrix::Factorize(const int* permutation) {
         return -1;
     }
     factorized_ = true;
-    return solver_.GetNbFactorEntries();
+    const int nbFactorEntries = solver_.GetNbFactorEntries();
+    if (Switches.traceSparseSolver) {
+        std::printf("Factorized a matrix %dx%d : %d entries, %d in the factors.\n", rows_, columns_, rowStarts_.back(),
+                    nbFactorEntries);
+    }
+    return nbFactorEntries;
 }
 
 bool VEQDynMathSparseMatrix::Factorize() {
@@ -244,7 +250,9 @@ bool VEQDynMathSparseMatrix::Factorize() {
 
 bool VEQDynMathSparseMatrix::SolveColumn(const double* b, double* x, int steps) {
     int done = steps;
-    switch (solver_.Solve(GetView(), b, x, done)) {
+    const SparseDirectSolver::Result result = solver_.Solve(GetView(), b, x, done);
+    if (Switches.traceSparseSolver) std::printf("Solved with %d of %d refinement steps.\n", done, steps);
+    switch (result) {
         case SparseDirectSolver::Result::Solved:
             return true;
         case SparseDirectSolver::Result::NotRefined:
