@@ -5,10 +5,12 @@
 
 #include <vector>
 
+class ExternalCollisionDetector;
 class TYVDynCollidable;
 class TYVDynCollisionLayer;
 class TYVDynCollisionModel;
 class TYVDynCollisionRule;
+class TYVDynEventManager;
 class TYVDynMaterial;
 class TYVDynPhysical;
 class TYVDynSolverConfig;
@@ -54,6 +56,8 @@ public:
     /// An output step longer than this, 0.01 at first, is cut into equal substeps.
     virtual void SetMaxTimeStep(double step);
     virtual double GetMaxTimeStep() const;
+    /// Tells what touched in the last step. The caller releases it.
+    virtual TYVDynEventManager* GetEventManager() const;
     /// Relative change of the contact forces at which their iteration ends, and the number of its rounds.
     virtual void SetTolerance(double tolerance);
     virtual double GetTolerance() const;
@@ -87,8 +91,8 @@ public:
     virtual void SetMaterialPairProperties(TYVDynMaterial* a, TYVDynMaterial* b, double restitution, double friction,
                                            double dynamicFriction, double secondFriction, double frictionSpeed,
                                            double dynamicFrictionSpeed, double hostValue);
-    /// What holds between two bodies, at the parts of them that are given. 4, with nothing written, without a body. The
-    /// last three are written only when the pair has been set.
+    /// What holds between two bodies, at the parts of them that are given; 4, with nothing written, without a body. The
+    /// last three are 0 unless the pair has been set.
     virtual int GetMaterialPairProperties(TYVDynPhysical* a, int partOfA, TYVDynPhysical* b, int partOfB,
                                           double& restitution, double& friction, double& dynamicFriction,
                                           double& secondFriction, double& frictionSpeed, double& dynamicFrictionSpeed,
@@ -148,9 +152,16 @@ public:
     virtual double GetTime() const;
     /// Threads that the library may use for large tasks, for all solvers.
     virtual void SetNbThreads(int nbThreads);
+    /// Ignored when there is one of the same name.
+    virtual void AddCollisionDetector(ExternalCollisionDetector* detector);
+
+    /// Work since the solver was made: of the integrator, and of collision detection.
+    virtual void GetCounters(unsigned& jacobianCalls, unsigned& residualCalls, unsigned& collisionPasses,
+                             unsigned& passesWithContacts) const;
+    /// State of the motion solver, for a model that is built again in the same way. Failures are messages.
+    virtual void SaveState(const VEQTYVString& fileName) const;
+    virtual void LoadState(const VEQTYVString& fileName);
 
 private:
-    void ChooseUnits();
-
     std::vector<TYVDynPhysical*> physicals_;  // in the order in which they were added
 };

@@ -15,6 +15,7 @@
 #include <TYVDynamics/TYVDynCylinder.h>
 #include <TYVDynamics/TYVDynEnumerationTexts.h>
 #include <TYVDynamics/TYVDynEnumerations.h>
+#include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynExpression.h>
 #include <TYVDynamics/TYVDynFactory.h>
 #include <TYVDynamics/TYVDynHRESULT.h>

@@ -5,6 +5,7 @@
 #include <TYVDynamics/TYVDynCollisionLayer.h>
 #include <TYVDynamics/TYVDynCollisionModel.h>
 #include <TYVDynamics/TYVDynCollisionRule.h>
+#include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynSolverWriter.h>
 #include <TYVDynamics/TYVDynWorld.h>
@@ -34,9 +35,10 @@ VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
       motionSolver_(std::make_unique<VEQDynOptimizedMotionSolverImp>(*this)),
       detector_(allocator, *this, GetBroadPhaseMethod(std::getenv("VEQDYN_BROADPHASEMETHOD"))),
       variableStep_(1e-4f, 0.01f) {
-    auto events = VEQDynRef<VEQDynEventManager>::Adopt(new (allocator) VEQDynEventManager(allocator));
-    events_ = VEQDynPublicRef<VEQDynEventManager>(events.Get());
     variableStep_.successThreshold = 2;
+    auto* events = factory.Publish<TYVDynEventManager>(new (allocator) VEQDynEventManager(allocator));
+    if (events) events_ = VEQDynPublicRef<VEQDynEventManager>(&events->GetTYVDynEventManagerImpl());
+    factory.Release(events);
     TYVDynCollisionModel* model = factory.CreateConstraintCollisionModel();
     if (model) defaultModel_ = VEQDynPublicRef<VEQDynCollisionModel>(&model->GetTYVDynCollisionModelImpl());
     factory.Release(model);
@@ -50,6 +52,7 @@ VEQDynSolver::~VEQDynSolver() {
         rule->ClearResponses(VEQDynCollisionRule::eCurrent);
     }
     for (const auto& collidable : collidables_) {
+        if (VEQDynPhysical* body = collidable->AsPhysical()) body->ClearCollisionMap();
         collidable->SetSolver(nullptr);
         collidable->solverPlace = collidable->detectorPlace = -1;
         collidable->isQueued = false;

@@ -25,6 +25,8 @@ class VEQDynSolver final : public VEQDynImplClass {
 public:
     VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory);
 
+    /// False when there was not enough memory to make the solver; it is of no use then.
+    bool IsComplete() const { return events_ && defaultModel_; }
     TYVDynFactory& GetFactory() const { return factory_; }
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
     void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;

@@ -1,9 +1,11 @@
 #include <TYVDynamics/TYVDynSolver.h>
 
+#include <TYVDynamics/ExternalCollisionDetector.h>
 #include <TYVDynamics/TYVDynCollidable.h>
 #include <TYVDynamics/TYVDynCollisionLayer.h>
 #include <TYVDynamics/TYVDynCollisionModel.h>
 #include <TYVDynamics/TYVDynCollisionRule.h>
+#include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynInertia.h>
 #include <TYVDynamics/TYVDynMaterial.h>
 #include <TYVDynamics/TYVDynPhysical.h>
@@ -26,7 +28,12 @@ static_assert(TYVDynSolver::done == VEQDynSolver::eDone && TYVDynSolver::motionF
 TYVDynSolver* TYVDynFactory::CreateSolver(TYVDynSolverConfig* configuration, int* error) {
     if (Refuse(error, configuration ? TYVDynCreateError_None : TYVDynCreateError_Missing)) return nullptr;
     auto* solver = Create<TYVDynSolver>(allocator_, *this);
-    if (solver) solver->SetConfiguration(configuration);
+    if (!solver) return nullptr;
+    if (!solver->GetTYVDynSolverImpl().IsComplete()) {
+        Release(solver);
+        return nullptr;
+    }
+    solver->SetConfiguration(configuration);
     return solver;
 }
 
@@ -235,6 +242,10 @@ bool TYVDynSolver::IsCollisionDetectionEnabled() const {
     return GetTYVDynSolverImpl().IsCollisionDetectionEnabled();
 }
 
+void TYVDynSolver::AddCollisionDetector(ExternalCollisionDetector* detector) {
+    GetTYVDynSolverImpl().AddCollisionDetector(detector);
+}
+
 // Method
 
 void TYVDynSolver::SetIntegratorType(TYVDynIntegratorType type) {
@@ -365,6 +376,29 @@ void TYVDynSolver::SimulateToInitialConditions(double duration) {
 }
 
 // Results
+
+TYVDynEventManager* TYVDynSolver::GetEventManager() const {
+    auto* events = ToPublic<TYVDynEventManager>(&GetTYVDynSolverImpl().GetEventManager());
+    GetTYVDynFactory()->AddRef(events);
+    return events;
+}
+
+void TYVDynSolver::GetCounters(unsigned& jacobianCalls, unsigned& residualCalls, unsigned& collisionPasses,
+                               unsigned& passesWithContacts) const {
+    const VEQDynSolver::Counters& counters = GetTYVDynSolverImpl().GetCounters();
+    jacobianCalls = counters.jacobianCalls;
+    residualCalls = counters.residualCalls;
+    collisionPasses = counters.collisionPasses;
+    passesWithContacts = counters.passesWithContacts;
+}
+
+void TYVDynSolver::SaveState(const VEQTYVString& fileName) const {
+    GetTYVDynSolverImpl().SaveState(fileName);
+}
+
+void TYVDynSolver::LoadState(const VEQTYVString& fileName) {
+    GetTYVDynSolverImpl().LoadState(fileName);
+}
 
 void TYVDynSolver::GetComputationTimes(double& preparation, double& collision, double& motion, double& advance) const {
     const VEQDynSolver::Times& times = GetTYVDynSolverImpl().GetComputationTimes();

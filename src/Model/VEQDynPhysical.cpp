@@ -99,21 +99,49 @@ void VEQDynPhysical::UpdateWorldInertia() {
 }
 
 void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step) {
-    const VEQTYV3Vector& w = meanVelocity.angular;
-    VEQTYVQuaternion& q = state_.comOrientation;
-    q = q + (0.5 * step) * (VEQTYVQuaternion(0, w.x, w.y, w.z) * q);
-    q.Normalize();
+    TurnCenterOfMass(meanVelocity.angular, step);
     state_.comPosition += step * meanVelocity.linear;
     if (step > 0.0) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
     }
     if (inertia_) {
-        const VEQTYV3x3Matrix rotation = (q * inertia_->GetPrincipalAxes().Conjugate()).GetMatrix();
+        const VEQTYV3x3Matrix rotation = (state_.comOrientation * inertia_->GetPrincipalAxes().Conjugate()).GetMatrix();
         transformation_ = {state_.comPosition - rotation * inertia_->GetCenterOfGravity(), rotation};
         UpdateWorldInertia();
     }
     AdvanceRestTimer(step);
+}
+
+void VEQDynPhysical::TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step) {
+    const auto turn = [](const VEQTYVQuaternion& q, const VEQTYV3Vector& w, double time) {
+        VEQTYVQuaternion turned = q + (0.5 * time) * (VEQTYVQuaternion(0, w.x, w.y, w.z) * q);
+        turned.Normalize();
+        return turned;
+    };
+    const VEQTYVQuaternion start = state_.comOrientation;
+    const VEQTYV3Vector spin = ComputeSpin();
+    const VEQTYV3Vector startVelocity = state_.angularVelocity;
+    state_.comOrientation = turn(start, angularVelocity, 0.5 * step);
+    SetSpin(spin);
+    state_.comOrientation = turn(start, angularVelocity + state_.angularVelocity - startVelocity, step);
+    SetSpin(spin);
+}
+
+VEQTYV3Vector VEQDynPhysical::ComputeSpin() const {
+    if (!inertia_) return state_.angularVelocity;
+    const VEQTYV3x3Matrix r = state_.comOrientation.GetMatrix();
+    const VEQTYV3Vector w = r.MultTranspose(state_.angularVelocity);
+    const VEQTYV3Vector& inverse = inertia_->GetInversePrincipalMoments();
+    return r * VEQTYV3Vector(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z);
+}
+
+void VEQDynPhysical::SetSpin(const VEQTYV3Vector& spin) {
+    if (!inertia_) return;
+    const VEQTYV3x3Matrix r = state_.comOrientation.GetMatrix();
+    const VEQTYV3Vector l = r.MultTranspose(spin);
+    const VEQTYV3Vector& inverse = inertia_->GetInversePrincipalMoments();
+    state_.angularVelocity = r * VEQTYV3Vector(l.x * inverse.x, l.y * inverse.y, l.z * inverse.z);
 }
 
 void VEQDynPhysical::IntegrateStep(double step, bool withGravity, double shareOfNewVelocity) {

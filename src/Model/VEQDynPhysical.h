@@ -150,6 +150,11 @@ protected:
     void PlacementChanged() override;
 
 private:
+    /// Turns the body for one step with the angular velocity of the middle of the step, as its spin makes it.
+    void TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step);
+    /// Angular momentum about the centre of mass. It stays when the body turns, unlike the angular velocity.
+    VEQTYV3Vector ComputeSpin() const;
+    void SetSpin(const VEQTYV3Vector& spin);
     void UpdateCenterOfMass();
     void UpdateWorldInertia();
     void AdvanceRestTimer(double step);

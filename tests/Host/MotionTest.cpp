@@ -34,6 +34,25 @@ TEST(FreeFall, FollowsTheParabolaWithEveryIntegrator) {
     }
 }
 
+TEST(Rotation, TumblesAboutTheMiddleAxis) {
+    Scene scene({.gravity = {}});
+    TYVDynRigidBody* box = scene.Box({0.1, 0.3, 0.2}, 1.0, {0, 0, 0});
+    box->SetAngularDamping(0.0);
+    scene.SetVelocity(box, {}, {0.05, 0.05, 8.0});
+    const Vector spin = scene.AngularMomentum(box);
+    const double energy = box->GetKineticEnergy();
+    double rotation[3][3];
+    bool hasTurnedOver = false;
+    for (int i = 0; i < 100; ++i) {
+        scene.Run(0.1);
+        box->GetRotationMatrix(rotation);
+        hasTurnedOver |= rotation[2][2] < -0.9;
+        EXPECT_LT((scene.AngularMomentum(box) - spin).Norm(), 1e-12);
+        EXPECT_NEAR(box->GetKineticEnergy(), energy, 1e-3 * energy);
+    }
+    EXPECT_TRUE(hasTurnedOver);
+}
+
 TEST(Rebound, ReachesTheSquareOfTheRestitution) {
     for (const double restitution : {0.0, 0.5, 0.8, 1.0}) {
         Scene scene({.restitution = restitution, .step = 0.002});

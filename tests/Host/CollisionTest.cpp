@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "tests/Host/Scene.h"
+
+namespace {
+
+TEST(Collision, KeepsMomentumAndAngularMomentum) {
+    struct Case {
+        const char* what;
+        double restitution, friction;
+        Vector spin;
+    };
+    for (const Case& c : {Case{"smooth and elastic", 1.0, 0.0, {}},
+                          {"rough and dull", 0.0, 1.0, {0, 0, 20}},
+                          {"in between", 0.7, 0.3, {5, -3, 10}}}) {
+        Scene scene({.gravity = {}, .friction = c.friction, .restitution = c.restitution, .step = 1e-4});
+        TYVDynRigidBody* ball = scene.Ball(0.2, 2.0, {-0.5, 0.1, 0.05});
+        TYVDynRigidBody* box = scene.Box({0.2, 0.3, 0.1}, 3.0, {0, 0, 0});
+        scene.SetVelocity(ball, {2, 0, 0}, c.spin);
+        const auto momentum = [&] {
+            return scene.Mass(ball) * scene.Velocity(ball) + scene.Mass(box) * scene.Velocity(box);
+        };
+        const auto angularMomentum = [&] { return scene.AngularMomentum(ball) + scene.AngularMomentum(box); };
+        ball->SetAngularDamping(0.0);
+        box->SetAngularDamping(0.0);
+
+        const Vector before = momentum(), angularBefore = angularMomentum();
+        const double energyBefore = ball->GetKineticEnergy();
+        scene.Run(0.2);
+        ASSERT_GT(scene.Velocity(box).x, 0.5) << c.what;
+        EXPECT_LT((momentum() - before).Norm(), 1e-12) << c.what;
+        EXPECT_LT((angularMomentum() - angularBefore).Norm(), 1e-12) << c.what;
+        const double energy = ball->GetKineticEnergy() + box->GetKineticEnergy();
+        if (c.restitution == 1.0) {
+            EXPECT_NEAR(energy, energyBefore, 1e-5) << c.what;
+        } else {
+            EXPECT_LT(energy, energyBefore) << c.what;
+        }
+    }
+}
+
+TEST(Collision, TellsTheHostWhatTouches) {
+    Scene scene;
+    TYVDynRigidBody* floor = scene.Floor();
+    TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.5}, 2.0, {0, 0, 0.5});
+    box->SetAutoSleep(false);
+    scene.Run(0.5);
+    TYVDynEventManager* events = scene.Keep(scene.solver->GetEventManager());
+    ASSERT_EQ(events->GetNbCollisionEvents(), 4);
+    double weight = 0.0;
+    for (int i = 0; i < 4; ++i) {
+        TYVDynCollisionEventData event;
+        ASSERT_EQ(events->GetCollisionEvent(i, &event), TYVDynSuccess);
+        EXPECT_TRUE(event.collidableA == floor && event.collidableB == box);
+        EXPECT_NEAR(std::abs(event.normal[2]), 1.0, 1e-9);
+        EXPECT_NEAR(std::max(std::abs(event.point[0]), std::abs(event.point[1])), 0.5, 0.01);
+        weight += event.forceOnB[2];
+    }
+    EXPECT_NEAR(weight, 2.0 * 9.81, 0.2) << "the floor carries the box";
+
+    ASSERT_EQ(events->WatchCollisionEvent(0), TYVDynSuccess);
+    box->Translate(0, 0, 1);
+    scene.Run(0.01);
+    TYVDynCollisionEventData event;
+    ASSERT_EQ(events->GetNbCollisionEvents(), 1);
+    ASSERT_EQ(events->GetCollisionEvent(0, &event), TYVDynSuccess);
+    EXPECT_EQ(event.hasParted, 1);
+    scene.Run(0.01);
+    EXPECT_EQ(events->GetNbCollisionEvents(), 0) << "once";
+}
+
+TEST(Collision, FollowsRulesAndLayers) {
+    Scene scene;
+    TYVDynRigidBody* floor = scene.Floor();
+    TYVDynRigidBody* ghost = scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 0.6});
+    TYVDynRigidBody* sunk = scene.Box({0.5, 0.5, 0.5}, 1.0, {3, 0, 0.6});
+    TYVDynRigidBody* plain = scene.Box({0.5, 0.5, 0.5}, 1.0, {6, 0, 0.6});
+    TYVDynCollisionRule* rule = scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, floor, ghost));
+    TYVDynCollisionLayer* ground = scene.Keep(scene.Factory()->CreateCollisionLayer());
+    TYVDynCollisionLayer* water = scene.Keep(scene.Factory()->CreateCollisionLayer());
+    ground->SetLayerRelation(water, CollisionNoReaction);
+    floor->SetCollisionLayer(ground);
+    sunk->SetCollisionLayer(water);
+    scene.Run(1.0);
+    EXPECT_LT(scene.Position(ghost).z, -3.0);
+    EXPECT_LT(scene.Position(sunk).z, -3.0);
+    EXPECT_NEAR(scene.Position(plain).z, 0.5, 0.01);
+
+    ghost->SetPosition(0, 0, 0.6);
+    scene.SetVelocity(ghost, {});
+    scene.solver->RemoveCollisionRule(rule);
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Position(ghost).z, 0.5, 0.01);
+}
+
+TEST(Stack, SleepsAndWakesWhenItIsHit) {
+    Scene scene;
+    scene.Floor();
+    std::vector<TYVDynRigidBody*> boxes;
+    for (int i = 0; i < 10; ++i)
+        boxes.push_back(scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 0.5 + i}));
+    const auto nbAwake = [&] { return std::ranges::count_if(boxes, &TYVDynRigidBody::IsAwakeDynamic); };
+    scene.Run(3.0);
+    EXPECT_EQ(nbAwake(), 0);
+    for (int i = 0; i < 10; ++i)
+        EXPECT_LT((scene.Position(boxes[i]) - Vector{0, 0, 0.5 + i}).Norm(), 0.02) << "box " << i;
+
+    TYVDynRigidBody* ball = scene.Ball(0.3, 20.0, {-3, 0, 5.5});
+    scene.SetVelocity(ball, {10, 0, 1});
+    scene.Run(0.4);
+    EXPECT_EQ(nbAwake(), 10);
+    scene.Run(10.0);
+    EXPECT_LT(scene.Position(boxes[9]).z, 5.0) << "the stack has fallen";
+    EXPECT_EQ(nbAwake(), 0);
+    for (const TYVDynRigidBody* box : boxes)
+        EXPECT_GT(scene.Position(box).z, 0.48) << "nothing has sunk in";
+}
+
+}  // namespace

@@ -1,0 +1,172 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <random>
+
+#include "tests/Host/Scene.h"
+
+// Hosts take things away and do things wrong while the simulation runs. `Scene` checks at its end that all memory has
+// come back.
+
+namespace {
+
+TEST(Lifetime, AnythingMayGoAtAnyTime) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        std::mt19937 random(seed);
+        const auto pick = [&](std::size_t n) { return std::uniform_int_distribution<std::size_t>(0, n - 1)(random); };
+        Scene scene;
+        TYVDynFactory& factory = scene.Factory();
+        TYVDynRigidBody* floor = scene.Floor();
+        std::vector<TYVDynRigidBody*> bodies;  // the test's own references
+        std::vector<TYVDynCollisionRule*> rules;
+        const auto addBody = [&] {
+            TYVDynBox* shape = factory.CreateBox(0.5, 0.5, 0.5);
+            TYVDynRigidBody* body = factory.CreateRigidBody(shape, scene.material);
+            body->SetPosition(0.3 * static_cast<double>(pick(4)), 0.0, 0.5 + static_cast<double>(bodies.size()));
+            scene.solver->AddPhysical(body);
+            factory.Release(shape);
+            bodies.push_back(body);
+        };
+        for (int i = 0; i < 12; ++i)
+            addBody();
+        while (!bodies.empty()) {
+            TYVDynRigidBody* body = bodies[pick(bodies.size())];
+            switch (pick(8)) {
+                case 0:  // removed, then given back
+                case 1:  // given back, then removed
+                {
+                    std::erase(bodies, body);
+                    const bool removedFirst = pick(2) == 0;
+                    if (removedFirst) {
+                        scene.solver->RemovePhysical(body);
+                        factory.Release(body);
+                    } else {
+                        factory.AddRef(body);
+                        factory.Release(body);
+                        scene.solver->RemovePhysical(body);
+                        factory.Release(body);
+                    }
+                    break;
+                }
+                case 2:
+                    rules.push_back(scene.solver->CreateCollisionRule(
+                        pick(2) ? CollisionReaction : NoCollisionNoReaction, body, pick(2) ? floor : bodies.front()));
+                    break;
+                case 3:
+                    if (rules.empty()) break;
+                    if (pick(2)) scene.solver->RemoveCollisionRule(rules.back());
+                    factory.Release(rules.back());
+                    rules.pop_back();
+                    break;
+                case 4: {
+                    TYVDynSphere* sphere = factory.CreateSphere(0.4);
+                    body->SetShape(pick(3) ? sphere : nullptr);
+                    factory.Release(sphere);
+                    break;
+                }
+                case 5:
+                    body->SetFixed(!body->IsFixed());
+                    break;
+                case 6:
+                    body->SetMaterial(pick(2) ? scene.material : nullptr);
+                    break;
+                default:
+                    body->Translate(0, 0, 0.5);
+            }
+            scene.Run(0.01 * static_cast<double>(pick(10)));
+        }
+        for (TYVDynCollisionRule* rule : rules)
+            factory.Release(rule);
+    }
+}
+
+TEST(Lifetime, TheSolverMayGoFirst) {
+    Scene scene;
+    TYVDynFactory& factory = scene.Factory();
+    TYVDynSolver* solver = factory.CreateSolver(scene.solver->GetConfiguration());
+    solver->SetWorld(scene.world);
+    TYVDynSphere* shape = factory.CreateSphere(1.0);
+    TYVDynRigidBody* a = factory.CreateRigidBody(shape);
+    TYVDynRigidBody* b = factory.CreateRigidBody(shape);
+    TYVDynCollisionLayer* layer = factory.CreateCollisionLayer();
+    a->SetCollisionLayer(layer);
+    solver->AddPhysical(a);
+    solver->AddPhysical(b);
+    solver->AddCollisionLayer(layer);
+    TYVDynCollisionRule* rule = solver->CreateCollisionRule(CollisionReaction, a, b);
+    TYVDynEventManager* events = solver->GetEventManager();
+    EXPECT_EQ(solver->Simulate(), TYVDynSolver::done);
+    EXPECT_GT(events->GetNbCollisionEvents(), 0);
+    factory.Release(solver);
+
+    EXPECT_EQ(rule->GetNbCollidables(), 0);
+    TYVDynCollisionEventData event;
+    EXPECT_EQ(events->GetCollisionEvent(0, &event), TYVDynSuccess);
+    EXPECT_TRUE(event.collidableA == a || event.collidableA == b);
+    a->Translate(1, 0, 0);
+    b->SetFixed(true);
+    for (TYVDynObject* object : {(TYVDynObject*)shape, (TYVDynObject*)a, (TYVDynObject*)b, (TYVDynObject*)rule,
+                                 (TYVDynObject*)layer, (TYVDynObject*)events}) {
+        factory.Release(object);
+    }
+}
+
+TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
+    Scene scene;
+    TYVDynFactory& factory = scene.Factory();
+    TYVDynSolver& solver = *scene.solver;
+    int error = 0;
+    EXPECT_EQ(factory.CreateSolver(nullptr, &error), nullptr);
+    EXPECT_EQ(error, TYVDynCreateError_Missing);
+    EXPECT_EQ(factory.CreateMaterial(0.5, 1.5, &error), nullptr);
+    EXPECT_EQ(error, TYVDynCreateError_BadCoefficient);
+    EXPECT_EQ(factory.CreateMaterial(1.5, 0.5, &error), nullptr);
+    EXPECT_EQ(factory.CreateWorld(&error, 0.0), nullptr);
+
+    EXPECT_EQ(solver.Simulate(), TYVDynSolver::nothingToSimulate);
+    EXPECT_FALSE(factory.IsScalingFixed()) << "nothing has happened";
+    TYVDynSolver* withoutWorld = scene.Keep(factory.CreateSolver(solver.GetConfiguration()));
+    EXPECT_EQ(withoutWorld->Simulate(), TYVDynSolver::noWorld);
+
+    TYVDynRigidBody* floor = scene.Floor();
+    TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 0.5});
+    for (const double step : {0.0, -1.0, 1e-9, std::nan("")}) {
+        solver.SetTimeStep(step);
+        EXPECT_EQ(solver.Simulate(), TYVDynSolver::stepTooSmall) << step;
+    }
+    solver.SetTimeStep(0.01);
+
+    EXPECT_EQ(floor->SetLinearVelocity(1, 0, 0), TYVDynPhysical::bodyIsFixed);
+    const double nothing[4] = {};
+    EXPECT_EQ(box->SetOrientation(nothing), TYVDynPositionable::noOrientation);
+    EXPECT_EQ(box->GetInertia()->SetPrincipalInertia(nothing, nothing), TYVDynInertia::noOrientation);
+    EXPECT_EQ(scene.material->SetFriction(-0.1), TYVDynMaterial::badCoefficient);
+    EXPECT_EQ(scene.world->SetBoxSize(1, 0, 1), TYVDynWorld::tooSmall);
+    double value;
+    EXPECT_EQ(solver.GetMaterialPairProperties(nullptr, 0, box, 0, value, value, value, value, value, value, value), 4);
+
+    solver.AddPhysical(nullptr);
+    solver.AddPhysical(box);
+    solver.RemovePhysical(nullptr);
+    solver.RemoveCollisionRule(nullptr);
+    solver.SetWorld(nullptr);
+    solver.SetConfiguration(nullptr);
+    EXPECT_EQ(solver.GetNbPhysicals(), 2);
+    EXPECT_EQ(solver.GetPhysical(2), nullptr);
+    EXPECT_EQ(solver.GetPhysical(-1), nullptr);
+    EXPECT_EQ(solver.GetCollisionRule(0), nullptr);
+    EXPECT_EQ(solver.CreateCollisionRule(CollisionReactionOnlyOnSpecifiedFaces, floor, box), nullptr);
+    EXPECT_EQ(solver.CreateCollisionRule(CollisionReaction, floor, nullptr), nullptr);
+    EXPECT_EQ(solver.CreateCollisionRuleForSet(CollisionReaction, nullptr, nullptr, 3), nullptr);
+
+    TYVDynPositionableNode* node = scene.Keep(factory.CreatePositionableNode());
+    node->AddChild(node);
+    box->RemoveChild(node);
+    EXPECT_EQ(box->GetChild(0), nullptr);
+
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Position(box).z, 0.5, 0.01);
+}
+
+}  // namespace

@@ -1,0 +1,86 @@
+#include <gtest/gtest.h>
+
+#include "tests/Host/Scene.h"
+
+// A model behaves the same in whatever units the host writes it, and whatever scales the library works in.
+
+namespace {
+
+/// Positions after a box has been thrown on two others, and its energy.
+std::vector<double> ThrowABox(const Scene::Setup& setup) {
+    Scene scene(setup);
+    scene.Floor();
+    TYVDynRigidBody* boxes[] = {scene.Box({0.1, 0.1, 0.05}, 0.5, {0, 0, 0.05}),
+                                scene.Box({0.1, 0.1, 0.05}, 0.5, {0.02, 0, 0.15}),
+                                scene.Box({0.05, 0.05, 0.05}, 0.2, {-0.5, 0.01, 0.3})};
+    scene.SetVelocity(boxes[2], {2, 0, 0}, {0, 3, 0});
+    scene.Run(0.6);
+    std::vector<double> result;
+    for (const TYVDynRigidBody* box : boxes) {
+        const Vector p = scene.Position(box);
+        result.insert(result.end(), {p.x, p.y, p.z});
+    }
+    const double joule = setup.kilogram * setup.metre * setup.metre;
+    result.push_back((boxes[2]->GetKineticEnergy() + boxes[2]->GetGravityPotentialEnergy()) / joule);
+    return result;
+}
+
+TEST(Units, DoNotChangeTheMotion) {
+    const Scene::Setup metres{.step = 0.002, .scaleDistance = 1.0, .scaleMass = 1.0};
+    const std::vector<double> expected = ThrowABox(metres);
+    ASSERT_GT(expected[6], -0.3) << "it has got there";
+
+    struct Case {
+        const char* what;
+        double metre, kilogram, scaleDistance, scaleMass;
+    };
+    for (const Case& c : {Case{"metres, chosen by the library", 1, 1, 0, 0},
+                          {"metres, centimetres inside", 1, 1, 100, 1},
+                          {"grams, kilograms inside", 1, 1000, 1, 0.001},
+                          {"millimetres, metres inside", 1000, 1, 0.001, 1},
+                          {"millimetres, chosen by the library", 1000, 1, 0, 0},
+                          {"millimetres and tonnes, chosen by the library", 1000, 0.001, 0, 0}}) {
+        Scene::Setup setup = metres;
+        setup.metre = c.metre;
+        setup.kilogram = c.kilogram;
+        setup.scaleDistance = c.scaleDistance;
+        setup.scaleMass = c.scaleMass;
+        const std::vector<double> result = ThrowABox(setup);
+        for (std::size_t i = 0; i < result.size(); ++i)
+            EXPECT_NEAR(result[i], expected[i], 0.01) << c.what << ", value " << i;
+    }
+}
+
+TEST(Units, ChosenByTheLibraryLeaveTheHostsValuesAlone) {
+    Scene scene;
+    TYVDynRigidBody* floor = scene.Floor();
+    TYVDynRigidBody* ball = scene.Ball(0.01, 0.002, {5, 0, 0.01});
+    ball->SetSleepVelocityThreshold(0.003);
+    TYVDynCollisionRule* rule = scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, ball));
+    rule->SetTolerance(0.00025);
+    const double surface[] = {0.1, 0, 0};
+    scene.material->SetMotor(surface, nullptr, nullptr, 7.0, nullptr, true);
+    scene.Run(0.01);
+
+    EXPECT_TRUE(scene.Factory()->IsScalingFixed());
+    EXPECT_EQ(scene.Factory()->GetScaleDistance(), 100.0);
+    EXPECT_EQ(scene.Factory()->GetScaleMass(), 100.0);
+    double x, y, z;
+    ball->GetPosition(x, y, z);
+    EXPECT_NEAR(x, 5.0, 1e-4);
+    EXPECT_NEAR(ball->GetInertia()->GetMass(), 0.002, 1e-15);
+    EXPECT_NEAR(ball->GetSleepVelocityThreshold(), 0.003, 1e-15);
+    EXPECT_NEAR(rule->GetTolerance(), 0.00025, 1e-12);
+    EXPECT_NEAR(scene.solver->GetConfiguration()->GetMaxPenetrationDepth(), 0.01, 1e-15);
+    scene.world->GetGravity(&x, &y, &z);
+    EXPECT_NEAR(z, -9.81, 1e-9);
+    scene.world->GetBoxSize(&x, &y, &z);
+    EXPECT_NEAR(x, 200.0, 1e-9);
+    double v[3], a[3], w[3], force;
+    bool active;
+    EXPECT_EQ(scene.material->GetMotor(v, a, w, &force, nullptr, &active), TYVDynSuccess);
+    EXPECT_NEAR(v[0], 0.1, 1e-12);
+    EXPECT_NEAR(force, 7.0, 1e-12);
+}
+
+}  // namespace
