@@ -1,8 +1,11 @@
-// The first program of a host: a ball falls on the ground and bounces.
+// The first program of a host: six boxes and six balls slide over the ground, hit each other and come to rest.
 
 #include <TYVDynamics/TYVDynamics.h>
 
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
+#include <vector>
 
 int main() {
     VEQMemAllocator* allocator = TYVDynCreateMemAllocator(TYVDynMemAllocatorType_Heap, nullptr);
@@ -10,34 +13,65 @@ int main() {
     TYVDynFactory* factory = TYVDynCreateFactory(allocator, GetTYVDynInterfaceLevel(), &error);
     if (!factory) return 1;
 
+    // A simulation is a solver with a world. Everything here is in metres, kilograms and seconds.
     TYVDynSolverConfig* configuration = factory->CreateSolverConfig();
     TYVDynSolver* solver = factory->CreateSolver(configuration);
     TYVDynWorld* world = factory->CreateWorld();
     world->SetGravity(0.0, 0.0, -9.81);
     solver->SetWorld(world);
 
+    // A body is a shape, a material and an inertia. Bodies may share them.
+    const double half = 0.1, restitution = 0.3, friction = 0.4;
     TYVDynPlane* plane = factory->CreatePlane();
-    TYVDynRigidBody* ground = factory->CreateRigidBody(plane);
+    TYVDynBox* cube = factory->CreateBox(half, half, half);
+    TYVDynSphere* sphere = factory->CreateSphere(half);
+    TYVDynMaterial* wood = factory->CreateMaterial(restitution, friction);
+    TYVDynInertia* inertia = factory->CreateInertia();
+    const double mass = 2.0, moment = mass * half * half / 2.0;
+    const double moments[] = {moment, moment, moment}, axes[] = {0.0, 0.0, 0.0, 1.0};
+    inertia->SetMass(mass);
+    inertia->SetPrincipalInertia(moments, axes);
+
+    TYVDynRigidBody* ground = factory->CreateRigidBody(plane, wood);
     ground->SetFixed(true);
     solver->AddPhysical(ground);
 
-    const double radius = 0.1;
-    TYVDynSphere* sphere = factory->CreateSphere(radius);
-    TYVDynRigidBody* ball = factory->CreateRigidBody(sphere);
-    ball->SetPosition(0.0, 0.0, 1.0 + radius);
-    solver->AddPhysical(ball);
+    // Two rows that fly towards each other, balls from the left and boxes from the right.
+    std::vector<TYVDynRigidBody*> bodies;
+    for (int i = 0; i < 12; ++i) {
+        const bool isBall = i % 2 == 0;
+        const double side = isBall ? -1.0 : 1.0;
+        TYVDynRigidBody* body = factory->CreateRigidBody(isBall ? (TYVDynShape*)sphere : cube, wood, inertia);
+        body->SetPosition(side * (0.5 + 0.1 * i), 0.02 * i, 0.3 + 0.1 * i);
+        solver->AddPhysical(body);
+        body->SetAngularDamping(0.99);  // nothing rolls for ever
+        body->SetLinearVelocity(-2.0 * side, 0.0, 0.0);
+        bodies.push_back(body);
+    }
 
-    solver->SetOutputTimeStep(0.1);
-    for (int i = 0; i <= 10; ++i) {
-        double x, y, z;
-        ball->GetPosition(x, y, z);
-        std::printf("after %.1f s the ball is %.2f m above the ground\n", solver->GetTime(), z - radius);
+    TYVDynEventManager* events = solver->GetEventManager();
+    solver->SetOutputTimeStep(0.25);
+    std::puts("   time   highest   fastest   energy   contacts");
+    for (int row = 0; row <= 16; ++row) {
+        double highest = 0.0, fastest = 0.0, energy = 0.0;
+        for (const TYVDynRigidBody* body : bodies) {
+            double x, y, z, vx, vy, vz;
+            body->GetPosition(x, y, z);
+            body->GetLinearVelocity(vx, vy, vz);
+            highest = std::max(highest, z);
+            fastest = std::max(fastest, std::hypot(vx, vy, vz));
+            energy += body->GetKineticEnergy() + body->GetGravityPotentialEnergy();
+        }
+        std::printf("%5.2f s   %5.2f m  %4.2f m/s  %5.1f J   %8d\n", solver->GetTime(), highest, fastest, energy,
+                    events->GetNbCollisionEvents());
         solver->Simulate();
     }
 
     // The host gives back what it has created; the order does not matter.
-    TYVDynObject* const objects[] = {configuration, solver, world, plane, ground, sphere, ball};
-    for (TYVDynObject* object : objects)
+    for (TYVDynRigidBody* body : bodies)
+        factory->Release(body);
+    TYVDynObject* const others[] = {configuration, solver, world, plane, cube, sphere, wood, inertia, ground, events};
+    for (TYVDynObject* object : others)
         factory->Release(object);
     TYVDynRemoveFactory(factory);
     TYVDynRemoveMemAllocator(allocator);
