@@ -12,6 +12,9 @@ namespace {
 
 constexpr int defaultIterations = 25;
 
+/// Impulses below this share of the usual one may be found less exactly.
+constexpr double smallImpulseShare = 0.1;
+
 /// Places for bodies that cannot move. Contacts take them in turn, so that they need not wait for each other.
 constexpr std::size_t nbWalls = 16;
 
@@ -40,6 +43,7 @@ double Invert(double x) {
 /// doubles at once. Both do the same operations in the same order.
 struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     VEQDynMSOptimizedConstraintSolverSimulator& s;
+    double smallImpulse;  // squared
 
     /// Until a sweep changes no impulse by more than the tolerance.
     [[gnu::always_inline]] inline void Run() const {
@@ -61,11 +65,11 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     }
     [[gnu::target("avx2")]] void RunWide() const { Run(); }
 
-    /// Compares squares. An impulse of almost nothing is compared with one. Loads settle slowly in a high stack: some
-    /// ten sweeps may still follow that change them by as much.
+    /// Compares squares. Loads settle slowly in a high stack: some ten sweeps may still follow that change them by as
+    /// much.
     [[gnu::always_inline]] inline bool IsSmall(double change, double impulse) const {
         const double tolerance = 0.1 * s.tolerance_;
-        return change <= tolerance * tolerance * (impulse > 1e-12 ? impulse : 1.0);
+        return change <= tolerance * tolerance * std::max(impulse, smallImpulse);
     }
 
     [[gnu::always_inline]] inline bool SolveContact(Contact& c) const {
@@ -330,7 +334,11 @@ void VEQDynMSOptimizedConstraintSolverSimulator::WarmStart() {
 
 void VEQDynMSOptimizedConstraintSolverSimulator::Solve() {
     static const bool isWide = __builtin_cpu_supports("avx2");
-    const Sweep sweep{*this};
+    double sum = 0.0;
+    for (const Contact& contact : contacts_)
+        sum += contact.impulse[0] * contact.impulse[0];
+    const double meanSquare = sum / static_cast<double>(std::max<std::size_t>(contacts_.size(), 1));
+    const Sweep sweep{*this, std::max(smallImpulseShare * smallImpulseShare * meanSquare, 1e-12)};
     if (isWide) {
         sweep.RunWide();
     } else {
