@@ -15,6 +15,8 @@ constexpr int defaultIterations = 25;
 /// Impulses below this share of the usual one may be found less exactly.
 constexpr double smallImpulseShare = 0.1;
 
+const bool isWide = __builtin_cpu_supports("avx2");
+
 /// Places for bodies that cannot move. Contacts take them in turn, so that they need not wait for each other.
 constexpr std::size_t nbWalls = 16;
 
@@ -43,7 +45,7 @@ double Invert(double x) {
 /// doubles at once. Both do the same operations in the same order.
 struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     VEQDynMSOptimizedConstraintSolverSimulator& s;
-    double smallImpulse;  // squared
+    double smallImpulse = 0.0;  // squared
 
     /// Until a sweep changes no impulse by more than the tolerance.
     [[gnu::always_inline]] inline void Run() const {
@@ -65,6 +67,26 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     }
     [[gnu::target("avx2")]] void RunWide() const { Run(); }
 
+    [[gnu::always_inline]] inline void PushApart() const {
+        constexpr int nbSweeps = 5;
+        for (int sweep = 0; sweep < nbSweeps; ++sweep) {
+            for (Separation& c : s.separations_) {
+                Change& a = s.pushes_[static_cast<std::size_t>(c.a)];
+                Change& b = s.pushes_[static_cast<std::size_t>(c.b)];
+                const Four p =
+                    c.linearA * a.linear + c.angularA * a.angular + (c.linearB * b.linear + c.angularB * b.angular);
+                const double impulse = std::max(c.impulse + c.mass * (c.speed - ((p[0] + p[1]) + p[2])), 0.0);
+                const double change = impulse - c.impulse;
+                c.impulse = impulse;
+                a.linear += change * c.linearA;
+                a.angular += change * c.angularA;
+                b.linear += change * c.linearB;
+                b.angular += change * c.angularB;
+            }
+        }
+    }
+    [[gnu::target("avx2")]] void PushApartWide() const { PushApart(); }
+
     /// Compares squares. Loads settle slowly in a high stack: some ten sweeps may still follow that change them by as
     /// much.
     [[gnu::always_inline]] inline bool IsSmall(double change, double impulse) const {
@@ -73,8 +95,8 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     }
 
     [[gnu::always_inline]] inline bool SolveContact(Contact& c) const {
-        Body& a = s.bodies_[static_cast<std::size_t>(c.a)];
-        Body& b = s.bodies_[static_cast<std::size_t>(c.b)];
+        Change& a = s.changes_[static_cast<std::size_t>(c.a)];
+        Change& b = s.changes_[static_cast<std::size_t>(c.b)];
         const Four wa = a.angular, wb = b.angular;
         const Four sliding = c.rootInverseMassA * a.linear - c.rootInverseMassB * b.linear;
         const Four p0 = c.directions[0] * sliding + (c.angularA[0] * wa + c.angularB[0] * wb);
@@ -112,8 +134,8 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     }
 
     [[gnu::always_inline]] inline bool SolveRows(const Block& block) const {
-        Body& a = s.bodies_[static_cast<std::size_t>(block.a)];
-        Body& b = s.bodies_[static_cast<std::size_t>(block.b)];
+        Change& a = s.changes_[static_cast<std::size_t>(block.a)];
+        Change& b = s.changes_[static_cast<std::size_t>(block.b)];
         bool converged = true;
         for (std::size_t k = block.firstRow; k < block.firstRow + static_cast<std::size_t>(block.nbRows); ++k) {
             Row& row = s.rows_[k];
@@ -156,6 +178,7 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(double) {
 void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
     bodies_.assign(bodies.size() + nbWalls, Body());
+    changes_.assign(bodies_.size(), Change());
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
         body.solverIndex = static_cast<int>(i);
@@ -310,8 +333,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::WarmStart() {
         Contact& c = contacts_[places_[i]];
         const double* start = contacts[i]->GetRowMultipliers();
         c.impulse = Four{start[0], start[1], start[2], 0.0};
-        Body& a = bodies_[static_cast<std::size_t>(c.a)];
-        Body& b = bodies_[static_cast<std::size_t>(c.b)];
+        Change& a = changes_[static_cast<std::size_t>(c.a)];
+        Change& b = changes_[static_cast<std::size_t>(c.b)];
         for (int k = 0; k < 3; ++k) {
             a.linear += c.rootInverseMassA * start[k] * c.directions[k];
             b.linear -= c.rootInverseMassB * start[k] * c.directions[k];
@@ -320,8 +343,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::WarmStart() {
         }
     }
     for (const Block& block : blocks_) {
-        Body& a = bodies_[static_cast<std::size_t>(block.a)];
-        Body& b = bodies_[static_cast<std::size_t>(block.b)];
+        Change& a = changes_[static_cast<std::size_t>(block.a)];
+        Change& b = changes_[static_cast<std::size_t>(block.b)];
         for (std::size_t k = block.firstRow; k < block.firstRow + static_cast<std::size_t>(block.nbRows); ++k) {
             const Row& row = rows_[k];
             a.linear += row.impulse * row.linearA;
@@ -333,7 +356,6 @@ void VEQDynMSOptimizedConstraintSolverSimulator::WarmStart() {
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::Solve() {
-    static const bool isWide = __builtin_cpu_supports("avx2");
     double sum = 0.0;
     for (const Contact& contact : contacts_)
         sum += contact.impulse[0] * contact.impulse[0];
@@ -349,30 +371,20 @@ void VEQDynMSOptimizedConstraintSolverSimulator::Solve() {
 /// Takes back a share of the penetrations, by moving the bodies beside their velocities. A correction that went into
 /// the velocities would live on in the impulses from which the next step starts, and stacks would sway more and more.
 void VEQDynMSOptimizedConstraintSolverSimulator::PushApart(double h) {
-    constexpr int nbSweeps = 5;
     const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
     separations_.clear();
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         const double speed = contacts[i]->ComputeSeparationSpeed(h);
-        if (speed > 0.0) separations_.push_back({&contacts_[places_[i]], speed, 0.0});
+        if (speed <= 0.0) continue;
+        const Contact& c = contacts_[places_[i]];
+        separations_.push_back({c.rootInverseMassA * c.directions[0], -c.rootInverseMassB * c.directions[0],
+                                c.angularA[0], c.angularB[0], c.normalMass, speed, 0.0, c.a, c.b});
     }
-    pushes_.assign(bodies_.size(), Push());
-    for (int sweep = 0; sweep < nbSweeps; ++sweep) {
-        for (Separation& separation : separations_) {
-            const Contact& c = *separation.contact;
-            Push& a = pushes_[static_cast<std::size_t>(c.a)];
-            Push& b = pushes_[static_cast<std::size_t>(c.b)];
-            const Four p = c.directions[0] * (c.rootInverseMassA * a.linear - c.rootInverseMassB * b.linear) +
-                           (c.angularA[0] * a.angular + c.angularB[0] * b.angular);
-            const double missing = separation.speed - (p[0] + p[1] + p[2]);
-            const double impulse = std::max(separation.impulse + c.normalMass * missing, 0.0);
-            const double change = impulse - separation.impulse;
-            separation.impulse = impulse;
-            a.linear += change * c.rootInverseMassA * c.directions[0];
-            b.linear -= change * c.rootInverseMassB * c.directions[0];
-            a.angular += change * c.angularA[0];
-            b.angular += change * c.angularB[0];
-        }
+    pushes_.assign(bodies_.size(), Change());
+    if (isWide) {
+        Sweep{*this}.PushApartWide();
+    } else {
+        Sweep{*this}.PushApart();
     }
 }
 
@@ -421,12 +433,13 @@ void VEQDynMSOptimizedConstraintSolverSimulator::StoreReactions(double h) {
 void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
     for (VEQDynPhysical* body : island_->GetBodies()) {
         const Body& b = bodies_[static_cast<std::size_t>(body->solverIndex)];
-        const Push& push = pushes_[static_cast<std::size_t>(body->solverIndex)];
-        const auto toVelocity = [&](const Four& linear, const Four& angular) {
-            return VEQDynTwist{b.rootInverseMass * VEQTYV3Vector(linear[0], linear[1], linear[2]),
-                               b.toPrincipalAxes.MultTranspose(VEQTYV3Vector(angular[0], angular[1], angular[2]))};
+        const auto toVelocity = [&](const Change& w) {
+            return VEQDynTwist{
+                b.rootInverseMass * VEQTYV3Vector(w.linear[0], w.linear[1], w.linear[2]),
+                b.toPrincipalAxes.MultTranspose(VEQTYV3Vector(w.angular[0], w.angular[1], w.angular[2]))};
         };
-        const VEQDynTwist change = toVelocity(b.linear, b.angular), separation = toVelocity(push.linear, push.angular);
+        const VEQDynTwist change = toVelocity(changes_[static_cast<std::size_t>(body->solverIndex)]);
+        const VEQDynTwist separation = toVelocity(pushes_[static_cast<std::size_t>(body->solverIndex)]);
         const VEQTYV3Vector v = b.linearVelocity + change.linear, w = b.angularVelocity + change.angular;
         body->SetVelocity(v * body->GetLinearDampingFactor(), w * body->GetAngularDampingFactor());
         body->ApplyCenterOfMassPlacement({v + separation.linear, w + separation.angular}, h);

@@ -31,9 +31,12 @@ private:
     /// Three values and a zero, which the processor works on together.
     using Four = double __attribute__((vector_size(32), aligned(32)));
 
+    /// Of a body: w. The sweeps read and write nothing else of it.
+    struct alignas(64) Change {
+        Four linear{}, angular{};
+    };
     /// A body in the solve.
-    struct alignas(32) Body {
-        Four linear{}, angular{};                       // w
+    struct Body {
         VEQTYV3Vector linearVelocity, angularVelocity;  // v: with the forces of the step, before any impulse
         VEQTYV3Vector comPosition;
         double rootInverseMass = 0.0;          // M^-½: of the linear part,
@@ -60,14 +63,13 @@ private:
         double lower, upper;  // bounds of the impulse
         double impulse;
     };
-    /// Contact whose bodies have sunk too deep, and what moves them apart.
-    struct Separation {
-        const Contact* contact;
+    /// Normal of a contact whose bodies have sunk too deep, and what moves them apart.
+    struct alignas(32) Separation {
+        Four linearA, linearB, angularA, angularB;  // G
+        double mass;                                // 1 / G Gᵀ
         double speed;
         double impulse;
-    };
-    struct Push {
-        Four linear{}, angular{};  // measured like w
+        int a, b;
     };
     struct Block {
         VEQDynConstraint* constraint;
@@ -96,6 +98,7 @@ private:
 
     // They only grow, so that a steady simulation allocates nothing.
     std::vector<Body> bodies_;
+    std::vector<Change> changes_;  // of their velocities
     std::vector<Contact> contacts_;
     std::vector<std::size_t> places_;  // of the island's contacts in `contacts_`
     std::vector<unsigned long long> coloursOfBody_;
@@ -103,7 +106,7 @@ private:
     std::vector<Row> rows_;
     std::vector<Block> blocks_;
     std::vector<Separation> separations_;
-    std::vector<Push> pushes_;  // of the bodies
+    std::vector<Change> pushes_;  // of their places, measured likewise
 
     struct Sweep;  // the inner loop
 };
