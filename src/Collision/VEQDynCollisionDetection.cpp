@@ -218,7 +218,8 @@ VEQDynCollision* VEQDynCollisionDetection::AddResponse(VEQDynCollidable& a, VEQD
 
     const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : solver_.GetDefaultCollisionModel();
     VEQDynCollision* response = nullptr;
-    switch (model ? model->GetType() : CollisionModelConstraint) {
+    const bool followsModel = model && solver_.GetMotionSolver().FollowsCollisionModels();
+    switch (followsModel ? model->GetType() : CollisionModelConstraint) {
         case CollisionModelImpact:
             response = new (allocator_) VEQDynCollisionByForce(allocator_, a, b, contact, law);
             break;

@@ -63,6 +63,9 @@ public:
 
     // A step
 
+    /// Whether contacts are answered by penalty forces or impulses when their collision models say so. If not, they all
+    /// are constraints.
+    virtual bool FollowsCollisionModels() const { return false; }
     /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.

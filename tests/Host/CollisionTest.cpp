@@ -95,6 +95,28 @@ TEST(Collision, FollowsRulesAndLayers) {
     EXPECT_NEAR(scene.Position(ghost).z, 0.5, 0.01);
 }
 
+TEST(Collision, HoldsBodiesWhateverTheModelOfTheRule) {
+    Scene scene;
+    TYVDynFactory& factory = scene.Factory();
+    TYVDynRigidBody* floor = scene.Floor();
+    std::vector<TYVDynRigidBody*> boxes;
+    for (TYVDynCollisionModel* model : std::initializer_list<TYVDynCollisionModel*>{
+             factory.CreateConstraintCollisionModel(), factory.CreateRestitutionCollisionModel(),
+             factory.CreateImpactCollisionModel(), factory.CreateAreaCollisionModel()}) {
+        boxes.push_back(scene.Box({0.5, 0.5, 0.5}, 1.0, {2.0 * static_cast<double>(boxes.size()), 0, 0.5}));
+        scene.SetVelocity(boxes.back(), {0, 2, 0});
+        TYVDynCollisionRule* rule =
+            scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, boxes.back()));
+        rule->SetCollisionModel(scene.Keep(model));
+        EXPECT_EQ(rule->GetCollisionModel()->GetType(), model->GetType());
+    }
+    scene.Run(1.0);
+    for (const TYVDynRigidBody* box : boxes) {
+        EXPECT_NEAR(scene.Position(box).z, 0.5, 0.01);
+        EXPECT_NEAR(scene.Position(box).y, 2.0 * 2.0 / (2 * 0.4 * 9.81), 0.02) << "friction of the models";
+    }
+}
+
 TEST(Stack, SleepsAndWakesWhenItIsHit) {
     Scene scene;
     scene.Floor();
