@@ -4,6 +4,7 @@
 #include <numbers>
 #include <vector>
 
+#include "GeometryOps/BoundingBall.h"
 #include "GeometryOps/VEQDynMassPropertiesOp.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "Shapes/VEQDynBox.h"
@@ -51,62 +52,7 @@ VEQDynInterval GetFullExtent(const VEQDynShape& shape, const VEQTYV3Vector& axis
     return shape.GetExtent(axis, infinity);
 }
 
-struct Ball {
-    VEQTYV3Point centre;
-    double radius = 0.0;
-
-    /// Smallest growth of the ball that takes the point in (Ritter).
-    void Add(const VEQTYV3Point& point) {
-        const double distance = (point - centre).Norm();
-        if (!(distance > radius)) return;
-        radius = (radius + distance) / 2.0;
-        centre = centre + (point - centre) * ((distance - radius) / distance);
-    }
-};
-
-Ball Fit(const VEQTYV3Point& centre, const std::vector<VEQTYV3Point>& points) {
-    double square = 0.0;
-    for (const VEQTYV3Point& point : points)
-        square = std::max(square, (point - centre).SquareNorm());
-    return {centre, std::sqrt(square)};
-}
-
-Ball GrowAndFit(Ball ball, const std::vector<VEQTYV3Point>& points) {
-    for (const VEQTYV3Point& point : points)
-        ball.Add(point);
-    return Fit(ball.centre, points);
-}
-
-/// Tries the centroid, the middle of the farthest pair of extreme points, and the corners, edges, faces and middle of
-/// the box.
-std::optional<Ball> FindBall(const std::vector<VEQTYV3Point>& points) {
-    if (points.empty()) return {};
-    VEQTYV3Point centroid;
-    for (const VEQTYV3Point& point : points)
-        centroid = centroid + point / static_cast<double>(points.size());
-    Ball best = Fit(centroid, points);
-    const auto keepSmaller = [&](const Ball& ball) {
-        if (ball.radius < best.radius) best = ball;
-    };
-
-    VEQTYV3Point min = points.front(), max = points.front();
-    Ball start;
-    for (int axis = 0; axis < 3; ++axis) {
-        const auto [lowest, highest] =
-            std::minmax_element(points.begin(), points.end(),
-                                [&](const VEQTYV3Point& a, const VEQTYV3Point& b) { return a[axis] < b[axis]; });
-        min[axis] = (*lowest)[axis], max[axis] = (*highest)[axis];
-        const double radius = (*highest - *lowest).Norm() / 2.0;
-        if (radius > start.radius) start = {(*lowest + *highest) / 2.0, radius};
-    }
-    keepSmaller(GrowAndFit(start, points));
-    const VEQTYV3Point levels[] = {min, max, (min + max) / 2.0};
-    for (int i = 0; i < 27; ++i)
-        keepSmaller(GrowAndFit({{levels[i / 9].x, levels[i / 3 % 3].y, levels[i % 3].z}, 0.0}, points));
-    return best;
-}
-
-std::optional<Ball> FindBall(const VEQDynSphereSet& set) {
+std::optional<BoundingBall> FindBoundingBall(const VEQDynSphereSet& set) {
     VEQTYV3Point centre;
     double weights = 0.0;
     for (const VEQDynSphereSet::Sphere& sphere : set.GetSpheres()) {
@@ -115,7 +61,7 @@ std::optional<Ball> FindBall(const VEQDynSphereSet& set) {
         centre = centre + sphere.centre * weight;
     }
     if (!(weights > 0.0)) return {};
-    Ball ball{centre / weights, 0.0};
+    BoundingBall ball{centre / weights, 0.0};
     for (const VEQDynSphereSet::Sphere& sphere : set.GetSpheres())
         ball.radius = std::max(ball.radius, (sphere.centre - ball.centre).Norm() + sphere.radius);
     return ball;
@@ -186,9 +132,9 @@ TYVDynHRESULT VEQDynBoundingBoxOp::Compute() {
 }
 
 TYVDynHRESULT VEQDynBoundingSphereOp::Compute() {
-    std::optional<Ball> ball;
-    if (shape_.GetKind() == eMesh) ball = FindBall(GetVertices(static_cast<const VEQDynMesh&>(shape_)));
-    if (shape_.GetKind() == eSphereSet) ball = FindBall(static_cast<const VEQDynSphereSet&>(shape_));
+    std::optional<BoundingBall> ball;
+    if (shape_.GetKind() == eMesh) ball = FindBoundingBall(GetVertices(static_cast<const VEQDynMesh&>(shape_)));
+    if (shape_.GetKind() == eSphereSet) ball = FindBoundingBall(static_cast<const VEQDynSphereSet&>(shape_));
     if (!ball || !std::isfinite(ball->radius)) return TYVDynFailure;
     return SetResult(MakeSphere(allocator_, ball->radius), {ball->centre, {}});
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "GeometryOps/VEQDynOperatorRecorder.h"
+
 VEQDynBoundingTreeElement::~VEQDynBoundingTreeElement() {
     std::vector<Ptr> waiting = std::move(elements_);
     while (!waiting.empty()) {
@@ -58,4 +60,18 @@ std::vector<VEQDynBoundingTreeElement*> VEQDynBoundingTree::GetTerminalNodes() c
         return true;
     });
     return nodes;
+}
+
+void VEQDynBoundingTree::Record(VEQDynOperatorRecordWriter& writer) const {
+    Walk([&](VEQDynBoundingTreeElement& element, int level) {
+        const VEQDynBoundingVolume* volume = element.GetBoundingVolume();
+        writer.Write(level);
+        writer.Write(element.GetBoundedShape());
+        writer.Write(volume ? &volume->GetShape() : nullptr);
+        if (volume) {
+            writer.Write(std::span<const double>(volume->GetPlacement().GetMatrix().GetBuffer(), 9));
+            writer.Write(std::span<const double>(&volume->GetPlacement().GetVector().x, 3));
+        }
+        return true;
+    });
 }

@@ -7,6 +7,8 @@
 #include "Frame/VEQDynPublicRef.h"
 #include "GeometryOps/VEQDynBoundingVolume.h"
 
+class VEQDynOperatorRecordWriter;
+
 /// Node of a bounding tree: what it bounds, the volume around that, and the nodes that share it out among them.
 class VEQDynBoundingTreeElement {
 public:
@@ -53,6 +55,9 @@ public:
     /// The nodes of a level, 0 being the root's, and the leaves; the last child comes first.
     std::vector<VEQDynBoundingTreeElement*> GetNodes(int level) const;
     std::vector<VEQDynBoundingTreeElement*> GetTerminalNodes() const;
+
+    /// For the debug plug-in: level, bounded shape, bounding shape and its placement of each node.
+    void Record(VEQDynOperatorRecordWriter& writer) const;
 
 private:
     template <class Visit>
