@@ -151,7 +151,7 @@ void VEQDynCDOpBoxPlane::ComputeProximity() {
     const VEQTYVTransformation toPlane = placementB_.Inverse() * placementA_;
     for (int v = 0; v < VEQDynBox::nbVertices; ++v) {
         const VEQTYV3Point p = toPlane * VEQTYV3Point(A<VEQDynBox>().GetVertex(v));
-        if (p.z <= 0.0 && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, -p.z, v, 0)) return;
+        if (p.z <= GetTolerance() && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, -p.z, v, 0)) return;
     }
 }
 

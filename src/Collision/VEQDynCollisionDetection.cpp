@@ -12,8 +12,8 @@
 
 namespace {
 
-/// A gap below this (user units) counts as touching.
-constexpr double touchingGap = 1e-4;
+/// A gap below this (user units) counts as touching, and so does one within the contact tolerance of the bodies.
+constexpr double smallGap = 1e-4;
 
 /// A pair may have this many contacts before some are left out.
 constexpr std::size_t manyContacts = 4;
@@ -166,6 +166,8 @@ void VEQDynCollisionDetection::ComputePair(int i, int j, bool modelChanged) {
 
     FindContacts(a, b);
     TYVDynFactory& factory = solver_.GetFactory();
+    const double touchingGap =
+        std::max({ToImplDistance(factory, smallGap), a.GetContactTolerance(), b.GetContactTolerance()});
     const bool isPerContact = IsCompound(a) || IsCompound(b);
     VEQDynContactLaw law;
     for (std::size_t k = 0; k < contacts_.size(); ++k) {
@@ -175,8 +177,8 @@ void VEQDynCollisionDetection::ComputePair(int i, int j, bool modelChanged) {
         response.featureA = contact.elementA;
         response.featureB = contact.elementB;
         response.normal = contact.normal;
-        const bool touching = contact.depth > -touchingGap && contact.depth < 0.0;
-        response.depth = touching ? 0.0 : ToImplDistance(factory, contact.depth);
+        const double depth = ToImplDistance(factory, contact.depth);
+        response.depth = depth > -touchingGap ? std::max(depth, 0.0) : depth;
         response.point = ToImplDistanceVector(factory, contact.point - contact.depth * contact.normal);  // on A
         AddResponse(a, b, response, law);
     }

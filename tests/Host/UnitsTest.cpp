@@ -47,7 +47,7 @@ TEST(Units, DoNotChangeTheMotion) {
         setup.scaleMass = c.scaleMass;
         const std::vector<double> result = ThrowABox(setup);
         for (std::size_t i = 0; i < result.size(); ++i)
-            EXPECT_NEAR(result[i], expected[i], 0.01) << c.what << ", value " << i;
+            EXPECT_NEAR(result[i], expected[i], 1e-5) << c.what << ", value " << i;
     }
 }
 
