@@ -88,4 +88,17 @@ TEST(Slope, HoldsABoxOrLetsItSlide) {
     }
 }
 
+TEST(Rolling, BeginsWhenFrictionHasTurnedTheBallFastEnough) {
+    Scene scene({.friction = 0.3, .step = 0.001});
+    scene.Floor();
+    TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 0.1});
+    ball->SetAngularDamping(0.0);
+    scene.SetVelocity(ball, {3, 0, 0});
+    scene.Run(1.0);
+    double wx, wy, wz;
+    ball->GetAngularVelocity(wx, wy, wz);
+    EXPECT_NEAR(scene.Velocity(ball).x, 5.0 / 7.0 * 3.0, 1e-3);
+    EXPECT_NEAR(wy * 0.1, 5.0 / 7.0 * 3.0, 1e-3);
+}
+
 }  // namespace
