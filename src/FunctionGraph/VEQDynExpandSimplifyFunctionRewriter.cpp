@@ -133,7 +133,7 @@ Vector VEQDynExpandSimplifyFunctionRewriter::Expand(const Vector& v) {
 Vector VEQDynExpandSimplifyFunctionRewriter::ExpandProduct(const Vector& product) {
     const Matrix3x3 m = product->GetTypedArgument<VEQDynMatrix3x3Function>(0);
     const Vector v = Argument(product, 1);
-    // M (a × b) = M a × M b
+    // M (a × b) = M a × M b. That M is a rotation is seen from its present value.
     const bool isRotation = !IsInertia(*m) && IsRotation(m->GetCurrentResult());
     if (v->GetOperation() == eOuterProduct && !isRotation && !IsInertia(*m)) {
         CompareValues(product, (m * Argument(v, 0)) ^ (m * Argument(v, 1)),

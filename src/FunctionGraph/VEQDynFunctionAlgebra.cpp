@@ -60,7 +60,8 @@ Function Join(const Function& a, const Function& b) {
 Sides CancelInverses(VEQDynFunction& a, VEQDynFunction& b) {
     const Sides unchanged{Function(&a), Function(&b)};
     const bool leftIsChain = IsChain(a);
-    const bool rightIsProduct = IsOperation(b, eProduct);
+    // A number in front of b, itself perhaps a product of vectors, is no factor that a can meet.
+    const bool rightIsProduct = IsOperation(b, eProduct) && b.Argument(0).GetType() == a.GetType();
     if (!leftIsChain && !rightIsProduct) {
         const bool isPair = (IsOperation(a, eInverse) && !IsOperation(b, eInverse) && &a.Argument(0) == &b) ||
                             (IsOperation(b, eInverse) && !IsOperation(a, eInverse) && &b.Argument(0) == &a);

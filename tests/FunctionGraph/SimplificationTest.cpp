@@ -173,6 +173,8 @@ TEST_F(SimplificationTest, ReturnsOperandsAndSharedPartsWhereItCan) {
     EXPECT_TRUE((Inverse(a) * a)->IsOne());
     EXPECT_TRUE((b * Inverse(a) * (a * b)).Is(b * b));
     EXPECT_TRUE((Inverse(a) * (a * u)).Is(u));
+    const Vector scaled = (a * u * v) * v;
+    EXPECT_TRUE((Inverse(a) * scaled)->GetArgument(1).Is(scaled)) << "a inside of a number cancels nothing";
     EXPECT_TRUE(Transpose(a * b).Is(Transpose(b) * Transpose(a)));
     EXPECT_FALSE(((x * a) * Inverse(a))->GetType() == eReal) << "the factor of a scaled matrix is no matrix";
     EXPECT_TRUE(IfThenElse(!(x < y), u, v).Is(IfThenElse(x < y, v, u)));

@@ -19,29 +19,6 @@ using ArticulatedBody = Ptr<VEQDynArticulatedInertiaFunction>;
 using Force = Ptr<VEQDynForceFunction>;
 constexpr auto eMotion = VEQDynRRSpatialVector::eMotion, eForceKind = VEQDynRRSpatialVector::eForce;
 
-template <class... Values>
-std::vector<double> Join(const Values&... values) {
-    std::vector<double> all;
-    ([&](const std::vector<double>& numbers) { all.insert(all.end(), numbers.begin(), numbers.end()); }(
-         Numbers(values)),
-     ...);
-    return all;
-}
-
-}  // namespace
-
-std::vector<double> Numbers(const VEQDynRRSpatialVector& x) {
-    return Join(x.GetW(), x.GetV());
-}
-std::vector<double> Numbers(const VEQDynRRArticulatedInertia& a) {
-    return Join(a.GetH(), a.GetI(), a.GetM());
-}
-std::vector<double> Numbers(const VEQDynForceData& f) {
-    return Join(f.frame, f.force, f.torque);
-}
-
-namespace {
-
 class SpatialFunctionsTest : public FunctionGraph {
 protected:
     int Choose(int n) { return static_cast<int>(random() % static_cast<unsigned>(n)); }

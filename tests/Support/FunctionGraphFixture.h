@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "FunctionGraph/VEQDynArrayFunction.h"
+#include "FunctionGraph/VEQDynForceFunction.h"
 #include "FunctionGraph/VEQDynFunctionFactory.h"
 #include "FunctionGraph/VEQDynFunctionRewriter.h"
 #include "FunctionGraph/VEQDynFunctions.h"
@@ -12,7 +13,9 @@
 #include "FunctionGraph/VEQDynTupleFunction.h"
 #include "FunctionGraph/VEQDynVector3Function.h"
 #include "Numerics/VEQDynMathDenseMatrix.h"
+#include "Numerics/VEQDynRRInertia.h"
 #include "Numerics/VEQDynRRMatrixmxn.h"
+#include "Numerics/VEQDynRRSpatialVector.h"
 #include "tests/CountingAllocator.h"
 
 template <class T>
@@ -47,28 +50,30 @@ inline std::vector<double> Numbers(const VEQDynMathDenseVector& v) {
 inline std::vector<double> Numbers(const VEQDynMathDenseMatrix& m) {
     return {m.GetBuffer(), m.GetBuffer() + m.GetNbRows() * m.GetNbColumns()};
 }
+template <class... Values>
+std::vector<double> Join(const Values&... values);
 inline std::vector<double> Numbers(const VEQTYVTransformation& t) {
-    std::vector<double> numbers = Numbers(t.GetMatrix());
-    numbers.insert(numbers.end(), {t.GetVector().x, t.GetVector().y, t.GetVector().z});
-    return numbers;
+    return Join(t.GetMatrix(), t.GetVector());
 }
-
+inline std::vector<double> Numbers(const VEQDynRRSpatialVector& x) {
+    return Join(x.GetW(), x.GetV());
+}
+inline std::vector<double> Numbers(const VEQDynRRInertia& j) {
+    return Join(j.GetM(), j.GetCoG(), j.GetI());
+}
+inline std::vector<double> Numbers(const VEQDynRRArticulatedInertia& a) {
+    return Join(a.GetH(), a.GetI(), a.GetM());
+}
+inline std::vector<double> Numbers(const VEQDynForceData& f) {
+    return Join(f.frame, f.force, f.torque);
+}
 template <class A, class B>
 std::vector<double> Numbers(const VEQDynPair<A, B>& p) {
-    std::vector<double> numbers = Numbers(p.first);
-    for (const double d : Numbers(p.second))
-        numbers.push_back(d);
-    return numbers;
+    return Join(p.first, p.second);
 }
 template <class... V>
 std::vector<double> Numbers(const std::tuple<V...>& t) {
-    std::vector<double> numbers;
-    const auto add = [&](const auto& v) {
-        for (const double d : Numbers(v))
-            numbers.push_back(d);
-    };
-    std::apply([&](const V&... v) { (add(v), ...); }, t);
-    return numbers;
+    return std::apply([](const V&... v) { return Join(v...); }, t);
 }
 template <class V>
 std::vector<double> Numbers(const VEQTYVArray<V>& a) {
@@ -77,6 +82,16 @@ std::vector<double> Numbers(const VEQTYVArray<V>& a) {
         for (const double d : Numbers(v))
             numbers.push_back(d);
     return numbers;
+}
+
+template <class... Values>
+std::vector<double> Join(const Values&... values) {
+    std::vector<double> all;
+    const auto append = [&all](const std::vector<double>& numbers) {
+        all.insert(all.end(), numbers.begin(), numbers.end());
+    };
+    (append(Numbers(values)), ...);
+    return all;
 }
 
 /// Puts one function in the place of another.
