@@ -4,6 +4,7 @@
 
 #include "Collision/AnalyticPairs.h"
 #include "Collision/VEQDynCDOpBoxBox2.h"
+#include "Collision/VEQDynCDOpGJK.h"
 
 namespace {
 
@@ -29,7 +30,12 @@ public:
         Set(eCylinder, ePlane, Create<VEQDynCDOpCylinderPlane>);
         Set(eSphereSet, ePlane, Create<VEQDynCDOpSpheresetPlane>);
     }
-    constexpr Creator Get(TYVDynShapeEnum a, TYVDynShapeEnum b) const { return creators_[a][b]; }
+    Creator Get(const VEQDynShape& a, const VEQDynShape& b) const {
+        if (const Creator creator = creators_[a.GetKind()][b.GetKind()]) return creator;
+        const bool isKnownSwapped = creators_[b.GetKind()][a.GetKind()];
+        const bool areConvex = VEQDynCDOpGJK::IsConvex(a) && VEQDynCDOpGJK::IsConvex(b);
+        return !isKnownSwapped && areConvex ? Create<VEQDynCDOpGJK> : nullptr;
+    }
 
 private:
     constexpr void Set(TYVDynShapeEnum a, TYVDynShapeEnum b, Creator creator) { creators_[a][b] = creator; }
@@ -42,11 +48,11 @@ constexpr CreatorTable creators;
 }  // namespace
 
 bool VEQDynCollisionDetectionOpCreator::CanOperatorBeCreated(const VEQDynShape& a, const VEQDynShape& b) {
-    return creators.Get(a.GetKind(), b.GetKind()) != nullptr;
+    return creators.Get(a, b) != nullptr;
 }
 
 Operator VEQDynCollisionDetectionOpCreator::CreateOperator(VEQMemAllocator& allocator, const VEQDynShape& a,
                                                            const VEQDynShape& b) {
-    const Creator creator = creators.Get(a.GetKind(), b.GetKind());
+    const Creator creator = creators.Get(a, b);
     return creator ? creator(allocator, a, b) : nullptr;
 }

@@ -82,6 +82,19 @@ VEQDynSupportFeature VEQDynBox::FindSupportFeature(const VEQTYV3Vector&,
     return {};
 }
 
+void VEQDynBox::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
+    const double ax = std::abs(direction.x), ay = std::abs(direction.y), az = std::abs(direction.z);
+    const int axis = ax >= ay && ax >= az ? 0 : ay >= az ? 1 : 2;
+    const int index = 2 * axis + (direction[axis] >= 0.0);
+    face.corners.clear();
+    for (int i = 0; i < 4; ++i) {
+        const int vertex = FaceVertices[index][i];
+        face.corners.push_back({GetVertex(vertex), vertex, firstVertexId + vertex, firstEdgeId + FaceEdges[index][i]});
+    }
+    face.normal = GetFaceNormal(index);
+    face.id = firstFaceId + index;
+}
+
 std::optional<VEQDynClearance> VEQDynBox::GetClearance(const VEQTYV3Vector& point, bool outside) const {
     int nearestFace = 0;
     double largest = -std::numeric_limits<double>::infinity();

@@ -74,6 +74,17 @@ VEQDynSupportFeature VEQDynCapsule::FindSupportFeature(const VEQTYV3Vector& poin
     return feature;
 }
 
+/// A capsule that leans by more than a quarter of a degree touches with its end only.
+void VEQDynCapsule::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
+    constexpr double leaning = 0.99999;
+    const VEQTYV3Vector normal = GetSideNormal(direction), end(0, 0, halfLength_);
+    if (Dot(normal, direction) < leaning) return VEQDynShape::GetSupportFace(direction, face);
+    face.corners.clear();
+    face.corners.push_back({radius1_ * normal - end, -1, bottomEnd, side});
+    face.corners.push_back({radius2_ * normal + end, -1, topEnd, side});
+    face.id = side;
+}
+
 std::optional<VEQDynClearance> VEQDynCapsule::GetClearance(const VEQTYV3Vector& point, bool outside) const {
     const double rho = std::hypot(point.x, point.y);
     // Height where the normal of the side through the point meets the axis, times the cosine.

@@ -46,6 +46,7 @@ public:
     VEQDynSupportFeature FindSupportFeature(const VEQTYV3Vector& point,
                                             const VEQDynSupportMappingData* const (&records)[3],
                                             double tolerance) const override;
+    void GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const override;
     int GetNbFeatures() const override { return 3; }
 
     int GetNbRestingContacts() const override { return 2; }

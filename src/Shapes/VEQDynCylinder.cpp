@@ -1,6 +1,7 @@
 #include "Shapes/VEQDynCylinder.h"
 
 #include <algorithm>
+#include <numbers>
 
 namespace {
 
@@ -79,6 +80,32 @@ VEQDynSupportFeature VEQDynCylinder::FindSupportFeature(const VEQTYV3Vector& poi
     const auto nbOnBottom = std::count(feature.vertices, feature.vertices + n, bottomRim);
     feature.id = n == 1 ? feature.vertices[0] : nbOnBottom == n ? bottomDisk : nbOnBottom == 0 ? topDisk : side;
     return feature;
+}
+
+void VEQDynCylinder::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
+    const double radial = std::hypot(direction.x, direction.y);
+    VEQTYV3Vector farthest(radius_, 0, 0);
+    if (radial > 0.0) farthest = VEQTYV3Vector(direction.x, direction.y, 0) * (radius_ / radial);
+    const double up = direction.z < 0.0 ? -1.0 : 1.0;
+    const VEQTYV3Vector end(0, 0, halfHeight_);
+    face.corners.clear();
+    if (radial > std::abs(direction.z)) {
+        face.corners.push_back({farthest - end, -1, bottomRim, side});
+        face.corners.push_back({farthest + end, -1, topRim, side});
+        face.id = side;
+        return;
+    }
+    // The polygon begins at the farthest point of the rim, so that a leaning cylinder tips over its true edge.
+    constexpr int nbCorners = 16;
+    constexpr double step = 2.0 * std::numbers::pi / nbCorners;
+    static const VEQTYV3x3Matrix turn(std::cos(step), -std::sin(step), 0, std::sin(step), std::cos(step), 0, 0, 0, 1);
+    const int rim = up < 0.0 ? bottomRim : topRim;
+    for (int i = 0; i < nbCorners; ++i) {
+        face.corners.push_back({farthest + up * end, -1, rim, rim});
+        farthest = up < 0.0 ? turn.MultTranspose(farthest) : turn * farthest;
+    }
+    face.normal = {0, 0, up};
+    face.id = up < 0.0 ? bottomDisk : topDisk;
 }
 
 std::optional<VEQDynClearance> VEQDynCylinder::GetClearance(const VEQTYV3Vector& point, bool outside) const {

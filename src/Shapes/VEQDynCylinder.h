@@ -36,7 +36,7 @@ public:
     /// A rim point; the one on the y axis for a direction along the cylinder.
     TYVDynHRESULT GetSupportPoint(const VEQTYV3Vector& direction, VEQDynSupportMappingData& record) const override {
         const double radial = std::sqrt(direction.x * direction.x + direction.y * direction.y);
-        const bool hasRadial = radial >= std::numeric_limits<float>::epsilon();
+        const bool hasRadial = radial > 1e-14;  // else it is rounding
         record.featureId = direction.z < 0.0 ? bottomRim : topRim;
         record.point = {hasRadial ? direction.x / radial * radius_ : 0.0,
                         hasRadial ? direction.y / radial * radius_ : radius_,
@@ -48,6 +48,7 @@ public:
     VEQDynSupportFeature FindSupportFeature(const VEQTYV3Vector& point,
                                             const VEQDynSupportMappingData* const (&records)[3],
                                             double tolerance) const override;
+    void GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const override;
     int GetNbFeatures() const override { return 12; }
 
     int GetNbRestingContacts() const override { return 2; }

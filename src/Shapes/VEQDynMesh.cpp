@@ -8,6 +8,7 @@
 
 #include "Frame/LoadTimeSwitches.h"
 #include "Shapes/MeshClosestPoint.h"
+#include "Shapes/MeshFaces.h"
 #include "Shapes/MeshSupportFeature.h"
 #include "Shapes/VEQDynBoxTree.h"
 #include "Shapes/VEQDynDistanceField.h"
@@ -56,6 +57,7 @@ void VEQDynMesh::ForgetGeometry() {
     supportMap_.Reset();
     nbSupportSearches_ = 0;
     boxTree_.Reset();
+    faces_.Reset();
     averageEdgeLength_ = -1.0;
 }
 
@@ -474,6 +476,13 @@ TYVDynHRESULT VEQDynMesh::GetFeatureNormal(const VEQDynSupportMappingData& recor
         default:
             return TYVDynFailure;
     }
+}
+
+void VEQDynMesh::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
+    VEQDynShape::GetSupportFace(direction, face);
+    if (face.corners.empty() || isDeforming_ || !HasAdjacency()) return;
+    const MeshFaces& faces = faces_.Get([&] { return std::make_unique<const MeshFaces>(*this); });
+    faces.FindFace(face.id + firstVertex_ - 1, direction, face);
 }
 
 VEQDynSupportFeature VEQDynMesh::FindSupportFeature(const VEQTYV3Vector& point,

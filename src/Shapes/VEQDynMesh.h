@@ -13,6 +13,7 @@
 #include "Shapes/VEQDynSpatialHashTable.h"
 #include "Support/OnDemand.h"
 
+class MeshFaces;
 class VEQDynBoxTree;
 class VEQDynSupportCubeMap;
 
@@ -138,6 +139,7 @@ public:
     VEQDynSupportFeature FindSupportFeature(const VEQTYV3Vector& point,
                                             const VEQDynSupportMappingData* const (&records)[3],
                                             double tolerance) const override;
+    void GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const override;
     /// Prepares fast support queries; fails for a mesh without the convex flag.
     TYVDynHRESULT OptimizeSupportMapping();
     /// Mean number of vertices that a prepared query compares; 0 while nothing is prepared.
@@ -247,6 +249,7 @@ private:
     mutable OnDemand<VEQDynSupportCubeMap> supportMap_;
     mutable std::atomic<int> nbSupportSearches_ = 0;  // that went without the map
     mutable OnDemand<VEQDynBoxTree> boxTree_;
+    mutable OnDemand<MeshFaces> faces_;
 
     std::unique_ptr<VEQDynDistanceField> distanceField_;
     std::optional<VEQDynSpatialHashTable> spatialHash_;

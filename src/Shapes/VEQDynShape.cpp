@@ -96,6 +96,14 @@ VEQDynSupportFeature VEQDynShape::FindSupportFeature(const VEQTYV3Vector&, const
     return {};
 }
 
+void VEQDynShape::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
+    face.corners.clear();
+    VEQDynSupportMappingData record;
+    if (GetSupportPoint(direction, record) != TYVDynSuccess) return;
+    face.corners.push_back({record.point, -1, record.featureId, 0});
+    face.id = record.featureId;
+}
+
 int VEQDynShape::GetDistinctRecords(const VEQDynSupportMappingData* const (&records)[3], double tolerance,
                                     const VEQDynSupportMappingData* (&distinct)[3]) {
     int n = 0;

@@ -30,6 +30,19 @@ struct VEQDynSupportFeature {
     VEQTYV3Vector normal;            // outward, shape frame
 };
 
+/// Flat or straight piece of a convex surface that another shape can lie against: a polygon, a line or a point.
+struct VEQDynSupportFace {
+    struct Corner {
+        VEQTYV3Vector point;  // shape frame
+        int vertex = -1;      // as the shape numbers it, −1 on curved surfaces
+        int id = 0;           // feature that the corner is or lies on
+        int edgeId = 0;       // feature of the edge to the next corner
+    };
+    std::vector<Corner> corners;  // of a polygon counter-clockwise seen from outside
+    VEQTYV3Vector normal;         // of a polygon, outward
+    int id = 0;                   // feature that holds all of it
+};
+
 /// Free room between a point and a surface.
 struct VEQDynClearance {
     double distance = 0.0;  // negative for a point that is through the surface
@@ -99,6 +112,9 @@ public:
     virtual VEQDynSupportFeature FindSupportFeature(const VEQTYV3Vector& point,
                                                     const VEQDynSupportMappingData* const (&records)[3],
                                                     double tolerance) const;
+    /// The face, line or point of the surface that looks most along a unit direction of the shape's frame; a curved
+    /// face is cut to a polygon. Of a shape that doesn't know better it is the support point.
+    virtual void GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const;
     virtual int GetNbFeatures() const = 0;
 
     // Contacts

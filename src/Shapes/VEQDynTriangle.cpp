@@ -65,3 +65,15 @@ VEQDynSupportFeature VEQDynTriangle::FindSupportFeature(const VEQTYV3Vector&,
     feature.id = GetFeatureId(feature.vertices);
     return feature;
 }
+
+/// The side that looks along the direction.
+void VEQDynTriangle::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
+    const bool isBack = Dot(direction, normal_) < 0.0;
+    face.corners.clear();
+    for (int i = 0; i < 3; ++i) {
+        const int vertex = isBack ? 2 - i : i, next = isBack ? (vertex + 2) % 3 : (vertex + 1) % 3;
+        face.corners.push_back({vertices_[vertex], vertex, vertex + 1, firstEdgeId + 3 - vertex - next});
+    }
+    face.normal = isBack ? -normal_ : normal_;
+    face.id = faceId;
+}

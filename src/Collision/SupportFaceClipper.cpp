@@ -1,0 +1,186 @@
+#include "Collision/SupportFaceClipper.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+/// Faces steeper than this against the contact normal show only an edge; the sine of three degrees.
+constexpr double steep = 0.05;
+
+void SetFeature(const VEQDynSupportFace& face, bool isCorner, bool isEdge, int i, unsigned& element,
+                unsigned (&vertices)[3]) {
+    const auto vertexAt = [&](std::size_t k) { return static_cast<unsigned>(face.corners[k].vertex); };
+    const auto corner = static_cast<std::size_t>(i);
+    if (isCorner) {
+        element = static_cast<unsigned>(face.corners[corner].id);
+        vertices[0] = vertexAt(corner);
+    } else if (isEdge) {
+        element = static_cast<unsigned>(face.corners[corner].edgeId);
+        vertices[0] = vertexAt(corner);
+        vertices[1] = vertexAt((corner + 1) % face.corners.size());
+    } else {
+        element = static_cast<unsigned>(face.id);
+        for (std::size_t k = 0; k < std::min<std::size_t>(face.corners.size(), 3); ++k)
+            vertices[k] = vertexAt(k);
+    }
+}
+
+}  // namespace
+
+double SupportFaceClipper::FlatFace::GetHeight(double x, double y) const {
+    const Corner& first = corners.front();
+    if (IsPolygon()) return first.z + slopeX * (x - first.x) + slopeY * (y - first.y);
+    const Corner& last = corners.back();
+    const double dx = last.x - first.x, dy = last.y - first.y, square = dx * dx + dy * dy;
+    const double t = square > 0.0 ? ((x - first.x) * dx + (y - first.y) * dy) / square : 0.0;
+    return first.z + std::clamp(t, 0.0, 1.0) * (last.z - first.z);
+}
+
+/// Leaves of a polygon seen from its side the edge that reaches farthest.
+void SupportFaceClipper::FlatFace::KeepLineTowards(double up) {
+    std::size_t best = 0;
+    const auto getReach = [&](std::size_t i) { return up * (corners[i].z + corners[Next(i)].z); };
+    for (std::size_t i = 1; i < corners.size(); ++i) {
+        if (getReach(i) > getReach(best)) best = i;
+    }
+    const std::size_t next = Next(best);
+    corners = {corners[best], corners[next]};
+    face.corners = {face.corners[best], face.corners[next]};
+    face.id = face.corners[0].edgeId;
+}
+
+void SupportFaceClipper::Flatten(FlatFace& flat, const VEQTYVTransformation* placement, double up) {
+    flat.corners.clear();
+    for (const VEQDynSupportFace::Corner& corner : flat.face.corners) {
+        const VEQTYV3Vector p = (placement ? *placement * VEQTYV3Point(corner.point) : corner.point) - origin_;
+        flat.corners.push_back({Dot(p, ex_), Dot(p, ey_), Dot(p, normal_)});
+    }
+    if (!flat.IsPolygon()) return;
+    const VEQTYV3Vector n = placement ? *placement * flat.face.normal : flat.face.normal;
+    const double along = Dot(n, normal_);
+    if (up * along < steep) {
+        flat.KeepLineTowards(up);
+        return;
+    }
+    flat.slopeX = -Dot(n, ex_) / along;
+    flat.slopeY = -Dot(n, ey_) / along;
+}
+
+const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, const VEQDynCDContact& deepest,
+                                                            double tolerance) {
+    tolerance_ = tolerance;
+    origin_ = deepest.point;
+    normal_ = deepest.normal;
+    ex_ = AnyPerpendicular(normal_);
+    ey_ = Cross(normal_, ex_);
+    contacts_.clear();
+    points_.clear();
+
+    pair.a.GetSupportFace(-normal_, a_.face);
+    pair.b.GetSupportFace(pair.placementOfB.GetMatrix().MultTranspose(normal_), b_.face);
+    Flatten(a_, nullptr, -1.0);
+    Flatten(b_, &pair.placementOfB, 1.0);
+    const std::size_t nbA = a_.corners.size(), nbB = b_.corners.size();
+    // A is seen from behind, where its corners run clockwise.
+    const bool isSubjectA = b_.IsPolygon();
+    if (isSubjectA && nbA > 1) {
+        OverlapPolygon(a_, b_, 1.0);
+    } else if (a_.IsPolygon() && nbB > 1) {
+        OverlapPolygon(b_, a_, -1.0);
+    } else if (nbA == 2 && nbB == 2) {
+        OverlapLines();
+    }
+    for (const Point& point : points_)
+        AddContact(deepest, point, isSubjectA || !a_.IsPolygon());
+
+    const bool isDeepestMissing = std::none_of(contacts_.begin(), contacts_.end(), [&](const VEQDynCDContact& c) {
+        return c.depth >= deepest.depth - tolerance;
+    });
+    if (isDeepestMissing) {
+        VEQDynCDContact contact = deepest;
+        SetFeature(a_.face, nbA == 1, false, 0, contact.elementA, contact.featureA);
+        SetFeature(b_.face, nbB == 1, false, 0, contact.elementB, contact.featureB);
+        contacts_.insert(contacts_.begin(), contact);
+    }
+    return contacts_;
+}
+
+/// Cuts from the subject what lies outside each edge of the other face in turn. `turn` is 1 when the corners of that
+/// face run counter-clockwise, else −1.
+void SupportFaceClipper::OverlapPolygon(const FlatFace& subject, const FlatFace& clip, double turn) {
+    for (std::size_t i = 0; i < subject.corners.size(); ++i) {
+        const int corner = static_cast<int>(i);
+        points_.push_back({subject.corners[i].x, subject.corners[i].y, Point::eCornerOfSubject, corner, 0, corner});
+    }
+    const int nbEdges = static_cast<int>(clip.corners.size());
+    for (int edge = 0; edge < nbEdges && !points_.empty(); ++edge) {
+        const auto& from = clip.corners[static_cast<std::size_t>(edge)];
+        const auto& to = clip.corners[clip.Next(static_cast<std::size_t>(edge))];
+        const double dx = to.x - from.x, dy = to.y - from.y, length = std::hypot(dx, dy);
+        if (!(length > 0.0)) continue;
+        // Distance inside the edge; points on it are in, lest rounding cuts edges that lie on each other.
+        const auto getInside = [&](const Point& p) {
+            return turn * (dx * (p.y - from.y) - dy * (p.x - from.x)) / length + 1e-4 * tolerance_;
+        };
+        clipped_.clear();
+        for (std::size_t i = 0; i < points_.size(); ++i) {
+            const Point &p = points_[i], &q = points_[i + 1 < points_.size() ? i + 1 : 0];
+            const double insideP = getInside(p), insideQ = getInside(q);
+            if (insideP >= 0.0) clipped_.push_back(p);
+            if ((insideP >= 0.0) == (insideQ >= 0.0)) continue;
+            const double t = insideP / (insideP - insideQ);
+            Point cut{p.x + t * (q.x - p.x), p.y + t * (q.y - p.y), Point::eCrossing, p.edge, edge, p.edge};
+            if (p.edge < 0) {  // two edges of the clip face meet in its corner
+                const int other = -1 - p.edge;
+                cut.kind = Point::eCornerOfClip;
+                cut.onClip = (other + 1) % nbEdges == edge ? edge : other;
+            }
+            if (insideP >= 0.0) cut.edge = -1 - edge;
+            clipped_.push_back(cut);
+        }
+        points_.swap(clipped_);
+    }
+}
+
+/// Lines touch along a stretch when they are parallel; others cross in the deepest contact.
+void SupportFaceClipper::OverlapLines() {
+    const auto &a0 = a_.corners[0], &a1 = a_.corners[1], &b0 = b_.corners[0], &b1 = b_.corners[1];
+    const double dx = b1.x - b0.x, dy = b1.y - b0.y, length = std::hypot(dx, dy);
+    if (!(length > tolerance_)) return;
+    const auto getAlong = [&](const FlatFace::Corner& p) { return ((p.x - b0.x) * dx + (p.y - b0.y) * dy) / length; };
+    const auto getBeside = [&](const FlatFace::Corner& p) { return (dx * (p.y - b0.y) - dy * (p.x - b0.x)) / length; };
+    const double s0 = getAlong(a0), s1 = getAlong(a1);
+    const double from = std::max(std::min(s0, s1), 0.0), to = std::min(std::max(s0, s1), length);
+    if (!(to - from > tolerance_)) return;
+
+    // That far beside each other, round surfaces have drawn apart by about the tolerance.
+    const double beside = 0.5 * std::sqrt(tolerance_ * length);
+    const double slope = (getBeside(a1) - getBeside(a0)) / (s1 - s0);
+    for (const double s : {from, to}) {
+        if (std::abs(getBeside(a0) + slope * (s - s0)) > beside) {
+            points_.clear();
+            return;
+        }
+        points_.push_back({b0.x + s / length * dx, b0.y + s / length * dy, Point::eCrossing, 0, 0, 0});
+    }
+}
+
+void SupportFaceClipper::AddContact(const VEQDynCDContact& deepest, const Point& point, bool isSubjectA) {
+    const double height = b_.GetHeight(point.x, point.y), depth = height - a_.GetHeight(point.x, point.y);
+    if (depth < -tolerance_) return;
+    VEQDynCDContact contact;
+    contact.normal = normal_;
+    contact.depth = std::clamp(depth, 0.0, std::max(deepest.depth, 0.0));
+    contact.point = origin_ + point.x * ex_ + point.y * ey_ + height * normal_;
+    for (const VEQDynCDContact& other : contacts_) {
+        if ((other.point - contact.point).SquareNorm() <= 4 * tolerance_ * tolerance_) return;
+    }
+    const bool isCrossing = point.kind == Point::eCrossing;
+    const bool isCornerOfA = point.kind == (isSubjectA ? Point::eCornerOfSubject : Point::eCornerOfClip);
+    const bool isCornerOfB = !isCrossing && !isCornerOfA;
+    const int onA = isSubjectA ? point.onSubject : point.onClip, onB = isSubjectA ? point.onClip : point.onSubject;
+    SetFeature(a_.face, isCornerOfA, isCrossing, onA, contact.elementA, contact.featureA);
+    SetFeature(b_.face, isCornerOfB, isCrossing, onB, contact.elementB, contact.featureB);
+    contacts_.push_back(contact);
+}

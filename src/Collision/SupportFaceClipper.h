@@ -1,0 +1,55 @@
+#pragma once
+
+#include <vector>
+
+#include "Collision/VEQDynCollisionDetectionOp.h"
+
+/// Contacts of two convex shapes where their surfaces lie against each other.
+///
+/// The faces or edges that look at each other along the contact normal are laid over each other; the corners of their
+/// overlap are the contacts, as far as the shapes touch there (clipping after Sutherland and Hodgman).
+class SupportFaceClipper {
+public:
+    struct Pair {
+        const VEQDynShape& a;
+        const VEQDynShape& b;
+        const VEQTYVTransformation& placementOfB;
+    };
+    /// The deepest contact is given, and comes back first unless a corner says the same. Everything is in the frame of
+    /// A. Lengths below the tolerance count as nothing.
+    const std::vector<VEQDynCDContact>& Run(const Pair& pair, const VEQDynCDContact& deepest, double tolerance);
+
+private:
+    /// A face in the plane across the contact normal, with heights along the normal.
+    struct FlatFace {
+        struct Corner {
+            double x, y, z;
+        };
+        VEQDynSupportFace face;
+        std::vector<Corner> corners;
+        double slopeX, slopeY;  // of a polygon
+
+        bool IsPolygon() const { return corners.size() > 2; }
+        std::size_t Next(std::size_t i) const { return i + 1 < corners.size() ? i + 1 : 0; }
+        double GetHeight(double x, double y) const;
+        void KeepLineTowards(double up);
+    };
+    /// Corner of the overlap. Where two features cross, these are edges.
+    struct Point {
+        double x, y;
+        enum Kind { eCornerOfSubject, eCornerOfClip, eCrossing } kind;
+        int onSubject, onClip;  // corner or edge; the other face when that is one's corner
+        int edge;               // towards the next point: of the subject, or −1 − edge of the clip face
+    };
+
+    void Flatten(FlatFace& flat, const VEQTYVTransformation* placement, double up);
+    void OverlapPolygon(const FlatFace& subject, const FlatFace& clip, double turn);
+    void OverlapLines();
+    void AddContact(const VEQDynCDContact& deepest, const Point& point, bool isSubjectA);
+
+    double tolerance_ = 0.0;
+    VEQTYV3Vector origin_, ex_, ey_, normal_;
+    FlatFace a_, b_;
+    std::vector<Point> points_, clipped_;
+    std::vector<VEQDynCDContact> contacts_;
+};

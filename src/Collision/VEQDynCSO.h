@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Shapes/VEQDynShape.h"
+
+/// Point of the difference A − B of two shapes, with the points of A and B that make it; all in the frame of A.
+struct VEQDynCSOVertex {
+    VEQTYV3Vector w;  // pointA − pointB
+    VEQTYV3Vector pointA;
+    VEQTYV3Vector pointB;
+};
+
+/// Configuration-space obstacle: the set of all differences between a point of A and a point of B, in the frame of A.
+/// The shapes overlap when it holds the origin, and their distance is its distance from the origin.
+///
+/// Round shapes lie around a core: a ball around its centre, a capsule around its axis. The difference is that of the
+/// cores, and the margins, by which the shapes reach further, are added to the result. So round shapes are as exact as
+/// flat ones.
+class VEQDynCSO {
+public:
+    VEQDynCSO() = default;
+    /// False when one of the shapes has no support points or the placement is not finite.
+    bool Set(const VEQDynShape& a, const VEQDynShape& b, const VEQTYVTransformation& placementOfB);
+
+    /// Farthest vertex along a unit direction.
+    VEQDynCSOVertex GetSupport(const VEQTYV3Vector& direction) const {
+        VEQDynSupportMappingData record;
+        a_->GetSupportPoint(direction, record);
+        const VEQTYV3Vector pointA = record.point - marginA_ * direction;
+        const VEQTYV3Vector directionInB = -placementOfB_.GetMatrix().MultTranspose(direction);
+        b_->GetSupportPoint(directionInB, record);
+        const VEQTYV3Vector pointB = placementOfB_ * VEQTYV3Point(record.point - marginB_ * directionInB);
+        return {pointA - pointB, pointA, pointB};
+    }
+
+    void MoveB(const VEQTYV3Vector& way) { placementOfB_.SetVector(placementOfB_.GetVector() + way); }
+
+    const VEQTYVTransformation& GetPlacementOfB() const { return placementOfB_; }
+    double GetMarginA() const { return marginA_; }
+    double GetMarginB() const { return marginB_; }
+    /// Length that rounding errors are in proportion to.
+    double GetSize() const { return size_; }
+
+private:
+    const VEQDynShape* a_ = nullptr;
+    const VEQDynShape* b_ = nullptr;
+    VEQTYVTransformation placementOfB_;
+    double marginA_ = 0.0;
+    double marginB_ = 0.0;
+    double size_ = 0.0;
+};

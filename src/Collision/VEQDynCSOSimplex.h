@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Collision/VEQDynCSO.h"
+
+/// Point, line, triangle or tetrahedron inside a difference of shapes: the smallest one that holds the point nearest
+/// the origin among all the vertices seen so far. Growing and shrinking it is the method of Gilbert, Johnson and
+/// Keerthi.
+class VEQDynCSOSimplex {
+public:
+    static constexpr int maxVertices = 4;
+
+    void Reset() { nbVertices_ = 0; }
+
+    /// Adds a vertex to at most three, and drops those that the nearest point does not need.
+    void AddVertex(const VEQDynCSOVertex& vertex);
+
+    int GetNbVertices() const { return nbVertices_; }
+    const VEQDynCSOVertex& GetVertex(int i) const { return vertices_[i]; }
+    /// Zero when the simplex surrounds the origin.
+    const VEQTYV3Vector& GetNearestPoint() const { return nearest_; }
+    bool SurroundsOrigin() const { return nbVertices_ == maxVertices; }
+    /// The nearest point with the points of A and B that make it.
+    VEQDynCSOVertex GetWitness() const;
+
+private:
+    VEQDynCSOVertex vertices_[maxVertices];
+    double weights_[maxVertices] = {};  // of the vertices in the nearest point
+    int nbVertices_ = 0;
+    VEQTYV3Vector nearest_;
+};

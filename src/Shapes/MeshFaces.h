@@ -1,0 +1,28 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "Shapes/VEQDynShape.h"
+
+/// Flat faces of a convex mesh, each the polygon around the triangles that lie in one plane.
+class MeshFaces {
+public:
+    /// The mesh needs its adjacency.
+    explicit MeshFaces(const VEQDynMesh& mesh);
+
+    /// Of the faces around a vertex the one that looks most along a direction. Leaves `face` alone when there is none.
+    void FindFace(int vertex, const VEQTYV3Vector& direction, VEQDynSupportFace& face) const;
+
+private:
+    struct Face {
+        VEQTYV3Vector normal;
+        int id;  // of its largest triangle
+        std::size_t firstCorner, nbCorners;
+    };
+    void AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vector& normal, std::vector<int>& vertices);
+
+    std::vector<Face> faces_;
+    std::vector<VEQDynSupportFace::Corner> corners_;
+    std::vector<std::vector<int>> facesOfVertex_;  // by vertex slot
+};
