@@ -12,12 +12,11 @@
 
 namespace {
 
-/// Share of the penetration that one step takes back.
-constexpr double penetrationCorrection = 0.05;
+/// Depth to which bodies may sink into each other for good, as a share of the smaller one's radius.
+constexpr double restingDepthShare = 0.008;
 
-/// Depth, as a share of the smaller body's radius, to which bodies may sink into each other for good. Without it a
-/// contact would be lost whenever a resting body trembles, and each loss and return would feed the trembling.
-constexpr double restingDepthShare = 0.002;
+/// Shares of the depth that one step takes back: of the resting one, when no load is on the contact, and of the rest.
+constexpr double liftShare = 2.0 / 3.0, separationShare = 0.05;
 
 const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable->AsPhysical();
@@ -157,17 +156,26 @@ void VEQDynCollision::ComputeConstraintErrors(double* errors) {
         errors[row] = Dot(v, directions[row]);
 }
 
-double VEQDynCollision::ComputeReboundSpeed() const {
-    return anisotropic_ ? 0.0 : std::max(-law_.restitution * Dot(sliding_, contact_.normal), 0.0);
-}
-
-double VEQDynCollision::ComputeSeparationSpeed(double h) const {
-    if (ComputeReboundSpeed() > 0.0) return 0.0;  // they part by themselves; more would add energy
+VEQDynContactSpeeds VEQDynCollision::ComputeNormalSpeeds(double h) const {
+    VEQDynContactSpeeds speeds;
+    const double approach = -Dot(sliding_, contact_.normal);
+    if (law_.restitution > 0.0 && approach > 0.0 && !anisotropic_) {
+        // Bodies at rest don't rebound from the speed that their weight gives them in one step.
+        const VEQDynWorld* world = a_->GetWorld();
+        if (approach > (world ? h * world->GetGravity().Norm() : 0.0)) {
+            speeds.rebound = law_.restitution * approach;
+            return speeds;  // They part by themselves; more would add energy.
+        }
+    }
     double radius = std::numeric_limits<double>::infinity();
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (!collidable->IsFixed()) radius = std::min(radius, collidable->GetRadius());
     }
-    return penetrationCorrection / h * std::max(contact_.depth - restingDepthShare * radius, 0.0);
+    const double depth = contact_.depth, restingDepth = restingDepthShare * radius;
+    speeds.lift = liftShare / h * std::min(depth, restingDepth);
+    speeds.slack = std::max(restingDepth - depth, 0.0) / h;
+    speeds.separation = separationShare / h * std::max(depth - restingDepth, 0.0);
+    return speeds;
 }
 
 void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
@@ -188,7 +196,10 @@ void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows)
         addRow(direction, bias, -bound, bound, normalRow);
     };
 
-    if (rows_ & eNormal) addRow(n, -ComputeReboundSpeed() - ComputeSeparationSpeed(h), 0.0, unboundedForce, 0);
+    if (rows_ & eNormal) {
+        const VEQDynContactSpeeds speeds = ComputeNormalSpeeds(h);
+        addRow(n, -speeds.rebound - speeds.separation, 0.0, unboundedForce, 0);
+    }
     if (driven) {
         const SurfaceMotion surface(*a_, *b_, contact_);
         const double bound = friction * surface.forceLimit;

@@ -36,6 +36,15 @@ struct VEQDynContactLaw {
                                  unsigned featureB);
 };
 
+/// Speeds along the normal that a contact asks for, all positive. It gives way a little, as real surfaces do: resting
+/// bodies sink until the contact carries their load, and so keep touching with all their corners.
+struct VEQDynContactSpeeds {
+    double rebound = 0.0;     // after an impact; then all others are zero
+    double lift = 0.0;        // of bodies without load that have sunk into each other
+    double slack = 0.0;       // at which the bodies may still approach
+    double separation = 0.0;  // of bodies that have sunk deeper than they may rest
+};
+
 /// Contact as a constraint: one unilateral normal row and up to two friction rows. Base of the other responses to a
 /// contact, which share its record, frame and friction and give no rows.
 class VEQDynCollision : public VEQDynConstraint {
@@ -85,10 +94,7 @@ public:
     const VEQTYV3Point* GetTriangle() const { return triangle_ ? triangle_->vertices : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);
 
-    /// Speed at which the bodies rebound; 0 without an impact.
-    double ComputeReboundSpeed() const;
-    /// Speed at which bodies that have sunk too deep are moved apart.
-    double ComputeSeparationSpeed(double h) const;
+    VEQDynContactSpeeds ComputeNormalSpeeds(double h) const;
     /// Depends on the sliding speed.
     double ComputeFrictionCoefficient() const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.

@@ -12,6 +12,10 @@ namespace {
 
 constexpr int defaultIterations = 25;
 
+/// Speed with which a contact gives way to an impulse, as a share of what the impulse makes of its bodies. It lets the
+/// sweeps converge in high stacks.
+constexpr double compliance = 0.04;
+
 /// Impulses below this share of the usual one may be found less exactly.
 constexpr double smallImpulseShare = 0.1;
 
@@ -109,7 +113,10 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
             c.bias + (__builtin_shufflevector(s01, s22, 0, 1, 4, 5) + __builtin_shufflevector(s01, s22, 2, 3, 6, 7));
 
         const Four former = c.impulse;
-        const double normal = std::max(former[0] - c.normalMass * speed[0], 0.0);
+        // A contact gives way like a damped spring, but not beyond its slack.
+        const double soft = (former[0] - c.normalMass * (speed[0] - c.lift)) * (1.0 / (1.0 + compliance));
+        const double hard = former[0] - c.normalMass * (speed[0] + c.slack);
+        const double normal = std::max({soft, hard, 0.0});
         const double v1 = speed[1] + c.coupling[0] * (normal - former[0]);
         const double v2 = speed[2] + c.coupling[1] * (normal - former[0]);
         double t1 = former[1] - c.tangentMass * v1;
@@ -162,11 +169,11 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(double) {
     if (!island_ || !(step > 0.0)) return 0;
     GatherBodies(step);
     OrderContacts();
-    BuildContacts();
+    BuildContacts(step);
     BuildBlocks(step);
     WarmStart();
     Solve();
-    PushApart(step);
+    PushApart();
     StoreImpulses(step);
     StoreReactions(step);
     MoveBodies(step);
@@ -236,18 +243,27 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
         place = ends[place]++;
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts() {
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
     contacts_.resize(contacts.size());
+    separations_.clear();
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         Contact& contact = contacts_[places_[i]];
         contact.a = GetPlace(contacts[i]->GetCollidableA(), places_[i]);
         contact.b = GetPlace(contacts[i]->GetCollidableB(), places_[i]);
-        BuildContact(*contacts[i], contact);
+        const VEQDynContactSpeeds speeds = contacts[i]->ComputeNormalSpeeds(h);
+        BuildContact(*contacts[i], speeds, contact);
+        if (speeds.separation > 0.0) {
+            separations_.push_back({contact.rootInverseMassA * contact.directions[0],
+                                    -contact.rootInverseMassB * contact.directions[0], contact.angularA[0],
+                                    contact.angularB[0], contact.normalMass, speeds.separation, 0.0, contact.a,
+                                    contact.b});
+        }
     }
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollision& collision,
+                                                              const VEQDynContactSpeeds& speeds,
                                                               Contact& contact) const {
     const Body& a = bodies_[static_cast<std::size_t>(contact.a)];
     const Body& b = bodies_[static_cast<std::size_t>(contact.b)];
@@ -268,8 +284,10 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollis
         contact.angularA[k] = Four{ga[k].x, ga[k].y, ga[k].z, 0.0};
         contact.angularB[k] = Four{gb[k].x, gb[k].y, gb[k].z, 0.0};
     }
-    contact.bias = Four{Dot(sliding, directions[0]) - collision.ComputeReboundSpeed(), Dot(sliding, directions[1]),
+    contact.bias = Four{Dot(sliding, directions[0]) - speeds.rebound, Dot(sliding, directions[1]),
                         Dot(sliding, directions[2]), 0.0};
+    contact.lift = speeds.lift;
+    contact.slack = speeds.slack;
     contact.friction = collision.ComputeFrictionCoefficient();
     contact.rootInverseMassA = a.rootInverseMass;
     contact.rootInverseMassB = b.rootInverseMass;
@@ -370,16 +388,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::Solve() {
 
 /// Takes back a share of the penetrations, by moving the bodies beside their velocities. A correction that went into
 /// the velocities would live on in the impulses from which the next step starts, and stacks would sway more and more.
-void VEQDynMSOptimizedConstraintSolverSimulator::PushApart(double h) {
-    const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
-    separations_.clear();
-    for (std::size_t i = 0; i < contacts.size(); ++i) {
-        const double speed = contacts[i]->ComputeSeparationSpeed(h);
-        if (speed <= 0.0) continue;
-        const Contact& c = contacts_[places_[i]];
-        separations_.push_back({c.rootInverseMassA * c.directions[0], -c.rootInverseMassB * c.directions[0],
-                                c.angularA[0], c.angularB[0], c.normalMass, speed, 0.0, c.a, c.b});
-    }
+void VEQDynMSOptimizedConstraintSolverSimulator::PushApart() {
     pushes_.assign(bodies_.size(), Change());
     if (isWide) {
         Sweep{*this}.PushApartWide();

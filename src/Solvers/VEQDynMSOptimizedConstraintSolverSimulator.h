@@ -49,6 +49,7 @@ private:
         Four angularA[3], angularB[3];  // G
         Four bias, impulse;
         double rootInverseMassA, rootInverseMassB;
+        double lift, slack;  // as in `VEQDynContactSpeeds`
         double normalMass;   // 1 / G Gᵀ of the normal
         double coupling[2];  // G Gᵀ between the normal and each tangent
         double tangentMass;  // of both tangents
@@ -80,12 +81,12 @@ private:
 
     void GatherBodies(double h);
     void OrderContacts();
-    void BuildContacts();
-    void BuildContact(const VEQDynCollision& collision, Contact& contact) const;
+    void BuildContacts(double h);
+    void BuildContact(const VEQDynCollision& collision, const VEQDynContactSpeeds& speeds, Contact& contact) const;
     void BuildBlocks(double h);
     void WarmStart();
     void Solve();
-    void PushApart(double h);
+    void PushApart();
     void StoreImpulses(double h);
     void StoreReactions(double h);
     void MoveBodies(double h);
