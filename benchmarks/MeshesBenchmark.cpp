@@ -6,9 +6,10 @@
 #include <benchmark/benchmark.h>
 
 #include "../tests/Support/TestMeshes.h"
-#include "GeometryOps/VEQDynBoundingTree.h"
 #include "GeometryOps/CastRay.h"
+#include "GeometryOps/VEQDynBoundingTree.h"
 #include "GeometryOps/VEQDynBoundingTreeOp.h"
+#include "GeometryOps/VEQDynWetBodyOp.h"
 
 namespace {
 
@@ -93,6 +94,20 @@ BENCHMARK_DEFINE_F(Meshes, Ray)(benchmark::State& state) {
     state.counters["hits"] = benchmark::Counter(nbHits, benchmark::Counter::kAvgIterations);
 }
 BENCHMARK_REGISTER_F(Meshes, Ray)->Apply(AllMeshes)->Unit(benchmark::kMicrosecond);
+
+BENCHMARK_DEFINE_F(Meshes, Immersion)(benchmark::State& state) {
+    mesh_ = source_.Make(allocator_);
+    VEQDynWetBodyOp immersion(allocator_, *mesh_);
+    immersion.SetPlaneParameters({}, {0, 0, 1});
+    immersion.Run();
+    std::uniform_real_distribution<double> component(-1, 1);
+    for (auto _ : state) {
+        immersion.SetPlaneParameters(mesh_->GetBoxCentre(),
+                                     {component(random_), component(random_), component(random_)});
+        immersion.Run();
+    }
+}
+BENCHMARK_REGISTER_F(Meshes, Immersion)->Apply(AllMeshes)->Unit(benchmark::kMicrosecond);
 
 BENCHMARK_DEFINE_F(Meshes, PrepareSupportPoints)(benchmark::State& state) {
     mesh_ = source_.Make(allocator_);

@@ -1,0 +1,178 @@
+#include "GeometryOps/VEQDynWetBodyOp.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+#include <random>
+
+#include "Support/VEQTYVQuaternion.h"
+#include "tests/CountingAllocator.h"
+#include "tests/Support/TestMeshes.h"
+
+namespace {
+
+constexpr double pi = std::numbers::pi;
+
+struct Immersion {
+    double volume = 0.0, area = 0.0;
+    VEQTYV3Vector centre;
+};
+
+Immersion Measure(VEQDynWetBodyOp& op, const VEQTYV3Vector& point, const VEQTYV3Vector& normal) {
+    op.SetPlaneParameters(point, normal);
+    EXPECT_EQ(op.Run(), TYVDynSuccess);
+    return {op.GetSubmergedVolume(), op.GetWettedArea(), op.GetCenterOfBuoyancy()};
+}
+
+void ExpectNear(const Immersion& a, const Immersion& b, double tolerance) {
+    EXPECT_NEAR(a.volume, b.volume, tolerance * std::max(1.0, b.volume));
+    EXPECT_NEAR(a.area, b.area, tolerance * std::max(1.0, b.area));
+    EXPECT_LE((a.centre - b.centre).Norm(), tolerance);
+}
+
+/// Part of the block [0, 1]³ with n · u ≤ c, n positive: the corner's tetrahedron less those beyond the other corners.
+/// Returns the volume and the first moment.
+double CutUnitCube(const VEQTYV3Vector& n, double c, VEQTYV3Vector& moment) {
+    double volume = 0.0;
+    for (int corner = 0; corner < 8; ++corner) {
+        const VEQTYV3Vector v(corner & 1, corner >> 1 & 1, corner >> 2);
+        const double rest = std::max(0.0, c - Dot(n, v));
+        const double sign = (corner ^ corner >> 1 ^ corner >> 2) & 1 ? -1.0 : 1.0;
+        const double own = sign * rest * rest * rest / (6.0 * n.x * n.y * n.z);
+        volume += own;
+        moment += own * (v + 0.25 * rest * VEQTYV3Vector(1 / n.x, 1 / n.y, 1 / n.z));
+    }
+    return volume;
+}
+
+/// The same in the unit square.
+double CutUnitSquare(double nx, double ny, double c) {
+    const auto square = [](double x) { return x > 0.0 ? x * x : 0.0; };
+    return (square(c) - square(c - nx) - square(c - ny) + square(c - nx - ny)) / (2.0 * nx * ny);
+}
+
+/// Block centred on the origin, in water below N · x = d.
+Immersion CutBlock(const VEQTYV3Vector& half, const VEQTYV3Vector& normal, double d) {
+    VEQTYV3Vector n;
+    for (int i = 0; i < 3; ++i)
+        n[i] = 2.0 * std::abs(normal[i]) * half[i];
+    const double c = d + 0.5 * (n.x + n.y + n.z);
+    Immersion result;
+    VEQTYV3Vector moment;
+    const double share = CutUnitCube(n, c, moment);
+    result.volume = 8.0 * half.x * half.y * half.z * share;
+    for (int i = 0; i < 3; ++i) {
+        const int j = (i + 1) % 3, k = (i + 2) % 3;
+        const double sides = CutUnitSquare(n[j], n[k], c) + CutUnitSquare(n[j], n[k], c - n[i]);
+        result.area += 4.0 * half[j] * half[k] * sides;
+        result.centre[i] = (normal[i] < 0 ? -1 : 1) * half[i] * (2.0 * moment[i] / share - 1.0);
+    }
+    return result;
+}
+
+class WetBody : public testing::Test {
+protected:
+    VEQDynWetBodyOp Make(const TestMesh& mesh) { return {allocator, *mesh.Make(allocator)}; }
+
+    CountingAllocator allocator;
+    std::mt19937 random{3};
+    std::normal_distribution<double> normal;
+    std::uniform_real_distribution<double> uniform{-1.0, 1.0};
+
+    VEQTYV3Vector RandomDirection() {
+        VEQTYV3Vector direction(normal(random), normal(random), normal(random));
+        direction.Normalize();
+        return direction;
+    }
+};
+
+TEST_F(WetBody, MeasuresBlocksAtAnyAngle) {
+    const VEQTYV3Vector half(0.5, 0.7, 1.1);
+    VEQDynWetBodyOp op = Make(TestMesh::Box(half.x, half.y, half.z));
+    for (int i = 0; i < 200; ++i) {
+        const VEQTYV3Vector up = RandomDirection();
+        const double reach = std::abs(up.x) * half.x + std::abs(up.y) * half.y + std::abs(up.z) * half.z;
+        const double height = 0.95 * reach * uniform(random);
+        // Any point of the plane will do.
+        const VEQTYV3Vector point = height * up + 3.0 * Cross(up, RandomDirection());
+        ExpectNear(Measure(op, point, 2.0 * up), CutBlock(half, up, height), 1e-8);
+    }
+    EXPECT_NEAR(op.GetTotalVolume(), 8 * half.x * half.y * half.z, 1e-14);
+}
+
+TEST_F(WetBody, MeasuresTheUnitCube) {
+    VEQDynWetBodyOp op = Make(TestMesh::Box(0.5, 0.5, 0.5));
+    ExpectNear(Measure(op, {}, {0, 0, 1}), {0.5, 3, {0, 0, -0.25}}, 1e-15);
+    ExpectNear(Measure(op, {0, 0, 1}, {0, 0, 1}), {1, 6, {}}, 1e-15);
+    ExpectNear(Measure(op, {0, 0, -1}, {0, 0, 1}), {0, 0, {}}, 0);
+    ExpectNear(Measure(op, {0, 0, -0.5}, {0, 0, 1}), {0, 1, {}}, 0);  // just touches the water
+}
+
+TEST_F(WetBody, MeasuresBalls) {
+    const double r = 1.5;
+    VEQDynWetBodyOp op = Make(TestMesh::Sphere(r, 200000));
+    for (double h : {0.1, 0.8, 1.5, 2.2, 2.9}) {  // immersed depth
+        const VEQTYV3Vector up = RandomDirection();
+        const double below = 3 * (2 * r - h) * (2 * r - h) / (4 * (3 * r - h));
+        const Immersion cap{pi * h * h * (3 * r - h) / 3, 2 * pi * r * h, -below * up};
+        ExpectNear(Measure(op, (h - r) * up, up), cap, 1e-3);
+    }
+}
+
+TEST_F(WetBody, MeasuresCylindersThatLean) {
+    const double r = 0.4, halfHeight = 1.0;
+    TestMesh cylinder = TestMesh::Ring(2000, 1, [&](double u, double v) {
+        return VEQTYV3Vector(r * std::cos(2 * pi * u), r * std::sin(2 * pi * u), halfHeight * (2 * v - 1));
+    });
+    for (int i = 2; i < 2000; ++i) {
+        cylinder.triangles.push_back({0, i, i - 1});
+        cylinder.triangles.push_back({2000, 1999 + i, 2000 + i});
+    }
+    VEQDynWetBodyOp op = Make(cylinder);
+    for (double degrees : {0.0, 10.0, 30.0, 55.0}) {
+        const double slope = std::tan(degrees / 180 * pi), level = 0.2;  // of the water: z = level + slope x
+        const double length = halfHeight + level;
+        const Immersion expected{
+            pi * r * r * length,
+            pi * r * r + 2 * pi * r * length,
+            {slope * r * r / (4 * length), 0, 0.5 * (level - halfHeight) + slope * slope * r * r / (8 * length)}};
+        ExpectNear(Measure(op, {0, 0, level}, {-slope, 0, 1}), expected, 1e-5);
+    }
+}
+
+TEST_F(WetBody, RemembersNothingOfEarlierPlanes) {
+    const TestMesh torus = TestMesh::Torus(1.0, 0.3, 5000);
+    VEQDynWetBodyOp op = Make(torus);
+    VEQTYV3Vector up(0, 0, 1);
+    double height = 0.0;
+    for (int i = 0; i < 100; ++i) {
+        if (i % 10 == 0) {  // sudden turns and jumps, also from dry to drowned
+            up = RandomDirection();
+            height = 3.0 * uniform(random);
+        }
+        height += 1e-3 * uniform(random);
+        up += 1e-3 * RandomDirection();
+        VEQDynWetBodyOp fresh = Make(torus);
+        ExpectNear(Measure(op, height * up, up), Measure(fresh, height * up, up), 0);
+    }
+}
+
+TEST_F(WetBody, IsExactFarFromTheOrigin) {
+    TestMesh far;
+    far.Append(TestMesh::Box(0.5, 0.5, 0.5), {1e6, -1e6, 1e6});
+    VEQDynWetBodyOp op = Make(far);
+    ExpectNear(Measure(op, {0, 0, 1e6}, {0, 0, 1}), {0.5, 3, {1e6, -1e6, 1e6 - 0.25}}, 1e-9);
+}
+
+TEST_F(WetBody, FailsWithoutAPlaneOrABody) {
+    VEQDynWetBodyOp op = Make(TestMesh::Box(1, 1, 1));
+    op.SetPlaneParameters({}, {});
+    EXPECT_EQ(op.Run(), TYVDynFailure);
+    ExpectNear(Measure(op, {}, {0, 0, 1}), {4, 12, {0, 0, -0.5}}, 1e-14);
+
+    VEQDynWetBodyOp nothing = Make({});
+    nothing.SetPlaneParameters({}, {0, 0, 1});
+    EXPECT_EQ(nothing.Run(), TYVDynFailure);
+}
+
+}  // namespace
