@@ -30,14 +30,12 @@ void VEQTYV3x3Matrix::SetRotation(VEQTYV3Vector from, VEQTYV3Vector to) {
 }
 
 void VEQTYV3x3Matrix::GetEulerAngles(double& a, double& b, double& c) const {
-    const double cosB = std::hypot((*this)(2, 1), (*this)(2, 2));
-    b = std::atan2(-(*this)(2, 0), cosB);
-    // With b at ±π/2 only the difference (or sum) of the other two is defined; c takes 0.
-    if (cosB > 1e-12) {
-        a = std::atan2((*this)(2, 1), (*this)(2, 2));
-        c = std::atan2((*this)(1, 0), (*this)(0, 0));
-    } else {
-        a = std::atan2(-(*this)(1, 2), (*this)(1, 1));
-        c = 0.0;
-    }
+    const VEQTYV3x3Matrix& r = *this;
+    const double cosB = std::hypot(r(2, 1), r(2, 2));
+    b = std::atan2(-r(2, 0), cosB);
+    // With b at ±π/2 only the difference (or sum) of the other two is defined; c then takes 0.
+    a = cosB > 1e-12 ? std::atan2(r(2, 1), r(2, 2)) : std::atan2(-r(1, 2), r(1, 1));
+    // Taken from what is left after a, c makes up for the digits that a loses near there.
+    const double sinA = std::sin(a), cosA = std::cos(a);
+    c = std::atan2(sinA * r(0, 2) - cosA * r(0, 1), cosA * r(1, 1) - sinA * r(1, 2));
 }

@@ -26,7 +26,7 @@ double ScaleOf(const double* entries, int count, int step) {
     double largest = 0;
     for (int i = 0; i < count; ++i)
         largest = std::max(largest, std::abs(entries[static_cast<std::ptrdiff_t>(i) * step]));
-    return largest > 0 && std::isfinite(largest) ? std::exp2(-std::ilogb(largest)) : 1.0;
+    return std::isnormal(largest) ? std::exp2(-std::ilogb(largest)) : 1.0;
 }
 
 }  // namespace

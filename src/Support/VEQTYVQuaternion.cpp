@@ -41,9 +41,7 @@ VEQTYV3x3Matrix VEQTYVQuaternion::GetMatrix() const {
 }
 
 void VEQTYVQuaternion::ExportAngles(double (&angles)[3]) const {
-    angles[0] = std::atan2(2 * (w * x + y * z), 1 - 2 * (x * x + y * y));
-    angles[1] = std::asin(std::clamp(2 * (w * y - x * z), -1.0, 1.0));
-    angles[2] = std::atan2(2 * (w * z + x * y), 1 - 2 * (y * y + z * z));
+    GetMatrix().GetEulerAngles(angles[0], angles[1], angles[2]);
 }
 
 void VEQTYVQuaternion::GetAngleAxis(double& angle, VEQTYV3Vector& axis, double tolerance) const {
@@ -63,7 +61,9 @@ void VEQTYVQuaternion::SetFromVectors(VEQTYV3Vector from, VEQTYV3Vector to) {
     // The sum of the directions has the length 2 cos(angle / 2) and stays exact up to opposite ones.
     VEQTYV3Vector middle = from + to;
     const double length = middle.NormalizeRobustly();
-    const VEQTYV3Vector axis = length > 0.0 ? Cross(from, middle) : AnyPerpendicular(from);
+    VEQTYV3Vector axis = Cross(from, middle);  // sin(angle / 2) long
+    // Of opposite directions the sum is a rounding error, which may point anywhere.
+    if (axis.SquareNorm() + 0.25 * length * length < 0.5) axis = AnyPerpendicular(from);
     *this = {0.5 * length, axis.x, axis.y, axis.z};
     Normalize();
 }

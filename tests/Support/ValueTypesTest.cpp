@@ -41,7 +41,7 @@ TEST(Rotations, AllFormsDescribeTheSameTurn) {
         a.ExportAngles(angles);
         VEQTYV3x3Matrix fromAngles;
         fromAngles.SetRotation(angles[0], angles[1], angles[2]);
-        EXPECT_LT(Difference(fromAngles, ra), 1e-7);  // the arcsine loses half the digits near π/2
+        EXPECT_LT(Difference(fromAngles, ra), 1e-13);
         double x, y, z;
         ra.GetEulerAngles(x, y, z);
         fromAngles.SetRotation(x, y, z);
@@ -57,6 +57,19 @@ TEST(Rotations, AllFormsDescribeTheSameTurn) {
         const VEQTYV3Vector from = ra.GetColumn(0), to = rb.GetColumn(1);
         fromAxis.SetRotation(from * 1e-200, to * 1e200);
         EXPECT_LT((fromAxis * from - to).Norm(), 1e-13);
+    }
+}
+
+TEST(Rotations, AnglesOfAPartThatPointsStraightUpAreAmbiguousButRight) {
+    for (const double b : {pi / 2, -pi / 2, pi / 2 - 1e-9}) {
+        VEQTYV3x3Matrix upright, fromAngles;
+        upright.SetRotation(0.4, b, 1.1);
+        VEQTYVQuaternion q;
+        q.ImportMatrix(upright);
+        double angles[3];
+        q.ExportAngles(angles);
+        fromAngles.SetRotation(angles[0], angles[1], angles[2]);
+        EXPECT_LT(Difference(fromAngles, upright), 1e-14);
     }
 }
 
@@ -77,8 +90,9 @@ TEST(Rotations, OppositeAndMissingDirectionsGiveARotation) {
         r.SetRotation(from, to);
         EXPECT_LT((r * from - to / to.Norm()).Norm(), 1e-15) << bend;
     }
-    for (const VEQTYV3Vector& v : {VEQTYV3Vector(1, 0, 0), VEQTYV3Vector(0, -3, 0), VEQTYV3Vector(1, 2, 3)}) {
-        r.SetRotation(v, -v);
+    for (const VEQTYV3Vector& v : {VEQTYV3Vector(1, 0, 0), VEQTYV3Vector(0, -3, 0), VEQTYV3Vector(1, 2, 3),
+                                   VEQTYV3Vector(0.70716985356092055, 0.70704370318575516, 0)}) {
+        r.SetRotation(v, v * -3.59);
         EXPECT_LT((r * v + v).Norm(), 1e-14);
         EXPECT_NEAR(r.Determinant(), 1, 1e-14);
     }
