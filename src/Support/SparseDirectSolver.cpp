@@ -149,12 +149,61 @@ struct SparseDirectSolver::Factors {
             ordered.valuePtr()[k] = values[sources[k]];
         if (kind == Kind::PositiveDefinite) {
             cholesky.factorize(ordered);
-            isFactorized = cholesky.info() == Eigen::Success;
+            isFactorized = cholesky.info() == Eigen::Success && HasSoundCholeskyPivots();
         } else {
             lu.factorize(ordered);
-            isFactorized = lu.info() == Eigen::Success;
+            isFactorized = lu.info() == Eigen::Success && HasSoundPivots();
         }
         return isFactorized;
+    }
+
+    // A pivot that is no more than the rounding error of what elimination took off it stands for 0, as in
+    // `Dense::Factorisation`.
+
+    double GetPivotTolerance() const {
+        return 32 * std::sqrt(static_cast<double>(ordered.cols())) * std::numeric_limits<double>::epsilon();
+    }
+
+    bool HasSoundCholeskyPivots() const {
+        const double tolerance = GetPivotTolerance();
+        const SparseMatrix& l = cholesky.matrixL().nestedExpression();
+        for (Eigen::Index k = 0; k < l.cols(); ++k) {
+            const double root = l.valuePtr()[l.outerIndexPtr()[k]];                       // first in its column
+            const double entry = ordered.valuePtr()[ordered.outerIndexPtr()[k + 1] - 1];  // last in its column
+            if (!(root * root > tolerance * entry)) return false;
+        }
+        return true;
+    }
+
+    bool HasSoundPivots() const {
+        const auto l = lu.matrixL();
+        const auto u = lu.matrixU();
+        using ColumnOfL = std::decay_t<decltype(l.m_mapL)>::InnerIterator;  // with the nearest rows of U before it
+        using ColumnOfU = std::decay_t<decltype(u.m_mapU)>::InnerIterator;
+        const auto entryOfL = [&](Eigen::Index row, Eigen::Index column) {
+            for (ColumnOfL entry(l.m_mapL, column); entry; ++entry) {
+                if (entry.index() == row) return std::abs(entry.value());
+            }
+            return 0.0;
+        };
+        const double tolerance = GetPivotTolerance();
+        for (Eigen::Index k = 0; k < ordered.cols(); ++k) {
+            const auto sumAbovePivot = [&](const auto& term) {
+                double sum = 0;
+                for (ColumnOfU entry(u.m_mapU, k); entry; ++entry)
+                    sum += term(entry);
+                for (ColumnOfL entry(l.m_mapL, k); entry && entry.index() < k; ++entry)
+                    sum += term(entry);
+                return sum;
+            };
+            const double pivot = entryOfL(k, k);
+            // No entry of L exceeds 1, so that the column of U alone clears nearly every pivot.
+            if (pivot > tolerance * sumAbovePivot([](const auto& entry) { return std::abs(entry.value()); })) continue;
+            const double takenOff =
+                sumAbovePivot([&](const auto& entry) { return std::abs(entry.value()) * entryOfL(k, entry.index()); });
+            if (!(pivot > tolerance * takenOff)) return false;
+        }
+        return true;
     }
 
     void Solve(const double* b, double* x) {

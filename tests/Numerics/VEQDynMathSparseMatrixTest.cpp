@@ -157,6 +157,45 @@ TEST(SparseMatrix, RefusesASingularMatrixAndRecovers) {
     }
 }
 
+/// Bodies from heavy to tiny, tied by two constraints. The second repeats the first but for a share of its own.
+VEQDynMathSparseMatrix TiedBodies(double ownShare, Kind kind) {
+    std::mt19937 random(2);
+    std::normal_distribution<double> normal;
+    const int n = 40;
+    VEQDynMathSparseMatrix m(n + 2, n + 2, 10 * n, kind == Kind::Symmetric, false);
+    for (int i = 0; i < n; ++i) {
+        const double first = normal(random), second = 0.3 * first + ownShare * normal(random);
+        m.SetValue(i, i, std::pow(10.0, 3 - i / 4));
+        for (const auto& [row, entry] : {std::pair(n, first), std::pair(n + 1, second)}) {
+            m.SetValue(i, row, entry);
+            m.SetValue(row, i, entry);
+        }
+    }
+    return m;
+}
+
+/// Springs of all strengths in a row, held at one end.
+VEQDynMathSparseMatrix HeldSprings(double hold) {
+    const int n = 40;
+    VEQDynMathSparseMatrix m(n, n, 2 * n, true, true);
+    m.AddValue(0, 0, hold, VEQDynIMatrix::Add);
+    for (int i = 1; i < n; ++i) {
+        const double stiffness = std::exp(3 * std::sin(i));
+        m.AddValue(i - 1, i - 1, stiffness, VEQDynIMatrix::Add);
+        m.AddValue(i, i, stiffness, VEQDynIMatrix::Add);
+        m.SetValue(i, i - 1, -stiffness);
+    }
+    return m;
+}
+
+TEST(SparseMatrix, TellsSmallPivotsFromRoundingErrors) {
+    for (const double own : {1.0, 1e-5, 0.0}) {
+        EXPECT_EQ(TiedBodies(own, Kind::General).Factorize(), own > 0) << own;
+        EXPECT_EQ(TiedBodies(own, Kind::Symmetric).Factorize(), own > 0) << own;
+        EXPECT_EQ(HeldSprings(own).Factorize(), own > 0) << own;
+    }
+}
+
 TEST(SparseMatrix, KeepsOneEntryForEachPlace) {
     VEQDynMathSparseMatrix m(4, 4, 2, true, false);
     m.AddValue(3, 1, 5, VEQDynIMatrix::Add);
