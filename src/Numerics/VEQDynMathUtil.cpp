@@ -86,10 +86,11 @@ int SolveQuadratic(const double* s, double epsCoefficient, double epsValue, Root
         found.Add(-s[1] / (2.0 * s[0]), 2);
     } else if (discriminant > 0.0) {
         // The root without cancellation first, the other from the product of the two; (√D − b) / 2a goes to slot 0.
-        const double sum = -s[1] - std::copysign(std::sqrt(discriminant), s[1]);
+        const bool isFarLast = s[1] >= 0.0;
+        const double root = std::sqrt(discriminant), sum = -s[1] - (isFarLast ? root : -root);
         const double far = sum / (2.0 * s[0]), near = 2.0 * s[2] / sum;
-        found.Add(s[1] > 0.0 ? near : far, 1);
-        found.Add(s[1] > 0.0 ? far : near, 1);
+        found.Add(isFarLast ? near : far, 1);
+        found.Add(isFarLast ? far : near, 1);
     }
     return 0;
 }

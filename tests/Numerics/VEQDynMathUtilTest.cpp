@@ -67,6 +67,16 @@ TEST(PolynomialRoots, KnownPolynomials) {
     Solve({1e-12, 1e-11, 0, 1e-11, 0}, true, 1);
 }
 
+TEST(PolynomialRoots, AQuadraticGivesTheRootAboveItsVertexFirst) {
+    for (const double sum : {-5.0, -0.0, 0.0, 5.0}) {
+        const double coefficients[] = {1, sum, -6};
+        double roots[2];
+        int multiplicities[2];
+        VEQDynMathUtil::FindRealRootsPol2(coefficients, roots, multiplicities, false, 1e-10, 1e-10);
+        EXPECT_GT(roots[0], roots[1]) << sum;
+    }
+}
+
 TEST(PolynomialRoots, RandomFactorsAreFoundAgain) {
     std::mt19937 random(3);
     std::uniform_real_distribution<double> number(-10, 10);
