@@ -11,6 +11,7 @@ TYVDynRigidBody* TYVDynFactory::CreateRigidBody(TYVDynShape* shape, TYVDynMateri
                                                 int* error) {
     Refuse(error, TYVDynCreateError_None);
     TYVDynInertia* own = inertia ? nullptr : CreateInertia();
+    if (!inertia && !own) return nullptr;
     auto* body = Create<TYVDynRigidBody>(allocator_, shape ? shape->GetTYVDynShapeImpl() : nullptr,
                                          material ? &material->GetTYVDynMaterialImpl() : nullptr);
     if (body) body->SetInertia(inertia ? inertia : own);

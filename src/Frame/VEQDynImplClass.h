@@ -25,6 +25,9 @@ class VEQKJVariable;
 /// them with `MapOuputParamValue`; a derived class maps what it offers there and leaves the rest to its base.
 class VEQDynImplClass : public VEQDynAddRefClass {
 public:
+    VEQDynImplClass(const VEQDynImplClass&) = delete;
+    VEQDynImplClass& operator=(const VEQDynImplClass&) = delete;
+
     /// Reference or release the object together with its façade, if it has one.
     virtual void AddRefWithPublicObject();
     virtual void ReleaseWithPublicObject();

@@ -7,7 +7,9 @@
 
 void VEQDynTracer::SetDebugMode(int level, const char* name) {
     level_ = level == -1 ? VEQTYVGetEnvI("VEQDynTraceLevel") : level;
-    if (level_ != 0) log_ = std::make_unique<std::ofstream>(std::string(name ? name : "") + ".log");
+    if (level_ == 0) return;
+    log_.reset();  // writes its rest before a new log of the same name begins
+    log_ = std::make_unique<std::ofstream>(std::string(name ? name : "") + ".log");
 }
 
 std::ostream& VEQDynTracer::GetTraceStream(int level) {

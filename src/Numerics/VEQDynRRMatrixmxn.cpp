@@ -94,9 +94,9 @@ VEQDynRRMatrixmxn& VEQDynRRMatrixmxn::MultLeftBy(const VEQDynRRMatrixmxn& m, boo
     VEQDynRRMatrixmxn c(m.n_, n_);
     const Factor a{m.entries_, 1, m.n_};
     if (m.m_ == 6 && m.n_ == 6)
-        MultiplySixBySix(a, entries_, c.entries_, n_);
+        MultiplySixBySix(a, entries_, c.entries_, c.n_);
     else
-        AddProduct(a, entries_, c.entries_, m.n_, m.m_, n_);
+        AddProduct(a, entries_, c.entries_, c.m_, m.m_, c.n_);
     return *this = c;
 }
 

@@ -78,6 +78,8 @@ TEST(Tracer, WritesToStandardOutputOrToTheLatestLog) {
         EXPECT_EQ(tracer.GetLevel(), 2);
         tracer.GetTraceStream(1) << "one\n";
         tracer.SetDebugMode(1, (folder / "second").c_str());
+        tracer.GetTraceStream(1) << "a line of an earlier log\n";
+        tracer.SetDebugMode(1, (folder / "second").c_str());
         tracer.GetTraceStream(1) << "two\n";
         EXPECT_EQ(read("first.log"), "[1]     one\n");
     }

@@ -221,6 +221,7 @@ TEST(SpatialValues, RefuseSizesThatDoNotFit) {
     EXPECT_EQ(Matrix(7, 6), Matrix());
     EXPECT_EQ(Matrix(-1, 3), Matrix());
     EXPECT_EQ(Matrix(1 << 30, 4), Matrix());
+    EXPECT_EQ(Matrix(1, 7).MultLeftBy(Matrix(1, 6), true), Matrix());
     EXPECT_EQ(VEQDynRRVectorn(8, nullptr), VEQDynRRVectorn());
     EXPECT_EQ(VEQDynRRVectorn(-1, nullptr), VEQDynRRVectorn());
 }
