@@ -57,14 +57,8 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
         bool converged;
         do {
             converged = true;
-            // To and fro: a sweep carries a change along the whole of a stack in its own direction only.
-            if (sweep % 2 == 0) {
-                for (Contact& contact : s.contacts_)
-                    converged &= SolveContact(contact);
-            } else {
-                for (auto contact = s.contacts_.rbegin(); contact != s.contacts_.rend(); ++contact)
-                    converged &= SolveContact(*contact);
-            }
+            for (Contact& contact : s.contacts_)
+                converged &= SolveContact(contact);
             for (const Block& block : s.blocks_)
                 converged &= SolveRows(block);
         } while (!converged && ++sweep < s.maxIterations_);
