@@ -4,12 +4,13 @@
 
 #include "Frame/VEQDynImplClass.h"
 #include "Frame/VEQDynRef.h"
+#include "tests/CountingAllocator.h"
 
 namespace {
 
 class Object final : public VEQDynImplClass {
 public:
-    using VEQDynImplClass::VEQDynImplClass;
+    explicit Object(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, false) {}
 };
 
 class IslandPartition : public ::testing::Test {
@@ -18,7 +19,7 @@ protected:
 
     VEQDynRef<Object> Make() { return VEQDynRef<Object>::Adopt(new (allocator) Object(allocator)); }
 
-    VEQMemAllocator& allocator = *TYVDynCreateMemAllocator(TYVDynMemAllocatorType_Heap, nullptr);
+    CountingAllocator allocator;
     VEQDynIslandPartition partition;
     const VEQDynRef<Object> ground = Make(), a = Make(), b = Make(), c = Make(), d = Make();
 };
