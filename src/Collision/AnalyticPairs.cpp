@@ -88,35 +88,113 @@ void VEQDynCDOpSphereBox::ComputeProximity() {
 
 bool ComputeCapsuleSphereContact(const VEQDynCapsule& capsule, const VEQTYV3Point& p, double radius,
                                  VEQDynCapsuleContact& contact) {
-    const double h = capsule.GetHalfLength(), r1 = capsule.GetRadius1(), r2 = capsule.GetRadius2();
-    const double c = capsule.GetCosine(), s = capsule.GetSine();
+    const double h = capsule.GetHalfLength(), c = capsule.GetCosine(), s = capsule.GetSine();
     const double rho = std::hypot(p.x, p.y);
-    const double fromSide = c * rho + s * p.z - 0.5 * (r1 + r2);
+    const double fromSide = c * rho + s * p.z - 0.5 * (capsule.GetRadius1() + capsule.GetRadius2());
     if (fromSide > radius) return false;
 
-    if (c * (p.z + h) >= s * rho && c * (p.z - h) <= s * rho) {
-        const VEQTYV3Vector radial = rho > 1e-6 ? VEQTYV3Vector(p.x / rho, p.y / rho, 0) : VEQTYV3Vector(1, 0, 0);
+    const bool isAbove = c * (p.z - h) > s * rho, isBelow = c * (p.z + h) < s * rho;
+    if (!isAbove && !isBelow) {
+        const VEQTYV3Vector radial = Unit({p.x, p.y, 0}, {1, 0, 0});
         const VEQTYV3Vector normal(c * radial.x, c * radial.y, s);
         contact = {p - fromSide * normal, normal, radius - fromSide, 0};
         return true;
     }
-    for (int end = 1; end <= 2; ++end) {
-        const VEQTYV3Point center(0, 0, end == 1 ? -h : h);
-        const double endRadius = end == 1 ? r1 : r2;
-        const VEQTYV3Vector d = p - center;
-        if ((endRadius + radius) * (endRadius + radius) > d.SquareNorm()) {
-            const VEQTYV3Vector normal = Unit(d, {0, 0, end == 1 ? -1.0 : 1.0});
-            contact = {center + endRadius * normal, normal, endRadius + radius - d.Norm(), end};
-            return true;
-        }
-    }
-    return false;
+    const VEQTYV3Point center(0, 0, isAbove ? h : -h);
+    const double endRadius = isAbove ? capsule.GetRadius2() : capsule.GetRadius1();
+    const VEQTYV3Vector d = p - center;
+    const double depth = endRadius + radius - d.Norm();
+    if (depth < 0.0) return false;
+    const VEQTYV3Vector normal = Unit(d, {0, 0, isAbove ? 1.0 : -1.0});
+    contact = {center + endRadius * normal, normal, depth, isAbove ? 2 : 1};
+    return true;
 }
 
 void VEQDynCDOpSphereCapsule::ComputeProximity() {
     VEQDynCapsuleContact contact;
     if (ComputeCapsuleSphereContact(B<VEQDynCapsule>(), GetCenterInB(), A<VEQDynSphere>().GetRadius(), contact)) {
         TouchInB(contact.point, contact.normal, contact.depth, 0, contact.region);
+    }
+}
+
+/// A capsule is a ball that rolls along the axis while its radius changes. The gap between two such balls is a convex
+/// function of their places; where it is least between the ends both balls touch a side, else one of them is an end.
+void VEQDynCDOpCapsuleCapsule::ComputeProximity() {
+    const auto &a = A<VEQDynCapsule>(), &b = B<VEQDynCapsule>();
+    const VEQTYVTransformation toB = placementB_.Inverse() * placementA_, toA = toB.Inverse();
+    const auto getEnd = [](const VEQDynCapsule& capsule, int end) {
+        return VEQTYV3Point(0, 0, end == 1 ? -capsule.GetHalfLength() : capsule.GetHalfLength());
+    };
+    const auto getRadius = [](const VEQDynCapsule& capsule, int end) {
+        return end == 1 ? capsule.GetRadius1() : capsule.GetRadius2();
+    };
+
+    // In the frame of B: `apart` leads from the first end of B to that of A.
+    const VEQTYV3Vector apart = toB * getEnd(a, 1) - getEnd(b, 1);
+    const VEQTYV3Vector alongA = toB * VEQTYV3Vector(0, 0, 2 * a.GetHalfLength());
+    const VEQTYV3Vector alongB(0, 0, 2 * b.GetHalfLength());
+    const double growthA = a.GetRadius2() - a.GetRadius1(), growthB = b.GetRadius2() - b.GetRadius1();
+
+    struct Found {
+        VEQTYV3Point point;
+        VEQTYV3Vector normal;
+        double depth;
+        int elementA, elementB;
+    } found[5];
+    int nbFound = 0;
+
+    // The gap is stationary where the normal n has n·alongA = growthA and n·alongB = −growthB.
+    constexpr double parallel = 1e-12;  // square of the sine
+    const VEQTYV3Vector across = Cross(alongA, alongB);
+    const double aa = alongA.SquareNorm(), ab = Dot(alongA, alongB), bb = alongB.SquareNorm();
+    const double square = across.SquareNorm();
+    if (square > parallel * aa * bb) {
+        const VEQTYV3Vector leaning =
+            ((growthA * bb + growthB * ab) * alongA - (growthB * aa + growthA * ab) * alongB) / square;
+        const double rest = 1.0 - leaning.SquareNorm();
+        if (rest > 0.0) {
+            const double height = Dot(apart, across) / std::sqrt(square);
+            const VEQTYV3Vector normal = leaning + std::copysign(std::sqrt(rest / square), height) * across;
+            const double distance = std::abs(height) / std::sqrt(rest);
+            const VEQTYV3Vector shift = distance * normal - apart;  // t·alongA − u·alongB
+            const double t = (Dot(shift, alongA) * bb - Dot(shift, alongB) * ab) / square;
+            const double u = (Dot(shift, alongA) * ab - Dot(shift, alongB) * aa) / square;
+            if (t >= 0.0 && t <= 1.0 && u >= 0.0 && u <= 1.0) {
+                const double radiusB = b.GetRadius1() + u * growthB;
+                const double depth = a.GetRadius1() + t * growthA + radiusB - distance;
+                if (depth < 0.0) return;
+                found[nbFound++] = {getEnd(b, 1) + u * alongB + radiusB * normal, normal, depth, 0, 0};
+            }
+        }
+    }
+    // An end shows on the surface only where it looks away from the other end, a capsule at rest leaning a little.
+    const auto isOnEnd = [](const VEQDynCapsule& capsule, int end, const VEQTYV3Vector& outward) {
+        constexpr double resting = 0.01;
+        return (end == 2 ? outward.z - capsule.GetSine() : capsule.GetSine() - outward.z) >= -resting;
+    };
+    for (int end = 1; end <= 2; ++end) {
+        VEQDynCapsuleContact contact;
+        if (ComputeCapsuleSphereContact(b, toB * getEnd(a, end), getRadius(a, end), contact) &&
+            isOnEnd(a, end, -(toA * contact.normal))) {
+            found[nbFound++] = {contact.point, contact.normal, contact.depth, end, contact.region};
+        }
+        // Ends that touch each other have just been found.
+        if (ComputeCapsuleSphereContact(a, toA * getEnd(b, end), getRadius(b, end), contact) && contact.region == 0 &&
+            isOnEnd(b, end, -(toB * contact.normal))) {
+            found[nbFound++] = {toB * (contact.point - contact.depth * contact.normal), -(toB * contact.normal),
+                                contact.depth, 0, end};
+        }
+    }
+    if (nbFound == 0) return;
+
+    // Capsules that lie along each other touch at both ends of the stretch. Ends deep inside the other capsule, which
+    // look elsewhere, say nothing new.
+    constexpr double sameWay = 0.99;
+    const Found deepest =
+        *std::max_element(found, found + nbFound, [](const Found& p, const Found& q) { return p.depth < q.depth; });
+    for (int i = 0; i < nbFound; ++i) {
+        const auto& [point, normal, depth, elementA, elementB] = found[i];
+        if (Dot(normal, deepest.normal) > sameWay && !TouchInB(point, normal, depth, elementA, elementB)) return;
     }
 }
 

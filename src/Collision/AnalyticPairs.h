@@ -78,6 +78,15 @@ private:
     void ComputeProximity() override;
 };
 
+/// Two capsules, with ends of any radii.
+class VEQDynCDOpCapsuleCapsule final : public VEQDynAnalyticCDOp {
+public:
+    using VEQDynAnalyticCDOp::VEQDynAnalyticCDOp;
+
+private:
+    void ComputeProximity() override;
+};
+
 // ... against a plane. A body gets as many contacts as it needs to rest.
 
 class VEQDynCDOpBoxPlane final : public VEQDynAnalyticCDOp {

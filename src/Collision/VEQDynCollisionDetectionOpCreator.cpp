@@ -4,7 +4,10 @@
 
 #include "Collision/AnalyticPairs.h"
 #include "Collision/VEQDynCDOpBoxBox2.h"
+#include "Collision/VEQDynCDOpCanonicHeightField.h"
 #include "Collision/VEQDynCDOpGJK.h"
+#include "Collision/VEQDynCDOpMeshHeightField.h"
+#include "Collision/VEQDynCDOpMeshPlane.h"
 
 namespace {
 
@@ -29,6 +32,13 @@ public:
         Set(eCapsule, ePlane, Create<VEQDynCDOpCapsulePlane>);
         Set(eCylinder, ePlane, Create<VEQDynCDOpCylinderPlane>);
         Set(eSphereSet, ePlane, Create<VEQDynCDOpSpheresetPlane>);
+        Set(eMesh, ePlane, Create<VEQDynCDOpMeshPlane>);
+        Set(eCapsule, eCapsule, Create<VEQDynCDOpCapsuleCapsule>);
+        Set(eSphere, eHeightField, Create<VEQDynCDOpCanonicHeightField>);
+        Set(eCapsule, eHeightField, Create<VEQDynCDOpCanonicHeightField>);
+        Set(eCylinder, eHeightField, Create<VEQDynCDOpCanonicHeightField>);
+        Set(eBox, eHeightField, Create<VEQDynCDOpBoxHeightField>);
+        Set(eMesh, eHeightField, Create<VEQDynCDOpMeshHeightField>);
     }
     Creator Get(const VEQDynShape& a, const VEQDynShape& b) const {
         if (const Creator creator = creators_[a.GetKind()][b.GetKind()]) return creator;

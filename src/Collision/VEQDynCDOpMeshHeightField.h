@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+#include "Collision/VEQDynCDOpShapeHeightField.h"
+
+class VEQDynMesh;
+
+/// A box on a height field.
+class VEQDynCDOpBoxHeightField final : public VEQDynCDOpShapeHeightField {
+public:
+    using VEQDynCDOpShapeHeightField::VEQDynCDOpShapeHeightField;
+
+private:
+    void CollideGround() override;
+};
+
+/// A mesh on a height field, convex or not, closed or open.
+class VEQDynCDOpMeshHeightField final : public VEQDynCDOpShapeHeightField {
+public:
+    using VEQDynCDOpShapeHeightField::VEQDynCDOpShapeHeightField;
+
+private:
+    void CollideGround() override;
+    /// Whether no ground under the box reaches up to it.
+    bool IsAboveGround(const VEQTYVTransformation& placement, const VEQTYV3Vector& halfExtents, int nbTriangles) const;
+    void CollideTriangle(int triangle, const VEQTYV3Vector (&corners)[3]);
+    void CollideEdge(int edge, const VEQTYV3Point& start, const VEQTYV3Point& end);
+
+    const VEQDynMesh& Mesh() const;
+    VEQTYV3Point GetVertex(int vertex) const;  // frame of the field
+
+    // Number of the run that has last seen a vertex or an edge: triangles share them.
+    std::vector<unsigned> seenVertices_, seenEdges_;
+    unsigned run_ = 0;
+};

@@ -1,0 +1,73 @@
+#include "Collision/VEQDynCDOpMeshPlane.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "Shapes/VEQDynMesh.h"
+
+const VEQDynMesh& VEQDynCDOpMeshPlane::Mesh() const {
+    return static_cast<const VEQDynMesh&>(*a_);
+}
+
+void VEQDynCDOpMeshPlane::ComputeProximity() {
+    // The lowest vertex of a mesh is that of its convex hull.
+    relative_ = placementB_.Inverse() * placementA_;
+    VEQDynSupportMappingData lowest;
+    if (a_->SupportMapping(relative_.GetMatrix(), {0, 0, -1}, lowest) != TYVDynSuccess) return;
+    const double height = (relative_ * VEQTYV3Point(lowest.point)).z;
+    if (height <= GetTolerance()) {
+        intersecting_ = inProximity_ = true;
+        distance_ = 0.0;
+    } else if (proximityMode != eTouchOnly) {
+        distance_ = height;
+        inProximity_ = height <= proximityTolerance;
+        separationNormal_ = placementB_ * VEQTYV3Vector(0, 0, 1);
+    }
+}
+
+TYVDynHRESULT VEQDynCDOpMeshPlane::ComputeContacts() {
+    const VEQDynMesh& mesh = Mesh();
+    seenVertices_.resize(static_cast<std::size_t>(mesh.GetPolyMesh().GetNbVertexSlots()));
+    if (++run_ == 0) {
+        std::fill(seenVertices_.begin(), seenVertices_.end(), 0);
+        run_ = 1;
+    }
+    const VEQDynBoxTree* tree = mesh.GetBoxTree();
+    if (!tree || tree->IsEmpty()) {
+        for (int v = mesh.GetFirstVertex(); v <= mesh.GetLastVertex(); ++v) {
+            if (mesh.GetPolyMesh().IsUsedVertex(v)) TouchVertex(v);
+        }
+        return TYVDynSuccess;
+    }
+    const VEQTYV3Vector up = relative_.GetMatrix().GetRow(2);  // frame of the mesh
+    const auto& nodes = tree->GetNodes();
+    for (std::size_t n = 0; n < nodes.size();) {
+        const VEQDynBoxTree::Node& node = nodes[n];
+        const VEQTYV3Vector along = node.placement.GetMatrix().MultTranspose(up);
+        const double reach = std::abs(along.x) * node.halfExtents.x + std::abs(along.y) * node.halfExtents.y +
+                             std::abs(along.z) * node.halfExtents.z;
+        if (Dot(up, node.placement.GetVector()) + relative_.GetVector().z - reach > GetTolerance()) {
+            n = static_cast<std::size_t>(node.next);
+            continue;
+        }
+        if (node.isLeaf) {
+            for (const VEQDynBoxTree::Triangle& triangle : tree->GetTriangles(node)) {
+                int vertices[3];
+                if (mesh.GetOrientedTriangle(triangle.index, vertices) != TYVDynSuccess) continue;
+                for (const int vertex : vertices)
+                    TouchVertex(vertex);
+            }
+        }
+        ++n;
+    }
+    return TYVDynSuccess;
+}
+
+void VEQDynCDOpMeshPlane::TouchVertex(int vertex) {
+    if (std::exchange(seenVertices_[static_cast<std::size_t>(vertex)], run_) == run_) return;
+    const VEQTYV3Point p = relative_ * Mesh().GetPolyMesh().GetPosition(vertex);
+    if (p.z > GetTolerance()) return;
+    AddContact(placementB_ * VEQTYV3Point(p.x, p.y, std::max(p.z, 0.0)), placementB_ * VEQTYV3Vector(0, 0, 1),
+               std::max(-p.z, 0.0), Mesh().GetVertexFeatureId(vertex), 1);
+}

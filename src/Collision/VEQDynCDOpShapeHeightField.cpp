@@ -1,0 +1,220 @@
+#include "Collision/VEQDynCDOpShapeHeightField.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace {
+
+/// Ground that falls by less than this part of the way is flat.
+constexpr double flatSlope = 1e-9;
+
+/// Faces that lean by less than this (radians) lie on each other: a body at rest always leans a little.
+constexpr double restingSlope = 0.02;
+
+}  // namespace
+
+void VEQDynCDOpShapeHeightField::ComputeProximity() {
+    relative_ = placementB_.Inverse() * placementA_;
+    a_->ComputeAABB(relative_, bounds_);
+    const VEQDynHeightField& field = Field();
+    const double margin = GetTolerance(), hx = field.GetHalfSizeX() + margin, hy = field.GetHalfSizeY() + margin;
+    if (bounds_.IsEmpty() || bounds_.min.x > hx || bounds_.max.x < -hx || bounds_.min.y > hy || bounds_.max.y < -hy) {
+        return;
+    }
+    field.GetIndexRange(bounds_.min.x, bounds_.max.x, bounds_.min.y, bounds_.max.y, range_.i0, range_.i1, range_.j0,
+                        range_.j1);
+    // A shape just beyond the border lies on the last cells.
+    range_.i0 = std::min(range_.i0, field.GetNbNodesX() - 2), range_.i1 = std::max(range_.i1, 1);
+    range_.j0 = std::min(range_.j0, field.GetNbNodesY() - 2), range_.j1 = std::max(range_.j1, 1);
+    highest_ = field.GetMaxHeight(range_.i0, range_.i1, range_.j0, range_.j1);
+    ignoresHoles_ = IgnoresHoles();
+    if (bounds_.min.z <= highest_ + margin) CollideGround();
+}
+
+// The ground
+
+bool VEQDynCDOpShapeHeightField::HasEdge(int i, int j, Direction direction) const {
+    if (HasGround(i, j)) return true;
+    return direction == eAlongX ? HasGround(i, j - 1) : direction == eAlongY && HasGround(i - 1, j);
+}
+
+VEQDynCDOpShapeHeightField::Triangle VEQDynCDOpShapeHeightField::GetTriangle(int i, int j, bool upper) const {
+    const VEQDynHeightField& field = Field();
+    const VEQTYV3Point corner = field.GetNode(i, j);
+    const VEQTYV3Vector diagonal = field.GetNode(i + 1, j + 1) - corner;
+    VEQTYV3Vector normal =
+        upper ? Cross(diagonal, field.GetNode(i, j + 1) - corner) : Cross(field.GetNode(i + 1, j) - corner, diagonal);
+    normal.Normalize();
+    return {
+        corner, normal,
+        field.GetTriangleId(
+            {{i, j}, {i + 1, j + 1}, upper ? VEQDynHeightField::Node{i, j + 1} : VEQDynHeightField::Node{i + 1, j}})};
+}
+
+bool VEQDynCDOpShapeHeightField::IsFlatOrFalling(const VEQTYV3Vector& way, const VEQTYV3Vector& normal) {
+    return Dot(normal, way) <= restingSlope * way.Norm();
+}
+
+bool VEQDynCDOpShapeHeightField::Crest::Supports(const VEQTYV3Vector& normal) const {
+    return std::all_of(sides, sides + nbSides,
+                       [&](const VEQTYV3Vector& side) { return IsFlatOrFalling(side, normal); });
+}
+
+bool VEQDynCDOpShapeHeightField::FindCrest(int i, int j, Direction direction, Crest& crest) const {
+    const VEQDynHeightField& field = Field();
+    const VEQDynHeightField::Node end{direction == eAlongY ? i : i + 1, direction == eAlongX ? j : j + 1};
+    if (!HasEdge(i, j, direction)) return false;
+    crest.start = field.GetNode(i, j);
+    crest.along = field.GetNode(end.i, end.j) - crest.start;
+    crest.nbSides = 0;
+    const auto addSide = [&](int cellI, int cellJ, int nodeI, int nodeJ) {
+        if (HasGround(cellI, cellJ)) crest.sides[crest.nbSides++] = field.GetNode(nodeI, nodeJ) - crest.start;
+    };
+    switch (direction) {
+        case eAlongX:
+            addSide(i, j, i + 1, j + 1);
+            addSide(i, j - 1, i, j - 1);
+            break;
+        case eAlongY:
+            addSide(i, j, i + 1, j + 1);
+            addSide(i - 1, j, i - 1, j);
+            break;
+        case eDiagonal:
+            addSide(i, j, i + 1, j);
+            addSide(i, j, i, j + 1);
+    }
+    if (crest.nbSides == 2) {
+        VEQTYV3Vector normal = Cross(crest.along, crest.sides[0]);
+        if (normal.z < 0.0) normal = -normal;
+        if (Dot(normal, crest.sides[1]) >= -flatSlope * normal.Norm() * crest.sides[1].Norm()) return false;
+    }
+    crest.element = field.GetEdgeId({i, j}, end);
+    return true;
+}
+
+bool VEQDynCDOpShapeHeightField::IsPeak(int i, int j) const {
+    const VEQDynHeightField& field = Field();
+    const double height = field.GetHeight(i, j), flat = flatSlope * (field.GetCellSizeX() + field.GetCellSizeY());
+    bool hasEdge = false;
+    for (const Direction direction : {eAlongX, eAlongY, eDiagonal}) {
+        const int di = direction != eAlongY, dj = direction != eAlongX;
+        const bool hasNext = HasEdge(i, j, direction), hasPrevious = HasEdge(i - di, j - dj, direction);
+        hasEdge |= hasNext || hasPrevious;
+        if (!hasNext || !hasPrevious) continue;
+        if (2 * height - field.GetHeight(i + di, j + dj) - field.GetHeight(i - di, j - dj) <= flat) return false;
+    }
+    return hasEdge;
+}
+
+// Contacts
+
+void VEQDynCDOpShapeHeightField::Touch(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth,
+                                       int elementA, int elementB) {
+    intersecting_ = inProximity_ = true;
+    if (collisionMode == eFlagsOnly) return;
+    AddContact(placementB_ * point, placementB_ * normal, std::max(depth, 0.0), elementA, elementB);
+}
+
+void VEQDynCDOpShapeHeightField::TouchCorner(const VEQTYV3Point& corner, int elementA) {
+    if (corner.z > highest_ + GetTolerance()) return;
+    int i, j;
+    bool upper;
+    if (!Field().GetCellIndex(corner.x, corner.y, i, j, upper, GetTolerance()) || !HasGround(i, j)) return;
+    const Triangle triangle = GetTriangle(i, j, upper);
+    const double depth = Dot(triangle.corner - corner, triangle.normal);
+    if (depth < -GetTolerance()) return;
+    Touch(corner + depth * triangle.normal, triangle.normal, depth, elementA, triangle.element);
+}
+
+void VEQDynCDOpShapeHeightField::TouchFace(std::span<const VEQTYV3Point> corners, const VEQTYV3Vector& normal,
+                                           int elementA) {
+    const VEQDynHeightField& field = Field();
+    const double hx = field.GetHalfSizeX(), hy = field.GetHalfSizeY();
+    const double dx = field.GetCellSizeX(), dy = field.GetCellSizeY();
+    double lowestY = std::numeric_limits<double>::max(), highestY = -lowestY, lowestZ = lowestY;
+    for (const VEQTYV3Point& corner : corners) {
+        lowestY = std::min(lowestY, corner.y);
+        highestY = std::max(highestY, corner.y);
+        lowestZ = std::min(lowestZ, corner.z);
+    }
+    if (lowestZ > highest_ + GetTolerance()) return;
+
+    const int firstRow = static_cast<int>(std::ceil(std::max((lowestY + hy) / dy, range_.j0 * 1.0)));
+    const int lastRow = static_cast<int>(std::floor(std::min((highestY + hy) / dy, range_.j1 * 1.0)));
+    for (int j = firstRow; j <= lastRow && !IsSettled(); ++j) {
+        // The part of the row under the face.
+        const double y = j * dy - hy;
+        double from = std::numeric_limits<double>::max(), to = -from;
+        for (std::size_t k = 0; k < corners.size(); ++k) {
+            const VEQTYV3Point &p = corners[k], &q = corners[k + 1 < corners.size() ? k + 1 : 0];
+            if ((p.y < y && q.y < y) || (p.y > y && q.y > y)) continue;
+            const double x = p.y == q.y ? p.x : p.x + (y - p.y) / (q.y - p.y) * (q.x - p.x);
+            from = std::min(from, x);
+            to = std::max(to, x);
+        }
+        const int first = static_cast<int>(std::ceil(std::max((from + hx) / dx, range_.i0 * 1.0)));
+        const int last = static_cast<int>(std::floor(std::min((to + hx) / dx, range_.i1 * 1.0)));
+        for (int i = first; i <= last; ++i) {
+            if (field.GetHeight(i, j) < lowestZ) continue;
+            const VEQTYV3Point node = field.GetNode(i, j);
+            const double depth = Dot(corners[0] - node, normal);
+            if (depth < 0.0 || !IsPeak(i, j)) continue;
+            Touch(node, -normal, depth, elementA, GetNodeElement(i, j));
+        }
+    }
+}
+
+void VEQDynCDOpShapeHeightField::TouchEdge(const VEQTYV3Point& start, const VEQTYV3Point& end,
+                                           std::span<const VEQTYV3Vector> sides, int elementA) {
+    if (std::min(start.z, end.z) > highest_ + GetTolerance()) return;
+    const VEQDynHeightField& field = Field();
+    // In units of cells, the edges of the grid lie on the lines u = k, v = k and v − u = k.
+    const auto getU = [&](const VEQTYV3Point& p) { return (p.x + field.GetHalfSizeX()) / field.GetCellSizeX(); };
+    const auto getV = [&](const VEQTYV3Point& p) { return (p.y + field.GetHalfSizeY()) / field.GetCellSizeY(); };
+    const VEQTYV3Vector edge = end - start;
+    const double u0 = getU(start), u1 = getU(end), v0 = getV(start), v1 = getV(end);
+
+    const auto visit = [&](Direction direction, double from, double to, int lowest, int highest) {
+        const int first = static_cast<int>(std::ceil(std::max(std::min(from, to), lowest * 1.0)));
+        const int last = static_cast<int>(std::floor(std::min(std::max(from, to), highest * 1.0)));
+        for (int k = first; k <= last && from != to && !IsSettled(); ++k) {
+            const VEQTYV3Point point = start + (k - from) / (to - from) * edge;
+            const double along = direction == eAlongY ? getV(point) : getU(point);
+            const int cell = static_cast<int>(
+                std::floor(std::clamp(along, -1.0, std::max(field.GetNbNodesX(), field.GetNbNodesY()) * 1.0)));
+            const int i = direction == eAlongY ? k : cell;
+            const int j = direction == eAlongY ? cell : direction == eAlongX ? k : cell + k;
+            TouchCrest(point, edge, sides, i, j, direction, along - cell, elementA);
+        }
+    };
+    visit(eAlongY, u0, u1, range_.i0, range_.i1);
+    visit(eAlongX, v0, v1, range_.j0, range_.j1);
+    visit(eDiagonal, v0 - u0, v1 - u1, range_.j0 - range_.i1, range_.j1 - range_.i0);
+}
+
+void VEQDynCDOpShapeHeightField::TouchCrest(const VEQTYV3Point& point, const VEQTYV3Vector& edge,
+                                            std::span<const VEQTYV3Vector> sides, int i, int j, Direction direction,
+                                            double place, int elementA) {
+    Crest crest;
+    if (!HasEdge(i, j, direction)) return;
+    const VEQDynHeightField& field = Field();
+    const double from = field.GetHeight(i, j);
+    const double to = field.GetHeight(direction == eAlongY ? i : i + 1, direction == eAlongX ? j : j + 1);
+    const double gap = from + place * (to - from) - point.z;
+    if (gap < -GetTolerance() || !FindCrest(i, j, direction, crest)) return;
+
+    const VEQTYV3Vector across = Cross(crest.along, edge);
+    const double square = across.SquareNorm();
+    if (square <= 1e-12 * crest.along.SquareNorm() * edge.SquareNorm()) return;
+    const VEQTYV3Vector normal = across / std::copysign(std::sqrt(square), across.z);
+    const bool canLie = std::all_of(sides.begin(), sides.end(),
+                                    [&](const VEQTYV3Vector& side) { return IsFlatOrFalling(-side, normal); });
+    if (!canLie || !crest.Supports(normal)) return;
+
+    // From the points above each other to the nearest ones.
+    const double depth = gap * normal.z;
+    const VEQTYV3Vector shift = depth * normal - VEQTYV3Vector(0, 0, gap);
+    const double nearest = place + Dot(Cross(shift, edge), across) / square;
+    Touch(crest.start + std::clamp(nearest, 0.0, 1.0) * crest.along, normal, depth, elementA, crest.element);
+}

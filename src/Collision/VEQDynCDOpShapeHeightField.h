@@ -1,0 +1,90 @@
+#pragma once
+
+#include <span>
+
+#include "Collision/VEQDynCollisionDetectionOp.h"
+#include "Shapes/VEQDynHeightField.h"
+
+/// A shape on a height field, which bounds solid ground: whatever lies below the surface is pushed up, however deep.
+///
+/// They touch where corners of the one lie behind faces of the other, and where edges cross. Of the ground only peaks
+/// and crests count for this: a plain has no corners and edges, however many cells it is made of. The work grows with
+/// the number of cells under the shape. Distances of shapes above the ground are not measured.
+///
+/// Everything here is in the frame of the field.
+class VEQDynCDOpShapeHeightField : public VEQDynCollisionDetectionOp {
+protected:
+    using VEQDynCollisionDetectionOp::VEQDynCollisionDetectionOp;
+
+    void ComputeProximity() final;
+    /// Finds the contacts of a shape that may touch the ground.
+    virtual void CollideGround() = 0;
+    /// Whether the shape takes holes for ground.
+    virtual bool IgnoresHoles() const { return false; }
+
+    // The ground
+
+    struct Range {
+        int i0, i1, j0, j1;  // first and last node
+    };
+    struct Triangle {
+        VEQTYV3Point corner;
+        VEQTYV3Vector normal;  // up
+        int element;
+    };
+    /// Edge of the grid, from a node towards higher ones.
+    enum Direction { eAlongX, eAlongY, eDiagonal };
+    /// Whether the way from a point does not lead above the plane through it; a little does no harm.
+    static bool IsFlatOrFalling(const VEQTYV3Vector& way, const VEQTYV3Vector& normal);
+    /// Edge from which the ground falls on both sides, or ends.
+    struct Crest {
+        VEQTYV3Point start;
+        VEQTYV3Vector along;     // to its end
+        VEQTYV3Vector sides[2];  // from the start to another point of each triangle
+        int nbSides = 0;
+        int element = 0;
+
+        /// Whether a plane with this normal can lie on it.
+        bool Supports(const VEQTYV3Vector& normal) const;
+    };
+
+    const VEQDynHeightField& Field() const { return static_cast<const VEQDynHeightField&>(*b_); }
+    bool HasGround(int i, int j) const {
+        return Field().HasCell(i, j) && (ignoresHoles_ || Field().IsCellDefined(i, j));
+    }
+    bool HasEdge(int i, int j, Direction direction) const;
+    /// Triangle of a cell that exists.
+    Triangle GetTriangle(int i, int j, bool upper) const;
+    /// False where the ground does not fall, or there is no edge.
+    bool FindCrest(int i, int j, Direction direction, Crest& crest) const;
+    /// Whether the ground falls from a node along every line of the grid, to one side at least.
+    bool IsPeak(int i, int j) const;
+    int GetNodeElement(int i, int j) const { return j * Field().GetNbNodesX() + i + 1; }
+
+    // Contacts
+
+    /// The point lies on the ground.
+    void Touch(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA, int elementB);
+    /// Whether more contacts are of no use.
+    bool IsSettled() const { return intersecting_ && collisionMode == eFlagsOnly; }
+
+    /// A corner of the shape on the triangle under it.
+    void TouchCorner(const VEQTYV3Point& corner, int elementA);
+    /// Peaks that reach through a flat convex face. The normal points down, out of the shape.
+    void TouchFace(std::span<const VEQTYV3Point> corners, const VEQTYV3Vector& normal, int elementA);
+    /// Crests that reach through an edge. `sides`: from the start of the edge to another point of each face on it.
+    void TouchEdge(const VEQTYV3Point& start, const VEQTYV3Point& end, std::span<const VEQTYV3Vector> sides,
+                   int elementA);
+    /// An edge of the shape and one of the ground, which meet seen from above. `point`: there, on the shape's edge.
+    /// `place`: there on the ground's edge, from 0 to 1.
+    void TouchCrest(const VEQTYV3Point& point, const VEQTYV3Vector& edge, std::span<const VEQTYV3Vector> sides, int i,
+                    int j, Direction direction, double place, int elementA);
+
+    VEQTYVTransformation relative_;  // of the shape
+    VEQDynAABB bounds_;              // of the shape
+    Range range_{};                  // of the ground under it
+    double highest_ = 0.0;           // height of that ground
+
+private:
+    bool ignoresHoles_ = false;
+};

@@ -1,0 +1,150 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <random>
+#include <string>
+
+#include "Collision/VEQDynCollisionDetectionOpCreator.h"
+#include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynCapsule.h"
+#include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynHeightField.h"
+#include "Shapes/VEQDynSphere.h"
+#include "tests/CountingAllocator.h"
+#include "tests/Support/TestMeshes.h"
+
+// Every kind of body on smooth and rough ground, held against a cloud of points on its surface.
+
+namespace {
+
+struct Body {
+    std::string what;
+    VEQDynRef<VEQDynShape> shape;
+    std::vector<VEQTYV3Vector> surface;  // many points
+};
+
+class HeightFieldPairs : public testing::Test {
+protected:
+    double Uniform(double from, double to) { return std::uniform_real_distribution<double>(from, to)(random); }
+
+    template <class Shape, class... Arguments>
+    Body MakeConvex(const char* what, Arguments... arguments) {
+        Body body{what, VEQDynRef<VEQDynShape>::Adopt(new (allocator) Shape(allocator, arguments...)), {}};
+        const double reach = body.shape->GetDiameter();
+        for (int i = 0; i < 10000; ++i) {
+            const VEQTYV3Vector any(Uniform(-reach, reach), Uniform(-reach, reach), Uniform(-reach, reach));
+            const VEQDynClearance clearance = *body.shape->GetClearance(any, true);
+            body.surface.push_back(any - clearance.distance * clearance.normal);
+        }
+        return body;
+    }
+    Body MakeMesh(const char* what, const TestMesh& mesh, bool isConvex) {
+        auto shape = mesh.Make(allocator);
+        shape->SetConvex(isConvex);
+        Body body{what, VEQDynRef<VEQDynShape>(shape), mesh.vertices};
+        for (const auto& triangle : mesh.triangles) {
+            const auto corner = [&](int k) { return mesh.vertices[static_cast<std::size_t>(triangle[k])]; };
+            for (int i = 0; i < 6000 / static_cast<int>(mesh.triangles.size()) + 1; ++i) {
+                const double s = Uniform(0, 1), t = Uniform(0, 1 - s);
+                body.surface.push_back(s * corner(0) + t * corner(1) + (1 - s - t) * corner(2));
+            }
+        }
+        return body;
+    }
+    std::vector<Body> MakeBodies() {
+        std::vector<Body> bodies;
+        bodies.push_back(MakeConvex<VEQDynSphere>("ball", 0.5));
+        bodies.push_back(MakeConvex<VEQDynCapsule>("capsule", 0.5, 0.3, 0.3));
+        bodies.push_back(MakeConvex<VEQDynCapsule>("tapered capsule", 0.5, 0.4, 0.1));
+        bodies.push_back(MakeConvex<VEQDynCylinder>("cylinder", 0.5, 0.4));
+        bodies.push_back(MakeConvex<VEQDynCylinder>("disc", 0.05, 0.6));
+        bodies.push_back(MakeConvex<VEQDynBox>("box", 0.5, 0.4, 0.3));
+        bodies.push_back(MakeConvex<VEQDynBox>("plate", 0.8, 0.8, 0.02));
+        bodies.push_back(MakeMesh("block", TestMesh::Box(0.5, 0.4, 0.3), true));
+        bodies.push_back(MakeMesh("ring", TestMesh::Torus(0.5, 0.15, 400), false));
+        return bodies;
+    }
+    VEQDynRef<VEQDynHeightField> MakeField(int n, double size, const std::function<double(double, double)>& height) {
+        std::vector<double> heights;
+        for (int j = 0; j < n; ++j) {
+            for (int i = 0; i < n; ++i)
+                heights.push_back(height(size * (2.0 * i / (n - 1) - 1), size * (2.0 * j / (n - 1) - 1)));
+        }
+        return VEQDynRef<VEQDynHeightField>::Adopt(new (allocator)
+                                                       VEQDynHeightField(allocator, n, n, size, size, heights.data()));
+    }
+    VEQTYVTransformation AnyPlacement(const VEQTYV3Vector& at) {
+        VEQTYVTransformation placement(at, {});
+        placement.SetOrientation(Uniform(-1, 1), Uniform(-1, 1), Uniform(-1, 1), Uniform(-1, 1));
+        return placement;
+    }
+
+    CountingAllocator allocator;
+    std::mt19937 random{11};
+};
+
+/// How far the lowest point of the body lies below the ground, straight up; negative above it.
+double FindSunk(const Body& body, const VEQTYVTransformation& placement, const VEQDynHeightField& field) {
+    double sunk = -1e9;
+    for (const VEQTYV3Vector& own : body.surface) {
+        const VEQTYV3Point p = placement * VEQTYV3Point(own);
+        if (field.IsPointOverField(p.x, p.y, 0.0)) sunk = std::max(sunk, field.InterpolateHeight(p.x, p.y, 0.0) - p.z);
+    }
+    return sunk;
+}
+
+}  // namespace
+
+TEST_F(HeightFieldPairs, ContactsLeadEveryBodyOutOfTheGroundOnTheShortestWay) {
+    struct Ground {
+        const char* what;
+        VEQDynRef<VEQDynHeightField> field;
+    };
+    const Ground grounds[] = {
+        {"flat", MakeField(31, 3.0, [](double, double) { return 0.25; })},
+        {"slope", MakeField(17, 3.0, [](double x, double y) { return 0.5 * x - 0.3 * y; })},
+        {"hills", MakeField(41, 3.0, [](double x, double y) { return 0.4 * std::sin(2 * x) * std::cos(1.5 * y); })},
+        {"rough", MakeField(31, 3.0, [&](double, double) { return Uniform(0.0, 0.1); })},
+        {"coarse", MakeField(7, 3.0, [&](double, double) { return Uniform(0.0, 0.5); })},
+    };
+    for (const Body& body : MakeBodies()) {
+        for (const Ground& ground : grounds) {
+            auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body.shape, *ground.field);
+            ASSERT_TRUE(op);
+            for (int pose = 0; pose < 100; ++pose) {
+                SCOPED_TRACE(body.what + " on " + ground.what + ", pose " + std::to_string(pose));
+                VEQTYVTransformation placement = AnyPlacement({Uniform(-1.5, 1.5), Uniform(-1.5, 1.5), 0});
+                if (pose % 4 == 0) placement.SetMatrix(VEQTYV3x3Matrix());
+                const double above = FindSunk(body, placement, *ground.field);
+                const double depth = pose % 3 == 0 ? Uniform(-0.1, 0.0) : pose % 3 == 1 ? 0.01 : Uniform(0.0, 0.2);
+                placement.SetVector(placement.GetVector() + VEQTYV3Vector(0, 0, above - depth));
+
+                op->SetPlacements(placement, {});
+                ASSERT_EQ(op->Run(), TYVDynSuccess);
+                if (depth > 0.0) {
+                    ASSERT_TRUE(op->IsIntersecting());
+                }
+                VEQTYV3Vector way;
+                for (int i = 0; i < 50 && op->IsIntersecting(); ++i) {
+                    ASSERT_FALSE(op->GetContacts().empty());
+                    const VEQDynCDContact* deepest = &op->GetContacts()[0];
+                    for (const VEQDynCDContact& contact : op->GetContacts()) {
+                        ASSERT_NEAR(contact.normal.Norm(), 1.0, 1e-9);
+                        ASSERT_GT(contact.normal.z, 0.0);
+                        ASSERT_GE(contact.depth, 0.0);
+                        if (contact.depth > deepest->depth) deepest = &contact;
+                    }
+                    if (deepest->depth == 0.0) break;
+                    way += deepest->depth * deepest->normal;
+                    op->SetPlacements({placement.GetVector() + way, placement.GetMatrix()}, {});
+                    op->Run();
+                }
+                const double left = FindSunk(body, {placement.GetVector() + way, placement.GetMatrix()}, *ground.field);
+                ASSERT_LT(left, 1e-9) << "still in the ground";
+                ASSERT_LT(way.Norm(), std::max(depth, 0.0) + 0.02) << "further than straight up";
+            }
+        }
+    }
+}
