@@ -57,3 +57,10 @@ template <class T>
 VEQDynFunctionPtr<T> ArrayGet(const VEQDynFunctionPtr<VEQDynArrayFunction<T>>& array, int i) {
     return array->GetElement(i);
 }
+template <class V>
+auto Constant(VEQDynFunctionFactory& factory, const VEQTYVArray<V>& value) {
+    VEQTYVArray<decltype(Constant(factory, value[0]))> elements;
+    for (const V& v : value)
+        elements.Append(Constant(factory, v));
+    return CreateArray(factory, elements)->CreateConstant();
+}

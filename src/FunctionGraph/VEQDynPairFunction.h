@@ -60,3 +60,7 @@ template <class A, class B>
 VEQDynFunctionPtr<B> Second(const VEQDynFunctionPtr<VEQDynPairFunction<A, B>>& pair) {
     return pair->GetSecond();
 }
+template <class A, class B>
+auto Constant(VEQDynFunctionFactory& factory, const VEQDynPair<A, B>& value) {
+    return MakePair(Constant(factory, value.first), Constant(factory, value.second))->CreateConstant();
+}

@@ -178,11 +178,17 @@ QuaternionPtr ChooseQuaternion(const Matrix3x3& m) {
 
 QuaternionPtr PlacementToQuaternion(const Frame& p) {
     const auto argument = [&p](int i) { return p->GetTypedArgument<VEQDynPlacementFunction>(i); };
-    if (p->GetOperation() == eInverse) return Transpose(PlacementToQuaternion(argument(0)));
-    if (p->GetOperation() == eProduct) return PlacementToQuaternion(argument(0)) * PlacementToQuaternion(argument(1));
-    const Matrix3x3 rotation = p.GetRotation();
-    const bool isKnown = rotation->IsConstant() || rotation->GetOperation() != eRotation;
-    return isKnown ? ExportToQuaternion(rotation) : ChooseQuaternion(rotation);
+    if (p->IsConstant()) return ExportToQuaternion(p.GetRotation());
+    switch (p->GetOperation()) {
+        case eInverse:
+            return Transpose(PlacementToQuaternion(argument(0)));
+        case eProduct:
+            return PlacementToQuaternion(argument(0)) * PlacementToQuaternion(argument(1));
+        case eRotationTranslationPlacement:
+            return ExportToQuaternion(p.GetRotation());
+        default:
+            return ChooseQuaternion(p.GetRotation());
+    }
 }
 
 }  // namespace

@@ -33,3 +33,7 @@ template <int i, class... T>
 auto TupleGet(const VEQDynFunctionPtr<VEQDynTupleFunction<T...>>& tuple) {
     return VEQDynFunctionPtr<std::tuple_element_t<i, std::tuple<T...>>>::Cast(tuple->GetElement(i));
 }
+template <class... V>
+auto Constant(VEQDynFunctionFactory& factory, const std::tuple<V...>& value) {
+    return std::apply([&](const V&... v) { return MakeTuple(Constant(factory, v)...)->CreateConstant(); }, value);
+}

@@ -2,6 +2,7 @@
 #include <functional>
 
 #include "FunctionGraph/VEQDynArticulatedInertiaFunction.h"
+#include "FunctionGraph/VEQDynDAEFormulationEnumFunction.h"
 #include "FunctionGraph/VEQDynExpandSimplifyFunctionRewriter.h"
 #include "FunctionGraph/VEQDynFunctionExpander.h"
 #include "FunctionGraph/VEQDynHighLevelFunctionRewriter.h"
@@ -154,6 +155,14 @@ protected:
                             [](double a) { return std::log(2 + a * a); });
         Add<Number, Number, Number>([](const auto& a, const auto& b) { return pow(1.0 + a * a, sin(b)); });
         Add<Number, Number, Number>([](const auto& a, const auto& b) { return atan2(a, 1.0 + b * b); });
+        Add<Number, Number, Number>(
+            [](const Real& a, const Real& b) { return max(a, 0.5 * b) - min(a, 0.5 * b); },
+            [this](double a, double b) { return IsLower(a, 0.5 * b) ? 0.5 * b - a : a - 0.5 * b; });
+        Add<Number, Number>([](const Real& a) { return mod(a, 3.0); },
+                            [this](double a) {
+                                IsLower(std::abs(std::remainder(a, 3.0)), 1.5);  // where it jumps
+                                return std::remainder(a, 3.0);
+                            });
         Add<Number, Truth, Number, Number>(Choose);
         Add<Truth, Number, Number>([](const Real& a, const Real& b) { return a < b; },
                                    [this](double a, double b) { return IsLower(a, b); });
@@ -290,6 +299,44 @@ protected:
                                   return V(6, v);
                               });
         Add<Number, Vec6>([](const auto& v) { return v[4]; }, [](const V& v) { return v[4]; });
+        Add<Number, Vec6>(
+            [](const auto& v) {
+                return v[CreateDAEFormulationVariable(v->GetFactory(), TYVDynDAEFormulation_PositionCst)];
+            },
+            [](const V& v) { return v[TYVDynDAEFormulation_PositionCst]; });
+        Add<Vec6, Motion>([](const auto& x) { return ::Vector(x, true); }, [](const auto& x) { return V(x); });
+        Add<Motion, Vec6>([](const auto& v) { return SpatialVector(::Vector(Matrix(v)), eMotion, false); },
+                          [](const V& v) { return VEQDynRRSpatialVector(v.GetVector(), v.GetVector() + 3, eMotion); });
+        Add<Vec6, Number, Number>([](const Real& a, const Real& b) { return ::Vector(a, b, a, a, b, b); },
+                                  [](double a, double b) {
+                                      const double v[] = {a, b, a, a, b, b};
+                                      return V(6, v);
+                                  });
+        Add<Mat6, Frame>([](const auto& p) { return Matrix(p); },
+                         [](const VEQTYVTransformation& p) { return VEQDynRRMatrixmxn(p); });
+        Add<Mat6, Vec6, Vec6>(
+            [](const auto& a, const auto& b) {
+                return Matrix(a->GetFactory(), VEQTYVArray{a, b, a, b, b, a});
+            },
+            [](const V& a, const V& b) {
+                VEQDynRRMatrixmxn m(6, 6);
+                for (int i = 0; i < 36; ++i)
+                    m(i / 6, i % 6) = (i % 6 == 0 || i % 6 == 2 || i % 6 == 5 ? a : b)[i / 6];
+                return m;
+            });
+        Add<Mat6, Number, Number>(
+            [](const Real& a, const Real& b) {
+                VEQTYVArray<Real> entries;
+                for (int i = 0; i < 36; ++i)
+                    entries.Append(i % 5 ? a : b);
+                return Matrix(a->GetFactory(), 6, 6, entries);
+            },
+            [](double a, double b) {
+                VEQDynRRMatrixmxn m(6, 6);
+                for (int i = 0; i < 36; ++i)
+                    m.GetBuffer()[i] = i % 5 ? a : b;
+                return m;
+            });
         Add<Mat6, Tree>([](const auto& a) { return a->AsMatrix(); },
                         [](const VEQDynRRArticulatedInertia& a) {
                             VEQDynRRMatrixmxn m;

@@ -173,4 +173,17 @@ TEST_F(StructuredFunctionsTest, PrintTheirElements) {
     EXPECT_STREQ(text, "{0.4, -0.7}[0.4, -0.7][]");
 }
 
+TEST_F(StructuredFunctionsTest, EqualConstantsAreOne) {
+    const VEQDynPair<double, double> pair{1, 2};
+    const auto constant = Constant(factory, pair);
+    EXPECT_EQ(constant->GetOperation(), eConstant);
+    EXPECT_TRUE(Constant(factory, pair).Is(constant));
+    EXPECT_TRUE(MakePair(Constant(factory, 1), Constant(factory, 2))->CreateConstant().Is(constant));
+    EXPECT_EQ(First(constant)->GetResult(), 1);
+    const VEQTYV3Vector v(1, 2, 3);
+    EXPECT_EQ(TupleGet<3>(Constant(factory, std::tuple(v, v, v, -v)))->GetResult(), -v);
+    EXPECT_EQ(ArrayGet(Constant(factory, VEQTYVArray{1.0, 2.0}), 1)->GetResult(), 2);
+    EXPECT_TRUE(Constant(factory, VEQTYVArray<double>())->IsConstant());
+}
+
 }  // namespace
