@@ -5,6 +5,7 @@
 
 class TYVDynCollisionLayer;
 class TYVDynCollisionRule;
+class TYVDynForceField;
 class TYVDynPhysical;
 class TYVDynRigidBody;
 class TYVDynShape;
@@ -40,6 +41,10 @@ public:
 
     /// Null takes the object out of its layer.
     virtual void SetCollisionLayer(TYVDynCollisionLayer* layer);
+    /// Fills the object with a field of force, or with water. Bodies then pass through it: it must not be a body
+    /// itself. Also fixes the object; null takes the field away.
+    virtual void SetForceField(TYVDynForceField* field);
+    virtual TYVDynForceField* GetForceField() const;
     /// Whether the object gives collision events; the event manager decides for `Default`.
     virtual TYVDynEventGenerationMode GetEventGenerationMode() const;
     virtual void SetEventGenerationMode(TYVDynEventGenerationMode mode);

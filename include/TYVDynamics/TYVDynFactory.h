@@ -9,6 +9,7 @@
 
 class TYVDynAreaCollisionModel;
 class TYVDynBox;
+class TYVDynBuoyancy;
 class TYVDynCapsule;
 class TYVDynCollidable;
 class TYVDynCollisionLayer;
@@ -18,6 +19,7 @@ class TYVDynCustomShape;
 class TYVDynCylinder;
 class TYVDynExpression;
 class TYVDynFactory;
+class TYVDynForceField;
 class TYVDynHeightField;
 class TYVDynImpactCollisionModel;
 class TYVDynInertia;
@@ -141,6 +143,9 @@ public:
 
     /// Null, with a message, when the expression is null or has a variable that is bound to no object.
     virtual TYVDynExpression* CreateExpression(VEQKJExpression* expression);
+
+    virtual TYVDynBuoyancy* CreateBuoyancy(double fluidDensity, double factor);
+    virtual TYVDynForceField* CreateForceField();
 
     virtual TYVDynCollisionLayer* CreateCollisionLayer(int* error = nullptr);
 

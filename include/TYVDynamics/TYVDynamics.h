@@ -18,6 +18,7 @@
 #include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynExpression.h>
 #include <TYVDynamics/TYVDynFactory.h>
+#include <TYVDynamics/TYVDynForceField.h>
 #include <TYVDynamics/TYVDynHRESULT.h>
 #include <TYVDynamics/TYVDynHeightField.h>
 #include <TYVDynamics/TYVDynInertia.h>

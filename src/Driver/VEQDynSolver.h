@@ -149,6 +149,7 @@ private:
     void DetectCollisions();
     void RunExternalDetectors();
     void AddExternalContacts(const ExternalCollisionDetector& detector);
+    void ApplyForceFields();
     void ComputeEnergies();
     void RefreshOutputs();
     /// In the host's units.

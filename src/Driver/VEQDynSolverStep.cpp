@@ -11,6 +11,7 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
+#include "Model/VEQDynForceField.h"
 #include "Shapes/VEQDynCompound.h"
 
 // The step of the default mode.
@@ -109,6 +110,7 @@ unsigned VEQDynSolver::Substep() {
     ResetSpecialModeVelocities();
     motionSolver_->SetTimeStep(substep_);
     DetectCollisions();
+    ApplyForceFields();
 
     int status;
     {
@@ -198,6 +200,28 @@ void VEQDynSolver::AddExternalContacts(const ExternalCollisionDetector& detector
                 triangle[k] = ToImplPosition(factory_, {v[3 * k], v[3 * k + 1], v[3 * k + 2]});
         }
         detector_.AddContact(ca, cb, contact, hasTriangle ? triangle : nullptr);
+    }
+}
+
+/// A body gets a field's force once, however many contacts it has with the collidable.
+void VEQDynSolver::ApplyForceFields() {
+    for (const auto& collidable : collidables_) {
+        if (VEQDynForceField* field = collidable->GetForceField()) field->ClearAppliedBodies();
+    }
+    const auto apply = [&](VEQDynCollidable& holder, VEQDynCollidable& other, int otherIndex,
+                           const VEQDynFieldContact& contact) {
+        VEQDynForceField* field = holder.GetForceField();
+        if (!field || holder.GetObjectType() == eRigidBody || other.GetObjectType() != eRigidBody) return;
+        if (field->HasAppliedBody(otherIndex)) return;
+        field->AddAppliedBody(otherIndex);
+        field->ApplyToPhysical(*other.AsPhysical(), contact, substep_);
+    };
+    for (const VEQDynRef<VEQDynCollision>& collision : detector_.GetCollisions()) {
+        if (collision->StandsForPair() || !collision->IsReaction()) continue;
+        const VEQDynContactData& c = collision->GetContactInfo();
+        VEQDynCollidable &a = *collision->GetCollidableA(), &b = *collision->GetCollidableB();
+        apply(a, b, c.indexB, {c.point, -c.normal, c.depth});
+        apply(b, a, c.indexA, {c.point + c.depth * c.normal, c.normal, c.depth});
     }
 }
 

@@ -2,12 +2,14 @@
 
 #include <TYVDynamics/TYVDynCollisionLayer.h>
 #include <TYVDynamics/TYVDynCollisionRule.h>
+#include <TYVDynamics/TYVDynForceField.h>
 #include <TYVDynamics/TYVDynShape.h>
 
 #include "Driver/VEQDynCollisionRule.h"
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Model/VEQDynCollidable.h"
+#include "Model/VEQDynForceField.h"
 #include "Shapes/VEQDynShape.h"
 
 TYVDynCollidable* TYVDynFactory::CreateCollidable(TYVDynShape* shape, int* error) {
@@ -86,6 +88,16 @@ TYVDynEventGenerationMode TYVDynCollidable::GetEventGenerationMode() const {
 
 void TYVDynCollidable::SetEventGenerationMode(TYVDynEventGenerationMode mode) {
     GetTYVDynCollidableImpl().SetEventGenerationMode(mode);
+}
+
+void TYVDynCollidable::SetForceField(TYVDynForceField* field) {
+    SetFixed(true);
+    GetTYVDynCollidableImpl().SetForceField(field ? &field->GetTYVDynForceFieldImpl() : nullptr);
+}
+
+TYVDynForceField* TYVDynCollidable::GetForceField() const {
+    const VEQDynForceField* field = GetTYVDynCollidableImpl().GetForceField();
+    return field ? static_cast<TYVDynForceField*>(field->GetPublicObject()) : nullptr;
 }
 
 // State of motion

@@ -72,6 +72,8 @@ void VEQDynWetBodyOp::Wet::AddPartBelow(const Triangle& triangle, const VEQTYV3V
 VEQDynWetBodyOp::VEQDynWetBodyOp(VEQMemAllocator& allocator, VEQDynMesh& mesh)
     : VEQDynPolyMeshOp(allocator), mesh_(&mesh) {}
 
+VEQDynWetBodyOp::~VEQDynWetBodyOp() = default;
+
 void VEQDynWetBodyOp::SetPlaneParameters(const VEQTYV3Vector& point, const VEQTYV3Vector& normal) {
     planePoint_ = point;
     planeNormal_ = normal;

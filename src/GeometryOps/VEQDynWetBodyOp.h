@@ -17,6 +17,7 @@ class VEQDynMesh;
 class VEQDynWetBodyOp final : public VEQDynPolyMeshOp {
 public:
     VEQDynWetBodyOp(VEQMemAllocator& allocator, VEQDynMesh& mesh);
+    ~VEQDynWetBodyOp() override;
 
     VEQDynMesh& GetMesh() const { return *mesh_; }
     /// The normal points out of the water; its length does not matter, but without one the run fails.

@@ -9,6 +9,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
 #include "Model/VEQDynCollisionLayer.h"
+#include "Model/VEQDynForceField.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/VEQDynBox.h"
@@ -219,6 +220,10 @@ void VEQDynCollidable::SetCollisionLayer(VEQDynCollisionLayer* layer) {
     if (layer_) layer_->RemoveCollidable(*this);
     layer_ = next;
     if (layer_) layer_->AddCollidable(*this);
+}
+
+void VEQDynCollidable::SetForceField(VEQDynForceField* field) {
+    forceField_ = VEQDynPublicRef<VEQDynForceField>(field);
 }
 
 void VEQDynCollidable::AddCollisionRule(VEQDynCollisionRule& rule, int group, int nbIndices, const int* indices,

@@ -12,6 +12,7 @@ class VEQDynCollision;
 class VEQDynCollisionLayer;
 class VEQDynCollisionModel;
 class VEQDynCollisionRule;
+class VEQDynForceField;
 class VEQDynPhysical;
 class VEQDynShape;
 
@@ -38,6 +39,8 @@ public:
 
     VEQDynShape* GetShape() const { return shape_.Get(); }
     void SetShape(VEQDynShape* shape);
+    /// Model units per unit of the shape.
+    double GetScaleDistance() const;
     VEQDynObjectTypeEnum GetObjectType() const { return objectType_; }
     /// Placement without a copy; a collidable has no parent.
     const VEQTYVTransformation& GetTransformationRef() const { return transformation_; }
@@ -117,6 +120,10 @@ public:
     /// The pair rule's collision model, else the default one of A's solver; null without either.
     static VEQDynCollisionModel* GetPairCollisionModel(const VEQDynCollidable& a, const VEQDynCollidable& b);
 
+    /// Acts on the rigid bodies that touch the collidable, such as the water in a basin; null for none.
+    void SetForceField(VEQDynForceField* field);
+    VEQDynForceField* GetForceField() const { return forceField_.Get(); }
+
     TYVDynEventGenerationMode GetEventGenerationMode() const { return eventGenerationMode_; }
     void SetEventGenerationMode(TYVDynEventGenerationMode mode) { eventGenerationMode_ = mode; }
 
@@ -136,8 +143,6 @@ protected:
     /// Size that contact tolerance and sleep threshold are measured by: a sphere's radius, a box's longest half-extent,
     /// 0.6 of any other shape's box diagonal; 0.04 for fixed objects.
     double ComputeBoundingRadius();
-    /// Model units per unit of the shape.
-    double GetScaleDistance() const;
 
     VEQDynObjectTypeEnum objectType_ = eCollidable;
     VEQDynMotionModeEnum motionMode_ = eMS;
@@ -157,5 +162,6 @@ private:
     bool hasRules_ = false;  // has ever had a rule that lets it collide
     VEQDynPublicRef<VEQDynCollisionLayer> layer_;
     TYVDynCollisionRuleType defaultRuleType_ = DefaultCollision;
+    VEQDynPublicRef<VEQDynForceField> forceField_;
     TYVDynEventGenerationMode eventGenerationMode_ = TYVDynEventGenerationMode_Default;
 };

@@ -7,6 +7,7 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
+#include "GeometryOps/VEQDynWetBodyOp.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/VEQDynMSProximityIsland.h"
@@ -267,6 +268,13 @@ VEQTYV3x3Matrix VEQDynPhysical::ComputeImpulseResponseMatrix(const VEQDynCollisi
     return at.GetContactFrame() * response * from.GetContactFrame().Transpose();
 }
 
+VEQDynWetBodyOp& VEQDynPhysical::GetWetBodyOperator(VEQDynMesh& mesh) {
+    if (!wetBody_ || &wetBody_->GetMesh() != &mesh) {
+        wetBody_ = std::make_unique<VEQDynWetBodyOp>(GetMemAllocator(), mesh);
+    }
+    return *wetBody_;
+}
+
 // Sleep
 
 void VEQDynPhysical::SetFixed(bool fixed) {
@@ -315,6 +323,7 @@ void VEQDynPhysical::SetDefaultSleepParameters() {
 }
 
 void VEQDynPhysical::UpdateBoundingData() {
+    wetBody_.reset();  // the shape may be another one
     VEQDynCollidable::UpdateBoundingData();
     sleepVelocityThreshold_ = sleepVelocityShare * GetRadius();
     std::fill_n(filteredVelocity_, 6, 0.0);

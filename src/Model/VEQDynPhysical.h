@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 
 #include "Model/VEQDynCollidable.h"
@@ -9,6 +10,8 @@
 #include "Model/VEQDynMaterial.h"
 
 class VEQDynMSProximityIsland;
+class VEQDynMesh;
+class VEQDynWetBodyOp;
 
 /// What the motion solvers read and write of a body, side by side in memory. World axes.
 struct VEQDynBodyState {
@@ -103,6 +106,9 @@ public:
     /// Lets bodies with inner forces renew them before the motion solve.
     virtual void UpdateForces(double /*step*/) {}
 
+    /// Measures how deep the body lies in water by the mesh that stands for its shape; kept for the next step.
+    VEQDynWetBodyOp& GetWetBodyOperator(VEQDynMesh& mesh);
+
     double ComputeKineticEnergy() const;
     /// Zero at the origin of the host's coordinates.
     double ComputeGravityPotentialEnergy() const;
@@ -188,6 +194,7 @@ private:
     VEQDynPublicRef<VEQDynMaterial> material_;
     VEQDynPublicRef<VEQDynInertia> inertia_;
     std::vector<VEQDynCollisionMapItem> collisionMap_;
+    std::unique_ptr<VEQDynWetBodyOp> wetBody_;
 };
 
 /// Plain rigid body; the motion solvers move it.

@@ -71,6 +71,20 @@ public:
 
     // Bodies, all of one material
 
+    /// Takes over the shape, which is in the host's units.
+    TYVDynRigidBody* Body(TYVDynShape* shape, double mass, const Vector& moments, const Vector& at) {
+        TYVDynInertia* inertia = Keep(factory_->CreateInertia());
+        const double unit = setup_.kilogram * setup_.metre * setup_.metre;
+        const double hostMoments[] = {unit * moments.x, unit * moments.y, unit * moments.z}, axes[] = {0, 0, 0, 1};
+        inertia->SetMass(setup_.kilogram * mass);
+        inertia->SetPrincipalInertia(hostMoments, axes);
+        TYVDynRigidBody* body = Keep(factory_->CreateRigidBody(Keep(shape), material, inertia));
+        const Vector p = setup_.metre * at;
+        body->SetPosition(p.x, p.y, p.z);
+        solver->AddPhysical(body);
+        return body;
+    }
+
     /// The ground below z = 0, turned about y by an angle: it falls towards +x.
     TYVDynRigidBody* Floor(double slope = 0.0) {
         TYVDynRigidBody* floor = Body(factory_->CreatePlane(), 1.0, {1.0, 1.0, 1.0}, {});
@@ -87,6 +101,22 @@ public:
     TYVDynRigidBody* Ball(double radius, double mass, const Vector& at) {
         const double moment = 0.4 * mass * radius * radius;
         return Body(factory_->CreateSphere(setup_.metre * radius), mass, {moment, moment, moment}, at);
+    }
+
+    /// Axis along z.
+    TYVDynRigidBody* Cylinder(double radius, double halfHeight, double mass, const Vector& at) {
+        const double across = mass * (radius * radius / 4.0 + halfHeight * halfHeight / 3.0);
+        return Body(factory_->CreateCylinder(setup_.metre * halfHeight, setup_.metre * radius), mass,
+                    {across, across, 0.5 * mass * radius * radius}, at);
+    }
+    /// Water below z = 0, or in a basin with its origin at the given height.
+    TYVDynCollidable* Sea(double dragFactor, TYVDynShape* basin = nullptr, double height = 0.0) {
+        TYVDynCollidable* sea = Keep(factory_->CreateCollidable(Keep(basin ? basin : factory_->CreatePlane())));
+        sea->SetPosition(0.0, 0.0, setup_.metre * height);
+        const double density = setup_.kilogram / std::pow(setup_.metre, 3);
+        sea->SetForceField(Keep(factory_->CreateBuoyancy(density, dragFactor)));
+        solver->AddCollidable(sea);
+        return sea;
     }
 
     void SetVelocity(TYVDynRigidBody* body, const Vector& linear, const Vector& angular = {}) {
@@ -138,19 +168,6 @@ public:
     TYVDynMaterial* material;
 
 private:
-    TYVDynRigidBody* Body(TYVDynShape* shape, double mass, const Vector& moments, const Vector& at) {
-        TYVDynInertia* inertia = Keep(factory_->CreateInertia());
-        const double unit = setup_.kilogram * setup_.metre * setup_.metre;
-        const double hostMoments[] = {unit * moments.x, unit * moments.y, unit * moments.z}, axes[] = {0, 0, 0, 1};
-        inertia->SetMass(setup_.kilogram * mass);
-        inertia->SetPrincipalInertia(hostMoments, axes);
-        TYVDynRigidBody* body = Keep(factory_->CreateRigidBody(Keep(shape), material, inertia));
-        const Vector p = setup_.metre * at;
-        body->SetPosition(p.x, p.y, p.z);
-        solver->AddPhysical(body);
-        return body;
-    }
-
     Setup setup_;
     TestFactory factory_;
     std::vector<TYVDynObject*> objects_;

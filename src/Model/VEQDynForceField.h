@@ -1,0 +1,69 @@
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "Frame/VEQDynImplClass.h"
+#include "Support/VEQTYV3Vector.h"
+
+class VEQDynPhysical;
+
+/// Place where a body has entered the collidable that a force field fills.
+struct VEQDynFieldContact {
+    VEQTYV3Point surfacePoint;  // of the collidable, world, implementation units
+    VEQTYV3Vector normal;       // out of the collidable, unit length
+    double depth = 0.0;         // of the body below that point
+};
+
+/// Acts on every rigid body that touches the collidable it is attached to, once a step.
+///
+/// The plain field gives a force that is affine in the surface point p and the depth t: F₀ + k₁ p + t (F₁ + k₂ p), at
+/// the centre of mass, and a torque T₀ + t T₁. The point counts in the host's units and coordinates, all else in
+/// implementation units.
+class VEQDynForceField : public VEQDynImplClass {
+public:
+    explicit VEQDynForceField(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
+
+    virtual void ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step) const;
+
+    // Bodies that have had their share in this step, by any number that tells them apart.
+    void AddAppliedBody(int body) { appliedBodies_.push_back(body); }
+    bool HasAppliedBody(int body) const { return std::ranges::find(appliedBodies_, body) != appliedBodies_.end(); }
+    void ClearAppliedBodies() { appliedBodies_.clear(); }
+
+    VEQTYV3Vector force;                // F₀
+    double positionCoefficient1 = 0.0;  // k₁
+    double positionCoefficient2 = 0.0;  // k₂
+    VEQTYV3Vector forceRate;            // F₁
+    VEQTYV3Vector torque;               // T₀
+    VEQTYV3Vector torqueRate;           // T₁
+
+protected:
+    ~VEQDynForceField() override = default;
+
+private:
+    std::vector<int> appliedBodies_;
+};
+
+/// Water, or any other fluid at rest: bodies in it weigh less by what they displace, and are braked along gravity.
+///
+/// The contact tells the plane of the surface. Balls, boxes, cylinders, capsules and meshes float; other shapes sink.
+class VEQDynBuoyancy final : public VEQDynForceField {
+public:
+    explicit VEQDynBuoyancy(VEQMemAllocator& allocator) : VEQDynForceField(allocator) {}
+
+    void ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step) const override;
+
+    /// In thousands of mass units per volume unit: 1 is water in kilograms and metres.
+    double GetFluidDensity() const { return fluidDensity_; }
+    void SetFluidDensity(double density) { fluidDensity_ = density; }
+    /// Drag coefficient for the wetted surface.
+    double GetFactor() const { return dragFactor_; }
+    void SetFactor(double factor) { dragFactor_ = factor; }
+
+private:
+    ~VEQDynBuoyancy() override = default;
+
+    double fluidDensity_ = 1.0;
+    double dragFactor_ = 1.0;
+};

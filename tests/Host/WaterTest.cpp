@@ -1,0 +1,169 @@
+#include <gtest/gtest.h>
+
+#include "tests/Host/Scene.h"
+
+// Bodies in water and in fields of force, seen by a host.
+
+namespace {
+
+constexpr double pi = std::numbers::pi;
+
+TEST(Water, CarriesBodiesAtTheirDraught) {
+    struct Case {
+        const char* what;
+        TYVDynRigidBody* (*make)(Scene&);
+        double height;  // of the centre at rest
+    };
+    const Case cases[] = {
+        {"box, half as dense",
+         [](Scene& s) {
+             return s.Box({0.2, 0.2, 0.1}, 16, {0, 0, 0.03});
+         },
+         0.0},
+        {"box, a quarter as dense",
+         [](Scene& s) {
+             return s.Box({0.2, 0.2, 0.1}, 8, {0, 0, 0});
+         },
+         0.05},
+        {"ball, half as dense",
+         [](Scene& s) {
+             return s.Ball(0.1, 2000 * pi / 3 * 1e-3, {0, 0, 0.05});
+         },
+         0.0},
+        {"flat cylinder, 0.8 as dense",
+         [](Scene& s) {
+             return s.Cylinder(0.2, 0.05, 800 * pi * 0.04 * 0.1, {0, 0, 0});
+         },
+         -0.03},
+    };
+    for (const Case& c : cases) {
+        Scene scene;
+        scene.Sea(1.0);
+        TYVDynRigidBody* body = c.make(scene);
+        body->SetLinearDamping(0.7);
+        scene.Run(10.0);
+        EXPECT_NEAR(scene.Position(body).z, c.height, 1e-4) << c.what;
+        EXPECT_LT(scene.Velocity(body).Norm(), 1e-3) << c.what;
+    }
+}
+
+/// Prism that floats on its edge: the edge is 0.2 below the base, and the centre of mass 0.2/3.
+TYVDynRigidBody* MakeWedge(Scene& scene) {
+    const double z = 0.2 / 3,
+                 vertices[] = {-0.5, -0.3, z, 0.5, -0.3, z, 0.5, 0.3, z, -0.5, 0.3, z, -0.5, 0, -2 * z, 0.5, 0, -2 * z};
+    const int triangles[] = {0, 1, 2, 0, 2, 3, 0, 4, 5, 0, 5, 1, 3, 2, 5, 3, 5, 4, 0, 3, 4, 1, 5, 2};
+    TYVDynMesh* mesh = scene.Factory()->CreateMesh(6, 8, vertices, triangles);
+    mesh->SetConvex(true);
+    return scene.Body(mesh, 500 * 0.06, {0.3, 2.5, 2.5}, {0, 2, 0});
+}
+
+TEST(Water, FillsBasins) {
+    Scene scene;
+    scene.Sea(1.0, scene.Factory()->CreateBox(5, 5, 2), -2.0);
+    TYVDynRigidBody* box = scene.Box({0.2, 0.2, 0.1}, 8, {1, 0, -1.2});
+    TYVDynRigidBody* ball = scene.Ball(0.1, 2000 * pi / 3 * 1e-3, {-1, 0, -1.5});
+    TYVDynRigidBody* wedge = MakeWedge(scene);
+    for (TYVDynRigidBody* body : {box, ball, wedge})
+        body->SetLinearDamping(0.7);
+    scene.Run(15.0);
+    EXPECT_LT((scene.Position(box) - Vector{1, 0, 0.05}).Norm(), 1e-3);
+    EXPECT_LT((scene.Position(ball) - Vector{-1, 0, 0}).Norm(), 1e-3);
+    EXPECT_LT((scene.Position(wedge) - Vector{0, 2, 0.2 * 2 / 3 - 0.2 * std::sqrt(0.5)}).Norm(), 1e-3);
+}
+
+/// Times at which a body passes a height upwards.
+std::vector<double> FindPassages(Scene& scene, const TYVDynRigidBody* body, double height, int nb) {
+    std::vector<double> times;
+    double before = scene.Position(body).z - height;
+    while (static_cast<int>(times.size()) < nb && scene.solver->GetTime() < 60.0) {
+        const double start = scene.solver->GetTime();
+        scene.solver->Simulate();
+        const double after = scene.Position(body).z - height;
+        if (before < 0.0 && after >= 0.0) {
+            times.push_back(start + before / (before - after) * (scene.solver->GetTime() - start));
+        }
+        before = after;
+    }
+    return times;
+}
+
+TEST(Water, LetsABoxBobWithThePeriodOfItsDraught) {
+    for (double metre : {1.0, 1000.0}) {
+        Scene scene({.step = 0.002, .metre = metre});
+        scene.Sea(0.0);
+        const double draught = 0.12;
+        TYVDynRigidBody* box = scene.Box({0.2, 0.2, 0.1}, 1000 * 0.16 * draught, {0, 0, -0.01});
+        const std::vector<double> passages = FindPassages(scene, box, 0.1 - draught, 11);
+        ASSERT_EQ(passages.size(), 11u);
+        EXPECT_NEAR((passages[10] - passages[0]) / 10, 2 * pi * std::sqrt(draught / 9.81), 1e-3);
+    }
+}
+
+TEST(Water, RightsABoxThatLeans) {
+    Scene scene;
+    scene.Sea(1.0);
+    TYVDynRigidBody* raft = scene.Box({0.5, 0.5, 0.05}, 25, {0, 0, 0});
+    raft->RotateAroundAxis(0, 0, 0, Degrees(20), 1, 0, 0);
+    raft->SetAngularDamping(0.9);
+    raft->SetLinearDamping(0.7);
+    scene.Run(10.0);
+    double r[3][3];
+    raft->GetRotationMatrix(r);
+    EXPECT_GT(r[2][2], std::cos(Degrees(0.1)));
+}
+
+TEST(Water, StopsLightBodiesThatFallIntoIt) {
+    Scene scene;
+    scene.Sea(1.0);
+    TYVDynRigidBody* box = scene.Box({0.05, 0.05, 0.05}, 0.1, {0, 0, 20});
+    for (int i = 0; i < 1000; ++i) {
+        scene.Run(0.01);
+        ASSERT_LT(scene.Position(box).z, 20.0);
+        if (scene.solver->GetTime() > 2.2) {
+            ASSERT_LT(std::abs(scene.Position(box).z), 1.0);
+        }
+    }
+}
+
+TEST(Water, LetsHeavyBodiesSinkAndLightOnesOnlyWhileItIsThere) {
+    Scene scene;
+    TYVDynCollidable* sea = scene.Sea(1.0);
+    TYVDynRigidBody* stone = scene.Ball(0.1, 10, {1, 0, 0});
+    TYVDynRigidBody* cork = scene.Ball(0.1, 1, {0, 0, 0});
+    scene.Run(3.0);
+    // Falls with the speed at which drag, lift and weight agree.
+    const double volume = 4 * pi / 3 * 1e-3, speed = std::sqrt((10 - 1000 * volume) * 9.81 / (500 * 4 * pi * 0.01));
+    EXPECT_NEAR(scene.Velocity(stone).z, -speed, 1e-3);
+    EXPECT_GT(scene.Position(cork).z, 0.0);
+    EXPECT_NE(sea->GetForceField(), nullptr);
+
+    sea->SetForceField(nullptr);
+    EXPECT_EQ(sea->GetForceField(), nullptr);
+    scene.Run(1.0);
+    EXPECT_LT(scene.Position(cork).z, -4.0);
+}
+
+/// A box has four contacts with the ground below it, and still gets the force once.
+TEST(ForceField, PushesWhatTouchesItsCollidable) {
+    for (double scale : {1.0, 10.0}) {
+        Scene scene({.gravity = {}, .scaleDistance = scale, .scaleMass = 2.0});
+        TYVDynForceField* wind = scene.Keep(scene.Factory()->CreateForceField());
+        wind->SetForce(3, 0, 0);
+        wind->SetPositionCoefficients(0.5, 2.0);
+        wind->SetForceRate(0, 4, 0);
+        TYVDynCollidable* zone =
+            scene.Keep(scene.Factory()->CreateCollidable(scene.Keep(scene.Factory()->CreatePlane())));
+        zone->SetForceField(wind);
+        scene.solver->AddCollidable(zone);
+        TYVDynRigidBody* inside = scene.Box({0.5, 0.5, 0.5}, 2, {6, 0, 0.25});
+        TYVDynRigidBody* outside = scene.Box({0.5, 0.5, 0.5}, 2, {0, 0, 1});
+        scene.Run(0.01);
+        // Near x = 6 ± 0.5 and 0.25 deep: (3 + 0.5 x + 0.25 · 2 x, 0.25 · 4) on 2 kg.
+        const Vector v = scene.Velocity(inside);
+        EXPECT_NEAR(v.x, 0.005 * 9, 0.005 * 0.51);
+        EXPECT_NEAR(v.y, 0.005, 0.005 * 0.51);
+        EXPECT_EQ(scene.Velocity(outside).Norm(), 0.0);
+    }
+}
+
+}  // namespace
