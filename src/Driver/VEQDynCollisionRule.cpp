@@ -4,6 +4,7 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
+#include "Frame/VEQDynInputForExpression.h"
 
 namespace {
 
@@ -112,5 +113,38 @@ void VEQDynCollisionRule::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVari
 }
 
 void VEQDynCollisionRule::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {
-    VEQDynImplClass::UpdateOutputParamValue(tree, entry);
+    const VEQDynSolver* solver = collidables_.empty() ? nullptr : collidables_.front()->GetSolver();
+    if (!solver) return VEQDynImplClass::UpdateOutputParamValue(tree, entry);
+    TYVDynFactory& factory = solver->GetFactory();
+    const TYVDynOutputParamEnum id = entry->GetOutputParam();
+    if (id == O_NbCollision) {
+        SetOutputValue(entry, static_cast<double>(responses_[eHandedOver].size()));
+    } else if (id == O_CollisionArea) {
+        const double area = SumResponseValue(nullptr, nullptr, eHandedOver);
+        SetOutputValue(entry, FromImplDistance(factory, FromImplDistance(factory, area)));
+    } else if (id == O_MaxDepth) {
+        SetOutputValue(entry, FromImplDistance(factory, MaxResponseDepth(nullptr, nullptr, eHandedOver)));
+    } else if (id >= O_Fx_FromB_InA && id <= O_Tz_FromB_InA) {
+        const VEQDynWrench wrench = ComputeForceOnFirstOfTwo();
+        const bool isForce = id < O_Tx_FromB_InA;
+        const VEQTYV3Vector value =
+            isForce ? FromImplForce(factory, wrench.force) : FromImplTorque(factory, wrench.torque);
+        SetOutputValue(entry, value[id - (isForce ? O_Fx_FromB_InA : O_Tx_FromB_InA)]);
+    } else {
+        VEQDynImplClass::UpdateOutputParamValue(tree, entry);
+    }
+}
+
+VEQDynWrench VEQDynCollisionRule::ComputeForceOnFirstOfTwo() const {
+    VEQDynWrench sum;
+    if (GetNbCollidables() != 2) return sum;
+    const VEQDynCollidable *a = collidables_[0], *b = collidables_[1];
+    for (const VEQDynRef<VEQDynCollision>& response : responses_[eHandedOver]) {
+        if (!IsBetween(*response, a, b)) continue;
+        VEQDynWrench onFirst, onSecond;
+        response->GetReactionWrenches(onFirst, onSecond);
+        sum += response->GetCollidableA() == a ? onFirst : onSecond;
+    }
+    const VEQTYV3x3Matrix toA = a->GetTransformationRef().GetMatrix().Transpose();
+    return {toA * sum.force, toA * sum.torque};
 }

@@ -88,6 +88,10 @@ public:
 private:
     ~VEQDynCollisionRule() override;
 
+    /// Force and torque about its centre of mass that the second member exerts on the first one, in the axes of the
+    /// first one; zero unless the rule has two members.
+    VEQDynWrench ComputeForceOnFirstOfTwo() const;
+
     TYVDynCollisionRuleType type_;
     std::vector<VEQDynCollidable*> collidables_;  // not owned
     VEQDynPublicRef<VEQDynCollisionModel> model_;

@@ -7,6 +7,7 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
+#include "Frame/VEQDynInputForExpression.h"
 #include "GeometryOps/VEQDynWetBodyOp.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/VEQDynShape.h"
@@ -408,6 +409,37 @@ void VEQDynPhysical::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable*
     } else {
         VEQDynCollidable::MapOuputParamValue(id, variable);
     }
+}
+
+void VEQDynPhysical::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {
+    const TYVDynOutputParamEnum id = entry->GetOutputParam();
+    TYVDynFactory* factory = FindFactory();
+    if (id < O_Gx || id > O_GTz || !factory) return VEQDynCollidable::UpdateOutputParamValue(tree, entry);
+    const auto length = [&](const VEQTYV3Vector& v) { return FromImplDistanceVector(*factory, v); };
+    const VEQTYV3Vector values = [&]() -> VEQTYV3Vector {
+        switch ((id - O_Gx) / 3) {
+            case 0:
+                return FromImplPosition(*factory, state_.comPosition);
+            case 1: {
+                double angles[3];
+                state_.comOrientation.ExportAngles(angles);
+                return {angles[0], angles[1], angles[2]};
+            }
+            case 2:
+                return length(state_.linearVelocity);
+            case 3:
+                return state_.angularVelocity;
+            case 4:
+                return length(acceleration_[0]);
+            case 5:
+                return acceleration_[1];
+            case 6:
+                return FromImplForce(*factory, stepForce_.force);
+            default:
+                return FromImplTorque(*factory, stepForce_.torque);
+        }
+    }();
+    SetOutputValue(entry, values[(id - O_Gx) % 3]);
 }
 
 VEQDynRigidBody::VEQDynRigidBody(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material)

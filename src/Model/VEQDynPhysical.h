@@ -36,6 +36,7 @@ public:
     void UpdateBoundingData() override;
     void ConvertUnits(double factor, const VEQTYV3Vector& shift) override;
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
+    void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
 
     VEQDynMaterial* GetMaterial() const { return material_.Get(); }
     void SetMaterial(VEQDynMaterial* material);

@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
+#include <TYVDynamics/TYVDynObject.h>
+
 #include "Driver/VEQDynSolver.h"
+#include "Frame/UnitScaling.h"
+#include "Frame/VEQDynInputForExpression.h"
 #include "Model/VEQDynWorld.h"
 
 VEQDynPositionable::VEQDynPositionable(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
@@ -70,6 +74,23 @@ void VEQDynPositionable::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVaria
     }
 }
 
+TYVDynFactory* VEQDynPositionable::FindFactory() const {
+    if (solver_) return &solver_->GetFactory();
+    return GetPublicObject() ? GetPublicObject()->GetTYVDynFactory() : nullptr;
+}
+
+void VEQDynPositionable::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {
+    const TYVDynOutputParamEnum id = entry->GetOutputParam();
+    TYVDynFactory* factory = FindFactory();
+    if (id < O_Ox || id > O_ORz_InWCS || !factory) return VEQDynImplClass::UpdateOutputParamValue(tree, entry);
+    const int component = (id - O_Ox) % 6;  // of a body or obstacle, both groups mean the same
+    const VEQTYVTransformation placement = FromImplPlacement(*factory, GetTransformation());
+    if (component < 3) return SetOutputValue(entry, placement.GetVector()[component]);
+    double angles[3];
+    placement.GetMatrix().Transpose().GetEulerAngles(angles[0], angles[1], angles[2]);
+    SetOutputValue(entry, -angles[component - 3]);
+}
+
 VEQDynParentPositionableNode::~VEQDynParentPositionableNode() {
     for (Child& child : children_) {
         if (child.node->parent_ == this) child.node->parent_ = nullptr;
@@ -107,4 +128,14 @@ VEQTYVTransformation VEQDynPositionableNode::GetTransformation() const {
 
 void VEQDynPositionableNode::SetWorldTransformation(const VEQTYVTransformation& world) {
     SetTransformation(parent_ ? parent_->GetTransformation().Inverse() * world : world);
+}
+
+void VEQDynPositionableNode::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {
+    const TYVDynOutputParamEnum id = entry->GetOutputParam();
+    TYVDynFactory* factory = FindFactory();
+    if (id < O_Ox || id > O_ORz || !factory) return VEQDynPositionable::UpdateOutputParamValue(tree, entry);
+    if (id <= O_Oz) return SetOutputValue(entry, FromImplDistance(*factory, transformation_.GetVector()[id - O_Ox]));
+    double angles[3];
+    transformation_.GetMatrix().GetEulerAngles(angles[0], angles[1], angles[2]);
+    SetOutputValue(entry, angles[id - O_ORx]);
 }

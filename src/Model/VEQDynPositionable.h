@@ -4,6 +4,7 @@
 #include "Frame/VEQDynPublicRef.h"
 #include "Support/VEQTYVTransformation.h"
 
+class TYVDynFactory;
 class VEQDynPositionableNode;
 class VEQDynSolver;
 class VEQDynWorld;
@@ -39,6 +40,7 @@ public:
     VEQDynWorld* GetWorld() const { return world_.Get(); }
 
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
+    void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
 
 protected:
     explicit VEQDynPositionable(VEQMemAllocator& allocator);
@@ -46,6 +48,9 @@ protected:
 
     /// Called after every change of the placement.
     virtual void PlacementChanged() {}
+
+    /// That of the solver, else of the host's object; null without either.
+    TYVDynFactory* FindFactory() const;
 
     VEQTYVTransformation transformation_;  // in the world; of a node: relative to its parent
 
@@ -88,6 +93,8 @@ public:
     /// Puts the frame where it is told in the world, whatever the parent's placement.
     void SetWorldTransformation(const VEQTYVTransformation& world);
     VEQDynParentPositionableNode* GetParent() const override { return parent_; }
+
+    void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
 
 private:
     friend class VEQDynParentPositionableNode;

@@ -1,0 +1,75 @@
+#include <TYVDynamics/VEQKJExpression.h>
+#include <TYVDynamics/VEQKJFactory.h>
+#include <gtest/gtest.h>
+
+#include "tests/Host/Scene.h"
+
+namespace {
+
+/// In millimetres and grams, which the library scales as it likes.
+class Outputs : public ::testing::Test {
+protected:
+    /// What a formula of the host reads.
+    const VEQKJVariable& Map(TYVDynObject& object, TYVDynOutputParamEnum id) {
+        VEQKJVariable* variable = formulas.CreateVariable();
+        object.MapOuputParamValue(id, variable);
+        return *variable;
+    }
+
+    VEQKJFactory formulas;
+    Scene scene{{.metre = 1000.0, .kilogram = 1000.0}};
+};
+
+TEST_F(Outputs, TellWhereABodyIsAndHowItMoves) {
+    scene.world->SetGravity(0, 0, 0);
+    TYVDynRigidBody* box = scene.Box({0.1, 0.2, 0.3}, 2.0, {1, 2, 3});
+    box->SetLinearDamping(0.0);
+    box->SetAngularDamping(0.0);
+    scene.SetVelocity(box, {0.5, 0, -1}, {0, 0, 2});
+    const VEQKJVariable &x = Map(*box, O_Ox), &z = Map(*box, O_Gz), &vz = Map(*box, O_dGz), &wz = Map(*box, O_dGWz),
+                        &angle = Map(*box, O_ORz), &centreAngle = Map(*box, O_GRz), &time = Map(*scene.solver, O_Time);
+    scene.Run(0.5);
+    EXPECT_NEAR(x.GetValue(), 1250.0, 1e-6);
+    EXPECT_NEAR(z.GetValue(), 2500.0, 1e-6);
+    EXPECT_NEAR(vz.GetValue(), -1000.0, 1e-9);
+    EXPECT_NEAR(wz.GetValue(), 2.0, 1e-9);
+    EXPECT_NEAR(angle.GetValue(), 1.0, 1e-4);
+    EXPECT_NEAR(centreAngle.GetValue(), 1.0, 1e-4);
+    EXPECT_NEAR(time.GetValue(), 0.5, 1e-12);
+}
+
+TEST_F(Outputs, TellThePlaceOfAFrameOnItsBodyAndInTheWorld) {
+    TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {1, 0, 0});
+    box->RotateAroundAxis(1000, 0, 0, Degrees(90), 0, 0, 1);
+    box->SetFixed(true);
+    TYVDynPositionableNode* frame = scene.Keep(scene.Factory()->CreatePositionableNode());
+    frame->SetPosition(50, 0, 10);
+    box->AddChild(frame);
+    const VEQKJVariable &x = Map(*frame, O_Ox), &angle = Map(*frame, O_ORz), &worldX = Map(*frame, O_Ox_InWCS),
+                        &worldY = Map(*frame, O_Oy_InWCS), &worldAngle = Map(*frame, O_ORz_InWCS);
+    scene.Run(0.01);
+    EXPECT_NEAR(x.GetValue(), 50.0, 1e-9);
+    EXPECT_NEAR(angle.GetValue(), 0.0, 1e-12);
+    EXPECT_NEAR(worldX.GetValue(), 1000.0, 1e-9);
+    EXPECT_NEAR(worldY.GetValue(), 50.0, 1e-9);
+    EXPECT_NEAR(worldAngle.GetValue(), Degrees(90), 1e-9);
+    box->RemoveChild(frame);
+}
+
+TEST_F(Outputs, TellWhatARuleHasSeen) {
+    TYVDynRigidBody* floor = scene.Floor();
+    TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.5}, 2.0, {0, 0, 0.5});
+    box->SetAutoSleep(false);
+    TYVDynCollisionRule* rule = scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, box, floor));
+    const VEQKJVariable &nbContacts = Map(*rule, O_NbCollision), &depth = Map(*rule, O_MaxDepth),
+                        &force = Map(*rule, O_Fz_FromB_InA), &torque = Map(*rule, O_Tx_FromB_InA);
+    scene.Run(0.5);
+    EXPECT_EQ(nbContacts.GetValue(), 4.0);
+    EXPECT_GT(depth.GetValue(), 0.0);
+    EXPECT_LT(depth.GetValue(), 1.0);
+    const double weight = 2000.0 * 9810.0;  // g mm/s²
+    EXPECT_NEAR(force.GetValue(), weight, 1e-3 * weight);
+    EXPECT_NEAR(torque.GetValue(), 0.0, 1.0 * weight) << "an arm of less than a millimetre";
+}
+
+}  // namespace
