@@ -240,7 +240,8 @@ void VEQDynCDOpCapsulePlane::ComputeProximity() {
         const VEQTYV3Point p =
             toPlane * VEQTYV3Point(0, 0, end == 1 ? -capsule.GetHalfLength() : capsule.GetHalfLength());
         const double depth = (end == 1 ? capsule.GetRadius1() : capsule.GetRadius2()) - p.z;
-        if (depth >= 0.0 && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, depth, end, 0)) return;
+        // An end that a body hardly lifts off still carries its share; else it would rock.
+        if (depth >= -GetTolerance() && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, std::max(depth, 0.0), end, 0)) return;
     }
 }
 

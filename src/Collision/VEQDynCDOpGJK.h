@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Collision/ConvexPair.h"
 #include "Collision/SupportFaceClipper.h"
 #include "Collision/VEQDynCollisionDetectionOp.h"
-#include "Collision/VEQDynExpandingPolytope.h"
 
 /// Any two convex shapes: everything that has support points.
 ///
@@ -19,8 +19,8 @@ public:
     TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override;
     void PrintInfo() const override;
 
-    /// Where the last search ended, to begin the next one of the same pair: shapes that have hardly moved then need one
-    /// or two steps. In the frame of A; zero for none.
+    /// Normal that the last run ended with, in the frame of A, to begin the next run of the same pair: shapes that have
+    /// hardly moved then need one or two steps. Zero for none.
     const VEQTYV3Vector& GetSearchDirection() const { return searchDirection_; }
     void SetSearchDirection(const VEQTYV3Vector& direction) { searchDirection_ = direction; }
 
@@ -28,22 +28,8 @@ private:
     void ComputeProximity() override;
     TYVDynHRESULT ComputeContacts() override;
 
-    /// Between the cores.
-    struct Gap {
-        double distance;       // 0 when they overlap
-        VEQTYV3Vector normal;  // from B towards A, frame of A; for cores that are apart
-    };
-    Gap FindGap(VEQTYV3Vector direction, double enough);
-    VEQDynExpandingPolytope::Penetration FindPenetration();
-    /// One contact at the deepest point. Frame of A.
-    VEQDynCDContact FindDeepestContact();
-
-    VEQDynCSO cso_;
-    VEQDynCSOSimplex simplex_;
-    VEQDynExpandingPolytope polytope_;
+    ConvexPair pair_;
+    ConvexPair::Gap gap_{};
     SupportFaceClipper clipper_;
-
     VEQTYV3Vector searchDirection_;
-    Gap gap_{};
-    int nbIterations_ = 0;
 };

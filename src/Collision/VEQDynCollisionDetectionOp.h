@@ -2,21 +2,9 @@
 
 #include <vector>
 
+#include "Collision/VEQDynCDContact.h"
 #include "GeometryOps/VEQDynPolyMeshOp.h"
 #include "Shapes/VEQDynShape.h"
-
-/// One contact between operand A and operand B.
-struct VEQDynCDContact {
-    static constexpr unsigned none = ~0u;
-
-    unsigned featureA[3] = {none, none, none};  // vertices of the touching vertex, edge or face
-    unsigned featureB[3] = {none, none, none};
-    unsigned elementA = 0;  // touching part of A: triangle, sphere, region ...
-    unsigned elementB = 0;
-    VEQTYV3Point point;    // world, on the surface of B; the deepest point of A is point − depth · normal
-    VEQTYV3Vector normal;  // world, unit, from B towards A
-    double depth = 0.0;    // positive when the shapes overlap
-};
 
 /// Tests one pair of shapes in given placements: do they touch, how far apart are they, where do they touch.
 ///

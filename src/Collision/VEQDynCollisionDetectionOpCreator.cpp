@@ -8,6 +8,7 @@
 #include "Collision/VEQDynCDOpGJK.h"
 #include "Collision/VEQDynCDOpMeshHeightField.h"
 #include "Collision/VEQDynCDOpMeshPlane.h"
+#include "Collision/VEQDynCDOpShapeMesh.h"
 
 namespace {
 
@@ -42,6 +43,7 @@ public:
     }
     Creator Get(const VEQDynShape& a, const VEQDynShape& b) const {
         if (const Creator creator = creators_[a.GetKind()][b.GetKind()]) return creator;
+        if (VEQDynCDOpShapeMesh::CanTest(a, b)) return Create<VEQDynCDOpShapeMesh>;
         const bool isKnownSwapped = creators_[b.GetKind()][a.GetKind()];
         const bool areConvex = VEQDynCDOpGJK::IsConvex(a) && VEQDynCDOpGJK::IsConvex(b);
         return !isKnownSwapped && areConvex ? Create<VEQDynCDOpGJK> : nullptr;

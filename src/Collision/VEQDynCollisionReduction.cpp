@@ -46,18 +46,14 @@ VEQTYV3Vector FindPlaneNormal(const VEQTYV3x3Matrix& spread) {
     return normal.Norm() > 1e-12 * trace * trace ? normal / normal.Norm() : VEQTYV3Vector();
 }
 
-}  // namespace
-
-void VEQDynCollisionReduction::Run(std::vector<VEQDynCDContact>& contacts, std::size_t first) {
-    const VEQDynCDContact* range = contacts.data() + first;
-    const std::size_t count = contacts.size() - first;
-    if (count < 2) return;
-
+/// Moves the contacts to keep to the front, in their order, and returns their number.
+std::size_t ReduceGroup(VEQDynCDContact* range, std::size_t count) {
+    if (count < 2) return count;
     const VEQTYV3x3Matrix spread = ComputeSpread(range, count);
     const bool sameNormal =
         std::all_of(range, range + count, [&](const VEQDynCDContact& c) { return c.normal == range->normal; });
     const VEQTYV3Vector normal = sameNormal ? range->normal : FindPlaneNormal(spread);
-    if (normal == VEQTYV3Vector()) return;
+    if (normal == VEQTYV3Vector()) return count;
 
     // Principal direction of the spread in the contact plane.
     const VEQTYV3Vector t = AnyPerpendicular(normal), s = Cross(t, normal);
@@ -76,8 +72,23 @@ void VEQDynCollisionReduction::Run(std::vector<VEQDynCDContact>& contacts, std::
     }
     std::sort(kept, kept + 5);
     const std::size_t* lastKept = std::unique(kept, kept + 5);
-    std::size_t end = first;
     for (const std::size_t* k = kept; k != lastKept; ++k)
-        contacts[end++] = contacts[first + *k];
-    contacts.resize(end);
+        range[k - kept] = range[*k];
+    return static_cast<std::size_t>(lastKept - kept);
+}
+
+}  // namespace
+
+void VEQDynCollisionReduction::Run(std::vector<VEQDynCDContact>& contacts, std::size_t first) {
+    constexpr double sameSide = 0.9;  // cosine
+    while (first < contacts.size()) {
+        const auto begin = contacts.begin() + static_cast<std::ptrdiff_t>(first);
+        const VEQTYV3Vector normal = begin->normal;
+        const auto end = std::partition(begin, contacts.end(), [&](const VEQDynCDContact& contact) {
+            return Dot(contact.normal, normal) >= sameSide;
+        });
+        const std::size_t nbKept = ReduceGroup(&*begin, static_cast<std::size_t>(end - begin));
+        contacts.erase(begin + static_cast<std::ptrdiff_t>(nbKept), end);
+        first += nbKept;
+    }
 }

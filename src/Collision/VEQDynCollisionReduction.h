@@ -4,7 +4,8 @@
 
 #include "Collision/VEQDynCollisionDetectionOp.h"
 
-/// Keeps of many contacts of one pair the deepest and those that span the contact area: at most five.
+/// Keeps of many contacts of one pair the deepest and those that span the contact area: at most five for each side that
+/// the shape is touched from, so that a body in a corner keeps its walls.
 class VEQDynCollisionReduction {
 public:
     /// Looks at the contacts from the first one given on.

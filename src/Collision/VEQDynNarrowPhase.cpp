@@ -5,6 +5,7 @@
 
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "Shapes/VEQDynCompound.h"
+#include "Shapes/VEQDynMesh.h"
 #include "Shapes/VEQDynSphereSet.h"
 
 namespace {
@@ -16,6 +17,12 @@ VEQDynCDContact Swap(VEQDynCDContact contact) {
     std::swap(contact.featureA, contact.featureB);
     std::swap(contact.elementA, contact.elementB);
     return contact;
+}
+
+/// Kind of a shape, and one more for meshes that are not convex: they need other operators.
+int GetSlot(const VEQDynShape& shape) {
+    const bool isSurface = shape.GetKind() == eMesh && !static_cast<const VEQDynMesh&>(shape).IsConvex();
+    return isSurface ? eShapeThreshold : shape.GetKind();
 }
 
 }  // namespace
@@ -105,7 +112,7 @@ bool VEQDynNarrowPhase::DispatchSpheres(const Operand& set, const Operand& other
 
 bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swapped,
                                     std::vector<VEQDynCDContact>* contacts) {
-    auto& op = operators_[a.shape->GetKind()][b.shape->GetKind()];
+    auto& op = operators_[GetSlot(*a.shape)][GetSlot(*b.shape)];
     if (!op || op->Reset(*a.shape, *b.shape) != TYVDynSuccess) {
         op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator_, *a.shape, *b.shape);
         if (!op) return false;

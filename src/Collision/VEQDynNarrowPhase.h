@@ -31,6 +31,6 @@ private:
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
 
     VEQMemAllocator& allocator_;
-    std::unique_ptr<VEQDynCollisionDetectionOp> operators_[eShapeThreshold][eShapeThreshold];  // by the two kinds
+    std::unique_ptr<VEQDynCollisionDetectionOp> operators_[eShapeThreshold + 1][eShapeThreshold + 1];
     VEQDynRef<VEQDynSphere> sphere_;  // stands for each sphere of a set in turn
 };

@@ -118,6 +118,65 @@ public:
         solver->AddCollidable(sea);
         return sea;
     }
+    /// Around the z axis; its moments are those of a cylinder.
+    TYVDynRigidBody* Capsule(double halfLength, double radius, double mass, const Vector& at) {
+        const double across = mass * (radius * radius / 4.0 + halfLength * halfLength / 3.0);
+        const double r = setup_.metre * radius;
+        return Body(factory_->CreateCapsule(setup_.metre * halfLength, r, r), mass,
+                    {across, across, mass * radius * radius / 2.0}, at);
+    }
+    /// Upright prism with a regular polygon as its base, given as a convex mesh; its moments are those of a cylinder.
+    TYVDynRigidBody* Prism(int nbSides, double halfHeight, double radius, double mass, const Vector& at) {
+        std::vector<double> vertices;
+        std::vector<int> triangles;
+        const double h = setup_.metre * halfHeight, r = setup_.metre * radius;
+        for (int i = 0; i < nbSides; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / nbSides;
+            for (const double z : {-h, h})
+                vertices.insert(vertices.end(), {r * std::cos(angle), r * std::sin(angle), z});
+            const int a = 2 * i, b = 2 * ((i + 1) % nbSides);
+            triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
+            if (i > 1) triangles.insert(triangles.end(), {0, a, a - 2, 1, a - 1, a + 1});
+        }
+        const double across = mass * (radius * radius / 4.0 + halfHeight * halfHeight / 3.0);
+        return Body(factory_->CreateMesh(2 * nbSides, static_cast<int>(triangles.size() / 3), vertices.data(),
+                                         triangles.data()),
+                    mass, {across, across, mass * radius * radius / 2.0}, at);
+    }
+
+    /// Fixed body with a mesh that is not convex.
+    TYVDynRigidBody* Surface(std::vector<double> vertices, const std::vector<int>& triangles) {
+        for (double& c : vertices)
+            c *= setup_.metre;
+        TYVDynMesh* mesh =
+            factory_->CreateMesh(static_cast<int>(vertices.size() / 3), static_cast<int>(triangles.size() / 3),
+                                 vertices.data(), triangles.data());
+        mesh->SetConvex(false);
+        TYVDynRigidBody* body = Body(mesh, 1.0, {1.0, 1.0, 1.0}, {});
+        body->SetFixed(true);
+        return body;
+    }
+    /// Flat floor at z = 0 with x and y in [−size, size], of nb x nb squares cut into two triangles each.
+    TYVDynRigidBody* TiledFloor(double size, int nb) {
+        std::vector<double> vertices;
+        std::vector<int> triangles;
+        for (int i = 0; i <= nb; ++i) {
+            for (int j = 0; j <= nb; ++j) {
+                vertices.insert(vertices.end(), {size * (2.0 * i / nb - 1.0), size * (2.0 * j / nb - 1.0), 0.0});
+                const int a = i * (nb + 1) + j, b = a + nb + 1;
+                if (i < nb && j < nb) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
+            }
+        }
+        return Surface(vertices, triangles);
+    }
+    /// Walls, floor and ceiling around the origin, seen from inside.
+    TYVDynRigidBody* Room(double half) {
+        std::vector<double> vertices;
+        for (int i = 0; i < 8; ++i)
+            vertices.insert(vertices.end(), {i & 1 ? half : -half, i & 2 ? half : -half, i & 4 ? half : -half});
+        return Surface(vertices, {0, 3, 2, 0, 1, 3, 4, 7, 5, 4, 6, 7, 0, 5, 1, 0, 4, 5,
+                                  2, 7, 6, 2, 3, 7, 0, 6, 4, 0, 2, 6, 1, 7, 3, 1, 5, 7});
+    }
 
     void SetVelocity(TYVDynRigidBody* body, const Vector& linear, const Vector& angular = {}) {
         const Vector v = setup_.metre * linear;

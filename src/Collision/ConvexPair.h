@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Collision/VEQDynCDContact.h"
+#include "Collision/VEQDynExpandingPolytope.h"
+
+/// Measures the gap or the overlap of two convex shapes. Everything is in the frame of A.
+class ConvexPair {
+public:
+    /// False when there is nothing to measure: a shape without support points, a placement that is not finite.
+    bool Set(const VEQDynShape& a, const VEQDynShape& b, const VEQTYVTransformation& placementOfB) {
+        return cso_.Set(a, b, placementOfB);
+    }
+
+    struct Gap {
+        double distance;       // negative where the margins of round shapes overlap; minus infinity where the cores do
+        VEQTYV3Vector normal;  // unit, from B towards A; zero when the cores overlap
+    };
+    /// Begins with a guess of the normal: a good one, such as the last result for shapes that have hardly moved since,
+    /// saves most of the work. Stops early when the gap is wider than `enough`; the distance is then one that the
+    /// shapes have at least.
+    Gap FindGap(VEQTYV3Vector direction, double enough);
+
+    /// Deepest contact of shapes that touch, after `FindGap` has given their gap. Moving A along the normal by the
+    /// depth is the least that parts them.
+    VEQDynCDContact FindDeepestContact(const Gap& gap);
+
+    /// How far A has to move along a unit direction to get free, and where the shapes then touch last.
+    VEQDynCDContact FindContactAlong(const VEQTYV3Vector& direction, double precision);
+
+    /// Steps of the last search, and of the last polytope.
+    int GetNbIterations() const { return nbIterations_; }
+    int GetNbPolytopeIterations() const { return polytope_.GetNbIterations(); }
+
+private:
+    VEQDynExpandingPolytope::Penetration FindPenetration();
+    double GetMargin() const { return cso_.GetMarginA() + cso_.GetMarginB(); }
+
+    VEQDynCSO cso_;
+    VEQDynCSOSimplex simplex_;
+    VEQDynExpandingPolytope polytope_;
+    int nbIterations_ = 0;
+};

@@ -1,0 +1,247 @@
+#include "Collision/VEQDynCDOpShapeMesh.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "Collision/VEQDynCDOpGJK.h"
+#include "Collision/VEQDynCollisionReduction.h"
+#include "Shapes/VEQDynBoxTree.h"
+#include "Shapes/VEQDynMesh.h"
+
+namespace {
+
+/// Directions that differ by less than half a degree are the same: its sine.
+constexpr double halfDegree = 0.00872653549837393;
+
+/// Slope by which the mesh may rise beside a contact: rounding of its coordinates, but no flat neighbour that the shape
+/// touches at a slant.
+constexpr double rising = 1e-4;
+
+/// So many contacts are thinned out before more are added.
+constexpr std::size_t manyContacts = 64;
+
+}  // namespace
+
+VEQDynCDOpShapeMesh::VEQDynCDOpShapeMesh(VEQMemAllocator& allocator, const VEQDynShape& a, const VEQDynShape& b)
+    : VEQDynCollisionDetectionOp(allocator, a, b),
+      triangle_(VEQDynRef<VEQDynTriangle>::Adopt(
+          new (allocator) VEQDynTriangle(allocator, VEQTYV3Vector(), VEQTYV3Vector(), VEQTYV3Vector()))) {}
+
+bool VEQDynCDOpShapeMesh::CanTest(const VEQDynShape& a, const VEQDynShape& b) {
+    return VEQDynCDOpGJK::IsConvex(a) && b.GetKind() == eMesh && !static_cast<const VEQDynMesh&>(b).IsConvex();
+}
+
+TYVDynHRESULT VEQDynCDOpShapeMesh::Reset(const VEQDynShape& a, const VEQDynShape& b) {
+    return CanTest(a, b) ? VEQDynCollisionDetectionOp::Reset(a, b) : TYVDynFailure;
+}
+
+const VEQDynMesh& VEQDynCDOpShapeMesh::Mesh() const {
+    return static_cast<const VEQDynMesh&>(*b_);
+}
+
+/// Calls `visit(triangle, corners)`, corners in the frame of A, for the triangles whose boxes come within the reach of
+/// A's box. The reach may shrink on the way.
+template <class Visit>
+void VEQDynCDOpShapeMesh::VisitNearTriangles(const double& reach, Visit visit) const {
+    const VEQDynBoxTree* tree = Mesh().GetBoxTree();
+    if (!tree) return;
+    VEQTYV3Vector min, max;
+    for (int i = 0; i < 3; ++i) {  // by support points: swept shapes have their way only in these
+        VEQTYV3Vector axis;
+        VEQDynSupportMappingData lowest, highest;
+        axis[i] = 1.0;
+        a_->GetSupportPoint(-axis, lowest);
+        a_->GetSupportPoint(axis, highest);
+        min[i] = lowest.point[i];
+        max[i] = highest.point[i];
+    }
+    const VEQTYV3Vector centre = 0.5 * (min + max), half = 0.5 * (max - min);
+
+    const auto isNear = [&](const VEQDynBoxTree::Node& node) {
+        const VEQTYV3x3Matrix r = toA_.GetMatrix() * node.placement.GetMatrix();
+        const VEQTYV3Vector between = toA_ * VEQTYV3Point(node.placement.GetVector()) - VEQTYV3Point(centre);
+        for (int i = 0; i < 3; ++i) {
+            const VEQTYV3Vector row = r.GetRow(i), column = r.GetColumn(i);
+            const double acrossNode = std::abs(row.x) * node.halfExtents.x + std::abs(row.y) * node.halfExtents.y +
+                                      std::abs(row.z) * node.halfExtents.z;
+            const double acrossA =
+                std::abs(column.x) * half.x + std::abs(column.y) * half.y + std::abs(column.z) * half.z;
+            if (std::abs(between[i]) - half[i] - acrossNode > reach) return false;
+            if (std::abs(Dot(between, column)) - node.halfExtents[i] - acrossA > reach) return false;
+        }
+        return true;
+    };
+    const auto isBeside = [&](const VEQTYV3Vector(&corners)[3]) {
+        for (int i = 0; i < 3; ++i) {
+            if (std::min({corners[0][i], corners[1][i], corners[2][i]}) - max[i] > reach) return true;
+            if (min[i] - std::max({corners[0][i], corners[1][i], corners[2][i]}) > reach) return true;
+        }
+        return false;
+    };
+
+    const auto& nodes = tree->GetNodes();
+    for (std::size_t i = 0; i < nodes.size();) {
+        if (!isNear(nodes[i])) {
+            i = static_cast<std::size_t>(nodes[i].next);
+            continue;
+        }
+        const VEQDynBoxTree::Node& node = nodes[i++];
+        if (!node.isLeaf) continue;
+        for (const VEQDynBoxTree::Triangle& triangle : tree->GetTriangles(node)) {
+            VEQTYV3Vector corners[3];
+            for (int k = 0; k < 3; ++k)
+                corners[k] = toA_ * VEQTYV3Point(triangle.corners[k]);
+            if (!isBeside(corners) && !visit(triangle.index, corners)) return;
+        }
+    }
+}
+
+void VEQDynCDOpShapeMesh::ComputeProximity() {
+    toA_ = placementA_.Inverse() * placementB_;
+    hits_.clear();
+    double reach = GetTolerance();
+    if (proximityMode == eWithinReach) reach = std::max(reach, proximityTolerance);
+    if (proximityMode == eExactDistance) reach = std::numeric_limits<double>::max();
+    const bool wantsContacts = collisionMode != eFlagsOnly;
+
+    VisitNearTriangles(reach, [&](int index, const VEQTYV3Vector(&corners)[3]) {
+        triangle_->SetVertices(corners[0], corners[1], corners[2]);
+        const VEQTYV3Vector& normal = triangle_->GetNormal();
+        if (normal == VEQTYV3Vector() || !pair_.Set(*a_, *triangle_, {})) return true;
+        const ConvexPair::Gap gap = pair_.FindGap(normal, reach);
+        if (gap.distance > reach) return true;
+        if (gap.distance > GetTolerance()) {
+            reach = distance_ = gap.distance;
+            separationNormal_ = placementA_ * gap.normal;
+            return true;
+        }
+        intersecting_ = true;
+        reach = GetTolerance();
+        if (!wantsContacts) return false;
+        Hit& hit = hits_.emplace_back(Hit{index, {corners[0], corners[1], corners[2]}, normal, {}, eFree});
+        hit.deepest = pair_.FindDeepestContact(gap);
+        hit.way = FindWay(hit);
+        return true;
+    });
+    if (intersecting_) {
+        distance_ = 0.0;
+        separationNormal_ = {};
+    }
+    inProximity_ = intersecting_ || (distance_ >= 0.0 && distance_ <= proximityTolerance);
+}
+
+/// Looks whether the mesh around the touched edge or corner lies below the plane through it.
+VEQDynCDOpShapeMesh::Way VEQDynCDOpShapeMesh::FindWay(const Hit& hit) const {
+    const VEQTYV3Vector& normal = hit.deepest.normal;
+    if (Dot(normal, hit.normal) >= 1.0 - 0.5 * rising * rising) return eFree;
+
+    // The corners that the contact lies between have a weight in the triangle.
+    const VEQTYV3Vector(&p)[3] = hit.corners;
+    const VEQTYV3Vector place = hit.deepest.point;
+    const double area = Cross(p[1] - p[0], p[2] - p[0]).Norm();
+    int v[3], touched[3], nbTouched = 0;
+    if (Mesh().GetOrientedTriangle(hit.triangle, v) != TYVDynSuccess) return eBlocked;
+    for (int k = 0; k < 3; ++k) {
+        const VEQTYV3Vector from = p[(k + 1) % 3] - place, to = p[(k + 2) % 3] - place;
+        if (Dot(Cross(from, to), hit.normal) > 1e-5 * area) touched[nbTouched++] = v[k];
+    }
+    if (nbTouched == 0 || nbTouched == 3) return eBlocked;
+
+    const VEQTYV3Vector out = toA_.GetMatrix().MultTranspose(normal);
+    const VEQTYV3Vector up = toA_.GetMatrix().MultTranspose(hit.normal);
+    const VEQTYV3Vector corner = Mesh().GetPolyMesh().GetPosition(touched[0]);
+    VEQTYV3Vector outward;
+    if (nbTouched == 1) {
+        Mesh().GetInternalVertexNormal(touched[0], outward);
+    } else {
+        Mesh().GetEdgeNormal(touched[0], touched[1], outward);
+    }
+    if (Dot(out, outward) < 0.0) return eCovered;  // it leads through the mesh
+    Way way = eFree;
+    const auto look = [&](int vertex) {
+        const VEQTYV3Vector arm = Mesh().GetPolyMesh().GetPosition(vertex) - corner;
+        const double slack = rising * arm.Norm();
+        if (Dot(arm, out) > slack) way = std::max(way, Dot(arm, up) > slack ? eBlocked : eCovered);
+    };
+    if (nbTouched == 1) {
+        for (const int neighbour : Mesh().GetVertexNeighborsOfVertex(touched[0]))
+            look(neighbour);
+        return way;
+    }
+    int across[2] = {-1, -1};
+    Mesh().GetTriangleNeighborsOfBar(touched[0], touched[1], across[0], across[1]);
+    for (const int t : across) {
+        int corners[3];
+        if (Mesh().GetOrientedTriangle(t, corners) != TYVDynSuccess) continue;
+        for (const int vertex : corners)
+            look(vertex);
+    }
+    return way;
+}
+
+void VEQDynCDOpShapeMesh::PushAlongNormal(Hit& hit) {
+    triangle_->SetVertices(hit.corners[0], hit.corners[1], hit.corners[2]);
+    pair_.Set(*a_, *triangle_, {});
+    hit.deepest = pair_.FindContactAlong(hit.normal, 0.1 * GetTolerance());
+}
+
+TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {
+    for (const Hit& hit : hits_) {
+        if (hit.way == eFree) AddContacts(hit);
+    }
+    for (Hit& hit : hits_) {
+        // The far side of a thin wall would pull the shape through it.
+        const bool isFarSide = std::any_of(hits_.begin(), hits_.end(), [&](const Hit& other) {
+            return other.way == eFree && Dot(other.deepest.normal, hit.normal) < -halfDegree;
+        });
+        if (hit.way != eBlocked || isFarSide) continue;
+        PushAlongNormal(hit);
+        AddContacts(hit);
+    }
+    if (contacts_.empty()) {  // sunk in deep: each triangle points at another one
+        double least = std::numeric_limits<double>::infinity();
+        for (Hit& hit : hits_) {
+            PushAlongNormal(hit);
+            least = std::min(least, hit.deepest.depth);
+        }
+        for (const Hit& hit : hits_) {
+            if (hit.deepest.depth <= 1.1 * least) AddContacts(hit);
+        }
+    }
+    for (VEQDynCDContact& contact : contacts_) {
+        contact.point = placementA_ * VEQTYV3Point(contact.point);
+        contact.normal = placementA_ * contact.normal;
+    }
+    return contacts_.empty() ? TYVDynFailure : TYVDynSuccess;
+}
+
+void VEQDynCDOpShapeMesh::AddContacts(const Hit& hit) {
+    triangle_->SetVertices(hit.corners[0], hit.corners[1], hit.corners[2]);
+    int v[3];
+    Mesh().GetOrientedTriangle(hit.triangle, v);
+    for (VEQDynCDContact contact : clipper_.Run({*a_, *triangle_, {}}, hit.deepest, GetTolerance())) {
+        int corners[3];
+        const int nbCorners = VEQDynTriangle::GetVerticesById(static_cast<int>(contact.elementB), corners);
+        for (int k = 0; k < 3; ++k)
+            contact.featureB[k] = k < nbCorners ? static_cast<unsigned>(v[corners[k]]) : VEQDynCDContact::none;
+        const int id = nbCorners == 1   ? Mesh().GetVertexFeatureId(v[corners[0]])
+                       : nbCorners == 2 ? Mesh().GetEdgeFeatureId(v[corners[0]], v[corners[1]])
+                                        : Mesh().GetTriangleFeatureId(hit.triangle);
+        contact.elementB = static_cast<unsigned>(id);
+        AddMerged(contact);
+    }
+}
+
+/// Triangles that share an edge report the same contacts there.
+void VEQDynCDOpShapeMesh::AddMerged(const VEQDynCDContact& contact) {
+    const double same = 2.0 * GetTolerance();
+    for (VEQDynCDContact& other : contacts_) {
+        if ((other.point - contact.point).SquareNorm() > same * same) continue;
+        if (Dot(other.normal, contact.normal) < 1.0 - halfDegree) continue;
+        if (contact.depth > other.depth) other = contact;
+        return;
+    }
+    if (contacts_.size() >= manyContacts) VEQDynCollisionReduction::Run(contacts_, 0);
+    contacts_.push_back(contact);
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Collision/ConvexPair.h"
+#include "Collision/SupportFaceClipper.h"
+#include "Collision/VEQDynCollisionDetectionOp.h"
+#include "Frame/VEQDynRef.h"
+#include "Shapes/VEQDynTriangle.h"
+
+class VEQDynMesh;
+
+/// Convex shape against the surface of a mesh that is not convex, triangle by triangle.
+///
+/// The mesh is solid below its triangles, and one surface: a shape that slides over it does not stumble over the edges
+/// between triangles of a flat or hollow place. The shortest way out of a triangle counts only if it does not run into
+/// its neighbours.
+class VEQDynCDOpShapeMesh final : public VEQDynCollisionDetectionOp {
+public:
+    VEQDynCDOpShapeMesh(VEQMemAllocator& allocator, const VEQDynShape& a, const VEQDynShape& b);
+
+    /// A has to be convex, B not.
+    static bool CanTest(const VEQDynShape& a, const VEQDynShape& b);
+    TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override;
+
+private:
+    /// What becomes of the shortest way out of one triangle.
+    enum Way {
+        eFree,     // it also leads out of the mesh
+        eCovered,  // a neighbour that the triangle falls off to is in the way, and has a better one
+        eBlocked   // the mesh rises there; the shape has to leave along the triangle's normal
+    };
+    struct Hit {
+        int triangle;
+        VEQTYV3Vector corners[3];  // frame of A
+        VEQTYV3Vector normal;      // of the triangle
+        VEQDynCDContact deepest;
+        Way way;
+    };
+
+    void ComputeProximity() override;
+    TYVDynHRESULT ComputeContacts() override;
+
+    template <class Visit>
+    void VisitNearTriangles(const double& reach, Visit visit) const;
+    Way FindWay(const Hit& hit) const;
+    void PushAlongNormal(Hit& hit);
+    void AddContacts(const Hit& hit);
+    void AddMerged(const VEQDynCDContact& contact);
+    const VEQDynMesh& Mesh() const;
+
+    VEQTYVTransformation toA_;  // from the mesh frame
+    VEQDynRef<VEQDynTriangle> triangle_;
+    ConvexPair pair_;
+    SupportFaceClipper clipper_;
+    std::vector<Hit> hits_;
+};

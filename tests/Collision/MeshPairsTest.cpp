@@ -1,0 +1,72 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "Collision/VEQDynCollisionDetectionOpCreator.h"
+#include "tests/Collision/ConvexBodies.h"
+
+namespace {
+
+class MeshPairs : public ConvexBodies {};
+
+/// The solid's triangles alone, as if the mesh were not known to be convex.
+VEQDynRef<VEQDynShape> TakeSurface(VEQMemAllocator& allocator, const VEQDynRef<VEQDynShape>& solid) {
+    auto& mesh = static_cast<VEQDynMesh&>(*solid);
+    return VEQDynRef<VEQDynShape>::Adopt(new (allocator) VEQDynMesh(allocator, mesh.GetPolyMesh(), true));
+}
+
+const VEQDynCDContact& GetDeepest(const VEQDynCollisionDetectionOp& op) {
+    return *std::max_element(op.GetContacts().begin(), op.GetContacts().end(),
+                             [](const auto& contact, const auto& other) { return contact.depth < other.depth; });
+}
+
+}  // namespace
+
+TEST_F(MeshPairs, SurfaceOfASolidTouchesLikeTheSolid) {
+    Random random(3);
+    for (const int ground : {hull, brick}) {
+        const auto solid = MakeBody(ground, 2.0);
+        const auto surface = TakeSurface(allocator, solid);
+        for (int i = 0; i < nbBodies; ++i) {
+            const auto body = MakeBody(i, 1.0);
+            const double tolerance = 1.1e-5 * std::max(body->GetDiameter(), solid->GetDiameter());
+            const auto onSolid = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body, *solid);
+            const auto onSurface = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body, *surface);
+            ASSERT_TRUE(onSolid && onSurface);
+            for (int k = 0; k < 100; ++k) {
+                SCOPED_TRACE(std::string(names[i]) + " and " + names[ground] + ", pose " + std::to_string(k));
+                const VEQTYVTransformation ground_ = AnyPlacement(random, 0.0);
+                VEQTYVTransformation placement = AnyPlacement(random, 4.0);
+                const auto run = [&](VEQDynCollisionDetectionOp& op) {
+                    op.SetPlacements(placement, ground_);
+                    op.proximityMode = VEQDynCollisionDetectionOp::eExactDistance;
+                    EXPECT_EQ(TYVDynSuccess, op.Run());
+                };
+                run(*onSolid);
+                run(*onSurface);
+                ASSERT_FALSE(onSolid->IsIntersecting() || onSurface->IsIntersecting());
+                EXPECT_NEAR(onSolid->GetDistance(), onSurface->GetDistance(), 1e-9);
+                const VEQTYV3Vector normal = onSolid->GetSeparationNormal();
+                EXPECT_LT((normal - onSurface->GetSeparationNormal()).Norm(), 1e-4);
+
+                // Sunk in a little, it comes out again. Beside an edge both faces may push it, one after the other.
+                const bool isThin = i == plate || i == disc || i == triangle;
+                const double depth = Uniform(random, 0.0, isThin ? 3e-4 : 0.02);
+                placement.SetVector(placement.GetVector() - (onSolid->GetDistance() + depth) * normal);
+                double way = 0.0;
+                for (int push = 0; push < 10; ++push) {
+                    run(*onSurface);
+                    if (!onSurface->IsIntersecting()) break;
+                    const VEQDynCDContact& contact = GetDeepest(*onSurface);
+                    const double step = contact.depth + 1.01 * tolerance;
+                    placement.SetVector(placement.GetVector() + step * contact.normal);
+                    way += step;
+                }
+                run(*onSolid);
+                EXPECT_FALSE(onSolid->IsIntersecting());
+                EXPECT_LT(way, 2.0 * depth + 10 * tolerance);
+                if (HasFailure()) return;
+            }
+        }
+    }
+}

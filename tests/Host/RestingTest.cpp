@@ -1,0 +1,118 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "tests/Host/Scene.h"
+
+namespace {
+
+TEST(Resting, EveryBodyStaysOnEveryGroundAndFallsAsleep) {
+    struct Ground {
+        const char* what;
+        std::function<TYVDynRigidBody*(Scene&)> make;  // its top at z = 0
+    };
+    const Ground grounds[] = {
+        {"plane", [](Scene& s) { return s.Floor(); }},
+        {"box",
+         [](Scene& s) {
+             return s.Box({2, 2, 0.5}, 1.0, {0, 0, -0.5});
+         }},
+        {"cylinder",
+         [](Scene& s) {
+             return s.Cylinder(2.0, 0.5, 1.0, {0, 0, -0.5});
+         }},
+        {"tiled floor", [](Scene& s) { return s.TiledFloor(2.0, 9); }},
+        {"convex mesh",
+         [](Scene& s) {
+             return s.Prism(7, 0.5, 2.0, 1.0, {0, 0, -0.5});
+         }},
+    };
+    struct Body {
+        const char* what;
+        double height;  // of its centre
+        std::function<TYVDynRigidBody*(Scene&)> make;
+    };
+    const auto lay = [](TYVDynRigidBody* body) {
+        body->RotateAroundAxis(0, 0, 0, Degrees(90), 1, 0, 0);
+        return body;
+    };
+    const Body bodies[] = {
+        {"ball", 0.2,
+         [](Scene& s) {
+             return s.Ball(0.2, 3.0, {0, 0, 0});
+         }},
+        {"box", 0.1,
+         [](Scene& s) {
+             return s.Box({0.3, 0.2, 0.1}, 3.0, {0, 0, 0});
+         }},
+        {"standing cylinder", 0.3,
+         [](Scene& s) {
+             return s.Cylinder(0.2, 0.3, 3.0, {0, 0, 0});
+         }},
+        {"lying cylinder", 0.2,
+         [&](Scene& s) {
+             return lay(s.Cylinder(0.2, 0.3, 3.0, {0, 0, 0}));
+         }},
+        {"lying capsule", 0.1,
+         [&](Scene& s) {
+             return lay(s.Capsule(0.3, 0.1, 3.0, {0, 0, 0}));
+         }},
+        {"prism", 0.2,
+         [](Scene& s) {
+             return s.Prism(5, 0.2, 0.2, 3.0, {0, 0, 0});
+         }},
+    };
+    for (const Ground& ground : grounds) {
+        for (const Body& body : bodies) {
+            SCOPED_TRACE(std::string(body.what) + " on " + ground.what);
+            Scene scene;
+            ground.make(scene)->SetFixed(true);
+            TYVDynRigidBody* resting = body.make(scene);
+            resting->Translate(0.1, 0.05, body.height);
+            resting->SetAutoSleep(true);
+            double before[3][3], after[3][3];
+            resting->GetRotationMatrix(before);
+            scene.Run(10.0);
+            resting->GetRotationMatrix(after);
+            const Vector p = scene.Position(resting);
+            EXPECT_LT((p - Vector{0.1, 0.05, body.height}).Norm(), 1e-3);
+            for (int i = 0; i < 9; ++i)
+                EXPECT_NEAR(before[i / 3][i % 3], after[i / 3][i % 3], 1e-3);
+            EXPECT_FALSE(resting->IsAwakeDynamic()) << "it sleeps";
+        }
+    }
+}
+
+TEST(Resting, BodiesSlideOverTrianglesAsOverAPlane) {
+    for (const bool isBall : {true, false}) {
+        for (const double speed : {0.5, 3.0}) {
+            Scene scene({.friction = 0.0});
+            scene.TiledFloor(5.0, 40);
+            const double h = 0.3;
+            TYVDynRigidBody* body = isBall ? scene.Ball(h, 1.0, {0, 0, h}) : scene.Box({h, h, h}, 1.0, {0, 0, h});
+            body->SetLinearDamping(0.0);
+            body->SetAngularDamping(0.0);
+            scene.SetVelocity(body, {speed, 0.7 * speed, 0});
+            scene.Run(1.0);
+            const Vector p = scene.Position(body), v = scene.Velocity(body);
+            EXPECT_LT((p - Vector{speed, 0.7 * speed, h}).Norm(), 1e-3);
+            EXPECT_LT((v - Vector{speed, 0.7 * speed, 0}).Norm(), 1e-3);
+        }
+    }
+}
+
+TEST(Resting, BodiesSlideIntoTheCornerOfARoom) {
+    for (const bool isBall : {true, false}) {
+        Scene scene({.gravity = {3, 2, -9.81}, .friction = 0.0});
+        scene.Room(1.0);
+        TYVDynRigidBody* body =
+            isBall ? scene.Ball(0.2, 1.0, {0, 0, -0.8}) : scene.Box({0.2, 0.2, 0.2}, 1.0, {0, 0, -0.8});
+        scene.Run(5.0);
+        const Vector p = scene.Position(body);
+        EXPECT_LT((p - Vector{0.8, 0.8, -0.8}).Norm(), 1e-3);
+        EXPECT_LT(scene.Velocity(body).Norm(), 1e-3);
+    }
+}
+
+}  // namespace
