@@ -70,8 +70,8 @@ std::vector<Function> PartsOf(const Function& f) {
     return parts;
 }
 
-void DumpNode(const VEQDynEquationSwitches& switches, TYVDynDAEFormulationEnum formulation, const Function& f,
-              const VEQTYVString& label) {
+void DumpAndGraphNode(const VEQDynEquationSwitches& switches, TYVDynDAEFormulationEnum formulation, const Function& f,
+                      const VEQTYVString& label) {
     VEQTYVStream out(stdout);
     out << "<div style='border: grey dashed 1px; border-left: grey solid 4px'> \n";
     const char* type = TYVDynGetStringVEQDynFunctionTypeEnum(f->GetType());
@@ -90,11 +90,11 @@ void DumpNode(const VEQDynEquationSwitches& switches, TYVDynDAEFormulationEnum f
         out << "\n";
     }
     if (isNumber) {
-        out << label << ">" << f->GetName() << "[" << f->GetName()
-            << " ]KjSimplify:" << SimplifiedFunctionText(switches, formulation, f) << "\n";
+        const VEQTYVString formula = SimplifiedFunctionText(switches, formulation, f);
+        out << label << ">" << f->GetName() << "[" << f->GetName() << " ]KjSimplify:" << formula << "\n";
     }
     for (const Function& part : parts)
-        DumpNode(switches, TYVDynDAEFormulation_PositionVelocityCst, part, label + ">" + f->GetName());
+        DumpAndGraphNode(switches, TYVDynDAEFormulation_PositionVelocityCst, part, label + ">" + f->GetName());
     out << "</div> \n";
 }
 
@@ -136,7 +136,7 @@ void DumpAndGraph(const VEQDynEquationSwitches& switches, TYVDynDAEFormulationEn
                   const VEQTYVString& label) {
     VEQTYVStream(stdout) << "<div style='border: black solid 3px' class='StartDumpAndGraph' > \n";
     DumpDot(f);
-    DumpNode(switches, formulation, f, label);
+    DumpAndGraphNode(switches, formulation, f, label);
     VEQTYVStream(stdout) << "</div> \n";
 }
 

@@ -32,6 +32,12 @@
 // recurses, so sums of any length are safe. To read many functions again and again, put them in a
 // `VEQDynEvaluationList`.
 //
+// How to rewrite it. A `VEQDynFunctionRewriter` puts functions in the place of others and rebuilds what lies above:
+// `VEQDynSubstituteFunctionRewriter` those that it is told, `VEQDynHighLevelFunctionRewriter` writes placements and
+// inertias with matrices and vectors, and `VEQDynFunctionExpander` writes these with numbers.
+//
+// How to look at it. `Write` and `<<` write an expression, `StreamGraph` draws the graph; `FunctionDumps.h` has more.
+//
 // How to add an operation. Write one structure beside the value type it belongs to (`VEQDynRealFunction.cpp` has
 // short ones), and a function that makes it:
 //

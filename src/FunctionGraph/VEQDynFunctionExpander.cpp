@@ -118,7 +118,8 @@ Function Choice(const Ptr<T>& choice) {
     const auto a = choice->template GetTypedArgument<T>(1), b = choice->template GetTypedArgument<T>(2);
     return FromEntries(choice, [&](int i, int j) {
         const Real entry = IfThenElse(condition, EntryOf(a, i, j), EntryOf(b, i, j));
-        if (!entry->GetNameSetByUser()) entry->SetName(EntryOf(a, i, j)->GetName());
+        const bool isNew = entry->GetOperation() == eIfThenElse && !entry->GetNameSetByUser();
+        if (isNew) entry->SetName(EntryOf(a, i, j)->GetName());
         return entry;
     });
 }

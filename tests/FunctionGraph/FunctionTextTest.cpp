@@ -4,8 +4,11 @@
 #include <gmock/gmock.h>
 
 #include "FunctionGraph/FunctionDumps.h"
+#include "FunctionGraph/VEQDynExpandSimplifyFunctionRewriter.h"
+#include "FunctionGraph/VEQDynHighLevelFunctionRewriter.h"
 #include "FunctionGraph/VEQDynPlacementFunction.h"
 #include "FunctionGraph/VEQDynQuaternionFunction.h"
+#include "FunctionGraph/VEQDynTryFactoriseFunctionRewriter.h"
 #include "Support/VEQTYVStream.h"
 #include "tests/Support/FunctionGraphFixture.h"
 #include "tests/Support/TextFile.h"
@@ -153,6 +156,24 @@ TEST_F(FunctionDumpsTest, StructuredFunctionsAreTakenApart) {
     ASSERT_EQ(drawings.size(), 1u);
     std::ifstream drawing(drawings[0]);
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(drawing), {}), Drawing(v));
+}
+
+TEST_F(FunctionDumpsTest, RewritersTellWhatTheyDo) {
+    const Vector u = Vector3(a, b, c), v = Vector3(c, a, b);
+    testing::internal::CaptureStdout();
+    VEQDynHighLevelFunctionRewriter(true).LinearDo(a);
+    VEQDynTryFactoriseFunctionRewriter(true).LinearDo(a);
+    const std::string trace = testing::internal::GetCapturedStdout();
+    EXPECT_THAT(trace, testing::StartsWith("Before Rewrite\nDumpDot:a_"));
+    EXPECT_THAT(trace, HasSubstr("After Rewrite\nDumpDot:a_"));
+    EXPECT_THAT(trace, HasSubstr("Do a F0\nBefore my rewrite\nDumpDot:a_"));
+    EXPECT_THAT(trace, HasSubstr("EndDo a F0\nAfter Rewrite\nDumpDot:a_"));
+
+    // M (u × v) is M u × M v for rotations alone.
+    const Vector image = Constant(factory, VEQTYV3x3Matrix::Diagonal(1, 2, 3)) * (u ^ v);
+    testing::internal::CaptureStdout();
+    EXPECT_TRUE(VEQDynExpandSimplifyFunctionRewriter().LinearDo(image).Is(image));
+    EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("Productwarning left matrix  is Constant\n"));
 }
 
 }  // namespace
