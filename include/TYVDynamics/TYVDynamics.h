@@ -22,6 +22,7 @@
 #include <TYVDynamics/TYVDynHRESULT.h>
 #include <TYVDynamics/TYVDynHeightField.h>
 #include <TYVDynamics/TYVDynInertia.h>
+#include <TYVDynamics/TYVDynInertiaComputer.h>
 #include <TYVDynamics/TYVDynInputForExpression.h>
 #include <TYVDynamics/TYVDynLine.h>
 #include <TYVDynamics/TYVDynMaterial.h>
@@ -41,7 +42,9 @@
 #include <TYVDynamics/TYVDynSolverWriter.h>
 #include <TYVDynamics/TYVDynSphere.h>
 #include <TYVDynamics/TYVDynSphereSet.h>
+#include <TYVDynamics/TYVDynSphereSetDecompOp.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
+#include <TYVDynamics/TYVDynToolsOp.h>
 #include <TYVDynamics/TYVDynWorld.h>
 #include <TYVDynamics/VEQDynAssert.h>
 #include <TYVDynamics/VEQDynMutex.h>

@@ -19,18 +19,6 @@ void* debugDictionary = nullptr;
 /// Puts a plug-in's factory round the real one.
 using Wrapper = std::function<TYVDynFactory*(TYVDynFactory*)>;
 
-template <class Function>
-Function* FindOrReport(const PlugInLibrary& library, const char* function) {
-    const char* name = library.GetName().c_str();
-    if (!library.IsLoaded()) {
-        std::printf("Could not find record dll '%s'.\n", name);
-        return nullptr;
-    }
-    Function* address = library.Find<Function>(function);
-    if (!address) std::printf("Could not find function %s() in record dll '%s'.\n", function, name);
-    return address;
-}
-
 Wrapper FindRecorder(VEQMemAllocator* allocator) {
     std::printf("Loading ... TYVDynamicsRecord\n");
     const PlugInLibrary library("TYVDynamicsRecord");

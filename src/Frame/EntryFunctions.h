@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdio>
+
 #include "Support/PlugInLibrary.h"
 
 class VEQMemAllocator;
@@ -19,3 +21,16 @@ bool RemoteDebuggerRequested();
 
 /// What the record plug-in keeps for the whole process, made at the first call; null when the plug-in cannot make it.
 void* LoadDebugDictionary(const PlugInLibrary& recordPlugIn, VEQMemAllocator* allocator);
+
+/// Function of the record plug-in. Null, and a line on the standard output, when there is none.
+template <class Function>
+Function* FindOrReport(const PlugInLibrary& library, const char* function) {
+    const char* name = library.GetName().c_str();
+    if (!library.IsLoaded()) {
+        std::printf("Could not find record dll '%s'.\n", name);
+        return nullptr;
+    }
+    Function* address = library.Find<Function>(function);
+    if (!address) std::printf("Could not find function %s() in record dll '%s'.\n", function, name);
+    return address;
+}

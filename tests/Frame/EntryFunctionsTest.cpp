@@ -1,6 +1,7 @@
 #include "Frame/EntryFunctions.h"
 
 #include <TYVDynamics/TYVDynFactory.h>
+#include <TYVDynamics/TYVDynInertiaComputer.h>
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
@@ -86,6 +87,11 @@ TEST(EntryFunctions, AskTheRecorderForTheFactory) {
         EXPECT_EQ(TestFactory()->GetUserData(), dictionary);
     EXPECT_EQ(*static_cast<int*>(dictionary), 1) << "the process has one dictionary";
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "Loading ... TYVDynamicsRecord\nLoading ... TYVDynamicsRecord\n");
+
+    CountingAllocator allocator;
+    int isPlain = 0;
+    TYVDynRemoveToolOp(TYVDynCreateInertiaComputer(allocator, &isPlain, nullptr, 1.0));
+    EXPECT_EQ(isPlain, 0) << "it came through the recorder";
 }
 
 TEST(EntryFunctions, LookForTheDebugPlugInOnce) {

@@ -1,4 +1,5 @@
 #include <TYVDynamics/TYVDynFactory.h>
+#include <TYVDynamics/TYVDynInertiaComputer.h>
 
 // Stands in for the recorder: marks the factories that it gets to see and counts its dictionaries.
 
@@ -13,5 +14,10 @@ void* TYVDynCreateDebugDic(VEQMemAllocator*) {
 TYVDynFactory* TYVDynCreateDebugFactory(void* dictionary, TYVDynFactory* factory) {
     factory->SetUserData(dictionary);
     return factory;
+}
+
+TYVDynInertiaComputer* TYVDynCreateDebugInertiaComputer(void*, VEQMemAllocator&, TYVDynInertiaComputer* computer,
+                                                        TYVDynShape*, double) {
+    return computer;
 }
 }

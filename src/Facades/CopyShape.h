@@ -1,0 +1,9 @@
+#pragma once
+
+class TYVDynFactory;
+class TYVDynShape;
+class VEQDynShape;
+
+/// New public shape like the result of an operator, which is a sphere set or a compound of such, with its bounding
+/// boxes and spheres. Null for other kinds and when the factory refuses a part.
+TYVDynShape* CopyShape(TYVDynFactory& factory, const VEQDynShape& shape);

@@ -1,0 +1,5 @@
+#include <TYVDynamics/TYVDynToolsOp.h>
+
+void TYVDynRemoveToolOp(TYVDynToolsOp* tool) {
+    if (tool) VEQMemAllocator::DeleteObject(tool->GetMemAllocator(), tool);
+}
