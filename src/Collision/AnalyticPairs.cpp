@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
@@ -256,11 +257,16 @@ void VEQDynCDOpSpheresetPlane::ComputeProximity() {
 }
 
 void VEQDynCDOpCylinderPlane::ComputeProximity() {
-    constexpr double parallel = 0.001f;
+    // So little leaning counts as none: the direction in which the cylinder leans then says nothing.
+    constexpr double parallel = 1e-3;
     const double hc = A<VEQDynCylinder>().GetHalfHeight(), rc = A<VEQDynCylinder>().GetRadius();
     const VEQTYV3Point center = placementA_.GetVector();
     const VEQTYV3Vector n = placementB_.GetMatrix().GetColumn(2);
-    const double x = Dot(center - placementB_.GetVector(), n);  // height of the centre
+    // Contact of a point of the cylinder, if it lies below the plane; false when no more are wanted.
+    const auto touch = [&](const VEQTYV3Point& point, int code) {
+        const double depth = -Dot(point - placementB_.GetVector(), n);
+        return depth < 0.0 || Touch(point + depth * n, n, depth, code, 0);
+    };
 
     // The lower disk lies against the axis a.
     VEQTYV3Vector a = placementA_.GetMatrix().GetColumn(2);
@@ -271,45 +277,29 @@ void VEQDynCDOpCylinderPlane::ComputeProximity() {
         k = -k;
     }
     const int lowerCode = flipped ? 3 : 0, upperCode = 3 - lowerCode;
-
-    if (k < parallel) {  // lying
-        if (rc < x) return;
-        const VEQTYV3Point foot = center - x * n;
-        if (Touch(foot - hc * a, n, rc - x, lowerCode, 0)) Touch(foot + hc * a, n, rc - x, upperCode, 0);
-        return;
-    }
-    if (Cross(a, n).SquareNorm() < parallel) {  // standing
-        if (hc < x) return;
-        const VEQTYV3Point foot = center - x * n;
-        VEQTYV3Vector u(1, 0, 0), w(0, 1, 0);
-        if (std::abs(n.z) < 0.99f) {
-            u = Unit({-n.y, n.x, 0}, u);
-            w = Cross(n, u);
-        }
-        const int code = flipped ? 9 : 6;
-        const VEQTYV3Point second = foot + rc * (0.5 * w - 0.866f * u);
-        if (!Touch(foot - rc * w, n, hc - x, code, 0)) return;
-        Touch(second, n, hc - x, code + 1, 0);
-        Touch(second + 1.732f * rc * u, n, hc - x, code + 2, 0);
-        return;
-    }
-
-    const VEQTYV3Vector d = Unit(n - k * a, {});  // up the slope of the disks
-    const double lowest = k * hc + Dot(d, n) * rc - x;
-    if (lowest < 0.0) return;
     const VEQTYV3Point lowerCenter = center - hc * a;
-    if (!Touch(lowerCenter - rc * d + lowest * n, n, lowest, lowerCode, 0)) return;
-    const double upper = lowest - 2 * k * hc;  // the same rim point of the upper disk
-    if (upper >= 0.0) Touch(center + hc * a - rc * d + upper * n, n, upper, upperCode, 0);
 
-    // A lower disk that is sunk beyond its centre also touches at both ends of a chord.
-    const double centerDepth = k * hc - x;
+    if (Cross(a, n).SquareNorm() < parallel * parallel) {  // standing
+        const VEQTYV3Vector u = AnyPerpendicular(a), w = Cross(a, u);
+        const int code = flipped ? 9 : 6;
+        for (int i = 0; i < 3; ++i) {
+            const double angle = 2.0 * std::numbers::pi / 3.0 * i;
+            if (!touch(lowerCenter + rc * (std::cos(angle) * u + std::sin(angle) * w), code + i)) return;
+        }
+        return;
+    }
+
+    const VEQTYV3Vector up = Unit(n - k * a, {});  // the slope of the disks
+    const VEQTYV3Point lowest = lowerCenter - rc * up;
+    if (!touch(lowest, lowerCode) || !touch(lowest + 2 * hc * a, upperCode)) return;
+
+    // A lower disk that is sunk beyond its centre also touches at both ends of a chord: where it dips in, but at most
+    // so far up that the three contacts are evenly spread.
+    const double centerDepth = -Dot(lowerCenter - placementB_.GetVector(), n);
     if (!(centerDepth > 0.0)) return;
-    const double ratio = lowest - centerDepth > centerDepth ? centerDepth / (lowest - centerDepth) : 1.0;
-    const double offset = std::min(ratio, 0.5) * rc;
-    const double chordDepth = ratio < 0.5 ? 0.0 : 0.5 * (3 * centerDepth - lowest);
-    const VEQTYV3Vector halfChord = std::sqrt(rc * rc - offset * offset) * Cross(d, n);
-    const VEQTYV3Point middle = lowerCenter + offset * d + chordDepth * n;
-    Touch(middle - halfChord, n, chordDepth, flipped ? 4 : 1, 0);
-    Touch(middle + halfChord, n, chordDepth, flipped ? 5 : 2, 0);
+    const double offset = std::min(centerDepth / Dot(up, n), 0.5 * rc);
+    const VEQTYV3Vector halfChord = std::sqrt(rc * rc - offset * offset) * Cross(up, a);
+    const VEQTYV3Point middle = lowerCenter + offset * up;
+    const int code = flipped ? 4 : 1;
+    if (touch(middle - halfChord, code)) touch(middle + halfChord, code + 1);
 }
