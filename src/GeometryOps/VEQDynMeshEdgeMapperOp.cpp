@@ -36,6 +36,7 @@ public:
     void KeepLargestPatches();
     void StartEmptyPatches();
     void Grow();
+    void TakeLooseTriangles();
 
     /// Segment that has the triangle, −1 for none.
     int GetOwner(int t) const { return owners_[t]; }
@@ -47,7 +48,14 @@ private:
         double cost;
     };
 
+    struct Nearest {
+        int segment = -1;
+        double square = infinity;  // of its distance
+        double second = infinity;  // the same for the next one
+    };
+
     double Measure(int t, const Segment& segment) const;
+    Nearest FindNearest(int t) const;
     bool FacesAway(int t, const Segment& segment) const;
     std::vector<int> CollectPatch(int start, std::vector<bool>& isVisited) const;
     Offer FindBestOffer(int t) const;
@@ -86,21 +94,33 @@ bool Partition::FacesAway(int t, const Segment& segment) const {
     return Dot(centroid - segment.FindClosest(centroid), normal) >= 0.0;
 }
 
+Partition::Nearest Partition::FindNearest(int t) const {
+    Nearest nearest;
+    for (int s = 0; s < static_cast<int>(segments_.size()); ++s) {
+        const double square = Measure(t, segments_[s]);
+        if (square < nearest.square) {
+            nearest = {s, square, nearest.square};
+        } else {
+            nearest.second = std::min(nearest.second, square);
+        }
+    }
+    return nearest;
+}
+
 /// Gives triangles to the nearest segment where every other one is at least twice as far.
 void Partition::TakeNearTriangles() {
     for (VEQDynPolyMeshTriangleCursor t(mesh_.GetPolyMesh()); !t.IsEnd(); t.Next()) {
-        double nearest = infinity, second = infinity;
-        int owner = -1;
-        for (int s = 0; s < static_cast<int>(segments_.size()); ++s) {
-            const double square = Measure(t.index, segments_[s]);
-            if (square < nearest) {
-                second = std::exchange(nearest, square);
-                owner = s;
-            } else {
-                second = std::min(second, square);
-            }
-        }
-        if (owner >= 0 && nearest <= 0.25 * second && FacesAway(t.index, segments_[owner])) owners_[t.index] = owner;
+        const Nearest nearest = FindNearest(t.index);
+        if (nearest.segment >= 0 && nearest.square <= 0.25 * nearest.second &&
+            FacesAway(t.index, segments_[nearest.segment]))
+            owners_[t.index] = nearest.segment;
+    }
+}
+
+/// Gives parts of the mesh that hang together with no patch to the nearest segment, triangle by triangle.
+void Partition::TakeLooseTriangles() {
+    for (VEQDynPolyMeshTriangleCursor t(mesh_.GetPolyMesh()); !t.IsEnd(); t.Next()) {
+        if (owners_[t.index] < 0) owners_[t.index] = FindNearest(t.index).segment;
     }
 }
 
@@ -241,6 +261,7 @@ TYVDynHRESULT VEQDynMeshEdgeMapperOp::Compute() {
     partition.KeepLargestPatches();
     partition.StartEmptyPatches();
     partition.Grow();
+    partition.TakeLooseTriangles();
 
     std::vector<std::vector<int>> patches(std::max(skeleton_.GetNbNodes(), 1));  // by edge
     for (VEQDynPolyMeshTriangleCursor t(mesh_.GetPolyMesh()); !t.IsEnd(); t.Next()) {

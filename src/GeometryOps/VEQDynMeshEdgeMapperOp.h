@@ -7,11 +7,11 @@
 class VEQDynMesh;
 class VEQDynSkeletonTree;
 
-/// Cuts a mesh into one connected patch around each edge of a skeleton that lies inside it.
+/// Cuts a mesh into one patch around each edge of a skeleton that lies inside it.
 ///
 /// Triangles that clearly lie nearest to one edge go to it at once; from there the patches grow over the surface until
-/// they meet. An edge without length, or one that doubles an earlier one, gets nothing; neither do parts of the mesh
-/// that no patch reaches belong to any edge.
+/// they meet, so each hangs together. Loose parts of the mesh go to the nearest edge. An edge without length, or one
+/// that doubles an earlier one, gets nothing.
 class VEQDynMeshEdgeMapperOp final : public VEQDynPolyMeshOp {
 public:
     /// Both must outlive the operator and its result. A mesh without adjacency gets one.

@@ -167,7 +167,9 @@ protected:
 TEST_F(Figure, EveryTriangleBelongsToTheLimbAroundIt) {
     for (const double scale : {1.0, 1000.0}) {
         MakeSkeleton();
-        Place(MakeSurface(), turned, scale);
+        TestMesh surface = MakeSurface();
+        if (scale > 1.0) surface.Unweld();
+        Place(surface, turned, scale);
         VEQDynMeshEdgeMapperOp op(allocator, skeleton, *mesh);
         ASSERT_EQ(op.Run(), TYVDynSuccess);
         int nbTriangles = 0;
@@ -235,6 +237,43 @@ TEST_F(Figure, LimbsThatLookAlikeGetMirrorImages) {
             EXPECT_LT((turned * p - right[i].placement.GetVector()).Norm(), 1e-9);
         }
     }
+}
+
+TEST_F(Figure, TakesAMappingThatTheHostHas) {
+    MakeSkeleton();
+    Place(MakeSurface(), turned, 1.0);
+    VEQDynMeshEdgeMapperOp mapper(allocator, skeleton, *mesh);
+    ASSERT_EQ(mapper.Run(), TYVDynSuccess);
+    VEQDynCanonicSetDecompositionOp op(allocator, skeleton, *mesh);
+    op.SetMeshEdgeMapping(mapper.GetResult());
+    ASSERT_EQ(op.Run(), TYVDynSuccess);
+    const std::size_t nbShapes = GetShapes(*op.GetResult(), 1).size();
+    EXPECT_GE(nbShapes, 1U);
+
+    mapper.GetResult()->GetRoot()->GetElement(0)->SetBoundedShape(nullptr);
+    EXPECT_EQ(op.Run(), TYVDynFailure);
+    EXPECT_EQ(op.GetResult(), nullptr);
+    op.SetMeshEdgeMapping(nullptr);
+    ASSERT_EQ(op.Run(), TYVDynSuccess);
+    EXPECT_EQ(GetShapes(*op.GetResult(), 1).size(), nbShapes);
+}
+
+TEST(SkeletonTree, KnowsWhichEdgesLookAlike) {
+    VEQDynSkeletonTree skeleton;
+    for (int i = 0; i < 7; ++i)
+        skeleton.AddEdge({1.0 * i, 0, 0}, i / 2 - (i == 0));
+    skeleton.AddSymmetry(5, 6);
+    skeleton.AddSymmetry(2, 4);
+    skeleton.AddSymmetry(4, 6);
+    skeleton.AddSymmetry(3, 7);  // does not exist
+    for (const int edge : {2, 4, 5, 6}) {
+        EXPECT_EQ(skeleton.GetMainSymmetricEdge(edge), 2);
+        EXPECT_EQ(skeleton.GetNbSymmetricEdges(edge), 4);
+    }
+    EXPECT_FALSE(skeleton.IsSymmetric(3, 2));
+    EXPECT_EQ(skeleton.GetNbSymmetricEdges(3), 1);
+    EXPECT_EQ(skeleton.GetNeighbors(1), (std::vector{0, 2, 3}));
+    EXPECT_EQ(skeleton.GetNeighbors(0), (std::vector{1}));
 }
 
 TEST_F(SkeletonFit, SurvivesBrokenMeshesAndSkeletons) {
