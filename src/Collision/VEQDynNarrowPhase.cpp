@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
+#include "GeometryOps/CastRay.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynMesh.h"
 #include "Shapes/VEQDynSphereSet.h"
@@ -25,12 +26,22 @@ int GetSlot(const VEQDynShape& shape) {
     return isSurface ? eShapeThreshold : shape.GetKind();
 }
 
+bool IsGround(const VEQDynShape& shape) {
+    return shape.GetKind() == ePlane || shape.GetKind() == eHeightField || shape.GetKind() == eMesh;
+}
+
 }  // namespace
 
-VEQDynNarrowPhase::VEQDynNarrowPhase(VEQMemAllocator& allocator)
-    : allocator_(allocator), sphere_(VEQDynRef<VEQDynSphere>::Adopt(new (allocator) VEQDynSphere(allocator, 1.0))) {}
+VEQDynNarrowPhase::VEQDynNarrowPhase(VEQMemAllocator& allocator) : allocator_(allocator) {
+    for (VEQDynRef<VEQDynSphere>& sphere : spheres_)
+        sphere = VEQDynRef<VEQDynSphere>::Adopt(new (allocator) VEQDynSphere(allocator, 1.0));
+}
 
 bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts) {
+    // Rays, those of wheels, may reach beyond their shape.
+    const bool hasRaysA = a.shape->GetMetaData().GetNbRays() > 0, hasRaysB = b.shape->GetMetaData().GetNbRays() > 0;
+    if (hasRaysA && !hasRaysB && IsGround(*b.shape)) return CastRays(a, b, false, contacts);
+    if (hasRaysB && !hasRaysA && IsGround(*a.shape)) return CastRays(b, a, true, contacts);
     if ((a.shape->GetBoundingShape() || b.shape->GetBoundingShape()) && !PassesBoundingShapes(a, b)) return false;
 
     const TYVDynShapeEnum kindA = a.shape->GetKind(), kindB = b.shape->GetKind();
@@ -45,6 +56,33 @@ bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vec
     if (kindA == eSphereSet) return DispatchSpheres(a, b, false, contacts);
     if (kindB == eSphereSet) return DispatchSpheres(b, a, true, contacts);
     return false;
+}
+
+/// Every ray that meets the ground makes a contact, as deep as the ray reaches in.
+bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, bool swapped,
+                                 std::vector<VEQDynCDContact>* contacts) {
+    const VEQDynShapeMetaData& rays = carrier.shape->GetMetaData();
+    const VEQTYVTransformation toGround = ground.placement.Inverse() * carrier.placement;
+    bool touches = false;
+    for (int i = 0; i < rays.GetNbRays(); ++i) {
+        const VEQDynRay ray = rays.GetRay(i)->Transform(toGround);
+        VEQTYV3Vector direction = ray.direction;
+        direction.Normalize();
+        std::optional<VEQDynRayHit> hit;
+        const double tolerance = GetRayTolerance(*ground.shape, ray.origin);
+        const TYVDynHRESULT result = CastRay(*ground.shape, {ray.origin, direction}, tolerance, hit);
+        if (result != TYVDynSuccess || !hit || hit->distance > ray.length) continue;
+        touches = true;
+        if (!contacts) return true;
+        VEQDynCDContact contact;
+        contact.elementA = static_cast<unsigned>(carrier.elementOffset + i);
+        contact.elementB = static_cast<unsigned>(ground.elementOffset);
+        contact.point = ground.placement * VEQTYV3Point(hit->point);
+        contact.normal = ground.placement * hit->normal;
+        contact.depth = ray.length - hit->distance;
+        contacts->push_back(swapped ? Swap(contact) : contact);
+    }
+    return touches;
 }
 
 /// Coarser shapes around the two may tell that they are apart; a pair of them that no operator knows tells nothing.
@@ -93,13 +131,15 @@ bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& ot
 
 bool VEQDynNarrowPhase::DispatchSpheres(const Operand& set, const Operand& other, bool swapped,
                                         std::vector<VEQDynCDContact>* contacts) {
+    if (!spheres_[swapped]) return false;
     const auto& spheres = static_cast<const VEQDynSphereSet&>(*set.shape).GetSpheres();
     bool touches = false;
     for (std::size_t i = 0; i < spheres.size(); ++i) {
         if (!(spheres[i].radius > 0.0)) continue;
-        sphere_->SetRadius(spheres[i].radius);
+        VEQDynSphere& sphere = *spheres_[swapped];
+        sphere.SetRadius(spheres[i].radius);
         const std::size_t first = contacts ? contacts->size() : 0;
-        const Operand operand{sphere_.Get(), {set.placement * spheres[i].centre, set.placement.GetMatrix()}};
+        const Operand operand{&sphere, {set.placement * spheres[i].centre, set.placement.GetMatrix()}};
         touches |= swapped ? ComputePair(other, operand, contacts) : ComputePair(operand, other, contacts);
         if (!contacts && touches) return true;
         for (std::size_t c = first; contacts && c < contacts->size(); ++c) {

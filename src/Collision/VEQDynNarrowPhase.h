@@ -27,10 +27,12 @@ private:
                        std::vector<VEQDynCDContact>* contacts);
     bool DispatchSpheres(const Operand& set, const Operand& other, bool swapped,
                          std::vector<VEQDynCDContact>* contacts);
+    static bool CastRays(const Operand& carrier, const Operand& ground, bool swapped,
+                         std::vector<VEQDynCDContact>* contacts);
     bool PassesBoundingShapes(const Operand& a, const Operand& b);
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
 
     VEQMemAllocator& allocator_;
     std::unique_ptr<VEQDynCollisionDetectionOp> operators_[eShapeThreshold + 1][eShapeThreshold + 1];
-    VEQDynRef<VEQDynSphere> sphere_;  // stands for each sphere of a set in turn
+    VEQDynRef<VEQDynSphere> spheres_[2];  // stand for each sphere of a set in turn: of A, of B
 };
