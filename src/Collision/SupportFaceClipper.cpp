@@ -28,6 +28,17 @@ void SetFeature(const VEQDynSupportFace& face, bool isCorner, bool isEdge, int i
 
 }  // namespace
 
+SupportFaceClipper::SupportFaceClipper() {
+    constexpr std::size_t usual = 32;  // corners of a face
+    for (FlatFace* flat : {&a_, &b_}) {
+        flat->face.corners.reserve(usual);
+        flat->corners.reserve(usual);
+    }
+    points_.reserve(2 * usual);
+    clipped_.reserve(2 * usual);
+    contacts_.reserve(2 * usual);
+}
+
 double SupportFaceClipper::FlatFace::GetHeight(double x, double y) const {
     const Corner& first = corners.front();
     if (IsPolygon()) return first.z + slopeX * (x - first.x) + slopeY * (y - first.y);

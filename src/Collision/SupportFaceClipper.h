@@ -10,6 +10,8 @@
 /// overlap are the contacts, as far as the shapes touch there (clipping after Sutherland and Hodgman).
 class SupportFaceClipper {
 public:
+    SupportFaceClipper();
+
     struct Pair {
         const VEQDynShape& a;
         const VEQDynShape& b;

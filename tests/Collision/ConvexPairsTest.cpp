@@ -6,6 +6,7 @@
 #include "Collision/VEQDynCDOpGJK.h"
 #include "Shapes/VEQDynPoint.h"
 #include "tests/Collision/ConvexBodies.h"
+#include "tests/CountingNew.h"
 
 // Every pair of convex kinds in thousands of poses, held against the separating axis theorem: the signed distance of
 // two convex shapes is the widest gap between their projections on any axis.
@@ -156,5 +157,34 @@ TEST_F(ConvexPairs, ContactsLieOnBothBodiesWhereverTheyAreAndWhoeverComesFirst) 
                 if (HasFailure()) return;
             }
         }
+    }
+}
+
+TEST_F(ConvexPairs, QueriesTakeNoMemory) {
+    Random random(4);
+    for (int i = 0; i < nbBodies; ++i) {
+        const auto a = MakeBody(i, 1.0);
+        const auto b = MakeBody(hull, 1.5);
+        VEQDynCDOpGJK op(allocator, *a, *b);
+        const auto run = [&] {
+            for (int k = 0; k < 200; ++k) {
+                op.SetPlacements(AnyPlacement(random, 0.7), {});
+                op.Run();
+            }
+        };
+        run();
+        const int before = nbNews;
+        run();
+        EXPECT_EQ(before, nbNews) << names[i];
+    }
+}
+
+TEST_F(ConvexPairs, PlacementsThatAreNoNumbersTouchNothing) {
+    const auto a = MakeBody(box, 1.0), b = MakeBody(cylinder, 1.0);
+    VEQDynCDOpGJK op(allocator, *a, *b);
+    for (const double bad : {std::nan(""), double(INFINITY), 1e200}) {
+        op.SetPlacements({{0, bad, 0}, {}}, {});
+        EXPECT_EQ(TYVDynSuccess, op.Run());
+        EXPECT_FALSE(op.IsIntersecting());
     }
 }

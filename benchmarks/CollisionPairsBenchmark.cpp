@@ -1,0 +1,151 @@
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <random>
+
+#include "Collision/VEQDynCDOpGJK.h"
+#include "Collision/VEQDynCollisionDetectionOpCreator.h"
+#include "GeometryOps/ConvexHull.h"
+#include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynCapsule.h"
+#include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynMesh.h"
+#include "Shapes/VEQDynSphere.h"
+
+// Time for one pair of shapes, in contact or apart, and for a body that rolls over a large mesh.
+
+namespace {
+
+VEQMemAllocator& allocator = *VEQMemAllocator::Create(TYVDynMemAllocatorType_Heap, nullptr);
+
+template <class Shape, class... Arguments>
+VEQDynRef<VEQDynShape> Make(Arguments... arguments) {
+    return VEQDynRef<VEQDynShape>::Adopt(new (allocator) Shape(allocator, arguments...));
+}
+
+VEQDynRef<VEQDynShape> MakeMesh(const std::vector<VEQTYV3Vector>& vertices,
+                                const std::vector<std::array<int, 3>>& triangles, bool isConvex) {
+    const VEQIPolyMeshCreator creator{&allocator};
+    const auto polyMesh = VEQDynRef<VEQDynIPolyMesh>::Adopt(
+        creator.CreatePolyMesh(static_cast<int>(vertices.size()), static_cast<int>(triangles.size())));
+    for (const VEQTYV3Vector& vertex : vertices)
+        polyMesh->AddVertex(vertex);
+    for (const auto& [a, b, c] : triangles)
+        polyMesh->AddTriangle(a, b, c);
+    const auto mesh = VEQDynRef<VEQDynMesh>::Adopt(new (allocator) VEQDynMesh(allocator, *polyMesh, true));
+    mesh->SetConvex(isConvex);
+    mesh->OptimizeSupportMapping();
+    return VEQDynRef<VEQDynShape>(mesh);
+}
+
+/// Points on a ball of radius 1, cut off at the bottom so that it has a face to lie on.
+VEQDynRef<VEQDynShape> MakeHull(int nbVertices) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> normal;
+    std::vector<VEQTYV3Vector> vertices(static_cast<std::size_t>(nbVertices));
+    for (VEQTYV3Vector& vertex : vertices) {
+        vertex = {normal(random), normal(random), normal(random)};
+        vertex.Normalize();
+        vertex.z = std::max(vertex.z, -0.5);
+    }
+    return MakeMesh(vertices, ComputeConvexHull(vertices), true);
+}
+
+VEQDynRef<VEQDynShape> MakeTerrain(double size, int nbTriangles) {
+    const int n = static_cast<int>(std::sqrt(nbTriangles / 2.0));
+    std::vector<VEQTYV3Vector> vertices;
+    std::vector<std::array<int, 3>> triangles;
+    for (int i = 0; i <= n; ++i) {
+        for (int j = 0; j <= n; ++j) {
+            const double x = size * (2.0 * i / n - 1.0), y = size * (2.0 * j / n - 1.0);
+            vertices.push_back({x, y, 0.2 * std::sin(x) * std::cos(y)});
+            const int a = i * (n + 1) + j, b = a + n + 1;
+            if (i == n || j == n) continue;
+            triangles.push_back({a, b, b + 1});
+            triangles.push_back({a, b + 1, a + 1});
+        }
+    }
+    return MakeMesh(vertices, triangles, false);
+}
+
+VEQDynRef<VEQDynShape> MakeShape(int kind) {
+    switch (kind) {
+        case eSphere:
+            return Make<VEQDynSphere>(0.7);
+        case eBox:
+            return Make<VEQDynBox>(0.7, 0.7, 0.7);
+        case eCylinder:
+            return Make<VEQDynCylinder>(0.7, 0.7);
+        case eCapsule:
+            return Make<VEQDynCapsule>(0.5, 0.2, 0.2);
+        default:
+            return MakeHull(30);
+    }
+}
+
+/// Turned about the vertical, at a height.
+VEQTYVTransformation Place(double height, double angle) {
+    VEQTYVTransformation placement({0.1, 0.05, height}, {});
+    placement.SetOrientation(std::cos(angle / 2), 0, 0, std::sin(angle / 2));
+    return placement;
+}
+
+/// Upside down, so that the flat side of a hull is on top.
+const VEQTYVTransformation overturned({}, VEQTYV3x3Matrix::Diagonal(1, -1, -1));
+
+/// Two bodies that move a little from call to call; the upper one rests on the lower one.
+void RestingPair(benchmark::State& state) {
+    const auto a = MakeShape(static_cast<int>(state.range(0))), b = MakeShape(static_cast<int>(state.range(1)));
+    const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *a, *b);
+    if (!op) return state.SkipWithError("no operator");
+    const double height = -a->GetExtent({0, 0, 1}, 0).lower - b->GetExtent({0, 0, 1}, 0).lower;
+    double angle = 0.3;
+    for (auto _ : state) {
+        angle += 1e-4;
+        op->SetPlacements(Place(height - 1e-4, angle), overturned);
+        op->Run();
+        benchmark::DoNotOptimize(op->GetContacts().data());
+    }
+    state.counters["contacts"] = static_cast<double>(op->GetContacts().size());
+}
+BENCHMARK(RestingPair)
+    ->ArgNames({"a", "b"})
+    ->ArgsProduct({{eSphere, eBox, eCylinder, eCapsule, eMesh}, {eBox, eCylinder, eCapsule, eMesh}});
+
+/// Distance of two bodies that move a little from call to call, begun where the last search ended or anew.
+void Distance(benchmark::State& state) {
+    const auto a = MakeShape(static_cast<int>(state.range(0))), b = MakeShape(static_cast<int>(state.range(1)));
+    VEQDynCDOpGJK op(allocator, *a, *b);
+    op.proximityMode = VEQDynCollisionDetectionOp::eExactDistance;
+    double angle = 0.3;
+    for (auto _ : state) {
+        angle += 1e-4;
+        if (state.range(2) == 0) op.SetSearchDirection({});
+        op.SetPlacements(Place(2.5, angle), {});
+        op.Run();
+        benchmark::DoNotOptimize(op.GetDistance());
+    }
+}
+BENCHMARK(Distance)->ArgNames({"a", "b", "warm"})->ArgsProduct({{eBox, eCylinder, eMesh}, {eBox, eMesh}, {0, 1}});
+
+void RollOverTerrain(benchmark::State& state) {
+    const auto terrain = MakeTerrain(20.0, 200'000);
+    const auto body = state.range(0) == eMesh ? MakeHull(25'000) : MakeShape(static_cast<int>(state.range(0)));
+    const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body, *terrain);
+    const double radius = state.range(0) == eMesh ? 0.99 : 0.69;
+    op->Run();  // builds the mesh's tree
+    double x = -15.0;
+    for (auto _ : state) {
+        x = x > 15.0 ? -15.0 : x + 0.01;
+        const double height = 0.2 * std::sin(x) + radius;
+        VEQTYVTransformation placement({x, 0, height}, {});
+        placement.SetOrientation(std::cos(x / 1.4), 0, std::sin(x / 1.4), 0);
+        op->SetPlacements(placement, {});
+        op->Run();
+        benchmark::DoNotOptimize(op->GetContacts().data());
+    }
+    state.counters["contacts"] = static_cast<double>(op->GetContacts().size());
+}
+BENCHMARK(RollOverTerrain)->ArgName("body")->Arg(eSphere)->Arg(eBox)->Arg(eMesh)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
