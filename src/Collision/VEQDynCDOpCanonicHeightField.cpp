@@ -6,6 +6,27 @@
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCylinder.h"
 
+namespace {
+
+/// Where a growing function on [0, 1] passes a level that lies between its ends: false position, and bisection by turns
+/// so that steps of the function do not hold it up.
+template <class Function>
+double FindPassage(Function f, double atStart, double atEnd, double level) {
+    double before = 0.0, after = 1.0, under = atStart - level, over = atEnd - level;
+    for (int step = 0; step < 40 && after - before > 1e-9; ++step) {
+        const double place = step % 2 ? (before + after) / 2 : before + (after - before) * under / (under - over);
+        const double height = f(place) - level;
+        if (height < 0.0) {
+            before = place, under = height;
+        } else {
+            after = place, over = height;
+        }
+    }
+    return after;
+}
+
+}  // namespace
+
 void VEQDynCDOpCanonicHeightField::CollideGround() {
     lowNormal_ = {};
     cylinder_ = a_->GetKind() == eCylinder ? static_cast<const VEQDynCylinder*>(a_) : nullptr;
@@ -19,18 +40,26 @@ void VEQDynCDOpCanonicHeightField::CollideGround() {
         TouchCorner(relative_ * VEQTYV3Point(corner.point), corner.id);
 }
 
-void VEQDynCDOpCanonicHeightField::CollideCells(const Range& range) {
-    if (IsSettled()) return;
+/// Whether the shape may touch ground of this height, which is solid below.
+bool VEQDynCDOpCanonicHeightField::MayTouch(const Range& range, double highest) const {
+    const double lowest = std::min(bounds_.min.z, highest);
     const VEQDynHeightField& field = Field();
+    const double dx = field.GetCellSizeX(), dy = field.GetCellSizeY();
+    const VEQTYV3Vector half((range.i1 - range.i0) * dx / 2, (range.j1 - range.j0) * dy / 2, (highest - lowest) / 2);
+    const VEQTYV3Point centre((range.i0 + range.i1) * dx / 2 - field.GetHalfSizeX(),
+                              (range.j0 + range.j1) * dy / 2 - field.GetHalfSizeY(), (lowest + highest) / 2);
+    // The distance from a convex shape is a convex function, which runs above its tangent at the centre.
+    const auto [distance, normal] = GetClearance(centre);
+    const double fall = std::abs(normal.x) * half.x + std::abs(normal.y) * half.y + std::abs(normal.z) * half.z;
+    return distance - fall <= GetTolerance();
+}
+
+void VEQDynCDOpCanonicHeightField::CollideCells(const Range& range) {
     const auto& [i0, i1, j0, j1] = range;
-    const VEQTYV3Vector half((i1 - i0) * field.GetCellSizeX() / 2, (j1 - j0) * field.GetCellSizeY() / 2,
-                             std::max(highest_ - bounds_.min.z, 0.0) / 2);
-    const VEQTYV3Point centre((i0 + i1) * field.GetCellSizeX() / 2 - field.GetHalfSizeX(),
-                              (j0 + j1) * field.GetCellSizeY() / 2 - field.GetHalfSizeY(), highest_ - half.z);
-    if (GetClearance(centre).distance > half.Norm() + GetTolerance()) return;
-    if (i1 - i0 == 1 && j1 - j0 == 1) {
-        CollideCell(i0, j0);
-    } else if (i1 - i0 > j1 - j0) {
+    if (IsSettled()) return;
+    if (i1 - i0 == 1 && j1 - j0 == 1) return CollideCell(i0, j0);
+    if (!MayTouch(range, highest_)) return;
+    if (i1 - i0 > j1 - j0) {
         const int middle = (i0 + i1) / 2;
         CollideCells({i0, middle, j0, j1});
         CollideCells({middle, i1, j0, j1});
@@ -41,21 +70,42 @@ void VEQDynCDOpCanonicHeightField::CollideCells(const Range& range) {
     }
 }
 
+/// Whether the solid ground below a triangle or an edge keeps away from the shape, by the tangents at its corners.
+bool VEQDynCDOpCanonicHeightField::IsFar(std::initializer_list<const Corner*> corners) const {
+    return std::any_of(corners.begin(), corners.end(), [&](const Corner* tangent) {
+        const auto& [distance, normal] = tangent->clearance;
+        return std::all_of(corners.begin(), corners.end(), [&](const Corner* corner) {
+            const double below = std::max(normal.z, 0.0) * std::max(corner->node.z - bounds_.min.z, 0.0);
+            return distance + Dot(normal, corner->node - tangent->node) - below > GetTolerance();
+        });
+    });
+}
+
 void VEQDynCDOpCanonicHeightField::CollideCell(int i, int j) {
     const VEQDynHeightField& field = Field();
-    if (field.GetMaxHeight(i, i + 1, j, j + 1) < bounds_.min.z - GetTolerance()) return;
+    const double highest = std::max(
+        {field.GetHeight(i, j), field.GetHeight(i + 1, j), field.GetHeight(i, j + 1), field.GetHeight(i + 1, j + 1)});
+    if (highest < bounds_.min.z - GetTolerance() || !MayTouch({i, i + 1, j, j + 1}, highest)) return;
+
+    const auto getCorner = [&](int cornerI, int cornerJ) {
+        const VEQTYV3Point node = field.GetNode(cornerI, cornerJ);
+        return Corner{node, GetClearance(node)};
+    };
+    const Corner first = getCorner(i, j), x = getCorner(i + 1, j), y = getCorner(i, j + 1),
+                 xy = getCorner(i + 1, j + 1);
     if (HasGround(i, j)) {
-        CollideTriangle(i, j, true);
-        CollideTriangle(i, j, false);
+        if (!IsFar({&first, &xy, &y})) CollideTriangle(i, j, true);
+        if (!IsFar({&first, &x, &xy})) CollideTriangle(i, j, false);
     }
     // Each cell stands for its first node and the edges from there; the last ones have to see to the border.
     const bool isLastX = i + 2 == field.GetNbNodesX(), isLastY = j + 2 == field.GetNbNodesY();
-    CollidePeak(i, j);
-    for (const Direction direction : {eAlongX, eAlongY, eDiagonal})
-        CollideCrest(i, j, direction);
-    if (isLastX) CollidePeak(i + 1, j), CollideCrest(i + 1, j, eAlongY);
-    if (isLastY) CollidePeak(i, j + 1), CollideCrest(i, j + 1, eAlongX);
-    if (isLastX && isLastY) CollidePeak(i + 1, j + 1);
+    CollidePeak(i, j, first);
+    if (!IsFar({&first, &x})) CollideCrest(i, j, eAlongX);
+    if (!IsFar({&first, &y})) CollideCrest(i, j, eAlongY);
+    if (!IsFar({&first, &xy})) CollideCrest(i, j, eDiagonal);
+    if (isLastX) CollidePeak(i + 1, j, x), CollideCrest(i + 1, j, eAlongY);
+    if (isLastY) CollidePeak(i, j + 1, y), CollideCrest(i, j + 1, eAlongX);
+    if (isLastX && isLastY) CollidePeak(i + 1, j + 1, xy);
 }
 
 void VEQDynCDOpCanonicHeightField::CollideTriangle(int i, int j, bool upper) {
@@ -80,9 +130,9 @@ void VEQDynCDOpCanonicHeightField::CollideTriangle(int i, int j, bool upper) {
     }
 }
 
-void VEQDynCDOpCanonicHeightField::CollidePeak(int i, int j) {
-    const VEQTYV3Point node = Field().GetNode(i, j);
-    if (GetClearance(node).distance > GetTolerance() || !IsPeak(i, j)) return;
+void VEQDynCDOpCanonicHeightField::CollidePeak(int i, int j, const Corner& peak) {
+    if (peak.clearance.distance > GetTolerance() || !IsPeak(i, j)) return;
+    const VEQTYV3Point& node = peak.node;
 
     // The nearest way out on which the peak does not stand in its own way.
     VEQDynClearance ways[] = {GetSideClearance(node), {}};
@@ -119,20 +169,19 @@ void VEQDynCDOpCanonicHeightField::CollideCrest(int i, int j, Direction directio
 void VEQDynCDOpCanonicHeightField::CollideSide(const Crest& crest) {
     // The distance from a convex shape is a convex function along the edge. Along a straight side it may stay least for
     // a while; there the shape rests on both ends.
-    const double length = crest.along.Norm(), level = 1e-9 * length;
-    if (GetClearance(crest.start).distance > length + GetTolerance()) return;
+    const double level = 1e-9 * crest.along.Norm();
+    const VEQDynClearance start = GetSideClearance(crest.start), end = GetSideClearance(crest.start + crest.along);
+    const double firstSlope = Dot(start.normal, crest.along), lastSlope = Dot(end.normal, crest.along);
+    if (firstSlope > level || lastSlope < -level) return;
+    // It runs above its tangents at both ends.
+    if (lastSlope - firstSlope > level) {
+        const double crossing = (end.distance - lastSlope - start.distance) / (firstSlope - lastSlope);
+        if (start.distance + firstSlope * crossing > GetTolerance()) return;
+    } else if (start.distance > GetTolerance()) {
+        return;
+    }
     const auto getSlope = [&](double place) {
         return Dot(GetSideClearance(crest.start + place * crest.along).normal, crest.along);
-    };
-    const double firstSlope = getSlope(0.0), lastSlope = getSlope(1.0);
-    if (firstSlope > level || lastSlope < -level) return;
-    const auto findTurn = [&](double threshold) {
-        double before = 0.0, after = 1.0;
-        for (int step = 0; step < 40; ++step) {
-            const double middle = (before + after) / 2;
-            (getSlope(middle) < threshold ? before : after) = middle;
-        }
-        return (before + after) / 2;
     };
     const auto touch = [&](double place) {
         const VEQTYV3Point point = crest.start + place * crest.along;
@@ -140,14 +189,18 @@ void VEQDynCDOpCanonicHeightField::CollideSide(const Crest& crest) {
         if (distance > GetTolerance() || outward.z >= 0.0 || !IsBetweenRims(point)) return;
         if (crest.Supports(-outward)) Touch(point, -outward, -distance, 0, crest.element);
     };
-    const double first = firstSlope < -level ? findTurn(-level) : -1.0;
-    const double last = lastSlope > level ? findTurn(level) : -1.0;
-    if (first >= 0.0) touch(first);
-    if (last >= 0.0 && (last - first) * length > GetTolerance()) touch(last);
+    double first = 0.0;
+    if (firstSlope < -level) {
+        first = FindPassage(getSlope, firstSlope, std::max(lastSlope, level), -level);
+        touch(first);
+        if (getSlope(std::min(first + 1e-6, 1.0)) > level) return;
+    }
+    if (lastSlope > level) touch(FindPassage(getSlope, std::min(firstSlope, -level), lastSlope, level));
 }
 
 void VEQDynCDOpCanonicHeightField::CollideRims(int i, int j, Direction direction, const Crest& crest) {
     const double radius = cylinder_->GetRadius(), halfHeight = cylinder_->GetHalfHeight();
+    const bool isUpsideDown = relative_.GetMatrix()(2, 2) < 0.0;
     const VEQTYV3Vector u = AnyPerpendicular(axis_), v = Cross(axis_, u);
     const VEQTYV3Vector across(crest.along.y, -crest.along.x, 0);  // of the upright plane through the crest
     for (const double end : {-halfHeight, halfHeight}) {
@@ -165,7 +218,7 @@ void VEQDynCDOpCanonicHeightField::CollideRims(int i, int j, Direction direction
             if (place < 0.0 || place > 1.0) continue;
             const VEQTYV3Vector sides[] = {-outward, -end * axis_};
             TouchCrest(point, Cross(axis_, outward), sides, i, j, direction, place,
-                       end < 0.0 ? VEQDynCylinder::bottomRim : VEQDynCylinder::topRim);
+                       (end < 0.0) != isUpsideDown ? VEQDynCylinder::bottomRim : VEQDynCylinder::topRim);
         }
     }
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+
 #include "Collision/VEQDynCDOpShapeHeightField.h"
 
 class VEQDynCylinder;
@@ -16,8 +18,14 @@ private:
     /// Goes down to the cells that the shape touches, by halves.
     void CollideCells(const Range& range);
     void CollideCell(int i, int j);
+    bool MayTouch(const Range& range, double highest) const;
     void CollideTriangle(int i, int j, bool upper);
-    void CollidePeak(int i, int j);
+    struct Corner {
+        VEQTYV3Point node;
+        VEQDynClearance clearance;
+    };
+    bool IsFar(std::initializer_list<const Corner*> corners) const;
+    void CollidePeak(int i, int j, const Corner& peak);
     void CollideCrest(int i, int j, Direction direction);
     /// A crest through the curved side.
     void CollideSide(const Crest& crest);

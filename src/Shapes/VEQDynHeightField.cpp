@@ -180,11 +180,12 @@ int VEQDynHeightField::GetVerticesById(int featureId, Node (&nodes)[3]) const {
     return 3;
 }
 
-VEQDynInterval VEQDynHeightField::GetExtent(const VEQTYV3Vector& axis, double) const {
+VEQDynInterval VEQDynHeightField::GetExtent(const VEQTYV3Vector& axis, double reach) const {
     const VEQDynInterval& heights = ComputeMinMax();
     const double flat = std::abs(axis.x) * hx_ + std::abs(axis.y) * hy_;
-    return {std::min(axis.z * heights.lower, axis.z * heights.upper) - flat,
-            std::max(axis.z * heights.lower, axis.z * heights.upper) + flat};
+    const double depth = std::isfinite(reach) && removedCells_.IsEmpty() ? reach : 0.0;
+    const double lowest = axis.z * (heights.lower - depth), highest = axis.z * heights.upper;
+    return {std::min(lowest, highest) - flat, std::max(lowest, highest) + flat};
 }
 
 bool VEQDynHeightField::IsPointInside(double x, double y, double z, double tolerance) const {
