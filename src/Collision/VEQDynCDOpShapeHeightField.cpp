@@ -12,6 +12,15 @@ constexpr double flatSlope = 1e-9;
 /// Faces that lean by less than this (radians) lie on each other: a body at rest always leans a little.
 constexpr double restingSlope = 0.02;
 
+/// Whole numbers between two others, as far as they lie from `lowest` to `highest`.
+struct Steps {
+    Steps(double from, double to, int lowest, int highest)
+        : first(static_cast<int>(std::ceil(std::clamp(from, lowest * 1.0, highest + 1.0)))),
+          last(static_cast<int>(std::floor(std::clamp(to, lowest - 1.0, highest * 1.0)))) {}
+
+    int first, last;
+};
+
 }  // namespace
 
 void VEQDynCDOpShapeHeightField::ComputeProximity() {
@@ -140,9 +149,8 @@ void VEQDynCDOpShapeHeightField::TouchFace(std::span<const VEQTYV3Point> corners
     }
     if (lowestZ > highest_ + GetTolerance()) return;
 
-    const int firstRow = static_cast<int>(std::ceil(std::max((lowestY + hy) / dy, range_.j0 * 1.0)));
-    const int lastRow = static_cast<int>(std::floor(std::min((highestY + hy) / dy, range_.j1 * 1.0)));
-    for (int j = firstRow; j <= lastRow && !IsSettled(); ++j) {
+    const Steps rows((lowestY + hy) / dy, (highestY + hy) / dy, range_.j0, range_.j1);
+    for (int j = rows.first; j <= rows.last && !IsSettled(); ++j) {
         // The part of the row under the face.
         const double y = j * dy - hy;
         double from = std::numeric_limits<double>::max(), to = -from;
@@ -153,9 +161,9 @@ void VEQDynCDOpShapeHeightField::TouchFace(std::span<const VEQTYV3Point> corners
             from = std::min(from, x);
             to = std::max(to, x);
         }
-        const int first = static_cast<int>(std::ceil(std::max((from + hx) / dx, range_.i0 * 1.0)));
-        const int last = static_cast<int>(std::floor(std::min((to + hx) / dx, range_.i1 * 1.0)));
-        for (int i = first; i <= last; ++i) {
+        if (from > to) continue;
+        const Steps nodes((from + hx) / dx, (to + hx) / dx, range_.i0, range_.i1);
+        for (int i = nodes.first; i <= nodes.last; ++i) {
             if (field.GetHeight(i, j) < lowestZ) continue;
             const VEQTYV3Point node = field.GetNode(i, j);
             const double depth = Dot(corners[0] - node, normal);
@@ -176,9 +184,8 @@ void VEQDynCDOpShapeHeightField::TouchEdge(const VEQTYV3Point& start, const VEQT
     const double u0 = getU(start), u1 = getU(end), v0 = getV(start), v1 = getV(end);
 
     const auto visit = [&](Direction direction, double from, double to, int lowest, int highest) {
-        const int first = static_cast<int>(std::ceil(std::max(std::min(from, to), lowest * 1.0)));
-        const int last = static_cast<int>(std::floor(std::min(std::max(from, to), highest * 1.0)));
-        for (int k = first; k <= last && from != to && !IsSettled(); ++k) {
+        const Steps lines(std::min(from, to), std::max(from, to), lowest, highest);
+        for (int k = lines.first; k <= lines.last && from != to && !IsSettled(); ++k) {
             const VEQTYV3Point point = start + (k - from) / (to - from) * edge;
             const double along = direction == eAlongY ? getV(point) : getU(point);
             const int cell = static_cast<int>(

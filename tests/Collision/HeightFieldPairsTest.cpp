@@ -148,3 +148,38 @@ TEST_F(HeightFieldPairs, ContactsLeadEveryBodyOutOfTheGroundOnTheShortestWay) {
         }
     }
 }
+
+TEST_F(HeightFieldPairs, HolesLetEverythingThroughButBalls) {
+    const auto field = MakeField(11, 5.0, [](double, double) { return 0.0; });
+    for (int i = 3; i < 7; ++i) {
+        for (int j = 3; j < 7; ++j)
+            field->RemoveCell(i, j);
+    }
+    for (const Body& body : MakeBodies()) {
+        SCOPED_TRACE(body.what);
+        const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body.shape, *field);
+        op->SetPlacements({{0, 0, -0.01}, {}}, {});
+        op->Run();
+        EXPECT_EQ(op->IsIntersecting(), body.what == "ball");
+        op->SetPlacements({{2, 0, -0.01}, {}}, {});  // half over the border of the hole
+        op->Run();
+        EXPECT_TRUE(op->IsIntersecting());
+    }
+}
+
+TEST_F(HeightFieldPairs, ABoxOverTheBorderRestsOnItsPartWithin) {
+    const auto field = MakeField(11, 5.0, [](double, double) { return 0.0; });
+    const auto box = VEQDynRef<VEQDynShape>::Adopt(new (allocator) VEQDynBox(allocator, 1.0, 1.0, 1.0));
+    const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *box, *field);
+    op->SetPlacements({{4.75, 0, 0.99}, {}}, {});
+    op->Run();
+    double nearest = 10.0, farthest = -10.0;
+    for (const VEQDynCDContact& contact : op->GetContacts()) {
+        EXPECT_NEAR(contact.depth, 0.01, 1e-12);
+        EXPECT_NEAR(std::abs(contact.point.y), 1.0, 1e-12);
+        nearest = std::min(nearest, contact.point.x);
+        farthest = std::max(farthest, contact.point.x);
+    }
+    EXPECT_NEAR(nearest, 3.75, 1e-12);
+    EXPECT_NEAR(farthest, 5.0, 1e-12);
+}

@@ -23,6 +23,8 @@ TEST(Resting, EveryBodyStaysOnEveryGroundAndFallsAsleep) {
              return s.Cylinder(2.0, 0.5, 1.0, {0, 0, -0.5});
          }},
         {"tiled floor", [](Scene& s) { return s.TiledFloor(2.0, 9); }},
+        {"terrain", [](Scene& s) { return s.Terrain(2.0, 12, [](double, double) { return 0.0; }); }},
+        {"fine terrain", [](Scene& s) { return s.Terrain(2.0, 101, [](double, double) { return 0.0; }); }},
         {"convex mesh",
          [](Scene& s) {
              return s.Prism(7, 0.5, 2.0, 1.0, {0, 0, -0.5});
@@ -86,9 +88,13 @@ TEST(Resting, EveryBodyStaysOnEveryGroundAndFallsAsleep) {
 
 TEST(Resting, BodiesSlideOverTrianglesAsOverAPlane) {
     for (const bool isBall : {true, false}) {
-        for (const double speed : {0.5, 3.0}) {
+        for (const double speed : {0.5, 3.0, -0.5, -3.0}) {
             Scene scene({.friction = 0.0});
-            scene.TiledFloor(5.0, 40);
+            if (speed > 0.0) {
+                scene.TiledFloor(5.0, 40);
+            } else {
+                scene.Terrain(5.0, 41, [](double, double) { return 0.0; });
+            }
             const double h = 0.3;
             TYVDynRigidBody* body = isBall ? scene.Ball(h, 1.0, {0, 0, h}) : scene.Box({h, h, h}, 1.0, {0, 0, h});
             body->SetLinearDamping(0.0);

@@ -169,6 +169,21 @@ public:
         }
         return Surface(vertices, triangles);
     }
+    /// Fixed height field over x and y in [−size, size], `height(x, y)` high at n × n places.
+    template <class Height>
+    TYVDynRigidBody* Terrain(double size, int n, Height height) {
+        std::vector<double> heights;
+        const auto place = [&](int i) { return size * (2.0 * i / (n - 1) - 1.0); };
+        for (int j = 0; j < n; ++j) {
+            for (int i = 0; i < n; ++i)
+                heights.push_back(setup_.metre * height(place(i), place(j)));
+        }
+        const double half = setup_.metre * size;
+        TYVDynRigidBody* body =
+            Body(factory_->CreateHeightField(n, n, half, half, heights.data()), 1.0, {1.0, 1.0, 1.0}, {});
+        body->SetFixed(true);
+        return body;
+    }
     /// Walls, floor and ceiling around the origin, seen from inside.
     TYVDynRigidBody* Room(double half) {
         std::vector<double> vertices;

@@ -1,0 +1,83 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "tests/Host/Scene.h"
+
+// Bodies of every kind on hilly ground.
+
+namespace {
+
+enum Kind { ball, block, can, pill, prism, plate, table, dumbbell, nbKinds };
+constexpr const char* names[] = {"ball", "block", "can", "pill", "prism", "plate", "table", "dumbbell"};
+
+/// About `size` high.
+TYVDynRigidBody* MakeBody(Scene& scene, int kind, double size, const Vector& at) {
+    const double r = size / 2.0;
+    const double moment = 0.4 * r * r;
+    switch (kind) {
+        case ball:
+            return scene.Ball(r, 1.0, at);
+        case block:
+            return scene.Box({r, 0.8 * r, 0.6 * r}, 1.0, at);
+        case can:
+            return scene.Cylinder(0.7 * r, r, 1.0, at);
+        case pill:
+            return scene.Capsule(r, 0.5 * r, 1.0, at);
+        case prism:
+            return scene.Prism(5, r, r, 1.0, at);
+        case plate:
+            return scene.Box({2 * r, 2 * r, 0.1 * r}, 1.0, at);
+        case table: {  // a mesh that is not convex: a top and two legs
+            std::vector<double> vertices;
+            std::vector<int> triangles;
+            const auto addBlock = [&](double x0, double x1, double z0, double z1) {
+                const int first = static_cast<int>(vertices.size() / 3);
+                for (int i = 0; i < 8; ++i)
+                    vertices.insert(vertices.end(), {i & 1 ? x1 : x0, i & 2 ? r : -r, i & 4 ? z1 : z0});
+                for (const int i : {0, 2, 3, 0, 3, 1, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4,
+                                    2, 6, 7, 2, 7, 3, 0, 4, 6, 0, 6, 2, 1, 3, 7, 1, 7, 5})
+                    triangles.push_back(first + i);
+            };
+            addBlock(-r, r, 0.5 * r, r);
+            addBlock(-r, -0.5 * r, -r, 0.5 * r);
+            addBlock(0.5 * r, r, -r, 0.5 * r);
+            TYVDynMesh* mesh = scene.Factory()->CreateMesh(24, 36, vertices.data(), triangles.data());
+            mesh->SetConvex(false);
+            return scene.Body(mesh, 1.0, {moment, moment, moment}, at);
+        }
+        default: {
+            const double x[] = {-r, r}, zero[] = {0, 0}, radii[] = {0.6 * r, 0.4 * r};
+            return scene.Body(scene.Factory()->CreateSphereSet(2, x, zero, zero, radii), 1.0, {moment, moment, moment},
+                              at);
+        }
+    }
+}
+
+double GetHills(double x, double y) {
+    const double bowl = 0.04 * (x * x + y * y);  // nothing rolls over the border
+    return bowl + 0.3 * std::sin(1.3 * x) * std::cos(0.9 * y);
+}
+
+TEST(Ground, HoldsWhateverFallsOnHills) {
+    for (const double speed : {0.0, 25.0}) {
+        Scene scene;
+        scene.Terrain(10.0, 101, GetHills);
+        std::vector<TYVDynRigidBody*> bodies;
+        for (int i = 0; i < 6 * nbKinds; ++i) {
+            const Vector at = {1.5 * (i % nbKinds) - 5.0, 1.5 * (i / nbKinds) - 4.0, 4.0 + 0.1 * i};
+            bodies.push_back(MakeBody(scene, i % nbKinds, 0.1 + 0.1 * (i / nbKinds % 3), at));
+            bodies.back()->RotateAroundAxis(at.x, at.y, at.z, i, 0.3, 0.5, 0.8);
+            scene.SetVelocity(bodies.back(), {0, 0, -speed});
+        }
+        scene.Run(15.0);
+        for (std::size_t i = 0; i < bodies.size(); ++i) {
+            const Vector p = scene.Position(bodies[i]);
+            const double above = p.z - GetHills(p.x, p.y);
+            EXPECT_TRUE(above > 0.0 && above < 0.5) << names[i % nbKinds] << ' ' << i << ": " << above;
+            EXPECT_LT(scene.Velocity(bodies[i]).Norm(), 1.5) << names[i % nbKinds] << ' ' << i;
+        }
+    }
+}
+
+}  // namespace
