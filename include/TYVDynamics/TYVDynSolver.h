@@ -14,6 +14,7 @@ class TYVDynEventManager;
 class TYVDynMaterial;
 class TYVDynPhysical;
 class TYVDynSolverConfig;
+class TYVDynSolverWriter;
 class TYVDynWorld;
 class VEQDynSolver;
 
@@ -161,6 +162,8 @@ public:
     /// State of the motion solver, for a model that is built again in the same way. Failures are messages.
     virtual void SaveState(const VEQTYVString& fileName) const;
     virtual void LoadState(const VEQTYVString& fileName);
+    /// Describes everything that the solver works with.
+    virtual void WriteInput(TYVDynSolverWriter& writer) const;
 
 private:
     std::vector<TYVDynPhysical*> physicals_;  // in the order in which they were added

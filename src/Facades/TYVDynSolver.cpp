@@ -400,6 +400,10 @@ void TYVDynSolver::LoadState(const VEQTYVString& fileName) {
     GetTYVDynSolverImpl().LoadState(fileName);
 }
 
+void TYVDynSolver::WriteInput(TYVDynSolverWriter& writer) const {
+    GetTYVDynSolverImpl().WriteInput(writer);
+}
+
 void TYVDynSolver::GetComputationTimes(double& preparation, double& collision, double& motion, double& advance) const {
     const VEQDynSolver::Times& times = GetTYVDynSolverImpl().GetComputationTimes();
     preparation = times.preparation;

@@ -1,0 +1,117 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "tests/Host/Scene.h"
+
+// What a host adds to a solver.
+
+namespace {
+
+/// Keeps a box of the host's own kind above the ground.
+class GroundDetector final : public ExternalCollisionDetector {
+public:
+    void AddRef() override { ++nbReferences; }
+    void Release() override { --nbReferences; }
+    const char16_t* GetName() const override { return u"ground"; }
+    void AddCollidableObject(TYVDynCollidable* collidable) override { joined.push_back(collidable); }
+    bool ComputeCollisions(double) override {
+        ++nbRuns;
+        return true;
+    }
+    int GetNbCollisionData() const override { return GetHeight() < 0.0 ? 4 : 0; }
+    unsigned GetStatus() const override { return 0; }
+    void GetCollisionData(int i, VEQTYVCollisionData& data) const override {
+        double x, y, z;
+        box->GetPosition(x, y, z);
+        data.SetIndices(1, 0, -1, -1);
+        data.SetCollisionPoint(x + (i % 2 ? 1 : -1) * halfHeight, y + (i / 2 ? 1 : -1) * halfHeight, 0);
+        data.SetCollisionNormal(0, 0, 1);
+        data.depth = -GetHeight();
+    }
+    double GetMaxPenetration() const override { return std::max(-GetHeight(), 0.0); }
+    void SetCollisionDetectionEnabled(bool) override {}
+    TYVDynCollidable* GetCollidableObject(int index) const override { return index == 0 ? ground : box; }
+    void Refresh() override { ++nbRefreshes; }
+    void SetSolverObject(TYVDynSolver* theSolver) override { solver = theSolver; }
+
+    int nbReferences = 0, nbRuns = 0, nbRefreshes = 0;
+    std::vector<TYVDynCollidable*> joined;
+    TYVDynSolver* solver = nullptr;
+
+    static constexpr double halfHeight = 500.0;
+    TYVDynRigidBody* ground = nullptr;
+    TYVDynRigidBody* box = nullptr;
+
+private:
+    double GetHeight() const {
+        double x, y, z;
+        box->GetPosition(x, y, z);
+        return z - halfHeight;
+    }
+};
+
+TEST(Extensions, DetectorsOfTheHostHoldBodies) {
+    GroundDetector detector;
+    {
+        Scene scene({.metre = 1000.0});
+        detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
+        detector.ground->SetFixed(true);
+        detector.box = scene.Box({0.5, 0.5, 0.5}, 2.0, {0, 0, 0.6});
+        scene.solver->AddCollisionDetector(&detector);
+        scene.solver->AddCollisionDetector(&detector);
+        EXPECT_EQ(detector.nbReferences, 1);
+        scene.Run(1.0);
+        EXPECT_NEAR(scene.Position(detector.box).z, 0.5, 0.005);
+        EXPECT_EQ(detector.nbRuns, 100);
+        EXPECT_GT(detector.nbRefreshes, 0);
+        EXPECT_EQ(detector.solver, scene.solver);
+        EXPECT_TRUE(detector.joined.empty()) << "only compounds, meshes and custom shapes are announced";
+    }
+    EXPECT_EQ(detector.nbReferences, 0);
+}
+
+TEST(Extensions, WritersSeeWhatTheSolverWorksWith) {
+    class Writer final : public TYVDynSolverWriter {
+    public:
+        void WriteCollidables(std::span<TYVDynCollidable* const> collidables) override {
+            calls += "collidables " + std::to_string(collidables.size());
+        }
+        void WriteWorld(TYVDynWorld&) override { calls += ", world"; }
+        void WriteSolver(TYVDynSolver&) override { calls += ", solver"; }
+        void WriteCollisionRules(std::span<TYVDynCollisionRule* const> rules) override {
+            calls += ", rules " + std::to_string(rules.size());
+        }
+        void WriteCollisionLayers(std::span<TYVDynCollisionLayer* const> layers) override {
+            calls += ", layers " + std::to_string(layers.size());
+        }
+        std::string calls;
+    };
+    Scene scene;
+    TYVDynRigidBody* floor = scene.Floor();
+    TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 1});
+    Writer first, second;
+    scene.solver->WriteInput(first);
+    EXPECT_EQ(first.calls, "collidables 2, world, solver");
+    scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, ball));
+    scene.solver->WriteInput(second);
+    EXPECT_EQ(second.calls, "collidables 2, world, solver, rules 1");
+}
+
+TEST(Extensions, StatesThatCannotBeWrittenAreReported) {
+    Scene scene;
+    const std::filesystem::path file = std::filesystem::temp_directory_path() / "TYVDynExtensionsTest.state";
+    scene.solver->SaveState(file.c_str());
+    EXPECT_TRUE(std::filesystem::exists(file));
+    scene.solver->LoadState(file.c_str());
+    EXPECT_TRUE(scene.messages.entries.empty());
+    std::filesystem::remove(file);
+
+    scene.solver->LoadState(file.c_str());
+    scene.solver->SaveState("/no such directory/state");
+    ASSERT_EQ(scene.messages.entries.size(), 2u);
+    EXPECT_EQ(scene.messages.entries[0].level, TYVDynMessageLevel_ERROR);
+}
+
+}  // namespace
