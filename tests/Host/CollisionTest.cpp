@@ -117,6 +117,41 @@ TEST(Collision, HoldsBodiesWhateverTheModelOfTheRule) {
     }
 }
 
+TEST(Collision, FollowsRulesForParts) {
+    Scene scene;
+    TYVDynRigidBody* floor = scene.Floor();
+    TYVDynCompound* table = scene.Factory()->CreateCompound(4);
+    TYVDynBox* leg = scene.Keep(scene.Factory()->CreateBox(0.1, 0.1, 0.5));
+    for (int i = 0; i < 4; ++i) {
+        const double at[] = {i % 2 ? 1.0 : -1.0, i / 2 ? 1.0 : -1.0, 0.0}, upright[] = {0, 0, 0, 1};
+        ASSERT_EQ(table->AddPart(leg, at, upright, nullptr), TYVDynSuccess);
+    }
+    TYVDynRigidBody* body = scene.Body(table, 4.0, {1, 1, 1}, {0, 0, 0.5});
+    const int sinking[] = {1, 3};
+    TYVDynCollisionRule* rule = scene.Keep(
+        scene.solver->CreateCollisionRuleOnParts(NoCollisionNoReaction, body, floor, 2, sinking, 0, nullptr));
+    ASSERT_NE(rule, nullptr);
+    scene.Run(0.3);
+    double r[3][3];
+    body->GetRotationMatrix(r);
+    EXPECT_LT(r[2][0], -0.1) << "it tips towards its two legs at x = 1";
+    EXPECT_NEAR(r[2][1], 0.0, 1e-3);
+}
+
+TEST(Stack, StandsStillAlthoughNobodySleeps) {
+    Scene scene;
+    scene.Floor();
+    std::vector<TYVDynRigidBody*> boxes;
+    for (int i = 0; i < 20; ++i) {
+        boxes.push_back(scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 0.5 + i}));
+        boxes.back()->SetAutoSleep(false);
+    }
+    scene.Run(10.0);
+    for (int i = 0; i < 20; ++i)
+        EXPECT_LT((scene.Position(boxes[i]) - Vector{0, 0, 0.5 + i}).Norm(), 0.03) << "box " << i;
+    EXPECT_LT(boxes.back()->GetKineticEnergy(), 1e-3);
+}
+
 TEST(Stack, SleepsAndWakesWhenItIsHit) {
     Scene scene;
     scene.Floor();
