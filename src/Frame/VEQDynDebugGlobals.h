@@ -12,6 +12,10 @@ public:
     /// False: element pools take every element from the allocator, so that memory checkers see each one.
     virtual bool IsPoolEnabled() const { return true; }
 
+    /// How convex decompositions run.
+    virtual bool UseSymmetryForACD() const { return true; }
+    virtual int GetNbThreadsForACD() const { return 1; }
+
     /// Recorder of one run of an operator; may be null.
     virtual VEQDynOperatorRecorder* CreateOperatorRecorder(VEQDynPolyMeshOp*) { return nullptr; }
     virtual void BeginOperatorRecording() {}

@@ -8,6 +8,7 @@
 #include <numbers>
 
 #include "GeometryOps/ConvexHull.h"
+#include "GeometryOps/MakeTriangleMesh.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 
 namespace {
@@ -121,6 +122,90 @@ Points IntersectHalfSpaces(const std::vector<HalfSpace>& halfSpaces, const VEQTY
 
 }  // namespace
 
+SolidHull SolidHull::AroundSolid(const Points& points, double accuracy) {
+    SolidHull hull{{}, ComputeConvexHull(points), accuracy};
+    std::vector<int> vertices(points.size(), -1);
+    for (const auto& triangle : hull.triangles) {
+        for (const int corner : triangle)
+            vertices[corner] = 0;
+    }
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        if (vertices[i] < 0) continue;
+        vertices[i] = static_cast<int>(hull.vertices.size());
+        hull.vertices.push_back(points[i]);
+    }
+    for (auto& triangle : hull.triangles) {
+        for (int& corner : triangle)
+            corner = vertices[corner];
+    }
+    return hull;
+}
+
+SolidHull SolidHull::Around(Points points) {
+    if (points.empty()) return {};
+    const Extent extent = GetExtent(points);
+    double accuracy = 1e-5 * extent.diagonal;
+    VEQTYV3Vector normal;
+    const int dimension = GetDimension(points, accuracy, normal);
+    if (dimension < 3) {
+        accuracy = 1.1 * ChooseThickness(extent, 1e-5);
+        if (dimension == 2) {
+            VEQTYV3Vector centroid;
+            for (const VEQTYV3Vector& p : points)
+                centroid += (p - extent.centre) / static_cast<double>(points.size());
+            points.push_back(extent.centre + centroid - normal * accuracy);
+        } else {
+            const VEQTYV3Vector first = points[0];
+            for (const VEQTYV3Vector& axis : {VEQTYV3Vector(1, 0, 0), VEQTYV3Vector(0, 1, 0), VEQTYV3Vector(0, 0, 1)})
+                points.push_back(first + axis * accuracy);
+        }
+    }
+    return AroundSolid(points, accuracy);
+}
+
+SolidHull SolidHull::Simplify(double tolerance) const {
+    constexpr double slenderness = 1e-6, sameDirection = 1e-6;
+    // A corner has faces in three directions. Those of slivers say nothing.
+    std::vector<Points> normals(vertices.size());
+    bool hasSlivers = false;
+    for (const auto& triangle : triangles) {
+        const VEQTYV3Vector &a = vertices[triangle[0]], &b = vertices[triangle[1]], &c = vertices[triangle[2]];
+        VEQTYV3Vector normal = Cross(b - a, c - a);
+        const double longest = std::max({(b - a).SquareNorm(), (c - b).SquareNorm(), (a - c).SquareNorm()});
+        if (!(normal.Normalize() > slenderness * longest)) {
+            hasSlivers = true;
+            continue;
+        }
+        for (const int v : triangle) {
+            const auto isSame = [&](const VEQTYV3Vector& n) { return (n - normal).Norm() < sameDirection; };
+            if (std::none_of(normals[v].begin(), normals[v].end(), isSame)) normals[v].push_back(normal);
+        }
+    }
+    if (!hasSlivers) return *this;
+
+    Points kept, dropped;
+    for (std::size_t v = 0; v < vertices.size(); ++v)
+        (normals[v].size() >= 3 ? kept : dropped).push_back(vertices[v]);
+    const SolidHull simple = AroundSolid(kept, accuracy);
+    if (simple.triangles.empty()) return *this;
+    for (const VEQTYV3Vector& p : dropped) {
+        const bool isNear = std::all_of(simple.triangles.begin(), simple.triangles.end(), [&](const auto& triangle) {
+            const VEQTYV3Vector &a = simple.vertices[triangle[0]], &b = simple.vertices[triangle[1]],
+                                &c = simple.vertices[triangle[2]];
+            const VEQTYV3Vector normal = Cross(b - a, c - a);
+            return Dot(normal, p - a) <= tolerance * normal.Norm();
+        });
+        if (!isNear) kept.push_back(p);
+    }
+    return kept.size() == simple.vertices.size() ? simple : AroundSolid(kept, accuracy);
+}
+
+VEQDynRef<VEQDynMesh> SolidHull::MakeMesh(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator) const {
+    auto mesh = MakeTriangleMesh(allocator, creator, vertices, triangles);
+    if (mesh) mesh->SetConvex(true);
+    return mesh;
+}
+
 void VEQDynConvexHullOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {
     writer.Write(static_cast<int>(IsExact()));
     writer.Write(&mesh_);
@@ -143,53 +228,11 @@ TYVDynHRESULT VEQDynConvexHullOp::Compute() {
         const VEQTYV3Vector p = mesh_.GetPolyMesh().GetPosition(v.index);
         if (std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z)) points.push_back(p);
     }
-    return points.empty() ? TYVDynFailure : ComputeHull(points);
-}
-
-TYVDynHRESULT VEQDynConvexHullOp::BuildResult(const Points& points) {
-    const auto triangles = ComputeConvexHull(points);
-    if (triangles.empty()) return TYVDynFailure;
-    std::vector<int> vertices(points.size(), -1);
-    for (const auto& triangle : triangles) {
-        for (const int corner : triangle)
-            vertices[corner] = 0;
-    }
-    const int nbTriangles = static_cast<int>(triangles.size());
-    const auto polyMesh = VEQDynRef<VEQDynIPolyMesh>::Adopt(creator_.CreatePolyMesh(nbTriangles / 2 + 2, nbTriangles));
-    if (!polyMesh) return TYVDynFailure;
-    for (std::size_t i = 0; i < points.size(); ++i) {
-        if (vertices[i] == 0) vertices[i] = polyMesh->AddVertex(points[i]);
-    }
-    for (const auto& [a, b, c] : triangles)
-        polyMesh->AddTriangle(vertices[a], vertices[b], vertices[c]);
-
-    const auto mesh = VEQDynRef<VEQDynMesh>::Adopt(new (allocator_) VEQDynMesh(allocator_, *polyMesh, true));
-    if (!mesh) return TYVDynFailure;
-    mesh->SetConvex(true);
-    resultMesh_ = VEQDynPublicRef<VEQDynMesh>(mesh.Get());
-    return TYVDynSuccess;
-}
-
-TYVDynHRESULT VEQDynCHOpQuick::ComputeHull(Points& points) {
-    const Extent extent = GetExtent(points);
-    const double tolerance = 1e-5 * extent.diagonal;
-    accuracy_ = tolerance;
-    VEQTYV3Vector normal;
-    const int dimension = GetDimension(points, tolerance, normal);
-    if (dimension < 3) {
-        accuracy_ = 1.1 * ChooseThickness(extent, 1e-5);
-        if (dimension == 2) {
-            VEQTYV3Vector centroid;
-            for (const VEQTYV3Vector& p : points)
-                centroid += (p - extent.centre) / static_cast<double>(points.size());
-            points.push_back(extent.centre + centroid - normal * accuracy_);
-        } else {
-            const VEQTYV3Vector first = points[0];
-            for (const VEQTYV3Vector& axis : {VEQTYV3Vector(1, 0, 0), VEQTYV3Vector(0, 1, 0), VEQTYV3Vector(0, 0, 1)})
-                points.push_back(first + axis * accuracy_);
-        }
-    }
-    return BuildResult(points);
+    if (points.empty()) return TYVDynFailure;
+    const SolidHull hull = ComputeHull(std::move(points));
+    accuracy_ = hull.accuracy;
+    resultMesh_ = VEQDynPublicRef<VEQDynMesh>(hull.MakeMesh(allocator_, creator_).Get());
+    return resultMesh_ ? TYVDynSuccess : TYVDynFailure;
 }
 
 void VEQDynCHOpApproximated::RecordInputs(VEQDynOperatorRecordWriter& writer) const {
@@ -199,12 +242,12 @@ void VEQDynCHOpApproximated::RecordInputs(VEQDynOperatorRecordWriter& writer) co
     writer.Write(rankRatio_);
 }
 
-TYVDynHRESULT VEQDynCHOpApproximated::ComputeHull(Points& points) {
+SolidHull VEQDynCHOpApproximated::ComputeHull(Points points) const {
     const Extent extent = GetExtent(points);
     VEQTYV3Vector normal;
     const bool isFlat = GetDimension(points, 5e-4 * extent.diagonal, normal) < 3;
     const double thickness = isFlat ? ChooseThickness(extent, 1e-3) : 0.0;
-    accuracy_ = std::max(1e-4 * extent.diagonal, thickness);
+    const double accuracy = std::max(1e-4 * extent.diagonal, thickness);
 
     // Work in the box stretched to a cube of half extent 1, so that slender meshes are seen from all sides, too.
     const double widest = std::max({extent.half.x, extent.half.y, extent.half.z, thickness});
@@ -232,5 +275,5 @@ TYVDynHRESULT VEQDynCHOpApproximated::ComputeHull(Points& points) {
     Points corners = IntersectHalfSpaces(halfSpaces, inside);
     for (VEQTYV3Vector& p : corners)
         p = extent.centre + VEQTYV3Vector(p.x * scale.x, p.y * scale.y, p.z * scale.z);
-    return BuildResult(corners);
+    return SolidHull::AroundSolid(corners, accuracy);
 }

@@ -1,10 +1,31 @@
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "Frame/VEQDynPublicRef.h"
 #include "GeometryOps/VEQDynPolyMeshOp.h"
 #include "Shapes/VEQDynMesh.h"
+
+/// Convex solid in plain arrays.
+struct SolidHull {
+    std::vector<VEQTYV3Vector> vertices;
+    std::vector<std::array<int, 3>> triangles;  // counter-clockwise seen from outside
+    double accuracy = 0.0;                      // how far it may lie from the exact hull
+
+    /// The hull of points that do not lie in one plane; empty for others. Its vertices keep the order of the points.
+    static SolidHull AroundSolid(const std::vector<VEQTYV3Vector>& points, double accuracy);
+    /// The exact hull of any points. Those that lie in one plane, to a hundred thousandth of their extent, have no
+    /// solid hull: they get one more point beside the plane, or three around the first one when they lie on one line.
+    /// Empty without points.
+    static SolidHull Around(std::vector<VEQTYV3Vector> points);
+
+    /// Leaves out vertices in edges and faces, which rounding has lifted by no more than the tolerance.
+    SolidHull Simplify(double tolerance) const;
+
+    /// Null without triangles and without memory.
+    VEQDynRef<VEQDynMesh> MakeMesh(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator) const;
+};
 
 /// Convex mesh around the vertices of a mesh, also of those that no triangle uses. Vertices whose coordinates are not
 /// finite are left out. Fails for a mesh without vertices.
@@ -25,25 +46,19 @@ protected:
     VEQDynConvexHullOp(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator, const VEQDynMesh& mesh)
         : VEQDynPolyMeshOp(allocator), creator_(creator), mesh_(mesh) {}
 
-    /// Finds the hull of the points, of which it writes the corners into a new mesh in their order.
-    TYVDynHRESULT BuildResult(const std::vector<VEQTYV3Vector>& points);
-
-    double accuracy_ = 1e-6;
-
 private:
     TYVDynHRESULT Compute() final;
     /// Does the work for one or more points.
-    virtual TYVDynHRESULT ComputeHull(std::vector<VEQTYV3Vector>& points) = 0;
+    virtual SolidHull ComputeHull(std::vector<VEQTYV3Vector> points) const = 0;
 
+    double accuracy_ = 1e-6;
     VEQIPolyMeshCreator creator_;
     const VEQDynMesh& mesh_;
     VEQDynPublicRef<VEQDynMesh> resultMesh_;
 };
 
-/// Exact hull: its vertices are the extreme vertices of the mesh, unchanged.
-///
-/// Vertices that lie in one plane, to a hundred thousandth of their extent, have no solid hull. They get one more point
-/// beside the plane, or three around the first vertex when they lie on one line; the accuracy then tells how far off.
+/// Exact hull: its vertices are the extreme vertices of the mesh, unchanged. A flat mesh gets a little thickness; the
+/// accuracy then tells how much.
 class VEQDynCHOpQuick final : public VEQDynConvexHullOp {
 public:
     VEQDynCHOpQuick(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator, const VEQDynMesh& mesh)
@@ -52,7 +67,9 @@ public:
     bool IsExact() const override { return true; }
 
 private:
-    TYVDynHRESULT ComputeHull(std::vector<VEQTYV3Vector>& points) override;
+    SolidHull ComputeHull(std::vector<VEQTYV3Vector> points) const override {
+        return SolidHull::Around(std::move(points));
+    }
 };
 
 /// Hull with few faces: planes that touch the mesh in directions all around it, of which those that cut most off its
@@ -75,7 +92,7 @@ public:
     void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
 
 private:
-    TYVDynHRESULT ComputeHull(std::vector<VEQTYV3Vector>& points) override;
+    SolidHull ComputeHull(std::vector<VEQTYV3Vector> points) const override;
 
     int nbDirections_ = 100;
     int maxPlanes_ = 200;

@@ -173,31 +173,41 @@ void Builder::FitBoxes(const Eigen::Matrix3d* alignment) {
     }
 }
 
+std::vector<VEQDynBoxTree::Triangle> CollectTriangles(const VEQDynMesh& mesh, std::span<const int> indices) {
+    std::vector<VEQDynBoxTree::Triangle> triangles;
+    triangles.reserve(indices.size());
+    for (const int t : indices) {
+        VEQDynBoxTree::Triangle triangle;
+        triangle.index = t;
+        if (mesh.GetTriangleCorners(t, triangle.corners) == TYVDynSuccess) triangles.push_back(triangle);
+    }
+    return triangles;
+}
+
 }  // namespace
 
-VEQDynBoxTree::VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triangles, const VEQTYV3x3Matrix* alignment) {
+VEQDynBoxTree::VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triangles, const VEQTYV3x3Matrix* alignment)
+    : VEQDynBoxTree(CollectTriangles(mesh, triangles), alignment) {}
+
+VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment) {
+    std::erase_if(triangles, [](const Triangle& t) {
+        return !std::isfinite(t.corners[0].SquareNorm() + t.corners[1].SquareNorm() + t.corners[2].SquareNorm());
+    });
+    if (triangles.empty()) return;
     VEQDynAABB bounds;
-    std::vector<Item> items;
-    items.reserve(triangles.size());
-    for (const int t : triangles) {
-        VEQTYV3Vector p[3];
-        if (mesh.GetTriangleCorners(t, p) != TYVDynSuccess ||
-            !std::isfinite(p[0].SquareNorm() + p[1].SquareNorm() + p[2].SquareNorm()))
-            continue;
-        for (const VEQTYV3Vector& corner : p)
+    for (const Triangle& triangle : triangles) {
+        for (const VEQTYV3Vector& corner : triangle.corners)
             bounds.Add(corner);
-        items.emplace_back().index = t;
     }
-    if (items.empty()) return;
 
     const VEQTYV3Vector centre = (bounds.min + bounds.max) * 0.5, halfSize = (bounds.max - bounds.min) * 0.5;
     const double scale = std::max({halfSize.x, halfSize.y, halfSize.z, 1e-150});
-    for (Item& item : items) {
-        VEQTYV3Vector corners[3];
-        mesh.GetTriangleCorners(item.index, corners);
+    std::vector<Item> items(triangles.size());
+    for (std::size_t i = 0; i < items.size(); ++i) {
+        items[i].index = static_cast<int>(i);
         for (int k = 0; k < 3; ++k) {
-            const VEQTYV3Vector p = (corners[k] - centre) / scale;
-            item.corners[k] = Vec4(static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z), 0.0F);
+            const VEQTYV3Vector p = (triangles[i].corners[k] - centre) / scale;
+            items[i].corners[k] = Vec4(static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z), 0.0F);
         }
     }
 
@@ -214,11 +224,9 @@ VEQDynBoxTree::VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triang
         node.placement.SetVector(centre + scale * node.placement.GetVector());
         node.halfExtents = scale * node.halfExtents + VEQTYV3Vector(margin, margin, margin);
     }
-    triangles_.resize(items.size());
-    for (std::size_t i = 0; i < items.size(); ++i) {
-        triangles_[i].index = items[i].index;
-        mesh.GetTriangleCorners(items[i].index, triangles_[i].corners);
-    }
+    triangles_.reserve(items.size());
+    for (const Item& item : items)
+        triangles_.push_back(triangles[static_cast<std::size_t>(item.index)]);
 }
 
 int VEQDynBoxTree::FindDepth() const {

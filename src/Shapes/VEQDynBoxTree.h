@@ -38,6 +38,7 @@ public:
     /// that makes it small, unless all get the axes of `alignment`, a rotation. Boxes reach a little beyond their
     /// triangles, by 1e-5 of the mesh's size.
     VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triangles, const VEQTYV3x3Matrix* alignment = nullptr);
+    explicit VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment = nullptr);
 
     bool IsEmpty() const { return nodes_.empty(); }
     const std::vector<Node>& GetNodes() const { return nodes_; }

@@ -1,0 +1,327 @@
+#include "GeometryOps/VEQDynConvexDecompositionOp.h"
+
+#include <gtest/gtest.h>
+
+#include "GeometryOps/VEQDynSymmetryDetectionOp.h"
+#include "Numerics/ExactOrientation.h"
+#include "tests/CountingAllocator.h"
+#include "tests/Support/TestMeshes.h"
+
+namespace {
+
+/// Solid of thickness 1 along y over an outline that is cut into triangles.
+TestMesh Extrude(const std::vector<std::array<double, 2>>& outline, const std::vector<std::array<int, 3>>& triangles) {
+    TestMesh mesh;
+    const int n = static_cast<int>(outline.size());
+    for (const double y : {0.0, 1.0}) {
+        for (const auto& [x, z] : outline)
+            mesh.vertices.push_back({x, y, z});
+    }
+    for (const auto& [a, b, c] : triangles) {
+        mesh.triangles.push_back({a, b, c});
+        mesh.triangles.push_back({a + n, c + n, b + n});
+    }
+    for (int i = 0; i < n; ++i) {
+        const int next = (i + 1) % n;
+        mesh.triangles.push_back({i, next + n, next});
+        mesh.triangles.push_back({i, i + n, next + n});
+    }
+    return mesh;
+}
+
+TestMesh Angle() {
+    return Extrude({{0, 0}, {2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}}, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 5}});
+}
+
+TestMesh Channel() {
+    return Extrude({{0, 0}, {3, 0}, {3, 3}, {2, 3}, {2, 1}, {1, 1}, {1, 3}, {0, 3}},
+                   {{0, 1, 4}, {1, 2, 3}, {1, 3, 4}, {0, 4, 5}, {0, 5, 6}, {0, 6, 7}});
+}
+
+/// Plate with a shallow groove across.
+TestMesh GroovedPlate() {
+    return Extrude({{0, 0}, {10, 0}, {10, 1}, {6, 1}, {6, 0.9}, {4, 0.9}, {4, 1}, {0, 1}},
+                   {{0, 1, 4}, {1, 2, 3}, {1, 3, 4}, {0, 4, 5}, {0, 5, 7}, {5, 6, 7}});
+}
+
+TestMesh Pipe(double outerRadius, double innerRadius, double length) {
+    const double r[] = {outerRadius, outerRadius, innerRadius, innerRadius, outerRadius};
+    const double z[] = {0, length, length, 0, 0};
+    TestMesh mesh = TestMesh::Ring(24, 4, [&](double u, double v) {
+        const int i = static_cast<int>(4 * v + 0.5);
+        return VEQTYV3Vector(r[i] * std::cos(2 * std::numbers::pi * u), r[i] * std::sin(2 * std::numbers::pi * u),
+                             z[i]);
+    });
+    for (auto& triangle : mesh.triangles) {
+        for (int& i : triangle)
+            i %= 96;
+    }
+    mesh.vertices.resize(96);
+    return mesh;
+}
+
+/// Ball with dents and bumps.
+TestMesh Potato(int nbTriangles) {
+    TestMesh mesh = TestMesh::Sphere(1, nbTriangles);
+    for (VEQTYV3Vector& p : mesh.vertices)
+        p *= 1.0 + 0.15 * std::sin(7 * p.x) * std::sin(6 * p.y + 1) * std::sin(8 * p.z + 2);
+    return mesh;
+}
+
+TestMesh InsideOut(TestMesh mesh) {
+    for (auto& triangle : mesh.triangles)
+        std::swap(triangle[0], triangle[1]);
+    return mesh;
+}
+
+class ConvexDecomposition : public testing::Test {
+protected:
+    using Setup = std::function<void(VEQDynConvexDecompositionOp&)>;
+
+    VEQDynConvexDecompositionOp& Decompose(const TestMesh& input, const Setup& prepare = {}) {
+        input_ = input.Make(allocator_);
+        operation_ =
+            std::make_unique<VEQDynConvexDecompositionOp>(allocator_, VEQIPolyMeshCreator{allocator_.Get()}, *input_);
+        if (prepare) prepare(*operation_);
+        EXPECT_EQ(operation_->Run(), TYVDynSuccess);
+        return *operation_;
+    }
+
+    double GetVolume() const {
+        double volume = 0.0;
+        for (const auto& part : operation_->GetParts())
+            volume += part->CalcVolume();
+        return volume;
+    }
+
+    /// Every part is convex and closed, and each place of the surface lies in one of them.
+    void ExpectConvexCover(const TestMesh& input) const {
+        for (const auto& part : operation_->GetParts()) {
+            EXPECT_TRUE(part->IsConvex());
+            EXPECT_TRUE(part->GetTopology().IsClosed());
+            for (int t = 0; t < part->GetNbTriangles(); ++t) {
+                VEQTYV3Vector corners[3];
+                part->GetTriangleCorners(t, corners);
+                for (int v = 0; v < part->GetNbVertices(); ++v) {
+                    const VEQTYV3Vector p = part->GetPolyMesh().GetPosition(v);
+                    ASSERT_LE(ExactOrientation(corners[0], corners[1], corners[2], p), 0);
+                }
+            }
+        }
+        const double tolerance = 1e-6 * input_->GetDiameter();
+        for (const auto& [a, b, c] : input.triangles) {
+            const VEQTYV3Vector p = (input.vertices[a] + input.vertices[b] + input.vertices[c]) / 3.0;
+            EXPECT_TRUE(std::any_of(operation_->GetParts().begin(), operation_->GetParts().end(),
+                                    [&](const auto& part) { return part->ComputeClosestPoint(p) <= tolerance; }))
+                << "no part holds the triangle at " << p.x << ' ' << p.y << ' ' << p.z;
+        }
+    }
+
+    CountingAllocator allocator_;
+    VEQDynRef<VEQDynMesh> input_;
+    std::unique_ptr<VEQDynConvexDecompositionOp> operation_;
+};
+
+TEST_F(ConvexDecomposition, TakesSolidsApartWhereTheyFoldInward) {
+    TestMesh boxes = TestMesh::Box(1, 1, 1);
+    boxes.Append(TestMesh::Box(1, 1, 1), {2, 0, 0});  // touches the other one
+    TestMesh loose = Channel();
+    loose.Unweld();
+    TestMesh hollow = TestMesh::Box(2, 2, 2);
+    hollow.Append(InsideOut(TestMesh::Box(1, 1, 1)));
+
+    const struct {
+        const char* what;
+        TestMesh mesh;
+        int nbParts;    // 0: any number
+        double volume;  // of all parts
+        double excess;  // that the parts may have in volume
+    } cases[] = {
+        {"box", TestMesh::Box(1, 2, 3), 1, 48, 0},
+        {"inside-out box", InsideOut(TestMesh::Box(1, 2, 3)), 1, 48, 0},
+        {"two boxes", boxes, 2, 16, 0},
+        {"angle", Angle(), 2, 3, 0},
+        {"channel", Channel(), 3, 7, 0},
+        {"channel of loose triangles", loose, 3, 7, 0},
+        {"plate with a groove", GroovedPlate(), 3, 9.8, 0},
+        {"box with a cavity", hollow, 0, 56, 0},
+        {"pipe", Pipe(2, 1, 3), 0, 3 * 12 * 3 * std::sin(std::numbers::pi / 12), 0.1},
+        {"ring", TestMesh::Torus(3, 1, 5000), 0, 6 * std::numbers::pi * std::numbers::pi, 0.2},
+        {"ball", TestMesh::Sphere(1, 2000), 1, 4.1597, 0.001},
+        {"potato", Potato(2000), 0, 4.1867, 0.02},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Decompose(c.mesh);
+        EXPECT_TRUE(c.nbParts == 0 || operation_->GetNbParts() == c.nbParts) << operation_->GetNbParts();
+        EXPECT_GE(GetVolume(), 0.99 * c.volume);
+        EXPECT_LE(GetVolume(), (1.0 + c.excess + 1e-9) * c.volume);
+        ExpectConvexCover(c.mesh);
+    }
+}
+
+TEST_F(ConvexDecomposition, StaysWithinTheTolerance) {
+    for (const double tolerance : {0.1, 0.03}) {
+        Decompose(TestMesh::Torus(3, 1, 5000), [&](VEQDynConvexDecompositionOp& operation) {
+            operation.SetThreshold(1.0);
+            operation.SetConcavityTolerance(tolerance);
+        });
+        EXPECT_EQ(operation_->GetConcavity(), tolerance);
+        for (const auto& part : operation_->GetParts()) {
+            for (int t = 0; t < part->GetNbTriangles(); ++t) {
+                VEQTYV3Vector centroid;
+                part->GetTriangleCentroid(t, centroid);
+                EXPECT_LE(input_->ComputeClosestPoint(centroid), tolerance);
+            }
+        }
+    }
+}
+
+TEST_F(ConvexDecomposition, GivesTheSamePartsWithAnyNumberOfThreads) {
+    const auto run = [&](int nbThreads, int maxSplits) {
+        Decompose(Potato(5000), [&](VEQDynConvexDecompositionOp& operation) {
+            operation.SetNbThreads(nbThreads);
+            operation.SetMaxSplits(maxSplits);
+        });
+        std::vector<std::vector<double>> parts;
+        for (const auto& part : operation_->GetParts()) {
+            parts.emplace_back(3 * static_cast<std::size_t>(part->GetNbVertices()));
+            part->GetVertexArray(parts.back().data());
+        }
+        return parts;
+    };
+    for (const int maxSplits : {0, 30}) {
+        const auto parts = run(1, maxSplits);
+        EXPECT_GT(parts.size(), 25);
+        for (const int nbThreads : {2, 5, 32})
+            EXPECT_EQ(run(nbThreads, maxSplits), parts) << nbThreads << " threads";
+    }
+}
+
+TEST_F(ConvexDecomposition, GivesCompoundsWithBoundingShapes) {
+    Decompose(Channel(), [](VEQDynConvexDecompositionOp& operation) { operation.SetMaxSplits(1); });
+    TestMesh two = Angle();
+    two.Append(TestMesh::Box(1, 1, 1), {10, 0, 0});
+    Decompose(two);
+    ASSERT_EQ(operation_->GetNbParts(), 3);
+    ASSERT_EQ(operation_->GetTreeResult()->GetKind(), eCompound);
+    const auto& tree = static_cast<const VEQDynCompound&>(*operation_->GetTreeResult());
+    EXPECT_EQ(tree.GetNbParts(), 2);
+    EXPECT_EQ(tree.GetNbLeaves(), 3);
+    EXPECT_EQ(operation_->GetFlatResult()->GetNbParts(), 3);
+    EXPECT_EQ(tree.GetBoundingShape()->GetKind(), eSphere);
+    EXPECT_EQ(tree.GetBoundingShape(), operation_->GetFlatResult()->GetBoundingShape());
+
+    for (int i = 0; i < 3; ++i) {
+        VEQTYVArray<int> places;
+        operation_->GetId(i, places);
+        const VEQDynShape* shape = &tree;
+        for (const int place : places)
+            shape = static_cast<const VEQDynCompound*>(shape)->GetPart(place)->shape.Get();
+        EXPECT_EQ(shape, operation_->GetParts()[i].Get());
+        EXPECT_NE(shape->GetBoundingShape(), nullptr);
+    }
+
+    Decompose(TestMesh::Box(1, 1, 1), [](VEQDynConvexDecompositionOp& operation) {
+        operation.SetBoundingShapeKind(VEQDynConvexDecompositionOp::OrientedBox);
+    });
+    EXPECT_EQ(operation_->GetTreeResult(), operation_->GetParts()[0].Get());
+    EXPECT_EQ(operation_->GetFlatResult()->GetNbParts(), 1);
+    EXPECT_EQ(operation_->GetTreeResult()->GetBoundingShape()->GetKind(), eBox);
+    testing::internal::CaptureStdout();
+    operation_->PrintInfo();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "Info:\tNbMeshes\t1\tNbVertices\t8\n");
+}
+
+TEST_F(ConvexDecomposition, MirrorsPartsOfSymmetricSolids) {
+    const TestMesh channel = Channel();
+    Decompose(channel, [](VEQDynConvexDecompositionOp& operation) { operation.SetSymmetryTolerance(1e-6); });
+    EXPECT_NEAR(GetVolume(), 7, 1e-9);
+    ExpectConvexCover(channel);
+
+    const TestMesh ring = TestMesh::Torus(3, 1, 5000);
+    Decompose(ring, [](VEQDynConvexDecompositionOp& operation) { operation.SetSymmetryTolerance(1e-3); });
+    EXPECT_NEAR(GetVolume(), input_->CalcVolume(), 0.25 * input_->CalcVolume());
+    ExpectConvexCover(ring);
+}
+
+TEST_F(ConvexDecomposition, RefusesMeshesWithoutUsableTriangles) {
+    TestMesh points, line = TestMesh::Box(1, 1, 1), unreal = TestMesh::Box(1, 1, 1);
+    points.vertices = {{0, 0, 0}, {1, 0, 0}};
+    line.triangles = {{0, 1, 1}, {2, 2, 2}};
+    for (VEQTYV3Vector& p : unreal.vertices)
+        p.x = NAN;
+    for (const TestMesh& mesh : {TestMesh(), points, line, unreal}) {
+        input_ = mesh.Make(allocator_);
+        VEQDynConvexDecompositionOp operation(allocator_, {allocator_.Get()}, *input_);
+        EXPECT_EQ(operation.Run(), TYVDynFailure);
+        EXPECT_EQ(operation.GetNbParts(), 0);
+        EXPECT_EQ(operation.GetTreeResult(), nullptr);
+    }
+}
+
+TEST_F(ConvexDecomposition, SurvivesBrokenMeshes) {
+    std::mt19937 random(11);
+    for (int run = 0; run < 200; ++run) {
+        SCOPED_TRACE(run);
+        TestMesh mesh = run % 2 == 0 ? Channel() : Potato(100);
+        const int nbFaults = static_cast<int>(random() % 8);
+        const auto anyVertex = [&] { return random() % mesh.vertices.size(); };
+        for (int i = 0; i < nbFaults; ++i) {
+            auto& triangle = mesh.triangles[random() % mesh.triangles.size()];
+            switch (random() % 6) {
+                case 0:
+                    std::swap(triangle[0], triangle[1]);
+                    break;
+                case 1:
+                    triangle[random() % 3] = static_cast<int>(anyVertex());
+                    break;
+                case 2:
+                    mesh.triangles.push_back(triangle);
+                    break;
+                case 3:
+                    mesh.vertices[anyVertex()] = mesh.vertices[anyVertex()];
+                    break;
+                case 4:
+                    mesh.triangles.erase(mesh.triangles.begin() + (&triangle - mesh.triangles.data()));
+                    break;
+                default:
+                    mesh.vertices[anyVertex()] *= 1.0 + 1e-9;
+            }
+        }
+        Decompose(mesh);
+        ExpectConvexCover(mesh);
+    }
+}
+
+TEST(SymmetryDetection, FindsMirrorsAndTurnsAboutPrincipalAxes) {
+    CountingAllocator allocator;
+    using Tests = VEQDynSymmetryDetectionOp::Tests;
+    const struct {
+        const char* what;
+        TestMesh mesh;
+        int tests;
+        std::vector<VEQDynSymmetry::Kind> kinds;
+    } cases[] = {
+        {"box", TestMesh::Box(1, 2, 3), Tests::Mirrors, std::vector(3, VEQDynSymmetry::Mirror)},
+        {"box, turned", TestMesh::Box(1, 2, 3), Tests::HalfTurns, std::vector(3, VEQDynSymmetry::HalfTurn)},
+        {"box, turned less", TestMesh::Box(1, 2, 3), Tests::QuarterTurns, {}},
+        {"box, no tests", TestMesh::Box(1, 2, 3), 0, {}},
+        {"channel", Channel(), Tests::Mirrors, std::vector(2, VEQDynSymmetry::Mirror)},
+        {"channel, turned", Channel(), Tests::HalfTurns | Tests::QuarterTurns, {VEQDynSymmetry::HalfTurn}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const auto mesh = c.mesh.Make(allocator);
+        VEQDynSymmetryDetectionOp detection(allocator, *mesh);
+        detection.SetTests(c.tests);
+        EXPECT_EQ(detection.Run(), TYVDynSuccess);
+        std::vector<VEQDynSymmetry::Kind> kinds;
+        for (const VEQDynSymmetry& symmetry : detection.GetSymmetries())
+            kinds.push_back(symmetry.kind);
+        EXPECT_EQ(kinds, c.kinds);
+        EXPECT_EQ(detection.GetEffectiveTolerance(), 1e-5 * mesh->GetDiameter());
+    }
+}
+
+}  // namespace
