@@ -10,6 +10,7 @@
 class TYVDynAreaCollisionModel;
 class TYVDynBox;
 class TYVDynBuoyancy;
+class TYVDynBushing;
 class TYVDynCapsule;
 class TYVDynCollidable;
 class TYVDynCollisionLayer;
@@ -19,6 +20,7 @@ class TYVDynCustomShape;
 class TYVDynCylinder;
 class TYVDynExpression;
 class TYVDynFactory;
+class TYVDynForce;
 class TYVDynForceField;
 class TYVDynHeightField;
 class TYVDynImpactCollisionModel;
@@ -30,6 +32,7 @@ class TYVDynMesh;
 class TYVDynMessageReceiverInterface;
 class TYVDynObject;
 class TYVDynParameterForExpression;
+class TYVDynPhysical;
 class TYVDynPlane;
 class TYVDynPositionableNode;
 class TYVDynQuadMesh;
@@ -41,6 +44,8 @@ class TYVDynSolver;
 class TYVDynSolverConfig;
 class TYVDynSphere;
 class TYVDynSphereSet;
+class TYVDynSpring;
+class TYVDynTorsionSpring;
 class TYVDynWorld;
 class VEQDynExpressionManager;
 class VEQDynImplClass;
@@ -144,6 +149,12 @@ public:
     /// Null, with a message, when the expression is null or has a variable that is bound to no object.
     virtual TYVDynExpression* CreateExpression(VEQKJExpression* expression);
 
+    // Elements that push bodies; null when a body is missing
+
+    virtual TYVDynSpring* CreateSpring(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynTorsionSpring* CreateTorsionSpring(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynBushing* CreateBushing(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynForce* CreateForce(TYVDynPhysical* body);
     virtual TYVDynBuoyancy* CreateBuoyancy(double fluidDensity, double factor);
     virtual TYVDynForceField* CreateForceField();
 

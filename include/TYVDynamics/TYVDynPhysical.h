@@ -59,6 +59,9 @@ public:
 
     /// Force, then torque, that act on the body without contacts and joints; the weight included.
     virtual void GetAppliedForce(double force[6]) const;
+    /// Forces and springs that push the body in every step. Null for a spring's, which belong to the spring.
+    virtual int GetNbForceElements() const;
+    virtual TYVDynObject* GetForceElement(int i) const;
     virtual double GetKineticEnergy() const;
     /// Counted from the origin of the host's coordinates.
     virtual double GetGravityPotentialEnergy() const;

@@ -11,10 +11,12 @@ class TYVDynCollisionLayer;
 class TYVDynCollisionModel;
 class TYVDynCollisionRule;
 class TYVDynEventManager;
+class TYVDynForce;
 class TYVDynMaterial;
 class TYVDynPhysical;
 class TYVDynSolverConfig;
 class TYVDynSolverWriter;
+class TYVDynSpringBase;
 class TYVDynWorld;
 class VEQDynSolver;
 
@@ -43,8 +45,17 @@ public:
     virtual void AddCollidable(TYVDynCollidable* collidable);
     virtual void RemoveCollidable(TYVDynCollidable* collidable);
 
+    virtual void AddSpring(TYVDynSpringBase* spring);
+    virtual void RemoveSpring(TYVDynSpringBase* spring);
+    virtual int GetNbSprings() const;
+    /// Null outside the list.
+    virtual TYVDynSpringBase* GetSpring(int i) const;
+
     /// Pushes a body at a world point, once: `impulse` is a force times the time that it acts.
     virtual void AddForceAtPoint(TYVDynPhysical* body, const double point[3], const double impulse[3], bool wake);
+    /// Lets a force push its body in every step; the body holds it from then on, in whatever solver it is.
+    virtual void AddForce(TYVDynForce* force);
+    virtual void RemoveForce(TYVDynForce* force);
 
     // Method and steps
 

@@ -18,6 +18,7 @@
 #include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynExpression.h>
 #include <TYVDynamics/TYVDynFactory.h>
+#include <TYVDynamics/TYVDynForce.h>
 #include <TYVDynamics/TYVDynForceField.h>
 #include <TYVDynamics/TYVDynHRESULT.h>
 #include <TYVDynamics/TYVDynHeightField.h>
@@ -43,6 +44,7 @@
 #include <TYVDynamics/TYVDynSphere.h>
 #include <TYVDynamics/TYVDynSphereSet.h>
 #include <TYVDynamics/TYVDynSphereSetDecompOp.h>
+#include <TYVDynamics/TYVDynSpring.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 #include <TYVDynamics/TYVDynToolsOp.h>
 #include <TYVDynamics/TYVDynWorld.h>

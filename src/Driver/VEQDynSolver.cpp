@@ -281,8 +281,10 @@ void VEQDynSolver::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpr
             return SetOutputValue(entry, FromImplTorque(factory_, kineticEnergy_));
         case O_EnergyGravity:
             return SetOutputValue(entry, FromImplTorque(factory_, gravityEnergy_));
+        case O_EnergySpring:
+            return SetOutputValue(entry, FromImplTorque(factory_, springEnergy_));
         case O_Energy:
-            return SetOutputValue(entry, FromImplTorque(factory_, kineticEnergy_ + gravityEnergy_));
+            return SetOutputValue(entry, FromImplTorque(factory_, kineticEnergy_ + gravityEnergy_ + springEnergy_));
         case O_MaxDepth:
             return SetOutputValue(entry, ComputeMaxDepth());
         case O_NbDof:

@@ -179,6 +179,7 @@ private:
 
     double kineticEnergy_ = 0.0;
     double gravityEnergy_ = 0.0;
+    double springEnergy_ = 0.0;
     Times times_;
     Times timesBeforeRun_;  // as they were when the last `Simulate` began
     Counters counters_;

@@ -12,6 +12,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Model/VEQDynForceField.h"
+#include "Model/VEQDynSpringBase.h"
 #include "Shapes/VEQDynCompound.h"
 
 // The step of the default mode.
@@ -215,6 +216,7 @@ void VEQDynSolver::ApplyForceFields() {
         if (field->HasAppliedBody(otherIndex)) return;
         field->AddAppliedBody(otherIndex);
         field->ApplyToPhysical(*other.AsPhysical(), contact, substep_);
+        other.AsPhysical()->isForceVariable = true;
     };
     for (const VEQDynRef<VEQDynCollision>& collision : detector_.GetCollisions()) {
         if (collision->StandsForPair() || !collision->IsReaction()) continue;
@@ -226,11 +228,13 @@ void VEQDynSolver::ApplyForceFields() {
 }
 
 void VEQDynSolver::ComputeEnergies() {
-    kineticEnergy_ = gravityEnergy_ = 0.0;
+    kineticEnergy_ = gravityEnergy_ = springEnergy_ = 0.0;
     for (const VEQDynPhysical* body : motionSolver_->GetPhysicals()) {
         kineticEnergy_ += body->ComputeKineticEnergy();
         gravityEnergy_ += body->ComputeGravityPotentialEnergy();
     }
+    for (const auto& spring : motionSolver_->GetSprings())
+        springEnergy_ += spring->ComputePotentialEnergy();
 }
 
 void VEQDynSolver::RefreshOutputs() {

@@ -4,6 +4,7 @@
 #include <TYVDynamics/TYVDynMaterial.h>
 
 #include "Facades/HostValues.h"
+#include "Model/VEQDynForce.h"
 #include "Model/VEQDynPhysical.h"
 
 namespace {
@@ -166,6 +167,15 @@ void TYVDynPhysical::GetAppliedForce(double force[6]) const {
     const VEQDynWrench wrench = GetTYVDynPhysicalImpl().GetAppliedForce(true);
     WriteVector(FromImplForce(*GetTYVDynFactory(), wrench.force), force);
     WriteVector(FromImplTorque(*GetTYVDynFactory(), wrench.torque), force + 3);
+}
+
+int TYVDynPhysical::GetNbForceElements() const {
+    return static_cast<int>(GetTYVDynPhysicalImpl().GetForceElements().size());
+}
+
+TYVDynObject* TYVDynPhysical::GetForceElement(int i) const {
+    if (i < 0 || i >= GetNbForceElements()) return nullptr;
+    return GetTYVDynPhysicalImpl().GetForceElements()[static_cast<std::size_t>(i)]->GetPublicObject();
 }
 
 double TYVDynPhysical::GetKineticEnergy() const {

@@ -6,10 +6,12 @@
 #include <TYVDynamics/TYVDynCollisionModel.h>
 #include <TYVDynamics/TYVDynCollisionRule.h>
 #include <TYVDynamics/TYVDynEventManager.h>
+#include <TYVDynamics/TYVDynForce.h>
 #include <TYVDynamics/TYVDynInertia.h>
 #include <TYVDynamics/TYVDynMaterial.h>
 #include <TYVDynamics/TYVDynPhysical.h>
 #include <TYVDynamics/TYVDynSolverConfig.h>
+#include <TYVDynamics/TYVDynSpring.h>
 #include <TYVDynamics/TYVDynWorld.h>
 #include <omp.h>
 
@@ -19,6 +21,7 @@
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Model/ContactMaterials.h"
+#include "Model/VEQDynSpringBase.h"
 
 static_assert(TYVDynSolver::done == VEQDynSolver::eDone && TYVDynSolver::motionFailed == VEQDynSolver::eMotionFailed &&
               TYVDynSolver::noWorld == VEQDynSolver::eNoWorld &&
@@ -123,6 +126,34 @@ void TYVDynSolver::AddCollidable(TYVDynCollidable* collidable) {
 
 void TYVDynSolver::RemoveCollidable(TYVDynCollidable* collidable) {
     if (collidable) GetTYVDynSolverImpl().RemovePhysical(&collidable->GetTYVDynCollidableImpl());
+}
+
+void TYVDynSolver::AddSpring(TYVDynSpringBase* spring) {
+    if (spring) GetTYVDynSolverImpl().GetMotionSolver().AddSpring(spring->GetTYVDynSpringBaseImpl());
+}
+
+void TYVDynSolver::RemoveSpring(TYVDynSpringBase* spring) {
+    if (spring) GetTYVDynSolverImpl().GetMotionSolver().RemoveSpring(spring->GetTYVDynSpringBaseImpl());
+}
+
+int TYVDynSolver::GetNbSprings() const {
+    return static_cast<int>(GetTYVDynSolverImpl().GetMotionSolver().GetSprings().size());
+}
+
+TYVDynSpringBase* TYVDynSolver::GetSpring(int i) const {
+    if (i < 0 || i >= GetNbSprings()) return nullptr;
+    const auto& spring = GetTYVDynSolverImpl().GetMotionSolver().GetSprings()[static_cast<std::size_t>(i)];
+    return static_cast<TYVDynSpringBase*>(spring->GetPublicObject());
+}
+
+void TYVDynSolver::AddForce(TYVDynForce* force) {
+    VEQDynPhysical* body = force ? force->GetTYVDynForceImpl().GetPhysical() : nullptr;
+    if (body) body->AddForceElement(force->GetTYVDynForceImpl());
+}
+
+void TYVDynSolver::RemoveForce(TYVDynForce* force) {
+    VEQDynPhysical* body = force ? force->GetTYVDynForceImpl().GetPhysical() : nullptr;
+    if (body) body->RemoveForceElement(force->GetTYVDynForceImpl());
 }
 
 void TYVDynSolver::AddForceAtPoint(TYVDynPhysical* body, const double point[3], const double impulse[3], bool wake) {

@@ -9,6 +9,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "GeometryOps/VEQDynWetBodyOp.h"
+#include "Model/VEQDynForce.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/VEQDynMSProximityIsland.h"
@@ -47,7 +48,10 @@ VEQDynPhysical::VEQDynPhysical(VEQMemAllocator& allocator, VEQDynShape* shape, V
     SetDefaultSleepParameters();
 }
 
-VEQDynPhysical::~VEQDynPhysical() = default;
+VEQDynPhysical::~VEQDynPhysical() {
+    for (VEQDynForce* force : forces_)
+        force->body_ = nullptr;
+}
 
 void VEQDynPhysical::SetMaterial(VEQDynMaterial* material) {
     material_ = VEQDynPublicRef<VEQDynMaterial>(material);
@@ -228,6 +232,7 @@ void VEQDynPhysical::AddContactImpulseAtPoint(const VEQTYV3Point& point, const V
 }
 
 void VEQDynPhysical::ResetForces() {
+    isForceVariable = false;
     resultant_ = appliedImpulse_ = contactImpulse_ = VEQDynWrench();
     appliedTorque_ = VEQTYV3Vector();
 }
@@ -238,6 +243,10 @@ void VEQDynPhysical::ComputeResultantForce(double step) {
     resultant_ = {rate * contactImpulse_.force, rate * contactImpulse_.torque};
     if (GetSolver() && GetSolver()->IsInertiaIgnored()) return;
     resultant_ += {rate * appliedImpulse_.force, rate * appliedImpulse_.torque + appliedTorque_};
+    for (const auto& element : forceElements_) {
+        const VEQTYV3Vector force = element->GetForce(), arm = element->GetApplicationPoint() - state_.comPosition;
+        resultant_ += {force, element->GetTorque() + Cross(arm, force)};
+    }
 }
 
 VEQDynWrench VEQDynPhysical::GetAppliedForce(bool withGravity) const {
@@ -267,6 +276,16 @@ VEQTYV3x3Matrix VEQDynPhysical::ComputeImpulseResponseMatrix(const VEQDynCollisi
     };
     const VEQTYV3x3Matrix response = inverseMass * VEQTYV3x3Matrix() - arm(at) * inverseInertia * arm(from);
     return at.GetContactFrame() * response * from.GetContactFrame().Transpose();
+}
+
+void VEQDynPhysical::AddForceElement(VEQDynForce& force) {
+    if (std::any_of(forceElements_.begin(), forceElements_.end(), [&](const auto& f) { return f == &force; })) return;
+    forceElements_.emplace_back(&force);
+    WakeUp();
+}
+
+void VEQDynPhysical::RemoveForceElement(VEQDynForce& force) {
+    if (std::erase_if(forceElements_, [&](const auto& f) { return f == &force; }) > 0) WakeUp();
 }
 
 VEQDynWetBodyOp& VEQDynPhysical::GetWetBodyOperator(VEQDynMesh& mesh) {

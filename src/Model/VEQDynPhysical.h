@@ -9,6 +9,7 @@
 #include "Model/VEQDynInertia.h"
 #include "Model/VEQDynMaterial.h"
 
+class VEQDynForce;
 class VEQDynMSProximityIsland;
 class VEQDynMesh;
 class VEQDynWetBodyOp;
@@ -104,6 +105,10 @@ public:
     /// Velocity that an impulse of one at the second contact gives the body's point at the first one, each in the
     /// contact's own coordinates.
     VEQTYV3x3Matrix ComputeImpulseResponseMatrix(const VEQDynCollision& at, const VEQDynCollision& from) const;
+    /// Loads that push the body in every step. A body wakes up when it gets or loses one.
+    void AddForceElement(VEQDynForce& force);
+    void RemoveForceElement(VEQDynForce& force);
+    const std::vector<VEQDynPublicRef<VEQDynForce>>& GetForceElements() const { return forceElements_; }
     /// Lets bodies with inner forces renew them before the motion solve.
     virtual void UpdateForces(double /*step*/) {}
 
@@ -144,6 +149,8 @@ public:
 
     // Kept by the motion solvers
 
+    /// A spring or a field pushes the body in this step; its force depends on where the body is and how it moves.
+    bool isForceVariable = false;
     std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step, contacts apart
     int nbContacts = 0;                          // in this step
     VEQDynMSProximityIsland* proximityIsland = nullptr;
@@ -157,6 +164,8 @@ protected:
     void PlacementChanged() override;
 
 private:
+    friend class VEQDynForce;
+
     /// Turns the body for one step with the angular velocity of the middle of the step, as its spin makes it.
     void TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step);
     /// Angular momentum about the centre of mass. It stays when the body turns, unlike the angular velocity.
@@ -196,6 +205,8 @@ private:
     VEQDynPublicRef<VEQDynInertia> inertia_;
     std::vector<VEQDynCollisionMapItem> collisionMap_;
     std::unique_ptr<VEQDynWetBodyOp> wetBody_;
+    std::vector<VEQDynForce*> forces_;  // all that have been made for the body
+    std::vector<VEQDynPublicRef<VEQDynForce>> forceElements_;
 };
 
 /// Plain rigid body; the motion solvers move it.

@@ -5,12 +5,16 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Model/VEQDynPhysical.h"
+#include "Model/VEQDynSpringBase.h"
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(VEQDynSolver& solver,
                                              std::unique_ptr<VEQDynConstraintSolverSimulator> simulator)
     : solver_(solver), simulator_(std::move(simulator)) {}
 
-VEQDynMotionSolverImp::~VEQDynMotionSolverImp() = default;
+VEQDynMotionSolverImp::~VEQDynMotionSolverImp() {
+    while (!springs_.empty())
+        RemoveSpring(*springs_.back());
+}
 
 void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModified) {
     if (!physical || std::find(physicals_.begin(), physicals_.end(), physical) != physicals_.end()) return;
@@ -29,6 +33,23 @@ void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool /*remo
     *place = physicals_.back();
     physicals_.pop_back();
     if (markModified) SetModified(true);
+}
+
+void VEQDynMotionSolverImp::AddSpring(VEQDynSpringBase& spring) {
+    if (std::any_of(springs_.begin(), springs_.end(), [&](const auto& s) { return s == &spring; })) return;
+    springs_.emplace_back(&spring);
+    spring.GetBodyA().AddForceElement(spring.GetForceA());
+    spring.GetBodyB().AddForceElement(spring.GetForceB());
+    SetModified(true);
+}
+
+void VEQDynMotionSolverImp::RemoveSpring(VEQDynSpringBase& spring) {
+    const auto place = std::find_if(springs_.begin(), springs_.end(), [&](const auto& s) { return s == &spring; });
+    if (place == springs_.end()) return;
+    spring.GetBodyA().RemoveForceElement(spring.GetForceA());
+    spring.GetBodyB().RemoveForceElement(spring.GetForceB());
+    springs_.erase(place);
+    SetModified(true);
 }
 
 void VEQDynMotionSolverImp::SetModified(bool modified) {

@@ -14,6 +14,7 @@
 class TYVDynMessageReceiverInterface;
 class VEQDynPhysical;
 class VEQDynSolver;
+class VEQDynSpringBase;
 
 using VEQDynCollisionList = std::vector<VEQDynRef<VEQDynCollision>>;
 
@@ -31,6 +32,11 @@ public:
     void AddPhysical(VEQDynPhysical* physical, bool markModified);
     virtual void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified);
     const std::vector<VEQDynPhysical*>& GetPhysicals() const { return physicals_; }
+
+    /// Adding twice and removing a stranger do nothing.
+    void AddSpring(VEQDynSpringBase& spring);
+    void RemoveSpring(VEQDynSpringBase& spring);
+    const std::vector<VEQDynPublicRef<VEQDynSpringBase>>& GetSprings() const { return springs_; }
 
     void SetWorld(VEQDynWorld* world) { world_ = VEQDynPublicRef<VEQDynWorld>(world); }
     void SetMessageReceiver(TYVDynMessageReceiverInterface* receiver) { simulator_->messageReceiver = receiver; }
@@ -97,6 +103,7 @@ protected:
     double time_ = 0.0;
     VEQDynPublicRef<VEQDynWorld> world_;
     std::vector<VEQDynPhysical*> physicals_;
+    std::vector<VEQDynPublicRef<VEQDynSpringBase>> springs_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
     VEQDynCollisionList previousContacts_;

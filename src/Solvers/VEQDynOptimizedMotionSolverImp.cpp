@@ -7,6 +7,7 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Model/VEQDynPhysical.h"
+#include "Model/VEQDynSpringBase.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
 
@@ -217,6 +218,11 @@ void VEQDynOptimizedMotionSolverImp::WakeDisturbedIslands() {
     std::erase_if(asleep_, [](const auto& island) { return !island->IsAsleep(); });
 }
 
+/// Whether the body is active and one of this solver.
+bool VEQDynOptimizedMotionSolverImp::IsMoved(const VEQDynPhysical& body) const {
+    return body.IsActive() && body.GetSolver() == &solver_;
+}
+
 /// When the model has changed, the detector reports sleepers that touch: they belong together from now on.
 void VEQDynOptimizedMotionSolverImp::MergeTouchingSleepers() {
     for (const TouchingPair& pair : pairs_) {
@@ -244,6 +250,11 @@ void VEQDynOptimizedMotionSolverImp::FreezeRestingGroups() {
             if (other && other->IsActive()) groups_.Join(body->solverIndex, other->solverIndex);
         }
     }
+    // What a spring ties together moves together.
+    for (const auto& spring : springs_) {
+        const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
+        if (IsMoved(a) && IsMoved(b)) groups_.Join(a.solverIndex, b.solverIndex);
+    }
     groupStates_.assign(physicals_.size(), GroupState());
     for (const VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
@@ -265,6 +276,14 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep(int root) {
         bodies.push_back(body);
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             if (item.GetOther()->IsFixed()) supports.push_back(item.GetOther()->AsPhysical());
+        }
+    }
+    for (const auto& spring : springs_) {
+        for (const auto& [body, other] : {std::pair(&spring->GetBodyA(), &spring->GetBodyB()),
+                                          std::pair(&spring->GetBodyB(), &spring->GetBodyA())}) {
+            if (IsMoved(*body) && groups_.Find(body->solverIndex) == root && other->IsFixed()) {
+                supports.push_back(other);
+            }
         }
     }
     asleep_.push_back(std::make_unique<VEQDynMSProximityIsland>(std::move(bodies), std::move(supports)));
@@ -342,15 +361,26 @@ int VEQDynOptimizedMotionSolverImp::StepIslands() {
     }
     for (VEQDynPhysical* body : physicals_)
         body->UpdateForces(GetStep());
+    ComputeSpringForces();
     StepFreeBodies();
     return VEQDynMotionSolverImp::StepIslands();
+}
+
+void VEQDynOptimizedMotionSolverImp::ComputeSpringForces() {
+    for (const auto& spring : springs_) {
+        VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
+        if (!a.IsActive() && !b.IsActive()) continue;
+        spring->ComputeForces();
+        a.isForceVariable = b.isForceVariable = true;
+    }
 }
 
 void VEQDynOptimizedMotionSolverImp::StepFreeBodies() {
     for (VEQDynPhysical* body : physicals_) {
         if (!body->IsActive() || body->islandIndex != -1) continue;
         VEQDynMSSingleBodySimulator simulator(*body);
-        simulator.SetIntegratorType(GetIntegratorType());
+        // The others would feed energy to a swinging body: they take the force as constant over the step.
+        simulator.SetIntegratorType(body->isForceVariable ? TYVDyn_Symplectic_Euler : GetIntegratorType());
         simulator.Advance(GetStep());
     }
 }

@@ -33,7 +33,9 @@ private:
     void RememberContacts();
     void MergeTouchingSleepers();
     void BuildIslands();
+    void ComputeSpringForces();
     void StepFreeBodies();
+    bool IsMoved(const VEQDynPhysical& body) const;
     void FreezeRestingGroups();
     void PutToSleep(int root);
 

@@ -1,0 +1,141 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynObject.h>
+
+class TYVDynPositionableNode;
+class TYVDynRigidBody;
+class VEQDynBushing;
+class VEQDynSpring;
+class VEQDynSpringBase;
+class VEQDynTorsionSpring;
+
+/// Element that pushes two bodies against each other, from `TYVDynSolver::AddSpring` until it is removed. It holds the
+/// bodies alive.
+///
+/// Points and directions that are given relative to a body are in its frame; null stands for the world.
+///
+/// The bodies feel the element's force as it was at the beginning of a step. So the step has to be short against the
+/// time in which the element acts: a mass m on a stiffness k needs steps below 2 √(m/k), and swings well below a fifth
+/// of that.
+class TYVDynSpringBase : public TYVDynObject {
+public:
+    void ScaleMass(double factor) override;
+    void ScaleDistance(double factor) override;
+
+    /// Null for a body that is not rigid.
+    virtual TYVDynRigidBody* GetRigidBodyA() const;
+    virtual TYVDynRigidBody* GetRigidBodyB() const;
+    virtual TYVDynSpringTypeEnum GetSpringType() const;
+    virtual TYVDynSpringStateEnum GetSpringState() const;
+    /// Force, then torque, on either body in the last step; world axes.
+    virtual void GetForces(double onA[6], double onB[6]) const;
+    /// Lets springs and torsion springs act on one side of their rest value only. Bushings always act.
+    virtual void SetSpringState(TYVDynSpringStateEnum state);
+    virtual VEQDynSpringBase& GetTYVDynSpringBaseImpl() const;
+    /// Frames in which the element holds on to the bodies; they belong to it.
+    virtual void SetFrameA(TYVDynPositionableNode* node);
+    virtual TYVDynPositionableNode* GetFrameA() const;
+    virtual void SetFrameB(TYVDynPositionableNode* node);
+    virtual TYVDynPositionableNode* GetFrameB() const;
+
+protected:
+    TYVDynSpringBase(VEQDynSpringBase& implementation, TYVDynFactory& factory);
+
+    /// Converts units. A change wakes the bodies.
+    void SetParameter(TYVDynOutputParamEnum id, double value);
+    double GetParameter(TYVDynOutputParamEnum id) const;
+};
+
+/// Spring and damper along the line between two points, at first the origins of the bodies.
+class TYVDynSpring final : public TYVDynSpringBase {
+public:
+    using Implementation = VEQDynSpring;
+    TYVDynSpring(VEQDynSpring& implementation, TYVDynFactory& factory);
+
+    virtual void SetPointA(double x, double y, double z, TYVDynRigidBody* relativeTo = nullptr);
+    virtual void SetPointB(double x, double y, double z, TYVDynRigidBody* relativeTo = nullptr);
+    virtual void GetPointA(double* x, double* y, double* z) const;
+    virtual void GetPointB(double* x, double* y, double* z) const;
+    virtual void SetStiffness(double stiffness);
+    virtual double GetStiffness() const;
+    virtual void SetRestLength(double length);
+    virtual double GetRestLength() const;
+    virtual void SetDamping(double damping);
+    virtual double GetDamping() const;
+    /// Constant pull between the points; it acts in every spring state.
+    virtual void SetActuatorForce(double force);
+    virtual double GetActuatorForce() const;
+    virtual VEQDynSpring& GetTYVDynSpringImpl() const;
+};
+
+/// Spring and damper that turn two bodies against each other. The last of the four setters of directions chooses what
+/// is measured:
+/// - `SetAxisA`, `SetAxisB`: the angle between the two axes, from 0 to π;
+/// - `SetAxisFrameA`, `SetAxisFrameB`: the direction of axis B in the plane of body A's axis and reference direction,
+///   from −π to π, 0 along the axis and positive towards the reference direction.
+class TYVDynTorsionSpring final : public TYVDynSpringBase {
+public:
+    using Implementation = VEQDynTorsionSpring;
+    TYVDynTorsionSpring(VEQDynTorsionSpring& implementation, TYVDynFactory& factory);
+
+    virtual void SetAxisA(double x, double y, double z, double ax, double ay, double az,
+                          TYVDynRigidBody* relativeTo = nullptr);
+    virtual void SetAxisB(double x, double y, double z, double ax, double ay, double az,
+                          TYVDynRigidBody* relativeTo = nullptr);
+    virtual void SetAxisFrameA(double x, double y, double z, double ax, double ay, double az, double rx, double ry,
+                               double rz, TYVDynRigidBody* relativeTo = nullptr);
+    virtual void SetAxisFrameB(double x, double y, double z, double ax, double ay, double az, double rx, double ry,
+                               double rz, TYVDynRigidBody* relativeTo = nullptr);
+    virtual void GetAxisFrameA(double* x, double* y, double* z, double* ax, double* ay, double* az, double* rx,
+                               double* ry, double* rz) const;
+    virtual void GetAxisFrameB(double* x, double* y, double* z, double* ax, double* ay, double* az, double* rx,
+                               double* ry, double* rz) const;
+    virtual void SetStiffness(double stiffness);
+    virtual double GetStiffness() const;
+    /// Radians.
+    virtual void SetRestAngle(double angle);
+    virtual double GetRestAngle() const;
+    virtual void SetDamping(double damping);
+    virtual double GetDamping() const;
+    virtual void SetActuatorTorque(double torque);
+    virtual double GetActuatorTorque() const;
+    virtual VEQDynTorsionSpring& GetTYVDynTorsionSpringImpl() const;
+};
+
+/// Elastic and damping connection of two frames along and about the axes of frame A, for turns below a right angle.
+/// Values come in sixes: for x, y and z, then for turns about x, y and z. Quaternions are in the order of
+/// `TYVDynPositionable`.
+class TYVDynBushing final : public TYVDynSpringBase {
+public:
+    using Implementation = VEQDynBushing;
+    TYVDynBushing(VEQDynBushing& implementation, TYVDynFactory& factory);
+
+    /// Put both frames at one point, or give both one orientation.
+    virtual void SetFramesPosition(double x, double y, double z, TYVDynRigidBody* relativeTo = nullptr);
+    virtual void SetFramesOrientation(const double quaternion[4], TYVDynRigidBody* relativeTo = nullptr);
+    virtual void SetFrames(double xA, double yA, double zA, const double quaternionA[4], double xB, double yB,
+                           double zB, const double quaternionB[4], TYVDynRigidBody* relativeToA = nullptr,
+                           TYVDynRigidBody* relativeToB = nullptr);
+    /// That of frame A.
+    virtual void GetPosition(double* x, double* y, double* z) const;
+    virtual void GetFrameAPosition(double* x, double* y, double* z) const;
+    virtual void GetFrameAOrientation(double quaternion[4]) const;
+    virtual void GetFrameAPositionInBody(double* x, double* y, double* z) const;
+    virtual void GetFrameAOrientationInBody(double quaternion[4]) const;
+    virtual void GetFrameBPosition(double* x, double* y, double* z) const;
+    virtual void GetFrameBOrientation(double quaternion[4]) const;
+    virtual void GetFrameBPositionInBody(double* x, double* y, double* z) const;
+    virtual void GetFrameBOrientationInBody(double quaternion[4]) const;
+    virtual void SetStiffnessValues(const double stiffness[6]);
+    virtual void GetStiffnessValues(double stiffness[6]) const;
+    virtual void SetDampingValues(const double damping[6]);
+    virtual void GetDampingValues(double damping[6]) const;
+    /// Constant load on body A, and its opposite on body B, in world axes.
+    virtual void SetActuatorValues(const double actuator[6]);
+    virtual void GetActuatorValues(double actuator[6]) const;
+    virtual VEQDynBushing& GetTYVDynBushingImpl() const;
+
+private:
+    void SetParameters(TYVDynOutputParamEnum first, const double* values);
+    void GetParameters(TYVDynOutputParamEnum first, double* values) const;
+};

@@ -1,0 +1,147 @@
+#include <TYVDynamics/TYVDynForce.h>
+
+#include "Facades/ForceFrame.h"
+#include "Model/VEQDynPhysical.h"
+
+TYVDynForce* TYVDynFactory::CreateForce(TYVDynPhysical* body) {
+    if (!body) return nullptr;
+    auto force =
+        VEQDynRef<VEQDynForce>::Adopt(new (allocator_) VEQDynForce(allocator_, body->GetTYVDynPhysicalImpl(), false));
+    if (!force || !force->IsComplete()) return nullptr;
+    return Publish<TYVDynForce>(force.Detach());
+}
+
+TYVDynForce::TYVDynForce(VEQDynForce& implementation, TYVDynFactory& factory) : TYVDynObject(factory, implementation) {}
+
+VEQDynForce& TYVDynForce::GetTYVDynForceImpl() const {
+    return static_cast<VEQDynForce&>(*GetImplementation());
+}
+
+void TYVDynForce::ScaleMass(double factor) {
+    GetTYVDynForceImpl().ConvertParameters(1.0, factor);
+}
+
+void TYVDynForce::ScaleDistance(double factor) {
+    GetTYVDynForceImpl().ConvertParameters(factor, 1.0);
+    ConvertFrame(GetTYVDynForceImpl(), factor);
+}
+
+TYVDynPhysical* TYVDynForce::GetPhysical() const {
+    const VEQDynPhysical* body = GetTYVDynForceImpl().GetPhysical();
+    return body && body->GetPublicObject() ? static_cast<TYVDynCollidable*>(body->GetPublicObject())->AsPhysical()
+                                           : nullptr;
+}
+
+TYVDynRigidBody* TYVDynForce::GetRigidBody() const {
+    TYVDynPhysical* body = GetPhysical();
+    return body ? body->AsRigidBody() : nullptr;
+}
+
+void TYVDynForce::SetBodyFixed(bool fixed) {
+    GetTYVDynForceImpl().isBodyFixed = fixed;
+}
+
+bool TYVDynForce::IsBodyFixed() const {
+    return GetTYVDynForceImpl().isBodyFixed;
+}
+
+void TYVDynForce::SetConstantValues(bool constant) {
+    GetTYVDynForceImpl().hasConstantValues = constant;
+}
+
+bool TYVDynForce::HasConstantValues() const {
+    return GetTYVDynForceImpl().hasConstantValues;
+}
+
+// Where it applies
+
+void TYVDynForce::SetApplicationPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    ::SetApplicationPoint(GetTYVDynForceImpl(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
+}
+
+void TYVDynForce::SetApplicationNode(TYVDynPositionableNode* node) {
+    if (node) GetTYVDynForceImpl().SetApplicationNode(node->GetTYVDynPositionableNodeImpl());
+}
+
+TYVDynPositionableNode* TYVDynForce::GetApplicationNode() const {
+    return GetPublicFrame(GetTYVDynForceImpl(), *GetTYVDynFactory(), GetUniqueStringId() + "InBody");
+}
+
+void TYVDynForce::GetApplicationPoint(double* x, double* y, double* z) const {
+    ::GetApplicationPoint(GetTYVDynForceImpl(), *GetTYVDynFactory(), x, y, z);
+}
+
+// The load
+
+namespace {
+
+const VEQDynPositionable* GetFrame(const TYVDynPositionable* frame) {
+    return frame ? &frame->GetTYVDynPositionableImpl() : nullptr;
+}
+
+void Wake(const VEQDynForce& force) {
+    if (VEQDynPhysical* body = force.GetPhysical()) body->WakeUp();
+}
+
+}  // namespace
+
+void TYVDynForce::SetForce(double fx, double fy, double fz, TYVDynPhysical* relativeTo) {
+    GetTYVDynForceImpl().SetForce(ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)), GetFrame(relativeTo));
+    Wake(GetTYVDynForceImpl());
+}
+
+void TYVDynForce::SetForceInBodyFrame(double fx, double fy, double fz, TYVDynPhysical* relativeTo) {
+    GetTYVDynForceImpl().SetForce(ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)), GetFrame(relativeTo),
+                                  true);
+    Wake(GetTYVDynForceImpl());
+}
+
+void TYVDynForce::SetTorque(double tx, double ty, double tz, TYVDynPhysical* relativeTo) {
+    GetTYVDynForceImpl().SetTorque(ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)), GetFrame(relativeTo));
+    Wake(GetTYVDynForceImpl());
+}
+
+void TYVDynForce::SetTorqueInBodyFrame(double tx, double ty, double tz, TYVDynPhysical* relativeTo) {
+    GetTYVDynForceImpl().SetTorque(ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)), GetFrame(relativeTo),
+                                   true);
+    Wake(GetTYVDynForceImpl());
+}
+
+void TYVDynForce::GetForce(double* fx, double* fy, double* fz, TYVDynPositionable* frame) const {
+    WriteVector(FromImplForce(*GetTYVDynFactory(), GetTYVDynForceImpl().GetForce(GetFrame(frame))), *fx, *fy, *fz);
+}
+
+void TYVDynForce::GetTorque(double* tx, double* ty, double* tz, TYVDynPositionable* frame) const {
+    WriteVector(FromImplTorque(*GetTYVDynFactory(), GetTYVDynForceImpl().GetTorque(GetFrame(frame))), *tx, *ty, *tz);
+}
+
+// Related positionables
+
+namespace {
+
+void SetRelated(VEQDynForce& force, int i, const TYVDynPositionable* positionable) {
+    force.relatedPositionables[i] = positionable ? &positionable->GetTYVDynPositionableImpl() : nullptr;
+}
+
+TYVDynPositionable* GetRelated(const VEQDynForce& force, int i) {
+    const VEQDynPositionable* related = force.relatedPositionables[i];
+    return related ? static_cast<TYVDynPositionable*>(related->GetPublicObject()) : nullptr;
+}
+
+}  // namespace
+
+void TYVDynForce::SetRelatedPositionableA(TYVDynPositionable* positionable) {
+    SetRelated(GetTYVDynForceImpl(), 0, positionable);
+}
+
+TYVDynPositionable* TYVDynForce::GetRelatedPositionableA() const {
+    return GetRelated(GetTYVDynForceImpl(), 0);
+}
+
+void TYVDynForce::SetRelatedPositionableB(TYVDynPositionable* positionable) {
+    SetRelated(GetTYVDynForceImpl(), 1, positionable);
+}
+
+TYVDynPositionable* TYVDynForce::GetRelatedPositionableB() const {
+    return GetRelated(GetTYVDynForceImpl(), 1);
+}

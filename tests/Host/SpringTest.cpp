@@ -1,0 +1,282 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "tests/Host/Scene.h"
+
+// Springs and forces between bodies that a mechanic could work out on paper.
+
+namespace {
+
+constexpr double pi = std::numbers::pi;
+
+/// Mean time between the passages of a quantity through zero, upwards.
+double MeasurePeriod(Scene& scene, const std::function<double()>& quantity) {
+    std::vector<double> times;
+    double before = quantity();
+    while (times.size() < 6 && scene.solver->GetTime() < 60.0) {
+        const double start = scene.solver->GetTime();
+        scene.solver->Simulate();
+        const double after = quantity();
+        if (before < 0.0 && after >= 0.0) {
+            times.push_back(start + before / (before - after) * (scene.solver->GetTime() - start));
+        }
+        before = after;
+    }
+    return times.size() < 6 ? 0.0 : (times.back() - times.front()) / 5.0;
+}
+
+TYVDynRigidBody* MakeAnchor(Scene& scene, const Vector& at = {}) {
+    TYVDynRigidBody* anchor = scene.Box({0.01, 0.01, 0.01}, 1, at);
+    anchor->SetFixed(true);
+    return anchor;
+}
+
+/// Angle of a body's turn about an axis, as long as it is small.
+double GetTurn(const TYVDynRigidBody* body, int axis) {
+    double r[3][3];
+    body->GetRotationMatrix(r);
+    return r[(axis + 2) % 3][(axis + 1) % 3];
+}
+
+TEST(Spring, SwingsWithThePeriodOfItsMass) {
+    const Scene::Setup setups[] = {
+        {.step = 0.001},
+        {.step = 0.001, .metre = 1000, .kilogram = 0.001},
+        {.step = 0.001, .scaleDistance = 100, .scaleMass = 10},
+        {.step = 0.001, .kilogram = 1e6},
+    };
+    for (const Scene::Setup& setup : setups) {
+        Scene scene(setup);
+        TYVDynRigidBody *anchor = MakeAnchor(scene, {0, 0, 2}), *bob = scene.Ball(0.05, 2, {0, 0, 1});
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(anchor, bob));
+        spring->SetStiffness(setup.kilogram * 200);
+        spring->SetRestLength(setup.metre * 0.9);
+        scene.solver->AddSpring(spring);
+        const double sag = 2 * 9.81 / 200, middle = 1.1 - sag;
+        const double period = MeasurePeriod(scene, [&] { return scene.Position(bob).z - middle; });
+        EXPECT_NEAR(period, 2 * pi * std::sqrt(2.0 / 200), 1e-4);
+        EXPECT_NEAR(spring->GetStiffness(), setup.kilogram * 200, 1e-9 * setup.kilogram);
+        EXPECT_NEAR(spring->GetRestLength(), setup.metre * 0.9, 1e-9 * setup.metre);
+
+        double onAnchor[6], onBob[6];
+        spring->GetForces(onAnchor, onBob);
+        const double newton = setup.kilogram * setup.metre;
+        EXPECT_NEAR(onBob[2], 200 * (1.1 - scene.Position(bob).z) * newton, 0.2 * newton);
+        EXPECT_EQ(onAnchor[2], -onBob[2]);
+    }
+}
+
+TEST(Spring, IsDamped) {
+    Scene scene({.gravity = {}, .step = 0.001});
+    TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Ball(0.05, 1, {1.1, 0, 0});
+    TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(anchor, bob));
+    spring->SetStiffness(100);
+    spring->SetRestLength(1);
+    spring->SetDamping(1);
+    scene.solver->AddSpring(spring);
+    scene.Run(2 * pi / std::sqrt(100 - 0.25));
+    EXPECT_NEAR(scene.Position(bob).x - 1, 0.1 * std::exp(-0.5 * 2 * pi / 10), 1e-4);
+}
+
+TEST(Spring, ActsOnOneSideAlone) {
+    struct Case {
+        TYVDynSpringStateEnum state;
+        double length, force;
+    };
+    for (const Case& c : {Case{eUnknown, 1.5, 5},
+                          {eUnknown, 0.5, -5},
+                          {eExtension, 1.5, 5},
+                          {eExtension, 0.5, 0},
+                          {eCompression, 1.5, 0},
+                          {eCompression, 0.5, -5}}) {
+        Scene scene({.gravity = {}});
+        TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Ball(0.05, 1, {c.length, 0, 0});
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(anchor, bob));
+        spring->SetStiffness(10);
+        spring->SetRestLength(1);
+        spring->SetActuatorForce(2);
+        spring->SetSpringState(c.state);
+        scene.solver->AddSpring(spring);
+        scene.Run(0.01);
+        EXPECT_NEAR(scene.Velocity(bob).x, -0.01 * (c.force + 2), 1e-12) << c.state << " " << c.length;
+    }
+}
+
+/// Both ways to measure the angle, about an axis that is none of the coordinate axes' of the anchor.
+TEST(TorsionSpring, SwingsWithThePeriodOfItsInertia) {
+    for (bool hasReference : {false, true}) {
+        Scene scene({.gravity = {}, .step = 0.001, .metre = 100, .scaleDistance = 0.1, .scaleMass = 2});
+        scene.solver->SetCollisionDetectionEnabled(false);
+        TYVDynRigidBody* anchor = MakeAnchor(scene);
+        anchor->RotateAroundAxis(0, 0, 0, 1.0, 1, 1, 0);
+        TYVDynRigidBody* wheel = scene.Cylinder(0.2, 0.01, 3, {0, 0, 0});
+        wheel->SetAngularDamping(0);
+        TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(anchor, wheel));
+        if (hasReference) {
+            spring->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            spring->SetAxisFrameB(0, 0, 0, 0, 1, 0, 1, 0, 0);
+        } else {
+            spring->SetAxisA(0, 0, 0, 1, 0, 0);
+            spring->SetAxisB(0, 0, 0, 0, 1, 0);
+        }
+        const double stiffness = 5e4;  // kg cm²/s², that is 5 N m
+        spring->SetStiffness(stiffness);
+        spring->SetRestAngle(pi / 2 - 0.1);
+        scene.solver->AddSpring(spring);
+        // Begins at the angle π/2.
+        const double period = MeasurePeriod(scene, [&] { return GetTurn(wheel, 2) + 0.1; });
+        EXPECT_NEAR(period, 2 * pi * std::sqrt(0.5 * 3 * 0.04 / 5), 1e-4) << hasReference;
+        EXPECT_NEAR(spring->GetStiffness(), stiffness, 1e-9 * stiffness);
+    }
+}
+
+TEST(Bushing, SwingsAlongAndAboutEachAxis) {
+    const double stiffness[6] = {100, 200, 300, 4, 5, 6};
+    const double mass = 2.0,
+                 moments[3] = {mass / 3 * (0.04 + 0.01), mass / 3 * (0.09 + 0.01), mass / 3 * (0.09 + 0.04)};
+    for (int i = 0; i < 6; ++i) {
+        Scene scene({.gravity = {}, .step = 0.001, .scaleDistance = 10});
+        TYVDynRigidBody *anchor = MakeAnchor(scene, {1, 2, 3}), *box = scene.Box({0.3, 0.2, 0.1}, mass, {1, 2, 3});
+        box->SetAngularDamping(0);
+        scene.solver->SetCollisionDetectionEnabled(false);
+        TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(anchor, box));
+        bushing->SetFramesPosition(1, 2, 3);
+        bushing->SetStiffnessValues(stiffness);
+        scene.solver->AddSpring(bushing);
+        Vector kick[2];
+        double* axis[] = {&kick[0].x, &kick[0].y, &kick[0].z, &kick[1].x, &kick[1].y, &kick[1].z};
+        *axis[i] = -0.1;
+        scene.SetVelocity(box, kick[0], kick[1]);
+        const double period = MeasurePeriod(scene, [&] {
+            const Vector p = scene.Position(box) - Vector{1, 2, 3};
+            const double along[] = {p.x, p.y, p.z};
+            return i < 3 ? along[i] : GetTurn(box, i - 3);
+        });
+        const double inertia = i < 3 ? mass : moments[i - 3];
+        EXPECT_NEAR(period, 2 * pi * std::sqrt(inertia / stiffness[i]), 1e-3) << i;
+    }
+}
+
+/// Two free bodies that only push each other.
+TEST(Bushing, KeepsMomentum) {
+    Scene scene({.gravity = {}, .step = 0.001});
+    TYVDynRigidBody *a = scene.Box({0.1, 0.2, 0.3}, 2, {0, 0, 0}), *b = scene.Box({0.2, 0.1, 0.1}, 3, {1, 0.2, 0});
+    TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(a, b));
+    const double qA[] = {0, 0, 0, 1}, qB[] = {0.1, 0.2, 0, 1};
+    bushing->SetFrames(0.4, 0, 0, qA, 0.6, 0.1, 0, qB);
+    const double stiffness[6] = {100, 200, 300, 4, 5, 6}, damping[6] = {1, 1, 2, 0.1, 0, 0},
+                 actuator[6] = {1, 2, 3, 0.4};
+    bushing->SetStiffnessValues(stiffness);
+    bushing->SetDampingValues(damping);
+    bushing->SetActuatorValues(actuator);
+    scene.solver->AddSpring(bushing);
+    scene.SetVelocity(a, {0, 1, 0}, {0, 0, 1});
+    for (TYVDynRigidBody* body : {a, b})
+        body->SetAngularDamping(0);
+    const Vector momentum = 2 * scene.Velocity(a) + 3 * scene.Velocity(b);
+    const Vector spin = scene.AngularMomentum(a) + scene.AngularMomentum(b);
+    scene.Run(2.0);
+    EXPECT_GT(scene.Velocity(b).Norm(), 0.1);
+    EXPECT_LT((2 * scene.Velocity(a) + 3 * scene.Velocity(b) - momentum).Norm(), 1e-9);
+    EXPECT_LT((scene.AngularMomentum(a) + scene.AngularMomentum(b) - spin).Norm(), 1e-9);
+}
+
+TEST(Force, AcceleratesAndTurnsABody) {
+    for (bool isBodyFixed : {false, true}) {
+        Scene scene({.gravity = {}, .step = 0.001, .scaleDistance = 10, .scaleMass = 3});
+        TYVDynRigidBody* box = scene.Box({0.3, 0.3, 0.3}, 2, {5, 0, 0});
+        box->SetAngularDamping(0);
+        TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(box));
+        force->SetBodyFixed(isBodyFixed);
+        force->SetApplicationPoint(0, 0.1, 0, box);
+        force->SetForce(1, 0, 0);
+        force->SetTorque(0, 0, 0.3);
+        scene.solver->AddForce(force);
+        EXPECT_EQ(box->GetNbForceElements(), 1);
+        EXPECT_EQ(box->GetForceElement(0), force);
+        scene.Run(0.5);
+        // The arm gives −0.1; the moment of inertia is 0.12.
+        const double turn = 0.5 * (0.3 - 0.1) / 0.12 * 0.25;
+        double w[3], fx, fy, fz;
+        box->GetAngularVelocity(w[0], w[1], w[2]);
+        EXPECT_NEAR(GetTurn(box, 2), std::sin(turn), 0.01);
+        EXPECT_NEAR(scene.Velocity(box).x, 0.25, isBodyFixed ? 0.01 : 1e-9);
+        force->GetForce(&fx, &fy, &fz);
+        EXPECT_NEAR(fy, isBodyFixed ? std::sin(turn) : 0.0, 0.01);
+
+        scene.solver->RemoveForce(force);
+        const double speed = scene.Velocity(box).x;
+        scene.Run(0.5);
+        EXPECT_EQ(scene.Velocity(box).x, speed);
+    }
+}
+
+TEST(Spring, WakesWhatItPulls) {
+    Scene scene;
+    scene.Floor();
+    TYVDynRigidBody *post = MakeAnchor(scene, {2, 0, 0.1}), *box = scene.Box({0.1, 0.1, 0.1}, 1, {0, 0, 0.1});
+    TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, box));
+    spring->SetStiffness(20);
+    spring->SetRestLength(2);
+    scene.solver->AddSpring(spring);
+    scene.Run(1.0);
+    EXPECT_FALSE(box->IsAwakeDynamic());
+    post->SetPosition(3, 0, 0.1);
+    scene.Run(2.0);
+    EXPECT_GT(scene.Position(box).x, 0.5);
+    scene.Run(2.0);
+    EXPECT_FALSE(box->IsAwakeDynamic());
+    const double x = scene.Position(box).x;
+    spring->SetRestLength(1);
+    scene.Run(2.0);
+    EXPECT_GT(scene.Position(box).x, x + 0.5);
+}
+
+/// Everything may be released while it is in use, and bodies may go before the forces on them.
+TEST(Spring, OutlivesWhatTheHostHolds) {
+    TestFactory factory;
+    TYVDynSolverConfig* configuration = factory->CreateSolverConfig();
+    TYVDynSolver* solver = factory->CreateSolver(configuration);
+    TYVDynWorld* world = factory->CreateWorld();
+    solver->SetWorld(world);
+    TYVDynRigidBody *a = factory->CreateRigidBody(nullptr), *b = factory->CreateRigidBody(nullptr);
+    solver->AddPhysical(a);
+    solver->AddPhysical(b);
+    TYVDynForce *force = factory->CreateForce(a), *idle = factory->CreateForce(a);
+    solver->AddForce(force);
+    TYVDynSpring* spring = factory->CreateSpring(a, b);
+    TYVDynPositionableNode* frame = spring->GetFrameA();
+    EXPECT_EQ(spring->GetFrameA(), frame);
+    EXPECT_EQ(frame->GetParent(), a);
+    EXPECT_EQ(force->GetApplicationNode()->GetParent(), a);
+    solver->AddSpring(spring);
+    factory->Release(spring);
+    EXPECT_EQ(solver->GetNbSprings(), 1);
+    EXPECT_EQ(solver->GetSpring(0), spring);
+    EXPECT_EQ(solver->Simulate(), TYVDynSolver::done);
+
+    solver->RemovePhysical(a);
+    factory->Release(a);
+    EXPECT_EQ(force->GetPhysical(), a) << "the spring holds it";
+    EXPECT_EQ(solver->Simulate(), TYVDynSolver::done);
+    solver->RemoveSpring(spring);
+    EXPECT_EQ(force->GetPhysical(), nullptr);
+    EXPECT_EQ(idle->GetPhysical(), nullptr);
+    idle->SetForce(1, 2, 3);
+    EXPECT_EQ(solver->Simulate(), TYVDynSolver::done);
+    for (TYVDynObject* object : std::initializer_list<TYVDynObject*>{idle, force, b, world, solver, configuration})
+        factory->Release(object);
+}
+
+TEST(Spring, LeavesNothingBehindWithoutMemory) {
+    ExpectNoLeakWithoutMemory([](TYVDynFactory& factory) -> TYVDynObject* {
+        TYVDynRigidBody *a = factory.CreateRigidBody(nullptr), *b = factory.CreateRigidBody(nullptr);
+        TYVDynObject* spring = factory.CreateSpring(a, b);
+        factory.Release(a);
+        factory.Release(b);
+        return spring;
+    });
+}
+
+}  // namespace
