@@ -3,6 +3,7 @@
 // All that a host program needs.
 
 #include <TYVDynamics/ExternalCollisionDetector.h>
+#include <TYVDynamics/TYVDynApproxConvexDecompOp.h>
 #include <TYVDynamics/TYVDynBox.h>
 #include <TYVDynamics/TYVDynCapsule.h>
 #include <TYVDynamics/TYVDynCollidable.h>
@@ -10,6 +11,7 @@
 #include <TYVDynamics/TYVDynCollisionModel.h>
 #include <TYVDynamics/TYVDynCollisionRule.h>
 #include <TYVDynamics/TYVDynCompound.h>
+#include <TYVDynamics/TYVDynConvexHullOp.h>
 #include <TYVDynamics/TYVDynCurveInterface.h>
 #include <TYVDynamics/TYVDynCustomShape.h>
 #include <TYVDynamics/TYVDynCylinder.h>

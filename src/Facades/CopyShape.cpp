@@ -2,10 +2,12 @@
 
 #include <TYVDynamics/TYVDynCompound.h>
 #include <TYVDynamics/TYVDynFactory.h>
+#include <TYVDynamics/TYVDynMesh.h>
 #include <TYVDynamics/TYVDynSphereSet.h>
 
 #include "Facades/HostValues.h"
 #include "Shapes/VEQDynCompound.h"
+#include "Shapes/VEQDynMesh.h"
 #include "Shapes/VEQDynSphereSet.h"
 
 namespace {
@@ -39,13 +41,22 @@ TYVDynShape* CopyCompound(TYVDynFactory& factory, const VEQDynCompound& compound
 
 }  // namespace
 
+TYVDynMesh* CopyMesh(TYVDynFactory& factory, const VEQDynMesh& mesh) {
+    const int nbVertices = mesh.GetPolyMesh().GetNbVertexSlots(), nbTriangles = mesh.GetNbTriangles();
+    std::vector<int> triangles(3 * static_cast<std::size_t>(nbTriangles));
+    mesh.GetOrientedTriangles(triangles.data());
+    return factory.CreateMesh(nbVertices, nbTriangles, mesh.GetPolyMesh().GetPositions(), triangles.data());
+}
+
 TYVDynShape* CopyShape(TYVDynFactory& factory, const VEQDynShape& shape) {
     TYVDynShape* copy = nullptr;
     if (shape.GetKind() == eSphereSet) copy = CopySphereSet(factory, static_cast<const VEQDynSphereSet&>(shape));
+    if (shape.GetKind() == eMesh) copy = CopyMesh(factory, static_cast<const VEQDynMesh&>(shape));
     if (shape.GetKind() == eCompound) copy = CopyCompound(factory, static_cast<const VEQDynCompound&>(shape));
     if (!copy || !shape.GetBoundingShape()) return copy;
 
     TYVDynShape* bounding = VEQDynCreateTYVDynShapeFromVEQDynShape(factory, *shape.GetBoundingShape(), 1.0);
+    if (!bounding) return copy;
     const VEQTYVTransformation& placement = *shape.GetBoundingShapePlacement();
     VEQTYVQuaternion orientation;
     orientation.ImportMatrix(placement.GetMatrix());

@@ -1,9 +1,13 @@
 #pragma once
 
 class TYVDynFactory;
+class TYVDynMesh;
 class TYVDynShape;
+class VEQDynMesh;
 class VEQDynShape;
 
-/// New public shape like the result of an operator, which is a sphere set or a compound of such, with its bounding
-/// boxes and spheres. Null for other kinds and when the factory refuses a part.
+TYVDynMesh* CopyMesh(TYVDynFactory& factory, const VEQDynMesh& mesh);
+
+/// New public shape like the result of an operator, which is a sphere set, a mesh or a compound of such, with its
+/// bounding boxes and spheres. Null for other kinds and when the factory refuses a part.
 TYVDynShape* CopyShape(TYVDynFactory& factory, const VEQDynShape& shape);

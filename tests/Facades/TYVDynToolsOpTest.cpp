@@ -119,4 +119,69 @@ TEST(TYVDynSphereSetDecompOp, HasNothingToGiveForAMeshWithoutTriangles) {
     factory->Release(point);
 }
 
+/// Block with the sides 2, 4 and 6 from which a smaller one is missing at the corner (2, 4, 6).
+TYVDynMesh* CreateStep(TYVDynFactory& factory) {
+    const double vertices[] = {0, 0, 0, 2, 0, 0, 2, 0, 3, 1, 0, 3, 1, 0, 6, 0, 0, 6,
+                               0, 4, 0, 2, 4, 0, 2, 4, 3, 1, 4, 3, 1, 4, 6, 0, 4, 6};
+    const int triangles[] = {0, 1, 2,  0,  2, 3, 0, 3,  4, 0,  4, 5, 6,  8,  7, 6, 9, 8, 6,  10,
+                             9, 6, 11, 10, 0, 7, 1, 0,  6, 7,  1, 8, 2,  1,  7, 8, 2, 9, 3,  2,
+                             8, 9, 3,  10, 4, 3, 9, 10, 4, 11, 5, 4, 10, 11, 5, 6, 0, 5, 11, 6};
+    return factory.CreateMesh(12, 20, vertices, triangles);
+}
+
+double Weigh(TYVDynFactory& factory, TYVDynShape* shape) {
+    TYVDynInertiaComputer* computer = TYVDynCreateInertiaComputer(*factory.GetMemAllocator(), nullptr, shape, 1.0);
+    EXPECT_TRUE(computer->Run());
+    const double mass = computer->GetMass();
+    TYVDynRemoveToolOp(computer);
+    factory.Release(shape);
+    return mass;
+}
+
+TEST(TYVDynConvexHullOp, WrapsAMesh) {
+    TestFactory factory;
+    TYVDynMesh* step = CreateStep(factory);
+    for (const TYVDynConvexHullMode mode : {TYVDynConvexHullMode_Exact, TYVDynConvexHullMode_Approximated}) {
+        TYVDynConvexHullOp* tool = TYVDynCreateConvexHullOp(factory.allocator, factory, *step, mode);
+        EXPECT_EQ(tool->GetResultMesh(), nullptr);
+        tool->SetTargetVertexCount(500);
+        ASSERT_EQ(tool->Run(), TYVDynSuccess);
+        TYVDynMesh* hull = tool->GetResultMesh();
+        EXPECT_TRUE(hull->IsConvex());
+        EXPECT_NEAR(Weigh(factory, hull), 42, mode == TYVDynConvexHullMode_Exact ? 1e-9 : 2);
+        TYVDynRemoveToolOp(tool);
+    }
+    factory->Release(step);
+}
+
+TEST(TYVDynApproxConvexDecompOp, GivesConvexPartsAndBodiesOfThem) {
+    TestFactory factory;
+    TYVDynMesh* step = CreateStep(factory);
+    TYVDynApproxConvexDecompOp* tool = TYVDynCreateApproxConvexDecompOp(factory.allocator, factory, *step);
+    factory->Release(step);  // the tool keeps it
+    EXPECT_EQ(tool->GetNbParts(), 0);
+    EXPECT_EQ(tool->GetResultShape(true), nullptr);
+    ASSERT_EQ(tool->Run(), TYVDynSuccess);
+    ASSERT_EQ(tool->GetNbParts(), 2);
+    EXPECT_NEAR(Weigh(factory, tool->GetPart(0)) + Weigh(factory, tool->GetPart(1)), 36, 1e-9);
+    EXPECT_EQ(tool->GetPart(2), nullptr);
+    EXPECT_EQ(tool->GetPart(-1), nullptr);
+    for (const bool byCuts : {true, false}) {
+        TYVDynShape* body = tool->GetResultShape(byCuts);
+        EXPECT_EQ(body->GetShapeType(), eCompound);
+        EXPECT_TRUE(body->HasBoundingShape());
+        EXPECT_NEAR(Weigh(factory, body), 36, 1e-9);
+    }
+
+    tool->SetMinimumSize(3);  // more than is missing
+    tool->SetMode(0);
+    tool->SetThreshold(1);
+    ASSERT_EQ(tool->Run(), TYVDynSuccess);
+    EXPECT_EQ(tool->GetNbParts(), 1);
+    TYVDynShape* hull = tool->GetResultShape(true);
+    EXPECT_EQ(hull->GetShapeType(), eMesh);
+    EXPECT_NEAR(Weigh(factory, hull), 42, 1e-9);
+    TYVDynRemoveToolOp(tool);
+}
+
 }  // namespace
