@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "Collision/VEQDynCDOpGJK.h"
+#include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "Shapes/VEQDynPoint.h"
 #include "tests/Collision/ConvexBodies.h"
 #include "tests/CountingNew.h"
@@ -69,7 +71,7 @@ double GetDistanceFrom(CountingAllocator& allocator, const VEQTYV3Point& p, cons
     return op.IsIntersecting() ? -op.GetContacts().front().depth : op.GetDistance();
 }
 
-double GetDeepest(const VEQDynCDOpGJK& op) {
+double GetDeepest(const VEQDynCollisionDetectionOp& op) {
     double depth = -1.0;
     for (const VEQDynCDContact& contact : op.GetContacts())
         depth = std::max(depth, contact.depth);
@@ -157,6 +159,53 @@ TEST_F(ConvexPairs, ContactsLieOnBothBodiesWhereverTheyAreAndWhoeverComesFirst) 
                 if (HasFailure()) return;
             }
         }
+    }
+}
+
+TEST_F(ConvexPairs, SpecialOperatorsAgreeWithTheGeneralOne) {
+    Random random(6);
+    for (int i = 0; i < nbBodies; ++i) {
+        for (int j = 0; j < nbBodies; ++j) {
+            const auto a = MakeBody(i, 1.0);
+            const auto keptA = swept;
+            const auto b = MakeBody(j, 1.5);
+            const auto special = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *a, *b);
+            if (!special || dynamic_cast<VEQDynCDOpGJK*>(special.get())) continue;
+            VEQDynCDOpGJK general(allocator, *a, *b);
+            const double tolerance = 3e-5 * std::max(a->GetDiameter(), b->GetDiameter());
+            for (int k = 0; k < 100; ++k) {
+                SCOPED_TRACE(std::string(names[i]) + " and " + names[j] + ", pose " + std::to_string(k));
+                const VEQTYVTransformation placement = AnyPlacement(random, Uniform(random, 0.0, 1.5));
+                special->SetPlacements(placement, {});
+                general.SetPlacements(placement, {});
+                special->Run();
+                general.Run();
+                const double depth = GetDeepest(general);
+                if (std::abs(depth) < tolerance) continue;  // a matter of rounding
+                ASSERT_EQ(general.IsIntersecting(), special->IsIntersecting());
+                if (general.IsIntersecting()) {
+                    EXPECT_NEAR(depth, GetDeepest(*special), tolerance);
+                }
+            }
+        }
+    }
+}
+
+TEST_F(ConvexPairs, FacesTouchAtTheCornersOfTheirOverlap) {
+    const auto below = MakeBody(brick, 2.0), above = MakeHull(TestMesh::Box(0.7, 0.7, 0.7));
+    // A square turned by 45 degrees on a rectangle: an octagon.
+    VEQTYVTransformation placement({0, 0, 1.7 - 1e-3}, {});
+    placement.SetOrientation(std::cos(std::numbers::pi / 8), 0, 0, std::sin(std::numbers::pi / 8));
+    VEQDynCDOpGJK op(allocator, *above, *below);
+    op.SetPlacements(placement, {});
+    op.Run();
+    EXPECT_EQ(8, op.GetContacts().size());
+    for (const VEQDynCDContact& contact : op.GetContacts()) {
+        EXPECT_NEAR(1e-3, contact.depth, 1e-9);
+        EXPECT_NEAR(1.0, contact.normal.z, 1e-12);
+        const double x = std::abs(contact.point.x), y = std::abs(contact.point.y);
+        EXPECT_NEAR(0.7 * std::numbers::sqrt2, x + y, 1e-8);
+        EXPECT_LT(std::min(std::abs(x - 0.4), std::abs(y - 0.7)), 1e-8);
     }
 }
 

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "tests/Host/Scene.h"
 
@@ -118,6 +121,38 @@ TEST(Resting, BodiesSlideIntoTheCornerOfARoom) {
         const Vector p = scene.Position(body);
         EXPECT_LT((p - Vector{0.8, 0.8, -0.8}).Norm(), 1e-3);
         EXPECT_LT(scene.Velocity(body).Norm(), 1e-3);
+    }
+}
+
+TEST(Resting, HeapOfAllKindsOfBodiesSettlesInABox) {
+    Scene scene;
+    scene.Room(1.0);
+    std::vector<TYVDynRigidBody*> bodies;
+    for (int i = 0; i < 75; ++i) {
+        const Vector at{0.35 * (i % 5 - 2), 0.35 * (i / 5 % 5 - 2), 0.35 * (i / 25) - 0.8};
+        switch (i % 6) {
+            case 0:
+                bodies.push_back(scene.Ball(0.12, 1.0, at));
+                break;
+            case 1:
+                bodies.push_back(scene.Box({0.15, 0.1, 0.1}, 1.0, at));
+                break;
+            case 2:
+                bodies.push_back(scene.Cylinder(0.1, 0.12, 1.0, at));
+                break;
+            case 3:
+                bodies.push_back(scene.Capsule(0.1, 0.06, 1.0, at));
+                break;
+            default:
+                bodies.push_back(scene.Prism(i % 5 + 3, 0.12, 0.12, 1.0, at));
+        }
+        bodies.back()->RotateAroundAxis(at.x, at.y, at.z, 0.7 * i, 1, 1, 0);
+    }
+    scene.Run(4.0);
+    for (TYVDynRigidBody* body : bodies) {
+        const Vector p = scene.Position(body);
+        EXPECT_LT(std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}), 1.0 - 0.05);
+        EXPECT_LT(body->GetKineticEnergy(), 0.01);
     }
 }
 
