@@ -42,10 +42,10 @@ ConvexPair::Gap ConvexPair::FindGap(VEQTYV3Vector direction, double enough) {
 /// The polytope gives the normal of a curved surface only roughly. Moved apart along it, the shapes show theirs exactly
 /// in the gap; a few such steps lead to the least depth nearby.
 VEQDynExpandingPolytope::Penetration ConvexPair::FindPenetration() {
-    auto best = polytope_.Compute(cso_, simplex_, 1e-6 * cso_.GetSize());
+    auto best = polytope_.Compute(cso_, simplex_, 1e-6 * cso_.GetSmallerSize());
     if (best.isExact) return best;
     const VEQDynCSO overlapping = cso_;
-    const double clearance = 1e-2 * cso_.GetSize(), precision = 1e-11 * cso_.GetSize();
+    const double clearance = 1e-2 * cso_.GetSmallerSize(), precision = 1e-11 * cso_.GetSmallerSize();
     for (int i = 0; i < 10; ++i) {
         const VEQTYV3Vector way = (best.depth + clearance) * best.normal;
         cso_.MoveB(way);
@@ -82,7 +82,7 @@ VEQDynCDContact ConvexPair::FindDeepestContact(const Gap& gap) {
 /// Moves A out of reach and lets it come back as far as the gap allows (conservative advancement).
 VEQDynCDContact ConvexPair::FindContactAlong(const VEQTYV3Vector& direction, double precision) {
     const VEQDynCSO overlapping = cso_;
-    const double clearance = 1e-2 * cso_.GetSize();
+    const double clearance = 1e-2 * cso_.GetSmallerSize();
     double way = Dot(cso_.GetSupport(-direction).w, -direction) + GetMargin() + clearance;
     Gap gap{clearance, direction};
     VEQDynCSOVertex witness;

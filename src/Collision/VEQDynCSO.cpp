@@ -38,7 +38,9 @@ bool VEQDynCSO::Set(const VEQDynShape& a, const VEQDynShape& b, const VEQTYVTran
     placementOfB_ = placementOfB;
     marginA_ = GetMargin(a);
     marginB_ = GetMargin(b);
-    size_ = a.GetDiameter() + b.GetDiameter() + placementOfB.GetVector().Norm();
+    const auto [smaller, larger] = std::minmax({a.GetDiameter(), b.GetDiameter()});
+    size_ = smaller + larger + placementOfB.GetVector().Norm();
+    smallerSize_ = smaller > 0.0 ? smaller : larger;
     const VEQTYV3Vector turned = placementOfB.GetMatrix() * VEQTYV3Vector(1, 1, 1);
     return std::isfinite(size_ + turned.SquareNorm()) && HasSupportPoints(a) && HasSupportPoints(b);
 }

@@ -39,6 +39,8 @@ public:
     double GetMarginB() const { return marginB_; }
     /// Length that rounding errors are in proportion to.
     double GetSize() const { return size_; }
+    /// Size of the smaller shape: no overlap is much deeper.
+    double GetSmallerSize() const { return smallerSize_; }
 
 private:
     const VEQDynShape* a_ = nullptr;
@@ -47,4 +49,5 @@ private:
     double marginA_ = 0.0;
     double marginB_ = 0.0;
     double size_ = 0.0;
+    double smallerSize_ = 0.0;
 };

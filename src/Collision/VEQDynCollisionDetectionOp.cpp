@@ -6,14 +6,13 @@
 
 VEQDynCollisionDetectionOp::VEQDynCollisionDetectionOp(VEQMemAllocator& allocator, const VEQDynShape& a,
                                                        const VEQDynShape& b)
-    : VEQDynPolyMeshOp(allocator), a_(&a), b_(&b), largestDiameter_(std::max(a.GetDiameter(), b.GetDiameter())) {
+    : VEQDynPolyMeshOp(allocator), a_(&a), b_(&b) {
     contacts_.reserve(30);
 }
 
 TYVDynHRESULT VEQDynCollisionDetectionOp::Reset(const VEQDynShape& a, const VEQDynShape& b) {
     a_ = &a;
     b_ = &b;
-    largestDiameter_ = std::max(a.GetDiameter(), b.GetDiameter());
     collisionMode = eAllContacts;
     proximityMode = eTouchOnly;
     proximityTolerance = 1e-35;
@@ -42,7 +41,10 @@ double VEQDynCollisionDetectionOp::ComputeTolerance() const {
         const VEQTYV3Vector ones(1, 1, 1), difference = r * r.MultTranspose(ones) - ones;
         deviation = std::max({deviation, std::abs(difference.x), std::abs(difference.y), std::abs(difference.z)});
     }
-    return (deviation + 1e-5f) * largestDiameter_;
+    // A small part on a large floor is measured by its own size: it must not hover over the floor. Unbounded shapes
+    // have no diameter.
+    const auto [smaller, larger] = std::minmax({a_->GetDiameter(), b_->GetDiameter()});
+    return 1e-5f * (smaller > 0.0 ? smaller : larger) + deviation * larger;
 }
 
 void VEQDynCollisionDetectionOp::AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth,

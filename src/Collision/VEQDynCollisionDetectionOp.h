@@ -60,7 +60,7 @@ protected:
     virtual TYVDynHRESULT ComputeContacts() { return TYVDynSuccess; }
 
     void AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA, int elementB);
-    /// Lengths below this count as nothing; grows with the shapes and with the error of their rotations.
+    /// Lengths below this count as nothing; grows with the smaller shape and with the error of the rotations.
     double GetTolerance() const { return tolerance_; }
 
     const VEQDynShape* a_;
@@ -77,5 +77,4 @@ private:
     double ComputeTolerance() const;
 
     double tolerance_ = 0.0;
-    double largestDiameter_ = 0.0;
 };
