@@ -1,5 +1,6 @@
 #include <limits>
 
+#include "tests/CountingNew.h"
 #include "tests/Support/FunctionGraphFixture.h"
 
 namespace {
@@ -79,6 +80,23 @@ TEST_F(VEQDynFunctionTest, AnEvaluationListReadsLikeTheFunctionsThemselves) {
         EXPECT_DOUBLE_EQ(f->GetResult(), a * std::sin(b));
         EXPECT_DOUBLE_EQ(g->GetResult(), 1 + (a < b ? a * std::sin(b) / a : std::sqrt(c) * (a * std::sin(b))));
     }
+}
+
+TEST_F(VEQDynFunctionTest, EvaluationAllocatesNothing) {
+    const RealVariable x = Variable(1), y = Variable(2);
+    const Vector u = Vector3(x, y, sin(x)), v = IfThenElse(x < y, S(u) * u, u ^ Vector3(y, x, x));
+    const Real f = v * u + pow(y, x);
+    VEQDynFunctionFactory::Functions roots{v, f, f->Differentiate(x)};
+    VEQDynEvaluationList list(roots);
+    int nbBefore = 0;
+    for (int i = 0; i < 10; ++i) {
+        x->SetResult(i);
+        list.Update();
+        y->SetResult(5 - i);
+        f->GetCurrentResult();
+        if (i == 1) nbBefore = nbNews;  // both branches have been taken
+    }
+    EXPECT_EQ(nbNews, nbBefore);
 }
 
 TEST_F(VEQDynFunctionTest, ASumOfManyVariablesNeedsNoDeepRecursion) {
