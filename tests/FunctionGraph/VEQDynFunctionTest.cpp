@@ -94,7 +94,7 @@ TEST_F(VEQDynFunctionTest, EvaluationAllocatesNothing) {
         list.Update();
         y->SetResult(5 - i);
         f->GetCurrentResult();
-        if (i == 1) nbBefore = nbNews;  // both branches have been taken
+        if (i == 0) nbBefore = nbNews;  // the first walk may have made room for later ones
     }
     EXPECT_EQ(nbNews, nbBefore);
 }
