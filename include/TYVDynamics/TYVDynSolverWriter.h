@@ -5,6 +5,7 @@
 class TYVDynCollidable;
 class TYVDynCollisionLayer;
 class TYVDynCollisionRule;
+class TYVDynForce;
 class TYVDynSolver;
 class TYVDynWorld;
 
@@ -17,6 +18,8 @@ public:
     virtual void WriteCollidables(std::span<TYVDynCollidable* const> collidables) = 0;
     virtual void WriteWorld(TYVDynWorld& world) = 0;
     virtual void WriteSolver(TYVDynSolver& solver) = 0;
+    /// Of the bodies, one body after the other; what springs do to them belongs to the springs.
+    virtual void WriteForceElements(std::span<TYVDynForce* const> forces) = 0;
     virtual void WriteCollisionRules(std::span<TYVDynCollisionRule* const> rules) = 0;
     virtual void WriteCollisionLayers(std::span<TYVDynCollisionLayer* const> layers) = 0;
 };

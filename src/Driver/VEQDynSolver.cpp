@@ -6,6 +6,7 @@
 #include <TYVDynamics/TYVDynCollisionModel.h>
 #include <TYVDynamics/TYVDynCollisionRule.h>
 #include <TYVDynamics/TYVDynEventManager.h>
+#include <TYVDynamics/TYVDynForce.h>
 #include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynSolverWriter.h>
 #include <TYVDynamics/TYVDynWorld.h>
@@ -20,6 +21,7 @@
 #include "Frame/PublishObject.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Model/VEQDynForce.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
 namespace {
@@ -320,6 +322,14 @@ void VEQDynSolver::WriteInput(TYVDynSolverWriter& writer) const {
     writer.WriteCollidables(publicObjects(collidables_, static_cast<TYVDynCollidable*>(nullptr)));
     if (world_ && world_->GetPublicObject()) writer.WriteWorld(static_cast<TYVDynWorld&>(*world_->GetPublicObject()));
     if (GetPublicObject()) writer.WriteSolver(static_cast<TYVDynSolver&>(*GetPublicObject()));
+    std::vector<TYVDynForce*> forces;
+    for (const auto& collidable : collidables_) {
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        if (!body) continue;
+        for (TYVDynForce* force : publicObjects(body->GetForceElements(), static_cast<TYVDynForce*>(nullptr)))
+            forces.push_back(force);
+    }
+    if (!forces.empty()) writer.WriteForceElements(forces);
     if (!rules_.empty()) {
         writer.WriteCollisionRules(publicObjects(rules_, static_cast<TYVDynCollisionRule*>(nullptr)));
     }

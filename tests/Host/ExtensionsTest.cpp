@@ -80,6 +80,9 @@ TEST(Extensions, WritersSeeWhatTheSolverWorksWith) {
         }
         void WriteWorld(TYVDynWorld&) override { calls += ", world"; }
         void WriteSolver(TYVDynSolver&) override { calls += ", solver"; }
+        void WriteForceElements(std::span<TYVDynForce* const> forces) override {
+            calls += ", forces " + std::to_string(forces.size());
+        }
         void WriteCollisionRules(std::span<TYVDynCollisionRule* const> rules) override {
             calls += ", rules " + std::to_string(rules.size());
         }
@@ -95,8 +98,10 @@ TEST(Extensions, WritersSeeWhatTheSolverWorksWith) {
     scene.solver->WriteInput(first);
     EXPECT_EQ(first.calls, "collidables 2, world, solver");
     scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, ball));
+    scene.solver->AddForce(scene.Keep(scene.Factory()->CreateForce(ball)));
+    scene.solver->AddSpring(scene.Keep(scene.Factory()->CreateSpring(floor, ball)));
     scene.solver->WriteInput(second);
-    EXPECT_EQ(second.calls, "collidables 2, world, solver, rules 1");
+    EXPECT_EQ(second.calls, "collidables 2, world, solver, forces 1, rules 1");
 }
 
 TEST(Extensions, StatesThatCannotBeWrittenAreReported) {

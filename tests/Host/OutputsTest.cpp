@@ -72,4 +72,31 @@ TEST_F(Outputs, TellWhatARuleHasSeen) {
     EXPECT_NEAR(torque.GetValue(), 0.0, 1.0 * weight) << "an arm of less than a millimetre";
 }
 
+TEST_F(Outputs, TellWhatSpringsDo) {
+    scene.world->SetGravity(0, 0, 0);
+    TYVDynRigidBody *post = scene.Ball(0.1, 1.0, {0, 0, 0}), *ball = scene.Ball(0.1, 2.0, {1, 0, 0});
+    post->SetFixed(true);
+    TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, ball));
+    spring->SetStiffness(1000 * 8);
+    spring->SetRestLength(500);
+    scene.solver->AddSpring(spring);
+    const VEQKJVariable &length = Map(*spring, O_SpringLength), &speed = Map(*spring, O_SpringVelocity),
+                        &force = Map(*spring, O_SpringForce), &energy = Map(*scene.solver, O_EnergySpring);
+    scene.Run(0.01);
+    // 4 N for a hundredth of a second.
+    EXPECT_NEAR(force.GetValue(), 1e6 * 4, 1);
+    EXPECT_NEAR(speed.GetValue(), -20, 1e-6);
+    EXPECT_NEAR(length.GetValue(), 1000 - 0.2, 1e-6);
+    EXPECT_NEAR(energy.GetValue(), 1e9 * 4 * 0.4998 * 0.4998, 1);
+
+    TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(post, ball));
+    scene.solver->AddSpring(bushing);
+    const VEQKJVariable& x = Map(*bushing, O_BushingLength_TX);
+    scene.Run(0.01);
+    EXPECT_NEAR(x.GetValue(), scene.Position(ball).x * 1000, 1e-6);
+    EXPECT_TRUE(scene.messages.entries.empty());
+    Map(*spring, O_SpringAngle);
+    EXPECT_EQ(scene.messages.entries.size(), 1u) << "a spring between points has no angle";
+}
+
 }  // namespace
