@@ -206,9 +206,14 @@ void VEQDynSolver::AddExternalContacts(const ExternalCollisionDetector& detector
 
 /// A body gets a field's force once, however many contacts it has with the collidable.
 void VEQDynSolver::ApplyForceFields() {
+    bool hasFields = false;
     for (const auto& collidable : collidables_) {
-        if (VEQDynForceField* field = collidable->GetForceField()) field->ClearAppliedBodies();
+        VEQDynForceField* field = collidable->GetForceField();
+        if (!field) continue;
+        field->ClearAppliedBodies();
+        hasFields = true;
     }
+    if (!hasFields) return;
     const auto apply = [&](VEQDynCollidable& holder, VEQDynCollidable& other, int otherIndex,
                            const VEQDynFieldContact& contact) {
         VEQDynForceField* field = holder.GetForceField();

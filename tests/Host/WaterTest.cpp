@@ -99,6 +99,17 @@ TEST(Water, LetsABoxBobWithThePeriodOfItsDraught) {
     }
 }
 
+TEST(Water, FollowsShapesThatChange) {
+    Scene scene;
+    scene.Sea(1.0);
+    TYVDynRigidBody* box = scene.Box({0.2, 0.2, 0.1}, 16, {0, 0, 0});
+    box->SetLinearDamping(0.7);
+    scene.Run(0.1);
+    static_cast<TYVDynBox*>(box->GetShape())->SetHalfExtents(0.2, 0.4, 0.1);
+    scene.Run(10.0);
+    EXPECT_NEAR(scene.Position(box).z, 0.05, 1e-4);
+}
+
 TEST(Water, RightsABoxThatLeans) {
     Scene scene;
     scene.Sea(1.0);
