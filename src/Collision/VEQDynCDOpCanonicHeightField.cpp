@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "GeometryOps/CastRay.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCylinder.h"
 
@@ -33,11 +34,15 @@ void VEQDynCDOpCanonicHeightField::CollideGround() {
     axis_ = relative_.GetMatrix().GetColumn(2);
     if (axis_.z < 0.0) axis_ = -axis_;
     CollideCells(range_);
-    if (intersecting_) return;
     // A shape that has sunk in deeply may lie behind no face and on no crest.
+    const bool isDeep = std::any_of(contacts_.begin(), contacts_.end(),
+                                    [&](const VEQDynCDContact& contact) { return contact.depth > GetTolerance(); });
+    if (isDeep || IsSettled()) return;
     FindLowPoints({0, 0, 1});
-    for (const VEQDynSupportFace::Corner& corner : low_.corners)
-        TouchCorner(relative_ * VEQTYV3Point(corner.point), corner.id);
+    for (const VEQDynSupportFace::Corner& corner : low_.corners) {
+        const VEQTYV3Point low = relative_ * VEQTYV3Point(corner.point);
+        if (Field().InterpolateHeight(low.x, low.y, 0.0) > low.z + 2 * GetTolerance()) TouchCorner(low, corner.id);
+    }
 }
 
 /// Whether the shape may touch ground of this height, which is solid below.
@@ -111,52 +116,52 @@ void VEQDynCDOpCanonicHeightField::CollideCell(int i, int j) {
 void VEQDynCDOpCanonicHeightField::CollideTriangle(int i, int j, bool upper) {
     const VEQDynHeightField& field = Field();
     const Triangle triangle = GetTriangle(i, j, upper);
+    const auto isOnTriangle = [&](const VEQTYV3Point& p) {
+        int cellI, cellJ;
+        bool isUpper;
+        return field.GetCellIndex(p.x, p.y, cellI, cellJ, isUpper, 0.0) && cellI == i && cellJ == j && isUpper == upper;
+    };
+    const auto isBelowGround = [&](const VEQTYV3Point& p, double depth) {
+        return field.InterpolateHeight(p.x, p.y, 0.0) - p.z > depth;
+    };
+    // The low point of a ball touches the triangle that its nearest place lies on, unless it has come out again beyond
+    // a crest. At the bottom of a valley that place may lie within the opposite slope. The rim of a cylinder is sharp
+    // and touches what lies above it.
+    const auto isNearestGround = [&](const VEQTYV3Point& low, const VEQTYV3Point& foot, double depth) {
+        if (!isOnTriangle(foot)) return isOnTriangle(low) && isBelowGround(foot, 1e-6 * depth);
+        return !field.IsPointOverField(low.x, low.y, 0.0) || isBelowGround(low, depth - GetTolerance());
+    };
     FindLowPoints(triangle.normal);
     for (const VEQDynSupportFace::Corner& corner : low_.corners) {
         const VEQTYV3Point low = relative_ * VEQTYV3Point(corner.point);
         const double depth = Dot(triangle.corner - low, triangle.normal);
         if (depth < -GetTolerance()) continue;
         const VEQTYV3Point foot = low + depth * triangle.normal;
-        int footI, footJ;
-        bool isUpper;
-        if (!field.GetCellIndex(foot.x, foot.y, footI, footJ, isUpper, 0.0)) continue;
-        if (footI != i || footJ != j || isUpper != upper) continue;
-        // Beyond a crest, or the far side of a wall, the ground lies lower than the triangle says.
-        if (depth > GetTolerance() && field.IsPointOverField(low.x, low.y, 0.0) &&
-            field.InterpolateHeight(low.x, low.y, 0.0) - low.z < depth - GetTolerance()) {
-            continue;
+        if (cylinder_ ? isOnTriangle(low) : isNearestGround(low, foot, depth)) {
+            Touch(foot, triangle.normal, depth, corner.id, triangle.element);
         }
-        Touch(foot, triangle.normal, depth, corner.id, triangle.element);
     }
 }
 
 void VEQDynCDOpCanonicHeightField::CollidePeak(int i, int j, const Corner& peak) {
-    if (peak.clearance.distance > GetTolerance() || !IsPeak(i, j)) return;
-    const VEQTYV3Point& node = peak.node;
+    const auto& [node, clearance] = peak;
+    const bool isInside = clearance.distance <= GetTolerance();
+    const bool isOverShape = node.z > bounds_.min.z && node.x >= bounds_.min.x && node.x <= bounds_.max.x &&
+                             node.y >= bounds_.min.y && node.y <= bounds_.max.y;
+    if (!(isInside || isOverShape) || !IsPeak(i, j)) return;
 
-    // The nearest way out on which the peak does not stand in its own way.
-    VEQDynClearance ways[] = {GetSideClearance(node), {}};
-    int nbWays = 1;
-    if (cylinder_) {
-        const double height = Dot(node - relative_.GetVector(), axis_);
-        ways[nbWays++] = {-height - cylinder_->GetHalfHeight(), -axis_};
-        if (ways[1].distance > ways[0].distance) std::swap(ways[0], ways[1]);
+    if (isInside && CanRestOnPeak(i, j, -clearance.normal)) {
+        return Touch(node, -clearance.normal, -clearance.distance, 0, GetNodeElement(i, j));
     }
-    const auto isFree = [&](const VEQTYV3Vector& normal) {
-        if (normal.z <= 0.0) return false;
-        for (const Direction direction : {eAlongX, eAlongY, eDiagonal}) {
-            const int di = direction != eAlongY, dj = direction != eAlongX;
-            for (const int sign : {1, -1}) {
-                if (!HasEdge(sign > 0 ? i : i - di, sign > 0 ? j : j - dj, direction)) continue;
-                if (!IsFlatOrFalling(Field().GetNode(i + sign * di, j + sign * dj) - node, normal)) return false;
-            }
-        }
-        return true;
-    };
-    for (int way = 0; way < nbWays; ++way) {
-        const auto& [distance, outward] = ways[way];
-        if (isFree(-outward)) return Touch(node, -outward, -distance, 0, GetNodeElement(i, j));
-    }
+    // Next to a rim, or right through the shape, it leaves by the underside.
+    const VEQTYV3Vector below(0, 0, bounds_.min.z - node.z - GetTolerance());
+    const VEQDynUnitRay up{relative_.GetMatrix().MultTranspose(node + below - relative_.GetVector()),
+                           relative_.GetMatrix().GetRow(2)};
+    std::optional<VEQDynRayHit> hit;
+    if (!isOverShape || CastRay(*a_, up, 0.0, hit) != TYVDynSuccess || !hit) return;
+    const VEQTYV3Vector normal = -(relative_ * hit->normal);
+    const double depth = (-below.z - hit->distance) * normal.z;
+    if (depth >= 0.0 && CanRestOnPeak(i, j, normal)) Touch(node, normal, depth, 0, GetNodeElement(i, j));
 }
 
 void VEQDynCDOpCanonicHeightField::CollideCrest(int i, int j, Direction direction) {

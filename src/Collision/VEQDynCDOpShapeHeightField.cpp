@@ -116,6 +116,20 @@ bool VEQDynCDOpShapeHeightField::IsPeak(int i, int j) const {
     return hasEdge;
 }
 
+bool VEQDynCDOpShapeHeightField::CanRestOnPeak(int i, int j, const VEQTYV3Vector& normal) const {
+    if (normal.z <= 0.0) return false;
+    const VEQTYV3Point peak = Field().GetNode(i, j);
+    for (const Direction direction : {eAlongX, eAlongY, eDiagonal}) {
+        const int di = direction != eAlongY, dj = direction != eAlongX;
+        const auto isFlatOrFalling = [&](int nextI, int nextJ) {
+            return IsFlatOrFalling(Field().GetNode(nextI, nextJ) - peak, normal);
+        };
+        if (HasEdge(i, j, direction) && !isFlatOrFalling(i + di, j + dj)) return false;
+        if (HasEdge(i - di, j - dj, direction) && !isFlatOrFalling(i - di, j - dj)) return false;
+    }
+    return true;
+}
+
 // Contacts
 
 void VEQDynCDOpShapeHeightField::Touch(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth,

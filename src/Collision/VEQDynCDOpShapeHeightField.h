@@ -59,6 +59,8 @@ protected:
     bool FindCrest(int i, int j, Direction direction, Crest& crest) const;
     /// Whether the ground falls from a node along every line of the grid, to one side at least.
     bool IsPeak(int i, int j) const;
+    /// Whether a plane with this normal can lie on it.
+    bool CanRestOnPeak(int i, int j, const VEQTYV3Vector& normal) const;
     int GetNodeElement(int i, int j) const { return j * Field().GetNbNodesX() + i + 1; }
 
     // Contacts

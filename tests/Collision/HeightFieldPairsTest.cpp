@@ -31,7 +31,7 @@ protected:
 
     template <class Shape, class... Arguments>
     Body MakeConvex(const char* what, Arguments... arguments) {
-        Body body{what, VEQDynRef<VEQDynShape>::Adopt(new (allocator) Shape(allocator, arguments...)), {}};
+        Body body{what, VEQDynRef<VEQDynShape>::Adopt(new (allocator) Shape(allocator, unit * arguments...)), {}};
         const double reach = body.shape->GetDiameter();
         for (int i = 0; i < 10000; ++i) {
             const VEQTYV3Vector any(Uniform(-reach, reach), Uniform(-reach, reach), Uniform(-reach, reach));
@@ -40,7 +40,9 @@ protected:
         }
         return body;
     }
-    Body MakeMesh(const char* what, const TestMesh& mesh, bool isConvex) {
+    Body MakeMesh(const char* what, TestMesh mesh, bool isConvex) {
+        for (VEQTYV3Vector& vertex : mesh.vertices)
+            vertex *= unit;
         auto shape = mesh.Make(allocator);
         shape->SetConvex(isConvex);
         Body body{what, VEQDynRef<VEQDynShape>(shape), mesh.vertices};
@@ -70,19 +72,20 @@ protected:
         std::vector<double> heights;
         for (int j = 0; j < n; ++j) {
             for (int i = 0; i < n; ++i)
-                heights.push_back(height(size * (2.0 * i / (n - 1) - 1), size * (2.0 * j / (n - 1) - 1)));
+                heights.push_back(unit * height(size * (2.0 * i / (n - 1) - 1), size * (2.0 * j / (n - 1) - 1)));
         }
-        return VEQDynRef<VEQDynHeightField>::Adopt(new (allocator)
-                                                       VEQDynHeightField(allocator, n, n, size, size, heights.data()));
+        return VEQDynRef<VEQDynHeightField>::Adopt(
+            new (allocator) VEQDynHeightField(allocator, n, n, unit * size, unit * size, heights.data()));
     }
     VEQTYVTransformation AnyPlacement(const VEQTYV3Vector& at) {
-        VEQTYVTransformation placement(at, {});
+        VEQTYVTransformation placement(unit * at, {});
         placement.SetOrientation(Uniform(-1, 1), Uniform(-1, 1), Uniform(-1, 1), Uniform(-1, 1));
         return placement;
     }
 
     CountingAllocator allocator;
     std::mt19937 random{11};
+    double unit = 1.0;  // of all lengths
 };
 
 /// How far the lowest point of the body lies below the ground, straight up; negative above it.
@@ -102,48 +105,54 @@ TEST_F(HeightFieldPairs, ContactsLeadEveryBodyOutOfTheGroundOnTheShortestWay) {
         const char* what;
         VEQDynRef<VEQDynHeightField> field;
     };
-    const Ground grounds[] = {
-        {"flat", MakeField(31, 3.0, [](double, double) { return 0.25; })},
-        {"slope", MakeField(17, 3.0, [](double x, double y) { return 0.5 * x - 0.3 * y; })},
-        {"hills", MakeField(41, 3.0, [](double x, double y) { return 0.4 * std::sin(2 * x) * std::cos(1.5 * y); })},
-        {"rough", MakeField(31, 3.0, [&](double, double) { return Uniform(0.0, 0.1); })},
-        {"coarse", MakeField(7, 3.0, [&](double, double) { return Uniform(0.0, 0.5); })},
-    };
-    for (const Body& body : MakeBodies()) {
-        for (const Ground& ground : grounds) {
-            auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body.shape, *ground.field);
-            ASSERT_TRUE(op);
-            for (int pose = 0; pose < 100; ++pose) {
-                SCOPED_TRACE(body.what + " on " + ground.what + ", pose " + std::to_string(pose));
-                VEQTYVTransformation placement = AnyPlacement({Uniform(-1.5, 1.5), Uniform(-1.5, 1.5), 0});
-                if (pose % 4 == 0) placement.SetMatrix(VEQTYV3x3Matrix());
-                const double above = FindSunk(body, placement, *ground.field);
-                const double depth = pose % 3 == 0 ? Uniform(-0.1, 0.0) : pose % 3 == 1 ? 0.01 : Uniform(0.0, 0.2);
-                placement.SetVector(placement.GetVector() + VEQTYV3Vector(0, 0, above - depth));
+    for (const double size : {1.0, 1e-6, 1e4}) {
+        unit = size;
+        const Ground grounds[] = {
+            {"flat", MakeField(31, 3.0, [](double, double) { return 0.25; })},
+            {"slope", MakeField(17, 3.0, [](double x, double y) { return 0.5 * x - 0.3 * y; })},
+            {"hills", MakeField(41, 3.0, [](double x, double y) { return 0.4 * std::sin(2 * x) * std::cos(1.5 * y); })},
+            {"rough", MakeField(31, 3.0, [&](double, double) { return Uniform(0.0, 0.1); })},
+            {"coarse", MakeField(7, 3.0, [&](double, double) { return Uniform(0.0, 0.5); })},
+        };
+        for (const Body& body : MakeBodies()) {
+            for (const Ground& ground : grounds) {
+                auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body.shape, *ground.field);
+                ASSERT_TRUE(op);
+                for (int pose = 0; pose < (size == 1.0 ? 100 : 20); ++pose) {
+                    SCOPED_TRACE(body.what + " on " + ground.what + ", pose " + std::to_string(pose));
+                    VEQTYVTransformation placement = AnyPlacement({Uniform(-1.5, 1.5), Uniform(-1.5, 1.5), 0});
+                    if (pose % 4 == 0) placement.SetMatrix(VEQTYV3x3Matrix());
+                    const double above = FindSunk(body, placement, *ground.field);
+                    const double depth = unit * (pose % 3 == 0   ? Uniform(-0.1, 0.0)
+                                                 : pose % 3 == 1 ? 0.01
+                                                                 : Uniform(0.0, 0.2));
+                    placement.SetVector(placement.GetVector() + VEQTYV3Vector(0, 0, above - depth));
 
-                op->SetPlacements(placement, {});
-                ASSERT_EQ(op->Run(), TYVDynSuccess);
-                if (depth > 0.0) {
-                    ASSERT_TRUE(op->IsIntersecting());
-                }
-                VEQTYV3Vector way;
-                for (int i = 0; i < 50 && op->IsIntersecting(); ++i) {
-                    ASSERT_FALSE(op->GetContacts().empty());
-                    const VEQDynCDContact* deepest = &op->GetContacts()[0];
-                    for (const VEQDynCDContact& contact : op->GetContacts()) {
-                        ASSERT_NEAR(contact.normal.Norm(), 1.0, 1e-9);
-                        ASSERT_GT(contact.normal.z, 0.0);
-                        ASSERT_GE(contact.depth, 0.0);
-                        if (contact.depth > deepest->depth) deepest = &contact;
+                    op->SetPlacements(placement, {});
+                    ASSERT_EQ(op->Run(), TYVDynSuccess);
+                    if (depth > 0.0) {
+                        ASSERT_TRUE(op->IsIntersecting());
                     }
-                    if (deepest->depth == 0.0) break;
-                    way += deepest->depth * deepest->normal;
-                    op->SetPlacements({placement.GetVector() + way, placement.GetMatrix()}, {});
-                    op->Run();
+                    VEQTYV3Vector way;
+                    for (int i = 0; i < 50 && op->IsIntersecting(); ++i) {
+                        ASSERT_FALSE(op->GetContacts().empty());
+                        const VEQDynCDContact* deepest = &op->GetContacts()[0];
+                        for (const VEQDynCDContact& contact : op->GetContacts()) {
+                            ASSERT_NEAR(contact.normal.Norm(), 1.0, 1e-9);
+                            ASSERT_GT(contact.normal.z, 0.0);
+                            ASSERT_GE(contact.depth, 0.0);
+                            if (contact.depth > deepest->depth) deepest = &contact;
+                        }
+                        if (deepest->depth == 0.0) break;
+                        way += deepest->depth * deepest->normal;
+                        op->SetPlacements({placement.GetVector() + way, placement.GetMatrix()}, {});
+                        op->Run();
+                    }
+                    const double left =
+                        FindSunk(body, {placement.GetVector() + way, placement.GetMatrix()}, *ground.field);
+                    ASSERT_LT(left, 1e-9 * unit) << "still in the ground";
+                    ASSERT_LT(way.Norm(), std::max(depth, 0.0) + 0.02 * unit) << "further than straight up";
                 }
-                const double left = FindSunk(body, {placement.GetVector() + way, placement.GetMatrix()}, *ground.field);
-                ASSERT_LT(left, 1e-9) << "still in the ground";
-                ASSERT_LT(way.Norm(), std::max(depth, 0.0) + 0.02) << "further than straight up";
             }
         }
     }
