@@ -176,31 +176,31 @@ struct SparseDirectSolver::Factors {
     }
 
     bool HasSoundPivots() const {
-        const auto l = lu.matrixL();
-        const auto u = lu.matrixU();
-        using ColumnOfL = std::decay_t<decltype(l.m_mapL)>::InnerIterator;  // with the nearest rows of U before it
-        using ColumnOfU = std::decay_t<decltype(u.m_mapU)>::InnerIterator;
-        const auto entryOfL = [&](Eigen::Index row, Eigen::Index column) {
-            for (ColumnOfL entry(l.m_mapL, column); entry; ++entry) {
-                if (entry.index() == row) return std::abs(entry.value());
-            }
-            return 0.0;
-        };
+        const auto lower = lu.matrixL();
+        const auto upper = lu.matrixU();
+        const auto& l = lower.m_mapL;  // in blocks of columns, each with the rows of U that belong to its columns
+        const auto& u = upper.m_mapU;  // the rows above
         const double tolerance = GetPivotTolerance();
-        for (Eigen::Index k = 0; k < ordered.cols(); ++k) {
-            const auto sumAbovePivot = [&](const auto& term) {
+        for (int k = 0; k < ordered.cols(); ++k) {
+            const int first = l.supToCol()[l.colToSup()[k]];
+            const double* column = l.valuePtr() + l.colIndexPtr()[k];
+            const double pivot = std::abs(column[k - first]);
+            const auto sumAbovePivot = [&](const auto& weightOfRow) {
                 double sum = 0;
-                for (ColumnOfU entry(u.m_mapU, k); entry; ++entry)
-                    sum += term(entry);
-                for (ColumnOfL entry(l.m_mapL, k); entry && entry.index() < k; ++entry)
-                    sum += term(entry);
+                for (int j = first; j < k; ++j)
+                    sum += std::abs(column[j - first]) * weightOfRow(j);
+                for (int e = u.outerIndexPtr()[k]; e < u.outerIndexPtr()[k + 1]; ++e)
+                    sum += std::abs(u.valuePtr()[e]) * weightOfRow(u.innerIndexPtr()[e]);
                 return sum;
             };
-            const double pivot = entryOfL(k, k);
             // No entry of L exceeds 1, so that the column of U alone clears nearly every pivot.
-            if (pivot > tolerance * sumAbovePivot([](const auto& entry) { return std::abs(entry.value()); })) continue;
-            const double takenOff =
-                sumAbovePivot([&](const auto& entry) { return std::abs(entry.value()) * entryOfL(k, entry.index()); });
+            if (pivot > tolerance * sumAbovePivot([](int) { return 1.0; })) continue;
+            const double takenOff = sumAbovePivot([&](int j) {
+                for (typename std::decay_t<decltype(l)>::InnerIterator entry(l, j); entry; ++entry) {
+                    if (entry.index() == k) return std::abs(entry.value());
+                }
+                return 0.0;
+            });
             if (!(pivot > tolerance * takenOff)) return false;
         }
         return true;
