@@ -65,7 +65,8 @@ public:
     /// What one call of `Simulate` advances the time by; 0.01 at first.
     virtual void SetOutputTimeStep(double step);
     virtual double GetOutputTimeStep() const;
-    /// An output step longer than this, 0.01 at first, is cut into equal substeps.
+    /// An output step longer than this, 0.01 at first, is cut into equal substeps. Small parts want short ones:
+    /// at rest a body sinks in by about g h² / 10 for each one that it carries, 0.1 mm in steps of 0.01 s.
     virtual void SetMaxTimeStep(double step);
     virtual double GetMaxTimeStep() const;
     /// Tells what touched in the last step. The caller releases it.
