@@ -78,30 +78,33 @@ SurfacePiece::SurfacePiece(const VEQDynMesh& mesh) {
     RemoveRepeatedTriangles();
     FindNeighbours();
     AlignTriangles();
-    *this = SurfacePiece(vertices_, triangles_, {});
+    std::vector<int> places;
+    *this = SurfacePiece(vertices_, triangles_, {}, places);
 }
 
-SurfacePiece::SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, const std::vector<Triangle>& triangles,
-                           const std::vector<Cut>& cuts)
-    : triangles_(triangles), cuts_(cuts) {
-    std::vector<int> places(vertices.size(), -1);
-    for (const Triangle& triangle : triangles) {
-        for (const int v : triangle)
-            places[v] = 0;
-    }
-    for (std::size_t v = 0; v < vertices.size(); ++v) {
-        if (places[v] < 0) continue;
-        places[v] = static_cast<int>(vertices_.size());
-        vertices_.push_back(vertices[v]);
-    }
+SurfacePiece::SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles,
+                           const std::vector<Cut>& cuts, std::vector<int>& places)
+    : triangles_(std::move(triangles)), cuts_(cuts) {
+    places.resize(vertices.size(), -1);
+    std::vector<int> used;
     for (Triangle& triangle : triangles_) {
-        for (int& v : triangle)
-            v = places[v];
+        for (int& v : triangle) {
+            int& place = places[v];
+            if (place < 0) {
+                place = static_cast<int>(used.size());
+                used.push_back(v);
+                vertices_.push_back(vertices[v]);
+            }
+            v = place;
+        }
     }
+    for (const int v : used)
+        places[v] = -1;
     FindNeighbours();
 }
 
 void SurfacePiece::FindNeighbours() {
+    constexpr int mostAroundEdge = 100;  // more are nothing that makes sense
     std::vector<Side> sides;
     sides.reserve(3 * triangles_.size());
     for (int t = 0; t < static_cast<int>(triangles_.size()); ++t) {
@@ -117,7 +120,7 @@ void SurfacePiece::FindNeighbours() {
     neighbours_.assign(triangles_.size(), {-1, -1, -1});
     for (auto first = sides.begin(); first != sides.end();) {
         const auto end = std::find_if(first, sides.end(), [&](const Side& side) { return side.edge != first->edge; });
-        if (end - first > 2) OrderAroundEdge({first, end});
+        if (end - first > 2 && end - first <= mostAroundEdge) OrderAroundEdge({first, end});
         auto backward = std::find_if(first, end, [](const Side& side) { return !side.isForward; });
         const auto endForward = backward;
         const auto join = [&](const Side& a, const Side& b) {
@@ -195,7 +198,7 @@ void SurfacePiece::RemoveRepeatedTriangles() {
     std::erase_if(triangles_, [](const Triangle& triangle) { return triangle[0] < 0; });
 }
 
-/// Calls the function with the triangles of each connected component, those before it standing next to a former one.
+/// Calls the function with the triangles of each connected component; each but the first has a neighbour before it.
 template <class Visit>
 void SurfacePiece::VisitComponents(Visit visit) const {
     std::vector<bool> isReached(triangles_.size());
@@ -299,7 +302,9 @@ std::array<SurfacePiece, 2> SurfacePiece::CutBy(const CuttingPlane& plane, doubl
     }
     std::vector<Cut> cuts = cuts_;
     cuts.push_back({plane, tolerance});
-    return {SurfacePiece(vertices, parts[0], cuts), SurfacePiece(vertices, parts[1], cuts)};
+    std::vector<int> places;
+    return {SurfacePiece(vertices, std::move(parts[0]), cuts, places),
+            SurfacePiece(vertices, std::move(parts[1]), cuts, places)};
 }
 
 bool SurfacePiece::IsOnCut(int t, int k) const {
@@ -310,12 +315,12 @@ bool SurfacePiece::IsOnCut(int t, int k) const {
     });
 }
 
-SurfacePiece SurfacePiece::Select(const std::vector<int>& triangles) const {
+SurfacePiece SurfacePiece::Select(const std::vector<int>& triangles, std::vector<int>& places) const {
     std::vector<Triangle> selected;
     selected.reserve(triangles.size());
     for (const int t : triangles)
         selected.push_back(triangles_[t]);
-    return SurfacePiece(vertices_, selected, cuts_);
+    return SurfacePiece(vertices_, std::move(selected), cuts_, places);
 }
 
 /// Volume of the solid, six times, whose open borders are closed by triangles towards their common middle. Negative for
@@ -342,6 +347,7 @@ std::vector<SurfacePiece> SurfacePiece::Separate() const {
     struct Component {
         SurfacePiece piece;
         std::vector<int> triangles;
+        bool isClosed = false;
         double volume = 0.0;
         VEQDynAABB box{};
         SolidHull hull{};
@@ -349,14 +355,14 @@ std::vector<SurfacePiece> SurfacePiece::Separate() const {
     };
     std::vector<Component> components;
     std::vector<std::size_t> cavities;
+    std::vector<int> places;
     VisitComponents([&](std::vector<int>& triangles) {
         std::sort(triangles.begin(), triangles.end());
-        Component component{Select(triangles), triangles};
+        Component component{Select(triangles, places), triangles};
         for (const VEQTYV3Vector& v : component.piece.vertices_)
             component.box.Add(v);
         const double size = (component.box.max - component.box.min).Norm();
-        bool isClosed;
-        component.volume = component.piece.GetVolume(isClosed);
+        component.volume = component.piece.GetVolume(component.isClosed);
         if (component.volume < -1e-9 * size * size * size) cavities.push_back(components.size());
         components.push_back(std::move(component));
     });
@@ -382,13 +388,11 @@ std::vector<SurfacePiece> SurfacePiece::Separate() const {
             const bool isBetter = solid.volume > -cavity.volume && (!owner || solid.volume < owner->volume);
             if (isBetter && holds(solid, middle)) owner = &solid;
         }
-        bool isClosed;
-        cavity.piece.GetVolume(isClosed);
         if (owner) {
             owner->triangles.insert(owner->triangles.end(), cavity.triangles.begin(), cavity.triangles.end());
             owner->hasCavities = true;
             cavity.triangles.clear();
-        } else if (isClosed) {
+        } else if (cavity.isClosed) {
             cavity.piece.TurnInsideOut();
         }
     }
@@ -396,7 +400,7 @@ std::vector<SurfacePiece> SurfacePiece::Separate() const {
     std::vector<SurfacePiece> solids;
     for (Component& component : components) {
         if (component.triangles.empty()) continue;
-        solids.push_back(component.hasCavities ? Select(component.triangles) : std::move(component.piece));
+        solids.push_back(component.hasCavities ? Select(component.triangles, places) : std::move(component.piece));
     }
     return solids;
 }

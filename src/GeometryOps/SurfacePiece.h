@@ -19,8 +19,7 @@ struct CuttingPlane {
     VEQTYV3Vector Mirror(const VEQTYV3Vector& p) const { return p - 2.0 * GetHeight(p) * normal; }
 };
 
-/// Some of a solid's surface in plain arrays, for operators that take meshes apart, on any thread. It is open where a
-/// plane has cut it off.
+/// Surface of a solid, or of a piece of it, in plain arrays: for operators that take meshes apart, on any thread.
 class SurfacePiece {
 public:
     using Triangle = std::array<int, 3>;
@@ -40,7 +39,8 @@ public:
     /// Whether the edge from corner k to the next one lies in a plane by which the piece was cut.
     bool IsOnCut(int t, int k) const;
 
-    /// What lies behind and in front of a plane. Vertices within the tolerance of the plane stay where they are.
+    /// What lies behind and in front of a plane. New triangles close a solid where it is cut; a sheet stays open.
+    /// Vertices within the tolerance of the plane count as lying in it.
     std::array<SurfacePiece, 2> CutBy(const CuttingPlane& plane, double tolerance) const;
     /// The solids, in the order of their first triangles. A cavity stays with the solid around it; a closed solid that
     /// was inside out is turned.
@@ -63,9 +63,10 @@ private:
         int triangle, corner;
     };
 
-    /// Keeps the vertices that the triangles use.
-    SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, const std::vector<Triangle>& triangles,
-                 const std::vector<Cut>& cuts);
+    /// Keeps the vertices that the triangles use. The list of places serves for one such piece after another, so that
+    /// the work depends on the piece and not on all vertices; it is empty at first.
+    SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles,
+                 const std::vector<Cut>& cuts, std::vector<int>& places);
 
     void FindNeighbours();
     void OrderAroundEdge(std::span<Side> sides) const;
@@ -75,7 +76,7 @@ private:
     void TurnInsideOut();
     template <class Visit>
     void VisitComponents(Visit visit) const;
-    SurfacePiece Select(const std::vector<int>& triangles) const;
+    SurfacePiece Select(const std::vector<int>& triangles, std::vector<int>& places) const;
     double GetVolume(bool& isClosed) const;
 
     std::vector<VEQTYV3Vector> vertices_;
