@@ -51,14 +51,14 @@ VEQDynRef<VEQDynShape> MakeHull(int nbVertices) {
     return MakeMesh(vertices, ComputeConvexHull(vertices), true);
 }
 
-VEQDynRef<VEQDynShape> MakeTerrain(double size, int nbTriangles) {
+VEQDynRef<VEQDynShape> MakeTerrain(double size, double height, int nbTriangles) {
     const int n = static_cast<int>(std::sqrt(nbTriangles / 2.0));
     std::vector<VEQTYV3Vector> vertices;
     std::vector<std::array<int, 3>> triangles;
     for (int i = 0; i <= n; ++i) {
         for (int j = 0; j <= n; ++j) {
             const double x = size * (2.0 * i / n - 1.0), y = size * (2.0 * j / n - 1.0);
-            vertices.push_back({x, y, 0.2 * std::sin(x) * std::cos(y)});
+            vertices.push_back({x, y, height * std::sin(x) * std::cos(y)});
             const int a = i * (n + 1) + j, b = a + n + 1;
             if (i == n || j == n) continue;
             triangles.push_back({a, b, b + 1});
@@ -129,7 +129,7 @@ void Distance(benchmark::State& state) {
 BENCHMARK(Distance)->ArgNames({"a", "b", "warm"})->ArgsProduct({{eBox, eCylinder, eMesh}, {eBox, eMesh}, {0, 1}});
 
 void RollOverTerrain(benchmark::State& state) {
-    const auto terrain = MakeTerrain(20.0, 200'000);
+    const auto terrain = MakeTerrain(20.0, 0.2, 200'000);
     const auto body = state.range(0) == eMesh ? MakeHull(25'000) : MakeShape(static_cast<int>(state.range(0)));
     const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body, *terrain);
     const double radius = state.range(0) == eMesh ? 0.99 : 0.69;
@@ -146,6 +146,24 @@ void RollOverTerrain(benchmark::State& state) {
     }
     state.counters["contacts"] = static_cast<double>(op->GetContacts().size());
 }
-BENCHMARK(RollOverTerrain)->ArgName("body")->Arg(eSphere)->Arg(eBox)->Arg(eMesh)->Unit(benchmark::kMicrosecond);
+BENCHMARK(RollOverTerrain)->ArgName("body")->Arg(eSphere)->Arg(eMesh)->Unit(benchmark::kMicrosecond);
+
+/// A cube on about 250 triangles of a flat floor.
+void SlideOverTiles(benchmark::State& state) {
+    const auto floor = MakeTerrain(20.0, 0.0, 200'000), body = MakeShape(eBox);
+    const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body, *floor);
+    op->Run();  // builds the mesh's tree
+    double x = -15.0;
+    for (auto _ : state) {
+        x = x > 15.0 ? -15.0 : x + 0.01;
+        VEQTYVTransformation placement = Place(0.7 - 1e-4, 0.3);
+        placement.SetVector(placement.GetVector() + VEQTYV3Vector(x, 0, 0));
+        op->SetPlacements(placement, {});
+        op->Run();
+        benchmark::DoNotOptimize(op->GetContacts().data());
+    }
+    state.counters["contacts"] = static_cast<double>(op->GetContacts().size());
+}
+BENCHMARK(SlideOverTiles)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

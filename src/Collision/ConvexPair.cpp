@@ -79,28 +79,52 @@ VEQDynCDContact ConvexPair::FindDeepestContact(const Gap& gap) {
     return contact;
 }
 
-/// Moves A out of reach and lets it come back as far as the gap allows (conservative advancement).
+/// Gap when A has moved by a way; the witness is where the shapes stand.
+ConvexPair::Gap ConvexPair::FindGapAfter(const VEQTYV3Vector& way, const VEQTYV3Vector& direction,
+                                         VEQDynCSOVertex& witness) {
+    const VEQDynCSO here = cso_;
+    cso_.MoveB(-way);
+    const Gap gap = FindGap(direction, infinity);
+    witness = simplex_.GetWitness();
+    witness.pointB += way;
+    cso_ = here;
+    return gap;
+}
+
+/// A way along a direction that surely parts the shapes.
+double ConvexPair::GetWayOut(const VEQTYV3Vector& direction) const {
+    return Dot(cso_.GetSupport(-direction).w, -direction) + GetMargin() + 1e-2 * cso_.GetSmallerSize();
+}
+
+/// Lets A come back from out of reach as far as the gap allows (conservative advancement).
 VEQDynCDContact ConvexPair::FindContactAlong(const VEQTYV3Vector& direction, double precision) {
-    const VEQDynCSO overlapping = cso_;
-    const double clearance = 1e-2 * cso_.GetSmallerSize();
-    double way = Dot(cso_.GetSupport(-direction).w, -direction) + GetMargin() + clearance;
-    Gap gap{clearance, direction};
+    double way = GetWayOut(direction);
+    Gap gap{infinity, direction};
     VEQDynCSOVertex witness;
-    for (int i = 0; i < maxIterations; ++i) {
-        cso_ = overlapping;
-        cso_.MoveB(-way * direction);
-        const Gap next = FindGap(gap.normal, infinity);
+    for (int i = 0; i < maxIterations && gap.distance > precision; ++i) {
+        VEQDynCSOVertex nextWitness;
+        const Gap next = FindGapAfter(way * direction, gap.normal, nextWitness);
         const double along = Dot(next.normal, direction);
         if (!(along > 0.0)) break;  // they touch already, but for rounding
         gap = next;
-        witness = simplex_.GetWitness();
-        if (gap.distance <= precision) break;
+        witness = nextWitness;
         way -= gap.distance / along;
     }
-    cso_ = overlapping;
     VEQDynCDContact contact;
     contact.normal = direction;
     contact.depth = std::max(way, 0.0);
-    contact.point = witness.pointB + cso_.GetMarginB() * gap.normal + way * direction;
+    contact.point = witness.pointB + cso_.GetMarginB() * gap.normal;
     return contact;
+}
+
+bool ConvexPair::FindStraightContact(const VEQTYV3Vector& direction, VEQDynCDContact& contact) {
+    constexpr double straight = 1.0 - 1e-9;
+    const double way = GetWayOut(direction);
+    VEQDynCSOVertex witness;
+    const Gap gap = FindGapAfter(way * direction, direction, witness);
+    if (Dot(gap.normal, direction) < straight) return false;
+    contact.normal = direction;
+    contact.depth = std::max(way - gap.distance, 0.0);
+    contact.point = witness.pointB + cso_.GetMarginB() * direction;
+    return true;
 }

@@ -26,6 +26,9 @@ public:
 
     /// How far A has to move along a unit direction to get free, and where the shapes then touch last.
     VEQDynCDContact FindContactAlong(const VEQTYV3Vector& direction, double precision);
+    /// The same, but only if the surfaces look at each other straight along the direction in that place: takes one
+    /// search for the gap.
+    bool FindStraightContact(const VEQTYV3Vector& direction, VEQDynCDContact& contact);
 
     /// Steps of the last search, and of the last polytope.
     int GetNbIterations() const { return nbIterations_; }
@@ -33,6 +36,8 @@ public:
 
 private:
     VEQDynExpandingPolytope::Penetration FindPenetration();
+    Gap FindGapAfter(const VEQTYV3Vector& way, const VEQTYV3Vector& direction, VEQDynCSOVertex& witness);
+    double GetWayOut(const VEQTYV3Vector& direction) const;
     double GetMargin() const { return cso_.GetMarginA() + cso_.GetMarginB(); }
 
     VEQDynCSO cso_;

@@ -18,6 +18,9 @@ constexpr double halfDegree = 0.00872653549837393;
 /// touches at a slant.
 constexpr double rising = 1e-4;
 
+/// Cosine between a face and a triangle that lie flat on each other.
+constexpr double straight = 1.0 - 1e-9;
+
 /// So many contacts are thinned out before more are added.
 constexpr std::size_t manyContacts = 64;
 
@@ -102,7 +105,10 @@ void VEQDynCDOpShapeMesh::ComputeProximity() {
     hits_.clear();
     double reach = GetTolerance();
     if (proximityMode == eWithinReach) reach = std::max(reach, proximityTolerance);
-    if (proximityMode == eExactDistance) reach = std::numeric_limits<double>::max();
+    if (proximityMode == eExactDistance) {  // no more than that of any point of A
+        const VEQTYV3Point somePoint = toA_.Inverse() * VEQTYV3Point(a_->GetAnyPoint());
+        reach += std::abs(Mesh().ComputeClosestPoint(somePoint));
+    }
     const bool wantsContacts = collisionMode != eFlagsOnly;
 
     VisitNearTriangles(reach, [&](int index, const VEQTYV3Vector(&corners)[3]) {
@@ -120,8 +126,10 @@ void VEQDynCDOpShapeMesh::ComputeProximity() {
         reach = GetTolerance();
         if (!wantsContacts) return false;
         Hit& hit = hits_.emplace_back(Hit{index, {corners[0], corners[1], corners[2]}, normal, {}, eFree});
-        hit.deepest = pair_.FindDeepestContact(gap);
-        hit.way = FindWay(hit);
+        if (!LeavesByFace(hit)) {
+            hit.deepest = pair_.FindDeepestContact(pair_.FindGap(normal, reach));
+            hit.way = FindWay(hit);
+        }
         return true;
     });
     if (intersecting_) {
@@ -129,6 +137,36 @@ void VEQDynCDOpShapeMesh::ComputeProximity() {
         separationNormal_ = {};
     }
     inProximity_ = intersecting_ || (distance_ >= 0.0 && distance_ <= proximityTolerance);
+}
+
+/// Most triangles under a resting shape: it is sunk in by less than half of what it reaches over any edge, so it leaves
+/// upward. Saves the search for the shortest way out where the shape stands on the triangle with a corner or a face.
+bool VEQDynCDOpShapeMesh::LeavesByFace(Hit& hit) {
+    const VEQTYV3Vector(&p)[3] = hit.corners;
+    const VEQTYV3Vector& up = hit.normal;
+    const auto getFarthest = [&](const VEQTYV3Vector& direction) {
+        VEQDynSupportMappingData farthest;
+        a_->GetSupportPoint(direction, farthest);
+        return farthest.point;
+    };
+    const VEQTYV3Vector lowest = getFarthest(-up);
+    const double depth = Dot(p[0] - lowest, up);
+    if (!(depth < 0.5 * Dot(getFarthest(up) - p[0], up))) return false;
+    bool isOverTriangle = true;
+    for (int k = 0; k < 3; ++k) {
+        VEQTYV3Vector inward = Cross(up, p[(k + 1) % 3] - p[k]);
+        inward.Normalize();
+        if (!(depth < 0.5 * Dot(getFarthest(inward) - p[k], inward))) return false;
+        isOverTriangle &= Dot(lowest - p[k], inward) >= 0.0;
+    }
+    if (isOverTriangle) {
+        hit.deepest.normal = up;
+        hit.deepest.depth = std::max(depth, 0.0);
+        hit.deepest.point = lowest + depth * up;
+        return true;
+    }
+    a_->GetSupportFace(-up, face_);
+    return face_.corners.size() > 2 && Dot(face_.normal, up) < -straight && pair_.FindStraightContact(up, hit.deepest);
 }
 
 /// Looks whether the mesh around the touched edge or corner lies below the plane through it.
@@ -191,11 +229,12 @@ TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {
         if (hit.way == eFree) AddContacts(hit);
     }
     for (Hit& hit : hits_) {
+        if (hit.way != eBlocked) continue;
         // The far side of a thin wall would pull the shape through it.
         const bool isFarSide = std::any_of(hits_.begin(), hits_.end(), [&](const Hit& other) {
             return other.way == eFree && Dot(other.deepest.normal, hit.normal) < -halfDegree;
         });
-        if (hit.way != eBlocked || isFarSide) continue;
+        if (isFarSide) continue;
         PushAlongNormal(hit);
         AddContacts(hit);
     }

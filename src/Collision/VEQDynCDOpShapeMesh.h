@@ -41,6 +41,7 @@ private:
 
     template <class Visit>
     void VisitNearTriangles(const double& reach, Visit visit) const;
+    bool LeavesByFace(Hit& hit);
     Way FindWay(const Hit& hit) const;
     void PushAlongNormal(Hit& hit);
     void AddContacts(const Hit& hit);
@@ -51,5 +52,6 @@ private:
     VEQDynRef<VEQDynTriangle> triangle_;
     ConvexPair pair_;
     SupportFaceClipper clipper_;
+    VEQDynSupportFace face_;
     std::vector<Hit> hits_;
 };

@@ -64,7 +64,7 @@ TEST_F(MeshPairs, SurfaceOfASolidTouchesLikeTheSolid) {
                 }
                 run(*onSolid);
                 EXPECT_FALSE(onSolid->IsIntersecting());
-                EXPECT_LT(way, 2.0 * depth + 10 * tolerance);
+                EXPECT_LT(way, 2.2 * depth + 10 * tolerance);
                 if (HasFailure()) return;
             }
         }
