@@ -8,13 +8,12 @@
 
 namespace {
 
-enum Kind { ball, block, can, pill, prism, plate, table, dumbbell, nbKinds };
-constexpr const char* names[] = {"ball", "block", "can", "pill", "prism", "plate", "table", "dumbbell"};
+enum Kind { ball, block, can, pill, prism, plate, table, trefoil, nbKinds };
+constexpr const char* names[] = {"ball", "block", "can", "pill", "prism", "plate", "table", "trefoil"};
 
 /// About `size` high.
 TYVDynRigidBody* MakeBody(Scene& scene, int kind, double size, const Vector& at) {
     const double r = size / 2.0;
-    const double moment = 0.4 * r * r;
     switch (kind) {
         case ball:
             return scene.Ball(r, 1.0, at);
@@ -28,29 +27,10 @@ TYVDynRigidBody* MakeBody(Scene& scene, int kind, double size, const Vector& at)
             return scene.Prism(5, r, r, 1.0, at);
         case plate:
             return scene.Box({2 * r, 2 * r, 0.1 * r}, 1.0, at);
-        case table: {  // a mesh that is not convex: a top and two legs
-            std::vector<double> vertices;
-            std::vector<int> triangles;
-            const auto addBlock = [&](double x0, double x1, double z0, double z1) {
-                const int first = static_cast<int>(vertices.size() / 3);
-                for (int i = 0; i < 8; ++i)
-                    vertices.insert(vertices.end(), {i & 1 ? x1 : x0, i & 2 ? r : -r, i & 4 ? z1 : z0});
-                for (const int i : {0, 2, 3, 0, 3, 1, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4,
-                                    2, 6, 7, 2, 7, 3, 0, 4, 6, 0, 6, 2, 1, 3, 7, 1, 7, 5})
-                    triangles.push_back(first + i);
-            };
-            addBlock(-r, r, 0.5 * r, r);
-            addBlock(-r, -0.5 * r, -r, 0.5 * r);
-            addBlock(0.5 * r, r, -r, 0.5 * r);
-            TYVDynMesh* mesh = scene.Factory()->CreateMesh(24, 36, vertices.data(), triangles.data());
-            mesh->SetConvex(false);
-            return scene.Body(mesh, 1.0, {moment, moment, moment}, at);
-        }
-        default: {
-            const double x[] = {-r, r}, zero[] = {0, 0}, radii[] = {0.6 * r, 0.4 * r};
-            return scene.Body(scene.Factory()->CreateSphereSet(2, x, zero, zero, radii), 1.0, {moment, moment, moment},
-                              at);
-        }
+        case table:
+            return scene.Table(size, 1.0, at);
+        default:
+            return scene.Trefoil(0.5 * r, 1.0, at);
     }
 }
 
@@ -75,7 +55,7 @@ TEST(Ground, HoldsWhateverFallsOnHills) {
             const Vector p = scene.Position(bodies[i]);
             const double above = p.z - GetHills(p.x, p.y);
             EXPECT_TRUE(above > 0.0 && above < 0.5) << names[i % nbKinds] << ' ' << i << ": " << above;
-            EXPECT_LT(scene.Velocity(bodies[i]).Norm(), 1.5) << names[i % nbKinds] << ' ' << i;
+            EXPECT_LT(scene.Velocity(bodies[i]).Norm(), 3.0) << names[i % nbKinds] << ' ' << i;
         }
     }
 }

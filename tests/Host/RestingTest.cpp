@@ -67,9 +67,19 @@ TEST(Resting, EveryBodyStaysOnEveryGroundAndFallsAsleep) {
          [](Scene& s) {
              return s.Prism(5, 0.2, 0.2, 3.0, {0, 0, 0});
          }},
+        {"trefoil", 0.1,
+         [](Scene& s) {
+             return s.Trefoil(0.1, 3.0, {0, 0, 0});
+         }},
+        {"table", 0.2,
+         [](Scene& s) {
+             return s.Table(0.4, 3.0, {0, 0, 0});
+         }},
     };
     for (const Ground& ground : grounds) {
         for (const Body& body : bodies) {
+            // Of two meshes one has to be convex.
+            if (std::string(ground.what) == "tiled floor" && std::string(body.what) == "table") continue;
             SCOPED_TRACE(std::string(body.what) + " on " + ground.what);
             Scene scene;
             ground.make(scene)->SetFixed(true);

@@ -143,6 +143,37 @@ public:
                                          triangles.data()),
                     mass, {across, across, mass * radius * radius / 2.0}, at);
     }
+    /// A top on two legs, as high as wide, given as one mesh.
+    TYVDynRigidBody* Table(double height, double mass, const Vector& at) {
+        std::vector<double> vertices;
+        std::vector<int> triangles;
+        const double r = height / 2.0;
+        const auto addBlock = [&](double x0, double x1, double z0, double z1) {
+            const int first = static_cast<int>(vertices.size() / 3);
+            for (int i = 0; i < 8; ++i) {
+                for (const double c : {i & 1 ? x1 : x0, i & 2 ? r : -r, i & 4 ? z1 : z0})
+                    vertices.push_back(setup_.metre * c);
+            }
+            for (const int i : {0, 2, 3, 0, 3, 1, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4,
+                                2, 6, 7, 2, 7, 3, 0, 4, 6, 0, 6, 2, 1, 3, 7, 1, 7, 5})
+                triangles.push_back(first + i);
+        };
+        addBlock(-r, r, 0.5 * r, r);
+        addBlock(-r, -0.5 * r, -r, 0.5 * r);
+        addBlock(0.5 * r, r, -r, 0.5 * r);
+        TYVDynMesh* mesh = factory_->CreateMesh(24, 36, vertices.data(), triangles.data());
+        mesh->SetConvex(false);
+        const double moment = mass * r * r / 2.0;
+        return Body(mesh, mass, {moment, moment, moment}, at);
+    }
+    /// Three balls of this radius that touch each other, around the z axis.
+    TYVDynRigidBody* Trefoil(double radius, double mass, const Vector& at) {
+        const double r = setup_.metre * radius, arm = 2.0 / std::sqrt(3.0) * r;
+        const double x[] = {arm, -arm / 2.0, -arm / 2.0}, y[] = {0.0, r, -r}, z[] = {0, 0, 0}, radii[] = {r, r, r};
+        const double own = 0.4 * mass * radius * radius, around = 4.0 / 3.0 * mass * radius * radius;
+        return Body(factory_->CreateSphereSet(3, x, y, z, radii), mass,
+                    {own + around / 2.0, own + around / 2.0, own + around}, at);
+    }
 
     /// Fixed body with a mesh that is not convex.
     TYVDynRigidBody* Surface(std::vector<double> vertices, const std::vector<int>& triangles) {
