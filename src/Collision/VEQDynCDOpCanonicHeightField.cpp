@@ -117,6 +117,8 @@ void VEQDynCDOpCanonicHeightField::CollideTriangle(int i, int j, bool upper) {
     const VEQDynHeightField& field = Field();
     const Triangle triangle = GetTriangle(i, j, upper);
     const auto isOnTriangle = [&](const VEQTYV3Point& p) {
+        const double x = p.x - triangle.corner.x, y = p.y - triangle.corner.y;
+        if (std::abs(x) > 1.1 * field.GetCellSizeX() || std::abs(y) > 1.1 * field.GetCellSizeY()) return false;
         int cellI, cellJ;
         bool isUpper;
         return field.GetCellIndex(p.x, p.y, cellI, cellJ, isUpper, 0.0) && cellI == i && cellJ == j && isUpper == upper;
@@ -211,6 +213,8 @@ void VEQDynCDOpCanonicHeightField::CollideRims(int i, int j, Direction direction
     for (const double end : {-halfHeight, halfHeight}) {
         // The rim centre + radius·(cos φ·u + sin φ·v) meets the plane at two angles or none.
         const VEQTYV3Point centre = relative_.GetVector() + end * axis_;
+        const double lowest = centre.z - radius * std::sqrt(std::max(1.0 - axis_.z * axis_.z, 0.0));
+        if (lowest > std::max(crest.start.z, crest.start.z + crest.along.z) + GetTolerance()) continue;
         const double a = Dot(across, u), b = Dot(across, v), reach = std::hypot(a, b);
         const double offset = Dot(across, crest.start - centre) / radius;
         if (!(std::abs(offset) < reach)) continue;
