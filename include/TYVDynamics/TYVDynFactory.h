@@ -52,7 +52,6 @@ class VEQDynImplClass;
 struct VEQDynMeasuredBody;
 class VEQKJExpression;
 class VEQTYVExternalShape;
-class VEQKJExpression;
 
 extern "C" {
 /// Makes the factory with which a host begins; the host removes it when all its objects have been released.

@@ -91,6 +91,7 @@ void TYVDynFactory::DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& 
     double totalMass = 0.0;
     VEQTYV3Vector massTimesCenter;
     for (const VEQDynMeasuredBody& body : bodies) {
+        if (std::isinf(body.mass)) continue;  // immovable
         totalMass += body.mass;
         massTimesCenter += body.centerOfGravity * body.mass;
         if (body.isFixed) continue;

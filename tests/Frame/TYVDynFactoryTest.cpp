@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstdlib>
 
 #include "Frame/VEQDynMeasuredBody.h"
@@ -81,7 +82,10 @@ TEST(TYVDynFactory, PutsTheOriginIntoTheCentreOfGravity) {
     TestFactory factory;
     PublicPart* part = PublicPart::Create(factory);
     // The distance scale becomes 100, so the centre at x = 7 lies at 700.
-    factory->DetectAutomaticScale({{1.0, {2e-5, 0.0, 0.0}, {10.0, 0.0, 0.0}, false}, {3.0, {}, {6.0, 0.0, 0.0}, true}});
+    // A body of infinite mass takes no part.
+    factory->DetectAutomaticScale({{1.0, {2e-5, 0.0, 0.0}, {10.0, 0.0, 0.0}, false},
+                                   {3.0, {}, {6.0, 0.0, 0.0}, true},
+                                   {INFINITY, {}, {50.0, 0.0, 0.0}, true}});
     EXPECT_DOUBLE_EQ(OriginOf(factory).x, -700.0);
     EXPECT_THAT(part->shifts, ElementsAre(testing::DoubleEq(-700.0)));
     factory->Release(part);
