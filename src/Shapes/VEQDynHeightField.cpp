@@ -183,7 +183,8 @@ int VEQDynHeightField::GetVerticesById(int featureId, Node (&nodes)[3]) const {
 VEQDynInterval VEQDynHeightField::GetExtent(const VEQTYV3Vector& axis, double reach) const {
     const VEQDynInterval& heights = ComputeMinMax();
     const double flat = std::abs(axis.x) * hx_ + std::abs(axis.y) * hy_;
-    const double depth = std::isfinite(reach) && removedCells_.IsEmpty() ? reach : 0.0;
+    const double depth =
+        std::isfinite(reach) && removedCells_.IsEmpty() ? std::min(reach, 0.1 * std::min(hx_, hy_)) : 0.0;
     const double lowest = axis.z * (heights.lower - depth), highest = axis.z * heights.upper;
     return {std::min(lowest, highest) - flat, std::max(lowest, highest) + flat};
 }

@@ -74,8 +74,8 @@ public:
     /// Nodes of a feature; returns their number, 0 for an unknown feature.
     int GetVerticesById(int featureId, Node (&nodes)[3]) const;
 
-    /// The surface; within a finite reach also the solid ground below, where fast bodies may end up. There is none
-    /// once holes lead under the surface.
+    /// The surface; within a finite reach also a layer of the ground below, a twentieth of the field's width thick:
+    /// fast bodies end up there. Holes lead under the surface, so a field with holes has no such layer.
     VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override;
     /// Whether the point lies below the surface by at least the tolerance.
     bool IsPointInside(double x, double y, double z, double tolerance) const override;

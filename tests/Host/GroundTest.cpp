@@ -60,4 +60,15 @@ TEST(Ground, HoldsWhateverFallsOnHills) {
     }
 }
 
+TEST(Ground, CatchesScrewsThatFallOnAFlatField) {
+    Scene scene;
+    scene.Terrain(2.0, 21, [](double, double) { return 0.0; });
+    std::vector<TYVDynRigidBody*> screws;
+    for (int i = 0; i < 10; ++i)
+        screws.push_back(scene.Cylinder(0.003, 0.01, 0.01, {0.1 * i, 0, 1.0 + 0.01 * i}));
+    scene.Run(3.0);
+    for (const TYVDynRigidBody* screw : screws)
+        EXPECT_NEAR(scene.Position(screw).z, 0.0065, 0.0045);
+}
+
 }  // namespace
