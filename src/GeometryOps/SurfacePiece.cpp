@@ -6,9 +6,9 @@
 #include <numeric>
 #include <unordered_map>
 
+#include "GeometryOps/ConvexHull.h"
 #include "GeometryOps/FillContours.h"
 #include "GeometryOps/VEQDynConvexHullOp.h"
-#include "Shapes/VEQDynAABB.h"
 
 namespace {
 
@@ -70,8 +70,8 @@ SurfacePiece::SurfacePiece(const VEQDynMesh& mesh) {
         VEQTYV3Vector p[3];
         if (mesh.GetOrientedTriangle(t.index, v.data()) != TYVDynSuccess) continue;
         if (mesh.GetTriangleCorners(t.index, p) != TYVDynSuccess) continue;
-        const bool isFinite = std::isfinite(p[0].SquareNorm() + p[1].SquareNorm() + p[2].SquareNorm());
-        if (isFinite && v[0] != v[1] && v[1] != v[2] && v[2] != v[0]) triangles_.push_back(v);
+        if (!std::all_of(p, p + 3, IsUsablePosition)) continue;
+        if (v[0] != v[1] && v[1] != v[2] && v[2] != v[0]) triangles_.push_back(v);
     }
     FindNeighbours();
     JoinBorders();
@@ -101,6 +101,18 @@ SurfacePiece::SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vect
     for (const int v : used)
         places[v] = -1;
     FindNeighbours();
+}
+
+VEQDynAABB SurfacePiece::GetBox() const {
+    VEQDynAABB box;
+    for (const VEQTYV3Vector& vertex : vertices_)
+        box.Add(vertex);
+    return box;
+}
+
+double SurfacePiece::GetRoundingTolerance() const {
+    const VEQDynAABB box = GetBox();
+    return 0x1p-22 * std::max(1.0, (box.max - box.min).Norm());
 }
 
 void SurfacePiece::FindNeighbours() {
@@ -343,7 +355,7 @@ double SurfacePiece::GetVolume(bool& isClosed) const {
     return volume;
 }
 
-std::vector<SurfacePiece> SurfacePiece::Separate() const {
+std::vector<SurfacePiece> SurfacePiece::SeparateComponents() const {
     struct Component {
         SurfacePiece piece;
         std::vector<int> triangles;
@@ -359,8 +371,7 @@ std::vector<SurfacePiece> SurfacePiece::Separate() const {
     VisitComponents([&](std::vector<int>& triangles) {
         std::sort(triangles.begin(), triangles.end());
         Component component{Select(triangles, places), triangles};
-        for (const VEQTYV3Vector& v : component.piece.vertices_)
-            component.box.Add(v);
+        component.box = component.piece.GetBox();
         const double size = (component.box.max - component.box.min).Norm();
         component.volume = component.piece.GetVolume(component.isClosed);
         if (component.volume < -1e-9 * size * size * size) cavities.push_back(components.size());

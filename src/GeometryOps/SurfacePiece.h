@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "GeometryOps/MakeTriangleMesh.h"
+#include "Shapes/VEQDynAABB.h"
 
 /// Plane normal · p = offset. What the normal points to lies in front of it.
 struct CuttingPlane {
@@ -25,12 +26,15 @@ public:
     using Triangle = std::array<int, 3>;
 
     SurfacePiece() = default;
-    /// Takes dirty meshes, too: triangles that are not finite, name a vertex twice or repeat another one are left out,
-    /// open borders are joined where their vertices stand in the same places, and triangles that hang together are
-    /// turned to face the same way.
+    /// Takes dirty meshes, too: triangles that are not finite or beyond measure, name a vertex twice or repeat another
+    /// one are left out, open borders are joined where their vertices stand in the same places, and triangles that hang
+    /// together are turned to face the same way.
     explicit SurfacePiece(const VEQDynMesh& mesh);
 
     bool IsEmpty() const { return triangles_.empty(); }
+    VEQDynAABB GetBox() const;
+    /// Distance from a plane that rounding explains.
+    double GetRoundingTolerance() const;
     const std::vector<VEQTYV3Vector>& GetVertices() const { return vertices_; }
     /// Counter-clockwise seen from outside.
     const std::vector<Triangle>& GetTriangles() const { return triangles_; }
@@ -44,7 +48,7 @@ public:
     std::array<SurfacePiece, 2> CutBy(const CuttingPlane& plane, double tolerance) const;
     /// The solids, in the order of their first triangles. A cavity stays with the solid around it; a closed solid that
     /// was inside out is turned.
-    std::vector<SurfacePiece> Separate() const;
+    std::vector<SurfacePiece> SeparateComponents() const;
 
     /// Null without triangles and without memory.
     VEQDynRef<VEQDynMesh> MakeMesh(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator) const {

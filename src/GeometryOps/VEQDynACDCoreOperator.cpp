@@ -105,7 +105,7 @@ struct Fold {
 
 }  // namespace
 
-void VEQDynACDPiece::Prune(double concavityThreshold) {
+void VEQDynACDPiece::PruneCandidates(double concavityThreshold) {
     std::erase_if(candidates, [&](const VEQDynACDCandidate& edge) { return edge.concavity <= concavityThreshold; });
 }
 
@@ -156,7 +156,7 @@ std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::Cut(const SurfacePiece& surfa
     if (sides[0].IsEmpty() || sides[1].IsEmpty()) return {};
     std::vector<VEQDynACDPiece> pieces;
     for (int side = 0; side < (keepFront ? 2 : 1); ++side) {
-        for (SurfacePiece& solid : sides[side].Separate())
+        for (SurfacePiece& solid : sides[side].SeparateComponents())
             pieces.push_back(Measure(std::move(solid)));
     }
     return pieces;

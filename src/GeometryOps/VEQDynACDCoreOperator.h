@@ -17,7 +17,7 @@ struct VEQDynACDPiece {
 
     double GetConcavity() const { return candidates.empty() ? 0.0 : candidates[0].concavity; }
     /// Forgets edges that are no more concave than the threshold.
-    void Prune(double concavityThreshold);
+    void PruneCandidates(double concavityThreshold);
 };
 
 /// One step of the approximate convex decomposition: cuts a piece by a plane through its most concave edge.

@@ -98,6 +98,7 @@ VEQDynConvexDecompositionOp::~VEQDynConvexDecompositionOp() = default;
 
 void VEQDynConvexDecompositionOp::Reset() {
     nodes_.clear();
+    symmetryError_ = 0.0;
     parts_.clear();
     partNodes_.clear();
     treeResult_.Reset();
@@ -106,9 +107,9 @@ void VEQDynConvexDecompositionOp::Reset() {
 
 TYVDynHRESULT VEQDynConvexDecompositionOp::Compute() {
     Reset();
-    SurfacePiece surface(*mesh_);
+    const SurfacePiece surface(*mesh_);
     if (surface.IsEmpty()) return TYVDynFailure;
-    distanceTolerance_ = 0x1p-22 * std::max(1.0, mesh_->GetDiameter());
+    distanceTolerance_ = surface.GetRoundingTolerance();
     concavity_ = std::max(concavityTolerance_, distanceTolerance_);
 
     const VEQDynACDCoreOperator anyConcavity(mode_, distanceTolerance_, concavity_);
@@ -116,13 +117,15 @@ TYVDynHRESULT VEQDynConvexDecompositionOp::Compute() {
     double largest = 0.0;
     for (const auto& node : nodes_)
         largest = std::max(largest, node->piece.GetConcavity());
-    CutBySymmetries(anyConcavity);
+    SplitBySymmetries(anyConcavity);
     concavity_ = std::max({concavity_, (1.0 - threshold_) * largest, nodes_[0]->piece.hull.accuracy});
 
-    SplitPieces(VEQDynACDCoreOperator(mode_, distanceTolerance_, concavity_));
+    RunSplits(VEQDynACDCoreOperator(mode_, distanceTolerance_, concavity_));
     RestoreSymmetries();
     const TYVDynHRESULT status = BuildResults();
     if (status != TYVDynSuccess) Reset();
+    for (const auto& node : nodes_)
+        node->piece = {};
     return status;
 }
 
@@ -133,7 +136,7 @@ int VEQDynConvexDecompositionOp::AddNode(int parent, VEQDynACDPiece piece) {
     return node;
 }
 
-/// A part has nothing but its hull once it is cut.
+/// Of a piece that falls apart only the hull is kept.
 void VEQDynConvexDecompositionOp::AddChildren(int node, std::vector<VEQDynACDPiece> pieces) {
     for (VEQDynACDPiece& piece : pieces)
         AddNode(node, std::move(piece));
@@ -142,7 +145,7 @@ void VEQDynConvexDecompositionOp::AddChildren(int node, std::vector<VEQDynACDPie
 }
 
 void VEQDynConvexDecompositionOp::AddSolids(const VEQDynACDCoreOperator& core, const SurfacePiece& surface) {
-    std::vector<SurfacePiece> solids = surface.Separate();
+    std::vector<SurfacePiece> solids = surface.SeparateComponents();
     if (solids.size() == 1) {
         AddNode(-1, core.Measure(std::move(solids[0])));
         return;
@@ -152,7 +155,7 @@ void VEQDynConvexDecompositionOp::AddSolids(const VEQDynACDCoreOperator& core, c
         AddNode(0, core.Measure(std::move(solid)));
 }
 
-void VEQDynConvexDecompositionOp::CutBySymmetries(const VEQDynACDCoreOperator& core) {
+void VEQDynConvexDecompositionOp::SplitBySymmetries(const VEQDynACDCoreOperator& core) {
     constexpr std::size_t fewestVertices = 11;  // simpler solids are not worth it
     if (!(symmetryTolerance_ > 0.0) || (gpDebugGlobals && !gpDebugGlobals->UseSymmetryForACD())) return;
     const int nbSolids = static_cast<int>(nodes_.size());
@@ -167,7 +170,7 @@ void VEQDynConvexDecompositionOp::CutBySymmetries(const VEQDynACDCoreOperator& c
         if (detection.Run() != TYVDynSuccess) continue;
         std::vector<int> halves{solid};
         for (const VEQDynSymmetry& symmetry : detection.GetSymmetries()) {
-            concavity_ = std::max(concavity_, detection.GetEffectiveTolerance());
+            symmetryError_ = std::max(symmetryError_, detection.GetEffectiveTolerance());
             const CuttingPlane mirror = CuttingPlane::Through(symmetry.point, symmetry.direction);
             std::vector<int> smaller;
             for (const int half : halves) {
@@ -185,11 +188,11 @@ void VEQDynConvexDecompositionOp::CutBySymmetries(const VEQDynACDCoreOperator& c
     }
 }
 
-void VEQDynConvexDecompositionOp::SplitPieces(const VEQDynACDCoreOperator& core) {
+void VEQDynConvexDecompositionOp::RunSplits(const VEQDynACDCoreOperator& core) {
     std::set<std::pair<double, int>> waiting;  // by concavity, negative so that the most concave comes first
     const auto enter = [&](int node) {
         VEQDynACDPiece& piece = nodes_[node]->piece;
-        piece.Prune(concavity_);
+        piece.PruneCandidates(concavity_);
         if (!piece.candidates.empty()) waiting.insert({-piece.GetConcavity(), node});
     };
     for (int node = 0; node < static_cast<int>(nodes_.size()); ++node)
@@ -217,7 +220,7 @@ void VEQDynConvexDecompositionOp::RestoreSymmetries() {
         isRestored = true;
         const std::vector<int> halves = nodes_[node]->children;
         for (const int half : halves)
-            AddImage(half, node, *nodes_[node]->mirror);
+            MirrorSubtree(half, node, *nodes_[node]->mirror);
     }
     for (int node = static_cast<int>(nodes_.size()) - 1; isRestored && node >= 0; --node) {
         if (nodes_[node]->children.empty()) continue;
@@ -228,10 +231,11 @@ void VEQDynConvexDecompositionOp::RestoreSymmetries() {
         }
         nodes_[node]->piece.hull = SolidHull::Around(std::move(vertices));
     }
+    concavity_ = std::max(concavity_, symmetryError_);
 }
 
 /// Mirrors a subtree. A part that makes one convex solid with its image grows over the plane instead.
-void VEQDynConvexDecompositionOp::AddImage(int node, int parent, const CuttingPlane& mirror) {
+void VEQDynConvexDecompositionOp::MirrorSubtree(int node, int parent, const CuttingPlane& mirror) {
     constexpr double gap = 1e-3;  // part of the volume that a joint hull may add
     const SolidHull& hull = nodes_[node]->piece.hull;
     std::vector<VEQTYV3Vector> image;
@@ -249,7 +253,7 @@ void VEQDynConvexDecompositionOp::AddImage(int node, int parent, const CuttingPl
     const int imageNode = AddNode(parent, {{}, SolidHull::Around(std::move(image)), {}});
     const std::vector<int> children = nodes_[node]->children;
     for (const int child : children)
-        AddImage(child, imageNode, mirror);
+        MirrorSubtree(child, imageNode, mirror);
     if (!children.empty() && nodes_[imageNode]->children.empty()) {  // all have grown: nothing stands there
         nodes_.pop_back();
         nodes_[parent]->children.pop_back();

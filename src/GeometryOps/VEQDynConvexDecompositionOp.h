@@ -66,10 +66,10 @@ private:
     int AddNode(int parent, VEQDynACDPiece piece);
     void AddChildren(int node, std::vector<VEQDynACDPiece> pieces);
     void AddSolids(const VEQDynACDCoreOperator& core, const SurfacePiece& surface);
-    void CutBySymmetries(const VEQDynACDCoreOperator& core);
-    void SplitPieces(const VEQDynACDCoreOperator& core);
+    void SplitBySymmetries(const VEQDynACDCoreOperator& core);
+    void RunSplits(const VEQDynACDCoreOperator& core);
     void RestoreSymmetries();
-    void AddImage(int node, int parent, const CuttingPlane& mirror);
+    void MirrorSubtree(int node, int parent, const CuttingPlane& mirror);
     TYVDynHRESULT BuildResults();
     VEQDynPublicRef<VEQDynMesh> MakeHull(const SolidHull& hull) const;
     VEQDynRef<VEQDynCompound> MakeCompound(int nbParts, const VEQDynMesh& hull) const;
@@ -88,6 +88,7 @@ private:
     std::vector<std::unique_ptr<Node>> nodes_;  // the first one is the whole mesh; a parent comes before its children
     double distanceTolerance_ = 0.0;            // of rounding
     double concavity_ = 0.0;
+    double symmetryError_ = 0.0;  // how far images may lie from the mesh
     std::vector<VEQDynPublicRef<VEQDynMesh>> parts_;
     std::vector<int> partNodes_;
     VEQDynPublicRef<VEQDynShape> treeResult_;

@@ -226,7 +226,7 @@ TYVDynHRESULT VEQDynConvexHullOp::Compute() {
     points.reserve(static_cast<std::size_t>(mesh_.GetNbVertices()));
     for (VEQDynPolySurfaceVertexCursor v(mesh_.GetPolyMesh()); !v.IsEnd(); v.Next()) {
         const VEQTYV3Vector p = mesh_.GetPolyMesh().GetPosition(v.index);
-        if (std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z)) points.push_back(p);
+        if (IsUsablePosition(p)) points.push_back(p);
     }
     if (points.empty()) return TYVDynFailure;
     const SolidHull hull = ComputeHull(std::move(points));

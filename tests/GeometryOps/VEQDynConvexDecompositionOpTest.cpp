@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "GeometryOps/FillContours.h"
+#include "GeometryOps/VEQDynSplitByPlaneOp.h"
 #include "GeometryOps/VEQDynSymmetryDetectionOp.h"
 #include "Numerics/ExactOrientation.h"
 #include "tests/CountingAllocator.h"
@@ -291,6 +293,81 @@ TEST_F(ConvexDecomposition, SurvivesBrokenMeshes) {
         }
         Decompose(mesh);
         ExpectConvexCover(mesh);
+    }
+}
+
+TEST(SplitByPlane, ClosesWhatItCuts) {
+    CountingAllocator allocator;
+    TestMesh two = TestMesh::Box(1, 1, 1);
+    two.Append(TestMesh::Box(1, 1, 1), {3, 0, 0});
+    TestMesh hollow = TestMesh::Box(2, 2, 2);
+    hollow.Append(InsideOut(TestMesh::Box(1, 1, 1)));
+    const struct {
+        const char* what;
+        TestMesh mesh;
+        VEQTYV3Vector point, normal;
+        std::vector<double> behind, inFront;  // volumes
+    } cases[] = {
+        {"through the middle", TestMesh::Box(1, 2, 3), {0.5, 0, 0}, {5, 0, 0}, {36}, {12}},
+        {"through a face", TestMesh::Box(1, 2, 3), {1, 0, 0}, {1, 0, 0}, {48}, {}},
+        {"through a face, from inside", TestMesh::Box(1, 2, 3), {1, 0, 0}, {-1, 0, 0}, {}, {48}},
+        {"beside", TestMesh::Box(1, 2, 3), {0, 0, 4}, {0, 0, 1}, {48}, {}},
+        {"through both ends", Channel(), {0, 0, 2}, {0, 0, 1}, {5}, {1, 1}},
+        {"through a cavity", hollow, {0, 0, 0}, {0, 0, 1}, {28}, {28}},
+        {"through two cavities", Pipe(2, 1, 3), {0, 0, 0}, {0, 1, 0}, {13.976, 13.976}, {13.976, 13.976}},
+        {"no plane", two, {}, {}, {8, 8}, {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const auto mesh = c.mesh.Make(allocator);
+        VEQDynSplitByPlaneOp split(allocator, {allocator.Get()}, *mesh, c.point, c.normal);
+        EXPECT_EQ(split.Run(), TYVDynSuccess);
+        EXPECT_EQ(split.GetNbPiecesBehind(), static_cast<int>(c.behind.size()));
+        std::vector<double> expected = c.behind;
+        expected.insert(expected.end(), c.inFront.begin(), c.inFront.end());
+        ASSERT_EQ(split.GetPieces().size(), expected.size());
+        for (std::size_t i = 0; i < expected.size(); ++i) {
+            EXPECT_TRUE(split.GetPieces()[i]->GetTopology().IsClosed());
+            EXPECT_NEAR(split.GetPieces()[i]->CalcVolume(), expected[i], 1e-3);
+        }
+    }
+}
+
+TEST(FillContours, FillsAreasWithHolesAndIslands) {
+    // Rings of random radii around a common centre, from the outermost inward, in several places.
+    std::mt19937 random(4);
+    std::uniform_real_distribution<double> wobble(0.8, 1.0);
+    for (int run = 0; run < 100; ++run) {
+        std::vector<ContourPoint> points;
+        std::vector<std::pair<int, int>> edges;
+        double area = 0.0;
+        const auto addLoop = [&](double x, double y, double radius, bool isHole) {
+            const int n = 3 + static_cast<int>(random() % 40), first = static_cast<int>(points.size());
+            for (int i = 0; i < n; ++i) {
+                const double angle = (isHole ? -2 : 2) * std::numbers::pi * i / n, r = radius * wobble(random);
+                points.push_back({x + r * std::cos(angle), y + r * std::sin(angle)});
+            }
+            for (int i = 0; i < n; ++i) {
+                const int a = first + i, b = first + (i + 1) % n;
+                edges.push_back({a, b});
+                area += 0.5 * (points[a].x * points[b].y - points[a].y * points[b].x);
+            }
+        };
+        addLoop(0, 0, 100, false);
+        for (int i = 0; i < 5; ++i) {
+            const double x = 15 * std::cos(1.2566 * i), y = 15 * std::sin(1.2566 * i);
+            addLoop(x, y, 8, true);
+            addLoop(x, y, 2, false);
+        }
+        std::shuffle(edges.begin(), edges.end(), random);
+        double filled = 0.0;
+        for (const auto& [a, b, c] : FillContours(points, edges)) {
+            const double twice = (points[b].x - points[a].x) * (points[c].y - points[a].y) -
+                                 (points[b].y - points[a].y) * (points[c].x - points[a].x);
+            EXPECT_GT(twice, 0.0);
+            filled += 0.5 * twice;
+        }
+        EXPECT_NEAR(filled, area, 1e-9 * area);
     }
 }
 
