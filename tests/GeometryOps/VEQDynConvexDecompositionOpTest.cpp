@@ -314,7 +314,8 @@ TEST(SplitByPlane, ClosesWhatItCuts) {
         {"beside", TestMesh::Box(1, 2, 3), {0, 0, 4}, {0, 0, 1}, {48}, {}},
         {"through both ends", Channel(), {0, 0, 2}, {0, 0, 1}, {5}, {1, 1}},
         {"through a cavity", hollow, {0, 0, 0}, {0, 0, 1}, {28}, {28}},
-        {"through two cavities", Pipe(2, 1, 3), {0, 0, 0}, {0, 1, 0}, {13.976, 13.976}, {13.976, 13.976}},
+        {"along a hole", Pipe(2, 1, 3), {0, 0, 0}, {0, 1, 0}, {13.976}, {13.976}},
+        {"across a hole", Pipe(2, 1, 3), {0, 0, 1.5}, {0, 0, 1}, {13.976}, {13.976}},
         {"no plane", two, {}, {}, {8, 8}, {}},
     };
     for (const auto& c : cases) {
