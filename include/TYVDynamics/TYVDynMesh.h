@@ -71,3 +71,10 @@ public:
     /// Without vertices the minimum is (1, 1, 1) and the maximum (−1, −1, −1).
     virtual void GetAABB(double min[3], double max[3]) const;
 };
+
+extern "C" {
+/// New mesh around a sphere, box, cylinder or capsule, or a copy of a mesh; the host's to release. The tolerance is the
+/// largest distance between circles and their chords; a length of 0 sets no limit to edges. Null for other shapes.
+TYVDynMesh* CreateTYVDynMeshFromTYVDynShape(TYVDynFactory& factory, TYVDynShape& shape, double tolerance = 1e-14,
+                                            double maxEdgeLength = 0.0);
+}

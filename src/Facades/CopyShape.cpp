@@ -45,7 +45,9 @@ TYVDynMesh* CopyMesh(TYVDynFactory& factory, const VEQDynMesh& mesh) {
     const int nbVertices = mesh.GetPolyMesh().GetNbVertexSlots(), nbTriangles = mesh.GetNbTriangles();
     std::vector<int> triangles(3 * static_cast<std::size_t>(nbTriangles));
     mesh.GetOrientedTriangles(triangles.data());
-    return factory.CreateMesh(nbVertices, nbTriangles, mesh.GetPolyMesh().GetPositions(), triangles.data());
+    TYVDynMesh* copy = factory.CreateMesh(nbVertices, nbTriangles, mesh.GetPolyMesh().GetPositions(), triangles.data());
+    if (copy) copy->SetConvex(mesh.IsConvex());
+    return copy;
 }
 
 TYVDynShape* CopyShape(TYVDynFactory& factory, const VEQDynShape& shape) {

@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <limits>
 
+#include "Facades/CopyShape.h"
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
+#include "GeometryOps/VEQDynTriangulationOp.h"
 #include "Numerics/VEQDynRealMatrix.h"
 #include "Shapes/VEQDynMesh.h"
 
@@ -48,6 +50,15 @@ TYVDynMesh* TYVDynFactory::CreateMesh(int nbVertices, int nbTriangles, const dou
     if (polyMesh) return Create<TYVDynMesh>(allocator_, *polyMesh, /*buildAdjacency*/ true);
     Refuse(error, TYVDynCreateError_Missing);
     return nullptr;
+}
+
+TYVDynMesh* CreateTYVDynMeshFromTYVDynShape(TYVDynFactory& factory, TYVDynShape& shape, double tolerance,
+                                            double maxEdgeLength) {
+    VEQMemAllocator& allocator = *factory.GetMemAllocator();
+    VEQDynTriangulationOp triangulation(allocator, {&allocator}, *shape.GetTYVDynShapeImpl());
+    triangulation.SetTolerance(tolerance);
+    triangulation.SetMaxEdgeLength(maxEdgeLength);
+    return triangulation.Run() == TYVDynSuccess ? CopyMesh(factory, *triangulation.GetResultMesh()) : nullptr;
 }
 
 TYVDynMesh::TYVDynMesh(VEQDynMesh& implementation, TYVDynFactory& factory) : TYVDynShape(implementation, factory) {

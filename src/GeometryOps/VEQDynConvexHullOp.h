@@ -27,8 +27,8 @@ struct SolidHull {
     VEQDynRef<VEQDynMesh> MakeMesh(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator) const;
 };
 
-/// Convex mesh around the vertices of a mesh, also of those that no triangle uses. Vertices whose coordinates are not
-/// finite are left out. Fails for a mesh without vertices.
+/// Convex mesh around the vertices of a mesh, also of those that no triangle uses. Vertices whose coordinates are no
+/// numbers or far too large are left out. Fails for a mesh without others.
 class VEQDynConvexHullOp : public VEQDynPolyMeshOp {
 public:
     /// Null before the run and after one that failed.

@@ -133,7 +133,7 @@ public:
 
     /// A surface that is stored inside out gives the same solid.
     Solid Get() const {
-        if (std::abs(volume_) <= 1e-30) return {0.0, apex_, {}};
+        if (std::abs(volume_) <= 1e-30) return {0.0, apex_};
         const VEQTYV3Vector arm = firstMoment_ / volume_;
         const double sign = volume_ < 0.0 ? -1.0 : 1.0;
         const VEQTYV3x3Matrix aboutCentre = secondMoment_ - VEQTYV3x3Matrix::OuterProduct(arm, firstMoment_);

@@ -1,6 +1,6 @@
 #include <TYVDynamics/TYVDynMesh.h>
 
-#include <TYVDynamics/TYVDynRealMatrix.h>
+#include <TYVDynamics/TYVDynamics.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -68,6 +68,33 @@ TEST(TYVDynMesh, TellsItsVerticesTrianglesAndNormals) {
     EXPECT_THAT(normal, ElementsAre(0, 0, 0));
     EXPECT_EQ(mesh->GetVertex(4, normal), TYVDynShape::outOfRange);
     factory->Release(mesh);
+}
+
+TEST(TYVDynMesh, IsMadeAroundOtherShapes) {
+    TestFactory factory;
+    TYVDynMesh* tetrahedron = CreateTetrahedron(factory);
+    tetrahedron->SetConvex(false);
+    const double height = 0;
+    const struct {
+        TYVDynShape* shape;
+        double tolerance, maxEdgeLength;
+        int nbVertices;  // 0: no mesh
+        bool isConvex;
+    } cases[] = {
+        {factory->CreateBox(1, 2, 3), 1e-14, 0, 24, true},
+        {factory->CreateBox(1, 1, 1), 1e-14, 1, 26, true},
+        {factory->CreateSphere(1), 0.2, 0, 6, true},
+        {tetrahedron, 1e-14, 0, 4, false},
+        {factory->CreatePlane(), 1e-14, 0, 0, false},
+        {factory->CreateHeightField(1, 1, 1, 1, &height), 1, 0, 0, false},
+    };
+    for (const auto& c : cases) {
+        TYVDynMesh* mesh = CreateTYVDynMeshFromTYVDynShape(factory, *c.shape, c.tolerance, c.maxEdgeLength);
+        EXPECT_EQ(mesh ? mesh->GetNbVertices() : 0, c.nbVertices);
+        EXPECT_EQ(mesh && mesh->IsConvex(), c.isConvex);
+        factory->Release(mesh);
+        factory->Release(c.shape);
+    }
 }
 
 TEST(TYVDynMesh, FollowsItsVertices) {

@@ -208,7 +208,7 @@ TEST_F(ConvexHullOp, MakesFlatPointsASolid) {
 
 TEST_F(ConvexHullOp, FailsWithoutVertices) {
     CountingAllocator allocator;
-    for (const Points& vertices : {Points(), Points{{NAN, 0, 0}, {INFINITY, 0, 0}}}) {
+    for (const Points& vertices : {Points(), Points{{NAN, 0, 0}, {INFINITY, 0, 0}, {0, 0, 1e308}}}) {
         TestMesh input;
         input.vertices = vertices;
         const auto mesh = input.Make(allocator);

@@ -210,10 +210,15 @@ TEST_F(MassProperties, FailWithoutASolid) {
         EXPECT_EQ(op.Run(), TYVDynFailure);
         EXPECT_EQ(op.GetVolume(), 0);
     }
-    // Nothing at all weighs nothing.
+    // Nothing at all weighs nothing and turns at no cost.
+    const TestMesh needle{{{1, 0, 0}, {2, 0, 0}, {4, 0, 0}}, {{0, 1, 2}}};
     for (const VEQDynRef<VEQDynShape>& empty :
-         {Make<VEQDynSphereSet>(), Make<VEQDynCompound>(), VEQDynRef<VEQDynShape>(TestMesh().Make(allocator))})
-        EXPECT_EQ(Measure(*empty).volume, 0);
+         {Make<VEQDynSphereSet>(), Make<VEQDynCompound>(), VEQDynRef<VEQDynShape>(TestMesh().Make(allocator)),
+          VEQDynRef<VEQDynShape>(needle.Make(allocator))}) {
+        const Body nothing = Measure(*empty);
+        EXPECT_EQ(nothing.volume, 0);
+        EXPECT_EQ(Difference(nothing.inertia, VEQTYV3x3Matrix(0.0)), 0);
+    }
 }
 
 }  // namespace
