@@ -130,6 +130,9 @@ void VEQDynCDOpCapsuleCapsule::ComputeProximity() {
         return end == 1 ? capsule.GetRadius1() : capsule.GetRadius2();
     };
 
+    // A gap below the tolerance counts as touching; the depths include it.
+    const double grown = GetTolerance();
+
     // In the frame of B: `apart` leads from the first end of B to that of A.
     const VEQTYV3Vector apart = toB * getEnd(a, 1) - getEnd(b, 1);
     const VEQTYV3Vector alongA = toB * VEQTYV3Vector(0, 0, 2 * a.GetHalfLength());
@@ -162,7 +165,7 @@ void VEQDynCDOpCapsuleCapsule::ComputeProximity() {
             const double u = (Dot(shift, alongA) * ab - Dot(shift, alongB) * aa) / square;
             if (t >= 0.0 && t <= 1.0 && u >= 0.0 && u <= 1.0) {
                 const double radiusB = b.GetRadius1() + u * growthB;
-                const double depth = a.GetRadius1() + t * growthA + radiusB - distance;
+                const double depth = a.GetRadius1() + t * growthA + radiusB + grown - distance;
                 if (depth < 0.0) return;
                 found[nbFound++] = {getEnd(b, 1) + u * alongB + radiusB * normal, normal, depth, 0, 0};
             }
@@ -175,15 +178,15 @@ void VEQDynCDOpCapsuleCapsule::ComputeProximity() {
     };
     for (int end = 1; end <= 2; ++end) {
         VEQDynCapsuleContact contact;
-        if (ComputeCapsuleSphereContact(b, toB * getEnd(a, end), getRadius(a, end), contact) &&
+        if (ComputeCapsuleSphereContact(b, toB * getEnd(a, end), getRadius(a, end) + grown, contact) &&
             isOnEnd(a, end, -(toA * contact.normal))) {
             found[nbFound++] = {contact.point, contact.normal, contact.depth, end, contact.region};
         }
         // Ends that touch each other have just been found.
-        if (ComputeCapsuleSphereContact(a, toA * getEnd(b, end), getRadius(b, end), contact) && contact.region == 0 &&
-            isOnEnd(b, end, -(toB * contact.normal))) {
-            found[nbFound++] = {toB * (contact.point - contact.depth * contact.normal), -(toB * contact.normal),
-                                contact.depth, 0, end};
+        if (ComputeCapsuleSphereContact(a, toA * getEnd(b, end), getRadius(b, end) + grown, contact) &&
+            contact.region == 0 && isOnEnd(b, end, -(toB * contact.normal))) {
+            found[nbFound++] = {toB * (contact.point - (contact.depth - grown) * contact.normal),
+                                -(toB * contact.normal), contact.depth, 0, end};
         }
     }
     if (nbFound == 0) return;

@@ -87,4 +87,7 @@ TEST(CapsulePair, LyingAlongEachOtherTouchesAtBothEndsOfTheStretch) {
     std::sort(heights, heights + 2);
     EXPECT_NEAR(heights[0], -0.5, 1e-12);
     EXPECT_NEAR(heights[1], 1.0, 1e-12);
+    op.SetPlacements({{0.4 + 1e-7, 0, 0.5}, {}}, {});
+    op.Run();
+    EXPECT_EQ(op.GetContacts().size(), 2u) << "a gap that is rounding";
 }
