@@ -105,6 +105,13 @@ struct Fold {
 
 }  // namespace
 
+double VEQDynACDPiece::GetConcavity() const {
+    double concavity = 0.0;
+    for (const VEQDynACDCandidate& edge : candidates)
+        concavity = std::max(concavity, edge.concavity);
+    return concavity;
+}
+
 void VEQDynACDPiece::PruneCandidates(double concavityThreshold) {
     std::erase_if(candidates, [&](const VEQDynACDCandidate& edge) { return edge.concavity <= concavityThreshold; });
 }
@@ -120,15 +127,16 @@ VEQDynACDPiece VEQDynACDCoreOperator::Measure(SurfacePiece surface) const {
             const Fold fold(piece.surface, t, k);
             const VEQTYV3Vector outward = fold.GetOutward();
             if (!fold.IsInward() || outward == VEQTYV3Vector()) continue;
-            const double concavity = reach.Measure(fold.middle, outward);
+            const double middle = reach.Measure(fold.middle, outward);
+            const double concavity = std::max({middle, reach.Measure(fold.a, outward), reach.Measure(fold.b, outward)});
             if (concavity > concavityThreshold_ && !piece.surface.IsOnCut(t, k))
-                piece.candidates.push_back({t, k, concavity});
+                piece.candidates.push_back({t, k, concavity, middle});
         }
     }
-    const auto isMoreConcave = [](const VEQDynACDCandidate& a, const VEQDynACDCandidate& b) {
-        return a.concavity > b.concavity;
+    const auto comesFirst = [](const VEQDynACDCandidate& a, const VEQDynACDCandidate& b) {
+        return a.middleConcavity > b.middleConcavity;
     };
-    std::stable_sort(piece.candidates.begin(), piece.candidates.end(), isMoreConcave);
+    std::stable_sort(piece.candidates.begin(), piece.candidates.end(), comesFirst);
     return piece;
 }
 

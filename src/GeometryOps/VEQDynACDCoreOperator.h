@@ -6,16 +6,19 @@
 /// Edge where the surface folds inward.
 struct VEQDynACDCandidate {
     int triangle, corner;  // the edge runs from this corner of the triangle to the next one
-    double concavity;      // how far the convex hull reaches beyond the edge
+    double concavity;      // how far the convex hull reaches beyond the edge, at most
+    double middleConcavity;
 };
 
 /// Piece of a mesh that is being decomposed, with what there is to know before it is cut.
 struct VEQDynACDPiece {
     SurfacePiece surface;
     SolidHull hull;
-    std::vector<VEQDynACDCandidate> candidates;  // the most concave first
+    /// The one that is most concave in its middle comes first: at the ends, edges only share the depth of others.
+    std::vector<VEQDynACDCandidate> candidates;
 
-    double GetConcavity() const { return candidates.empty() ? 0.0 : candidates[0].concavity; }
+    /// That of the most concave edge.
+    double GetConcavity() const;
     /// Forgets edges that are no more concave than the threshold.
     void PruneCandidates(double concavityThreshold);
 };

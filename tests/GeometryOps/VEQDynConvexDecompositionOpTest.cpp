@@ -179,6 +179,20 @@ TEST_F(ConvexDecomposition, StaysWithinTheTolerance) {
     }
 }
 
+TEST_F(ConvexDecomposition, SeesHowDeepADentIsAtItsDeepest) {
+    TestMesh dented = TestMesh::Box(1, 1, 1);
+    dented.triangles.erase(dented.triangles.begin() + 2, dented.triangles.begin() + 4);  // at the top
+    dented.vertices.push_back({0, 0, 0});
+    dented.triangles.insert(dented.triangles.end(), {{4, 5, 8}, {5, 7, 8}, {7, 6, 8}, {6, 4, 8}});
+    for (const double tolerance : {0.8, 1.3}) {
+        Decompose(dented, [&](VEQDynConvexDecompositionOp& operation) {
+            operation.SetThreshold(1.0);
+            operation.SetConcavityTolerance(tolerance);
+        });
+        EXPECT_EQ(operation_->GetNbParts() > 1, tolerance < 1.0);
+    }
+}
+
 TEST_F(ConvexDecomposition, GivesTheSamePartsWithAnyNumberOfThreads) {
     const auto run = [&](int nbThreads, int maxSplits) {
         Decompose(Potato(5000), [&](VEQDynConvexDecompositionOp& operation) {

@@ -174,6 +174,7 @@ TEST_F(ConvexHullOp, KeepsTheExtremeVerticesAsTheyAre) {
     input.vertices.push_back({1, 2, 0});          // on an edge
     input.vertices.push_back(input.vertices[3]);  // twice
     input.vertices.push_back({NAN, 0, 0});
+    input.vertices.push_back({0, 1e300, 0});
     const Result result = Run<VEQDynCHOpQuick>(input);
     EXPECT_EQ(result.points, Points(input.vertices.begin(), input.vertices.begin() + 8));
     EXPECT_EQ(result.triangles.size(), 12);
@@ -221,7 +222,9 @@ TEST_F(ConvexHullOp, FailsWithoutVertices) {
 }
 
 TEST_F(ConvexHullOp, ApproximatesWithFewFaces) {
-    const Result box = Run<VEQDynCHOpApproximated>(TestMesh::Box(1, 2, 0.01));
+    TestMesh plate = TestMesh::Box(1, 2, 0.01);
+    plate.vertices.push_back({1e300, 0, 0});  // beyond measure
+    const Result box = Run<VEQDynCHOpApproximated>(plate);
     EXPECT_EQ(box.points.size(), 8);
     EXPECT_NEAR(box.volume, 0.16, 1e-12);
 
