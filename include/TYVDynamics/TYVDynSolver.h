@@ -163,7 +163,7 @@ public:
     virtual void SimulateToInitialConditions(double duration);
     virtual void SetTime(double time);
     virtual double GetTime() const;
-    /// Threads that the library may use for large tasks, for all solvers.
+    /// Threads that may look for collisions, 1 at first. Results do not depend on their number.
     virtual void SetNbThreads(int nbThreads);
     /// Ignored when there is one of the same name.
     virtual void AddCollisionDetector(ExternalCollisionDetector* detector);

@@ -5,8 +5,11 @@
 #include <utility>
 
 #include "Collision/VEQDynCollisionReduction.h"
+#include "Collision/VEQDynNarrowPhase.h"
 #include "Driver/VEQDynSolver.h"
+#include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
+#include "Frame/VEQDynDebugGlobals.h"
 #include "Model/VEQDynArealCollisionReaction.h"
 #include "Model/VEQDynImpulseBasedCollision.h"
 
@@ -17,6 +20,14 @@ constexpr double smallGap = 1e-4;
 
 /// A pair may have this many contacts before some are left out.
 constexpr std::size_t manyContacts = 4;
+
+/// Pairs that are looked at in one go. Bounds the memory of a pass.
+constexpr std::size_t manyPairs = 1 << 14;
+
+/// Pairs that a thread takes at a time: few, because one of them may take as long as a thousand others.
+constexpr int pairsPerTurn = 8;
+
+constexpr int mostThreads = 256;
 
 /// Order of the touching elements, A's first. Contacts are few, so insertion sort; equal ones keep their order.
 void SortByElements(std::vector<VEQDynCDContact>& contacts) {
@@ -77,19 +88,42 @@ private:
     std::vector<void*> free_;
 };
 
+/// What one thread works with, and what it has found.
+struct VEQDynCollisionDetection::Worker {
+    struct Contact {
+        VEQDynContactData data;
+        VEQDynContactLaw law;
+    };
+
+    explicit Worker(VEQMemAllocator& allocator) : narrowPhase(allocator) {}
+
+    VEQDynNarrowPhase narrowPhase;
+    std::vector<VEQDynCDContact> found;  // of the pair in hand, in the host's units
+    std::vector<Contact> contacts;
+};
+
 VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, VEQDynSolver& solver,
                                                    VEQDynBroadPhaseMethod method)
     : allocator_(allocator),
       solver_(solver),
       method_(method),
-      narrowPhase_(allocator),
       collisionAllocator_(CollisionPool::CreateAllocator(allocator)) {
     if (method >= eBroadPhaseDefault && method < eBroadPhaseNoDetector) broadPhase_.emplace(method);
+    SetNbThreads(Switches.nbCollisionThreads);
 }
 
 VEQDynCollisionDetection::~VEQDynCollisionDetection() {
     collisions_.clear();
     collisionAllocator_->Release();
+}
+
+void VEQDynCollisionDetection::SetNbThreads(int nbThreads) {
+    if (nbThreads < 1) return;
+    threads_.emplace(std::min(nbThreads, mostThreads));
+    workers_.resize(static_cast<std::size_t>(threads_->GetNbThreads()));
+    for (std::unique_ptr<Worker>& worker : workers_) {
+        if (!worker) worker = std::make_unique<Worker>(allocator_);
+    }
 }
 
 void VEQDynCollisionDetection::AddCollidable(VEQDynCollidable& collidable) {
@@ -126,14 +160,44 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         const int nb = static_cast<int>(collidables_.size());
         for (int i = 0; i < nb; ++i) {
             for (int j = i + 1; j < nb; ++j)
-                ComputePair(i, j, modelChanged);
+                AddPair(i, j, modelChanged);
         }
-        return;
+    } else {
+        for (const auto& collidable : collidables_)
+            collidable->UpdateKDOP(broadPhase_->GetDirections());
+        broadPhase_->Update();
+        broadPhase_->GetPairs().ForEachPair([&](int i, int j) { AddPair(i, j, modelChanged); });
     }
-    for (const auto& collidable : collidables_)
-        collidable->UpdateKDOP(broadPhase_->GetDirections());
-    broadPhase_->Update();
-    broadPhase_->GetPairs().ForEachPair([&](int i, int j) { ComputePair(i, j, modelChanged); });
+    ComputePairs(modelChanged);
+}
+
+void VEQDynCollisionDetection::AddPair(int i, int j, bool modelChanged) {
+    if (pairs_.size() == manyPairs) ComputePairs(modelChanged);
+    pairs_.push_back({i, j});
+}
+
+void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
+    if (pairs_.empty()) return;
+    for (const auto& worker : workers_)
+        worker->contacts.clear();
+    const int nbPairs = static_cast<int>(pairs_.size());
+    const int perTurn = gpDebugGlobals ? nbPairs : pairsPerTurn;  // the debug plug-in watches one operator at a time
+    threads_->Run(nbPairs, perTurn, [&](int k, int thread) {
+        Pair& pair = pairs_[static_cast<std::size_t>(k)];
+        pair.worker = thread;
+        ComputePair(pair, modelChanged, *workers_[static_cast<std::size_t>(thread)]);
+    });
+
+    for (const Pair& pair : pairs_) {
+        VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(pair.i)];
+        VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
+        const Worker& worker = *workers_[static_cast<std::size_t>(pair.worker)];
+        for (int k = pair.firstContact; k < pair.firstContact + pair.nbContacts; ++k) {
+            const Worker::Contact& contact = worker.contacts[static_cast<std::size_t>(k)];
+            AddResponse(a, b, contact.data, contact.law);
+        }
+    }
+    pairs_.clear();
 }
 
 bool VEQDynCollisionDetection::IsIgnored(TYVDynCollisionRuleType rule) const {
@@ -141,9 +205,10 @@ bool VEQDynCollisionDetection::IsIgnored(TYVDynCollisionRuleType rule) const {
            (rule == DefaultCollision && method_ != eBroadPhaseBasic && !solver_.IsCollisionDetectionEnabled());
 }
 
-void VEQDynCollisionDetection::ComputePair(int i, int j, bool modelChanged) {
-    VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(i)];
-    VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(j)];
+/// Changes nothing but the pair and the worker.
+void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker& worker) const {
+    const VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(pair.i)];
+    const VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
     if (!a.GetShape() || !b.GetShape()) return;
     if (a.IsFrozen() || b.IsFrozen() || (a.IsFixed() && b.IsFixed())) return;
     const bool atRest = !a.IsActive() && !b.IsActive();
@@ -153,25 +218,30 @@ void VEQDynCollisionDetection::ComputePair(int i, int j, bool modelChanged) {
     const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
     if (!isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b))) return;
 
+    pair.firstContact = static_cast<int>(worker.contacts.size());
+    const auto add = [&](const VEQDynContactData& contact, const VEQDynContactLaw& law) {
+        worker.contacts.push_back({contact, law});
+        ++pair.nbContacts;
+    };
     VEQDynContactData response;
-    response.indexA = i;
-    response.indexB = j;
+    response.indexA = pair.i;
+    response.indexB = pair.j;
     if (atRest) {
         response.featureA = response.featureB = VEQDynContactData::noFeature;
         response.normal = {1, 0, 0};
         response.depth = -1.0;
-        AddResponse(a, b, response, {});
+        add(response, {});
         return;
     }
 
-    FindContacts(a, b);
+    FindContacts(a, b, worker);
     TYVDynFactory& factory = solver_.GetFactory();
     const double touchingGap =
         std::max({ToImplDistance(factory, smallGap), a.GetContactTolerance(), b.GetContactTolerance()});
     const bool isPerContact = IsCompound(a) || IsCompound(b);
     VEQDynContactLaw law;
-    for (std::size_t k = 0; k < contacts_.size(); ++k) {
-        const VEQDynCDContact& contact = contacts_[k];
+    for (std::size_t k = 0; k < worker.found.size(); ++k) {
+        const VEQDynCDContact& contact = worker.found[k];
         if (k == 0 || isPerContact) law = VEQDynContactLaw::Find(a, contact.elementA, b, contact.elementB);
         if (isPerPart && IsIgnored(law.type)) continue;
         response.featureA = contact.elementA;
@@ -180,20 +250,23 @@ void VEQDynCollisionDetection::ComputePair(int i, int j, bool modelChanged) {
         const double depth = ToImplDistance(factory, contact.depth);
         response.depth = depth > -touchingGap ? std::max(depth, 0.0) : depth;
         response.point = ToImplDistanceVector(factory, contact.point - contact.depth * contact.normal);  // on A
-        AddResponse(a, b, response, law);
+        add(response, law);
     }
 }
 
 /// Shapes are in the host's units.
-void VEQDynCollisionDetection::FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+void VEQDynCollisionDetection::FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b,
+                                            Worker& worker) const {
     TYVDynFactory& factory = solver_.GetFactory();
-    contacts_.clear();
-    narrowPhase_.ComputePair({a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
-                             {b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())}, &contacts_);
-    if (contacts_.size() > manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
-        VEQDynCollisionReduction::Run(contacts_, 0);
+    std::vector<VEQDynCDContact>& contacts = worker.found;
+    contacts.clear();
+    worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
+                                   {b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())},
+                                   &contacts);
+    if (contacts.size() > manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
+        VEQDynCollisionReduction::Run(contacts, 0);
     }
-    SortByElements(contacts_);
+    SortByElements(contacts);
 }
 
 void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,

@@ -1,23 +1,30 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
 #include "Collision/VEQDynCDSweepPruneKDOP.h"
-#include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
 #include "Model/VEQDynCollidable.h"
 #include "Model/VEQDynCollision.h"
+#include "Support/ThreadTeam.h"
 
 /// Finds the contacts of a model: candidate pairs by the broad phase, their contacts by the narrow phase, and for each
 /// contact a response of the kind that the pair's collision model asks for.
+///
+/// Several threads may look for the contacts. The responses are made afterwards by the caller's thread, pair by pair,
+/// so their number and order do not depend on the threads.
 class VEQDynCollisionDetection {
 public:
     VEQDynCollisionDetection(VEQMemAllocator& allocator, VEQDynSolver& solver, VEQDynBroadPhaseMethod method);
     ~VEQDynCollisionDetection();
     VEQDynCollisionDetection(const VEQDynCollisionDetection&) = delete;
     VEQDynCollisionDetection& operator=(const VEQDynCollisionDetection&) = delete;
+
+    /// Threads that look for contacts: 1 unless the environment asks for more. Numbers below 1 are ignored.
+    void SetNbThreads(int nbThreads);
 
     void AddCollidable(VEQDynCollidable& collidable);
     void RemoveCollidable(VEQDynCollidable& collidable);
@@ -40,10 +47,20 @@ public:
 
 private:
     class CollisionPool;
+    struct Worker;
+    /// Two collidables that may touch. Their contacts are neighbours in the list of the worker who found them.
+    struct Pair {
+        int i, j;
+        int worker = 0;
+        int firstContact = 0;
+        int nbContacts = 0;
+    };
 
     void TakeOverCollidables();
-    void ComputePair(int i, int j, bool modelChanged);
-    void FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b);
+    void AddPair(int i, int j, bool modelChanged);
+    void ComputePairs(bool modelChanged);
+    void ComputePair(Pair& pair, bool modelChanged, Worker& worker) const;
+    void FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b, Worker& worker) const;
     VEQDynCollision* AddResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                                  const VEQDynContactLaw& law);
     bool IsIgnored(TYVDynCollisionRuleType rule) const;
@@ -52,11 +69,12 @@ private:
     VEQDynSolver& solver_;
     VEQDynBroadPhaseMethod method_;
     std::optional<VEQDynCDSweepPruneKDOP> broadPhase_;
-    VEQDynNarrowPhase narrowPhase_;
-    VEQMemAllocator* collisionAllocator_;  // recycles the memory of responses from pass to pass
+    std::optional<ThreadTeam> threads_;
+    std::vector<std::unique_ptr<Worker>> workers_;  // one for each thread
+    VEQMemAllocator* collisionAllocator_;           // recycles the memory of responses from pass to pass
 
     std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;  // null where one has been removed since the last pass
     bool collidablesChanged_ = false;
     std::vector<VEQDynRef<VEQDynCollision>> collisions_;
-    std::vector<VEQDynCDContact> contacts_;  // of the pair in hand, in the host's units
+    std::vector<Pair> pairs_;  // not looked at yet
 };

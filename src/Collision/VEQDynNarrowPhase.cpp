@@ -1,6 +1,7 @@
 #include "Collision/VEQDynNarrowPhase.h"
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
@@ -24,6 +25,13 @@ VEQDynCDContact Swap(VEQDynCDContact contact) {
 int GetSlot(const VEQDynShape& shape) {
     const bool isSurface = shape.GetKind() == eMesh && !static_cast<const VEQDynMesh&>(shape).IsConvex();
     return isSurface ? eShapeThreshold : shape.GetKind();
+}
+
+/// Of several vertices equally far out a mesh gives another one once it has its map for support points. So it gets the
+/// map before its first pair: results must not depend on what was tested earlier.
+void PrepareSupportPoints(const VEQDynShape& shape, const VEQDynShape& other) {
+    if (shape.GetKind() != eMesh || other.GetKind() == ePlane || other.GetKind() == eHeightField) return;
+    static_cast<const VEQDynMesh&>(shape).OptimizeSupportMapping();
 }
 
 bool IsGround(const VEQDynShape& shape) {
@@ -154,9 +162,13 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
                                     std::vector<VEQDynCDContact>* contacts) {
     auto& op = operators_[GetSlot(*a.shape)][GetSlot(*b.shape)];
     if (!op || op->Reset(*a.shape, *b.shape) != TYVDynSuccess) {
+        static std::mutex allocation;  // the host's allocator may not be made for several threads
+        const std::lock_guard lock(allocation);
         op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator_, *a.shape, *b.shape);
         if (!op) return false;
     }
+    PrepareSupportPoints(*a.shape, *b.shape);
+    PrepareSupportPoints(*b.shape, *a.shape);
     op->SetPlacements(a.placement, b.placement);
     op->collisionMode = contacts ? VEQDynCollisionDetectionOp::eAllContacts : VEQDynCollisionDetectionOp::eFlagsOnly;
     op->Run();

@@ -22,6 +22,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Model/VEQDynForce.h"
+#include "Shapes/VEQDynShape.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
 namespace {

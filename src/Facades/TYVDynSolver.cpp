@@ -13,7 +13,6 @@
 #include <TYVDynamics/TYVDynSolverConfig.h>
 #include <TYVDynamics/TYVDynSpring.h>
 #include <TYVDynamics/TYVDynWorld.h>
-#include <omp.h>
 
 #include <algorithm>
 
@@ -324,7 +323,7 @@ bool TYVDynSolver::IsInertiaIgnored() const {
 }
 
 void TYVDynSolver::SetNbThreads(int nbThreads) {
-    if (nbThreads > 0) omp_set_num_threads(nbThreads);
+    GetTYVDynSolverImpl().GetCollisionDetection().SetNbThreads(nbThreads);
 }
 
 // Steps

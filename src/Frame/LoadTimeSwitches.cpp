@@ -1,5 +1,6 @@
 #include "Frame/LoadTimeSwitches.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "Support/Environment.h"
@@ -18,6 +19,10 @@ LoadTimeSwitches LoadTimeSwitches::FromEnvironment() {
     if (isSet("VEQDynRecomputeNumber")) switches.recomputeNumber = VEQTYVGetEnvI("VEQDynRecomputeNumber");
     switches.traceRigidification = isSet("VEQDynZOR4RigidificationDebug");
     switches.dumpCollisions = isSet("VEQDynDumpCollision");
+    if (VEQTYVGetEnv("VEQDYN_MULTITHREAD_ENABLE").GetText()[0] == '1' && isSet("VEQDisableCheckerAllocator") &&
+        VEQTYVGetEnvI("NB_CHUNK") >= 0) {
+        switches.nbCollisionThreads = isSet("NB_THREAD") ? std::max(VEQTYVGetEnvI("NB_THREAD"), 1) : 2;
+    }
     switches.integratorLog = VEQTYVGetEnv("VEQDynDebugDasslStream").GetText();
     return switches;
 }

@@ -24,6 +24,9 @@ struct LoadTimeSwitches {
     bool traceRigidification = false;
     /// VEQDynDumpCollision: prints the contacts of the host's collision detectors.
     bool dumpCollisions = false;
+    /// Threads that look for contacts until the host says otherwise. VEQDYN_MULTITHREAD_ENABLE beginning with 1, with
+    /// VEQDisableCheckerAllocator set, asks for NB_THREAD of them, or two; a negative NB_CHUNK takes it back.
+    int nbCollisionThreads = 1;
     /// VEQDynDebugDasslStream: name of the integrator's log file; empty for none.
     std::string integratorLog;
 

@@ -426,7 +426,7 @@ const VEQDynSupportCubeMap& VEQDynMesh::PrepareSupportMap() const {
     });
 }
 
-TYVDynHRESULT VEQDynMesh::OptimizeSupportMapping() {
+TYVDynHRESULT VEQDynMesh::OptimizeSupportMapping() const {
     constexpr int fewestVertices = 8;
     if (!isConvex_) return TYVDynFailure;
     if (!isDeforming_ && GetNbVertices() >= fewestVertices) PrepareSupportMap();

@@ -141,7 +141,7 @@ public:
                                             double tolerance) const override;
     void GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const override;
     /// Prepares fast support queries; fails for a mesh without the convex flag.
-    TYVDynHRESULT OptimizeSupportMapping();
+    TYVDynHRESULT OptimizeSupportMapping() const;
     /// Mean number of vertices that a prepared query compares; 0 while nothing is prepared.
     double GetAverageEfficiency() const;
 

@@ -28,4 +28,19 @@ TEST(LoadTimeSwitches, RecomputeNumberIsReadAsAnInteger) {
     EXPECT_EQ(LoadTimeSwitches::FromEnvironment().recomputeNumber, 7);
 }
 
+TEST(LoadTimeSwitches, ThreadsHaveToBeWantedByThreeVariables) {
+    EXPECT_EQ(LoadTimeSwitches::FromEnvironment().nbCollisionThreads, 1);
+    const EnvironmentVariable enable("VEQDYN_MULTITHREAD_ENABLE", "1");
+    EXPECT_EQ(LoadTimeSwitches::FromEnvironment().nbCollisionThreads, 1);
+    const EnvironmentVariable checker("VEQDisableCheckerAllocator", "");
+    EXPECT_EQ(LoadTimeSwitches::FromEnvironment().nbCollisionThreads, 2);
+    const std::pair<const char*, int> cases[] = {{"6", 6}, {"0", 1}, {"-3", 1}};
+    for (const auto& [text, expected] : cases) {
+        const EnvironmentVariable number("NB_THREAD", text);
+        EXPECT_EQ(LoadTimeSwitches::FromEnvironment().nbCollisionThreads, expected) << text;
+    }
+    const EnvironmentVariable chunk("NB_CHUNK", "-1");
+    EXPECT_EQ(LoadTimeSwitches::FromEnvironment().nbCollisionThreads, 1);
+}
+
 }  // namespace

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <exception>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+/// Threads that sleep until a loop needs them, and then share its work with the caller. Nobody waits for a thread that
+/// wakes up when the work is done already, so short loops lose little on a busy machine.
+class ThreadTeam {
+public:
+    /// The caller counts as one of them. There are fewer when the system has no more.
+    explicit ThreadTeam(int nbThreads);
+    ~ThreadTeam();
+    ThreadTeam(const ThreadTeam&) = delete;
+    ThreadTeam& operator=(const ThreadTeam&) = delete;
+
+    int GetNbThreads() const { return static_cast<int>(threads_.size()) + 1; }
+
+    /// Calls `work(i, thread)` once for every i from 0 to n − 1, in turns of neighbours. Threads are numbered from 0,
+    /// the caller. The first exception ends the loop and comes back to the caller. No loop inside a loop.
+    template <class Work>
+    void Run(int n, int perTurn, Work work) {
+        Loop loop{n, perTurn, &work, [](void* context, int first, int end, int thread) {
+                      for (int i = first; i < end; ++i)
+                          (*static_cast<Work*>(context))(i, thread);
+                  }};
+        Run(loop);
+    }
+
+private:
+    struct Loop {
+        int n;
+        int perTurn;
+        void* work;
+        void (*runTurn)(void* work, int first, int end, int thread);
+        std::atomic<int> next = 0;
+        std::atomic<bool> hasFailed = false;
+        std::exception_ptr failure = nullptr;
+
+        void TakeTurns(int thread);
+    };
+
+    void Run(Loop& loop);
+    void Serve(int thread);
+
+    std::vector<std::thread> threads_;
+    std::mutex mutex_;  // guards what follows
+    std::condition_variable loopBegins_;
+    std::condition_variable loopEnds_;
+    Loop* loop_ = nullptr;  // that has work left
+    int nbBusy_ = 0;        // threads at work, without the caller
+    bool isClosing_ = false;
+};

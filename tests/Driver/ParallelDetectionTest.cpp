@@ -1,0 +1,82 @@
+#include <gtest/gtest.h>
+
+#include <tuple>
+
+#include "Driver/VEQDynSolver.h"
+#include "tests/Host/Scene.h"
+#include "tests/Support/EnvironmentVariable.h"
+
+namespace {
+
+/// A heap of bodies of all kinds on a tiled floor.
+void Pile(Scene& scene, int nbBodies) {
+    scene.TiledFloor(10.0, 20);
+    for (int i = 0; i < nbBodies; ++i) {
+        const Vector at = {0.55 * (i % 5), 0.5 * (i / 5 % 5), 0.3 + 0.6 * (i / 25)};
+        const auto add = [&]() -> TYVDynRigidBody* {
+            switch (i % 6) {
+                case 0:
+                    return scene.Ball(0.3, 1.0, at);
+                case 1:
+                    return scene.Box({0.3, 0.2, 0.25}, 1.0, at);
+                case 2:
+                    return scene.Cylinder(0.25, 0.3, 1.0, at);
+                case 3:
+                    return scene.Capsule(0.2, 0.15, 1.0, at);
+                default:
+                    return scene.Prism(3 + i % 5, 0.25, 0.3, 1.0, at);
+            }
+        };
+        add()->SetAutoSleep(false);
+    }
+}
+
+using Contact = std::tuple<int, int, unsigned, unsigned, double, double, double, double, double, double, double>;
+
+std::vector<Contact> Detect(VEQDynSolver& solver, int nbThreads) {
+    VEQDynCollisionDetection& detection = solver.GetCollisionDetection();
+    detection.SetNbThreads(nbThreads);
+    detection.ComputeCollisions(true);
+    std::vector<Contact> contacts;
+    for (const VEQDynRef<VEQDynCollision>& collision : detection.GetCollisions()) {
+        const VEQDynContactData& c = collision->GetContactInfo();
+        contacts.emplace_back(c.indexA, c.indexB, c.featureA, c.featureB, c.point.x, c.point.y, c.point.z, c.normal.x,
+                              c.normal.y, c.normal.z, c.depth);
+    }
+    return contacts;
+}
+
+TEST(ParallelDetection, FindsTheSameContactsInTheSameOrder) {
+    for (const char* broadPhase : {"NO", "SP6DOP_F"}) {
+        const EnvironmentVariable method("VEQDYN_BROADPHASEMETHOD", broadPhase);
+        Scene scene;
+        Pile(scene, 200);
+        VEQDynSolver& solver = scene.solver->GetTYVDynSolverImpl();
+        for (int i = 0; i < 20; ++i) {
+            const std::vector<Contact> expected = Detect(solver, 1);
+            if (i == 10) {
+                EXPECT_GT(expected.size(), 200U);
+            }
+            for (const int nbThreads : {2, 7})
+                ASSERT_EQ(Detect(solver, nbThreads), expected) << broadPhase << ", " << nbThreads << " threads";
+            scene.Run(0.05);
+        }
+    }
+}
+
+TEST(ParallelDetection, NeedsNoMoreMemoryFromPassToPass) {
+    Scene scene;
+    Pile(scene, 50);
+    scene.solver->SetNbThreads(4);
+    scene.Run(2.0);
+    VEQDynCollisionDetection& detection = scene.solver->GetTYVDynSolverImpl().GetCollisionDetection();
+    const auto pass = [&] { detection.ComputeCollisions(false); };
+    for (int i = 0; i < 500; ++i)
+        pass();
+    const int nbBlocks = scene.Factory().allocator.GetNbBlocksOut();
+    for (int i = 0; i < 3000; ++i)
+        pass();
+    EXPECT_EQ(scene.Factory().allocator.GetNbBlocksOut(), nbBlocks);
+}
+
+}  // namespace
