@@ -6,6 +6,7 @@
 
 #include "Collision/VEQDynCDOpGJK.h"
 #include "Collision/VEQDynCollisionReduction.h"
+#include "Shapes/MeshPlaces.h"
 #include "Shapes/VEQDynBoxTree.h"
 #include "Shapes/VEQDynMesh.h"
 
@@ -190,32 +191,26 @@ VEQDynCDOpShapeMesh::Way VEQDynCDOpShapeMesh::FindWay(const Hit& hit) const {
     const VEQTYV3Vector up = toA_.GetMatrix().MultTranspose(hit.normal);
     const VEQTYV3Vector corner = Mesh().GetPolyMesh().GetPosition(touched[0]);
     VEQTYV3Vector outward;
-    if (nbTouched == 1) {
-        Mesh().GetInternalVertexNormal(touched[0], outward);
-    } else {
-        Mesh().GetEdgeNormal(touched[0], touched[1], outward);
-    }
-    if (Dot(out, outward) < 0.0) return eCovered;  // it leads through the mesh
     Way way = eFree;
-    const auto look = [&](int vertex) {
-        const VEQTYV3Vector arm = Mesh().GetPolyMesh().GetPosition(vertex) - corner;
-        const double slack = rising * arm.Norm();
-        if (Dot(arm, out) > slack) way = std::max(way, Dot(arm, up) > slack ? eBlocked : eCovered);
+    const auto look = [&](int triangle) {
+        VEQTYV3Vector side, corners[3];
+        Mesh().GetTriangleNormal(triangle, side);
+        Mesh().GetTriangleCorners(triangle, corners);
+        outward += side;
+        for (const VEQTYV3Vector& other : corners) {
+            const VEQTYV3Vector arm = other - corner;
+            const double slack = rising * arm.Norm();
+            if (Dot(arm, out) > slack) way = std::max(way, Dot(arm, up) > slack ? eBlocked : eCovered);
+        }
     };
+    const MeshPlaces& places = Mesh().GetPlaces();
     if (nbTouched == 1) {
-        for (const int neighbour : Mesh().GetVertexNeighborsOfVertex(touched[0]))
-            look(neighbour);
-        return way;
+        for (const int triangle : places.GetTriangles(places.GetPlace(touched[0])))
+            look(triangle);
+    } else {
+        places.VisitTriangles(places.GetPlace(touched[0]), places.GetPlace(touched[1]), look);
     }
-    int across[2] = {-1, -1};
-    Mesh().GetTriangleNeighborsOfBar(touched[0], touched[1], across[0], across[1]);
-    for (const int t : across) {
-        int corners[3];
-        if (Mesh().GetOrientedTriangle(t, corners) != TYVDynSuccess) continue;
-        for (const int vertex : corners)
-            look(vertex);
-    }
-    return way;
+    return Dot(out, outward) < 0.0 ? eCovered : way;  // the first leads through the mesh
 }
 
 void VEQDynCDOpShapeMesh::PushAlongNormal(Hit& hit) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Shapes/MeshPlaces.h"
 #include "Shapes/VEQDynMesh.h"
 
 namespace {
@@ -45,10 +46,10 @@ std::vector<int> FindHull(std::vector<PlanePoint> points, double tolerance) {
 
 }  // namespace
 
-MeshFaces::MeshFaces(const VEQDynMesh& mesh) {
+MeshFaces::MeshFaces(const VEQDynMesh& mesh) : places_(mesh.GetPlaces()) {
     const double tolerance = flatRatio * mesh.GetDiameter();
     const auto nbSlots = static_cast<std::size_t>(mesh.GetLastTriangle() + 1);
-    facesOfVertex_.resize(static_cast<std::size_t>(mesh.GetLastVertex() + 1));
+    facesOfPlace_.resize(static_cast<std::size_t>(mesh.GetLastVertex() + 1));
 
     // Large triangles come first: their planes are the most exact.
     std::vector<double> areas(nbSlots);
@@ -87,14 +88,11 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh) {
             mesh.GetOrientedTriangle(region[i], v);
             vertices.insert(vertices.end(), v, v + 3);
             for (int k = 0; k < 3; ++k) {
-                int across[2];
-                if (mesh.GetTriangleNeighborsOfBar(v[k], v[(k + 1) % 3], across[0], across[1]) != TYVDynSuccess)
-                    continue;
-                for (const int t : across) {
-                    if (t < 0 || isTaken[static_cast<std::size_t>(t)] || !isInPlane(t)) continue;
+                places_.VisitTriangles(places_.GetPlace(v[k]), places_.GetPlace(v[(k + 1) % 3]), [&](int t) {
+                    if (isTaken[static_cast<std::size_t>(t)] || !isInPlane(t)) return;
                     isTaken[static_cast<std::size_t>(t)] = true;
                     region.push_back(t);
-                }
+                });
             }
         }
         AddFace(mesh, seed, seedNormal, vertices);
@@ -113,8 +111,11 @@ void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vecto
     const std::vector<int> hull = FindHull(std::move(points), flatRatio * mesh.GetDiameter());
     if (hull.size() < 3) return;
 
-    for (const int v : vertices)
-        facesOfVertex_[static_cast<std::size_t>(v)].push_back(static_cast<int>(faces_.size()));
+    for (const int v : vertices) {
+        std::vector<int>& faces = facesOfPlace_[static_cast<std::size_t>(places_.GetPlace(v))];
+        const int face = static_cast<int>(faces_.size());
+        if (faces.empty() || faces.back() != face) faces.push_back(face);
+    }
     faces_.push_back({normal, mesh.GetTriangleFeatureId(triangle), corners_.size(), hull.size()});
     for (std::size_t i = 0; i < hull.size(); ++i) {
         const int v = hull[i], next = hull[(i + 1) % hull.size()];
@@ -125,7 +126,7 @@ void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vecto
 
 void MeshFaces::FindFace(int vertex, const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
     const Face* best = nullptr;
-    for (const int i : facesOfVertex_[static_cast<std::size_t>(vertex)]) {
+    for (const int i : facesOfPlace_[static_cast<std::size_t>(places_.GetPlace(vertex))]) {
         const Face& candidate = faces_[static_cast<std::size_t>(i)];
         if (!best || Dot(candidate.normal, direction) > Dot(best->normal, direction)) best = &candidate;
     }

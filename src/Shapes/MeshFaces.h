@@ -5,10 +5,11 @@
 
 #include "Shapes/VEQDynShape.h"
 
+class MeshPlaces;
+
 /// Flat faces of a convex mesh, each the polygon around the triangles that lie in one plane.
 class MeshFaces {
 public:
-    /// The mesh needs its adjacency.
     explicit MeshFaces(const VEQDynMesh& mesh);
 
     /// Of the faces around a vertex the one that looks most along a direction. Leaves `face` alone when there is none.
@@ -24,5 +25,6 @@ private:
 
     std::vector<Face> faces_;
     std::vector<VEQDynSupportFace::Corner> corners_;
-    std::vector<std::vector<int>> facesOfVertex_;  // by vertex slot
+    const MeshPlaces& places_;  // of the mesh, which keeps both
+    std::vector<std::vector<int>> facesOfPlace_;
 };

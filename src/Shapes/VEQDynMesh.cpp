@@ -9,6 +9,7 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Shapes/MeshClosestPoint.h"
 #include "Shapes/MeshFaces.h"
+#include "Shapes/MeshPlaces.h"
 #include "Shapes/MeshSupportFeature.h"
 #include "Shapes/VEQDynBoxTree.h"
 #include "Shapes/VEQDynDistanceField.h"
@@ -58,6 +59,7 @@ void VEQDynMesh::ForgetGeometry() {
     nbSupportSearches_ = 0;
     boxTree_.Reset();
     faces_.Reset();
+    places_.Reset();
     averageEdgeLength_ = -1.0;
 }
 
@@ -478,9 +480,13 @@ TYVDynHRESULT VEQDynMesh::GetFeatureNormal(const VEQDynSupportMappingData& recor
     }
 }
 
+const MeshPlaces& VEQDynMesh::GetPlaces() const {
+    return places_.Get([&] { return std::make_unique<const MeshPlaces>(*this); });
+}
+
 void VEQDynMesh::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
     VEQDynShape::GetSupportFace(direction, face);
-    if (face.corners.empty() || isDeforming_ || !HasAdjacency()) return;
+    if (face.corners.empty() || isDeforming_) return;
     const MeshFaces& faces = faces_.Get([&] { return std::make_unique<const MeshFaces>(*this); });
     faces.FindFace(face.id + firstVertex_ - 1, direction, face);
 }

@@ -14,6 +14,7 @@
 #include "Support/OnDemand.h"
 
 class MeshFaces;
+class MeshPlaces;
 class VEQDynBoxTree;
 class VEQDynSupportCubeMap;
 
@@ -81,6 +82,9 @@ public:
     bool AreNeighborVertices(int a, int b) const { return topology_.FindEdge(a, b) >= 0; }
     /// Largest number of vertices joined to one.
     int GetMaxValence() const { return topology_.GetMaxValence(); }
+
+    /// How triangles hang together by the positions of their corners. Not for a deforming mesh.
+    const MeshPlaces& GetPlaces() const;
 
     // Features: the ids number the vertices from the first used slot on, then the edges, then the triangles
 
@@ -250,6 +254,7 @@ private:
     mutable std::atomic<int> nbSupportSearches_ = 0;  // that went without the map
     mutable OnDemand<VEQDynBoxTree> boxTree_;
     mutable OnDemand<MeshFaces> faces_;
+    mutable OnDemand<MeshPlaces> places_;
 
     std::unique_ptr<VEQDynDistanceField> distanceField_;
     std::optional<VEQDynSpatialHashTable> spatialHash_;

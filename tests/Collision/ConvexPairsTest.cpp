@@ -192,7 +192,11 @@ TEST_F(ConvexPairs, SpecialOperatorsAgreeWithTheGeneralOne) {
 }
 
 TEST_F(ConvexPairs, FacesTouchAtTheCornersOfTheirOverlap) {
-    const auto below = MakeBody(brick, 2.0), above = MakeHull(TestMesh::Box(0.7, 0.7, 0.7));
+    TestMesh cube = TestMesh::Box(0.7, 0.7, 0.7);
+    cube.Unweld();  // every triangle has vertices of its own
+    const auto below = MakeBody(brick, 2.0);
+    const auto above = cube.Make(allocator);
+    above->SetConvex(true);
     // A square turned by 45 degrees on a rectangle: an octagon.
     VEQTYVTransformation placement({0, 0, 1.7 - 1e-3}, {});
     placement.SetOrientation(std::cos(std::numbers::pi / 8), 0, 0, std::sin(std::numbers::pi / 8));

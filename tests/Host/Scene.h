@@ -187,18 +187,27 @@ public:
         body->SetFixed(true);
         return body;
     }
-    /// Flat floor at z = 0 with x and y in [−size, size], of nb x nb squares cut into two triangles each.
-    TYVDynRigidBody* TiledFloor(double size, int nb) {
+    /// Flat floor at z = 0 with x and y in [−size, size], of nb x nb squares cut into two triangles each. Loose
+    /// triangles have vertices of their own, as many exports give them.
+    TYVDynRigidBody* TiledFloor(double size, int nb, bool loose = false) {
         std::vector<double> vertices;
         std::vector<int> triangles;
+        const auto getCoordinate = [&](int i) { return size * (2.0 * i / nb - 1.0); };
         for (int i = 0; i <= nb; ++i) {
             for (int j = 0; j <= nb; ++j) {
-                vertices.insert(vertices.end(), {size * (2.0 * i / nb - 1.0), size * (2.0 * j / nb - 1.0), 0.0});
+                vertices.insert(vertices.end(), {getCoordinate(i), getCoordinate(j), 0.0});
                 const int a = i * (nb + 1) + j, b = a + nb + 1;
                 if (i < nb && j < nb) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
             }
         }
-        return Surface(vertices, triangles);
+        if (!loose) return Surface(vertices, triangles);
+        std::vector<double> corners;
+        for (int& vertex : triangles) {
+            const auto first = vertices.begin() + 3 * vertex;
+            vertex = static_cast<int>(corners.size() / 3);
+            corners.insert(corners.end(), first, first + 3);
+        }
+        return Surface(corners, triangles);
     }
     /// Fixed height field over x and y in [−size, size], `height(x, y)` high at n × n places.
     template <class Height>

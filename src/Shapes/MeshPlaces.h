@@ -1,0 +1,34 @@
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+class VEQDynMesh;
+
+/// Triangles around each place of a mesh. Vertices at the same place count as one, so a surface whose triangles have
+/// vertices of their own, as many exports give them, holds together too.
+class MeshPlaces {
+public:
+    explicit MeshPlaces(const VEQDynMesh& mesh);
+
+    /// Number of the place where a vertex lies.
+    int GetPlace(int vertex) const { return places_[static_cast<std::size_t>(vertex)]; }
+    std::span<const int> GetTriangles(int place) const {
+        const auto i = static_cast<std::size_t>(place);
+        return {triangles_.data() + offsets_[i], triangles_.data() + offsets_[i + 1]};
+    }
+    /// Calls `visit(triangle)` for the triangles between two places.
+    template <class Visit>
+    void VisitTriangles(int place, int other, Visit visit) const {
+        for (const int triangle : GetTriangles(place)) {
+            const auto around = GetTriangles(other);
+            if (std::binary_search(around.begin(), around.end(), triangle)) visit(triangle);
+        }
+    }
+
+private:
+    std::vector<int> places_;     // by vertex slot
+    std::vector<int> offsets_;    // by place
+    std::vector<int> triangles_;  // of each place in increasing order
+};
