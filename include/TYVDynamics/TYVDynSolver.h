@@ -32,16 +32,21 @@ public:
     using Implementation = VEQDynSolver;
     TYVDynSolver(VEQDynSolver& implementation, TYVDynFactory& factory);
 
+    void ScaleDistance(double factor) override;
+
     virtual void SetWorld(TYVDynWorld* world);
 
-    // Who takes part. Adding twice and removing a stranger do nothing.
+    // Who takes part. Removing a stranger does nothing, nor does adding a member of another solver: it has to leave
+    // that one first.
 
-    /// A body comes in at rest: its velocities are set to 0 unless its state is to be kept.
+    /// A body comes in at rest: its velocities are set to 0 unless its state is to be kept. So does one that is added
+    /// again.
     virtual void AddPhysical(TYVDynPhysical* physical, bool keepState = false);
     virtual void RemovePhysical(TYVDynPhysical* physical);
     virtual int GetNbPhysicals() const;
     /// Null outside the list.
     virtual TYVDynPhysical* GetPhysical(int i) const;
+    /// A body is added as such, and keeps its state.
     virtual void AddCollidable(TYVDynCollidable* collidable);
     virtual void RemoveCollidable(TYVDynCollidable* collidable);
 

@@ -94,10 +94,11 @@ void VEQDynSolver::RemovePhysical(VEQDynCollidable* collidable) {
     const VEQDynPublicRef<VEQDynCollidable> held(collidable);
 
     // The last one takes its place.
-    const std::size_t place = static_cast<std::size_t>(std::exchange(collidable->solverPlace, -1));
-    collidables_.back()->solverPlace = static_cast<int>(place);
+    const std::size_t place = static_cast<std::size_t>(collidable->solverPlace);
+    collidables_.back()->solverPlace = collidable->solverPlace;
     std::swap(collidables_[place], collidables_.back());
     collidables_.pop_back();
+    collidable->solverPlace = -1;
 
     detector_.RemoveCollidable(*collidable);
     if (std::exchange(collidable->isQueued, false)) std::erase(modified_, collidable);
@@ -126,8 +127,14 @@ std::vector<VEQDynMeasuredBody> VEQDynSolver::MeasureBodies() const {
     return bodies;
 }
 
+void VEQDynSolver::WakeAll() {
+    for (const auto& collidable : collidables_)
+        collidable->WakeUp();
+}
+
 void VEQDynSolver::SetWorld(VEQDynWorld* world) {
     world_ = VEQDynPublicRef<VEQDynWorld>(world);
+    worldRevision_ = -1;
     motionSolver_->SetWorld(world);
     for (const auto& collidable : collidables_)
         collidable->SetSolver(this);
@@ -200,7 +207,7 @@ void VEQDynSolver::AddCollisionDetector(ExternalCollisionDetector* detector) {
 }
 
 void VEQDynSolver::SetCollisionDetectionEnabled(bool enabled) {
-    detectionEnabled_ = enabled;
+    if (std::exchange(detectionEnabled_, enabled) != enabled) WakeAll();
     for (const auto& detector : externalDetectors_)
         detector->SetCollisionDetectionEnabled(enabled);
 }

@@ -42,6 +42,9 @@ public:
     /// Rigid bodies as the factory needs them to choose units.
     std::vector<VEQDynMeasuredBody> MeasureBodies() const;
 
+    /// After a change that may move any of them.
+    void WakeAll();
+
     void SetWorld(VEQDynWorld* world);
     VEQDynWorld* GetWorld() const { return world_.Get(); }
     void SetConfiguration(VEQDynSolverConfig* configuration);
@@ -157,6 +160,7 @@ private:
 
     TYVDynFactory& factory_;
     VEQDynPublicRef<VEQDynWorld> world_;
+    int worldRevision_ = -1;  // that the bodies know of
     VEQDynPublicRef<VEQDynSolverConfig> configuration_;
     VEQDynPublicRef<VEQDynCollisionModel> defaultModel_;
     MaterialPairTable materialPairs_;

@@ -85,20 +85,11 @@ void VEQDynSolver::TakeOverChanges() {
     for (VEQDynCollidable* collidable : modified_) {
         if (VEQDynPhysical* body = collidable->AsPhysical()) motionSolver_->ResetBodyImpulses(*body);
     }
-    if (world_->HasChanged()) {
-        for (const auto& collidable : collidables_)
-            collidable->WakeUp();
-        world_->ClearChanged();
-    }
-    std::vector<VEQDynInertia*> changed;
+    if (std::exchange(worldRevision_, world_->GetRevision()) != world_->GetRevision()) WakeAll();
     for (const auto& collidable : collidables_) {
         VEQDynPhysical* body = collidable->AsPhysical();
-        if (!body || !body->GetInertia() || !body->GetInertia()->HasChanged()) continue;
-        body->RefreshCenterOfMassPlacement();
-        changed.push_back(body->GetInertia());
+        if (body && body->HasNewInertia()) body->RefreshCenterOfMassPlacement();
     }
-    for (VEQDynInertia* inertia : changed)
-        inertia->SetChanged(false);
     if (!modelChanged_) return;
     for (const auto& detector : externalDetectors_) {
         detector->SetSolverObject(static_cast<TYVDynSolver*>(GetPublicObject()));

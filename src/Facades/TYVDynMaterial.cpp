@@ -2,6 +2,8 @@
 
 #include <TYVDynamics/TYVDynRigidBody.h>
 
+#include <utility>
+
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Model/VEQDynMaterial.h"
@@ -12,6 +14,12 @@ namespace {
 /// False for NaN, too.
 bool IsShare(double coefficient) {
     return coefficient >= 0.0 && coefficient <= 1.0;
+}
+
+template <class Value>
+TYVDynHRESULT Change(VEQDynMaterial& material, Value& stored, Value value) {
+    if (std::exchange(stored, value) != value) material.hasChanged = true;
+    return TYVDynSuccess;
 }
 
 }  // namespace
@@ -33,8 +41,7 @@ VEQDynMaterial& TYVDynMaterial::GetTYVDynMaterialImpl() const {
 
 TYVDynHRESULT TYVDynMaterial::SetRestitution(double restitution, bool allowAboveOne) {
     if (allowAboveOne ? !(restitution >= 0.0) : !IsShare(restitution)) return badCoefficient;
-    GetTYVDynMaterialImpl().restitution = restitution;
-    return TYVDynSuccess;
+    return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().restitution, restitution);
 }
 
 double TYVDynMaterial::GetRestitution() const {
@@ -42,8 +49,7 @@ double TYVDynMaterial::GetRestitution() const {
 }
 
 TYVDynHRESULT TYVDynMaterial::SetRestitutionOperator(TYVDynMaterialOperator how) {
-    GetTYVDynMaterialImpl().restitutionOperator = how;
-    return TYVDynSuccess;
+    return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().restitutionOperator, how);
 }
 
 TYVDynMaterialOperator TYVDynMaterial::GetRestitutionOperator() const {
@@ -52,8 +58,7 @@ TYVDynMaterialOperator TYVDynMaterial::GetRestitutionOperator() const {
 
 TYVDynHRESULT TYVDynMaterial::SetFriction(double friction) {
     if (!IsShare(friction)) return badCoefficient;
-    GetTYVDynMaterialImpl().friction = friction;
-    return TYVDynSuccess;
+    return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().friction, friction);
 }
 
 double TYVDynMaterial::GetFriction() const {
@@ -61,8 +66,7 @@ double TYVDynMaterial::GetFriction() const {
 }
 
 TYVDynHRESULT TYVDynMaterial::SetDynamicFriction(double friction) {
-    GetTYVDynMaterialImpl().dynamicFriction = friction;
-    return TYVDynSuccess;
+    return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().dynamicFriction, friction);
 }
 
 double TYVDynMaterial::GetDynamicFriction() const {
@@ -70,8 +74,7 @@ double TYVDynMaterial::GetDynamicFriction() const {
 }
 
 TYVDynHRESULT TYVDynMaterial::SetDynamicFrictionEnabled(bool enabled) {
-    GetTYVDynMaterialImpl().dynamicFrictionEnabled = enabled;
-    return TYVDynSuccess;
+    return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().dynamicFrictionEnabled, enabled);
 }
 
 bool TYVDynMaterial::IsDynamicFrictionEnabled() const {
@@ -79,8 +82,7 @@ bool TYVDynMaterial::IsDynamicFrictionEnabled() const {
 }
 
 TYVDynHRESULT TYVDynMaterial::SetSecondFriction(double friction) {
-    GetTYVDynMaterialImpl().secondFriction = friction;
-    return TYVDynSuccess;
+    return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().secondFriction, friction);
 }
 
 double TYVDynMaterial::GetSecondFriction() const {
@@ -88,8 +90,7 @@ double TYVDynMaterial::GetSecondFriction() const {
 }
 
 TYVDynHRESULT TYVDynMaterial::SetFrictionOperator(TYVDynMaterialOperator how) {
-    GetTYVDynMaterialImpl().frictionOperator = how;
-    return TYVDynSuccess;
+    return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().frictionOperator, how);
 }
 
 TYVDynMaterialOperator TYVDynMaterial::GetFrictionOperator() const {

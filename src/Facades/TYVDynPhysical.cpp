@@ -133,6 +133,7 @@ void TYVDynPhysical::SetAutoSleep(bool enabled) {
     VEQDynPhysical& body = GetTYVDynPhysicalImpl();
     if (!enabled) {
         body.SetSleepParameters(0, neverSleepTime, 0.0);
+        if (!body.IsAwake()) body.WakeUp();
     } else if (!body.IsAutoSleepEnabled()) {
         body.SetDefaultSleepParameters();
     }

@@ -42,6 +42,10 @@ TYVDynSolver* TYVDynFactory::CreateSolver(TYVDynSolverConfig* configuration, int
 TYVDynSolver::TYVDynSolver(VEQDynSolver& implementation, TYVDynFactory& factory)
     : TYVDynObject(factory, implementation) {}
 
+void TYVDynSolver::ScaleDistance(double factor) {
+    GetTYVDynSolverImpl().GetMaterialPairs().ScaleDistance(factor);
+}
+
 VEQDynSolver& TYVDynSolver::GetTYVDynSolverImpl() const {
     return static_cast<VEQDynSolver&>(*GetImplementation());
 }
@@ -94,6 +98,8 @@ TYVDynCollisionModel* TYVDynSolver::GetDefaultCollisionModel() const {
 
 void TYVDynSolver::AddPhysical(TYVDynPhysical* physical, bool keepState) {
     if (!physical) return;
+    const VEQDynSolver* owner = physical->GetTYVDynPhysicalImpl().GetSolver();
+    if (owner && owner != &GetTYVDynSolverImpl()) return;
     if (!physical->GetInertia()) {
         TYVDynInertia* inertia = GetTYVDynFactory()->CreateInertia();
         physical->SetInertia(inertia);
@@ -120,11 +126,15 @@ TYVDynPhysical* TYVDynSolver::GetPhysical(int i) const {
 }
 
 void TYVDynSolver::AddCollidable(TYVDynCollidable* collidable) {
-    if (collidable) GetTYVDynSolverImpl().AddCollidable(&collidable->GetTYVDynCollidableImpl());
+    if (!collidable) return;
+    if (TYVDynPhysical* body = collidable->AsPhysical()) return AddPhysical(body, /*keepState*/ true);
+    GetTYVDynSolverImpl().AddCollidable(&collidable->GetTYVDynCollidableImpl());
 }
 
 void TYVDynSolver::RemoveCollidable(TYVDynCollidable* collidable) {
-    if (collidable) GetTYVDynSolverImpl().RemovePhysical(&collidable->GetTYVDynCollidableImpl());
+    if (!collidable) return;
+    if (TYVDynPhysical* body = collidable->AsPhysical()) return RemovePhysical(body);
+    GetTYVDynSolverImpl().RemovePhysical(&collidable->GetTYVDynCollidableImpl());
 }
 
 void TYVDynSolver::AddSpring(TYVDynSpringBase* spring) {
@@ -240,9 +250,12 @@ void TYVDynSolver::SetMaterialPairProperties(TYVDynMaterial* a, TYVDynMaterial* 
                                              double dynamicFriction, double secondFriction, double frictionSpeed,
                                              double dynamicFrictionSpeed, double hostValue) {
     if (!a || !b) return;
+    TYVDynFactory& factory = *GetTYVDynFactory();
     GetTYVDynSolverImpl().GetMaterialPairs().SetPairProperties(
         &a->GetTYVDynMaterialImpl(), &b->GetTYVDynMaterialImpl(),
-        {restitution, friction, dynamicFriction, secondFriction, frictionSpeed, dynamicFrictionSpeed, hostValue});
+        {restitution, friction, dynamicFriction, secondFriction, ToImplDistance(factory, frictionSpeed),
+         ToImplDistance(factory, dynamicFrictionSpeed), hostValue});
+    GetTYVDynSolverImpl().WakeAll();
 }
 
 int TYVDynSolver::GetMaterialPairProperties(TYVDynPhysical* a, int partOfA, TYVDynPhysical* b, int partOfB,
@@ -250,15 +263,15 @@ int TYVDynSolver::GetMaterialPairProperties(TYVDynPhysical* a, int partOfA, TYVD
                                             double& secondFriction, double& frictionSpeed, double& dynamicFrictionSpeed,
                                             double& hostValue) const {
     if (!a || !b) return TYVDynCreateError_Missing;
-    const VEQDynContactProperties combined = CombineContactMaterials(
-        &GetTYVDynSolverImpl().GetMaterialPairs(), a->GetTYVDynPhysicalImpl(), static_cast<unsigned>(partOfA),
-        b->GetTYVDynPhysicalImpl(), static_cast<unsigned>(partOfB));
+    const VEQDynContactProperties combined = CombineMaterials(&GetTYVDynSolverImpl().GetMaterialPairs(),
+                                                              GetPartMaterial(a->GetTYVDynPhysicalImpl(), partOfA),
+                                                              GetPartMaterial(b->GetTYVDynPhysicalImpl(), partOfB));
     restitution = combined.restitution;
     friction = combined.friction;
     dynamicFriction = combined.dynamicFriction;
     secondFriction = combined.secondFriction;
-    frictionSpeed = combined.frictionSpeed;
-    dynamicFrictionSpeed = combined.dynamicFrictionSpeed;
+    frictionSpeed = FromImplDistance(*GetTYVDynFactory(), combined.frictionSpeed);
+    dynamicFrictionSpeed = FromImplDistance(*GetTYVDynFactory(), combined.dynamicFrictionSpeed);
     hostValue = combined.seventhValue;
     return TYVDynSuccess;
 }

@@ -55,14 +55,18 @@ int GetContactPart(const VEQDynCollidable& collidable, unsigned feature) {
     return static_cast<const VEQDynCompound&>(*shape).GetPartOfFeature(static_cast<int>(feature));
 }
 
-VEQDynMaterial* GetContactPartMaterial(const VEQDynCollidable& collidable, unsigned feature) {
-    const int part = GetContactPart(collidable, feature);
-    if (part >= 0) {
-        VEQDynMaterial* material = static_cast<const VEQDynCompound&>(*collidable.GetShape()).GetPartMaterial(part);
+VEQDynMaterial* GetPartMaterial(const VEQDynCollidable& collidable, int part) {
+    const VEQDynShape* shape = collidable.GetShape();
+    if (shape && shape->GetKind() == eCompound) {
+        VEQDynMaterial* material = static_cast<const VEQDynCompound&>(*shape).GetPartMaterial(part);
         if (material) return material;
     }
     const VEQDynPhysical* body = collidable.AsPhysical();
     return body ? body->GetMaterial() : nullptr;
+}
+
+VEQDynMaterial* GetContactPartMaterial(const VEQDynCollidable& collidable, unsigned feature) {
+    return GetPartMaterial(collidable, GetContactPart(collidable, feature));
 }
 
 VEQDynContactProperties CombineContactMaterials(const MaterialPairTable* table, const VEQDynCollidable& a,

@@ -12,3 +12,10 @@ const VEQDynContactProperties* MaterialPairTable::FindPairProperties(const VEQDy
     const auto found = entries_.find(MakeKey(a, b));
     return found == entries_.end() ? nullptr : &found->second.properties;
 }
+
+void MaterialPairTable::ScaleDistance(double factor) {
+    for (auto& [key, entry] : entries_) {
+        entry.properties.frictionSpeed *= factor;
+        entry.properties.dynamicFrictionSpeed *= factor;
+    }
+}

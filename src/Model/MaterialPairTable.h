@@ -26,6 +26,8 @@ public:
     void SetPairProperties(VEQDynMaterial* a, VEQDynMaterial* b, const VEQDynContactProperties& properties);
     /// Null when the pair has no entry.
     const VEQDynContactProperties* FindPairProperties(const VEQDynMaterial* a, const VEQDynMaterial* b) const;
+    /// The speeds are in implementation units.
+    void ScaleDistance(double factor);
 
 private:
     struct Entry {

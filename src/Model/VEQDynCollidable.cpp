@@ -69,9 +69,15 @@ void VEQDynCollidable::NotifyChanged() {
     if (GetSolver()) GetSolver()->AddModifiedCollidable(*this);
 }
 
+void VEQDynCollidable::ContactsChanged() {
+    NotifyChanged();
+    if (!awake_) WakeUp();
+}
+
 void VEQDynCollidable::SetShape(VEQDynShape* shape) {
     shape_ = VEQDynPublicRef<VEQDynShape>(shape);
     UpdateBoundingData();
+    ContactsChanged();
 }
 
 // Motion
@@ -220,6 +226,7 @@ void VEQDynCollidable::SetCollisionLayer(VEQDynCollisionLayer* layer) {
     if (layer_) layer_->RemoveCollidable(*this);
     layer_ = next;
     if (layer_) layer_->AddCollidable(*this);
+    ContactsChanged();
 }
 
 void VEQDynCollidable::SetForceField(VEQDynForceField* field) {
@@ -232,10 +239,12 @@ void VEQDynCollidable::AddCollisionRule(VEQDynCollisionRule& rule, int group, in
     if (nbIndices > 0 && indices) (kind == eFaces ? entry.faces : entry.parts).assign(indices, indices + nbIndices);
     rule.AppendCollidable(*this);
     hasRules_ |= rule.GetType() != NoCollisionNoReaction;
+    ContactsChanged();
 }
 
 void VEQDynCollidable::RemoveRuleEntries(const VEQDynCollisionRule& rule) {
     std::erase_if(rules_, [&](const VEQDynCollisionFilter& entry) { return entry.rule == &rule; });
+    ContactsChanged();
 }
 
 const VEQDynCollisionFilter* VEQDynCollidable::FindRuleEntry(const VEQDynCollisionRule& rule) const {

@@ -129,6 +129,8 @@ public:
 
     /// Queues the object with its solver, which then renews what depends on its placement.
     void NotifyChanged();
+    /// What the object touches, or how, may be different from now on: what sleeps there has to wake.
+    void ContactsChanged();
 
     // Kept by the solver
 

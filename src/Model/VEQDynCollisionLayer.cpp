@@ -1,10 +1,22 @@
 #include "Model/VEQDynCollisionLayer.h"
 
 #include <algorithm>
+#include <utility>
+
+#include "Model/VEQDynCollidable.h"
 
 VEQDynCollisionLayer::~VEQDynCollisionLayer() {
     for (const Relation& relation : relations_)
         relation.layer->ForgetLayer(*this);
+}
+
+void VEQDynCollisionLayer::SetRuleValue(TYVDynCollisionRuleType value) {
+    if (std::exchange(ruleValue_, value) != value) ContactsChanged();
+}
+
+void VEQDynCollisionLayer::ContactsChanged() {
+    for (VEQDynCollidable* member : collidables_)
+        member->ContactsChanged();
 }
 
 void VEQDynCollisionLayer::AddCollidable(VEQDynCollidable& collidable) {
@@ -22,7 +34,8 @@ void VEQDynCollisionLayer::ForgetLayer(const VEQDynCollisionLayer& other) {
 }
 
 void VEQDynCollisionLayer::SetLayerRelation(VEQDynCollisionLayer& other, TYVDynCollisionRuleType value) {
-    if (&other == this) return;
+    if (&other == this || GetRelationValue(other) == value) return;
+    ContactsChanged();
     ForgetLayer(other);
     other.ForgetLayer(*this);
     if (value == DefaultCollision) return;

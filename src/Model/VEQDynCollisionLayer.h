@@ -16,7 +16,7 @@ public:
 
     /// Between members of this layer.
     TYVDynCollisionRuleType GetRuleValue() const { return ruleValue_; }
-    void SetRuleValue(TYVDynCollisionRuleType value) { ruleValue_ = value; }
+    void SetRuleValue(TYVDynCollisionRuleType value);
 
     /// Called by collidables when they change their layer.
     void AddCollidable(VEQDynCollidable& collidable);
@@ -37,6 +37,7 @@ public:
 
 private:
     ~VEQDynCollisionLayer() override;
+    void ContactsChanged();
     void ForgetLayer(const VEQDynCollisionLayer& other);
 
     TYVDynCollisionRuleType ruleValue_ = DefaultCollision;

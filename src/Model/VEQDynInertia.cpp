@@ -11,12 +11,12 @@ void UpdateInverse(double value, double& inverse) {
 void VEQDynInertia::SetMass(double mass) {
     mass_ = mass;
     UpdateInverse(mass, inverseMass_);
-    changed_ = true;
+    ++revision_;
 }
 
 void VEQDynInertia::SetCenterOfGravity(const VEQTYV3Vector& center) {
     centerOfGravity_ = center;
-    changed_ = true;
+    ++revision_;
 }
 
 void VEQDynInertia::SetPrincipalInertia(const VEQTYV3Vector& moments, const VEQTYVQuaternion& axes) {
@@ -24,5 +24,5 @@ void VEQDynInertia::SetPrincipalInertia(const VEQTYV3Vector& moments, const VEQT
     axes_ = axes;
     for (int i = 0; i < 3; ++i)
         UpdateInverse(moments_[i], inverseMoments_[i]);
-    changed_ = true;
+    ++revision_;
 }

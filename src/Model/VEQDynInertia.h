@@ -21,9 +21,8 @@ public:
     double GetInverseMass() const { return inverseMass_; }
     const VEQTYV3Vector& GetInversePrincipalMoments() const { return inverseMoments_; }
 
-    /// Set by every change; the solver then renews the bodies that use this inertia and clears it.
-    bool HasChanged() const { return changed_; }
-    void SetChanged(bool changed = true) { changed_ = changed; }
+    /// Counts the changes: every body that uses this inertia sees by it that it has to renew its own data.
+    int GetRevision() const { return revision_; }
 
 private:
     ~VEQDynInertia() override = default;
@@ -34,5 +33,5 @@ private:
     VEQTYV3Vector moments_{1, 1, 1};
     VEQTYV3Vector inverseMoments_{1, 1, 1};
     VEQTYVQuaternion axes_;
-    bool changed_ = false;
+    int revision_ = 0;
 };

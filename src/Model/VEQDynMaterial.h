@@ -26,12 +26,12 @@ public:
 
     /// Surface motor, or null.
     VEQDynMotor* GetMotor() const { return motor_.Get(); }
-    /// Keeps bodies that touch the surface awake for the next step.
     void SetMotor(VEQDynMotor* motor) {
         motor_ = VEQDynRef<VEQDynMotor>(motor);
-        motorChanged = true;
+        hasChanged = true;
     }
-    bool motorChanged = false;
+    /// Wakes what rests on the surface in the next step.
+    bool hasChanged = false;
 
 private:
     ~VEQDynMaterial() override = default;

@@ -55,6 +55,7 @@ VEQDynPhysical::~VEQDynPhysical() {
 
 void VEQDynPhysical::SetMaterial(VEQDynMaterial* material) {
     material_ = VEQDynPublicRef<VEQDynMaterial>(material);
+    ContactsChanged();
 }
 
 void VEQDynPhysical::SetInertia(VEQDynInertia* inertia) {
@@ -86,9 +87,11 @@ void VEQDynPhysical::PlacementChanged() {
 
 void VEQDynPhysical::RefreshCenterOfMassPlacement() {
     UpdateCenterOfMass();
+    ContactsChanged();
 }
 
 void VEQDynPhysical::UpdateCenterOfMass() {
+    if (inertia_) inertiaRevision_ = inertia_->GetRevision();
     VEQTYVQuaternion orientation;
     orientation.ImportMatrix(transformation_.GetMatrix());
     state_.comOrientation = inertia_ ? orientation * inertia_->GetPrincipalAxes() : orientation;
@@ -465,5 +468,5 @@ VEQDynRigidBody::VEQDynRigidBody(VEQMemAllocator& allocator, VEQDynShape* shape,
     : VEQDynPhysical(allocator, shape, material) {}
 
 void VEQDynRigidBody::Advance(double) {
-    if (GetMaterial()) GetMaterial()->motorChanged = false;
+    if (GetMaterial()) GetMaterial()->hasChanged = false;
 }

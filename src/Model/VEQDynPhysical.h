@@ -62,7 +62,9 @@ public:
     /// Moves the body by one step under the force of the step, as a free body; without an inertia it stays. The mean
     /// velocity of the step lies between the old one (share 0) and the new one (share 1).
     void IntegrateStep(double step, bool withGravity, double shareOfNewVelocity = 1.0);
-    /// Renews what depends on the inertia after that has changed.
+    /// Whether the inertia has changed since the body took over its data.
+    bool HasNewInertia() const { return inertia_ && inertia_->GetRevision() != inertiaRevision_; }
+    /// Renews what depends on the inertia.
     void RefreshCenterOfMassPlacement();
 
     /// State before the last step, and the acceleration that led from there to the present one.
@@ -203,6 +205,7 @@ private:
 
     VEQDynPublicRef<VEQDynMaterial> material_;
     VEQDynPublicRef<VEQDynInertia> inertia_;
+    int inertiaRevision_ = 0;
     std::vector<VEQDynCollisionMapItem> collisionMap_;
     std::unique_ptr<VEQDynWetBodyOp> wetBody_;
     std::vector<VEQDynForce*> forces_;  // all that have been made for the body

@@ -31,21 +31,20 @@ public:
     const VEQTYV3Vector& GetBoxCenter() const { return boxCenter_; }
     void SetBoxCenter(const VEQTYV3Vector& center) { Set(boxCenter_, center); }
 
-    /// Set by every setter; the solver wakes everything and clears it.
-    bool HasChanged() const { return changed_; }
-    void ClearChanged() { changed_ = false; }
+    /// Counts the changes: a solver that sees a new one wakes everything.
+    int GetRevision() const { return revision_; }
 
 private:
     ~VEQDynWorld() override = default;
 
     void Set(VEQTYV3Vector& quantity, const VEQTYV3Vector& value) {
         quantity = value;
-        changed_ = true;
+        ++revision_;
     }
 
     double lengthUnit_;
     std::array<VEQDynParameterHolder<double>, 3> gravity_;
     VEQTYV3Vector boxSize_{200, 200, 200};
     VEQTYV3Vector boxCenter_;
-    bool changed_ = false;
+    int revision_ = 0;
 };

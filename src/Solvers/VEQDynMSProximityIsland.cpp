@@ -32,12 +32,12 @@ bool VEQDynMSProximityIsland::RestsOn(const VEQDynPhysical& support) const {
 }
 
 bool VEQDynMSProximityIsland::IsDisturbed() const {
-    const auto hasNewMotor = [](const VEQDynPhysical* body) {
-        return body->GetMaterial() && body->GetMaterial()->motorChanged;
+    const auto hasNewSurface = [](const VEQDynPhysical* body) {
+        return body->GetMaterial() && body->GetMaterial()->hasChanged;
     };
-    return !asleep_ || std::any_of(bodies_.begin(), bodies_.end(), hasNewMotor) ||
+    return !asleep_ || std::any_of(bodies_.begin(), bodies_.end(), hasNewSurface) ||
            std::any_of(supports_.begin(), supports_.end(),
-                       [&](const VEQDynPhysical* body) { return !body->IsFixed() || hasNewMotor(body); });
+                       [&](const VEQDynPhysical* body) { return !body->IsFixed() || hasNewSurface(body); });
 }
 
 void VEQDynMSProximityIsland::RemoveBody(VEQDynPhysical& body) {

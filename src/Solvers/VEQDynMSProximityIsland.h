@@ -19,7 +19,7 @@ public:
     /// Wakes every body and lets go of it.
     void WakeUp();
     bool RestsOn(const VEQDynPhysical& support) const;
-    /// The support has begun to move, or a surface motor was attached to one of the materials.
+    /// The support has begun to move, or one of the materials has changed.
     bool IsDisturbed() const;
     /// A body leaves the model: those that rested with it or on it wake.
     void RemoveBody(VEQDynPhysical& body);

@@ -112,6 +112,46 @@ TEST(Lifetime, TheSolverMayGoFirst) {
     }
 }
 
+TEST(Lifetime, BodiesMoveFromSolverToSolver) {
+    Scene scene;
+    TYVDynSolver* other = scene.Keep(scene.Factory()->CreateSolver(scene.solver->GetConfiguration()));
+    other->SetWorld(scene.world);
+    TYVDynRigidBody* bodies[] = {scene.Ball(0.1, 1.0, {0, 0, 0}), scene.Ball(0.1, 1.0, {1, 0, 0})};
+    scene.SetVelocity(bodies[1], {2, 0, 0});
+
+    other->AddPhysical(bodies[1]);
+    EXPECT_EQ(other->GetNbPhysicals(), 0) << "it belongs to another solver";
+    EXPECT_EQ(other->Simulate(), TYVDynSolver::nothingToSimulate);
+    EXPECT_EQ(scene.Velocity(bodies[1]).x, 2.0);
+
+    scene.solver->RemoveCollidable(bodies[1]);
+    EXPECT_EQ(scene.solver->GetNbPhysicals(), 1);
+    other->AddCollidable(bodies[1]);
+    EXPECT_EQ(other->GetPhysical(0), bodies[1]);
+    EXPECT_EQ(other->Simulate(), TYVDynSolver::done);
+    EXPECT_NEAR(scene.Position(bodies[1]).x, 1.02, 1e-12);
+
+    other->RemovePhysical(bodies[1]);
+    scene.solver->AddPhysical(bodies[1], true);
+    scene.Run(0.01);
+    EXPECT_NEAR(scene.Position(bodies[1]).x, 1.04, 1e-12);
+    EXPECT_LT(scene.Position(bodies[0]).z, 0.0);
+}
+
+TEST(Lifetime, BodiesThatShareAnInertiaAllSeeItChange) {
+    Scene scene;
+    TYVDynRigidBody* first = scene.Ball(0.1, 1.0, {0, 0, 0});
+    TYVDynRigidBody* second = scene.Keep(scene.Factory()->CreateRigidBody(nullptr, nullptr, first->GetInertia()));
+    scene.Run(0.01);
+    first->GetInertia()->SetMass(4.0);
+    scene.Run(0.01);
+    scene.solver->AddPhysical(second);
+    const double center[] = {0, 0, 0}, impulse[] = {4, 0, 0};
+    scene.solver->AddForceAtPoint(second, center, impulse, true);
+    scene.Run(0.01);
+    EXPECT_NEAR(scene.Velocity(second).x, 1.0, 1e-12);
+}
+
 TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
     Scene scene;
     TYVDynFactory& factory = scene.Factory();

@@ -99,6 +99,61 @@ TEST(Resting, EveryBodyStaysOnEveryGroundAndFallsAsleep) {
     }
 }
 
+TEST(Resting, EndsWhenWhatHoldsTheBodyChanges) {
+    struct Change {
+        const char* what;
+        std::function<void(Scene&, TYVDynRigidBody* slope, TYVDynRigidBody* box)> make;
+    };
+    const auto ignoreEachOther = [](Scene& s, TYVDynRigidBody* slope, TYVDynRigidBody* box) {
+        TYVDynCollisionLayer* layers[] = {s.Keep(s.Factory()->CreateCollisionLayer()),
+                                          s.Keep(s.Factory()->CreateCollisionLayer())};
+        slope->SetCollisionLayer(layers[0]);
+        box->SetCollisionLayer(layers[1]);
+        s.Run(1.0);
+        EXPECT_FALSE(box->IsAwakeDynamic()) << "asleep again";
+        layers[0]->SetLayerRelation(layers[1], NoCollisionNoReaction);
+    };
+    const Change changes[] = {
+        {"ground removed", [](Scene& s, auto* slope, auto*) { s.solver->RemovePhysical(slope); }},
+        {"ground moved", [](Scene&, auto* slope, auto*) { slope->Translate(0, 0, -1); }},
+        {"ground without a shape", [](Scene&, auto* slope, auto*) { slope->SetShape(nullptr); }},
+        {"ground let go", [](Scene&, auto* slope, auto*) { slope->SetFixed(false); }},
+        {"smaller shape",
+         [](Scene& s, auto*, auto* box) { box->SetShape(s.Keep(s.Factory()->CreateBox(0.1, 0.1, 0.1))); }},
+        {"rule", [](Scene& s, auto* slope,
+                    auto* box) { s.Keep(s.solver->CreateCollisionRule(NoCollisionNoReaction, slope, box)); }},
+        {"layers", ignoreEachOther},
+        {"detection off", [](Scene& s, auto*, auto*) { s.solver->SetCollisionDetectionEnabled(false); }},
+        {"smooth surfaces", [](Scene& s, auto*, auto*) { s.material->SetFriction(0.0); }},
+        {"another material",
+         [](Scene& s, auto*, auto* box) { box->SetMaterial(s.Keep(s.Factory()->CreateMaterial(0.0, 0.0))); }},
+        {"centre of gravity outside",
+         [](Scene&, auto*, auto* box) { box->GetInertia()->SetCenterOfGravity(0.8, 0.0, 0.0); }},
+        {"gravity, seen by another solver first",
+         [](Scene& s, auto*, auto*) {
+             TYVDynSolver* other = s.Keep(s.Factory()->CreateSolver(s.solver->GetConfiguration()));
+             TYVDynRigidBody* stranger = s.Keep(s.Factory()->CreateRigidBody(nullptr));
+             other->SetWorld(s.world);
+             other->AddPhysical(stranger);
+             s.world->SetGravity(0.0, 0.0, 9.81);
+             EXPECT_EQ(other->Simulate(), TYVDynSolver::done);
+         }},
+    };
+    for (const Change& change : changes) {
+        SCOPED_TRACE(change.what);
+        Scene scene;
+        TYVDynRigidBody* slope = scene.Floor(Degrees(10));
+        TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 0.5});
+        box->RotateAroundAxis(0, 0, 0, Degrees(10), 0, 1, 0);
+        scene.Run(1.0);
+        ASSERT_FALSE(box->IsAwakeDynamic());
+        const Vector before = scene.Position(box);
+        change.make(scene, slope, box);
+        scene.Run(0.5);
+        EXPECT_GT((scene.Position(box) - before).Norm(), 0.1);
+    }
+}
+
 TEST(Resting, ScrewLiesOnTheFloorOfAHangarOfAnySize) {
     for (const double half : {0.1, 100.0, 5000.0}) {
         SCOPED_TRACE(half);

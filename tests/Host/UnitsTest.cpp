@@ -60,6 +60,9 @@ TEST(Units, ChosenByTheLibraryLeaveTheHostsValuesAlone) {
     rule->SetTolerance(0.00025);
     const double surface[] = {0.1, 0, 0};
     scene.material->SetMotor(surface, nullptr, nullptr, 7.0, nullptr, true);
+    TYVDynMaterial* ice = scene.Keep(scene.Factory()->CreateMaterial(0.1, 0.02));
+    TYVDynRigidBody* sledge = scene.Keep(scene.Factory()->CreateRigidBody(nullptr, ice));
+    scene.solver->SetMaterialPairProperties(ice, scene.material, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7);
     scene.Run(0.01);
 
     EXPECT_TRUE(scene.Factory()->IsScalingFixed());
@@ -81,6 +84,12 @@ TEST(Units, ChosenByTheLibraryLeaveTheHostsValuesAlone) {
     EXPECT_EQ(scene.material->GetMotor(v, a, w, &force, nullptr, &active), TYVDynSuccess);
     EXPECT_NEAR(v[0], 0.1, 1e-12);
     EXPECT_NEAR(force, 7.0, 1e-12);
+    double pair[7];
+    EXPECT_EQ(scene.solver->GetMaterialPairProperties(sledge, -1, ball, -1, pair[0], pair[1], pair[2], pair[3], pair[4],
+                                                      pair[5], pair[6]),
+              TYVDynSuccess);
+    for (int i = 0; i < 7; ++i)
+        EXPECT_NEAR(pair[i], 0.1 * (i + 1), 1e-12);
 }
 
 }  // namespace
