@@ -7,8 +7,8 @@
 
 #include "../tests/Support/TestMeshes.h"
 #include "GeometryOps/CastRay.h"
-#include "GeometryOps/VEQDynBoundingTree.h"
 #include "GeometryOps/VEQDynBoundingTreeOp.h"
+#include "GeometryOps/VEQDynMassPropertiesOp.h"
 #include "GeometryOps/VEQDynWetBodyOp.h"
 
 namespace {
@@ -70,6 +70,14 @@ BENCHMARK_DEFINE_F(Meshes, BoundingTree)(benchmark::State& state) {
     state.counters["bytesPerTriangle"] = (getMemory() - memory) / mesh_->GetNbTriangles();
 }
 BENCHMARK_REGISTER_F(Meshes, BoundingTree)->Apply(AllMeshes)->Unit(benchmark::kMillisecond);
+
+BENCHMARK_DEFINE_F(Meshes, MassProperties)(benchmark::State& state) {
+    mesh_ = source_.Make(allocator_);
+    VEQDynMassPropertiesOp op(allocator_, mesh_.Get(), 1.0);
+    for (auto _ : state)
+        op.Run();
+}
+BENCHMARK_REGISTER_F(Meshes, MassProperties)->Apply(AllMeshes)->Unit(benchmark::kMillisecond);
 
 BENCHMARK_DEFINE_F(Meshes, ClosestPoint)(benchmark::State& state) {
     mesh_ = source_.Make(allocator_);

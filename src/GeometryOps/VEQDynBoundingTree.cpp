@@ -64,7 +64,7 @@ std::vector<VEQDynBoundingTreeElement*> VEQDynBoundingTree::GetTerminalNodes() c
 
 void VEQDynBoundingTree::Record(VEQDynOperatorRecordWriter& writer) const {
     Walk([&](VEQDynBoundingTreeElement& element, int level) {
-        const VEQDynBoundingVolume* volume = element.GetBoundingVolume();
+        const VEQDynBVShape* volume = element.GetBoundingVolume();
         writer.Write(level);
         writer.Write(element.GetBoundedShape());
         writer.Write(volume ? &volume->GetShape() : nullptr);

@@ -1,13 +1,28 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "Frame/VEQDynAddRefClass.h"
 #include "Frame/VEQDynPublicRef.h"
-#include "GeometryOps/VEQDynBoundingVolume.h"
+#include "Shapes/VEQDynShape.h"
 
 class VEQDynOperatorRecordWriter;
+
+/// Simple shape in its place around what a node bounds.
+class VEQDynBVShape {
+public:
+    VEQDynBVShape(VEQDynShape& shape, const VEQTYVTransformation& placement) : shape_(&shape), placement_(placement) {}
+
+    const VEQDynShape& GetShape() const { return *shape_; }
+    /// In the frame of the tree.
+    const VEQTYVTransformation& GetPlacement() const { return placement_; }
+
+private:
+    VEQDynPublicRef<VEQDynShape> shape_;
+    VEQTYVTransformation placement_;
+};
 
 /// Node of a bounding tree: what it bounds, the volume around that, and the nodes that share it out among them.
 class VEQDynBoundingTreeElement {
@@ -26,19 +41,19 @@ public:
     /// Null for an element that does not exist.
     VEQDynBoundingTreeElement* GetElement(int i) const;
     void AddElement(Ptr element) { elements_.push_back(std::move(element)); }
-    void RemoveElements() { elements_.clear(); }
 
     /// Null where nothing is bounded directly, as in the inner nodes of a mesh's tree.
     VEQDynShape* GetBoundedShape() const { return boundedShape_.Get(); }
     void SetBoundedShape(VEQDynShape* shape) { boundedShape_ = VEQDynPublicRef<VEQDynShape>(shape); }
 
-    const VEQDynBoundingVolume* GetBoundingVolume() const { return boundingVolume_.get(); }
-    void SetBoundingVolume(std::unique_ptr<VEQDynBoundingVolume> volume) { boundingVolume_ = std::move(volume); }
+    /// Null where there is none.
+    const VEQDynBVShape* GetBoundingVolume() const { return boundingVolume_ ? &*boundingVolume_ : nullptr; }
+    void SetBoundingVolume(const VEQDynBVShape& volume) { boundingVolume_ = volume; }
 
 private:
     std::vector<Ptr> elements_;
     VEQDynPublicRef<VEQDynShape> boundedShape_;
-    std::unique_ptr<VEQDynBoundingVolume> boundingVolume_;
+    std::optional<VEQDynBVShape> boundingVolume_;
 };
 
 /// Tree of bounding volumes over the triangles of a mesh.

@@ -151,13 +151,13 @@ TYVDynHRESULT VEQDynCanonicSetDecompositionOp::BuildTree(const std::vector<Fitti
         auto element = std::make_unique<VEQDynBoundingTreeElement>();
         for (const auto& [shape, placement] : fittings[edge].shapes) {
             if (!shape) return TYVDynFailure;
-            auto volume = std::make_unique<VEQDynBVShape>(*shape, placement);
+            const VEQDynBVShape volume(*shape, placement);
             if (!element->GetBoundingVolume()) {
-                element->SetBoundingVolume(std::move(volume));
+                element->SetBoundingVolume(volume);
                 continue;
             }
             auto child = std::make_unique<VEQDynBoundingTreeElement>();
-            child->SetBoundingVolume(std::move(volume));
+            child->SetBoundingVolume(volume);
             element->AddElement(std::move(child));
         }
         root->AddElement(std::move(element));

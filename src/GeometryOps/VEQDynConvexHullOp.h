@@ -83,7 +83,6 @@ public:
     int GetNbDirections() const { return nbDirections_; }
     void SetNbDirections(int nbDirections) { nbDirections_ = nbDirections; }
     /// Most planes that are kept beside those of the box.
-    int GetMaxPlanes() const { return maxPlanes_; }
     void SetMaxPlanes(int maxPlanes) { maxPlanes_ = maxPlanes; }
     /// Planes that cut off less than this fraction of what the best one does are dropped.
     void SetRankRatio(double ratio) { rankRatio_ = ratio; }

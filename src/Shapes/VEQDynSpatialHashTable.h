@@ -15,7 +15,6 @@ class VEQDynSpatialHashTable {
 public:
     explicit VEQDynSpatialHashTable(int nbBuckets);
 
-    double GetInverseCellSize() const { return inverseCellSize_; }
     /// 1 at first. Items that are already in the table do not move.
     void SetInverseCellSize(double inverseCellSize) { inverseCellSize_ = inverseCellSize; }
 

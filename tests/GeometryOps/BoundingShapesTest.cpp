@@ -201,19 +201,12 @@ TEST(BoundingTree, EndsHoweverDeepItIs) {
         node = std::move(above);
     }
     node->SetBoundedShape(shape.Get());
-    node->SetBoundingVolume(std::make_unique<VEQDynBVShape>(*shape, VEQTYVTransformation()));
+    node->SetBoundingVolume({*shape, {}});
     tree->SetRoot(std::move(node));
     EXPECT_EQ(tree->FindDepth(), 200001);
     EXPECT_EQ(shape->GetNbRef(), 3);
     tree->SetRoot(nullptr);
     EXPECT_EQ(shape->GetNbRef(), 1);
-}
-
-TEST(BoundingVolume, HoldsTheBoxOfItsCorners) {
-    CountingAllocator allocator;
-    const VEQDynBVAABB volume(allocator, {{0, 0, 0}, {2, 4, 6}});
-    EXPECT_EQ(volume.GetShape().GetHalfExtents(), VEQTYV3Vector(1, 2, 3));
-    EXPECT_EQ(volume.GetPlacement().GetVector(), VEQTYV3Vector(1, 2, 3));
 }
 
 /// Debug plug-in that writes down who is called.

@@ -59,7 +59,7 @@ protected:
     static std::vector<Placed> GetShapes(const VEQDynBoundingTree& tree, int edge) {
         std::vector<Placed> shapes;
         const VEQDynBoundingTreeElement* element = tree.GetRoot()->GetElement(edge - 1);
-        if (const VEQDynBoundingVolume* volume = element->GetBoundingVolume())
+        if (const VEQDynBVShape* volume = element->GetBoundingVolume())
             shapes.push_back({&volume->GetShape(), volume->GetPlacement()});
         for (const auto& child : element->GetElements())
             shapes.push_back({&child->GetBoundingVolume()->GetShape(), child->GetBoundingVolume()->GetPlacement()});
