@@ -32,6 +32,18 @@ double DampingFactor(double damping, double step) {
     return damping < 1.0 ? std::exp(step * std::log1p(-damping)) : 0.0;
 }
 
+/// Turn by the length of a vector about its direction.
+VEQTYVQuaternion MakeTurn(const VEQTYV3Vector& turn) {
+    const double square = 0.25 * turn.SquareNorm();
+    if (square < 0.01) {  // series of the cosine and the sine of half the angle, exact to rounding
+        const double cosine = 1 - square / 2 * (1 - square / 12 * (1 - square / 30 * (1 - square / 56)));
+        const double sine = 1 - square / 6 * (1 - square / 20 * (1 - square / 42 * (1 - square / 72)));
+        return {cosine, 0.5 * sine * turn.x, 0.5 * sine * turn.y, 0.5 * sine * turn.z};
+    }
+    const double half = std::sqrt(square), share = 0.5 * std::sin(half) / half;
+    return {std::cos(half), share * turn.x, share * turn.y, share * turn.z};
+}
+
 void AddAtPoint(VEQDynWrench& sum, const VEQTYV3Vector& arm, const VEQTYV3Vector& impulse) {
     sum += {impulse, Cross(arm, impulse)};
 }
@@ -107,9 +119,12 @@ void VEQDynPhysical::UpdateWorldInertia() {
     state_.worldInverseInertia = r * VEQTYV3x3Matrix::Diagonal(inverse.x, inverse.y, inverse.z) * r.Transpose();
 }
 
-void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step) {
+void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, const VEQDynTwist& push, double step) {
     TurnCenterOfMass(meanVelocity.angular, step);
-    state_.comPosition += step * meanVelocity.linear;
+    const VEQTYVQuaternion turn = MakeTurn(push.angular * step);
+    state_.comOrientation = turn * state_.comOrientation;
+    state_.angularVelocity = turn.GetMatrix() * state_.angularVelocity;
+    state_.comPosition += step * (meanVelocity.linear + push.linear);
     if (step > 0.0) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
@@ -122,18 +137,35 @@ void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity,
     AdvanceRestTimer(step);
 }
 
+/// The free rotation as a sequence of turns that keep the angular momentum: the exact one of a symmetric top between
+/// two halves of what the third moment adds. However slender the body, its energy stays (F. Fassò, Comparison of
+/// splitting algorithms for the rigid body, 2003).
 void VEQDynPhysical::TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step) {
-    const auto turn = [](const VEQTYVQuaternion& q, const VEQTYV3Vector& w, double time) {
-        VEQTYVQuaternion turned = q + (0.5 * time) * (VEQTYVQuaternion(0, w.x, w.y, w.z) * q);
-        turned.Normalize();
-        return turned;
-    };
-    const VEQTYVQuaternion start = state_.comOrientation;
     const VEQTYV3Vector spin = ComputeSpin();
-    const VEQTYV3Vector startVelocity = state_.angularVelocity;
-    state_.comOrientation = turn(start, angularVelocity, 0.5 * step);
-    SetSpin(spin);
-    state_.comOrientation = turn(start, angularVelocity + state_.angularVelocity - startVelocity, step);
+    VEQTYVQuaternion& q = state_.comOrientation;
+    const VEQTYV3Vector inverse = inertia_ ? inertia_->GetInversePrincipalMoments() : VEQTYV3Vector(1, 1, 1);
+    // The moments of axes i and j are the most alike.
+    const VEQTYV3Vector gaps(std::abs(inverse.y - inverse.z), std::abs(inverse.z - inverse.x),
+                             std::abs(inverse.x - inverse.y));
+    const int k = gaps.x <= gaps.y && gaps.x <= gaps.z ? 0 : gaps.y <= gaps.z ? 1 : 2;
+    const int i = (k + 1) % 3, j = (k + 2) % 3;
+
+    VEQTYV3Vector w = q.GetMatrix().MultTranspose(angularVelocity);
+    if (!(inverse.x > 0.0 && inverse.y > 0.0 && inverse.z > 0.0) || gaps[k] + gaps[i] == 0.0) {
+        q = MakeTurn(angularVelocity * step) * q;
+    } else {
+        const VEQTYV3Vector momentum = q.GetMatrix() * VEQTYV3Vector(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z);
+        const auto turnAbout = [&](int axis, double time) {
+            VEQTYV3Vector turn;
+            turn[axis] = time * (inverse[axis] - inverse[j]) * q.GetMatrix().MultTranspose(momentum)[axis];
+            if (turn[axis] != 0.0) q = q * MakeTurn(turn);
+        };
+        turnAbout(i, 0.5 * step);
+        turnAbout(k, step);
+        q = MakeTurn(momentum * (inverse[j] * step)) * q;
+        turnAbout(i, 0.5 * step);
+    }
+    q.Normalize();
     SetSpin(spin);
 }
 
@@ -164,7 +196,7 @@ void VEQDynPhysical::IntegrateStep(double step, bool withGravity, double shareOf
     const double share = shareOfNewVelocity * step;
     SetVelocity(linearDampingFactor_ * (v.linear + step * acceleration),
                 angularDampingFactor_ * (v.angular + step * spin));
-    ApplyCenterOfMassPlacement({v.linear + share * acceleration, v.angular + share * spin}, step);
+    ApplyCenterOfMassPlacement({v.linear + share * acceleration, v.angular + share * spin}, {}, step);
 }
 
 // Velocities and energies

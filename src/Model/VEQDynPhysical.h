@@ -57,8 +57,8 @@ public:
         previous_ = {state_.comPosition, state_.comOrientation, {state_.linearVelocity, state_.angularVelocity}};
     }
     /// Moves the body for one step with this velocity, its mean one in the step. Its new velocity has been set before.
-    /// The rest timer then advances by the step.
-    void ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step);
+    /// The push, also a velocity, moves the body without speeding it up. The rest timer then advances by the step.
+    void ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, const VEQDynTwist& push, double step);
     /// Moves the body by one step under the force of the step, as a free body; without an inertia it stays. The mean
     /// velocity of the step lies between the old one (share 0) and the new one (share 1).
     void IntegrateStep(double step, bool withGravity, double shareOfNewVelocity = 1.0);
@@ -168,7 +168,7 @@ protected:
 private:
     friend class VEQDynForce;
 
-    /// Turns the body for one step with the angular velocity of the middle of the step, as its spin makes it.
+    /// Turns the body for one step that begins with this angular velocity. No torque acts: the spin stays.
     void TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step);
     /// Angular momentum about the centre of mass. It stays when the body turns, unlike the angular velocity.
     VEQTYV3Vector ComputeSpin() const;

@@ -445,6 +445,6 @@ void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
         const VEQDynTwist separation = toVelocity(pushes_[static_cast<std::size_t>(body->solverIndex)]);
         const VEQTYV3Vector v = b.linearVelocity + change.linear, w = b.angularVelocity + change.angular;
         body->SetVelocity(v * body->GetLinearDampingFactor(), w * body->GetAngularDampingFactor());
-        body->ApplyCenterOfMassPlacement({v + separation.linear, w + separation.angular}, h);
+        body->ApplyCenterOfMassPlacement({v, w}, separation, h);
     }
 }

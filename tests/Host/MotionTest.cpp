@@ -53,6 +53,26 @@ TEST(Rotation, TumblesAboutTheMiddleAxis) {
     EXPECT_TRUE(hasTurnedOver);
 }
 
+TEST(Rotation, LetsARodPrecessAboutItsSpin) {
+    for (const double half : {0.2, 0.02, 0.002}) {
+        Scene scene({.gravity = {}});
+        TYVDynRigidBody* rod = scene.Box({half, half, 0.5}, 1.0, {0, 0, 0});
+        rod->SetAngularDamping(0.0);
+        scene.SetVelocity(rod, {}, {3, 0, 20});
+        const Vector spin = scene.AngularMomentum(rod);
+        const double energy = rod->GetKineticEnergy(), across = (half * half + 0.25) / 3.0;
+        scene.Run(2.0);
+        // The axis keeps its angle to the spin and goes around it.
+        const double length = spin.Norm(), angle = 2.0 * length / across;
+        const Vector n = 1.0 / length * spin, z = {0, 0, 1};
+        const Vector axis = std::cos(angle) * z + std::sin(angle) * Cross(n, z) + (1 - std::cos(angle)) * n.z * n;
+        double r[3][3];
+        rod->GetRotationMatrix(r);
+        EXPECT_LT((Vector{r[0][2], r[1][2], r[2][2]} - axis).Norm(), 1e-9) << half;
+        EXPECT_NEAR(rod->GetKineticEnergy(), energy, 1e-9 * energy) << half;
+    }
+}
+
 TEST(Rebound, ReachesTheSquareOfTheRestitution) {
     for (const double restitution : {0.0, 0.5, 0.8, 1.0}) {
         Scene scene({.restitution = restitution, .step = 0.002});
