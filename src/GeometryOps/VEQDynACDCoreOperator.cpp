@@ -91,9 +91,13 @@ struct Fold {
         VEQTYV3Vector outward = isBorder ? normal2 : normal1 + normal2;
         return outward.Normalize() > roundingAngle ? outward : VEQTYV3Vector();
     }
-    /// Whether a plane through the edge leaves no inward fold behind: it must not run into the open between the faces.
+    /// Whether a plane through the edge leaves no inward fold behind: it runs into the material between the planes of
+    /// both faces. One that runs too close to a face is of no use either: it shaves off slices.
     bool IsResolvedBy(const VEQTYV3Vector& planeNormal) const {
-        return isBorder || Dot(normal1, planeNormal) * Dot(normal2, planeNormal) <= roundingAngle;
+        constexpr double mostAslant = 0.8;  // sine of the angle from the middle
+        const VEQTYV3Vector along = Cross(direction, planeNormal);
+        return isBorder || (Dot(normal1, along) * Dot(normal2, along) >= -roundingAngle &&
+                            std::abs(Dot(GetOutward(), planeNormal)) <= mostAslant);
     }
 
     VEQTYV3Vector a, b;  // ends, as the first face runs
@@ -143,14 +147,14 @@ VEQDynACDPiece VEQDynACDCoreOperator::Measure(SurfacePiece surface) const {
 std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::Split(const VEQDynACDPiece& piece) const {
     for (const VEQDynACDCandidate& candidate : piece.candidates) {
         std::vector<VEQDynACDPiece> best;
-        std::size_t fewest = std::numeric_limits<std::size_t>::max();
+        std::pair<std::size_t, std::size_t> fewest;  // concave edges, then pieces
         for (const CuttingPlane& plane : FindPlanes(piece, candidate)) {
             std::vector<VEQDynACDPiece> pieces = Cut(piece.surface, plane);
-            std::size_t nbEdges = 0;
+            std::pair<std::size_t, std::size_t> counts{0, pieces.size()};
             for (const VEQDynACDPiece& part : pieces)
-                nbEdges += part.candidates.size();
-            if (pieces.empty() || nbEdges >= fewest) continue;
-            fewest = nbEdges;
+                counts.first += part.candidates.size();
+            if (pieces.empty() || (!best.empty() && counts >= fewest)) continue;
+            fewest = counts;
             best = std::move(pieces);
         }
         if (!best.empty()) return best;
@@ -173,12 +177,14 @@ std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::Cut(const SurfacePiece& surfa
 std::vector<CuttingPlane> VEQDynACDCoreOperator::FindPlanes(const VEQDynACDPiece& piece,
                                                             const VEQDynACDCandidate& candidate) const {
     constexpr std::size_t mostJoining = 3;
-    constexpr double flatness = 1e-6;  // height over a plane, relative to the distance from the edge
+    constexpr double flatness = 1e-6;  // angle within which directions lie in one plane
 
     const Fold fold(piece.surface, candidate.triangle, candidate.corner);
     std::vector<CuttingPlane> planes;
     const auto add = [&](VEQTYV3Vector normal) {
-        if (normal.Normalize() > 1e-3 && fold.IsResolvedBy(normal))
+        if (!(normal.Normalize() > 1e-3) || !fold.IsResolvedBy(normal)) return;
+        const auto isSame = [&](const CuttingPlane& plane) { return Cross(plane.normal, normal).Norm() < flatness; };
+        if (std::none_of(planes.begin(), planes.end(), isSame))
             planes.push_back(CuttingPlane::Through(fold.middle, normal));
     };
     if (fold.isBorder) {
@@ -186,16 +192,22 @@ std::vector<CuttingPlane> VEQDynACDCoreOperator::FindPlanes(const VEQDynACDPiece
         return planes;
     }
     add(fold.normal1 - fold.normal2);
-    for (const VEQDynACDCandidate& other : piece.candidates) {
-        if (mode_ < JoinEdges || planes.size() > mostJoining) break;
-        const Fold otherFold(piece.surface, other.triangle, other.corner);
-        VEQTYV3Vector arm = otherFold.middle - fold.middle;
-        const double distance = arm.Normalize();
-        VEQTYV3Vector normal = Cross(fold.direction, arm);
-        normal.Normalize();
-        const bool holdsOther = std::abs(Dot(normal, otherFold.a - fold.middle)) <= flatness * distance &&
-                                std::abs(Dot(normal, otherFold.b - fold.middle)) <= flatness * distance;
-        if (holdsOther && otherFold.IsResolvedBy(normal)) add(normal);
+    if (mode_ >= JoinEdges) {
+        std::vector<std::pair<double, VEQTYV3Vector>> joining;  // by distance, the normals of planes with another edge
+        for (const VEQDynACDCandidate& other : piece.candidates) {
+            const Fold otherFold(piece.surface, other.triangle, other.corner);
+            VEQTYV3Vector arm = otherFold.middle - fold.middle;
+            const double distance = arm.Normalize();
+            VEQTYV3Vector normal = Cross(fold.direction, arm);
+            if (!(normal.Normalize() > 1e-3)) continue;  // on the same line
+            const bool holdsOther = std::abs(Dot(normal, otherFold.a - fold.middle)) <= flatness * distance &&
+                                    std::abs(Dot(normal, otherFold.b - fold.middle)) <= flatness * distance;
+            if (holdsOther && otherFold.IsResolvedBy(normal)) joining.push_back({distance, normal});
+        }
+        const auto isNearer = [](const auto& a, const auto& b) { return a.first < b.first; };
+        std::stable_sort(joining.begin(), joining.end(), isNearer);
+        for (std::size_t i = 0; i < joining.size() && planes.size() <= mostJoining; ++i)
+            add(joining[i].second);
     }
     if (mode_ >= PrincipalDirections) {
         const VEQTYV3x3Matrix axes = MakeBoxTree(piece.hull).GetNodes()[0].placement.GetMatrix();

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "GeometryOps/FillContours.h"
 #include "GeometryOps/VEQDynSplitByPlaneOp.h"
 #include "GeometryOps/VEQDynSymmetryDetectionOp.h"
@@ -67,6 +69,26 @@ TestMesh Potato(int nbTriangles) {
     TestMesh mesh = TestMesh::Sphere(1, nbTriangles);
     for (VEQTYV3Vector& p : mesh.vertices)
         p *= 1.0 + 0.15 * std::sin(7 * p.x) * std::sin(6 * p.y + 1) * std::sin(8 * p.z + 2);
+    return mesh;
+}
+
+/// Halves every edge, n times.
+TestMesh Refine(TestMesh mesh, int n) {
+    for (; n > 0; --n) {
+        std::map<std::pair<int, int>, int> middles;
+        const auto getMiddle = [&](int a, int b) {
+            const auto [place, isNew] =
+                middles.try_emplace(std::minmax({a, b}), static_cast<int>(mesh.vertices.size()));
+            if (isNew) mesh.vertices.push_back((mesh.vertices[a] + mesh.vertices[b]) / 2.0);
+            return place->second;
+        };
+        std::vector<std::array<int, 3>> triangles;
+        for (const auto& [a, b, c] : mesh.triangles) {
+            const int ab = getMiddle(a, b), bc = getMiddle(b, c), ca = getMiddle(c, a);
+            triangles.insert(triangles.end(), {{a, ab, ca}, {b, bc, ab}, {c, ca, bc}, {ab, bc, ca}});
+        }
+        mesh.triangles = triangles;
+    }
     return mesh;
 }
 
@@ -145,6 +167,7 @@ TEST_F(ConvexDecomposition, TakesSolidsApartWhereTheyFoldInward) {
         {"angle", Angle(), 2, 3, 0},
         {"channel", Channel(), 3, 7, 0},
         {"channel of loose triangles", loose, 3, 7, 0},
+        {"channel of many triangles", Refine(Channel(), 4), 3, 7, 0},
         {"plate with a groove", GroovedPlate(), 3, 9.8, 0},
         {"box with a cavity", hollow, 0, 56, 0},
         {"pipe", Pipe(2, 1, 3), 0, 3 * 12 * 3 * std::sin(std::numbers::pi / 12), 0.1},
