@@ -128,8 +128,13 @@ std::vector<VEQDynMeasuredBody> VEQDynSolver::MeasureBodies() const {
 }
 
 void VEQDynSolver::WakeAll() {
-    for (const auto& collidable : collidables_)
+    for (const auto& collidable : collidables_) {
+        if (collidable->IsFrozen()) {  // the world's box may hold it by now
+            collidable->SetMotionMode(collidable->GetMotionMode(), collidable->IsAwake(), false);
+            collidable->NotifyChanged();
+        }
         collidable->WakeUp();
+    }
 }
 
 void VEQDynSolver::SetWorld(VEQDynWorld* world) {

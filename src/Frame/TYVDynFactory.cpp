@@ -91,7 +91,7 @@ void TYVDynFactory::DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& 
     double totalMass = 0.0;
     VEQTYV3Vector massTimesCenter;
     for (const VEQDynMeasuredBody& body : bodies) {
-        if (std::isinf(body.mass)) continue;  // immovable
+        if (!std::isfinite(body.mass * body.centerOfGravity.Norm())) continue;  // immovable or nowhere
         totalMass += body.mass;
         massTimesCenter += body.centerOfGravity * body.mass;
         if (body.isFixed) continue;

@@ -152,6 +152,32 @@ TEST(Lifetime, BodiesThatShareAnInertiaAllSeeItChange) {
     EXPECT_NEAR(scene.Velocity(second).x, 1.0, 1e-12);
 }
 
+TEST(World, HoldsAgainWhatItsBoxComesToInclude) {
+    Scene scene;
+    scene.world->SetBoxSize(2, 2, 2);
+    scene.Box({5, 5, 0.5}, 1.0, {0, 0, -9.5})->SetFixed(true);
+    TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 0});
+    scene.Run(1.0);
+    EXPECT_TRUE(ball->IsSleeping());
+    EXPECT_NEAR(scene.Position(ball).z, -1.1, 0.1);
+    scene.world->SetBoxSize(100, 100, 100);
+    scene.Run(3.0);
+    EXPECT_NEAR(scene.Position(ball).z, -8.9, 1e-3);
+}
+
+TEST(Misuse, KeepsToTheBodyThatIsNowhere) {
+    Scene scene;
+    scene.Floor();
+    TYVDynRigidBody* lost = scene.Box({0.2, 0.2, 0.2}, 1.0, {std::nan(""), 0, 0});
+    TYVDynRigidBody* box = scene.Box({0.2, 0.2, 0.2}, 1.0, {0, 0, 0.5});
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Position(box).z, 0.2, 1e-3);
+    lost->SetPosition(1.0, 0.0, 0.5);
+    lost->SetLinearVelocity(0.0, 0.0, 0.0);
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Position(lost).z, 0.2, 1e-3);
+}
+
 TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
     Scene scene;
     TYVDynFactory& factory = scene.Factory();
