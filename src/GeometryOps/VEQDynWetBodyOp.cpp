@@ -3,7 +3,9 @@
 #include <cmath>
 
 #include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "GeometryOps/VEQDynWetBodyCvxHflOp.h"
 #include "Shapes/VEQDynBoxTree.h"
+#include "Shapes/VEQDynHeightField.h"
 #include "Shapes/VEQDynMesh.h"
 
 // The volume of a closed surface is the sum of the signed tetrahedra between its triangles and any point r. With r on
@@ -113,7 +115,18 @@ bool VEQDynWetBodyOp::Prepare() {
     return true;
 }
 
+TYVDynHRESULT VEQDynWetBodyOp::ComputeUnderWaves() {
+    VEQDynWetBodyCvxHflOp op(allocator_, *mesh_, *waterField_);
+    op.SetFieldPlacement(waterPlacement_);
+    const TYVDynHRESULT status = op.Run();
+    wettedArea_ = op.GetWettedArea();
+    submergedVolume_ = op.GetSubmergedVolume();
+    centerOfBuoyancy_ = op.GetCenterOfBuoyancy();
+    return status;
+}
+
 TYVDynHRESULT VEQDynWetBodyOp::Compute() {
+    if (waterField_) return ComputeUnderWaves();
     if (!(planeNormal_.SquareNorm() > 0.0) || !Prepare()) return TYVDynFailure;
 
     const double level = Dot(planePoint_ - origin_, planeNormal_);
@@ -150,6 +163,7 @@ TYVDynHRESULT VEQDynWetBodyOp::Compute() {
 
 void VEQDynWetBodyOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {
     writer.Write(mesh_.Get());
+    if (waterField_) writer.Write(waterField_);
     writer.Write({&planePoint_.x, 3});
     writer.Write({&planeNormal_.x, 3});
 }

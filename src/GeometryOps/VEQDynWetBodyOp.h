@@ -4,8 +4,9 @@
 
 #include "Frame/VEQDynPublicRef.h"
 #include "GeometryOps/VEQDynPolyMeshOp.h"
-#include "Support/VEQTYV3x3Matrix.h"
+#include "Support/VEQTYVTransformation.h"
 
+class VEQDynHeightField;
 class VEQDynMesh;
 
 /// Measures how much of a body lies under water: submerged volume, its centroid and the wetted surface. The body is the
@@ -22,6 +23,14 @@ public:
     VEQDynMesh& GetMesh() const { return *mesh_; }
     /// The normal points out of the water; its length does not matter, but without one the run fails.
     void SetPlaneParameters(const VEQTYV3Vector& point, const VEQTYV3Vector& normal);
+
+    /// Takes water with waves in place of the plane: a height field with its placement in the frame of the mesh, which
+    /// must outlive every run. Null stands for the plane again. Here nothing is prepared: each run looks at every
+    /// triangle.
+    void SetWaterField(const VEQDynHeightField* water, const VEQTYVTransformation& placement = {}) {
+        waterField_ = water;
+        waterPlacement_ = placement;
+    }
 
     double GetSubmergedVolume() const { return submergedVolume_; }
     /// Centroid of the submerged volume; the origin when there is none.
@@ -69,11 +78,14 @@ private:
     };
 
     TYVDynHRESULT Compute() override;
+    TYVDynHRESULT ComputeUnderWaves();
     bool Prepare();
 
     VEQDynPublicRef<VEQDynMesh> mesh_;
     VEQTYV3Vector planePoint_;
     VEQTYV3Vector planeNormal_;  // unit, or zero
+    const VEQDynHeightField* waterField_ = nullptr;
+    VEQTYVTransformation waterPlacement_;
 
     VEQTYV3Vector origin_;  // of the sums, in the middle of the mesh
     std::vector<Node> nodes_;

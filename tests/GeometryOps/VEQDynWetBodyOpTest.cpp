@@ -5,6 +5,7 @@
 #include <numbers>
 #include <random>
 
+#include "Shapes/VEQDynHeightField.h"
 #include "Support/VEQTYVQuaternion.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
@@ -162,6 +163,58 @@ TEST_F(WetBody, IsExactFarFromTheOrigin) {
     far.Append(TestMesh::Box(0.5, 0.5, 0.5), {1e6, -1e6, 1e6});
     VEQDynWetBodyOp op = Make(far);
     ExpectNear(Measure(op, {0, 0, 1e6}, {0, 0, 1}), {0.5, 3, {1e6, -1e6, 1e6 - 0.25}}, 1e-9);
+}
+
+TEST_F(WetBody, MeasuresTheSameUnderAFieldWithoutWaves) {
+    const double heights[] = {0.1, 0.1, 0.1, 0.1, 0.1, 0.1, 0.1, 0.1, 0.1, 0.1, 0.1, 0.1};
+    const VEQDynHeightField water(allocator, 4, 3, 9, 9, heights);
+    for (const TestMesh& mesh : {TestMesh::Box(0.5, 0.7, 1.1), TestMesh::Torus(3.0, 1.0, 200)}) {
+        VEQDynWetBodyOp op = Make(mesh);
+        for (int i = 0; i < 50; ++i) {
+            VEQTYV3x3Matrix rotation;
+            rotation.SetRotation(RandomDirection(), 3.0 * uniform(random));
+            const VEQTYVTransformation placement(RandomDirection(), rotation);
+            const Immersion plane =
+                Measure(op, placement * VEQTYV3Point(0, 0, 0.1), placement * VEQTYV3Vector(0, 0, 1));
+            op.SetWaterField(&water, placement);
+            ExpectNear(Measure(op, {}, {}), plane, 1e-12);
+            op.SetWaterField(nullptr);
+        }
+    }
+}
+
+TEST_F(WetBody, FollowsWaves) {
+    // A block stands in the sea with its sides along the grid; some of it lies beside the water and under a hole.
+    const int n = 9;
+    double heights[n * n];
+    for (double& height : heights)
+        height = 0.3 * uniform(random);
+    VEQDynHeightField water(allocator, n, n, 4, 4, heights);
+    water.RemoveCell(4, 4);
+    TestMesh block;
+    block.Append(TestMesh::Box(3, 2, 1), {2, 0, 0});  // over the cells 3 to 7 and 2 to 5
+    Immersion expected{0, 0, {}};
+    for (int i = 3; i < 8; ++i) {
+        for (int j = 2; j < 6; ++j) {
+            if (i == 4 && j == 4) continue;
+            for (const int k : {0, 1}) {  // columns over triangles
+                const VEQTYV3Vector p[] = {water.GetNode(i, j), water.GetNode(i + 1, j + 1),
+                                           water.GetNode(i + k, j + 1 - k)};
+                const double a = p[0].z + 1, b = p[1].z + 1, c = p[2].z + 1, volume = (a + b + c) / 6;
+                const VEQTYV3Vector weighted = p[0] * (2 * a + b + c) + p[1] * (a + 2 * b + c) + p[2] * (a + b + 2 * c);
+                expected.volume += volume;
+                expected.centre += VEQTYV3Vector(weighted.x, weighted.y, 0) / 24;
+                expected.centre.z += (a * a + b * b + c * c + a * b + b * c + c * a) / 24 - volume;
+            }
+        }
+    }
+    expected.centre /= expected.volume;
+
+    VEQDynWetBodyOp op = Make(block);
+    op.SetWaterField(&water);
+    expected.area = Measure(op, {}, {}).area;
+    EXPECT_GT(expected.area, 19);  // the bottom
+    ExpectNear(Measure(op, {}, {}), expected, 1e-12);
 }
 
 TEST_F(WetBody, FailsWithoutAPlaneOrABody) {
