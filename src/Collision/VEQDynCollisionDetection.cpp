@@ -26,6 +26,7 @@ constexpr std::size_t manyPairs = 1 << 14;
 
 /// Pairs that a thread takes at a time: few, because one of them may take as long as a thousand others.
 constexpr int pairsPerTurn = 8;
+constexpr int collidablesPerTurn = 100;
 
 constexpr int mostThreads = 256;
 
@@ -163,12 +164,19 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
                 AddPair(i, j, modelChanged);
         }
     } else {
-        for (const auto& collidable : collidables_)
-            collidable->UpdateKDOP(broadPhase_->GetDirections());
+        UpdateBounds();
         broadPhase_->Update();
         broadPhase_->GetPairs().ForEachPair([&](int i, int j) { AddPair(i, j, modelChanged); });
     }
     ComputePairs(modelChanged);
+}
+
+void VEQDynCollisionDetection::UpdateBounds() {
+    threads_->Run(static_cast<int>(collidables_.size()), collidablesPerTurn, [&](int i, int) {
+        collidables_[static_cast<std::size_t>(i)]->UpdateKDOP(broadPhase_->GetDirections());
+    });
+    for (const auto& collidable : collidables_)
+        collidable->FreezeOutsideWorld();
 }
 
 void VEQDynCollisionDetection::AddPair(int i, int j, bool modelChanged) {

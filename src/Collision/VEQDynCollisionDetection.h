@@ -57,6 +57,7 @@ private:
     };
 
     void TakeOverCollidables();
+    void UpdateBounds();
     void AddPair(int i, int j, bool modelChanged);
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker) const;

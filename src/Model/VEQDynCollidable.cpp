@@ -194,7 +194,6 @@ void VEQDynCollidable::UpdateKDOP(const std::vector<VEQTYV3Vector>& axes) {
     const double reach = 2.0 * WorldBox(GetWorld()).half.Norm() / scale;
     const double margin = contactTolerance_ / scale;
     if (shape_->ComputeKDOP(placement, axes, reach, kdop_) != TYVDynSuccess) return;
-    if (!frozen_ && !IsInsideWorldBox()) LeaveWorld();
     for (int i = 0; i < kdop_.GetNbAxes(); ++i) {
         const double lower = (kdop_[i].lower - margin) / boundStep;
         const double upper = (kdop_[i].upper + margin) / boundStep;

@@ -74,7 +74,12 @@ public:
     bool IsInsideWorldBox() const;
     /// Intervals of the shape on the broad phase's directions, in user units; empty for a shape without size.
     const VEQDynKDOP& GetKDOP() const { return kdop_; }
+    /// Changes nothing else, so that several threads may do this for different collidables.
     void UpdateKDOP(const std::vector<VEQTYV3Vector>& axes);
+    /// Freezes an object that has left the world box.
+    void FreezeOutsideWorld() {
+        if (!frozen_ && !IsInsideWorldBox()) LeaveWorld();
+    }
 
     // Contacts
 

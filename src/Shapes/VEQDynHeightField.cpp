@@ -35,22 +35,20 @@ VEQDynHeightField::VEQDynHeightField(VEQMemAllocator& allocator, int nx, int ny,
                 heights_[GetIndex(i, j)] = row[std::min(i, nx - 1)];
         }
     }
-    ComputeMinMax();
 }
 
 void VEQDynHeightField::SetHeight(int i, int j, double height) {
     heights_[GetIndex(i, j)] = height;
-    hasExtremes_ = false;
+    extremes_.Reset();
 }
 
-const VEQDynInterval& VEQDynHeightField::ComputeMinMax() const {
-    if (!hasExtremes_) {
-        extremes_ = {0.0, 0.0};
+const VEQDynInterval& VEQDynHeightField::GetMinMax() const {
+    return extremes_.Get([&] {
+        auto extremes = std::make_unique<VEQDynInterval>(VEQDynInterval{0.0, 0.0});
         for (const double height : heights_)
-            extremes_.Add({height, height});
-        hasExtremes_ = true;
-    }
-    return extremes_;
+            extremes->Add({height, height});
+        return extremes;
+    });
 }
 
 double VEQDynHeightField::GetMaxHeight(int i0, int i1, int j0, int j1) const {
@@ -181,7 +179,7 @@ int VEQDynHeightField::GetVerticesById(int featureId, Node (&nodes)[3]) const {
 }
 
 VEQDynInterval VEQDynHeightField::GetExtent(const VEQTYV3Vector& axis, double reach) const {
-    const VEQDynInterval& heights = ComputeMinMax();
+    const VEQDynInterval& heights = GetMinMax();
     const double flat = std::abs(axis.x) * hx_ + std::abs(axis.y) * hy_;
     const double depth =
         std::isfinite(reach) && removedCells_.IsEmpty() ? std::min(reach, 0.1 * std::min(hx_, hy_)) : 0.0;

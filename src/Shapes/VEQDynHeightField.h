@@ -2,6 +2,7 @@
 
 #include "Shapes/VEQDynBitArray.h"
 #include "Shapes/VEQDynShape.h"
+#include "Support/OnDemand.h"
 
 /// Terrain or water: heights z over a regular grid of nx × ny nodes that covers −hx ≤ x ≤ hx, −hy ≤ y ≤ hy of its
 /// frame.
@@ -42,8 +43,8 @@ public:
     const std::vector<double>& GetHeights() const { return heights_; }
 
     /// Extremes of all heights and 0. The first call after a change of heights is not safe beside others.
-    double GetMinHeight() const { return ComputeMinMax().lower; }
-    double GetMaxHeight() const { return ComputeMinMax().upper; }
+    double GetMinHeight() const { return GetMinMax().lower; }
+    double GetMaxHeight() const { return GetMinMax().upper; }
     /// Largest height of the nodes from i0 to i1 and j0 to j1, taken into the grid.
     double GetMaxHeight(int i0, int i1, int j0, int j1) const;
 
@@ -93,7 +94,7 @@ private:
     bool IsWithinSides(double x, double y, double tolerance) const {
         return std::abs(x) <= hx_ + tolerance && std::abs(y) <= hy_ + tolerance;
     }
-    const VEQDynInterval& ComputeMinMax() const;
+    const VEQDynInterval& GetMinMax() const;
 
     int nx_;
     int ny_;
@@ -103,6 +104,5 @@ private:
     double dy_;
     std::vector<double> heights_;
     VEQDynBitArray removedCells_;  // empty until there is a hole
-    mutable VEQDynInterval extremes_;
-    mutable bool hasExtremes_ = false;
+    mutable OnDemand<VEQDynInterval> extremes_;
 };

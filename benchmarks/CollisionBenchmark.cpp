@@ -1,3 +1,4 @@
+#include <TYVDynamics/TYVDynamics.h>
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -5,14 +6,18 @@
 
 #include "Collision/VEQDynCDOpGJK.h"
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
+#include "Driver/VEQDynSolver.h"
 #include "GeometryOps/ConvexHull.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynHeightField.h"
 #include "Shapes/VEQDynMesh.h"
+#include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
+#include "Shapes/VEQDynSphereSet.h"
 
-// Time for one pair of shapes, in contact or apart, and for a body that rolls over a large mesh.
+// Time for one pair of shapes, in contact or apart, for a body that rolls over a large mesh, and for a heap of bodies.
 
 namespace {
 
@@ -78,6 +83,17 @@ VEQDynRef<VEQDynShape> MakeShape(int kind) {
             return Make<VEQDynCylinder>(0.7, 0.7);
         case eCapsule:
             return Make<VEQDynCapsule>(0.5, 0.2, 0.2);
+        case eSphereSet: {
+            const double x[] = {-0.3, 0.3, 0.3, -0.3}, y[] = {-0.3, -0.3, 0.3, 0.3}, z[4] = {},
+                         r[] = {0.4, 0.4, 0.4, 0.4};
+            return Make<VEQDynSphereSet>(4, x, y, z, r);
+        }
+        case ePlane:
+            return Make<VEQDynPlane>();
+        case eHeightField: {
+            const std::vector<double> heights(101 * 101);
+            return Make<VEQDynHeightField>(101, 101, 5.0, 5.0, heights.data());
+        }
         default:
             return MakeHull(30);
     }
@@ -97,20 +113,29 @@ const VEQTYVTransformation overturned({}, VEQTYV3x3Matrix::Diagonal(1, -1, -1));
 void RestingPair(benchmark::State& state) {
     const auto a = MakeShape(static_cast<int>(state.range(0))), b = MakeShape(static_cast<int>(state.range(1)));
     const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *a, *b);
-    if (!op) return state.SkipWithError("no operator");
-    const double height = -a->GetExtent({0, 0, 1}, 0).lower - b->GetExtent({0, 0, 1}, 0).lower;
+    const bool isGround = b->GetKind() == ePlane || b->GetKind() == eHeightField;
+    const double height = -a->GetExtent({0, 0, 1}, 0).lower - (isGround ? 0.0 : b->GetExtent({0, 0, 1}, 0).lower);
     double angle = 0.3;
     for (auto _ : state) {
         angle += 1e-4;
-        op->SetPlacements(Place(height - 1e-4, angle), overturned);
+        op->SetPlacements(Place(height - 1e-4, angle), isGround ? VEQTYVTransformation() : overturned);
         op->Run();
         benchmark::DoNotOptimize(op->GetContacts().data());
     }
     state.counters["contacts"] = static_cast<double>(op->GetContacts().size());
 }
-BENCHMARK(RestingPair)
-    ->ArgNames({"a", "b"})
-    ->ArgsProduct({{eSphere, eBox, eCylinder, eCapsule, eMesh}, {eBox, eCylinder, eCapsule, eMesh}});
+/// All pairs of kinds that have an operator.
+void AddPairs(benchmark::internal::Benchmark* benchmark) {
+    const int kinds[] = {eSphere, eBox, eCylinder, eCapsule, eMesh, eSphereSet, ePlane, eHeightField};
+    for (const int a : kinds) {
+        for (const int b : kinds) {
+            if (VEQDynCollisionDetectionOpCreator::CanOperatorBeCreated(*MakeShape(a), *MakeShape(b))) {
+                benchmark->Args({a, b});
+            }
+        }
+    }
+}
+BENCHMARK(RestingPair)->ArgNames({"a", "b"})->Apply(AddPairs);
 
 /// Distance of two bodies that move a little from call to call, begun where the last search ended or anew.
 void Distance(benchmark::State& state) {
@@ -165,5 +190,77 @@ void SlideOverTiles(benchmark::State& state) {
     state.counters["contacts"] = static_cast<double>(op->GetContacts().size());
 }
 BENCHMARK(SlideOverTiles)->Unit(benchmark::kMicrosecond);
+
+/// 1,000 convex bodies of all kinds that have fallen on each other.
+class Heap {
+public:
+    Heap() {
+        TYVDynSolverConfig* configuration = factory_->CreateSolverConfig();
+        TYVDynWorld* world = factory_->CreateWorld();
+        solver_ = factory_->CreateSolver(configuration);
+        solver_->SetWorld(world);
+        solver_->SetTimeStep(0.01);
+        Add(factory_->CreatePlane(), 0, 0, 0)->SetFixed(true);
+        for (int i = 0; i < 1000; ++i)
+            Add(MakeBody(i % 5), 1.1 * (i % 10), 1.1 * (i / 10 % 10), 0.6 + 1.1 * (i / 100))->SetAutoSleep(false);
+        for (int i = 0; i < 200; ++i)
+            solver_->Simulate();
+    }
+    VEQDynCollisionDetection& GetDetection() { return solver_->GetTYVDynSolverImpl().GetCollisionDetection(); }
+
+private:
+    TYVDynShape* MakeBody(int kind) {
+        switch (kind) {
+            case 0:
+                return factory_->CreateSphere(0.5);
+            case 1:
+                return factory_->CreateBox(0.5, 0.4, 0.3);
+            case 2:
+                return factory_->CreateCylinder(0.4, 0.4);
+            case 3:
+                return factory_->CreateCapsule(0.3, 0.25, 0.25);
+            default:
+                return MakeGem();
+        }
+    }
+    /// 30 vertices.
+    TYVDynShape* MakeGem() {
+        std::mt19937 random(3);
+        std::normal_distribution<double> normal;
+        std::vector<VEQTYV3Vector> vertices(30);
+        std::vector<double> coordinates;
+        for (VEQTYV3Vector& vertex : vertices) {
+            vertex = {normal(random), normal(random), normal(random)};
+            vertex.Normalize();
+            for (const double c : {vertex.x, vertex.y, vertex.z})
+                coordinates.push_back(0.5 * c);
+        }
+        std::vector<int> triangles;
+        for (const std::array<int, 3>& triangle : ComputeConvexHull(vertices))
+            triangles.insert(triangles.end(), triangle.begin(), triangle.end());
+        return factory_->CreateMesh(30, static_cast<int>(triangles.size() / 3), coordinates.data(), triangles.data());
+    }
+    TYVDynRigidBody* Add(TYVDynShape* shape, double x, double y, double z) {
+        TYVDynRigidBody* body = factory_->CreateRigidBody(shape);
+        body->SetPosition(x, y, z);
+        solver_->AddPhysical(body);
+        return body;
+    }
+
+    int error_ = 0;
+    TYVDynFactory* factory_ = TYVDynCreateFactory(&allocator, GetTYVDynInterfaceLevel(), &error_);
+    TYVDynSolver* solver_;
+};
+
+/// One pass of collision detection.
+void DetectHeap(benchmark::State& state) {
+    static Heap heap;
+    VEQDynCollisionDetection& detection = heap.GetDetection();
+    detection.SetNbThreads(static_cast<int>(state.range(0)));
+    for (auto _ : state)
+        detection.ComputeCollisions(false);
+    state.counters["contacts"] = static_cast<double>(detection.GetCollisions().size());
+}
+BENCHMARK(DetectHeap)->ArgName("threads")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
 }  // namespace
