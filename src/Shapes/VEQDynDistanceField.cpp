@@ -181,8 +181,10 @@ TYVDynHRESULT VEQDynDistanceField::Load(const char* path) try {
     if (static_cast<double>(file.tellg()) + 8.0 * nbNumbers > fileSize) return TYVDynFailure;
 
     for (int i = 0; i < 3; ++i) {
-        field.axes_[i].coordinates.resize(static_cast<std::size_t>(counts[i]));
-        read(field.axes_[i].coordinates.data(), field.axes_[i].coordinates.size());
+        std::vector<double>& coordinates = field.axes_[i].coordinates;
+        coordinates.resize(static_cast<std::size_t>(counts[i]));
+        read(coordinates.data(), coordinates.size());
+        if (!std::isfinite(coordinates.back() - coordinates.front())) return TYVDynFailure;
     }
     field.values_.resize(static_cast<std::size_t>(counts[0]) * static_cast<std::size_t>(counts[1]) *
                          static_cast<std::size_t>(counts[2]));

@@ -596,6 +596,9 @@ TEST_F(DistanceField, SurvivesAFileAndRefusesDamagedOnes) {
         damaged[60] = top;
         expectRefused(damaged);
     }
+    damaged = bytes;
+    damaged[75] = damaged[76] = '\xff';  // the first x is no number
+    expectRefused(damaged);
     std::filesystem::remove(path_);
     EXPECT_EQ(copy->LoadDistanceField(path_.c_str()), TYVDynFailure);
 }
