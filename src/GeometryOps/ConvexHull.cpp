@@ -35,6 +35,7 @@ public:
     }
 
     std::vector<std::array<int, 3>> Run() {
+        faces_.reserve(2 * points_.size());  // the most there can be; costs no memory until they are made
         if (!BuildSimplex()) return {};
         // Round by round at first, so that the hull grows evenly and no vertex gets too many faces; then region by
         // region, which stays in the cache.
@@ -135,9 +136,9 @@ void QuickHull::Normalize(std::span<const VEQTYV3Vector> points) {
     double largest = 0.0;
     for (const VEQTYV3Vector& p : points)
         largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
-    const int exponent = largest > 0.0 ? -std::ilogb(largest) - 1 : 0;
-    const auto scale = [exponent](double x) {
-        const double scaled = std::ldexp(x, exponent);
+    const double factor = largest > 0.0 ? std::ldexp(1.0, std::min(-std::ilogb(largest) - 1, 1000)) : 1.0;
+    const auto scale = [factor](double x) {
+        const double scaled = x * factor;
         return std::abs(scaled) < 1e-90 ? 0.0 : scaled;
     };
     points_.reserve(points.size());
@@ -307,6 +308,11 @@ std::vector<std::array<int, 3>> QuickHull::BuildFacets() {
     for (int first = 0; first < static_cast<int>(faces_.size()); ++first) {
         if (isDone[first]) continue;
         isDone[first] = true;
+        if (isRidge[3 * first] && isRidge[3 * first + 1] && isRidge[3 * first + 2]) {  // a facet of its own
+            const int(&v)[3] = faces_[first].vertex;
+            triangles.push_back({order_[v[0]], order_[v[1]], order_[v[2]]});
+            continue;
+        }
         facet.assign(1, first);
         int start = -1;
         for (std::size_t i = 0; i < facet.size(); ++i) {
