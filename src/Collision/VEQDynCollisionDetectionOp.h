@@ -48,10 +48,12 @@ public:
     /// From B towards A, for shapes that are apart; zero when it was not found.
     const VEQTYV3Vector& GetSeparationNormal() const { return separationNormal_; }
     const std::vector<VEQDynCDContact>& GetContacts() const { return contacts_; }
+    /// Lengths below this count as nothing; grows with the smaller shape and with the error of the rotations.
+    double GetTolerance() const { return tolerance_; }
 
 protected:
     /// Fails only when the shapes touch but their contacts could not be found.
-    TYVDynHRESULT Compute() final;
+    TYVDynHRESULT Compute() override;
     /// A cheap test that may settle the pair.
     virtual bool PreTest() { return false; }
     /// Sets the flags and, when asked, distance and separation normal.
@@ -60,8 +62,6 @@ protected:
     virtual TYVDynHRESULT ComputeContacts() { return TYVDynSuccess; }
 
     void AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA, int elementB);
-    /// Lengths below this count as nothing; grows with the smaller shape and with the error of the rotations.
-    double GetTolerance() const { return tolerance_; }
 
     const VEQDynShape* a_;
     const VEQDynShape* b_;

@@ -1,31 +1,64 @@
 #pragma once
 
-#include "Collision/VEQDynCollisionDetectionOp.h"
-#include "Collision/VEQDynNarrowPhase.h"
-#include "Shapes/VEQDynCapsule.h"
+#include "Collision/CollisionOperators.h"
+#include "Collision/ConvexPair.h"
 
-/// Ball that flies straight on during a step, against a shape that stands still: where does it touch first?
+/// Tests a sphere that moves straight on during a step: what does it touch first, and after which way? So that a fast
+/// ball cannot jump over a thin wall.
 ///
-/// A is the ball, placed where it starts. There is one contact at most; its depth is how far the ball gets until then.
+/// The sphere (A) starts where it is placed; the other shape stands still. The contact's depth is the way that the
+/// sphere can go until it touches; 0 for one that touches at the start. Distances are those of the whole way.
 class VEQDynContinuousCollisionDetectionOp final : public VEQDynCollisionDetectionOp {
 public:
-    VEQDynContinuousCollisionDetectionOp(VEQMemAllocator& allocator, const VEQDynSphere& a, const VEQDynShape& b);
+    VEQDynContinuousCollisionDetectionOp(VEQMemAllocator& allocator, const VEQDynShape& sphere,
+                                         const VEQDynShape& other)
+        : VEQDynCollisionDetectionOp(allocator, sphere, other), operators_(allocator) {}
 
-    /// Fails unless A is a ball.
-    TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override;
+    VEQTYV3Vector displacement;  // over the step, world
 
-    VEQTYV3Vector displacement;  // of the ball in the step, world
+    void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
 
 private:
+    /// First place on the way where the sphere touches.
+    struct Touch {
+        double travel;
+        VEQTYV3Vector normal;
+    };
+
+    /// Fails when A is no sphere, or when spheres do not touch shapes like B.
+    TYVDynHRESULT Compute() override;
     void ComputeProximity() override;
-    bool TouchesWithin(double way);
+    /// Contact of the sphere where it is after a part of the way; null when it does not touch there.
+    const VEQDynCDContact* FindContactAt(double travel);
     void MeasureDistance();
-    VEQTYVTransformation PlaceCapsule(double way);
 
-    double GetRadius() const { return static_cast<const VEQDynSphere&>(*a_).GetRadius(); }
+    // These shorten the way to the touch, if there is one.
+    bool FindTouch(Touch& touch);
+    bool FindTouchWithPlane(Touch& touch) const;
+    bool FindTouchWithMesh(Touch& touch);
+    bool FindTouchWithHeightField(Touch& touch);
+    bool Advance(const VEQDynShape& obstacle, Touch& touch);
 
-    VEQDynNarrowPhase narrowPhase_;
-    VEQDynRef<VEQDynCapsule> capsule_;  // what the ball sweeps over
-    VEQTYV3Vector direction_;
-    std::vector<VEQDynCDContact> touches_;
+    CollisionOperators operators_;
+    ConvexPair pair_;
+    VEQTYV3Vector direction_;  // of the way, world
+    double length_ = 0.0;
+};
+
+/// Stands where a reference implementation could be compared with the operators; there is none, and every run fails.
+class VEQDynCollisionDetectionOpReference : public VEQDynCollisionDetectionOp {
+public:
+    using VEQDynCollisionDetectionOp::VEQDynCollisionDetectionOp;
+
+private:
+    TYVDynHRESULT Compute() final { return TYVDynFailure; }
+    void ComputeProximity() final {}
+};
+
+/// The same with a place for the numbers of iterations.
+class VEQDynCollisionDetectionOpReference2 final : public VEQDynCollisionDetectionOpReference {
+public:
+    using VEQDynCollisionDetectionOpReference::VEQDynCollisionDetectionOpReference;
+
+    void PrintInfo() const override;
 };

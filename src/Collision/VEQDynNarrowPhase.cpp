@@ -1,13 +1,11 @@
 #include "Collision/VEQDynNarrowPhase.h"
 
 #include <algorithm>
-#include <mutex>
 #include <utility>
 
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "GeometryOps/CastRay.h"
 #include "Shapes/VEQDynCompound.h"
-#include "Shapes/VEQDynMesh.h"
 #include "Shapes/VEQDynSphereSet.h"
 
 namespace {
@@ -21,26 +19,13 @@ VEQDynCDContact Swap(VEQDynCDContact contact) {
     return contact;
 }
 
-/// Kind of a shape, and one more for meshes that are not convex: they need other operators.
-int GetSlot(const VEQDynShape& shape) {
-    const bool isSurface = shape.GetKind() == eMesh && !static_cast<const VEQDynMesh&>(shape).IsConvex();
-    return isSurface ? eShapeThreshold : shape.GetKind();
-}
-
-/// Of several vertices equally far out a mesh gives another one once it has its map for support points. So it gets the
-/// map before its first pair: results must not depend on what was tested earlier.
-void PrepareSupportPoints(const VEQDynShape& shape, const VEQDynShape& other) {
-    if (shape.GetKind() != eMesh || other.GetKind() == ePlane || other.GetKind() == eHeightField) return;
-    static_cast<const VEQDynMesh&>(shape).OptimizeSupportMapping();
-}
-
 bool IsGround(const VEQDynShape& shape) {
     return shape.GetKind() == ePlane || shape.GetKind() == eHeightField || shape.GetKind() == eMesh;
 }
 
 }  // namespace
 
-VEQDynNarrowPhase::VEQDynNarrowPhase(VEQMemAllocator& allocator) : allocator_(allocator) {
+VEQDynNarrowPhase::VEQDynNarrowPhase(VEQMemAllocator& allocator) : operators_(allocator) {
     for (VEQDynRef<VEQDynSphere>& sphere : spheres_)
         sphere = VEQDynRef<VEQDynSphere>::Adopt(new (allocator) VEQDynSphere(allocator, 1.0));
 }
@@ -160,15 +145,8 @@ bool VEQDynNarrowPhase::DispatchSpheres(const Operand& set, const Operand& other
 
 bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swapped,
                                     std::vector<VEQDynCDContact>* contacts) {
-    auto& op = operators_[GetSlot(*a.shape)][GetSlot(*b.shape)];
-    if (!op || op->Reset(*a.shape, *b.shape) != TYVDynSuccess) {
-        static std::mutex allocation;  // the host's allocator may not be made for several threads
-        const std::lock_guard lock(allocation);
-        op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator_, *a.shape, *b.shape);
-        if (!op) return false;
-    }
-    PrepareSupportPoints(*a.shape, *b.shape);
-    PrepareSupportPoints(*b.shape, *a.shape);
+    VEQDynCollisionDetectionOp* op = operators_.Get(*a.shape, *b.shape);
+    if (!op) return false;
     op->SetPlacements(a.placement, b.placement);
     op->collisionMode = contacts ? VEQDynCollisionDetectionOp::eAllContacts : VEQDynCollisionDetectionOp::eFlagsOnly;
     op->Run();

@@ -1,14 +1,13 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
-#include "Collision/VEQDynCollisionDetectionOp.h"
+#include "Collision/CollisionOperators.h"
 #include "Frame/VEQDynRef.h"
 #include "Shapes/VEQDynSphere.h"
 
 /// Finds the contacts of two placed shapes of any kinds: takes compounds and sphere sets apart, and runs the operator
-/// that knows the pair. Operators live on from pair to pair.
+/// that knows the pair.
 class VEQDynNarrowPhase {
 public:
     explicit VEQDynNarrowPhase(VEQMemAllocator& allocator);
@@ -32,7 +31,6 @@ private:
     bool PassesBoundingShapes(const Operand& a, const Operand& b);
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
 
-    VEQMemAllocator& allocator_;
-    std::unique_ptr<VEQDynCollisionDetectionOp> operators_[eShapeThreshold + 1][eShapeThreshold + 1];
+    CollisionOperators operators_;
     VEQDynRef<VEQDynSphere> spheres_[2];  // stand for each sphere of a set in turn: of A, of B
 };

@@ -42,7 +42,7 @@ public:
     /// Along x first.
     const std::vector<double>& GetHeights() const { return heights_; }
 
-    /// Extremes of all heights and 0. The first call after a change of heights is not safe beside others.
+    /// Extremes of all heights and 0.
     double GetMinHeight() const { return GetMinMax().lower; }
     double GetMaxHeight() const { return GetMinMax().upper; }
     /// Largest height of the nodes from i0 to i1 and j0 to j1, taken into the grid.

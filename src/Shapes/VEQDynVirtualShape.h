@@ -7,10 +7,10 @@
 class VEQDynVirtualShape final : public VEQDynShape {
 public:
     /// The way is given in the frame of the shape.
-    VEQDynVirtualShape(VEQMemAllocator& allocator, VEQDynShape& shape, const VEQTYV3Vector& offset)
+    VEQDynVirtualShape(VEQMemAllocator& allocator, const VEQDynShape& shape, const VEQTYV3Vector& offset)
         : VEQDynShape(allocator, eVirtualShape), shape_(shape), offset_(offset) {}
 
-    VEQDynShape* GetShape() const { return &shape_; }
+    const VEQDynShape* GetShape() const { return &shape_; }
     const VEQTYV3Vector& GetOffset() const { return offset_; }
 
     VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override {
@@ -42,6 +42,6 @@ public:
     int GetNbRestingContacts() const override { return shape_.GetNbRestingContacts(); }
 
 private:
-    VEQDynShape& shape_;
+    const VEQDynShape& shape_;
     VEQTYV3Vector offset_;
 };
