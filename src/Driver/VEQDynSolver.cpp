@@ -103,11 +103,21 @@ void VEQDynSolver::RemovePhysical(VEQDynCollidable* collidable) {
     detector_.RemoveCollidable(*collidable);
     if (std::exchange(collidable->isQueued, false)) std::erase(modified_, collidable);
     modelChanged_ = true;
-    for (const auto& other : collidables_) {
-        if (VEQDynPhysical* body = other->AsPhysical()) body->RemoveCollisionMapEntries(*collidable);
-    }
     if (VEQDynPhysical* body = collidable->AsPhysical()) motionSolver_->RemovePhysical(body, true, true);
     collidable->SetSolver(nullptr);
+    left_.push_back(held);
+}
+
+void VEQDynSolver::ForgetContactsOfThoseWhoLeft() {
+    if (left_.empty()) return;
+    for (const auto& collidable : left_)
+        collidable->hasLeft = true;
+    for (const auto& collidable : collidables_) {
+        if (VEQDynPhysical* body = collidable->AsPhysical()) body->RemoveCollisionMapEntriesOfThoseWhoLeft();
+    }
+    for (const auto& collidable : left_)
+        collidable->hasLeft = false;
+    left_.clear();
 }
 
 void VEQDynSolver::AddModifiedCollidable(VEQDynCollidable& collidable) {

@@ -145,6 +145,7 @@ private:
     bool Register(VEQDynCollidable* collidable);
     VEQDynCollisionRule* NewRule(TYVDynCollisionRuleType type);
 
+    void ForgetContactsOfThoseWhoLeft();
     int PlanSubsteps();
     void TakeOverChanges();
     unsigned Substep();
@@ -165,6 +166,7 @@ private:
     VEQDynPublicRef<VEQDynCollisionModel> defaultModel_;
     MaterialPairTable materialPairs_;
     std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;
+    std::vector<VEQDynPublicRef<VEQDynCollidable>> left_;  // since the last step; some may have come back
     std::vector<VEQDynPublicRef<VEQDynCollisionRule>> rules_;
     std::vector<VEQDynPublicRef<VEQDynCollisionLayer>> layers_;
 

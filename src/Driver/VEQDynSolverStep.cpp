@@ -82,6 +82,7 @@ int VEQDynSolver::PlanSubsteps() {
 /// Lets the bodies and the host's detectors know what the host has changed since the last step.
 void VEQDynSolver::TakeOverChanges() {
     const Stopwatch watch(times_.preparation);
+    ForgetContactsOfThoseWhoLeft();
     for (VEQDynCollidable* collidable : modified_) {
         if (VEQDynPhysical* body = collidable->AsPhysical()) motionSolver_->ResetBodyImpulses(*body);
     }

@@ -108,7 +108,7 @@ void TYVDynSolver::AddPhysical(TYVDynPhysical* physical, bool keepState) {
     VEQDynPhysical& body = physical->GetTYVDynPhysicalImpl();
     if (!keepState && !body.IsFixed()) body.StandStill();
     GetTYVDynSolverImpl().AddPhysical(&body);
-    if (std::find(physicals_.begin(), physicals_.end(), physical) == physicals_.end()) physicals_.push_back(physical);
+    if (!owner) physicals_.push_back(physical);
 }
 
 void TYVDynSolver::RemovePhysical(TYVDynPhysical* physical) {

@@ -142,6 +142,7 @@ public:
     int solverPlace = -1;    // in its list of collidables
     int detectorPlace = -1;  // in the detector's list
     bool isQueued = false;   // has changed since the last step
+    bool hasLeft = false;    // while the others forget it
 
 protected:
     ~VEQDynCollidable() override;

@@ -334,6 +334,7 @@ VEQDynWetBodyOp& VEQDynPhysical::GetWetBodyOperator(VEQDynMesh& mesh) {
 
 void VEQDynPhysical::SetFixed(bool fixed) {
     const bool hasDefaultThreshold = sleepVelocityThreshold_ == sleepVelocityShare * GetRadius();
+    if (proximityIsland) proximityIsland->WakeUp();
     if (fixed != IsFixed()) {
         SetVelocity({}, {});
         restTime_ = 0.0;
@@ -448,8 +449,8 @@ void VEQDynPhysical::AgeCollisionMap(int limit) {
     std::erase_if(collisionMap_, [&](const VEQDynCollisionMapItem& item) { return item.GetAge() <= limit; });
 }
 
-void VEQDynPhysical::RemoveCollisionMapEntries(const VEQDynCollidable& other) {
-    std::erase_if(collisionMap_, [&](const VEQDynCollisionMapItem& item) { return item.GetOther() == &other; });
+void VEQDynPhysical::RemoveCollisionMapEntriesOfThoseWhoLeft() {
+    std::erase_if(collisionMap_, [](const VEQDynCollisionMapItem& item) { return item.GetOther()->hasLeft; });
 }
 
 void VEQDynPhysical::ClearCollisionMap() {

@@ -145,7 +145,7 @@ public:
     VEQDynCollisionMapItem& GetCollisionMapItem(VEQDynCollidable& other);
     /// Forgets what has not been renewed for −limit passes.
     void AgeCollisionMap(int limit);
-    void RemoveCollisionMapEntries(const VEQDynCollidable& other);
+    void RemoveCollisionMapEntriesOfThoseWhoLeft();
     void ClearCollisionMap();
     const std::vector<VEQDynCollisionMapItem>& GetCollisionMap() const { return collisionMap_; }
 
@@ -157,6 +157,7 @@ public:
     int nbContacts = 0;                          // in this step
     VEQDynMSProximityIsland* proximityIsland = nullptr;
     int islandIndex = -1;
+    int motionPlace = -1;  // in the motion solver's list
     int solverIndex = -1;  // place among the bodies of the island being solved
     bool visited = false;
 

@@ -12,26 +12,30 @@ VEQDynMotionSolverImp::VEQDynMotionSolverImp(VEQDynSolver& solver,
     : solver_(solver), simulator_(std::move(simulator)) {}
 
 VEQDynMotionSolverImp::~VEQDynMotionSolverImp() {
+    for (VEQDynPhysical* body : physicals_)
+        body->motionPlace = -1;
     while (!springs_.empty())
         RemoveSpring(*springs_.back());
 }
 
 void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModified) {
-    if (!physical || std::find(physicals_.begin(), physicals_.end(), physical) != physicals_.end()) return;
+    if (!physical || physical->motionPlace >= 0) return;
     const VEQDynObjectTypeEnum type = physical->GetObjectType();
     if (type != eRigidBody && type != eSoft && type != eCloth) return;
+    physical->motionPlace = static_cast<int>(physicals_.size());
     physicals_.push_back(physical);
     physical->ComputeDampingFactors(simulator_->step);
     if (markModified) SetModified(true);
 }
 
 void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool /*removeJoints*/, bool markModified) {
-    const auto place = std::find(physicals_.begin(), physicals_.end(), physical);
-    if (place == physicals_.end()) return;
+    if (!physical || physical->motionPlace < 0) return;
     physical->ClearCollisionMap();
     physical->constraints.clear();
-    *place = physicals_.back();
+    physicals_.back()->motionPlace = physical->motionPlace;
+    physicals_[static_cast<std::size_t>(physical->motionPlace)] = physicals_.back();
     physicals_.pop_back();
+    physical->motionPlace = -1;
     if (markModified) SetModified(true);
 }
 

@@ -101,6 +101,10 @@ void VEQDynOptimizedMotionSolverImp::SetTimeStep(double step) {
 void VEQDynOptimizedMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) {
     VEQDynMotionSolverImp::RemovePhysical(physical, removeJoints, markModified);
     if (!physical) return;
+    if (physical->proximityIsland) {
+        physical->proximityIsland->RemoveBody(*physical);
+        return;
+    }
     for (auto& island : asleep_)
         island->RemoveBody(*physical);
     std::erase_if(asleep_, [](const auto& island) { return !island->IsAsleep(); });
