@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 
 #include "Driver/VEQDynSolver.h"
 #include "Model/VEQDynPhysical.h"
@@ -267,30 +268,37 @@ void VEQDynOptimizedMotionSolverImp::FreezeRestingGroups() {
         group.isSupported |= std::any_of(body->GetCollisionMap().begin(), body->GetCollisionMap().end(),
                                          [](const auto& item) { return item.GetOther()->IsFixed(); });
     }
-    for (int root = 0; root < nbBodies; ++root) {
-        const GroupState& group = groupStates_[static_cast<std::size_t>(root)];
-        if (group.rests && group.isSupported) PutToSleep(root);
-    }
+    PutToSleep();
 }
 
-void VEQDynOptimizedMotionSolverImp::PutToSleep(int root) {
-    std::vector<VEQDynPhysical*> bodies, supports;
+void VEQDynOptimizedMotionSolverImp::PutToSleep() {
+    struct Sleepers {
+        std::vector<VEQDynPhysical*> bodies, supports;
+    };
+    std::map<int, Sleepers> sleepers;  // by group
+    const auto find = [&](const VEQDynPhysical& body) {
+        const int root = groups_.Find(body.solverIndex);
+        const GroupState& group = groupStates_[static_cast<std::size_t>(root)];
+        return group.rests && group.isSupported ? &sleepers[root] : nullptr;
+    };
     for (VEQDynPhysical* body : physicals_) {
-        if (!body->IsActive() || groups_.Find(body->solverIndex) != root) continue;
-        bodies.push_back(body);
+        Sleepers* group = body->IsActive() ? find(*body) : nullptr;
+        if (!group) continue;
+        group->bodies.push_back(body);
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
-            if (item.GetOther()->IsFixed()) supports.push_back(item.GetOther()->AsPhysical());
+            if (item.GetOther()->IsFixed()) group->supports.push_back(item.GetOther()->AsPhysical());
         }
     }
     for (const auto& spring : springs_) {
         for (const auto& [body, other] : {std::pair(&spring->GetBodyA(), &spring->GetBodyB()),
                                           std::pair(&spring->GetBodyB(), &spring->GetBodyA())}) {
-            if (IsMoved(*body) && groups_.Find(body->solverIndex) == root && other->IsFixed()) {
-                supports.push_back(other);
-            }
+            Sleepers* group = IsMoved(*body) && other->IsFixed() ? find(*body) : nullptr;
+            if (group) group->supports.push_back(other);
         }
     }
-    asleep_.push_back(std::make_unique<VEQDynMSProximityIsland>(std::move(bodies), std::move(supports)));
+    for (auto& [root, group] : sleepers)
+        asleep_.push_back(
+            std::make_unique<VEQDynMSProximityIsland>(std::move(group.bodies), std::move(group.supports)));
 }
 
 // The step

@@ -37,7 +37,7 @@ private:
     void StepFreeBodies();
     bool IsMoved(const VEQDynPhysical& body) const;
     void FreezeRestingGroups();
-    void PutToSleep(int root);
+    void PutToSleep();
 
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
     bool recomputeDamping_ = true;

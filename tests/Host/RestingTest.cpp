@@ -154,6 +154,17 @@ TEST(Resting, EndsWhenWhatHoldsTheBodyChanges) {
     }
 }
 
+TEST(Resting, SmallBodiesDoNotFallAsleepInTheGround) {
+    for (const double radius : {0.002, 0.005, 0.02}) {
+        Scene scene;
+        scene.Floor();
+        TYVDynRigidBody* ball = scene.Ball(radius, 0.01, {0, 0, 0.5});  // a step takes it up to 3 cm into the ground
+        scene.Run(3.0);
+        EXPECT_FALSE(ball->IsAwakeDynamic());
+        EXPECT_NEAR(scene.Position(ball).z, radius, 0.03 * radius) << radius;
+    }
+}
+
 TEST(Resting, ScrewLiesOnTheFloorOfAHangarOfAnySize) {
     for (const double half : {0.1, 100.0, 5000.0}) {
         SCOPED_TRACE(half);
