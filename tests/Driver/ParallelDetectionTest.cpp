@@ -8,13 +8,14 @@
 
 namespace {
 
-/// A heap of bodies of all kinds on a tiled floor.
+/// A heap of bodies of all kinds on hilly ground that breaks through a tiled floor.
 void Pile(Scene& scene, int nbBodies) {
     scene.TiledFloor(10.0, 20);
+    scene.Terrain(10.0, 41, [](double x, double y) { return 0.1 * std::sin(x) * std::cos(y); });
     for (int i = 0; i < nbBodies; ++i) {
-        const Vector at = {0.55 * (i % 5), 0.5 * (i / 5 % 5), 0.3 + 0.6 * (i / 25)};
+        const Vector at = {0.55 * (i % 5), 0.5 * (i / 5 % 5), 0.4 + 0.6 * (i / 25)};
         const auto add = [&]() -> TYVDynRigidBody* {
-            switch (i % 6) {
+            switch (i % 7) {
                 case 0:
                     return scene.Ball(0.3, 1.0, at);
                 case 1:
@@ -23,6 +24,18 @@ void Pile(Scene& scene, int nbBodies) {
                     return scene.Cylinder(0.25, 0.3, 1.0, at);
                 case 3:
                     return scene.Capsule(0.2, 0.15, 1.0, at);
+                case 4: {
+                    const double x[] = {-0.15, 0.15}, zero[2] = {}, radius[] = {0.15, 0.2};
+                    return scene.Body(scene.Factory()->CreateSphereSet(2, x, zero, zero, radius), 1.0,
+                                      {0.02, 0.02, 0.02}, at);
+                }
+                case 5: {
+                    const double bar[] = {0, 0, 0}, foot[] = {0, 0, -0.2}, upright[] = {0, 0, 0, 1};
+                    TYVDynCompound* tee = scene.Factory()->CreateCompound(2);
+                    tee->AddPart(scene.Keep(scene.Factory()->CreateBox(0.3, 0.1, 0.1)), bar, upright, nullptr);
+                    tee->AddPart(scene.Keep(scene.Factory()->CreateCylinder(0.2, 0.1)), foot, upright, nullptr);
+                    return scene.Body(tee, 1.0, {0.02, 0.02, 0.02}, at);
+                }
                 default:
                     return scene.Prism(3 + i % 5, 0.25, 0.3, 1.0, at);
             }
