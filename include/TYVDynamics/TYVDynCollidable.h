@@ -49,6 +49,9 @@ public:
     virtual TYVDynEventGenerationMode GetEventGenerationMode() const;
     virtual void SetEventGenerationMode(TYVDynEventGenerationMode mode);
 
+    /// A mark for the host's own tools; it cannot be taken back.
+    virtual void SetPendingFlag();
+
     // State of motion
 
     /// A fixed object stands still, whatever hits it.

@@ -90,6 +90,10 @@ void TYVDynCollidable::SetEventGenerationMode(TYVDynEventGenerationMode mode) {
     GetTYVDynCollidableImpl().SetEventGenerationMode(mode);
 }
 
+void TYVDynCollidable::SetPendingFlag() {
+    GetTYVDynCollidableImpl().isPending = true;
+}
+
 void TYVDynCollidable::SetForceField(TYVDynForceField* field) {
     SetFixed(true);
     GetTYVDynCollidableImpl().SetForceField(field ? &field->GetTYVDynForceFieldImpl() : nullptr);

@@ -137,6 +137,8 @@ public:
     /// What the object touches, or how, may be different from now on: what sleeps there has to wake.
     void ContactsChanged();
 
+    bool isPending = false;  // set by the host; nothing here depends on it
+
     // Kept by the solver
 
     int solverPlace = -1;    // in its list of collidables

@@ -11,12 +11,12 @@ void UpdateInverse(double value, double& inverse) {
 void VEQDynInertia::SetMass(double mass) {
     mass_ = mass;
     UpdateInverse(mass, inverseMass_);
-    ++revision_;
+    SetChanged();
 }
 
 void VEQDynInertia::SetCenterOfGravity(const VEQTYV3Vector& center) {
     centerOfGravity_ = center;
-    ++revision_;
+    SetChanged();
 }
 
 void VEQDynInertia::SetPrincipalInertia(const VEQTYV3Vector& moments, const VEQTYVQuaternion& axes) {
@@ -24,5 +24,5 @@ void VEQDynInertia::SetPrincipalInertia(const VEQTYV3Vector& moments, const VEQT
     axes_ = axes;
     for (int i = 0; i < 3; ++i)
         UpdateInverse(moments_[i], inverseMoments_[i]);
-    ++revision_;
+    SetChanged();
 }

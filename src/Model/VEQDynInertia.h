@@ -21,7 +21,8 @@ public:
     double GetInverseMass() const { return inverseMass_; }
     const VEQTYV3Vector& GetInversePrincipalMoments() const { return inverseMoments_; }
 
-    /// Counts the changes: every body that uses this inertia sees by it that it has to renew its own data.
+    /// Called by every change. Each body that uses this inertia sees by the count that it has to renew its own data.
+    void SetChanged() { ++revision_; }
     int GetRevision() const { return revision_; }
 
 private:

@@ -135,7 +135,7 @@ void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity,
         UpdateWorldInertia();
     }
     AdvanceRestTimer(step);
-    if (push.linear.Norm() > sleepVelocityThreshold_) restTime_ = 0.0;  // still on its way out of something
+    if (push.linear.Norm() > 0.25 * sleepVelocityThreshold_) restTime_ = 0.0;  // still on its way out of something
 }
 
 /// The free rotation as a sequence of turns that keep the angular momentum: the exact one of a symmetric top between
