@@ -4,15 +4,21 @@
 #include <cstddef>
 #include <utility>
 
-/// Owning handle to a counted object (anything with `AddRef` and `Release`): a copy adds a reference.
-template <class T>
+/// Counts the references of an object by its `AddRef` and `Release`.
+struct VEQDynCounting {
+    static void AddRef(auto& object) { object.AddRef(); }
+    static void Release(auto& object) { object.Release(); }
+};
+
+/// Owning handle to a counted object: a copy adds a reference.
+template <class T, class Counting = VEQDynCounting>
 class VEQDynRef {
 public:
     VEQDynRef() = default;
     VEQDynRef(std::nullptr_t) {}
     /// Adds a reference of its own.
     explicit VEQDynRef(T* object) : object_(object) {
-        if (object_) object_->AddRef();
+        if (object_) Counting::AddRef(*object_);
     }
     /// Takes over the reference that the caller holds, such as that of a new object.
     static VEQDynRef Adopt(T* object) {
@@ -24,9 +30,9 @@ public:
     VEQDynRef(const VEQDynRef& other) : VEQDynRef(other.object_) {}
     VEQDynRef(VEQDynRef&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
     template <class U>
-    requires std::convertible_to<U*, T*> VEQDynRef(const VEQDynRef<U>& other) : VEQDynRef(other.Get()) {}
+    requires std::convertible_to<U*, T*> VEQDynRef(const VEQDynRef<U, Counting>& other) : VEQDynRef(other.Get()) {}
     ~VEQDynRef() {
-        if (object_) object_->Release();
+        if (object_) Counting::Release(*object_);
     }
 
     /// References the new object before it releases the old one.

@@ -95,7 +95,9 @@ double VEQDynDistanceField::GetDistance(const VEQTYV3Vector& p) const {
     const auto [i, j, k] = cell.index;
     const auto [u, v, w] = cell.fraction;
     const auto blend = [](double a, double b, double t) { return (1.0 - t) * a + t * b; };
-    const auto alongZ = [&](std::size_t a, std::size_t b) { return blend(GetValue(a, b, k), GetValue(a, b, k + 1), w); };
+    const auto alongZ = [&](std::size_t a, std::size_t b) {
+        return blend(GetValue(a, b, k), GetValue(a, b, k + 1), w);
+    };
     const auto alongY = [&](std::size_t a) { return blend(alongZ(a, j), alongZ(a, j + 1), v); };
     return blend(alongY(i), alongY(i + 1), u);
 }
