@@ -35,7 +35,8 @@ public:
     }
 
     std::vector<std::array<int, 3>> Run() {
-        faces_.reserve(2 * points_.size());  // the most there can be; costs no memory until they are made
+        // Room for as many faces as there can be; it takes no memory until they are made.
+        faces_.reserve(std::min<std::size_t>(2 * points_.size(), 1 << 22));
         if (!BuildSimplex()) return {};
         // Round by round at first, so that the hull grows evenly and no vertex gets too many faces; then region by
         // region, which stays in the cache.
