@@ -1,7 +1,9 @@
 #include <TYVDynamics/TYVDynamics.h>
 #include <benchmark/benchmark.h>
 
+#include <chrono>
 #include <cmath>
+#include <limits>
 #include <random>
 
 #include "Collision/VEQDynCDOpGJK.h"
@@ -114,11 +116,15 @@ void RestingPair(benchmark::State& state) {
     const auto a = MakeShape(static_cast<int>(state.range(0))), b = MakeShape(static_cast<int>(state.range(1)));
     const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *a, *b);
     const bool isGround = b->GetKind() == ePlane || b->GetKind() == eHeightField;
+    const auto isRound = [](const VEQDynShape& shape) {
+        return shape.GetKind() == eSphere || shape.GetKind() == eCapsule;
+    };
+    const double depth = isRound(*a) || isRound(*b) ? 0.1 : 1e-4;  // round bodies touch beside their poles
     const double height = -a->GetExtent({0, 0, 1}, 0).lower - (isGround ? 0.0 : b->GetExtent({0, 0, 1}, 0).lower);
     double angle = 0.3;
     for (auto _ : state) {
         angle += 1e-4;
-        op->SetPlacements(Place(height - 1e-4, angle), isGround ? VEQTYVTransformation() : overturned);
+        op->SetPlacements(Place(height - depth, angle), isGround ? VEQTYVTransformation() : overturned);
         op->Run();
         benchmark::DoNotOptimize(op->GetContacts().data());
     }
@@ -252,15 +258,30 @@ private:
     TYVDynSolver* solver_;
 };
 
-/// One pass of collision detection.
+/// One pass of collision detection. `fastest_us` is the best of all passes, which tells more on a busy machine; the CPU
+/// time is that of all threads.
 void DetectHeap(benchmark::State& state) {
     static Heap heap;
     VEQDynCollisionDetection& detection = heap.GetDetection();
     detection.SetNbThreads(static_cast<int>(state.range(0)));
-    for (auto _ : state)
+    double fastest = std::numeric_limits<double>::infinity();
+    for (auto _ : state) {
+        const auto start = std::chrono::steady_clock::now();
         detection.ComputeCollisions(false);
+        const std::chrono::duration<double, std::micro> time = std::chrono::steady_clock::now() - start;
+        fastest = std::min(fastest, time.count());
+    }
+    state.counters["fastest_us"] = fastest;
     state.counters["contacts"] = static_cast<double>(detection.GetCollisions().size());
 }
-BENCHMARK(DetectHeap)->ArgName("threads")->Arg(1)->Arg(2)->Arg(4)->Arg(8)->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(DetectHeap)
+    ->ArgName("threads")
+    ->Arg(1)
+    ->Arg(2)
+    ->Arg(4)
+    ->Arg(8)
+    ->Unit(benchmark::kMicrosecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
 
 }  // namespace
