@@ -32,6 +32,16 @@ void VEQDynCollisionRule::ForgetCollidable(const VEQDynCollidable& collidable) {
     std::erase(collidables_, &collidable);
 }
 
+void VEQDynCollisionRule::SetCollisionModel(VEQDynCollisionModel* model) {
+    model_ = VEQDynPublicRef<VEQDynCollisionModel>(model);
+    ContactsChanged();
+}
+
+void VEQDynCollisionRule::ContactsChanged() {
+    for (VEQDynCollidable* member : collidables_)
+        member->ContactsChanged();
+}
+
 void VEQDynCollisionRule::DetachCollidables() {
     for (VEQDynCollidable* member : std::exchange(collidables_, {}))
         member->RemoveRuleEntries(*this);

@@ -42,7 +42,9 @@ public:
     void DetachCollidables();
 
     VEQDynCollisionModel* GetCollisionModel() const { return model_.Get(); }
-    void SetCollisionModel(VEQDynCollisionModel* model) { model_ = VEQDynPublicRef<VEQDynCollisionModel>(model); }
+    void SetCollisionModel(VEQDynCollisionModel* model);
+    /// After a change of the model: wakes what rests on it.
+    void ContactsChanged();
     /// The collidable to which lists of faces and parts refer.
     VEQDynCollidable* GetReferenceCollidable() const { return reference_.Get(); }
     void SetReferenceCollidable(VEQDynCollidable* c) { reference_ = VEQDynPublicRef<VEQDynCollidable>(c); }

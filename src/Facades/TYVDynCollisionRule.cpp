@@ -70,13 +70,15 @@ using Impact = TYVDynImpactCollisionModel;
 using Restitution = TYVDynRestitutionCollisionModel;
 using Area = TYVDynAreaCollisionModel;
 
-/// Calls the one of the setters that belongs to the model's kind, if there is one.
+/// Calls the one of the setters that belongs to the kind of the rule's model, if there is one.
 template <class Value, class... Kinds>
-void Set(TYVDynCollisionModel* model, Value value, void (Kinds::*... setters)(Value)) {
+void Set(const TYVDynCollisionRule& rule, Value value, void (Kinds::*... setters)(Value)) {
+    TYVDynCollisionModel* model = rule.GetCollisionModel();
     const auto call = [&]<class Kind>(void (Kind::*setter)(Value)) {
         if (auto* kind = dynamic_cast<Kind*>(model)) (kind->*setter)(value);
     };
     (call(setters), ...);
+    rule.GetTYVDynCollisionRuleImpl().ContactsChanged();
 }
 
 /// The same for getters; without one, the value of a model that does not have the parameter.
@@ -92,29 +94,29 @@ Value Get(const TYVDynCollisionModel* model, Value value, Value (Kinds::*... get
 }  // namespace
 
 void TYVDynCollisionRule::SetRestitution(double restitution) {
-    Set(GetCollisionModel(), restitution, &Constraint::SetRestitution, &Restitution::SetRestitution);
+    Set(*this, restitution, &Constraint::SetRestitution, &Restitution::SetRestitution);
 }
 double TYVDynCollisionRule::GetRestitution() const {
     return Get(GetCollisionModel(), 0.0, &Constraint::GetRestitution, &Restitution::GetRestitution);
 }
 
 void TYVDynCollisionRule::SetFriction(double friction) {
-    Set(GetCollisionModel(), friction, &Constraint::SetFriction, &Impact::SetFriction, &Restitution::SetFriction);
+    Set(*this, friction, &Constraint::SetFriction, &Impact::SetFriction, &Restitution::SetFriction);
 }
 double TYVDynCollisionRule::GetFriction() const {
     return Get(GetCollisionModel(), 0.0, &Constraint::GetFriction, &Impact::GetFriction, &Restitution::GetFriction);
 }
 
 void TYVDynCollisionRule::SetFrictionSpeed(double speed) {
-    Set(GetCollisionModel(), speed, &Impact::SetFrictionSpeed, &Restitution::SetFrictionSpeed);
+    Set(*this, speed, &Impact::SetFrictionSpeed, &Restitution::SetFrictionSpeed);
 }
 double TYVDynCollisionRule::GetFrictionSpeed() const {
     return Get(GetCollisionModel(), 0.0, &Impact::GetFrictionSpeed, &Restitution::GetFrictionSpeed);
 }
 
 void TYVDynCollisionRule::SetDynamicFriction(double friction) {
-    Set(GetCollisionModel(), friction, &Constraint::SetDynamicFriction, &Impact::SetDynamicFriction,
-        &Restitution::SetDynamicFriction, &Area::SetFriction);
+    Set(*this, friction, &Constraint::SetDynamicFriction, &Impact::SetDynamicFriction, &Restitution::SetDynamicFriction,
+        &Area::SetFriction);
 }
 double TYVDynCollisionRule::GetDynamicFriction() const {
     return Get(GetCollisionModel(), 0.0, &Constraint::GetDynamicFriction, &Impact::GetDynamicFriction,
@@ -122,8 +124,7 @@ double TYVDynCollisionRule::GetDynamicFriction() const {
 }
 
 void TYVDynCollisionRule::SetDynamicFrictionSpeed(double speed) {
-    Set(GetCollisionModel(), speed, &Impact::SetDynamicFrictionSpeed, &Restitution::SetDynamicFrictionSpeed,
-        &Area::SetFrictionSpeed);
+    Set(*this, speed, &Impact::SetDynamicFrictionSpeed, &Restitution::SetDynamicFrictionSpeed, &Area::SetFrictionSpeed);
 }
 double TYVDynCollisionRule::GetDynamicFrictionSpeed() const {
     return Get(GetCollisionModel(), 0.0, &Impact::GetDynamicFrictionSpeed, &Restitution::GetDynamicFrictionSpeed,
@@ -131,63 +132,63 @@ double TYVDynCollisionRule::GetDynamicFrictionSpeed() const {
 }
 
 void TYVDynCollisionRule::SetAreaDynamicFriction(double friction) {
-    Set(GetCollisionModel(), friction, &Area::SetDynamicFriction);
+    Set(*this, friction, &Area::SetDynamicFriction);
 }
 double TYVDynCollisionRule::GetAreaDynamicFriction() const {
     return Get(GetCollisionModel(), 0.0, &Area::GetDynamicFriction);
 }
 
 void TYVDynCollisionRule::SetAreaDynamicFrictionSpeed(double speed) {
-    Set(GetCollisionModel(), speed, &Area::SetDynamicFrictionSpeed);
+    Set(*this, speed, &Area::SetDynamicFrictionSpeed);
 }
 double TYVDynCollisionRule::GetAreaDynamicFrictionSpeed() const {
     return Get(GetCollisionModel(), 0.0, &Area::GetDynamicFrictionSpeed);
 }
 
 void TYVDynCollisionRule::SetStiffness(double stiffness) {
-    Set(GetCollisionModel(), stiffness, &Impact::SetStiffness, &Area::SetStiffness);
+    Set(*this, stiffness, &Impact::SetStiffness, &Area::SetStiffness);
 }
 double TYVDynCollisionRule::GetStiffness() const {
     return Get(GetCollisionModel(), 0.0, &Impact::GetStiffness, &Area::GetStiffness);
 }
 
 void TYVDynCollisionRule::SetDamping(double damping) {
-    Set(GetCollisionModel(), damping, &Impact::SetDamping, &Area::SetDamping);
+    Set(*this, damping, &Impact::SetDamping, &Area::SetDamping);
 }
 double TYVDynCollisionRule::GetDamping() const {
     return Get(GetCollisionModel(), 0.0, &Impact::GetDamping, &Area::GetDamping);
 }
 
 void TYVDynCollisionRule::SetAreaFlag(bool growing) {
-    Set(GetCollisionModel(), growing, &Area::SetAreaFlag);
+    Set(*this, growing, &Area::SetAreaFlag);
 }
 bool TYVDynCollisionRule::GetAreaFlag() const {
     return Get(GetCollisionModel(), false, &Area::GetAreaFlag);
 }
 
 void TYVDynCollisionRule::SetContactDistance(double distance) {
-    Set(GetCollisionModel(), distance, &Impact::SetContactDistance, &Area::SetContactDistance);
+    Set(*this, distance, &Impact::SetContactDistance, &Area::SetContactDistance);
 }
 double TYVDynCollisionRule::GetContactDistance() const {
     return Get(GetCollisionModel(), 0.0, &Impact::GetContactDistance, &Area::GetContactDistance);
 }
 
 void TYVDynCollisionRule::SetForceExponent(double exponent) {
-    Set(GetCollisionModel(), exponent, &Impact::SetForceExponent);
+    Set(*this, exponent, &Impact::SetForceExponent);
 }
 double TYVDynCollisionRule::GetForceExponent() const {
     return Get(GetCollisionModel(), 1.0, &Impact::GetForceExponent);
 }
 
 void TYVDynCollisionRule::SetFrictionMode(int mode) {
-    Set(GetCollisionModel(), mode, &Impact::SetFrictionMode, &Area::SetFrictionMode);
+    Set(*this, mode, &Impact::SetFrictionMode, &Area::SetFrictionMode);
 }
 int TYVDynCollisionRule::GetFrictionMode() const {
     return Get(GetCollisionModel(), 0, &Impact::GetFrictionMode, &Area::GetFrictionMode);
 }
 
 void TYVDynCollisionRule::SetDampingCoefficient(double coefficient) {
-    Set(GetCollisionModel(), coefficient, &Impact::SetDampingCoefficient, &Area::SetDampingCoefficient);
+    Set(*this, coefficient, &Impact::SetDampingCoefficient, &Area::SetDampingCoefficient);
 }
 double TYVDynCollisionRule::GetDampingCoefficient() const {
     return Get(GetCollisionModel(), 0.0, &Impact::GetDampingCoefficient, &Area::GetDampingCoefficient);

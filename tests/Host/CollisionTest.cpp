@@ -138,6 +138,28 @@ TEST(Collision, FollowsRulesForParts) {
     EXPECT_NEAR(r[2][1], 0.0, 1e-3);
 }
 
+TEST(Collision, TakesTheMaterialsOfParts) {
+    Scene scene;
+    TYVDynFactory& factory = scene.Factory();
+    TYVDynCompound* sledge = scene.Keep(factory.CreateCompound(2));
+    const double places[2][3] = {{-0.5, 0, 0}, {0.5, 0, 0}}, upright[] = {0, 0, 0, 1};
+    sledge->AddPart(scene.Keep(factory.CreateBox(0.1, 0.1, 0.1)), places[0], upright, nullptr);
+    sledge->AddPart(scene.Keep(factory.CreateBox(0.1, 0.1, 0.1)), places[1], upright,
+                    scene.Keep(factory.CreateMaterial(0.4, 0.02)));
+    TYVDynRigidBody* floor = scene.Floor();
+    TYVDynRigidBody* body = scene.Body(sledge, 1.0, {1, 1, 1}, {0, 0, 1});
+    double restitution, friction, other;
+    const auto ask = [&](int part) {
+        return scene.solver->GetMaterialPairProperties(body, part, floor, -1, restitution, friction, other, other,
+                                                       other, other, other);
+    };
+    EXPECT_EQ(ask(0), TYVDynSuccess);
+    EXPECT_DOUBLE_EQ(friction, 0.5);
+    EXPECT_EQ(ask(1), TYVDynSuccess);
+    EXPECT_DOUBLE_EQ(friction, 0.1) << "geometric mean of 0.5 and 0.02";
+    EXPECT_DOUBLE_EQ(restitution, 0.2);
+}
+
 TEST(Stack, StandsStillAlthoughNobodySleeps) {
     Scene scene;
     scene.Floor();

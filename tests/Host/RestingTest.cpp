@@ -122,6 +122,14 @@ TEST(Resting, EndsWhenWhatHoldsTheBodyChanges) {
          [](Scene& s, auto*, auto* box) { box->SetShape(s.Keep(s.Factory()->CreateBox(0.1, 0.1, 0.1))); }},
         {"rule", [](Scene& s, auto* slope,
                     auto* box) { s.Keep(s.solver->CreateCollisionRule(NoCollisionNoReaction, slope, box)); }},
+        {"friction of the rule",
+         [](Scene& s, auto* slope, auto* box) {
+             TYVDynCollisionRule* rule = s.Keep(s.solver->CreateCollisionRule(CollisionReaction, slope, box));
+             s.Run(1.0);
+             EXPECT_FALSE(box->IsAwakeDynamic()) << "asleep again";
+             rule->SetFriction(0.0);
+             rule->SetDynamicFriction(0.0);
+         }},
         {"layers", ignoreEachOther},
         {"detection off", [](Scene& s, auto*, auto*) { s.solver->SetCollisionDetectionEnabled(false); }},
         {"smooth surfaces", [](Scene& s, auto*, auto*) { s.material->SetFriction(0.0); }},
