@@ -19,6 +19,10 @@ constexpr double halfDegree = 0.00872653549837393;
 /// touches at a slant.
 constexpr double rising = 1e-4;
 
+/// Cosine of half a degree. A body at rest leans by less, now to one side, now to the other; every triangle under it
+/// has to carry its share all the time.
+constexpr double upright = 0.9999619230641713;
+
 /// Cosine between a face and a triangle that lie flat on each other.
 constexpr double straight = 1.0 - 1e-9;
 
@@ -210,7 +214,8 @@ VEQDynCDOpShapeMesh::Way VEQDynCDOpShapeMesh::FindWay(const Hit& hit) const {
     } else {
         places.VisitTriangles(places.GetPlace(touched[0]), places.GetPlace(touched[1]), look);
     }
-    return Dot(out, outward) < 0.0 ? eCovered : way;  // the first leads through the mesh
+    if (Dot(out, outward) < 0.0) return eCovered;  // it leads through the mesh
+    return way == eCovered && Dot(normal, hit.normal) > upright ? eBlocked : way;
 }
 
 void VEQDynCDOpShapeMesh::PushAlongNormal(Hit& hit) {

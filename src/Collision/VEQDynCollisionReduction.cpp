@@ -8,6 +8,17 @@ namespace {
 /// Turns the axes a little, so that of a regular grid of contacts only the corners are extreme.
 constexpr double smallTurn = 0.001f;
 
+// The contacts of a body at rest waver a little. What is kept of them must not, else the body never lies still.
+
+/// Normals that differ by less than this (radians) are the same.
+constexpr double equalNormals = 1e-3;
+
+/// Contacts that spread about as far in every direction have no principal one.
+constexpr double roundSpread = 1e-3;
+
+/// The deepest contact is left out when, by this part of the extent of all, it is hardly deeper than an outer one.
+constexpr double hardlyDeeper = 1e-3;
+
 /// Sum of (p − mean)(p − mean)ᵀ over the contact points.
 VEQTYV3x3Matrix ComputeSpread(const VEQDynCDContact* contacts, std::size_t count) {
     VEQTYV3Vector mean;
@@ -50,15 +61,19 @@ VEQTYV3Vector FindPlaneNormal(const VEQTYV3x3Matrix& spread) {
 std::size_t ReduceGroup(VEQDynCDContact* range, std::size_t count) {
     if (count < 2) return count;
     const VEQTYV3x3Matrix spread = ComputeSpread(range, count);
-    const bool sameNormal =
-        std::all_of(range, range + count, [&](const VEQDynCDContact& c) { return c.normal == range->normal; });
+    const bool sameNormal = std::all_of(range, range + count, [&](const VEQDynCDContact& c) {
+        return (c.normal - range->normal).SquareNorm() < equalNormals * equalNormals;
+    });
     const VEQTYV3Vector normal = sameNormal ? range->normal : FindPlaneNormal(spread);
     if (normal == VEQTYV3Vector()) return count;
 
     // Principal direction of the spread in the contact plane.
-    const VEQTYV3Vector t = AnyPerpendicular(normal), s = Cross(t, normal);
+    VEQTYV3Vector t = Cross(normal, std::abs(normal.x) < 0.8 ? VEQTYV3Vector(1, 0, 0) : VEQTYV3Vector(0, 1, 0));
+    t.Normalize();
+    const VEQTYV3Vector s = Cross(t, normal);
     const double ss = Dot(s, spread * s), st = Dot(s, spread * t), tt = Dot(t, spread * t);
-    const double angle = 0.5 * std::atan2(2 * st, ss - tt) + smallTurn;
+    const bool isRound = std::hypot(2 * st, ss - tt) < roundSpread * (ss + tt);
+    const double angle = (isRound ? 0.0 : 0.5 * std::atan2(2 * st, ss - tt)) + smallTurn;
     const VEQTYV3Vector e = std::cos(angle) * s + std::sin(angle) * t, f = Cross(normal, e);
 
     std::size_t kept[5] = {};  // lowest and highest along e and f, deepest
@@ -69,6 +84,10 @@ std::size_t ReduceGroup(VEQDynCDContact* range, std::size_t count) {
         if (along(f, i) < along(f, kept[2])) kept[2] = i;
         if (along(f, i) > along(f, kept[3])) kept[3] = i;
         if (range[i].depth > range[kept[4]].depth) kept[4] = i;
+    }
+    const double extent = along(e, kept[1]) - along(e, kept[0]);
+    for (int k = 0; k < 4; ++k) {
+        if (range[kept[k]].depth > range[kept[4]].depth - hardlyDeeper * extent) kept[4] = kept[k];
     }
     std::sort(kept, kept + 5);
     const std::size_t* lastKept = std::unique(kept, kept + 5);

@@ -162,6 +162,26 @@ TEST(Resting, EndsWhenWhatHoldsTheBodyChanges) {
     }
 }
 
+TEST(Resting, BodiesThatMayNotSleepLieStill) {
+    for (const bool isTiled : {false, true}) {
+        for (const bool isCapsule : {false, true}) {
+            SCOPED_TRACE(std::string(isCapsule ? "capsule" : "prism") + (isTiled ? " on tiles" : " on a plane"));
+            Scene scene;
+            isTiled ? scene.TiledFloor(2.0, 9) : scene.Floor();
+            TYVDynRigidBody* body =
+                isCapsule ? scene.Capsule(0.3, 0.1, 3.0, {0, 0, 0}) : scene.Prism(5, 0.2, 0.2, 3.0, {0, 0, 0});
+            if (isCapsule) body->RotateAroundAxis(0, 0, 0, Degrees(90), 1, 0, 0);
+            body->Translate(0.1, 0.05, isCapsule ? 0.1 : 0.2);
+            body->SetAutoSleep(false);
+            scene.Run(5.0);
+            for (int i = 0; i < 5; ++i) {
+                scene.Run(0.01);
+                EXPECT_LT(scene.Velocity(body).Norm(), 1e-4);
+            }
+        }
+    }
+}
+
 TEST(Resting, SmallBodiesDoNotFallAsleepInTheGround) {
     for (const double radius : {0.002, 0.005, 0.02}) {
         Scene scene;
