@@ -76,7 +76,8 @@ public:
     virtual double GetMaxTimeStep() const;
     /// Tells what touched in the last step. The caller releases it.
     virtual TYVDynEventManager* GetEventManager() const;
-    /// Relative change of the contact forces at which their iteration ends, and the number of its rounds.
+    /// Relative change of the contact forces at which their iteration ends, and the most rounds that it takes: 25 at
+    /// first, which is too few where a body rests on others that weigh less than a hundredth of it.
     virtual void SetTolerance(double tolerance);
     virtual double GetTolerance() const;
     virtual void SetMaxIterations(int iterations);
