@@ -23,6 +23,10 @@ constexpr double rising = 1e-4;
 /// has to carry its share all the time.
 constexpr double upright = 0.9999619230641713;
 
+/// A shape of which no more than this part is in front of a triangle only grazes it from behind: it lies on another
+/// face, flush with the triangle's.
+constexpr double grazing = 0.01;
+
 /// Cosine between a face and a triangle that lie flat on each other.
 constexpr double straight = 1.0 - 1e-9;
 
@@ -235,7 +239,10 @@ TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {
             return other.way == eFree && Dot(other.deepest.normal, hit.normal) < -halfDegree;
         });
         if (isFarSide) continue;
+        const bool leadsBack = Dot(hit.deepest.normal, hit.normal) < 0.0;
+        const double wayBack = hit.deepest.depth;
         PushAlongNormal(hit);
+        if (leadsBack && wayBack < grazing * hit.deepest.depth) continue;
         AddContacts(hit);
     }
     if (contacts_.empty()) {  // sunk in deep: each triangle points at another one

@@ -182,6 +182,17 @@ TEST(Resting, BodiesThatMayNotSleepLieStill) {
     }
 }
 
+TEST(Resting, BodiesStayOnATableFlushWithItsEdge) {
+    for (const int nbSides : {4, 6, 40}) {
+        Scene scene;
+        scene.Floor();
+        scene.Table(0.4, 1.0, {0, 0, 0.2});
+        TYVDynRigidBody* prism = scene.Prism(nbSides, 0.2, 0.2, 1.0, {0, 0, 0.6});
+        scene.Run(1.0);
+        EXPECT_LT((scene.Position(prism) - Vector{0, 0, 0.6}).Norm(), 1e-3) << nbSides;
+    }
+}
+
 TEST(Resting, SmallBodiesDoNotFallAsleepInTheGround) {
     for (const double radius : {0.002, 0.005, 0.02}) {
         Scene scene;
