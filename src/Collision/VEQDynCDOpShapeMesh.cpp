@@ -23,10 +23,6 @@ constexpr double rising = 1e-4;
 /// has to carry its share all the time.
 constexpr double upright = 0.9999619230641713;
 
-/// A shape of which no more than this part is in front of a triangle only grazes it from behind: it lies on another
-/// face, flush with the triangle's.
-constexpr double grazing = 0.01;
-
 /// Cosine between a face and a triangle that lie flat on each other.
 constexpr double straight = 1.0 - 1e-9;
 
@@ -229,8 +225,11 @@ void VEQDynCDOpShapeMesh::PushAlongNormal(Hit& hit) {
 }
 
 TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {
+    double deepestFree = -std::numeric_limits<double>::infinity();
     for (const Hit& hit : hits_) {
-        if (hit.way == eFree) AddContacts(hit);
+        if (hit.way != eFree) continue;
+        deepestFree = std::max(deepestFree, hit.deepest.depth);
+        AddContacts(hit);
     }
     for (Hit& hit : hits_) {
         if (hit.way != eBlocked) continue;
@@ -239,10 +238,10 @@ TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {
             return other.way == eFree && Dot(other.deepest.normal, hit.normal) < -halfDegree;
         });
         if (isFarSide) continue;
+        // Hardly in front of this triangle, the shape lies over the edge of another face, which takes it out.
         const bool leadsBack = Dot(hit.deepest.normal, hit.normal) < 0.0;
-        const double wayBack = hit.deepest.depth;
+        if (leadsBack && hit.deepest.depth <= deepestFree + GetTolerance()) continue;
         PushAlongNormal(hit);
-        if (leadsBack && wayBack < grazing * hit.deepest.depth) continue;
         AddContacts(hit);
     }
     if (contacts_.empty()) {  // sunk in deep: each triangle points at another one

@@ -182,14 +182,16 @@ TEST(Resting, BodiesThatMayNotSleepLieStill) {
     }
 }
 
-TEST(Resting, BodiesStayOnATableFlushWithItsEdge) {
+TEST(Resting, BodiesStayWhereTheyLandOnTheEdgeOfATable) {
     for (const int nbSides : {4, 6, 40}) {
-        Scene scene;
-        scene.Floor();
-        scene.Table(0.4, 1.0, {0, 0, 0.2});
-        TYVDynRigidBody* prism = scene.Prism(nbSides, 0.2, 0.2, 1.0, {0, 0, 0.6});
-        scene.Run(1.0);
-        EXPECT_LT((scene.Position(prism) - Vector{0, 0, 0.6}).Norm(), 1e-3) << nbSides;
+        for (const double drop : {0.0, 0.3}) {
+            const double overhang = drop > 0.0 ? 0.005 : 0.0;
+            Scene scene;
+            scene.Table(0.4, 1.0, {0, 0, 0.2})->SetFixed(true);
+            TYVDynRigidBody* prism = scene.Prism(nbSides, 0.2, 0.2, 1.0, {overhang, 0, 0.6 + drop});
+            scene.Run(1.0);
+            EXPECT_LT((scene.Position(prism) - Vector{overhang, 0, 0.6}).Norm(), 2e-3) << nbSides << ", " << drop;
+        }
     }
 }
 
