@@ -1,6 +1,7 @@
 #include "Collision/VEQDynCollisionDetection.h"
 
 #include <algorithm>
+#include <atomic>
 #include <tuple>
 #include <utility>
 
@@ -26,7 +27,7 @@ constexpr std::size_t manyPairs = 1 << 14;
 
 /// Pairs that a thread takes at a time: few, because one of them may take as long as a thousand others.
 constexpr int pairsPerTurn = 8;
-constexpr int collidablesPerTurn = 100;
+constexpr int collidablesPerTurn = 64;
 
 constexpr int mostThreads = 256;
 
@@ -45,13 +46,16 @@ bool IsCompound(const VEQDynCollidable& collidable) {
 
 }  // namespace
 
-/// Memory for responses, all of one size. What a pass gives back serves the next one; the client's allocator gets it
-/// when the last response is gone, even after the detector.
+/// Memory for the responses of one thread, all of one size. What a pass gives back serves the next one; the client's
+/// allocator gets it when the last response is gone, even after the detector.
 class VEQDynCollisionDetection::CollisionPool {
 public:
-    static VEQMemAllocator* CreateAllocator(VEQMemAllocator& client) {
+    explicit CollisionPool(VEQMemAllocator& client) : client_(client) {}
+
+    /// The pool ends with its allocator.
+    VEQMemAllocator* CreateAllocator() {
         VEQCustomMemAllocatorDesc desc;
-        desc.userData = new CollisionPool(client);
+        desc.userData = this;
         desc.allocate = [](std::size_t size, void* pool) { return static_cast<CollisionPool*>(pool)->Allocate(size); };
         desc.free = [](void* block, void* pool) {
             if (block) static_cast<CollisionPool*>(pool)->free_.push_back(block);
@@ -59,9 +63,10 @@ public:
         desc.release = [](void* pool) { delete static_cast<CollisionPool*>(pool); };
         return VEQMemAllocator::Create(TYVDynMemAllocatorType_Callbacks, &desc);
     }
+    /// Whether there is memory without asking the client, whose allocator serves one thread at a time.
+    bool HasRoom() const { return !free_.empty(); }
 
 private:
-    explicit CollisionPool(VEQMemAllocator& client) : client_(client) {}
     ~CollisionPool() {
         for (void* chunk : chunks_)
             client_.FreeMemory(chunk);
@@ -94,29 +99,28 @@ struct VEQDynCollisionDetection::Worker {
     struct Contact {
         VEQDynContactData data;
         VEQDynContactLaw law;
+        VEQDynRef<VEQDynCollision> response;  // null when it is left to the caller's thread
     };
 
-    explicit Worker(VEQMemAllocator& allocator) : narrowPhase(allocator) {}
+    explicit Worker(VEQMemAllocator& client)
+        : narrowPhase(client), pool(new CollisionPool(client)), responseAllocator(pool->CreateAllocator()) {}
+    ~Worker() { responseAllocator->Release(); }
 
     VEQDynNarrowPhase narrowPhase;
     std::vector<VEQDynCDContact> found;  // of the pair in hand, in the host's units
     std::vector<Contact> contacts;
+    CollisionPool* pool;
+    VEQMemAllocator* responseAllocator;  // owns the pool
 };
 
 VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, VEQDynSolver& solver,
                                                    VEQDynBroadPhaseMethod method)
-    : allocator_(allocator),
-      solver_(solver),
-      method_(method),
-      collisionAllocator_(CollisionPool::CreateAllocator(allocator)) {
+    : allocator_(allocator), solver_(solver), method_(method) {
     if (method >= eBroadPhaseDefault && method < eBroadPhaseNoDetector) broadPhase_.emplace(method);
     SetNbThreads(Switches.nbCollisionThreads);
 }
 
-VEQDynCollisionDetection::~VEQDynCollisionDetection() {
-    collisions_.clear();
-    collisionAllocator_->Release();
-}
+VEQDynCollisionDetection::~VEQDynCollisionDetection() = default;
 
 void VEQDynCollisionDetection::SetNbThreads(int nbThreads) {
     if (nbThreads < 1) return;
@@ -153,6 +157,7 @@ void VEQDynCollisionDetection::TakeOverCollidables() {
 
 void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
     collisions_.clear();
+    pairs_.clear();  // of a pass that ended with an exception
     if (collidablesChanged_) TakeOverCollidables();
     if (method_ == eBroadPhaseNoDetector) return;
     if (!broadPhase_) {
@@ -172,9 +177,13 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
 }
 
 void VEQDynCollisionDetection::UpdateBounds() {
+    std::atomic<bool> hasLeaving = false;
     threads_->Run(static_cast<int>(collidables_.size()), collidablesPerTurn, [&](int i, int) {
-        collidables_[static_cast<std::size_t>(i)]->UpdateKDOP(broadPhase_->GetDirections());
+        VEQDynCollidable& collidable = *collidables_[static_cast<std::size_t>(i)];
+        collidable.UpdateKDOP(broadPhase_->GetDirections());
+        if (!collidable.IsFrozen() && !collidable.IsInsideWorldBox()) hasLeaving = true;
     });
+    if (!hasLeaving) return;
     for (const auto& collidable : collidables_)
         collidable->FreezeOutsideWorld();
 }
@@ -199,10 +208,11 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
     for (const Pair& pair : pairs_) {
         VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(pair.i)];
         VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
-        const Worker& worker = *workers_[static_cast<std::size_t>(pair.worker)];
+        Worker& worker = *workers_[static_cast<std::size_t>(pair.worker)];
         for (int k = pair.firstContact; k < pair.firstContact + pair.nbContacts; ++k) {
-            const Worker::Contact& contact = worker.contacts[static_cast<std::size_t>(k)];
-            AddResponse(a, b, contact.data, contact.law);
+            Worker::Contact& contact = worker.contacts[static_cast<std::size_t>(k)];
+            if (!contact.response) contact.response = NewResponse(a, b, contact.data, contact.law, worker);
+            AddResponse(std::move(contact.response));
         }
     }
     pairs_.clear();
@@ -215,8 +225,8 @@ bool VEQDynCollisionDetection::IsIgnored(TYVDynCollisionRuleType rule) const {
 
 /// Changes nothing but the pair and the worker.
 void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker& worker) const {
-    const VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(pair.i)];
-    const VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
+    VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(pair.i)];
+    VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
     if (!a.GetShape() || !b.GetShape()) return;
     if (a.IsFrozen() || b.IsFrozen() || (a.IsFixed() && b.IsFixed())) return;
     const bool atRest = !a.IsActive() && !b.IsActive();
@@ -227,8 +237,10 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     if (!isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b))) return;
 
     pair.firstContact = static_cast<int>(worker.contacts.size());
-    const auto add = [&](const VEQDynContactData& contact, const VEQDynContactLaw& law) {
-        worker.contacts.push_back({contact, law});
+    const auto add = [&](VEQDynContactData contact, const VEQDynContactLaw& law) {
+        if (!CorrectDepth(a, b, contact)) return;
+        const bool isSimple = GetResponseType(law) == CollisionModelConstraint && worker.pool->HasRoom();
+        worker.contacts.push_back({contact, law, isSimple ? NewResponse(a, b, contact, law, worker) : nullptr});
         ++pair.nbContacts;
     };
     VEQDynContactData response;
@@ -277,19 +289,19 @@ void VEQDynCollisionDetection::FindContacts(const VEQDynCollidable& a, const VEQ
     SortByElements(contacts);
 }
 
-void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
+void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& found,
                                           const VEQTYV3Point* triangle) {
+    VEQDynContactData contact = found;
     const VEQDynContactLaw law = VEQDynContactLaw::Find(a, contact.featureA, b, contact.featureB);
-    if (IsIgnored(law.type)) return;
-    VEQDynCollision* response = AddResponse(a, b, contact, law);
+    if (IsIgnored(law.type) || !CorrectDepth(a, b, contact)) return;
+    VEQDynRef<VEQDynCollision> response = NewResponse(a, b, contact, law, *workers_.front());
     if (response && triangle) response->SetTriangle(triangle);
+    AddResponse(std::move(response));
 }
 
-/// Null when the contact does not count.
-VEQDynCollision* VEQDynCollisionDetection::AddResponse(VEQDynCollidable& a, VEQDynCollidable& b,
-                                                       const VEQDynContactData& found, const VEQDynContactLaw& law) {
-    // Wheels touch by another radius than that of their shape.
-    VEQDynContactData contact = found;
+/// Wheels touch by another radius than that of their shape. False when they then do not touch.
+bool VEQDynCollisionDetection::CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b,
+                                            VEQDynContactData& contact) const {
     bool isCorrected = false, isKept = false;
     for (const auto& [collidable, feature] : {std::pair(&a, contact.featureA), std::pair(&b, contact.featureB)}) {
         double correction = 0.0;
@@ -297,26 +309,37 @@ VEQDynCollision* VEQDynCollisionDetection::AddResponse(VEQDynCollidable& a, VEQD
         contact.depth -= ToImplDistance(solver_.GetFactory(), correction);
         isCorrected = true;
     }
-    if (isCorrected && !isKept && contact.depth < 0.0) return nullptr;
+    return !isCorrected || isKept || contact.depth >= 0.0;
+}
 
+/// By impact, by restitution, or as a constraint.
+TYVDynCollisionModelType VEQDynCollisionDetection::GetResponseType(const VEQDynContactLaw& law) const {
     const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : solver_.GetDefaultCollisionModel();
-    VEQDynCollision* response = nullptr;
     const bool followsModel = model && solver_.GetMotionSolver().FollowsCollisionModels();
-    switch (followsModel ? model->GetType() : CollisionModelConstraint) {
+    const TYVDynCollisionModelType type = followsModel ? model->GetType() : CollisionModelConstraint;
+    return type == CollisionModelImpact || type == CollisionModelRestitution ? type : CollisionModelConstraint;
+}
+
+VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::NewResponse(VEQDynCollidable& a, VEQDynCollidable& b,
+                                                                 const VEQDynContactData& contact,
+                                                                 const VEQDynContactLaw& law, Worker& worker) const {
+    const auto adopt = [](VEQDynCollision* response) { return VEQDynRef<VEQDynCollision>::Adopt(response); };
+    switch (GetResponseType(law)) {
         case CollisionModelImpact:
-            response = new (allocator_) VEQDynCollisionByForce(allocator_, a, b, contact, law);
-            break;
+            return adopt(new (allocator_) VEQDynCollisionByForce(allocator_, a, b, contact, law));
         case CollisionModelRestitution:
-            response = new (allocator_) VEQDynImpulseBasedCollision(allocator_, a, b, contact, law);
-            break;
+            return adopt(new (allocator_) VEQDynImpulseBasedCollision(allocator_, a, b, contact, law));
         default:
-            response = new (*collisionAllocator_) VEQDynCollision(allocator_, a, b, contact, law);
+            return adopt(new (*worker.responseAllocator) VEQDynCollision(allocator_, a, b, contact, law));
     }
-    if (!response) return nullptr;
-    auto handle = VEQDynRef<VEQDynCollision>::Adopt(response);
-    if (!a.AcceptContact(*response) || !b.AcceptContact(*response)) return nullptr;
-    collisions_.push_back(std::move(handle));
-    return response;
+}
+
+/// The collidables may refuse it.
+void VEQDynCollisionDetection::AddResponse(VEQDynRef<VEQDynCollision> response) {
+    if (response && response->GetCollidableA()->AcceptContact(*response) &&
+        response->GetCollidableB()->AcceptContact(*response)) {
+        collisions_.push_back(std::move(response));
+    }
 }
 
 double VEQDynCollisionDetection::GetMaxPenetration() const {

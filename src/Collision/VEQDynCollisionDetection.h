@@ -14,8 +14,8 @@
 /// Finds the contacts of a model: candidate pairs by the broad phase, their contacts by the narrow phase, and for each
 /// contact a response of the kind that the pair's collision model asks for.
 ///
-/// Several threads may look for the contacts. The responses are made afterwards by the caller's thread, pair by pair,
-/// so their number and order do not depend on the threads.
+/// Several threads may look for the contacts. The caller's thread puts them in order afterwards, pair by pair, so the
+/// result does not depend on the threads.
 class VEQDynCollisionDetection {
 public:
     VEQDynCollisionDetection(VEQMemAllocator& allocator, VEQDynSolver& solver, VEQDynBroadPhaseMethod method);
@@ -62,8 +62,11 @@ private:
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker) const;
     void FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b, Worker& worker) const;
-    VEQDynCollision* AddResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
-                                 const VEQDynContactLaw& law);
+    bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact) const;
+    TYVDynCollisionModelType GetResponseType(const VEQDynContactLaw& law) const;
+    VEQDynRef<VEQDynCollision> NewResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
+                                           const VEQDynContactLaw& law, Worker& worker) const;
+    void AddResponse(VEQDynRef<VEQDynCollision> response);
     bool IsIgnored(TYVDynCollisionRuleType rule) const;
 
     VEQMemAllocator& allocator_;
@@ -72,7 +75,6 @@ private:
     std::optional<VEQDynCDSweepPruneKDOP> broadPhase_;
     std::optional<ThreadTeam> threads_;
     std::vector<std::unique_ptr<Worker>> workers_;  // one for each thread
-    VEQMemAllocator* collisionAllocator_;           // recycles the memory of responses from pass to pass
 
     std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;  // null where one has been removed since the last pass
     bool collidablesChanged_ = false;
