@@ -214,7 +214,7 @@ VEQDynCDOpShapeMesh::Way VEQDynCDOpShapeMesh::FindWay(const Hit& hit) const {
     } else {
         places.VisitTriangles(places.GetPlace(touched[0]), places.GetPlace(touched[1]), look);
     }
-    if (Dot(out, outward) < 0.0) return eCovered;  // it leads through the mesh
+    if (Dot(out, outward) < 0.0) return Dot(out, up) < 0.0 ? eBlocked : eCovered;  // it leads through the mesh
     return way == eCovered && Dot(normal, hit.normal) > upright ? eBlocked : way;
 }
 

@@ -254,6 +254,18 @@ TEST(Resting, BodiesSlideIntoTheCornerOfARoom) {
     }
 }
 
+TEST(Resting, BodiesOnTheFloorDoNotSlideThroughTheWallsOfARoom) {
+    for (double speed = 5.5; speed < 9.0; speed += 0.25) {  // more than half of the box in one step
+        Scene scene({.friction = 0.0});
+        scene.Room(1.0);
+        TYVDynRigidBody* box = scene.Box({0.05, 0.05, 0.05}, 1.0, {0, 0, -0.95});
+        scene.SetVelocity(box, {speed, 0.3 * speed, 0});
+        scene.Run(1.0);
+        const Vector p = scene.Position(box);
+        EXPECT_LT(std::max(std::abs(p.x), std::abs(p.y)), 1.0) << speed;
+    }
+}
+
 TEST(Resting, HeapOfAllKindsOfBodiesSettlesInABox) {
     Scene scene;
     scene.Room(1.0);
