@@ -4,7 +4,7 @@
 
 class VEQDynQuadMesh;
 
-/// Surface of quadrilaterals, such as a piece of cloth. Indices are not checked.
+/// Surface of quadrilaterals, for cloth: bodies pass through it. Indices are not checked.
 class TYVDynQuadMesh final : public TYVDynShape {
 public:
     using Implementation = VEQDynQuadMesh;
