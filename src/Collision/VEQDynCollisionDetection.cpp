@@ -239,7 +239,8 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     pair.firstContact = static_cast<int>(worker.contacts.size());
     const auto add = [&](VEQDynContactData contact, const VEQDynContactLaw& law) {
         if (!CorrectDepth(a, b, contact)) return;
-        const bool isSimple = GetResponseType(law) == CollisionModelConstraint && worker.pool->HasRoom();
+        // Responses hold their rule, which other pairs may share and which one thread at a time may count.
+        const bool isSimple = !law.rule && GetResponseType(law) == CollisionModelConstraint && worker.pool->HasRoom();
         worker.contacts.push_back({contact, law, isSimple ? NewResponse(a, b, contact, law, worker) : nullptr});
         ++pair.nbContacts;
     };

@@ -77,6 +77,30 @@ TEST(ParallelDetection, FindsTheSameContactsInTheSameOrder) {
     }
 }
 
+TEST(ParallelDetection, CountsWhoHoldsASharedRule) {
+    Scene scene;
+    Pile(scene, 200);
+    scene.Run(0.5);
+    VEQDynSolver& solver = scene.solver->GetTYVDynSolverImpl();
+    std::vector<TYVDynCollidable*> all;
+    for (const auto& collidable : solver.GetCollidables())
+        all.push_back(static_cast<TYVDynCollidable*>(collidable->GetPublicObject()));
+    const std::vector<int> groupSizes(all.size(), 1);
+    TYVDynCollisionRule* shared = scene.Keep(scene.solver->CreateCollisionRuleForSet(
+        CollisionReaction, all.data(), groupSizes.data(), static_cast<int>(all.size())));
+    ASSERT_NE(shared, nullptr);
+    VEQDynCollisionRule& rule = shared->GetTYVDynCollisionRuleImpl();
+    VEQDynCollisionDetection& detection = solver.GetCollisionDetection();
+    detection.ClearCollisions();
+    const int nbHolders = rule.GetNbRef();
+    detection.SetNbThreads(8);
+    for (int i = 0; i < 300; ++i)
+        detection.ComputeCollisions(true);
+    EXPECT_GT(detection.GetCollisions().size(), 200U);
+    detection.ClearCollisions();
+    EXPECT_EQ(rule.GetNbRef(), nbHolders);
+}
+
 TEST(ParallelDetection, NeedsNoMoreMemoryFromPassToPass) {
     Scene scene;
     Pile(scene, 50);
