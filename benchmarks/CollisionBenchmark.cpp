@@ -123,7 +123,7 @@ void RestingPair(benchmark::State& state) {
     const double height = -a->GetExtent({0, 0, 1}, 0).lower - (isGround ? 0.0 : b->GetExtent({0, 0, 1}, 0).lower);
     double angle = 0.3;
     for (auto _ : state) {
-        angle += 1e-4;
+        angle = angle > 0.4 ? 0.3 : angle + 1e-4;  // further round, the lower sides of two hulls miss each other
         op->SetPlacements(Place(height - depth, angle), isGround ? VEQTYVTransformation() : overturned);
         op->Run();
         benchmark::DoNotOptimize(op->GetContacts().data());
