@@ -3,7 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "../tests/Support/TestMeshes.h"
-#include "GeometryOps/VEQDynConvexDecompositionOp.h"
+#include "GeometryOps/Decomposition/VEQDynConvexDecompositionOp.h"
 
 namespace {
 

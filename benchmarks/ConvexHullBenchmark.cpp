@@ -3,7 +3,7 @@
 #include <cmath>
 #include <random>
 
-#include "GeometryOps/ConvexHull.h"
+#include "GeometryOps/Bounds/ConvexHull.h"
 
 namespace {
 

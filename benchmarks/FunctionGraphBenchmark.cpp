@@ -6,8 +6,8 @@
 
 #include "FunctionGraph/VEQDynFunctionFactory.h"
 #include "FunctionGraph/VEQDynFunctions.h"
-#include "FunctionGraph/VEQDynMatrix3x3Function.h"
-#include "FunctionGraph/VEQDynVector3Function.h"
+#include "FunctionGraph/Values/VEQDynMatrix3x3Function.h"
+#include "FunctionGraph/Values/VEQDynVector3Function.h"
 
 namespace {
 

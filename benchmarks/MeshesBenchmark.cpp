@@ -6,8 +6,8 @@
 #include <benchmark/benchmark.h>
 
 #include "../tests/Support/TestMeshes.h"
+#include "GeometryOps/Bounds/VEQDynBoundingTreeOp.h"
 #include "GeometryOps/CastRay.h"
-#include "GeometryOps/VEQDynBoundingTreeOp.h"
 #include "GeometryOps/VEQDynMassPropertiesOp.h"
 #include "GeometryOps/VEQDynWetBodyOp.h"
 

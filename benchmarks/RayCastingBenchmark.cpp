@@ -4,8 +4,8 @@
 #include <random>
 
 #include "GeometryOps/CastRay.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynHeightField.h"
-#include "Shapes/VEQDynMesh.h"
 
 namespace {
 

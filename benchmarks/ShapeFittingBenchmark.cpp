@@ -3,9 +3,9 @@
 #include <benchmark/benchmark.h>
 
 #include "../tests/Support/TestMeshes.h"
-#include "GeometryOps/VEQDynCanonicSetDecompositionOp.h"
-#include "GeometryOps/VEQDynSkeletonTree.h"
-#include "GeometryOps/VEQDynSphereSetDecompositionOp.h"
+#include "GeometryOps/Decomposition/VEQDynCanonicSetDecompositionOp.h"
+#include "GeometryOps/Decomposition/VEQDynSkeletonTree.h"
+#include "GeometryOps/Decomposition/VEQDynSphereSetDecompositionOp.h"
 
 namespace {
 

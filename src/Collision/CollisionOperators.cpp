@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
-#include "Shapes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <limits>
 
-#include "Shapes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynVirtualShape.h"
 
 bool VEQDynCDOpGJK::IsConvex(const VEQDynShape& shape) {

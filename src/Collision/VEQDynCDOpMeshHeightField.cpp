@@ -4,9 +4,9 @@
 #include <cmath>
 #include <utility>
 
+#include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/VEQDynBox.h"
-#include "Shapes/VEQDynBoxTree.h"
-#include "Shapes/VEQDynMesh.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "Shapes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 
 const VEQDynMesh& VEQDynCDOpMeshPlane::Mesh() const {
     return static_cast<const VEQDynMesh&>(*a_);

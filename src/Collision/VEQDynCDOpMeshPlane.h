@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "Collision/VEQDynCollisionDetectionOp.h"
-#include "Shapes/VEQDynBoxTree.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
 
 /// A mesh, convex or not, against a plane, which bounds a half-space: its vertices below the plane are the contacts.
 class VEQDynCDOpMeshPlane final : public VEQDynCollisionDetectionOp {

@@ -6,9 +6,9 @@
 
 #include "Collision/VEQDynCDOpGJK.h"
 #include "Collision/VEQDynCollisionReduction.h"
-#include "Shapes/MeshPlaces.h"
-#include "Shapes/VEQDynBoxTree.h"
-#include "Shapes/VEQDynMesh.h"
+#include "Shapes/Meshes/MeshPlaces.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
 
 namespace {
 

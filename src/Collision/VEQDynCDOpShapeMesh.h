@@ -4,7 +4,7 @@
 #include "Collision/SupportFaceClipper.h"
 #include "Collision/VEQDynCollisionDetectionOp.h"
 #include "Frame/VEQDynRef.h"
-#include "Shapes/VEQDynTriangle.h"
+#include "Shapes/Meshes/VEQDynTriangle.h"
 
 class VEQDynMesh;
 

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "Collision/VEQDynCDSPOverlapMgr.h"
-#include "Shapes/VEQDynKDOP.h"
+#include "Shapes/Queries/VEQDynKDOP.h"
 #include "Support/VEQTYV3Vector.h"
 
 /// How the detector finds the pairs that it looks at closely.

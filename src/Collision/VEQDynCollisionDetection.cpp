@@ -11,8 +11,8 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynDebugGlobals.h"
-#include "Model/VEQDynArealCollisionReaction.h"
-#include "Model/VEQDynImpulseBasedCollision.h"
+#include "Model/Contacts/VEQDynArealCollisionReaction.h"
+#include "Model/Contacts/VEQDynImpulseBasedCollision.h"
 
 namespace {
 

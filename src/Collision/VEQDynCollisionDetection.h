@@ -7,8 +7,8 @@
 #include "Collision/VEQDynCDSweepPruneKDOP.h"
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
+#include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynCollidable.h"
-#include "Model/VEQDynCollision.h"
 #include "Support/ThreadTeam.h"
 
 /// Finds the contacts of a model: candidate pairs by the broad phase, their contacts by the narrow phase, and for each

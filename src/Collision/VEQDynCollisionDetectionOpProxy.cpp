@@ -6,7 +6,7 @@
 #include <cstdio>
 
 #include "GeometryOps/VEQDynOperatorRecorder.h"
-#include "Shapes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 
 namespace {
 

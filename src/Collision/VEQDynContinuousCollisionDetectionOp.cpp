@@ -6,10 +6,10 @@
 #include <limits>
 
 #include "GeometryOps/VEQDynOperatorRecorder.h"
-#include "Shapes/VEQDynBoxTree.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynTriangle.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/VEQDynHeightField.h"
-#include "Shapes/VEQDynMesh.h"
-#include "Shapes/VEQDynTriangle.h"
 #include "Shapes/VEQDynVirtualShape.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "Driver/VEQDynCollisionModel.h"
-#include "Model/VEQDynCollision.h"
+#include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynPhysical.h"
 
 /// One contact remembered in the frames of its two bodies.

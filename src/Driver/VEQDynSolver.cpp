@@ -21,7 +21,7 @@
 #include "Frame/PublishObject.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
-#include "Model/VEQDynForce.h"
+#include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 

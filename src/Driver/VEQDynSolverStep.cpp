@@ -11,8 +11,8 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
-#include "Model/VEQDynForceField.h"
-#include "Model/VEQDynSpringBase.h"
+#include "Model/Forces/VEQDynForceField.h"
+#include "Model/Forces/VEQDynSpringBase.h"
 #include "Shapes/VEQDynCompound.h"
 
 // The step of the default mode.

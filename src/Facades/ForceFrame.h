@@ -5,7 +5,7 @@
 
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
-#include "Model/VEQDynForce.h"
+#include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynPhysical.h"
 
 // Where forces and springs hold on to bodies, as hosts see it.

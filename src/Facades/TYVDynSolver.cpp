@@ -19,8 +19,8 @@
 #include "Driver/VEQDynSolver.h"
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
-#include "Model/ContactMaterials.h"
-#include "Model/VEQDynSpringBase.h"
+#include "Model/Contacts/ContactMaterials.h"
+#include "Model/Forces/VEQDynSpringBase.h"
 
 static_assert(TYVDynSolver::done == VEQDynSolver::eDone && TYVDynSolver::motionFailed == VEQDynSolver::eMotionFailed &&
               TYVDynSolver::noWorld == VEQDynSolver::eNoWorld &&

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "FunctionGraph/VEQDynBooleanFunction.h"
-#include "FunctionGraph/VEQDynDAEFormulationEnumFunction.h"
+#include "FunctionGraph/Values/VEQDynBooleanFunction.h"
+#include "FunctionGraph/Values/VEQDynDAEFormulationEnumFunction.h"
 #include "Support/VEQTYVArray.h"
 
 // What is printed of functions to find faults in equations.

@@ -1,8 +1,8 @@
 #include "FunctionGraph/HostFormulas.h"
 
-#include "FunctionGraph/VEQDynBooleanFunction.h"
 #include "FunctionGraph/VEQDynOperatorNode.h"
-#include "FunctionGraph/VEQDynRealFunction.h"
+#include "FunctionGraph/Values/VEQDynBooleanFunction.h"
+#include "FunctionGraph/Values/VEQDynRealFunction.h"
 
 namespace Operation {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <set>
 
-#include "FunctionGraph/VEQDynBooleanFunction.h"
 #include "FunctionGraph/VEQDynFunctionFactory.h"
-#include "FunctionGraph/VEQDynRealFunction.h"
+#include "FunctionGraph/Values/VEQDynBooleanFunction.h"
+#include "FunctionGraph/Values/VEQDynRealFunction.h"
 
 VEQDynFunction::VEQDynFunction(VEQDynFunctionFactory& factory, VEQDynFunctionTypeEnum type,
                                VEQDynOperationEnum operation, ComputeRule compute)

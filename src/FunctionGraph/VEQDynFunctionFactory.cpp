@@ -7,9 +7,9 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Frame/VEQDynExpressionManager.h"
-#include "FunctionGraph/VEQDynBooleanFunction.h"
 #include "FunctionGraph/VEQDynFunctions.h"
-#include "FunctionGraph/VEQDynRealFunction.h"
+#include "FunctionGraph/Values/VEQDynBooleanFunction.h"
+#include "FunctionGraph/Values/VEQDynRealFunction.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
-#include "FunctionGraph/VEQDynBooleanFunction.h"
-#include "FunctionGraph/VEQDynRealFunction.h"
+#include "FunctionGraph/Values/VEQDynBooleanFunction.h"
+#include "FunctionGraph/Values/VEQDynRealFunction.h"
 
 // Every operator between functions. What is made from parts (a vector from its components) and read from a whole (the
 // rotation of a placement) stands in the header of the value type.

@@ -6,8 +6,8 @@
 #include <tuple>
 #include <typeinfo>
 
+#include "FunctionGraph/Rewriters/VEQDynFunctionRewriter.h"
 #include "FunctionGraph/VEQDynFunctionFactory.h"
-#include "FunctionGraph/VEQDynFunctionRewriter.h"
 #include "FunctionGraph/VEQDynTypedFunction.h"
 #include "FunctionGraph/VEQDynValueRules.h"
 

@@ -8,8 +8,8 @@
 #include "Frame/VEQDynInputForExpression.h"
 #include "FunctionGraph/HostFormulas.h"
 #include "FunctionGraph/VEQDynFunctionFactory.h"
-#include "FunctionGraph/VEQDynMatrix3x3Function.h"
-#include "FunctionGraph/VEQDynVector3Function.h"
+#include "FunctionGraph/Values/VEQDynMatrix3x3Function.h"
+#include "FunctionGraph/Values/VEQDynVector3Function.h"
 
 namespace {
 

@@ -2,13 +2,13 @@
 
 #include <limits>
 
+#include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/VEQDynBox.h"
-#include "Shapes/VEQDynBoxTree.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynCylinder.h"
 #include "Shapes/VEQDynHeightField.h"
-#include "Shapes/VEQDynMesh.h"
 #include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
 

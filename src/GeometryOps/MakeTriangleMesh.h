@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "Frame/VEQDynRef.h"
-#include "Shapes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 
 /// Mesh with adjacency from plain arrays. Null without triangles and without memory.
 inline VEQDynRef<VEQDynMesh> MakeTriangleMesh(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator,

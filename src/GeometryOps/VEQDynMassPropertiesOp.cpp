@@ -6,13 +6,13 @@
 #include <vector>
 
 #include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "Shapes/Meshes/VEQDynSubMesh.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynCylinder.h"
 #include "Shapes/VEQDynSphere.h"
 #include "Shapes/VEQDynSphereSet.h"
-#include "Shapes/VEQDynSubMesh.h"
 
 namespace {
 

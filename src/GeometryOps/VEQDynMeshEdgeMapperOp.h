@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Frame/VEQDynRef.h"
-#include "GeometryOps/VEQDynBoundingTree.h"
+#include "GeometryOps/Bounds/VEQDynBoundingTree.h"
 #include "GeometryOps/VEQDynPolyMeshOp.h"
 
 class VEQDynMesh;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "Shapes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 
 namespace {
 

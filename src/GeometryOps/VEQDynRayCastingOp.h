@@ -4,7 +4,7 @@
 
 #include "GeometryOps/CastRay.h"
 #include "GeometryOps/VEQDynPolyMeshOp.h"
-#include "Shapes/VEQDynRay.h"
+#include "Shapes/Queries/VEQDynRay.h"
 #include "Support/VEQTYVArray.h"
 
 class VEQDynShape;

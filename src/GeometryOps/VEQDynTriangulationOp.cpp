@@ -9,10 +9,10 @@
 
 #include "Frame/VEQDynRef.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCylinder.h"
-#include "Shapes/VEQDynMesh.h"
 #include "Shapes/VEQDynSphere.h"
 
 namespace {

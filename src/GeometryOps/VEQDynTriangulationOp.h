@@ -2,7 +2,7 @@
 
 #include "Frame/VEQDynPublicRef.h"
 #include "GeometryOps/VEQDynPolyMeshOp.h"
-#include "Shapes/VEQDynIPolyMesh.h"
+#include "Shapes/Meshes/VEQDynIPolyMesh.h"
 
 class VEQDynMesh;
 class VEQDynShape;

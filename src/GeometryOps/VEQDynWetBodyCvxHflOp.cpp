@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynHeightField.h"
-#include "Shapes/VEQDynMesh.h"
 
 // With w(x, y) the height of the water, the vertical field z − w has the divergence 1 and is zero on the water's
 // surface. So its flux through the wet surface of the body is the submerged volume, and what closes that surface, the

@@ -4,9 +4,9 @@
 
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "GeometryOps/VEQDynWetBodyCvxHflOp.h"
-#include "Shapes/VEQDynBoxTree.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/VEQDynHeightField.h"
-#include "Shapes/VEQDynMesh.h"
 
 // The volume of a closed surface is the sum of the signed tetrahedra between its triangles and any point r. With r on
 // the water's plane, the plane's share of the submerged body's surface adds nothing, so it is never built.

@@ -5,8 +5,8 @@
 #include <TYVDynamics/TYVDynEnumerations.h>
 
 #include "Model/VEQDynPositionable.h"
-#include "Shapes/VEQDynAABB.h"
-#include "Shapes/VEQDynKDOP.h"
+#include "Shapes/Queries/VEQDynAABB.h"
+#include "Shapes/Queries/VEQDynKDOP.h"
 
 class VEQDynCollision;
 class VEQDynCollisionLayer;

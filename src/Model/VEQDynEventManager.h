@@ -6,8 +6,8 @@
 
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
+#include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynCollidable.h"
-#include "Model/VEQDynCollision.h"
 
 /// Contact of a step; or, once, that a pair which the host watches has parted.
 struct VEQDynCollisionEvent {

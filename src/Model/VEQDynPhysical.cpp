@@ -9,7 +9,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "GeometryOps/VEQDynWetBodyOp.h"
-#include "Model/VEQDynForce.h"
+#include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/VEQDynMSProximityIsland.h"

@@ -3,8 +3,8 @@
 #include <memory>
 #include <optional>
 
+#include "Model/Contacts/VEQDynCollisionMapItem.h"
 #include "Model/VEQDynCollidable.h"
-#include "Model/VEQDynCollisionMapItem.h"
 #include "Model/VEQDynConstraint.h"
 #include "Model/VEQDynInertia.h"
 #include "Model/VEQDynMaterial.h"

@@ -1,6 +1,6 @@
 #include "Model/VEQDynWorld.h"
 
-#include "FunctionGraph/VEQDynVector3Function.h"
+#include "FunctionGraph/Values/VEQDynVector3Function.h"
 
 void VEQDynWorld::SetGravity(const VEQTYV3Vector& gravity) {
     for (int i = 0; i < 3; ++i)

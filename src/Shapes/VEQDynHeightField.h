@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Shapes/VEQDynBitArray.h"
+#include "Shapes/Queries/VEQDynBitArray.h"
 #include "Shapes/VEQDynShape.h"
 #include "Support/OnDemand.h"
 

@@ -4,9 +4,9 @@
 #include <unordered_set>
 
 #include "GeometryOps/VEQDynTriangulationOp.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCylinder.h"
-#include "Shapes/VEQDynMesh.h"
 #include "Shapes/VEQDynSphere.h"
 
 namespace {

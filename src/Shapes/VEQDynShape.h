@@ -9,8 +9,8 @@
 #include <TYVDynamics/TYVDynHRESULT.h>
 
 #include "Frame/VEQDynImplClass.h"
-#include "Shapes/VEQDynAABB.h"
-#include "Shapes/VEQDynKDOP.h"
+#include "Shapes/Queries/VEQDynAABB.h"
+#include "Shapes/Queries/VEQDynKDOP.h"
 #include "Shapes/VEQDynShapeMetaData.h"
 
 class VEQDynDistanceField;

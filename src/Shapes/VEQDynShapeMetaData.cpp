@@ -1,6 +1,6 @@
 #include "Shapes/VEQDynShapeMetaData.h"
 
-#include "Shapes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 
 VEQDynShapeMetaData::VEQDynShapeMetaData() = default;
 VEQDynShapeMetaData::~VEQDynShapeMetaData() = default;

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "Frame/VEQDynPublicRef.h"
-#include "Shapes/VEQDynRay.h"
+#include "Shapes/Queries/VEQDynRay.h"
 
 class VEQDynMesh;
 class VEQDynShape;

@@ -1,6 +1,6 @@
 #include "Solvers/VEQDynFunctionEquation.h"
 
-#include "FunctionGraph/VEQDynFunctionRewriter.h"
+#include "FunctionGraph/Rewriters/VEQDynFunctionRewriter.h"
 
 void VEQDynFunctionEquation::SetVariables(const double* values) {
     for (const auto& variable : variables_)

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "FunctionGraph/VEQDynRealFunction.h"
+#include "FunctionGraph/Values/VEQDynRealFunction.h"
 #include "Support/VEQTYVSystemOfEquations.h"
 
 class VEQDynFunctionRewriter;

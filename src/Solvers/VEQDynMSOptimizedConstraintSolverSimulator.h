@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "Model/VEQDynCollision.h"
+#include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 
 class VEQDynPhysical;

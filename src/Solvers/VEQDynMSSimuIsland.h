@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "Model/VEQDynCollision.h"
+#include "Model/Contacts/VEQDynCollision.h"
 
 class VEQDynPhysical;
 

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "Driver/VEQDynSolver.h"
+#include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
-#include "Model/VEQDynSpringBase.h"
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(VEQDynSolver& solver,
                                              std::unique_ptr<VEQDynConstraintSolverSimulator> simulator)

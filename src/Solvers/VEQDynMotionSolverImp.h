@@ -6,7 +6,7 @@
 
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
-#include "Model/VEQDynCollision.h"
+#include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"

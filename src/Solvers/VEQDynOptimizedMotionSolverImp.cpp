@@ -7,8 +7,8 @@
 #include <map>
 
 #include "Driver/VEQDynSolver.h"
+#include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
-#include "Model/VEQDynSpringBase.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
 

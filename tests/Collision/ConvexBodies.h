@@ -7,12 +7,12 @@
 #include <string>
 #include <utility>
 
-#include "GeometryOps/ConvexHull.h"
+#include "GeometryOps/Bounds/ConvexHull.h"
+#include "Shapes/Meshes/VEQDynTriangle.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCylinder.h"
 #include "Shapes/VEQDynSphere.h"
-#include "Shapes/VEQDynTriangle.h"
 #include "Shapes/VEQDynVirtualShape.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"

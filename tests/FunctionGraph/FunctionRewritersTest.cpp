@@ -1,10 +1,10 @@
-#include "FunctionGraph/VEQDynExpandSimplifyFunctionRewriter.h"
-#include "FunctionGraph/VEQDynFunctionExpander.h"
-#include "FunctionGraph/VEQDynHighLevelFunctionRewriter.h"
-#include "FunctionGraph/VEQDynPlacementFunction.h"
-#include "FunctionGraph/VEQDynSpatialVectorFunction.h"
-#include "FunctionGraph/VEQDynSubstituteFunctionRewriter.h"
-#include "FunctionGraph/VEQDynTryFactoriseFunctionRewriter.h"
+#include "FunctionGraph/Rewriters/VEQDynExpandSimplifyFunctionRewriter.h"
+#include "FunctionGraph/Rewriters/VEQDynFunctionExpander.h"
+#include "FunctionGraph/Rewriters/VEQDynHighLevelFunctionRewriter.h"
+#include "FunctionGraph/Rewriters/VEQDynSubstituteFunctionRewriter.h"
+#include "FunctionGraph/Rewriters/VEQDynTryFactoriseFunctionRewriter.h"
+#include "FunctionGraph/Values/VEQDynPlacementFunction.h"
+#include "FunctionGraph/Values/VEQDynSpatialVectorFunction.h"
 #include "tests/Support/FunctionGraphFixture.h"
 
 namespace {

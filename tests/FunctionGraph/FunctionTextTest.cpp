@@ -4,11 +4,11 @@
 #include <gmock/gmock.h>
 
 #include "FunctionGraph/FunctionDumps.h"
-#include "FunctionGraph/VEQDynExpandSimplifyFunctionRewriter.h"
-#include "FunctionGraph/VEQDynHighLevelFunctionRewriter.h"
-#include "FunctionGraph/VEQDynPlacementFunction.h"
-#include "FunctionGraph/VEQDynQuaternionFunction.h"
-#include "FunctionGraph/VEQDynTryFactoriseFunctionRewriter.h"
+#include "FunctionGraph/Rewriters/VEQDynExpandSimplifyFunctionRewriter.h"
+#include "FunctionGraph/Rewriters/VEQDynHighLevelFunctionRewriter.h"
+#include "FunctionGraph/Rewriters/VEQDynTryFactoriseFunctionRewriter.h"
+#include "FunctionGraph/Values/VEQDynPlacementFunction.h"
+#include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
 #include "Support/VEQTYVStream.h"
 #include "tests/Support/FunctionGraphFixture.h"
 #include "tests/Support/TextFile.h"

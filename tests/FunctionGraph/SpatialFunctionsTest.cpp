@@ -1,12 +1,12 @@
 #include <functional>
 
-#include "FunctionGraph/VEQDynArticulatedInertiaFunction.h"
-#include "FunctionGraph/VEQDynForceFunction.h"
-#include "FunctionGraph/VEQDynFunctionRewriter.h"
-#include "FunctionGraph/VEQDynInertiaFunction.h"
-#include "FunctionGraph/VEQDynMatrixFunction.h"
-#include "FunctionGraph/VEQDynSpatialVectorFunction.h"
-#include "FunctionGraph/VEQDynVectorFunction.h"
+#include "FunctionGraph/Rewriters/VEQDynFunctionRewriter.h"
+#include "FunctionGraph/Values/VEQDynArticulatedInertiaFunction.h"
+#include "FunctionGraph/Values/VEQDynForceFunction.h"
+#include "FunctionGraph/Values/VEQDynInertiaFunction.h"
+#include "FunctionGraph/Values/VEQDynMatrixFunction.h"
+#include "FunctionGraph/Values/VEQDynSpatialVectorFunction.h"
+#include "FunctionGraph/Values/VEQDynVectorFunction.h"
 #include "Model/VEQDynPositionable.h"
 #include "tests/Support/FunctionGraphFixture.h"
 

@@ -1,9 +1,9 @@
-#include "FunctionGraph/VEQDynArrayFunction.h"
-#include "FunctionGraph/VEQDynForceFunction.h"
-#include "FunctionGraph/VEQDynMatrixFunction.h"
 #include "FunctionGraph/VEQDynOperatorNode.h"
-#include "FunctionGraph/VEQDynSpatialVectorFunction.h"
-#include "FunctionGraph/VEQDynVectorFunction.h"
+#include "FunctionGraph/Values/VEQDynArrayFunction.h"
+#include "FunctionGraph/Values/VEQDynForceFunction.h"
+#include "FunctionGraph/Values/VEQDynMatrixFunction.h"
+#include "FunctionGraph/Values/VEQDynSpatialVectorFunction.h"
+#include "FunctionGraph/Values/VEQDynVectorFunction.h"
 #include "tests/Support/FunctionGraphFixture.h"
 
 namespace {

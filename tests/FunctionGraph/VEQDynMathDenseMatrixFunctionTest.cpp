@@ -1,7 +1,7 @@
-#include "FunctionGraph/VEQDynMathDenseMatrixFunction.h"
+#include "FunctionGraph/Values/VEQDynMathDenseMatrixFunction.h"
 
-#include "FunctionGraph/VEQDynDAEFormulationEnumFunction.h"
-#include "FunctionGraph/VEQDynMathDenseVectorFunction.h"
+#include "FunctionGraph/Values/VEQDynDAEFormulationEnumFunction.h"
+#include "FunctionGraph/Values/VEQDynMathDenseVectorFunction.h"
 #include "tests/Support/FunctionGraphFixture.h"
 
 namespace {

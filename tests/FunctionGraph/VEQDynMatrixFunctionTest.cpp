@@ -1,11 +1,11 @@
-#include "FunctionGraph/VEQDynMatrixFunction.h"
+#include "FunctionGraph/Values/VEQDynMatrixFunction.h"
 
 #include <functional>
 
-#include "FunctionGraph/VEQDynDAEFormulationEnumFunction.h"
-#include "FunctionGraph/VEQDynPlacementFunction.h"
-#include "FunctionGraph/VEQDynSpatialVectorFunction.h"
-#include "FunctionGraph/VEQDynVectorFunction.h"
+#include "FunctionGraph/Values/VEQDynDAEFormulationEnumFunction.h"
+#include "FunctionGraph/Values/VEQDynPlacementFunction.h"
+#include "FunctionGraph/Values/VEQDynSpatialVectorFunction.h"
+#include "FunctionGraph/Values/VEQDynVectorFunction.h"
 #include "tests/Support/FunctionGraphFixture.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "FunctionGraph/VEQDynPlacementFunction.h"
+#include "FunctionGraph/Values/VEQDynPlacementFunction.h"
 
 #include "tests/Support/FunctionGraphFixture.h"
 

@@ -1,4 +1,4 @@
-#include "FunctionGraph/VEQDynQuaternionFunction.h"
+#include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
 
 #include <numbers>
 

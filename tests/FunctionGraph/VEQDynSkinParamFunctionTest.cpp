@@ -1,6 +1,6 @@
-#include "FunctionGraph/VEQDynSkinParamFunction.h"
+#include "FunctionGraph/Values/VEQDynSkinParamFunction.h"
 
-#include "Shapes/VEQDynSkin.h"
+#include "Shapes/Curves/VEQDynSkin.h"
 #include "tests/Support/FunctionGraphFixture.h"
 #include "tests/Support/TestFactory.h"
 

@@ -4,10 +4,11 @@
 #include <random>
 
 #include "Frame/VEQDynDebugGlobals.h"
-#include "GeometryOps/VEQDynBoundingShapeOp.h"
-#include "GeometryOps/VEQDynBoundingTree.h"
-#include "GeometryOps/VEQDynCompoundImprovementOp.h"
+#include "GeometryOps/Bounds/VEQDynBoundingShapeOp.h"
+#include "GeometryOps/Bounds/VEQDynBoundingTree.h"
+#include "GeometryOps/Decomposition/VEQDynCompoundImprovementOp.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "Shapes/Meshes/VEQDynSubMesh.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCompound.h"
@@ -17,7 +18,6 @@
 #include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
 #include "Shapes/VEQDynSphereSet.h"
-#include "Shapes/VEQDynSubMesh.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
 

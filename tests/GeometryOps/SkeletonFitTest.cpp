@@ -4,14 +4,14 @@
 #include <numbers>
 #include <random>
 
-#include "GeometryOps/Limb.h"
-#include "GeometryOps/VEQDynCanonicSetDecompositionOp.h"
+#include "GeometryOps/Decomposition/Limb.h"
+#include "GeometryOps/Decomposition/VEQDynCanonicSetDecompositionOp.h"
+#include "GeometryOps/Decomposition/VEQDynSkeletonTree.h"
 #include "GeometryOps/VEQDynMeshEdgeMapperOp.h"
-#include "GeometryOps/VEQDynSkeletonTree.h"
+#include "Shapes/Meshes/VEQDynSubMesh.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynSphere.h"
-#include "Shapes/VEQDynSubMesh.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
 

@@ -1,9 +1,9 @@
-#include "GeometryOps/VEQDynBoundingTreeOp.h"
+#include "GeometryOps/Bounds/VEQDynBoundingTreeOp.h"
 
 #include <gmock/gmock.h>
 
-#include "Shapes/VEQDynBoxTree.h"
-#include "Shapes/VEQDynSubMesh.h"
+#include "Shapes/Meshes/VEQDynSubMesh.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
 

@@ -1,12 +1,12 @@
-#include "GeometryOps/VEQDynConvexDecompositionOp.h"
+#include "GeometryOps/Decomposition/VEQDynConvexDecompositionOp.h"
 
 #include <gtest/gtest.h>
 
 #include <map>
 
-#include "GeometryOps/FillContours.h"
-#include "GeometryOps/VEQDynSplitByPlaneOp.h"
-#include "GeometryOps/VEQDynSymmetryDetectionOp.h"
+#include "GeometryOps/Decomposition/FillContours.h"
+#include "GeometryOps/Decomposition/VEQDynSplitByPlaneOp.h"
+#include "GeometryOps/Decomposition/VEQDynSymmetryDetectionOp.h"
 #include "Numerics/ExactOrientation.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"

@@ -1,11 +1,11 @@
-#include "GeometryOps/VEQDynConvexHullOp.h"
+#include "GeometryOps/Bounds/VEQDynConvexHullOp.h"
 
 #include <gtest/gtest.h>
 
 #include <set>
 
-#include "GeometryOps/ConvexHull.h"
-#include "GeometryOps/VEQDynACDIndicators.h"
+#include "GeometryOps/Bounds/ConvexHull.h"
+#include "GeometryOps/Decomposition/VEQDynACDIndicators.h"
 #include "Numerics/ExactOrientation.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"

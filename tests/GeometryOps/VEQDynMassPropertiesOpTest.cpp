@@ -6,6 +6,7 @@
 #include <numbers>
 #include <random>
 
+#include "Shapes/Meshes/VEQDynSubMesh.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCompound.h"
@@ -14,7 +15,6 @@
 #include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
 #include "Shapes/VEQDynSphereSet.h"
-#include "Shapes/VEQDynSubMesh.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
 

@@ -5,6 +5,7 @@
 #include <limits>
 #include <random>
 
+#include "Shapes/Meshes/VEQDynTriangle.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCompound.h"
@@ -12,7 +13,6 @@
 #include "Shapes/VEQDynHeightField.h"
 #include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
-#include "Shapes/VEQDynTriangle.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
 

@@ -1,4 +1,4 @@
-#include "GeometryOps/VEQDynSphereSetDecompositionOp.h"
+#include "GeometryOps/Decomposition/VEQDynSphereSetDecompositionOp.h"
 
 #include <gtest/gtest.h>
 

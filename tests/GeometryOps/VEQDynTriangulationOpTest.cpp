@@ -5,10 +5,10 @@
 #include <map>
 #include <utility>
 
+#include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCylinder.h"
-#include "Shapes/VEQDynMesh.h"
 #include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
 #include "tests/CountingAllocator.h"

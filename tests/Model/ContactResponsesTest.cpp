@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "Driver/VEQDynCollisionRule.h"
-#include "Model/VEQDynArealCollisionReaction.h"
-#include "Model/VEQDynImpulseBasedCollision.h"
+#include "Model/Contacts/VEQDynArealCollisionReaction.h"
+#include "Model/Contacts/VEQDynImpulseBasedCollision.h"
 #include "Model/VEQDynPhysical.h"
 #include "tests/CountingAllocator.h"
 

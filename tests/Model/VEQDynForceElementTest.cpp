@@ -1,4 +1,4 @@
-#include "Model/VEQDynForceElement.h"
+#include "Model/Forces/VEQDynForceElement.h"
 
 #include <TYVDynamics/TYVDynRigidBody.h>
 #include <TYVDynamics/TYVDynSpring.h>
@@ -7,7 +7,7 @@
 #include "Frame/VEQDynExpression.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
-#include "Model/VEQDynBushing.h"
+#include "Model/Forces/VEQDynBushing.h"
 #include "tests/Support/TestFactory.h"
 
 namespace {

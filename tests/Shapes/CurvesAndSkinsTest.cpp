@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "Frame/VEQDynRef.h"
-#include "Shapes/VEQDynCurve.h"
-#include "Shapes/VEQDynSkin.h"
+#include "Shapes/Curves/VEQDynCurve.h"
+#include "Shapes/Curves/VEQDynSkin.h"
 #include "tests/Support/TestFactory.h"
 
 namespace {

@@ -2,10 +2,10 @@
 
 #include <numbers>
 
+#include "Shapes/Meshes/VEQDynTriangle.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCylinder.h"
-#include "Shapes/VEQDynTriangle.h"
 #include "tests/CountingAllocator.h"
 
 // Vertices, edges and faces: what a contact's support points say about the place that is touched.

@@ -2,10 +2,10 @@
 
 #include <memory>
 
+#include "Shapes/Meshes/VEQDynQuadMesh.h"
+#include "Shapes/Meshes/VEQDynSubMesh.h"
 #include "Shapes/VEQDynBox.h"
-#include "Shapes/VEQDynQuadMesh.h"
 #include "Shapes/VEQDynSphere.h"
-#include "Shapes/VEQDynSubMesh.h"
 #include "Shapes/VEQDynVirtualShape.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"

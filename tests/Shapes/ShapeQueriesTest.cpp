@@ -5,6 +5,7 @@
 #include <random>
 #include <string>
 
+#include "Shapes/Meshes/VEQDynTriangle.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCompound.h"
@@ -13,7 +14,6 @@
 #include "Shapes/VEQDynPoint.h"
 #include "Shapes/VEQDynSphere.h"
 #include "Shapes/VEQDynSphereSet.h"
-#include "Shapes/VEQDynTriangle.h"
 #include "Shapes/VEQDynVirtualShape.h"
 #include "tests/CountingAllocator.h"
 

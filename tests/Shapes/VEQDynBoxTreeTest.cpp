@@ -1,4 +1,4 @@
-#include "Shapes/VEQDynBoxTree.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
 
 #include <gtest/gtest.h>
 

@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "Shapes/Meshes/VEQDynTriangle.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynSphere.h"
 #include "Shapes/VEQDynSphereSet.h"
-#include "Shapes/VEQDynTriangle.h"
 #include "tests/CountingAllocator.h"
 
 namespace {

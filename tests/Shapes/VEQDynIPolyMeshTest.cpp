@@ -1,9 +1,9 @@
-#include "Shapes/VEQDynIPolyMesh.h"
+#include "Shapes/Meshes/VEQDynIPolyMesh.h"
 
 #include <gmock/gmock.h>
 
 #include "Frame/VEQDynRef.h"
-#include "Shapes/VEQDynAABB.h"
+#include "Shapes/Queries/VEQDynAABB.h"
 #include "tests/CountingAllocator.h"
 
 using testing::ElementsAre;

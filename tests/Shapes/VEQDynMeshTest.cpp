@@ -1,4 +1,4 @@
-#include "Shapes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 
 #include <filesystem>
 #include <fstream>
@@ -7,7 +7,7 @@
 
 #include <gmock/gmock.h>
 
-#include "Shapes/VEQDynDistanceField.h"
+#include "Shapes/Meshes/VEQDynDistanceField.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
 

@@ -1,4 +1,4 @@
-#include "Shapes/VEQDynSpatialHashTable.h"
+#include "Shapes/Queries/VEQDynSpatialHashTable.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "FunctionGraph/VEQDynFunctionRewriter.h"
+#include "FunctionGraph/Rewriters/VEQDynFunctionRewriter.h"
 #include "Support/VEQTYVEquationSolver.h"
 #include "tests/Support/FunctionGraphFixture.h"
 

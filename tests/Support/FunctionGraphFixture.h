@@ -4,14 +4,14 @@
 #include <random>
 #include <vector>
 
-#include "FunctionGraph/VEQDynArrayFunction.h"
-#include "FunctionGraph/VEQDynForceFunction.h"
+#include "FunctionGraph/Rewriters/VEQDynFunctionRewriter.h"
 #include "FunctionGraph/VEQDynFunctionFactory.h"
-#include "FunctionGraph/VEQDynFunctionRewriter.h"
 #include "FunctionGraph/VEQDynFunctions.h"
-#include "FunctionGraph/VEQDynMatrix3x3Function.h"
-#include "FunctionGraph/VEQDynTupleFunction.h"
-#include "FunctionGraph/VEQDynVector3Function.h"
+#include "FunctionGraph/Values/VEQDynArrayFunction.h"
+#include "FunctionGraph/Values/VEQDynForceFunction.h"
+#include "FunctionGraph/Values/VEQDynMatrix3x3Function.h"
+#include "FunctionGraph/Values/VEQDynTupleFunction.h"
+#include "FunctionGraph/Values/VEQDynVector3Function.h"
 #include "Numerics/VEQDynMathDenseMatrix.h"
 #include "Numerics/VEQDynRRInertia.h"
 #include "Numerics/VEQDynRRMatrixmxn.h"

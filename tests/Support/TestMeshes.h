@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "Frame/VEQDynRef.h"
-#include "Shapes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 
 /// Vertices and triangles, made here rather than read from a file.
 struct TestMesh {

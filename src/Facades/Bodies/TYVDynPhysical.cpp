@@ -1,0 +1,188 @@
+#include <TYVDynamics/TYVDynPhysical.h>
+
+#include <TYVDynamics/TYVDynInertia.h>
+#include <TYVDynamics/TYVDynMaterial.h>
+
+#include "Facades/HostValues.h"
+#include "Model/Forces/VEQDynForce.h"
+#include "Model/VEQDynPhysical.h"
+
+namespace {
+
+/// Thresholds of a body that never sleeps.
+constexpr double neverSleepTime = 1e6;
+
+}  // namespace
+
+TYVDynPhysical::TYVDynPhysical(VEQDynPhysical& implementation, TYVDynFactory& factory)
+    : TYVDynCollidable(implementation, factory) {}
+
+VEQDynPhysical& TYVDynPhysical::GetTYVDynPhysicalImpl() const {
+    return static_cast<VEQDynPhysical&>(*GetImplementation());
+}
+
+void TYVDynPhysical::ScaleMass(double factor) {
+    GetTYVDynPhysicalImpl().ScaleAppliedImpulsesForMass(factor);
+}
+
+void TYVDynPhysical::SetMaterial(TYVDynMaterial* material) {
+    GetTYVDynPhysicalImpl().SetMaterial(material ? &material->GetTYVDynMaterialImpl() : nullptr);
+}
+
+TYVDynMaterial* TYVDynPhysical::GetMaterial() const {
+    const VEQDynMaterial* material = GetTYVDynPhysicalImpl().GetMaterial();
+    return material ? static_cast<TYVDynMaterial*>(material->GetPublicObject()) : nullptr;
+}
+
+void TYVDynPhysical::SetInertia(TYVDynInertia* inertia) {
+    GetTYVDynPhysicalImpl().SetInertia(inertia ? &inertia->GetTYVDynInertiaImpl() : nullptr);
+}
+
+TYVDynInertia* TYVDynPhysical::GetInertia() const {
+    const VEQDynInertia* inertia = GetTYVDynPhysicalImpl().GetInertia();
+    return inertia ? static_cast<TYVDynInertia*>(inertia->GetPublicObject()) : nullptr;
+}
+
+// Motion
+
+TYVDynHRESULT TYVDynPhysical::SetLinearVelocity(double vx, double vy, double vz) {
+    VEQDynPhysical& body = GetTYVDynPhysicalImpl();
+    if (body.IsFixed()) return bodyIsFixed;
+    body.SetVelocity(ToImplDistanceVector(*GetTYVDynFactory(), {vx, vy, vz}), body.GetState().angularVelocity);
+    body.WakeUp();
+    return TYVDynSuccess;
+}
+
+void TYVDynPhysical::GetLinearVelocity(double& vx, double& vy, double& vz) const {
+    WriteVector(FromImplDistanceVector(*GetTYVDynFactory(), GetTYVDynPhysicalImpl().GetState().linearVelocity), vx, vy,
+                vz);
+}
+
+TYVDynHRESULT TYVDynPhysical::SetAngularVelocity(double wx, double wy, double wz) {
+    VEQDynPhysical& body = GetTYVDynPhysicalImpl();
+    if (body.IsFixed()) return bodyIsFixed;
+    body.SetVelocity(body.GetState().linearVelocity, {wx, wy, wz});
+    body.WakeUp();
+    return TYVDynSuccess;
+}
+
+void TYVDynPhysical::GetAngularVelocity(double& wx, double& wy, double& wz) const {
+    WriteVector(GetTYVDynPhysicalImpl().GetState().angularVelocity, wx, wy, wz);
+}
+
+void TYVDynPhysical::GetAcceleration(double acceleration[6]) const {
+    const auto& [linear, angular] = GetTYVDynPhysicalImpl().GetAcceleration();
+    WriteVector(FromImplDistanceVector(*GetTYVDynFactory(), linear), acceleration);
+    WriteVector(angular, acceleration + 3);
+}
+
+namespace {
+
+void WritePlacement(TYVDynFactory& factory, const VEQTYV3Vector& position, const VEQTYVQuaternion& q,
+                    double placement[7]) {
+    WriteVector(FromImplPosition(factory, position), placement);
+    std::copy_n(&q.w, 4, placement + 3);
+}
+
+}  // namespace
+
+void TYVDynPhysical::GetCenterOfMassPlacement(double placement[7]) const {
+    const VEQDynBodyState& state = GetTYVDynPhysicalImpl().GetState();
+    WritePlacement(*GetTYVDynFactory(), state.comPosition, state.comOrientation, placement);
+}
+
+void TYVDynPhysical::GetPreviousState(double placement[7], double velocity[6], double acceleration[6]) const {
+    const VEQDynPhysical::PreviousState& previous = GetTYVDynPhysicalImpl().GetPreviousState();
+    WritePlacement(*GetTYVDynFactory(), previous.comPosition, previous.comOrientation, placement);
+    WriteVector(FromImplDistanceVector(*GetTYVDynFactory(), previous.velocity[0]), velocity);
+    WriteVector(previous.velocity[1], velocity + 3);
+    GetAcceleration(acceleration);
+}
+
+void TYVDynPhysical::GetCenterOfMassPosition(double& x, double& y, double& z) const {
+    const VEQDynPhysical& body = GetTYVDynPhysicalImpl();
+    VEQTYV3Vector center;
+    if (const VEQDynInertia* inertia = body.GetInertia()) {
+        const VEQTYV3Point p = body.GetTransformationRef() * VEQTYV3Point(inertia->GetCenterOfGravity());
+        center = FromImplPosition(*GetTYVDynFactory(), p);
+    }
+    WriteVector(center, x, y, z);
+}
+
+void TYVDynPhysical::SetLinearDamping(double damping) {
+    GetTYVDynPhysicalImpl().SetDamping(damping, GetAngularDamping());
+    GetTYVDynPhysicalImpl().NotifyChanged();
+}
+
+double TYVDynPhysical::GetLinearDamping() const {
+    return GetTYVDynPhysicalImpl().GetLinearDamping();
+}
+
+void TYVDynPhysical::SetAngularDamping(double damping) {
+    GetTYVDynPhysicalImpl().SetDamping(GetLinearDamping(), damping);
+    GetTYVDynPhysicalImpl().NotifyChanged();
+}
+
+double TYVDynPhysical::GetAngularDamping() const {
+    return GetTYVDynPhysicalImpl().GetAngularDamping();
+}
+
+// Sleep
+
+void TYVDynPhysical::SetAutoSleep(bool enabled) {
+    VEQDynPhysical& body = GetTYVDynPhysicalImpl();
+    if (!enabled) {
+        body.SetSleepParameters(0, neverSleepTime, 0.0);
+        if (!body.IsAwake()) body.WakeUp();
+    } else if (!body.IsAutoSleepEnabled()) {
+        body.SetDefaultSleepParameters();
+    }
+}
+
+bool TYVDynPhysical::IsAutoSleep() const {
+    return GetTYVDynPhysicalImpl().IsAutoSleepEnabled();
+}
+
+void TYVDynPhysical::SetSleepTimeThreshold(double seconds) {
+    SetAutoSleep(true);
+    GetTYVDynPhysicalImpl().SetSleepParameters(-1, seconds, -1.0);
+}
+
+double TYVDynPhysical::GetSleepTimeThreshold() const {
+    return GetTYVDynPhysicalImpl().GetSleepTimeThreshold();
+}
+
+void TYVDynPhysical::SetSleepVelocityThreshold(double speed) {
+    SetAutoSleep(true);
+    GetTYVDynPhysicalImpl().SetSleepParameters(-1, -1.0, ToImplDistance(*GetTYVDynFactory(), speed));
+}
+
+double TYVDynPhysical::GetSleepVelocityThreshold() const {
+    return FromImplDistance(*GetTYVDynFactory(), GetTYVDynPhysicalImpl().GetSleepVelocityThreshold());
+}
+
+// Forces and energies
+
+void TYVDynPhysical::GetAppliedForce(double force[6]) const {
+    GetTYVDynPhysicalImpl().ComputeResultantForce(0.0);
+    const VEQDynWrench wrench = GetTYVDynPhysicalImpl().GetAppliedForce(true);
+    WriteVector(FromImplForce(*GetTYVDynFactory(), wrench.force), force);
+    WriteVector(FromImplTorque(*GetTYVDynFactory(), wrench.torque), force + 3);
+}
+
+int TYVDynPhysical::GetNbForceElements() const {
+    return static_cast<int>(GetTYVDynPhysicalImpl().GetForceElements().size());
+}
+
+TYVDynObject* TYVDynPhysical::GetForceElement(int i) const {
+    if (i < 0 || i >= GetNbForceElements()) return nullptr;
+    return GetTYVDynPhysicalImpl().GetForceElements()[static_cast<std::size_t>(i)]->GetPublicObject();
+}
+
+double TYVDynPhysical::GetKineticEnergy() const {
+    return FromImplTorque(*GetTYVDynFactory(), GetTYVDynPhysicalImpl().ComputeKineticEnergy());
+}
+
+double TYVDynPhysical::GetGravityPotentialEnergy() const {
+    return FromImplTorque(*GetTYVDynFactory(), GetTYVDynPhysicalImpl().ComputeGravityPotentialEnergy());
+}

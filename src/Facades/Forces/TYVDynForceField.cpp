@@ -1,0 +1,108 @@
+#include <TYVDynamics/TYVDynForceField.h>
+
+#include "Frame/PublishObject.h"
+#include "Frame/UnitScaling.h"
+#include "Model/Forces/VEQDynForceField.h"
+
+TYVDynForceField* TYVDynFactory::CreateForceField() {
+    return Create<TYVDynForceField>(allocator_);
+}
+
+TYVDynForceField::TYVDynForceField(VEQDynForceField& implementation, TYVDynFactory& factory)
+    : TYVDynObject(factory, implementation) {}
+
+VEQDynForceField& TYVDynForceField::GetTYVDynForceFieldImpl() const {
+    return static_cast<VEQDynForceField&>(*GetImplementation());
+}
+
+void TYVDynForceField::ScaleMass(double factor) {
+    VEQDynForceField& field = GetTYVDynForceFieldImpl();
+    field.positionCoefficient1 *= factor;
+    field.positionCoefficient2 *= factor;
+    for (VEQTYV3Vector* v : {&field.force, &field.forceRate, &field.torque, &field.torqueRate})
+        *v *= factor;
+}
+
+void TYVDynForceField::ScaleDistance(double factor) {
+    VEQDynForceField& field = GetTYVDynForceFieldImpl();
+    field.positionCoefficient1 *= factor;
+    field.force *= factor;
+    field.torque *= factor * factor;
+    field.torqueRate *= factor;
+}
+
+void TYVDynForceField::SetForce(double fx, double fy, double fz) {
+    GetTYVDynForceFieldImpl().force = ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz));
+}
+
+void TYVDynForceField::SetPositionCoefficients(double k1, double k2) {
+    GetTYVDynForceFieldImpl().positionCoefficient1 = ToImplForce(*GetTYVDynFactory(), k1);
+    GetTYVDynForceFieldImpl().positionCoefficient2 = ToImplMass(*GetTYVDynFactory(), k2);
+}
+
+void TYVDynForceField::SetForceRate(double gx, double gy, double gz) {
+    GetTYVDynForceFieldImpl().forceRate = ToImplMassVector(*GetTYVDynFactory(), {gx, gy, gz});
+}
+
+void TYVDynForceField::SetTorque(double tx, double ty, double tz) {
+    GetTYVDynForceFieldImpl().torque = ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz));
+}
+
+void TYVDynForceField::SetTorqueRate(double tx, double ty, double tz) {
+    GetTYVDynForceFieldImpl().torqueRate = ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz));
+}
+
+// Buoyancy
+
+namespace {
+
+/// Model units of density per unit of the host.
+double GetDensityScale(const TYVDynFactory& factory) {
+    const double d = factory.GetScaleDistance();
+    return factory.GetScaleMass() / (d * d * d);
+}
+
+}  // namespace
+
+TYVDynBuoyancy* TYVDynFactory::CreateBuoyancy(double fluidDensity, double factor) {
+    return Publish<TYVDynBuoyancy>(new (allocator_) VEQDynBuoyancy(allocator_), fluidDensity, factor);
+}
+
+TYVDynBuoyancy::TYVDynBuoyancy(VEQDynBuoyancy& implementation, TYVDynFactory& factory, double fluidDensity,
+                               double factor)
+    : TYVDynForceField(implementation, factory) {
+    TYVDynBuoyancy::SetFluidDensity(fluidDensity);
+    TYVDynBuoyancy::SetFactor(factor);
+}
+
+VEQDynBuoyancy& TYVDynBuoyancy::GetTYVDynBuoyancyImpl() const {
+    return static_cast<VEQDynBuoyancy&>(*GetImplementation());
+}
+
+void TYVDynBuoyancy::ScaleMass(double factor) {
+    TYVDynForceField::ScaleMass(factor);
+    VEQDynBuoyancy& buoyancy = GetTYVDynBuoyancyImpl();
+    buoyancy.SetFluidDensity(buoyancy.GetFluidDensity() * factor);
+}
+
+void TYVDynBuoyancy::ScaleDistance(double factor) {
+    TYVDynForceField::ScaleDistance(factor);
+    VEQDynBuoyancy& buoyancy = GetTYVDynBuoyancyImpl();
+    buoyancy.SetFluidDensity(buoyancy.GetFluidDensity() / (factor * factor * factor));
+}
+
+void TYVDynBuoyancy::SetFluidDensity(double density) {
+    GetTYVDynBuoyancyImpl().SetFluidDensity(density * GetDensityScale(*GetTYVDynFactory()));
+}
+
+double TYVDynBuoyancy::GetFluidDensity() const {
+    return GetTYVDynBuoyancyImpl().GetFluidDensity() / GetDensityScale(*GetTYVDynFactory());
+}
+
+void TYVDynBuoyancy::SetFactor(double factor) {
+    GetTYVDynBuoyancyImpl().SetFactor(factor);
+}
+
+double TYVDynBuoyancy::GetFactor() const {
+    return GetTYVDynBuoyancyImpl().GetFactor();
+}

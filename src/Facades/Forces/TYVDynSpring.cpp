@@ -1,0 +1,419 @@
+#include <TYVDynamics/TYVDynSpring.h>
+
+#include <TYVDynamics/TYVDynRigidBody.h>
+
+#include <cmath>
+
+#include "Facades/ForceFrame.h"
+#include "Model/Forces/VEQDynBushing.h"
+#include "Model/Forces/VEQDynTorsionSpring.h"
+
+namespace {
+
+/// Null without both bodies or enough memory.
+template <class Spring>
+Spring* MakeSpring(VEQMemAllocator& allocator, const TYVDynPhysical* a, const TYVDynPhysical* b) {
+    if (!a || !b) return nullptr;
+    auto spring = VEQDynRef<Spring>::Adopt(
+        new (allocator) Spring(allocator, a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl()));
+    return spring && spring->IsComplete() ? spring.Detach() : nullptr;
+}
+
+const VEQDynPositionable* GetBody(const TYVDynRigidBody* body) {
+    return body ? &body->GetTYVDynPhysicalImpl() : nullptr;
+}
+
+}  // namespace
+
+TYVDynSpring* TYVDynFactory::CreateSpring(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynSpring>(MakeSpring<VEQDynSpring>(allocator_, a, b));
+}
+
+TYVDynTorsionSpring* TYVDynFactory::CreateTorsionSpring(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynTorsionSpring>(MakeSpring<VEQDynTorsionSpring>(allocator_, a, b));
+}
+
+TYVDynBushing* TYVDynFactory::CreateBushing(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynBushing>(MakeSpring<VEQDynBushing>(allocator_, a, b));
+}
+
+// What they have in common
+
+TYVDynSpringBase::TYVDynSpringBase(VEQDynSpringBase& implementation, TYVDynFactory& factory)
+    : TYVDynObject(factory, implementation) {}
+
+VEQDynSpringBase& TYVDynSpringBase::GetTYVDynSpringBaseImpl() const {
+    return static_cast<VEQDynSpringBase&>(*GetImplementation());
+}
+
+void TYVDynSpringBase::ScaleMass(double factor) {
+    GetTYVDynSpringBaseImpl().ConvertParameters(1.0, factor);
+}
+
+void TYVDynSpringBase::ScaleDistance(double factor) {
+    const VEQDynSpringBase& spring = GetTYVDynSpringBaseImpl();
+    GetTYVDynSpringBaseImpl().ConvertParameters(factor, 1.0);
+    ConvertFrame(spring.GetForceA(), factor);
+    ConvertFrame(spring.GetForceB(), factor);
+}
+
+namespace {
+
+/// Implementation units for one of the host's.
+double GetUnit(const VEQDynElementParameter& parameter, const TYVDynFactory& factory) {
+    return std::pow(factory.GetScaleDistance(), parameter.distancePower) *
+           std::pow(factory.GetScaleMass(), parameter.massPower);
+}
+
+TYVDynRigidBody* GetRigidBody(const VEQDynPhysical& body) {
+    TYVDynObject* object = body.GetPublicObject();
+    return object ? static_cast<TYVDynCollidable*>(object)->AsRigidBody() : nullptr;
+}
+
+}  // namespace
+
+void TYVDynSpringBase::SetParameter(TYVDynOutputParamEnum id, double value) {
+    VEQDynElementParameter& parameter = *GetTYVDynSpringBaseImpl().FindParameter(id);
+    parameter.holder.SetValue(value * GetUnit(parameter, *GetTYVDynFactory()));
+    GetTYVDynSpringBaseImpl().WakeBodies();
+}
+
+double TYVDynSpringBase::GetParameter(TYVDynOutputParamEnum id) const {
+    const VEQDynElementParameter& parameter = *GetTYVDynSpringBaseImpl().FindParameter(id);
+    return parameter.holder.GetValue() / GetUnit(parameter, *GetTYVDynFactory());
+}
+
+TYVDynRigidBody* TYVDynSpringBase::GetRigidBodyA() const {
+    return GetRigidBody(GetTYVDynSpringBaseImpl().GetBodyA());
+}
+
+TYVDynRigidBody* TYVDynSpringBase::GetRigidBodyB() const {
+    return GetRigidBody(GetTYVDynSpringBaseImpl().GetBodyB());
+}
+
+TYVDynSpringTypeEnum TYVDynSpringBase::GetSpringType() const {
+    return GetTYVDynSpringBaseImpl().GetSpringType();
+}
+
+TYVDynSpringStateEnum TYVDynSpringBase::GetSpringState() const {
+    return GetTYVDynSpringBaseImpl().GetSpringState();
+}
+
+void TYVDynSpringBase::SetSpringState(TYVDynSpringStateEnum state) {
+    GetTYVDynSpringBaseImpl().SetSpringState(state);
+    GetTYVDynSpringBaseImpl().WakeBodies();
+}
+
+void TYVDynSpringBase::GetForces(double onA[6], double onB[6]) const {
+    const auto write = [&](const VEQDynForce& force, double* values) {
+        WriteVector(FromImplForce(*GetTYVDynFactory(), force.GetForce()), values);
+        WriteVector(FromImplTorque(*GetTYVDynFactory(), force.GetTorque()), values + 3);
+    };
+    write(GetTYVDynSpringBaseImpl().GetForceA(), onA);
+    write(GetTYVDynSpringBaseImpl().GetForceB(), onB);
+}
+
+void TYVDynSpringBase::SetFrameA(TYVDynPositionableNode* node) {
+    if (node) GetTYVDynSpringBaseImpl().GetForceA().SetApplicationNode(node->GetTYVDynPositionableNodeImpl());
+}
+
+TYVDynPositionableNode* TYVDynSpringBase::GetFrameA() const {
+    return GetPublicFrame(GetTYVDynSpringBaseImpl().GetForceA(), *GetTYVDynFactory(), GetUniqueStringId() + "InA");
+}
+
+void TYVDynSpringBase::SetFrameB(TYVDynPositionableNode* node) {
+    if (node) GetTYVDynSpringBaseImpl().GetForceB().SetApplicationNode(node->GetTYVDynPositionableNodeImpl());
+}
+
+TYVDynPositionableNode* TYVDynSpringBase::GetFrameB() const {
+    return GetPublicFrame(GetTYVDynSpringBaseImpl().GetForceB(), *GetTYVDynFactory(), GetUniqueStringId() + "InB");
+}
+
+// Spring between two points
+
+TYVDynSpring::TYVDynSpring(VEQDynSpring& implementation, TYVDynFactory& factory)
+    : TYVDynSpringBase(implementation, factory) {}
+
+VEQDynSpring& TYVDynSpring::GetTYVDynSpringImpl() const {
+    return static_cast<VEQDynSpring&>(*GetImplementation());
+}
+
+void TYVDynSpring::SetPointA(double x, double y, double z, TYVDynRigidBody* relativeTo) {
+    SetApplicationPoint(GetTYVDynSpringImpl().GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
+    GetTYVDynSpringImpl().WakeBodies();
+}
+
+void TYVDynSpring::SetPointB(double x, double y, double z, TYVDynRigidBody* relativeTo) {
+    SetApplicationPoint(GetTYVDynSpringImpl().GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
+    GetTYVDynSpringImpl().WakeBodies();
+}
+
+void TYVDynSpring::GetPointA(double* x, double* y, double* z) const {
+    GetApplicationPoint(GetTYVDynSpringImpl().GetForceA(), *GetTYVDynFactory(), x, y, z);
+}
+
+void TYVDynSpring::GetPointB(double* x, double* y, double* z) const {
+    GetApplicationPoint(GetTYVDynSpringImpl().GetForceB(), *GetTYVDynFactory(), x, y, z);
+}
+
+void TYVDynSpring::SetStiffness(double stiffness) {
+    SetParameter(P_Stiffness, stiffness);
+}
+
+double TYVDynSpring::GetStiffness() const {
+    return GetParameter(P_Stiffness);
+}
+
+void TYVDynSpring::SetRestLength(double length) {
+    SetParameter(P_RestLength, length);
+}
+
+double TYVDynSpring::GetRestLength() const {
+    return GetParameter(P_RestLength);
+}
+
+void TYVDynSpring::SetDamping(double damping) {
+    SetParameter(P_Damping, damping);
+}
+
+double TYVDynSpring::GetDamping() const {
+    return GetParameter(P_Damping);
+}
+
+void TYVDynSpring::SetActuatorForce(double force) {
+    SetParameter(P_Actuator, force);
+}
+
+double TYVDynSpring::GetActuatorForce() const {
+    return GetParameter(P_Actuator);
+}
+
+// Torsion spring
+
+TYVDynTorsionSpring::TYVDynTorsionSpring(VEQDynTorsionSpring& implementation, TYVDynFactory& factory)
+    : TYVDynSpringBase(implementation, factory) {}
+
+VEQDynTorsionSpring& TYVDynTorsionSpring::GetTYVDynTorsionSpringImpl() const {
+    return static_cast<VEQDynTorsionSpring&>(*GetImplementation());
+}
+
+void TYVDynTorsionSpring::SetAxisA(double x, double y, double z, double ax, double ay, double az,
+                                   TYVDynRigidBody* relativeTo) {
+    VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
+    SetApplicationPoint(spring.GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
+    spring.SetSideA({ax, ay, az}, nullptr, GetBody(relativeTo));
+    spring.WakeBodies();
+}
+
+void TYVDynTorsionSpring::SetAxisB(double x, double y, double z, double ax, double ay, double az,
+                                   TYVDynRigidBody* relativeTo) {
+    VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
+    SetApplicationPoint(spring.GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
+    spring.SetSideB({ax, ay, az}, nullptr, GetBody(relativeTo));
+    spring.WakeBodies();
+}
+
+void TYVDynTorsionSpring::SetAxisFrameA(double x, double y, double z, double ax, double ay, double az, double rx,
+                                        double ry, double rz, TYVDynRigidBody* relativeTo) {
+    VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
+    const VEQTYV3Vector reference(rx, ry, rz);
+    SetApplicationPoint(spring.GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
+    spring.SetSideA({ax, ay, az}, &reference, GetBody(relativeTo));
+    spring.WakeBodies();
+}
+
+void TYVDynTorsionSpring::SetAxisFrameB(double x, double y, double z, double ax, double ay, double az, double rx,
+                                        double ry, double rz, TYVDynRigidBody* relativeTo) {
+    VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
+    const VEQTYV3Vector reference(rx, ry, rz);
+    SetApplicationPoint(spring.GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
+    spring.SetSideB({ax, ay, az}, &reference, GetBody(relativeTo));
+    spring.WakeBodies();
+}
+
+void TYVDynTorsionSpring::GetAxisFrameA(double* x, double* y, double* z, double* ax, double* ay, double* az, double* rx,
+                                        double* ry, double* rz) const {
+    const VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
+    const VEQTYVTransformation& body = spring.GetBodyA().GetTransformationRef();
+    GetApplicationPoint(spring.GetForceA(), *GetTYVDynFactory(), x, y, z);
+    WriteVector(body * spring.GetSideA().axis, *ax, *ay, *az);
+    WriteVector(body * spring.GetSideA().reference, *rx, *ry, *rz);
+}
+
+void TYVDynTorsionSpring::GetAxisFrameB(double* x, double* y, double* z, double* ax, double* ay, double* az, double* rx,
+                                        double* ry, double* rz) const {
+    const VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
+    const VEQTYVTransformation& body = spring.GetBodyB().GetTransformationRef();
+    GetApplicationPoint(spring.GetForceB(), *GetTYVDynFactory(), x, y, z);
+    WriteVector(body * spring.GetSideB().axis, *ax, *ay, *az);
+    WriteVector(body * spring.GetSideB().reference, *rx, *ry, *rz);
+}
+
+void TYVDynTorsionSpring::SetStiffness(double stiffness) {
+    SetParameter(P_Stiffness, stiffness);
+}
+
+double TYVDynTorsionSpring::GetStiffness() const {
+    return GetParameter(P_Stiffness);
+}
+
+void TYVDynTorsionSpring::SetRestAngle(double angle) {
+    SetParameter(P_RestAngle, angle);
+}
+
+double TYVDynTorsionSpring::GetRestAngle() const {
+    return GetParameter(P_RestAngle);
+}
+
+void TYVDynTorsionSpring::SetDamping(double damping) {
+    SetParameter(P_Damping, damping);
+}
+
+double TYVDynTorsionSpring::GetDamping() const {
+    return GetParameter(P_Damping);
+}
+
+void TYVDynTorsionSpring::SetActuatorTorque(double torque) {
+    SetParameter(P_Actuator, torque);
+}
+
+double TYVDynTorsionSpring::GetActuatorTorque() const {
+    return GetParameter(P_Actuator);
+}
+
+// Bushing
+
+TYVDynBushing::TYVDynBushing(VEQDynBushing& implementation, TYVDynFactory& factory)
+    : TYVDynSpringBase(implementation, factory) {}
+
+VEQDynBushing& TYVDynBushing::GetTYVDynBushingImpl() const {
+    return static_cast<VEQDynBushing&>(*GetImplementation());
+}
+
+namespace {
+
+/// Placement that a host gives relative to a body or in the world; the world one.
+VEQTYVTransformation ReadPlacement(TYVDynFactory& factory, const VEQTYV3Vector& position, const double* quaternion,
+                                   const TYVDynRigidBody* relativeTo) {
+    VEQTYVQuaternion orientation;
+    ReadQuaternion(quaternion, orientation);
+    const VEQTYVTransformation placement(position, orientation.GetMatrix());
+    if (!relativeTo) return ToImplPlacement(factory, placement);
+    return relativeTo->GetTYVDynPhysicalImpl().GetTransformationRef() * ToImplTransformation(factory, placement);
+}
+
+void WritePosition(const VEQTYV3Vector& position, double* x, double* y, double* z) {
+    WriteVector(position, *x, *y, *z);
+}
+
+/// Placement of a frame in its body.
+VEQTYVTransformation GetInBody(const VEQDynForce& force) {
+    return force.GetPhysical()->GetTransformationRef().Inverse() * force.GetApplicationNode()->GetTransformation();
+}
+
+}  // namespace
+
+void TYVDynBushing::SetFramesPosition(double x, double y, double z, TYVDynRigidBody* relativeTo) {
+    const VEQDynBushing& bushing = GetTYVDynBushingImpl();
+    SetApplicationPoint(bushing.GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
+    SetApplicationPoint(bushing.GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
+    GetTYVDynBushingImpl().WakeBodies();
+}
+
+void TYVDynBushing::SetFramesOrientation(const double quaternion[4], TYVDynRigidBody* relativeTo) {
+    VEQDynBushing& bushing = GetTYVDynBushingImpl();
+    const VEQTYV3x3Matrix rotation = ReadPlacement(*GetTYVDynFactory(), {}, quaternion, relativeTo).GetMatrix();
+    for (const VEQDynForce* force : {&bushing.GetForceA(), &bushing.GetForceB()}) {
+        VEQDynPositionableNode& node = *force->GetApplicationNode();
+        node.SetWorldTransformation({node.GetTransformation().GetVector(), rotation});
+    }
+    bushing.WakeBodies();
+}
+
+void TYVDynBushing::SetFrames(double xA, double yA, double zA, const double quaternionA[4], double xB, double yB,
+                              double zB, const double quaternionB[4], TYVDynRigidBody* relativeToA,
+                              TYVDynRigidBody* relativeToB) {
+    VEQDynBushing& bushing = GetTYVDynBushingImpl();
+    TYVDynFactory& factory = *GetTYVDynFactory();
+    bushing.GetForceA().GetApplicationNode()->SetWorldTransformation(
+        ReadPlacement(factory, {xA, yA, zA}, quaternionA, relativeToA));
+    bushing.GetForceB().GetApplicationNode()->SetWorldTransformation(
+        ReadPlacement(factory, {xB, yB, zB}, quaternionB, relativeToB));
+    bushing.WakeBodies();
+}
+
+void TYVDynBushing::GetPosition(double* x, double* y, double* z) const {
+    GetFrameAPosition(x, y, z);
+}
+
+void TYVDynBushing::GetFrameAPosition(double* x, double* y, double* z) const {
+    GetApplicationPoint(GetTYVDynBushingImpl().GetForceA(), *GetTYVDynFactory(), x, y, z);
+}
+
+void TYVDynBushing::GetFrameAOrientation(double quaternion[4]) const {
+    WriteOrientation(GetTYVDynBushingImpl().GetForceA().GetApplicationNode()->GetTransformation().GetMatrix(),
+                     quaternion);
+}
+
+void TYVDynBushing::GetFrameAPositionInBody(double* x, double* y, double* z) const {
+    const VEQTYV3Vector position = GetTYVDynBushingImpl().GetForceA().GetApplicationPointInBody();
+    WritePosition(FromImplDistanceVector(*GetTYVDynFactory(), position), x, y, z);
+}
+
+void TYVDynBushing::GetFrameAOrientationInBody(double quaternion[4]) const {
+    WriteOrientation(GetInBody(GetTYVDynBushingImpl().GetForceA()).GetMatrix(), quaternion);
+}
+
+void TYVDynBushing::GetFrameBPosition(double* x, double* y, double* z) const {
+    GetApplicationPoint(GetTYVDynBushingImpl().GetForceB(), *GetTYVDynFactory(), x, y, z);
+}
+
+void TYVDynBushing::GetFrameBOrientation(double quaternion[4]) const {
+    WriteOrientation(GetTYVDynBushingImpl().GetForceB().GetApplicationNode()->GetTransformation().GetMatrix(),
+                     quaternion);
+}
+
+void TYVDynBushing::GetFrameBPositionInBody(double* x, double* y, double* z) const {
+    const VEQTYV3Vector position = GetTYVDynBushingImpl().GetForceB().GetApplicationPointInBody();
+    WritePosition(FromImplDistanceVector(*GetTYVDynFactory(), position), x, y, z);
+}
+
+void TYVDynBushing::GetFrameBOrientationInBody(double quaternion[4]) const {
+    WriteOrientation(GetInBody(GetTYVDynBushingImpl().GetForceB()).GetMatrix(), quaternion);
+}
+
+// Their parameters follow each other in the enumeration.
+
+void TYVDynBushing::SetParameters(TYVDynOutputParamEnum first, const double* values) {
+    for (int i = 0; i < 6; ++i)
+        SetParameter(static_cast<TYVDynOutputParamEnum>(first + i), values[i]);
+}
+
+void TYVDynBushing::GetParameters(TYVDynOutputParamEnum first, double* values) const {
+    for (int i = 0; i < 6; ++i)
+        values[i] = GetParameter(static_cast<TYVDynOutputParamEnum>(first + i));
+}
+
+void TYVDynBushing::SetStiffnessValues(const double stiffness[6]) {
+    SetParameters(P_Stiffness_TX, stiffness);
+}
+
+void TYVDynBushing::GetStiffnessValues(double stiffness[6]) const {
+    GetParameters(P_Stiffness_TX, stiffness);
+}
+
+void TYVDynBushing::SetDampingValues(const double damping[6]) {
+    SetParameters(P_Damping_TX, damping);
+}
+
+void TYVDynBushing::GetDampingValues(double damping[6]) const {
+    GetParameters(P_Damping_TX, damping);
+}
+
+void TYVDynBushing::SetActuatorValues(const double actuator[6]) {
+    SetParameters(P_Actuator_TX, actuator);
+}
+
+void TYVDynBushing::GetActuatorValues(double actuator[6]) const {
+    GetParameters(P_Actuator_TX, actuator);
+}

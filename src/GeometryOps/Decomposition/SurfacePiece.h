@@ -1,0 +1,90 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "GeometryOps/MakeTriangleMesh.h"
+#include "Shapes/Queries/VEQDynAABB.h"
+
+/// Plane normal · p = offset. What the normal points to lies in front of it.
+struct CuttingPlane {
+    VEQTYV3Vector normal;  // unit length
+    double offset = 0.0;
+
+    static CuttingPlane Through(const VEQTYV3Vector& point, const VEQTYV3Vector& normal) {
+        return {normal, Dot(normal, point)};
+    }
+    double GetHeight(const VEQTYV3Vector& p) const { return Dot(normal, p) - offset; }
+    VEQTYV3Vector Mirror(const VEQTYV3Vector& p) const { return p - 2.0 * GetHeight(p) * normal; }
+};
+
+/// Surface of a solid, or of a piece of it, in plain arrays: for operators that take meshes apart, on any thread.
+class SurfacePiece {
+public:
+    using Triangle = std::array<int, 3>;
+
+    SurfacePiece() = default;
+    /// Takes dirty meshes, too: triangles that are not finite or beyond measure, name a vertex twice or repeat another
+    /// one are left out, open borders are joined where their vertices stand in the same places, and triangles that hang
+    /// together are turned to face the same way.
+    explicit SurfacePiece(const VEQDynMesh& mesh);
+
+    bool IsEmpty() const { return triangles_.empty(); }
+    VEQDynAABB GetBox() const;
+    /// Distance from a plane that rounding explains.
+    double GetRoundingTolerance() const;
+    const std::vector<VEQTYV3Vector>& GetVertices() const { return vertices_; }
+    /// Counter-clockwise seen from outside.
+    const std::vector<Triangle>& GetTriangles() const { return triangles_; }
+    /// Triangle on the other side of the edge from corner k to the next one, −1 at a border.
+    int GetNeighbour(int t, int k) const { return neighbours_[t][k]; }
+    /// Whether the edge from corner k to the next one lies in a plane by which the piece was cut.
+    bool IsOnCut(int t, int k) const;
+
+    /// What lies behind and in front of a plane. New triangles close a solid where it is cut; a sheet stays open.
+    /// Vertices within the tolerance of the plane count as lying in it.
+    std::array<SurfacePiece, 2> CutBy(const CuttingPlane& plane, double tolerance) const;
+    /// The solids, in the order of their first triangles. A cavity stays with the solid around it; a closed solid that
+    /// was inside out is turned.
+    std::vector<SurfacePiece> SeparateComponents() const;
+
+    /// Null without triangles and without memory.
+    VEQDynRef<VEQDynMesh> MakeMesh(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator) const {
+        return MakeTriangleMesh(allocator, creator, vertices_, triangles_);
+    }
+
+private:
+    struct Cut {
+        CuttingPlane plane;
+        double tolerance;
+    };
+    /// Edge of a triangle, from its corner to the next one.
+    struct Side {
+        std::uint64_t edge;  // both vertices, the lower one first
+        bool isForward;      // runs from the lower vertex to the higher one
+        int triangle, corner;
+    };
+
+    /// Keeps the vertices that the triangles use. The list of places serves for one such piece after another, so that
+    /// the work depends on the piece and not on all vertices; it is empty at first.
+    SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles,
+                 const std::vector<Cut>& cuts, std::vector<int>& places);
+
+    void FindNeighbours();
+    void OrderAroundEdge(std::span<Side> sides) const;
+    void JoinBorders();
+    void RemoveRepeatedTriangles();
+    void AlignTriangles();
+    void TurnInsideOut();
+    template <class Visit>
+    void VisitComponents(Visit visit) const;
+    SurfacePiece Select(const std::vector<int>& triangles, std::vector<int>& places) const;
+    double GetVolume(bool& isClosed) const;
+
+    std::vector<VEQTYV3Vector> vertices_;
+    std::vector<Triangle> triangles_;
+    std::vector<Triangle> neighbours_;
+    std::vector<Cut> cuts_;  // all by which it came out of the mesh
+};

@@ -1,0 +1,352 @@
+#include "GeometryOps/Decomposition/VEQDynConvexDecompositionOp.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <set>
+
+#include "Frame/VEQDynDebugGlobals.h"
+#include "Frame/VEQDynWorkerThreadSet.h"
+#include "GeometryOps/Bounds/VEQDynBoundingShapeOp.h"
+#include "GeometryOps/Decomposition/VEQDynSymmetryDetectionOp.h"
+#include "GeometryOps/VEQDynOperatorRecorder.h"
+
+/// Piece of the mesh, and the pieces into which it was cut.
+struct VEQDynConvexDecompositionOp::Node {
+    int parent;
+    VEQDynACDPiece piece;  // only the hull remains once it is cut
+    std::vector<int> children{};
+    std::optional<CuttingPlane> mirror{};  // its children are what lies behind, and once restored, their images too
+};
+
+namespace {
+
+/// Cuts pieces on other threads before their turn comes. A cut gives the same whenever it is made, so the parts are the
+/// same as without threads.
+class CutAhead {
+public:
+    /// The calling thread counts as one.
+    CutAhead(const VEQDynACDCoreOperator& core, int nbThreads)
+        : core_(core), nbOthers_(std::clamp(nbThreads, 1, 32) - 1), threads_(Run, nbOthers_) {}
+
+    /// How many pieces there is any use in starting.
+    int GetReach() const { return 2 * nbOthers_; }
+
+    /// Begins when a thread is free and the piece is worth it. The piece must stay where it is until it is taken.
+    void Start(int node, const VEQDynACDPiece& piece) {
+        constexpr std::size_t worthAThread = 200;  // triangles
+        if (piece.surface.GetTriangles().size() < worthAThread || tasks_.count(node) > 0) return;
+        for (int slot = -1; threads_.FindFinishedThread(slot);)
+            threads_.CloseThread(slot);
+        int slot = -1;
+        if (!threads_.FindFreeSlot(slot)) return;
+        for (auto& [other, task] : tasks_) {
+            if (task.slot == slot) task.slot = -1;
+        }
+        Task& task = tasks_[node];
+        task = {&core_, &piece, slot, {}};
+        if (!threads_.StartThread(slot, &task)) tasks_.erase(node);
+    }
+
+    /// What the piece falls into.
+    std::vector<VEQDynACDPiece> Take(int node, const VEQDynACDPiece& piece) {
+        const auto task = tasks_.find(node);
+        if (task == tasks_.end()) return core_.Split(piece);
+        threads_.CloseThread(task->second.slot);
+        std::vector<VEQDynACDPiece> pieces = std::move(task->second.pieces);
+        tasks_.erase(task);
+        return pieces;
+    }
+
+private:
+    struct Task {
+        const VEQDynACDCoreOperator* core;
+        const VEQDynACDPiece* piece;
+        int slot;  // −1 once another task has it
+        std::vector<VEQDynACDPiece> pieces;
+    };
+    static unsigned Run(void* argument) {
+        Task& task = *static_cast<Task*>(argument);
+        task.pieces = task.core->Split(*task.piece);
+        return 0;
+    }
+
+    const VEQDynACDCoreOperator& core_;
+    int nbOthers_;
+    std::map<int, Task> tasks_;  // by node
+    VEQDynWorkerThreadSet threads_;
+};
+
+double GetVolume(const SolidHull& hull) {
+    double volume = 0.0;
+    for (const auto& [a, b, c] : hull.triangles) {
+        const VEQTYV3Vector& apex = hull.vertices[0];
+        volume += Dot(hull.vertices[a] - apex, Cross(hull.vertices[b] - apex, hull.vertices[c] - apex)) / 6.0;
+    }
+    return volume;
+}
+
+}  // namespace
+
+VEQDynConvexDecompositionOp::VEQDynConvexDecompositionOp(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator,
+                                                         VEQDynMesh& mesh)
+    : VEQDynPolyMeshOp(allocator), creator_(creator), mesh_(&mesh) {
+    if (gpDebugGlobals) nbThreads_ = gpDebugGlobals->GetNbThreadsForACD();
+}
+
+VEQDynConvexDecompositionOp::~VEQDynConvexDecompositionOp() = default;
+
+void VEQDynConvexDecompositionOp::Reset() {
+    nodes_.clear();
+    symmetryError_ = 0.0;
+    parts_.clear();
+    partNodes_.clear();
+    treeResult_.Reset();
+    flatResult_.Reset();
+}
+
+TYVDynHRESULT VEQDynConvexDecompositionOp::Compute() {
+    Reset();
+    const SurfacePiece surface(*mesh_);
+    if (surface.IsEmpty()) return TYVDynFailure;
+    distanceTolerance_ = surface.GetRoundingTolerance();
+    concavity_ = std::max(concavityTolerance_, distanceTolerance_);
+
+    const VEQDynACDCoreOperator anyConcavity(mode_, distanceTolerance_, concavity_);
+    AddSolids(anyConcavity, surface);
+    double largest = 0.0;
+    for (const auto& node : nodes_)
+        largest = std::max(largest, node->piece.GetConcavity());
+    SplitBySymmetries(anyConcavity);
+    concavity_ = std::max({concavity_, (1.0 - threshold_) * largest, nodes_[0]->piece.hull.accuracy});
+
+    RunSplits(VEQDynACDCoreOperator(mode_, distanceTolerance_, concavity_));
+    RestoreSymmetries();
+    const TYVDynHRESULT status = BuildResults();
+    if (status != TYVDynSuccess) Reset();
+    for (const auto& node : nodes_)
+        node->piece = {};
+    return status;
+}
+
+int VEQDynConvexDecompositionOp::AddNode(int parent, VEQDynACDPiece piece) {
+    const int node = static_cast<int>(nodes_.size());
+    nodes_.push_back(std::make_unique<Node>(Node{parent, std::move(piece)}));
+    if (parent >= 0) nodes_[parent]->children.push_back(node);
+    return node;
+}
+
+/// Of a piece that falls apart only the hull is kept.
+void VEQDynConvexDecompositionOp::AddChildren(int node, std::vector<VEQDynACDPiece> pieces) {
+    for (VEQDynACDPiece& piece : pieces)
+        AddNode(node, std::move(piece));
+    nodes_[node]->piece.surface = {};
+    nodes_[node]->piece.candidates.clear();
+}
+
+void VEQDynConvexDecompositionOp::AddSolids(const VEQDynACDCoreOperator& core, const SurfacePiece& surface) {
+    std::vector<SurfacePiece> solids = surface.SeparateComponents();
+    if (solids.size() == 1) {
+        AddNode(-1, core.Measure(std::move(solids[0])));
+        return;
+    }
+    AddNode(-1, {{}, SolidHull::Around(surface.GetVertices()), {}});
+    for (SurfacePiece& solid : solids)
+        AddNode(0, core.Measure(std::move(solid)));
+}
+
+void VEQDynConvexDecompositionOp::SplitBySymmetries(const VEQDynACDCoreOperator& core) {
+    constexpr std::size_t fewestVertices = 11;  // simpler solids are not worth it
+    if (!(symmetryTolerance_ > 0.0) || (gpDebugGlobals && !gpDebugGlobals->UseSymmetryForACD())) return;
+    const int nbSolids = static_cast<int>(nodes_.size());
+    for (int solid = 0; solid < nbSolids; ++solid) {
+        const VEQDynACDPiece& piece = nodes_[solid]->piece;
+        if (piece.candidates.empty() || piece.surface.GetVertices().size() < fewestVertices) continue;
+        const auto mesh = piece.surface.MakeMesh(allocator_, creator_);
+        if (!mesh) continue;
+        VEQDynSymmetryDetectionOp detection(allocator_, *mesh);
+        detection.SetTests(VEQDynSymmetryDetectionOp::Mirrors);
+        detection.SetTolerance(symmetryTolerance_);
+        if (detection.Run() != TYVDynSuccess) continue;
+        std::vector<int> halves{solid};
+        for (const VEQDynSymmetry& symmetry : detection.GetSymmetries()) {
+            symmetryError_ = std::max(symmetryError_, detection.GetEffectiveTolerance());
+            const CuttingPlane mirror = CuttingPlane::Through(symmetry.point, symmetry.direction);
+            std::vector<int> smaller;
+            for (const int half : halves) {
+                std::vector<VEQDynACDPiece> behind = core.Cut(nodes_[half]->piece.surface, mirror, false);
+                if (behind.empty()) {
+                    smaller.push_back(half);
+                    continue;
+                }
+                AddChildren(half, std::move(behind));
+                nodes_[half]->mirror = mirror;
+                smaller.insert(smaller.end(), nodes_[half]->children.begin(), nodes_[half]->children.end());
+            }
+            halves = std::move(smaller);
+        }
+    }
+}
+
+void VEQDynConvexDecompositionOp::RunSplits(const VEQDynACDCoreOperator& core) {
+    std::set<std::pair<double, int>> waiting;  // by concavity, negative so that the most concave comes first
+    const auto enter = [&](int node) {
+        VEQDynACDPiece& piece = nodes_[node]->piece;
+        piece.PruneCandidates(concavity_);
+        if (!piece.candidates.empty()) waiting.insert({-piece.GetConcavity(), node});
+    };
+    for (int node = 0; node < static_cast<int>(nodes_.size()); ++node)
+        enter(node);
+
+    CutAhead cuts(core, nbThreads_);
+    for (int nbSplits = 0; !waiting.empty() && (maxSplits_ <= 0 || nbSplits < maxSplits_); ++nbSplits) {
+        auto next = waiting.begin();
+        const int node = next->second;
+        for (int i = 0; i < cuts.GetReach() && ++next != waiting.end(); ++i)
+            cuts.Start(next->second, nodes_[next->second]->piece);
+        waiting.erase(waiting.begin());
+        std::vector<VEQDynACDPiece> pieces = cuts.Take(node, nodes_[node]->piece);
+        if (pieces.empty()) continue;
+        AddChildren(node, std::move(pieces));
+        for (const int child : nodes_[node]->children)
+            enter(child);
+    }
+}
+
+void VEQDynConvexDecompositionOp::RestoreSymmetries() {
+    bool isRestored = false;
+    for (int node = static_cast<int>(nodes_.size()) - 1; node >= 0; --node) {  // the last cut is restored first
+        if (!nodes_[node]->mirror) continue;
+        isRestored = true;
+        const std::vector<int> halves = nodes_[node]->children;
+        for (const int half : halves)
+            MirrorSubtree(half, node, *nodes_[node]->mirror);
+    }
+    for (int node = static_cast<int>(nodes_.size()) - 1; isRestored && node >= 0; --node) {
+        if (nodes_[node]->children.empty()) continue;
+        std::vector<VEQTYV3Vector> vertices;
+        for (const int child : nodes_[node]->children) {
+            const std::vector<VEQTYV3Vector>& added = nodes_[child]->piece.hull.vertices;
+            vertices.insert(vertices.end(), added.begin(), added.end());
+        }
+        nodes_[node]->piece.hull = SolidHull::Around(std::move(vertices));
+    }
+    concavity_ = std::max(concavity_, symmetryError_);
+}
+
+/// Mirrors a subtree. A part that makes one convex solid with its image grows over the plane instead.
+void VEQDynConvexDecompositionOp::MirrorSubtree(int node, int parent, const CuttingPlane& mirror) {
+    constexpr double gap = 1e-3;  // part of the volume that a joint hull may add
+    const SolidHull& hull = nodes_[node]->piece.hull;
+    std::vector<VEQTYV3Vector> image;
+    for (const VEQTYV3Vector& vertex : hull.vertices)
+        image.push_back(mirror.Mirror(vertex));
+    if (nodes_[node]->children.empty()) {
+        std::vector<VEQTYV3Vector> both = image;
+        both.insert(both.end(), hull.vertices.begin(), hull.vertices.end());
+        SolidHull joint = SolidHull::Around(std::move(both));
+        if (GetVolume(joint) <= (1.0 + gap) * 2.0 * GetVolume(hull)) {
+            nodes_[node]->piece.hull = std::move(joint);
+            return;
+        }
+    }
+    const int imageNode = AddNode(parent, {{}, SolidHull::Around(std::move(image)), {}});
+    const std::vector<int> children = nodes_[node]->children;
+    for (const int child : children)
+        MirrorSubtree(child, imageNode, mirror);
+    if (!children.empty() && nodes_[imageNode]->children.empty()) {  // all have grown: nothing stands there
+        nodes_.pop_back();
+        nodes_[parent]->children.pop_back();
+    }
+}
+
+TYVDynHRESULT VEQDynConvexDecompositionOp::BuildResults() {
+    std::vector<VEQDynPublicRef<VEQDynShape>> shapes(nodes_.size());
+    VEQDynPublicRef<VEQDynMesh> whole;
+    for (int i = static_cast<int>(nodes_.size()) - 1; i >= 0; --i) {  // children before parents
+        const Node& node = *nodes_[i];
+        whole = MakeHull(node.piece.hull);
+        if (!whole) return TYVDynFailure;
+        if (node.children.empty()) {
+            shapes[i] = VEQDynPublicRef<VEQDynShape>(whole.Get());
+            parts_.push_back(whole);
+            partNodes_.push_back(i);
+            continue;
+        }
+        const auto compound = MakeCompound(static_cast<int>(node.children.size()), *whole);
+        if (!compound) return TYVDynFailure;
+        for (const int child : node.children)
+            compound->AddPart(std::exchange(shapes[child], {}).Get(), {}, nullptr);
+        shapes[i] = VEQDynPublicRef<VEQDynShape>(compound.Get());
+    }
+    std::reverse(parts_.begin(), parts_.end());
+    std::reverse(partNodes_.begin(), partNodes_.end());
+    treeResult_ = shapes[0];
+
+    flatResult_ = VEQDynPublicRef<VEQDynCompound>(MakeCompound(GetNbParts(), *whole).Get());
+    if (!flatResult_) return TYVDynFailure;
+    for (const VEQDynPublicRef<VEQDynMesh>& part : parts_)
+        flatResult_->AddPart(part.Get(), {}, nullptr);
+    return TYVDynSuccess;
+}
+
+/// With its bounding shape, unless there is none.
+VEQDynPublicRef<VEQDynMesh> VEQDynConvexDecompositionOp::MakeHull(const SolidHull& hull) const {
+    const auto mesh = hull.Simplify(distanceTolerance_).MakeMesh(allocator_, creator_);
+    if (!mesh) return {};
+    const auto bound = [&](VEQDynBoundingShapeOp&& operation) {
+        if (operation.Run() != TYVDynSuccess) return;
+        mesh->GetMetaData().SetBoundingShape(operation.GetResultShape());
+        mesh->GetMetaData().SetBoundingShapePlacement(operation.GetResultPlacement());
+    };
+    if (boundingShapeKind_ == OrientedBox) {
+        bound(VEQDynBoundingBoxOp(allocator_, *mesh));
+    } else {
+        bound(VEQDynBoundingSphereOp(allocator_, *mesh));
+    }
+    return VEQDynPublicRef<VEQDynMesh>(mesh.Get());
+}
+
+/// Empty compound with the bounding shape of the hull around it.
+VEQDynRef<VEQDynCompound> VEQDynConvexDecompositionOp::MakeCompound(int nbParts, const VEQDynMesh& hull) const {
+    auto compound = VEQDynRef<VEQDynCompound>::Adopt(new (allocator_) VEQDynCompound(allocator_, nbParts));
+    if (compound && hull.GetBoundingShape()) {
+        compound->GetMetaData().SetBoundingShape(hull.GetBoundingShape());
+        compound->GetMetaData().SetBoundingShapePlacement(*hull.GetBoundingShapePlacement());
+    }
+    return compound;
+}
+
+void VEQDynConvexDecompositionOp::GetId(int part, VEQTYVArray<int>& places) const {
+    places.RemoveAll();
+    if (part < 0 || part >= GetNbParts()) return;
+    std::vector<int> path;
+    for (int node = partNodes_[part]; nodes_[node]->parent >= 0; node = nodes_[node]->parent) {
+        const std::vector<int>& siblings = nodes_[nodes_[node]->parent]->children;
+        path.push_back(static_cast<int>(std::find(siblings.begin(), siblings.end(), node) - siblings.begin()));
+    }
+    for (auto place = path.rbegin(); place != path.rend(); ++place)
+        places.Append(*place);
+}
+
+void VEQDynConvexDecompositionOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {
+    writer.Write(concavityTolerance_);
+    writer.Write(maxSplits_);
+    writer.Write(threshold_);
+    writer.Write(mode_);
+    writer.Write(symmetryTolerance_);
+    writer.Write(nbThreads_);
+    writer.Write(static_cast<int>(boundingShapeKind_));
+    writer.Write(mesh_.Get());
+}
+
+void VEQDynConvexDecompositionOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {
+    if (treeResult_) writer.Write(treeResult_.Get());
+}
+
+void VEQDynConvexDecompositionOp::PrintInfo() const {
+    int nbVertices = 0;
+    for (const VEQDynPublicRef<VEQDynMesh>& part : parts_)
+        nbVertices += part->GetNbVertices();
+    std::printf("Info:\tNbMeshes\t%d\tNbVertices\t%d\n", GetNbParts(), nbVertices);
+}

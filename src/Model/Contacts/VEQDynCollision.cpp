@@ -1,0 +1,244 @@
+#include "Model/Contacts/VEQDynCollision.h"
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+
+#include "Driver/VEQDynCollisionRule.h"
+#include "Driver/VEQDynSolver.h"
+#include "Frame/UnitScaling.h"
+#include "Model/Contacts/ContactMaterials.h"
+#include "Model/VEQDynPhysical.h"
+
+namespace {
+
+/// Depth to which bodies may sink into each other for good, as a share of the smaller one's radius.
+constexpr double restingDepthShare = 0.008;
+
+/// Shares of the depth that one step takes back: of the resting one, when no load is on the contact, and of the rest.
+constexpr double liftShare = 2.0 / 3.0, separationShare = 0.05;
+
+const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
+    const VEQDynPhysical* body = collidable->AsPhysical();
+    return body && !body->IsFixed() ? body : nullptr;
+}
+
+VEQTYV3Vector PointVelocity(const VEQDynCollidable* collidable, const VEQTYV3Point& point) {
+    const VEQDynPhysical* body = MovableBody(collidable);
+    return body ? body->GetPointVelocity(point) : VEQTYV3Vector();
+}
+
+/// One body's half of a row that holds its point back along a direction.
+void FillJacobian(double* half, const VEQDynCollidable* collidable, const VEQTYV3Point& point,
+                  const VEQTYV3Vector& direction) {
+    const VEQDynPhysical* body = MovableBody(collidable);
+    if (!body) {
+        std::fill_n(half, 6, 0.0);
+        return;
+    }
+    const VEQTYV3Vector angular = Cross(point - body->GetState().comPosition, direction);
+    std::copy_n(&direction.x, 3, half);
+    std::copy_n(&angular.x, 3, half + 3);
+}
+
+/// Surface motors of the two touching materials together.
+struct SurfaceMotion {
+    SurfaceMotion(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQDynContactData& contact) {
+        Add(a, contact.featureA, contact.point, 1.0);
+        Add(b, contact.featureB, contact.point, -1.0);
+    }
+
+    bool active = false;
+    double forceLimit = 0.0;
+    VEQTYV3Vector velocity;  // of A's surface less that of B's
+
+private:
+    void Add(const VEQDynCollidable& collidable, unsigned feature, const VEQTYV3Point& point, double sign) {
+        const VEQDynMaterial* material = GetContactPartMaterial(collidable, feature);
+        const VEQDynMotor* motor = material ? material->GetMotor() : nullptr;
+        if (!motor) return;
+        active |= motor->IsActive();
+        forceLimit += motor->GetForceLimit();
+        velocity += sign * motor->ComputeSurfaceVelocity(point, collidable.GetTransformationRef());
+    }
+};
+
+}  // namespace
+
+VEQDynContactLaw VEQDynContactLaw::Find(const VEQDynCollidable& a, unsigned featureA, const VEQDynCollidable& b,
+                                        unsigned featureB) {
+    const int partA = GetContactPart(a, featureA), partB = GetContactPart(b, featureB);
+    VEQDynContactLaw law;
+    law.rule = VEQDynCollidable::FindCollisionRule(a, b, partA, partB).rule;
+    law.type = law.rule ? law.rule->GetType() : VEQDynCollidable::FilterPair(a, b, partA, partB);
+    const VEQDynMaterial *materialA = GetContactPartMaterial(a, featureA),
+                         *materialB = GetContactPartMaterial(b, featureB);
+    law.hasMotors = (materialA && materialA->GetMotor()) || (materialB && materialB->GetMotor());
+    if (const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : nullptr) {
+        const VEQDynConstraintParameters parameters = GetRestitutionAndFriction(*model);
+        std::tie(law.restitution, law.friction, law.dynamicFriction) =
+            std::tie(parameters.restitution, parameters.friction, parameters.dynamicFriction);
+    } else {
+        const VEQDynSolver* solver = a.GetSolver();
+        const VEQDynContactProperties combined =
+            CombineMaterials(solver ? &solver->GetMaterialPairs() : nullptr, materialA, materialB);
+        std::tie(law.restitution, law.friction, law.dynamicFriction) =
+            std::tie(combined.restitution, combined.friction, combined.dynamicFriction);
+    }
+    return law;
+}
+
+VEQDynCollision::VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a, VEQDynCollidable& b,
+                                 const VEQDynContactData& contact, const VEQDynContactLaw& law)
+    : VEQDynConstraint(allocator, &a, &b), contact_(contact), law_(law), rule_(law.rule) {
+    rowMultipliers_ = multipliers_;
+    VEQDynCollision::UpdateContact();
+}
+
+VEQDynCollision::~VEQDynCollision() = default;
+
+void VEQDynCollision::SetTriangle(const VEQTYV3Point* vertices) {
+    triangle_ = std::make_unique<Triangle>();
+    std::copy_n(vertices, 3, triangle_->vertices);
+}
+
+void VEQDynCollision::SetAnisotropicFriction(const VEQTYV3Vector& direction, double bound1, double bound2) {
+    friction1_ = direction;
+    anisotropic_ = true;
+    anisotropicBounds_[0] = bound1;
+    anisotropicBounds_[1] = bound2;
+}
+
+// Frame and rows
+
+void VEQDynCollision::UpdateContact() {
+    motorsIgnored_ = false;
+    ComputeContactFrame();
+    rows_ = valid_ ? eNormal | eFriction1 | eFriction2 : eNormal;
+    if (contact_.depth < 0.0) rows_ &= ~eNormal;
+    rowCount_ = __builtin_popcount(rows_);
+    std::fill_n(multipliers_, 3, 0.0);
+}
+
+void VEQDynCollision::ComputeContactFrame() {
+    const VEQTYV3Vector& n = contact_.normal;
+    if (std::abs(1.0 - n.SquareNorm()) > 1e-3) {
+        approaching_ = valid_ = false;
+        return;
+    }
+    if (!a_->AsPhysical() || !b_->AsPhysical()) return;
+
+    sliding_ = PointVelocity(a_, contact_.point) - PointVelocity(b_, contact_.point);
+    approaching_ = Dot(sliding_, n) < 0.0;
+    const auto tangential = [&](const VEQTYV3Vector& v) { return v - Dot(v, n) * n; };
+    if (!anisotropic_) friction1_ = tangential(sliding_);
+    if (law_.hasMotors) {
+        const VEQTYV3Vector surface = tangential(SurfaceMotion(*a_, *b_, contact_).velocity);
+        motorsIgnored_ = surface.Norm() <= 1e-3;
+        if (!motorsIgnored_) friction1_ = surface;
+    }
+
+    // At rest any direction will do; friction still has to hold the bodies.
+    if (friction1_.SquareNorm() <= 1e-6) {
+        friction1_ = std::abs(1.0 - n.x * n.x) > 0.1 ? VEQTYV3Vector(0, -n.z, n.y) : VEQTYV3Vector(n.z, 0, -n.x);
+    }
+    friction1_.Normalize();
+}
+
+VEQTYV3x3Matrix VEQDynCollision::GetContactFrame() const {
+    return VEQTYV3x3Matrix::FromColumns(friction1_, Cross(contact_.normal, friction1_), contact_.normal).Transpose();
+}
+
+void VEQDynCollision::ComputeConstraintErrors(double* errors) {
+    const VEQTYV3Vector v = GetBodyPointVelocity(0) - GetBodyPointVelocity(1);
+    const VEQTYV3Vector directions[] = {contact_.normal, friction1_, Cross(friction1_, contact_.normal)};
+    for (int row = 0; row < rowCount_; ++row)
+        errors[row] = Dot(v, directions[row]);
+}
+
+VEQDynContactSpeeds VEQDynCollision::ComputeNormalSpeeds(double h) const {
+    VEQDynContactSpeeds speeds;
+    const double approach = -Dot(sliding_, contact_.normal);
+    if (law_.restitution > 0.0 && approach > 0.0 && !anisotropic_) {
+        // Bodies at rest don't rebound from the speed that their weight gives them in one step.
+        const VEQDynWorld* world = a_->GetWorld();
+        if (approach > (world ? h * world->GetGravity().Norm() : 0.0)) {
+            speeds.rebound = law_.restitution * approach;
+            return speeds;  // They part by themselves; more would add energy.
+        }
+    }
+    double radius = std::numeric_limits<double>::infinity();
+    for (const VEQDynCollidable* collidable : {a_, b_}) {
+        if (!collidable->IsFixed()) radius = std::min(radius, collidable->GetRadius());
+    }
+    const double depth = contact_.depth, restingDepth = restingDepthShare * radius;
+    speeds.lift = liftShare / h * std::min(depth, restingDepth);
+    speeds.slack = std::max(restingDepth - depth, 0.0) / h;
+    speeds.separation = separationShare / h * std::max(depth - restingDepth, 0.0);
+    return speeds;
+}
+
+void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
+    const VEQTYV3Vector& n = contact_.normal;
+    const bool driven = law_.hasMotors && !motorsIgnored_;
+    const double friction = ComputeFrictionCoefficient();
+
+    const auto addRow = [&](const VEQTYV3Vector& direction, double bias, double lower, double upper, int normalRow) {
+        FillJacobian(rows->jacobian, a_, contact_.point, direction);
+        FillJacobian(rows->jacobian + 6, b_, contact_.point, -direction);
+        rows->bias = bias;
+        rows->lowerForce = lower;
+        rows->upperForce = upper;
+        rows->normalRow = normalRow;
+        ++rows;
+    };
+    const auto addFriction = [&](const VEQTYV3Vector& direction, double bias, double bound, int normalRow) {
+        addRow(direction, bias, -bound, bound, normalRow);
+    };
+
+    if (rows_ & eNormal) {
+        const VEQDynContactSpeeds speeds = ComputeNormalSpeeds(h);
+        addRow(n, -speeds.rebound - speeds.separation, 0.0, unboundedForce, 0);
+    }
+    if (driven) {
+        const SurfaceMotion surface(*a_, *b_, contact_);
+        const double bound = friction * surface.forceLimit;
+        if (rows_ & eFriction1) addFriction(friction1_, Dot(surface.velocity, friction1_), bound, 0);
+        if (rows_ & eFriction2) {
+            addFriction(Cross(friction1_, n), 0.0, surface.active ? bound : GetFrictionForceBound(1, friction), 0);
+        }
+        return;
+    }
+    const bool limitedByNormal = rows_ == (eNormal | eFriction1 | eFriction2);
+    if (rows_ & eFriction1) addFriction(friction1_, 0.0, GetFrictionForceBound(0, friction), limitedByNormal ? -1 : 0);
+    if (rows_ & eFriction2) {
+        addFriction(Cross(friction1_, n), 0.0, GetFrictionForceBound(1, friction), limitedByNormal ? -2 : 0);
+    }
+}
+
+double VEQDynCollision::GetFrictionForceBound(int direction, double friction) const {
+    const double bound = anisotropic_ ? anisotropicBounds_[direction] : friction;
+    VEQDynSolver* solver = GetSolver();
+    if (!solver) return bound;
+    return ToImplMass(solver->GetFactory(), ToImplDistance(solver->GetFactory(), bound));
+}
+
+double VEQDynCollision::ComputeFrictionCoefficient() const {
+    const double sliding = law_.friction, resting = law_.dynamicFriction;
+    if (std::abs(sliding - resting) <= 1e-3) return sliding;
+    const VEQTYV3Vector v = GetBodyPointVelocity(1) - GetBodyPointVelocity(0);
+    const double speed = (v - Dot(v, contact_.normal) * contact_.normal).Norm();
+    constexpr double restingSpeed = 1e-4, slidingSpeed = 1e-2;
+    const double s = std::clamp((speed - restingSpeed) / (slidingSpeed - restingSpeed), 0.0, 1.0);
+    return resting - (3 - 2 * s) * s * s * (resting - sliding);
+}
+
+VEQTYV3Vector VEQDynCollision::GetBodyPointVelocity(int body) const {
+    return PointVelocity(body == 0 ? a_ : b_, contact_.point);
+}
+
+int VEQDynCollision::Compare(const VEQDynCollision& a, const VEQDynCollision& b) {
+    const auto key = [](const VEQDynContactData& c) { return std::tuple(c.indexA, c.indexB, c.featureA, c.featureB); };
+    const auto ka = key(a.contact_), kb = key(b.contact_);
+    return ka < kb ? -1 : ka > kb ? 1 : 0;
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "Frame/VEQDynRef.h"
+#include "Model/Contacts/VEQDynCollision.h"
+
+/// Latest contacts between one body and one other object, and how long ago that was.
+class VEQDynCollisionMapItem {
+public:
+    explicit VEQDynCollisionMapItem(VEQDynCollidable& other) : other_(&other) {}
+
+    VEQDynCollidable* GetOther() const { return other_; }
+    const std::vector<VEQDynRef<VEQDynCollision>>& GetCollisions() const { return collisions_; }
+    /// Whether the contacts are of the latest pass.
+    bool IsFresh() const { return age_ == 0; }
+
+    /// The contacts of a pass take the place of those of former passes.
+    void SetCollisions(std::span<const VEQDynRef<VEQDynCollision>> collisions) {
+        age_ = 0;
+        collisions_.assign(collisions.begin(), collisions.end());
+    }
+    /// Lets one pass go by.
+    void Age() { --age_; }
+    int GetAge() const { return age_; }
+
+private:
+    VEQDynCollidable* other_;  // not owned; it takes its entries away when it goes
+    int age_ = 0;              // 0, then −1, −2 ... with every pass without a contact
+    std::vector<VEQDynRef<VEQDynCollision>> collisions_;
+};

@@ -1,0 +1,71 @@
+#include "Model/Forces/VEQDynForce.h"
+
+#include "Model/VEQDynPhysical.h"
+
+VEQDynForce::VEQDynForce(VEQMemAllocator& allocator, VEQDynPhysical& body, bool isOfSpring)
+    : VEQDynForceElement(allocator, !isOfSpring), body_(&body), isOfSpring_(isOfSpring) {
+    body.forces_.push_back(this);
+    const auto node = VEQDynRef<VEQDynPositionableNode>::Adopt(new (allocator) VEQDynPositionableNode(allocator));
+    body.AddChild(node.Get());
+    node_ = VEQDynPublicRef<VEQDynPositionableNode>(node.Get());
+}
+
+VEQDynForce::~VEQDynForce() {
+    LetGoOfOwnNode();
+    if (body_) std::erase(body_->forces_, this);
+}
+
+// Where it applies
+
+/// The body needs a frame no longer that the host has never seen.
+void VEQDynForce::LetGoOfOwnNode() {
+    if (hasOwnNode_ && node_ && !node_->GetPublicObject() && node_->GetParent()) {
+        node_->GetParent()->RemoveChild(node_.Get());
+    }
+    hasOwnNode_ = false;
+}
+
+void VEQDynForce::SetApplicationNode(VEQDynPositionableNode& node) {
+    if (node_ == &node) return;
+    LetGoOfOwnNode();
+    node_ = VEQDynPublicRef<VEQDynPositionableNode>(&node);
+}
+
+void VEQDynForce::SetApplicationPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
+    VEQTYVTransformation placement = node_->GetTransformation();
+    placement.SetVector(relativeTo ? relativeTo->GetTransformation() * point : point);
+    node_->SetWorldTransformation(placement);
+}
+
+VEQTYV3Point VEQDynForce::GetApplicationPointInBody() const {
+    const VEQTYV3Point point = GetApplicationPoint();
+    return body_ ? body_->GetTransformationRef().Inverse() * point : point;
+}
+
+// The load
+
+void VEQDynForce::SetForce(const VEQTYV3Vector& force, const VEQDynPositionable* relativeTo, bool inBodyFrame) {
+    StoreLoad(0, force, relativeTo, inBodyFrame);
+}
+
+void VEQDynForce::SetTorque(const VEQTYV3Vector& torque, const VEQDynPositionable* relativeTo, bool inBodyFrame) {
+    StoreLoad(3, torque, relativeTo, inBodyFrame);
+}
+
+void VEQDynForce::StoreLoad(int first, VEQTYV3Vector load, const VEQDynPositionable* relativeTo, bool inBodyFrame) {
+    const bool isInBodyAxes = isBodyFixed || inBodyFrame;
+    if (relativeTo != body_ || !isInBodyAxes) {
+        if (relativeTo) load = relativeTo->GetTransformation() * load;
+        if (isInBodyAxes && body_) load = body_->GetTransformationRef().GetMatrix().MultTranspose(load);
+    }
+    for (int i = 0; i < 3; ++i)
+        load_[static_cast<std::size_t>(first + i)].holder.SetValue(load[i]);
+}
+
+VEQTYV3Vector VEQDynForce::ReadLoad(int first, const VEQDynPositionable* frame) const {
+    VEQTYV3Vector load;
+    for (int i = 0; i < 3; ++i)
+        load[i] = load_[static_cast<std::size_t>(first + i)].holder.GetValue();
+    if (isBodyFixed && body_) load = body_->GetTransformationRef() * load;
+    return frame ? frame->GetTransformation().GetMatrix().MultTranspose(load) : load;
+}

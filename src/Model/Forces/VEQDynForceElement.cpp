@@ -1,0 +1,51 @@
+#include "Model/Forces/VEQDynForceElement.h"
+
+#include <TYVDynamics/TYVDynFactory.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "Frame/VEQDynExpressionManager.h"
+#include "Frame/VEQDynInputForExpression.h"
+
+VEQDynElementParameter* VEQDynForceElement::FindParameter(TYVDynOutputParamEnum id) {
+    const std::span<VEQDynElementParameter> parameters = GetParameters();
+    const auto place = std::ranges::find(parameters, id, &VEQDynElementParameter::id);
+    return place == parameters.end() ? nullptr : &*place;
+}
+
+void VEQDynForceElement::ConvertParameters(double distanceFactor, double massFactor) {
+    for (VEQDynElementParameter& parameter : GetParameters()) {
+        // What the host has set, also while a formula stands for it.
+        VEQDynParameterHolder<double>& stored = parameter.holder;
+        stored.SetValue(stored.GetValue() * std::pow(distanceFactor, parameter.distancePower) *
+                        std::pow(massFactor, parameter.massPower));
+    }
+}
+
+void VEQDynForceElement::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) {
+    if (!GetExpressionManager()) return;
+    if (FindParameter(id)) {
+        MapParameterForExpression(id, variable);
+    } else if (ComputeOutput(id)) {
+        MapInputForExpression(id, variable);
+    } else {
+        VEQDynImplClass::MapOuputParamValue(id, variable);
+    }
+}
+
+void VEQDynForceElement::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {
+    const std::optional<Output> output = ComputeOutput(entry->GetOutputParam());
+    if (!output) return VEQDynImplClass::UpdateOutputParamValue(tree, entry);
+    const TYVDynFactory& factory = GetExpressionManager()->GetFactory();
+    SetOutputValue(entry, output->value / (std::pow(factory.GetScaleDistance(), output->distancePower) *
+                                           std::pow(factory.GetScaleMass(), output->massPower)));
+}
+
+void VEQDynForceElement::UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) {
+    VEQDynElementParameter* own = parameter->GetOwner() == this ? FindParameter(parameter->GetOutputParam()) : nullptr;
+    if (!own) return VEQDynImplClass::UpdateInnerParameter(parameter, expression);
+    own->holder.SetExpressionParameter(parameter, expression);
+    own->holder.SetDistanceUnitPower(own->distancePower);
+    own->holder.SetMassUnitPower(own->massPower);
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <array>
+
+#include "Model/Forces/VEQDynForce.h"
+#include "Model/VEQDynPhysical.h"
+
+/// Element that pushes two bodies against each other, by a law over their placements and velocities. The load on each
+/// body is a force of its own, whose application node is the element's frame on that body.
+class VEQDynSpringBase : public VEQDynForceElement {
+public:
+    bool IsSpring() const override { return true; }
+    virtual TYVDynSpringTypeEnum GetSpringType() const = 0;
+    /// False when there was not enough memory.
+    bool IsComplete() const;
+
+    VEQDynPhysical& GetBodyA() const { return *bodyA_; }
+    VEQDynPhysical& GetBodyB() const { return *bodyB_; }
+    VEQDynForce& GetForceA() const { return *forceA_; }
+    VEQDynForce& GetForceB() const { return *forceB_; }
+    void WakeBodies();
+
+    /// Whether the element acts on both sides of its rest value, or only beyond it or below it.
+    TYVDynSpringStateEnum GetSpringState() const { return state_; }
+    void SetSpringState(TYVDynSpringStateEnum state) { state_ = state; }
+
+    /// Writes the loads that belong to the present state of the bodies.
+    virtual void ComputeForces() = 0;
+    virtual double ComputePotentialEnergy() const { return 0.0; }
+
+protected:
+    VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
+    ~VEQDynSpringBase() override = default;
+
+    /// Whether a one-sided element acts at this length or angle.
+    bool ActsAt(double measure, double rest) const;
+    static double GetValue(const VEQDynElementParameter& parameter) { return parameter.holder.GetValue(); }
+
+private:
+    VEQDynPublicRef<VEQDynPhysical> bodyA_;
+    VEQDynPublicRef<VEQDynPhysical> bodyB_;
+    VEQDynRef<VEQDynForce> forceA_;
+    VEQDynRef<VEQDynForce> forceB_;
+    TYVDynSpringStateEnum state_ = eUnknown;
+};
+
+/// Spring, damper and actuator along the line between two points. All pull for positive values.
+class VEQDynSpring final : public VEQDynSpringBase {
+public:
+    VEQDynSpring(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+        : VEQDynSpringBase(allocator, a, b) {}
+
+    TYVDynSpringTypeEnum GetSpringType() const override { return eSpring; }
+    void ComputeForces() override;
+    double ComputePotentialEnergy() const override;
+    std::span<VEQDynElementParameter> GetParameters() override { return parameters_; }
+
+private:
+    ~VEQDynSpring() override = default;
+    std::optional<Output> ComputeOutput(TYVDynOutputParamEnum id) const override;
+
+    struct Line {
+        VEQTYV3Vector direction;  // from A to B; zero where the points meet
+        double length;
+        double rate;
+    };
+    Line MeasureLine() const;
+
+    std::array<VEQDynElementParameter, 4> parameters_{
+        {{P_Stiffness, 0, 1}, {P_Damping, 0, 1}, {P_RestLength, 1, 0}, {P_Actuator, 1, 1}}};
+};

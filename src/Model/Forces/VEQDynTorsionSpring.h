@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Model/Forces/VEQDynSpringBase.h"
+
+/// Spring, damper and actuator that turn two bodies against each other. It measures an angle in one of two ways,
+/// chosen by the last direction that was set:
+/// - between two axes, one on each body, from 0 to π; the torque acts about the normal of both;
+/// - in a plane of body A that an axis and a reference direction span: the direction of body B's axis there, from −π to
+///   π and positive towards the reference direction; the torque acts about the normal of the plane.
+class VEQDynTorsionSpring final : public VEQDynSpringBase {
+public:
+    VEQDynTorsionSpring(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+        : VEQDynSpringBase(allocator, a, b) {}
+
+    /// What the spring holds on to on one body. Body axes, of unit length or zero.
+    struct Side {
+        VEQTYV3Vector axis;
+        VEQTYV3Vector reference;
+    };
+    const Side& GetSideA() const { return a_; }
+    const Side& GetSideB() const { return b_; }
+    /// Directions in the axes of a positionable, null for the world. A reference direction, even zero, chooses the
+    /// second way to measure; none chooses the first.
+    void SetSideA(const VEQTYV3Vector& axis, const VEQTYV3Vector* reference, const VEQDynPositionable* relativeTo);
+    void SetSideB(const VEQTYV3Vector& axis, const VEQTYV3Vector* reference, const VEQDynPositionable* relativeTo);
+
+    TYVDynSpringTypeEnum GetSpringType() const override { return eTorsionSpring; }
+    void ComputeForces() override;
+    double ComputePotentialEnergy() const override;
+    std::span<VEQDynElementParameter> GetParameters() override { return parameters_; }
+
+private:
+    ~VEQDynTorsionSpring() override = default;
+    std::optional<Output> ComputeOutput(TYVDynOutputParamEnum id) const override;
+
+    struct Angle {
+        double value;
+        VEQTYV3Vector axis;  // world; turns A so that the angle shrinks
+    };
+    Angle MeasureAngle() const;
+
+    Side a_, b_;
+    bool isBetweenAxes_ = false;
+    std::array<VEQDynElementParameter, 4> parameters_{
+        {{P_Stiffness, 2, 1}, {P_Damping, 2, 1}, {P_RestAngle, 0, 0}, {P_Actuator, 2, 1}}};
+};

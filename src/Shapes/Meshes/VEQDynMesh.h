@@ -1,0 +1,263 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "Shapes/Meshes/VEQDynIPolyMesh.h"
+#include "Shapes/Meshes/VEQDynMeshTopology.h"
+#include "Shapes/Queries/VEQDynSpatialHashTable.h"
+#include "Shapes/VEQDynShape.h"
+#include "Support/OnDemand.h"
+
+class MeshFaces;
+class MeshPlaces;
+class VEQDynBoxTree;
+class VEQDynSupportCubeMap;
+
+/// Triangle mesh as a shape: the surface of a part, or, with the convex flag set, a convex solid.
+///
+/// It stands on a poly mesh, whose slot numbers it uses for vertices and triangles. After an edit of the poly mesh
+/// `BuildAdjacencyMaps` brings it up to date; until then it answers for the old mesh. Positions are in the mesh frame.
+/// Vertices that no triangle uses count only while there is no triangle at all.
+class VEQDynMesh final : public VEQDynShape {
+public:
+    /// Keeps the poly mesh alive. Topology, edges and normals at vertices and edges need the adjacency.
+    VEQDynMesh(VEQMemAllocator& allocator, VEQDynIPolyMesh& polyMesh, bool buildAdjacency);
+
+    VEQDynIPolyMesh& GetPolyMesh() const { return *polyMesh_; }
+    int GetNbVertices() const { return polyMesh_->GetNbVertices(); }
+    int GetNbTriangles() const { return polyMesh_->GetNbTriangles(); }
+
+    bool IsConvex() const { return isConvex_; }
+    void SetConvex(bool isConvex) { isConvex_ = isConvex; }
+    /// A cloth takes the mesh over as `eClothMesh`.
+    using VEQDynShape::SetKind;
+    /// Vertices of a deforming mesh move at any time, so it keeps nothing that is computed from their positions.
+    void SetDeforming(bool isDeforming);
+
+    /// Two objects of the host, such as matrices, that go with the mesh; null for none.
+    void SetLinkedObjects(VEQDynImplClass* first, VEQDynImplClass* second);
+    VEQDynImplClass* GetFirstLinkedObject() const { return firstLinkedObject_.Get(); }
+    VEQDynImplClass* GetSecondLinkedObject() const { return secondLinkedObject_.Get(); }
+
+    // Topology
+
+    /// Fails, and leaves the mesh without adjacency, when a triangle names a vertex that is not there.
+    TYVDynHRESULT BuildAdjacencyMaps();
+    bool HasAdjacency() const { return topology_.IsBuilt(); }
+    const VEQDynMeshTopology& GetTopology() const { return topology_; }
+
+    /// Lowest and highest slot in use; the last one is −1 when there is none.
+    int GetFirstVertex() const { return firstVertex_; }
+    int GetLastVertex() const { return lastVertex_; }
+    int GetFirstTriangle() const { return firstTriangle_; }
+    int GetLastTriangle() const { return lastTriangle_; }
+
+    /// Vertices of a triangle in the order that makes its normal point outward: the stored order, unless the normals
+    /// of the poly mesh speak against it. Fails for a triangle that does not exist.
+    TYVDynHRESULT GetOrientedTriangle(int t, int v[3]) const;
+    /// Positions of these vertices.
+    TYVDynHRESULT GetTriangleCorners(int t, VEQTYV3Vector (&p)[3]) const;
+    /// Whether the oriented order differs from the stored one.
+    bool IsReversed(int t) const;
+    /// Triangle with these three vertices in any order, −1 when there is none.
+    int GetTriangleIndex(const int v[3]) const { return topology_.FindTriangle(*polyMesh_, v); }
+
+    int GetNbEdges() const { return static_cast<int>(topology_.GetEdges().size()); }
+    /// Number of the edge between two vertices, −1 when there is none.
+    int GetEdgeIdx(int a, int b) const { return topology_.FindEdge(a, b); }
+    /// The lower vertex comes first.
+    void GetEdgeVertices(int e, int pair[2]) const;
+    /// Triangles on the edge, −1 where one is missing. Fails when there is no such edge.
+    TYVDynHRESULT GetTriangleNeighborsOfBar(int a, int b, int& t1, int& t2) const;
+
+    /// Triangles that use a vertex, in increasing order.
+    std::span<const int> GetTriangleNeighborsOfVertex(int i) const { return topology_.GetTriangles(i); }
+    /// Vertices joined to a vertex by an edge, in the order in which its triangles name them.
+    std::span<const int> GetVertexNeighborsOfVertex(int i) const { return topology_.GetNeighbours(i); }
+    bool AreNeighborVertices(int a, int b) const { return topology_.FindEdge(a, b) >= 0; }
+    /// Largest number of vertices joined to one.
+    int GetMaxValence() const { return topology_.GetMaxValence(); }
+
+    /// How triangles hang together by the positions of their corners. Not for a deforming mesh.
+    const MeshPlaces& GetPlaces() const;
+
+    // Features: the ids number the vertices from the first used slot on, then the edges, then the triangles
+
+    int GetNbFeatures() const override;
+    /// 0 for what does not exist.
+    int GetVertexFeatureId(int i) const;
+    int GetEdgeFeatureId(int a, int b) const;
+    int GetTriangleFeatureId(int t) const;
+    int GetTriangleFeatureId(const int v[3]) const { return GetTriangleFeatureId(GetTriangleIndex(v)); }
+    /// Vertices of a feature, −1 in the rest; returns their number, 0 for an id that names nothing.
+    int GetVerticesById(int id, int v[3]) const;
+
+    // Positions and sizes
+
+    TYVDynHRESULT GetVertexPosition(int i, VEQTYV3Vector& p) const;
+    /// Moves a vertex; what the mesh has kept of its old form is computed anew when it is asked for. The diameter never
+    /// shrinks by it.
+    TYVDynHRESULT SetVertexPosition(int i, const VEQTYV3Vector& p);
+    TYVDynHRESULT GetTriangleCentroid(int t, VEQTYV3Vector& centroid) const;
+    VEQTYV3Vector GetAnyPoint() const override;
+    /// Diagonal of the mesh's own box.
+    double GetDiameter() const override { return diameter_; }
+    const VEQTYV3Vector& GetBoxCentre() const { return boxCentre_; }
+    void ComputeDiameter(bool force);
+    using VEQDynShape::ComputeAABB;
+    /// The mesh's own box, kept until `force` or a rebuild; empty for a mesh without vertices.
+    void ComputeAABB(VEQDynAABB& box, bool force);
+    VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override;
+
+    /// Positive when the triangles, as they are stored, run counter-clockwise seen from outside.
+    double CalcVolume() const;
+    double ComputeArea() const;
+    double ComputeBorderLength() const;
+    /// Not a number without triangles.
+    double ComputeAverageEdgeLength();
+    /// Whether all normals agree with the first one: no cosine lies below 1 − tolerance.
+    bool CheckFlatness(double tolerance) const;
+
+    // Normals: outward, of unit length; zero where every triangle is degenerate
+
+    /// Without `normalized` the length is twice the area.
+    TYVDynHRESULT GetTriangleNormal(int t, VEQTYV3Vector& normal, bool normalized = true) const;
+    /// Mean of the normals around the vertex.
+    TYVDynHRESULT GetInternalVertexNormal(int i, VEQTYV3Vector& normal) const;
+    /// Mean weighted with the angles at the vertex: it doesn't depend on how the faces are cut into triangles.
+    TYVDynHRESULT GetVertexNormal(int i, VEQTYV3Vector& normal) const;
+    TYVDynHRESULT GetEdgeNormal(int a, int b, VEQTYV3Vector& normal) const;
+    /// Cosine between the normals on both sides of an edge. Fails when it has no two triangles.
+    TYVDynHRESULT GetEdgeCosine(int a, int b, double& cosine) const;
+
+    // Support mapping: that of the convex hull
+
+    TYVDynHRESULT GetSupportPoint(const VEQTYV3Vector& direction, VEQDynSupportMappingData& record) const override;
+    TYVDynHRESULT GetFeaturePoint(VEQDynSupportMappingData& record) const override;
+    TYVDynHRESULT GetFeatureNormal(const VEQDynSupportMappingData& record, VEQTYV3Vector& normal) const override;
+    VEQDynSupportFeature FindSupportFeature(const VEQTYV3Vector& point,
+                                            const VEQDynSupportMappingData* const (&records)[3],
+                                            double tolerance) const override;
+    void GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const override;
+    /// Prepares fast support queries; fails for a mesh without the convex flag.
+    TYVDynHRESULT OptimizeSupportMapping() const;
+    /// Mean number of vertices that a prepared query compares; 0 while nothing is prepared.
+    double GetAverageEfficiency() const;
+
+    // Arrays for the host
+
+    /// Positions of the first slots, as many as there are used vertices.
+    void GetVertexArray(double* out) const;
+    /// Positions of the used vertices, packed.
+    void GetUsedVertexPositions(double* out) const;
+    /// Normals that the poly mesh holds for its used vertices, packed; false when one is missing.
+    bool GetVertexNormals(double* out) const;
+    /// Oriented vertices of the triangles, packed.
+    void GetOrientedTriangles(int* out) const;
+    /// Vertex feature ids of the triangles in stored order, packed; 0 for a vertex that is not there.
+    void GetCompactTriangles(int* out) const;
+
+    // Border
+
+    /// Numbers the closed lines of edges with one triangle: the longest is 1, the others follow as they are found.
+    void ComputeBorderLoops();
+    int GetNbBorderLoops() const { return nbBorderLoops_; }
+    /// 0 for a vertex inside the surface, −1 while the loops are not computed.
+    int GetBorderLoopOfVertex(int i) const;
+    bool IsBorderVertex(int i) const { return GetBorderLoopOfVertex(i) > 0; }
+    bool IsOnFirstBorderLoop(int i) const { return GetBorderLoopOfVertex(i) == 1; }
+
+    /// Projects the vertices along the normal of the first three into the unit square.
+    void ComputeTextureCoordinates(bool swap, bool flipV);
+    /// Two numbers a used vertex; zero until they are computed.
+    void GetTextureCoordinates(double* out) const;
+
+    // Distances
+
+    /// Boxes around the triangles, to find those near a point, along a ray or in a volume. The first call makes them;
+    /// `BuildAdjacencyMaps` forgets them. Null for a deforming mesh.
+    const VEQDynBoxTree* GetBoxTree() const;
+    void SetBoxTree(VEQDynBoxTree tree);
+    /// Distance of a point from the surface, negative behind it; writes the closest point unless null.
+    double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest = nullptr) const;
+    /// The same for some of the triangles. A very large distance, and no point, when there is none.
+    double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest, std::span<const int> triangles) const;
+
+    std::optional<VEQDynClearance> GetClearance(const VEQTYV3Vector& point, bool outside) const override;
+    VEQDynDistanceField* GetDistanceField() const override { return distanceField_.get(); }
+    /// Samples the distance on a grid of this spacing. Fails when the spacing is not positive or too fine for the
+    /// memory, and for a mesh without triangles.
+    TYVDynHRESULT ComputeDistanceField(double cellSize);
+    TYVDynHRESULT LoadDistanceField(const char* path);
+    /// Fails without a field.
+    TYVDynHRESULT SaveDistanceField(const char* path) const;
+
+    // Spatial hash: what lies within a margin of a point. It holds one sort of items at a time
+
+    /// Enters the given triangles, or all without a list, in cells two edges long.
+    void BuildTriangleSpatialHash(double margin, int count = 0, const int* triangles = nullptr);
+    bool HasTriangleSpatialHash() const { return spatialHashContent_ == SpatialHashContent::Triangles; }
+    /// Enters the given vertices, or all without a list. Does not empty the table; a new stamp does.
+    void BuildVertexSpatialHash(double margin, int stamp, int count = 0, const int* vertices = nullptr);
+    /// Enters the feature ids of the chosen elements with their present positions; a new stamp forgets the old ones.
+    void UpdateSpatialHash(bool vertices, bool triangles, bool edges, double margin, int nbBuckets, int stamp);
+    /// Appends the items near a point; nothing without a hash.
+    void GetSpatialHashNeighbors(const VEQTYV3Vector& p, VEQTYVArray<int>& items) const;
+
+private:
+    enum class SpatialHashContent { Nothing, Triangles, Vertices, Features };
+
+    ~VEQDynMesh() override;
+
+    template <class Function>
+    void ForEachVertex(Function function) const;
+    template <class Weight>
+    TYVDynHRESULT SumNormals(int i, Weight weight, VEQTYV3Vector& normal) const;
+    template <class Visit>
+    void VisitCorners(int first, int last, Visit visit) const;
+
+    void UpdateIndexRange();
+    void OrientTriangles();
+    void ForgetGeometry();
+    VEQDynSpatialHashTable& PrepareSpatialHash(SpatialHashContent content, int nbBuckets, double cellSize);
+    double GetPerimeter(int t) const;
+    double GetWeldTolerance() const;
+    int GetNbVertexIds() const { return lastVertex_ - firstVertex_ + 1; }
+    const VEQDynSupportCubeMap* GetSupportMap() const;
+    const VEQDynSupportCubeMap& PrepareSupportMap() const;
+
+    VEQDynRef<VEQDynIPolyMesh> polyMesh_;
+    VEQDynPublicRef<VEQDynImplClass> firstLinkedObject_, secondLinkedObject_;
+    bool isConvex_ = false;
+    bool isDeforming_ = false;
+
+    VEQDynMeshTopology topology_;
+    int firstVertex_ = 0, lastVertex_ = -1;
+    int firstTriangle_ = 0, lastTriangle_ = -1;
+    std::vector<bool> reversed_;          // by triangle slot; empty when all are taken as stored
+    std::vector<VEQTYV3Vector> normals_;  // unit, oriented, by triangle slot; empty for a deforming mesh
+
+    VEQDynAABB box_;
+    double diameter_ = 0.0;
+    VEQTYV3Vector boxCentre_;
+    double averageEdgeLength_ = -1.0;  // negative until it is computed
+    std::vector<int> borderLabels_;    // by vertex slot; empty until the loops are computed
+    int nbBorderLoops_ = 0;
+    std::vector<double> textureCoordinates_;  // two a used vertex
+
+    mutable OnDemand<VEQDynSupportCubeMap> supportMap_;
+    mutable std::atomic<int> nbSupportSearches_ = 0;  // that went without the map
+    mutable OnDemand<VEQDynBoxTree> boxTree_;
+    mutable OnDemand<MeshFaces> faces_;
+    mutable OnDemand<MeshPlaces> places_;
+
+    std::unique_ptr<VEQDynDistanceField> distanceField_;
+    std::optional<VEQDynSpatialHashTable> spatialHash_;
+    SpatialHashContent spatialHashContent_ = SpatialHashContent::Nothing;
+    std::array<bool, 3> hashedFeatures_{};  // vertices, triangles, edges
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Shapes/Meshes/VEQDynMesh.h"
+
+/// Some triangles of a mesh. It has no geometry of its own: its size and features are those of the whole mesh, which
+/// must outlive it.
+class VEQDynSubMesh final : public VEQDynShape {
+public:
+    /// Slot numbers of triangles.
+    VEQDynSubMesh(VEQMemAllocator& allocator, VEQDynMesh& mesh, std::vector<int> triangles)
+        : VEQDynShape(allocator, eSubMesh), mesh_(mesh), triangles_(std::move(triangles)) {}
+
+    VEQDynMesh& GetMesh() const { return mesh_; }
+    const std::vector<int>& GetTriangles() const { return triangles_; }
+    int GetNbTriangles() const { return static_cast<int>(triangles_.size()); }
+    /// −1 behind the last one.
+    int GetTriangleIndex(int i) const {
+        return i >= 0 && i < GetNbTriangles() ? triangles_[static_cast<std::size_t>(i)] : -1;
+    }
+
+    VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override {
+        return mesh_.GetExtent(axis, reach);
+    }
+    double GetDiameter() const override { return mesh_.GetDiameter(); }
+    /// A corner of the first triangle; the origin when it does not exist.
+    VEQTYV3Vector GetAnyPoint() const override;
+    int GetNbFeatures() const override { return mesh_.GetNbFeatures(); }
+
+private:
+    VEQDynMesh& mesh_;
+    std::vector<int> triangles_;
+};

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "Shapes/Meshes/VEQDynIPolySurface.h"
+
+/// Short lists of the vertices that can lie farthest along a direction, one list for each cell of a grid on the faces
+/// of a cube around all directions. Serves any cloud of vertices; a query compares a handful of them.
+class VEQDynSupportCubeMap {
+public:
+    /// Serves the given vertices of a surface, which must outlive the map. Their coordinates are finite.
+    VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, std::span<const int> vertices);
+
+    /// Farthest vertex along a direction of any length; −1 for the zero direction and for a map without vertices.
+    int FindSupport(const VEQTYV3Vector& direction) const;
+
+    /// Mean length of the lists.
+    double GetAverageEfficiency() const;
+
+private:
+    /// Square of size x size cells of a face.
+    struct Block {
+        int face, i, j, size;
+    };
+    void Fill(const Block& block, std::span<const int> parentCandidates);
+    std::vector<int> Select(const Block& block, std::span<const int> candidates) const;
+
+    const VEQDynIPolySurface& surface_;
+    int resolution_;                           // cells along the edge of a face
+    std::vector<int> cellStarts_, cellSizes_;  // by face, i, j
+    std::vector<int> vertices_;
+};
