@@ -23,6 +23,7 @@ class TYVDynFactory;
 class TYVDynForce;
 class TYVDynForceField;
 class TYVDynHeightField;
+class TYVDynHingeJoint;
 class TYVDynImpactCollisionModel;
 class TYVDynInertia;
 class TYVDynInputForExpression;
@@ -39,6 +40,7 @@ class TYVDynQuadMesh;
 class TYVDynRealMatrix;
 class TYVDynRestitutionCollisionModel;
 class TYVDynRigidBody;
+class TYVDynRigidJoint;
 class TYVDynShape;
 class TYVDynSolver;
 class TYVDynSolverConfig;
@@ -156,6 +158,11 @@ public:
     virtual TYVDynForce* CreateForce(TYVDynPhysical* body);
     virtual TYVDynBuoyancy* CreateBuoyancy(double fluidDensity, double factor);
     virtual TYVDynForceField* CreateForceField();
+
+    // Joints; null when a body is missing
+
+    virtual TYVDynHingeJoint* CreateHingeJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynRigidJoint* CreateRigidJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
     virtual TYVDynCollisionLayer* CreateCollisionLayer(int* error = nullptr);
 

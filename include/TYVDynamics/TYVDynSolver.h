@@ -12,6 +12,7 @@ class TYVDynCollisionModel;
 class TYVDynCollisionRule;
 class TYVDynEventManager;
 class TYVDynForce;
+class TYVDynJoint;
 class TYVDynMaterial;
 class TYVDynPhysical;
 class TYVDynSolverConfig;
@@ -49,6 +50,13 @@ public:
     /// A body is added as such, and keeps its state.
     virtual void AddCollidable(TYVDynCollidable* collidable);
     virtual void RemoveCollidable(TYVDynCollidable* collidable);
+
+    /// Both bodies have to be members.
+    virtual void AddJoint(TYVDynJoint* joint);
+    virtual void RemoveJoint(TYVDynJoint* joint);
+    virtual int GetNbJoints() const;
+    /// Null outside the list.
+    virtual TYVDynJoint* GetJoint(int i) const;
 
     virtual void AddSpring(TYVDynSpringBase* spring);
     virtual void RemoveSpring(TYVDynSpringBase* spring);

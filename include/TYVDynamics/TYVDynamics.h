@@ -24,9 +24,11 @@
 #include <TYVDynamics/TYVDynForceField.h>
 #include <TYVDynamics/TYVDynHRESULT.h>
 #include <TYVDynamics/TYVDynHeightField.h>
+#include <TYVDynamics/TYVDynHingeJoint.h>
 #include <TYVDynamics/TYVDynInertia.h>
 #include <TYVDynamics/TYVDynInertiaComputer.h>
 #include <TYVDynamics/TYVDynInputForExpression.h>
+#include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynLine.h>
 #include <TYVDynamics/TYVDynMaterial.h>
 #include <TYVDynamics/TYVDynMesh.h>

@@ -8,6 +8,7 @@
 #include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynForce.h>
 #include <TYVDynamics/TYVDynInertia.h>
+#include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynMaterial.h>
 #include <TYVDynamics/TYVDynPhysical.h>
 #include <TYVDynamics/TYVDynSolverConfig.h>
@@ -19,6 +20,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
+#include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/ContactMaterials.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 
@@ -153,6 +155,24 @@ TYVDynSpringBase* TYVDynSolver::GetSpring(int i) const {
     if (i < 0 || i >= GetNbSprings()) return nullptr;
     const auto& spring = GetTYVDynSolverImpl().GetMotionSolver().GetSprings()[static_cast<std::size_t>(i)];
     return static_cast<TYVDynSpringBase*>(spring->GetPublicObject());
+}
+
+void TYVDynSolver::AddJoint(TYVDynJoint* joint) {
+    if (joint) GetTYVDynSolverImpl().GetMotionSolver().AddJoint(joint->GetTYVDynJointImpl(), true);
+}
+
+void TYVDynSolver::RemoveJoint(TYVDynJoint* joint) {
+    if (joint) GetTYVDynSolverImpl().GetMotionSolver().RemoveJoint(joint->GetTYVDynJointImpl(), true);
+}
+
+int TYVDynSolver::GetNbJoints() const {
+    return static_cast<int>(GetTYVDynSolverImpl().GetMotionSolver().GetJoints().size());
+}
+
+TYVDynJoint* TYVDynSolver::GetJoint(int i) const {
+    if (i < 0 || i >= GetNbJoints()) return nullptr;
+    const auto& joint = GetTYVDynSolverImpl().GetMotionSolver().GetJoints()[static_cast<std::size_t>(i)];
+    return static_cast<TYVDynJoint*>(joint->GetPublicObject());
 }
 
 void TYVDynSolver::AddForce(TYVDynForce* force) {

@@ -32,6 +32,9 @@ struct VEQDynConstraintRow {
     double lowerForce;  // bounds of the row's force; ∓1e13 when unbounded
     double upperForce;
     int normalRow;  // 0, or for a friction row the offset back to the normal row that limits it (−1, −2)
+    double error;   // of the position, whose rate is J · v; put right after the bodies have moved
+    /// Speed with which the row gives way to a force of one, as a spring or damper does; 0: not at all.
+    double softness;
 };
 
 /// Row protocol through which the motion solvers question joints, keyframe constraints and contacts alike. They never

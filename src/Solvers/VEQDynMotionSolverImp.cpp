@@ -1,9 +1,11 @@
 #include "Solvers/VEQDynMotionSolverImp.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <utility>
 
 #include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
 
@@ -16,6 +18,8 @@ VEQDynMotionSolverImp::~VEQDynMotionSolverImp() {
         body->motionPlace = -1;
     while (!springs_.empty())
         RemoveSpring(*springs_.back());
+    for (const auto& joint : joints_)
+        joint->motionPlace = -1;
 }
 
 void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModified) {
@@ -28,7 +32,10 @@ void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModif
     if (markModified) SetModified(true);
 }
 
-void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool /*removeJoints*/, bool markModified) {
+void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) {
+    for (std::size_t i = removeJoints && physical ? joints_.size() : 0; i-- > 0;) {
+        if (i < joints_.size() && joints_[i]->Involves(physical)) RemoveJoint(*joints_[i], markModified);
+    }
     if (!physical || physical->motionPlace < 0) return;
     physical->ClearCollisionMap();
     physical->constraints.clear();
@@ -54,6 +61,33 @@ void VEQDynMotionSolverImp::RemoveSpring(VEQDynSpringBase& spring) {
     spring.GetBodyB().RemoveForceElement(spring.GetForceB());
     springs_.erase(place);
     SetModified(true);
+}
+
+void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
+    if (joint.motionPlace >= 0) return;
+    if (joint.GetBodyA().GetSolver() != &solver_ || joint.GetBodyB().GetSolver() != &solver_) {
+        std::printf("ERROR: TYVDynamics: Joint  %s [%s<->%s] references an object outside the solver.\n",
+                    joint.GetUniqueStringId().str(), joint.GetBodyA().GetUniqueStringId().str(),
+                    joint.GetBodyB().GetUniqueStringId().str());
+        return;
+    }
+    joint.motionPlace = static_cast<int>(joints_.size());
+    joints_.emplace_back(&joint);
+    if (markModified) SetModified(true);
+    joint.WakeBodies();
+}
+
+void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
+    if (joint.motionPlace < 0 || joint.GetBodyA().GetSolver() != &solver_) return;
+    const auto place = joints_.begin() + joint.motionPlace;
+    joint.WakeBodies();
+    for (auto& island : islands_)
+        island->RemoveJoint(&joint);
+    joint.motionPlace = -1;
+    const VEQDynPublicRef<VEQDynJoint> removed = std::exchange(*place, joints_.back());
+    if (&joint != joints_.back().Get()) (*place)->motionPlace = static_cast<int>(place - joints_.begin());
+    joints_.pop_back();
+    if (markModified) SetModified(true);
 }
 
 void VEQDynMotionSolverImp::SetModified(bool modified) {

@@ -12,6 +12,7 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 class TYVDynMessageReceiverInterface;
+class VEQDynJoint;
 class VEQDynPhysical;
 class VEQDynSolver;
 class VEQDynSpringBase;
@@ -37,6 +38,11 @@ public:
     void AddSpring(VEQDynSpringBase& spring);
     void RemoveSpring(VEQDynSpringBase& spring);
     const std::vector<VEQDynPublicRef<VEQDynSpringBase>>& GetSprings() const { return springs_; }
+
+    /// Both bodies have to be in this solver; if not, the joint stays outside, with a message.
+    virtual void AddJoint(VEQDynJoint& joint, bool markModified);
+    virtual void RemoveJoint(VEQDynJoint& joint, bool markModified);
+    const std::vector<VEQDynPublicRef<VEQDynJoint>>& GetJoints() const { return joints_; }
 
     void SetWorld(VEQDynWorld* world) { world_ = VEQDynPublicRef<VEQDynWorld>(world); }
     void SetMessageReceiver(TYVDynMessageReceiverInterface* receiver) { simulator_->messageReceiver = receiver; }
@@ -104,6 +110,7 @@ protected:
     VEQDynPublicRef<VEQDynWorld> world_;
     std::vector<VEQDynPhysical*> physicals_;
     std::vector<VEQDynPublicRef<VEQDynSpringBase>> springs_;
+    std::vector<VEQDynPublicRef<VEQDynJoint>> joints_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
     VEQDynCollisionList previousContacts_;

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
@@ -344,6 +345,16 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         if (pair.b->IsActive()) pair.b->nbContacts += nbContacts;
         if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->solverIndex, pair.b->solverIndex);
     }
+    const auto isActive = [&](const VEQDynPublicRef<VEQDynJoint>& joint) {
+        return IsMoved(joint->GetBodyA()) || IsMoved(joint->GetBodyB());
+    };
+    for (const auto& joint : joints_) {
+        VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
+        if (!isActive(joint)) continue;
+        ++a.nbContacts;
+        ++b.nbContacts;
+        if (IsMoved(a) && IsMoved(b)) groups_.Join(a.solverIndex, b.solverIndex);
+    }
     for (VEQDynPhysical* body : physicals_) {
         if (!body->IsActive() || body->nbContacts == 0) continue;
         // The first body of a group has its smallest index, so it comes first.
@@ -361,6 +372,11 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         VEQDynMSSimuIsland& island = *islands_[static_cast<std::size_t>(body.islandIndex)];
         for (std::size_t i = pair.first; i < pair.end; ++i)
             island.AddConstraint(currentContacts_[i].Get());
+    }
+    for (const auto& joint : joints_) {
+        if (!isActive(joint)) continue;
+        const VEQDynPhysical& body = IsMoved(joint->GetBodyA()) ? joint->GetBodyA() : joint->GetBodyB();
+        islands_[static_cast<std::size_t>(body.islandIndex)]->AddConstraint(joint.Get());
     }
     modified_ = false;
 }

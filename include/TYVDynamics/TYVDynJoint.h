@@ -1,0 +1,113 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynObject.h>
+
+class TYVDynPhysical;
+class TYVDynPositionableNode;
+class TYVDynRigidBody;
+class TYVDynSolver;
+class VEQDynHingeJoint;
+class VEQDynJoint;
+class VEQDynRigidJoint;
+
+/// Joins two bodies, A and B, from `TYVDynSolver::AddJoint` until it is removed. It holds the bodies alive.
+///
+/// A joint holds on to each body by a frame. Setters of points and directions take an optional body, in whose frame the
+/// values are; without it they are in the world. Getters answer in the world.
+///
+/// A joint leaves its bodies some degrees of freedom. They are numbered from 0; their values are those of B relative to
+/// A, and positive forces push B forward along them and A backward.
+///
+/// Forces and torques stand in arrays of six: force x, y, z, then torque x, y, z.
+class TYVDynJoint : public TYVDynObject {
+public:
+    void ScaleMass(double factor) override;
+    void ScaleDistance(double factor) override;
+    void TranslateOrigin(double x, double y, double z) override;
+
+    virtual TYVDynJointTypeEnum GetJointType() const;
+    /// Null for a body that is not rigid.
+    virtual TYVDynRigidBody* GetRigidBodyA() const;
+    virtual TYVDynRigidBody* GetRigidBodyB() const;
+
+    /// The joint breaks, and leaves its solver, when it would have to transmit more than half of this: the thresholds
+    /// are compared with the difference of what it does to A and to B. Negative values, as at first: it never breaks.
+    virtual bool IsBreakable() const;
+    virtual bool IsBroken() const;
+    virtual void SetBreakingForceAndTorque(double force, double torque);
+    virtual void GetBreakingForceAndTorque(double& force, double& torque) const;
+    virtual VEQDynJoint& GetTYVDynJointImpl() const;
+
+    /// Has to be set before the steps whose reactions are wanted.
+    virtual void SetReactionForceComputed(bool computed);
+    virtual bool IsReactionForceComputed() const;
+    /// What the joint did to A and to B in the last step, about their centres of mass; world axes.
+    virtual void GetReactionForces(double onA[6], double onB[6]) const;
+    virtual void ComputeReactionForces(double onA[6], double onB[6]) const;
+    /// The same in the axes of frame A (1), on A, or of frame B (2), on B. Anything else writes nothing.
+    virtual void GetReactionForceInFrame(int frame, double wrench[6]) const;
+    /// Of the solution in joint coordinates.
+    virtual void GetConstraintWrench(double wrench[6]) const;
+    /// Load on B, and backwards on A, in the axes of frame A. It acts in joint coordinates only.
+    virtual void SetActiveForces(const double load[6]);
+    virtual void GetActiveForces(double load[6]) const;
+
+    /// Of frame A (1) or frame B (2) in the world; quaternion w, x, y, z.
+    virtual void GetFrameWorldPlacement(int frame, double position[3], double quaternion[4]) const;
+    virtual TYVDynPositionableNode* GetFrameA() const;
+    virtual TYVDynPositionableNode* GetFrameB() const;
+    /// Null is ignored.
+    virtual void SetFrameA(TYVDynPositionableNode* node);
+    virtual void SetFrameB(TYVDynPositionableNode* node);
+
+    /// Reads the values of all degrees of freedom from where the bodies are and how they move.
+    virtual void UpdateDofValues();
+    virtual int GetNbDof(bool freeOnly = false) const;
+    /// As last updated. A wrong number leaves the values alone.
+    virtual void GetDofValues(int i, double& value, double& rate, double& acceleration) const;
+    /// In the frame of body A.
+    virtual void GetDofInfo(int i, double origin[3], double direction[3], VEQDynDofKind* kind) const;
+    virtual void SetDofLocked(int i, bool locked);
+    virtual bool IsDofLocked(int i) const;
+    virtual double GetDofLockValue(int i) const;
+    virtual void EnableActiveForces();
+    virtual void SetDofActiveForce(int i, double force);
+    virtual double GetDofActiveForce(int i) const;
+
+    /// Frame B in frame A: three lengths, then three angles; 0 along the degrees of freedom.
+    virtual void GetRelativePosition(double position[6]) const;
+
+    virtual void SetPriority(int priority);
+    virtual int GetPriority() const;
+    /// In joint coordinates: whether the mechanism's tree passes through the joint, instead of closing a loop with it.
+    virtual bool IsTreeJoint() const;
+    virtual bool IsInSolver() const;
+    virtual int GetNbOwnerSolvers() const;
+    /// Null outside the list.
+    virtual TYVDynSolver* GetOwnerSolver(int i) const;
+
+protected:
+    TYVDynJoint(VEQDynJoint& implementation, TYVDynFactory& factory);
+};
+
+/// Joint with a main axis through an anchor point.
+class TYVDynAxisJoint : public TYVDynJoint {
+public:
+    /// A direction without length makes the joint invalid.
+    virtual void SetAxis(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
+    virtual void GetAxis(double& x, double& y, double& z) const;
+    virtual void SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
+    virtual void GetAnchorPoint(double& x, double& y, double& z) const;
+
+protected:
+    using TYVDynJoint::TYVDynJoint;
+};
+
+/// Welds two bodies together as they stand when it is made.
+class TYVDynRigidJoint final : public TYVDynJoint {
+public:
+    using Implementation = VEQDynRigidJoint;
+    TYVDynRigidJoint(VEQDynRigidJoint& implementation, TYVDynFactory& factory);
+
+    virtual VEQDynRigidJoint& GetTYVDynRigidJointImpl() const;
+};

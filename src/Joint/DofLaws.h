@@ -1,0 +1,81 @@
+#pragma once
+
+#include <algorithm>
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+
+#include "Model/VEQDynPhysicHelper.h"
+
+/// Factors by which the units of a model change: new value = factor · old value.
+struct UnitChange {
+    double distance = 1.0;
+    double mass = 1.0;
+
+    void Length(double& x) const { x *= distance; }
+    void Force(double& x) const { x *= distance * mass; }
+    void Torque(double& x) const { x *= distance * distance * mass; }
+};
+
+/// End stop of a degree of freedom.
+struct VEQDynDofLimit {
+    bool isOn = false;
+    double value = 0.0;  // radians or a length
+    double restitution = 0.0;
+
+    /// The restitution is brought into [0, 1].
+    void Set(double newValue, double newRestitution) { *this = {true, newValue, std::clamp(newRestitution, 0.0, 1.0)}; }
+    /// The value stays.
+    void Remove() { *this = {false, value, 0.0}; }
+};
+
+/// Both end stops of a degree of freedom.
+struct VEQDynDofLimits {
+    VEQDynDofLimit lower, upper;
+
+    bool IsOn() const { return lower.isOn || upper.isOn; }
+    /// +1 at or past the upper stop, −1 at or past the lower one, 0 between them; the upper one counts first.
+    int FindSide(double value) const {
+        if (upper.isOn && value >= upper.value) return 1;
+        return lower.isOn && value <= lower.value ? -1 : 0;
+    }
+    void ConvertUnits(const UnitChange& units, VEQDynDofKind kind) {
+        if (kind != DOF_TRANSLATE) return;
+        units.Length(lower.value);
+        units.Length(upper.value);
+    }
+};
+
+/// Drives a degree of freedom towards a speed, with limited strength.
+struct VEQDynDofMotor {
+    bool isOn = false;
+    double target = 0.0;   // of B relative to A
+    double maximum = 0.0;  // force or torque
+
+    void Set(double newTarget, double newMaximum) { *this = {true, newTarget, newMaximum}; }
+    void Remove() { *this = {}; }
+    void ConvertUnits(const UnitChange& units, VEQDynDofKind kind) {
+        if (kind == DOF_TRANSLATE) {
+            units.Length(target);
+            units.Force(maximum);
+        } else {
+            units.Torque(maximum);
+        }
+    }
+};
+
+/// Whether the law rubs at all.
+inline bool HasFriction(const FrictionLaw& law) {
+    return law.staticCoefficient > 0.0 || law.dynamicCoefficient > 0.0;
+}
+/// The speeds of a law for sliding are lengths per second.
+inline void ConvertUnits(FrictionLaw& law, const UnitChange& units, VEQDynDofKind kind) {
+    if (kind != DOF_TRANSLATE) return;
+    units.Length(law.lowSpeed);
+    if (law.highSpeed != FrictionLaw::speedIndependent) units.Length(law.highSpeed);
+}
+/// As hosts name the four values; false when some had to be corrected.
+inline bool SetFrictionLaw(FrictionLaw& law, double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                           double highSpeed) {
+    law = {staticCoefficient, dynamicCoefficient, lowSpeed, highSpeed};
+    return ValidateFrictionLaw(law);
+}

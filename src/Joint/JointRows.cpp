@@ -1,0 +1,138 @@
+#include "Joint/JointRows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "Joint/VEQDynJoint.h"
+
+namespace {
+
+void Write(const VEQTYV3Vector& v, double* place) {
+    place[0] = v.x;
+    place[1] = v.y;
+    place[2] = v.z;
+}
+
+}  // namespace
+
+JointPose::JointPose(const VEQDynJoint& joint) {
+    const VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
+    const VEQTYVTransformation placementA = a.GetTransformationRef() * joint.GetFrameAPlacement();
+    const VEQTYVTransformation placementB = b.GetTransformationRef() * joint.GetFrameBPlacement();
+    axesA = placementA.GetMatrix();
+    axesB = placementB.GetMatrix();
+    anchorA = placementA.GetVector();
+    anchorB = placementB.GetVector();
+    centerA = a.GetState().comPosition;
+    centerB = b.GetState().comPosition;
+    if (!a.IsFixed()) velocityA = a.GetVelocity();
+    if (!b.IsFixed()) velocityB = b.GetVelocity();
+}
+
+double MeasureAngle(const JointPose& pose, int axis) {
+    const int next = (axis + 1) % 3, last = (axis + 2) % 3;
+    return std::atan2(Dot(pose.GetAxisA(last), pose.GetAxisB(next)), Dot(pose.GetAxisA(next), pose.GetAxisB(next)));
+}
+
+double ContinueAngle(double angle, double former) {
+    constexpr double turn = 2.0 * std::numbers::pi;
+    return angle - turn * std::floor((angle - former) / turn + 0.5);
+}
+
+JointRows::JointRows(VEQDynJoint& joint, double step, VEQDynConstraintRow* rows, Purpose purpose)
+    : joint_(joint), pose_(joint), step_(step), rows_(rows), purpose_(purpose) {}
+
+VEQDynConstraintRow& JointRows::Add() {
+    VEQDynConstraintRow& row = rows_[count_++];
+    row = {};
+    row.lowerForce = -VEQDynConstraint::unboundedForce;
+    row.upperForce = VEQDynConstraint::unboundedForce;
+    return row;
+}
+
+VEQDynConstraintRow& JointRows::Add(VEQDynDofKind kind, const VEQTYV3Vector& direction) {
+    VEQDynConstraintRow& row = Add();
+    if (kind == DOF_ROTATE) {
+        Write(-direction, row.jacobian + 3);
+        Write(direction, row.jacobian + 9);
+        return row;
+    }
+    // Both arms end at B's anchor: action and reaction lie on one line, also where the anchors are apart.
+    Write(-direction, row.jacobian);
+    Write(-Cross(pose_.anchorB - pose_.centerA, direction), row.jacobian + 3);
+    Write(direction, row.jacobian + 6);
+    Write(Cross(pose_.anchorB - pose_.centerB, direction), row.jacobian + 9);
+    return row;
+}
+
+void JointRows::HoldPoint(const VEQTYV3Vector& direction) {
+    Add(DOF_TRANSLATE, direction).error = Dot(pose_.GetOffset(), direction);
+}
+
+void JointRows::HoldPoint() {
+    HoldPoint({1.0, 0.0, 0.0});
+    HoldPoint({0.0, 1.0, 0.0});
+    HoldPoint({0.0, 0.0, 1.0});
+}
+
+void JointRows::HoldTurn(const VEQTYV3Vector& direction, double error) {
+    Add(DOF_ROTATE, direction).error = error;
+}
+
+void JointRows::HoldTurn(const VEQTYV3Vector& error) {
+    HoldTurn({1.0, 0.0, 0.0}, error.x);
+    HoldTurn({0.0, 1.0, 0.0}, error.y);
+    HoldTurn({0.0, 0.0, 1.0}, error.z);
+}
+
+void JointRows::HoldMainAxis() {
+    const VEQTYV3Vector turn = Cross(pose_.GetAxisA(0), pose_.GetAxisB(0));
+    HoldTurn(pose_.GetAxisA(1), Dot(turn, pose_.GetAxisA(1)));
+    HoldTurn(pose_.GetAxisA(2), Dot(turn, pose_.GetAxisA(2)));
+}
+
+bool JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
+                      double friction) {
+    const int side = limits.FindSide(value);
+    if (side == 0) return false;
+    const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
+    VEQDynConstraintRow& row = Add(kind, direction);
+    // The stop pushes back into the range; friction may hold a little against the way back.
+    (side > 0 ? row.upperForce : row.lowerForce) = side * friction;
+    row.error = value - limit.value;
+    if (purpose_ != eVelocities) return true;
+    joint_.RaiseLimitEvent(side);
+    const VEQDynTwist relative = {pose_.velocityB.linear - pose_.velocityA.linear +
+                                      Cross(pose_.velocityB.angular, pose_.anchorB - pose_.centerB) -
+                                      Cross(pose_.velocityA.angular, pose_.anchorB - pose_.centerA),
+                                  pose_.velocityB.angular - pose_.velocityA.angular};
+    const double rate = Dot(kind == DOF_ROTATE ? relative.angular : relative.linear, direction);
+    if (side * rate > 0.0) row.bias = limit.restitution * rate;
+    return true;
+}
+
+void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor,
+                      double friction) {
+    if (IsForPositions()) return;
+    const auto add = [&](double target, double maximum) {
+        VEQDynConstraintRow& row = Add(kind, direction);
+        row.bias = -target;
+        row.lowerForce = -maximum;
+        row.upperForce = maximum;
+    };
+    if (motor.isOn) add(motor.target, std::abs(motor.maximum));
+    if (friction > 0.0) add(0.0, friction);
+}
+
+VEQTYV3Vector JointRows::ComputeTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to) {
+    VEQTYVQuaternion turn;
+    turn.ImportMatrix(to * from.Transpose());
+    return 2.0 * turn.GetVectorPart();
+}
+
+BearingLoad::BearingLoad(const VEQDynJoint& joint, const JointPose& pose) {
+    const VEQDynWrench load = ComputeRelativeContactForce(joint.GetBodyA(), joint.GetBodyB(), pose.anchorA, false);
+    force = pose.axesA.MultTranspose(load.force);
+    torque = pose.axesA.MultTranspose(load.torque);
+}

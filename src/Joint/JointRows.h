@@ -1,0 +1,96 @@
+#pragma once
+
+#include "Joint/DofLaws.h"
+#include "Model/VEQDynConstraint.h"
+#include "Model/VEQDynPhysical.h"
+
+class VEQDynJoint;
+
+/// Where a joint holds on to its bodies at the moment; world coordinates.
+struct JointPose {
+    explicit JointPose(const VEQDynJoint& joint);
+
+    VEQTYV3Vector GetAxisA(int i) const { return axesA.GetColumn(i); }
+    VEQTYV3Vector GetAxisB(int i) const { return axesB.GetColumn(i); }
+    /// From A's anchor to B's.
+    VEQTYV3Vector GetOffset() const { return anchorB - anchorA; }
+
+    VEQTYV3x3Matrix axesA, axesB;  // of the joint frames, as columns
+    VEQTYV3Point anchorA, anchorB;
+    VEQTYV3Point centerA, centerB;  // of mass
+    VEQDynTwist velocityA, velocityB;
+};
+
+/// Angle of frame B in frame A about one of the common axes, in (−π, π].
+double MeasureAngle(const JointPose& pose, int axis);
+/// The same angle, but within half a turn of a former one, so that it counts on over many turns.
+double ContinueAngle(double angle, double former);
+
+/// Takes down, row by row, what a joint asks of its bodies. Each row is written as a motion of B relative to A, so that
+/// a positive impulse pushes B forward along it, and A backward:
+///
+///     void VEQDynSliderJoint::AddRows(JointRows& rows) {
+///         rows.HoldAxes();
+///         rows.HoldPoint(rows.GetPose().GetAxisA(1));
+///         rows.HoldPoint(rows.GetPose().GetAxisA(2));
+///         ...
+///     }
+///
+/// The solver asks for the rows twice a step: for the velocities, and, after the bodies have moved, for their
+/// positions. Then only what holds counts, with its errors.
+class JointRows {
+public:
+    enum Purpose { eVelocities, ePositions, eCounting };
+
+    /// A joint may write up to `VEQDynJoint::maxRows` rows.
+    JointRows(VEQDynJoint& joint, double step, VEQDynConstraintRow* rows, Purpose purpose);
+
+    const JointPose& GetPose() const { return pose_; }
+    double GetStep() const { return step_; }
+    bool IsForPositions() const { return purpose_ == ePositions; }
+    int GetNbRows() const { return count_; }
+
+    /// The anchors do not part along a direction, or at all.
+    void HoldPoint(const VEQTYV3Vector& direction);
+    void HoldPoint();
+    /// B does not turn about a direction relative to A; the error is the angle by which it has done so.
+    void HoldTurn(const VEQTYV3Vector& direction, double error);
+    /// The frames keep the same directions, all three of them.
+    void HoldAxes() { HoldTurn(ComputeTurn(pose_.axesA, pose_.axesB)); }
+    /// The same for a turn of B that has gone astray: three rows.
+    void HoldTurn(const VEQTYV3Vector& error);
+    /// The x axes of both frames stay parallel: two rows.
+    void HoldMainAxis();
+
+    /// End stops of a sliding or turning degree of freedom, whose value is given. The friction is a force or a torque.
+    /// True when the joint is at one of them; it raises the limit event.
+    bool Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
+               double friction);
+    /// Motor and friction, each with its own row, so that a motor holds what friction alone would let go, and the other
+    /// way round.
+    void Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor, double friction);
+
+    /// Any other row: all parts are zero. Its error, if it has any, is a position error whose rate is J v.
+    VEQDynConstraintRow& Add();
+    /// Row for the motion of B relative to A: velocity of B's anchor along the direction, or turn about it.
+    VEQDynConstraintRow& Add(VEQDynDofKind kind, const VEQTYV3Vector& direction);
+
+    /// Turn from one orientation to another as a vector of length 2 sin(angle / 2), in the axes that both are given in.
+    static VEQTYV3Vector ComputeTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to);
+
+private:
+    VEQDynJoint& joint_;
+    JointPose pose_;
+    double step_;
+    VEQDynConstraintRow* rows_;
+    Purpose purpose_;
+    int count_ = 0;
+};
+
+/// What friction in a bearing depends on: the load on A less that on B at A's anchor, in the axes of frame A, and the
+/// motion likewise.
+struct BearingLoad {
+    BearingLoad(const VEQDynJoint& joint, const JointPose& pose);
+
+    VEQTYV3Vector force, torque;
+};

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Joint/VEQDynJoint.h"
+
+/// B turns relative to A about the common x axis of the frames.
+class VEQDynHingeJoint final : public VEQDynJoint {
+public:
+    VEQDynHingeJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+        : VEQDynJoint(allocator, a, b, eHinge, 1) {}
+
+    const char* GetClassName() const override { return "VEQDynHingeJoint"; }
+
+    /// From frame A's y axis to frame B's, about x. It counts on past a half turn.
+    double ComputeAngle() const;
+
+    /// Setters wake the bodies.
+    void SetLowerLimit(double angle, double restitution);
+    void SetUpperLimit(double angle, double restitution);
+    void RemoveLowerLimit();
+    void RemoveUpperLimit();
+    const VEQDynDofLimits& GetLimits() const { return limits_; }
+
+    /// Speed of B relative to A, and the largest torque.
+    void SetMotor(double velocity, double maximumTorque);
+    void RemoveMotor();
+    const VEQDynDofMotor& GetMotor() const { return motor_; }
+    bool IsDriving() const override { return motor_.isOn && motor_.target != 0.0; }
+
+    /// Coefficients over the speed of turning; false when some value had to be corrected.
+    bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient, double highSpeed);
+    double GetFrictionCoefficient() const { return friction_.staticCoefficient; }
+    /// Shape of the bearing: arm on which the axial load rubs, radius and length of the pin, and a torque of preload.
+    struct Bearing {
+        double axialArm = 2.0;
+        double pinRadius = 1.0;
+        double pinLength = 1.0;
+        double preload = 0.0;
+    };
+    void SetFrictionGeometry(const Bearing& bearing);
+    const Bearing& GetFrictionGeometry() const { return bearing_; }
+
+    /// The hinge takes the origin and the x axis of frame A; its angle starts from 0.
+    void SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b) override;
+    void GetRelativePosition(double (&position)[6]) const override;
+    void UpdateDofValues(bool withPositions) override;
+    void ConvertUnits(const UnitChange& units) override;
+
+private:
+    ~VEQDynHingeJoint() override = default;
+    void AddRows(JointRows& rows) override;
+    VEQDynDofInfo GetOwnDofInfo(int) const override { return DofAlongFrameA(0, DOF_ROTATE); }
+    double ComputeFrictionTorque(const JointPose& pose) const;
+
+    VEQDynDofLimits limits_;
+    VEQDynDofMotor motor_;
+    FrictionLaw friction_;
+    Bearing bearing_;
+    double lastAngle_ = 0.0;  // the turn from which the angle counts on
+};

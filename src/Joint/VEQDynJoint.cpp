@@ -1,0 +1,529 @@
+#include "Joint/VEQDynJoint.h"
+
+#include <cmath>
+#include <string>
+
+#include "Driver/VEQDynSolver.h"
+#include "Frame/UnitScaling.h"
+#include "Frame/VEQDynExpressionManager.h"
+#include "Frame/VEQDynInputForExpression.h"
+
+namespace {
+
+std::array<VEQDynElementParameter, 6> MakeLoadParameters(TYVDynOutputParamEnum first) {
+    std::array<VEQDynElementParameter, 6> parameters{};
+    for (int i = 0; i < 6; ++i) {
+        VEQDynElementParameter& parameter = parameters[static_cast<std::size_t>(i)];
+        parameter.id = static_cast<TYVDynOutputParamEnum>(first + i);
+        parameter.distancePower = i < 3 ? 1 : 2;
+        parameter.massPower = 1;
+    }
+    return parameters;
+}
+
+template <class Array>
+auto& At(Array& array, int i) {
+    return array[static_cast<std::size_t>(i)];
+}
+
+bool IsBetween(int id, int first, int last) {
+    return id >= first && id <= last;
+}
+
+}  // namespace
+
+VEQDynJoint::VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type,
+                         int nbDof)
+    : VEQDynConstraint(allocator, &a, &b),
+      bodyA_(&a),
+      bodyB_(&b),
+      type_(type),
+      nbDof_(nbDof),
+      activeForces_(MakeLoadParameters(P_ActiveForce_Dof0)),
+      frictionForces_(MakeLoadParameters(P_FrictionForce_Dof0)) {
+    dofLocks_.fill(true);
+    for (int side = 0; side < 2; ++side) {
+        const auto node = VEQDynRef<VEQDynPositionableNode>::Adopt(new (allocator) VEQDynPositionableNode(allocator));
+        if (!node) return;
+        (side == 0 ? a : b).AddChild(node.Get());
+        At(frames_, side) = VEQDynPublicRef<VEQDynPositionableNode>(node.Get());
+    }
+}
+
+VEQDynJoint::~VEQDynJoint() {
+    for (const auto& joint : elementaryJoints_)
+        joint->parentJoint_ = nullptr;
+    for (int side = 0; side < 2; ++side)
+        DetachFrame(side);
+}
+
+void VEQDynJoint::WakeBodies() const {
+    bodyA_->WakeUp();
+    bodyB_->WakeUp();
+}
+
+// Where it is
+
+/// The body lets go of a frame that the joint gives up.
+void VEQDynJoint::DetachFrame(int side) {
+    VEQDynPositionableNode* frame = At(frames_, side).Get();
+    if (frame && frame->GetParent()) frame->GetParent()->RemoveChild(frame);
+    At(frames_, side).Reset();
+}
+
+void VEQDynJoint::SetFrame(int side, VEQDynPositionableNode& node) {
+    if (At(frames_, side) == &node) return;
+    const VEQDynPublicRef<VEQDynPositionableNode> newFrame(&node);
+    DetachFrame(side);
+    VEQDynPhysical& body = side == 0 ? *bodyA_ : *bodyB_;
+    body.AddChild(&node);
+    At(frames_, side) = newFrame;
+    for (const auto& joint : elementaryJoints_) {
+        if (joint->bodyA_ == &body) {
+            joint->SetFrame(0, node);
+        } else if (joint->bodyB_ == &body) {
+            joint->SetFrame(1, node);
+        }
+    }
+    if (!IsDecomposed()) UpdateDofValues(false);
+    WakeBodies();
+}
+
+void VEQDynJoint::SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b) {
+    frames_[0]->SetTransformation(a);
+    frames_[1]->SetTransformation(b);
+    WakeBodies();
+}
+
+void VEQDynJoint::SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
+    const VEQTYV3Point world = relativeTo ? relativeTo->GetTransformation() * point : point;
+    for (const auto& frame : frames_) {
+        VEQTYVTransformation placement = frame->GetTransformation();
+        placement.SetVector(world);
+        frame->SetWorldTransformation(placement);
+    }
+    WakeBodies();
+}
+
+VEQTYV3Point VEQDynJoint::GetAnchorPoint() const {
+    return (bodyA_->GetTransformationRef() * GetFrameAPlacement()).GetVector();
+}
+
+void VEQDynJoint::SetFrameOrientation(const VEQTYV3x3Matrix& world) {
+    for (const auto& frame : frames_)
+        frame->SetWorldTransformation({frame->GetTransformation().GetVector(), world});
+    WakeBodies();
+}
+
+void VEQDynJoint::ComputeOrthonormalBasis(VEQTYV3Vector direction, VEQTYV3Vector& u, VEQTYV3Vector& w) {
+    direction.Normalize();
+    const bool isAcrossX = std::abs(1.0 - direction.x * direction.x) > 0.1f;
+    u = isAcrossX ? VEQTYV3Vector(0.0, -direction.z, direction.y) : VEQTYV3Vector(direction.z, 0.0, -direction.x);
+    u.Normalize();
+    w = Cross(direction, u);
+}
+
+VEQTYV3x3Matrix VEQDynJoint::MakeAxes(const VEQTYV3Vector& direction) {
+    VEQTYV3Vector u, w;
+    ComputeOrthonormalBasis(direction, u, w);
+    return VEQTYV3x3Matrix::FromColumns(direction, u, w);
+}
+
+void VEQDynJoint::SetAxis(VEQTYV3Vector direction, const VEQDynPositionable* relativeTo) {
+    constexpr double shortest = 1e-6;
+    if (!(direction.Normalize() > shortest)) {
+        valid_ = false;
+        return;
+    }
+    SetFrameOrientation(MakeAxes(relativeTo ? relativeTo->GetTransformation() * direction : direction));
+    UpdateDofValues(false);
+}
+
+VEQTYV3Vector VEQDynJoint::GetAxis() const {
+    return (bodyB_->GetTransformationRef() * GetFrameBPlacement()).GetMatrix().GetColumn(0);
+}
+
+// Degrees of freedom
+
+int VEQDynJoint::GetNbDof(bool freeOnly) const {
+    if (!IsDecomposed()) return nbDof_;
+    int count = 0;
+    for (const auto& joint : elementaryJoints_)
+        count += joint->GetNbDof(freeOnly);
+    return count;
+}
+
+const VEQDynJoint& VEQDynJoint::GetElementaryJointOfDof(int& i) const {
+    if (i < 0) return *this;
+    int local = i;
+    for (const auto& joint : elementaryJoints_) {
+        const int count = joint->GetNbDof();
+        if (local < count) {
+            i = local;
+            return std::as_const(*joint).GetElementaryJointOfDof(i);
+        }
+        local -= count;
+    }
+    return *this;
+}
+
+void VEQDynJoint::ReportBadDof(const char* operation) const {
+    if (!IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
+    const std::string text = std::string(GetClassName()) + "::" + operation;
+    SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_BAD_INPUT_DOF_INDEX, text.c_str());
+}
+
+void VEQDynJoint::GetDofValues(int i, VEQDynDofValues& values) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return ReportBadDof("GetDofValues");
+    values = At(owner.dofValues_, i);
+}
+
+void VEQDynJoint::SetDofValues(int i, const VEQDynDofValues& values) {
+    VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return ReportBadDof("SetDofValues");
+    At(owner.dofValues_, i) = values;
+}
+
+VEQDynDofInfo VEQDynJoint::GetDofInfo(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) {
+        ReportBadDof("GetDofInfo");
+        return {};
+    }
+    return owner.GetOwnDofInfo(i);
+}
+
+VEQDynDofInfo VEQDynJoint::GetOwnDofInfo(int /*i*/) const {
+    return {};
+}
+
+VEQDynDofInfo VEQDynJoint::DofAlongFrameA(int axis, VEQDynDofKind kind) const {
+    const VEQTYVTransformation frame = GetFrameAPlacement();
+    return {frame.GetVector(), frame.GetMatrix().GetColumn(axis), kind};
+}
+
+void VEQDynJoint::UpdateDofValues(bool withPositions) {
+    if (IsDecomposed()) {
+        for (const auto& joint : elementaryJoints_)
+            joint->UpdateDofValues(withPositions);
+        return;
+    }
+    const JointPose pose(*this);
+    const VEQTYVTransformation& bodyA = bodyA_->GetTransformationRef();
+    for (int i = 0; i < nbDof_; ++i) {
+        const VEQDynDofInfo info = GetOwnDofInfo(i);
+        const VEQTYV3Vector axis = bodyA * info.axis;
+        VEQDynDofValues& values = At(dofValues_, i);
+        if (info.kind == DOF_ROTATE) {
+            values.rate = Dot(pose.velocityB.angular - pose.velocityA.angular, axis);
+            if (withPositions) {
+                const VEQTYV3x3Matrix turn = pose.axesB * pose.axesA.Transpose();
+                VEQTYVQuaternion q;
+                q.ImportMatrix(turn);
+                values.value = 2.0 * std::atan2(Dot(q.GetVectorPart(), axis), q.w);
+            }
+        } else if (info.kind == DOF_TRANSLATE) {
+            const VEQTYV3Point at = pose.anchorB;
+            const VEQTYV3Vector relative = pose.velocityB.linear + Cross(pose.velocityB.angular, at - pose.centerB) -
+                                           pose.velocityA.linear - Cross(pose.velocityA.angular, at - pose.centerA);
+            values.rate = Dot(relative, axis);
+            if (withPositions) values.value = Dot(pose.GetOffset(), axis);
+        }
+    }
+}
+
+void VEQDynJoint::SetDofLocked(int i, bool locked) {
+    if (i < 0) return;
+    int local = i;
+    VEQDynJoint& owner = GetElementaryJointOfDof(local);
+    if (&owner != this) owner.SetDofLocked(local, locked);
+    if (i < static_cast<int>(dofLocks_.size())) At(dofLocks_, i) = locked;
+}
+
+bool VEQDynJoint::IsDofLocked(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    return i >= 0 && i < static_cast<int>(dofLocks_.size()) && At(owner.dofLocks_, i);
+}
+
+void VEQDynJoint::SetDofLockValue(int i, double value) {
+    if (i < 0) return;
+    int local = i;
+    VEQDynJoint& owner = GetElementaryJointOfDof(local);
+    if (&owner != this) owner.SetDofLockValue(local, value);
+    if (i < static_cast<int>(dofLockValues_.size())) At(dofLockValues_, i) = value;
+}
+
+double VEQDynJoint::GetDofLockValue(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    return i >= 0 && i < static_cast<int>(dofLockValues_.size()) ? At(owner.dofLockValues_, i) : 0.0;
+}
+
+VEQTYVTransformation VEQDynJoint::ComputeRelativeFramePlacement() const {
+    return (bodyA_->GetTransformationRef() * GetFrameAPlacement()).Inverse() *
+           (bodyB_->GetTransformationRef() * GetFrameBPlacement());
+}
+
+void VEQDynJoint::GetRelativePosition(double (&position)[6]) const {
+    const VEQTYVTransformation relative = ComputeRelativeFramePlacement();
+    VEQTYVQuaternion q;
+    q.ImportMatrix(relative.GetMatrix());
+    double angles[3];
+    q.ExportAngles(angles);
+    for (int i = 0; i < 3; ++i) {
+        position[i] = relative.GetVector()[i];
+        position[3 + i] = angles[i];
+    }
+}
+
+// Loads
+
+void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
+    hasActiveForces_ = true;
+    for (int i = 0; i < 3; ++i) {
+        At(activeForces_, i).holder.SetValue(load.force[i]);
+        At(activeForces_, 3 + i).holder.SetValue(load.torque[i]);
+    }
+    WakeBodies();
+}
+
+VEQDynWrench VEQDynJoint::GetActiveForces() const {
+    VEQDynWrench load;
+    for (int i = 0; i < 3; ++i) {
+        load.force[i] = At(activeForces_, i).holder.GetValue();
+        load.torque[i] = At(activeForces_, 3 + i).holder.GetValue();
+    }
+    return load;
+}
+
+void VEQDynJoint::SetDofActiveForce(int i, double force) {
+    const VEQDynDofInfo info = GetDofInfo(i);
+    const VEQTYV3Vector load = GetFrameAPlacement().GetMatrix().MultTranspose(force * info.axis);
+    VEQDynWrench all = GetActiveForces();
+    (info.kind == DOF_ROTATE ? all.torque : all.force) = load;
+    SetActiveForces(all);
+}
+
+double VEQDynJoint::GetDofActiveForce(int i) const {
+    if (i >= 6) return 0.0;
+    const VEQDynDofInfo info = GetDofInfo(i);
+    const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
+    const VEQDynWrench all = GetActiveForces();
+    return Dot(axis, info.kind == DOF_ROTATE ? all.torque : all.force);
+}
+
+void VEQDynJoint::ComputeReactionForces(VEQDynWrench& onA, VEQDynWrench& onB) const {
+    if (!IsDecomposed()) {
+        GetReactionWrenches(onA, onB);
+        return;
+    }
+    onA = onB = {};
+    const VEQTYV3Point originA = GetAnchorPoint();
+    const VEQTYV3Point originB = (bodyB_->GetTransformationRef() * GetFrameBPlacement()).GetVector();
+    for (const auto& joint : elementaryJoints_) {
+        VEQDynWrench a, b;
+        joint->ComputeReactionForces(a, b);
+        const VEQTYV3Point jointA = joint->GetAnchorPoint();
+        const VEQTYV3Point jointB = (joint->bodyB_->GetTransformationRef() * joint->GetFrameBPlacement()).GetVector();
+        if (joint->bodyA_ == bodyA_) onA += VEQDynPhysicHelper::MoveForce(jointA, a, originA);
+        if (joint->bodyB_ == bodyA_) onA += VEQDynPhysicHelper::MoveForce(jointB, b, originA);
+        if (joint->bodyB_ == bodyB_) onB += VEQDynPhysicHelper::MoveForce(jointB, b, originB);
+        if (joint->bodyA_ == bodyB_) onB += VEQDynPhysicHelper::MoveForce(jointA, a, originB);
+    }
+}
+
+void VEQDynJoint::GetReactionForceInFrame(int which, VEQDynWrench& wrench) const {
+    if (which != 1 && which != 2) return;
+    VEQDynWrench onA, onB;
+    ComputeReactionForces(onA, onB);
+    const VEQTYV3x3Matrix axes = which == 1
+                                     ? bodyA_->GetTransformationRef().GetMatrix() * GetFrameAPlacement().GetMatrix()
+                                     : bodyB_->GetTransformationRef().GetMatrix() * GetFrameBPlacement().GetMatrix();
+    wrench = RotateForceTransposed(axes, which == 1 ? onA : onB);
+}
+
+void VEQDynJoint::SetBreakingForceAndTorque(double force, double torque) {
+    breakingForce_ = force;
+    breakingTorque_ = torque;
+    WakeBodies();
+}
+
+bool VEQDynJoint::CheckBreak(const VEQDynWrench& onA, const VEQDynWrench& onB) {
+    const VEQDynWrench difference = onA - onB;
+    const bool breaks = (breakingForce_ >= 0.0 && difference.force.Norm() > breakingForce_) ||
+                        (breakingTorque_ >= 0.0 && difference.torque.Norm() > breakingTorque_);
+    broken_ |= breaks;
+    return breaks;
+}
+
+// What the motion solver asks
+
+int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) {
+    JointRows builder(*this, h, rows, purpose);
+    AddRows(builder);
+    return builder.GetNbRows();
+}
+
+int VEQDynJoint::GetNbConstraintRows() {
+    VEQDynConstraintRow rows[maxRows];
+    return rowCount_ = BuildRows(1.0, JointRows::eCounting, rows);
+}
+
+void VEQDynJoint::ComputeConstraintErrors(double* errors) {
+    VEQDynConstraintRow rows[maxRows];
+    const int count = BuildRows(1.0, JointRows::eCounting, rows);
+    for (int i = 0; i < count; ++i)
+        errors[i] = rows[i].error;
+}
+
+void VEQDynJoint::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
+    BuildRows(h, JointRows::eVelocities, rows);
+}
+
+bool VEQDynJoint::CheckValidity() {
+    valid_ = bodyA_->GetSolver() && bodyA_->GetSolver() == bodyB_->GetSolver();
+    return valid_;
+}
+
+void VEQDynJoint::RaiseLimitEvent(int side) {
+    if (VEQDynSolver* solver = GetSolver()) solver->GetEventManager().AddLimitEvent(GetOriginalJoint(false), side > 0);
+}
+
+// Units
+
+void VEQDynJoint::TranslateOrigin(const VEQTYV3Vector& shift) {
+    for (const auto& body : fakeBodies_)
+        body->Translate(shift.x, shift.y, shift.z);
+    for (const auto& joint : elementaryJoints_)
+        joint->TranslateOrigin(shift);
+    UpdateInternalJoints();
+}
+
+void VEQDynJoint::ConvertUnits(const UnitChange& units) {
+    for (const auto& frame : frames_) {
+        if (frame->GetPublicObject()) continue;
+        const VEQTYV3Vector origin = frame->GetRelativeTransformation().GetVector() * units.distance;
+        frame->SetPosition(origin.x, origin.y, origin.z);
+    }
+    for (const auto& body : fakeBodies_) {
+        const VEQTYV3Vector position = body->GetTransformationRef().GetVector() * units.distance;
+        body->SetPosition(position.x, position.y, position.z);
+    }
+    for (int i = 0; i < nbDof_; ++i) {
+        if (GetOwnDofInfo(i).kind != DOF_TRANSLATE) continue;
+        VEQDynDofValues& values = At(dofValues_, i);
+        units.Length(values.value);
+        units.Length(values.rate);
+        units.Length(values.acceleration);
+    }
+    if (breakingForce_ > 0.0) units.Force(breakingForce_);
+    if (breakingTorque_ > 0.0) units.Torque(breakingTorque_);
+    for (auto* loads : {&activeForces_, &frictionForces_}) {
+        for (VEQDynElementParameter& load : *loads) {
+            VEQDynParameterHolder<double>& stored = load.holder;  // also while a formula stands for it
+            stored.SetValue(stored.GetValue() * std::pow(units.distance, load.distancePower) * units.mass);
+        }
+    }
+    for (const auto& joint : elementaryJoints_)
+        joint->ConvertUnits(units);
+    UpdateInternalJoints();
+}
+
+// Elementary joints
+
+VEQDynRigidBody* VEQDynJoint::AddFakeBody(const VEQTYV3Point& position) {
+    VEQMemAllocator& allocator = GetMemAllocator();
+    auto* body = new (allocator) VEQDynRigidBody(allocator, nullptr, nullptr);
+    if (!body) return nullptr;
+    fakeBodies_.push_back(VEQDynPublicRef<VEQDynPhysical>::Adopt(body));
+    body->SetSolver(bodyA_->GetSolver());
+    body->SetPosition(position.x, position.y, position.z);
+    return body;
+}
+
+VEQDynJoint& VEQDynJoint::GetOriginalJoint(bool oneLevel) {
+    VEQDynJoint* joint = this;
+    while (joint->parentJoint_) {
+        joint = joint->parentJoint_;
+        if (oneLevel) break;
+    }
+    return *joint;
+}
+
+int VEQDynJoint::GetPriority() const {
+    return parentJoint_ ? parentJoint_->GetPriority() : priority_;
+}
+
+void VEQDynJoint::SetKeyframed(bool keyframed) {
+    for (VEQDynJoint* joint = this; joint; joint = joint->parentJoint_)
+        joint->keyframed_ = keyframed;
+}
+
+bool VEQDynJoint::IsKeyframed() const {
+    return parentJoint_ ? parentJoint_->IsKeyframed() : keyframed_;
+}
+
+// Formulas of the host
+
+void VEQDynJoint::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) {
+    if (!GetExpressionManager()) return;
+    const bool isDof = IsBetween(id, O_Dof0, O_Dof0 + 17) && (id - O_Dof0) / 3 < GetNbDof();
+    if (isDof || IsBetween(id, O_JointError0, O_JointError5) || IsBetween(id, O_Fx_FromB_InA, O_Fx_FromB_InA + 5)) {
+        MapInputForExpression(id, variable);
+    } else if (IsBetween(id, P_ActiveForce_Dof0, P_Enabled)) {
+        MapParameterForExpression(id, variable);
+    } else {
+        VEQDynImplClass::MapOuputParamValue(id, variable);
+    }
+}
+
+void VEQDynJoint::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {
+    const int id = entry->GetOutputParam();
+    TYVDynFactory& factory = GetExpressionManager()->GetFactory();
+    if (IsBetween(id, O_JointError0, O_JointError5)) {
+        double position[6];
+        GetRelativePosition(position);
+        const int i = id - O_JointError0;
+        return SetOutputValue(entry, i < 3 ? FromImplDistance(factory, position[i]) : position[i]);
+    }
+    if (IsBetween(id, O_Dof0, O_Dof0 + 17)) {
+        const int i = (id - O_Dof0) / 3;
+        VEQDynDofValues values;
+        UpdateDofValues(true);
+        GetDofValues(i, values);
+        const double all[] = {values.value, values.rate, values.acceleration};
+        const double value = all[(id - O_Dof0) % 3];
+        return SetOutputValue(entry, GetDofKind(i) == DOF_TRANSLATE ? FromImplDistance(factory, value) : value);
+    }
+    if (IsBetween(id, O_Fx_FromB_InA, O_Fx_FromB_InA + 5)) {
+        VEQDynWrench onA;
+        GetReactionForceInFrame(1, onA);
+        const int i = id - O_Fx_FromB_InA;
+        return SetOutputValue(
+            entry, i < 3 ? FromImplForce(factory, onA.force[i]) : FromImplTorque(factory, onA.torque[i - 3]));
+    }
+    VEQDynImplClass::UpdateOutputParamValue(tree, entry);
+}
+
+void VEQDynJoint::UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) {
+    const int id = parameter->GetOutputParam();
+    const auto drive = [&](std::array<VEQDynElementParameter, 6>& loads, int i) {
+        // The component of a degree of freedom has the unit of its kind.
+        const bool turns = i < GetNbDof() ? GetDofKind(i) == DOF_ROTATE : i >= 3;
+        At(loads, i).holder.SetExpressionParameter(parameter, expression);
+        At(loads, i).holder.SetDistanceUnitPower(turns ? 2 : 1);
+        At(loads, i).holder.SetMassUnitPower(1);
+    };
+    if (parameter->GetOwner() != this) return;
+    if (id == P_Enabled) {
+        enabled_.SetExpressionParameter(parameter, expression);
+    } else if (IsBetween(id, P_ActiveForce_Dof0, P_ActiveForce_Dof5)) {
+        hasActiveForces_ = true;
+        drive(activeForces_, id - P_ActiveForce_Dof0);
+    } else if (IsBetween(id, P_FrictionForce_Dof0, P_FrictionForce_Dof5)) {
+        hasFrictionForces_ = true;
+        drive(frictionForces_, id - P_FrictionForce_Dof0);
+    } else {
+        VEQDynImplClass::UpdateInnerParameter(parameter, expression);
+    }
+}

@@ -1,0 +1,263 @@
+#pragma once
+
+#include <array>
+#include <span>
+#include <vector>
+
+#include "Frame/VEQDynPublicRef.h"
+#include "Joint/DofLaws.h"
+#include "Joint/JointRows.h"
+#include "Model/Forces/VEQDynForceElement.h"
+#include "Model/VEQDynConstraint.h"
+#include "Model/VEQDynPhysical.h"
+
+class VEQDynDofLimitController;
+class VEQDynDofMotorController;
+
+/// State of a degree of freedom: of B relative to A.
+struct VEQDynDofValues {
+    double value = 0.0;  // a length or radians
+    double rate = 0.0;
+    double acceleration = 0.0;
+};
+
+/// Where a degree of freedom lies, in the frame of body A.
+struct VEQDynDofInfo {
+    VEQTYV3Point origin;
+    VEQTYV3Vector axis;
+    VEQDynDofKind kind = DOF_UNKNOW;
+};
+
+/// Base of everything that joins two bodies, A and B. Lengths are in implementation units.
+///
+/// A joint holds on to each body by a frame, a node that the body carries. Where a joint is and how it points is the
+/// placement of its frames; a kind with a main axis has it along x.
+///
+/// How a kind tells what it does:
+/// - `AddRows` lists what it asks of the velocities of its bodies. A kind without rows works in joint coordinates only.
+/// - `GetNbDof` counts its degrees of freedom and `GetOwnDofInfo` says where they lie.
+/// - `ConvertUnits` names each quantity that it holds, once.
+///
+/// Some kinds are made of simpler joints, with massless bodies between them: their degrees of freedom are those of
+/// these elementary joints, in order, and every question about one goes to the joint that owns it.
+class VEQDynJoint : public VEQDynConstraint {
+public:
+    /// Most rows that a joint may have.
+    static constexpr int maxRows = 18;
+
+    bool IsJoint() const override { return true; }
+    TYVDynJointTypeEnum GetJointType() const { return type_; }
+    /// Text for messages.
+    virtual const char* GetClassName() const = 0;
+    /// False when there was not enough memory.
+    bool IsComplete() const { return frames_[0] && frames_[1]; }
+
+    VEQDynPhysical& GetBodyA() const { return *bodyA_; }
+    VEQDynPhysical& GetBodyB() const { return *bodyB_; }
+    /// Every change of a joint wakes its bodies.
+    void WakeBodies() const;
+
+    // Where it is
+
+    /// Placements of the frames relative to their bodies.
+    virtual VEQTYVTransformation GetFrameAPlacement() const { return frames_[0]->GetRelativeTransformation(); }
+    virtual VEQTYVTransformation GetFrameBPlacement() const { return frames_[1]->GetRelativeTransformation(); }
+    virtual void SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b);
+    VEQDynPositionableNode* GetFrameA() const { return frames_[0].Get(); }
+    VEQDynPositionableNode* GetFrameB() const { return frames_[1].Get(); }
+    /// The body carries the new frame from now on.
+    void SetFrameA(VEQDynPositionableNode& node) { SetFrame(0, node); }
+    void SetFrameB(VEQDynPositionableNode& node) { SetFrame(1, node); }
+
+    /// Moves both frames to one point, given relative to something or in the world. They keep their orientation.
+    virtual void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr);
+    /// Origin of frame A in the world.
+    virtual VEQTYV3Point GetAnchorPoint() const;
+    /// Turns both frames so that their x axes follow a direction. One without length leaves the joint invalid.
+    virtual void SetAxis(VEQTYV3Vector direction, const VEQDynPositionable* relativeTo = nullptr);
+    /// World direction of frame B's x axis.
+    virtual VEQTYV3Vector GetAxis() const;
+
+    // Degrees of freedom
+
+    /// Some kinds count only what is free when they are asked to.
+    virtual int GetNbDof(bool freeOnly = false) const;
+    /// How many numbers its position and its velocity take in joint coordinates.
+    virtual int GetNbPositionCoordinates() const { return GetNbDof(true); }
+    virtual int GetNbVelocityCoordinates() const { return GetNbDof(true); }
+    /// A wrong number gives a message and leaves the values alone.
+    void GetDofValues(int i, VEQDynDofValues& values) const;
+    void SetDofValues(int i, const VEQDynDofValues& values);
+    VEQDynDofInfo GetDofInfo(int i) const;
+    VEQDynDofKind GetDofKind(int i) const { return GetDofInfo(i).kind; }
+    /// Reads the rates, and the values when asked, from the present state of the bodies.
+    virtual void UpdateDofValues(bool withPositions);
+    /// The joint that owns a degree of freedom, and its number there; the joint itself when there is none.
+    const VEQDynJoint& GetElementaryJointOfDof(int& i) const;
+    VEQDynJoint& GetElementaryJointOfDof(int& i) {
+        return const_cast<VEQDynJoint&>(std::as_const(*this).GetElementaryJointOfDof(i));
+    }
+
+    void SetDofLocked(int i, bool locked);
+    bool IsDofLocked(int i) const;
+    void SetDofLockValue(int i, double value);
+    double GetDofLockValue(int i) const;
+
+    /// Frame B as frame A sees it.
+    VEQTYVTransformation ComputeRelativeFramePlacement() const;
+    /// How far the joint is from its ideal: three lengths and three angles; 0 along its degrees of freedom.
+    virtual void GetRelativePosition(double (&position)[6]) const;
+
+    // Loads
+
+    /// Force and torque that the host applies along the joint, in the axes of frame A: on B, and backwards on A. They
+    /// act in joint coordinates only.
+    void SetActiveForces(const VEQDynWrench& load);
+    VEQDynWrench GetActiveForces() const;
+    void EnableActiveForces() { hasActiveForces_ = true; }
+    bool HasActiveForces() const { return hasActiveForces_; }
+    bool HasFrictionForces() const { return hasFrictionForces_; }
+    void SetDofActiveForce(int i, double force);
+    double GetDofActiveForce(int i) const;
+
+    /// What the joint does to its bodies, at the origins of its frames, in world axes; of the last step.
+    void ComputeReactionForces(VEQDynWrench& onA, VEQDynWrench& onB) const;
+    /// The same in the axes of the frame, on body A (1) or B (2); anything else writes nothing.
+    void GetReactionForceInFrame(int which, VEQDynWrench& wrench) const;
+
+    /// A negative value: it never breaks.
+    void SetBreakingForceAndTorque(double force, double torque);
+    double GetBreakingForce() const { return breakingForce_; }
+    double GetBreakingTorque() const { return breakingTorque_; }
+    bool IsBreakable() const override { return breakingForce_ >= 0.0 || breakingTorque_ >= 0.0; }
+    bool IsBroken() const override { return broken_; }
+    bool CheckBreak(const VEQDynWrench& onA, const VEQDynWrench& onB) override;
+
+    // What the motion solver asks
+
+    int GetNbConstraintRows() final;
+    void ComputeConstraintErrors(double* errors) final;
+    void ComputeConstraintRows(double h, VEQDynConstraintRow* rows) final;
+    /// Writes up to `maxRows` rows and says how many.
+    int BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows);
+    /// Both bodies have to be in the same solver.
+    bool CheckValidity() override;
+    bool IsValid() const { return valid_; }
+    bool HasReaction() const override { return true; }
+    Kind GetConstraintKind() const override { return eJointKind; }
+    /// Whether the joint sets its bodies in motion by itself, so that they must not sleep.
+    virtual bool IsDriving() const { return false; }
+    /// Other joints whose motion this one ties to its own.
+    virtual std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const { return {}; }
+    /// Tells the host that the joint is at its upper (+1) or lower (−1) end stop.
+    void RaiseLimitEvent(int side);
+
+    // Units
+
+    /// The origin of all coordinates moves.
+    virtual void TranslateOrigin(const VEQTYV3Vector& shift);
+    /// Frames that the host holds convert themselves.
+    virtual void ConvertUnits(const UnitChange& units);
+
+    // Elementary joints
+
+    bool IsDecomposed() const { return !elementaryJoints_.empty(); }
+    const std::vector<VEQDynPublicRef<VEQDynJoint>>& GetElementaryJoints() const { return elementaryJoints_; }
+    const std::vector<VEQDynPublicRef<VEQDynPhysical>>& GetFakeBodies() const { return fakeBodies_; }
+    /// Places the elementary joints by the geometry that the joint holds.
+    virtual void UpdateInternalJoints() {}
+    /// The joint that this one was made for: one step up, or the host's joint at the top.
+    VEQDynJoint& GetOriginalJoint(bool oneLevel);
+
+    void SetPriority(int priority) { priority_ = priority; }
+    int GetPriority() const;
+    /// Marks a joint, and those it was made for, that a keyframed controller drives.
+    void SetKeyframed(bool keyframed);
+    bool IsKeyframed() const;
+
+    // Formulas of the host
+
+    void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
+    void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
+    void UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) override;
+
+    /// Controllers of single degrees of freedom; they enter themselves.
+    std::vector<VEQDynDofLimitController*> limitControllers;
+    std::vector<VEQDynDofMotorController*> motorControllers;
+
+    // Kept by the motion solvers
+
+    int motionPlace = -1;           // in the motion solver's list; −1: in none
+    bool isTreeEdge = false;        // in joint coordinates: the tree passes through the joint
+    VEQDynWrench constraintWrench;  // of the solution in joint coordinates, in implementation units
+
+    /// Two unit vectors that make a right-handed basis with the direction: direction, u, w.
+    static void ComputeOrthonormalBasis(VEQTYV3Vector direction, VEQTYV3Vector& u, VEQTYV3Vector& w);
+
+protected:
+    VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type,
+                int nbDof = 0);
+    ~VEQDynJoint() override;
+
+    /// The rows of this step; see `JointRows`.
+    virtual void AddRows(JointRows& /*rows*/) {}
+    /// Of one of the joint's own degrees of freedom.
+    virtual VEQDynDofInfo GetOwnDofInfo(int i) const;
+    /// Along or about an axis of frame A, through its origin.
+    VEQDynDofInfo DofAlongFrameA(int axis, VEQDynDofKind kind) const;
+    /// Gives both frames this orientation in the world.
+    void SetFrameOrientation(const VEQTYV3x3Matrix& world);
+    /// Orientation whose x axis follows a unit direction.
+    static VEQTYV3x3Matrix MakeAxes(const VEQTYV3Vector& direction);
+
+    /// Adds a simpler joint that this one is made of, or a massless body between them; takes over the reference.
+    template <class Joint>
+    Joint* AddElementaryJoint(Joint* joint) {
+        if (!joint) return nullptr;
+        elementaryJoints_.push_back(VEQDynPublicRef<VEQDynJoint>::Adopt(joint));
+        static_cast<VEQDynJoint*>(joint)->parentJoint_ = this;
+        return joint;
+    }
+    VEQDynRigidBody* AddFakeBody(const VEQTYV3Point& position);
+
+    bool valid_ = true;
+
+private:
+    void SetFrame(int side, VEQDynPositionableNode& node);
+    void DetachFrame(int side);
+    void ReportBadDof(const char* operation) const;
+
+    VEQDynPublicRef<VEQDynPhysical> bodyA_, bodyB_;
+    std::array<VEQDynPublicRef<VEQDynPositionableNode>, 2> frames_;
+    TYVDynJointTypeEnum type_;
+    int nbDof_;
+    std::array<VEQDynDofValues, 6> dofValues_;
+    std::array<bool, 6> dofLocks_;
+    std::array<double, 6> dofLockValues_{};
+
+    std::vector<VEQDynPublicRef<VEQDynJoint>> elementaryJoints_;
+    std::vector<VEQDynPublicRef<VEQDynPhysical>> fakeBodies_;
+    VEQDynJoint* parentJoint_ = nullptr;  // not owned; cleared by the parent
+
+    double breakingForce_ = -1.0;
+    double breakingTorque_ = -1.0;
+    bool broken_ = false;
+    int priority_ = 0;
+    bool keyframed_ = false;
+
+    // Parameters that formulas can drive: three forces and three torques of each kind.
+    std::array<VEQDynElementParameter, 6> activeForces_;
+    std::array<VEQDynElementParameter, 6> frictionForces_;
+    VEQDynExpressionParameterHolder<bool> enabled_{true};
+    bool hasActiveForces_ = false;
+    bool hasFrictionForces_ = false;
+};
+
+/// Makes a joint between two bodies; null when one is missing or memory runs out.
+template <class Joint, class... Arguments>
+Joint* MakeJoint(VEQMemAllocator& allocator, VEQDynPhysical* a, VEQDynPhysical* b, Arguments&&... arguments) {
+    if (!a || !b) return nullptr;
+    auto joint =
+        VEQDynRef<Joint>::Adopt(new (allocator) Joint(allocator, *a, *b, std::forward<Arguments>(arguments)...));
+    return joint && joint->IsComplete() ? joint.Detach() : nullptr;
+}

@@ -1,0 +1,13 @@
+#include "Joint/VEQDynRigidJoint.h"
+
+VEQDynRigidJoint::VEQDynRigidJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+    : VEQDynJoint(allocator, a, b, eRigid),
+      rotation_(a.GetTransformationRef().GetMatrix().MultTranspose(b.GetTransformationRef().GetMatrix())) {
+    if (IsComplete()) SetFrameOrientation(VEQTYV3x3Matrix());
+}
+
+void VEQDynRigidJoint::AddRows(JointRows& rows) {
+    rows.HoldPoint();
+    rows.HoldTurn(JointRows::ComputeTurn(GetBodyA().GetTransformationRef().GetMatrix() * rotation_,
+                                         GetBodyB().GetTransformationRef().GetMatrix()));
+}
