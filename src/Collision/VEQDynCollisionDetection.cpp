@@ -181,11 +181,11 @@ void VEQDynCollisionDetection::UpdateBounds() {
     threads_->Run(static_cast<int>(collidables_.size()), collidablesPerTurn, [&](int i, int) {
         VEQDynCollidable& collidable = *collidables_[static_cast<std::size_t>(i)];
         collidable.UpdateKDOP(broadPhase_->GetDirections());
-        if (!collidable.IsFrozen() && !collidable.IsInsideWorldBox()) hasLeaving = true;
+        if (!collidable.IsOutsideWorld() && !collidable.IsInsideWorldBox()) hasLeaving = true;
     });
     if (!hasLeaving) return;
     for (const auto& collidable : collidables_)
-        collidable->FreezeOutsideWorld();
+        collidable->LeaveWorldIfOutside();
 }
 
 void VEQDynCollisionDetection::AddPair(int i, int j, bool modelChanged) {
@@ -228,7 +228,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(pair.i)];
     VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
     if (!a.GetShape() || !b.GetShape()) return;
-    if (a.IsFrozen() || b.IsFrozen() || (a.IsFixed() && b.IsFixed())) return;
+    if (a.IsOutsideWorld() || b.IsOutsideWorld() || (a.IsFixed() && b.IsFixed())) return;
     const bool atRest = !a.IsActive() && !b.IsActive();
     if (atRest && (!modelChanged || method_ == eBroadPhaseBasic)) return;
 

@@ -113,7 +113,7 @@ unsigned VEQDynSolver::Substep() {
         for (VEQDynCollidable* collidable : modified_)
             collidable->isQueued = false;
         modified_.clear();
-        status = motionSolver_->UpdateFrozenIslands();
+        status = motionSolver_->StepBodies();
     }
     motionSolver_->SetTime(motionSolver_->GetTime() + substep_);
 

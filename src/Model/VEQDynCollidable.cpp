@@ -53,16 +53,16 @@ VEQDynCollidable::~VEQDynCollidable() {
 }
 
 void VEQDynCollidable::SetPosition(double x, double y, double z) {
-    frozen_ = false;
+    outsideWorld_ = false;
     VEQDynPositionable::SetPosition(x, y, z);
 }
 
 void VEQDynCollidable::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
     transformation_.SetVector(transformation_.GetVector() * factor + shift);
     // The world's box may not have been converted yet.
-    const bool wasFrozen = frozen_;
+    const bool wasOutside = outsideWorld_;
     VEQDynCollidable::UpdateBoundingData();
-    frozen_ = wasFrozen;
+    outsideWorld_ = wasOutside;
 }
 
 void VEQDynCollidable::NotifyChanged() {
@@ -85,17 +85,17 @@ void VEQDynCollidable::SetShape(VEQDynShape* shape) {
 void VEQDynCollidable::SetFixed(bool fixed) {
     NotifyChanged();
     if (fixed) {
-        SetMotionMode(eFixed, awake_, frozen_);
+        SetMotionMode(eFixed, awake_, outsideWorld_);
     } else {
         SetMotionMode(eMS, true, false);
     }
 }
 
-void VEQDynCollidable::SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool frozen) {
+void VEQDynCollidable::SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool outsideWorld) {
     const bool sizeChanges = (mode == eFixed) != IsFixed();
     motionMode_ = mode;
     awake_ = awake;
-    frozen_ = frozen;
+    outsideWorld_ = outsideWorld;
     if (sizeChanges) {
         radius_ = ComputeBoundingRadius();
         contactTolerance_ = toleranceShare * radius_;
@@ -128,7 +128,7 @@ void VEQDynCollidable::UpdateBoundingData() {
 }
 
 void VEQDynCollidable::LeaveWorld() {
-    frozen_ = true;
+    outsideWorld_ = true;
     NotifyChanged();
 }
 

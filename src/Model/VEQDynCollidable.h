@@ -53,11 +53,11 @@ public:
     VEQDynMotionModeEnum GetMotionMode() const { return motionMode_; }
     bool IsAwake() const { return awake_; }
     /// Set while the object has left the world box; it then neither moves nor collides.
-    bool IsFrozen() const { return frozen_; }
+    bool IsOutsideWorld() const { return outsideWorld_; }
     bool IsFixed() const { return motionMode_ == eFixed; }
     /// Moved by the motion solver in this step.
-    bool IsActive() const { return motionMode_ == eMS && awake_ && !frozen_; }
-    void SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool frozen);
+    bool IsActive() const { return motionMode_ == eMS && awake_ && !outsideWorld_; }
+    void SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool outsideWorld);
     virtual void SetFixed(bool fixed);
     virtual void WakeUp() {}
     /// Lets objects with a motion of their own (soft bodies, vehicles) advance by one substep.
@@ -76,9 +76,9 @@ public:
     const VEQDynKDOP& GetKDOP() const { return kdop_; }
     /// Changes nothing else, so that several threads may do this for different collidables.
     void UpdateKDOP(const std::vector<VEQTYV3Vector>& axes);
-    /// Freezes an object that has left the world box.
-    void FreezeOutsideWorld() {
-        if (!frozen_ && !IsInsideWorldBox()) LeaveWorld();
+    /// Stops an object that has left the world box.
+    void LeaveWorldIfOutside() {
+        if (!outsideWorld_ && !IsInsideWorldBox()) LeaveWorld();
     }
 
     // Contacts
@@ -157,7 +157,7 @@ protected:
     VEQDynObjectTypeEnum objectType_ = eCollidable;
     VEQDynMotionModeEnum motionMode_ = eMS;
     bool awake_ = true;
-    bool frozen_ = false;
+    bool outsideWorld_ = false;
 
 private:
     void LeaveWorld();

@@ -10,42 +10,16 @@
 #include "Frame/VEQDynInputForExpression.h"
 #include "GeometryOps/VEQDynWetBodyOp.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Model/FreeRotation.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/VEQDynMSProximityIsland.h"
 
 namespace {
 
-/// Share of the old value in the smoothed velocity of the sleep test.
-constexpr double sleepSmoothing = 0.95;
-
-/// A body that begins at rest, or is put to sleep, has rested for its sleep time and a little longer.
-constexpr double restedShare = 1.1f;
-
-constexpr double defaultSleepTime = 0.05f;
-
-/// The sleep threshold is this share of the radius a second.
-constexpr double sleepVelocityShare = 0.1f;
-
 double DampingFactor(double damping, double step) {
     if (damping <= 0.0) return 1.0;
     return damping < 1.0 ? std::exp(step * std::log1p(-damping)) : 0.0;
-}
-
-/// Turn by the length of a vector about its direction.
-VEQTYVQuaternion MakeTurn(const VEQTYV3Vector& turn) {
-    const double square = 0.25 * turn.SquareNorm();
-    if (square < 0.01) {  // series of the cosine and the sine of half the angle, exact to rounding
-        const double cosine = 1 - square / 2 * (1 - square / 12 * (1 - square / 30 * (1 - square / 56)));
-        const double sine = 1 - square / 6 * (1 - square / 20 * (1 - square / 42 * (1 - square / 72)));
-        return {cosine, 0.5 * sine * turn.x, 0.5 * sine * turn.y, 0.5 * sine * turn.z};
-    }
-    const double half = std::sqrt(square), share = 0.5 * std::sin(half) / half;
-    return {std::cos(half), share * turn.x, share * turn.y, share * turn.z};
-}
-
-void AddAtPoint(VEQDynWrench& sum, const VEQTYV3Vector& arm, const VEQTYV3Vector& impulse) {
-    sum += {impulse, Cross(arm, impulse)};
 }
 
 bool IsSpecialModeActive(const VEQDynPhysical& body) {
@@ -83,9 +57,9 @@ void VEQDynPhysical::SetPosition(double x, double y, double z) {
 }
 
 void VEQDynPhysical::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
-    const double threshold = sleepVelocityThreshold_ * factor;
+    const double threshold = rest_.sleepVelocity * factor;
     VEQDynCollidable::ConvertUnits(factor, shift);
-    sleepVelocityThreshold_ = threshold;
+    rest_.sleepVelocity = threshold;
     SetVelocity(state_.linearVelocity * factor, state_.angularVelocity);
     ScaleAppliedImpulsesForDistance(factor);
     UpdateCenterOfMass();
@@ -134,39 +108,16 @@ void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity,
         transformation_ = {state_.comPosition - rotation * inertia_->GetCenterOfGravity(), rotation};
         UpdateWorldInertia();
     }
-    AdvanceRestTimer(step);
-    if (push.linear.Norm() > 0.25 * sleepVelocityThreshold_) restTime_ = 0.0;  // still on its way out of something
+    const bool isOnItsWayOut = push.linear.Norm() > 0.25 * rest_.sleepVelocity;  // of something that it has sunk into
+    const double gravity = GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0;
+    rest_.Advance(step, {state_.linearVelocity, state_.angularVelocity}, GetRadius(), acceleration_[0], gravity,
+                  HasEnoughSupports() && !isOnItsWayOut);
 }
 
-/// The free rotation as a sequence of turns that keep the angular momentum: the exact one of a symmetric top between
-/// two halves of what the third moment adds. However slender the body, its energy stays (F. Fassò, Comparison of
-/// splitting algorithms for the rigid body, 2003).
 void VEQDynPhysical::TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step) {
     const VEQTYV3Vector spin = ComputeSpin();
-    VEQTYVQuaternion& q = state_.comOrientation;
     const VEQTYV3Vector inverse = inertia_ ? inertia_->GetInversePrincipalMoments() : VEQTYV3Vector(1, 1, 1);
-    // The moments of axes i and j are the most alike.
-    const VEQTYV3Vector gaps(std::abs(inverse.y - inverse.z), std::abs(inverse.z - inverse.x),
-                             std::abs(inverse.x - inverse.y));
-    const int k = gaps.x <= gaps.y && gaps.x <= gaps.z ? 0 : gaps.y <= gaps.z ? 1 : 2;
-    const int i = (k + 1) % 3, j = (k + 2) % 3;
-
-    VEQTYV3Vector w = q.GetMatrix().MultTranspose(angularVelocity);
-    if (!(inverse.x > 0.0 && inverse.y > 0.0 && inverse.z > 0.0) || gaps[k] + gaps[i] == 0.0) {
-        q = MakeTurn(angularVelocity * step) * q;
-    } else {
-        const VEQTYV3Vector momentum = q.GetMatrix() * VEQTYV3Vector(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z);
-        const auto turnAbout = [&](int axis, double time) {
-            VEQTYV3Vector turn;
-            turn[axis] = time * (inverse[axis] - inverse[j]) * q.GetMatrix().MultTranspose(momentum)[axis];
-            if (turn[axis] != 0.0) q = q * MakeTurn(turn);
-        };
-        turnAbout(i, 0.5 * step);
-        turnAbout(k, step);
-        q = MakeTurn(momentum * (inverse[j] * step)) * q;
-        turnAbout(i, 0.5 * step);
-    }
-    q.Normalize();
+    state_.comOrientation = TurnFreely(state_.comOrientation, inverse, angularVelocity, step);
     SetSpin(spin);
 }
 
@@ -225,8 +176,7 @@ void VEQDynPhysical::StandStill() {
     SetMotionMode(eMS, true, false);
     SetVelocity({}, {});
     appliedImpulse_ = contactImpulse_ = VEQDynWrench();
-    filteredAcceleration_.reset();
-    restTime_ = restedShare * sleepTimeThreshold_;
+    rest_.SetRested();
 }
 
 void VEQDynPhysical::SetDamping(double linear, double angular) {
@@ -255,103 +205,24 @@ double VEQDynPhysical::ComputeGravityPotentialEnergy() const {
     return -inertia_->GetMass() * Dot(GetWorld()->GetGravity(), state_.comPosition - origin);
 }
 
-// Forces
-
-void VEQDynPhysical::AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
-    AddAtPoint(appliedImpulse_, point - state_.comPosition, impulse);
-    if (wake && !IsFixed()) WakeUp();
-}
-
-void VEQDynPhysical::AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
-    AddAtPoint(contactImpulse_, point - state_.comPosition, impulse);
-    if (wake && !IsFixed()) WakeUp();
-}
-
-void VEQDynPhysical::ResetForces() {
-    isForceVariable = false;
-    resultant_ = appliedImpulse_ = contactImpulse_ = VEQDynWrench();
-    appliedTorque_ = VEQTYV3Vector();
-}
-
-void VEQDynPhysical::ComputeResultantForce(double step) {
-    if (IsFixed()) return;
-    const double rate = step != 0.0 ? 1.0 / step : 0.0;
-    resultant_ = {rate * contactImpulse_.force, rate * contactImpulse_.torque};
-    if (GetSolver() && GetSolver()->IsInertiaIgnored()) return;
-    resultant_ += {rate * appliedImpulse_.force, rate * appliedImpulse_.torque + appliedTorque_};
-    for (const auto& element : forceElements_) {
-        const VEQTYV3Vector force = element->GetForce(), arm = element->GetApplicationPoint() - state_.comPosition;
-        resultant_ += {force, element->GetTorque() + Cross(arm, force)};
-    }
-}
-
-VEQDynWrench VEQDynPhysical::GetAppliedForce(bool withGravity) const {
-    VEQDynWrench wrench = resultant_;
-    if (withGravity && inertia_ && GetWorld()) wrench.force += inertia_->GetMass() * GetWorld()->GetGravity();
-    return wrench;
-}
-
-void VEQDynPhysical::ScaleAppliedImpulsesForDistance(double factor) {
-    appliedImpulse_.force *= factor;
-    appliedImpulse_.torque *= factor * factor;
-}
-
-void VEQDynPhysical::ScaleAppliedImpulsesForMass(double factor) {
-    appliedImpulse_.force *= factor;
-    appliedImpulse_.torque *= factor;
-}
-
-VEQTYV3x3Matrix VEQDynPhysical::ComputeImpulseResponseMatrix(const VEQDynCollision& at,
-                                                             const VEQDynCollision& from) const {
-    if (IsFixed()) return VEQTYV3x3Matrix(0.0);
-    const bool ignoresInertia = GetSolver() && GetSolver()->IsInertiaIgnored();
-    const double inverseMass = ignoresInertia ? 1.0 : state_.inverseMass;
-    const VEQTYV3x3Matrix inverseInertia = ignoresInertia ? VEQTYV3x3Matrix() : state_.worldInverseInertia;
-    const auto arm = [&](const VEQDynCollision& contact) {
-        return VEQTYV3x3Matrix::CrossProduct(contact.GetContactInfo().point - state_.comPosition);
-    };
-    const VEQTYV3x3Matrix response = inverseMass * VEQTYV3x3Matrix() - arm(at) * inverseInertia * arm(from);
-    return at.GetContactFrame() * response * from.GetContactFrame().Transpose();
-}
-
-void VEQDynPhysical::AddForceElement(VEQDynForce& force) {
-    if (std::any_of(forceElements_.begin(), forceElements_.end(), [&](const auto& f) { return f == &force; })) return;
-    forceElements_.emplace_back(&force);
-    WakeUp();
-}
-
-void VEQDynPhysical::RemoveForceElement(VEQDynForce& force) {
-    if (std::erase_if(forceElements_, [&](const auto& f) { return f == &force; }) > 0) WakeUp();
-}
-
-VEQDynWetBodyOp& VEQDynPhysical::GetWetBodyOperator(VEQDynMesh& mesh) {
-    if (!wetBody_ || &wetBody_->GetMesh() != &mesh) {
-        wetBody_ = std::make_unique<VEQDynWetBodyOp>(GetMemAllocator(), mesh);
-    }
-    return *wetBody_;
-}
-
 // Sleep
 
 void VEQDynPhysical::SetFixed(bool fixed) {
-    const bool hasDefaultThreshold = sleepVelocityThreshold_ == sleepVelocityShare * GetRadius();
+    const bool hasDefaultThreshold = rest_.HasDefaultVelocity(GetRadius());
     if (proximityIsland) proximityIsland->WakeUp();
     if (fixed != IsFixed()) {
         SetVelocity({}, {});
-        restTime_ = 0.0;
-        ClampFilteredVelocity();
+        rest_.Restart({}, GetRadius());
     }
     VEQDynCollidable::SetFixed(fixed);
-    if (hasDefaultThreshold) sleepVelocityThreshold_ = sleepVelocityShare * GetRadius();
+    if (hasDefaultThreshold) rest_.SetDefaultVelocity(GetRadius());
 }
 
 void VEQDynPhysical::WakeUpAlone() {
-    frozen_ = false;
+    outsideWorld_ = false;
     awake_ = true;
     motionMode_ = eMS;
-    restTime_ = 0.0;
-    filteredAcceleration_.reset();
-    ClampFilteredVelocity();
+    rest_.Restart({state_.linearVelocity, state_.angularVelocity}, GetRadius());
 }
 
 void VEQDynPhysical::WakeUp() {
@@ -360,80 +231,39 @@ void VEQDynPhysical::WakeUp() {
     if (proximityIsland) proximityIsland->WakeUp();
 }
 
-void VEQDynPhysical::Freeze() {
-    frozen_ = awake_ = false;
+void VEQDynPhysical::FallAsleep() {
+    outsideWorld_ = awake_ = false;
     motionMode_ = eMS;
-    restTime_ = restedShare * sleepTimeThreshold_;
-    std::fill_n(filteredVelocity_, 6, 0.0);
+    rest_.SetRested();
     SetVelocity({}, {});
     acceleration_[0] = acceleration_[1] = VEQTYV3Vector();
 }
 
 void VEQDynPhysical::SetSleepParameters(int enabled, double time, double velocity) {
-    if (enabled >= 0) autoSleep_ = enabled != 0;
-    if (time > -0.5) sleepTimeThreshold_ = time;
-    if (velocity > -0.5) sleepVelocityThreshold_ = velocity;
+    if (enabled >= 0) rest_.enabled = enabled != 0;
+    if (time > -0.5) rest_.sleepTime = time;
+    if (velocity > -0.5) rest_.sleepVelocity = velocity;
 }
 
 void VEQDynPhysical::SetDefaultSleepParameters() {
-    SetSleepParameters(1, defaultSleepTime, sleepVelocityShare * GetRadius());
+    rest_.SetDefaults(GetRadius());
 }
 
 void VEQDynPhysical::UpdateBoundingData() {
     wetBody_.reset();  // the shape may be another one
     VEQDynCollidable::UpdateBoundingData();
-    sleepVelocityThreshold_ = sleepVelocityShare * GetRadius();
-    std::fill_n(filteredVelocity_, 6, 0.0);
+    rest_.SetDefaultVelocity(GetRadius());
+    rest_.ForgetVelocity();
 }
 
-void VEQDynPhysical::AdvanceRestTimer(double step) {
-    const bool gainsSpeed = IsGainingSpeed();
-    if (IsMoving(sleepSmoothing) || gainsSpeed) {
-        restTime_ = 0.0;
-        ClampFilteredVelocity();
-    } else {
-        restTime_ += step;
-    }
-}
-
-bool VEQDynPhysical::IsGainingSpeed() {
-    constexpr double smoothing = 0.9, share = 0.03;  // of gravity
-    const VEQTYV3Vector& a = acceleration_[0];
-    filteredAcceleration_ = filteredAcceleration_ ? smoothing * *filteredAcceleration_ + (1.0 - smoothing) * a : a;
-    const double gravity = GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0;
-    return gravity > 0.0 && filteredAcceleration_->Norm() > share * gravity;
-}
-
-void VEQDynPhysical::ClampFilteredVelocity() {
-    const double limit = 5.0 * sleepVelocityThreshold_;
-    for (int i = 0; i < 3; ++i) {
-        filteredVelocity_[i] = std::clamp(state_.linearVelocity[i], -limit, limit);
-        filteredVelocity_[3 + i] = std::clamp(state_.angularVelocity[i] * GetRadius(), -limit, limit);
-    }
-}
-
-bool VEQDynPhysical::IsMoving(double smoothing) {
-    if (!autoSleep_) return true;
-
-    // Too few contacts to rest on: a sphere needs one, a capsule two, a box three. A joint may hold anything.
+/// A sphere rests on one contact, a capsule on two, a box on three. A joint may hold anything.
+bool VEQDynPhysical::HasEnoughSupports() const {
     const int nbSupports = nbContacts + static_cast<int>(constraints.size());
-    const bool hasJoint = std::any_of(constraints.begin(), constraints.end(), [](const VEQDynConstraint* c) {
-        return c->GetConstraintKind() == VEQDynConstraint::eJointKind;
-    });
     const int needed = GetShape() ? GetShape()->GetNbRestingContacts() : 3;
-    if (!hasJoint && nbSupports < std::min(needed, 3)) return true;
-
-    const double limit = 5.0 * sleepVelocityThreshold_;
-    const auto smooth = [&](double& filtered, double velocity) {
-        filtered = (1.0 - smoothing) * std::clamp(velocity, -limit, limit) + smoothing * filtered;
-        return filtered * filtered;
-    };
-    double linear = 0.0, angular = 0.0;
-    for (int i = 0; i < 3; ++i) {
-        linear += smooth(filteredVelocity_[i], state_.linearVelocity[i]);
-        angular += smooth(filteredVelocity_[3 + i], state_.angularVelocity[i] * GetRadius());
-    }
-    return std::max(linear, angular) > sleepVelocityThreshold_ * sleepVelocityThreshold_;
+    return nbSupports >= std::min(needed, 3) ||
+           std::any_of(constraints.begin(), constraints.end(), [](const VEQDynConstraint* c) {
+               return c->GetConstraintKind() == VEQDynConstraint::eJointKind;
+           });
 }
 
 // Contacts of recent steps

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "Model/Contacts/VEQDynCollisionMapItem.h"
+#include "Model/RestTimer.h"
 #include "Model/VEQDynCollidable.h"
 #include "Model/VEQDynConstraint.h"
 #include "Model/VEQDynInertia.h"
@@ -127,17 +127,17 @@ public:
     void SetFixed(bool fixed) override;
     void WakeUp() override;
     /// Puts the body to sleep with its proximity island: velocities and filter go to zero.
-    void Freeze();
+    void FallAsleep();
     /// The wake-up of one member of a proximity island.
     void WakeUpAlone();
     /// A value of −1 leaves the setting as it is.
     void SetSleepParameters(int enabled, double time, double velocity);
     /// Automatic sleep with the thresholds of a new body.
     void SetDefaultSleepParameters();
-    bool IsAutoSleepEnabled() const { return autoSleep_; }
-    double GetSleepTimeThreshold() const { return sleepTimeThreshold_; }
-    double GetSleepVelocityThreshold() const { return sleepVelocityThreshold_; }
-    double GetRestTime() const { return restTime_; }
+    bool IsAutoSleepEnabled() const { return rest_.enabled; }
+    double GetSleepTimeThreshold() const { return rest_.sleepTime; }
+    double GetSleepVelocityThreshold() const { return rest_.sleepVelocity; }
+    bool HasRested() const { return rest_.HasRested(); }
 
     // Contacts of recent steps, by the other object
 
@@ -176,12 +176,7 @@ private:
     void SetSpin(const VEQTYV3Vector& spin);
     void UpdateCenterOfMass();
     void UpdateWorldInertia();
-    void AdvanceRestTimer(double step);
-    /// A body that begins to slide or to fall is still slow, but it does not rest.
-    bool IsGainingSpeed();
-    /// Smooths the velocities and compares them with the sleep threshold; true: the body must not sleep.
-    bool IsMoving(double smoothing);
-    void ClampFilteredVelocity();
+    bool HasEnoughSupports() const;
 
     VEQDynBodyState state_;
     PreviousState previous_;
@@ -197,13 +192,7 @@ private:
     double linearDampingFactor_ = 1.0;
     double angularDampingFactor_ = 1.0;
 
-    double filteredVelocity_[6] = {};                    // linear, then angular times radius
-    std::optional<VEQTYV3Vector> filteredAcceleration_;  // since the body woke
-    double restTime_ = 0.0;
-    double sleepTimeThreshold_ = 0.0;
-    double sleepVelocityThreshold_ = 0.0;
-    bool autoSleep_ = false;
-
+    RestTimer rest_;
     VEQDynPublicRef<VEQDynMaterial> material_;
     VEQDynPublicRef<VEQDynInertia> inertia_;
     int inertiaRevision_ = 0;

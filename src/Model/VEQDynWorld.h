@@ -6,7 +6,7 @@
 #include "FunctionGraph/VEQDynParameterHolder.h"
 #include "Support/VEQTYV3Vector.h"
 
-/// Surroundings of a simulation: gravity, and a box that bounds it. Objects that leave the box are frozen; planes and
+/// Surroundings of a simulation: gravity, and a box that bounds it. Objects that leave the box stand still; planes and
 /// height fields are cut off at it. Implementation units.
 class VEQDynWorld final : public VEQDynImplClass {
 public:

@@ -30,7 +30,7 @@ int ReadMaxIterations() {
 }
 
 /// Bodies that are fixed or asleep hold like walls.
-const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
+const VEQDynPhysical* ActiveBody(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
     return body && body->IsActive() ? body : nullptr;
 }
@@ -206,7 +206,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
 }
 
 int VEQDynMSOptimizedConstraintSolverSimulator::GetPlace(const VEQDynCollidable* collidable, std::size_t turn) const {
-    const VEQDynPhysical* body = MovableBody(collidable);
+    const VEQDynPhysical* body = ActiveBody(collidable);
     return body ? body->solverIndex : static_cast<int>(bodies_.size() - nbWalls + turn % nbWalls);
 }
 
@@ -218,8 +218,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
     places_.resize(contacts.size());
     coloursOfBody_.assign(bodies_.size(), 0);
     for (std::size_t i = 0; i < contacts.size(); ++i) {
-        const VEQDynPhysical* a = MovableBody(contacts[i]->GetCollidableA());
-        const VEQDynPhysical* b = MovableBody(contacts[i]->GetCollidableB());
+        const VEQDynPhysical* a = ActiveBody(contacts[i]->GetCollidableA());
+        const VEQDynPhysical* b = ActiveBody(contacts[i]->GetCollidableB());
         unsigned long long none = 0;
         unsigned long long& coloursOfA = a ? coloursOfBody_[static_cast<std::size_t>(a->solverIndex)] : none;
         unsigned long long& coloursOfB = b ? coloursOfBody_[static_cast<std::size_t>(b->solverIndex)] : none;

@@ -9,7 +9,7 @@ VEQDynMSProximityIsland::VEQDynMSProximityIsland(std::vector<VEQDynPhysical*> bo
                                                  std::vector<VEQDynPhysical*> supports)
     : bodies_(std::move(bodies)), supports_(std::move(supports)) {
     for (VEQDynPhysical* body : bodies_) {
-        body->Freeze();
+        body->FallAsleep();
         body->proximityIsland = this;
     }
 }

@@ -91,7 +91,7 @@ public:
     virtual bool LoadState(std::istream& /*stream*/) { return true; }
 
     /// Whole motion step of the iterative kind.
-    virtual int UpdateFrozenIslands() { return 0; }
+    virtual int StepBodies() { return 0; }
     /// Tells which collidables the host or the world has changed since the last step.
     virtual void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& /*changed*/) {}
     /// Forgets the impulses that the constraints on a moved body remember.

@@ -26,7 +26,7 @@ VEQDynPhysical* BodyOf(VEQDynCollidable* collidable) {
 }
 
 /// Steps for which bodies remember a contact that has gone.
-int GetFreezeLife(double outputStep) {
+int GetContactMemory(double outputStep) {
     static const int configured = [] {
         const char* text = std::getenv("VEQDynFreezeLife");
         int life = 0;
@@ -37,7 +37,7 @@ int GetFreezeLife(double outputStep) {
 }
 
 bool MayRest(const VEQDynPhysical& body) {
-    return body.IsActive() && body.GetRestTime() > body.GetSleepTimeThreshold();
+    return body.IsActive() && body.HasRested();
 }
 
 /// Gives a contact the impulses of the one that it continues. The friction directions follow the sliding and may have
@@ -167,7 +167,7 @@ void VEQDynOptimizedMotionSolverImp::UpdateSleepingPhysicals(const std::vector<V
     for (VEQDynCollidable* collidable : changed) {
         VEQDynPhysical* body = BodyOf(collidable);
         if (!body || body->GetObjectType() != eRigidBody) continue;
-        if (body->IsFrozen()) {
+        if (body->IsOutsideWorld()) {
             RemovePhysical(body, false, true);
         } else if (body->IsActive()) {
             AddPhysical(body, false);
@@ -242,7 +242,7 @@ void VEQDynOptimizedMotionSolverImp::MergeTouchingSleepers() {
 
 /// Groups the awake bodies that touched within the last steps, and puts each group to sleep that rests on something
 /// fixed and whose bodies have all been at rest for their sleep time.
-void VEQDynOptimizedMotionSolverImp::FreezeRestingGroups() {
+void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
     if (std::none_of(physicals_.begin(), physicals_.end(), [](const auto* body) { return MayRest(*body); })) return;
 
     const int nbBodies = static_cast<int>(physicals_.size());
@@ -304,7 +304,7 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
 
 // The step
 
-int VEQDynOptimizedMotionSolverImp::UpdateFrozenIslands() {
+int VEQDynOptimizedMotionSolverImp::StepBodies() {
     pairs_.clear();
     FindPairs();
     WakeHitIslands();
@@ -315,11 +315,11 @@ int VEQDynOptimizedMotionSolverImp::UpdateFrozenIslands() {
     BuildIslands();
     const int status = StepIslands();
 
-    const int life = GetFreezeLife(solver_.GetOutputTimeStep());
+    const int life = GetContactMemory(solver_.GetOutputTimeStep());
     for (VEQDynPhysical* body : physicals_) {
         if (body->IsActive()) body->AgeCollisionMap(-life);
     }
-    FreezeRestingGroups();
+    PutRestingGroupsToSleep();
     for (VEQDynPhysical* body : physicals_) {
         body->ResetForces();
         body->ComputeResultantForce(GetStep());

@@ -15,7 +15,7 @@ public:
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) override;
     void ResetBodyImpulses(VEQDynPhysical& body) override;
-    int UpdateFrozenIslands() override;
+    int StepBodies() override;
     int StepIslands() override;
 
 private:
@@ -36,7 +36,7 @@ private:
     void ComputeSpringForces();
     void StepFreeBodies();
     bool IsMoved(const VEQDynPhysical& body) const;
-    void FreezeRestingGroups();
+    void PutRestingGroupsToSleep();
     void PutToSleep();
 
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;

@@ -119,7 +119,7 @@ bool TYVDynCollidable::IsAwakeDynamic() const {
 }
 
 bool TYVDynCollidable::IsSleeping() const {
-    return GetTYVDynCollidableImpl().IsFrozen();
+    return GetTYVDynCollidableImpl().IsOutsideWorld();
 }
 
 // Who collides with whom

@@ -1,0 +1,43 @@
+#include "Model/FreeRotation.h"
+
+#include <cmath>
+
+VEQTYVQuaternion MakeTurn(const VEQTYV3Vector& turn) {
+    const double square = 0.25 * turn.SquareNorm();
+    if (square < 0.01) {  // series of the cosine and the sine of half the angle, exact to rounding
+        const double cosine = 1 - square / 2 * (1 - square / 12 * (1 - square / 30 * (1 - square / 56)));
+        const double sine = 1 - square / 6 * (1 - square / 20 * (1 - square / 42 * (1 - square / 72)));
+        return {cosine, 0.5 * sine * turn.x, 0.5 * sine * turn.y, 0.5 * sine * turn.z};
+    }
+    const double half = std::sqrt(square), share = 0.5 * std::sin(half) / half;
+    return {std::cos(half), share * turn.x, share * turn.y, share * turn.z};
+}
+
+/// A sequence of turns that keep the angular momentum: the exact one of a symmetric top between two halves of what the
+/// third moment adds (F. Fassò, Comparison of splitting algorithms for the rigid body, 2003).
+VEQTYVQuaternion TurnFreely(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, const VEQTYV3Vector& angularVelocity,
+                            double time) {
+    // The moments of axes i and j are the most alike.
+    const VEQTYV3Vector gaps(std::abs(inverse.y - inverse.z), std::abs(inverse.z - inverse.x),
+                             std::abs(inverse.x - inverse.y));
+    const int k = gaps.x <= gaps.y && gaps.x <= gaps.z ? 0 : gaps.y <= gaps.z ? 1 : 2;
+    const int i = (k + 1) % 3, j = (k + 2) % 3;
+
+    if (!(inverse.x > 0.0 && inverse.y > 0.0 && inverse.z > 0.0) || gaps[k] + gaps[i] == 0.0) {
+        q = MakeTurn(angularVelocity * time) * q;
+    } else {
+        const VEQTYV3Vector w = q.GetMatrix().MultTranspose(angularVelocity);
+        const VEQTYV3Vector momentum = q.GetMatrix() * VEQTYV3Vector(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z);
+        const auto turnAbout = [&](int axis, double duration) {
+            VEQTYV3Vector turn;
+            turn[axis] = duration * (inverse[axis] - inverse[j]) * q.GetMatrix().MultTranspose(momentum)[axis];
+            if (turn[axis] != 0.0) q = q * MakeTurn(turn);
+        };
+        turnAbout(i, 0.5 * time);
+        turnAbout(k, time);
+        q = MakeTurn(momentum * (inverse[j] * time)) * q;
+        turnAbout(i, 0.5 * time);
+    }
+    q.Normalize();
+    return q;
+}

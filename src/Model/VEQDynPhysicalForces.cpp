@@ -1,0 +1,91 @@
+#include <algorithm>
+
+#include "Driver/VEQDynSolver.h"
+#include "GeometryOps/VEQDynWetBodyOp.h"
+#include "Model/Forces/VEQDynForce.h"
+#include "Model/VEQDynPhysical.h"
+#include "Model/VEQDynWorld.h"
+
+// What pushes a body, and how it answers.
+
+namespace {
+
+void AddAtPoint(VEQDynWrench& sum, const VEQTYV3Vector& arm, const VEQTYV3Vector& impulse) {
+    sum += {impulse, Cross(arm, impulse)};
+}
+
+}  // namespace
+
+void VEQDynPhysical::AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
+    AddAtPoint(appliedImpulse_, point - state_.comPosition, impulse);
+    if (wake && !IsFixed()) WakeUp();
+}
+
+void VEQDynPhysical::AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
+    AddAtPoint(contactImpulse_, point - state_.comPosition, impulse);
+    if (wake && !IsFixed()) WakeUp();
+}
+
+void VEQDynPhysical::ResetForces() {
+    isForceVariable = false;
+    resultant_ = appliedImpulse_ = contactImpulse_ = VEQDynWrench();
+    appliedTorque_ = VEQTYV3Vector();
+}
+
+void VEQDynPhysical::ComputeResultantForce(double step) {
+    if (IsFixed()) return;
+    const double rate = step != 0.0 ? 1.0 / step : 0.0;
+    resultant_ = {rate * contactImpulse_.force, rate * contactImpulse_.torque};
+    if (GetSolver() && GetSolver()->IsInertiaIgnored()) return;
+    resultant_ += {rate * appliedImpulse_.force, rate * appliedImpulse_.torque + appliedTorque_};
+    for (const auto& element : forceElements_) {
+        const VEQTYV3Vector force = element->GetForce(), arm = element->GetApplicationPoint() - state_.comPosition;
+        resultant_ += {force, element->GetTorque() + Cross(arm, force)};
+    }
+}
+
+VEQDynWrench VEQDynPhysical::GetAppliedForce(bool withGravity) const {
+    VEQDynWrench wrench = resultant_;
+    if (withGravity && inertia_ && GetWorld()) wrench.force += inertia_->GetMass() * GetWorld()->GetGravity();
+    return wrench;
+}
+
+void VEQDynPhysical::ScaleAppliedImpulsesForDistance(double factor) {
+    appliedImpulse_.force *= factor;
+    appliedImpulse_.torque *= factor * factor;
+}
+
+void VEQDynPhysical::ScaleAppliedImpulsesForMass(double factor) {
+    appliedImpulse_.force *= factor;
+    appliedImpulse_.torque *= factor;
+}
+
+VEQTYV3x3Matrix VEQDynPhysical::ComputeImpulseResponseMatrix(const VEQDynCollision& at,
+                                                             const VEQDynCollision& from) const {
+    if (IsFixed()) return VEQTYV3x3Matrix(0.0);
+    const bool ignoresInertia = GetSolver() && GetSolver()->IsInertiaIgnored();
+    const double inverseMass = ignoresInertia ? 1.0 : state_.inverseMass;
+    const VEQTYV3x3Matrix inverseInertia = ignoresInertia ? VEQTYV3x3Matrix() : state_.worldInverseInertia;
+    const auto arm = [&](const VEQDynCollision& contact) {
+        return VEQTYV3x3Matrix::CrossProduct(contact.GetContactInfo().point - state_.comPosition);
+    };
+    const VEQTYV3x3Matrix response = inverseMass * VEQTYV3x3Matrix() - arm(at) * inverseInertia * arm(from);
+    return at.GetContactFrame() * response * from.GetContactFrame().Transpose();
+}
+
+void VEQDynPhysical::AddForceElement(VEQDynForce& force) {
+    if (std::any_of(forceElements_.begin(), forceElements_.end(), [&](const auto& f) { return f == &force; })) return;
+    forceElements_.emplace_back(&force);
+    WakeUp();
+}
+
+void VEQDynPhysical::RemoveForceElement(VEQDynForce& force) {
+    if (std::erase_if(forceElements_, [&](const auto& f) { return f == &force; }) > 0) WakeUp();
+}
+
+VEQDynWetBodyOp& VEQDynPhysical::GetWetBodyOperator(VEQDynMesh& mesh) {
+    if (!wetBody_ || &wetBody_->GetMesh() != &mesh) {
+        wetBody_ = std::make_unique<VEQDynWetBodyOp>(GetMemAllocator(), mesh);
+    }
+    return *wetBody_;
+}
