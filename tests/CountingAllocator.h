@@ -22,12 +22,8 @@ public:
         allocator_ = VEQMemAllocator::Create(TYVDynMemAllocatorType_Callbacks, &desc);
     }
     ~CountingAllocator() {
-        if (nbFailures_ == 0) {  // a failed allocation keeps its use
-            allocator_->Release();
-            EXPECT_TRUE(released_) << "somebody still uses the allocator";
-        } else {
-            TYVDynForceRemoveMemAllocator(allocator_);
-        }
+        allocator_->Release();
+        EXPECT_TRUE(released_) << "somebody still uses the allocator";
         EXPECT_EQ(nbAllocations_, nbFrees_) << "memory blocks that were not given back";
     }
     CountingAllocator(const CountingAllocator&) = delete;
@@ -42,10 +38,7 @@ public:
 
 private:
     void* Allocate(std::size_t size) {
-        if (remaining_ == 0) {
-            ++nbFailures_;
-            return nullptr;
-        }
+        if (remaining_ == 0) return nullptr;
         if (remaining_ > 0) --remaining_;
         ++nbAllocations_;
         return std::malloc(size);
@@ -54,7 +47,6 @@ private:
     VEQMemAllocator* allocator_ = nullptr;
     int nbAllocations_ = 0;
     int nbFrees_ = 0;
-    int nbFailures_ = 0;
     int remaining_ = -1;
     bool released_ = false;
 };

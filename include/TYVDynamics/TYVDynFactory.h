@@ -57,8 +57,8 @@ class VEQTYVExternalShape;
 
 extern "C" {
 /// Makes the factory with which a host begins; the host removes it when all its objects have been released.
-/// The interface level is the one that the host was built against. Error: 0 success, or no memory when the result is
-/// null; 1 the host is too old; 4 no allocator.
+/// The interface level is the one that the host was built against. The error may be left out: 0 success, or no memory
+/// when the result is null; 1 the host is too old; 4 no allocator.
 ///
 /// The environment can put a plug-in between the host and the library, which then makes the factory that the host gets.
 TYVDynFactory* TYVDynCreateFactory(VEQMemAllocator* allocator, int hostInterfaceLevel, int* error);
@@ -174,7 +174,8 @@ public:
     virtual TYVDynAreaCollisionModel* CreateAreaCollisionModel();
     virtual TYVDynImpactCollisionModel* CreateImpactCollisionModel();
 
-    // Units: model value = scale · host value. Each is set once; later calls change nothing.
+    // Units: model value = scale · host value. Each is set once; later calls change nothing, nor do scales that are not
+    // positive and finite, or an infinite origin.
 
     virtual void GetTranslateOrigin(double* x, double* y, double* z) const;
     /// Shift in the host's units. Fixes the distance scale too.

@@ -14,7 +14,7 @@ class VEQDynPositionableNode;
 /// normalised when they are set.
 class TYVDynPositionable : public TYVDynObject {
 public:
-    /// Code of operations that change nothing: the quaternion has (almost) no length.
+    /// Code of operations that change nothing: the quaternion has (almost) no length, or an infinite one.
     static constexpr TYVDynHRESULT noOrientation = 7;
 
     virtual void SetPosition(double x, double y, double z);

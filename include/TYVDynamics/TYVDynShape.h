@@ -12,8 +12,8 @@ public:
     /// Codes of operations that change nothing.
     static constexpr TYVDynHRESULT tooSmall = 1;       // a dimension below the factory's minimum
     static constexpr TYVDynHRESULT missing = 4;        // an argument is null
-    static constexpr TYVDynHRESULT outOfRange = 6;     // there is no such part, node or sphere
-    static constexpr TYVDynHRESULT noOrientation = 7;  // a quaternion without length
+    static constexpr TYVDynHRESULT outOfRange = 6;     // there is no such part, node or sphere; a part at infinity
+    static constexpr TYVDynHRESULT noOrientation = 7;  // a quaternion without length, or an infinite one
 
     virtual TYVDynShapeEnum GetShapeType() const;
 

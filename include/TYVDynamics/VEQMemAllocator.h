@@ -42,6 +42,8 @@ public:
     virtual void FreeMemory(void* block);
     /// An allocator that hands out no memory.
     virtual VEQMemAllocator* GetDefaultAllocator();
+    /// The same as `AllocateMemory`, but without memory no use remains that nobody could give back.
+    void* TryAllocateMemory(std::size_t size);
 
     /// Array aligned to 16 bytes, to be freed with `FreeAlignedNumberArray`; null for n < 1.
     double* AllocAlignedNumberArray(int n);
@@ -96,8 +98,14 @@ void TYVDynForceRemoveMemAllocator(VEQMemAllocator* allocator);
 
 template <class T, class... Arguments>
 T* VEQMemAllocator::NewObject(VEQMemAllocator& allocator, Arguments&&... arguments) {
-    void* block = allocator.AllocateMemory(sizeof(T));
-    return block ? ::new (block) T(std::forward<Arguments>(arguments)...) : nullptr;
+    void* block = allocator.TryAllocateMemory(sizeof(T));
+    if (!block) return nullptr;
+    try {
+        return ::new (block) T(std::forward<Arguments>(arguments)...);
+    } catch (...) {
+        allocator.FreeMemory(block);
+        throw;
+    }
 }
 
 template <class T>

@@ -61,7 +61,10 @@ public:
             if (block) static_cast<CollisionPool*>(pool)->free_.push_back(block);
         };
         desc.release = [](void* pool) { delete static_cast<CollisionPool*>(pool); };
-        return VEQMemAllocator::Create(TYVDynMemAllocatorType_Callbacks, &desc);
+        VEQMemAllocator* allocator = VEQMemAllocator::Create(TYVDynMemAllocatorType_Callbacks, &desc);
+        if (allocator) return allocator;
+        delete this;
+        throw std::bad_alloc();
     }
     /// Whether there is memory without asking the client, whose allocator serves one thread at a time.
     bool HasRoom() const { return !free_.empty(); }
@@ -76,7 +79,7 @@ private:
         constexpr std::size_t perChunk = 256, alignment = 16;
         if (free_.empty()) {
             slotSize_ = (size + alignment - 1) / alignment * alignment;
-            char* chunk = static_cast<char*>(client_.AllocateMemory(perChunk * slotSize_));
+            char* chunk = static_cast<char*>(client_.TryAllocateMemory(perChunk * slotSize_));
             if (!chunk) return nullptr;
             chunks_.push_back(chunk);
             for (std::size_t i = perChunk; i-- > 0;)

@@ -3,6 +3,7 @@
 #include <TYVDynamics/VEQDynXYZWAutoSwap.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "Frame/UnitScaling.h"
 
@@ -22,7 +23,11 @@ inline void WriteVector(const VEQTYV3Vector& v, double& x, double& y, double& z)
     z = v.z;
 }
 
-/// Normalised; false when there is none or hardly any length.
+inline bool IsFinite(const VEQTYV3Vector& v) {
+    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+
+/// Normalised; false when there is none, and when it has hardly any length or an infinite one.
 inline bool ReadQuaternion(const double* values, VEQTYVQuaternion& q) {
     if (!values) return false;
     q = VEQTYVQuaternion({values[0], values[1], values[2], values[3]}, VEQDynXYZWAutoSwapActive());

@@ -32,12 +32,7 @@ static_assert(TYVDynSolver::done == VEQDynSolver::eDone && TYVDynSolver::motionF
 TYVDynSolver* TYVDynFactory::CreateSolver(TYVDynSolverConfig* configuration, int* error) {
     if (Refuse(error, configuration ? TYVDynCreateError_None : TYVDynCreateError_Missing)) return nullptr;
     auto* solver = Create<TYVDynSolver>(allocator_, *this);
-    if (!solver) return nullptr;
-    if (!solver->GetTYVDynSolverImpl().IsComplete()) {
-        Release(solver);
-        return nullptr;
-    }
-    solver->SetConfiguration(configuration);
+    if (solver) solver->SetConfiguration(configuration);
     return solver;
 }
 

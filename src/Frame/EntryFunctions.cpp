@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <functional>
 
+#include "Frame/MakeObject.h"
 #include "Frame/VEQDynDebugGlobals.h"
 #include "Support/Environment.h"
 
@@ -85,11 +86,14 @@ void* LoadDebugDictionary(const PlugInLibrary& recordPlugIn, VEQMemAllocator* al
 
 TYVDynFactory* TYVDynCreateFactory(VEQMemAllocator* allocator, int hostInterfaceLevel, int* error) {
     const bool isTooOld = hostInterfaceLevel < oldestInterfaceLevel;
-    *error = isTooOld ? 1 : allocator ? 0 : 4;
-    if (*error != 0) return nullptr;
-    const Wrapper wrap = FindWrapper(allocator);
-    TYVDynFactory* factory = TYVDynFactory::MakeFactory(*allocator);
-    return wrap ? wrap(factory) : factory;
+    const int reason = isTooOld ? 1 : allocator ? 0 : 4;
+    if (error) *error = reason;
+    if (reason != 0) return nullptr;
+    return NullWithoutMemory([&] {
+        const Wrapper wrap = FindWrapper(allocator);
+        TYVDynFactory* factory = TYVDynFactory::MakeFactory(*allocator);
+        return wrap ? wrap(factory) : factory;
+    });
 }
 
 TYVDynFactory* TYVDynCreateThreadSafeFactory(VEQMemAllocator* allocator, int hostInterfaceLevel, int* error) {

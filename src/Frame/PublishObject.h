@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "Frame/MakeObject.h"
 #include "Frame/VEQDynImplClass.h"
 
 // How the factory's create operations are written. Each checks its arguments and leaves the rest to one of these:
@@ -14,13 +15,14 @@
 //     }
 //
 // A public class names its implementation class (`using Implementation = VEQDynSphere;`) and is constructed from
-// (implementation, factory, further arguments). When memory runs out the result is null and nothing is left behind.
+// (implementation, factory, further arguments). When memory runs out the result is null and nothing is left behind. An
+// operation that takes memory by itself, such as for an array, does so within `NullWithoutMemory`.
 
 /// Makes an implementation from the arguments and a public object over it.
 template <class Public, class... Arguments>
 Public* TYVDynFactory::Create(Arguments&&... arguments) {
     using Implementation = typename Public::Implementation;
-    return Publish<Public>(new (allocator_) Implementation(std::forward<Arguments>(arguments)...));
+    return Publish<Public>(MakeObject<Implementation>(allocator_, std::forward<Arguments>(arguments)...));
 }
 
 /// Puts a public object over a new implementation, whose reference it takes over; null gives null.
@@ -29,8 +31,10 @@ Public* TYVDynFactory::Publish(typename Public::Implementation* implementation, 
     if (!implementation) return nullptr;
     implementation->SetTYVDynMessageReceiver(receiver_);
     implementation->SetExpressionManager(expressionManager_);
-    Public* object =
-        VEQMemAllocator::NewObject<Public>(allocator_, *implementation, *this, std::forward<Arguments>(arguments)...);
-    if (!object) implementation->Release();
-    return object;
+    return NullWithoutMemory([&] {
+        Public* object = VEQMemAllocator::NewObject<Public>(allocator_, *implementation, *this,
+                                                            std::forward<Arguments>(arguments)...);
+        if (!object) implementation->Release();  // a constructor that fails has let go of it
+        return object;
+    });
 }

@@ -6,7 +6,8 @@
 
 TYVDynExpression* TYVDynFactory::CreateExpression(VEQKJExpression* expression) {
     if (!expressionManager_) return nullptr;
-    return Publish<TYVDynExpression>(expressionManager_->CreateExpression(expression).Detach());
+    return Publish<TYVDynExpression>(
+        NullWithoutMemory([&] { return expressionManager_->CreateExpression(expression).Detach(); }));
 }
 
 TYVDynExpression::TYVDynExpression(VEQDynExpression& implementation, TYVDynFactory& factory)

@@ -38,7 +38,7 @@ TYVDynFactory::TYVDynFactory(VEQMemAllocator& allocator)
 }
 
 TYVDynFactory* TYVDynFactory::MakeFactory(VEQMemAllocator& allocator) {
-    void* block = allocator.AllocateMemory(sizeof(TYVDynFactory));
+    void* block = allocator.TryAllocateMemory(sizeof(TYVDynFactory));
     return block ? new (block) TYVDynFactory(allocator) : nullptr;
 }
 
@@ -53,7 +53,8 @@ void TYVDynFactory::SetTYVDynMessageReceiver(TYVDynMessageReceiverInterface* rec
 }
 
 void TYVDynFactory::Scale::Fix(double newValue) {
-    if (!isFixed) value = newValue;
+    if (isFixed || !(newValue > 0.0) || std::isinf(newValue)) return;
+    value = newValue;
     isFixed = true;
 }
 
@@ -64,7 +65,7 @@ void TYVDynFactory::GetTranslateOrigin(double* x, double* y, double* z) const {
 }
 
 void TYVDynFactory::SetTranslateOrigin(double x, double y, double z) {
-    if (isOriginFixed_) return;
+    if (isOriginFixed_ || !std::isfinite(x + y + z)) return;
     const double scale = scaleDistance_.value;
     origin_[0] = scale * x;
     origin_[1] = scale * y;

@@ -25,7 +25,7 @@ VEQDynMatrix3D::VEQDynMatrix3D(VEQMemAllocator& allocator, int nx, int ny, int n
     const std::size_t length = static_cast<std::size_t>(size_[0]);
     if (plane > 0 && length > 0 && length <= most / plane) {
         const std::size_t bytes = length * plane * sizeof(std::uint32_t);
-        cells_ = static_cast<std::uint32_t*>(allocator.AllocateMemory(bytes));
+        cells_ = static_cast<std::uint32_t*>(allocator.TryAllocateMemory(bytes));
         if (cells_) std::memset(cells_, 0, bytes);
     }
     if (!cells_) std::fill(size_, size_ + 3, 0);

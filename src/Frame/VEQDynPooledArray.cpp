@@ -7,7 +7,7 @@ VEQDynPooledArray::VEQDynPooledArray(VEQMemAllocator& allocator, std::size_t ele
       pool_(allocator, elementSize, 32),
       stride_((elementSize + 15) / 16 * 16),
       capacity_(capacity),
-      buffer_(static_cast<std::byte*>(allocator.AllocateMemory(stride_ * static_cast<std::size_t>(capacity)))) {
+      buffer_(static_cast<std::byte*>(allocator.TryAllocateMemory(stride_ * static_cast<std::size_t>(capacity)))) {
     if (!buffer_) capacity_ = 0;
 }
 

@@ -11,7 +11,7 @@ VEQMAVoidList::VEQMAVoidList(VEQMemAllocator& allocator, int capacity, int eleme
       elementSize_(std::max(elementSize, 0)),
       external_(externalBuffer != nullptr),
       allocator_(&allocator) {
-    if (!external_ && GetBufferSizeInBytes() > 0) buffer_ = allocator.AllocateMemory(GetBufferSizeInBytes());
+    if (!external_ && GetBufferSizeInBytes() > 0) buffer_ = allocator.TryAllocateMemory(GetBufferSizeInBytes());
     if (!buffer_) capacity_ = 0;
 }
 
@@ -20,7 +20,7 @@ VEQMAVoidList::~VEQMAVoidList() {
 }
 
 bool VEQMAVoidList::Reallocate(int capacity) {
-    void* buffer = allocator_->AllocateMemory(ToBytes(capacity));
+    void* buffer = allocator_->TryAllocateMemory(ToBytes(capacity));
     if (!SwapBuffer(buffer, capacity)) {
         allocator_->FreeMemory(buffer);
         return false;

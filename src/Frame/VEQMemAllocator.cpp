@@ -49,6 +49,12 @@ void* VEQMemAllocator::AllocateMemory(std::size_t size) {
     return TakeBlock(size);
 }
 
+void* VEQMemAllocator::TryAllocateMemory(std::size_t size) {
+    void* block = TakeBlock(size);
+    if (block) AddRef();
+    return block;
+}
+
 void VEQMemAllocator::FreeMemory(void* block) {
     GiveBlock(block);
     if (block) Release();

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "Frame/MakeObject.h"
 #include "Frame/VEQDynPublicRef.h"
 #include "Joint/DofLaws.h"
 #include "Joint/JointRows.h"
@@ -256,8 +257,5 @@ private:
 /// Makes a joint between two bodies; null when one is missing or memory runs out.
 template <class Joint, class... Arguments>
 Joint* MakeJoint(VEQMemAllocator& allocator, VEQDynPhysical* a, VEQDynPhysical* b, Arguments&&... arguments) {
-    if (!a || !b) return nullptr;
-    auto joint =
-        VEQDynRef<Joint>::Adopt(new (allocator) Joint(allocator, *a, *b, std::forward<Arguments>(arguments)...));
-    return joint && joint->IsComplete() ? joint.Detach() : nullptr;
+    return a && b ? MakeObject<Joint>(allocator, allocator, *a, *b, std::forward<Arguments>(arguments)...) : nullptr;
 }

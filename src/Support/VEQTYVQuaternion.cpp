@@ -2,7 +2,7 @@
 
 bool VEQTYVQuaternion::Normalize(double tolerance) {
     const double norm = Norm();
-    if (!(norm > tolerance)) return false;
+    if (!(norm > tolerance) || std::isinf(norm)) return false;
     *this = *this * (1.0 / norm);
     return true;
 }

@@ -1,13 +1,33 @@
 #include <TYVDynamics/TYVDynamics.h>
 #include <gtest/gtest.h>
 
+#include "tests/CountingNew.h"
 #include "tests/Support/TestFactory.h"
 
 namespace {
 
+/// The same as `ExpectNoLeakWithoutMemory` for what the library takes from the process: an exception would end the
+/// test.
+template <class Create>
+void ExpectNullWithoutHeap(Create create) {
+    TestFactory factory;
+    for (int available = 0; available < 1000; ++available) {
+        const int nbBlocks = factory.allocator.GetNbBlocksOut();
+        nbNewsLeft = available;
+        TYVDynObject* object = create(static_cast<TYVDynFactory&>(factory));
+        nbNewsLeft = -1;
+        factory->Release(object);
+        EXPECT_EQ(factory.allocator.GetNbBlocksOut(), nbBlocks) << "with memory for " << available << " allocations";
+        if (object) return;
+    }
+    FAIL() << "no success with any number of allocations";
+}
+
 TEST(CreateOperations, LeaveNothingBehindWithoutMemory) {
     using Factory = TYVDynFactory;
     static constexpr double heights[] = {0, 1, 2, 3};
+    static constexpr double corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1};
+    static constexpr int triangles[] = {0, 2, 1, 0, 1, 3, 0, 3, 2, 1, 2, 3};
     const std::pair<const char*, TYVDynObject* (*)(Factory&)> operations[] = {
         {"solver configuration", [](Factory& f) -> TYVDynObject* { return f.CreateSolverConfig(); }},
         {"solver",
@@ -19,6 +39,10 @@ TEST(CreateOperations, LeaveNothingBehindWithoutMemory) {
          }},
         {"world", [](Factory& f) -> TYVDynObject* { return f.CreateWorld(); }},
         {"height field", [](Factory& f) -> TYVDynObject* { return f.CreateHeightField(2, 2, 1, 1, heights); }},
+        {"sphere set",
+         [](Factory& f) -> TYVDynObject* { return f.CreateSphereSet(2, heights, heights, heights, heights + 1); }},
+        {"mesh", [](Factory& f) -> TYVDynObject* { return f.CreateMesh(4, 4, corners, triangles); }},
+        {"matrix", [](Factory& f) -> TYVDynObject* { return f.CreateRealMatrix(2, 2, heights); }},
         {"quad mesh", [](Factory& f) -> TYVDynObject* { return f.CreateSquareQuadMesh(1, 2); }},
         {"compound", [](Factory& f) -> TYVDynObject* { return f.CreateCompound(3); }},
         {"material", [](Factory& f) -> TYVDynObject* { return f.CreateMaterial(0.5, 0.5); }},
@@ -32,6 +56,21 @@ TEST(CreateOperations, LeaveNothingBehindWithoutMemory) {
              f.Release(body);
              return spring;
          }},
+        {"force",
+         [](Factory& f) -> TYVDynObject* {
+             TYVDynRigidBody* body = f.CreateRigidBody(nullptr);
+             TYVDynForce* force = f.CreateForce(body);
+             f.Release(body);
+             return force;
+         }},
+        {"joint",
+         [](Factory& f) -> TYVDynObject* {
+             TYVDynRigidBody *a = f.CreateRigidBody(nullptr), *b = f.CreateRigidBody(nullptr);
+             TYVDynHingeJoint* joint = f.CreateHingeJoint(a, b);
+             f.Release(a);
+             f.Release(b);
+             return joint;
+         }},
         {"water", [](Factory& f) -> TYVDynObject* { return f.CreateBuoyancy(1000, 1); }},
         {"force field", [](Factory& f) -> TYVDynObject* { return f.CreateForceField(); }},
         {"layer", [](Factory& f) -> TYVDynObject* { return f.CreateCollisionLayer(); }},
@@ -43,6 +82,7 @@ TEST(CreateOperations, LeaveNothingBehindWithoutMemory) {
     for (const auto& [what, create] : operations) {
         SCOPED_TRACE(what);
         ExpectNoLeakWithoutMemory(create);
+        ExpectNullWithoutHeap(create);
     }
 }
 

@@ -26,6 +26,7 @@ TEST(EntryFunctions, RefuseHostsThatAreTooOld) {
         EXPECT_EQ(error, 0);
         TYVDynRemoveFactory(factory);
     }
+    TYVDynRemoveFactory(TYVDynCreateFactory(allocator.Get(), 659, nullptr));
     TYVDynRemoveFactory(nullptr);
 }
 

@@ -23,6 +23,11 @@ VEQTYV3Vector OriginOf(const TYVDynFactory& factory) {
 TEST(TYVDynFactory, EveryUnitIsSetOnce) {
     TestFactory factory;
     EXPECT_FALSE(factory->IsScalingFixed());
+    for (const double nonsense : {0.0, -1.0, double(INFINITY), std::nan("")}) {
+        factory->SetScaleDistance(nonsense);
+        factory->SetScaleMass(nonsense);
+    }
+    factory->SetTranslateOrigin(INFINITY, 0.0, 0.0);
     factory->SetScaleDistance(2.0);
     factory->SetScaleDistance(3.0);
     factory->SetTranslateOrigin(1.0, 2.0, 3.0);

@@ -206,6 +206,11 @@ TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
     EXPECT_EQ(floor->SetLinearVelocity(1, 0, 0), TYVDynPhysical::bodyIsFixed);
     const double nothing[4] = {};
     EXPECT_EQ(box->SetOrientation(nothing), TYVDynPositionable::noOrientation);
+    const double infinite[4] = {0, 0, 0, INFINITY}, straight[4] = {0, 0, 0, 1};
+    EXPECT_EQ(box->SetOrientation(infinite), TYVDynPositionable::noOrientation);
+    TYVDynCompound* compound = scene.Keep(factory.CreateCompound(1));
+    EXPECT_EQ(compound->AddPart(box->GetShape(), nothing, infinite, nullptr), TYVDynShape::noOrientation);
+    EXPECT_EQ(compound->AddPart(box->GetShape(), infinite + 1, straight, nullptr), TYVDynShape::outOfRange);
     EXPECT_EQ(box->GetInertia()->SetPrincipalInertia(nothing, nothing), TYVDynInertia::noOrientation);
     EXPECT_EQ(scene.material->SetFriction(-0.1), TYVDynMaterial::badCoefficient);
     EXPECT_EQ(scene.world->SetBoxSize(1, 0, 1), TYVDynWorld::tooSmall);

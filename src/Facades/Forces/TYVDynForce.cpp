@@ -4,11 +4,7 @@
 #include "Model/VEQDynPhysical.h"
 
 TYVDynForce* TYVDynFactory::CreateForce(TYVDynPhysical* body) {
-    if (!body) return nullptr;
-    auto force =
-        VEQDynRef<VEQDynForce>::Adopt(new (allocator_) VEQDynForce(allocator_, body->GetTYVDynPhysicalImpl(), false));
-    if (!force || !force->IsComplete()) return nullptr;
-    return Publish<TYVDynForce>(force.Detach());
+    return body ? Create<TYVDynForce>(allocator_, body->GetTYVDynPhysicalImpl(), false) : nullptr;
 }
 
 TYVDynForce::TYVDynForce(VEQDynForce& implementation, TYVDynFactory& factory) : TYVDynObject(factory, implementation) {}

@@ -65,7 +65,7 @@ double GetDensityScale(const TYVDynFactory& factory) {
 }  // namespace
 
 TYVDynBuoyancy* TYVDynFactory::CreateBuoyancy(double fluidDensity, double factor) {
-    return Publish<TYVDynBuoyancy>(new (allocator_) VEQDynBuoyancy(allocator_), fluidDensity, factor);
+    return Publish<TYVDynBuoyancy>(MakeObject<VEQDynBuoyancy>(allocator_, allocator_), fluidDensity, factor);
 }
 
 TYVDynBuoyancy::TYVDynBuoyancy(VEQDynBuoyancy& implementation, TYVDynFactory& factory, double fluidDensity,

@@ -10,15 +10,6 @@
 
 namespace {
 
-/// Null without both bodies or enough memory.
-template <class Spring>
-Spring* MakeSpring(VEQMemAllocator& allocator, const TYVDynPhysical* a, const TYVDynPhysical* b) {
-    if (!a || !b) return nullptr;
-    auto spring = VEQDynRef<Spring>::Adopt(
-        new (allocator) Spring(allocator, a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl()));
-    return spring && spring->IsComplete() ? spring.Detach() : nullptr;
-}
-
 const VEQDynPositionable* GetBody(const TYVDynRigidBody* body) {
     return body ? &body->GetTYVDynPhysicalImpl() : nullptr;
 }
@@ -26,15 +17,18 @@ const VEQDynPositionable* GetBody(const TYVDynRigidBody* body) {
 }  // namespace
 
 TYVDynSpring* TYVDynFactory::CreateSpring(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynSpring>(MakeSpring<VEQDynSpring>(allocator_, a, b));
+    if (!a || !b) return nullptr;
+    return Create<TYVDynSpring>(allocator_, a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl());
 }
 
 TYVDynTorsionSpring* TYVDynFactory::CreateTorsionSpring(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynTorsionSpring>(MakeSpring<VEQDynTorsionSpring>(allocator_, a, b));
+    if (!a || !b) return nullptr;
+    return Create<TYVDynTorsionSpring>(allocator_, a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl());
 }
 
 TYVDynBushing* TYVDynFactory::CreateBushing(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynBushing>(MakeSpring<VEQDynBushing>(allocator_, a, b));
+    if (!a || !b) return nullptr;
+    return Create<TYVDynBushing>(allocator_, a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl());
 }
 
 // What they have in common

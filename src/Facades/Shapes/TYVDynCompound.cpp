@@ -19,6 +19,7 @@ TYVDynHRESULT TYVDynCompound::AddPart(TYVDynShape* shape, const double position[
                                       TYVDynMaterial* material) {
     VEQTYVQuaternion orientation;
     if (!ReadQuaternion(quaternion, orientation)) return noOrientation;
+    if (!IsFinite(ReadVector(position))) return outOfRange;
     return GetTYVDynCompoundImpl()->AddPart(shape ? shape->GetTYVDynShapeImpl() : nullptr,
                                             {ReadVector(position), orientation.GetMatrix()},
                                             material ? &material->GetTYVDynMaterialImpl() : nullptr);

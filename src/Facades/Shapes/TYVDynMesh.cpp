@@ -46,7 +46,8 @@ TYVDynMesh* TYVDynFactory::CreateMesh(int nbVertices, int nbTriangles, const dou
         reason = TYVDynCreateError_NotBuilt;
     }
     if (Refuse(error, reason)) return nullptr;
-    const VEQDynRef<VEQDynIPolyMesh> polyMesh = MakePolyMesh(allocator_, nbVertices, nbTriangles, vertices, triangles);
+    const auto polyMesh = VEQDynRef<VEQDynIPolyMesh>::Adopt(NullWithoutMemory(
+        [&] { return MakePolyMesh(allocator_, nbVertices, nbTriangles, vertices, triangles).Detach(); }));
     if (polyMesh) return Create<TYVDynMesh>(allocator_, *polyMesh, /*buildAdjacency*/ true);
     Refuse(error, TYVDynCreateError_Missing);
     return nullptr;

@@ -22,11 +22,9 @@ TYVDynQuadMesh* TYVDynFactory::CreateQuadMesh(int nbVertices, int nbQuads, const
     return nullptr;
 }
 
-TYVDynQuadMesh* TYVDynFactory::CreateSquareQuadMesh(double size, int nbHalvings, int* error) {
-    constexpr int mostHalvings = 14;  // or the vertex coordinates are too many to count
-    const bool isBuildable = size > 0.0 && nbHalvings >= 0 && nbHalvings <= mostHalvings;
-    if (Refuse(error, isBuildable ? TYVDynCreateError_None : TYVDynCreateError_BadCount)) return nullptr;
+namespace {
 
+TYVDynQuadMesh* MakeSquare(TYVDynFactory& factory, double size, int nbHalvings, int* error) {
     const int nbCells = 1 << nbHalvings;  // along a side
     const int nbNodes = nbCells + 1;
     const double spacing = size / nbCells;
@@ -42,7 +40,16 @@ TYVDynQuadMesh* TYVDynFactory::CreateSquareQuadMesh(double size, int nbHalvings,
             quads.insert(quads.end(), {corner, corner + 1, corner + nbNodes + 1, corner + nbNodes});
         }
     }
-    return CreateQuadMesh(nbNodes * nbNodes, nbCells * nbCells, vertices.data(), quads.data(), error);
+    return factory.CreateQuadMesh(nbNodes * nbNodes, nbCells * nbCells, vertices.data(), quads.data(), error);
+}
+
+}  // namespace
+
+TYVDynQuadMesh* TYVDynFactory::CreateSquareQuadMesh(double size, int nbHalvings, int* error) {
+    constexpr int mostHalvings = 14;  // or the vertex coordinates are too many to count
+    const bool isBuildable = size > 0.0 && nbHalvings >= 0 && nbHalvings <= mostHalvings;
+    if (Refuse(error, isBuildable ? TYVDynCreateError_None : TYVDynCreateError_BadCount)) return nullptr;
+    return NullWithoutMemory([&] { return MakeSquare(*this, size, nbHalvings, error); });
 }
 
 TYVDynQuadMesh::TYVDynQuadMesh(VEQDynQuadMesh& implementation, TYVDynFactory& factory)
