@@ -7,6 +7,7 @@
 #include <TYVDynamics/VEQMemAllocator.h>
 #include <TYVDynamics/VEQTYVString.h>
 
+class TYVDyn6DoFJoint;
 class TYVDynAreaCollisionModel;
 class TYVDynBox;
 class TYVDynBuoyancy;
@@ -18,6 +19,7 @@ class TYVDynCompound;
 class TYVDynConstraintCollisionModel;
 class TYVDynCustomShape;
 class TYVDynCylinder;
+class TYVDynCylindricalJoint;
 class TYVDynExpression;
 class TYVDynFactory;
 class TYVDynForce;
@@ -34,7 +36,9 @@ class TYVDynMessageReceiverInterface;
 class TYVDynObject;
 class TYVDynParameterForExpression;
 class TYVDynPhysical;
+class TYVDynPlanarJoint;
 class TYVDynPlane;
+class TYVDynPointToPointJoint;
 class TYVDynPositionableNode;
 class TYVDynQuadMesh;
 class TYVDynRealMatrix;
@@ -42,6 +46,7 @@ class TYVDynRestitutionCollisionModel;
 class TYVDynRigidBody;
 class TYVDynRigidJoint;
 class TYVDynShape;
+class TYVDynSliderJoint;
 class TYVDynSolver;
 class TYVDynSolverConfig;
 class TYVDynSphere;
@@ -163,6 +168,11 @@ public:
 
     virtual TYVDynHingeJoint* CreateHingeJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynRigidJoint* CreateRigidJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynSliderJoint* CreateSliderJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynCylindricalJoint* CreateCylindricalJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointToPointJoint* CreatePointToPointJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPlanarJoint* CreatePlanarJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDyn6DoFJoint* Create6DoFJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
     virtual TYVDynCollisionLayer* CreateCollisionLayer(int* error = nullptr);
 

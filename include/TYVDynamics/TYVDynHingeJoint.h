@@ -2,36 +2,37 @@
 
 #include <TYVDynamics/TYVDynJoint.h>
 
-/// B turns about an axis of A. Angles in radians; the angle is 0 where the axis was set, and counts on over many turns.
+/// B turns about an axis of A. Angles are in radians; the angle is 0 where the axis was set, and counts on over many
+/// turns.
 class TYVDynHingeJoint final : public TYVDynAxisJoint {
 public:
     using Implementation = VEQDynHingeJoint;
     TYVDynHingeJoint(VEQDynHingeJoint& implementation, TYVDynFactory& factory);
 
-    /// End stops; the restitution, between 0 and 1, is the share of the speed with which B comes back from one.
-    virtual void SetLowerLimit(double angle, double restitution);
-    virtual void SetUpperLimit(double angle, double restitution);
-    /// False when there is none.
-    virtual bool GetUpperLimit(double& angle, double& restitution) const;
-    virtual bool GetLowerLimit(double& angle, double& restitution) const;
+    /// End stops; the restitution, between 0 and 1, is the share of the speed with which B comes back from one. Getters
+    /// answer false when there is none.
+    virtual void SetLowerLimit(double value, double restitution);
     virtual void RemoveLowerLimit();
+    virtual void SetUpperLimit(double value, double restitution);
     virtual void RemoveUpperLimit();
+    virtual bool GetLowerLimit(double& value, double& restitution) const;
+    virtual bool GetUpperLimit(double& value, double& restitution) const;
 
     /// Turns B relative to A with this speed, as long as the torque suffices. The joint has to be in a solver.
     virtual void SetMotor(double targetVelocity, double maxTorque);
     virtual void GetMotor(double& targetVelocity, double& maxTorque) const;
     virtual void RemoveMotor();
 
-    /// Friction in the bearing, as a coefficient that goes from the static to the dynamic one between two angular
-    /// speeds. It rubs by the load on the joint, which comes from the forces on its bodies. False when a value had to
-    /// be corrected.
+    /// Friction in the bearing, as a coefficient that goes from the static to the dynamic one between two speeds. It
+    /// rubs by the load on the joint, which comes from the forces on its bodies. False when a value had to be
+    /// corrected.
     virtual bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                        double highSpeed);
     virtual double GetFrictionCoefficient() const;
-    /// Shape of the bearing: arm on which the axial load rubs, radius and length of the pin, torque of preload.
-    virtual void SetSpringParameters(const double bearing[4]);
-    virtual double* GetSpringParameters(double bearing[4]) const;
 
+    /// Shape of the bearing: arm on which the axial load rubs, radius and length of the pin, torque of preload.
+    virtual void SetSpringParameters(const double values[4]);
+    virtual double* GetSpringParameters(double values[4]) const;
     virtual void ComputeAngle(double& angle) const;
     virtual VEQDynHingeJoint& GetTYVDynHingeJointImpl() const;
 };

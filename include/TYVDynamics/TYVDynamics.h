@@ -3,6 +3,7 @@
 // All that a host program needs.
 
 #include <TYVDynamics/ExternalCollisionDetector.h>
+#include <TYVDynamics/TYVDyn6DoFJoint.h>
 #include <TYVDynamics/TYVDynApproxConvexDecompOp.h>
 #include <TYVDynamics/TYVDynBox.h>
 #include <TYVDynamics/TYVDynCapsule.h>
@@ -15,6 +16,7 @@
 #include <TYVDynamics/TYVDynCurveInterface.h>
 #include <TYVDynamics/TYVDynCustomShape.h>
 #include <TYVDynamics/TYVDynCylinder.h>
+#include <TYVDynamics/TYVDynCylindricalJoint.h>
 #include <TYVDynamics/TYVDynEnumerationTexts.h>
 #include <TYVDynamics/TYVDynEnumerations.h>
 #include <TYVDynamics/TYVDynEventManager.h>
@@ -35,13 +37,16 @@
 #include <TYVDynamics/TYVDynMessage.h>
 #include <TYVDynamics/TYVDynObject.h>
 #include <TYVDynamics/TYVDynPhysical.h>
+#include <TYVDynamics/TYVDynPlanarJoint.h>
 #include <TYVDynamics/TYVDynPlane.h>
+#include <TYVDynamics/TYVDynPointToPointJoint.h>
 #include <TYVDynamics/TYVDynPositionable.h>
 #include <TYVDynamics/TYVDynQuadMesh.h>
 #include <TYVDynamics/TYVDynRealMatrix.h>
 #include <TYVDynamics/TYVDynRigidBody.h>
 #include <TYVDynamics/TYVDynShape.h>
 #include <TYVDynamics/TYVDynSkinInterface.h>
+#include <TYVDynamics/TYVDynSliderJoint.h>
 #include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynSolverConfig.h>
 #include <TYVDynamics/TYVDynSolverWriter.h>

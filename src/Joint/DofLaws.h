@@ -53,6 +53,7 @@ struct VEQDynDofMotor {
 
     void Set(double newTarget, double newMaximum) { *this = {true, newTarget, newMaximum}; }
     void Remove() { *this = {}; }
+    bool IsDriving() const { return isOn && target != 0.0; }
     void ConvertUnits(const UnitChange& units, VEQDynDofKind kind) {
         if (kind == DOF_TRANSLATE) {
             units.Length(target);
@@ -61,6 +62,15 @@ struct VEQDynDofMotor {
             units.Torque(maximum);
         }
     }
+};
+
+/// What a bearing may have on a degree of freedom: end stops, a motor and friction.
+struct VEQDynDofLaw {
+    VEQDynDofLimits limits;
+    VEQDynDofMotor motor;
+    FrictionLaw friction;
+
+    void ConvertUnits(const UnitChange& units, VEQDynDofKind kind);
 };
 
 /// Whether the law rubs at all.
@@ -78,4 +88,10 @@ inline bool SetFrictionLaw(FrictionLaw& law, double staticCoefficient, double lo
                            double highSpeed) {
     law = {staticCoefficient, dynamicCoefficient, lowSpeed, highSpeed};
     return ValidateFrictionLaw(law);
+}
+
+inline void VEQDynDofLaw::ConvertUnits(const UnitChange& units, VEQDynDofKind kind) {
+    limits.ConvertUnits(units, kind);
+    motor.ConvertUnits(units, kind);
+    ::ConvertUnits(friction, units, kind);
 }

@@ -86,10 +86,14 @@ void JointRows::HoldTurn(const VEQTYV3Vector& error) {
     HoldTurn({0.0, 0.0, 1.0}, error.z);
 }
 
-void JointRows::HoldMainAxis() {
-    const VEQTYV3Vector turn = Cross(pose_.GetAxisA(0), pose_.GetAxisB(0));
-    HoldTurn(pose_.GetAxisA(1), Dot(turn, pose_.GetAxisA(1)));
-    HoldTurn(pose_.GetAxisA(2), Dot(turn, pose_.GetAxisA(2)));
+void JointRows::HoldMainAxis(int axis) {
+    const VEQTYV3Vector turn = Cross(pose_.GetAxisA(axis), pose_.GetAxisB(axis));
+    for (const int across : {(axis + 1) % 3, (axis + 2) % 3})
+        HoldTurn(pose_.GetAxisA(across), Dot(turn, pose_.GetAxisA(across)));
+}
+
+void JointRows::HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB) {
+    HoldTurn(Cross(axisOfB, axisOfA), Dot(axisOfA, axisOfB));
 }
 
 bool JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
@@ -131,8 +135,14 @@ VEQTYV3Vector JointRows::ComputeTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x
     return 2.0 * turn.GetVectorPart();
 }
 
-BearingLoad::BearingLoad(const VEQDynJoint& joint, const JointPose& pose) {
+BearingLoad::BearingLoad(const VEQDynJoint& joint, const JointPose& pose) : joint_(joint), anchor_(pose.anchorA) {
     const VEQDynWrench load = ComputeRelativeContactForce(joint.GetBodyA(), joint.GetBodyB(), pose.anchorA, false);
     force = pose.axesA.MultTranspose(load.force);
     torque = pose.axesA.MultTranspose(load.torque);
+}
+
+double BearingLoad::ComputeFriction(const FrictionLaw& law, VEQDynSlidingKind kind, double load, double preload) const {
+    const double coefficient = ComputeSpeedDependentFriction(joint_.GetBodyA(), joint_.GetBodyB(), law, anchor_, kind);
+    if (law.staticCoefficient != 0.0) load += preload / law.staticCoefficient;
+    return coefficient * load;
 }

@@ -50,6 +50,9 @@ public:
     bool IsForPositions() const { return purpose_ == ePositions; }
     int GetNbRows() const { return count_; }
 
+    /// Lets B hold on at another point than its anchor, such as where A's anchor stands on a curve of B.
+    void HoldAt(const VEQTYV3Point& pointOfB) { pose_.anchorB = pointOfB; }
+
     /// The anchors do not part along a direction, or at all.
     void HoldPoint(const VEQTYV3Vector& direction);
     void HoldPoint();
@@ -59,8 +62,10 @@ public:
     void HoldAxes() { HoldTurn(ComputeTurn(pose_.axesA, pose_.axesB)); }
     /// The same for a turn of B that has gone astray: three rows.
     void HoldTurn(const VEQTYV3Vector& error);
-    /// The x axes of both frames stay parallel: two rows.
-    void HoldMainAxis();
+    /// One axis of both frames, the x axes at first, stays parallel: two rows.
+    void HoldMainAxis(int axis = 0);
+    /// An axis of frame B stays perpendicular to one of frame A.
+    void HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB);
 
     /// End stops of a sliding or turning degree of freedom, whose value is given. The friction is a force or a torque.
     /// True when the joint is at one of them; it raises the limit event.
@@ -69,6 +74,12 @@ public:
     /// Motor and friction, each with its own row, so that a motor holds what friction alone would let go, and the other
     /// way round.
     void Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor, double friction);
+
+    /// Both at once: at an end stop the motor rests.
+    void AddLaw(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLaw& law,
+                double friction) {
+        if (!Limit(kind, direction, value, law.limits, friction)) Drive(kind, direction, law.motor, friction);
+    }
 
     /// Any other row: all parts are zero. Its error, if it has any, is a position error whose rate is J v.
     VEQDynConstraintRow& Add();
@@ -92,5 +103,13 @@ private:
 struct BearingLoad {
     BearingLoad(const VEQDynJoint& joint, const JointPose& pose);
 
+    /// What friction can hold against, by a law over the present speed: a share of the load on the sliding surfaces,
+    /// and the whole preload, which is told as what it holds at rest.
+    double ComputeFriction(const FrictionLaw& law, VEQDynSlidingKind kind, double load, double preload) const;
+
     VEQTYV3Vector force, torque;
+
+private:
+    const VEQDynJoint& joint_;
+    VEQTYV3Point anchor_;
 };

@@ -13,22 +13,11 @@ public:
     /// From frame A's y axis to frame B's, about x. It counts on past a half turn.
     double ComputeAngle() const;
 
-    /// Setters wake the bodies.
-    void SetLowerLimit(double angle, double restitution);
-    void SetUpperLimit(double angle, double restitution);
-    void RemoveLowerLimit();
-    void RemoveUpperLimit();
-    const VEQDynDofLimits& GetLimits() const { return limits_; }
+    /// End stops, motor and friction over the speed of turning. Whoever changes them wakes the bodies.
+    VEQDynDofLaw& GetLaw() { return law_; }
+    const VEQDynDofLaw& GetLaw() const { return law_; }
+    bool IsDriving() const override { return law_.motor.IsDriving(); }
 
-    /// Speed of B relative to A, and the largest torque.
-    void SetMotor(double velocity, double maximumTorque);
-    void RemoveMotor();
-    const VEQDynDofMotor& GetMotor() const { return motor_; }
-    bool IsDriving() const override { return motor_.isOn && motor_.target != 0.0; }
-
-    /// Coefficients over the speed of turning; false when some value had to be corrected.
-    bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient, double highSpeed);
-    double GetFrictionCoefficient() const { return friction_.staticCoefficient; }
     /// Shape of the bearing: arm on which the axial load rubs, radius and length of the pin, and a torque of preload.
     struct Bearing {
         double axialArm = 2.0;
@@ -51,9 +40,7 @@ private:
     VEQDynDofInfo GetOwnDofInfo(int) const override { return DofAlongFrameA(0, DOF_ROTATE); }
     double ComputeFrictionTorque(const JointPose& pose) const;
 
-    VEQDynDofLimits limits_;
-    VEQDynDofMotor motor_;
-    FrictionLaw friction_;
+    VEQDynDofLaw law_;
     Bearing bearing_;
     double lastAngle_ = 0.0;  // the turn from which the angle counts on
 };

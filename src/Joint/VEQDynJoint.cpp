@@ -51,8 +51,7 @@ VEQDynJoint::VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPh
 }
 
 VEQDynJoint::~VEQDynJoint() {
-    for (const auto& joint : elementaryJoints_)
-        joint->parentJoint_ = nullptr;
+    ReleaseChain();
     for (int side = 0; side < 2; ++side)
         DetachFrame(side);
 }
@@ -221,7 +220,7 @@ void VEQDynJoint::UpdateDofValues(bool withPositions) {
                 const VEQTYV3x3Matrix turn = pose.axesB * pose.axesA.Transpose();
                 VEQTYVQuaternion q;
                 q.ImportMatrix(turn);
-                values.value = 2.0 * std::atan2(Dot(q.GetVectorPart(), axis), q.w);
+                values.value = ContinueAngle(2.0 * std::atan2(Dot(q.GetVectorPart(), axis), q.w), values.value);
             }
         } else if (info.kind == DOF_TRANSLATE) {
             const VEQTYV3Point at = pose.anchorB;
@@ -439,6 +438,17 @@ VEQDynRigidBody* VEQDynJoint::AddFakeBody(const VEQTYV3Point& position) {
     body->SetSolver(bodyA_->GetSolver());
     body->SetPosition(position.x, position.y, position.z);
     return body;
+}
+
+void VEQDynJoint::RemoveElementaryJoint(std::size_t i) {
+    elementaryJoints_[i]->parentJoint_ = nullptr;
+    elementaryJoints_.erase(elementaryJoints_.begin() + static_cast<std::ptrdiff_t>(i));
+}
+
+void VEQDynJoint::ReleaseChain() {
+    while (!elementaryJoints_.empty())
+        RemoveElementaryJoint(elementaryJoints_.size() - 1);
+    fakeBodies_.clear();
 }
 
 VEQDynJoint& VEQDynJoint::GetOriginalJoint(bool oneLevel) {

@@ -165,6 +165,9 @@ public:
     bool IsDecomposed() const { return !elementaryJoints_.empty(); }
     const std::vector<VEQDynPublicRef<VEQDynJoint>>& GetElementaryJoints() const { return elementaryJoints_; }
     const std::vector<VEQDynPublicRef<VEQDynPhysical>>& GetFakeBodies() const { return fakeBodies_; }
+    /// Makes the elementary joints of a kind that has them only in joint coordinates. The child is the body that they
+    /// are to end on; null: body B.
+    virtual void DecomposeJoint(VEQDynPhysical* /*child*/) {}
     /// Places the elementary joints by the geometry that the joint holds.
     virtual void UpdateInternalJoints() {}
     /// The joint that this one was made for: one step up, or the host's joint at the top.
@@ -206,6 +209,8 @@ protected:
     virtual VEQDynDofInfo GetOwnDofInfo(int i) const;
     /// Along or about an axis of frame A, through its origin.
     VEQDynDofInfo DofAlongFrameA(int axis, VEQDynDofKind kind) const;
+    /// Moves frame B to frame A, so that the joint holds its bodies where they are.
+    void HoldAsTheyStand() { SetAnchorPoint(GetAnchorPoint()); }
     /// Gives both frames this orientation in the world.
     void SetFrameOrientation(const VEQTYV3x3Matrix& world);
     /// Orientation whose x axis follows a unit direction.
@@ -220,6 +225,11 @@ protected:
         return joint;
     }
     VEQDynRigidBody* AddFakeBody(const VEQTYV3Point& position);
+    void RemoveElementaryJoint(std::size_t i);
+    void ReleaseChain();
+
+    std::vector<VEQDynPublicRef<VEQDynJoint>> elementaryJoints_;
+    std::vector<VEQDynPublicRef<VEQDynPhysical>> fakeBodies_;
 
     bool valid_ = true;
 
@@ -236,8 +246,6 @@ private:
     std::array<bool, 6> dofLocks_;
     std::array<double, 6> dofLockValues_{};
 
-    std::vector<VEQDynPublicRef<VEQDynJoint>> elementaryJoints_;
-    std::vector<VEQDynPublicRef<VEQDynPhysical>> fakeBodies_;
     VEQDynJoint* parentJoint_ = nullptr;  // not owned; cleared by the parent
 
     double breakingForce_ = -1.0;

@@ -25,3 +25,62 @@ inline void WriteWrench(TYVDynFactory& factory, const VEQDynWrench& wrench, doub
 inline VEQDynWrench ReadWrench(TYVDynFactory& factory, const double* values) {
     return {ToImplForce(factory, ReadVector(values)), ToImplTorque(factory, ReadVector(values + 3))};
 }
+
+/// End stops, motor and friction of one degree of freedom of a joint, in the host's units.
+class HostDofLaw {
+public:
+    HostDofLaw(const TYVDynJoint& joint, VEQDynDofLaw& law, VEQDynDofKind kind)
+        : factory_(*joint.GetTYVDynFactory()), joint_(joint.GetTYVDynJointImpl()), law_(law), kind_(kind) {}
+
+    void SetLimit(bool upper, double value, double restitution) const {
+        GetLimit(upper).Set(value * GetLength(), restitution);
+        joint_.WakeBodies();
+    }
+    bool GetLimit(bool upper, double& value, double& restitution) const {
+        value = GetLimit(upper).value / GetLength();
+        restitution = GetLimit(upper).restitution;
+        return GetLimit(upper).isOn;
+    }
+    void RemoveLimit(bool upper) const {
+        GetLimit(upper).Remove();
+        joint_.WakeBodies();
+    }
+
+    // A joint in no solver has no motor.
+
+    void SetMotor(double target, double maximum) const {
+        if (!joint_.GetSolver()) return;
+        law_.motor.Set(target * GetLength(), maximum * GetForce());
+        joint_.WakeBodies();
+    }
+    void GetMotor(double& target, double& maximum) const {
+        const VEQDynDofMotor motor = joint_.GetSolver() ? law_.motor : VEQDynDofMotor();
+        target = motor.target / GetLength();
+        maximum = motor.maximum / GetForce();
+    }
+    void RemoveMotor() const {
+        if (!joint_.GetSolver()) return;
+        law_.motor.Remove();
+        joint_.WakeBodies();
+    }
+
+    /// False when a value had to be corrected.
+    bool SetFriction(double staticCoefficient, double lowSpeed, double dynamicCoefficient, double highSpeed) const {
+        joint_.WakeBodies();
+        return SetFrictionLaw(law_.friction, staticCoefficient, lowSpeed * GetLength(), dynamicCoefficient,
+                              highSpeed == FrictionLaw::speedIndependent ? highSpeed : highSpeed * GetLength());
+    }
+
+private:
+    VEQDynDofLimit& GetLimit(bool upper) const { return upper ? law_.limits.upper : law_.limits.lower; }
+    /// Implementation units for one of the host's: of a value or a speed, and of a force or a torque.
+    double GetLength() const { return kind_ == DOF_TRANSLATE ? ToImplDistance(factory_, 1.0) : 1.0; }
+    double GetForce() const {
+        return kind_ == DOF_TRANSLATE ? ToImplForce(factory_, 1.0) : ToImplTorque(factory_, 1.0);
+    }
+
+    TYVDynFactory& factory_;
+    VEQDynJoint& joint_;
+    VEQDynDofLaw& law_;
+    VEQDynDofKind kind_;
+};

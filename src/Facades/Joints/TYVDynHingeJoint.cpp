@@ -14,80 +14,65 @@ VEQDynHingeJoint& TYVDynHingeJoint::GetTYVDynHingeJointImpl() const {
     return static_cast<VEQDynHingeJoint&>(*GetImplementation());
 }
 
-void TYVDynHingeJoint::SetLowerLimit(double angle, double restitution) {
-    GetTYVDynHingeJointImpl().SetLowerLimit(angle, restitution);
-}
-
-void TYVDynHingeJoint::SetUpperLimit(double angle, double restitution) {
-    GetTYVDynHingeJointImpl().SetUpperLimit(angle, restitution);
-}
-
-namespace {
-
-bool Read(const VEQDynDofLimit& limit, double& value, double& restitution) {
-    value = limit.value;
-    restitution = limit.restitution;
-    return limit.isOn;
-}
-
-}  // namespace
-
-bool TYVDynHingeJoint::GetUpperLimit(double& angle, double& restitution) const {
-    return Read(GetTYVDynHingeJointImpl().GetLimits().upper, angle, restitution);
-}
-
-bool TYVDynHingeJoint::GetLowerLimit(double& angle, double& restitution) const {
-    return Read(GetTYVDynHingeJointImpl().GetLimits().lower, angle, restitution);
+void TYVDynHingeJoint::SetLowerLimit(double value, double restitution) {
+    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).SetLimit(false, value, restitution);
 }
 
 void TYVDynHingeJoint::RemoveLowerLimit() {
-    GetTYVDynHingeJointImpl().RemoveLowerLimit();
+    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).RemoveLimit(false);
+}
+
+void TYVDynHingeJoint::SetUpperLimit(double value, double restitution) {
+    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).SetLimit(true, value, restitution);
 }
 
 void TYVDynHingeJoint::RemoveUpperLimit() {
-    GetTYVDynHingeJointImpl().RemoveUpperLimit();
+    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).RemoveLimit(true);
+}
+
+bool TYVDynHingeJoint::GetLowerLimit(double& value, double& restitution) const {
+    return HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).GetLimit(false, value, restitution);
+}
+
+bool TYVDynHingeJoint::GetUpperLimit(double& value, double& restitution) const {
+    return HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).GetLimit(true, value, restitution);
 }
 
 void TYVDynHingeJoint::SetMotor(double targetVelocity, double maxTorque) {
-    VEQDynHingeJoint& joint = GetTYVDynHingeJointImpl();
-    if (joint.GetSolver()) joint.SetMotor(targetVelocity, ToImplTorque(*GetTYVDynFactory(), maxTorque));
+    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).SetMotor(targetVelocity, maxTorque);
 }
 
 void TYVDynHingeJoint::GetMotor(double& targetVelocity, double& maxTorque) const {
-    const VEQDynHingeJoint& joint = GetTYVDynHingeJointImpl();
-    const VEQDynDofMotor motor = joint.GetSolver() ? joint.GetMotor() : VEQDynDofMotor();
-    targetVelocity = motor.target;
-    maxTorque = FromImplTorque(*GetTYVDynFactory(), motor.maximum);
+    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).GetMotor(targetVelocity, maxTorque);
 }
 
 void TYVDynHingeJoint::RemoveMotor() {
-    if (GetTYVDynHingeJointImpl().GetSolver()) GetTYVDynHingeJointImpl().RemoveMotor();
+    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).RemoveMotor();
 }
 
 bool TYVDynHingeJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                              double highSpeed) {
-    return GetTYVDynHingeJointImpl().SetFrictionParameters(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+    return HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE)
+        .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
 double TYVDynHingeJoint::GetFrictionCoefficient() const {
-    return GetTYVDynHingeJointImpl().GetFrictionCoefficient();
+    return GetTYVDynHingeJointImpl().GetLaw().friction.staticCoefficient;
 }
 
-void TYVDynHingeJoint::SetSpringParameters(const double bearing[4]) {
-    TYVDynFactory& factory = *GetTYVDynFactory();
+void TYVDynHingeJoint::SetSpringParameters(const double values[4]) {
     GetTYVDynHingeJointImpl().SetFrictionGeometry(
-        {ToImplDistance(factory, bearing[0]), ToImplDistance(factory, bearing[1]), ToImplDistance(factory, bearing[2]),
-         ToImplTorque(factory, bearing[3])});
+        {ToImplDistance(*GetTYVDynFactory(), values[0]), ToImplDistance(*GetTYVDynFactory(), values[1]),
+         ToImplDistance(*GetTYVDynFactory(), values[2]), ToImplTorque(*GetTYVDynFactory(), values[3])});
 }
 
-double* TYVDynHingeJoint::GetSpringParameters(double bearing[4]) const {
-    TYVDynFactory& factory = *GetTYVDynFactory();
-    const VEQDynHingeJoint::Bearing& stored = GetTYVDynHingeJointImpl().GetFrictionGeometry();
-    bearing[0] = FromImplDistance(factory, stored.axialArm);
-    bearing[1] = FromImplDistance(factory, stored.pinRadius);
-    bearing[2] = FromImplDistance(factory, stored.pinLength);
-    bearing[3] = FromImplTorque(factory, stored.preload);
-    return bearing;
+double* TYVDynHingeJoint::GetSpringParameters(double values[4]) const {
+    const auto& stored = GetTYVDynHingeJointImpl().GetFrictionGeometry();
+    values[0] = FromImplDistance(*GetTYVDynFactory(), stored.axialArm);
+    values[1] = FromImplDistance(*GetTYVDynFactory(), stored.pinRadius);
+    values[2] = FromImplDistance(*GetTYVDynFactory(), stored.pinLength);
+    values[3] = FromImplTorque(*GetTYVDynFactory(), stored.preload);
+    return values;
 }
 
 void TYVDynHingeJoint::ComputeAngle(double& angle) const {

@@ -61,6 +61,13 @@ bool VEQDynCurve::ProjectPoint(const VEQTYV3Point& point, double& t) const {
     return userCurve_->ProjectPoint(&hostPoint.x, t);
 }
 
+bool VEQDynCurve::ProjectPointInFrame(const VEQTYV3Point& point, double& t) const {
+    if (!userCurve_) return false;
+    VEQTYV3Point hostPoint = FromImplDistanceVector(factory_, point);
+    if (!Switches.approximateCurves) hostPoint = placement_ * hostPoint;
+    return userCurve_->ProjectPoint(&hostPoint.x, t);
+}
+
 double VEQDynCurve::FindClosestParameter(double tMin, double tMax, const VEQTYV3Point& point, int n) {
     double best = tMin;
     double bestDistance = HUGE_VAL;

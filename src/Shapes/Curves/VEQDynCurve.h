@@ -36,6 +36,8 @@ public:
     Point Evaluate(double t, int order = 0);
     /// Parameter of the curve point nearest to a point of the world, as the host finds it; false when there is none.
     bool ProjectPoint(const VEQTYV3Point& point, double& t) const;
+    /// The same for a point in the curve's frame.
+    bool ProjectPointInFrame(const VEQTYV3Point& point, double& t) const;
     /// The same by trying n + 1 parameters from tMin to tMax; the point is written in the curve's frame.
     double FindClosestParameter(double tMin, double tMax, const VEQTYV3Point& point, int n);
 

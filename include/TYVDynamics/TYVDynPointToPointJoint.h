@@ -1,0 +1,26 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynJoint.h>
+
+class VEQDynPointToPointJoint;
+
+/// Ball joint: B turns freely about a point of A.
+class TYVDynPointToPointJoint final : public TYVDynJoint {
+public:
+    using Implementation = VEQDynPointToPointJoint;
+    TYVDynPointToPointJoint(VEQDynPointToPointJoint& implementation, TYVDynFactory& factory);
+
+    virtual void SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
+    virtual void GetAnchorPoint(double& x, double& y, double& z) const;
+
+    /// Friction in the bearing, as a coefficient that goes from the static to the dynamic one between two angular
+    /// speeds. False when a value had to be corrected.
+    virtual bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                       double highSpeed);
+    virtual double GetFrictionCoefficient() const;
+
+    /// Shape of the bearing: radius of the ball, torque of preload.
+    virtual void SetSpringParameters(const double values[2]);
+    virtual double* GetSpringParameters(double values[2]) const;
+    virtual VEQDynPointToPointJoint& GetTYVDynPointToPointJointImpl() const;
+};

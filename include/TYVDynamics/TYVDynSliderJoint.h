@@ -1,0 +1,32 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynJoint.h>
+
+class VEQDynSliderJoint;
+
+/// B slides along an axis of A and does not turn.
+class TYVDynSliderJoint final : public TYVDynAxisJoint {
+public:
+    using Implementation = VEQDynSliderJoint;
+    TYVDynSliderJoint(VEQDynSliderJoint& implementation, TYVDynFactory& factory);
+
+    /// Moves B relative to A with this speed, as long as the force suffices. The joint has to be in a solver.
+    virtual void SetMotor(double targetVelocity, double maxForce);
+    virtual void GetMotor(double& targetVelocity, double& maxForce) const;
+    virtual void RemoveMotor();
+
+    /// Friction in the bearing, as a coefficient that goes from the static to the dynamic one between two speeds. It
+    /// rubs by the load on the joint, which comes from the forces on its bodies. False when a value had to be
+    /// corrected.
+    virtual bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                       double highSpeed);
+    virtual double GetFrictionCoefficient() const;
+
+    /// Shape of the guide: arm on which a torque about the axis rubs, length, force of preload.
+    virtual void SetSpringParameters(const double values[3]);
+    virtual double* GetSpringParameters(double values[3]) const;
+
+    /// 0 where the joint was made or anchored.
+    virtual double ComputeTranslation() const;
+    virtual VEQDynSliderJoint& GetTYVDynSliderJointImpl() const;
+};

@@ -1,0 +1,106 @@
+#include <TYVDynamics/TYVDynCylindricalJoint.h>
+
+#include "Facades/Joints/HostJoints.h"
+#include "Joint/VEQDynCylindricalJoint.h"
+
+TYVDynCylindricalJoint* TYVDynFactory::CreateCylindricalJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynCylindricalJoint>(MakeJoint<VEQDynCylindricalJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynCylindricalJoint::TYVDynCylindricalJoint(VEQDynCylindricalJoint& implementation, TYVDynFactory& factory)
+    : TYVDynAxisJoint(implementation, factory) {}
+
+VEQDynCylindricalJoint& TYVDynCylindricalJoint::GetTYVDynCylindricalJointImpl() const {
+    return static_cast<VEQDynCylindricalJoint&>(*GetImplementation());
+}
+
+void TYVDynCylindricalJoint::SetLowerLimit(double value, double restitution) {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).SetLimit(false, value, restitution);
+}
+
+void TYVDynCylindricalJoint::RemoveLowerLimit() {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).RemoveLimit(false);
+}
+
+void TYVDynCylindricalJoint::SetUpperLimit(double value, double restitution) {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).SetLimit(true, value, restitution);
+}
+
+void TYVDynCylindricalJoint::RemoveUpperLimit() {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).RemoveLimit(true);
+}
+
+void TYVDynCylindricalJoint::SetLowerRotationLimit(double value, double restitution) {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).SetLimit(false, value, restitution);
+}
+
+void TYVDynCylindricalJoint::RemoveLowerRotationLimit() {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).RemoveLimit(false);
+}
+
+void TYVDynCylindricalJoint::SetUpperRotationLimit(double value, double restitution) {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).SetLimit(true, value, restitution);
+}
+
+void TYVDynCylindricalJoint::RemoveUpperRotationLimit() {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).RemoveLimit(true);
+}
+
+void TYVDynCylindricalJoint::SetTranslationMotor(double targetVelocity, double maxForce) {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).SetMotor(targetVelocity, maxForce);
+}
+
+void TYVDynCylindricalJoint::GetTranslationMotor(double& targetVelocity, double& maxForce) const {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).GetMotor(targetVelocity, maxForce);
+}
+
+void TYVDynCylindricalJoint::RemoveTranslationMotor() {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).RemoveMotor();
+}
+
+void TYVDynCylindricalJoint::SetRotationMotor(double targetVelocity, double maxTorque) {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).SetMotor(targetVelocity, maxTorque);
+}
+
+void TYVDynCylindricalJoint::GetRotationMotor(double& targetVelocity, double& maxTorque) const {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).GetMotor(targetVelocity, maxTorque);
+}
+
+void TYVDynCylindricalJoint::RemoveRotationMotor() {
+    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).RemoveMotor();
+}
+
+bool TYVDynCylindricalJoint::SetTranslationFrictionParameters(double staticCoefficient, double lowSpeed,
+                                                              double dynamicCoefficient, double highSpeed) {
+    return HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE)
+        .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+}
+
+double TYVDynCylindricalJoint::GetTranslationFrictionCoefficient() const {
+    return GetTYVDynCylindricalJointImpl().GetLaw(1).friction.staticCoefficient;
+}
+
+bool TYVDynCylindricalJoint::SetRotationFrictionParameters(double staticCoefficient, double lowSpeed,
+                                                           double dynamicCoefficient, double highSpeed) {
+    return HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE)
+        .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+}
+
+double TYVDynCylindricalJoint::GetRotationFrictionCoefficient() const {
+    return GetTYVDynCylindricalJointImpl().GetLaw(0).friction.staticCoefficient;
+}
+
+void TYVDynCylindricalJoint::SetSpringParameters(const double values[4]) {
+    GetTYVDynCylindricalJointImpl().SetFrictionGeometry(
+        {ToImplDistance(*GetTYVDynFactory(), values[0]), ToImplDistance(*GetTYVDynFactory(), values[1]),
+         ToImplForce(*GetTYVDynFactory(), values[2]), ToImplTorque(*GetTYVDynFactory(), values[3])});
+}
+
+double* TYVDynCylindricalJoint::GetSpringParameters(double values[4]) const {
+    const auto& stored = GetTYVDynCylindricalJointImpl().GetFrictionGeometry();
+    values[0] = FromImplDistance(*GetTYVDynFactory(), stored.pinRadius);
+    values[1] = FromImplDistance(*GetTYVDynFactory(), stored.length);
+    values[2] = FromImplForce(*GetTYVDynFactory(), stored.preloadForce);
+    values[3] = FromImplTorque(*GetTYVDynFactory(), stored.preloadTorque);
+    return values;
+}

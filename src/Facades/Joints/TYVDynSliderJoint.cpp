@@ -1,0 +1,55 @@
+#include <TYVDynamics/TYVDynSliderJoint.h>
+
+#include "Facades/Joints/HostJoints.h"
+#include "Joint/VEQDynSliderJoint.h"
+
+TYVDynSliderJoint* TYVDynFactory::CreateSliderJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynSliderJoint>(MakeJoint<VEQDynSliderJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynSliderJoint::TYVDynSliderJoint(VEQDynSliderJoint& implementation, TYVDynFactory& factory)
+    : TYVDynAxisJoint(implementation, factory) {}
+
+VEQDynSliderJoint& TYVDynSliderJoint::GetTYVDynSliderJointImpl() const {
+    return static_cast<VEQDynSliderJoint&>(*GetImplementation());
+}
+
+void TYVDynSliderJoint::SetMotor(double targetVelocity, double maxForce) {
+    HostDofLaw(*this, GetTYVDynSliderJointImpl().GetLaw(), DOF_TRANSLATE).SetMotor(targetVelocity, maxForce);
+}
+
+void TYVDynSliderJoint::GetMotor(double& targetVelocity, double& maxForce) const {
+    HostDofLaw(*this, GetTYVDynSliderJointImpl().GetLaw(), DOF_TRANSLATE).GetMotor(targetVelocity, maxForce);
+}
+
+void TYVDynSliderJoint::RemoveMotor() {
+    HostDofLaw(*this, GetTYVDynSliderJointImpl().GetLaw(), DOF_TRANSLATE).RemoveMotor();
+}
+
+bool TYVDynSliderJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                              double highSpeed) {
+    return HostDofLaw(*this, GetTYVDynSliderJointImpl().GetLaw(), DOF_TRANSLATE)
+        .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+}
+
+double TYVDynSliderJoint::GetFrictionCoefficient() const {
+    return GetTYVDynSliderJointImpl().GetLaw().friction.staticCoefficient;
+}
+
+void TYVDynSliderJoint::SetSpringParameters(const double values[3]) {
+    GetTYVDynSliderJointImpl().SetFrictionGeometry({ToImplDistance(*GetTYVDynFactory(), values[0]),
+                                                    ToImplDistance(*GetTYVDynFactory(), values[1]),
+                                                    ToImplForce(*GetTYVDynFactory(), values[2])});
+}
+
+double* TYVDynSliderJoint::GetSpringParameters(double values[3]) const {
+    const auto& stored = GetTYVDynSliderJointImpl().GetFrictionGeometry();
+    values[0] = FromImplDistance(*GetTYVDynFactory(), stored.torsionArm);
+    values[1] = FromImplDistance(*GetTYVDynFactory(), stored.length);
+    values[2] = FromImplForce(*GetTYVDynFactory(), stored.preload);
+    return values;
+}
+
+double TYVDynSliderJoint::ComputeTranslation() const {
+    return FromImplDistance(*GetTYVDynFactory(), GetTYVDynSliderJointImpl().ComputeTranslation());
+}

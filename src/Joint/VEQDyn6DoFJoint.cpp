@@ -1,0 +1,129 @@
+#include "Joint/VEQDyn6DoFJoint.h"
+
+#include <algorithm>
+#include <cmath>
+
+VEQDyn6DoFJoint::VEQDyn6DoFJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+    : VEQDynJoint(allocator, a, b, e6DoF, 6) {
+    if (!IsComplete()) return;
+    SetAnchorPoint({});
+    SetFrameOrientation(VEQTYV3x3Matrix());
+}
+
+int VEQDyn6DoFJoint::GetNbDof(bool freeOnly) const {
+    if (!freeOnly) return VEQDynJoint::GetNbDof(false);
+    return static_cast<int>(std::ranges::count(dofs_, false, &Dof::isConstrained));
+}
+
+int VEQDyn6DoFJoint::SetConstrained(int i, bool constrained) {
+    if (!IsDof(i)) return -1;
+    dofs_[i].isConstrained = constrained;
+    WakeBodies();
+    return 0;
+}
+
+int VEQDyn6DoFJoint::SetOrientation(VEQTYV3Vector x, VEQTYV3Vector y, const VEQDynPositionable* relativeTo) {
+    constexpr double square = 1e-6;
+    if (x.Normalize() == 0.0 || y.Normalize() == 0.0 || !(std::abs(Dot(x, y)) <= square)) {
+        valid_ = false;
+        return -1;
+    }
+    const VEQTYV3x3Matrix axes = VEQTYV3x3Matrix::FromColumns(x, y, Cross(x, y));
+    SetFrameOrientation(relativeTo ? relativeTo->GetTransformation().GetMatrix() * axes : axes);
+    valid_ = true;
+    return 0;
+}
+
+int VEQDyn6DoFJoint::SetMainAxis(const VEQTYV3Vector& x, const VEQDynPositionable* relativeTo) {
+    if (x == VEQTYV3Vector()) return -1;
+    VEQTYV3Vector u, w;
+    ComputeOrthonormalBasis(x, u, w);
+    return SetOrientation(x, u, relativeTo);
+}
+
+double VEQDyn6DoFJoint::MeasureDof(const JointPose& pose, int i) const {
+    if (i < 3) return Dot(pose.GetOffset(), pose.GetAxisA(i));
+    return ContinueAngle(MeasureAngle(pose, i - 3), dofs_[i].lastAngle);
+}
+
+int VEQDyn6DoFJoint::ComputeDofValue(int i, double& value) const {
+    if (!IsDof(i)) return -1;
+    value = MeasureDof(JointPose(*this), i);
+    return 0;
+}
+
+bool VEQDyn6DoFJoint::IsDriving() const {
+    return std::ranges::any_of(dofs_, [](const Dof& dof) { return !dof.isConstrained && dof.law.motor.IsDriving(); });
+}
+
+void VEQDyn6DoFJoint::AddRows(JointRows& rows) {
+    const JointPose& pose = rows.GetPose();
+    for (int i = 0; i < 3; ++i) {
+        if (dofs_[i].isConstrained) rows.HoldPoint(pose.GetAxisA(i));
+    }
+    HoldTurns(rows);
+    for (int i = 0; i < 6; ++i) {
+        Dof& dof = dofs_[i];
+        if (dof.isConstrained) continue;
+        double value = 0.0;
+        if (dof.law.limits.IsOn()) {
+            value = MeasureDof(pose, i);
+            if (i >= 3) dof.lastAngle = value;
+        }
+        rows.AddLaw(GetKind(i), pose.GetAxisA(i % 3), value, dof.law, ComputeFriction(pose, i));
+    }
+}
+
+void VEQDyn6DoFJoint::HoldTurns(JointRows& rows) const {
+    const JointPose& pose = rows.GetPose();
+    const bool x = dofs_[3].isConstrained, y = dofs_[4].isConstrained, z = dofs_[5].isConstrained;
+    switch (x + y + z) {
+        case 3:
+            return rows.HoldAxes();
+        case 2:  // one turn is free: its axis stays parallel
+            return rows.HoldMainAxis(!x ? 0 : !y ? 1 : 2);
+        case 1:  // of the turns about x, y and z, in this order, one is missing
+            if (x) return rows.HoldSquare(pose.GetAxisA(1), pose.GetAxisB(2));
+            return rows.HoldSquare(pose.GetAxisA(0), pose.GetAxisB(y ? 2 : 1));
+        default:
+            return;
+    }
+}
+
+double VEQDyn6DoFJoint::ComputeFriction(const JointPose& pose, int i) const {
+    const FrictionLaw& law = dofs_[i].law.friction;
+    if (!HasFriction(law)) return 0.0;
+    const double coefficient =
+        ComputeSpeedDependentFriction(GetBodyA(), GetBodyB(), law, pose.anchorA, i < 3 ? eSliding : eTurning);
+    const VEQTYV3Vector axis = pose.GetAxisA(i % 3);
+    if (i >= 3) return ComputeTangentialMomentBound(GetBodyA(), GetBodyB(), coefficient, axis, pose.anchorA);
+    const VEQTYV3x3Matrix rows =
+        VEQTYV3x3Matrix::FromColumns(axis, pose.GetAxisA((i + 1) % 3), pose.GetAxisA((i + 2) % 3)).Transpose();
+    return ComputeTangentialForceBound(GetBodyA(), GetBodyB(), coefficient, rows);
+}
+
+void VEQDyn6DoFJoint::UpdateDofValues(bool withPositions) {
+    VEQDynJoint::UpdateDofValues(withPositions);
+    if (!withPositions || IsDecomposed()) return;
+    const JointPose pose(*this);
+    for (int i = 0; i < 6; ++i) {
+        VEQDynDofValues values;
+        GetDofValues(i, values);
+        values.value = MeasureDof(pose, i);
+        dofs_[i].lastAngle = values.value;
+        SetDofValues(i, values);
+    }
+}
+
+void VEQDyn6DoFJoint::GetRelativePosition(double (&position)[6]) const {
+    VEQDynJoint::GetRelativePosition(position);
+    for (int i = 0; i < 6; ++i) {
+        if (!dofs_[i].isConstrained) position[i] = 0.0;
+    }
+}
+
+void VEQDyn6DoFJoint::ConvertUnits(const UnitChange& units) {
+    VEQDynJoint::ConvertUnits(units);
+    for (int i = 0; i < 6; ++i)
+        dofs_[i].law.ConvertUnits(units, GetKind(i));
+}

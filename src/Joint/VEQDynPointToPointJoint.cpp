@@ -1,0 +1,62 @@
+#include "Joint/VEQDynPointToPointJoint.h"
+
+VEQDynPointToPointJoint::VEQDynPointToPointJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+    : VEQDynJoint(allocator, a, b, ePointToPoint, 3) {
+    if (IsComplete()) RefreshFrames();
+}
+
+void VEQDynPointToPointJoint::SetFrameDirection(VEQTYV3Vector direction) {
+    if (direction.Normalize() == 0.0) return;
+    VEQTYV3Vector u, w;
+    ComputeOrthonormalBasis(direction, u, w);
+    SetFrameOrientation(VEQTYV3x3Matrix::FromColumns(u, w, direction));
+}
+
+void VEQDynPointToPointJoint::RefreshFrames() {
+    const VEQTYV3Vector way = GetBodyB().GetState().comPosition - GetBodyA().GetState().comPosition;
+    if (way == VEQTYV3Vector()) {
+        SetFrameOrientation(VEQTYV3x3Matrix());
+    } else {
+        SetFrameDirection(way);
+    }
+}
+
+bool VEQDynPointToPointJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed,
+                                                    double dynamicCoefficient, double highSpeed) {
+    WakeBodies();
+    return SetFrictionLaw(friction_, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+}
+
+void VEQDynPointToPointJoint::SetFrictionGeometry(const Bearing& bearing) {
+    bearing_ = bearing;
+    WakeBodies();
+}
+
+void VEQDynPointToPointJoint::AddRows(JointRows& rows) {
+    const JointPose& pose = rows.GetPose();
+    rows.HoldPoint();
+    if (!HasFriction(friction_) || rows.IsForPositions()) return;
+    // It brakes the turning as a whole: one row along the present axis, and none across it unless the joint rests.
+    const BearingLoad load(*this, pose);
+    const double torque =
+        load.ComputeFriction(friction_, eTurning, bearing_.ballRadius * load.force.Norm(), bearing_.preload);
+    VEQTYV3Vector axis = pose.velocityB.angular - pose.velocityA.angular;
+    constexpr double atRest = 1e-9;
+    if (axis.Normalize(atRest) > atRest) {
+        rows.Drive(DOF_ROTATE, axis, {}, torque);
+    } else {
+        for (int i = 0; i < 3; ++i)
+            rows.Drive(DOF_ROTATE, pose.GetAxisA(i), {}, torque);
+    }
+}
+
+void VEQDynPointToPointJoint::GetRelativePosition(double (&position)[6]) const {
+    VEQDynJoint::GetRelativePosition(position);
+    position[3] = position[4] = position[5] = 0.0;
+}
+
+void VEQDynPointToPointJoint::ConvertUnits(const UnitChange& units) {
+    VEQDynJoint::ConvertUnits(units);
+    units.Length(bearing_.ballRadius);
+    units.Torque(bearing_.preload);
+}

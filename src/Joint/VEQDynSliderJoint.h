@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Joint/VEQDynJoint.h"
+
+/// B slides relative to A along the x axis of frame A, and does not turn.
+class VEQDynSliderJoint final : public VEQDynJoint {
+public:
+    VEQDynSliderJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
+
+    const char* GetClassName() const override { return "VEQDynSliderJoint"; }
+
+    /// Of frame B along the axis; 0 where the joint was made or anchored.
+    double ComputeTranslation() const;
+
+    /// End stops, motor and friction over the speed of sliding. Whoever changes them wakes the bodies.
+    VEQDynDofLaw& GetLaw() { return law_; }
+    const VEQDynDofLaw& GetLaw() const { return law_; }
+    bool IsDriving() const override { return law_.motor.IsDriving(); }
+
+    /// Shape of the guide: arm on which a torque about the axis rubs, length, and a force of preload.
+    struct Guide {
+        double torsionArm = 1.0;
+        double length = 1.0;
+        double preload = 0.0;
+    };
+    void SetFrictionGeometry(const Guide& guide);
+    const Guide& GetFrictionGeometry() const { return guide_; }
+
+    void GetRelativePosition(double (&position)[6]) const override;
+    void ConvertUnits(const UnitChange& units) override;
+
+private:
+    ~VEQDynSliderJoint() override = default;
+    void AddRows(JointRows& rows) override;
+    VEQDynDofInfo GetOwnDofInfo(int) const override { return DofAlongFrameA(0, DOF_TRANSLATE); }
+    double ComputeFrictionForce(const JointPose& pose) const;
+
+    VEQDynDofLaw law_;
+    Guide guide_;
+};
