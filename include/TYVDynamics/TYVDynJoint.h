@@ -30,8 +30,8 @@ public:
     virtual TYVDynRigidBody* GetRigidBodyA() const;
     virtual TYVDynRigidBody* GetRigidBodyB() const;
 
-    /// The joint breaks, and leaves its solver, when it would have to transmit more than half of this: the thresholds
-    /// are compared with the difference of what it does to A and to B. Negative values, as at first: it never breaks.
+    /// The joint breaks, and leaves its solver, when it transmits a larger force or torque. Negative values, as at first:
+    /// it never breaks.
     virtual bool IsBreakable() const;
     virtual bool IsBroken() const;
     virtual void SetBreakingForceAndTorque(double force, double torque);
@@ -41,7 +41,7 @@ public:
     /// Has to be set before the steps whose reactions are wanted.
     virtual void SetReactionForceComputed(bool computed);
     virtual bool IsReactionForceComputed() const;
-    /// What the joint did to A and to B in the last step, about their centres of mass; world axes.
+    /// What the joint did to A and to B in the last step, at the origins of its frames; world axes.
     virtual void GetReactionForces(double onA[6], double onB[6]) const;
     virtual void ComputeReactionForces(double onA[6], double onB[6]) const;
     /// The same in the axes of frame A (1), on A, or of frame B (2), on B. Anything else writes nothing.

@@ -8,6 +8,9 @@
 
 namespace {
 
+/// Nearer to a stop than this, a joint is there.
+constexpr double arrived = 1e-6;
+
 void Write(const VEQTYV3Vector& v, double* place) {
     place[0] = v.x;
     place[1] = v.y;
@@ -96,24 +99,41 @@ void JointRows::HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& ax
     HoldTurn(Cross(axisOfB, axisOfA), Dot(axisOfA, axisOfB));
 }
 
+/// The stop that the joint comes near in this step gets a row, which lets it come just as far. It bounces by the speed
+/// with which it arrives.
 bool JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
                       double friction) {
-    const int side = limits.FindSide(value);
-    if (side == 0) return false;
+    if (!limits.IsOn() || IsForPositions()) return false;
+    const double rate = MeasureRate(kind, direction);
+    const auto getRoom = [&](int side) {
+        const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
+        return limit.isOn ? side * (limit.value - value) : HUGE_VAL;
+    };
+    const int side = getRoom(1) <= getRoom(-1) ? 1 : -1;
     const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
+    const double room = getRoom(side), speed = side * rate;  // towards the stop
+    // A turn that is far from its stop cannot reach it in one step.
+    constexpr double fastTurn = 100.0;
+    if (kind == DOF_ROTATE && room > step_ * (2.0 * std::abs(speed) + fastTurn)) return false;
+
     VEQDynConstraintRow& row = Add(kind, direction);
     // The stop pushes back into the range; friction may hold a little against the way back.
-    (side > 0 ? row.upperForce : row.lowerForce) = side * friction;
-    row.error = value - limit.value;
-    if (purpose_ != eVelocities) return true;
-    joint_.RaiseLimitEvent(side);
-    const VEQDynTwist relative = {pose_.velocityB.linear - pose_.velocityA.linear +
-                                      Cross(pose_.velocityB.angular, pose_.anchorB - pose_.centerB) -
-                                      Cross(pose_.velocityA.angular, pose_.anchorB - pose_.centerA),
-                                  pose_.velocityB.angular - pose_.velocityA.angular};
-    const double rate = Dot(kind == DOF_ROTATE ? relative.angular : relative.linear, direction);
-    if (side * rate > 0.0) row.bias = limit.restitution * rate;
-    return true;
+    const bool isThere = room <= arrived;
+    (side > 0 ? row.upperForce : row.lowerForce) = isThere ? side * friction : 0.0;
+    const bool arrives = speed > 0.0 && step_ * speed >= room;
+    row.bias = arrives && limit.restitution > 0.0 ? limit.restitution * rate : -side * std::max(room, 0.0) / step_;
+    if (room < 0.0) row.error = -side * room;
+    if ((isThere || arrives) && purpose_ == eVelocities) joint_.RaiseLimitEvent(side);
+    return isThere || arrives;
+}
+
+double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const {
+    const VEQTYV3Vector turn = pose_.velocityB.angular - pose_.velocityA.angular;
+    if (kind == DOF_ROTATE) return Dot(turn, direction);
+    return Dot(pose_.velocityB.linear - pose_.velocityA.linear +
+                   Cross(pose_.velocityB.angular, pose_.anchorB - pose_.centerB) -
+                   Cross(pose_.velocityA.angular, pose_.anchorB - pose_.centerA),
+               direction);
 }
 
 void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor,

@@ -68,7 +68,7 @@ public:
     void HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB);
 
     /// End stops of a sliding or turning degree of freedom, whose value is given. The friction is a force or a torque.
-    /// True when the joint is at one of them; it raises the limit event.
+    /// True when the joint is at one of them or reaches it in this step; it raises the limit event.
     bool Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
                double friction);
     /// Motor and friction, each with its own row, so that a motor holds what friction alone would let go, and the other
@@ -90,6 +90,8 @@ public:
     static VEQTYV3Vector ComputeTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to);
 
 private:
+    double MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const;
+
     VEQDynJoint& joint_;
     JointPose pose_;
     double step_;

@@ -347,10 +347,22 @@ void VEQDynJoint::SetBreakingForceAndTorque(double force, double torque) {
     WakeBodies();
 }
 
-bool VEQDynJoint::CheckBreak(const VEQDynWrench& onA, const VEQDynWrench& onB) {
-    const VEQDynWrench difference = onA - onB;
-    const bool breaks = (breakingForce_ >= 0.0 && difference.force.Norm() > breakingForce_) ||
-                        (breakingTorque_ >= 0.0 && difference.torque.Norm() > breakingTorque_);
+void VEQDynJoint::StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB) {
+    if (!IsReactionForceComputed() && !IsBreakable()) return;
+    const auto moveToFrame = [](const VEQDynPhysical& body, const VEQTYVTransformation& frame,
+                                const VEQDynWrench& load) {
+        return VEQDynPhysicHelper::MoveForce(body.GetState().comPosition, load,
+                                             (body.GetTransformationRef() * frame).GetVector());
+    };
+    const VEQDynWrench atA = moveToFrame(*bodyA_, GetFrameAPlacement(), onA);
+    const VEQDynWrench atB = moveToFrame(*bodyB_, GetFrameBPlacement(), onB);
+    SetReactionWrenches(atA, atB);
+    if (IsBreakable()) CheckBreak(atA, atB);
+}
+
+bool VEQDynJoint::CheckBreak(const VEQDynWrench& /*onA*/, const VEQDynWrench& onB) {
+    const bool breaks = (breakingForce_ >= 0.0 && onB.force.Norm() > breakingForce_) ||
+                        (breakingTorque_ >= 0.0 && onB.torque.Norm() > breakingTorque_);
     broken_ |= breaks;
     return breaks;
 }

@@ -132,6 +132,10 @@ public:
     double GetBreakingTorque() const { return breakingTorque_; }
     bool IsBreakable() const override { return breakingForce_ >= 0.0 || breakingTorque_ >= 0.0; }
     bool IsBroken() const override { return broken_; }
+    /// Takes over what the joint did to its bodies in a step, about their centres of mass, and breaks if it was too
+    /// much.
+    void StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB);
+    /// Loads at the joint.
     bool CheckBreak(const VEQDynWrench& onA, const VEQDynWrench& onB) override;
 
     // What the motion solver asks

@@ -25,6 +25,8 @@ public:
                  double gravity, bool isSupported);
     /// Something has happened to the body.
     void Restart(const VEQDynTwist& velocity, double radius);
+    /// The body is slow, but still on its way.
+    void Interrupt() { restTime_ = 0.0; }
     /// The body counts as one that has rested long enough.
     void SetRested();
     void ForgetVelocity() { filteredVelocity_ = {}; }

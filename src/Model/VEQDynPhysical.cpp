@@ -93,6 +93,22 @@ void VEQDynPhysical::UpdateWorldInertia() {
     state_.worldInverseInertia = r * VEQTYV3x3Matrix::Diagonal(inverse.x, inverse.y, inverse.z) * r.Transpose();
 }
 
+void VEQDynPhysical::FollowCenterOfMass() {
+    if (!inertia_) return;
+    const VEQTYV3x3Matrix rotation = (state_.comOrientation * inertia_->GetPrincipalAxes().Conjugate()).GetMatrix();
+    transformation_ = {state_.comPosition - rotation * inertia_->GetCenterOfGravity(), rotation};
+    UpdateWorldInertia();
+}
+
+void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
+    const VEQTYVQuaternion turn = MakeTurn(displacement.angular);
+    state_.comPosition += displacement.linear;
+    state_.comOrientation = turn * state_.comOrientation;
+    state_.angularVelocity = turn.GetMatrix() * state_.angularVelocity;
+    FollowCenterOfMass();
+    if (displacement.linear.Norm() > 0.25 * rest_.sleepVelocity * step) rest_.Interrupt();
+}
+
 void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, const VEQDynTwist& push, double step) {
     TurnCenterOfMass(meanVelocity.angular, step);
     const VEQTYVQuaternion turn = MakeTurn(push.angular * step);
@@ -103,11 +119,7 @@ void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity,
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
     }
-    if (inertia_) {
-        const VEQTYV3x3Matrix rotation = (state_.comOrientation * inertia_->GetPrincipalAxes().Conjugate()).GetMatrix();
-        transformation_ = {state_.comPosition - rotation * inertia_->GetCenterOfGravity(), rotation};
-        UpdateWorldInertia();
-    }
+    FollowCenterOfMass();
     const bool isOnItsWayOut = push.linear.Norm() > 0.25 * rest_.sleepVelocity;  // of something that it has sunk into
     const double gravity = GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0;
     rest_.Advance(step, {state_.linearVelocity, state_.angularVelocity}, GetRadius(), acceleration_[0], gravity,

@@ -59,6 +59,8 @@ public:
     /// Moves the body for one step with this velocity, its mean one in the step. Its new velocity has been set before.
     /// The push, also a velocity, moves the body without speeding it up. The rest timer then advances by the step.
     void ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, const VEQDynTwist& push, double step);
+    /// Puts the place right that the body has reached in a step. The displacement does not speed it up.
+    void Displace(const VEQDynTwist& displacement, double step);
     /// Moves the body by one step under the force of the step, as a free body; without an inertia it stays. The mean
     /// velocity of the step lies between the old one (share 0) and the new one (share 1).
     void IntegrateStep(double step, bool withGravity, double shareOfNewVelocity = 1.0);
@@ -175,6 +177,8 @@ private:
     VEQTYV3Vector ComputeSpin() const;
     void SetSpin(const VEQTYV3Vector& spin);
     void UpdateCenterOfMass();
+    /// The other way round: the body follows its centre of mass.
+    void FollowCenterOfMass();
     void UpdateWorldInertia();
     bool HasEnoughSupports() const;
 

@@ -161,6 +161,10 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
 
 int VEQDynMSOptimizedConstraintSolverSimulator::Advance(double) {
     if (!island_ || !(step > 0.0)) return 0;
+    if (island_->HasJoints()) {
+        mechanisms_.Advance(*island_, step);
+        return 0;
+    }
     GatherBodies(step);
     OrderContacts();
     BuildContacts(step);
@@ -319,7 +323,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildBlocks(double h) {
             const VEQDynConstraintRow& from = constraintRows_[block.firstRow + static_cast<std::size_t>(k)];
             Row& row = rows_.emplace_back();
             double inverseMass = 0.0;
-            row.bias = from.bias + 0.2 / h * from.error;
+            row.bias = from.bias;
             for (int side = 0; side < 2; ++side) {
                 const Body& body = *bodies[side];
                 const VEQTYV3Vector j = ToVector(from.jacobian + 6 * side), jw = ToVector(from.jacobian + 6 * side + 3);

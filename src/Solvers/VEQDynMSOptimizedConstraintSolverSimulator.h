@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Solvers/MechanismSimulator.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 
 class VEQDynPhysical;
@@ -108,6 +109,8 @@ private:
     std::vector<Block> blocks_;
     std::vector<Separation> separations_;
     std::vector<Change> pushes_;  // of their places, measured likewise
+
+    MechanismSimulator mechanisms_;
 
     struct Sweep;  // the inner loop
 };

@@ -1,5 +1,7 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 
+#include <algorithm>
+
 void VEQDynMSSimuIsland::AddConstraint(VEQDynConstraint* relation) {
     if (!relation) return;
     const int rows = relation->GetNbConstraintRows();
@@ -35,4 +37,10 @@ int VEQDynMSSimuIsland::NumberConstraintRows() {
     number(frictionContacts_);
     number(relations_);
     return row;
+}
+
+bool VEQDynMSSimuIsland::HasJoints() const {
+    return std::ranges::any_of(relations_, [](const VEQDynConstraint* relation) {
+        return relation->GetConstraintKind() != VEQDynConstraint::eContactKind;
+    });
 }

@@ -19,6 +19,7 @@ public:
 
     /// Numbers the rows in solving order: contacts with friction, then all others. Returns their number.
     int NumberConstraintRows();
+    bool HasJoints() const;
     /// A lone body without joints.
     bool IsTrivial() const { return bodies_.size() == 1 && relations_.empty(); }
 

@@ -79,13 +79,13 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
 
 void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
     if (joint.motionPlace < 0 || joint.GetBodyA().GetSolver() != &solver_) return;
-    const auto place = joints_.begin() + joint.motionPlace;
     joint.WakeBodies();
     for (auto& island : islands_)
         island->RemoveJoint(&joint);
+    const VEQDynPublicRef<VEQDynJoint> keptAlive(&joint);
+    joints_.back()->motionPlace = joint.motionPlace;
+    joints_[static_cast<std::size_t>(joint.motionPlace)] = joints_.back();
     joint.motionPlace = -1;
-    const VEQDynPublicRef<VEQDynJoint> removed = std::exchange(*place, joints_.back());
-    if (&joint != joints_.back().Get()) (*place)->motionPlace = static_cast<int>(place - joints_.begin());
     joints_.pop_back();
     if (markModified) SetModified(true);
 }

@@ -391,7 +391,15 @@ int VEQDynOptimizedMotionSolverImp::StepIslands() {
         body->UpdateForces(GetStep());
     ComputeSpringForces();
     StepFreeBodies();
-    return VEQDynMotionSolverImp::StepIslands();
+    const int status = VEQDynMotionSolverImp::StepIslands();
+    RemoveBrokenJoints();
+    return status;
+}
+
+void VEQDynOptimizedMotionSolverImp::RemoveBrokenJoints() {
+    for (std::size_t i = joints_.size(); i-- > 0;) {
+        if (joints_[i]->IsBroken()) RemoveJoint(*joints_[i], true);
+    }
 }
 
 void VEQDynOptimizedMotionSolverImp::ComputeSpringForces() {

@@ -33,6 +33,7 @@ private:
     void RememberContacts();
     void MergeTouchingSleepers();
     void BuildIslands();
+    void RemoveBrokenJoints();
     void ComputeSpringForces();
     void StepFreeBodies();
     bool IsMoved(const VEQDynPhysical& body) const;

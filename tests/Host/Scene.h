@@ -78,7 +78,7 @@ public:
         const double hostMoments[] = {unit * moments.x, unit * moments.y, unit * moments.z}, axes[] = {0, 0, 0, 1};
         inertia->SetMass(setup_.kilogram * mass);
         inertia->SetPrincipalInertia(hostMoments, axes);
-        TYVDynRigidBody* body = Keep(factory_->CreateRigidBody(Keep(shape), material, inertia));
+        TYVDynRigidBody* body = Keep(factory_->CreateRigidBody(shape ? Keep(shape) : nullptr, material, inertia));
         const Vector p = setup_.metre * at;
         body->SetPosition(p.x, p.y, p.z);
         solver->AddPhysical(body);
@@ -109,6 +109,31 @@ public:
         return Body(factory_->CreateCylinder(setup_.metre * halfHeight, setup_.metre * radius), mass,
                     {across, across, 0.5 * mass * radius * radius}, at);
     }
+    /// 1 m along x, 10 cm thick, and nothing that collides; it keeps moving until it has come to rest for good.
+    TYVDynRigidBody* Rod(double mass, const Vector& at) {
+        constexpr double thickness = 0.1;
+        const double along = mass * thickness * thickness / 6.0, across = mass * (1.0 + thickness * thickness) / 12.0;
+        TYVDynRigidBody* rod = Body(nullptr, mass, {along, across, across}, at);
+        rod->SetAutoSleep(false);
+        rod->SetAngularDamping(0.0);
+        return rod;
+    }
+
+    // Joints
+
+    /// Sets up a joint between bodies of this scene and adds it.
+    template <class Joint>
+    Joint* Join(Joint* joint, const Vector& anchor, const Vector& axis) {
+        const Vector p = setup_.metre * anchor;
+        Keep(joint)->SetAnchorPoint(p.x, p.y, p.z);
+        joint->SetAxis(axis.x, axis.y, axis.z);
+        solver->AddJoint(joint);
+        return joint;
+    }
+    TYVDynHingeJoint* Hinge(TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& anchor, const Vector& axis) {
+        return Join(factory_->CreateHingeJoint(a, b), anchor, axis);
+    }
+
     /// Water below z = 0, or in a basin with its origin at the given height.
     TYVDynCollidable* Sea(double dragFactor, TYVDynShape* basin = nullptr, double height = 0.0) {
         TYVDynCollidable* sea = Keep(factory_->CreateCollidable(Keep(basin ? basin : factory_->CreatePlane())));
@@ -266,6 +291,25 @@ public:
             spin = spin + moments[axis] / (setup_.kilogram * setup_.metre * setup_.metre) * along * e;
         }
         return spin + Mass(body) * Cross(Position(body), Velocity(body));
+    }
+
+    double GetMetre() const { return setup_.metre; }
+    /// Kinetic and potential, from the height of the world's origin.
+    double Energy(const TYVDynPhysical* body) const {
+        double moments[3], axes[4], r[3][3];
+        body->GetInertia()->GetPrincipalInertia(moments, axes);
+        body->GetRotationMatrix(r);
+        Vector w;
+        body->GetAngularVelocity(w.x, w.y, w.z);
+        const Vector v = Velocity(body), p = Position(body);
+        double turning = 0.0;
+        for (int axis = 0; axis < 3; ++axis) {
+            const double along = r[0][axis] * w.x + r[1][axis] * w.y + r[2][axis] * w.z;
+            turning += moments[axis] / (setup_.kilogram * setup_.metre * setup_.metre) * along * along;
+        }
+        const Vector& g = setup_.gravity;
+        return 0.5 * Mass(body) * (v.x * v.x + v.y * v.y + v.z * v.z) + 0.5 * turning -
+               Mass(body) * (g.x * p.x + g.y * p.y + g.z * p.z);
     }
 
     /// Every step has to succeed.

@@ -1,0 +1,236 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <utility>
+#include <vector>
+
+#include "tests/Host/Scene.h"
+
+// Joints against what paper says, made as (A, B) and as (B, A), for hosts of different units.
+
+namespace {
+
+struct Case {
+    bool groundFirst = true;
+    double metre = 1.0, kilogram = 1.0;  // host units
+    double scaleDistance = 0.0;
+    double step = 0.005;
+};
+
+const std::vector<Case> cases = {{},
+                                 {.groundFirst = false},
+                                 {.metre = 1000.0},
+                                 {.groundFirst = false, .metre = 1000.0, .kilogram = 1e-3},
+                                 {.scaleDistance = 10.0},
+                                 {.step = 1e-4},
+                                 {.groundFirst = false, .step = 0.02}};
+
+/// A body of 2 kg, joined to a fixed one.
+struct Fixture {
+    explicit Fixture(const Case& c, const Vector& gravity = {0, 0, -9.81})
+        : testCase(c),
+          scene({.gravity = gravity,
+                 .step = c.step,
+                 .metre = c.metre,
+                 .kilogram = c.kilogram,
+                 .scaleDistance = c.scaleDistance}) {
+        ground = scene.Rod(1.0, {0, 0, 5});
+        ground->SetFixed(true);
+        body = scene.Rod(2.0, {0.5, 0, 0});
+    }
+    /// Runs a create operation with the bodies in the order of the case.
+    template <class Joint>
+    Joint* Create(Joint* (TYVDynFactory::*create)(TYVDynPhysical*, TYVDynPhysical*)) {
+        TYVDynFactory& factory = *scene.Factory().operator->();
+        return testCase.groundFirst ? (factory.*create)(ground, body) : (factory.*create)(body, ground);
+    }
+    /// A motion of the body relative to the ground, as a motion of B relative to A.
+    double AsSeenFromA(double motion) const { return testCase.groundFirst ? motion : -motion; }
+    double Speed() const { return scene.Velocity(body).x; }
+    double Spin() const {
+        Vector w;
+        body->GetAngularVelocity(w.x, w.y, w.z);
+        return w.x;
+    }
+    double ToHostForce(double newton) const { return newton * testCase.kilogram * testCase.metre; }
+    double ToHostTorque(double newtonMetre) const { return ToHostForce(newtonMetre) * testCase.metre; }
+
+    Case testCase;
+    Scene scene;
+    TYVDynRigidBody *ground, *body;
+};
+
+TEST(Slider, SlidesDownASlopeAgainstItsFriction) {
+    const double slope = Degrees(30), friction = 0.2;
+    for (const Case& c : cases) {
+        Fixture f(c, {9.81 * std::sin(slope), 0, -9.81 * std::cos(slope)});
+        TYVDynSliderJoint* slider = f.scene.Join(f.Create(&TYVDynFactory::CreateSliderJoint), {0.5, 0, 0}, {1, 0, 0});
+        // A guide without length: only the force across it rubs.
+        EXPECT_TRUE(slider->SetFrictionParameters(friction, 0.0, friction, 1e13));
+        const double guide[] = {c.metre, 0, 0};
+        slider->SetSpringParameters(guide);
+        f.scene.Run(1.0);
+        EXPECT_NEAR(f.Speed(), 9.81 * (std::sin(slope) - friction * std::cos(slope)), 1e-3);
+        EXPECT_NEAR(f.AsSeenFromA(slider->ComputeTranslation()) / c.metre, 0.5 * f.Speed(), 0.6 * c.step * f.Speed());
+    }
+}
+
+TEST(Slider, AMotorHoldsWhatFrictionAloneWouldLetGo) {
+    struct Row {
+        double load, motor, friction;  // N
+        bool holds;
+    };
+    for (const auto& [load, motor, friction, holds] :
+         {Row{12, 10, 5, true}, Row{16, 10, 5, false}, Row{4, 0, 5, true}, Row{6, 0, 5, false}}) {
+        for (const Case& c : cases) {
+            Fixture f(c, {load / 2.0, 0, 0});
+            TYVDynSliderJoint* slider =
+                f.scene.Join(f.Create(&TYVDynFactory::CreateSliderJoint), {0.5, 0, 0}, {1, 0, 0});
+            if (motor > 0) slider->SetMotor(0.0, f.ToHostForce(motor));
+            const double guide[] = {c.metre, c.metre, f.ToHostForce(friction)};  // all of it from the preload
+            slider->SetFrictionParameters(1.0, 0.0, 1.0, 1e13);
+            slider->SetSpringParameters(guide);
+            f.scene.Run(1.0);
+            EXPECT_NEAR(f.Speed(), holds ? 0.0 : (load - motor - friction) / 2.0, 1e-6) << load << " N";
+        }
+    }
+}
+
+TEST(Hinge, AMotorSpeedsUpByItsTorqueAndKeepsItsSpeed) {
+    const double torque = 0.05, inertia = 2.0 * 0.01 / 6.0;  // about the rod
+    for (const Case& c : cases) {
+        Fixture f(c, {});
+        TYVDynHingeJoint* hinge = f.scene.Join(f.Create(&TYVDynFactory::CreateHingeJoint), {0.5, 0, 0}, {1, 0, 0});
+        hinge->SetMotor(f.AsSeenFromA(4.0), f.ToHostTorque(torque));
+        f.scene.Run(0.1);
+        EXPECT_NEAR(f.Spin(), torque / inertia * 0.1, 1e-6);
+        f.scene.Run(0.5);
+        EXPECT_NEAR(f.Spin(), 4.0, 1e-9);
+        double angle = 0.0;
+        hinge->ComputeAngle(angle);
+        EXPECT_GT(f.AsSeenFromA(angle), 1.5);
+    }
+}
+
+TEST(Hinge, AStopThrowsBackWithItsRestitution) {
+    for (const double restitution : {0.0, 0.5, 1.0}) {
+        for (const Case& c : cases) {
+            Fixture f(c, {});
+            TYVDynHingeJoint* hinge = f.scene.Join(f.Create(&TYVDynFactory::CreateHingeJoint), {0.5, 0, 0}, {1, 0, 0});
+            const double stop = f.AsSeenFromA(0.3);
+            stop > 0 ? hinge->SetUpperLimit(stop, restitution) : hinge->SetLowerLimit(stop, restitution);
+            f.scene.SetVelocity(f.body, {}, {2, 0, 0});
+            f.scene.Run(0.5);
+            EXPECT_NEAR(f.Spin(), -2.0 * restitution, 1e-6);
+            double angle = 0.0;
+            hinge->ComputeAngle(angle);
+            EXPECT_LE(f.AsSeenFromA(angle), 0.3 + 1e-6);
+        }
+    }
+}
+
+TEST(Hinge, ShowsTheWeightThatItCarriesAndBreaksUnderMore) {
+    for (const Case& c : cases) {
+        Fixture f(c);
+        TYVDynHingeJoint* hinge = f.scene.Join(f.Create(&TYVDynFactory::CreateHingeJoint), {0, 0, 0}, {0, 0, 1});
+        hinge->SetReactionForceComputed(true);
+        f.scene.Run(0.2);
+        double onA[6], onB[6];
+        hinge->GetReactionForces(onA, onB);
+        const double* onBody = c.groundFirst ? onB : onA;
+        EXPECT_NEAR(onBody[2] / f.ToHostForce(1), 2 * 9.81, 1e-6);
+        EXPECT_NEAR(onBody[4] / f.ToHostTorque(1), -9.81, 1e-6);  // half a metre away
+        hinge->SetBreakingForceAndTorque(f.ToHostForce(2 * 9.81 + 0.1), -1.0);
+        f.scene.Run(0.1);
+        EXPECT_FALSE(hinge->IsBroken());
+        hinge->SetBreakingForceAndTorque(f.ToHostForce(2 * 9.81 - 0.1), -1.0);
+        f.scene.Run(0.2);
+        EXPECT_TRUE(hinge->IsBroken());
+        EXPECT_FALSE(hinge->IsInSolver());
+        EXPECT_LT(f.scene.Velocity(f.body).z, -1.0);
+    }
+}
+
+TEST(Cylindrical, TurnsAndSlidesWithOneMotorEach) {
+    for (const Case& c : cases) {
+        Fixture f(c);
+        TYVDynCylindricalJoint* joint =
+            f.scene.Join(f.Create(&TYVDynFactory::CreateCylindricalJoint), {0.5, 0, 0}, {1, 0, 0});
+        joint->SetTranslationMotor(f.AsSeenFromA(0.4) * c.metre, f.ToHostForce(100));
+        joint->SetRotationMotor(f.AsSeenFromA(-3.0), f.ToHostTorque(100));
+        f.scene.Run(0.5);
+        EXPECT_NEAR(f.Speed(), 0.4, 1e-9);
+        EXPECT_NEAR(f.Spin(), -3.0, 1e-9);
+        EXPECT_NEAR(f.scene.Velocity(f.body).z, 0.0, 1e-9);
+    }
+}
+
+TEST(PointToPoint, SwingsAsAConicalPendulum) {
+    // A point-like bob on a light rod of 1 m, 30° from the vertical, goes round with ω² = g / (l cos).
+    const double angle = Degrees(30), rate = std::sqrt(9.81 / std::cos(angle));
+    for (const Case& c : cases) {
+        Scene scene({.step = c.step / 5.0, .metre = c.metre, .kilogram = c.kilogram, .scaleDistance = c.scaleDistance});
+        TYVDynRigidBody* ground = scene.Rod(1.0, {0, 0, 5});
+        ground->SetFixed(true);
+        TYVDynRigidBody* bob = scene.Ball(0.001, 1.0, {std::sin(angle), 0, -std::cos(angle)});
+        bob->SetAngularDamping(0.0);
+        bob->SetAutoSleep(false);
+        TYVDynPointToPointJoint* joint =
+            c.groundFirst ? scene.Factory()->CreatePointToPointJoint(ground, bob)
+                          : scene.Factory()->CreatePointToPointJoint(bob, ground);
+        scene.Keep(joint)->SetAnchorPoint(0, 0, 0);
+        scene.solver->AddJoint(joint);
+        scene.SetVelocity(bob, {0, rate * std::sin(angle), 0}, {0, 0, rate});
+        const double half = std::numbers::pi / rate;
+        for (int turn = 1; turn < 5; ++turn) {
+            scene.Run(half);
+            EXPECT_NEAR(scene.Position(bob).z, -std::cos(angle), 2e-3);
+        }
+    }
+}
+
+TEST(Planar, MovesInItsPlaneAlone) {
+    for (const Case& c : cases) {
+        Fixture f(c, {1.0, -9.81, 0});
+        TYVDynPlanarJoint* joint = f.Create(&TYVDynFactory::CreatePlanarJoint);
+        f.scene.Keep(joint)->SetAnchorPoint(0.5 * c.metre, 0, 0);
+        EXPECT_EQ(joint->SetNormal(0, 1, 0), 0);
+        f.scene.solver->AddJoint(joint);
+        f.scene.SetVelocity(f.body, {0, 0, 1}, {0, 2, 0});
+        f.scene.Run(1.0);
+        const Vector p = f.scene.Position(f.body), v = f.scene.Velocity(f.body);
+        EXPECT_NEAR(p.y, 0.0, 1e-6);
+        EXPECT_NEAR(v.x, 1.0, 1e-6);
+        EXPECT_NEAR(p.z, 1.0, 1e-6);
+    }
+}
+
+TEST(SixDof, HoldsWhatIsConstrained) {
+    // All but the slide along x, then all but the turn about it, then none.
+    struct Row {
+        int free;
+        Vector velocity, spin;
+    };
+    for (const auto& [free, velocity, spin] :
+         {Row{0, {1, 0, 0}, {}}, Row{3, {}, {2, 0, 0}}, Row{-1, {1, 1, -9.81}, {2, 2, 2}}}) {
+        for (const Case& c : cases) {
+            Fixture f(c);
+            TYVDyn6DoFJoint* joint = f.Create(&TYVDynFactory::Create6DoFJoint);
+            f.scene.Keep(joint)->SetAnchorPoint(0.5 * c.metre, 0, 0);
+            EXPECT_EQ(joint->SetOrientation(1, 0, 0, 0, 1, 0), 0);
+            for (int i = 0; i < 6 && free >= 0; ++i) {
+                if (i != free) joint->ConstrainDof(i);
+            }
+            f.scene.solver->AddJoint(joint);
+            f.scene.SetVelocity(f.body, {1, 1, 0}, {2, 0, 0});
+            f.scene.Run(1.0);
+            const Vector v = f.scene.Velocity(f.body);
+            EXPECT_NEAR(v.x, velocity.x, 1e-6);
+            EXPECT_NEAR(v.z, velocity.z, 1e-6);
+            EXPECT_NEAR(f.Spin(), spin.x, 1e-6);
+        }
+    }
+}
+
+}  // namespace
