@@ -32,6 +32,8 @@ public:
     operator VEQMemAllocator&() { return *allocator_; }
     VEQMemAllocator* Get() { return allocator_; }
     int GetNbAllocations() const { return nbAllocations_; }
+    /// Of all allocations so far.
+    std::size_t GetNbBytes() const { return nbBytes_; }
     int GetNbBlocksOut() const { return nbAllocations_ - nbFrees_; }
     /// The n-th allocation from now on, and every later one, gives null; a negative n ends that.
     void FailAfter(int n) { remaining_ = n; }
@@ -41,12 +43,14 @@ private:
         if (remaining_ == 0) return nullptr;
         if (remaining_ > 0) --remaining_;
         ++nbAllocations_;
+        nbBytes_ += size;
         return std::malloc(size);
     }
 
     VEQMemAllocator* allocator_ = nullptr;
     int nbAllocations_ = 0;
     int nbFrees_ = 0;
+    std::size_t nbBytes_ = 0;
     int remaining_ = -1;
     bool released_ = false;
 };

@@ -18,6 +18,7 @@ public:
     virtual TYVDynShapeEnum GetShapeType() const;
 
     /// A coarser shape around this one, which collision detection may test first; at the origin until it is placed.
+    /// Ignored when it is this shape or holds it, and so are such approximated shapes.
     virtual void SetBoundingShape(TYVDynShape* shape);
     virtual void SetBoundingShapeOrigin(double x, double y, double z);
     /// Quaternion, scalar first.

@@ -94,7 +94,7 @@ bool VEQDynMathDenseMatrix::Init(int rows, int columns, bool symmetric, bool pos
 void VEQDynMathDenseMatrix::SetNbColumns(int n) {
     if (n < 0 || n >= columns_) return;
     if (symmetric_) {
-        std::vector<double> expanded;
+        ModelArray<double> expanded;
         GetFullValues(expanded);
         values_.swap(expanded);
         symmetric_ = false;
@@ -160,7 +160,7 @@ double VEQDynMathDenseMatrix::GetFrobeniusNormSquare() const {
     return sum;
 }
 
-const double* VEQDynMathDenseMatrix::GetFullValues(std::vector<double>& expanded) const {
+const double* VEQDynMathDenseMatrix::GetFullValues(ModelArray<double>& expanded) const {
     if (!symmetric_) return values_.data();
     expanded = values_;
     Dense::MirrorUpperTriangle(rows_, expanded.data(), rows_);
@@ -180,7 +180,7 @@ VEQDynMathDenseMatrix& VEQDynMathDenseMatrix::AddMultiple(double s, const VEQDyn
     }
     positiveDefinite_ = positiveDefinite_ && b.positiveDefinite_ && s > 0;
     if (symmetric_ && !b.symmetric_) MakeGeneral();
-    std::vector<double> expanded;
+    ModelArray<double> expanded;
     const double* other = symmetric_ ? b.values_.data() : b.GetFullValues(expanded);
     for (std::size_t k = 0; k < values_.size(); ++k)
         values_[k] += s * other[k];
@@ -223,7 +223,7 @@ bool VEQDynMathDenseMatrix::Multiply(const VEQDynMathDenseMatrix& b, VEQDynMathD
         return false;
     }
     const MatrixInUse inUse(*this);
-    std::vector<double> expandedA, expandedB, product;
+    ModelArray<double> expandedA, expandedB, product;
     const double *left = GetFullValues(expandedA), *right = b.GetFullValues(expandedB);
     const bool isInPlace = &c == this || &c == &b;
     if (isInPlace) product.resize(c.values_.size());
@@ -351,7 +351,7 @@ bool VEQDynMathDenseMatrix::SVD(VEQDynMathDenseMatrix& u, VEQDynMathDenseMatrix&
     const int inner = std::min(rows_, columns_);
     VEQDynMathDenseMatrix left(rows_, economy ? inner : rows_), right(economy ? inner : columns_, columns_);
     VEQDynMathDenseVector values(inner);
-    std::vector<double> expanded;
+    ModelArray<double> expanded;
     if (!Dense::DecomposeSingularValues(rows_, columns_, GetFullValues(expanded), economy, left.values_.data(),
                                         values.GetBuffer(), right.values_.data())) {
         std::printf("SVD error = %d\n", 1);

@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "Frame/ModelArray.h"
 #include "Numerics/VEQDynIMatrix.h"
 #include "Numerics/VEQDynMathDenseVector.h"
 #include "Support/DenseAlgebra.h"
@@ -23,6 +24,7 @@ class VEQTYVStream;
 class VEQDynMathDenseMatrix final : public VEQDynIMatrixSolvable {
 public:
     VEQDynMathDenseMatrix() = default;
+    explicit VEQDynMathDenseMatrix(ModelMemory<double> memory) : values_(memory) {}
     /// Filled with zeros.
     VEQDynMathDenseMatrix(int rows, int columns, bool symmetric = false, bool positiveDefinite = false);
     VEQDynMathDenseMatrix(const VEQDynMathDenseMatrix& m);
@@ -106,7 +108,7 @@ private:
         return static_cast<std::size_t>(j) * static_cast<std::size_t>(rows_) + static_cast<std::size_t>(i);
     }
     /// All values column by column, below the diagonal too; `expanded` holds those of a symmetric matrix.
-    const double* GetFullValues(std::vector<double>& expanded) const;
+    const double* GetFullValues(ModelArray<double>& expanded) const;
     void MakeGeneral();
     VEQDynMathDenseMatrix& AddMultiple(double s, const VEQDynMathDenseMatrix& b);
     bool CheckIsSquare(const char* operation) const;
@@ -117,7 +119,7 @@ private:
     bool positiveDefinite_ = false;  // counts for symmetric matrices only
     bool factorized_ = false;
     int pivotRank_ = 0;
-    std::vector<double> values_;
+    ModelArray<double> values_;
     Dense::Factorisation factorisation_;
 };
 

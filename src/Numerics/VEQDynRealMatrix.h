@@ -8,7 +8,9 @@ class VEQDynRealMatrix final : public VEQDynImplClass {
 public:
     /// Filled with zeros.
     VEQDynRealMatrix(VEQMemAllocator& allocator, int rows, int columns)
-        : VEQDynImplClass(allocator, false), matrix_(rows, columns) {}
+        : VEQDynImplClass(allocator, false), matrix_(allocator) {
+        matrix_.Init(rows, columns);
+    }
 
     VEQDynMathDenseMatrix& GetMatrix() { return matrix_; }
     const VEQDynMathDenseMatrix& GetMatrix() const { return matrix_; }

@@ -27,7 +27,7 @@ VEQDynHeightField::VEQDynHeightField(VEQMemAllocator& allocator, int nx, int ny,
       hy_(hy > 0.0 ? hy : 1.0),
       dx_(2.0 * hx_ / (nx_ - 1)),
       dy_(2.0 * hy_ / (ny_ - 1)),
-      heights_(GetIndex(0, ny_)) {
+      heights_(GetIndex(0, ny_), allocator) {
     if (heights && nx > 0 && ny > 0) {
         for (int j = 0; j < ny_; ++j) {
             const double* row = heights + static_cast<std::size_t>(std::min(j, ny - 1)) * static_cast<std::size_t>(nx);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Frame/ModelArray.h"
 #include "Shapes/Queries/VEQDynBitArray.h"
 #include "Shapes/VEQDynShape.h"
 #include "Support/OnDemand.h"
@@ -40,7 +41,7 @@ public:
     void SetHeight(int i, int j, double height);
     VEQTYV3Point GetNode(int i, int j) const { return {i * dx_ - hx_, j * dy_ - hy_, GetHeight(i, j)}; }
     /// Along x first.
-    const std::vector<double>& GetHeights() const { return heights_; }
+    const ModelArray<double>& GetHeights() const { return heights_; }
 
     /// Extremes of all heights and 0.
     double GetMinHeight() const { return GetMinMax().lower; }
@@ -102,7 +103,7 @@ private:
     double hy_;
     double dx_;
     double dy_;
-    std::vector<double> heights_;
+    ModelArray<double> heights_;
     VEQDynBitArray removedCells_;  // empty until there is a hole
     mutable OnDemand<VEQDynInterval> extremes_;
 };

@@ -6,6 +6,7 @@
 #include "GeometryOps/VEQDynTriangulationOp.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynCapsule.h"
+#include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynCylinder.h"
 #include "Shapes/VEQDynSphere.h"
 
@@ -131,8 +132,27 @@ bool VEQDynShape::ComputeSphereContact(const VEQTYV3Vector& centre, double radiu
     return true;
 }
 
+bool VEQDynShape::KeepsAlive(const VEQDynShape& other) const {
+    std::vector<const VEQDynShape*> waiting{this};
+    std::unordered_set<const VEQDynShape*> seen;
+    const auto visit = [&](const VEQDynShape* held) {
+        if (held && seen.insert(held).second) waiting.push_back(held);
+    };
+    while (!waiting.empty()) {
+        const VEQDynShape* shape = waiting.back();
+        waiting.pop_back();
+        if (shape == &other) return true;
+        visit(shape->GetBoundingShape());
+        visit(shape->GetMetaData().GetApproximatedShape());
+        if (shape->GetKind() != eCompound) continue;
+        for (const VEQDynCompound::Part& part : static_cast<const VEQDynCompound*>(shape)->GetParts())
+            visit(part.shape.Get());
+    }
+    return false;
+}
+
 bool VEQDynShape::AddContainer(VEQDynShape& compound) {
-    if (&compound == this || compound.IsContainedIn(*this)) return false;
+    if (KeepsAlive(compound)) return false;
     if (std::find(containers_.begin(), containers_.end(), &compound) == containers_.end())
         containers_.push_back(&compound);
     return true;

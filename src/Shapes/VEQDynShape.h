@@ -135,7 +135,10 @@ public:
 
     // Compounds
 
-    /// Enters a compound that is going to hold this shape. False when the shape is the compound itself or holds it.
+    /// Whether the other shape lives as long as this one: it is this one, or held by it as a part, a bounding or an
+    /// approximated shape, directly or through other shapes.
+    bool KeepsAlive(const VEQDynShape& other) const;
+    /// Enters a compound that is going to hold this shape. False when the shape keeps the compound alive.
     bool AddContainer(VEQDynShape& compound);
     void RemoveContainer(VEQDynShape& compound);
     /// Whether the other shape holds this one, directly or through other compounds.

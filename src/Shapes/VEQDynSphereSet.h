@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Frame/ModelArray.h"
 #include "Shapes/VEQDynShape.h"
 
 /// Union of balls.
@@ -10,12 +11,12 @@ public:
         double radius = 1.0;
     };
 
-    explicit VEQDynSphereSet(VEQMemAllocator& allocator) : VEQDynShape(allocator, eSphereSet) {}
+    explicit VEQDynSphereSet(VEQMemAllocator& allocator) : VEQDynShape(allocator, eSphereSet), spheres_(allocator) {}
     /// A radius that is not positive becomes 1.
     VEQDynSphereSet(VEQMemAllocator& allocator, int count, const double* x, const double* y, const double* z,
                     const double* radius);
 
-    const std::vector<Sphere>& GetSpheres() const { return spheres_; }
+    const ModelArray<Sphere>& GetSpheres() const { return spheres_; }
     int GetNbSpheres() const { return static_cast<int>(spheres_.size()); }
     void AddSphere(const VEQTYV3Vector& centre, double radius);
     /// These two fail for a sphere that does not exist. The last sphere takes the place of a removed one.
@@ -37,5 +38,5 @@ public:
 private:
     bool HasSphere(int i) const { return i >= 0 && i < GetNbSpheres(); }
 
-    std::vector<Sphere> spheres_;
+    ModelArray<Sphere> spheres_;
 };

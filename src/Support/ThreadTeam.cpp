@@ -2,6 +2,18 @@
 
 #include <system_error>
 
+#include "Support/HelperThread.h"
+
+namespace {
+
+thread_local bool isHelperThread = false;
+
+}  // namespace
+
+bool IsHelperThread() {
+    return isHelperThread;
+}
+
 ThreadTeam::ThreadTeam(int nbThreads) {
     try {
         for (int thread = 1; thread < nbThreads; ++thread)
@@ -49,6 +61,7 @@ void ThreadTeam::Run(Loop& loop) {
 }
 
 void ThreadTeam::Serve(int thread) {
+    isHelperThread = true;
     std::unique_lock lock(mutex_);
     while (true) {
         loopBegins_.wait(lock, [&] { return loop_ || isClosing_; });

@@ -7,10 +7,11 @@
 
 /// Growable array with int indices; the capacity doubles. Elements are destroyed first to last.
 /// Use it for flags as `VEQTYVArray<unsigned char>`, not bool.
-template <class T>
+template <class T, class Allocator = std::allocator<T>>
 class VEQTYVArray {
 public:
     VEQTYVArray() = default;
+    explicit VEQTYVArray(const Allocator& allocator) : elements_(allocator) {}
     VEQTYVArray(int n, const T& value) { Resize(n, value); }
     VEQTYVArray(std::initializer_list<T> elements) : elements_(elements) {}
 
@@ -86,5 +87,5 @@ public:
     }
 
 private:
-    std::vector<T> elements_;
+    std::vector<T, Allocator> elements_;
 };

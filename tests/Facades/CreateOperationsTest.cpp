@@ -86,4 +86,31 @@ TEST(CreateOperations, LeaveNothingBehindWithoutMemory) {
     }
 }
 
+TEST(CreateOperations, TakeLargeArraysFromTheHost) {
+    constexpr int n = 1000;
+    std::vector<double> numbers(3 * n);
+    std::vector<int> triangles(3 * n);
+    for (int i = 0; i < n; ++i) {
+        for (int k = 0; k < 3; ++k) {
+            numbers[static_cast<std::size_t>(3 * i + k)] = 1.0 + i % (7 + k);
+            triangles[static_cast<std::size_t>(3 * i + k)] = (i + k) % n;
+        }
+    }
+    const auto expect = [](const char* what, std::size_t least, auto create) {
+        TestFactory factory;
+        const std::size_t before = factory.allocator.GetNbBytes();
+        factory->Release(create(*factory.operator->()));
+        EXPECT_GE(factory.allocator.GetNbBytes() - before, least) << what;
+    };
+    constexpr std::size_t vertices = 3 * n * sizeof(double), indices = 3 * n * sizeof(int);
+    expect("mesh", vertices + 4 * indices,
+           [&](auto& f) { return f.CreateMesh(n, n, numbers.data(), triangles.data()); });
+    expect("quad mesh", vertices + 2 * indices, [](auto& f) { return f.CreateSquareQuadMesh(1.0, 5); });
+    expect("height field", n * sizeof(double),
+           [&](auto& f) { return f.CreateHeightField(n / 2, 2, 1, 1, numbers.data()); });
+    expect("matrix", n * sizeof(double), [](auto& f) { return f.CreateRealMatrix(n, 1); });
+    const double* x = numbers.data();
+    expect("sphere set", 4 * n * sizeof(double), [&](auto& f) { return f.CreateSphereSet(n, x, x, x, x); });
+}
+
 }  // namespace

@@ -92,6 +92,26 @@ TEST(TYVDynShape, DimensionsBelowTheMinimumChangeNothing) {
     factory->Release(box);
 }
 
+TEST(TYVDynShape, NeverKeepsItselfAlive) {
+    TestFactory factory;  // wants everything back at its end
+    TYVDynShape *a = factory->CreateSphere(1.0), *b = factory->CreateSphere(2.0);
+    TYVDynCompound* compound = factory->CreateCompound(1);
+    const double at[] = {0, 0, 0}, straight[] = {0, 0, 0, 1};
+    a->SetBoundingShape(a);
+    a->SetApproximatedShape(a);
+    EXPECT_FALSE(a->HasBoundingShape());
+    a->SetBoundingShape(b);
+    b->SetApproximatedShape(a);
+    EXPECT_EQ(compound->AddPart(a, at, straight, nullptr), TYVDynSuccess);
+    b->SetBoundingShape(compound);
+    EXPECT_FALSE(b->HasBoundingShape()) << "the compound holds a, which holds b";
+    TYVDynShape* box = factory->CreateBox(1, 1, 1);
+    box->SetBoundingShape(compound);
+    EXPECT_EQ(compound->AddPart(box, at, straight, nullptr), TYVDynCompound::wouldHoldItself);
+    for (TYVDynShape* shape : {a, b, box, static_cast<TYVDynShape*>(compound)})
+        factory->Release(shape);
+}
+
 TEST(TYVDynShape, KeepsItsBoundingShapeAlive) {
     TestFactory factory;
     TYVDynShape* shape = factory->CreatePlane();

@@ -28,7 +28,8 @@ protected:
     static void CollectSpheres(const VEQDynShape& node, std::vector<VEQDynSphereSet::Sphere>& spheres) {
         std::vector<VEQDynSphereSet::Sphere> own;
         if (node.GetKind() == eSphereSet) {
-            own = static_cast<const VEQDynSphereSet&>(node).GetSpheres();
+            const auto& inNode = static_cast<const VEQDynSphereSet&>(node).GetSpheres();
+            own.assign(inNode.begin(), inNode.end());
             EXPECT_LE(own.size(), 10U);
         } else {
             for (const VEQDynCompound::Part& part : static_cast<const VEQDynCompound&>(node).GetParts())

@@ -279,4 +279,14 @@ TEST(Spring, LeavesNothingBehindWithoutMemory) {
     });
 }
 
+TEST(Spring, TakesItsFramesAlong) {
+    Scene scene;
+    TYVDynRigidBody *a = scene.Ball(0.1, 1.0, {0, 0, 0}), *b = scene.Ball(0.1, 1.0, {1, 0, 0});
+    TYVDynSpring* spring = scene.Factory()->CreateSpring(a, b);
+    spring->GetFrameA()->SetPosition(0.1, 0, 0);
+    EXPECT_EQ(spring->GetFrameB()->GetParent(), b);
+    scene.Factory()->Release(spring);
+    EXPECT_EQ(a->GetNbChildren() + b->GetNbChildren(), 0);
+}
+
 }  // namespace

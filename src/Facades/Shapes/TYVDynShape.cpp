@@ -22,6 +22,7 @@ TYVDynShapeEnum TYVDynShape::GetShapeType() const {
 }
 
 void TYVDynShape::SetBoundingShape(TYVDynShape* shape) {
+    if (shape && shape->GetTYVDynShapeImpl()->KeepsAlive(*GetTYVDynShapeImpl())) return;
     GetTYVDynShapeImpl()->GetMetaData().SetBoundingShape(shape ? shape->GetTYVDynShapeImpl() : nullptr);
 }
 
@@ -57,6 +58,7 @@ void TYVDynShape::GetBoundingShape(TYVDynShape*& shape, double origin[3], double
 }
 
 void TYVDynShape::SetApproximatedShape(TYVDynShape* shape) {
+    if (shape && shape->GetTYVDynShapeImpl()->KeepsAlive(*GetTYVDynShapeImpl())) return;
     GetTYVDynShapeImpl()->GetMetaData().SetApproximatedShape(shape ? shape->GetTYVDynShapeImpl() : nullptr);
 }
 

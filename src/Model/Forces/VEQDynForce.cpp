@@ -17,11 +17,9 @@ VEQDynForce::~VEQDynForce() {
 
 // Where it applies
 
-/// The body needs a frame no longer that the host has never seen.
+/// The body needs the frame that was made for the load no longer.
 void VEQDynForce::LetGoOfOwnNode() {
-    if (hasOwnNode_ && node_ && !node_->GetPublicObject() && node_->GetParent()) {
-        node_->GetParent()->RemoveChild(node_.Get());
-    }
+    if (hasOwnNode_ && node_ && node_->GetParent()) node_->GetParent()->RemoveChild(node_.Get());
     hasOwnNode_ = false;
 }
 

@@ -46,10 +46,14 @@ std::vector<int> FindHull(std::vector<PlanePoint> points, double tolerance) {
 
 }  // namespace
 
-MeshFaces::MeshFaces(const VEQDynMesh& mesh) : places_(mesh.GetPlaces()) {
+MeshFaces::MeshFaces(const VEQDynMesh& mesh)
+    : faces_(mesh.GetMemAllocator()),
+      corners_(mesh.GetMemAllocator()),
+      places_(mesh.GetPlaces()),
+      facesOfPlace_(mesh.GetMemAllocator()) {
     const double tolerance = flatRatio * mesh.GetDiameter();
     const auto nbSlots = static_cast<std::size_t>(mesh.GetLastTriangle() + 1);
-    facesOfPlace_.resize(static_cast<std::size_t>(mesh.GetLastVertex() + 1));
+    facesOfPlace_.resize(static_cast<std::size_t>(mesh.GetLastVertex() + 1), ModelArray<int>(mesh.GetMemAllocator()));
 
     // Large triangles come first: their planes are the most exact.
     std::vector<double> areas(nbSlots);
@@ -112,7 +116,7 @@ void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vecto
     if (hull.size() < 3) return;
 
     for (const int v : vertices) {
-        std::vector<int>& faces = facesOfPlace_[static_cast<std::size_t>(places_.GetPlace(v))];
+        ModelArray<int>& faces = facesOfPlace_[static_cast<std::size_t>(places_.GetPlace(v))];
         const int face = static_cast<int>(faces_.size());
         if (faces.empty() || faces.back() != face) faces.push_back(face);
     }

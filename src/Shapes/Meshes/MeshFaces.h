@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "Frame/ModelArray.h"
 #include "Shapes/VEQDynShape.h"
 
 class MeshPlaces;
@@ -23,8 +24,8 @@ private:
     };
     void AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vector& normal, std::vector<int>& vertices);
 
-    std::vector<Face> faces_;
-    std::vector<VEQDynSupportFace::Corner> corners_;
+    ModelArray<Face> faces_;
+    ModelArray<VEQDynSupportFace::Corner> corners_;
     const MeshPlaces& places_;  // of the mesh, which keeps both
-    std::vector<std::vector<int>> facesOfPlace_;
+    ModelArray<ModelArray<int>> facesOfPlace_;
 };

@@ -4,7 +4,8 @@
 
 #include "Shapes/Meshes/VEQDynMesh.h"
 
-MeshPlaces::MeshPlaces(const VEQDynMesh& mesh) {
+MeshPlaces::MeshPlaces(const VEQDynMesh& mesh)
+    : places_(mesh.GetMemAllocator()), offsets_(mesh.GetMemAllocator()), triangles_(mesh.GetMemAllocator()) {
     const int nbSlots = mesh.GetLastVertex() + 1;
     std::vector<int> order(static_cast<std::size_t>(nbSlots));
     std::iota(order.begin(), order.end(), 0);

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <span>
-#include <vector>
+
+#include "Frame/ModelArray.h"
 
 class VEQDynMesh;
 
@@ -28,7 +29,7 @@ public:
     }
 
 private:
-    std::vector<int> places_;     // by vertex slot
-    std::vector<int> offsets_;    // by place
-    std::vector<int> triangles_;  // of each place in increasing order
+    ModelArray<int> places_;     // by vertex slot
+    ModelArray<int> offsets_;    // by place
+    ModelArray<int> triangles_;  // of each place in increasing order
 };

@@ -41,7 +41,7 @@ TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSi
     if (!(cellSize > 0.0) || mesh.GetNbTriangles() == 0 || !std::isfinite((max - min).SquareNorm()) || max.x < min.x)
         return TYVDynFailure;
 
-    VEQDynDistanceField field;
+    VEQDynDistanceField field(values_.get_allocator());
     field.cellSize_ = cellSize;
     double nbValues = 1.0;
     for (int i = 0; i < 3; ++i) {
@@ -54,6 +54,7 @@ TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSi
     const std::size_t slabSize = y.coordinates.size() * z.coordinates.size();
     field.values_.resize(x.coordinates.size() * slabSize);
 
+    mesh.ComputeClosestPoint(min);  // makes what the threads share
     std::printf("\n = DF Computation = \n");
     const int nbSlabs = static_cast<int>(x.coordinates.size());
 #pragma omp parallel for schedule(static, 1)
@@ -168,7 +169,7 @@ TYVDynHRESULT VEQDynDistanceField::Load(const char* path) try {
         return TYVDynFailure;
     }
 
-    VEQDynDistanceField field;
+    VEQDynDistanceField field(values_.get_allocator());
     std::int32_t counts[3];
     read(&field.cellSize_, 1);
     for (Axis& axis : field.axes_) {

@@ -4,6 +4,7 @@
 
 #include <TYVDynamics/TYVDynHRESULT.h>
 
+#include "Frame/ModelArray.h"
 #include "Support/VEQTYV3Vector.h"
 
 class VEQDynMesh;
@@ -12,6 +13,8 @@ class VEQDynMesh;
 /// Points are in the mesh frame.
 class VEQDynDistanceField {
 public:
+    explicit VEQDynDistanceField(ModelMemory<double> memory = {}) : values_(memory) {}
+
     /// Samples the distance at every grid point, on all threads of the OpenMP runtime. Fails, and leaves the field as
     /// it was, when the spacing is not positive or too fine for the memory, and for a mesh without triangles.
     TYVDynHRESULT Compute(const VEQDynMesh& mesh, double cellSize);
@@ -42,5 +45,5 @@ private:
 
     double cellSize_ = 0.0;
     Axis axes_[3];
-    std::vector<double> values_;  // x outermost, z innermost
+    ModelArray<double> values_;  // x outermost, z innermost
 };

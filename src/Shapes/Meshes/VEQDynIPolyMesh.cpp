@@ -5,7 +5,7 @@
 #include "Shapes/Queries/VEQDynAABB.h"
 
 VEQDynIPolyMesh::VEQDynIPolyMesh(VEQMemAllocator& allocator, int expectedVertices, int expectedTriangles)
-    : VEQDynIPolySurface(allocator, expectedVertices) {
+    : VEQDynIPolySurface(allocator, expectedVertices), triangles_(allocator) {
     triangles_.Reserve(3 * std::min(expectedTriangles, std::numeric_limits<int>::max() / 3));
 }
 

@@ -33,7 +33,7 @@ public:
     virtual TYVDynHRESULT CreateTriangleIterator(VEQDynIPolyMeshTriangleIterator*& iterator);
 
 private:
-    VEQTYVArray<int> triangles_;
+    Array<int> triangles_;
     int nbTriangles_ = 0;
 };
 

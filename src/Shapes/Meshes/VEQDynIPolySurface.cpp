@@ -3,7 +3,7 @@
 #include <limits>
 
 VEQDynIPolySurface::VEQDynIPolySurface(VEQMemAllocator& allocator, int expectedVertices)
-    : VEQDynAddRefClass(allocator) {
+    : VEQDynAddRefClass(allocator), positions_(allocator), normals_(allocator), used_(allocator) {
     positions_.Reserve(3 * std::min(expectedVertices, std::numeric_limits<int>::max() / 3));
     used_.Reserve(expectedVertices);
 }
@@ -67,7 +67,7 @@ VEQDynIPolySurfaceVertexNormalConstLayer::VEQDynIPolySurfaceVertexNormalConstLay
 }
 
 TYVDynHRESULT VEQDynIPolySurfaceVertexNormalConstLayer::GetNormal(int i, VEQTYV3Vector& normal) const {
-    const VEQTYVArray<double>& normals = surface_.GetNormals();
+    const auto& normals = surface_.GetNormals();
     if (i < 0 || i >= normals.Size() / 3) return TYVDynFailure;
     const double* n = normals.GetBuffer() + 3 * static_cast<std::ptrdiff_t>(i);
     normal = {n[0], n[1], n[2]};
@@ -77,7 +77,7 @@ TYVDynHRESULT VEQDynIPolySurfaceVertexNormalConstLayer::GetNormal(int i, VEQTYV3
 TYVDynHRESULT VEQDynIPolySurfaceVertexNormalLayer::SetNormal(int i, const VEQTYV3Vector& normal) {
     const int nbSlots = surface_.GetNbVertexSlots();
     if (i < 0 || i >= nbSlots) return TYVDynFailure;
-    VEQTYVArray<double>& normals = surface_.GetNormals();
+    auto& normals = surface_.GetNormals();
     if (normals.Size() < 3 * nbSlots) normals.Resize(3 * nbSlots, 0.0);
     double* n = normals.GetBuffer() + 3 * static_cast<std::ptrdiff_t>(i);
     n[0] = normal.x, n[1] = normal.y, n[2] = normal.z;

@@ -4,6 +4,7 @@
 
 #include <TYVDynamics/TYVDynHRESULT.h>
 
+#include "Frame/ModelArray.h"
 #include "Frame/VEQDynAddRefClass.h"
 #include "Support/VEQTYV3Vector.h"
 #include "Support/VEQTYVArray.h"
@@ -16,6 +17,9 @@ class VEQDynIPolySurfaceVertexPositionLayer;
 /// indices of the others stay valid and every reader skips the free slots.
 class VEQDynIPolySurface : public VEQDynAddRefClass {
 public:
+    template <class T>
+    using Array = VEQTYVArray<T, ModelMemory<T>>;
+
     /// Appends a vertex at the origin.
     TYVDynHRESULT AddVertex(int& index);
     /// Appends a vertex and returns its index.
@@ -43,8 +47,8 @@ public:
     const double* GetPositions() const { return positions_.GetBuffer(); }
 
     /// Three components a slot, pointing outward; empty unless a writer fills it.
-    VEQTYVArray<double>& GetNormals() { return normals_; }
-    const VEQTYVArray<double>& GetNormals() const { return normals_; }
+    Array<double>& GetNormals() { return normals_; }
+    const Array<double>& GetNormals() const { return normals_; }
 
     /// The caller releases what these make. Without memory: null and a failure.
     TYVDynHRESULT GetVertexPositionLayer(VEQDynIPolySurfaceVertexPositionLayer*& layer);
@@ -55,9 +59,9 @@ protected:
     VEQDynIPolySurface(VEQMemAllocator& allocator, int expectedVertices);
 
 private:
-    VEQTYVArray<double> positions_;
-    VEQTYVArray<double> normals_;
-    VEQTYVArray<unsigned char> used_;
+    Array<double> positions_;
+    Array<double> normals_;
+    Array<unsigned char> used_;
     int nbVertices_ = 0;
 };
 

@@ -35,7 +35,13 @@ bool TracesSpatialHash() {
 }  // namespace
 
 VEQDynMesh::VEQDynMesh(VEQMemAllocator& allocator, VEQDynIPolyMesh& polyMesh, bool buildAdjacency)
-    : VEQDynShape(allocator, eMesh), polyMesh_(&polyMesh) {
+    : VEQDynShape(allocator, eMesh),
+      polyMesh_(&polyMesh),
+      topology_(allocator),
+      reversed_(allocator),
+      normals_(allocator),
+      borderLabels_(allocator),
+      textureCoordinates_(allocator) {
     if (buildAdjacency && BuildAdjacencyMaps() == TYVDynSuccess) return;
     UpdateIndexRange();
     ComputeDiameter(true);
@@ -72,7 +78,7 @@ TYVDynHRESULT VEQDynMesh::BuildAdjacencyMaps() {
     OrientTriangles();
     const bool isBuilt = topology_.Build(*polyMesh_, reversed_);
     if (!isDeforming_) {
-        std::vector<VEQTYV3Vector> normals(static_cast<std::size_t>(lastTriangle_ + 1));
+        ModelArray<VEQTYV3Vector> normals(static_cast<std::size_t>(lastTriangle_ + 1), GetMemAllocator());
         for (int t = firstTriangle_; t <= lastTriangle_; ++t)
             GetTriangleNormal(t, normals[static_cast<std::size_t>(t)]);
         normals_ = std::move(normals);
@@ -103,10 +109,10 @@ void VEQDynMesh::UpdateIndexRange() {
 /// triangles stay as they are stored.
 void VEQDynMesh::OrientTriangles() {
     reversed_.clear();
-    const VEQTYVArray<double>& vertexNormals = polyMesh_->GetNormals();
+    const auto& vertexNormals = polyMesh_->GetNormals();
     if (vertexNormals.IsEmpty()) return;
 
-    std::vector<bool> reversed(static_cast<std::size_t>(lastTriangle_ + 1));
+    ModelArray<bool> reversed(static_cast<std::size_t>(lastTriangle_ + 1), GetMemAllocator());
     for (VEQDynPolyMeshTriangleCursor t(*polyMesh_); !t.IsEnd(); t.Next()) {
         VEQTYV3Vector sum, normal;
         for (int k = 0; k < 3; ++k) {
@@ -558,14 +564,14 @@ std::optional<VEQDynClearance> VEQDynMesh::GetClearance(const VEQTYV3Vector& poi
 }
 
 TYVDynHRESULT VEQDynMesh::ComputeDistanceField(double cellSize) {
-    auto field = std::make_unique<VEQDynDistanceField>();
+    auto field = std::make_unique<VEQDynDistanceField>(GetMemAllocator());
     if (field->Compute(*this, cellSize) != TYVDynSuccess) return TYVDynFailure;
     distanceField_ = std::move(field);
     return TYVDynSuccess;
 }
 
 TYVDynHRESULT VEQDynMesh::LoadDistanceField(const char* path) {
-    auto field = std::make_unique<VEQDynDistanceField>();
+    auto field = std::make_unique<VEQDynDistanceField>(GetMemAllocator());
     if (field->Load(path) != TYVDynSuccess) return TYVDynFailure;
     distanceField_ = std::move(field);
     return TYVDynSuccess;
@@ -579,7 +585,7 @@ TYVDynHRESULT VEQDynMesh::SaveDistanceField(const char* path) const {
 
 VEQDynSpatialHashTable& VEQDynMesh::PrepareSpatialHash(SpatialHashContent content, int nbBuckets, double cellSize) {
     if (content != spatialHashContent_) {
-        spatialHash_.emplace(nbBuckets);
+        spatialHash_.emplace(nbBuckets, GetMemAllocator());
         spatialHashContent_ = content;
         hashedFeatures_ = {};
         if (cellSize > 0.0) spatialHash_->SetInverseCellSize(1.0 / cellSize);
@@ -673,7 +679,7 @@ void VEQDynMesh::GetUsedVertexPositions(double* out) const {
 }
 
 bool VEQDynMesh::GetVertexNormals(double* out) const {
-    const VEQTYVArray<double>& normals = polyMesh_->GetNormals();
+    const auto& normals = polyMesh_->GetNormals();
     for (VEQDynPolySurfaceVertexCursor v(*polyMesh_); !v.IsEnd(); v.Next()) {
         if (v.index >= normals.Size() / 3) return false;
         out = std::copy_n(normals.GetBuffer() + 3 * static_cast<std::ptrdiff_t>(v.index), 3, out);
@@ -698,7 +704,7 @@ void VEQDynMesh::GetCompactTriangles(int* out) const {
 void VEQDynMesh::ComputeBorderLoops() {
     if (!borderLabels_.empty()) return;
     enum : int { Inside = 0, Waiting = -1 };
-    std::vector<int> labels(static_cast<std::size_t>(polyMesh_->GetNbVertexSlots()), Inside);
+    ModelArray<int> labels(static_cast<std::size_t>(polyMesh_->GetNbVertexSlots()), Inside, GetMemAllocator());
     std::vector<int> border;  // in the order in which the edges name the vertices
     for (const VEQDynMeshTopology::Edge& edge : topology_.GetEdges()) {
         for (const int i : {edge.a, edge.b}) {

@@ -5,8 +5,8 @@
 #include <memory>
 #include <optional>
 #include <span>
-#include <vector>
 
+#include "Frame/ModelArray.h"
 #include "Shapes/Meshes/VEQDynIPolyMesh.h"
 #include "Shapes/Meshes/VEQDynMeshTopology.h"
 #include "Shapes/Queries/VEQDynSpatialHashTable.h"
@@ -239,16 +239,16 @@ private:
     VEQDynMeshTopology topology_;
     int firstVertex_ = 0, lastVertex_ = -1;
     int firstTriangle_ = 0, lastTriangle_ = -1;
-    std::vector<bool> reversed_;          // by triangle slot; empty when all are taken as stored
-    std::vector<VEQTYV3Vector> normals_;  // unit, oriented, by triangle slot; empty for a deforming mesh
+    ModelArray<bool> reversed_;          // by triangle slot; empty when all are taken as stored
+    ModelArray<VEQTYV3Vector> normals_;  // unit, oriented, by triangle slot; empty for a deforming mesh
 
     VEQDynAABB box_;
     double diameter_ = 0.0;
     VEQTYV3Vector boxCentre_;
     double averageEdgeLength_ = -1.0;  // negative until it is computed
-    std::vector<int> borderLabels_;    // by vertex slot; empty until the loops are computed
+    ModelArray<int> borderLabels_;     // by vertex slot; empty until the loops are computed
     int nbBorderLoops_ = 0;
-    std::vector<double> textureCoordinates_;  // two a used vertex
+    ModelArray<double> textureCoordinates_;  // two a used vertex
 
     mutable OnDemand<VEQDynSupportCubeMap> supportMap_;
     mutable std::atomic<int> nbSupportSearches_ = 0;  // that went without the map

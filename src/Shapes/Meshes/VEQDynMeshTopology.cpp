@@ -26,7 +26,7 @@ void ForEachVertex(const int* v, Function function) {
 
 }  // namespace
 
-bool VEQDynMeshTopology::Build(const VEQDynIPolyMesh& mesh, const std::vector<bool>& reversed) {
+bool VEQDynMeshTopology::Build(const VEQDynIPolyMesh& mesh, const ModelArray<bool>& reversed) {
     Clear();
     for (VEQDynPolyMeshTriangleCursor t(mesh); !t.IsEnd(); t.Next()) {
         const int* v = mesh.GetTriangles() + 3 * static_cast<std::ptrdiff_t>(t.index);
@@ -57,7 +57,7 @@ void VEQDynMeshTopology::CollectTriangles(const VEQDynIPolyMesh& mesh) {
     triangleOffsets_.pop_back();
 }
 
-void VEQDynMeshTopology::CollectEdges(const VEQDynIPolyMesh& mesh, const std::vector<bool>& reversed) {
+void VEQDynMeshTopology::CollectEdges(const VEQDynIPolyMesh& mesh, const ModelArray<bool>& reversed) {
     const int nbVertices = mesh.GetNbVertexSlots();
     const auto nbCorners = triangles_.size();
     neighbourOffsets_.reserve(static_cast<std::size_t>(nbVertices) + 1);

@@ -2,7 +2,8 @@
 
 #include <span>
 #include <utility>
-#include <vector>
+
+#include "Frame/ModelArray.h"
 
 class VEQDynIPolyMesh;
 
@@ -16,9 +17,20 @@ public:
         int t1, t2;  // the first two triangles on it, t1 < t2; −1 where there is none
     };
 
+    VEQDynMeshTopology() = default;
+    explicit VEQDynMeshTopology(VEQMemAllocator& allocator)
+        : triangleOffsets_(allocator),
+          triangles_(allocator),
+          neighbourOffsets_(allocator),
+          neighbours_(allocator),
+          edgeOffsets_(allocator),
+          edges_(allocator),
+          hubEdges_(allocator),
+          hubs_(allocator) {}
+
     /// Triangle t is read with its second and third vertices exchanged where `reversed[t]` is set; an empty list
     /// reverses none. Gives false and nothing but empty answers when a triangle names a vertex that is not there.
-    bool Build(const VEQDynIPolyMesh& mesh, const std::vector<bool>& reversed);
+    bool Build(const VEQDynIPolyMesh& mesh, const ModelArray<bool>& reversed);
     void Clear() { *this = VEQDynMeshTopology(); }
     bool IsBuilt() const { return !triangleOffsets_.empty(); }
 
@@ -28,7 +40,7 @@ public:
     std::span<const int> GetNeighbours(int vertex) const { return GetList(neighbours_, neighbourOffsets_, vertex); }
 
     /// Sorted by the lower vertex, and under it in the order of its neighbour list.
-    const std::vector<Edge>& GetEdges() const { return edges_; }
+    const ModelArray<Edge>& GetEdges() const { return edges_; }
     /// Number of the edge between two vertices in either order, −1 when there is none.
     int FindEdge(int a, int b) const;
     /// Triangle with these three vertices in any order, −1 when there is none.
@@ -40,21 +52,21 @@ public:
     bool IsClosed() const { return isClosed_; }
 
 private:
-    static std::span<const int> GetList(const std::vector<int>& lists, const std::vector<int>& offsets, int vertex) {
+    static std::span<const int> GetList(const ModelArray<int>& lists, const ModelArray<int>& offsets, int vertex) {
         if (vertex < 0 || vertex + 1 >= static_cast<int>(offsets.size())) return {};
         const auto i = static_cast<std::size_t>(vertex);
         return {lists.data() + offsets[i], lists.data() + offsets[i + 1]};
     }
     void CollectTriangles(const VEQDynIPolyMesh& mesh);
-    void CollectEdges(const VEQDynIPolyMesh& mesh, const std::vector<bool>& reversed);
+    void CollectEdges(const VEQDynIPolyMesh& mesh, const ModelArray<bool>& reversed);
     void SortHubs();
 
-    std::vector<int> triangleOffsets_, triangles_;
-    std::vector<int> neighbourOffsets_, neighbours_;
-    std::vector<int> edgeOffsets_;  // first edge of each lower vertex
-    std::vector<Edge> edges_;
-    std::vector<int> hubEdges_;  // edges of lower vertices with many of them, each group sorted by the higher vertex
-    std::vector<std::pair<int, int>> hubs_;  // such a vertex and where its group begins in `hubEdges_`
+    ModelArray<int> triangleOffsets_, triangles_;
+    ModelArray<int> neighbourOffsets_, neighbours_;
+    ModelArray<int> edgeOffsets_;  // first edge of each lower vertex
+    ModelArray<Edge> edges_;
+    ModelArray<int> hubEdges_;  // edges of lower vertices with many of them, each group sorted by the higher vertex
+    ModelArray<std::pair<int, int>> hubs_;  // such a vertex and where its group begins in `hubEdges_`
     int maxValence_ = 0;
     bool isClosed_ = false;
 };

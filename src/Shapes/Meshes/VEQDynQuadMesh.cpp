@@ -5,7 +5,12 @@
 
 VEQDynQuadMesh::VEQDynQuadMesh(VEQMemAllocator& allocator, int nbVertices, int nbQuads, const double* positions,
                                const int* quads)
-    : VEQDynShape(allocator, eQuadMesh), firstOfVertex_{0} {
+    : VEQDynShape(allocator, eQuadMesh),
+      positions_(allocator),
+      normals_(allocator),
+      quads_(allocator),
+      quadsOfVertices_(allocator),
+      firstOfVertex_(1, 0, allocator) {
     if (nbVertices < 0 || nbQuads < 0) return;
     const std::ptrdiff_t nbCorners = 4 * static_cast<std::ptrdiff_t>(nbQuads);
     if (!std::all_of(quads, quads + nbCorners, [&](int vertex) { return vertex >= 0 && vertex < nbVertices; })) return;

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "Frame/ModelArray.h"
 #include "Shapes/VEQDynShape.h"
 
 /// Surface of quadrilaterals, such as a piece of cloth.
@@ -17,14 +18,14 @@ public:
     int GetNbVertices() const { return static_cast<int>(positions_.size()); }
     int GetNbQuads() const { return static_cast<int>(quads_.size()); }
     /// A cloth moves the vertices and computes the normals afresh.
-    std::vector<VEQTYV3Vector>& GetPositions() { return positions_; }
-    const std::vector<VEQTYV3Vector>& GetPositions() const { return positions_; }
-    const std::vector<Quad>& GetQuads() const { return quads_; }
+    ModelArray<VEQTYV3Vector>& GetPositions() { return positions_; }
+    const ModelArray<VEQTYV3Vector>& GetPositions() const { return positions_; }
+    const ModelArray<Quad>& GetQuads() const { return quads_; }
     /// Quads that use a vertex, in increasing order.
     std::span<const int> GetQuadsOfVertex(int vertex) const;
 
     /// Sum over the quads around each vertex, four times their area long.
-    const std::vector<VEQTYV3Vector>& GetNormals() const { return normals_; }
+    const ModelArray<VEQTYV3Vector>& GetNormals() const { return normals_; }
     void ComputeNormals();
 
     /// Cuts every quad along its longer diagonal. The caller deletes the three arrays with `delete[]`. Each corner of a
@@ -37,10 +38,10 @@ public:
     int GetNbFeatures() const override { return GetNbVertices(); }
 
 private:
-    std::vector<VEQTYV3Vector> positions_;
-    std::vector<VEQTYV3Vector> normals_;
-    std::vector<Quad> quads_;
-    std::vector<int> quadsOfVertices_;  // one vertex after another
-    std::vector<int> firstOfVertex_;    // where the quads of a vertex begin there; one more than there are vertices
+    ModelArray<VEQTYV3Vector> positions_;
+    ModelArray<VEQTYV3Vector> normals_;
+    ModelArray<Quad> quads_;
+    ModelArray<int> quadsOfVertices_;  // one vertex after another
+    ModelArray<int> firstOfVertex_;    // where the quads of a vertex begin there; one more than there are vertices
     bool isValid_ = false;
 };

@@ -25,7 +25,11 @@ bool IsNowhereFarther(const Reach& a, const Reach& b) {
 }  // namespace
 
 VEQDynSupportCubeMap::VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, std::span<const int> vertices)
-    : surface_(surface), resolution_(ChooseResolution(vertices.size())) {
+    : surface_(surface),
+      resolution_(ChooseResolution(vertices.size())),
+      cellStarts_(surface.GetMemAllocator()),
+      cellSizes_(surface.GetMemAllocator()),
+      vertices_(surface.GetMemAllocator()) {
     const std::size_t nbCells = 6 * static_cast<std::size_t>(resolution_) * static_cast<std::size_t>(resolution_);
     cellStarts_.resize(nbCells);
     cellSizes_.resize(nbCells);

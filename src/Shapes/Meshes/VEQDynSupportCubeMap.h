@@ -27,7 +27,7 @@ private:
     std::vector<int> Select(const Block& block, std::span<const int> candidates) const;
 
     const VEQDynIPolySurface& surface_;
-    int resolution_;                           // cells along the edge of a face
-    std::vector<int> cellStarts_, cellSizes_;  // by face, i, j
-    std::vector<int> vertices_;
+    int resolution_;                          // cells along the edge of a face
+    ModelArray<int> cellStarts_, cellSizes_;  // by face, i, j
+    ModelArray<int> vertices_;
 };

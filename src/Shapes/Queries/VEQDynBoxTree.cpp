@@ -74,7 +74,7 @@ struct Moments {
 /// (1996), but halved along the coordinate axes: so the triangles are put in order first and every box is fitted once.
 class Builder {
 public:
-    Builder(std::vector<Item>& items, std::vector<VEQDynBoxTree::Node>& nodes) : items_(items), nodes_(nodes) {}
+    Builder(std::vector<Item>& items, ModelArray<VEQDynBoxTree::Node>& nodes) : items_(items), nodes_(nodes) {}
 
     void Arrange(int first, int count);
     void FitBoxes(const Eigen::Matrix3d* alignment);
@@ -84,7 +84,7 @@ private:
     Box Measure(const VEQDynBoxTree::Node& node, const Eigen::Matrix3d& axes) const;
 
     std::vector<Item>& items_;
-    std::vector<VEQDynBoxTree::Node>& nodes_;
+    ModelArray<VEQDynBoxTree::Node>& nodes_;
 };
 
 /// Puts the items in order and makes the nodes of the subtree over them, still without boxes.
@@ -187,9 +187,11 @@ std::vector<VEQDynBoxTree::Triangle> CollectTriangles(const VEQDynMesh& mesh, st
 }  // namespace
 
 VEQDynBoxTree::VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triangles, const VEQTYV3x3Matrix* alignment)
-    : VEQDynBoxTree(CollectTriangles(mesh, triangles), alignment) {}
+    : VEQDynBoxTree(CollectTriangles(mesh, triangles), alignment, mesh.GetMemAllocator()) {}
 
-VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment) {
+VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment,
+                             ModelMemory<Triangle> memory)
+    : nodes_(memory), triangles_(memory) {
     std::erase_if(triangles, [](const Triangle& t) {
         return !std::isfinite(t.corners[0].SquareNorm() + t.corners[1].SquareNorm() + t.corners[2].SquareNorm());
     });

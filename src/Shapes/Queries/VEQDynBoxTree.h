@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "Frame/ModelArray.h"
 #include "Support/VEQTYVTransformation.h"
 
 class VEQDynMesh;
@@ -38,11 +39,12 @@ public:
     /// that makes it small, unless all get the axes of `alignment`, a rotation. Boxes reach a little beyond their
     /// triangles, by 1e-5 of the mesh's size.
     VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triangles, const VEQTYV3x3Matrix* alignment = nullptr);
-    explicit VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment = nullptr);
+    explicit VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment = nullptr,
+                           ModelMemory<Triangle> memory = {});
 
     bool IsEmpty() const { return nodes_.empty(); }
-    const std::vector<Node>& GetNodes() const { return nodes_; }
-    const std::vector<Triangle>& GetTriangles() const { return triangles_; }
+    const ModelArray<Node>& GetNodes() const { return nodes_; }
+    const ModelArray<Triangle>& GetTriangles() const { return triangles_; }
     std::span<const Triangle> GetTriangles(const Node& node) const {
         return std::span(triangles_)
             .subspan(static_cast<std::size_t>(node.firstTriangle), static_cast<std::size_t>(node.nbTriangles));
@@ -65,8 +67,8 @@ private:
     template <class Measure, class Visit>
     void VisitWithin(Measure measure, Visit visit) const;
 
-    std::vector<Node> nodes_;
-    std::vector<Triangle> triangles_;
+    ModelArray<Node> nodes_;
+    ModelArray<Triangle> triangles_;
 };
 
 template <class Visit>

@@ -20,8 +20,8 @@ bool IsFinite(const VEQTYV3Vector& v) {
 
 }  // namespace
 
-VEQDynSpatialHashTable::VEQDynSpatialHashTable(int nbBuckets)
-    : buckets_(static_cast<std::size_t>(std::max(nbBuckets, 0))) {}
+VEQDynSpatialHashTable::VEQDynSpatialHashTable(int nbBuckets, ModelMemory<int> memory)
+    : buckets_(static_cast<std::size_t>(std::max(nbBuckets, 0)), memory), entries_(memory) {}
 
 VEQDynSpatialHashTable::Cell VEQDynSpatialHashTable::GetCell(const VEQTYV3Vector& point) const {
     return {ToCellCoordinate(point.x * inverseCellSize_), ToCellCoordinate(point.y * inverseCellSize_),

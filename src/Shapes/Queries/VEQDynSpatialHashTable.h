@@ -1,8 +1,8 @@
 #pragma once
 
 #include <span>
-#include <vector>
 
+#include "Frame/ModelArray.h"
 #include "Support/VEQTYV3Vector.h"
 #include "Support/VEQTYVArray.h"
 
@@ -13,7 +13,7 @@
 /// cell of its point: insert with a margin as large as the distances you look for.
 class VEQDynSpatialHashTable {
 public:
-    explicit VEQDynSpatialHashTable(int nbBuckets);
+    explicit VEQDynSpatialHashTable(int nbBuckets, ModelMemory<int> memory = {});
 
     /// 1 at first. Items that are already in the table do not move.
     void SetInverseCellSize(double inverseCellSize) { inverseCellSize_ = inverseCellSize; }
@@ -57,8 +57,8 @@ private:
     void Insert(Bucket& bucket, int item, const Cell& cell, int stamp);
 
     double inverseCellSize_ = 1.0;
-    std::vector<Bucket> buckets_;
+    ModelArray<Bucket> buckets_;
     Bucket largeItems_;
-    std::vector<Entry> entries_;
+    ModelArray<Entry> entries_;
     int firstFree_ = none;  // chain of entries that are not in use
 };
