@@ -9,6 +9,9 @@ class VEQDynCollisionRule;
 
 /// How a set of collidables behaves on contact: whether they touch and react, by which model, and how deep they may
 /// sink in. Made by `TYVDynSolver`.
+///
+/// Its outputs, which `MapOuputParamValue` binds to variables, are those of the contacts in the last step: number,
+/// depth, area and force are 0 while the bodies sleep, although they still touch and press on each other.
 class TYVDynCollisionRule final : public TYVDynObject {
 public:
     using Implementation = VEQDynCollisionRule;

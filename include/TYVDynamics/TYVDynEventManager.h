@@ -33,6 +33,8 @@ struct TYVDynObjectEventData {
 };
 
 /// What happened in the last step of a solver. Records of objects last until the next step.
+///
+/// Contacts of bodies that sleep are not computed: there are no events for them, although the bodies still touch.
 class TYVDynEventManager final : public TYVDynObject {
 public:
     /// Code of operations that change nothing: there is no such event.

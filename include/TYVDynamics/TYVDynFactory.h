@@ -114,7 +114,8 @@ public:
 
     virtual TYVDynSolver* CreateSolver(TYVDynSolverConfig* configuration, int* error = nullptr);
     virtual TYVDynSolverConfig* CreateSolverConfig(int* error = nullptr);
-    /// The host's length unit in metres: it sets the gravity and the size of the world.
+    /// The host's length unit in metres (0.001 for millimetres): it sets the gravity and the size of the world, beyond
+    /// which nothing moves.
     virtual TYVDynWorld* CreateWorld(int* error = nullptr, double lengthUnit = 1.0);
 
     // Shapes. They may be shared by any number of bodies.

@@ -7,8 +7,8 @@ class VEQDynForceField;
 
 /// Pushes every rigid body that touches the collidable it is attached to (`TYVDynCollidable::SetForceField`).
 ///
-/// With p the point of the collidable's surface where the body has entered and t how deep it has, the force is
-/// F₀ + k₁ p + t (F₁ + k₂ p), at the centre of mass, and the torque T₀ + t T₁. All are zero at first.
+/// With n the unit normal of the collidable's surface where the body has entered, pointing out, and t how deep it has,
+/// the force is F₀ + k₁ n + t (F₁ + k₂ n), at the centre of mass, and the torque T₀ + t T₁. All are zero at first.
 class TYVDynForceField : public TYVDynObject {
 public:
     using Implementation = VEQDynForceField;
@@ -20,7 +20,8 @@ public:
     virtual VEQDynForceField& GetTYVDynForceFieldImpl() const;
     /// F₀
     virtual void SetForce(double fx, double fy, double fz);
-    /// k₁ and k₂
+    /// k₁, a force along the normal, and k₂, a force for each unit of depth. The name is an old one: where the contact
+    /// lies plays no part.
     virtual void SetPositionCoefficients(double k1, double k2);
     /// F₁
     virtual void SetForceRate(double gx, double gy, double gz);

@@ -9,7 +9,8 @@ class VEQDynWorld;
 /// planes end there.
 ///
 /// A new world has gravity 9.81 m/s² along −z and a box of 200 m a side around the origin, in the length unit that it
-/// was created with.
+/// was created with. Without a unit it counts in metres: a host in millimetres then gets a box of 20 cm, and whatever
+/// lies more than 100 of its units from the origin stands still.
 class TYVDynWorld final : public TYVDynObject {
 public:
     /// Code of operations that change nothing: a dimension below the factory's minimum.

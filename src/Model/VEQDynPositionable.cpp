@@ -122,12 +122,18 @@ VEQDynPositionableNode* VEQDynParentPositionableNode::GetChild(int i) const {
     return i >= 0 && i < GetNbChildren() ? children_[static_cast<std::size_t>(i)].node.Get() : nullptr;
 }
 
+VEQTYVTransformation VEQDynPositionableNode::GetParentTransformation() const {
+    if (parent_) return parent_->GetTransformation();
+    TYVDynFactory* factory = FindFactory();
+    return {factory ? GetTranslateOriginVector(*factory) : VEQTYV3Vector(), VEQTYV3x3Matrix()};
+}
+
 VEQTYVTransformation VEQDynPositionableNode::GetTransformation() const {
-    return parent_ ? parent_->GetTransformation() * transformation_ : transformation_;
+    return GetParentTransformation() * transformation_;
 }
 
 void VEQDynPositionableNode::SetWorldTransformation(const VEQTYVTransformation& world) {
-    SetTransformation(parent_ ? parent_->GetTransformation().Inverse() * world : world);
+    SetTransformation(GetParentTransformation().Inverse() * world);
 }
 
 void VEQDynPositionableNode::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {

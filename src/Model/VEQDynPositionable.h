@@ -84,7 +84,8 @@ private:
     std::vector<Child> children_;
 };
 
-/// Frame that follows its parent; its own placement is relative to it.
+/// Frame that follows its parent; its own placement is relative to it. Without a parent it is relative to the origin of
+/// the host's coordinates, wherever the library has its own.
 class VEQDynPositionableNode : public VEQDynParentPositionableNode {
 public:
     explicit VEQDynPositionableNode(VEQMemAllocator& allocator) : VEQDynParentPositionableNode(allocator) {}
@@ -98,6 +99,8 @@ public:
 
 private:
     friend class VEQDynParentPositionableNode;
+
+    VEQTYVTransformation GetParentTransformation() const;
 
     VEQDynParentPositionableNode* parent_ = nullptr;  // not owned; cleared when the parent goes
 };

@@ -92,4 +92,32 @@ TEST(Units, ChosenByTheLibraryLeaveTheHostsValuesAlone) {
         EXPECT_NEAR(pair[i], 0.1 * (i + 1), 1e-12);
 }
 
+/// The first step puts the library's origin among the bodies, which concerns nobody outside.
+TEST(Units, FramesStayWhereTheHostPutThem) {
+    Scene scene({.gravity = {}});
+    scene.Ball(0.1, 1.0, {10, 0, 0});
+    TYVDynRigidBody* leaving = scene.Factory()->CreateRigidBody(nullptr);
+    leaving->SetPosition(7, 7, 7);
+    TYVDynPositionableNode* frames[3];
+    for (TYVDynPositionableNode*& frame : frames)
+        frame = scene.Keep(scene.Factory()->CreatePositionableNode());
+    frames[0]->SetWorldPosition(1, 2, 3);
+    frames[0]->AddChild(frames[1]);
+    leaving->AddChild(frames[2]);
+    frames[2]->SetPosition(1, 2, 3);
+    scene.Factory()->Release(leaving);
+    const auto expectAt = [](TYVDynPositionableNode* frame, const Vector& place) {
+        Vector found;
+        frame->GetWorldPosition(found.x, found.y, found.z);
+        EXPECT_NEAR((found - place).Norm(), 0.0, 1e-12);
+    };
+    for (int i = 0; i < 2; ++i) {
+        for (TYVDynPositionableNode* frame : frames)
+            expectAt(frame, {1, 2, 3});
+        scene.Run(0.01);
+    }
+    frames[1]->SetWorldPosition(4, 4, 4);
+    expectAt(frames[1], {4, 4, 4});
+}
+
 }  // namespace

@@ -169,10 +169,9 @@ TEST(ForceField, PushesWhatTouchesItsCollidable) {
         TYVDynRigidBody* inside = scene.Box({0.5, 0.5, 0.5}, 2, {6, 0, 0.25});
         TYVDynRigidBody* outside = scene.Box({0.5, 0.5, 0.5}, 2, {0, 0, 1});
         scene.Run(0.01);
-        // Near x = 6 ± 0.5 and 0.25 deep: (3 + 0.5 x + 0.25 · 2 x, 0.25 · 4) on 2 kg.
+        // 0.25 deep below a surface that looks up: (3, 0.25 · 4, 0.5 + 0.25 · 2) on 2 kg.
         const Vector v = scene.Velocity(inside);
-        EXPECT_NEAR(v.x, 0.005 * 9, 0.005 * 0.51);
-        EXPECT_NEAR(v.y, 0.005, 0.005 * 0.51);
+        EXPECT_NEAR((v - Vector{0.015, 0.005, 0.005}).Norm(), 0.0, 1e-9);
         EXPECT_EQ(scene.Velocity(outside).Norm(), 0.0);
     }
 }

@@ -1,11 +1,8 @@
 #include "Model/Forces/VEQDynForceField.h"
 
-#include <TYVDynamics/TYVDynObject.h>
-
 #include <cmath>
 #include <numbers>
 
-#include "Frame/UnitScaling.h"
 #include "GeometryOps/VEQDynMassPropertiesOp.h"
 #include "GeometryOps/VEQDynWetBodyOp.h"
 #include "Model/VEQDynPhysical.h"
@@ -14,10 +11,8 @@
 #include "Shapes/VEQDynSphere.h"
 
 void VEQDynForceField::ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step) const {
-    const TYVDynObject* object = GetPublicObject();
-    const VEQTYV3Vector p =
-        object ? FromImplPosition(*object->GetTYVDynFactory(), contact.surfacePoint) : contact.surfacePoint;
-    const VEQTYV3Vector f = force + positionCoefficient1 * p + contact.depth * (forceRate + positionCoefficient2 * p);
+    const VEQTYV3Vector& n = contact.normal;
+    const VEQTYV3Vector f = force + positionCoefficient1 * n + contact.depth * (forceRate + positionCoefficient2 * n);
     body.AddImpulseAtPoint(body.GetState().comPosition, step * f, false);
     body.AddTorque(torque + contact.depth * torqueRate);
 }

@@ -17,9 +17,8 @@ struct VEQDynFieldContact {
 
 /// Acts on every rigid body that touches the collidable it is attached to, once a step.
 ///
-/// The plain field gives a force that is affine in the surface point p and the depth t: F₀ + k₁ p + t (F₁ + k₂ p), at
-/// the centre of mass, and a torque T₀ + t T₁. The point counts in the host's units and coordinates, all else in
-/// implementation units.
+/// The plain field gives a force that grows with the depth t below a surface with the normal n: F₀ + k₁ n + t (F₁ +
+/// k₂ n), at the centre of mass, and a torque T₀ + t T₁. Implementation units.
 class VEQDynForceField : public VEQDynImplClass {
 public:
     explicit VEQDynForceField(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
