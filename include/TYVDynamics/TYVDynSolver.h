@@ -154,6 +154,10 @@ public:
     /// As the special mode, and all bodies answer contacts as if they had the same mass.
     virtual void SetInertiaIgnored(bool ignored);
     virtual bool IsInertiaIgnored() const;
+    /// From now on mechanisms move in joint coordinates: their joints hold to the last digits, and their forces can be
+    /// trusted. There is no way back. Returns 0.
+    virtual int EnableRRMode();
+    virtual bool IsRRModeEnabled() const;
     /// Copied into every new rule.
     virtual void SetDefaultCollisionModel(TYVDynCollisionModel* model);
     virtual TYVDynCollisionModel* GetDefaultCollisionModel() const;

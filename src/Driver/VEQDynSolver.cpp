@@ -23,6 +23,7 @@
 #include "Frame/VEQDynInputForExpression.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
+#include "Solvers/VEQDynMotionSolverImpSC.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
 namespace {
@@ -237,6 +238,14 @@ void VEQDynSolver::RemoveCollisionLayer(VEQDynCollisionLayer* layer) {
 }
 
 // Time
+
+void VEQDynSolver::SwitchSteppingMode() {
+    if (std::exchange(isInJointCoordinates_, true)) return;
+    WakeAll();
+    auto trees = std::make_unique<VEQDynMotionSolverImpSC>(*this);
+    trees->TakeOver(*motionSolver_);
+    motionSolver_ = std::move(trees);
+}
 
 void VEQDynSolver::SetOutputTimeStep(double step) {
     substep_ = outputStep_ = step;

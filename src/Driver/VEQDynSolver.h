@@ -100,6 +100,9 @@ public:
     bool IsVariableTimeStepEnabled() const;
 
     VEQDynMotionSolverImp& GetMotionSolver() { return *motionSolver_; }
+    /// From now on mechanisms move in joint coordinates; there is no way back.
+    void SwitchSteppingMode();
+    bool IsInJointCoordinates() const { return isInJointCoordinates_; }
     bool IsSpecialModeActive() const { return motionSolver_->IsSpecialModeActive(); }
     bool IsInertiaIgnored() const { return motionSolver_->IsInertiaIgnored(); }
 
@@ -171,6 +174,7 @@ private:
     std::vector<VEQDynPublicRef<VEQDynCollisionLayer>> layers_;
 
     std::unique_ptr<VEQDynMotionSolverImp> motionSolver_;
+    bool isInJointCoordinates_ = false;
     VEQDynCollisionDetection detector_;
     VEQDynPublicRef<VEQDynEventManager> events_;
     bool detectionEnabled_ = true;

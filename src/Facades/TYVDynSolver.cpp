@@ -342,6 +342,15 @@ bool TYVDynSolver::IsSpecialModeActive() const {
     return GetTYVDynSolverImpl().IsSpecialModeActive();
 }
 
+int TYVDynSolver::EnableRRMode() {
+    GetTYVDynSolverImpl().SwitchSteppingMode();
+    return TYVDynSuccess;
+}
+
+bool TYVDynSolver::IsRRModeEnabled() const {
+    return GetTYVDynSolverImpl().IsInJointCoordinates();
+}
+
 void TYVDynSolver::SetInertiaIgnored(bool ignored) {
     GetTYVDynSolverImpl().GetMotionSolver().SetInertiaIgnored(ignored);
 }

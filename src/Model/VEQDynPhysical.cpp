@@ -126,6 +126,15 @@ void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity,
                   HasEnoughSupports() && !isOnItsWayOut);
 }
 
+void VEQDynPhysical::TakeOverMotion(const VEQTYVTransformation& placement, const VEQDynTwist& velocity, double step) {
+    transformation_ = placement;
+    SetVelocity(velocity.linear, velocity.angular);
+    UpdateCenterOfMass();
+    if (!(step > 0.0)) return;
+    acceleration_[0] = (velocity.linear - previous_.velocity[0]) / step;
+    acceleration_[1] = (velocity.angular - previous_.velocity[1]) / step;
+}
+
 void VEQDynPhysical::TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step) {
     const VEQTYV3Vector spin = ComputeSpin();
     const VEQTYV3Vector inverse = inertia_ ? inertia_->GetInversePrincipalMoments() : VEQTYV3Vector(1, 1, 1);

@@ -61,6 +61,8 @@ public:
     void ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, const VEQDynTwist& push, double step);
     /// Puts the place right that the body has reached in a step. The displacement does not speed it up.
     void Displace(const VEQDynTwist& displacement, double step);
+    /// Takes over where a solver has moved the body in a step, and the velocity of its centre of mass there.
+    void TakeOverMotion(const VEQTYVTransformation& placement, const VEQDynTwist& velocity, double step);
     /// Moves the body by one step under the force of the step, as a free body; without an inertia it stays. The mean
     /// velocity of the step lies between the old one (share 0) and the new one (share 1).
     void IntegrateStep(double step, bool withGravity, double shareOfNewVelocity = 1.0);

@@ -22,6 +22,23 @@ VEQDynMotionSolverImp::~VEQDynMotionSolverImp() {
         joint->motionPlace = -1;
 }
 
+void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
+    other.SetModified(true);
+    other.ResetIslands();
+    physicals_ = std::exchange(other.physicals_, {});
+    springs_ = std::exchange(other.springs_, {});
+    joints_ = std::exchange(other.joints_, {});
+    world_ = other.world_;
+    time_ = other.time_;
+    specialMode_ = other.specialMode_;
+    inertiaIgnored_ = other.inertiaIgnored_;
+    simulator_->step = other.simulator_->step;
+    simulator_->integratorType = other.simulator_->integratorType;
+    SetNewmarkParameters(other.simulator_->newmarkBeta, other.simulator_->newmarkGamma);
+    simulator_->messageReceiver = other.simulator_->messageReceiver;
+    SetModified(true);
+}
+
 void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModified) {
     if (!physical || physical->motionPlace >= 0) return;
     const VEQDynObjectTypeEnum type = physical->GetObjectType();

@@ -28,6 +28,9 @@ public:
     VEQDynMotionSolverImp(const VEQDynMotionSolverImp&) = delete;
     VEQDynMotionSolverImp& operator=(const VEQDynMotionSolverImp&) = delete;
 
+    /// Takes the model and the settings of another motion solver, which is left without.
+    void TakeOver(VEQDynMotionSolverImp& other);
+
     // Model. Bodies are not referenced here: the solver holds them.
 
     void AddPhysical(VEQDynPhysical* physical, bool markModified);

@@ -1,0 +1,188 @@
+#include "Equations/JointKinds.h"
+
+#include <algorithm>
+
+#include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
+#include "Joint/VEQDyn6DoFJoint.h"
+#include "Joint/VEQDynRigidJoint.h"
+
+namespace {
+
+using enum JointStep;
+
+constexpr JointCondition Point(int a) {
+    return {JointCondition::ePoint, a};
+}
+constexpr JointCondition Across(int a, int b) {
+    return {JointCondition::eAcross, a, b};
+}
+
+/// What a joint holds whose turns about these axes of frame A, one after the other, are free.
+void HoldTurns(bool x, bool y, bool z, std::vector<JointCondition>& conditions) {
+    if (x && y && z) return;
+    if (!x && !y && !z) {
+        conditions.insert(conditions.end(), {Across(2, 1), Across(0, 2), Across(1, 0)});
+    } else if (x + y + z == 1) {
+        const int free = x ? 0 : y ? 1 : 2;
+        conditions.insert(conditions.end(), {Across((free + 1) % 3, free), Across((free + 2) % 3, free)});
+    } else {
+        conditions.push_back(!x ? Across(1, 2) : !y ? Across(0, 2) : Across(0, 1));
+    }
+}
+
+JointKind DescribeGeneralJoint(const VEQDyn6DoFJoint& joint) {
+    JointKind kind;
+    const auto isFree = [&](int i) { return joint.IsDofConstrained(i) == 0; };
+    const bool turnsFreely = isFree(3) && isFree(4) && isFree(5);  // three angles would meet a singular attitude
+    for (int i = 0; i < (turnsFreely ? 3 : 6); ++i) {
+        if (isFree(i)) {
+            kind.steps.push_back(static_cast<JointStep>(i));
+        } else if (i < 3) {
+            kind.conditions.push_back(Point(i));
+        }
+    }
+    if (turnsFreely) kind.steps.push_back(eTurnFreely);
+    HoldTurns(isFree(3), isFree(4), isFree(5), kind.conditions);
+    return kind;
+}
+
+JointKind DescribeWeld(const VEQDynRigidJoint& joint) {
+    JointKind kind;
+    if (joint.LocksTranslation()) {
+        kind.conditions = {Point(0), Point(1), Point(2)};
+    } else {
+        kind.steps = {eSlideX, eSlideY, eSlideZ};
+    }
+    const bool turns = !joint.LocksRotation();
+    if (turns) kind.steps.push_back(eTurnFreely);
+    HoldTurns(turns, turns, turns, kind.conditions);
+    return kind;
+}
+
+}  // namespace
+
+bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
+    switch (joint.GetJointType()) {
+        case eHinge:
+            kind = {{eTurnX}, {Point(0), Point(1), Point(2), Across(1, 0), Across(2, 0)}};
+            return true;
+        case eSlider:
+            kind = {{eSlideX}, {Point(1), Point(2), Across(2, 1), Across(0, 2), Across(1, 0)}};
+            return true;
+        case eCylindrical:
+            kind = {{eTurnX, eSlideX}, {Point(1), Point(2), Across(1, 0), Across(2, 0)}};
+            return true;
+        case ePlanar:
+            kind = {{eSlideY, eSlideZ, eTurnX}, {Point(0), Across(1, 0), Across(2, 0)}};
+            return true;
+        case ePointToPoint:
+            kind = {{eTurnFreely}, {Point(0), Point(1), Point(2)}};
+            return true;
+        case eRigid:
+            kind = DescribeWeld(static_cast<const VEQDynRigidJoint&>(joint));
+            return true;
+        case e6DoF:
+            kind = DescribeGeneralJoint(static_cast<const VEQDyn6DoFJoint&>(joint));
+            return true;
+        default:
+            return false;
+    }
+}
+
+JointKind DescribeFreeMotion() {
+    return {{eSlideX, eSlideY, eSlideZ, eTurnFreely}, {}};
+}
+
+namespace {
+
+using VectorPtr = VEQDynFunctionPtr<VEQDynVector3Function>;
+constexpr auto eMotion = VEQDynRRSpatialVector::eMotion;
+
+VEQTYV3Vector GetUnitVector(int axis) {
+    return {axis == 0 ? 1.0 : 0.0, axis == 1 ? 1.0 : 0.0, axis == 2 ? 1.0 : 0.0};
+}
+
+PlacementPtr TurnAbout(VEQDynFunctionFactory& factory, int axis, const RealPtr& angle) {
+    const RealPtr c = cos(angle), s = sin(angle), zero = Constant(factory, 0.0), one = Constant(factory, 1.0);
+    RealPtr m[3][3] = {{one, zero, zero}, {zero, one, zero}, {zero, zero, one}};
+    const int u = (axis + 1) % 3, w = (axis + 2) % 3;
+    m[u][u] = m[w][w] = c;
+    m[u][w] = -s;
+    m[w][u] = s;
+    return Placement(Matrix(m), Constant(factory, VEQTYV3Vector()));
+}
+
+/// A slide or a turn: its axis is the same in both frames, so the way back is that of the opposite coordinate.
+JointMotion MoveAlongAxis(VEQDynFunctionFactory& factory, JointStep step, bool isReversed, const RealPtr& q,
+                          const RealPtr& rate) {
+    const bool turns = step >= eTurnX;
+    const int axis = static_cast<int>(step) % 3;
+    const VEQTYV3Vector direction = (isReversed ? -1.0 : 1.0) * GetUnitVector(axis), none;
+    const SpatialPtr unit =
+        Constant(factory, VEQDynRRSpatialVector(turns ? direction : none, turns ? none : direction, eMotion));
+    const PlacementPtr placement =
+        turns ? TurnAbout(factory, axis, isReversed ? -q : q)
+              : Placement(Constant(factory, VEQTYV3x3Matrix()), q * Constant(factory, direction));
+    return {placement, {unit}, rate * unit, Constant(factory, VEQDynRRSpatialVector(eMotion))};
+}
+
+/// The rates are B's angular velocity relative to A in the axes of B.
+JointMotion TurnFreely(VEQDynFunctionFactory& factory, bool isReversed, const VariablePtr* q,
+                       const VariablePtr* rates) {
+    const VectorPtr none = Constant(factory, VEQTYV3Vector());
+    const auto rotation = Matrix(Quaternion(RealPtr(q[0]), RealPtr(q[1]), RealPtr(q[2]), RealPtr(q[3])));
+    JointMotion motion{Placement(isReversed ? Transpose(rotation) : rotation, none), {}, nullptr, nullptr};
+    for (int i = 0; i < 3; ++i) {
+        const SpatialPtr axis = Constant(factory, VEQDynRRSpatialVector(GetUnitVector(i), {}, eMotion));
+        motion.axes.push_back(isReversed ? -(rotation * axis) : axis);
+    }
+    const SpatialPtr velocity = SpatialVector(Vector3(rates[0], rates[1], rates[2]), none, eMotion);
+    motion.velocity = isReversed ? -(rotation * velocity) : velocity;
+    motion.bias = Constant(factory, VEQDynRRSpatialVector(eMotion));  // ω × ω = 0, also when reversed
+    return motion;
+}
+
+/// One motion after the other.
+JointMotion Then(const JointMotion& first, const JointMotion& second) {
+    const PlacementPtr back = Inverse(second.placement);
+    JointMotion both{first.placement * second.placement, {}, nullptr, nullptr};
+    for (const SpatialPtr& axis : first.axes)
+        both.axes.push_back(back * axis);
+    both.axes.insert(both.axes.end(), second.axes.begin(), second.axes.end());
+    const SpatialPtr carried = back * first.velocity;
+    both.velocity = carried + second.velocity;
+    // What the first motion looks like from the second frame turns as this one moves.
+    both.bias = back * first.bias + second.bias + Cross(carried, second.velocity);
+    return both;
+}
+
+}  // namespace
+
+JointMotion BuildJointMotion(VEQDynFunctionFactory& factory, const std::vector<JointStep>& steps, bool isReversed,
+                             const VariablePtr* positions, const VariablePtr* rates) {
+    std::vector<JointMotion> motions;
+    for (const JointStep step : steps) {
+        motions.push_back(step == eTurnFreely ? TurnFreely(factory, isReversed, positions, rates)
+                                              : MoveAlongAxis(factory, step, isReversed, *positions, *rates));
+        positions += GetNbPositions(step);
+        rates += GetNbVelocities(step);
+    }
+    if (motions.empty()) {
+        const SpatialPtr none = Constant(factory, VEQDynRRSpatialVector(eMotion));
+        return {Constant(factory, VEQTYVTransformation()), {}, none, none};
+    }
+    if (!isReversed) {
+        JointMotion all = motions.front();
+        for (std::size_t i = 1; i < motions.size(); ++i)
+            all = Then(all, motions[i]);
+        return all;
+    }
+    // Back along the same way; the axes stay in the order of the dofs.
+    JointMotion all = motions.back();
+    for (std::size_t i = motions.size() - 1; i-- > 0;) {
+        const std::size_t nbCarried = all.axes.size();
+        all = Then(all, motions[i]);
+        std::rotate(all.axes.begin(), all.axes.begin() + static_cast<std::ptrdiff_t>(nbCarried), all.axes.end());
+    }
+    return all;
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <vector>
+
+#include "FunctionGraph/VEQDynFunctionFactory.h"
+#include "FunctionGraph/Values/VEQDynPlacementFunction.h"
+#include "FunctionGraph/Values/VEQDynSpatialVectorFunction.h"
+
+class VEQDynJoint;
+
+// The table of joints: what each kind allows, and what it holds. A new kind is a line in `DescribeJoint`.
+
+/// Elementary motion of a joint: a slide along or a turn about an axis of the frame that has been reached, or a turn
+/// about its origin in any direction.
+enum class JointStep : char { eSlideX, eSlideY, eSlideZ, eTurnX, eTurnY, eTurnZ, eTurnFreely };
+
+inline int GetNbPositions(JointStep step) {
+    return step == JointStep::eTurnFreely ? 4 : 1;  // a quaternion
+}
+inline int GetNbVelocities(JointStep step) {
+    return step == JointStep::eTurnFreely ? 3 : 1;
+}
+
+/// Something that a joint holds, as a function of frame B's placement in frame A that is 0.
+struct JointCondition {
+    enum Type : char {
+        ePoint,   // coordinate `a` of frame B's origin
+        eAcross,  // cosine between axis `a` of frame A and axis `b` of frame B
+    };
+    Type type;
+    int a;
+    int b = 0;
+};
+
+struct JointKind {
+    std::vector<JointStep> steps;            // that lead from frame A to frame B, in the order of the joint's dofs
+    std::vector<JointCondition> conditions;  // for a joint that closes a loop
+};
+
+/// What a joint allows and holds at the moment; false when it has no place in joint coordinates.
+bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind);
+/// That of a body without joint: its place in the world, then its orientation.
+JointKind DescribeFreeMotion();
+
+using PlacementPtr = VEQDynFunctionPtr<VEQDynPlacementFunction>;
+using SpatialPtr = VEQDynFunctionPtr<VEQDynSpatialVectorFunction>;
+using RealPtr = VEQDynFunctionPtr<VEQDynRealFunction>;
+using VariablePtr = VEQDynFunctionPtr<VEQDynRealVariableFunction>;
+
+/// How a frame moves relative to another one, as functions of the joint's coordinates and their rates. Velocities are
+/// those of the moving frame, in its own axes and at its origin.
+struct JointMotion {
+    PlacementPtr placement;        // in the other frame
+    std::vector<SpatialPtr> axes;  // velocity for a rate of one, of each dof
+    SpatialPtr velocity;           // the axes times the rates
+    SpatialPtr bias;               // rate of the velocity while the rates stay
+};
+
+/// Motion of frame B relative to frame A or, reversed, of A relative to B. The coordinates mean the same in both.
+JointMotion BuildJointMotion(VEQDynFunctionFactory& factory, const std::vector<JointStep>& steps, bool isReversed,
+                             const VariablePtr* positions, const VariablePtr* rates);

@@ -1,0 +1,215 @@
+#include "Equations/TreeEquations.h"
+
+#include "Joint/VEQDynJoint.h"
+
+namespace {
+
+constexpr auto eMotion = VEQDynRRSpatialVector::eMotion;
+
+/// Placement in the body of the frame that moves with it: that of the joint, or the centre of mass of a free body.
+VEQTYVTransformation GetFrameOnBody(const TreeParts::Link& part) {
+    if (part.joint) return part.isReversed ? part.joint->GetFrameAPlacement() : part.joint->GetFrameBPlacement();
+    const VEQDynInertia* inertia = part.body->GetInertia();
+    return {inertia ? inertia->GetCenterOfGravity() : VEQTYV3Vector(), VEQTYV3x3Matrix()};
+}
+
+VEQDynRRInertia GetInertiaInFrame(const VEQDynPhysical& body, const VEQTYVTransformation& frame) {
+    const VEQDynInertia* inertia = body.GetInertia();
+    if (!inertia) return {};
+    const VEQTYV3x3Matrix axes = frame.GetMatrix().Transpose() * inertia->GetPrincipalAxes().GetMatrix();
+    const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
+    return {inertia->GetMass(), frame.GetMatrix().MultTranspose(inertia->GetCenterOfGravity() - frame.GetVector()),
+            axes * VEQTYV3x3Matrix::Diagonal(moments.x, moments.y, moments.z) * axes.Transpose()};
+}
+
+}  // namespace
+
+TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity)
+    : factory_(factory),
+      parts_(parts),
+      groundAcceleration_(Constant(factory, VEQDynRRSpatialVector({}, -gravity, eMotion))) {
+    for (const TreeParts::Link& part : parts_.links)
+        AddLink(part);
+    BuildForces(true, forces);
+    BuildForces(false, biasForces);
+    for (const TreeParts::Loop& loop : parts_.loops)
+        AddLoop(loop);
+}
+
+VEQTYVTransformation TreeEquations::GetFrameOnParent(const TreeParts::Link& part) const {
+    if (!part.joint) return {};
+    const VEQDynPhysical& parent = part.isReversed ? part.joint->GetBodyB() : part.joint->GetBodyA();
+    const VEQTYVTransformation onParent =
+        part.isReversed ? part.joint->GetFrameBPlacement() : part.joint->GetFrameAPlacement();
+    return part.parent == TreeParts::ground ? parent.GetTransformationRef() * onParent
+                                            : links_[static_cast<std::size_t>(part.parent)].frame.Inverse() * onParent;
+}
+
+bool TreeEquations::IsUpToDate() const {
+    for (std::size_t i = 0; i < links_.size(); ++i) {
+        const TreeParts::Link& part = parts_.links[i];
+        const VEQTYVTransformation frame = GetFrameOnBody(part);
+        if (part.body->IsFixed() || !(frame == links_[i].frame) ||
+            !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
+            !(GetInertiaInFrame(*part.body, frame) == links_[i].inertia))
+            return false;
+    }
+    return true;
+}
+
+void TreeEquations::AddLink(const TreeParts::Link& part) {
+    Link link;
+    if (part.joint) {
+        DescribeJoint(*part.joint, link.kind);
+    } else {
+        link.kind = DescribeFreeMotion();
+    }
+    link.firstPosition = GetNbPositions();
+    link.firstVelocity = GetNbVelocities();
+    for (const JointStep step : link.kind.steps) {
+        const auto add = [&](std::vector<VariablePtr>& variables, int count, TYVDynVarDimensionEnum dimension) {
+            for (int i = 0; i < count; ++i)
+                variables.push_back(CreateVariable(factory_, 0.0, dimension));
+        };
+        const bool slides = step < JointStep::eTurnX;
+        add(positions, ::GetNbPositions(step), slides ? TYVDynDim_Dist : TYVDynDim_Angle);
+        add(velocities, ::GetNbVelocities(step), slides ? TYVDynDim_Dist_Time : TYVDynDim_Angle_Time);
+        add(accelerations, ::GetNbVelocities(step), slides ? TYVDynDim_Dist_Time2 : TYVDynDim_Angle_Time2);
+        if (step == JointStep::eTurnFreely) positions[positions.size() - 4]->SetResult(1.0);
+    }
+    link.nbPositions = GetNbPositions() - link.firstPosition;
+    link.nbVelocities = GetNbVelocities() - link.firstVelocity;
+
+    link.frame = GetFrameOnBody(part);
+    link.inertia = GetInertiaInFrame(*part.body, link.frame);
+    link.frameOnParent = GetFrameOnParent(part);
+
+    link.motion = BuildJointMotion(factory_, link.kind.steps, part.isReversed, positions.data() + link.firstPosition,
+                                   velocities.data() + link.firstVelocity);
+    link.inParent = Constant(factory_, link.frameOnParent) * link.motion.placement;
+    const PlacementPtr fromParent = Inverse(link.inParent);
+    SpatialPtr parentVelocity = Constant(factory_, VEQDynRRSpatialVector(eMotion));
+    SpatialPtr parentAcceleration = groundAcceleration_, parentBias = groundAcceleration_;
+    link.inWorld = link.inParent;
+    if (part.parent != TreeParts::ground) {
+        const Link& parent = links_[static_cast<std::size_t>(part.parent)];
+        link.inWorld = parent.inWorld * link.inParent;
+        parentVelocity = parent.velocity;
+        parentAcceleration = parent.acceleration;
+        parentBias = parent.bias;
+    }
+    link.velocity = fromParent * parentVelocity + link.motion.velocity;
+    const SpatialPtr ownBias = link.motion.bias + Cross(link.velocity, link.motion.velocity);
+    link.bias = fromParent * parentBias + ownBias;
+    link.acceleration = fromParent * parentAcceleration + ownBias;
+    for (int i = 0; i < link.nbVelocities; ++i) {
+        const VariablePtr& a = accelerations[static_cast<std::size_t>(link.firstVelocity + i)];
+        link.acceleration += a * link.motion.axes[static_cast<std::size_t>(i)];
+    }
+    links_.push_back(std::move(link));
+}
+
+void TreeEquations::BuildForces(bool withAccelerations, std::vector<RealPtr>& result) {
+    std::vector<SpatialPtr> transmitted;
+    for (const Link& link : links_) {
+        const auto inertia = Constant(factory_, link.inertia);
+        transmitted.push_back(inertia * (withAccelerations ? link.acceleration : link.bias) +
+                              Cross(link.velocity, inertia * link.velocity));
+    }
+    result.assign(velocities.size(), nullptr);
+    for (std::size_t i = links_.size(); i-- > 0;) {
+        Link& link = links_[i];
+        const SpatialPtr& force = transmitted[i];
+        if (withAccelerations) link.force = force;
+        for (int k = 0; k < link.nbVelocities; ++k) {
+            const SpatialPtr& axis = link.motion.axes[static_cast<std::size_t>(k)];
+            result[static_cast<std::size_t>(link.firstVelocity + k)] =
+                axis->GetW() * force->GetW() + axis->GetV() * force->GetV();
+        }
+        const int parent = parts_.links[i].parent;
+        if (parent != TreeParts::ground) transmitted[static_cast<std::size_t>(parent)] += link.inParent * force;
+    }
+}
+
+// Loops
+
+namespace {
+
+using VectorPtr = VEQDynFunctionPtr<VEQDynVector3Function>;
+
+/// How one frame of a joint moves relative to the other one, by the links that carry them.
+struct RelativeMotion {
+    PlacementPtr placement;         // of frame B in frame A
+    SpatialPtr velocity;            // of B relative to A, in frame B
+    SpatialPtr acceleration, bias;  // its rate, and the same while all a are 0
+};
+
+/// Second derivative of what a joint holds.
+RealPtr Accelerate(const JointCondition& condition, const RelativeMotion& motion, const SpatialPtr& acceleration) {
+    const auto rotation = motion.placement->GetRotation();
+    const VectorPtr spin = motion.velocity->GetW();
+    if (condition.type == JointCondition::ePoint)
+        return (rotation * (acceleration->GetV() + (spin ^ motion.velocity->GetV())))[condition.a];
+    const VectorPtr axis = Constant(
+        motion.placement->GetFactory(),
+        VEQTYV3Vector(condition.b == 0 ? 1.0 : 0.0, condition.b == 1 ? 1.0 : 0.0, condition.b == 2 ? 1.0 : 0.0));
+    return (rotation * ((acceleration->GetW() ^ axis) + (spin ^ (spin ^ axis))))[condition.a];
+}
+
+}  // namespace
+
+void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
+    // Where the joint's frames are as seen from the first link that carries both, or from the ground.
+    const VEQDynJoint& joint = *loop.joint;
+    const auto getFrame = [&](int link, const VEQDynPhysical& body, const VEQTYVTransformation& onBody) {
+        const VEQTYVTransformation start = link == TreeParts::ground
+                                               ? body.GetTransformationRef()
+                                               : links_[static_cast<std::size_t>(link)].frame.Inverse();
+        return Constant(factory_, start * onBody);
+    };
+    const PlacementPtr frameA = getFrame(loop.a, joint.GetBodyA(), joint.GetFrameAPlacement());
+    const PlacementPtr frameB = getFrame(loop.b, joint.GetBodyB(), joint.GetFrameBPlacement());
+    PlacementPtr wayA = frameA, wayB = frameB;
+    for (int a = loop.a, b = loop.b; a != b;) {
+        int& later = a > b ? a : b;
+        PlacementPtr& way = a > b ? wayA : wayB;
+        way = links_[static_cast<std::size_t>(later)].inParent * way;
+        later = parts_.links[static_cast<std::size_t>(later)].parent;
+    }
+
+    RelativeMotion motion;
+    motion.placement = Inverse(wayA) * wayB;
+    const PlacementPtr fromA = Inverse(motion.placement);
+    const auto carry = [&](int link, const PlacementPtr& frame, SpatialPtr Link::*member, const SpatialPtr& ofGround) {
+        return Inverse(frame) * (link == TreeParts::ground ? ofGround : links_[static_cast<std::size_t>(link)].*member);
+    };
+    const SpatialPtr still = Constant(factory_, VEQDynRRSpatialVector(eMotion));
+    const SpatialPtr velocityB = carry(loop.b, frameB, &Link::velocity, still);
+    const SpatialPtr velocityA = fromA * carry(loop.a, frameA, &Link::velocity, still);
+    motion.velocity = velocityB - velocityA;
+    const SpatialPtr turning = Cross(velocityB, velocityA);
+    const auto subtract = [&](SpatialPtr Link::*member) {
+        return carry(loop.b, frameB, member, groundAcceleration_) -
+               fromA * carry(loop.a, frameA, member, groundAcceleration_) + turning;
+    };
+    motion.acceleration = subtract(&Link::acceleration);
+    motion.bias = subtract(&Link::bias);
+
+    JointKind kind;
+    DescribeJoint(joint, kind);
+    for (const JointCondition& condition : kind.conditions) {
+        const RealPtr error = condition.type == JointCondition::ePoint
+                                  ? motion.placement->GetTranslation()[condition.a]
+                                  : (*motion.placement->GetRotation())(condition.a, condition.b);
+        AddRow(error, Accelerate(condition, motion, motion.acceleration), Accelerate(condition, motion, motion.bias));
+    }
+}
+
+void TreeEquations::AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias) {
+    Row row{position, acceleration, bias, {}};
+    for (int i = 0; i < GetNbVelocities(); ++i) {
+        const RealPtr derivative = acceleration->Differentiate(accelerations[static_cast<std::size_t>(i)]);
+        if (!derivative->IsZero()) row.jacobian.emplace_back(i, derivative);
+    }
+    rows_.push_back(std::move(row));
+}

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "Equations/JointKinds.h"
+#include "Equations/TreeParts.h"
+#include "FunctionGraph/Values/VEQDynInertiaFunction.h"
+
+/// The equations of motion of a mechanism, written in the function graph.
+///
+/// The unknowns are the coordinates of its joints: positions q, velocities v and accelerations a. A joint's coordinates
+/// are its degrees of freedom, of body B relative to A, whichever of them hangs on the other. A quaternion has four
+/// positions and three velocities; everything else as many of one as of the other.
+///
+/// Everything that concerns a link is written in the link's frame, which is the frame of its joint on its body: the
+/// recursive Newton-Euler method with spatial vectors (Featherstone, Rigid Body Dynamics Algorithms, 2008). Gravity
+/// enters as an acceleration of the ground, so that bodies without other loads need no force at all.
+class TreeEquations {
+public:
+    struct Link {
+        int firstPosition, nbPositions;
+        int firstVelocity, nbVelocities;
+        JointKind kind;
+        VEQTYVTransformation frame;          // of the joint on the body
+        VEQTYVTransformation frameOnParent;  // of the joint on the parent's body, as the parent's frame sees it
+        VEQDynRRInertia inertia;             // in the link's frame
+        JointMotion motion;                  // relative to the parent's joint frame
+        PlacementPtr inParent;               // of the link's frame in that of the parent
+        PlacementPtr inWorld;
+        SpatialPtr velocity;
+        SpatialPtr acceleration;  // less gravity
+        SpatialPtr bias;          // the acceleration while all a are 0
+        SpatialPtr force;         // that the joint transmits to the link and all that hangs on it
+    };
+
+    /// Something that the mechanism holds besides its joints, by a force of its own (a multiplier): the acceleration
+    /// has to be 0.
+    struct Row {
+        RealPtr position;                               // error; its rate is the velocity
+        RealPtr acceleration;                           // of the error
+        RealPtr bias;                                   // the acceleration while all a are 0
+        std::vector<std::pair<int, RealPtr>> jacobian;  // derivatives of the acceleration by a
+    };
+
+    TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity);
+
+    /// Whether the joints and masses are still those that the equations were made for.
+    bool IsUpToDate() const;
+
+    VEQDynFunctionFactory& GetFactory() const { return factory_; }
+    const TreeParts& GetParts() const { return parts_; }
+    const std::vector<Link>& GetLinks() const { return links_; }
+    const std::vector<Row>& GetRows() const { return rows_; }
+    int GetNbPositions() const { return static_cast<int>(positions.size()); }
+    int GetNbVelocities() const { return static_cast<int>(velocities.size()); }
+
+    // The unknowns
+    std::vector<VariablePtr> positions;
+    std::vector<VariablePtr> velocities;
+    std::vector<VariablePtr> accelerations;
+
+    // One equation a degree of freedom: the force that the motion needs along it.
+    std::vector<RealPtr> forces;      // M a + h
+    std::vector<RealPtr> biasForces;  // h
+
+private:
+    VEQTYVTransformation GetFrameOnParent(const TreeParts::Link& part) const;
+    void AddLink(const TreeParts::Link& part);
+    void BuildForces(bool withAccelerations, std::vector<RealPtr>& result);
+    void AddLoop(const TreeParts::Loop& loop);
+    void AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias);
+
+    VEQDynFunctionFactory& factory_;
+    TreeParts parts_;
+    SpatialPtr groundAcceleration_;
+    std::vector<Link> links_;
+    std::vector<Row> rows_;
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <vector>
+
+/// Finds the point nearest to a given one that fulfils the equations Zᵀ x = c, by orthonormal directions taken from the
+/// columns of Z one after the other, the most independent first. Equations that follow from those before are left out:
+/// redundant constraints do no harm.
+class ConstraintProjection {
+public:
+    /// Room for columns of this length, filled with zeros; the caller then writes them.
+    void Init(int size, int nbColumns);
+    double* GetColumn(int j) { return columns_.data() + static_cast<std::ptrdiff_t>(j) * size_; }
+    void Factorize();
+    int GetRank() const { return rank_; }
+    int GetNbColumns() const { return nbColumns_; }
+
+    /// Moves x to the nearest solution for the right-hand sides c; then Z · multipliers is the way that x went.
+    void Project(const double* c, double* x, double* multipliers);
+
+private:
+    double& R(int i, int k) { return triangle_[static_cast<std::size_t>(i * nbColumns_ + k)]; }
+
+    int size_ = 0;
+    int nbColumns_ = 0;
+    int rank_ = 0;
+    std::vector<double> columns_;  // after `Factorize` the first ones, in the order of `order_`, are orthonormal
+    std::vector<double> scale_;    // by which each column was multiplied to get unit length; 0: it was zero
+    std::vector<int> order_;
+    std::vector<double> lengths_;   // squared, of what is left of each column
+    std::vector<double> triangle_;  // scaled column k = Σ direction i · R(i, k)
+    std::vector<double> work_;
+};

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <vector>
+
+#include "Equations/TreeParts.h"
+
+/// Makes a tree of bodies and joints. It grows from the ground along the joints of highest priority (the smallest
+/// number), among these along those that leave the least freedom, so that branches are short. A body that nothing holds
+/// to the ground moves freely and starts a branch of its own.
+TreeParts BuildIslandTree(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints);

@@ -1,0 +1,174 @@
+#include "Solvers/TreeDynamics.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+template <class Array>
+auto& At(Array& array, int i) {
+    return array[static_cast<std::size_t>(i)];
+}
+
+}  // namespace
+
+TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equations) {
+    VEQDynFunctionFactory::Functions roots;
+    const auto read = [&](const auto& function) {
+        roots.Append(function);
+        return &function->GetResult();
+    };
+    for (const RealPtr& force : equations.biasForces)
+        biasForces_.push_back(read(force));
+    std::vector<int> parents, lastDofs;
+    for (std::size_t i = 0; i < equations.GetLinks().size(); ++i) {
+        const TreeEquations::Link& link = equations.GetLinks()[i];
+        placements_.push_back(read(link.inWorld));
+        const int parentLink = equations.GetParts().links[i].parent;
+        int last = parentLink == TreeParts::ground ? -1 : At(lastDofs, parentLink);
+        for (const SpatialPtr& axis : link.motion.axes) {
+            axes_.push_back(read(axis));
+            linkOfDof_.push_back(static_cast<int>(i));
+            parents.push_back(last);
+            last = static_cast<int>(parents.size()) - 1;
+        }
+        lastDofs.push_back(last);
+    }
+    mass_.SetStructure(parents);
+    twists_.resize(parents.size());
+    composites_.resize(placements_.size());
+    for (const TreeEquations::Row& row : equations.GetRows()) {
+        const int number = static_cast<int>(errors_.size());
+        errors_.push_back(read(row.position));
+        rowBiases_.push_back(read(row.bias));
+        for (const auto& [dof, derivative] : row.jacobian)
+            jacobian_.push_back({number, dof, read(derivative)});
+    }
+    rightHandSides_.resize(errors_.size());
+    multipliers_.resize(errors_.size());
+    list_ = VEQDynEvaluationList(roots);
+}
+
+void TreeDynamics::SetState(const std::vector<double>& positions, const std::vector<double>& velocities) {
+    for (std::size_t i = 0; i < positions.size(); ++i)
+        equations_.positions[i]->SetResult(positions[i]);
+    for (std::size_t i = 0; i < velocities.size(); ++i)
+        equations_.velocities[i]->SetResult(velocities[i]);
+    list_.Update();
+    ComputeMassMatrix();
+    FactorizeRows();
+}
+
+/// Everything is written in world axes about one point: what hangs on a joint is then simply a sum.
+void TreeDynamics::ComputeMassMatrix() {
+    if (placements_.empty()) return;
+    reference_ = placements_[0]->GetVector();
+    for (std::size_t i = 0; i < composites_.size(); ++i) {
+        const VEQDynRRInertia& inertia = equations_.GetLinks()[i].inertia;
+        const VEQTYV3x3Matrix& r = placements_[i]->GetMatrix();
+        const VEQTYV3Vector center = r * inertia.GetCoG() + placements_[i]->GetVector() - reference_;
+        const double m = inertia.GetM(), square = center.SquareNorm();
+        composites_[i] = {m,
+                          m * center,
+                          r * inertia.GetI() * r.Transpose() +
+                              VEQTYV3x3Matrix::Diagonal(m * square, m * square, m * square) -
+                              VEQTYV3x3Matrix::OuterProduct(m * center, center),
+                          {},
+                          {}};
+    }
+    for (std::size_t i = composites_.size(); i-- > 0;) {
+        const int parent = equations_.GetParts().links[i].parent;
+        if (parent == TreeParts::ground) continue;
+        Composite& sum = At(composites_, parent);
+        sum.mass += composites_[i].mass;
+        sum.moment += composites_[i].moment;
+        sum.inertia += composites_[i].inertia;
+    }
+    for (int i = 0; i < mass_.GetSize(); ++i) {
+        const VEQTYVTransformation& placement = *At(placements_, At(linkOfDof_, i));
+        const VEQTYV3Vector angular = placement * At(axes_, i)->GetW();
+        At(twists_, i) = {angular,
+                          placement * At(axes_, i)->GetV() + Cross(angular, reference_ - placement.GetVector())};
+    }
+    for (int i = 0; i < mass_.GetSize(); ++i) {
+        const Composite& load = At(composites_, At(linkOfDof_, i));
+        const Twist& twist = At(twists_, i);
+        const VEQTYV3Vector force = load.mass * twist.linear + Cross(twist.angular, load.moment);
+        const VEQTYV3Vector torque = load.inertia * twist.angular + Cross(load.moment, twist.linear);
+        double* row = mass_.GetRow(i);
+        const int* path = mass_.GetPath(i);
+        for (int k = mass_.GetPathLength(i) - 1; k >= 0; --k) {
+            const Twist& other = At(twists_, path[k]);
+            row[k] = Dot(other.angular, torque) + Dot(other.linear, force);
+        }
+    }
+    nbSingularDofs_ = mass_.Factorize();
+}
+
+void TreeDynamics::FactorizeRows() {
+    if (errors_.empty()) return;
+    rows_.Init(mass_.GetSize(), static_cast<int>(errors_.size()));
+    for (const Entry& entry : jacobian_)
+        rows_.GetColumn(entry.row)[entry.dof] = *entry.value;
+    for (int j = 0; j < rows_.GetNbColumns(); ++j)
+        mass_.SolveTransposed(rows_.GetColumn(j));
+    rows_.Factorize();
+}
+
+void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations) {
+    accelerations.resize(biasForces_.size());
+    for (std::size_t i = 0; i < biasForces_.size(); ++i)
+        accelerations[i] = -*biasForces_[i];
+    if (!loads.empty()) {
+        for (std::size_t i = 0; i < composites_.size(); ++i) {
+            const VEQTYV3Point center = *placements_[i] * VEQTYV3Point(equations_.GetLinks()[i].inertia.GetCoG());
+            composites_[i].force = loads[i].force;
+            composites_[i].torque = loads[i].torque + Cross(center - reference_, loads[i].force);
+        }
+        for (std::size_t i = composites_.size(); i-- > 0;) {
+            const int parent = equations_.GetParts().links[i].parent;
+            if (parent == TreeParts::ground) continue;
+            At(composites_, parent).force += composites_[i].force;
+            At(composites_, parent).torque += composites_[i].torque;
+        }
+        for (std::size_t i = 0; i < accelerations.size(); ++i) {
+            const Composite& load = At(composites_, linkOfDof_[i]);
+            accelerations[i] += Dot(twists_[i].angular, load.torque) + Dot(twists_[i].linear, load.force);
+        }
+    }
+    mass_.SolveTransposed(accelerations.data());
+    if (!errors_.empty()) {
+        for (std::size_t j = 0; j < errors_.size(); ++j)
+            rightHandSides_[j] = -*rowBiases_[j];
+        rows_.Project(rightHandSides_.data(), accelerations.data(), multipliers_.data());
+    }
+    mass_.SolveFactor(accelerations.data());
+}
+
+double TreeDynamics::GetLargestError() const {
+    double largest = 0.0;
+    for (const double* error : errors_)
+        largest = std::max(largest, std::abs(*error));
+    return largest;
+}
+
+void TreeDynamics::ComputeClosing(std::vector<double>& displacement) {
+    displacement.assign(biasForces_.size(), 0.0);
+    for (std::size_t j = 0; j < errors_.size(); ++j)
+        rightHandSides_[j] = -*errors_[j];
+    rows_.Project(rightHandSides_.data(), displacement.data(), multipliers_.data());
+    mass_.SolveFactor(displacement.data());
+}
+
+void TreeDynamics::ProjectVelocities(std::vector<double>& velocities) {
+    if (errors_.empty()) return;
+    // The change alone goes through the factor, so that velocities that are right stay as they are to the last digit.
+    std::fill(rightHandSides_.begin(), rightHandSides_.end(), 0.0);
+    for (const Entry& entry : jacobian_)
+        At(rightHandSides_, entry.row) -= *entry.value * At(velocities, entry.dof);
+    change_.assign(velocities.size(), 0.0);
+    rows_.Project(rightHandSides_.data(), change_.data(), multipliers_.data());
+    mass_.SolveFactor(change_.data());
+    for (std::size_t i = 0; i < change_.size(); ++i)
+        velocities[i] += change_[i];
+}

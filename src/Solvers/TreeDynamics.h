@@ -1,0 +1,76 @@
+#pragma once
+
+#include <vector>
+
+#include "Equations/TreeEquations.h"
+#include "Model/VEQDynWrench.h"
+#include "Solvers/ConstraintProjection.h"
+#include "Solvers/TreeMatrix.h"
+
+/// Solves the equations of a mechanism for one state after the other:
+///
+///     M a + h = f + Gᵀ λ,   G a + γ = 0
+///
+/// The equations give the forces h, the rows' derivatives G and what their acceleration is at a = 0, γ. The mass matrix
+/// M is that of the composite-rigid-body method, summed up in plain numbers about a point of the mechanism.
+class TreeDynamics {
+public:
+    explicit TreeDynamics(const TreeEquations& equations);
+
+    /// Computes everything for this state.
+    void SetState(const std::vector<double>& positions, const std::vector<double>& velocities);
+    /// For the state that was set, under loads on the bodies (world axes, about the centres of mass).
+    void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
+    const std::vector<double>& GetMultipliers() const { return multipliers_; }
+
+    /// Largest error of the rows at the positions that were set.
+    double GetLargestError() const;
+    /// Smallest displacement, measured by the masses that it moves, that takes the errors away to first order.
+    void ComputeClosing(std::vector<double>& displacement);
+    /// Changes the velocities as little as possible so that the rows hold.
+    void ProjectVelocities(std::vector<double>& velocities);
+
+    const TreeMatrix& GetMassFactor() const { return mass_; }
+    /// Bodies without inertia at the end of a branch, at the last state.
+    int GetNbSingularDofs() const { return nbSingularDofs_; }
+
+private:
+    struct Twist {
+        VEQTYV3Vector angular, linear;  // linear: of the point of reference
+    };
+    /// Mass, first moment and moments of inertia about the point of reference.
+    struct Composite {
+        double mass;
+        VEQTYV3Vector moment;
+        VEQTYV3x3Matrix inertia;
+        VEQTYV3Vector force, torque;  // loads
+    };
+
+    void ComputeMassMatrix();
+    void FactorizeRows();
+
+    const TreeEquations& equations_;
+    VEQDynEvaluationList list_;
+
+    // Where the functions keep their values
+    std::vector<const double*> biasForces_;
+    std::vector<const VEQTYVTransformation*> placements_;
+    std::vector<const VEQDynRRSpatialVector*> axes_;
+    std::vector<int> linkOfDof_;
+    std::vector<const double*> errors_, rowBiases_;
+    struct Entry {
+        int row, dof;
+        const double* value;
+    };
+    std::vector<Entry> jacobian_;
+
+    std::vector<Twist> twists_;
+    std::vector<Composite> composites_;
+    VEQTYV3Vector reference_;  // point that everything is written about
+    TreeMatrix mass_;
+    int nbSingularDofs_ = 0;
+    ConstraintProjection rows_;  // in coordinates x = L a, where M = Lᵀ L
+    std::vector<double> rightHandSides_;
+    std::vector<double> change_;
+    std::vector<double> multipliers_;
+};

@@ -1,0 +1,70 @@
+#include "Solvers/TreeMatrix.h"
+
+#include <cmath>
+
+void TreeMatrix::SetStructure(const std::vector<int>& parents) {
+    rows_.clear();
+    paths_.clear();
+    for (std::size_t i = 0; i < parents.size(); ++i) {
+        const std::size_t start = paths_.size();
+        if (parents[i] >= 0) {
+            const Row parent = rows_[static_cast<std::size_t>(parents[i])];
+            for (int k = 0; k < parent.size; ++k)
+                paths_.push_back(paths_[parent.start + static_cast<std::size_t>(k)]);
+        }
+        paths_.push_back(static_cast<int>(i));
+        rows_.push_back({start, static_cast<int>(paths_.size() - start)});
+    }
+    values_.assign(paths_.size(), 0.0);
+}
+
+int TreeMatrix::Factorize() {
+    int nbBadPivots = 0;
+    for (int i = GetSize() - 1; i >= 0; --i) {
+        double* row = GetRow(i);
+        const int* path = GetPath(i);
+        const int last = GetPathLength(i) - 1;
+        if (!(row[last] > 0.0)) {
+            ++nbBadPivots;
+            for (int k = 0; k < last; ++k)
+                row[k] = 0.0;
+            row[last] = 1e150;  // its square is the inertia
+            continue;
+        }
+        row[last] = std::sqrt(row[last]);
+        const double inverse = 1.0 / row[last];
+        for (int k = 0; k < last; ++k)
+            row[k] *= inverse;
+        for (int k = 0; k < last; ++k) {
+            double* above = GetRow(path[k]);
+            const double factor = row[k];
+            for (int j = 0; j <= k; ++j)
+                above[j] -= factor * row[j];
+        }
+    }
+    return nbBadPivots;
+}
+
+void TreeMatrix::SolveTransposed(double* x) const {
+    for (int i = GetSize() - 1; i >= 0; --i) {
+        const double* row = GetRow(i);
+        const int* path = GetPath(i);
+        const int last = GetPathLength(i) - 1;
+        if (x[i] == 0.0) continue;
+        x[i] /= row[last];
+        for (int k = 0; k < last; ++k)
+            x[path[k]] -= row[k] * x[i];
+    }
+}
+
+void TreeMatrix::SolveFactor(double* x) const {
+    for (int i = 0; i < GetSize(); ++i) {
+        const double* row = GetRow(i);
+        const int* path = GetPath(i);
+        const int last = GetPathLength(i) - 1;
+        double sum = x[i];
+        for (int k = 0; k < last; ++k)
+            sum -= row[k] * x[path[k]];
+        x[i] = sum / row[last];
+    }
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+/// Symmetric positive definite matrix over the degrees of freedom of a tree, which couples each one only with those on
+/// the way to the ground and those that hang on it. It is factorised as Lᵀ L, which fills in nothing (Featherstone,
+/// Efficient Factorization of the Joint-Space Inertia Matrix for Branched Kinematic Trees, 2005).
+class TreeMatrix {
+public:
+    /// For each degree of freedom the one before it on the way to the ground, which has a smaller number; −1: none.
+    void SetStructure(const std::vector<int>& parents);
+
+    int GetSize() const { return static_cast<int>(rows_.size()); }
+    /// The degrees of freedom from the ground to i, i itself last, and the values of row i in this order.
+    const int* GetPath(int i) const { return paths_.data() + rows_[static_cast<std::size_t>(i)].start; }
+    int GetPathLength(int i) const { return rows_[static_cast<std::size_t>(i)].size; }
+    double* GetRow(int i) { return values_.data() + rows_[static_cast<std::size_t>(i)].start; }
+    const double* GetRow(int i) const { return values_.data() + rows_[static_cast<std::size_t>(i)].start; }
+
+    /// The values become those of L. A pivot that is not positive makes its degree of freedom stand still; the result
+    /// is their number.
+    int Factorize();
+    /// Solve Lᵀ x = b and L x = b in place; one after the other they solve for the matrix.
+    void SolveTransposed(double* x) const;
+    void SolveFactor(double* x) const;
+
+private:
+    struct Row {
+        std::size_t start;
+        int size;
+    };
+    std::vector<Row> rows_;
+    std::vector<int> paths_;
+    std::vector<double> values_;
+};

@@ -1,0 +1,100 @@
+#include "Solvers/VEQDynMotionSolverImpSC.h"
+
+#include <algorithm>
+
+#include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynJoint.h"
+#include "Model/Forces/VEQDynSpringBase.h"
+#include "Solvers/IslandTreeBuilder.h"
+#include "Solvers/VEQDynIslandPartition.h"
+
+namespace {
+
+/// Holds the settings; the trees do the work.
+class TreeSettings final : public VEQDynConstraintSolverSimulator {
+public:
+    void SetIsland(VEQDynMSSimuIsland*) override {}
+    void SetTolerance(double tolerance) override { tolerance_ = tolerance; }
+    double GetTolerance() const override { return tolerance_; }
+    void SetMaxIterations(int iterations) override { maxIterations_ = iterations; }
+    int GetMaxIterations() const override { return maxIterations_; }
+    int Advance(double) override { return notSupported; }
+
+private:
+    double tolerance_ = 0.001;
+    int maxIterations_ = 250;
+};
+
+}  // namespace
+
+VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
+    : VEQDynMotionSolverImp(solver, std::make_unique<TreeSettings>()),
+      functions_(VEQDynRef<VEQDynFunctionFactory>::Adopt(new (solver.GetMemAllocator())
+                                                             VEQDynFunctionFactory(solver.GetMemAllocator(), solver))) {
+}
+
+VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
+    trees_.clear();
+    functions_->ClearCache();
+}
+
+void VEQDynMotionSolverImpSC::BuildTrees() {
+    trees_.clear();
+    functions_->ClearCache();
+    VEQDynIslandPartition partition;
+    for (VEQDynPhysical* body : physicals_) {
+        if (body->GetObjectType() != eRigidBody) continue;
+        body->IsFixed() ? partition.AddStaticObject(body) : partition.AddMovableObject(body);
+    }
+    for (const auto& joint : joints_) {
+        partition.LinkObjects(joint.Get(), &joint->GetBodyA());
+        partition.LinkObjects(joint.Get(), &joint->GetBodyB());
+    }
+    for (const std::vector<VEQDynImplClass*>& group : partition.ComputeGroups()) {
+        std::vector<VEQDynPhysical*> bodies;
+        std::vector<VEQDynJoint*> joints;
+        for (VEQDynImplClass* object : group) {
+            if (object->IsJoint()) {
+                joints.push_back(static_cast<VEQDynJoint*>(object));
+            } else {
+                bodies.push_back(static_cast<VEQDynPhysical*>(object));
+            }
+        }
+        const TreeParts parts = BuildIslandTree(bodies, joints);
+        if (!parts.links.empty()) trees_.push_back(std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_));
+    }
+}
+
+/// Whatever the host has done since the last step, its model holds.
+void VEQDynMotionSolverImpSC::Prepare() {
+    const VEQTYV3Vector gravity = world_ ? world_->GetGravity() : VEQTYV3Vector();
+    const bool isUpToDate =
+        !modified_ && gravity == gravity_ &&
+        std::all_of(trees_.begin(), trees_.end(), [](const auto& tree) { return tree->GetEquations().IsUpToDate(); });
+    if (isUpToDate) {
+        for (const auto& tree : trees_)
+            tree->ReadBodies();
+        return;
+    }
+    gravity_ = gravity;
+    BuildTrees();
+    nbDof_ = 0;
+    for (const auto& tree : trees_)
+        nbDof_ += tree->GetEquations().GetNbVelocities();
+    modified_ = false;
+}
+
+int VEQDynMotionSolverImpSC::StepBodies() {
+    Prepare();
+    for (VEQDynPhysical* body : physicals_)
+        body->BeginStep();
+    for (const auto& spring : springs_)
+        spring->ComputeForces();
+    int status = 0;
+    for (const auto& tree : trees_)
+        status = std::min(status, tree->Advance(GetIntegratorType(), GetStep()));
+    for (VEQDynPhysical* body : physicals_)
+        body->ResetForces();
+    UpdateCollisionRules();
+    return status;
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <vector>
+
+/// Where the coordinates of a mechanism stand: runs of plain ones, each with the velocity of the same place in its run,
+/// and quaternions (four positions) with three angular velocities in the axes of the body that turns.
+struct CoordinateRun {
+    int position, velocity;
+    int count;  // of velocities
+    bool isQuaternion;
+};
+using CoordinateLayout = std::vector<CoordinateRun>;
+
+/// State of a mechanism in joint coordinates, a plain value.
+class VEQDynRRDataForIntegrator {
+public:
+    double time = 0.0;
+    std::vector<double> positions;
+    std::vector<double> velocities;
+    std::vector<double> accelerations;  // that led here
+    const CoordinateLayout* layout = nullptr;
+
+    /// Moves on for a time h with constant velocities.
+    void Move(double h, const std::vector<double>& rates);
+    /// Derivatives of the positions, for schemes that take means of them; `AddPositions` then brings the quaternions
+    /// back to unit length.
+    void ComputePositionRates(std::vector<double>& rates) const;
+    void AddPositions(double h, const std::vector<double>& rates);
+    void AddVelocities(double h, const std::vector<double>& accelerations);
+    /// The largest magnitude of a velocity is finite and not absurd.
+    bool IsSound() const;
+};

@@ -1,0 +1,83 @@
+#include <gtest/gtest.h>
+
+#include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynJoint.h"
+#include "Solvers/VEQDynMotionSolverImpSC.h"
+#include "tests/Host/Scene.h"
+#include "tests/Support/CheckEquations.h"
+
+namespace {
+
+/// Two bodies in the air and two fixed ones, joined to a ring or a chain by one kind of joint.
+struct Mechanism : Scene {
+    Mechanism() : Scene({.step = 1e-3}) {
+        const Vector places[] = {{0, 0, 0}, {1, 0.2, 0.1}, {1.5, 1, -0.3}, {0.4, 1.3, 0.2}};
+        for (std::size_t i = 0; i < 4; ++i) {
+            bodies[i] = Body(nullptr, 1.0 + static_cast<double>(i), {0.2, 0.3, 0.4}, places[i]);
+            bodies[i]->SetFixed(i == 0 || i == 3);
+            bodies[i]->RotateAroundAxis(places[i].x, places[i].y, places[i].z, 0.5 + static_cast<double>(i), 1, 2, 3);
+        }
+    }
+
+    /// The joint number i stands between the bodies i and i + 1.
+    void AddJoint(TYVDynJoint* joint, int i) {
+        const Vector p = 0.5 * (Position(bodies[i]) + Position(bodies[i + 1]));
+        VEQDynJoint& implementation = joint->GetTYVDynJointImpl();
+        implementation.SetAxis({1.0 + i, 2.0, -1.0 * i});
+        implementation.SetAnchorPoint(VEQTYV3Point(p.x, p.y, p.z));
+        solver->AddJoint(Keep(joint));
+    }
+    void Check() {
+        solver->EnableRRMode();
+        ASSERT_EQ(solver->Simulate(), TYVDynSolver::done);
+        auto& motion = static_cast<VEQDynMotionSolverImpSC&>(solver->GetTYVDynSolverImpl().GetMotionSolver());
+        ASSERT_FALSE(motion.GetTrees().empty());
+        for (const auto& tree : motion.GetTrees())
+            EquationsCheck(*tree).Run();
+    }
+
+    TYVDynRigidBody* bodies[4];
+};
+
+TYVDynJoint* MakeJoint(TYVDynFactory& factory, TYVDynJointTypeEnum kind, TYVDynPhysical* a, TYVDynPhysical* b) {
+    switch (kind) {
+        case eHinge:
+            return factory.CreateHingeJoint(a, b);
+        case eSlider:
+            return factory.CreateSliderJoint(a, b);
+        case eCylindrical:
+            return factory.CreateCylindricalJoint(a, b);
+        case ePlanar:
+            return factory.CreatePlanarJoint(a, b);
+        case ePointToPoint:
+            return factory.CreatePointToPointJoint(a, b);
+        case eRigid:
+            return factory.CreateRigidJoint(a, b);
+        default:
+            return factory.Create6DoFJoint(a, b);
+    }
+}
+
+/// Each kind of joint hangs in a tree in either order, and closes a loop.
+TEST(TreeEquations, AgreeWithCentralDifferences) {
+    for (const TYVDynJointTypeEnum kind : {eHinge, eSlider, eCylindrical, ePlanar, ePointToPoint, eRigid, e6DoF}) {
+        for (const bool closed : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "joint kind " << kind << (closed ? " in a ring" : " in a chain"));
+            Mechanism m;
+            for (int i = 0; i < (closed ? 3 : 2); ++i) {
+                const int a = i == 1 ? i + 1 : i, b = i == 1 ? i : i + 1;
+                m.AddJoint(MakeJoint(m.Factory(), kind, m.bodies[a], m.bodies[b]), i);
+            }
+            m.Check();
+        }
+    }
+}
+
+/// Bodies that nothing holds to the ground.
+TEST(TreeEquations, AgreeWithCentralDifferencesForFreeMechanisms) {
+    Mechanism m;
+    m.AddJoint(m.Factory()->CreateHingeJoint(m.bodies[1], m.bodies[2]), 1);
+    m.Check();
+}
+
+}  // namespace

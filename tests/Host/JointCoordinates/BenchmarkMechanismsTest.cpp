@@ -1,0 +1,88 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "tests/Host/Scene.h"
+
+// Mechanisms that the literature on multibody dynamics compares methods by, in joint coordinates.
+
+namespace {
+
+constexpr Scene::Setup setup = {.gravity = {0.0, -9.81, 0.0}, .step = 1e-3};
+
+struct Mechanism : Scene {
+    Mechanism() : Scene(setup) {
+        solver->EnableRRMode();
+        solver->SetIntegratorType(TYVDyn_RK4);
+        ground = Body(nullptr, 1.0, {1, 1, 1}, {});
+        ground->SetFixed(true);
+    }
+    /// Rod of 1 m and 1 kg between two points that lie along an axis from each other.
+    TYVDynRigidBody* RodBetween(const Vector& from, const Vector& to, double along, double across) {
+        const Vector d = to - from;
+        const auto moment = [&](double part) { return std::abs(part) > 0.5 ? along : across; };
+        return Body(nullptr, 1.0, {moment(d.x), moment(d.y), moment(d.z)}, 0.5 * (from + to));
+    }
+
+    TYVDynRigidBody* ground;
+};
+
+void ExpectAt(const Vector& position, const Vector& expected) {
+    EXPECT_NEAR(position.x, expected.x, 1e-4);
+    EXPECT_NEAR(position.y, expected.y, 1e-4);
+    EXPECT_NEAR(position.z, expected.z, 1e-4);
+}
+
+/// Cranks whose tips are joined by couplers. Each time they lie level, the couplers could fold either way.
+TEST(BenchmarkMechanisms, ARowOfFourBarWindowsPassesItsSingularPositions) {
+    struct Case {
+        int nbWindows;
+        Vector firstTip;
+    };
+    for (const Case& c : {Case{2, {-0.19502030, -0.98079921}}, Case{10, {-0.12930602, -0.99160474}}}) {
+        Mechanism m;
+        std::vector<TYVDynRigidBody*> cranks;
+        for (int i = 0; i <= c.nbWindows; ++i) {
+            const Vector foot = {static_cast<double>(i), 0, 0}, tip = foot + Vector{0, 1, 0};
+            cranks.push_back(m.RodBetween(foot, tip, 1e-4, 1.0 / 12.0));
+            m.SetVelocity(cranks.back(), {0.5, 0, 0}, {0, 0, -1});
+            m.Hinge(m.ground, cranks.back(), foot, {0, 0, 1});
+            if (i == 0) continue;
+            const Vector before = tip - Vector{1, 0, 0};
+            TYVDynRigidBody* coupler = m.RodBetween(before, tip, 1e-4, 1.0 / 12.0);
+            m.SetVelocity(coupler, {1, 0, 0});
+            m.Hinge(cranks[static_cast<std::size_t>(i - 1)], coupler, before, {0, 0, 1});
+            m.Hinge(coupler, cranks.back(), tip, {0, 0, 1});
+        }
+        m.Run(1.0);
+        ExpectAt(2.0 * m.Position(cranks[0]), c.firstTip);
+        for (int i = 0; i <= c.nbWindows; ++i)
+            ExpectAt(m.Position(cranks[static_cast<std::size_t>(i)]) - Vector{1.0 * i, 0, 0}, 0.5 * c.firstTip);
+    }
+}
+
+/// Six hinges that should hold five rods still, and do not: one of the thirty equations follows from the others.
+TEST(BenchmarkMechanisms, BricardsLoopMoves) {
+    Mechanism m;
+    const Vector points[] = {{0, 0, 0}, {1, 0, 0}, {1, -1, 0}, {1, -1, 1}, {0, -1, 1}, {0, 0, 1}};
+    const Vector axes[] = {{0, 1, 0}, {0, 0, 1}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 0, 0}};
+    std::vector<TYVDynRigidBody*> bodies = {m.ground};
+    for (int i = 0; i < 5; ++i)
+        bodies.push_back(m.RodBetween(points[i], points[i + 1], 0.01 / 6.0, 1.01 / 12.0));
+    bodies.push_back(m.ground);
+    for (std::size_t i = 0; i < 6; ++i)
+        m.Hinge(bodies[i], bodies[i + 1], points[i], axes[i]);
+    // The end of the third rod, which is 0.5 m along its z axis from its centre.
+    const auto getMark = [&] {
+        double r[3][3];
+        bodies[3]->GetRotationMatrix(r);
+        return m.Position(bodies[3]) + 0.5 * Vector{r[0][2], r[1][2], r[2][2]};
+    };
+    m.Run(1.0);
+    ExpectAt(getMark(), {0.51050146, -1.64916760, 0.14012311});
+    m.Run(1.0);
+    ExpectAt(getMark(), {-0.96934034, -1.22124689, 0.75427801});
+}
+
+}  // namespace

@@ -1,0 +1,49 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "tests/Host/Scene.h"
+
+namespace {
+
+/// Rods that start level and are hinged to each other about y, each hinge in one of its two orders.
+struct DoublePendulum : Scene {
+    explicit DoublePendulum(const Setup& setup, bool outwards = true) : Scene(setup) {
+        TYVDynRigidBody* ground = Rod(1.0, {-0.5, 0, 0});
+        ground->SetFixed(true);
+        upper = Rod(1.0, {0.5, 0, 0});
+        lower = Rod(1.0, {1.5, 0, 0});
+        hinges[0] = outwards ? Hinge(ground, upper, {0, 0, 0}, {0, 1, 0}) : Hinge(upper, ground, {0, 0, 0}, {0, 1, 0});
+        hinges[1] = outwards ? Hinge(upper, lower, {1, 0, 0}, {0, 1, 0}) : Hinge(lower, upper, {1, 0, 0}, {0, 1, 0});
+        solver->EnableRRMode();
+    }
+    double MeasureEnergy() const { return Energy(upper) + Energy(lower); }
+    double MeasureGap() const {
+        double largest = 0.0;
+        for (const TYVDynHingeJoint* hinge : hinges) {
+            double relative[6];
+            hinge->GetRelativePosition(relative);
+            largest = std::max(largest, std::hypot(relative[0], relative[1], relative[2]));
+        }
+        return largest / GetMetre();
+    }
+
+    TYVDynRigidBody *upper, *lower;
+    TYVDynHingeJoint* hinges[2];
+};
+
+TEST(JointCoordinates, ADoublePendulumKeepsItsEnergyAndItsJoints) {
+    for (const bool outwards : {true, false}) {
+        DoublePendulum pendulum({.step = 1e-3}, outwards);
+        pendulum.solver->SetIntegratorType(TYVDyn_RK4);
+        const double start = pendulum.MeasureEnergy();
+        for (int second = 0; second < 10; ++second) {
+            pendulum.Run(1.0);
+            EXPECT_NEAR(pendulum.MeasureEnergy(), start, 1e-6);
+            EXPECT_LT(pendulum.MeasureGap(), 1e-12);
+        }
+    }
+}
+
+}  // namespace

@@ -1,0 +1,152 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "Solvers/VEQDynRRTree.h"
+
+/// Holds the equations of a mechanism against each other and against central differences, at random states near the
+/// present one: mass matrix, derivatives of forces and rows by every unknown, and the rows' errors, rates and
+/// accelerations. For mechanisms of any kind; run it over each model that something new has been written for.
+class EquationsCheck {
+public:
+    explicit EquationsCheck(VEQDynRRTree& tree)
+        : equations_(tree.GetEquations()), dynamics_(tree.GetDynamics()), state_(tree.GetState()) {}
+
+    void Run() {
+        const VEQDynRRDataForIntegrator start = state_;
+        for (int round = 0; round < 3; ++round) {
+            state_ = start;
+            state_.Move(0.2, MakeRandom());
+            state_.velocities = MakeRandom();
+            CheckMassMatrix();
+            CheckDerivatives();
+            CheckRates();
+            CheckPower();
+        }
+    }
+
+private:
+    using Values = std::vector<double>;
+
+    Values MakeRandom() {
+        Values values(state_.velocities.size());
+        for (double& value : values)
+            value = std::uniform_real_distribution<double>(-1.0, 1.0)(random_);
+        return values;
+    }
+    static double Read(const RealPtr& function) { return function->GetCurrentResult(); }
+    static void Write(const std::vector<VariablePtr>& variables, const Values& values) {
+        for (std::size_t i = 0; i < values.size(); ++i)
+            variables[i]->SetResult(values[i]);
+    }
+    static void ExpectSame(double value, double expected, double accuracy) {
+        EXPECT_NEAR(value, expected, accuracy * (1.0 + std::abs(expected)));
+    }
+
+    /// The forces grow with the accelerations by M = Lᵀ L.
+    void CheckMassMatrix() {
+        dynamics_.SetState(state_.positions, state_.velocities);
+        const Values a = MakeRandom();
+        Write(equations_.accelerations, a);
+        const TreeMatrix& l = dynamics_.GetMassFactor();
+        Values la(a.size(), 0.0), ma = la;
+        for (int i = 0; i < l.GetSize(); ++i) {
+            for (int k = 0; k < l.GetPathLength(i); ++k)
+                la[Index(i)] += l.GetRow(i)[k] * a[Index(l.GetPath(i)[k])];
+        }
+        for (int i = 0; i < l.GetSize(); ++i) {
+            for (int k = 0; k < l.GetPathLength(i); ++k)
+                ma[Index(l.GetPath(i)[k])] += l.GetRow(i)[k] * la[Index(i)];
+        }
+        for (std::size_t i = 0; i < a.size(); ++i)
+            ExpectSame(Read(equations_.forces[i]), ma[i] + Read(equations_.biasForces[i]), 1e-9);
+    }
+
+    void CheckDerivatives() {
+        std::vector<RealPtr> functions = equations_.forces;
+        for (const TreeEquations::Row& row : equations_.GetRows())
+            functions.insert(functions.end(), {row.position, row.acceleration});
+        for (const auto* variables : {&equations_.positions, &equations_.velocities, &equations_.accelerations}) {
+            for (const VariablePtr& x : *variables) {
+                const double at = x->GetResult(), h = 1e-5;
+                Values derivatives, after, before;
+                for (const RealPtr& f : functions)
+                    derivatives.push_back(Read(f->Differentiate(x)));
+                x->SetResult(at + h);
+                std::transform(functions.begin(), functions.end(), std::back_inserter(after), Read);
+                x->SetResult(at - h);
+                std::transform(functions.begin(), functions.end(), std::back_inserter(before), Read);
+                x->SetResult(at);
+                for (std::size_t i = 0; i < functions.size(); ++i)
+                    ExpectSame((after[i] - before[i]) / (2.0 * h), derivatives[i], 1e-6);
+            }
+        }
+    }
+
+    /// While the mechanism moves on with constant rates, an error changes by the derivatives times the velocities, and
+    /// these rates by the row's acceleration.
+    void CheckRates() {
+        constexpr double h = 1e-5;
+        const auto measure = [&](double time, Values& errors, Values& rates) {
+            VEQDynRRDataForIntegrator state = state_;
+            state.Move(time, state.velocities);
+            Write(equations_.positions, state.positions);
+            for (const TreeEquations::Row& row : equations_.GetRows()) {
+                errors.push_back(Read(row.position));
+                double& rate = rates.emplace_back(0.0);
+                for (const auto& [dof, derivative] : row.jacobian)
+                    rate += Read(derivative) * state.velocities[Index(dof)];
+            }
+        };
+        Values errors[3], rates[3];
+        for (const int i : {0, 2, 1})
+            measure((i - 1) * h, errors[i], rates[i]);
+        for (std::size_t i = 0; i < errors[1].size(); ++i) {
+            ExpectSame((errors[2][i] - errors[0][i]) / (2.0 * h), rates[1][i], 1e-6);
+            ExpectSame((rates[2][i] - rates[0][i]) / (2.0 * h), Read(equations_.GetRows()[i].bias), 1e-6);
+        }
+    }
+
+    /// While the mechanism moves on with constant rates, its kinetic energy grows by what the inertial forces ask for.
+    void CheckPower() {
+        constexpr double h = 1e-5;
+        const auto measureEnergy = [&](double time) {
+            VEQDynRRDataForIntegrator state = state_;
+            state.Move(time, state.velocities);
+            dynamics_.SetState(state.positions, state.velocities);
+            const TreeMatrix& l = dynamics_.GetMassFactor();
+            double energy = 0.0;
+            for (int i = 0; i < l.GetSize(); ++i) {
+                double lv = 0.0;
+                for (int k = 0; k < l.GetPathLength(i); ++k)
+                    lv += l.GetRow(i)[k] * state.velocities[Index(l.GetPath(i)[k])];
+                energy += 0.5 * lv * lv;
+            }
+            return energy;
+        };
+        const auto measurePower = [&](double share) {
+            Values velocities = state_.velocities;
+            for (double& v : velocities)
+                v *= share;
+            dynamics_.SetState(state_.positions, velocities);
+            double power = 0.0;
+            for (std::size_t i = 0; i < velocities.size(); ++i)
+                power += Read(equations_.biasForces[i]) * state_.velocities[i];
+            return power;
+        };
+        // At rest the forces hold the weight alone.
+        ExpectSame((measureEnergy(h) - measureEnergy(-h)) / (2.0 * h), measurePower(1.0) - measurePower(0.0), 1e-6);
+    }
+
+    static std::size_t Index(int i) { return static_cast<std::size_t>(i); }
+
+    const TreeEquations& equations_;
+    TreeDynamics& dynamics_;
+    VEQDynRRDataForIntegrator state_;
+    std::mt19937 random_{1};
+};
