@@ -131,7 +131,8 @@ public:
     static constexpr unsigned noWorld = 6;
     static constexpr unsigned nothingToSimulate = 3;
     static constexpr unsigned stepTooSmall = 2;
-    /// Advances by the output time step. The first time, the factory chooses the units that the host has left open.
+    /// Advances by the output time step, or only part of it when memory runs out (`motionFailed`). The first time, the
+    /// factory chooses the units that the host has left open.
     virtual unsigned Simulate();
 
     virtual void SetConfiguration(TYVDynSolverConfig* configuration);

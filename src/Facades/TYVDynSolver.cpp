@@ -16,6 +16,7 @@
 #include <TYVDynamics/TYVDynWorld.h>
 
 #include <algorithm>
+#include <new>
 
 #include "Driver/VEQDynSolver.h"
 #include "Facades/HostValues.h"
@@ -422,12 +423,14 @@ double TYVDynSolver::GetTime() const {
     return GetTYVDynSolverImpl().GetTime();
 }
 
-unsigned TYVDynSolver::Simulate() {
+unsigned TYVDynSolver::Simulate() try {
     VEQDynSolver& solver = GetTYVDynSolverImpl();
     if (const unsigned reason = solver.Validate()) return reason;
     TYVDynFactory& factory = *GetTYVDynFactory();
     if (!factory.IsScalingFixed()) factory.DetectAutomaticScale(solver.MeasureBodies());
     return solver.Simulate();
+} catch (const std::bad_alloc&) {
+    return motionFailed;
 }
 
 void TYVDynSolver::SimulateToInitialConditions(double duration) {

@@ -152,6 +152,34 @@ TEST(Lifetime, BodiesThatShareAnInertiaAllSeeItChange) {
     EXPECT_NEAR(scene.Velocity(second).x, 1.0, 1e-12);
 }
 
+/// Meshes and the solver take memory when it comes to contacts, for the first time in the first step.
+TEST(Lifetime, AStepWithoutMemoryIsNoCrash) {
+    const double corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1};
+    const int triangles[] = {0, 2, 1, 0, 1, 3, 1, 2, 3, 0, 3, 2};
+    int nbFailures = 0;
+    for (int available = 0; available < 60; ++available) {
+        TestFactory factory;
+        TYVDynSolverConfig* configuration = factory->CreateSolverConfig();
+        TYVDynSolver* solver = factory->CreateSolver(configuration);
+        TYVDynWorld* world = factory->CreateWorld();
+        TYVDynShape* shapes[] = {factory->CreateBox(1, 1, 1), factory->CreateMesh(4, 4, corners, triangles)};
+        solver->SetWorld(world);
+        for (TYVDynShape* shape : shapes) {
+            TYVDynRigidBody* body = factory->CreateRigidBody(shape);
+            solver->AddPhysical(body);
+            factory->Release(body);
+        }
+        factory.allocator.FailAfter(available);
+        nbFailures += solver->Simulate() == TYVDynSolver::motionFailed;
+        factory.allocator.FailAfter(-1);
+        EXPECT_EQ(solver->Simulate(), TYVDynSolver::done);
+        for (TYVDynObject* object : {(TYVDynObject*)solver, (TYVDynObject*)world, (TYVDynObject*)configuration,
+                                     (TYVDynObject*)shapes[0], (TYVDynObject*)shapes[1]})
+            factory->Release(object);
+    }
+    EXPECT_GT(nbFailures, 0);
+}
+
 TEST(World, HoldsAgainWhatItsBoxComesToInclude) {
     Scene scene;
     scene.world->SetBoxSize(2, 2, 2);
