@@ -1,5 +1,7 @@
 #include <TYVDynamics/TYVDynCollisionModel.h>
 
+#include <type_traits>
+
 #include "Driver/VEQDynCollisionModel.h"
 #include "Frame/PublishObject.h"
 #include "Frame/UnitScaling.h"
@@ -15,17 +17,143 @@ VEQDynCollisionModel& TYVDynCollisionModel::GetTYVDynCollisionModelImpl() const 
     return static_cast<VEQDynCollisionModel&>(*GetImplementation());
 }
 
+// Friction
+
+template <class Model>
+TYVDynFrictionModel<Model>::TYVDynFrictionModel(Model& implementation, TYVDynFactory& factory)
+    : TYVDynCollisionModel(implementation, factory) {}
+
+template <class Model>
+Model& TYVDynFrictionModel<Model>::GetModel() const {
+    return static_cast<Model&>(GetTYVDynCollisionModelImpl());
+}
+
+template <class Model>
+double TYVDynFrictionModel<Model>::GetDynamicFriction() const {
+    return GetModel().dynamicFriction;
+}
+template <class Model>
+void TYVDynFrictionModel<Model>::SetDynamicFriction(double friction) {
+    GetModel().dynamicFriction = friction;
+}
+
+template <class Model>
+double TYVDynFrictionModel<Model>::GetFriction() const {
+    return GetModel().friction;
+}
+template <class Model>
+void TYVDynFrictionModel<Model>::SetFriction(double friction) {
+    GetModel().friction = friction;
+}
+
+// Friction that depends on the speed
+
+template <class Model>
+void TYVDynSlidingModel<Model>::ScaleDistance(double factor) {
+    this->GetModel().frictionSpeed *= factor;
+    this->GetModel().dynamicFrictionSpeed *= factor;
+}
+
+template <class Model>
+double TYVDynSlidingModel<Model>::GetDynamicFrictionSpeed() const {
+    return FromImplDistance(*this->GetTYVDynFactory(), this->GetModel().dynamicFrictionSpeed);
+}
+template <class Model>
+void TYVDynSlidingModel<Model>::SetDynamicFrictionSpeed(double speed) {
+    this->GetModel().dynamicFrictionSpeed = ToImplDistance(*this->GetTYVDynFactory(), speed);
+}
+
+template <class Model>
+double TYVDynSlidingModel<Model>::GetFrictionSpeed() const {
+    return FromImplDistance(*this->GetTYVDynFactory(), this->GetModel().frictionSpeed);
+}
+template <class Model>
+void TYVDynSlidingModel<Model>::SetFrictionSpeed(double speed) {
+    this->GetModel().frictionSpeed = ToImplDistance(*this->GetTYVDynFactory(), speed);
+}
+
+// Penalty forces
+
 namespace {
 
-/// The implementation of a public model, as its own class.
-template <class Public>
-typename Public::Implementation& ImplementationOf(const Public& model) {
-    return static_cast<typename Public::Implementation&>(model.GetTYVDynCollisionModelImpl());
+/// Implementation units of stiffness and damping for one of the host's.
+template <class Model>
+double GetStiffnessUnit(double distanceScale, double massScale) {
+    const bool countsPerArea = std::is_same_v<Model, VEQDynAreaCollisionModel>;
+    return countsPerArea ? massScale / (distanceScale * distanceScale) : massScale;
+}
+template <class Model>
+double GetStiffnessUnit(const TYVDynFactory& factory) {
+    return GetStiffnessUnit<Model>(factory.GetScaleDistance(), factory.GetScaleMass());
 }
 
 }  // namespace
 
-// Constraint
+template <class Model>
+void TYVDynPenaltyModel<Model>::ScaleMass(double factor) {
+    this->GetModel().stiffness *= factor;
+    this->GetModel().damping *= factor;
+}
+
+template <class Model>
+void TYVDynPenaltyModel<Model>::ScaleDistance(double factor) {
+    TYVDynSlidingModel<Model>::ScaleDistance(factor);
+    this->GetModel().contactDistance *= factor;
+    this->GetModel().stiffness *= GetStiffnessUnit<Model>(factor, 1.0);
+    this->GetModel().damping *= GetStiffnessUnit<Model>(factor, 1.0);
+}
+
+template <class Model>
+double TYVDynPenaltyModel<Model>::GetStiffness() const {
+    return this->GetModel().stiffness / GetStiffnessUnit<Model>(*this->GetTYVDynFactory());
+}
+template <class Model>
+void TYVDynPenaltyModel<Model>::SetStiffness(double stiffness) {
+    this->GetModel().stiffness = stiffness * GetStiffnessUnit<Model>(*this->GetTYVDynFactory());
+}
+
+template <class Model>
+double TYVDynPenaltyModel<Model>::GetDamping() const {
+    return this->GetModel().damping / GetStiffnessUnit<Model>(*this->GetTYVDynFactory());
+}
+template <class Model>
+void TYVDynPenaltyModel<Model>::SetDamping(double damping) {
+    this->GetModel().damping = damping * GetStiffnessUnit<Model>(*this->GetTYVDynFactory());
+}
+
+template <class Model>
+double TYVDynPenaltyModel<Model>::GetDampingCoefficient() const {
+    return this->GetModel().dampingCoefficient;
+}
+template <class Model>
+void TYVDynPenaltyModel<Model>::SetDampingCoefficient(double coefficient) {
+    this->GetModel().dampingCoefficient = coefficient;
+}
+
+template <class Model>
+double TYVDynPenaltyModel<Model>::GetContactDistance() const {
+    return FromImplDistance(*this->GetTYVDynFactory(), this->GetModel().contactDistance);
+}
+template <class Model>
+void TYVDynPenaltyModel<Model>::SetContactDistance(double distance) {
+    this->GetModel().contactDistance = ToImplDistance(*this->GetTYVDynFactory(), distance);
+}
+
+template <class Model>
+int TYVDynPenaltyModel<Model>::GetFrictionMode() const {
+    return this->GetModel().frictionMode;
+}
+template <class Model>
+void TYVDynPenaltyModel<Model>::SetFrictionMode(int mode) {
+    this->GetModel().frictionMode = mode;
+}
+
+// The kinds
+
+template class TYVDynFrictionModel<VEQDynConstraintCollisionModel>;
+template class TYVDynSlidingModel<VEQDynRestitutionCollisionModel>;
+template class TYVDynPenaltyModel<VEQDynImpactCollisionModel>;
+template class TYVDynPenaltyModel<VEQDynAreaCollisionModel>;
 
 TYVDynConstraintCollisionModel* TYVDynFactory::CreateConstraintCollisionModel() {
     return Create<TYVDynConstraintCollisionModel>(allocator_);
@@ -33,30 +161,14 @@ TYVDynConstraintCollisionModel* TYVDynFactory::CreateConstraintCollisionModel() 
 
 TYVDynConstraintCollisionModel::TYVDynConstraintCollisionModel(VEQDynConstraintCollisionModel& implementation,
                                                                TYVDynFactory& factory)
-    : TYVDynCollisionModel(implementation, factory) {}
+    : TYVDynFrictionModel(implementation, factory) {}
 
 double TYVDynConstraintCollisionModel::GetRestitution() const {
-    return ImplementationOf(*this).restitution;
+    return GetModel().restitution;
 }
-void TYVDynConstraintCollisionModel::SetRestitution(double value) {
-    ImplementationOf(*this).restitution = value;
+void TYVDynConstraintCollisionModel::SetRestitution(double restitution) {
+    GetModel().restitution = restitution;
 }
-
-double TYVDynConstraintCollisionModel::GetDynamicFriction() const {
-    return ImplementationOf(*this).dynamicFriction;
-}
-void TYVDynConstraintCollisionModel::SetDynamicFriction(double value) {
-    ImplementationOf(*this).dynamicFriction = value;
-}
-
-double TYVDynConstraintCollisionModel::GetFriction() const {
-    return ImplementationOf(*this).friction;
-}
-void TYVDynConstraintCollisionModel::SetFriction(double value) {
-    ImplementationOf(*this).friction = value;
-}
-
-// Impulse
 
 TYVDynRestitutionCollisionModel* TYVDynFactory::CreateRestitutionCollisionModel() {
     return Create<TYVDynRestitutionCollisionModel>(allocator_);
@@ -64,50 +176,14 @@ TYVDynRestitutionCollisionModel* TYVDynFactory::CreateRestitutionCollisionModel(
 
 TYVDynRestitutionCollisionModel::TYVDynRestitutionCollisionModel(VEQDynRestitutionCollisionModel& implementation,
                                                                  TYVDynFactory& factory)
-    : TYVDynCollisionModel(implementation, factory) {}
-
-void TYVDynRestitutionCollisionModel::ScaleDistance(double factor) {
-    VEQDynRestitutionCollisionModel& model = ImplementationOf(*this);
-    model.frictionSpeed *= factor;
-    model.dynamicFrictionSpeed *= factor;
-}
+    : TYVDynSlidingModel(implementation, factory) {}
 
 double TYVDynRestitutionCollisionModel::GetRestitution() const {
-    return ImplementationOf(*this).restitution;
+    return GetModel().restitution;
 }
-void TYVDynRestitutionCollisionModel::SetRestitution(double value) {
-    ImplementationOf(*this).restitution = value;
+void TYVDynRestitutionCollisionModel::SetRestitution(double restitution) {
+    GetModel().restitution = restitution;
 }
-
-double TYVDynRestitutionCollisionModel::GetDynamicFriction() const {
-    return ImplementationOf(*this).dynamicFriction;
-}
-void TYVDynRestitutionCollisionModel::SetDynamicFriction(double value) {
-    ImplementationOf(*this).dynamicFriction = value;
-}
-
-double TYVDynRestitutionCollisionModel::GetFriction() const {
-    return ImplementationOf(*this).friction;
-}
-void TYVDynRestitutionCollisionModel::SetFriction(double value) {
-    ImplementationOf(*this).friction = value;
-}
-
-double TYVDynRestitutionCollisionModel::GetDynamicFrictionSpeed() const {
-    return FromImplDistance(*GetTYVDynFactory(), ImplementationOf(*this).dynamicFrictionSpeed);
-}
-void TYVDynRestitutionCollisionModel::SetDynamicFrictionSpeed(double value) {
-    ImplementationOf(*this).dynamicFrictionSpeed = ToImplDistance(*GetTYVDynFactory(), value);
-}
-
-double TYVDynRestitutionCollisionModel::GetFrictionSpeed() const {
-    return FromImplDistance(*GetTYVDynFactory(), ImplementationOf(*this).frictionSpeed);
-}
-void TYVDynRestitutionCollisionModel::SetFrictionSpeed(double value) {
-    ImplementationOf(*this).frictionSpeed = ToImplDistance(*GetTYVDynFactory(), value);
-}
-
-// Penalty force by depth
 
 TYVDynImpactCollisionModel* TYVDynFactory::CreateImpactCollisionModel() {
     auto* model = Create<TYVDynImpactCollisionModel>(allocator_);
@@ -117,103 +193,14 @@ TYVDynImpactCollisionModel* TYVDynFactory::CreateImpactCollisionModel() {
 
 TYVDynImpactCollisionModel::TYVDynImpactCollisionModel(VEQDynImpactCollisionModel& implementation,
                                                        TYVDynFactory& factory)
-    : TYVDynCollisionModel(implementation, factory) {}
-
-void TYVDynImpactCollisionModel::ScaleMass(double factor) {
-    ImplementationOf(*this).stiffness *= factor;
-    ImplementationOf(*this).damping *= factor;
-}
-
-void TYVDynImpactCollisionModel::ScaleDistance(double factor) {
-    VEQDynImpactCollisionModel& model = ImplementationOf(*this);
-    model.contactDistance *= factor;
-    model.frictionSpeed *= factor;
-    model.dynamicFrictionSpeed *= factor;
-}
-
-double TYVDynImpactCollisionModel::GetStiffness() const {
-    return FromImplMass(*GetTYVDynFactory(), ImplementationOf(*this).stiffness);
-}
-void TYVDynImpactCollisionModel::SetStiffness(double value) {
-    ImplementationOf(*this).stiffness = ToImplMass(*GetTYVDynFactory(), value);
-}
-
-double TYVDynImpactCollisionModel::GetDamping() const {
-    return FromImplMass(*GetTYVDynFactory(), ImplementationOf(*this).damping);
-}
-void TYVDynImpactCollisionModel::SetDamping(double value) {
-    ImplementationOf(*this).damping = ToImplMass(*GetTYVDynFactory(), value);
-}
+    : TYVDynPenaltyModel(implementation, factory) {}
 
 double TYVDynImpactCollisionModel::GetForceExponent() const {
-    return ImplementationOf(*this).forceExponent;
+    return GetModel().forceExponent;
 }
-void TYVDynImpactCollisionModel::SetForceExponent(double value) {
-    ImplementationOf(*this).forceExponent = value;
+void TYVDynImpactCollisionModel::SetForceExponent(double exponent) {
+    GetModel().forceExponent = exponent;
 }
-
-double TYVDynImpactCollisionModel::GetDampingCoefficient() const {
-    return ImplementationOf(*this).dampingCoefficient;
-}
-void TYVDynImpactCollisionModel::SetDampingCoefficient(double value) {
-    ImplementationOf(*this).dampingCoefficient = value;
-}
-
-double TYVDynImpactCollisionModel::GetContactDistance() const {
-    return FromImplDistance(*GetTYVDynFactory(), ImplementationOf(*this).contactDistance);
-}
-void TYVDynImpactCollisionModel::SetContactDistance(double value) {
-    ImplementationOf(*this).contactDistance = ToImplDistance(*GetTYVDynFactory(), value);
-}
-
-int TYVDynImpactCollisionModel::GetFrictionMode() const {
-    return ImplementationOf(*this).frictionMode;
-}
-void TYVDynImpactCollisionModel::SetFrictionMode(int mode) {
-    ImplementationOf(*this).frictionMode = mode;
-}
-
-double TYVDynImpactCollisionModel::GetDynamicFriction() const {
-    return ImplementationOf(*this).dynamicFriction;
-}
-void TYVDynImpactCollisionModel::SetDynamicFriction(double value) {
-    ImplementationOf(*this).dynamicFriction = value;
-}
-
-double TYVDynImpactCollisionModel::GetFriction() const {
-    return ImplementationOf(*this).friction;
-}
-void TYVDynImpactCollisionModel::SetFriction(double value) {
-    ImplementationOf(*this).friction = value;
-}
-
-double TYVDynImpactCollisionModel::GetDynamicFrictionSpeed() const {
-    return FromImplDistance(*GetTYVDynFactory(), ImplementationOf(*this).dynamicFrictionSpeed);
-}
-void TYVDynImpactCollisionModel::SetDynamicFrictionSpeed(double value) {
-    ImplementationOf(*this).dynamicFrictionSpeed = ToImplDistance(*GetTYVDynFactory(), value);
-}
-
-double TYVDynImpactCollisionModel::GetFrictionSpeed() const {
-    return FromImplDistance(*GetTYVDynFactory(), ImplementationOf(*this).frictionSpeed);
-}
-void TYVDynImpactCollisionModel::SetFrictionSpeed(double value) {
-    ImplementationOf(*this).frictionSpeed = ToImplDistance(*GetTYVDynFactory(), value);
-}
-
-// Penalty force by volume
-
-namespace {
-
-/// Stiffness or damping per area of contact.
-double ToImplStiffnessPerArea(TYVDynFactory& factory, double stiffness) {
-    return ToImplMass(factory, stiffness) / (factory.GetScaleDistance() * factory.GetScaleDistance());
-}
-double FromImplStiffnessPerArea(TYVDynFactory& factory, double stiffness) {
-    return FromImplMass(factory, stiffness) * (factory.GetScaleDistance() * factory.GetScaleDistance());
-}
-
-}  // namespace
 
 TYVDynAreaCollisionModel* TYVDynFactory::CreateAreaCollisionModel() {
     auto* model = Create<TYVDynAreaCollisionModel>(allocator_);
@@ -222,89 +209,16 @@ TYVDynAreaCollisionModel* TYVDynFactory::CreateAreaCollisionModel() {
 }
 
 TYVDynAreaCollisionModel::TYVDynAreaCollisionModel(VEQDynAreaCollisionModel& implementation, TYVDynFactory& factory)
-    : TYVDynCollisionModel(implementation, factory) {}
-
-void TYVDynAreaCollisionModel::ScaleMass(double factor) {
-    ImplementationOf(*this).stiffness *= factor;
-    ImplementationOf(*this).damping *= factor;
-}
-
-void TYVDynAreaCollisionModel::ScaleDistance(double factor) {
-    VEQDynAreaCollisionModel& model = ImplementationOf(*this);
-    model.stiffness /= factor * factor;
-    model.damping /= factor * factor;
-    model.contactDistance *= factor;
-    model.frictionSpeed *= factor;
-    model.dynamicFrictionSpeed *= factor;
-}
-
-double TYVDynAreaCollisionModel::GetStiffness() const {
-    return FromImplStiffnessPerArea(*GetTYVDynFactory(), ImplementationOf(*this).stiffness);
-}
-void TYVDynAreaCollisionModel::SetStiffness(double value) {
-    ImplementationOf(*this).stiffness = ToImplStiffnessPerArea(*GetTYVDynFactory(), value);
-}
-
-double TYVDynAreaCollisionModel::GetDamping() const {
-    return FromImplStiffnessPerArea(*GetTYVDynFactory(), ImplementationOf(*this).damping);
-}
-void TYVDynAreaCollisionModel::SetDamping(double value) {
-    ImplementationOf(*this).damping = ToImplStiffnessPerArea(*GetTYVDynFactory(), value);
-}
-
-double TYVDynAreaCollisionModel::GetDampingCoefficient() const {
-    return ImplementationOf(*this).dampingCoefficient;
-}
-void TYVDynAreaCollisionModel::SetDampingCoefficient(double value) {
-    ImplementationOf(*this).dampingCoefficient = value;
-}
+    : TYVDynPenaltyModel(implementation, factory) {}
 
 bool TYVDynAreaCollisionModel::GetAreaFlag() const {
-    return ImplementationOf(*this).areaFlag;
+    return GetModel().areaFlag;
 }
 void TYVDynAreaCollisionModel::SetAreaFlag(bool growing) {
-    ImplementationOf(*this).areaFlag = growing;
+    GetModel().areaFlag = growing;
 }
 
-double TYVDynAreaCollisionModel::GetContactDistance() const {
-    return FromImplDistance(*GetTYVDynFactory(), ImplementationOf(*this).contactDistance);
-}
-void TYVDynAreaCollisionModel::SetContactDistance(double value) {
-    ImplementationOf(*this).contactDistance = ToImplDistance(*GetTYVDynFactory(), value);
-}
-
-int TYVDynAreaCollisionModel::GetFrictionMode() const {
-    return ImplementationOf(*this).frictionMode;
-}
-void TYVDynAreaCollisionModel::SetFrictionMode(int mode) {
-    ImplementationOf(*this).frictionMode = mode;
-}
-
-double TYVDynAreaCollisionModel::GetFriction() const {
-    return ImplementationOf(*this).friction;
-}
-void TYVDynAreaCollisionModel::SetFriction(double value) {
-    ImplementationOf(*this).friction = value;
-}
-
-double TYVDynAreaCollisionModel::GetFrictionSpeed() const {
-    return FromImplDistance(*GetTYVDynFactory(), ImplementationOf(*this).frictionSpeed);
-}
-void TYVDynAreaCollisionModel::SetFrictionSpeed(double value) {
-    ImplementationOf(*this).frictionSpeed = ToImplDistance(*GetTYVDynFactory(), value);
-}
-
-double TYVDynAreaCollisionModel::GetDynamicFriction() const {
-    return ImplementationOf(*this).dynamicFriction;
-}
-void TYVDynAreaCollisionModel::SetDynamicFriction(double value) {
-    ImplementationOf(*this).dynamicFriction = value;
-    ImplementationOf(*this).dynamicFrictionSet = true;
-}
-
-double TYVDynAreaCollisionModel::GetDynamicFrictionSpeed() const {
-    return FromImplDistance(*GetTYVDynFactory(), ImplementationOf(*this).dynamicFrictionSpeed);
-}
-void TYVDynAreaCollisionModel::SetDynamicFrictionSpeed(double value) {
-    ImplementationOf(*this).dynamicFrictionSpeed = ToImplDistance(*GetTYVDynFactory(), value);
+void TYVDynAreaCollisionModel::SetDynamicFriction(double friction) {
+    TYVDynPenaltyModel::SetDynamicFriction(friction);
+    GetModel().dynamicFrictionSet = true;
 }
