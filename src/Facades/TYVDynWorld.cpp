@@ -18,6 +18,7 @@ TYVDynWorld* TYVDynFactory::CreateWorld(int* error, double lengthUnit) {
 }
 
 TYVDynWorld::TYVDynWorld(VEQDynWorld& implementation, TYVDynFactory& factory) : TYVDynObject(factory, implementation) {
+    implementation.SetMetre(ToImplDistance(factory, 1.0 / implementation.GetLengthUnit()));
     const double size = standardSize / implementation.GetLengthUnit();
     SetGravity(0.0, 0.0, -standardGravity / implementation.GetLengthUnit());
     SetBoxCenter(0.0, 0.0, 0.0);
@@ -30,6 +31,7 @@ VEQDynWorld& TYVDynWorld::GetTYVDynWorldImpl() const {
 
 void TYVDynWorld::ScaleDistance(double factor) {
     VEQDynWorld& world = GetTYVDynWorldImpl();
+    world.SetMetre(world.GetMetre() * factor);
     world.SetGravity(world.GetGravity() * factor);
     world.SetBoxCenter(world.GetBoxCenter() * factor);
     world.SetBoxSize(world.GetBoxSize() * factor);

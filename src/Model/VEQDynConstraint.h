@@ -77,7 +77,7 @@ public:
         reactionOnB_ = onB;
     }
 
-    /// Impulses that the last solve found, one a row: the next solve starts from them. Null: start from zero.
+    /// Forces that the last solve found, one a row: the next solve starts from them. Null: start from zero.
     double* GetRowMultipliers() { return rowMultipliers_; }
 
     // Marks of the motion solver, rewritten whenever it builds an island.

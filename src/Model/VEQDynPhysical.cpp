@@ -100,6 +100,19 @@ void VEQDynPhysical::FollowCenterOfMass() {
     UpdateWorldInertia();
 }
 
+void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step) {
+    TurnCenterOfMass(meanVelocity.angular, step);
+    state_.comPosition += step * meanVelocity.linear;
+    if (step > 0.0) {
+        acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
+        acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
+    }
+    FollowCenterOfMass();
+    const double gravity = GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0;
+    rest_.Advance(step, {state_.linearVelocity, state_.angularVelocity}, GetRadius(), acceleration_[0], gravity,
+                  HasEnoughSupports());
+}
+
 void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
     const VEQTYVQuaternion turn = MakeTurn(displacement.angular);
     state_.comPosition += displacement.linear;
@@ -107,23 +120,6 @@ void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
     state_.angularVelocity = turn.GetMatrix() * state_.angularVelocity;
     FollowCenterOfMass();
     if (displacement.linear.Norm() > 0.25 * rest_.sleepVelocity * step) rest_.Interrupt();
-}
-
-void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, const VEQDynTwist& push, double step) {
-    TurnCenterOfMass(meanVelocity.angular, step);
-    const VEQTYVQuaternion turn = MakeTurn(push.angular * step);
-    state_.comOrientation = turn * state_.comOrientation;
-    state_.angularVelocity = turn.GetMatrix() * state_.angularVelocity;
-    state_.comPosition += step * (meanVelocity.linear + push.linear);
-    if (step > 0.0) {
-        acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
-        acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
-    }
-    FollowCenterOfMass();
-    const bool isOnItsWayOut = push.linear.Norm() > 0.25 * rest_.sleepVelocity;  // of something that it has sunk into
-    const double gravity = GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0;
-    rest_.Advance(step, {state_.linearVelocity, state_.angularVelocity}, GetRadius(), acceleration_[0], gravity,
-                  HasEnoughSupports() && !isOnItsWayOut);
 }
 
 void VEQDynPhysical::TakeOverMotion(const VEQTYVTransformation& placement, const VEQDynTwist& velocity, double step) {
@@ -169,7 +165,7 @@ void VEQDynPhysical::IntegrateStep(double step, bool withGravity, double shareOf
     const double share = shareOfNewVelocity * step;
     SetVelocity(linearDampingFactor_ * (v.linear + step * acceleration),
                 angularDampingFactor_ * (v.angular + step * spin));
-    ApplyCenterOfMassPlacement({v.linear + share * acceleration, v.angular + share * spin}, {}, step);
+    ApplyCenterOfMassPlacement({v.linear + share * acceleration, v.angular + share * spin}, step);
 }
 
 // Velocities and energies

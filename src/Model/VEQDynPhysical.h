@@ -57,8 +57,8 @@ public:
         previous_ = {state_.comPosition, state_.comOrientation, {state_.linearVelocity, state_.angularVelocity}};
     }
     /// Moves the body for one step with this velocity, its mean one in the step. Its new velocity has been set before.
-    /// The push, also a velocity, moves the body without speeding it up. The rest timer then advances by the step.
-    void ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, const VEQDynTwist& push, double step);
+    /// The rest timer then advances by the step.
+    void ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step);
     /// Puts the place right that the body has reached in a step. The displacement does not speed it up.
     void Displace(const VEQDynTwist& displacement, double step);
     /// Takes over where a solver has moved the body in a step, and the velocity of its centre of mass there.

@@ -10,11 +10,14 @@
 /// height fields are cut off at it. Implementation units.
 class VEQDynWorld final : public VEQDynImplClass {
 public:
-    /// The length unit in metres; only the standard gravity depends on it.
+    /// The host's length unit in metres.
     VEQDynWorld(VEQMemAllocator& allocator, double lengthUnit)
-        : VEQDynImplClass(allocator, true), lengthUnit_(lengthUnit) {}
+        : VEQDynImplClass(allocator, true), lengthUnit_(lengthUnit), metre_(1.0 / lengthUnit) {}
 
     double GetLengthUnit() const { return lengthUnit_; }
+    /// The length of a metre in implementation units. What is known of real surfaces refers to it.
+    double GetMetre() const { return metre_; }
+    void SetMetre(double length) { metre_ = length; }
 
     VEQTYV3Vector GetGravity() const {
         return {gravity_[0].GetValue(), gravity_[1].GetValue(), gravity_[2].GetValue()};
@@ -43,6 +46,7 @@ private:
     }
 
     double lengthUnit_;
+    double metre_;
     std::array<VEQDynParameterHolder<double>, 3> gravity_;
     VEQTYV3Vector boxSize_{200, 200, 200};
     VEQTYV3Vector boxCenter_;

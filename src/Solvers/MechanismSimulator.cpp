@@ -227,17 +227,18 @@ void MechanismSimulator::AddContacts(VEQDynMSSimuIsland& island, double h) {
         const bool hasCone = nbRows == 3 && rows[1].normalRow != 0;
         contacts_.push_back(
             {&collision, bounded_.size(), nbRows, hasCone ? collision.ComputeFrictionCoefficient() : -1.0});
-        const double* impulses = collision.GetRowMultipliers();
+        const double* forces = collision.GetRowMultipliers();
         for (int k = 0; k < nbRows; ++k) {
             Bounded& bounded = bounded_.emplace_back();
             MeasureRow(rows[k].jacobian, a, b, bounded.row);
             bounded.a = a;
             bounded.b = b;
             bounded.bias = MeasureBias(rows[k], a, b);
-            bounded.softness = bounded.error = 0.0;
+            bounded.softness = rows[k].softness / h;
+            bounded.error = rows[k].error;
             bounded.lower = h * rows[k].lowerForce;
             bounded.upper = h * rows[k].upperForce;
-            bounded.impulse = impulses[k];
+            bounded.impulse = h * forces[k];
         }
     };
     for (VEQDynCollision* contact : island.GetFrictionContacts())
@@ -461,7 +462,7 @@ void MechanismSimulator::MoveBodies(double h) {
         const VEQTYV3Vector v = bodies_[i].velocity.linear + change.linear;
         const VEQTYV3Vector w = bodies_[i].velocity.angular + change.angular;
         body.SetVelocity(v * body.GetLinearDampingFactor(), w * body.GetAngularDampingFactor());
-        body.ApplyCenterOfMassPlacement({v, w}, {}, h);
+        body.ApplyCenterOfMassPlacement({v, w}, h);
     }
 }
 
@@ -470,18 +471,17 @@ void MechanismSimulator::Displace(double h) {
         bodies_[i].body->Displace(ToTwist(i, displacements_), h);
 }
 
-/// Takes joints back to the end stops that they are beyond, without speed.
+/// Takes joints back to the end stops that they are beyond, and bodies out of each other, without speed.
 void MechanismSimulator::LeaveStops(double h) {
     const auto isBeyond = [](const Bounded& row) { return row.error != 0.0; };
-    const auto end = bounded_.begin() + static_cast<std::ptrdiff_t>(nbDrives_);
-    if (std::none_of(bounded_.begin(), end, isBeyond)) return;
+    if (std::ranges::none_of(bounded_, isBeyond)) return;
     displacements_.assign(changes_.size(), 0.0);
     std::swap(changes_, displacements_);
-    for (auto row = bounded_.begin(); row != end; ++row) {
-        if (!isBeyond(*row)) continue;
-        const double impulse = row->impulse;
-        Push(*row, -row->mass * row->error);
-        row->impulse = impulse;
+    for (Bounded& row : bounded_) {
+        if (!isBeyond(row)) continue;
+        const double impulse = row.impulse;
+        Push(row, -row.mass * row.error);
+        row.impulse = impulse;
     }
     std::swap(changes_, displacements_);
     Displace(h);
@@ -583,13 +583,12 @@ void MechanismSimulator::StoreReactions(double h) {
     }
     for (const Contact& contact : contacts_) {
         VEQDynCollision& collision = *contact.collision;
-        double* impulses = collision.GetRowMultipliers();
         VEQDynConstraintRow rows[3];
         collision.ComputeConstraintRows(h, rows);
         VEQDynWrench onA, onB;
         for (int k = 0; k < contact.nbRows; ++k) {
-            impulses[k] = bounded_[contact.normal + static_cast<std::size_t>(k)].impulse;
-            const double force = impulses[k] / h;
+            const double force = bounded_[contact.normal + static_cast<std::size_t>(k)].impulse / h;
+            collision.GetRowMultipliers()[k] = force;
             onA += {force * ToVector(rows[k].jacobian), force * ToVector(rows[k].jacobian + 3)};
             onB += {force * ToVector(rows[k].jacobian + 6), force * ToVector(rows[k].jacobian + 9)};
         }

@@ -57,7 +57,7 @@ private:
         int a, b;
         double bias, softness;
         double lower, upper;  // of the impulse
-        double error;         // way by which it is beyond an end stop
+        double error;         // way by which it is beyond an end stop, or a body in another
         double impulse = 0.0;
         double mass = 0.0;  // 1 / (response along the row itself + softness)
         struct Range {

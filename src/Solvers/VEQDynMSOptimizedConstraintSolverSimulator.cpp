@@ -12,12 +12,14 @@ namespace {
 
 constexpr int defaultIterations = 25;
 
-/// Speed with which a contact gives way to an impulse, as a share of what the impulse makes of its bodies. It lets the
-/// sweeps converge in high stacks.
-constexpr double compliance = 0.04;
+/// An impulse is found when a sweep changes it by less than this share of the tolerance: in a high stack the loads
+/// settle slowly, and many more sweeps may follow that change them by as much.
+constexpr double toleranceShare = 0.03;
 
 /// Impulses below this share of the usual one may be found less exactly.
 constexpr double smallImpulseShare = 0.1;
+
+constexpr int nbCorrectionSweeps = 5;
 
 const bool isWide = __builtin_cpu_supports("avx2");
 
@@ -50,67 +52,76 @@ double Invert(double x) {
 struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     VEQDynMSOptimizedConstraintSolverSimulator& s;
     double smallImpulse = 0.0;  // squared
+    double share = 0.0;         // of the course that is added to each impulse before the next sweep
+    double progress = 0.0;  // of the sweep: sum of the squares of its changes, measured by the energy that they move
+    bool converged = false;
 
-    /// Until a sweep changes no impulse by more than the tolerance.
-    [[gnu::always_inline]] inline void Run() const {
-        int sweep = 0;
-        bool converged;
-        do {
+    /// Until a sweep changes no impulse by more than the tolerance. The impulses and what they make of the bodies
+    /// always go on together, so whatever takes part in the sweeps has to follow the course, too.
+    [[gnu::always_inline]] inline void Run() {
+        double former = 0.0;
+        for (int sweep = 1;; ++sweep) {
+            progress = 0.0;
             converged = true;
             for (Contact& contact : s.contacts_)
-                converged &= SolveContact(contact);
-            for (const Block& block : s.blocks_)
-                converged &= SolveRows(block);
-        } while (!converged && ++sweep < s.maxIterations_);
-    }
-    [[gnu::target("avx2")]] void RunWide() const { Run(); }
-
-    [[gnu::always_inline]] inline void PushApart() const {
-        constexpr int nbSweeps = 5;
-        for (int sweep = 0; sweep < nbSweeps; ++sweep) {
-            for (Separation& c : s.separations_) {
-                Change& a = s.pushes_[static_cast<std::size_t>(c.a)];
-                Change& b = s.pushes_[static_cast<std::size_t>(c.b)];
-                const Four p =
-                    c.linearA * a.linear + c.angularA * a.angular + (c.linearB * b.linear + c.angularB * b.angular);
-                const double impulse = std::max(c.impulse + c.mass * (c.speed - ((p[0] + p[1]) + p[2])), 0.0);
-                const double change = impulse - c.impulse;
-                c.impulse = impulse;
-                a.linear += change * c.linearA;
-                a.angular += change * c.angularA;
-                b.linear += change * c.linearB;
-                b.angular += change * c.angularB;
-            }
+                SolveContact(contact);
+            for (Row& row : s.rows_)
+                SolveRow(row);
+            if (converged || sweep >= s.maxIterations_) return;
+            share = former > progress ? progress / former : 0.0;
+            former = progress;
+            FollowCourse();
         }
     }
-    [[gnu::target("avx2")]] void PushApartWide() const { PushApart(); }
+    [[gnu::target("avx2")]] void RunWide() { Run(); }
 
-    /// Compares squares. Loads settle slowly in a high stack: some ten sweeps may still follow that change them by as
-    /// much.
-    [[gnu::always_inline]] inline bool IsSmall(double change, double impulse) const {
-        const double tolerance = 0.1 * s.tolerance_;
-        return change <= tolerance * tolerance * std::max(impulse, smallImpulse);
+    [[gnu::always_inline]] inline void FollowCourse() const {
+        for (std::size_t i = 0; i < s.changes_.size(); ++i) {
+            Change& w = s.changes_[i];
+            Course& course = s.courses_[i];
+            const auto follow = [&](Four& value, Four& direction, Four& formerValue) {
+                const Four change = value - formerValue;
+                value += share * direction;
+                direction = share * direction + change;
+                formerValue = value;
+            };
+            follow(w.linear, course.direction.linear, course.former.linear);
+            follow(w.angular, course.direction.angular, course.former.angular);
+        }
     }
 
-    [[gnu::always_inline]] inline bool SolveContact(Contact& c) const {
-        Change& a = s.changes_[static_cast<std::size_t>(c.a)];
-        Change& b = s.changes_[static_cast<std::size_t>(c.b)];
-        const Four wa = a.angular, wb = b.angular;
+    /// Notes a change of an impulse; all values are squares.
+    [[gnu::always_inline]] inline void Note(double change, double impulse) {
+        const double tolerance = toleranceShare * s.tolerance_;
+        converged &= change <= tolerance * tolerance * std::max(impulse, smallImpulse);
+    }
+
+    /// Along the normal and both tangents.
+    [[gnu::always_inline]] static inline void ComputeSpeed(const Contact& c, const std::vector<Change>& changes,
+                                                           Four& speed) {
+        const Change& a = changes[static_cast<std::size_t>(c.a)];
+        const Change& b = changes[static_cast<std::size_t>(c.b)];
         const Four sliding = c.rootInverseMassA * a.linear - c.rootInverseMassB * b.linear;
-        const Four p0 = c.directions[0] * sliding + (c.angularA[0] * wa + c.angularB[0] * wb);
-        const Four p1 = c.directions[1] * sliding + (c.angularA[1] * wa + c.angularB[1] * wb);
-        const Four p2 = c.directions[2] * sliding + (c.angularA[2] * wa + c.angularB[2] * wb);
+        const Four p0 = c.directions[0] * sliding + (c.angularA[0] * a.angular + c.angularB[0] * b.angular);
+        const Four p1 = c.directions[1] * sliding + (c.angularA[1] * a.angular + c.angularB[1] * b.angular);
+        const Four p2 = c.directions[2] * sliding + (c.angularA[2] * a.angular + c.angularB[2] * b.angular);
         // The sums of p0, p1 and p2.
         const Four s01 = __builtin_shufflevector(p0, p1, 0, 4, 2, 6) + __builtin_shufflevector(p0, p1, 1, 5, 3, 7);
         const Four s22 = __builtin_shufflevector(p2, p2, 0, 4, 2, 6) + __builtin_shufflevector(p2, p2, 1, 5, 3, 7);
-        const Four speed =
+        speed =
             c.bias + (__builtin_shufflevector(s01, s22, 0, 1, 4, 5) + __builtin_shufflevector(s01, s22, 2, 3, 6, 7));
+    }
 
-        const Four former = c.impulse;
-        // A contact gives way like a damped spring, but not beyond its slack.
-        const double soft = (former[0] - c.normalMass * (speed[0] - c.lift)) * (1.0 / (1.0 + compliance));
-        const double hard = former[0] - c.normalMass * (speed[0] + c.slack);
-        const double normal = std::max({soft, hard, 0.0});
+    [[gnu::always_inline]] inline void SolveContact(Contact& c) {
+        Change& a = s.changes_[static_cast<std::size_t>(c.a)];
+        Change& b = s.changes_[static_cast<std::size_t>(c.b)];
+        Four speed;
+        ComputeSpeed(c, s.changes_, speed);
+        const Four former = c.impulse + share * c.course;
+        c.course = share * c.course + c.change;
+        const double byDrive = former[0] - c.driveMass * (speed[0] - c.law.drive + c.law.softness * former[0]);
+        const double byStop = former[0] - c.normalMass * (speed[0] - c.law.partingSpeed);
+        const double normal = std::max(std::min(byDrive, byStop), 0.0);
         const double v1 = speed[1] + c.coupling[0] * (normal - former[0]);
         const double v2 = speed[2] + c.coupling[1] * (normal - former[0]);
         double t1 = former[1] - c.tangentMass * v1;
@@ -124,35 +135,50 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
         const Four impulse = {normal, t1, t2, 0.0};
         const Four change = impulse - former;
         c.impulse = impulse;
+        c.change = change;
 
         const Four push = change[0] * c.directions[0] + change[1] * c.directions[1] + change[2] * c.directions[2];
         a.linear += c.rootInverseMassA * push;
         b.linear -= c.rootInverseMassB * push;
-        a.angular = wa + (change[0] * c.angularA[0] + change[1] * c.angularA[1] + change[2] * c.angularA[2]);
-        b.angular = wb + (change[0] * c.angularB[0] + change[1] * c.angularB[1] + change[2] * c.angularB[2]);
-        return IsSmall(change[0] * change[0] + change[1] * change[1] + change[2] * change[2],
-                       normal * normal + t1 * t1 + t2 * t2);
+        a.angular += change[0] * c.angularA[0] + change[1] * c.angularA[1] + change[2] * c.angularA[2];
+        b.angular += change[0] * c.angularB[0] + change[1] * c.angularB[1] + change[2] * c.angularB[2];
+
+        const double squareNormal = change[0] * change[0],
+                     squareTangent = change[1] * change[1] + change[2] * change[2];
+        progress += c.normalResponse * squareNormal + c.tangentResponse * squareTangent;
+        Note(squareNormal + squareTangent, normal * normal + t1 * t1 + t2 * t2);
     }
 
-    [[gnu::always_inline]] inline bool SolveRows(const Block& block) const {
-        Change& a = s.changes_[static_cast<std::size_t>(block.a)];
-        Change& b = s.changes_[static_cast<std::size_t>(block.b)];
-        bool converged = true;
-        for (std::size_t k = block.firstRow; k < block.firstRow + static_cast<std::size_t>(block.nbRows); ++k) {
-            Row& row = s.rows_[k];
-            const Four p =
-                row.linearA * a.linear + row.angularA * a.angular + (row.linearB * b.linear + row.angularB * b.angular);
-            const double speed = row.bias + ((p[0] + p[1]) + p[2]);
-            const double impulse = std::min(std::max(row.impulse - row.mass * speed, row.lower), row.upper);
-            const double change = impulse - row.impulse;
-            row.impulse = impulse;
-            a.linear += change * row.linearA;
-            a.angular += change * row.angularA;
-            b.linear += change * row.linearB;
-            b.angular += change * row.angularB;
-            converged &= IsSmall(change * change, impulse * impulse);
-        }
-        return converged;
+    [[gnu::always_inline]] inline void SolveRow(Row& row) {
+        const double former = row.impulse + share * row.course;
+        row.course = share * row.course + row.change;
+        row.impulse = former;
+        row.change = PushRow(row, s.changes_);
+        progress += row.change * row.change / std::max(row.mass, 1e-300);
+        Note(row.change * row.change, row.impulse * row.impulse);
+    }
+
+    /// Brings one row to rest, as far as its bounds allow, and returns how much its impulse has changed.
+    [[gnu::always_inline]] static inline double PushRow(Row& row, std::vector<Change>& changes) {
+        const Change& a = changes[static_cast<std::size_t>(row.a)];
+        const Change& b = changes[static_cast<std::size_t>(row.b)];
+        const Four p =
+            row.linearA * a.linear + row.angularA * a.angular + (row.linearB * b.linear + row.angularB * b.angular);
+        const double speed = row.bias + ((p[0] + p[1]) + p[2]) + row.softness * row.impulse;
+        const double impulse = std::min(std::max(row.impulse - row.mass * speed, row.lower), row.upper);
+        const double change = impulse - row.impulse;
+        row.impulse = impulse;
+        Push(row, change, changes);
+        return change;
+    }
+
+    [[gnu::always_inline]] static inline void Push(const Row& row, double impulse, std::vector<Change>& changes) {
+        Change& a = changes[static_cast<std::size_t>(row.a)];
+        Change& b = changes[static_cast<std::size_t>(row.b)];
+        a.linear += impulse * row.linearA;
+        a.angular += impulse * row.angularA;
+        b.linear += impulse * row.linearB;
+        b.angular += impulse * row.angularB;
     }
 };
 
@@ -166,15 +192,14 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(double) {
         return 0;
     }
     GatherBodies(step);
-    OrderContacts();
     BuildContacts(step);
-    BuildBlocks(step);
-    WarmStart();
-    Solve();
-    PushApart();
+    BuildRows(step);
+    WarmStart(step);
+    SolveVelocities();
     StoreImpulses(step);
     StoreReactions(step);
     MoveBodies(step);
+    CorrectPositions(step);
     return 0;
 }
 
@@ -184,6 +209,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
     bodies_.assign(bodies.size() + nbWalls, Body());
     changes_.assign(bodies_.size(), Change());
+    courses_.assign(bodies_.size(), Course());
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
         body.solverIndex = static_cast<int>(i);
@@ -242,26 +268,19 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
+    OrderContacts();
     const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
     contacts_.resize(contacts.size());
-    separations_.clear();
+    corrections_.clear();
     for (std::size_t i = 0; i < contacts.size(); ++i) {
-        Contact& contact = contacts_[places_[i]];
-        contact.a = GetPlace(contacts[i]->GetCollidableA(), places_[i]);
-        contact.b = GetPlace(contacts[i]->GetCollidableB(), places_[i]);
-        const VEQDynContactSpeeds speeds = contacts[i]->ComputeNormalSpeeds(h);
-        BuildContact(*contacts[i], speeds, contact);
-        if (speeds.separation > 0.0) {
-            separations_.push_back({contact.rootInverseMassA * contact.directions[0],
-                                    -contact.rootInverseMassB * contact.directions[0], contact.angularA[0],
-                                    contact.angularB[0], contact.normalMass, speeds.separation, 0.0, contact.a,
-                                    contact.b});
-        }
+        Contact& c = contacts_[places_[i]];
+        c.a = GetPlace(contacts[i]->GetCollidableA(), places_[i]);
+        c.b = GetPlace(contacts[i]->GetCollidableB(), places_[i]);
+        BuildContact(*contacts[i], h, c);
     }
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollision& collision,
-                                                              const VEQDynContactSpeeds& speeds,
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollision& collision, double h,
                                                               Contact& contact) const {
     const Body& a = bodies_[static_cast<std::size_t>(contact.a)];
     const Body& b = bodies_[static_cast<std::size_t>(contact.b)];
@@ -282,10 +301,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollis
         contact.angularA[k] = Four{ga[k].x, ga[k].y, ga[k].z, 0.0};
         contact.angularB[k] = Four{gb[k].x, gb[k].y, gb[k].z, 0.0};
     }
-    contact.bias = Four{Dot(sliding, directions[0]) - speeds.rebound, Dot(sliding, directions[1]),
-                        Dot(sliding, directions[2]), 0.0};
-    contact.lift = speeds.lift;
-    contact.slack = speeds.slack;
+    contact.bias = Four{Dot(sliding, directions[0]), Dot(sliding, directions[1]), Dot(sliding, directions[2]), 0.0};
+    contact.change = contact.course = Four{};
     contact.friction = collision.ComputeFrictionCoefficient();
     contact.rootInverseMassA = a.rootInverseMass;
     contact.rootInverseMassB = b.rootInverseMass;
@@ -294,104 +311,96 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollis
     const auto product = [&](int i, int j) {
         return (i == j ? inverseMass : 0.0) + Dot(ga[i], ga[j]) + Dot(gb[i], gb[j]);
     };
-    contact.normalMass = Invert(product(0, 0));
+    contact.law = collision.ComputeNormalLaw(h, product(0, 0));
+    contact.normalResponse = product(0, 0);
+    contact.normalMass = Invert(contact.normalResponse);
+    contact.driveMass = Invert(contact.normalResponse + contact.law.softness);
     contact.coupling[0] = product(0, 1);
     contact.coupling[1] = product(0, 2);
     // One mass for both tangents, or friction would not point against the sliding: that of the direction which gives
     // way most.
     const double t11 = product(1, 1), t12 = product(1, 2), t22 = product(2, 2);
-    contact.tangentMass = Invert(0.5 * (t11 + t22) + std::sqrt(0.25 * (t11 - t22) * (t11 - t22) + t12 * t12));
+    contact.tangentResponse = 0.5 * (t11 + t22) + std::sqrt(0.25 * (t11 - t22) * (t11 - t22) + t12 * t12);
+    contact.tangentMass = Invert(contact.tangentResponse);
 }
 
 /// Constraints describe their rows themselves, with J and b.
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildBlocks(double h) {
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildRows(double h) {
     blocks_.clear();
     rows_.clear();
     constraintRows_.clear();
     for (VEQDynConstraint* constraint : island_->GetRelations()) {
         const int nbRows = constraint->GetNbConstraintRows();
         if (nbRows == 0) continue;
-        const Block block{constraint, rows_.size(), nbRows, GetPlace(constraint->GetCollidableA(), blocks_.size()),
-                          GetPlace(constraint->GetCollidableB(), blocks_.size())};
+        const Block block{constraint, rows_.size(), nbRows};
+        const int a = GetPlace(constraint->GetCollidableA(), blocks_.size());
+        const int b = GetPlace(constraint->GetCollidableB(), blocks_.size());
         blocks_.push_back(block);
         constraintRows_.resize(rows_.size() + static_cast<std::size_t>(nbRows));
         constraint->ComputeConstraintRows(h, &constraintRows_[block.firstRow]);
-        const double* impulses = constraint->GetRowMultipliers();
-        const Body* bodies[] = {&bodies_[static_cast<std::size_t>(block.a)],
-                                &bodies_[static_cast<std::size_t>(block.b)]};
+        const double* forces = constraint->GetRowMultipliers();
         for (int k = 0; k < nbRows; ++k) {
-            const VEQDynConstraintRow& from = constraintRows_[block.firstRow + static_cast<std::size_t>(k)];
-            Row& row = rows_.emplace_back();
-            double inverseMass = 0.0;
-            row.bias = from.bias;
-            for (int side = 0; side < 2; ++side) {
-                const Body& body = *bodies[side];
-                const VEQTYV3Vector j = ToVector(from.jacobian + 6 * side), jw = ToVector(from.jacobian + 6 * side + 3);
-                const VEQTYV3Vector linear = body.rootInverseMass * j, angular = body.toPrincipalAxes * jw;
-                (side == 0 ? row.linearA : row.linearB) = Four{linear.x, linear.y, linear.z, 0.0};
-                (side == 0 ? row.angularA : row.angularB) = Four{angular.x, angular.y, angular.z, 0.0};
-                inverseMass += linear.SquareNorm() + angular.SquareNorm();
-                row.bias += Dot(j, body.linearVelocity) + Dot(jw, body.angularVelocity);
-            }
-            row.mass = Invert(inverseMass);
-            row.lower = h * from.lowerForce;
-            row.upper = h * from.upperForce;
-            row.impulse = impulses ? impulses[k] : 0.0;
+            Row& row = rows_.emplace_back(Row{.a = a, .b = b});
+            BuildRow(constraintRows_[block.firstRow + static_cast<std::size_t>(k)], h, row);
+            row.impulse = forces ? h * forces[k] : 0.0;
         }
     }
+}
+
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildRow(const VEQDynConstraintRow& from, double h, Row& row) {
+    const auto scale = [&](int place, const double* jacobian, Four& linear, Four& angular) {
+        const Body& body = bodies_[static_cast<std::size_t>(place)];
+        const VEQTYV3Vector j = ToVector(jacobian), jw = ToVector(jacobian + 3);
+        const VEQTYV3Vector g = body.rootInverseMass * j, gw = body.toPrincipalAxes * jw;
+        linear = Four{g.x, g.y, g.z, 0.0};
+        angular = Four{gw.x, gw.y, gw.z, 0.0};
+        row.bias += Dot(j, body.linearVelocity) + Dot(jw, body.angularVelocity);
+        return g.SquareNorm() + gw.SquareNorm();
+    };
+    row.bias = from.bias;
+    const double response = scale(row.a, from.jacobian, row.linearA, row.angularA) +
+                            scale(row.b, from.jacobian + 6, row.linearB, row.angularB);
+    row.softness = from.softness / h;
+    row.mass = Invert(response + row.softness);
+    row.lower = h * from.lowerForce;
+    row.upper = h * from.upperForce;
+
+    if (from.error < 0.0) AddCorrection(row.linearA, row.linearB, row.a, row.b, -from.error);
 }
 
 // Solution
 
-void VEQDynMSOptimizedConstraintSolverSimulator::WarmStart() {
+void VEQDynMSOptimizedConstraintSolverSimulator::WarmStart(double h) {
     const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         Contact& c = contacts_[places_[i]];
-        const double* start = contacts[i]->GetRowMultipliers();
-        c.impulse = Four{start[0], start[1], start[2], 0.0};
+        const double* forces = contacts[i]->GetRowMultipliers();
+        c.impulse = Four{h * forces[0], h * forces[1], h * forces[2], 0.0};
         Change& a = changes_[static_cast<std::size_t>(c.a)];
         Change& b = changes_[static_cast<std::size_t>(c.b)];
         for (int k = 0; k < 3; ++k) {
-            a.linear += c.rootInverseMassA * start[k] * c.directions[k];
-            b.linear -= c.rootInverseMassB * start[k] * c.directions[k];
-            a.angular += start[k] * c.angularA[k];
-            b.angular += start[k] * c.angularB[k];
+            a.linear += c.rootInverseMassA * c.impulse[k] * c.directions[k];
+            b.linear -= c.rootInverseMassB * c.impulse[k] * c.directions[k];
+            a.angular += c.impulse[k] * c.angularA[k];
+            b.angular += c.impulse[k] * c.angularB[k];
         }
     }
-    for (const Block& block : blocks_) {
-        Change& a = changes_[static_cast<std::size_t>(block.a)];
-        Change& b = changes_[static_cast<std::size_t>(block.b)];
-        for (std::size_t k = block.firstRow; k < block.firstRow + static_cast<std::size_t>(block.nbRows); ++k) {
-            const Row& row = rows_[k];
-            a.linear += row.impulse * row.linearA;
-            a.angular += row.impulse * row.angularA;
-            b.linear += row.impulse * row.linearB;
-            b.angular += row.impulse * row.angularB;
-        }
-    }
+    for (const Row& row : rows_)
+        Sweep::Push(row, row.impulse, changes_);
+    for (std::size_t i = 0; i < changes_.size(); ++i)
+        courses_[i].former = changes_[i];
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::Solve() {
+void VEQDynMSOptimizedConstraintSolverSimulator::SolveVelocities() {
     double sum = 0.0;
     for (const Contact& contact : contacts_)
         sum += contact.impulse[0] * contact.impulse[0];
     const double meanSquare = sum / static_cast<double>(std::max<std::size_t>(contacts_.size(), 1));
-    const Sweep sweep{*this, std::max(smallImpulseShare * smallImpulseShare * meanSquare, 1e-12)};
+    Sweep sweep{*this, std::max(smallImpulseShare * smallImpulseShare * meanSquare, 1e-12)};
     if (isWide) {
         sweep.RunWide();
     } else {
         sweep.Run();
-    }
-}
-
-/// Takes back a share of the penetrations, by moving the bodies beside their velocities. A correction that went into
-/// the velocities would live on in the impulses from which the next step starts, and stacks would sway more and more.
-void VEQDynMSOptimizedConstraintSolverSimulator::PushApart() {
-    pushes_.assign(bodies_.size(), Change());
-    if (isWide) {
-        Sweep{*this}.PushApartWide();
-    } else {
-        Sweep{*this}.PushApart();
     }
 }
 
@@ -403,11 +412,10 @@ void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         VEQDynCollision& collision = *contacts[i];
         const Contact& c = contacts_[places_[i]];
-        double* impulses = collision.GetRowMultipliers();
+        const Four forces = c.impulse / h;
         for (int k = 0; k < 3; ++k)
-            impulses[k] = c.impulse[k];
-        const Four push =
-            (c.impulse[0] * c.directions[0] + c.impulse[1] * c.directions[1] + c.impulse[2] * c.directions[2]) / h;
+            collision.GetRowMultipliers()[k] = forces[k];
+        const Four push = forces[0] * c.directions[0] + forces[1] * c.directions[1] + forces[2] * c.directions[2];
         const VEQTYV3Vector force(push[0], push[1], push[2]);
         const VEQTYV3Point& point = collision.GetContactInfo().point;
         const auto arm = [&](int place) {
@@ -422,13 +430,13 @@ void VEQDynMSOptimizedConstraintSolverSimulator::StoreReactions(double h) {
     for (const Block& block : blocks_) {
         VEQDynConstraint& constraint = *block.constraint;
         const bool isContact = constraint.GetConstraintKind() == VEQDynConstraint::eContactKind;
-        double* impulses = constraint.GetRowMultipliers();
+        double* forces = constraint.GetRowMultipliers();
         VEQDynWrench onA, onB;
         for (int k = 0; k < block.nbRows; ++k) {
             const std::size_t place = block.firstRow + static_cast<std::size_t>(k);
-            if (impulses) impulses[k] = isContact ? rows_[place].impulse : 0.0;
-            const double* j = constraintRows_[place].jacobian;
             const double force = rows_[place].impulse / h;
+            if (forces) forces[k] = isContact ? force : 0.0;
+            const double* j = constraintRows_[place].jacobian;
             onA += {force * ToVector(j), force * ToVector(j + 3)};
             onB += {force * ToVector(j + 6), force * ToVector(j + 9)};
         }
@@ -437,18 +445,57 @@ void VEQDynMSOptimizedConstraintSolverSimulator::StoreReactions(double h) {
     }
 }
 
+VEQDynTwist VEQDynMSOptimizedConstraintSolverSimulator::ToTwist(const Body& body, const Change& change) const {
+    const Four &v = change.linear, &w = change.angular;
+    return {body.rootInverseMass * VEQTYV3Vector(v[0], v[1], v[2]),
+            body.toPrincipalAxes.MultTranspose(VEQTYV3Vector(w[0], w[1], w[2]))};
+}
+
 void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
     for (VEQDynPhysical* body : island_->GetBodies()) {
-        const Body& b = bodies_[static_cast<std::size_t>(body->solverIndex)];
-        const auto toVelocity = [&](const Change& w) {
-            return VEQDynTwist{
-                b.rootInverseMass * VEQTYV3Vector(w.linear[0], w.linear[1], w.linear[2]),
-                b.toPrincipalAxes.MultTranspose(VEQTYV3Vector(w.angular[0], w.angular[1], w.angular[2]))};
-        };
-        const VEQDynTwist change = toVelocity(changes_[static_cast<std::size_t>(body->solverIndex)]);
-        const VEQDynTwist separation = toVelocity(pushes_[static_cast<std::size_t>(body->solverIndex)]);
-        const VEQTYV3Vector v = b.linearVelocity + change.linear, w = b.angularVelocity + change.angular;
+        const std::size_t place = static_cast<std::size_t>(body->solverIndex);
+        const VEQDynTwist change = ToTwist(bodies_[place], changes_[place]);
+        const VEQTYV3Vector v = bodies_[place].linearVelocity + change.linear;
+        const VEQTYV3Vector w = bodies_[place].angularVelocity + change.angular;
         body->SetVelocity(v * body->GetLinearDampingFactor(), w * body->GetAngularDampingFactor());
-        body->ApplyCenterOfMassPlacement({v, w}, separation, h);
+        body->ApplyCenterOfMassPlacement({v, w}, h);
+    }
+}
+
+void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const Four& linearA, const Four& linearB, int a, int b,
+                                                               double way) {
+    Row& row = corrections_.emplace_back();
+    row.linearA = linearA;
+    row.linearB = linearB;
+    const Four squares = linearA * linearA + linearB * linearB;
+    row.mass = Invert(squares[0] + squares[1] + squares[2]);
+    row.bias = -way;
+    row.upper = VEQDynConstraint::unboundedForce;
+    row.a = a;
+    row.b = b;
+}
+
+/// What drives bodies apart faster than they may part moves them beside their velocities. In the velocities it would
+/// throw them, the more the shorter the step. They do not turn: a body that lies deep on two contacts, of which one is
+/// deeper for the moment, would seesaw on them and stay there.
+void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
+    for (const Contact& c : contacts_) {
+        if (c.law.ComputeCorrection(h, c.impulse[0], c.law.partingSpeed) <= 0.0) continue;
+        Four speed;
+        Sweep::ComputeSpeed(c, changes_, speed);
+        const double way = c.law.ComputeCorrection(h, c.impulse[0], speed[0]);
+        if (way <= 0.0) continue;
+        AddCorrection(c.rootInverseMassA * c.directions[0], -c.rootInverseMassB * c.directions[0], c.a, c.b, way);
+    }
+    if (corrections_.empty()) return;
+
+    displacements_.assign(bodies_.size(), Change());
+    for (int sweep = 0; sweep < nbCorrectionSweeps; ++sweep) {
+        for (Row& row : corrections_)
+            Sweep::PushRow(row, displacements_);
+    }
+    for (VEQDynPhysical* body : island_->GetBodies()) {
+        const std::size_t place = static_cast<std::size_t>(body->solverIndex);
+        body->Displace(ToTwist(bodies_[place], displacements_[place]), h);
     }
 }

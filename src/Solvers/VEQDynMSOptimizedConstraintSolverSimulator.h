@@ -9,11 +9,14 @@
 class VEQDynPhysical;
 
 /// Solves the joints and contacts of an island at velocity level and moves its bodies by one step (symplectic Euler).
+/// What has sunk in is then put right by moving the bodies alone, so that no speed comes of it.
 ///
 /// Projected Gauss-Seidel on impulses ("sequential impulses"), started from the impulses of the last step. With v the
 /// velocities of all bodies, J the Jacobian, M the masses and b the bias, it looks for impulses λ within their bounds
 /// such that J (v + M⁻¹ Jᵀ λ) + b = 0, or λ at a bound. The three impulses of a contact are found together; its two
-/// friction impulses stay inside a circle of radius μ times the normal one.
+/// friction impulses stay inside a circle of radius μ times the normal one. From one sweep to the next the impulses go
+/// on in conjugate directions (M. Silcowitz-Hansen, S. Niebe and K. Erleben, A nonsmooth nonlinear conjugate gradient
+/// method for interactive contact force problems, 2010): high stacks need that to stand.
 ///
 /// It works with w = M^½ Δv, the change of the velocities measured so that every body has unit mass and inertia, and
 /// with the rows G = J M^-½: an impulse then changes w by Gᵀ λ, and one matrix does the work of J and of M⁻¹ Jᵀ.
@@ -32,9 +35,14 @@ private:
     /// Three values and a zero, which the processor works on together.
     using Four = double __attribute__((vector_size(32), aligned(32)));
 
-    /// Of a body: w. The sweeps read and write nothing else of it.
+    /// Of a body: w, or a displacement measured likewise.
     struct alignas(64) Change {
         Four linear{}, angular{};
+    };
+    /// What the sweeps keep of a body besides w.
+    struct Course {
+        Change former;     // w before the last sweep
+        Change direction;  // in which w goes on
     };
     /// A body in the solve.
     struct Body {
@@ -48,49 +56,48 @@ private:
     struct alignas(32) Contact {
         Four directions[3];
         Four angularA[3], angularB[3];  // G
-        Four bias, impulse;
+        Four bias;
+        Four impulse, change, course;  // change: of the last sweep; course: the direction in which the impulse goes on
         double rootInverseMassA, rootInverseMassB;
-        double lift, slack;  // as in `VEQDynContactSpeeds`
-        double normalMass;   // 1 / G Gᵀ of the normal
-        double coupling[2];  // G Gᵀ between the normal and each tangent
-        double tangentMass;  // of both tangents
+        VEQDynNormalLaw law;
+        double driveMass;                     // 1 / (G Gᵀ + softness) of the normal
+        double normalMass, normalResponse;    // 1 / G Gᵀ, and G Gᵀ
+        double tangentMass, tangentResponse;  // of both tangents
+        double coupling[2];                   // G Gᵀ between the normal and each tangent
         double friction;
         int a, b;  // places in `bodies_`
     };
-    /// One row of any other constraint.
+    /// One row of any other constraint, or of the correction of the positions.
     struct alignas(32) Row {
-        Four linearA, angularA, linearB, angularB;  // G
-        double mass;                                // 1 / G Gᵀ
-        double bias;
-        double lower, upper;  // bounds of the impulse
-        double impulse;
-    };
-    /// Normal of a contact whose bodies have sunk too deep, and what moves them apart.
-    struct alignas(32) Separation {
-        Four linearA, linearB, angularA, angularB;  // G
-        double mass;                                // 1 / G Gᵀ
-        double speed;
-        double impulse;
-        int a, b;
+        Four linearA{}, angularA{}, linearB{}, angularB{};  // G
+        double mass = 0.0;                                  // 1 / (G Gᵀ + softness)
+        double softness = 0.0;                              // how much the row gives way to its own impulse
+        double bias = 0.0;
+        double lower = 0.0, upper = 0.0;  // bounds of the impulse
+        double impulse = 0.0, change = 0.0, course = 0.0;
+        int a = 0, b = 0;
     };
     struct Block {
         VEQDynConstraint* constraint;
         std::size_t firstRow;
         int nbRows;
-        int a, b;
     };
 
     void GatherBodies(double h);
     void OrderContacts();
     void BuildContacts(double h);
-    void BuildContact(const VEQDynCollision& collision, const VEQDynContactSpeeds& speeds, Contact& contact) const;
-    void BuildBlocks(double h);
-    void WarmStart();
-    void Solve();
-    void PushApart();
+    void BuildContact(const VEQDynCollision& collision, double h, Contact& contact) const;
+    void BuildRows(double h);
+    void BuildRow(const VEQDynConstraintRow& from, double h, Row& row);
+    void WarmStart(double h);
+    void SolveVelocities();
     void StoreImpulses(double h);
     void StoreReactions(double h);
     void MoveBodies(double h);
+    void CorrectPositions(double h);
+    /// For a row that takes bodies apart by some way; its angular part does not count.
+    void AddCorrection(const Four& linearA, const Four& linearB, int a, int b, double way);
+    VEQDynTwist ToTwist(const Body& body, const Change& change) const;
     /// Place of a body; those that cannot move share some places at the end, in turn.
     int GetPlace(const VEQDynCollidable* collidable, std::size_t turn) const;
 
@@ -100,15 +107,16 @@ private:
 
     // They only grow, so that a steady simulation allocates nothing.
     std::vector<Body> bodies_;
-    std::vector<Change> changes_;  // of their velocities
+    std::vector<Change> changes_;  // w of each body
+    std::vector<Course> courses_;
     std::vector<Contact> contacts_;
     std::vector<std::size_t> places_;  // of the island's contacts in `contacts_`
     std::vector<unsigned long long> coloursOfBody_;
     std::vector<VEQDynConstraintRow> constraintRows_;
     std::vector<Row> rows_;
     std::vector<Block> blocks_;
-    std::vector<Separation> separations_;
-    std::vector<Change> pushes_;  // of their places, measured likewise
+    std::vector<Row> corrections_;  // of the positions
+    std::vector<Change> displacements_;
 
     MechanismSimulator mechanisms_;
 

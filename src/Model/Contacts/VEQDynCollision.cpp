@@ -12,15 +12,32 @@
 
 namespace {
 
-/// Depth to which bodies may sink into each other for good, as a share of the smaller one's radius.
-constexpr double restingDepthShare = 0.008;
+/// Contacts are springs so stiff that a cube sinks into the floor by about this share of its half edge under its own
+/// weight on earth, whatever its mass. Softer ones would let high stacks buckle, harder ones take long to solve.
+constexpr double restingDepth = 1.5e-4;
 
-/// Shares of the depth that one step takes back: of the resting one, when no load is on the contact, and of the rest.
-constexpr double liftShare = 2.0 / 3.0, separationShare = 0.05;
+/// Damping over the critical one: the springs creep back.
+constexpr double dampingRatio = 7.0;
+
+/// Depth from which a spring may still throw a body, as a share of its radius.
+constexpr double partingDepth = 0.001;
+
+/// Depth, as a share of the radius, beyond which bodies go apart besides, and the share of the rest that they take back
+/// in a second.
+constexpr double deepDepth = 0.008, correctionRate = 20.0;
+
+/// In metres.
+constexpr double gravityOnEarth = 9.81;
 
 const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable->AsPhysical();
     return body && !body->IsFixed() ? body : nullptr;
+}
+
+/// The length of a metre.
+double GetMetre(const VEQDynCollision& contact) {
+    const VEQDynWorld* world = contact.GetCollidableA()->GetWorld();
+    return world ? world->GetMetre() : 1.0;
 }
 
 VEQTYV3Vector PointVelocity(const VEQDynCollidable* collidable, const VEQTYV3Point& point) {
@@ -156,26 +173,26 @@ void VEQDynCollision::ComputeConstraintErrors(double* errors) {
         errors[row] = Dot(v, directions[row]);
 }
 
-VEQDynContactSpeeds VEQDynCollision::ComputeNormalSpeeds(double h) const {
-    VEQDynContactSpeeds speeds;
+/// An overdamped spring, integrated implicitly: its force follows from the depth at the end of the step. That is stable
+/// at any step, and what rests does not feel when the step changes.
+VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response) const {
     const double approach = -Dot(sliding_, contact_.normal);
     if (law_.restitution > 0.0 && approach > 0.0 && !anisotropic_) {
         // Bodies at rest don't rebound from the speed that their weight gives them in one step.
         const VEQDynWorld* world = a_->GetWorld();
-        if (approach > (world ? h * world->GetGravity().Norm() : 0.0)) {
-            speeds.rebound = law_.restitution * approach;
-            return speeds;  // They part by themselves; more would add energy.
-        }
+        const double speed = law_.restitution * approach;
+        if (approach > (world ? h * world->GetGravity().Norm() : 0.0)) return {.drive = speed, .partingSpeed = speed};
     }
     double radius = std::numeric_limits<double>::infinity();
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (!collidable->IsFixed()) radius = std::min(radius, collidable->GetRadius());
     }
-    const double depth = contact_.depth, restingDepth = restingDepthShare * radius;
-    speeds.lift = liftShare / h * std::min(depth, restingDepth);
-    speeds.slack = std::max(restingDepth - depth, 0.0) / h;
-    speeds.separation = separationShare / h * std::max(depth - restingDepth, 0.0);
-    return speeds;
+    const double squareFrequency = gravityOnEarth * GetMetre(*this) / (restingDepth * radius);
+    const double time = h + 2.0 * dampingRatio / std::sqrt(squareFrequency);  // in which it would take back its depth
+    return {.drive = contact_.depth / time,
+            .softness = response / (h * time * squareFrequency),
+            .partingSpeed = std::min(contact_.depth, partingDepth * radius) / time,
+            .deepestWay = std::min(correctionRate * h, 1.0) * std::max(contact_.depth - deepDepth * radius, 0.0)};
 }
 
 void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
@@ -184,6 +201,7 @@ void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows)
     const double friction = ComputeFrictionCoefficient();
 
     const auto addRow = [&](const VEQTYV3Vector& direction, double bias, double lower, double upper, int normalRow) {
+        *rows = {};
         FillJacobian(rows->jacobian, a_, contact_.point, direction);
         FillJacobian(rows->jacobian + 6, b_, contact_.point, -direction);
         rows->bias = bias;
@@ -197,8 +215,9 @@ void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows)
     };
 
     if (rows_ & eNormal) {
-        const VEQDynContactSpeeds speeds = ComputeNormalSpeeds(h);
-        addRow(n, -speeds.rebound - speeds.separation, 0.0, unboundedForce, 0);
+        const VEQDynNormalLaw law = ComputeNormalLaw(h, 0.0);  // does not give way
+        addRow(n, -law.partingSpeed, 0.0, unboundedForce, 0);
+        rows[-1].error = -std::max(law.ComputeCorrection(h, 0.0, law.partingSpeed), 0.0);
     }
     if (driven) {
         const SurfaceMotion surface(*a_, *b_, contact_);
@@ -228,8 +247,8 @@ double VEQDynCollision::ComputeFrictionCoefficient() const {
     if (std::abs(sliding - resting) <= 1e-3) return sliding;
     const VEQTYV3Vector v = GetBodyPointVelocity(1) - GetBodyPointVelocity(0);
     const double speed = (v - Dot(v, contact_.normal) * contact_.normal).Norm();
-    constexpr double restingSpeed = 1e-4, slidingSpeed = 1e-2;
-    const double s = std::clamp((speed - restingSpeed) / (slidingSpeed - restingSpeed), 0.0, 1.0);
+    constexpr double restingSpeed = 1e-4, slidingSpeed = 1e-2;  // metres a second
+    const double s = std::clamp((speed / GetMetre(*this) - restingSpeed) / (slidingSpeed - restingSpeed), 0.0, 1.0);
     return resting - (3 - 2 * s) * s * s * (resting - sliding);
 }
 

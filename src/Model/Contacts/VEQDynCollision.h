@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 
 #include "Frame/VEQDynRef.h"
@@ -36,13 +37,18 @@ struct VEQDynContactLaw {
                                  unsigned featureB);
 };
 
-/// Speeds along the normal that a contact asks for, all positive. It gives way a little, as real surfaces do: resting
-/// bodies sink until the contact carries their load, and so keep touching with all their corners.
-struct VEQDynContactSpeeds {
-    double rebound = 0.0;     // after an impact; then all others are zero
-    double lift = 0.0;        // of bodies without load that have sunk into each other
-    double slack = 0.0;       // at which the bodies may still approach
-    double separation = 0.0;  // of bodies that have sunk deeper than they may rest
+/// What a contact does along its normal: it drives the bodies apart, and gives way to their load.
+struct VEQDynNormalLaw {
+    double drive = 0.0;         // speed, without load
+    double softness = 0.0;      // how much the speed falls for an impulse of one
+    double partingSpeed = 0.0;  // most that the bodies get of the speed
+    double deepestWay = 0.0;    // most that they go apart in the step besides
+
+    /// The way apart that the bodies still have to go in the step, without gaining speed; negative when their own speed
+    /// takes them far enough.
+    double ComputeCorrection(double h, double impulse, double speed) const {
+        return std::min(h * (drive - softness * impulse - speed), deepestWay);
+    }
 };
 
 /// Contact as a constraint: one unilateral normal row and up to two friction rows. Base of the other responses to a
@@ -94,7 +100,8 @@ public:
     const VEQTYV3Point* GetTriangle() const { return triangle_ ? triangle_->vertices : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);
 
-    VEQDynContactSpeeds ComputeNormalSpeeds(double h) const;
+    /// The response is the speed that an impulse of one gives the bodies' points along the normal.
+    VEQDynNormalLaw ComputeNormalLaw(double h, double response) const;
     /// Depends on the sliding speed.
     double ComputeFrictionCoefficient() const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
