@@ -1,0 +1,65 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "tests/Host/Scene.h"
+
+namespace {
+
+/// Cubes that may not fall asleep, each on top of the other.
+std::vector<TYVDynRigidBody*> Stack(Scene& scene, int nbCubes, double edge) {
+    std::vector<TYVDynRigidBody*> cubes;
+    for (int i = 0; i < nbCubes; ++i) {
+        cubes.push_back(scene.Box({edge / 2, edge / 2, edge / 2}, 1.0, {0, 0, (i + 0.5) * edge}));
+        cubes.back()->SetAutoSleep(false);
+    }
+    return cubes;
+}
+
+TEST(Stack, FifteenSmallCubesStandWithoutSleep) {
+    Scene scene;
+    scene.Floor();
+    const auto cubes = Stack(scene, 15, 0.1);
+    scene.Run(30.0);
+    const Vector top = scene.Position(cubes.back());
+    EXPECT_LT(std::hypot(top.x, top.y), 0.02);
+    EXPECT_NEAR(top.z, 1.45, 0.005);
+}
+
+TEST(Stack, DoesNotFeelWhenTheStepChanges) {
+    for (const double step : {0.02, 0.005, 1e-3, 1e-4, 1e-5}) {
+        Scene scene;
+        scene.Floor();
+        const auto cubes = Stack(scene, 10, 0.2);
+        scene.Run(2.0);
+        const double height = scene.Position(cubes.back()).z;
+        scene.solver->SetTimeStep(step);
+        for (int i = 0; i < 100; ++i) {
+            scene.solver->Simulate();
+            EXPECT_NEAR(scene.Position(cubes.back()).z, height, 1e-4) << "step " << step;
+        }
+    }
+}
+
+TEST(Contact, NeverThrowsWhatHasSunkIn) {
+    for (const double step : {0.02, 0.01, 1e-3, 1e-4, 1e-5}) {
+        for (const double depth : {1e-4, 8e-4, 0.02}) {
+            Scene scene({.step = step});
+            scene.Floor();
+            TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 0.1 - depth});
+            ball->SetAutoSleep(false);
+            double highest = 0.0, fastest = 0.0;
+            for (int i = 0; i < 1000; ++i) {
+                scene.solver->Simulate();
+                highest = std::max(highest, scene.Position(ball).z);
+                fastest = std::max(fastest, scene.Velocity(ball).z);
+            }
+            EXPECT_LT(highest, 0.1 + 1e-6) << "step " << step << ", depth " << depth;
+            EXPECT_LT(fastest, 0.01) << "step " << step << ", depth " << depth;
+        }
+    }
+}
+
+}  // namespace
