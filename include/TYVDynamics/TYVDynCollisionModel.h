@@ -40,6 +40,8 @@ public:
 protected:
     TYVDynFrictionModel(Model& implementation, TYVDynFactory& factory);
     Model& GetModel() const;
+    /// For changes: they wake what rests on the model.
+    Model& ChangeModel();
 };
 
 template <class Model>

@@ -42,8 +42,11 @@ VEQDynConstraintParameters GetRestitutionAndFriction(const VEQDynCollisionModel&
             const auto& parameters = static_cast<const VEQDynRestitutionCollisionModel&>(model);
             return frictions(parameters, parameters.restitution);
         }
-        case CollisionModelArea:
-            return frictions(static_cast<const VEQDynAreaCollisionModel&>(model), 0.0);
+        case CollisionModelArea: {  // one of its two frictions counts, at any speed
+            const auto& parameters = static_cast<const VEQDynAreaCollisionModel&>(model);
+            const double friction = parameters.dynamicFrictionSet ? parameters.dynamicFriction : parameters.friction;
+            return {0.0, friction, friction};
+        }
         default:
             return static_cast<const VEQDynConstraintCollisionModel&>(model);
     }

@@ -18,6 +18,9 @@ public:
     /// memory.
     VEQDynPublicRef<VEQDynCollisionModel> Clone(TYVDynFactory& factory) const;
 
+    /// Counts the changes by the host: what rests under the model's rule wakes in the next step.
+    int revision = 0;
+
 protected:
     explicit VEQDynCollisionModel(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
 };

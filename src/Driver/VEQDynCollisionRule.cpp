@@ -1,6 +1,7 @@
 #include "Driver/VEQDynCollisionRule.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
@@ -16,7 +17,7 @@ bool IsBetween(const VEQDynCollision& contact, const VEQDynCollidable* a, const 
 
 VEQDynCollisionRule::VEQDynCollisionRule(VEQMemAllocator& allocator, TYVDynCollisionRuleType type,
                                          VEQDynCollisionModel* model)
-    : VEQDynImplClass(allocator, true), type_(type), model_(model) {}
+    : VEQDynImplClass(allocator, true), type_(type), model_(model), modelRevision_(model ? model->revision : 0) {}
 
 VEQDynCollisionRule::~VEQDynCollisionRule() {
     DetachCollidables();
@@ -34,12 +35,17 @@ void VEQDynCollisionRule::ForgetCollidable(const VEQDynCollidable& collidable) {
 
 void VEQDynCollisionRule::SetCollisionModel(VEQDynCollisionModel* model) {
     model_ = VEQDynPublicRef<VEQDynCollisionModel>(model);
+    modelRevision_ = model ? model->revision : 0;
     ContactsChanged();
 }
 
 void VEQDynCollisionRule::ContactsChanged() {
     for (VEQDynCollidable* member : collidables_)
         member->ContactsChanged();
+}
+
+void VEQDynCollisionRule::TakeOverModelChanges() {
+    if (model_ && std::exchange(modelRevision_, model_->revision) != model_->revision) ContactsChanged();
 }
 
 void VEQDynCollisionRule::DetachCollidables() {

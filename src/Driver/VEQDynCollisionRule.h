@@ -45,6 +45,8 @@ public:
     void SetCollisionModel(VEQDynCollisionModel* model);
     /// After a change of the model: wakes what rests on it.
     void ContactsChanged();
+    /// The same if the host has changed the model since the last call.
+    void TakeOverModelChanges();
     /// The collidable to which lists of faces and parts refer.
     VEQDynCollidable* GetReferenceCollidable() const { return reference_.Get(); }
     void SetReferenceCollidable(VEQDynCollidable* c) { reference_ = VEQDynPublicRef<VEQDynCollidable>(c); }
@@ -97,6 +99,7 @@ private:
     TYVDynCollisionRuleType type_;
     std::vector<VEQDynCollidable*> collidables_;  // not owned
     VEQDynPublicRef<VEQDynCollisionModel> model_;
+    int modelRevision_ = 0;
     double tolerance_ = -1.0;
     VEQDynPublicRef<VEQDynCollidable> reference_;
     std::vector<VEQDynRef<VEQDynCollision>> responses_[2];

@@ -83,6 +83,8 @@ int VEQDynSolver::PlanSubsteps() {
 void VEQDynSolver::TakeOverChanges() {
     const Stopwatch watch(times_.preparation);
     ForgetContactsOfThoseWhoLeft();
+    for (const auto& rule : rules_)
+        rule->TakeOverModelChanges();
     for (VEQDynCollidable* collidable : modified_) {
         if (VEQDynPhysical* body = collidable->AsPhysical()) motionSolver_->ResetBodyImpulses(*body);
     }

@@ -30,7 +30,11 @@ bool VEQDynEventManager::IsWanted(const VEQDynCollidable& a, const VEQDynCollida
 }
 
 void VEQDynEventManager::MergePendingEvents() {
+    // Nobody looks for the contacts of two bodies that rest; they still touch as they did when the last one fell
+    // asleep.
+    const auto rests = [](const VEQDynCollidable& c) { return c.GetSolver() && !c.IsActive() && !c.IsOutsideWorld(); };
     const auto touches = [&](const VEQDynCollisionEvent& pair) {
+        if (rests(*pair.a) && rests(*pair.b)) return true;
         return std::any_of(events_.begin(), events_.end(),
                            [&](const VEQDynCollisionEvent& event) { return event.IsSamePair(pair); });
     };

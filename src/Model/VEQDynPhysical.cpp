@@ -156,16 +156,13 @@ void VEQDynPhysical::SetSpin(const VEQTYV3Vector& spin) {
 
 void VEQDynPhysical::IntegrateStep(double step, bool withGravity, double shareOfNewVelocity) {
     if (!inertia_) return;
-    const bool ignoresInertia = GetSolver() && GetSolver()->IsInertiaIgnored();
     stepForce_ = GetAppliedForce(withGravity);
-    const VEQTYV3Vector acceleration = (ignoresInertia ? 1.0 : state_.inverseMass) * stepForce_.force;
-    const VEQTYV3Vector spin = ignoresInertia ? stepForce_.torque : state_.worldInverseInertia * stepForce_.torque;
-
-    const VEQDynTwist v = GetVelocity();
+    const VEQDynTwist v = GetVelocity(), acceleration = ComputeAcceleration(withGravity);
     const double share = shareOfNewVelocity * step;
-    SetVelocity(linearDampingFactor_ * (v.linear + step * acceleration),
-                angularDampingFactor_ * (v.angular + step * spin));
-    ApplyCenterOfMassPlacement({v.linear + share * acceleration, v.angular + share * spin}, step);
+    SetVelocity(linearDampingFactor_ * (v.linear + step * acceleration.linear),
+                angularDampingFactor_ * (v.angular + step * acceleration.angular));
+    ApplyCenterOfMassPlacement({v.linear + share * acceleration.linear, v.angular + share * acceleration.angular},
+                               step);
 }
 
 // Velocities and energies
@@ -236,7 +233,10 @@ void VEQDynPhysical::SetFixed(bool fixed) {
 }
 
 void VEQDynPhysical::WakeUpAlone() {
-    outsideWorld_ = false;
+    if (outsideWorld_) {
+        outsideWorld_ = !IsInsideWorldBox();
+        NotifyChanged();  // the motion solver has let go of it
+    }
     awake_ = true;
     motionMode_ = eMS;
     rest_.Restart({state_.linearVelocity, state_.angularVelocity}, GetRadius());
@@ -249,7 +249,7 @@ void VEQDynPhysical::WakeUp() {
 }
 
 void VEQDynPhysical::FallAsleep() {
-    outsideWorld_ = awake_ = false;
+    awake_ = false;
     motionMode_ = eMS;
     rest_.SetRested();
     SetVelocity({}, {});

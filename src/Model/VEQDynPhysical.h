@@ -103,6 +103,10 @@ public:
     /// The force of the step about the centre of mass, with or without the weight.
     VEQDynWrench GetAppliedForce(bool withGravity) const;
     void SetAppliedForce(const VEQDynWrench& wrench) { resultant_ = wrench; }
+    /// What the force of the step makes of a free body.
+    VEQDynTwist ComputeAcceleration(bool withGravity) const;
+    /// The solver lets all bodies answer pushes as if they had unit mass and inertia.
+    bool IsInertiaIgnored() const;
     /// What acted in the last step, as the integrator recorded it.
     const VEQDynWrench& GetStepForce() const { return stepForce_; }
     void SetStepForce(const VEQDynWrench& wrench) { stepForce_ = wrench; }

@@ -36,7 +36,7 @@ void VEQDynPhysical::ComputeResultantForce(double step) {
     if (IsFixed()) return;
     const double rate = step != 0.0 ? 1.0 / step : 0.0;
     resultant_ = {rate * contactImpulse_.force, rate * contactImpulse_.torque};
-    if (GetSolver() && GetSolver()->IsInertiaIgnored()) return;
+    if (IsInertiaIgnored()) return;
     resultant_ += {rate * appliedImpulse_.force, rate * appliedImpulse_.torque + appliedTorque_};
     for (const auto& element : forceElements_) {
         const VEQTYV3Vector force = element->GetForce(), arm = element->GetApplicationPoint() - state_.comPosition;
@@ -48,6 +48,17 @@ VEQDynWrench VEQDynPhysical::GetAppliedForce(bool withGravity) const {
     VEQDynWrench wrench = resultant_;
     if (withGravity && inertia_ && GetWorld()) wrench.force += inertia_->GetMass() * GetWorld()->GetGravity();
     return wrench;
+}
+
+bool VEQDynPhysical::IsInertiaIgnored() const {
+    return GetSolver() && GetSolver()->IsInertiaIgnored();
+}
+
+VEQDynTwist VEQDynPhysical::ComputeAcceleration(bool withGravity) const {
+    if (!inertia_) return {};
+    const VEQTYV3Vector weight = withGravity && GetWorld() ? GetWorld()->GetGravity() : VEQTYV3Vector();
+    if (IsInertiaIgnored()) return {resultant_.force + weight, resultant_.torque};
+    return {state_.inverseMass * resultant_.force + weight, state_.worldInverseInertia * resultant_.torque};
 }
 
 void VEQDynPhysical::ScaleAppliedImpulsesForDistance(double factor) {
@@ -63,9 +74,8 @@ void VEQDynPhysical::ScaleAppliedImpulsesForMass(double factor) {
 VEQTYV3x3Matrix VEQDynPhysical::ComputeImpulseResponseMatrix(const VEQDynCollision& at,
                                                              const VEQDynCollision& from) const {
     if (IsFixed()) return VEQTYV3x3Matrix(0.0);
-    const bool ignoresInertia = GetSolver() && GetSolver()->IsInertiaIgnored();
-    const double inverseMass = ignoresInertia ? 1.0 : state_.inverseMass;
-    const VEQTYV3x3Matrix inverseInertia = ignoresInertia ? VEQTYV3x3Matrix() : state_.worldInverseInertia;
+    const double inverseMass = IsInertiaIgnored() ? 1.0 : state_.inverseMass;
+    const VEQTYV3x3Matrix inverseInertia = IsInertiaIgnored() ? VEQTYV3x3Matrix() : state_.worldInverseInertia;
     const auto arm = [&](const VEQDynCollision& contact) {
         return VEQTYV3x3Matrix::CrossProduct(contact.GetContactInfo().point - state_.comPosition);
     };

@@ -215,20 +215,18 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
         body.solverIndex = static_cast<int>(i);
         body.BeginStep();
         body.ComputeResultantForce(h);
-        const VEQDynWrench load = body.GetAppliedForce(true);
-        body.SetStepForce(load);
+        body.SetStepForce(body.GetAppliedForce(true));
         const VEQDynBodyState& state = body.GetState();
-        const VEQDynTwist velocity = body.GetVelocity();
+        const VEQDynTwist velocity = body.GetVelocity(), acceleration = body.ComputeAcceleration(true);
         Body& b = bodies_[i];
         b.comPosition = state.comPosition;
-        b.linearVelocity = velocity.linear;
-        b.angularVelocity = velocity.angular;
+        b.linearVelocity = velocity.linear + h * acceleration.linear;
+        b.angularVelocity = velocity.angular + h * acceleration.angular;
         const VEQDynInertia* inertia = body.GetInertia();
         if (!inertia) continue;
-        b.linearVelocity += h * state.inverseMass * load.force;
-        b.angularVelocity += state.worldInverseInertia * (h * load.torque);
-        b.rootInverseMass = std::sqrt(state.inverseMass);
-        const VEQTYV3Vector& inverse = inertia->GetInversePrincipalMoments();
+        const bool isIgnored = body.IsInertiaIgnored();
+        const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : inertia->GetInversePrincipalMoments();
+        b.rootInverseMass = isIgnored ? 1.0 : std::sqrt(state.inverseMass);
         b.toPrincipalAxes =
             VEQTYV3x3Matrix::Diagonal(std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z)) *
             state.comOrientation.GetMatrix().Transpose();

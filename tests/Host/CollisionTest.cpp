@@ -61,6 +61,10 @@ TEST(Collision, TellsTheHostWhatTouches) {
     EXPECT_NEAR(weight, 2.0 * 9.81, 0.2) << "the floor carries the box";
 
     ASSERT_EQ(events->WatchCollisionEvent(0), TYVDynSuccess);
+    box->SetAutoSleep(true);
+    scene.Run(1.0);
+    ASSERT_FALSE(box->IsAwakeDynamic());
+    EXPECT_EQ(events->GetNbCollisionEvents(), 0) << "nobody parts in his sleep";
     box->Translate(0, 0, 1);
     scene.Run(0.01);
     TYVDynCollisionEventData event;
@@ -115,6 +119,15 @@ TEST(Collision, HoldsBodiesWhateverTheModelOfTheRule) {
         EXPECT_NEAR(scene.Position(box).z, 0.5, 0.01);
         EXPECT_NEAR(scene.Position(box).y, 2.0 * 2.0 / (2 * 0.4 * 9.81), 0.02) << "friction of the models";
     }
+}
+
+TEST(Collision, PartsBodiesAlikeWhenInertiaIsIgnored) {
+    Scene scene({.gravity = {0, 0, 0}});
+    scene.solver->SetInertiaIgnored(true);
+    const TYVDynRigidBody *light = scene.Ball(0.1, 1.0, {0, 0, 0}), *heavy = scene.Ball(0.1, 100.0, {0.15, 0, 0});
+    scene.Run(2.0);
+    EXPECT_NEAR(scene.Position(light).x, -0.025, 1e-3);
+    EXPECT_NEAR(scene.Position(heavy).x, 0.175, 1e-3);
 }
 
 TEST(Collision, FollowsRulesForParts) {

@@ -193,6 +193,25 @@ TEST(World, HoldsAgainWhatItsBoxComesToInclude) {
     EXPECT_NEAR(scene.Position(ball).z, -8.9, 1e-3);
 }
 
+/// Bodies that are woken outside the box must not be missed when something touches them inside.
+TEST(World, TakesInBodiesThatWereWokenOutside) {
+    for (const bool isMovedFirst : {false, true}) {
+        Scene scene;
+        scene.world->SetBoxSize(4, 4, 4);
+        scene.Floor();
+        TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {5, 0, 0.1});
+        scene.Run(0.1);
+        EXPECT_TRUE(ball->IsSleeping());
+        if (isMovedFirst) scene.world->SetBoxCenter(5, 0, 0);
+        scene.SetVelocity(ball, {0, 1, 0});
+        EXPECT_NE(ball->IsSleeping(), isMovedFirst);
+        if (!isMovedFirst) scene.world->SetBoxCenter(5, 0, 0);
+        scene.Box({0.1, 0.1, 0.1}, 1.0, {5, 0, 0.3});
+        scene.Run(0.5);
+        EXPECT_GT(scene.Position(ball).y, 0.1);
+    }
+}
+
 TEST(Misuse, KeepsToTheBodyThatIsNowhere) {
     Scene scene;
     scene.Floor();

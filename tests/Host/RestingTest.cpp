@@ -130,6 +130,14 @@ TEST(Resting, EndsWhenWhatHoldsTheBodyChanges) {
              rule->SetFriction(0.0);
              rule->SetDynamicFriction(0.0);
          }},
+        {"friction of the rule's model",
+         [](Scene& s, auto* slope, auto* box) {
+             TYVDynAreaCollisionModel* model = s.Keep(s.Factory()->CreateAreaCollisionModel());
+             s.Keep(s.solver->CreateCollisionRule(CollisionReaction, slope, box))->SetCollisionModel(model);
+             s.Run(1.0);
+             EXPECT_FALSE(box->IsAwakeDynamic()) << "asleep again";
+             model->SetFriction(0.0);
+         }},
         {"layers", ignoreEachOther},
         {"detection off", [](Scene& s, auto*, auto*) { s.solver->SetCollisionDetectionEnabled(false); }},
         {"smooth surfaces", [](Scene& s, auto*, auto*) { s.material->SetFriction(0.0); }},

@@ -29,12 +29,18 @@ Model& TYVDynFrictionModel<Model>::GetModel() const {
 }
 
 template <class Model>
+Model& TYVDynFrictionModel<Model>::ChangeModel() {
+    ++GetModel().revision;
+    return GetModel();
+}
+
+template <class Model>
 double TYVDynFrictionModel<Model>::GetDynamicFriction() const {
     return GetModel().dynamicFriction;
 }
 template <class Model>
 void TYVDynFrictionModel<Model>::SetDynamicFriction(double friction) {
-    GetModel().dynamicFriction = friction;
+    ChangeModel().dynamicFriction = friction;
 }
 
 template <class Model>
@@ -43,7 +49,7 @@ double TYVDynFrictionModel<Model>::GetFriction() const {
 }
 template <class Model>
 void TYVDynFrictionModel<Model>::SetFriction(double friction) {
-    GetModel().friction = friction;
+    ChangeModel().friction = friction;
 }
 
 // Friction that depends on the speed
@@ -60,7 +66,7 @@ double TYVDynSlidingModel<Model>::GetDynamicFrictionSpeed() const {
 }
 template <class Model>
 void TYVDynSlidingModel<Model>::SetDynamicFrictionSpeed(double speed) {
-    this->GetModel().dynamicFrictionSpeed = ToImplDistance(*this->GetTYVDynFactory(), speed);
+    this->ChangeModel().dynamicFrictionSpeed = ToImplDistance(*this->GetTYVDynFactory(), speed);
 }
 
 template <class Model>
@@ -69,7 +75,7 @@ double TYVDynSlidingModel<Model>::GetFrictionSpeed() const {
 }
 template <class Model>
 void TYVDynSlidingModel<Model>::SetFrictionSpeed(double speed) {
-    this->GetModel().frictionSpeed = ToImplDistance(*this->GetTYVDynFactory(), speed);
+    this->ChangeModel().frictionSpeed = ToImplDistance(*this->GetTYVDynFactory(), speed);
 }
 
 // Penalty forces
@@ -109,7 +115,7 @@ double TYVDynPenaltyModel<Model>::GetStiffness() const {
 }
 template <class Model>
 void TYVDynPenaltyModel<Model>::SetStiffness(double stiffness) {
-    this->GetModel().stiffness = stiffness * GetStiffnessUnit<Model>(*this->GetTYVDynFactory());
+    this->ChangeModel().stiffness = stiffness * GetStiffnessUnit<Model>(*this->GetTYVDynFactory());
 }
 
 template <class Model>
@@ -118,7 +124,7 @@ double TYVDynPenaltyModel<Model>::GetDamping() const {
 }
 template <class Model>
 void TYVDynPenaltyModel<Model>::SetDamping(double damping) {
-    this->GetModel().damping = damping * GetStiffnessUnit<Model>(*this->GetTYVDynFactory());
+    this->ChangeModel().damping = damping * GetStiffnessUnit<Model>(*this->GetTYVDynFactory());
 }
 
 template <class Model>
@@ -127,7 +133,7 @@ double TYVDynPenaltyModel<Model>::GetDampingCoefficient() const {
 }
 template <class Model>
 void TYVDynPenaltyModel<Model>::SetDampingCoefficient(double coefficient) {
-    this->GetModel().dampingCoefficient = coefficient;
+    this->ChangeModel().dampingCoefficient = coefficient;
 }
 
 template <class Model>
@@ -136,7 +142,7 @@ double TYVDynPenaltyModel<Model>::GetContactDistance() const {
 }
 template <class Model>
 void TYVDynPenaltyModel<Model>::SetContactDistance(double distance) {
-    this->GetModel().contactDistance = ToImplDistance(*this->GetTYVDynFactory(), distance);
+    this->ChangeModel().contactDistance = ToImplDistance(*this->GetTYVDynFactory(), distance);
 }
 
 template <class Model>
@@ -145,7 +151,7 @@ int TYVDynPenaltyModel<Model>::GetFrictionMode() const {
 }
 template <class Model>
 void TYVDynPenaltyModel<Model>::SetFrictionMode(int mode) {
-    this->GetModel().frictionMode = mode;
+    this->ChangeModel().frictionMode = mode;
 }
 
 // The kinds
@@ -167,7 +173,7 @@ double TYVDynConstraintCollisionModel::GetRestitution() const {
     return GetModel().restitution;
 }
 void TYVDynConstraintCollisionModel::SetRestitution(double restitution) {
-    GetModel().restitution = restitution;
+    ChangeModel().restitution = restitution;
 }
 
 TYVDynRestitutionCollisionModel* TYVDynFactory::CreateRestitutionCollisionModel() {
@@ -182,7 +188,7 @@ double TYVDynRestitutionCollisionModel::GetRestitution() const {
     return GetModel().restitution;
 }
 void TYVDynRestitutionCollisionModel::SetRestitution(double restitution) {
-    GetModel().restitution = restitution;
+    ChangeModel().restitution = restitution;
 }
 
 TYVDynImpactCollisionModel* TYVDynFactory::CreateImpactCollisionModel() {
@@ -199,7 +205,7 @@ double TYVDynImpactCollisionModel::GetForceExponent() const {
     return GetModel().forceExponent;
 }
 void TYVDynImpactCollisionModel::SetForceExponent(double exponent) {
-    GetModel().forceExponent = exponent;
+    ChangeModel().forceExponent = exponent;
 }
 
 TYVDynAreaCollisionModel* TYVDynFactory::CreateAreaCollisionModel() {
@@ -215,10 +221,10 @@ bool TYVDynAreaCollisionModel::GetAreaFlag() const {
     return GetModel().areaFlag;
 }
 void TYVDynAreaCollisionModel::SetAreaFlag(bool growing) {
-    GetModel().areaFlag = growing;
+    ChangeModel().areaFlag = growing;
 }
 
 void TYVDynAreaCollisionModel::SetDynamicFriction(double friction) {
     TYVDynPenaltyModel::SetDynamicFriction(friction);
-    GetModel().dynamicFrictionSet = true;
+    ChangeModel().dynamicFrictionSet = true;
 }
