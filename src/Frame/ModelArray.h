@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <cstring>
+#include <limits>
 #include <memory>
 #include <new>
 #include <type_traits>
@@ -33,18 +36,22 @@ public:
 
     T* allocate(std::size_t n) {
         if (!allocator_) return std::allocator<T>().allocate(n);
-        static_assert(alignof(T) <= 16);
-        void* block =
-            n <= static_cast<std::size_t>(-1) / sizeof(T) ? allocator_->TryAllocateMemory(n * sizeof(T)) : nullptr;
+        constexpr std::size_t most = std::numeric_limits<std::size_t>::max() / sizeof(T) - 1;
+        void* block = n < most ? allocator_->TryAllocateMemory(n * sizeof(T) + room) : nullptr;
         if (!block) throw std::bad_alloc();
-        return static_cast<T*>(block);
-    }
-    void deallocate(T* block, std::size_t n) {
-        if (allocator_) {
-            allocator_->FreeMemory(block);
-        } else {
-            std::allocator<T>().deallocate(block, n);
+        if constexpr (room == 0) {
+            return static_cast<T*>(block);
+        } else {  // the block's own address goes before the first element
+            char* first = static_cast<char*>(block) + room - reinterpret_cast<std::uintptr_t>(block) % room;
+            std::memcpy(first - sizeof block, &block, sizeof block);
+            return reinterpret_cast<T*>(first);
         }
+    }
+    void deallocate(T* first, std::size_t n) {
+        if (!allocator_) return std::allocator<T>().deallocate(first, n);
+        void* block = first;
+        if constexpr (room > 0) std::memcpy(&block, reinterpret_cast<char*>(first) - sizeof block, sizeof block);
+        allocator_->FreeMemory(block);
     }
 
     /// Null for the process.
@@ -55,6 +62,9 @@ public:
     }
 
 private:
+    /// For elements that need a stricter alignment than blocks have.
+    static constexpr std::size_t room = alignof(T) > 16 ? alignof(T) : 0;
+
     static VEQMemAllocator* ForThisThread(VEQMemAllocator* allocator) {
         return allocator && IsHelperThread() ? nullptr : allocator;
     }

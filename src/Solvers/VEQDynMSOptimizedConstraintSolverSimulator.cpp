@@ -97,7 +97,7 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     }
 
     /// Along the normal and both tangents.
-    [[gnu::always_inline]] static inline void ComputeSpeed(const Contact& c, const std::vector<Change>& changes,
+    [[gnu::always_inline]] static inline void ComputeSpeed(const Contact& c, const ModelArray<Change>& changes,
                                                            Four& speed) {
         const Change& a = changes[static_cast<std::size_t>(c.a)];
         const Change& b = changes[static_cast<std::size_t>(c.b)];
@@ -159,7 +159,7 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     }
 
     /// Brings one row to rest, as far as its bounds allow, and returns how much its impulse has changed.
-    [[gnu::always_inline]] static inline double PushRow(Row& row, std::vector<Change>& changes) {
+    [[gnu::always_inline]] static inline double PushRow(Row& row, ModelArray<Change>& changes) {
         const Change& a = changes[static_cast<std::size_t>(row.a)];
         const Change& b = changes[static_cast<std::size_t>(row.b)];
         const Four p =
@@ -172,7 +172,7 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
         return change;
     }
 
-    [[gnu::always_inline]] static inline void Push(const Row& row, double impulse, std::vector<Change>& changes) {
+    [[gnu::always_inline]] static inline void Push(const Row& row, double impulse, ModelArray<Change>& changes) {
         Change& a = changes[static_cast<std::size_t>(row.a)];
         Change& b = changes[static_cast<std::size_t>(row.b)];
         a.linear += impulse * row.linearA;
@@ -182,8 +182,19 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     }
 };
 
-VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSimulator()
-    : maxIterations_(ReadMaxIterations()) {}
+VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator)
+    : maxIterations_(ReadMaxIterations()),
+      bodies_(allocator),
+      changes_(allocator),
+      courses_(allocator),
+      contacts_(allocator),
+      places_(allocator),
+      coloursOfBody_(allocator),
+      constraintRows_(allocator),
+      rows_(allocator),
+      blocks_(allocator),
+      corrections_(allocator),
+      displacements_(allocator) {}
 
 int VEQDynMSOptimizedConstraintSolverSimulator::Advance(double) {
     if (!island_ || !(step > 0.0)) return 0;

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <vector>
-
+#include "Frame/ModelArray.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/MechanismSimulator.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
@@ -22,7 +21,7 @@ class VEQDynPhysical;
 /// with the rows G = J M^-½: an impulse then changes w by Gᵀ λ, and one matrix does the work of J and of M⁻¹ Jᵀ.
 class VEQDynMSOptimizedConstraintSolverSimulator final : public VEQDynConstraintSolverSimulator {
 public:
-    VEQDynMSOptimizedConstraintSolverSimulator();
+    explicit VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator);
 
     void SetIsland(VEQDynMSSimuIsland* island) override { island_ = island; }
     void SetTolerance(double tolerance) override { tolerance_ = tolerance; }
@@ -106,17 +105,17 @@ private:
     VEQDynMSSimuIsland* island_ = nullptr;
 
     // They only grow, so that a steady simulation allocates nothing.
-    std::vector<Body> bodies_;
-    std::vector<Change> changes_;  // w of each body
-    std::vector<Course> courses_;
-    std::vector<Contact> contacts_;
-    std::vector<std::size_t> places_;  // of the island's contacts in `contacts_`
-    std::vector<unsigned long long> coloursOfBody_;
-    std::vector<VEQDynConstraintRow> constraintRows_;
-    std::vector<Row> rows_;
-    std::vector<Block> blocks_;
-    std::vector<Row> corrections_;  // of the positions
-    std::vector<Change> displacements_;
+    ModelArray<Body> bodies_;
+    ModelArray<Change> changes_;  // w of each body
+    ModelArray<Course> courses_;
+    ModelArray<Contact> contacts_;
+    ModelArray<std::size_t> places_;  // of the island's contacts in `contacts_`
+    ModelArray<unsigned long long> coloursOfBody_;
+    ModelArray<VEQDynConstraintRow> constraintRows_;
+    ModelArray<Row> rows_;
+    ModelArray<Block> blocks_;
+    ModelArray<Row> corrections_;  // of the positions
+    ModelArray<Change> displacements_;
 
     MechanismSimulator mechanisms_;
 

@@ -91,7 +91,8 @@ void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<con
 }  // namespace
 
 VEQDynOptimizedMotionSolverImp::VEQDynOptimizedMotionSolverImp(VEQDynSolver& solver)
-    : VEQDynMotionSolverImp(solver, std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>()) {}
+    : VEQDynMotionSolverImp(solver,
+                            std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>(solver.GetMemAllocator())) {}
 
 VEQDynOptimizedMotionSolverImp::~VEQDynOptimizedMotionSolverImp() = default;
 

@@ -1,0 +1,42 @@
+#include "Frame/ModelArray.h"
+
+#include <gtest/gtest.h>
+
+#include "Support/ThreadTeam.h"
+#include "tests/CountingAllocator.h"
+
+namespace {
+
+struct alignas(64) Lane {
+    double values[8] = {};
+};
+
+TEST(ModelArray, LivesInTheMemoryOfTheModel) {
+    CountingAllocator allocator;  // wants every block back
+    ModelArray<Lane> lanes(*allocator.Get());
+    for (int i = 0; i < 100; ++i) {
+        lanes.push_back({{double(i)}});
+        ASSERT_EQ(reinterpret_cast<std::uintptr_t>(lanes.data()) % alignof(Lane), 0u);
+    }
+    for (int i = 0; i < 100; ++i)
+        EXPECT_EQ(lanes[static_cast<std::size_t>(i)].values[0], i);
+    lanes = ModelArray<Lane>(7);
+    EXPECT_EQ(lanes.size(), 7u);
+    EXPECT_EQ(lanes.get_allocator().GetAllocator(), allocator.Get()) << "assigned from the process's memory";
+
+    allocator.FailAfter(0);
+    EXPECT_THROW(lanes.resize(1000), std::bad_alloc);
+    allocator.FailAfter(-1);
+    EXPECT_EQ(lanes.size(), 7u);
+}
+
+TEST(ModelArray, LeavesTheModelsMemoryToItsThread) {
+    CountingAllocator allocator;
+    ThreadTeam team(3);
+    team.Run(300, 1, [&](int, int thread) {
+        const ModelArray<int> numbers(1000, 1, *allocator.Get()), copy(numbers);
+        EXPECT_EQ(copy.get_allocator().GetAllocator(), thread == 0 ? allocator.Get() : nullptr);
+    });
+}
+
+}  // namespace
