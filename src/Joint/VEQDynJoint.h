@@ -197,6 +197,7 @@ public:
 
     int motionPlace = -1;           // in the motion solver's list; −1: in none
     bool isTreeEdge = false;        // in joint coordinates: the tree passes through the joint
+    bool isHeldByTree = false;      // in joint coordinates: the equations hold the joint; if not, its rows do
     VEQDynWrench constraintWrench;  // of the solution in joint coordinates, in implementation units
 
     /// Two unit vectors that make a right-handed basis with the direction: direction, u, w.

@@ -116,3 +116,10 @@ void ConstraintProjection::Project(const double* c, double* x, double* multiplie
         multipliers[j] = scale_[static_cast<std::size_t>(j)] * work_[static_cast<std::size_t>(k)];
     }
 }
+
+void ConstraintProjection::RemoveColumns(double* x) const {
+    for (int k = 0; k < rank_; ++k) {
+        const double* direction = GetColumn(order_[static_cast<std::size_t>(k)]);
+        AddMultiple(x, -Dot(direction, x, size_), direction, size_);
+    }
+}

@@ -10,12 +10,16 @@ public:
     /// Room for columns of this length, filled with zeros; the caller then writes them.
     void Init(int size, int nbColumns);
     double* GetColumn(int j) { return columns_.data() + static_cast<std::ptrdiff_t>(j) * size_; }
+    const double* GetColumn(int j) const { return columns_.data() + static_cast<std::ptrdiff_t>(j) * size_; }
     void Factorize();
     int GetRank() const { return rank_; }
     int GetNbColumns() const { return nbColumns_; }
 
     /// Moves x to the nearest solution for the right-hand sides c; then Z · multipliers is the way that x went.
     void Project(const double* c, double* x, double* multipliers);
+
+    /// Takes from x what lies along the columns.
+    void RemoveColumns(double* x) const;
 
 private:
     double& R(int i, int k) { return triangle_[static_cast<std::size_t>(i * nbColumns_ + k)]; }

@@ -4,6 +4,7 @@
 #include <tuple>
 #include <unordered_map>
 
+#include "Equations/JointKinds.h"
 #include "Joint/VEQDynJoint.h"
 
 namespace {
@@ -12,6 +13,10 @@ class TreeGrowth {
 public:
     TreeGrowth(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints) {
         for (VEQDynJoint* joint : joints) {
+            JointKind kind;
+            joint->isTreeEdge = false;
+            joint->isHeldByTree = DescribeJoint(*joint, kind);
+            if (!joint->isHeldByTree) continue;
             jointsOfBody_[&joint->GetBodyA()].push_back(joint);
             jointsOfBody_[&joint->GetBodyB()].push_back(joint);
         }

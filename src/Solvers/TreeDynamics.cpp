@@ -20,19 +20,19 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
     };
     for (const RealPtr& force : equations.biasForces)
         biasForces_.push_back(read(force));
-    std::vector<int> parents, lastDofs;
+    std::vector<int> parents;
     for (std::size_t i = 0; i < equations.GetLinks().size(); ++i) {
         const TreeEquations::Link& link = equations.GetLinks()[i];
         placements_.push_back(read(link.inWorld));
         const int parentLink = equations.GetParts().links[i].parent;
-        int last = parentLink == TreeParts::ground ? -1 : At(lastDofs, parentLink);
+        int last = parentLink == TreeParts::ground ? -1 : At(lastDofOfLink_, parentLink);
         for (const SpatialPtr& axis : link.motion.axes) {
             axes_.push_back(read(axis));
             linkOfDof_.push_back(static_cast<int>(i));
             parents.push_back(last);
             last = static_cast<int>(parents.size()) - 1;
         }
-        lastDofs.push_back(last);
+        lastDofOfLink_.push_back(last);
     }
     mass_.SetStructure(parents);
     twists_.resize(parents.size());
@@ -55,6 +55,8 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
     for (std::size_t i = 0; i < velocities.size(); ++i)
         equations_.velocities[i]->SetResult(velocities[i]);
     list_.Update();
+    if (positions == factorizedPositions_) return;
+    factorizedPositions_ = positions;
     ComputeMassMatrix();
     FactorizeRows();
 }
@@ -121,9 +123,8 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
         accelerations[i] = -*biasForces_[i];
     if (!loads.empty()) {
         for (std::size_t i = 0; i < composites_.size(); ++i) {
-            const VEQTYV3Point center = *placements_[i] * VEQTYV3Point(equations_.GetLinks()[i].inertia.GetCoG());
             composites_[i].force = loads[i].force;
-            composites_[i].torque = loads[i].torque + Cross(center - reference_, loads[i].force);
+            composites_[i].torque = loads[i].torque + Cross(GetCenter(i) - reference_, loads[i].force);
         }
         for (std::size_t i = composites_.size(); i-- > 0;) {
             const int parent = equations_.GetParts().links[i].parent;
@@ -143,6 +144,23 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
         rows_.Project(rightHandSides_.data(), accelerations.data(), multipliers_.data());
     }
     mass_.SolveFactor(accelerations.data());
+}
+
+void TreeDynamics::AddLoad(int link, const VEQDynWrench& load, std::vector<double>& forces) const {
+    const int last = At(lastDofOfLink_, link);
+    if (last < 0) return;
+    const VEQTYV3Vector torque =
+        load.torque + Cross(GetCenter(static_cast<std::size_t>(link)) - reference_, load.force);
+    const int* path = mass_.GetPath(last);
+    for (int k = 0; k < mass_.GetPathLength(last); ++k) {
+        const Twist& twist = At(twists_, path[k]);
+        At(forces, path[k]) += Dot(twist.angular, torque) + Dot(twist.linear, load.force);
+    }
+}
+
+void TreeDynamics::ComputeResponse(std::vector<double>& forces) const {
+    mass_.SolveTransposed(forces.data());
+    if (!errors_.empty()) rows_.RemoveColumns(forces.data());
 }
 
 double TreeDynamics::GetLargestError() const {

@@ -23,6 +23,12 @@ public:
     void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
     const std::vector<double>& GetMultipliers() const { return multipliers_; }
 
+    /// Adds what a load on a link's body (world axes, about the centre of mass) does along each degree of freedom.
+    void AddLoad(int link, const VEQDynWrench& load, std::vector<double>& forces) const;
+    /// Turns forces along the degrees of freedom into the change of velocity that an impulse of this size makes, in
+    /// coordinates in which the mass matrix is one: the product of two responses is what either does along the other.
+    void ComputeResponse(std::vector<double>& forces) const;
+
     /// Largest error of the rows at the positions that were set.
     double GetLargestError() const;
     /// Smallest displacement, measured by the masses that it moves, that takes the errors away to first order.
@@ -46,6 +52,9 @@ private:
         VEQTYV3Vector force, torque;  // loads
     };
 
+    VEQTYV3Point GetCenter(std::size_t link) const {
+        return *placements_[link] * VEQTYV3Point(equations_.GetLinks()[link].inertia.GetCoG());
+    }
     void ComputeMassMatrix();
     void FactorizeRows();
 
@@ -57,6 +66,7 @@ private:
     std::vector<const VEQTYVTransformation*> placements_;
     std::vector<const VEQDynRRSpatialVector*> axes_;
     std::vector<int> linkOfDof_;
+    std::vector<int> lastDofOfLink_;  // that moves the link; −1: none
     std::vector<const double*> errors_, rowBiases_;
     struct Entry {
         int row, dof;
@@ -64,6 +74,7 @@ private:
     };
     std::vector<Entry> jacobian_;
 
+    std::vector<double> factorizedPositions_;  // for which the matrices hold
     std::vector<Twist> twists_;
     std::vector<Composite> composites_;
     VEQTYV3Vector reference_;  // point that everything is written about

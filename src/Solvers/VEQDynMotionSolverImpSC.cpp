@@ -43,6 +43,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
     functions_->ClearCache();
     VEQDynIslandPartition partition;
     for (VEQDynPhysical* body : physicals_) {
+        body->islandIndex = -1;
         if (body->GetObjectType() != eRigidBody) continue;
         body->IsFixed() ? partition.AddStaticObject(body) : partition.AddMovableObject(body);
     }
@@ -61,6 +62,10 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
             }
         }
         const TreeParts parts = BuildIslandTree(bodies, joints);
+        for (std::size_t i = 0; i < parts.links.size(); ++i) {
+            parts.links[i].body->islandIndex = static_cast<int>(trees_.size());
+            parts.links[i].body->solverIndex = static_cast<int>(i);
+        }
         if (!parts.links.empty()) trees_.push_back(std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_));
     }
 }
@@ -86,13 +91,17 @@ void VEQDynMotionSolverImpSC::Prepare() {
 
 int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
-    for (VEQDynPhysical* body : physicals_)
-        body->BeginStep();
     for (const auto& spring : springs_)
         spring->ComputeForces();
+    for (const auto& tree : trees_)
+        tree->BeginStep(GetStep());
+    boundedForces_.Solve(trees_, joints_, currentContacts_, GetStep());
     int status = 0;
     for (const auto& tree : trees_)
         status = std::min(status, tree->Advance(GetIntegratorType(), GetStep()));
+    for (std::size_t i = joints_.size(); i-- > 0;) {
+        if (joints_[i]->IsBroken()) RemoveJoint(*joints_[i], true);
+    }
     for (VEQDynPhysical* body : physicals_)
         body->ResetForces();
     UpdateCollisionRules();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Solvers/BoundedForces.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
 #include "Solvers/VEQDynRRTree.h"
 
@@ -21,5 +22,6 @@ private:
 
     VEQDynRef<VEQDynFunctionFactory> functions_;
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
+    BoundedForces boundedForces_;
     VEQTYV3Vector gravity_;  // that the trees were made for
 };

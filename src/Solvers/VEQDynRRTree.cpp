@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "Joint/VEQDynJoint.h"
 
@@ -136,12 +137,39 @@ void VEQDynRRTree::CloseLoops() {
     dynamics_.ProjectVelocities(state_.velocities);
 }
 
-int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
+void VEQDynRRTree::BeginStep(double h) {
+    jointLoads_.assign(loads_.size(), VEQDynWrench());
+    loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        body.BeginStep();
         body.ComputeResultantForce(h);
+        body.SetStepForce(body.GetAppliedForce(true));
         loads_[i] = body.GetAppliedForce(false);
     }
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, expectedVelocities_);
+    for (std::size_t i = 0; i < expectedVelocities_.size(); ++i)
+        expectedVelocities_[i] = state_.velocities[i] + h * expectedVelocities_[i];
+}
+
+double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) const {
+    return std::inner_product(factors.begin(), factors.end(), expectedVelocities_.begin(), 0.0);
+}
+
+void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynJoint* joint) {
+    loads_[static_cast<std::size_t>(link)] += load;
+    if (joint) jointLoads_[static_cast<std::size_t>(link)] += load;
+}
+
+void VEQDynRRTree::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) {
+    const auto& loops = equations_.GetParts().loops;
+    for (std::size_t i = 0; i < loops.size(); ++i) {
+        if (loops[i].joint == &joint) loopDrives_[i] += load;
+    }
+}
+
+int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
     previous_ = state_;
     integrator_.Integrate(
         type, h,
@@ -157,6 +185,7 @@ int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
         return -1;
     }
     WriteBodies(h);
+    StoreReactions();
     return 0;
 }
 

@@ -19,8 +19,20 @@ public:
 
     /// Takes the state from where the bodies are and how they move, when they are not as the last step left them.
     void ReadBodies();
-    /// One step under the forces that the bodies have gathered for it. 0: success; −1: the state has got lost, and the
-    /// one before the step holds.
+
+    // A step
+
+    /// Takes the forces that the bodies have gathered for the step, and finds how fast the mechanism would be at its
+    /// end under them alone.
+    void BeginStep(double h);
+    /// Sum of these speeds of the degrees of freedom, each times its factor.
+    double MeasureSpeed(const std::vector<double>& factors) const;
+    /// Load that acts on a link's body throughout the step (world axes, about the centre of mass); the joint that it
+    /// comes from, or null.
+    void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynJoint* joint);
+    /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
+    void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
+    /// 0: success; −1: the state has got lost, and the one before the step holds.
     int Advance(TYVDynIntegratorType type, double h);
 
 private:
@@ -29,13 +41,19 @@ private:
     bool AreBodiesMoved() const;
     void CloseLoops();
     void WriteBodies(double h);
+    bool AreReactionsWanted() const;
+    void StoreReactions();
+    static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
 
     TreeEquations equations_;
     TreeDynamics dynamics_;
     CoordinateLayout layout_;
     VEQDynRRDataForIntegrator state_, previous_;
     VEQDynTimeIntegrator integrator_;
-    std::vector<VEQDynWrench> loads_;  // on the bodies, besides their weight
+    std::vector<VEQDynWrench> loads_;       // on the bodies in this step, besides their weight
+    std::vector<VEQDynWrench> jointLoads_;  // those of them that come from the joints of the tree
+    std::vector<VEQDynWrench> loopDrives_;  // from the motors, friction and stops of the others, on body B
+    std::vector<double> expectedVelocities_;
     std::vector<double> displacement_;
     struct Motion {
         VEQTYVTransformation placement;

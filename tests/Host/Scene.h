@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynamics.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <numbers>
 #include <utility>
 #include <vector>
@@ -27,6 +28,8 @@ inline double Degrees(double angle) {
 
 /// A simulation as a host writes it, through the public classes alone. Tests speak in metres, kilograms and seconds;
 /// the scene turns them into the units of the host that it plays. At its end everything has to have been given back.
+///
+/// With the environment variable IN_JOINT_COORDINATES the same tests run in joint coordinates.
 class Scene {
 public:
     struct Setup {
@@ -52,6 +55,7 @@ public:
         world->SetGravity(g.x, g.y, g.z);
         solver->SetWorld(world);
         solver->SetTimeStep(setup.step);
+        if (std::getenv("IN_JOINT_COORDINATES")) solver->EnableRRMode();
         material = Keep(factory_->CreateMaterial(setup.restitution, setup.friction));
     }
     Scene() : Scene(Setup()) {}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "Numerics/LemkePivoting.h"
+
+/// Impulses within bounds that bring rows to rest: those of motors, friction, end stops and contacts.
+///
+/// A row tells how fast something happens: g · y + speed, where y is what impulses have changed so far. The coordinates
+/// of y are chosen such that an impulse p along a row changes them by p g. Rows of drives are solved together, exactly;
+/// contacts are swept over, their friction within a cone.
+class BoundedImpulses {
+public:
+    struct Row {
+        double speed = 0.0;     // without any impulse
+        double softness = 0.0;  // speed with which the row gives way to an impulse of one
+        double lower = 0.0;     // of the impulse
+        double upper = 0.0;
+        double impulse = 0.0;  // start and result
+
+        // Set by `AddPart`
+        struct Part {
+            int first = 0;
+            int size = 0;
+            std::size_t values = 0;
+        } parts[2];
+        double mass = 0.0;  // 1 / (response along the row itself + softness); 0: nothing can move it
+    };
+
+    /// A contact gives way a little, so that resting bodies keep touching with all their corners.
+    struct ContactManner {
+        double friction;     // negative: each row has bounds of its own
+        double lift = 0.0;   // speed at which bodies without load part
+        double slack = 0.0;  // speed at which bodies under load may still approach
+    };
+
+    /// Forgets all rows; y has this many coordinates.
+    void Init(int nbCoordinates);
+    /// Rows of drives come first, then three for each contact: normal, tangents. The reference holds until the next one
+    /// is added.
+    Row& AddDrive() { return rows_.emplace_back(); }
+    void AddContact(const Row (&rows)[3], int nbRows, const ContactManner& manner);
+    /// Gives the row its values from some coordinate on; at most two parts.
+    void AddPart(Row& row, int first, int size, const double* g);
+
+    void Solve();
+    std::vector<Row>& GetRows() { return rows_; }
+    bool IsEmpty() const { return rows_.empty(); }
+
+private:
+    struct Contact {
+        std::size_t normal;
+        int nbRows;
+        ContactManner manner;
+    };
+
+    double Multiply(const Row& a, const Row& b) const;
+    double MeasureSpeed(const Row& row) const;
+    void Push(Row& row, double impulse);
+    void Relax(Row& row);
+    void SolveDrives();
+    void SolveContact(const Contact& contact);
+
+    std::vector<Row> rows_;
+    std::vector<Contact> contacts_;
+    std::size_t nbDrives_ = 0;
+    std::vector<double> values_;
+    std::vector<double> changes_;  // y
+    double largestChange_ = 0.0;   // of a speed, in the sweep under way
+    std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;
+    LemkePivoting pivoting_;
+};

@@ -1,0 +1,93 @@
+#include <algorithm>
+
+#include "Joint/VEQDynJoint.h"
+#include "Model/VEQDynPhysicHelper.h"
+#include "Solvers/VEQDynRRTree.h"
+
+// What the joints of a mechanism do to their bodies, at the end of a step.
+
+namespace {
+
+VEQTYV3Vector GetAxis(const VEQTYVTransformation& frame, int i) {
+    return frame.GetMatrix().GetColumn(i);
+}
+
+/// Load on body B for a multiplier of one, at the origin of frame B.
+VEQDynWrench GetLoadOfCondition(const JointCondition& condition, const VEQTYVTransformation& frameA,
+                                const VEQTYVTransformation& frameB) {
+    if (condition.type == JointCondition::ePoint) return {GetAxis(frameA, condition.a), {}};
+    return {{}, Cross(GetAxis(frameB, condition.b), GetAxis(frameA, condition.a))};
+}
+
+void Subtract(VEQDynWrench& sum, const VEQDynWrench& load) {
+    sum = sum - load;
+}
+
+}  // namespace
+
+bool VEQDynRRTree::AreReactionsWanted() const {
+    const auto isWanted = [](const auto& part) {
+        return part.joint && (part.joint->IsReactionForceComputed() || part.joint->IsBreakable());
+    };
+    const TreeParts& parts = equations_.GetParts();
+    return std::any_of(parts.links.begin(), parts.links.end(), isWanted) ||
+           std::any_of(parts.loops.begin(), parts.loops.end(), isWanted);
+}
+
+/// A joint carries what its branch needs to move as it does, less what acts on the branch from elsewhere.
+void VEQDynRRTree::StoreReactions() {
+    if (!AreReactionsWanted()) return;
+    dynamics_.SetState(state_.positions, state_.velocities);
+    std::vector<double> accelerations;
+    dynamics_.ComputeAccelerations(loads_, accelerations);
+    for (std::size_t i = 0; i < accelerations.size(); ++i)
+        equations_.accelerations[i]->SetResult(accelerations[i]);
+
+    // Loads from elsewhere on each branch, about the world's origin.
+    const TreeParts& parts = equations_.GetParts();
+    const VEQTYV3Point origin;
+    std::vector<VEQDynWrench> elsewhere(parts.links.size());
+    for (std::size_t i = 0; i < parts.links.size(); ++i) {
+        elsewhere[i] = VEQDynPhysicHelper::MoveForce(parts.links[i].body->GetState().comPosition,
+                                                     loads_[i] - jointLoads_[i], origin);
+    }
+    std::size_t row = 0;
+    for (std::size_t i = 0; i < parts.loops.size(); ++i) {
+        const TreeParts::Loop& loop = parts.loops[i];
+        VEQDynPhysical &a = loop.joint->GetBodyA(), &b = loop.joint->GetBodyB();
+        const VEQTYVTransformation frameA = a.GetTransformationRef() * loop.joint->GetFrameAPlacement();
+        const VEQTYVTransformation frameB = b.GetTransformationRef() * loop.joint->GetFrameBPlacement();
+        JointKind kind;
+        DescribeJoint(*loop.joint, kind);
+        VEQDynWrench onB;
+        for (const JointCondition& condition : kind.conditions) {
+            const VEQDynWrench load = GetLoadOfCondition(condition, frameA, frameB);
+            const double multiplier = dynamics_.GetMultipliers()[row++];
+            onB += {multiplier * load.force, multiplier * load.torque};
+        }
+        onB = VEQDynPhysicHelper::MoveForce(frameB.GetVector(), onB, origin);
+        onB += VEQDynPhysicHelper::MoveForce(b.GetState().comPosition, loopDrives_[i], origin);
+        if (loop.b != TreeParts::ground) elsewhere[static_cast<std::size_t>(loop.b)] += onB;
+        if (loop.a != TreeParts::ground) Subtract(elsewhere[static_cast<std::size_t>(loop.a)], onB);
+        StoreReaction(*loop.joint, onB);
+    }
+    for (std::size_t i = parts.links.size(); i-- > 0;) {
+        const TreeParts::Link& part = parts.links[i];
+        if (part.parent != TreeParts::ground) elsewhere[static_cast<std::size_t>(part.parent)] += elsewhere[i];
+        if (!part.joint) continue;
+        const VEQTYVTransformation& frame = equations_.GetLinks()[i].inWorld->GetCurrentResult();
+        const VEQDynRRSpatialVector& force = equations_.GetLinks()[i].force->GetCurrentResult();
+        VEQDynWrench onChild =
+            VEQDynPhysicHelper::MoveForce(frame.GetVector(), {frame * force.GetV(), frame * force.GetW()}, origin);
+        Subtract(onChild, elsewhere[i]);
+        StoreReaction(*part.joint, part.isReversed ? VEQDynWrench() - onChild : onChild);
+    }
+}
+
+/// The load on body B stands about the world's origin.
+void VEQDynRRTree::StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB) {
+    const auto moveTo = [](const VEQDynPhysical& body, const VEQDynWrench& load) {
+        return VEQDynPhysicHelper::MoveForce({}, load, body.GetState().comPosition);
+    };
+    joint.StoreReactions(moveTo(joint.GetBodyA(), VEQDynWrench() - onB), moveTo(joint.GetBodyB(), onB));
+}
