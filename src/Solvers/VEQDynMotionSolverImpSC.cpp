@@ -94,11 +94,12 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     for (const auto& spring : springs_)
         spring->ComputeForces();
     for (const auto& tree : trees_)
-        tree->BeginStep(GetStep());
+        tree->BeginStep(GetIntegratorType(), GetStep());
     boundedForces_.Solve(trees_, joints_, currentContacts_, GetStep());
     int status = 0;
-    for (const auto& tree : trees_)
-        status = std::min(status, tree->Advance(GetIntegratorType(), GetStep()));
+    for (const auto& tree : trees_) {
+        if (tree->IsActive()) status = std::min(status, tree->Advance(GetIntegratorType(), GetStep()));
+    }
     for (std::size_t i = joints_.size(); i-- > 0;) {
         if (joints_[i]->IsBroken()) RemoveJoint(*joints_[i], true);
     }

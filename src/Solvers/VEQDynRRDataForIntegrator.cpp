@@ -65,5 +65,7 @@ void VEQDynRRDataForIntegrator::AddVelocities(double h, const std::vector<double
 }
 
 bool VEQDynRRDataForIntegrator::IsSound() const {
-    return std::all_of(velocities.begin(), velocities.end(), [](double v) { return std::abs(v) <= 1e30; });
+    const auto isSound = [](double value) { return std::abs(value) <= 1e30; };
+    return std::all_of(positions.begin(), positions.end(), isSound) &&
+           std::all_of(velocities.begin(), velocities.end(), isSound);
 }

@@ -27,6 +27,6 @@ public:
     void ComputePositionRates(std::vector<double>& rates) const;
     void AddPositions(double h, const std::vector<double>& rates);
     void AddVelocities(double h, const std::vector<double>& accelerations);
-    /// The largest magnitude of a velocity is finite and not absurd.
+    /// All values are finite and not absurd.
     bool IsSound() const;
 };

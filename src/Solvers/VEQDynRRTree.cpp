@@ -137,7 +137,13 @@ void VEQDynRRTree::CloseLoops() {
     dynamics_.ProjectVelocities(state_.velocities);
 }
 
-void VEQDynRRTree::BeginStep(double h) {
+bool VEQDynRRTree::IsActive() const {
+    const auto& links = equations_.GetParts().links;
+    return state_.IsSound() &&
+           std::any_of(links.begin(), links.end(), [](const auto& link) { return link.body->IsActive(); });
+}
+
+void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (std::size_t i = 0; i < loads_.size(); ++i) {
@@ -147,10 +153,25 @@ void VEQDynRRTree::BeginStep(double h) {
         body.SetStepForce(body.GetAppliedForce(true));
         loads_[i] = body.GetAppliedForce(false);
     }
-    dynamics_.SetState(state_.positions, state_.velocities);
-    dynamics_.ComputeAccelerations(loads_, expectedVelocities_);
-    for (std::size_t i = 0; i < expectedVelocities_.size(); ++i)
-        expectedVelocities_[i] = state_.velocities[i] + h * expectedVelocities_[i];
+    // Methods with stages see the velocities change. With a single one, inertial forces would feed energy to whatever
+    // spins; those of the mean velocity do not (implicit midpoint rule, by iteration).
+    const bool hasStages = type == TYVDyn_RK4 || type == TYVDyn_MidPoint || type == TYVDyn_Verlet;
+    constexpr int maxRounds = 10;
+    meanVelocities_ = state_.velocities;
+    for (int round = 0; round < (hasStages ? 1 : maxRounds); ++round) {
+        dynamics_.SetState(state_.positions, meanVelocities_);
+        dynamics_.ComputeAccelerations(loads_, expectedVelocities_);
+        double change = 0.0, size = 0.0;
+        for (std::size_t i = 0; i < expectedVelocities_.size(); ++i) {
+            expectedVelocities_[i] = state_.velocities[i] + h * expectedVelocities_[i];
+            const double mean = 0.5 * (state_.velocities[i] + expectedVelocities_[i]);
+            change = std::max(change, std::abs(mean - meanVelocities_[i]));
+            size = std::max(size, std::abs(mean));
+            meanVelocities_[i] = mean;
+        }
+        if (change <= 1e-9 * size) break;
+    }
+    if (hasStages) meanVelocities_.clear();
 }
 
 double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) const {
@@ -174,7 +195,7 @@ int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
     integrator_.Integrate(
         type, h,
         [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
-            dynamics_.SetState(state.positions, state.velocities);
+            dynamics_.SetState(state.positions, meanVelocities_.empty() ? state.velocities : meanVelocities_);
             dynamics_.ComputeAccelerations(loads_, accelerations);
         },
         state_);

@@ -20,11 +20,14 @@ public:
     /// Takes the state from where the bodies are and how they move, when they are not as the last step left them.
     void ReadBodies();
 
+    /// False when all its bodies are nowhere or have left the world.
+    bool IsActive() const;
+
     // A step
 
     /// Takes the forces that the bodies have gathered for the step, and finds how fast the mechanism would be at its
     /// end under them alone.
-    void BeginStep(double h);
+    void BeginStep(TYVDynIntegratorType type, double h);
     /// Sum of these speeds of the degrees of freedom, each times its factor.
     double MeasureSpeed(const std::vector<double>& factors) const;
     /// Load that acts on a link's body throughout the step (world axes, about the centre of mass); the joint that it
@@ -54,6 +57,7 @@ private:
     std::vector<VEQDynWrench> jointLoads_;  // those of them that come from the joints of the tree
     std::vector<VEQDynWrench> loopDrives_;  // from the motors, friction and stops of the others, on body B
     std::vector<double> expectedVelocities_;
+    std::vector<double> meanVelocities_;  // of the step, for the inertial forces; empty: those of each stage
     std::vector<double> displacement_;
     struct Motion {
         VEQTYVTransformation placement;
