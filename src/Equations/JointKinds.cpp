@@ -46,7 +46,7 @@ JointKind DescribeGeneralJoint(const VEQDyn6DoFJoint& joint) {
     return kind;
 }
 
-JointKind DescribeWeld(const VEQDynRigidJoint& joint) {
+JointKind DescribeRigidJoint(const VEQDynRigidJoint& joint) {
     JointKind kind;
     if (joint.LocksTranslation()) {
         kind.conditions = {Point(0), Point(1), Point(2)};
@@ -79,7 +79,7 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
             kind = {{eTurnFreely}, {Point(0), Point(1), Point(2)}};
             return true;
         case eRigid:
-            kind = DescribeWeld(static_cast<const VEQDynRigidJoint&>(joint));
+            kind = DescribeRigidJoint(static_cast<const VEQDynRigidJoint&>(joint));
             return true;
         case e6DoF:
             kind = DescribeGeneralJoint(static_cast<const VEQDyn6DoFJoint&>(joint));
@@ -91,6 +91,12 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
 
 JointKind DescribeFreeMotion() {
     return {{eSlideX, eSlideY, eSlideZ, eTurnFreely}, {}};
+}
+
+JointKind DescribeWeld() {
+    JointKind kind{{}, {Point(0), Point(1), Point(2)}};
+    HoldTurns(false, false, false, kind.conditions);
+    return kind;
 }
 
 namespace {

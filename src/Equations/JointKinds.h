@@ -41,6 +41,8 @@ struct JointKind {
 bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind);
 /// That of a body without joint: its place in the world, then its orientation.
 JointKind DescribeFreeMotion();
+/// No freedom at all.
+JointKind DescribeWeld();
 
 using PlacementPtr = VEQDynFunctionPtr<VEQDynPlacementFunction>;
 using SpatialPtr = VEQDynFunctionPtr<VEQDynSpatialVectorFunction>;

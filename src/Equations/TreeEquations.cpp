@@ -13,12 +13,13 @@ VEQTYVTransformation GetFrameOnBody(const TreeParts::Link& part) {
     return {inertia ? inertia->GetCenterOfGravity() : VEQTYV3Vector(), VEQTYV3x3Matrix()};
 }
 
-VEQDynRRInertia GetInertiaInFrame(const VEQDynPhysical& body, const VEQTYVTransformation& frame) {
-    const VEQDynInertia* inertia = body.GetInertia();
+VEQDynRRInertia GetInertiaInFrame(const TreeParts::Link& part, const VEQTYVTransformation& frame) {
+    const VEQDynInertia* inertia = part.body->GetInertia();
     if (!inertia) return {};
     const VEQTYV3x3Matrix axes = frame.GetMatrix().Transpose() * inertia->GetPrincipalAxes().GetMatrix();
-    const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
-    return {inertia->GetMass(), frame.GetMatrix().MultTranspose(inertia->GetCenterOfGravity() - frame.GetVector()),
+    const VEQTYV3Vector moments = part.share * inertia->GetPrincipalMoments();
+    return {part.share * inertia->GetMass(),
+            frame.GetMatrix().MultTranspose(inertia->GetCenterOfGravity() - frame.GetVector()),
             axes * VEQTYV3x3Matrix::Diagonal(moments.x, moments.y, moments.z) * axes.Transpose()};
 }
 
@@ -34,6 +35,8 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
     BuildForces(false, biasForces);
     for (const TreeParts::Loop& loop : parts_.loops)
         AddLoop(loop);
+    for (const TreeParts::Relation& relation : parts_.relations)
+        AddRelation(relation);
 }
 
 VEQTYVTransformation TreeEquations::GetFrameOnParent(const TreeParts::Link& part) const {
@@ -51,7 +54,7 @@ bool TreeEquations::IsUpToDate() const {
         const VEQTYVTransformation frame = GetFrameOnBody(part);
         if (part.body->IsFixed() || !(frame == links_[i].frame) ||
             !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
-            !(GetInertiaInFrame(*part.body, frame) == links_[i].inertia))
+            !(GetInertiaInFrame(part, frame) == links_[i].inertia))
             return false;
     }
     return true;
@@ -81,7 +84,7 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
     link.nbVelocities = GetNbVelocities() - link.firstVelocity;
 
     link.frame = GetFrameOnBody(part);
-    link.inertia = GetInertiaInFrame(*part.body, link.frame);
+    link.inertia = GetInertiaInFrame(part, link.frame);
     link.frameOnParent = GetFrameOnParent(part);
 
     link.motion = BuildJointMotion(factory_, link.kind.steps, part.isReversed, positions.data() + link.firstPosition,
@@ -160,15 +163,17 @@ RealPtr Accelerate(const JointCondition& condition, const RelativeMotion& motion
 
 void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
     // Where the joint's frames are as seen from the first link that carries both, or from the ground.
-    const VEQDynJoint& joint = *loop.joint;
-    const auto getFrame = [&](int link, const VEQDynPhysical& body, const VEQTYVTransformation& onBody) {
+    const auto getFrame = [&](int link, const VEQDynPhysical* body, const VEQTYVTransformation& onBody) {
         const VEQTYVTransformation start = link == TreeParts::ground
-                                               ? body.GetTransformationRef()
+                                               ? body->GetTransformationRef()
                                                : links_[static_cast<std::size_t>(link)].frame.Inverse();
         return Constant(factory_, start * onBody);
     };
-    const PlacementPtr frameA = getFrame(loop.a, joint.GetBodyA(), joint.GetFrameAPlacement());
-    const PlacementPtr frameB = getFrame(loop.b, joint.GetBodyB(), joint.GetFrameBPlacement());
+    const VEQDynJoint* joint = loop.joint;
+    const PlacementPtr frameA =
+        joint ? getFrame(loop.a, &joint->GetBodyA(), joint->GetFrameAPlacement()) : getFrame(loop.a, nullptr, {});
+    const PlacementPtr frameB =
+        joint ? getFrame(loop.b, &joint->GetBodyB(), joint->GetFrameBPlacement()) : getFrame(loop.b, nullptr, {});
     PlacementPtr wayA = frameA, wayB = frameB;
     for (int a = loop.a, b = loop.b; a != b;) {
         int& later = a > b ? a : b;
@@ -195,14 +200,47 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
     motion.acceleration = subtract(&Link::acceleration);
     motion.bias = subtract(&Link::bias);
 
-    JointKind kind;
-    DescribeJoint(joint, kind);
-    for (const JointCondition& condition : kind.conditions) {
+    for (const JointCondition& condition : GetConditions(loop)) {
         const RealPtr error = condition.type == JointCondition::ePoint
                                   ? motion.placement->GetTranslation()[condition.a]
                                   : (*motion.placement->GetRotation())(condition.a, condition.b);
         AddRow(error, Accelerate(condition, motion, motion.acceleration), Accelerate(condition, motion, motion.bias));
     }
+}
+
+std::vector<JointCondition> TreeEquations::GetConditions(const TreeParts::Loop& loop) {
+    if (!loop.joint) return DescribeWeld().conditions;
+    JointKind kind;
+    DescribeJoint(*loop.joint, kind);
+    return kind.conditions;
+}
+
+void TreeEquations::AddRelation(const TreeParts::Relation& relation) {
+    const auto tie = [&](const RealPtr& q1, const RealPtr& q2) { return q2 - relation.ratio * q1; };
+    const int first = FindDof(*relation.joints[0], relation.dofs[0], false);
+    const int second = FindDof(*relation.joints[1], relation.dofs[1], false);
+    if (first < 0 || second < 0) return;
+    const auto get = [](const std::vector<VariablePtr>& variables, int i) {
+        return RealPtr(variables[static_cast<std::size_t>(i)]);
+    };
+    AddRow(tie(get(positions, FindDof(*relation.joints[0], relation.dofs[0], true)),
+               get(positions, FindDof(*relation.joints[1], relation.dofs[1], true))) -
+               relation.offset,
+           tie(get(accelerations, first), get(accelerations, second)), Constant(factory_, 0.0));
+}
+
+int TreeEquations::FindDof(const VEQDynJoint& joint, int dof, bool position) const {
+    for (std::size_t i = 0; i < links_.size(); ++i) {
+        if (parts_.links[i].joint != &joint) continue;
+        int at = position ? links_[i].firstPosition : links_[i].firstVelocity, number = 0;
+        for (const JointStep step : links_[i].kind.steps) {
+            const int count = ::GetNbVelocities(step);
+            if (dof < number + count) return position && count > 1 ? -1 : at + dof - number;
+            number += count;
+            at += position ? ::GetNbPositions(step) : count;
+        }
+    }
+    return -1;
 }
 
 void TreeEquations::AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias) {

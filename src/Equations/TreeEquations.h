@@ -52,6 +52,11 @@ public:
     const TreeParts& GetParts() const { return parts_; }
     const std::vector<Link>& GetLinks() const { return links_; }
     const std::vector<Row>& GetRows() const { return rows_; }
+    /// What a loop holds, in the order of its rows.
+    static std::vector<JointCondition> GetConditions(const TreeParts::Loop& loop);
+    /// Number of the velocity or position that belongs to a degree of freedom of a joint; −1: there is none, as for the
+    /// positions of a ball joint.
+    int FindDof(const VEQDynJoint& joint, int dof, bool position) const;
     int GetNbPositions() const { return static_cast<int>(positions.size()); }
     int GetNbVelocities() const { return static_cast<int>(velocities.size()); }
 
@@ -69,6 +74,7 @@ private:
     void AddLink(const TreeParts::Link& part);
     void BuildForces(bool withAccelerations, std::vector<RealPtr>& result);
     void AddLoop(const TreeParts::Loop& loop);
+    void AddRelation(const TreeParts::Relation& relation);
     void AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias);
 
     VEQDynFunctionFactory& factory_;

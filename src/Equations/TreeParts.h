@@ -15,12 +15,24 @@ struct TreeParts {
         VEQDynJoint* joint;  // null: the body moves freely
         int parent;          // smaller than the link's own number
         bool isReversed;     // the body is the joint's body A
+        /// A joint that closes a loop may have coordinates of its own all the same. It then carries a part of the body,
+        /// which a weld holds to the first one.
+        bool isPart = false;
+        double share = 1.0;  // of the body's mass
     };
     struct Loop {
-        VEQDynJoint* joint;
-        int a, b;  // links that the joint's frames belong to
+        VEQDynJoint* joint;  // null: welds two parts of a body
+        int a, b;            // links that the joint's frames belong to
+    };
+    /// Ties two degrees of freedom together: q2 = ratio · q1 + offset. The joints have coordinates.
+    struct Relation {
+        const VEQDynJoint* joints[2];
+        int dofs[2];
+        double ratio;
+        double offset;
     };
 
     std::vector<Link> links;
     std::vector<Loop> loops;
+    std::vector<Relation> relations;
 };

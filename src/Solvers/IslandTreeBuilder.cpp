@@ -1,8 +1,10 @@
 #include "Solvers/IslandTreeBuilder.h"
 
+#include <algorithm>
 #include <queue>
 #include <tuple>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "Equations/JointKinds.h"
 #include "Joint/VEQDynJoint.h"
@@ -13,9 +15,12 @@ class TreeGrowth {
 public:
     TreeGrowth(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints) {
         for (VEQDynJoint* joint : joints) {
-            JointKind kind;
+            for (const auto& coupled : joint->GetCoupledJoints())
+                coupled_.insert(coupled.Get());
+        }
+        for (VEQDynJoint* joint : joints) {
             joint->isTreeEdge = false;
-            joint->isHeldByTree = DescribeJoint(*joint, kind);
+            joint->isHeldByTree = !FindPath(*joint, joint->GetBodyA(), joint->GetBodyB()).empty();
             if (!joint->isHeldByTree) continue;
             jointsOfBody_[&joint->GetBodyA()].push_back(joint);
             jointsOfBody_[&joint->GetBodyB()].push_back(joint);
@@ -28,9 +33,11 @@ public:
         Grow();
         for (VEQDynPhysical* body : bodies) {
             if (body->IsFixed() || places_.contains(body)) continue;
-            AddLink({body, nullptr, TreeParts::ground, false}, 0);
+            places_[body] = AddLink({body, nullptr, TreeParts::ground, false});
+            PushJoints(*body, 0);
             Grow();
         }
+        ShareMasses();
     }
 
     TreeParts tree;
@@ -46,16 +53,20 @@ private:
             return std::tie(other.priority, other.nbDof, other.number) < std::tie(priority, nbDof, number);
         }
     };
+    /// From one body to the next.
+    struct Step {
+        VEQDynJoint* joint;
+        VEQDynPhysical* to;
+    };
 
     void PushJoints(VEQDynPhysical& body, int nbDof) {
         for (VEQDynJoint* joint : jointsOfBody_[&body])
             candidates_.push({joint->GetPriority(), nbDof + joint->GetNbDof(true), nbCandidates_++, joint});
     }
 
-    void AddLink(const TreeParts::Link& link, int nbDof) {
-        places_[link.body] = static_cast<int>(tree.links.size());
+    int AddLink(const TreeParts::Link& link) {
         tree.links.push_back(link);
-        PushJoints(*link.body, nbDof);
+        return static_cast<int>(tree.links.size()) - 1;
     }
 
     void Grow() {
@@ -63,22 +74,94 @@ private:
             const Candidate next = candidates_.top();
             candidates_.pop();
             VEQDynJoint& joint = *next.joint;
-            if (!used_.emplace(&joint, true).second) continue;
-            const auto a = places_.find(&joint.GetBodyA()), b = places_.find(&joint.GetBodyB());
-            joint.isTreeEdge = a == places_.end() || b == places_.end();
-            if (b == places_.end()) {
-                AddLink({&joint.GetBodyB(), &joint, a->second, false}, next.nbDof);
-            } else if (a == places_.end()) {
-                AddLink({&joint.GetBodyA(), &joint, b->second, true}, next.nbDof);
-            } else if (a->second != b->second) {
-                tree.loops.push_back({&joint, a->second, b->second});
+            if (!used_.insert(&joint).second) continue;
+            VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
+            const bool knowsA = places_.contains(&a), knowsB = places_.contains(&b);
+            joint.isTreeEdge = !knowsA || !knowsB;
+            if (joint.isTreeEdge) {
+                VEQDynPhysical& far = knowsA ? b : a;
+                places_[&far] = AddPath(joint, knowsA ? a : b, far, false);
+                PushJoints(far, next.nbDof);
+            } else if (places_[&a] != places_[&b]) {
+                CloseLoop(joint);
             }
         }
     }
 
+    void CloseLoop(VEQDynJoint& joint) {
+        JointKind kind;
+        if (!joint.IsDecomposed() && !coupled_.contains(&joint) && DescribeJoint(joint, kind)) {
+            tree.loops.push_back({&joint, places_[&joint.GetBodyA()], places_[&joint.GetBodyB()]});
+            return;
+        }
+        // The path ends in a part of the far body, which must be one that has a mass.
+        VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
+        VEQDynPhysical& far = b.IsFixed() ? a : b;
+        const int part = AddPath(joint, b.IsFixed() ? b : a, far, true);
+        tree.loops.push_back({nullptr, places_[&far], part});
+    }
+
+    /// Adds the joint with its far end or, for a joint that is made of others, these with the massless bodies between
+    /// them.
+    int AddPath(VEQDynJoint& joint, VEQDynPhysical& near, VEQDynPhysical& far, bool isPart) {
+        int place = places_[&near];
+        for (const Step& step : FindPath(joint, near, far)) {
+            const bool isEnd = step.to == &far;
+            place = AddLink({step.to, step.joint, place, &step.joint->GetBodyA() == step.to, isEnd && isPart});
+            step.joint->isTreeEdge = step.joint->isHeldByTree = true;
+            if (joint.IsReactionForceComputed()) step.joint->SetReactionForceComputed(true);
+            if (!isEnd) places_[step.to] = place;
+        }
+        return place;
+    }
+
+    /// Empty when the joint has no place in joint coordinates.
+    static std::vector<Step> FindPath(VEQDynJoint& joint, VEQDynPhysical& from, VEQDynPhysical& to) {
+        if (!joint.IsDecomposed()) {
+            JointKind kind;
+            return DescribeJoint(joint, kind) ? std::vector<Step>{{&joint, &to}} : std::vector<Step>();
+        }
+        std::vector<VEQDynJoint*> joints;
+        CollectElementaryJoints(joint, joints);
+        std::vector<Step> path;
+        std::unordered_set<const VEQDynPhysical*> passed = {&from};
+        return Search(joints, from, to, passed, path) ? path : std::vector<Step>();
+    }
+    static void CollectElementaryJoints(VEQDynJoint& joint, std::vector<VEQDynJoint*>& joints) {
+        JointKind kind;
+        for (const auto& part : joint.GetElementaryJoints()) {
+            if (part->IsDecomposed()) {
+                CollectElementaryJoints(*part, joints);
+            } else if (DescribeJoint(*part, kind)) {
+                joints.push_back(part.Get());
+            }
+        }
+    }
+    static bool Search(const std::vector<VEQDynJoint*>& joints, VEQDynPhysical& from, VEQDynPhysical& to,
+                       std::unordered_set<const VEQDynPhysical*>& passed, std::vector<Step>& path) {
+        for (VEQDynJoint* joint : joints) {
+            if (!joint->Involves(&from)) continue;
+            VEQDynPhysical& next = &joint->GetBodyA() == &from ? joint->GetBodyB() : joint->GetBodyA();
+            if (!passed.insert(&next).second) continue;
+            path.push_back({joint, &next});
+            if (&next == &to || Search(joints, next, to, passed, path)) return true;
+            path.pop_back();
+        }
+        return false;
+    }
+
+    void ShareMasses() {
+        std::unordered_map<const VEQDynPhysical*, int> nbParts;
+        for (const TreeParts::Link& link : tree.links)
+            ++nbParts[link.body];
+        for (TreeParts::Link& link : tree.links)
+            link.share = 1.0 / nbParts[link.body];
+    }
+
     std::unordered_map<VEQDynPhysical*, std::vector<VEQDynJoint*>> jointsOfBody_;
     std::unordered_map<VEQDynPhysical*, int> places_;
-    std::unordered_map<VEQDynJoint*, bool> used_;
+    std::unordered_set<const VEQDynJoint*> used_;
+    std::unordered_set<const VEQDynJoint*> coupled_;  // need coordinates
     std::priority_queue<Candidate> candidates_;
     int nbCandidates_ = 0;
 };

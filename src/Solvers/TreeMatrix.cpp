@@ -1,6 +1,13 @@
 #include "Solvers/TreeMatrix.h"
 
+#include <algorithm>
 #include <cmath>
+
+namespace {
+
+constexpr double leastShare = 1e-9;  // of the largest inertia
+
+}  // namespace
 
 void TreeMatrix::SetStructure(const std::vector<int>& parents) {
     rows_.clear();
@@ -20,16 +27,18 @@ void TreeMatrix::SetStructure(const std::vector<int>& parents) {
 
 int TreeMatrix::Factorize() {
     int nbBadPivots = 0;
+    double largest = 0.0;
+    for (int i = 0; i < GetSize(); ++i)
+        largest = std::max(largest, GetRow(i)[GetPathLength(i) - 1]);
+    // Little enough to follow what holds it without a force that one would notice.
+    const double least = largest > 0.0 ? leastShare * largest : 1.0;
     for (int i = GetSize() - 1; i >= 0; --i) {
         double* row = GetRow(i);
         const int* path = GetPath(i);
         const int last = GetPathLength(i) - 1;
-        if (!(row[last] > 0.0)) {
+        if (!(row[last] > 1e-6 * least)) {
             ++nbBadPivots;
-            for (int k = 0; k < last; ++k)
-                row[k] = 0.0;
-            row[last] = 1e150;  // its square is the inertia
-            continue;
+            row[last] = least;
         }
         row[last] = std::sqrt(row[last]);
         const double inverse = 1.0 / row[last];

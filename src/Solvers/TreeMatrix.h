@@ -18,8 +18,8 @@ public:
     double* GetRow(int i) { return values_.data() + rows_[static_cast<std::size_t>(i)].start; }
     const double* GetRow(int i) const { return values_.data() + rows_[static_cast<std::size_t>(i)].start; }
 
-    /// The values become those of L. A pivot that is not positive makes its degree of freedom stand still; the result
-    /// is their number.
+    /// The values become those of L. What moves no mass gets a tiny one; the result is the number of such degrees of
+    /// freedom.
     int Factorize();
     /// Solve Lᵀ x = b and L x = b in place; one after the other they solve for the matrix.
     void SolveTransposed(double* x) const;

@@ -54,13 +54,14 @@ void VEQDynRRTree::StoreReactions() {
     std::size_t row = 0;
     for (std::size_t i = 0; i < parts.loops.size(); ++i) {
         const TreeParts::Loop& loop = parts.loops[i];
-        VEQDynPhysical &a = loop.joint->GetBodyA(), &b = loop.joint->GetBodyB();
-        const VEQTYVTransformation frameA = a.GetTransformationRef() * loop.joint->GetFrameAPlacement();
-        const VEQTYVTransformation frameB = b.GetTransformationRef() * loop.joint->GetFrameBPlacement();
-        JointKind kind;
-        DescribeJoint(*loop.joint, kind);
+        const VEQDynPhysical* body = loop.joint ? nullptr : parts.links[static_cast<std::size_t>(loop.b)].body;
+        const VEQDynPhysical &a = body ? *body : loop.joint->GetBodyA(), &b = body ? *body : loop.joint->GetBodyB();
+        const VEQTYVTransformation frameA =
+            a.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetFrameAPlacement());
+        const VEQTYVTransformation frameB =
+            b.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetFrameBPlacement());
         VEQDynWrench onB;
-        for (const JointCondition& condition : kind.conditions) {
+        for (const JointCondition& condition : TreeEquations::GetConditions(loop)) {
             const VEQDynWrench load = GetLoadOfCondition(condition, frameA, frameB);
             const double multiplier = dynamics_.GetMultipliers()[row++];
             onB += {multiplier * load.force, multiplier * load.torque};
@@ -69,7 +70,7 @@ void VEQDynRRTree::StoreReactions() {
         onB += VEQDynPhysicHelper::MoveForce(b.GetState().comPosition, loopDrives_[i], origin);
         if (loop.b != TreeParts::ground) elsewhere[static_cast<std::size_t>(loop.b)] += onB;
         if (loop.a != TreeParts::ground) Subtract(elsewhere[static_cast<std::size_t>(loop.a)], onB);
-        StoreReaction(*loop.joint, onB);
+        if (loop.joint) StoreReaction(*loop.joint, onB);
     }
     for (std::size_t i = parts.links.size(); i-- > 0;) {
         const TreeParts::Link& part = parts.links[i];

@@ -63,6 +63,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
         }
         const TreeParts parts = BuildIslandTree(bodies, joints);
         for (std::size_t i = 0; i < parts.links.size(); ++i) {
+            if (parts.links[i].isPart) continue;
             parts.links[i].body->islandIndex = static_cast<int>(trees_.size());
             parts.links[i].body->solverIndex = static_cast<int>(i);
         }

@@ -66,6 +66,7 @@ void FitRates(const std::vector<SpatialPtr>& axes, const VEQDynRRSpatialVector& 
 
 bool VEQDynRRTree::AreBodiesMoved() const {
     for (std::size_t i = 0; i < written_.size(); ++i) {
+        if (equations_.GetParts().links[i].isPart) continue;
         const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
         const Motion& motion = written_[i];
         if (!(body.GetTransformationRef() == motion.placement) ||
@@ -147,6 +148,8 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (std::size_t i = 0; i < loads_.size(); ++i) {
+        loads_[i] = VEQDynWrench();
+        if (equations_.GetParts().links[i].isPart) continue;
         VEQDynPhysical& body = *equations_.GetParts().links[i].body;
         body.BeginStep();
         body.ComputeResultantForce(h);
@@ -219,6 +222,7 @@ void VEQDynRRTree::WriteBodies(double h) {
         const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
         const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
         const VEQTYV3Vector center = Cross(v.GetW(), link.inertia.GetCoG());
+        if (equations_.GetParts().links[i].isPart) continue;
         written_[i] = {frame * link.frame.Inverse(), {frame * (v.GetV() + center), frame * v.GetW()}};
         equations_.GetParts().links[i].body->TakeOverMotion(written_[i].placement, written_[i].velocity, h);
     }
