@@ -43,6 +43,9 @@ void BoundedForces::Solve(const Trees& trees, const std::vector<VEQDynPublicRef<
     if (impulses_.IsEmpty()) return;
     impulses_.Solve();
     Apply(h);
+    if (!impulses_.SolveWays(h)) return;
+    for (std::size_t i = 0; i < trees.size(); ++i)
+        trees[i]->AddDisplacement(impulses_.GetDisplacement(firstCoordinates_[i]));
 }
 
 void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h,
@@ -50,6 +53,7 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
     measured = {};
     measured.speed = row.bias;
     measured.softness = row.softness / h;
+    measured.way = -row.error;
     measured.lower = h * row.lowerForce;
     measured.upper = h * row.upperForce;
     acting_.push_back({&relation, {}});
@@ -87,12 +91,15 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double h) {
     BoundedImpulses::Row measured[3];
     for (int i = 0; i < nbRows; ++i) {
         Measure(rows[i], contact, h, measured[i]);
-        if (const double* impulses = contact.GetRowMultipliers()) measured[i].impulse = impulses[i];
+        if (const double* forces = contact.GetRowMultipliers()) measured[i].impulse = h * forces[i];
     }
     const bool hasCone = nbRows == 3 && rows[1].normalRow != 0;
-    const VEQDynContactSpeeds speeds = contact.ComputeNormalSpeeds(h);
-    impulses_.AddContact(measured, nbRows,
-                         {hasCone ? contact.ComputeFrictionCoefficient() : -1.0, speeds.lift, speeds.slack});
+    if (!hasCone) return impulses_.AddContact(measured, nbRows, {-1.0, {}});
+    measured[0].speed -= rows[0].bias;  // the law takes its place
+    measured[0].way = 0.0;
+    impulses_.AddContact(
+        measured, nbRows,
+        {contact.ComputeFrictionCoefficient(), contact.ComputeNormalLaw(h, impulses_.ComputeResponse(measured[0]))});
 }
 
 void BoundedForces::Apply(double h) {
@@ -102,7 +109,7 @@ void BoundedForces::Apply(double h) {
         double* multipliers = relation.GetRowMultipliers();
         for (int row = 0; i < acting_.size() && acting_[i].relation == &relation; ++i, ++row) {
             const double impulse = impulses_.GetRows()[i].impulse;
-            if (multipliers) multipliers[row] = impulse;
+            if (multipliers) multipliers[row] = impulse / h;
             for (const int side : {0, 1})
                 loads[side] += ReadLoad(acting_[i].jacobian + 6 * side, impulse / h);
         }

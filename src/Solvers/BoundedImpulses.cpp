@@ -8,8 +8,6 @@ namespace {
 
 constexpr int maxSweeps = 200;
 constexpr double tolerance = 1e-5;  // largest relative change of an impulse in the last sweep
-/// Speed with which a contact gives way to an impulse, as a share of what the impulse makes of its bodies.
-constexpr double compliance = 0.04;
 /// More drives than this are swept over, too.
 constexpr std::size_t maxDrivesAtOnce = 120;
 
@@ -29,7 +27,7 @@ void BoundedImpulses::AddPart(Row& row, int first, int size, const double* g) {
     values_.insert(values_.end(), g, g + size);
 }
 
-void BoundedImpulses::AddContact(const Row (&rows)[3], int nbRows, const ContactManner& manner) {
+void BoundedImpulses::AddContact(const Row (&rows)[3], int nbRows, const Manner& manner) {
     if (contacts_.empty()) nbDrives_ = rows_.size();
     contacts_.push_back({rows_.size(), nbRows, manner});
     rows_.insert(rows_.end(), rows, rows + nbRows);
@@ -140,9 +138,12 @@ void BoundedImpulses::SolveContact(const Contact& contact) {
     }
     if (rows[0].mass == 0.0) return;
     const double speed = MeasureSpeed(rows[0]);
-    const double soft = rows[0].impulse - rows[0].mass * (speed - contact.manner.lift) / (1.0 + compliance);
-    const double hard = rows[0].impulse - rows[0].mass * (speed + contact.manner.slack);
-    Push(rows[0], std::max({soft, hard, 0.0}));
+    // Driven apart, and giving way under load; but never faster than bodies may part.
+    const VEQDynNormalLaw& law = contact.manner.normal;
+    const double driveMass = rows[0].mass / (1.0 + rows[0].mass * law.softness);
+    const double byDrive = rows[0].impulse - driveMass * (speed - law.drive + law.softness * rows[0].impulse);
+    const double byStop = rows[0].impulse - rows[0].mass * (speed - law.partingSpeed);
+    Push(rows[0], std::max(std::min(byDrive, byStop), 0.0));
     // One mass for both tangents, or friction would not point against the sliding.
     const double mass = std::min(rows[1].mass, rows[2].mass);
     double t1 = rows[1].impulse - mass * MeasureSpeed(rows[1]);
@@ -154,4 +155,27 @@ void BoundedImpulses::SolveContact(const Contact& contact) {
     }
     Push(rows[1], t1);
     Push(rows[2], t2);
+}
+
+bool BoundedImpulses::SolveWays(double h) {
+    for (const Contact& contact : contacts_) {
+        Row& normal = rows_[contact.normal];
+        if (contact.manner.friction < 0.0) continue;
+        normal.way = std::max(contact.manner.normal.ComputeCorrection(h, normal.impulse, MeasureSpeed(normal)), 0.0);
+    }
+    if (std::none_of(rows_.begin(), rows_.end(), [](const Row& row) { return row.way != 0.0; })) return false;
+    std::fill(changes_.begin(), changes_.end(), 0.0);
+    constexpr int nbSweeps = 5;
+    for (Row& row : rows_) {
+        row.impulse = row.softness = 0.0;
+        row.speed = -row.way;
+    }
+    for (int sweep = 0; sweep < nbSweeps; ++sweep) {
+        for (Row& row : rows_) {
+            if (row.way == 0.0) continue;
+            const double impulse = row.impulse - row.mass * MeasureSpeed(row);
+            Push(row, row.way > 0.0 ? std::max(impulse, 0.0) : std::min(impulse, 0.0));
+        }
+    }
+    return true;
 }

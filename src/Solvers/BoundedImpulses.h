@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <vector>
 
+#include "Model/Contacts/VEQDynCollision.h"
 #include "Numerics/LemkePivoting.h"
 
 /// Impulses within bounds that bring rows to rest: those of motors, friction, end stops and contacts.
@@ -18,6 +19,7 @@ public:
         double lower = 0.0;     // of the impulse
         double upper = 0.0;
         double impulse = 0.0;  // start and result
+        double way = 0.0;      // to go in the step besides, without speed
 
         // Set by `AddPart`
         struct Part {
@@ -28,11 +30,10 @@ public:
         double mass = 0.0;  // 1 / (response along the row itself + softness); 0: nothing can move it
     };
 
-    /// A contact gives way a little, so that resting bodies keep touching with all their corners.
-    struct ContactManner {
-        double friction;     // negative: each row has bounds of its own
-        double lift = 0.0;   // speed at which bodies without load part
-        double slack = 0.0;  // speed at which bodies under load may still approach
+    /// How a contact answers.
+    struct Manner {
+        double friction;         // negative: each row has bounds of its own
+        VEQDynNormalLaw normal;  // for the first row
     };
 
     /// Forgets all rows; y has this many coordinates.
@@ -40,19 +41,25 @@ public:
     /// Rows of drives come first, then three for each contact: normal, tangents. The reference holds until the next one
     /// is added.
     Row& AddDrive() { return rows_.emplace_back(); }
-    void AddContact(const Row (&rows)[3], int nbRows, const ContactManner& manner);
+    void AddContact(const Row (&rows)[3], int nbRows, const Manner& manner);
     /// Gives the row its values from some coordinate on; at most two parts.
     void AddPart(Row& row, int first, int size, const double* g);
 
     void Solve();
     std::vector<Row>& GetRows() { return rows_; }
+    /// Speed that an impulse of one along the row gives the row itself.
+    double ComputeResponse(const Row& row) const { return Multiply(row, row); }
+    /// Finds the displacement in the step, in the coordinates of y, that takes the rows their ways. False: there is
+    /// none.
+    bool SolveWays(double h);
+    const double* GetDisplacement(int first) const { return changes_.data() + first; }
     bool IsEmpty() const { return rows_.empty(); }
 
 private:
     struct Contact {
         std::size_t normal;
         int nbRows;
-        ContactManner manner;
+        Manner manner;
     };
 
     double Multiply(const Row& a, const Row& b) const;

@@ -193,6 +193,11 @@ void VEQDynRRTree::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& lo
     }
 }
 
+void VEQDynRRTree::AddDisplacement(const double* way) {
+    correction_.assign(way, way + state_.velocities.size());
+    dynamics_.GetMassFactor().SolveFactor(correction_.data());
+}
+
 int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
     previous_ = state_;
     integrator_.Integrate(
@@ -202,6 +207,8 @@ int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
             dynamics_.ComputeAccelerations(loads_, accelerations);
         },
         state_);
+    if (!correction_.empty()) state_.Move(1.0, correction_);
+    correction_.clear();
     if (state_.IsSound()) CloseLoops();
     if (!state_.IsSound()) {
         previous_.time = state_.time;

@@ -35,6 +35,8 @@ public:
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynJoint* joint);
     /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
     void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
+    /// Way that the mechanism goes in the step without gaining speed, in the coordinates of impulses.
+    void AddDisplacement(const double* way);
     /// 0: success; −1: the state has got lost, and the one before the step holds.
     int Advance(TYVDynIntegratorType type, double h);
 
@@ -59,6 +61,7 @@ private:
     std::vector<double> expectedVelocities_;
     std::vector<double> meanVelocities_;  // of the step, for the inertial forces; empty: those of each stage
     std::vector<double> displacement_;
+    std::vector<double> correction_;  // in this step, without speed; empty: none
     struct Motion {
         VEQTYVTransformation placement;
         VEQDynTwist velocity;
