@@ -1,5 +1,6 @@
 #include "Equations/TreeEquations.h"
 
+#include "Equations/AppliedLoads.h"
 #include "Joint/VEQDynJoint.h"
 
 namespace {
@@ -31,12 +32,22 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
       groundAcceleration_(Constant(factory, VEQDynRRSpatialVector({}, -gravity, eMotion))) {
     for (const TreeParts::Link& part : parts_.links)
         AddLink(part);
+    loads_ = std::make_unique<AppliedLoads>(factory_, parts_, links_);
+    for (VEQDynSpringBase* spring : parts_.springs) {
+        if (loads_->AddSpring(*spring)) springs_.push_back(spring);
+    }
     BuildForces(true, forces);
     BuildForces(false, biasForces);
     for (const TreeParts::Loop& loop : parts_.loops)
         AddLoop(loop);
     for (const TreeParts::Relation& relation : parts_.relations)
         AddRelation(relation);
+}
+
+TreeEquations::~TreeEquations() = default;
+
+void TreeEquations::RefreshParameters() const {
+    loads_->RefreshParameters();
 }
 
 VEQTYVTransformation TreeEquations::GetFrameOnParent(const TreeParts::Link& part) const {
@@ -57,7 +68,7 @@ bool TreeEquations::IsUpToDate() const {
             !(GetInertiaInFrame(part, frame) == links_[i].inertia))
             return false;
     }
-    return true;
+    return loads_->IsUpToDate();
 }
 
 void TreeEquations::AddLink(const TreeParts::Link& part) {
@@ -118,6 +129,8 @@ void TreeEquations::BuildForces(bool withAccelerations, std::vector<RealPtr>& re
         const auto inertia = Constant(factory_, link.inertia);
         transmitted.push_back(inertia * (withAccelerations ? link.acceleration : link.bias) +
                               Cross(link.velocity, inertia * link.velocity));
+        const SpatialPtr& load = loads_->GetLoad(transmitted.size() - 1);
+        if (load) transmitted.back() -= load;
     }
     result.assign(velocities.size(), nullptr);
     for (std::size_t i = links_.size(); i-- > 0;) {

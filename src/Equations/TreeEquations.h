@@ -1,11 +1,14 @@
 #pragma once
 
+#include <memory>
 #include <utility>
 #include <vector>
 
 #include "Equations/JointKinds.h"
 #include "Equations/TreeParts.h"
 #include "FunctionGraph/Values/VEQDynInertiaFunction.h"
+
+class AppliedLoads;
 
 /// The equations of motion of a mechanism, written in the function graph.
 ///
@@ -44,6 +47,12 @@ public:
     };
 
     TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity);
+    ~TreeEquations();
+
+    /// Springs whose forces the equations hold.
+    const std::vector<VEQDynSpringBase*>& GetSprings() const { return springs_; }
+    /// Takes over what the host has set of them.
+    void RefreshParameters() const;
 
     /// Whether the joints and masses are still those that the equations were made for.
     bool IsUpToDate() const;
@@ -81,5 +90,7 @@ private:
     TreeParts parts_;
     SpatialPtr groundAcceleration_;
     std::vector<Link> links_;
+    std::unique_ptr<AppliedLoads> loads_;
+    std::vector<VEQDynSpringBase*> springs_;
     std::vector<Row> rows_;
 };

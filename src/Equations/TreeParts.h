@@ -4,6 +4,7 @@
 
 class VEQDynJoint;
 class VEQDynPhysical;
+class VEQDynSpringBase;
 
 /// A mechanism as a tree: every body hangs on another one, or on the ground, by one joint. The joints that are left
 /// over close loops. All fixed bodies are the ground.
@@ -35,4 +36,5 @@ struct TreeParts {
     std::vector<Link> links;
     std::vector<Loop> loops;
     std::vector<Relation> relations;
+    std::vector<VEQDynSpringBase*> springs;  // between bodies of the mechanism or the ground
 };

@@ -51,17 +51,25 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
         partition.LinkObjects(joint.Get(), &joint->GetBodyA());
         partition.LinkObjects(joint.Get(), &joint->GetBodyB());
     }
+    for (const auto& spring : springs_) {
+        partition.LinkObjects(spring.Get(), &spring->GetBodyA());
+        partition.LinkObjects(spring.Get(), &spring->GetBodyB());
+    }
     for (const std::vector<VEQDynImplClass*>& group : partition.ComputeGroups()) {
         std::vector<VEQDynPhysical*> bodies;
         std::vector<VEQDynJoint*> joints;
+        std::vector<VEQDynSpringBase*> springs;
         for (VEQDynImplClass* object : group) {
             if (object->IsJoint()) {
                 joints.push_back(static_cast<VEQDynJoint*>(object));
+            } else if (object->IsSpring()) {
+                springs.push_back(static_cast<VEQDynSpringBase*>(object));
             } else {
                 bodies.push_back(static_cast<VEQDynPhysical*>(object));
             }
         }
-        const TreeParts parts = BuildIslandTree(bodies, joints);
+        TreeParts parts = BuildIslandTree(bodies, joints);
+        parts.springs = std::move(springs);
         for (std::size_t i = 0; i < parts.links.size(); ++i) {
             if (parts.links[i].isPart) continue;
             parts.links[i].body->islandIndex = static_cast<int>(trees_.size());

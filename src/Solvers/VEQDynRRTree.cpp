@@ -5,6 +5,8 @@
 #include <numeric>
 
 #include "Joint/VEQDynJoint.h"
+#include "Model/Forces/VEQDynSpringBase.h"
+#include "Model/VEQDynPhysicHelper.h"
 
 VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity)
     : equations_(factory, parts, gravity), dynamics_(equations_) {
@@ -156,6 +158,12 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
         body.SetStepForce(body.GetAppliedForce(true));
         loads_[i] = body.GetAppliedForce(false);
     }
+    equations_.RefreshParameters();
+    for (const VEQDynSpringBase* spring : equations_.GetSprings()) {
+        for (const VEQDynForce* force : {&spring->GetForceA(), &spring->GetForceB()})
+            TakeOut(*force);
+    }
+
     // Methods with stages see the velocities change. With a single one, inertial forces would feed energy to whatever
     // spins; those of the mean velocity do not (implicit midpoint rule, by iteration).
     const bool hasStages = type == TYVDyn_RK4 || type == TYVDyn_MidPoint || type == TYVDyn_Verlet;
@@ -175,6 +183,15 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
         if (change <= 1e-9 * size) break;
     }
     if (hasStages) meanVelocities_.clear();
+}
+
+/// The body has gathered a load that stands in the equations.
+void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
+    const VEQDynPhysical& body = *force.GetPhysical();
+    if (body.IsFixed()) return;
+    VEQDynWrench& load = loads_[static_cast<std::size_t>(body.solverIndex)];
+    const VEQDynWrench own{force.GetForce(), force.GetTorque()};
+    load = load - VEQDynPhysicHelper::MoveForce(force.GetApplicationPoint(), own, body.GetState().comPosition);
 }
 
 double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) const {

@@ -5,6 +5,8 @@
 #include "Solvers/TreeDynamics.h"
 #include "Solvers/VEQDynTimeIntegrator.h"
 
+class VEQDynForce;
+
 /// A mechanism that moves in joint coordinates: bodies that joints tie to each other, as a tree with closed loops, with
 /// its equations and its state. It lives until the model changes.
 class VEQDynRRTree {
@@ -44,6 +46,7 @@ private:
     void ReadJoint(const TreeEquations::Link& link, const VEQTYVTransformation& relative,
                    const VEQDynRRSpatialVector& relativeVelocity);
     bool AreBodiesMoved() const;
+    void TakeOut(const VEQDynForce& force);
     void CloseLoops();
     void WriteBodies(double h);
     bool AreReactionsWanted() const;

@@ -73,6 +73,19 @@ TEST(TreeEquations, AgreeWithCentralDifferences) {
     }
 }
 
+/// A spring between two links, and one to the ground.
+TEST(TreeEquations, AgreeWithCentralDifferencesForSprings) {
+    Mechanism m;
+    m.AddJoint(m.Factory()->CreateHingeJoint(m.bodies[0], m.bodies[1]), 0);
+    for (TYVDynRigidBody* partner : {m.bodies[1], m.bodies[3]}) {
+        TYVDynSpring* spring = m.Keep(m.Factory()->CreateSpring(partner, m.bodies[2]));
+        spring->SetStiffness(7.0);
+        spring->SetRestLength(0.3);
+        m.solver->AddSpring(spring);
+    }
+    m.Check();
+}
+
 /// Bodies that nothing holds to the ground.
 TEST(TreeEquations, AgreeWithCentralDifferencesForFreeMechanisms) {
     Mechanism m;

@@ -46,4 +46,23 @@ TEST(JointCoordinates, ADoublePendulumKeepsItsEnergyAndItsJoints) {
     }
 }
 
+/// The force of a spring follows the body within a step.
+TEST(JointCoordinates, ABodyOnASpringSwingsAsOnPaper) {
+    Scene scene({.gravity = {0, 0, 0}, .step = 1e-3});
+    scene.solver->EnableRRMode();
+    scene.solver->SetIntegratorType(TYVDyn_RK4);
+    TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 0}), *body = scene.Rod(1.0, {1.5, 0, 0});
+    post->SetFixed(true);
+    TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, body));
+    spring->SetStiffness(400.0);
+    spring->SetRestLength(1.0);
+    scene.solver->AddSpring(spring);
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Position(body).x, 1.0 + 0.5 * std::cos(20.0), 1e-7);
+    spring->SetStiffness(0.0);
+    const double speed = scene.Velocity(body).x;
+    scene.Run(0.5);
+    EXPECT_EQ(scene.Velocity(body).x, speed);
+}
+
 }  // namespace

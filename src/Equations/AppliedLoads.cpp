@@ -1,0 +1,106 @@
+#include "Equations/AppliedLoads.h"
+
+#include <algorithm>
+
+#include "Model/Forces/VEQDynSpringBase.h"
+
+bool AppliedLoads::AddSpring(VEQDynSpringBase& element) {
+    states_.emplace_back(&element, element.GetSpringState());
+    switch (element.GetSpringType()) {
+        case eSpring:
+            AddPointSpring(static_cast<VEQDynSpring&>(element));
+            return true;
+        default:
+            return false;
+    }
+}
+
+VEQTYVTransformation AppliedLoads::GetFrame(const VEQDynForce& force, int link) const {
+    const VEQTYVTransformation inWorld = force.GetApplicationNode()->GetTransformation();
+    if (link == TreeParts::ground) return inWorld;
+    // The node's own placement, free of the rounding of the body's.
+    const VEQDynPositionableNode& node = *force.GetApplicationNode();
+    const VEQTYVTransformation inBody = node.GetParent() == force.GetPhysical()
+                                            ? node.GetRelativeTransformation()
+                                            : force.GetPhysical()->GetTransformationRef().Inverse() * inWorld;
+    return links_[static_cast<std::size_t>(link)].frame.Inverse() * inBody;
+}
+
+bool AppliedLoads::IsUpToDate() const {
+    const auto isPlaced = [&](const Known& hold) {
+        return (GetFrame(*hold.force, hold.link).GetVector() - hold.frame.GetVector()).Norm() <=
+               1e-12 * (1.0 + hold.frame.GetVector().Norm());
+    };
+    return std::all_of(holds_.begin(), holds_.end(), isPlaced) &&
+           std::all_of(states_.begin(), states_.end(),
+                       [](const auto& state) { return state.first->GetSpringState() == state.second; });
+}
+
+AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynForce& force) {
+    int number = TreeParts::ground;
+    for (std::size_t i = 0; i < links_.size(); ++i) {
+        if (parts_.links[i].body == force.GetPhysical() && !parts_.links[i].isPart) number = static_cast<int>(i);
+    }
+    Hold hold{number, GetFrame(force, number), {}, {}, {}};
+    holds_.push_back({&force, number, hold.frame});
+    const Vector arm = Constant(factory_, VEQTYV3Vector(hold.frame.GetVector()));
+    if (number == TreeParts::ground) {
+        hold.position = arm;
+        hold.velocity = hold.spin = Constant(factory_, VEQTYV3Vector());
+        return hold;
+    }
+    const TreeEquations::Link& link = links_[static_cast<std::size_t>(number)];
+    const auto axes = link.inWorld->GetRotation();
+    hold.position = link.inWorld->GetTranslation() + axes * arm;
+    hold.velocity = axes * (link.velocity->GetV() + (link.velocity->GetW() ^ arm));
+    hold.spin = axes * link.velocity->GetW();
+    return hold;
+}
+
+void AppliedLoads::AddLoad(const Hold& at, const Vector& force, const Vector& torque) {
+    if (at.link == TreeParts::ground) return;
+    const auto toLink = Transpose(links_[static_cast<std::size_t>(at.link)].inWorld->GetRotation());
+    const Vector f = toLink * force;
+    const SpatialPtr load =
+        SpatialVector(toLink * torque + (Constant(factory_, VEQTYV3Vector(at.frame.GetVector())) ^ f), f,
+                      VEQDynRRSpatialVector::eForce);
+    SpatialPtr& sum = loads_[static_cast<std::size_t>(at.link)];
+    sum = sum ? sum + load : load;
+}
+
+RealPtr AppliedLoads::GetParameter(const VEQDynElementParameter& parameter) {
+    parameters_.emplace_back(CreateVariable(factory_, parameter.holder.GetValue(), TYVDynDim_Unknown), &parameter);
+    return parameters_.back().first;
+}
+
+void AppliedLoads::RefreshParameters() const {
+    for (const auto& [variable, parameter] : parameters_)
+        variable->SetResult(parameter->holder.GetValue());
+}
+
+RealPtr AppliedLoads::LimitToSide(const VEQDynSpringBase& element, const RealPtr& measure, const RealPtr& rest,
+                                  const RealPtr& load) const {
+    const RealPtr none = Constant(factory_, 0.0);
+    switch (element.GetSpringState()) {
+        case eCompression:
+            return IfThenElse(measure <= rest, load, none);
+        case eExtension:
+            return IfThenElse(measure >= rest, load, none);
+        default:
+            return load;
+    }
+}
+
+void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
+    const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
+    const Vector way = b.position - a.position, direction = Normalized(way);
+    const RealPtr length = way->GetNorm(), rate = direction * (b.velocity - a.velocity);
+
+    const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
+    const RealPtr stiffness = GetParameter(parameters[0]), damping = GetParameter(parameters[1]),
+                  rest = GetParameter(parameters[2]), actuator = GetParameter(parameters[3]);
+    const RealPtr pull = actuator + LimitToSide(spring, length, rest, stiffness * (length - rest) + damping * rate);
+    const Vector none = Constant(factory_, VEQTYV3Vector());
+    AddLoad(a, pull * direction, none);
+    AddLoad(b, -(pull * direction), none);
+}
