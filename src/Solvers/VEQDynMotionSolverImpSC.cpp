@@ -107,7 +107,11 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     boundedForces_.Solve(trees_, joints_, currentContacts_, GetStep());
     int status = 0;
     for (const auto& tree : trees_) {
-        if (tree->IsActive()) status = std::min(status, tree->Advance(GetIntegratorType(), GetStep()));
+        if (!tree->IsActive()) continue;
+        tree->GetIntegrator().newmarkBeta = simulator_->newmarkBeta;
+        tree->GetIntegrator().newmarkGamma = simulator_->newmarkGamma;
+        const int result = tree->Advance(GetIntegratorType(), GetStep());
+        status = result == -1 || status == -1 ? -1 : std::max(status, result);
     }
     for (std::size_t i = joints_.size(); i-- > 0;) {
         if (joints_[i]->IsBroken()) RemoveJoint(*joints_[i], true);

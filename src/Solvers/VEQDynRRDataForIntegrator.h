@@ -27,6 +27,8 @@ public:
     void ComputePositionRates(std::vector<double>& rates) const;
     void AddPositions(double h, const std::vector<double>& rates);
     void AddVelocities(double h, const std::vector<double>& accelerations);
+    /// Goes on by a share of the way that led here from another state, positions and velocities alike.
+    void Extrapolate(double share, const VEQDynRRDataForIntegrator& from);
     /// All values are finite and not absurd.
     bool IsSound() const;
 };

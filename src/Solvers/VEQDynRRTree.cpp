@@ -81,6 +81,7 @@ bool VEQDynRRTree::AreBodiesMoved() const {
 
 void VEQDynRRTree::ReadBodies() {
     if (!AreBodiesMoved()) return;
+    integrator_.ForgetHistory();
     const auto& parts = equations_.GetParts().links;
     for (std::size_t i = 0; i < parts.size(); ++i) {
         const TreeEquations::Link& link = equations_.GetLinks()[i];
@@ -166,7 +167,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
 
     // Methods with stages see the velocities change. With a single one, inertial forces would feed energy to whatever
     // spins; those of the mean velocity do not (implicit midpoint rule, by iteration).
-    const bool hasStages = type == TYVDyn_RK4 || type == TYVDyn_MidPoint || type == TYVDyn_Verlet;
+    const bool hasStages = VEQDynTimeIntegrator::HasStages(type);
     constexpr int maxRounds = 10;
     meanVelocities_ = state_.velocities;
     for (int round = 0; round < (hasStages ? 1 : maxRounds); ++round) {
@@ -217,7 +218,7 @@ void VEQDynRRTree::AddDisplacement(const double* way) {
 
 int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
     previous_ = state_;
-    integrator_.Integrate(
+    const bool hasSettled = integrator_.Integrate(
         type, h,
         [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
             dynamics_.SetState(state.positions, meanVelocities_.empty() ? state.velocities : meanVelocities_);
@@ -230,11 +231,12 @@ int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
     if (!state_.IsSound()) {
         previous_.time = state_.time;
         state_ = previous_;
+        integrator_.ForgetHistory();
         return -1;
     }
     WriteBodies(h);
     StoreReactions();
-    return 0;
+    return hasSettled ? 0 : 1;
 }
 
 void VEQDynRRTree::WriteBodies(double h) {

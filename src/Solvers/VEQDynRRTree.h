@@ -16,6 +16,7 @@ public:
     VEQDynRRTree& operator=(const VEQDynRRTree&) = delete;
 
     const TreeEquations& GetEquations() const { return equations_; }
+    VEQDynTimeIntegrator& GetIntegrator() { return integrator_; }
     TreeDynamics& GetDynamics() { return dynamics_; }
     const VEQDynRRDataForIntegrator& GetState() const { return state_; }
 
@@ -39,7 +40,7 @@ public:
     void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
     /// Way that the mechanism goes in the step without gaining speed, in the coordinates of impulses.
     void AddDisplacement(const double* way);
-    /// 0: success; −1: the state has got lost, and the one before the step holds.
+    /// 0: success; 1: the integrator has not settled; −1: the state has got lost, and the one before the step holds.
     int Advance(TYVDynIntegratorType type, double h);
 
 private:

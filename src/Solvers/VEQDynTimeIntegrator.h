@@ -2,22 +2,55 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include <array>
 #include <functional>
 
 #include "Solvers/VEQDynRRDataForIntegrator.h"
 
-/// Advances a state by one step of fixed length. Its work space lives on from step to step.
+/// Advances a state by one step. Its work space lives on from step to step.
 class VEQDynTimeIntegrator {
 public:
     using State = VEQDynRRDataForIntegrator;
-    using Accelerations = std::function<void(const State& state, std::vector<double>& accelerations)>;
+    using Values = std::vector<double>;
+    using Accelerations = std::function<void(const State& state, Values& accelerations)>;
 
-    void Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
+    /// False when an implicit method has not settled; the state is the best that it has found.
+    bool Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
+    /// The state has been changed from outside: methods with a memory begin anew.
+    void ForgetHistory() { hasFormer_ = false; }
+
+    /// Whether the method looks at the mechanism more than once in a step.
+    static bool HasStages(TYVDynIntegratorType type) { return type != TYVDyn_Euler && type != TYVDyn_Symplectic_Euler; }
+
+    double newmarkBeta = 0.25;
+    double newmarkGamma = 0.5;
+    double tolerance = 1e-7;  // of a position in a step, for the method that divides the step by itself
 
 private:
-    void StepRungeKutta(double h, const Accelerations& accelerationsOf, State& state);
+    /// Explicit Runge-Kutta method.
+    struct Tableau {
+        static constexpr int maxStages = 7;
+        int nbStages;
+        double stages[maxStages][maxStages];
+        double weights[maxStages];
+        double errors[maxStages];  // weights less those of the method that it is compared with
+    };
+    static const Tableau midpoint, rungeKutta4, dormandPrince;
 
-    State stage_;
-    std::vector<double> a_, sumOfAccelerations_;
-    std::vector<double> rates_, sumOfRates_;
+    /// Moves on from a state by a mean of the stages' rates.
+    void Combine(const State& from, double h, const double* weights, int nbStages, State& to);
+    void RunStages(const Tableau& method, double h, const Accelerations& accelerationsOf, State& state);
+    double MeasureError(const Tableau& method, double h) const;
+    void StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state);
+
+    /// Solves v = base v + c a(x, v), x = base x moved by d v + e a, by iteration.
+    bool Settle(double c, double d, double e, const Accelerations& accelerationsOf, const State& base, State& state);
+    bool StepNewmark(double h, const Accelerations& accelerationsOf, State& state);
+    bool StepBackwardDifferences(double h, const Accelerations& accelerationsOf, State& state);
+
+    std::array<Values, Tableau::maxStages> stageAccelerations_, stageRates_;
+    State stage_, start_;
+    Values a_, formerA_, rates_;
+    State former_;  // one step back
+    bool hasFormer_ = false;
 };
