@@ -37,11 +37,15 @@ JointKind DescribeGeneralJoint(const VEQDyn6DoFJoint& joint) {
     for (int i = 0; i < (turnsFreely ? 3 : 6); ++i) {
         if (isFree(i)) {
             kind.steps.push_back(static_cast<JointStep>(i));
+            kind.dofs.push_back(i);
         } else if (i < 3) {
             kind.conditions.push_back(Point(i));
         }
     }
-    if (turnsFreely) kind.steps.push_back(eTurnFreely);
+    if (turnsFreely) {
+        kind.steps.push_back(eTurnFreely);
+        kind.dofs.insert(kind.dofs.end(), {3, 4, 5});
+    }
     HoldTurns(isFree(3), isFree(4), isFree(5), kind.conditions);
     return kind;
 }

@@ -35,6 +35,7 @@ struct JointCondition {
 struct JointKind {
     std::vector<JointStep> steps;            // that lead from frame A to frame B, in the order of the joint's dofs
     std::vector<JointCondition> conditions;  // for a joint that closes a loop
+    std::vector<int> dofs{};                 // numbers of the steps' dofs; empty: in their order from 0
 };
 
 /// What a joint allows and holds at the moment; false when it has no place in joint coordinates.

@@ -245,12 +245,15 @@ void TreeEquations::AddRelation(const TreeParts::Relation& relation) {
 int TreeEquations::FindDof(const VEQDynJoint& joint, int dof, bool position) const {
     for (std::size_t i = 0; i < links_.size(); ++i) {
         if (parts_.links[i].joint != &joint) continue;
-        int at = position ? links_[i].firstPosition : links_[i].firstVelocity, number = 0;
-        for (const JointStep step : links_[i].kind.steps) {
-            const int count = ::GetNbVelocities(step);
-            if (dof < number + count) return position && count > 1 ? -1 : at + dof - number;
-            number += count;
-            at += position ? ::GetNbPositions(step) : count;
+        const JointKind& kind = links_[i].kind;
+        int at = position ? links_[i].firstPosition : links_[i].firstVelocity;
+        std::size_t number = 0;
+        for (const JointStep step : kind.steps) {
+            for (int k = 0; k < ::GetNbVelocities(step); ++k, ++number) {
+                const int own = kind.dofs.empty() ? static_cast<int>(number) : kind.dofs[number];
+                if (own == dof) return !position ? at + k : step == JointStep::eTurnFreely ? -1 : at;
+            }
+            at += position ? ::GetNbPositions(step) : ::GetNbVelocities(step);
         }
     }
     return -1;

@@ -19,6 +19,14 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
             velocity += GetNbVelocities(step);
         }
     }
+    for (const TreeParts::Link& link : parts.links) {
+        for (int i = 0; link.joint && i < link.joint->GetNbDof(); ++i) {
+            const int position = equations_.FindDof(*link.joint, i, true);
+            if (position < 0) continue;
+            jointDofs_.push_back({link.joint, i, static_cast<std::size_t>(position),
+                                  static_cast<std::size_t>(equations_.FindDof(*link.joint, i, false))});
+        }
+    }
     state_.layout = &layout_;
     state_.positions.assign(equations_.positions.size(), 0.0);
     for (const CoordinateRun& run : layout_) {
@@ -128,6 +136,14 @@ void VEQDynRRTree::ReadJoint(const TreeEquations::Link& link, const VEQTYVTransf
     FitRates(link.motion.axes, relativeVelocity, state_.velocities.data() + link.firstVelocity);
 }
 
+/// Values, rates and accelerations of the degrees of freedom, for the host.
+void VEQDynRRTree::WriteJoints() {
+    for (const JointDof& dof : jointDofs_) {
+        dof.joint->SetDofValues(dof.number, {state_.positions[dof.position], state_.velocities[dof.velocity],
+                                             state_.accelerations[dof.velocity]});
+    }
+}
+
 void VEQDynRRTree::CloseLoops() {
     dynamics_.SetState(state_.positions, state_.velocities);
     if (equations_.GetRows().empty()) return;
@@ -235,6 +251,7 @@ int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
         return -1;
     }
     WriteBodies(h);
+    WriteJoints();
     StoreReactions();
     return hasSettled ? 0 : 1;
 }

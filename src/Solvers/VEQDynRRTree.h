@@ -50,6 +50,7 @@ private:
     void TakeOut(const VEQDynForce& force);
     void CloseLoops();
     void WriteBodies(double h);
+    void WriteJoints();
     bool AreReactionsWanted() const;
     void StoreReactions();
     static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
@@ -71,4 +72,10 @@ private:
         VEQDynTwist velocity;
     };
     std::vector<Motion> written_;  // to the bodies
+    struct JointDof {
+        VEQDynJoint* joint;
+        int number;  // as the joint counts
+        std::size_t position, velocity;
+    };
+    std::vector<JointDof> jointDofs_;
 };
