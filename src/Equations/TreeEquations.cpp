@@ -213,19 +213,15 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
     motion.acceleration = subtract(&Link::acceleration);
     motion.bias = subtract(&Link::bias);
 
-    for (const JointCondition& condition : GetConditions(loop)) {
+    JointKind kind = DescribeWeld();
+    if (joint) DescribeJoint(*joint, kind);
+    conditions_.push_back(kind.conditions);
+    for (const JointCondition& condition : kind.conditions) {
         const RealPtr error = condition.type == JointCondition::ePoint
                                   ? motion.placement->GetTranslation()[condition.a]
                                   : (*motion.placement->GetRotation())(condition.a, condition.b);
         AddRow(error, Accelerate(condition, motion, motion.acceleration), Accelerate(condition, motion, motion.bias));
     }
-}
-
-std::vector<JointCondition> TreeEquations::GetConditions(const TreeParts::Loop& loop) {
-    if (!loop.joint) return DescribeWeld().conditions;
-    JointKind kind;
-    DescribeJoint(*loop.joint, kind);
-    return kind.conditions;
 }
 
 void TreeEquations::AddRelation(const TreeParts::Relation& relation) {

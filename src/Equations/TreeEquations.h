@@ -62,7 +62,7 @@ public:
     const std::vector<Link>& GetLinks() const { return links_; }
     const std::vector<Row>& GetRows() const { return rows_; }
     /// What a loop holds, in the order of its rows.
-    static std::vector<JointCondition> GetConditions(const TreeParts::Loop& loop);
+    const std::vector<JointCondition>& GetConditions(std::size_t loop) const { return conditions_[loop]; }
     /// Number of the velocity or position that belongs to a degree of freedom of a joint; −1: there is none, as for the
     /// positions of a ball joint.
     int FindDof(const VEQDynJoint& joint, int dof, bool position) const;
@@ -93,4 +93,5 @@ private:
     std::unique_ptr<AppliedLoads> loads_;
     std::vector<VEQDynSpringBase*> springs_;
     std::vector<Row> rows_;
+    std::vector<std::vector<JointCondition>> conditions_;  // of each loop
 };

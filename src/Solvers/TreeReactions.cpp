@@ -38,15 +38,15 @@ bool VEQDynRRTree::AreReactionsWanted() const {
 void VEQDynRRTree::StoreReactions() {
     if (!AreReactionsWanted()) return;
     dynamics_.SetState(state_.positions, state_.velocities);
-    std::vector<double> accelerations;
-    dynamics_.ComputeAccelerations(loads_, accelerations);
-    for (std::size_t i = 0; i < accelerations.size(); ++i)
-        equations_.accelerations[i]->SetResult(accelerations[i]);
+    dynamics_.ComputeAccelerations(loads_, work_);
+    for (std::size_t i = 0; i < work_.size(); ++i)
+        equations_.accelerations[i]->SetResult(work_[i]);
 
     // Loads from elsewhere on each branch, about the world's origin.
     const TreeParts& parts = equations_.GetParts();
     const VEQTYV3Point origin;
-    std::vector<VEQDynWrench> elsewhere(parts.links.size());
+    std::vector<VEQDynWrench>& elsewhere = loadsElsewhere_;
+    elsewhere.resize(parts.links.size());
     for (std::size_t i = 0; i < parts.links.size(); ++i) {
         elsewhere[i] = VEQDynPhysicHelper::MoveForce(parts.links[i].body->GetState().comPosition,
                                                      loads_[i] - jointLoads_[i], origin);
@@ -61,7 +61,7 @@ void VEQDynRRTree::StoreReactions() {
         const VEQTYVTransformation frameB =
             b.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetFrameBPlacement());
         VEQDynWrench onB;
-        for (const JointCondition& condition : TreeEquations::GetConditions(loop)) {
+        for (const JointCondition& condition : equations_.GetConditions(i)) {
             const VEQDynWrench load = GetLoadOfCondition(condition, frameA, frameB);
             const double multiplier = dynamics_.GetMultipliers()[row++];
             onB += {multiplier * load.force, multiplier * load.torque};

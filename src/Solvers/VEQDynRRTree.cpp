@@ -150,8 +150,8 @@ void VEQDynRRTree::CloseLoops() {
     constexpr int nbRounds = 8;
     constexpr double tolerance = 1e-12;
     for (int round = 0; round < nbRounds && dynamics_.GetLargestError() > tolerance; ++round) {
-        dynamics_.ComputeClosing(displacement_);
-        state_.Move(1.0, displacement_);
+        dynamics_.ComputeClosing(work_);
+        state_.Move(1.0, work_);
         dynamics_.SetState(state_.positions, state_.velocities);
     }
     dynamics_.ProjectVelocities(state_.velocities);

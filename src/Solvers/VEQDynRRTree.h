@@ -64,9 +64,10 @@ private:
     std::vector<VEQDynWrench> jointLoads_;  // those of them that come from the joints of the tree
     std::vector<VEQDynWrench> loopDrives_;  // from the motors, friction and stops of the others, on body B
     std::vector<double> expectedVelocities_;
-    std::vector<double> meanVelocities_;  // of the step, for the inertial forces; empty: those of each stage
-    std::vector<double> displacement_;
-    std::vector<double> correction_;  // in this step, without speed; empty: none
+    std::vector<double> meanVelocities_;        // of the step, for the inertial forces; empty: those of each stage
+    std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
+    std::vector<double> work_;                  // work space
+    std::vector<double> correction_;            // in this step, without speed; empty: none
     struct Motion {
         VEQTYVTransformation placement;
         VEQDynTwist velocity;

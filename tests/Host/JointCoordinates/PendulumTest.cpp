@@ -46,6 +46,22 @@ TEST(JointCoordinates, ADoublePendulumKeepsItsEnergyAndItsJoints) {
     }
 }
 
+TEST(JointCoordinates, ARodFallsFromLevelAsOnPaper) {
+    for (const bool outwards : {true, false}) {
+        Scene scene({.step = 1e-6});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}),
+                        *rod = scene.Body(nullptr, 1.0, {1e-6, 1.0 / 12.0, 1.0 / 12.0}, {0.5, 0, 0});
+        ground->SetFixed(true);
+        TYVDynHingeJoint* hinge = scene.Hinge(outwards ? ground : rod, outwards ? rod : ground, {0, 0, 0}, {0, 1, 0});
+        scene.Run(1e-6);
+        double angle, rate, acceleration;
+        hinge->GetDofValues(0, angle, rate, acceleration);
+        EXPECT_NEAR(acceleration, (outwards ? 1.0 : -1.0) * 1.5 * 9.81, 1e-6);
+        EXPECT_NEAR(rate, 1e-6 * acceleration, 1e-12);
+    }
+}
+
 /// The force of a spring follows the body within a step.
 TEST(JointCoordinates, ABodyOnASpringSwingsAsOnPaper) {
     Scene scene({.gravity = {0, 0, 0}, .step = 1e-3});
