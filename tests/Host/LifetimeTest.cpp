@@ -225,6 +225,21 @@ TEST(Misuse, KeepsToTheBodyThatIsNowhere) {
     EXPECT_NEAR(scene.Position(lost).z, 0.2, 1e-3);
 }
 
+TEST(Misuse, ShapesThatReachToInfinityEndNoStep) {
+    for (const double far : {double(INFINITY), 1e300, std::nan("")}) {
+        Scene scene;
+        const double heights[] = {0, 0, 0, 0, far, 0, 0, 0, 0}, x[] = {0, far, 0.5}, y[] = {0, 0, 0},
+                     radii[] = {1, 1, 1};
+        for (const double z : {0.0, 1.5})
+            scene.Body(scene.Factory()->CreateSphereSet(3, x, y, y, radii), 1.0, {1, 1, 1}, {0, 0, z});
+        scene.Body(scene.Factory()->CreateHeightField(3, 3, 2, 2, heights), 1.0, {1, 1, 1}, {})->SetFixed(true);
+        scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 0.4});
+        TYVDynRigidBody* healthy = scene.Ball(0.1, 1.0, {50, 0, 0});
+        scene.Run(0.5);
+        EXPECT_NEAR(scene.Velocity(healthy).z, -9.81 * 0.5, 1e-9);
+    }
+}
+
 TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
     Scene scene;
     TYVDynFactory& factory = scene.Factory();
