@@ -20,10 +20,14 @@ struct TreeParts {
         /// which a weld holds to the first one.
         bool isPart = false;
         double share = 1.0;  // of the body's mass
+
+        friend bool operator==(const Link&, const Link&) = default;
     };
     struct Loop {
         VEQDynJoint* joint;  // null: welds two parts of a body
         int a, b;            // links that the joint's frames belong to
+
+        friend bool operator==(const Loop&, const Loop&) = default;
     };
     /// Ties two degrees of freedom together: q2 = ratio · q1 + offset. The joints have coordinates.
     struct Relation {
@@ -31,10 +35,14 @@ struct TreeParts {
         int dofs[2];
         double ratio;
         double offset;
+
+        friend bool operator==(const Relation&, const Relation&) = default;
     };
 
     std::vector<Link> links;
     std::vector<Loop> loops;
     std::vector<Relation> relations;
     std::vector<VEQDynSpringBase*> springs;  // between bodies of the mechanism or the ground
+
+    friend bool operator==(const TreeParts&, const TreeParts&) = default;
 };

@@ -1,6 +1,8 @@
 #include "Solvers/VEQDynMotionSolverImpSC.h"
 
 #include <algorithm>
+#include <unordered_map>
+#include <utility>
 
 #include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynJoint.h"
@@ -38,9 +40,14 @@ VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
     functions_->ClearCache();
 }
 
+/// Mechanisms that have not changed keep their equations.
 void VEQDynMotionSolverImpSC::BuildTrees() {
-    trees_.clear();
-    functions_->ClearCache();
+    const VEQTYV3Vector gravity = world_ ? world_->GetGravity() : VEQTYV3Vector();
+    const bool isSameWorld = std::exchange(gravity_, gravity) == gravity;
+    auto formerTrees = std::exchange(trees_, {});
+    std::unordered_map<const VEQDynPhysical*, std::unique_ptr<VEQDynRRTree>*> treeOfBody;  // by its first one
+    for (auto& tree : formerTrees)
+        treeOfBody[tree->GetEquations().GetParts().links.front().body] = &tree;
     VEQDynIslandPartition partition;
     for (VEQDynPhysical* body : physicals_) {
         body->islandIndex = -1;
@@ -75,27 +82,29 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
             parts.links[i].body->islandIndex = static_cast<int>(trees_.size());
             parts.links[i].body->solverIndex = static_cast<int>(i);
         }
-        if (!parts.links.empty()) trees_.push_back(std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_));
+        if (parts.links.empty()) continue;
+        const auto former = treeOfBody.find(parts.links.front().body);
+        const bool isSame = isSameWorld && former != treeOfBody.end() &&
+                            (*former->second)->GetEquations().GetParts() == parts &&
+                            (*former->second)->GetEquations().IsUpToDate();
+        trees_.push_back(isSame ? std::move(*former->second)
+                                : std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_));
     }
-}
-
-/// Whatever the host has done since the last step, its model holds.
-void VEQDynMotionSolverImpSC::Prepare() {
-    const VEQTYV3Vector gravity = world_ ? world_->GetGravity() : VEQTYV3Vector();
-    const bool isUpToDate =
-        !modified_ && gravity == gravity_ &&
-        std::all_of(trees_.begin(), trees_.end(), [](const auto& tree) { return tree->GetEquations().IsUpToDate(); });
-    if (isUpToDate) {
-        for (const auto& tree : trees_)
-            tree->ReadBodies();
-        return;
-    }
-    gravity_ = gravity;
-    BuildTrees();
+    formerTrees.clear();
+    functions_->ClearCache();
     nbDof_ = 0;
     for (const auto& tree : trees_)
         nbDof_ += tree->GetEquations().GetNbVelocities();
     modified_ = false;
+}
+
+/// Whatever the host has done since the last step, its model holds. Only a change of gravity waits until something else
+/// changes the model.
+void VEQDynMotionSolverImpSC::Prepare() {
+    const auto isUpToDate = [](const auto& tree) { return tree->GetEquations().IsUpToDate(); };
+    if (modified_ || !std::all_of(trees_.begin(), trees_.end(), isUpToDate)) BuildTrees();
+    for (const auto& tree : trees_)
+        tree->ReadBodies();
 }
 
 int VEQDynMotionSolverImpSC::StepBodies() {
