@@ -25,7 +25,7 @@ const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
 
 }  // namespace
 
-void BoundedForces::Solve(const Trees& trees, const std::vector<VEQDynPublicRef<VEQDynJoint>>& joints,
+bool BoundedForces::Solve(const Trees& trees, const std::vector<VEQDynPublicRef<VEQDynJoint>>& joints,
                           const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double h) {
     trees_ = &trees;
     firstCoordinates_.clear();
@@ -40,12 +40,13 @@ void BoundedForces::Solve(const Trees& trees, const std::vector<VEQDynPublicRef<
         AddJoint(*joint, h);
     for (const VEQDynRef<VEQDynCollision>& contact : contacts)
         AddContact(*contact, h);
-    if (impulses_.IsEmpty()) return;
-    impulses_.Solve();
+    if (impulses_.IsEmpty()) return true;
+    const bool isSolved = impulses_.Solve();
     Apply(h);
-    if (!impulses_.SolveWays(h)) return;
+    if (!impulses_.SolveWays(h)) return isSolved;
     for (std::size_t i = 0; i < trees.size(); ++i)
         trees[i]->AddDisplacement(impulses_.GetDisplacement(firstCoordinates_[i]));
+    return isSolved;
 }
 
 void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h,

@@ -22,8 +22,8 @@ class BoundedForces {
 public:
     using Trees = std::vector<std::unique_ptr<VEQDynRRTree>>;
 
-    /// The trees have begun their step.
-    void Solve(const Trees& trees, const std::vector<VEQDynPublicRef<VEQDynJoint>>& joints,
+    /// The trees have begun their step. False when no forces fulfil everything.
+    bool Solve(const Trees& trees, const std::vector<VEQDynPublicRef<VEQDynJoint>>& joints,
                const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double h);
 
 private:

@@ -45,7 +45,8 @@ public:
     /// Gives the row its values from some coordinate on; at most two parts.
     void AddPart(Row& row, int first, int size, const double* g);
 
-    void Solve();
+    /// False when the drives have no solution.
+    bool Solve();
     std::vector<Row>& GetRows() { return rows_; }
     /// Speed that an impulse of one along the row gives the row itself.
     double ComputeResponse(const Row& row) const { return Multiply(row, row); }
@@ -66,7 +67,7 @@ private:
     double MeasureSpeed(const Row& row) const;
     void Push(Row& row, double impulse);
     void Relax(Row& row);
-    void SolveDrives();
+    bool SolveDrives();
     void SolveContact(const Contact& contact);
 
     std::vector<Row> rows_;

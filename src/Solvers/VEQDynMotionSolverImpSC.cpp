@@ -27,6 +27,19 @@ private:
     int maxIterations_ = 250;
 };
 
+constexpr char noSolutionText[] =
+    "The LCP solver cannot find a valid numerical solution the reason can be:\n"
+    "              \t- A motor try to break a mecanism (user limit, mechanical limit), you should try to reduce the "
+    "max "
+    "force on the motor.\n"
+    "              \t- The mechanical system is in a singular or asymptotic configuration, this model may be is not "
+    "valid physicaly.\n"
+    "              \t- A motor is opposite to a collision, you should try to reduce the max force on the motor or "
+    "reduce "
+    "the timestep.\n"
+    "              \t- The number of iteration allowed is to small, try to increase it "
+    "SetConvergenceMaxNumberIteration";
+
 }  // namespace
 
 VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
@@ -38,6 +51,33 @@ VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
 VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
     trees_.clear();
     functions_->ClearCache();
+}
+
+/// A body without mass can be moved by what hangs on it; at the end of a branch its motion is anybody's guess.
+void VEQDynMotionSolverImpSC::CheckInertias() const {
+    const auto hasInertia = [](const VEQDynPhysical& body) {
+        const VEQDynInertia* inertia = body.GetInertia();
+        if (!inertia) return !body.GetPublicObject();  // made by a joint
+        const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
+        return inertia->GetMass() > 0.0 && moments.x > 0.0 && moments.y > 0.0 && moments.z > 0.0;
+    };
+    for (const auto& tree : trees_) {
+        const auto& links = tree->GetEquations().GetParts().links;
+        bool isPositive = true, isSafe = true;
+        for (std::size_t i = 0; i < links.size(); ++i) {
+            if (hasInertia(*links[i].body)) continue;
+            isPositive = false;
+            isSafe &= std::any_of(links.begin(), links.end(),
+                                  [&](const auto& link) { return link.parent == static_cast<int>(i); });
+        }
+        if (!isPositive)
+            solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_INERTIA,
+                                "Inertia null or less than 0");
+        if (!isSafe) {
+            solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_INVALID_INERTIA,
+                                "Invalid inertia, solve is not safe");
+        }
+    }
 }
 
 /// Mechanisms that have not changed keep their equations.
@@ -96,6 +136,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
     for (const auto& tree : trees_)
         nbDof_ += tree->GetEquations().GetNbVelocities();
     modified_ = false;
+    if (!inertiaIgnored_) CheckInertias();
 }
 
 /// Whatever the host has done since the last step, its model holds. Only a change of gravity waits until something else
@@ -113,13 +154,20 @@ int VEQDynMotionSolverImpSC::StepBodies() {
         spring->ComputeForces();
     for (const auto& tree : trees_)
         tree->BeginStep(GetIntegratorType(), GetStep());
-    boundedForces_.Solve(trees_, joints_, currentContacts_, GetStep());
+    if (!boundedForces_.Solve(trees_, joints_, currentContacts_, GetStep())) {
+        solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
+                            noSolutionText);
+    }
     int status = 0;
     for (const auto& tree : trees_) {
         if (!tree->IsActive()) continue;
         tree->GetIntegrator().newmarkBeta = simulator_->newmarkBeta;
         tree->GetIntegrator().newmarkGamma = simulator_->newmarkGamma;
         const int result = tree->Advance(GetIntegratorType(), GetStep());
+        if (result == -1) {
+            solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
+                                "ForwardDynamicsLagrangian errro in resolution ");
+        }
         status = result == -1 || status == -1 ? -1 : std::max(status, result);
     }
     for (std::size_t i = joints_.size(); i-- > 0;) {

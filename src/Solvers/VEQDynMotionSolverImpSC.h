@@ -19,6 +19,7 @@ public:
 private:
     void Prepare();
     void BuildTrees();
+    void CheckInertias() const;
 
     VEQDynRef<VEQDynFunctionFactory> functions_;
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;

@@ -46,6 +46,30 @@ TEST(JointCoordinates, ADoublePendulumKeepsItsEnergyAndItsJoints) {
     }
 }
 
+/// A body without inertia that nothing hangs on.
+TEST(JointCoordinates, SaysWhatCannotBeSolved) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 0}), *rod = scene.Rod(1.0, {1, 0, 0}),
+                    *light = scene.Body(nullptr, 0.0, {0, 0, 0}, {2, 0, 0});
+    ground->SetFixed(true);
+    scene.Hinge(ground, rod, {0.5, 0, 0}, {0, 1, 0});
+    scene.Hinge(rod, light, {1.5, 0, 0}, {0, 1, 0});
+    scene.Run(0.1);
+    ASSERT_EQ(scene.messages.entries.size(), 2u);
+    EXPECT_EQ(scene.messages.entries[0].id, TYVDynMessageID_BAD_INPUT_INERTIA);
+    EXPECT_EQ(scene.messages.entries[0].text, "Inertia null or less than 0");
+    EXPECT_EQ(scene.messages.entries[1].text, "Invalid inertia, solve is not safe");
+    // The others move as if it were not there.
+    Scene alone;
+    alone.solver->EnableRRMode();
+    TYVDynRigidBody *same = alone.Rod(1.0, {0, 0, 0}), *sameRod = alone.Rod(1.0, {1, 0, 0});
+    same->SetFixed(true);
+    alone.Hinge(same, sameRod, {0.5, 0, 0}, {0, 1, 0});
+    alone.Run(0.1);
+    EXPECT_LT((scene.Position(rod) - alone.Position(sameRod)).Norm(), 1e-6);
+}
+
 TEST(JointCoordinates, ARodFallsFromLevelAsOnPaper) {
     for (const bool outwards : {true, false}) {
         Scene scene({.step = 1e-6});
