@@ -2,8 +2,13 @@
 
 #include "Model/VEQDynPhysical.h"
 
+VEQDynForce::VEQDynForce(VEQMemAllocator& allocator, bool isOfSpring)
+    : VEQDynForceElement(allocator, !isOfSpring), isOfSpring_(isOfSpring) {}
+
+/// Whatever has been tied to the body when memory runs out, the destructor unties.
 VEQDynForce::VEQDynForce(VEQMemAllocator& allocator, VEQDynPhysical& body, bool isOfSpring)
-    : VEQDynForceElement(allocator, !isOfSpring), body_(&body), isOfSpring_(isOfSpring) {
+    : VEQDynForce(allocator, isOfSpring) {
+    body_ = &body;
     body.forces_.push_back(this);
     const auto node = VEQDynRef<VEQDynPositionableNode>::Adopt(new (allocator) VEQDynPositionableNode(allocator));
     body.AddChild(node.Get());

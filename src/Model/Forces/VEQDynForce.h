@@ -50,13 +50,14 @@ public:
 private:
     friend class VEQDynPhysical;
 
+    VEQDynForce(VEQMemAllocator& allocator, bool isOfSpring);
     ~VEQDynForce() override;
 
     void LetGoOfOwnNode();
     void StoreLoad(int first, VEQTYV3Vector load, const VEQDynPositionable* relativeTo, bool inBodyFrame);
     VEQTYV3Vector ReadLoad(int first, const VEQDynPositionable* frame) const;
 
-    VEQDynPhysical* body_;  // clears this when it is destroyed
+    VEQDynPhysical* body_ = nullptr;  // clears this when it is destroyed
     bool isOfSpring_;
     VEQDynPublicRef<VEQDynPositionableNode> node_;
     bool hasOwnNode_ = true;  // made by the constructor
