@@ -5,7 +5,8 @@
 class VEQDynCapsule;
 
 /// Hull of two balls on the z axis of its frame: the first at −half-length, the second at +half-length. Where one ball
-/// would swallow the other, the half-length becomes their mean radius.
+/// would swallow the other, the half-length becomes their mean radius; the setters do so as soon as the radii differ by
+/// the half-length.
 class TYVDynCapsule final : public TYVDynShape {
 public:
     using Implementation = VEQDynCapsule;

@@ -88,6 +88,8 @@ TEST(TYVDynShape, DimensionsBelowTheMinimumChangeNothing) {
     TYVDynCapsule* capsule = factory->CreateCapsule(0.1, 0.01, 0.01);
     EXPECT_EQ(capsule->SetRadii(0.5, 0.3), TYVDynSuccess);
     EXPECT_DOUBLE_EQ(capsule->GetHalfLength(), 0.4) << "one ball would swallow the other";
+    EXPECT_EQ(capsule->SetRadii(0.8, 0.3), TYVDynSuccess);
+    EXPECT_DOUBLE_EQ(capsule->GetHalfLength(), 0.55) << "the radii differ by more than the half-length";
     factory->Release(capsule);
     factory->Release(box);
 }

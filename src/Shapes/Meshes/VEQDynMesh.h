@@ -214,6 +214,7 @@ private:
 
     ~VEQDynMesh() override;
 
+    /// Calls the function with each vertex of the surface and its position; leaves out those that are not finite.
     template <class Function>
     void ForEachVertex(Function function) const;
     template <class Weight>
@@ -261,3 +262,13 @@ private:
     SpatialHashContent spatialHashContent_ = SpatialHashContent::Nothing;
     std::array<bool, 3> hashedFeatures_{};  // vertices, triangles, edges
 };
+
+template <class Function>
+void VEQDynMesh::ForEachVertex(Function function) const {
+    const bool hasSurface = HasAdjacency() && lastTriangle_ >= 0;
+    for (int i = firstVertex_; i <= lastVertex_; ++i) {
+        if (!polyMesh_->IsUsedVertex(i) || (hasSurface && topology_.GetTriangles(i).empty())) continue;
+        const VEQTYV3Vector p = polyMesh_->GetPosition(i);
+        if (std::isfinite(p.SquareNorm())) function(i, p);
+    }
+}

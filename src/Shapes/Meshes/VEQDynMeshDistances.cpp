@@ -1,0 +1,74 @@
+#include "Shapes/Meshes/VEQDynMesh.h"
+
+#include "Shapes/Meshes/MeshClosestPoint.h"
+#include "Shapes/Meshes/VEQDynDistanceField.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
+
+/// Distance within which faces meet although they have vertices of their own.
+double VEQDynMesh::GetWeldTolerance() const {
+    return 1e-9 * diameter_ + 1e-14 * boxCentre_.Norm();
+}
+
+template <class Visit>
+void VEQDynMesh::VisitCorners(int first, int last, Visit visit) const {
+    for (int t = first; t <= last; ++t) {
+        VEQTYV3Vector corners[3];
+        if (GetTriangleCorners(t, corners) == TYVDynSuccess) visit(corners);
+    }
+}
+
+const VEQDynBoxTree* VEQDynMesh::GetBoxTree() const {
+    if (isDeforming_) return nullptr;
+    return &boxTree_.Get([&] {
+        std::vector<int> triangles;
+        triangles.reserve(static_cast<std::size_t>(GetNbTriangles()));
+        for (VEQDynPolyMeshTriangleCursor t(*polyMesh_); !t.IsEnd(); t.Next())
+            triangles.push_back(t.index);
+        return std::make_unique<const VEQDynBoxTree>(*this, triangles);
+    });
+}
+
+void VEQDynMesh::SetBoxTree(VEQDynBoxTree tree) {
+    boxTree_.Reset(std::make_unique<const VEQDynBoxTree>(std::move(tree)));
+}
+
+double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest) const {
+    const VEQDynBoxTree* tree = GetBoxTree();
+    return ComputeSignedDistance(p, GetWeldTolerance(), closest, [&](const VEQTYV3Vector& place, auto visit) {
+        if (tree)
+            tree->VisitNear(place, [&](const VEQDynBoxTree::Triangle& triangle) { return visit(triangle.corners); });
+        else
+            VisitCorners(firstTriangle_, lastTriangle_, visit);
+    });
+}
+
+double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest,
+                                       std::span<const int> triangles) const {
+    return ComputeSignedDistance(p, GetWeldTolerance(), closest, [&](const VEQTYV3Vector&, auto visit) {
+        for (const int t : triangles)
+            VisitCorners(t, t, visit);
+    });
+}
+
+std::optional<VEQDynClearance> VEQDynMesh::GetClearance(const VEQTYV3Vector& point, bool) const {
+    if (!distanceField_) return std::nullopt;
+    return VEQDynClearance{distanceField_->GetDistance(point), distanceField_->GetGradient(point)};
+}
+
+TYVDynHRESULT VEQDynMesh::ComputeDistanceField(double cellSize) {
+    auto field = std::make_unique<VEQDynDistanceField>(GetMemAllocator());
+    if (field->Compute(*this, cellSize) != TYVDynSuccess) return TYVDynFailure;
+    distanceField_ = std::move(field);
+    return TYVDynSuccess;
+}
+
+TYVDynHRESULT VEQDynMesh::LoadDistanceField(const char* path) {
+    auto field = std::make_unique<VEQDynDistanceField>(GetMemAllocator());
+    if (field->Load(path) != TYVDynSuccess) return TYVDynFailure;
+    distanceField_ = std::move(field);
+    return TYVDynSuccess;
+}
+
+TYVDynHRESULT VEQDynMesh::SaveDistanceField(const char* path) const {
+    return distanceField_ ? distanceField_->Save(path) : TYVDynFailure;
+}
