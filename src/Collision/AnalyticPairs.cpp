@@ -303,6 +303,10 @@ void VEQDynCDOpCylinderPlane::ComputeProximity() {
     const double offset = std::min(centerDepth / Dot(up, n), 0.5 * rc);
     const VEQTYV3Vector halfChord = std::sqrt(rc * rc - offset * offset) * Cross(up, a);
     const VEQTYV3Point middle = lowerCenter + offset * up;
-    const int code = flipped ? 4 : 1;
-    if (touch(middle - halfChord, code)) touch(middle + halfChord, code + 1);
+    int code = flipped ? 4 : 1;
+    for (const VEQTYV3Point& end : {VEQTYV3Point(middle - halfChord), VEQTYV3Point(middle + halfChord)}) {
+        // Where the disk dips in, the depth is zero but for rounding.
+        const double depth = std::max(-Dot(end - placementB_.GetVector(), n), 0.0);
+        if (!Touch(end + depth * n, n, depth, code++, 0)) return;
+    }
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Shapes/VEQDynCapsule.h"
+
 namespace {
 
 /// Faces steeper than this against the contact normal show only an edge; the sine of three degrees.
@@ -61,6 +63,44 @@ void SupportFaceClipper::FlatFace::KeepLineTowards(double up) {
     face.id = face.corners[0].edgeId;
 }
 
+bool SupportFaceClipper::LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Vector& direction,
+                                       VEQDynSupportFace& face) {
+    constexpr double upright = 0.9;  // cosine; the ends then lie nearly above each other
+    if (shape.GetKind() != eCapsule || face.corners.size() > 1 || std::abs(direction.z) > upright) return false;
+    const auto& capsule = static_cast<const VEQDynCapsule&>(shape);
+    const VEQTYV3Vector end(0, 0, capsule.GetHalfLength());
+    // The far end of the side, and the lowest point of the ball that has sunk in deeper.
+    const double c = capsule.GetCosine() / std::hypot(direction.x, direction.y);
+    const VEQTYV3Vector side(c * direction.x, c * direction.y, capsule.GetSine());
+    const bool isTopDeeper = capsule.GetRadius2() + Dot(end, direction) > capsule.GetRadius1() - Dot(end, direction);
+    face.corners.clear();
+    face.corners.push_back({capsule.GetRadius1() * (isTopDeeper ? side : direction) - end, -1, VEQDynCapsule::bottomEnd,
+                            VEQDynCapsule::side});
+    face.corners.push_back({capsule.GetRadius2() * (isTopDeeper ? direction : side) + end, -1, VEQDynCapsule::topEnd,
+                            VEQDynCapsule::side});
+    face.id = VEQDynCapsule::side;
+    return true;
+}
+
+void SupportFaceClipper::NameDeepest(const FlatFace& flat, unsigned& element, unsigned (&vertices)[3]) const {
+    // The contact is the origin of the plane.
+    const std::size_t count = flat.corners.size();
+    for (std::size_t i = 0; i < count; ++i) {
+        const auto& corner = flat.corners[i];
+        if (count == 1 || std::hypot(corner.x, corner.y) <= tolerance_) {
+            return SetFeature(flat.face, true, false, static_cast<int>(i), element, vertices);
+        }
+    }
+    for (std::size_t i = 0; i < count && flat.IsPolygon(); ++i) {
+        const auto &from = flat.corners[i], &to = flat.corners[flat.Next(i)];
+        const double dx = to.x - from.x, dy = to.y - from.y;
+        if (std::abs(from.x * dy - from.y * dx) <= tolerance_ * std::hypot(dx, dy)) {
+            return SetFeature(flat.face, false, true, static_cast<int>(i), element, vertices);
+        }
+    }
+    SetFeature(flat.face, false, false, 0, element, vertices);
+}
+
 void SupportFaceClipper::Flatten(FlatFace& flat, const VEQTYVTransformation* placement, double up) {
     flat.corners.clear();
     for (const VEQDynSupportFace::Corner& corner : flat.face.corners) {
@@ -88,8 +128,14 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
     contacts_.clear();
     points_.clear();
 
+    const VEQTYV3Vector normalInB = pair.placementOfB.GetMatrix().MultTranspose(normal_);
     pair.a.GetSupportFace(-normal_, a_.face);
-    pair.b.GetSupportFace(pair.placementOfB.GetMatrix().MultTranspose(normal_), b_.face);
+    pair.b.GetSupportFace(normalInB, b_.face);
+    const auto isFlatOn = [](const VEQDynSupportFace& face, const VEQTYV3Vector& direction) {
+        return face.corners.size() > 2 && Dot(face.normal, direction) > 1.0 - 1e-9;
+    };
+    isLeaning_ = (isFlatOn(b_.face, normalInB) && LieOnBothEnds(pair.a, -normal_, a_.face)) ||
+                 (isFlatOn(a_.face, -normal_) && LieOnBothEnds(pair.b, normalInB, b_.face));
     Flatten(a_, nullptr, -1.0);
     Flatten(b_, &pair.placementOfB, 1.0);
     const std::size_t nbA = a_.corners.size(), nbB = b_.corners.size();
@@ -110,8 +156,8 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
     });
     if (isDeepestMissing) {
         VEQDynCDContact contact = deepest;
-        SetFeature(a_.face, nbA == 1, false, 0, contact.elementA, contact.featureA);
-        SetFeature(b_.face, nbB == 1, false, 0, contact.elementB, contact.featureB);
+        NameDeepest(a_, contact.elementA, contact.featureA);
+        NameDeepest(b_, contact.elementB, contact.featureB);
         contacts_.insert(contacts_.begin(), contact);
     }
     return contacts_;
@@ -178,6 +224,7 @@ void SupportFaceClipper::OverlapLines() {
 }
 
 void SupportFaceClipper::AddContact(const VEQDynCDContact& deepest, const Point& point, bool isSubjectA) {
+    if (isLeaning_ && point.kind != Point::eCornerOfSubject) return;
     const double height = b_.GetHeight(point.x, point.y), depth = height - a_.GetHeight(point.x, point.y);
     if (depth < -tolerance_) return;
     VEQDynCDContact contact;

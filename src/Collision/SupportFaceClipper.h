@@ -44,12 +44,17 @@ private:
         int edge;               // towards the next point: of the subject, or −1 − edge of the clip face
     };
 
+    /// A leaning capsule that has sunk in through a flat face rests on both ends.
+    static bool LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Vector& direction, VEQDynSupportFace& face);
+    /// Names the corner, edge or face that holds the deepest contact.
+    void NameDeepest(const FlatFace& flat, unsigned& element, unsigned (&vertices)[3]) const;
     void Flatten(FlatFace& flat, const VEQTYVTransformation* placement, double up);
     void OverlapPolygon(const FlatFace& subject, const FlatFace& clip, double turn);
     void OverlapLines();
     void AddContact(const VEQDynCDContact& deepest, const Point& point, bool isSubjectA);
 
     double tolerance_ = 0.0;
+    bool isLeaning_ = false;  // a capsule, of which only the ends lie on the line between them
     VEQTYV3Vector origin_, ex_, ey_, normal_;
     FlatFace a_, b_;
     std::vector<Point> points_, clipped_;

@@ -13,6 +13,7 @@ public:
 
 private:
     void CollideGround() override;
+    bool TouchesNearestGround() const override { return true; }
     bool IgnoresHoles() const override { return a_->GetKind() == eSphere; }
 
     /// Goes down to the cells that the shape touches, by halves.

@@ -64,5 +64,6 @@ TYVDynHRESULT VEQDynCDOpGJK::ComputeContacts() {
         contact.normal = placementA_ * contact.normal;
         contacts_.push_back(contact);
     }
+    KeepWantedContacts();
     return TYVDynSuccess;
 }

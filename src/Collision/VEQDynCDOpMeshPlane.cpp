@@ -68,6 +68,8 @@ void VEQDynCDOpMeshPlane::TouchVertex(int vertex) {
     if (std::exchange(seenVertices_[static_cast<std::size_t>(vertex)], run_) == run_) return;
     const VEQTYV3Point p = relative_ * Mesh().GetPolyMesh().GetPosition(vertex);
     if (p.z > GetTolerance()) return;
-    AddContact(placementB_ * VEQTYV3Point(p.x, p.y, std::max(p.z, 0.0)), placementB_ * VEQTYV3Vector(0, 0, 1),
-               std::max(-p.z, 0.0), Mesh().GetVertexFeatureId(vertex), 1);
+    VEQDynCDContact* contact =
+        AddContact(placementB_ * VEQTYV3Point(p.x, p.y, std::max(p.z, 0.0)), placementB_ * VEQTYV3Vector(0, 0, 1),
+                   std::max(-p.z, 0.0), Mesh().GetVertexFeatureId(vertex), 1);
+    if (contact) contact->featureA[0] = static_cast<unsigned>(vertex);
 }

@@ -4,6 +4,9 @@
 #include <cmath>
 #include <limits>
 
+#include "Collision/VEQDynCDOpGJK.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
+
 namespace {
 
 /// Ground that falls by less than this part of the way is flat.
@@ -23,22 +26,129 @@ struct Steps {
 
 }  // namespace
 
+VEQDynCDOpShapeHeightField::VEQDynCDOpShapeHeightField(VEQMemAllocator& allocator, const VEQDynShape& a,
+                                                       const VEQDynShape& b)
+    : VEQDynCollisionDetectionOp(allocator, a, b) {
+    for (VEQDynRef<VEQDynTriangle>* triangle : {&groundTriangle_, &ownTriangle_}) {
+        *triangle = VEQDynRef<VEQDynTriangle>::Adopt(
+            new (allocator) VEQDynTriangle(allocator, VEQTYV3Vector(), VEQTYV3Vector(), VEQTYV3Vector()));
+    }
+}
+
 void VEQDynCDOpShapeHeightField::ComputeProximity() {
     relative_ = placementB_.Inverse() * placementA_;
     a_->ComputeAABB(relative_, bounds_);
-    const VEQDynHeightField& field = Field();
-    const double margin = GetTolerance(), hx = field.GetHalfSizeX() + margin, hy = field.GetHalfSizeY() + margin;
-    if (bounds_.IsEmpty() || bounds_.min.x > hx || bounds_.max.x < -hx || bounds_.min.y > hy || bounds_.max.y < -hy) {
-        return;
-    }
-    field.GetIndexRange(bounds_.min.x, bounds_.max.x, bounds_.min.y, bounds_.max.y, range_.i0, range_.i1, range_.j0,
-                        range_.j1);
-    // A shape just beyond the border lies on the last cells.
-    range_.i0 = std::min(range_.i0, field.GetNbNodesX() - 2), range_.i1 = std::max(range_.i1, 1);
-    range_.j0 = std::min(range_.j0, field.GetNbNodesY() - 2), range_.j1 = std::max(range_.j1, 1);
-    highest_ = field.GetMaxHeight(range_.i0, range_.i1, range_.j0, range_.j1);
+    if (bounds_.IsEmpty()) return;
     ignoresHoles_ = IgnoresHoles();
-    if (bounds_.min.z <= highest_ + margin) CollideGround();
+    if (FindRange(GetTolerance(), range_)) {
+        highest_ = Field().GetMaxHeight(range_.i0, range_.i1, range_.j0, range_.j1);
+        if (bounds_.min.z <= highest_ + GetTolerance()) {
+            CollideGround();
+            if (!intersecting_ && TouchesNearestGround()) return FindNearestGround();
+        }
+    }
+    if (!intersecting_ && proximityMode != eTouchOnly) FindNearestGround();
+}
+
+/// Cells within a margin of the shape, seen from above.
+bool VEQDynCDOpShapeHeightField::FindRange(double margin, Range& range) const {
+    const VEQDynHeightField& field = Field();
+    const double hx = field.GetHalfSizeX() + margin, hy = field.GetHalfSizeY() + margin;
+    const auto& [min, max] = bounds_;
+    if (min.x > hx || max.x < -hx || min.y > hy || max.y < -hy) return false;
+    field.GetIndexRange(min.x - margin, max.x + margin, min.y - margin, max.y + margin, range.i0, range.i1, range.j0,
+                        range.j1);
+    // A shape just beyond the border lies on the last cells.
+    range.i0 = std::min(range.i0, field.GetNbNodesX() - 2), range.i1 = std::max(range.i1, 1);
+    range.j0 = std::min(range.j0, field.GetNbNodesY() - 2), range.j1 = std::max(range.j1, 1);
+    return true;
+}
+
+void VEQDynCDOpShapeHeightField::FindNearestGround() {
+    NearestGround nearest;
+    nearest.reach = GetTolerance();
+    if (proximityMode == eWithinReach) nearest.reach = std::max(nearest.reach, proximityTolerance);
+    if (proximityMode == eExactDistance) {  // no more than that of any point of the shape from any node
+        const VEQTYV3Point point = relative_ * VEQTYV3Point(a_->GetAnyPoint());
+        const VEQDynHeightField& field = Field();
+        const auto getIndex = [](double place, int count) {
+            return static_cast<int>(std::clamp(std::round(place), 0.0, count - 1.0));
+        };
+        const int i = getIndex((point.x + field.GetHalfSizeX()) / field.GetCellSizeX(), field.GetNbNodesX());
+        const int j = getIndex((point.y + field.GetHalfSizeY()) / field.GetCellSizeY(), field.GetNbNodesY());
+        const bool isGround = HasGround(i, j) || HasGround(i - 1, j - 1);
+        nearest.reach += isGround ? (point - field.GetNode(i, j)).Norm()
+                                  : (point - field.GetNode(0, 0)).Norm() +
+                                        2 * (field.GetHalfSizeX() + field.GetHalfSizeY()) + field.GetMaxHeight() -
+                                        field.GetMinHeight();
+    }
+    if (VEQDynCDOpGJK::IsConvex(*a_)) {
+        FindNearestGround(*a_, nearest);
+    } else if (a_->GetKind() == eMesh) {
+        const auto& mesh = static_cast<const VEQDynMesh&>(*a_);
+        for (int t = mesh.GetFirstTriangle(); t <= mesh.GetLastTriangle(); ++t) {
+            VEQTYV3Vector corners[3];
+            if (mesh.GetTriangleCorners(t, corners) != TYVDynSuccess) continue;
+            ownTriangle_->SetVertices(corners[0], corners[1], corners[2]);
+            FindNearestGround(*ownTriangle_, nearest);
+        }
+    }
+    if (!nearest.isFound) return;
+    if (nearest.gap.distance <= GetTolerance()) {
+        const VEQDynCDContact& contact = nearest.contact;
+        Touch(contact.point, contact.normal, contact.depth, 0, static_cast<int>(contact.elementB));
+        distance_ = 0.0;
+    } else if (proximityMode != eTouchOnly) {
+        distance_ = nearest.gap.distance;
+        inProximity_ = distance_ <= proximityTolerance;
+        separationNormal_ = placementB_ * nearest.gap.normal;
+    }
+}
+
+void VEQDynCDOpShapeHeightField::FindNearestGround(const VEQDynShape& convex, NearestGround& nearest) {
+    const VEQDynHeightField& field = Field();
+    VEQDynAABB box;
+    convex.ComputeAABB(relative_, box);
+    Range range;
+    if (!FindRange(nearest.reach, range)) return;
+    const VEQTYVTransformation toShape = relative_.Inverse();
+    const auto getGap = [](double min, double max, double from, double to) {
+        return std::max({from - max, min - to, 0.0});
+    };
+    for (int j = range.j0; j < range.j1; ++j) {
+        for (int i = range.i0; i < range.i1; ++i) {
+            if (!HasGround(i, j)) continue;
+            const VEQTYV3Point p = field.GetNode(i, j), x = field.GetNode(i + 1, j), y = field.GetNode(i, j + 1),
+                               xy = field.GetNode(i + 1, j + 1);
+            const auto [lowest, highest] = std::minmax({p.z, x.z, y.z, xy.z});
+            const VEQTYV3Vector apart(getGap(box.min.x, box.max.x, p.x, xy.x), getGap(box.min.y, box.max.y, p.y, xy.y),
+                                      getGap(box.min.z, box.max.z, lowest, highest));
+            if (apart.Norm() > nearest.reach) continue;
+            for (const bool upper : {false, true}) {
+                groundTriangle_->SetVertices(p, upper ? xy : x, upper ? y : xy);
+                if (!pair_.Set(convex, *groundTriangle_, toShape)) continue;
+                const Triangle triangle = GetTriangle(i, j, upper);
+                const VEQTYV3Vector up = toShape * triangle.normal;
+                const ConvexPair::Gap gap = pair_.FindGap(up, nearest.reach);
+                if (gap.distance > nearest.reach || (nearest.isFound && gap.distance >= nearest.reach)) continue;
+                nearest.isFound = true;
+                nearest.reach = gap.distance;
+                nearest.gap = {gap.distance, relative_ * gap.normal};
+                if (gap.distance > GetTolerance()) continue;
+                // Ground is solid: what has its middle below the surface leaves upward.
+                const VEQTYV3Vector& middle = relative_.GetVector();
+                const bool isSunkIn = field.IsPointOverField(middle.x, middle.y, 0.0) &&
+                                      field.InterpolateHeight(middle.x, middle.y, 0.0) > middle.z;
+                const bool leavesUpward = isSunkIn || !std::isfinite(gap.distance);
+                VEQDynCDContact& contact = nearest.contact;
+                contact =
+                    leavesUpward ? pair_.FindContactAlong(up, 0.1 * GetTolerance()) : pair_.FindDeepestContact(gap);
+                contact.point = relative_ * VEQTYV3Point(contact.point);
+                contact.normal = relative_ * contact.normal;
+                contact.elementB = static_cast<unsigned>(triangle.element);
+            }
+        }
+    }
 }
 
 // The ground

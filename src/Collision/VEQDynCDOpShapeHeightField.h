@@ -2,23 +2,28 @@
 
 #include <span>
 
+#include "Collision/ConvexPair.h"
 #include "Collision/VEQDynCollisionDetectionOp.h"
+#include "Shapes/Meshes/VEQDynTriangle.h"
 #include "Shapes/VEQDynHeightField.h"
 
 /// A shape on a height field, which bounds solid ground: whatever lies below the surface is pushed up, however deep.
 ///
 /// They touch where corners of the one lie behind faces of the other, and where edges cross. Of the ground only peaks
 /// and crests count for this: a plain has no corners and edges, however many cells it is made of. The work grows with
-/// the number of cells under the shape. Distances of shapes above the ground are not measured.
+/// the number of cells under the shape.
 ///
 /// Everything here is in the frame of the field.
 class VEQDynCDOpShapeHeightField : public VEQDynCollisionDetectionOp {
-protected:
-    using VEQDynCollisionDetectionOp::VEQDynCollisionDetectionOp;
+public:
+    VEQDynCDOpShapeHeightField(VEQMemAllocator& allocator, const VEQDynShape& a, const VEQDynShape& b);
 
+protected:
     void ComputeProximity() final;
     /// Finds the contacts of a shape that may touch the ground.
     virtual void CollideGround() = 0;
+    /// Whether ground that comes within the tolerance of the shape always touches it.
+    virtual bool TouchesNearestGround() const { return false; }
     /// Whether the shape takes holes for ground.
     virtual bool IgnoresHoles() const { return false; }
 
@@ -88,5 +93,18 @@ protected:
     double highest_ = 0.0;           // height of that ground
 
 private:
+    struct NearestGround {
+        double reach = 0.0;     // its gap, once it is found
+        ConvexPair::Gap gap{};  // frame of the field
+        VEQDynCDContact contact;
+        bool isFound = false;
+    };
+    bool FindRange(double margin, Range& range) const;
+    void FindNearestGround();
+    /// Looks for ground nearer to a convex shape than what was found before.
+    void FindNearestGround(const VEQDynShape& convex, NearestGround& nearest);
+
+    ConvexPair pair_;
+    VEQDynRef<VEQDynTriangle> groundTriangle_, ownTriangle_;
     bool ignoresHoles_ = false;
 };

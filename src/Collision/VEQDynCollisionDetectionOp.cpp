@@ -47,11 +47,19 @@ double VEQDynCollisionDetectionOp::ComputeTolerance() const {
     return 1e-5f * (smaller > 0.0 ? smaller : larger) + deviation * larger;
 }
 
-void VEQDynCollisionDetectionOp::AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth,
-                                            int elementA, int elementB) {
+void VEQDynCollisionDetectionOp::KeepWantedContacts() {
+    if (collisionMode != eDeepestContacts) return;
+    double deepest = 0.0;
+    for (const VEQDynCDContact& contact : contacts_)
+        deepest = std::max(deepest, contact.depth);
+    std::erase_if(contacts_, [&](const VEQDynCDContact& contact) { return contact.depth < deepest - tolerance_; });
+}
+
+VEQDynCDContact* VEQDynCollisionDetectionOp::AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal,
+                                                        double depth, int elementA, int elementB) {
     if (collisionMode == eDeepestContacts && !contacts_.empty()) {
         const double first = contacts_.front().depth;
-        if (first > depth + tolerance_) return;
+        if (first > depth + tolerance_) return nullptr;
         if (depth > first + tolerance_) contacts_.clear();
     }
     VEQDynCDContact& contact = contacts_.emplace_back();
@@ -60,4 +68,5 @@ void VEQDynCollisionDetectionOp::AddContact(const VEQTYV3Point& point, const VEQ
     contact.point = point;
     contact.normal = normal;
     contact.depth = depth;
+    return &contact;
 }

@@ -61,7 +61,11 @@ protected:
     /// For shapes that touch.
     virtual TYVDynHRESULT ComputeContacts() { return TYVDynSuccess; }
 
-    void AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA, int elementB);
+    /// For operators that find their contacts together: leaves those that the collision mode asks for.
+    void KeepWantedContacts();
+    /// The new contact; null when the collision mode leaves it out.
+    VEQDynCDContact* AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA,
+                                int elementB);
 
     const VEQDynShape* a_;
     const VEQDynShape* b_;

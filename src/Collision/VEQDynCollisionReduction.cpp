@@ -103,7 +103,8 @@ void VEQDynCollisionReduction::Run(std::vector<VEQDynCDContact>& contacts, std::
     while (first < contacts.size()) {
         const auto begin = contacts.begin() + static_cast<std::ptrdiff_t>(first);
         const VEQTYV3Vector normal = begin->normal;
-        const auto end = std::partition(begin, contacts.end(), [&](const VEQDynCDContact& contact) {
+        // The first contact belongs to its own group, also when its normal is not a number.
+        const auto end = std::partition(begin + 1, contacts.end(), [&](const VEQDynCDContact& contact) {
             return Dot(contact.normal, normal) >= sameSide;
         });
         const std::size_t nbKept = ReduceGroup(&*begin, static_cast<std::size_t>(end - begin));

@@ -1,0 +1,131 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+#include "Collision/VEQDynCollisionDetectionOpCreator.h"
+#include "Collision/VEQDynCollisionReduction.h"
+#include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynCapsule.h"
+#include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynHeightField.h"
+#include "Shapes/VEQDynPlane.h"
+#include "Shapes/VEQDynSphere.h"
+#include "tests/CountingAllocator.h"
+
+// Which contacts a pair gets: as many as hold the body, where it is held.
+
+namespace {
+
+class ContactSets : public testing::Test {
+protected:
+    template <class Shape, class... Arguments>
+    VEQDynRef<Shape> Make(Arguments... arguments) {
+        return VEQDynRef<Shape>::Adopt(new (allocator) Shape(allocator, arguments...));
+    }
+    std::unique_ptr<VEQDynCollisionDetectionOp> MakeOperator(const VEQDynShape& a, const VEQDynShape& b) {
+        return VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, a, b);
+    }
+    static VEQTYVTransformation Lean(const VEQTYV3Vector& place, double angle) {  // about y
+        VEQTYVTransformation placement(place, {});
+        placement.SetOrientation(std::cos(angle / 2), 0, std::sin(angle / 2), 0);
+        return placement;
+    }
+
+    CountingAllocator allocator;
+};
+
+TEST_F(ContactSets, ACapsuleDeepInAFloorIsHeldAtBothEnds) {
+    const auto capsule = Make<VEQDynCapsule>(0.5, 0.2, 0.2);
+    const auto floor = Make<VEQDynBox>(5.0, 5.0, 1.0);
+    const auto op = MakeOperator(*capsule, *floor);
+    ASSERT_TRUE(op);
+    for (const double lean : {0.01, 0.1, 0.3}) {
+        op->SetPlacements(Lean({0, 0, 0.7}, std::numbers::pi / 2 + lean), {});
+        op->Run();
+        ASSERT_EQ(op->GetContacts().size(), 2u) << lean;
+        for (const VEQDynCDContact& contact : op->GetContacts())
+            EXPECT_GT(contact.normal.z, 0.999);
+        EXPECT_GT((op->GetContacts()[0].point - op->GetContacts()[1].point).Norm(), 0.8);
+    }
+}
+
+TEST_F(ContactSets, ALeaningCylinderKeepsItsThreeContactsHoweverItIsTurned) {
+    const auto cylinder = Make<VEQDynCylinder>(0.5, 1.0);
+    const auto plane = Make<VEQDynPlane>();
+    const auto op = MakeOperator(*cylinder, *plane);
+    ASSERT_TRUE(op);
+    const double height = cylinder->GetHalfHeight() - 0.01;
+    for (int i = 0; i < 500; ++i) {
+        VEQTYVTransformation turn({0.1 * i, -0.3 * i, 0.7 * i}, {});
+        turn.SetOrientation(std::cos(i), std::sin(i) * 0.6, std::sin(i) * 0.48, std::sin(i) * 0.64);
+        op->SetPlacements(turn * Lean({0, 0, height}, 0.01), turn);
+        op->Run();
+        ASSERT_EQ(op->GetContacts().size(), 3u) << i;
+    }
+}
+
+TEST_F(ContactSets, OnlyTheDeepestAreKeptOnDemand) {
+    const auto capsule = Make<VEQDynCapsule>(0.5, 0.2, 0.2);
+    const auto floor = Make<VEQDynBox>(5.0, 5.0, 1.0);
+    const auto op = MakeOperator(*capsule, *floor);
+    op->collisionMode = VEQDynCollisionDetectionOp::eDeepestContacts;
+    op->SetPlacements(Lean({0, 0, 0.9}, std::numbers::pi / 2 + 0.1), {});
+    op->Run();
+    ASSERT_EQ(op->GetContacts().size(), 1u);
+    EXPECT_NEAR(op->GetContacts()[0].depth, 0.3 + 0.5 * std::sin(0.1), 1e-6);
+}
+
+TEST_F(ContactSets, BallsMeetSteepFieldsAndTheirBorders) {
+    const double heights[] = {1, .5, 0, 0, .25, 1, .25, .25, 1, .75, 0, .5, .75, 0, .5, 0};
+    const auto steep = Make<VEQDynHeightField>(4, 4, 1.5, 1.5, heights);
+    const auto flat = Make<VEQDynHeightField>(4, 4, 1.5, 1.5, nullptr);
+    const auto ball = Make<VEQDynSphere>(0.5);
+    const struct {
+        const VEQDynHeightField& field;
+        VEQTYV3Vector place;
+        double depth;
+    } cases[] = {{*steep, {-0.9, -0.5, 1.2}, 0.157}, {*flat, {1.9, 0.2, 0.0}, 0.1}, {*flat, {1.8, 0.2, 0.3}, 0.0757}};
+    for (const auto& [field, place, depth] : cases) {
+        const auto op = MakeOperator(*ball, field);
+        op->SetPlacements({place, {}}, {});
+        op->Run();
+        ASSERT_TRUE(op->IsIntersecting()) << place.x;
+        double deepest = 0.0;
+        for (const VEQDynCDContact& contact : op->GetContacts())
+            deepest = std::max(deepest, contact.depth);
+        EXPECT_NEAR(deepest, depth, 1e-3) << place.x;
+    }
+}
+
+TEST_F(ContactSets, DistancesToFieldsAreMeasured) {
+    const auto field = Make<VEQDynHeightField>(9, 9, 4.0, 4.0, nullptr);
+    const auto ball = Make<VEQDynSphere>(0.5);
+    const auto box = Make<VEQDynBox>(0.5, 0.5, 0.5);
+    for (const VEQDynShape* shape :
+         {static_cast<const VEQDynShape*>(ball.Get()), static_cast<const VEQDynShape*>(box.Get())}) {
+        const auto op = MakeOperator(*shape, *field);
+        for (const double limit : {1.0, 2.0}) {
+            op->proximityMode = VEQDynCollisionDetectionOp::eExactDistance;
+            op->proximityTolerance = limit;
+            op->SetPlacements({{0.3, 0.4, 2.0}, {}}, {});
+            op->Run();
+            EXPECT_FALSE(op->IsIntersecting());
+            EXPECT_NEAR(op->GetDistance(), 1.5, 1e-6);
+            EXPECT_EQ(op->IsInProximity(), limit > 1.5);
+            EXPECT_NEAR(op->GetSeparationNormal().z, 1.0, 1e-6);
+        }
+    }
+}
+
+TEST_F(ContactSets, ThinningOutEndsForNormalsThatAreNoNumbers) {
+    std::vector<VEQDynCDContact> contacts(20);
+    for (std::size_t i = 0; i < contacts.size(); i += 2)
+        contacts[i].normal.x = std::numeric_limits<double>::quiet_NaN();
+    VEQDynCollisionReduction::Run(contacts, 0);
+    EXPECT_FALSE(contacts.empty());
+}
+
+}  // namespace
