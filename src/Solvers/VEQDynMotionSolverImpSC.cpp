@@ -163,7 +163,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
         if (!tree->IsActive()) continue;
         tree->GetIntegrator().newmarkBeta = simulator_->newmarkBeta;
         tree->GetIntegrator().newmarkGamma = simulator_->newmarkGamma;
-        const int result = tree->Advance(GetIntegratorType(), GetStep());
+        const int result = tree->Advance();
         if (result == -1) {
             solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
                                 "ForwardDynamicsLagrangian errro in resolution ");

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
@@ -164,6 +165,7 @@ bool VEQDynRRTree::IsActive() const {
 }
 
 void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
+    step_ = h;
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (std::size_t i = 0; i < loads_.size(); ++i) {
@@ -181,12 +183,18 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
             TakeOut(*force);
     }
 
-    // Methods with stages see the velocities change. With a single one, inertial forces would feed energy to whatever
-    // spins; those of the mean velocity do not (implicit midpoint rule, by iteration).
-    const bool hasStages = VEQDynTimeIntegrator::HasStages(type);
+    hasExpectedVelocities_ = false;
+    meanVelocities_.clear();
+    method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
+    if (!VEQDynTimeIntegrator::HasStages(method_)) FindMeanVelocities(h);
+}
+
+/// Methods with stages see the velocities change. With a single one, inertial forces would feed energy to whatever
+/// spins; those of the mean velocity do not (implicit midpoint rule, by iteration).
+void VEQDynRRTree::FindMeanVelocities(double h) {
     constexpr int maxRounds = 10;
     meanVelocities_ = state_.velocities;
-    for (int round = 0; round < (hasStages ? 1 : maxRounds); ++round) {
+    for (int round = 0; round < maxRounds; ++round) {
         dynamics_.SetState(state_.positions, meanVelocities_);
         dynamics_.ComputeAccelerations(loads_, expectedVelocities_);
         double change = 0.0, size = 0.0;
@@ -199,7 +207,14 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
         }
         if (change <= 1e-9 * size) break;
     }
-    if (hasStages) meanVelocities_.clear();
+    hasExpectedVelocities_ = true;
+}
+
+VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
+    return [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+        dynamics_.SetState(state.positions, meanVelocities_.empty() ? state.velocities : meanVelocities_);
+        dynamics_.ComputeAccelerations(loads_, accelerations);
+    };
 }
 
 /// The body has gathered a load that stands in the equations.
@@ -211,7 +226,13 @@ void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
     load = load - VEQDynPhysicHelper::MoveForce(force.GetApplicationPoint(), own, body.GetState().comPosition);
 }
 
-double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) const {
+double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
+    if (!std::exchange(hasExpectedVelocities_, true)) {
+        previous_ = state_;
+        integrator_.Predict(method_, step_, GetAccelerations(), previous_);
+        expectedVelocities_ = previous_.velocities;
+        dynamics_.SetState(state_.positions, state_.velocities);  // where rows are measured
+    }
     return std::inner_product(factors.begin(), factors.end(), expectedVelocities_.begin(), 0.0);
 }
 
@@ -232,15 +253,9 @@ void VEQDynRRTree::AddDisplacement(const double* way) {
     dynamics_.GetMassFactor().SolveFactor(correction_.data());
 }
 
-int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
+int VEQDynRRTree::Advance() {
     previous_ = state_;
-    const bool hasSettled = integrator_.Integrate(
-        type, h,
-        [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
-            dynamics_.SetState(state.positions, meanVelocities_.empty() ? state.velocities : meanVelocities_);
-            dynamics_.ComputeAccelerations(loads_, accelerations);
-        },
-        state_);
+    integrator_.Integrate(method_, step_, GetAccelerations(), state_);
     if (!correction_.empty()) state_.Move(1.0, correction_);
     correction_.clear();
     if (state_.IsSound()) CloseLoops();
@@ -250,10 +265,10 @@ int VEQDynRRTree::Advance(TYVDynIntegratorType type, double h) {
         integrator_.ForgetHistory();
         return -1;
     }
-    WriteBodies(h);
+    WriteBodies(step_);
     WriteJoints();
     StoreReactions();
-    return hasSettled ? 0 : 1;
+    return 0;
 }
 
 void VEQDynRRTree::WriteBodies(double h) {

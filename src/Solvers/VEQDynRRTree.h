@@ -28,11 +28,11 @@ public:
 
     // A step
 
-    /// Takes the forces that the bodies have gathered for the step, and finds how fast the mechanism would be at its
-    /// end under them alone.
+    /// Takes the forces that the bodies have gathered for the step.
     void BeginStep(TYVDynIntegratorType type, double h);
-    /// Sum of these speeds of the degrees of freedom, each times its factor.
-    double MeasureSpeed(const std::vector<double>& factors) const;
+    /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
+    /// times its factor.
+    double MeasureSpeed(const std::vector<double>& factors);
     /// Load that acts on a link's body throughout the step (world axes, about the centre of mass); the joint that it
     /// comes from, or null.
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynJoint* joint);
@@ -40,14 +40,16 @@ public:
     void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
     /// Way that the mechanism goes in the step without gaining speed, in the coordinates of impulses.
     void AddDisplacement(const double* way);
-    /// 0: success; 1: the integrator has not settled; −1: the state has got lost, and the one before the step holds.
-    int Advance(TYVDynIntegratorType type, double h);
+    /// 0: success; −1: the state has got lost, and the one before the step holds.
+    int Advance();
 
 private:
     void ReadJoint(const TreeEquations::Link& link, const VEQTYVTransformation& relative,
                    const VEQDynRRSpatialVector& relativeVelocity);
     bool AreBodiesMoved() const;
     void TakeOut(const VEQDynForce& force);
+    void FindMeanVelocities(double h);
+    VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void CloseLoops();
     void WriteBodies(double h);
     void WriteJoints();
@@ -63,7 +65,10 @@ private:
     std::vector<VEQDynWrench> loads_;       // on the bodies in this step, besides their weight
     std::vector<VEQDynWrench> jointLoads_;  // those of them that come from the joints of the tree
     std::vector<VEQDynWrench> loopDrives_;  // from the motors, friction and stops of the others, on body B
+    TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
+    double step_ = 0.0;
     std::vector<double> expectedVelocities_;
+    bool hasExpectedVelocities_ = false;
     std::vector<double> meanVelocities_;        // of the step, for the inertial forces; empty: those of each stage
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     std::vector<double> work_;                  // work space

@@ -20,10 +20,11 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
     {35.0 / 384, 0.0, 500.0 / 1113, 125.0 / 192, -2187.0 / 6784, 11.0 / 84, 0.0},
     {71.0 / 57600, 0.0, -71.0 / 16695, 71.0 / 1920, -17253.0 / 339200, 22.0 / 525, -1.0 / 40}};
 
-bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
+void VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                      State& state) {
     const double end = state.time + h;
     bool hasSettled = true;
+    initial_ = state;
     switch (type) {
         case TYVDyn_Euler:
             accelerationsOf(state, a_);
@@ -54,8 +55,7 @@ bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const 
             hasSettled = StepNewmark(h, accelerationsOf, state);
             break;
         case TYVDyn_ImplicitEuler:
-            start_ = state;
-            hasSettled = Settle(h, h, 0.0, accelerationsOf, start_, state);
+            hasSettled = Settle(h, h, 0.0, accelerationsOf, initial_, state);
             break;
         case TYVDyn_BDF2Gear:
             hasSettled = StepBackwardDifferences(h, accelerationsOf, state);
@@ -65,9 +65,69 @@ bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const 
             state.AddVelocities(h, a_);
             state.Move(h, state.velocities);
     }
+    if (!hasSettled) {
+        state = initial_;
+        StepWithErrorControl(h, accelerationsOf, state);
+    }
     state.accelerations = a_;
     state.time = end;
-    return hasSettled;
+}
+
+void VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
+                                   State& state) {
+    if (type != TYVDyn_BDF2Gear) {
+        Integrate(type, h, accelerationsOf, state);
+        return;
+    }
+    const State former = former_;  // a look ahead leaves no trace
+    const bool hadFormer = hasFormer_;
+    Integrate(type, h, accelerationsOf, state);
+    former_ = former;
+    hasFormer_ = hadFormer;
+}
+
+// How rough a step may be
+
+double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& accelerationsOf, const State& state) {
+    constexpr double small = 1e-6;
+    Values& probe = probes_[static_cast<std::size_t>(kind)];
+    stage_ = state;
+    kind == 0 ? stage_.Move(small, probe) : stage_.AddVelocities(small, probe);
+    accelerationsOf(stage_, formerA_);
+    double size = 0.0;
+    for (std::size_t i = 0; i < probe.size(); ++i) {
+        probe[i] = (formerA_[i] - a_[i]) / small;
+        size += probe[i] * probe[i];
+    }
+    size = std::sqrt(size);
+    for (double& value : probe)
+        value /= size > 0.0 ? size : 1.0;
+    return size;
+}
+
+TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType type, double h,
+                                                        const Accelerations& accelerationsOf, const State& state) {
+    constexpr int interval = 8, nbFirstRounds = 6;
+    if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return type;
+    const bool isFirst = probes_[0].size() != state.velocities.size();
+    if (isFirst) {
+        for (Values& probe : probes_) {
+            probe.resize(state.velocities.size());
+            for (std::size_t i = 0; i < probe.size(); ++i)
+                probe[i] = std::sin(1.0 + 2.0 * static_cast<double>(i));  // all directions take part
+        }
+    }
+    if (!isFirst && ++nbChoices_ % interval != 0) return isTooFast_ ? TYVDyn_DOPRI45 : type;
+    accelerationsOf(state, a_);
+    double stiffness = 0.0, damping = 0.0;
+    for (int round = 0; round < (isFirst ? nbFirstRounds : 1); ++round) {
+        stiffness = MeasureStiffness(0, accelerationsOf, state);
+        damping = MeasureStiffness(1, accelerationsOf, state);
+    }
+    // Explicit methods with one stage diverge at 2.
+    const double fastest = HasStages(type) ? 2.0 : 1.2;
+    isTooFast_ = h * std::sqrt(stiffness) > fastest || h * damping > fastest;
+    return isTooFast_ ? TYVDyn_DOPRI45 : type;
 }
 
 // Explicit methods with stages
@@ -171,17 +231,16 @@ bool VEQDynTimeIntegrator::StepNewmark(double h, const Accelerations& accelerati
 /// Gear's formula of second order; the first step is one of implicit Euler.
 bool VEQDynTimeIntegrator::StepBackwardDifferences(double h, const Accelerations& accelerationsOf, State& state) {
     const bool hasHistory = hasFormer_ && std::abs(state.time - h - former_.time) < 0.5 * h;
-    start_ = state;
     bool hasSettled;
     if (!hasHistory) {
-        hasSettled = Settle(h, h, 0.0, accelerationsOf, start_, state);
+        hasSettled = Settle(h, h, 0.0, accelerationsOf, initial_, state);
     } else {
-        State base = start_;
-        base.Extrapolate(1.0 / 3.0, former_);
-        state = base;
-        hasSettled = Settle(2.0 * h / 3.0, 2.0 * h / 3.0, 0.0, accelerationsOf, base, state);
+        start_ = initial_;
+        start_.Extrapolate(1.0 / 3.0, former_);
+        state = start_;
+        hasSettled = Settle(2.0 * h / 3.0, 2.0 * h / 3.0, 0.0, accelerationsOf, start_, state);
     }
-    former_ = start_;
+    former_ = initial_;
     hasFormer_ = true;
     return hasSettled;
 }

@@ -14,8 +14,14 @@ public:
     using Values = std::vector<double>;
     using Accelerations = std::function<void(const State& state, Values& accelerations)>;
 
-    /// False when an implicit method has not settled; the state is the best that it has found.
-    bool Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
+    /// The method to use for a step: the one that is wanted or, where the mechanism vibrates too fast for it, one that
+    /// divides the step by itself.
+    TYVDynIntegratorType ChooseMethod(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
+                                      const State& state);
+    /// The same as `Integrate`, for a look ahead.
+    void Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
+    /// An implicit method that does not settle gives way to one that divides the step.
+    void Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
     /// The state has been changed from outside: methods with a memory begin anew.
     void ForgetHistory() { hasFormer_ = false; }
 
@@ -27,6 +33,10 @@ public:
     double tolerance = 1e-7;  // of a position in a step, for the method that divides the step by itself
 
 private:
+    /// How fast accelerations answer a displacement (0) or a change of velocity (1): the largest eigenvalue, by one
+    /// more round of the power method.
+    double MeasureStiffness(int kind, const Accelerations& accelerationsOf, const State& state);
+
     /// Explicit Runge-Kutta method.
     struct Tableau {
         static constexpr int maxStages = 7;
@@ -49,8 +59,11 @@ private:
     bool StepBackwardDifferences(double h, const Accelerations& accelerationsOf, State& state);
 
     std::array<Values, Tableau::maxStages> stageAccelerations_, stageRates_;
-    State stage_, start_;
+    State initial_, start_, stage_;
     Values a_, formerA_, rates_;
     State former_;  // one step back
     bool hasFormer_ = false;
+    std::array<Values, 2> probes_;  // directions of the fastest answers
+    int nbChoices_ = 0;
+    bool isTooFast_ = false;
 };
