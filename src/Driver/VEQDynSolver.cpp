@@ -240,11 +240,13 @@ void VEQDynSolver::RemoveCollisionLayer(VEQDynCollisionLayer* layer) {
 // Time
 
 void VEQDynSolver::SwitchSteppingMode() {
-    if (std::exchange(isInJointCoordinates_, true)) return;
+    if (mechanisms_) return;
     WakeAll();
     auto trees = std::make_unique<VEQDynMotionSolverImpSC>(*this);
     trees->TakeOver(*motionSolver_);
+    mechanisms_ = trees.get();
     motionSolver_ = std::move(trees);
+    EnableVariableTimeStep(true);
 }
 
 void VEQDynSolver::SetOutputTimeStep(double step) {
@@ -255,6 +257,7 @@ void VEQDynSolver::SetOutputTimeStep(double step) {
 }
 
 void VEQDynSolver::SetTimeStep(double step) {
+    if (mechanisms_ && variableStep_.GetMinimum() == variableStep_.GetMaximum()) return SetOutputTimeStep(step);
     variableStep_.SetTimeStep(step);
     outputStep_ = maximumStep_ = step;
 }

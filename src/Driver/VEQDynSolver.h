@@ -18,6 +18,7 @@
 class ExternalCollisionDetector;
 class TYVDynFactory;
 class TYVDynSolverWriter;
+class VEQDynMotionSolverImpSC;
 
 /// One simulation: the objects that take part, how they collide, and the step that moves them. Times are in seconds,
 /// everything else in implementation units.
@@ -102,7 +103,7 @@ public:
     VEQDynMotionSolverImp& GetMotionSolver() { return *motionSolver_; }
     /// From now on mechanisms move in joint coordinates; there is no way back.
     void SwitchSteppingMode();
-    bool IsInJointCoordinates() const { return isInJointCoordinates_; }
+    bool IsInJointCoordinates() const { return mechanisms_ != nullptr; }
     bool IsSpecialModeActive() const { return motionSolver_->IsSpecialModeActive(); }
     bool IsInertiaIgnored() const { return motionSolver_->IsInertiaIgnored(); }
 
@@ -152,6 +153,11 @@ private:
     int PlanSubsteps();
     void TakeOverChanges();
     unsigned Substep();
+    int TryStep();
+    bool ShortenStep(int status);
+    bool IsSunkTooDeep() const;
+    bool AreJointsOpen() const;
+    void ReportTolerances();
     void ResetSpecialModeVelocities();
     void DetectCollisions();
     void RunExternalDetectors();
@@ -174,7 +180,7 @@ private:
     std::vector<VEQDynPublicRef<VEQDynCollisionLayer>> layers_;
 
     std::unique_ptr<VEQDynMotionSolverImp> motionSolver_;
-    bool isInJointCoordinates_ = false;
+    VEQDynMotionSolverImpSC* mechanisms_ = nullptr;  // the same one, when it works in joint coordinates
     VEQDynCollisionDetection detector_;
     VEQDynPublicRef<VEQDynEventManager> events_;
     bool detectionEnabled_ = true;

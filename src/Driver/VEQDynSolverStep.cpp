@@ -14,6 +14,7 @@
 #include "Model/Forces/VEQDynForceField.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Shapes/VEQDynCompound.h"
+#include "Solvers/VEQDynMotionSolverImpSC.h"
 
 // The step of the default mode.
 
@@ -101,21 +102,14 @@ void VEQDynSolver::TakeOverChanges() {
 }
 
 unsigned VEQDynSolver::Substep() {
-    if (IsVariableTimeStepEnabled()) variableStep_.CountAcceptedStep();
-    ResetSpecialModeVelocities();
-    motionSolver_->SetTimeStep(substep_);
-    DetectCollisions();
-    ApplyForceFields();
-
-    int status;
-    {
-        const Stopwatch watch(times_.motion);
-        motionSolver_->AddCollisionResponses(detector_.GetCollisions());
-        motionSolver_->UpdateSleepingPhysicals(modified_);
-        for (VEQDynCollidable* collidable : modified_)
-            collidable->isQueued = false;
-        modified_.clear();
-        status = motionSolver_->StepBodies();
+    int status = TryStep();
+    if (mechanisms_) {
+        while (ShortenStep(status)) {
+            ++counters_.rejectedRuns;
+            status = TryStep();
+        }
+        mechanisms_->FinishStep();
+        ReportTolerances();
     }
     motionSolver_->SetTime(motionSolver_->GetTime() + substep_);
 
@@ -125,6 +119,23 @@ unsigned VEQDynSolver::Substep() {
     ComputeEnergies();
     RefreshOutputs();
     return status == 0 ? eDone : eMotionFailed;
+}
+
+int VEQDynSolver::TryStep() {
+    if (IsVariableTimeStepEnabled()) variableStep_.CountAcceptedStep();
+    if (mechanisms_) mechanisms_->KeepForces();
+    ResetSpecialModeVelocities();
+    motionSolver_->SetTimeStep(substep_);
+    DetectCollisions();
+    ApplyForceFields();
+
+    const Stopwatch watch(times_.motion);
+    motionSolver_->AddCollisionResponses(detector_.GetCollisions());
+    motionSolver_->UpdateSleepingPhysicals(modified_);
+    for (VEQDynCollidable* collidable : modified_)
+        collidable->isQueued = false;
+    modified_.clear();
+    return motionSolver_->StepBodies();
 }
 
 /// In these modes a body moves only while something pushes it.

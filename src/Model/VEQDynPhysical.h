@@ -98,6 +98,17 @@ public:
     void AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
     void AddTorque(const VEQTYV3Vector& torque) { appliedTorque_ += torque; }
     void ResetForces();
+    /// What the body has gathered since the last `ResetForces`, to put it back when a step has to be done again.
+    struct GatheredForces {
+        VEQDynWrench applied, contacts;  // impulses
+        VEQTYV3Vector torque;
+    };
+    GatheredForces GetGatheredForces() const { return {appliedImpulse_, contactImpulse_, appliedTorque_}; }
+    void SetGatheredForces(const GatheredForces& forces) {
+        appliedImpulse_ = forces.applied;
+        contactImpulse_ = forces.contacts;
+        appliedTorque_ = forces.torque;
+    }
     /// Sums torques and impulses (as mean forces over the step) into the force of the step.
     void ComputeResultantForce(double step);
     /// The force of the step about the centre of mass, with or without the weight.

@@ -20,7 +20,7 @@ void AddMultiple(double* a, double factor, const double* b, int n) {
 
 /// What is left of a unit column that follows from the others: far above rounding, far below what a mechanism shows
 /// that passes a singular position in steps.
-constexpr double leastIndependence = 1e-9;
+constexpr double smallestIndependence = 1e-9;
 
 }  // namespace
 
@@ -30,21 +30,34 @@ void ConstraintProjection::Init(int size, int nbColumns) {
     const auto count = static_cast<std::size_t>(nbColumns);
     columns_.assign(static_cast<std::size_t>(size) * count, 0.0);
     scale_.resize(count);
+    if (isChosen_.size() != count) isChosen_.assign(count, 1);
     order_.resize(count);
     lengths_.resize(count);
     triangle_.resize(count * count);
     work_.resize(count);
 }
 
-/// Gram-Schmidt with exchanges of columns; each direction is made orthogonal twice, which is enough (Kahan, Parlett).
 void ConstraintProjection::Factorize() {
+    Orthogonalize(smallestIndependence);
+}
+
+void ConstraintProjection::Choose(double leastIndependence) {
+    std::fill(isChosen_.begin(), isChosen_.end(), 1);
+    Orthogonalize(std::max(leastIndependence, smallestIndependence));
+    std::fill(isChosen_.begin(), isChosen_.end(), 0);
+    for (int k = 0; k < rank_; ++k)
+        isChosen_[static_cast<std::size_t>(order_[static_cast<std::size_t>(k)])] = 1;
+}
+
+/// Gram-Schmidt with exchanges of columns; each direction is made orthogonal twice, which is enough (Kahan, Parlett).
+void ConstraintProjection::Orthogonalize(double leastIndependence) {
     std::iota(order_.begin(), order_.end(), 0);
     for (int j = 0; j < nbColumns_; ++j) {
         double* column = GetColumn(j);
         const double length = std::sqrt(Dot(column, column, size_));
         const double scale = length > 0.0 ? 1.0 / length : 0.0;
         scale_[static_cast<std::size_t>(j)] = scale;
-        lengths_[static_cast<std::size_t>(j)] = length > 0.0 ? 1.0 : 0.0;
+        lengths_[static_cast<std::size_t>(j)] = length > 0.0 && isChosen_[static_cast<std::size_t>(j)] ? 1.0 : 0.0;
         for (int i = 0; i < size_; ++i)
             column[i] *= scale;
     }

@@ -11,7 +11,10 @@ public:
     void Init(int size, int nbColumns);
     double* GetColumn(int j) { return columns_.data() + static_cast<std::ptrdiff_t>(j) * size_; }
     const double* GetColumn(int j) const { return columns_.data() + static_cast<std::ptrdiff_t>(j) * size_; }
+    /// Takes the equations that the last choice has found independent.
     void Factorize();
+    /// Chooses anew. What is left of a column of length one counts as nothing below the given length.
+    void Choose(double leastIndependence);
     int GetRank() const { return rank_; }
     int GetNbColumns() const { return nbColumns_; }
 
@@ -22,6 +25,7 @@ public:
     void RemoveColumns(double* x) const;
 
 private:
+    void Orthogonalize(double leastIndependence);
     double& R(int i, int k) { return triangle_[static_cast<std::size_t>(i * nbColumns_ + k)]; }
 
     int size_ = 0;
@@ -29,6 +33,7 @@ private:
     int rank_ = 0;
     std::vector<double> columns_;  // after `Factorize` the first ones, in the order of `order_`, are orthonormal
     std::vector<double> scale_;    // by which each column was multiplied to get unit length; 0: it was zero
+    std::vector<char> isChosen_;
     std::vector<int> order_;
     std::vector<double> lengths_;   // squared, of what is left of each column
     std::vector<double> triangle_;  // scaled column k = Σ direction i · R(i, k)

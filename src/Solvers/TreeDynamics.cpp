@@ -58,7 +58,15 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
     if (positions == factorizedPositions_) return;
     factorizedPositions_ = positions;
     ComputeMassMatrix();
-    FactorizeRows();
+    if (errors_.empty()) return;
+    ReadRows();
+    rows_.Factorize();
+}
+
+void TreeDynamics::ChooseRows() {
+    if (errors_.empty()) return;
+    ReadRows();
+    rows_.Choose(10.0 * GetLargestError());
 }
 
 /// Everything is written in world axes about one point: what hangs on a joint is then simply a sum.
@@ -107,14 +115,12 @@ void TreeDynamics::ComputeMassMatrix() {
     nbSingularDofs_ = mass_.Factorize();
 }
 
-void TreeDynamics::FactorizeRows() {
-    if (errors_.empty()) return;
+void TreeDynamics::ReadRows() {
     rows_.Init(mass_.GetSize(), static_cast<int>(errors_.size()));
     for (const Entry& entry : jacobian_)
         rows_.GetColumn(entry.row)[entry.dof] = *entry.value;
     for (int j = 0; j < rows_.GetNbColumns(); ++j)
         mass_.SolveTransposed(rows_.GetColumn(j));
-    rows_.Factorize();
 }
 
 void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations) {

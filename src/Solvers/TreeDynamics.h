@@ -19,6 +19,9 @@ public:
 
     /// Computes everything for this state.
     void SetState(const std::vector<double>& positions, const std::vector<double>& velocities);
+    /// Finds out which rows are redundant, for the states to come as well. Where loops are open, redundant rows seem to
+    /// contradict each other, so this has to be done where they are closed.
+    void ChooseRows();
     /// For the state that was set, under loads on the bodies (world axes, about the centres of mass).
     void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
     const std::vector<double>& GetMultipliers() const { return multipliers_; }
@@ -56,7 +59,7 @@ private:
         return *placements_[link] * VEQTYV3Point(equations_.GetLinks()[link].inertia.GetCoG());
     }
     void ComputeMassMatrix();
-    void FactorizeRows();
+    void ReadRows();
 
     const TreeEquations& equations_;
     VEQDynEvaluationList list_;

@@ -170,11 +170,28 @@ int VEQDynMotionSolverImpSC::StepBodies() {
         }
         status = result == -1 || status == -1 ? -1 : std::max(status, result);
     }
+    return status;
+}
+
+void VEQDynMotionSolverImpSC::FinishStep() {
     for (std::size_t i = joints_.size(); i-- > 0;) {
         if (joints_[i]->IsBroken()) RemoveJoint(*joints_[i], true);
     }
     for (VEQDynPhysical* body : physicals_)
         body->ResetForces();
     UpdateCollisionRules();
-    return status;
+}
+
+void VEQDynMotionSolverImpSC::KeepForces() {
+    keptForces_.clear();
+    for (const VEQDynPhysical* body : physicals_)
+        keptForces_.push_back(body->GetGatheredForces());
+}
+
+void VEQDynMotionSolverImpSC::TakeBackStep() {
+    for (const auto& tree : trees_)
+        tree->TakeBack();
+    for (std::size_t i = 0; i < physicals_.size(); ++i)
+        physicals_[i]->SetGatheredForces(keptForces_[i]);
+    currentContacts_.clear();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Model/VEQDynPhysical.h"
 #include "Solvers/BoundedForces.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
 #include "Solvers/VEQDynRRTree.h"
@@ -14,7 +15,12 @@ public:
     VEQDynFunctionFactory& GetFunctionFactory() { return *functions_; }
     const std::vector<std::unique_ptr<VEQDynRRTree>>& GetTrees() const { return trees_; }
 
+    /// One attempt at a step. It has to be finished or taken back.
     int StepBodies() override;
+    void FinishStep();
+    void TakeBackStep();
+    /// The host's forces so far are put back when the step is taken back.
+    void KeepForces();
 
 private:
     void Prepare();
@@ -24,5 +30,6 @@ private:
     VEQDynRef<VEQDynFunctionFactory> functions_;
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
     BoundedForces boundedForces_;
-    VEQTYV3Vector gravity_;  // that the trees were made for
+    std::vector<VEQDynPhysical::GatheredForces> keptForces_;  // of all bodies
+    VEQTYV3Vector gravity_;                                   // that the trees were made for
 };

@@ -116,6 +116,8 @@ void VEQDynRRTree::ReadBodies() {
     }
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ChooseRows();
     CloseLoops();
 }
 
@@ -137,6 +139,13 @@ void VEQDynRRTree::ReadJoint(const TreeEquations::Link& link, const VEQTYVTransf
     FitRates(link.motion.axes, relativeVelocity, state_.velocities.data() + link.firstVelocity);
 }
 
+void VEQDynRRTree::TakeBack() {
+    state_ = previous_;
+    integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
+}
+
 /// Values, rates and accelerations of the degrees of freedom, for the host.
 void VEQDynRRTree::WriteJoints() {
     for (const JointDof& dof : jointDofs_) {
@@ -145,16 +154,18 @@ void VEQDynRRTree::WriteJoints() {
     }
 }
 
+/// Newton's method, along the smallest displacement, measured by the masses that it moves.
 void VEQDynRRTree::CloseLoops() {
     dynamics_.SetState(state_.positions, state_.velocities);
     if (equations_.GetRows().empty()) return;
-    constexpr int nbRounds = 8;
-    constexpr double tolerance = 1e-12;
-    for (int round = 0; round < nbRounds && dynamics_.GetLargestError() > tolerance; ++round) {
+    constexpr int maxRounds = 8;
+    constexpr double exact = 1e-12;
+    for (int round = 0; round < maxRounds && dynamics_.GetLargestError() > exact; ++round) {
         dynamics_.ComputeClosing(work_);
         state_.Move(1.0, work_);
         dynamics_.SetState(state_.positions, state_.velocities);
     }
+    dynamics_.ChooseRows();
     dynamics_.ProjectVelocities(state_.velocities);
 }
 
@@ -166,6 +177,7 @@ bool VEQDynRRTree::IsActive() const {
 
 void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     step_ = h;
+    previous_ = state_;
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (std::size_t i = 0; i < loads_.size(); ++i) {
@@ -196,11 +208,11 @@ void VEQDynRRTree::FindMeanVelocities(double h) {
     meanVelocities_ = state_.velocities;
     for (int round = 0; round < maxRounds; ++round) {
         dynamics_.SetState(state_.positions, meanVelocities_);
-        dynamics_.ComputeAccelerations(loads_, expectedVelocities_);
+        dynamics_.ComputeAccelerations(loads_, expected_.velocities);
         double change = 0.0, size = 0.0;
-        for (std::size_t i = 0; i < expectedVelocities_.size(); ++i) {
-            expectedVelocities_[i] = state_.velocities[i] + h * expectedVelocities_[i];
-            const double mean = 0.5 * (state_.velocities[i] + expectedVelocities_[i]);
+        for (std::size_t i = 0; i < expected_.velocities.size(); ++i) {
+            expected_.velocities[i] = state_.velocities[i] + h * expected_.velocities[i];
+            const double mean = 0.5 * (state_.velocities[i] + expected_.velocities[i]);
             change = std::max(change, std::abs(mean - meanVelocities_[i]));
             size = std::max(size, std::abs(mean));
             meanVelocities_[i] = mean;
@@ -228,12 +240,11 @@ void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
 
 double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
     if (!std::exchange(hasExpectedVelocities_, true)) {
-        previous_ = state_;
-        integrator_.Predict(method_, step_, GetAccelerations(), previous_);
-        expectedVelocities_ = previous_.velocities;
+        expected_ = state_;
+        integrator_.Predict(method_, step_, GetAccelerations(), expected_);
         dynamics_.SetState(state_.positions, state_.velocities);  // where rows are measured
     }
-    return std::inner_product(factors.begin(), factors.end(), expectedVelocities_.begin(), 0.0);
+    return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
 }
 
 void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynJoint* joint) {
@@ -254,15 +265,14 @@ void VEQDynRRTree::AddDisplacement(const double* way) {
 }
 
 int VEQDynRRTree::Advance() {
-    previous_ = state_;
     integrator_.Integrate(method_, step_, GetAccelerations(), state_);
     if (!correction_.empty()) state_.Move(1.0, correction_);
     correction_.clear();
     if (state_.IsSound()) CloseLoops();
     if (!state_.IsSound()) {
-        previous_.time = state_.time;
-        state_ = previous_;
-        integrator_.ForgetHistory();
+        const double end = state_.time;
+        TakeBack();
+        state_.time = end;
         return -1;
     }
     WriteBodies(step_);

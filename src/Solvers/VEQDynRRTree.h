@@ -42,6 +42,8 @@ public:
     void AddDisplacement(const double* way);
     /// 0: success; −1: the state has got lost, and the one before the step holds.
     int Advance();
+    /// Everything is as it was before the step.
+    void TakeBack();
 
 private:
     void ReadJoint(const TreeEquations::Link& link, const VEQTYVTransformation& relative,
@@ -60,14 +62,15 @@ private:
     TreeEquations equations_;
     TreeDynamics dynamics_;
     CoordinateLayout layout_;
-    VEQDynRRDataForIntegrator state_, previous_;
+    VEQDynRRDataForIntegrator state_;
+    VEQDynRRDataForIntegrator previous_;  // before the step
+    VEQDynRRDataForIntegrator expected_;  // after it, without forces that have bounds
     VEQDynTimeIntegrator integrator_;
     std::vector<VEQDynWrench> loads_;       // on the bodies in this step, besides their weight
     std::vector<VEQDynWrench> jointLoads_;  // those of them that come from the joints of the tree
     std::vector<VEQDynWrench> loopDrives_;  // from the motors, friction and stops of the others, on body B
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
-    std::vector<double> expectedVelocities_;
     bool hasExpectedVelocities_ = false;
     std::vector<double> meanVelocities_;        // of the step, for the inertial forces; empty: those of each stage
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
