@@ -19,7 +19,8 @@ struct TreeParts {
         /// A joint that closes a loop may have coordinates of its own all the same. It then carries a part of the body,
         /// which a weld holds to the first one.
         bool isPart = false;
-        double share = 1.0;  // of the body's mass
+        double share = 1.0;    // of the body's mass
+        bool isInner = false;  // massless body inside a joint that is made of others; the next link hangs on it
 
         friend bool operator==(const Link&, const Link&) = default;
     };

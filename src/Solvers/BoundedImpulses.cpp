@@ -56,6 +56,12 @@ double BoundedImpulses::MeasureSpeed(const Row& row) const {
     return speed;
 }
 
+void BoundedImpulses::Silence(Row& row) {
+    for (const Row::Part& part : row.parts)
+        std::fill_n(values_.begin() + static_cast<std::ptrdiff_t>(part.values), part.size, 0.0);
+    row.speed = row.softness = row.impulse = row.mass = row.way = 0.0;
+}
+
 void BoundedImpulses::Push(Row& row, double impulse) {
     const double change = impulse - row.impulse;
     row.impulse = impulse;
@@ -78,6 +84,9 @@ bool BoundedImpulses::Solve() {
     for (Row& row : rows_) {
         const double response = Multiply(row, row) + row.softness;
         row.mass = response > 1e-14 ? 1.0 / response : 0.0;
+        // A contact that reaches to infinity must not spoil all others.
+        constexpr double absurd = 1e30;
+        if (!(response < absurd) || !(std::abs(row.speed) < absurd)) Silence(row);
         Push(row, std::exchange(row.impulse, 0.0));
     }
     bool isSolved = SolveDrives();

@@ -66,6 +66,7 @@ private:
     double Multiply(const Row& a, const Row& b) const;
     double MeasureSpeed(const Row& row) const;
     void Push(Row& row, double impulse);
+    void Silence(Row& row);
     void Relax(Row& row);
     bool SolveDrives();
     void SolveContact(const Contact& contact);

@@ -66,7 +66,8 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
 void TreeDynamics::ChooseRows() {
     if (errors_.empty()) return;
     ReadRows();
-    rows_.Choose(10.0 * GetLargestError());
+    // An open loop makes redundant rows independent by about as much as it is open.
+    rows_.Choose(std::min(10.0 * GetLargestError(), 1e-4));
 }
 
 /// Everything is written in world axes about one point: what hangs on a joint is then simply a sum.

@@ -46,8 +46,8 @@ public:
     void TakeBack();
 
 private:
-    void ReadJoint(const TreeEquations::Link& link, const VEQTYVTransformation& relative,
-                   const VEQDynRRSpatialVector& relativeVelocity);
+    void ResetState();
+    void ReadJoint(std::size_t first, std::size_t last);
     bool AreBodiesMoved() const;
     void TakeOut(const VEQDynForce& force);
     void FindMeanVelocities(double h);

@@ -41,6 +41,7 @@ struct Pendulum : Scene {
         lower = Rod(1.0, {1.5, 0, 0});
         Hinge(ground, upper, {0, 0, 0}, {0, 1, 0});
         Hinge(upper, lower, {1, 0, 0}, {1, 1, 0});
+        Run(1e-3);  // the library has chosen its units
     }
     VEQDynRRTree& GetTree() {
         auto& motion = static_cast<VEQDynMotionSolverImpSC&>(solver->GetTYVDynSolverImpl().GetMotionSolver());
