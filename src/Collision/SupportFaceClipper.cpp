@@ -63,7 +63,7 @@ void SupportFaceClipper::FlatFace::KeepLineTowards(double up) {
     face.id = face.corners[0].edgeId;
 }
 
-bool SupportFaceClipper::LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Vector& direction,
+bool SupportFaceClipper::LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Vector& direction, double depth,
                                        VEQDynSupportFace& face) {
     constexpr double upright = 0.9;  // cosine; the ends then lie nearly above each other
     if (shape.GetKind() != eCapsule || face.corners.size() > 1 || std::abs(direction.z) > upright) return false;
@@ -73,11 +73,12 @@ bool SupportFaceClipper::LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Ve
     const double c = capsule.GetCosine() / std::hypot(direction.x, direction.y);
     const VEQTYV3Vector side(c * direction.x, c * direction.y, capsule.GetSine());
     const bool isTopDeeper = capsule.GetRadius2() + Dot(end, direction) > capsule.GetRadius1() - Dot(end, direction);
+    const VEQTYV3Vector bottom = capsule.GetRadius1() * (isTopDeeper ? side : direction) - end;
+    const VEQTYV3Vector top = capsule.GetRadius2() * (isTopDeeper ? direction : side) + end;
+    if (std::abs(Dot(direction, top - bottom)) > depth) return false;  // the other end is out
     face.corners.clear();
-    face.corners.push_back({capsule.GetRadius1() * (isTopDeeper ? side : direction) - end, -1, VEQDynCapsule::bottomEnd,
-                            VEQDynCapsule::side});
-    face.corners.push_back({capsule.GetRadius2() * (isTopDeeper ? direction : side) + end, -1, VEQDynCapsule::topEnd,
-                            VEQDynCapsule::side});
+    face.corners.push_back({bottom, -1, VEQDynCapsule::bottomEnd, VEQDynCapsule::side});
+    face.corners.push_back({top, -1, VEQDynCapsule::topEnd, VEQDynCapsule::side});
     face.id = VEQDynCapsule::side;
     return true;
 }
@@ -134,8 +135,9 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
     const auto isFlatOn = [](const VEQDynSupportFace& face, const VEQTYV3Vector& direction) {
         return face.corners.size() > 2 && Dot(face.normal, direction) > 1.0 - 1e-9;
     };
-    isLeaning_ = (isFlatOn(b_.face, normalInB) && LieOnBothEnds(pair.a, -normal_, a_.face)) ||
-                 (isFlatOn(a_.face, -normal_) && LieOnBothEnds(pair.b, normalInB, b_.face));
+    isLeaning_ =
+        (isFlatOn(b_.face, normalInB) && LieOnBothEnds(pair.a, -normal_, deepest.depth + tolerance, a_.face)) ||
+        (isFlatOn(a_.face, -normal_) && LieOnBothEnds(pair.b, normalInB, deepest.depth + tolerance, b_.face));
     Flatten(a_, nullptr, -1.0);
     Flatten(b_, &pair.placementOfB, 1.0);
     const std::size_t nbA = a_.corners.size(), nbB = b_.corners.size();

@@ -45,7 +45,8 @@ private:
     };
 
     /// A leaning capsule that has sunk in through a flat face rests on both ends.
-    static bool LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Vector& direction, VEQDynSupportFace& face);
+    static bool LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Vector& direction, double depth,
+                              VEQDynSupportFace& face);
     /// Names the corner, edge or face that holds the deepest contact.
     void NameDeepest(const FlatFace& flat, unsigned& element, unsigned (&vertices)[3]) const;
     void Flatten(FlatFace& flat, const VEQTYVTransformation* placement, double up);
