@@ -111,8 +111,9 @@ void BoundedForces::Apply(double h) {
         for (int row = 0; i < acting_.size() && acting_[i].relation == &relation; ++i, ++row) {
             const double impulse = impulses_.GetRows()[i].impulse;
             if (multipliers) multipliers[row] = impulse / h;
-            for (const int side : {0, 1})
-                loads[side] += ReadLoad(acting_[i].jacobian + 6 * side, impulse / h);
+            for (const int side : {0, 1}) {
+                if (impulse != 0.0) loads[side] += ReadLoad(acting_[i].jacobian + 6 * side, impulse / h);
+            }
         }
         const bool isContact = relation.GetConstraintKind() == VEQDynConstraint::eContactKind;
         const VEQDynJoint* joint = isContact ? nullptr : static_cast<const VEQDynJoint*>(&relation);

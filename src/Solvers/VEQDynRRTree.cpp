@@ -206,6 +206,7 @@ bool VEQDynRRTree::IsActive() const {
 void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     step_ = h;
     previous_ = state_;
+    correction_.clear();
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (std::size_t i = 0; i < loads_.size(); ++i) {
@@ -295,7 +296,6 @@ void VEQDynRRTree::AddDisplacement(const double* way) {
 int VEQDynRRTree::Advance() {
     integrator_.Integrate(method_, step_, GetAccelerations(), state_);
     if (!correction_.empty()) state_.Move(1.0, correction_);
-    correction_.clear();
     if (state_.IsSound()) CloseLoops();
     if (!state_.IsSound()) {
         const double end = state_.time;

@@ -100,6 +100,10 @@ double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& acc
         size += probe[i] * probe[i];
     }
     size = std::sqrt(size);
+    if (!std::isfinite(size)) {
+        probe.clear();  // begin anew next time
+        return 0.0;
+    }
     for (double& value : probe)
         value /= size > 0.0 ? size : 1.0;
     return size;
@@ -109,7 +113,8 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
                                                         const Accelerations& accelerationsOf, const State& state) {
     constexpr int interval = 8, nbFirstRounds = 6;
     if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return type;
-    const bool isFirst = probes_[0].size() != state.velocities.size();
+    const bool isFirst =
+        std::ranges::any_of(probes_, [&](const Values& probe) { return probe.size() != state.velocities.size(); });
     if (isFirst) {
         for (Values& probe : probes_) {
             probe.resize(state.velocities.size());
@@ -121,6 +126,7 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
     accelerationsOf(state, a_);
     double stiffness = 0.0, damping = 0.0;
     for (int round = 0; round < (isFirst ? nbFirstRounds : 1); ++round) {
+        if (probes_[0].empty() || probes_[1].empty()) return type;
         stiffness = MeasureStiffness(0, accelerationsOf, state);
         damping = MeasureStiffness(1, accelerationsOf, state);
     }
