@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 
 bool AppliedLoads::AddSpring(VEQDynSpringBase& element) {
@@ -15,20 +16,19 @@ bool AppliedLoads::AddSpring(VEQDynSpringBase& element) {
     }
 }
 
-VEQTYVTransformation AppliedLoads::GetFrame(const VEQDynForce& force, int link) const {
-    const VEQTYVTransformation inWorld = force.GetApplicationNode()->GetTransformation();
+VEQTYVTransformation AppliedLoads::GetFrame(const VEQDynPhysical& body, const VEQDynPositionableNode& node,
+                                            int link) const {
+    const VEQTYVTransformation inWorld = node.GetTransformation();
     if (link == TreeParts::ground) return inWorld;
     // The node's own placement, free of the rounding of the body's.
-    const VEQDynPositionableNode& node = *force.GetApplicationNode();
-    const VEQTYVTransformation inBody = node.GetParent() == force.GetPhysical()
-                                            ? node.GetRelativeTransformation()
-                                            : force.GetPhysical()->GetTransformationRef().Inverse() * inWorld;
+    const VEQTYVTransformation inBody =
+        node.GetParent() == &body ? node.GetRelativeTransformation() : body.GetTransformationRef().Inverse() * inWorld;
     return links_[static_cast<std::size_t>(link)].frame.Inverse() * inBody;
 }
 
 bool AppliedLoads::IsUpToDate() const {
     const auto isPlaced = [&](const Known& hold) {
-        return (GetFrame(*hold.force, hold.link).GetVector() - hold.frame.GetVector()).Norm() <=
+        return (GetFrame(*hold.body, *hold.node, hold.link).GetVector() - hold.frame.GetVector()).Norm() <=
                1e-12 * (1.0 + hold.frame.GetVector().Norm());
     };
     return std::all_of(holds_.begin(), holds_.end(), isPlaced) &&
@@ -37,12 +37,17 @@ bool AppliedLoads::IsUpToDate() const {
 }
 
 AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynForce& force) {
+    return GetHold(*force.GetPhysical(), *force.GetApplicationNode());
+}
+
+AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynPhysical& body, const VEQDynPositionableNode& node) {
     int number = TreeParts::ground;
     for (std::size_t i = 0; i < links_.size(); ++i) {
-        if (parts_.links[i].body == force.GetPhysical() && !parts_.links[i].isPart) number = static_cast<int>(i);
+        if (parts_.links[i].body == &body && !parts_.links[i].isPart) number = static_cast<int>(i);
     }
-    Hold hold{number, GetFrame(force, number), {}, {}, {}};
-    holds_.push_back({&force, number, hold.frame});
+    Hold hold{number, GetFrame(body, node, number), {}, {}, {}, {}};
+    holds_.push_back({&body, &node, number, hold.frame});
+    hold.axes = Constant(factory_, hold.frame.GetMatrix());
     const Vector arm = Constant(factory_, VEQTYV3Vector(hold.frame.GetVector()));
     if (number == TreeParts::ground) {
         hold.position = arm;
@@ -54,6 +59,7 @@ AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynForce& force) {
     hold.position = link.inWorld->GetTranslation() + axes * arm;
     hold.velocity = axes * (link.velocity->GetV() + (link.velocity->GetW() ^ arm));
     hold.spin = axes * link.velocity->GetW();
+    hold.axes = axes * hold.axes;
     return hold;
 }
 
@@ -76,6 +82,11 @@ RealPtr AppliedLoads::GetParameter(const VEQDynElementParameter& parameter) {
 void AppliedLoads::RefreshParameters() const {
     for (const auto& [variable, parameter] : parameters_)
         variable->SetResult(parameter->holder.GetValue());
+    for (const auto& [variables, joint] : activeForces_) {
+        const VEQDynWrench load = joint->GetActiveForces();
+        for (int i = 0; i < 6; ++i)
+            variables[static_cast<std::size_t>(i)]->SetResult(i < 3 ? load.force[i] : load.torque[i - 3]);
+    }
 }
 
 RealPtr AppliedLoads::LimitToSide(const VEQDynSpringBase& element, const RealPtr& measure, const RealPtr& rest,
@@ -103,4 +114,16 @@ void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
     const Vector none = Constant(factory_, VEQTYV3Vector());
     AddLoad(a, pull * direction, none);
     AddLoad(b, -(pull * direction), none);
+}
+
+void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
+    std::array<VariablePtr, 6> load;
+    for (VariablePtr& variable : load)
+        variable = CreateVariable(factory_, 0.0, TYVDynDim_Unknown);
+    activeForces_.emplace_back(load, &joint);
+    const Hold a = GetHold(joint.GetBodyA(), *joint.GetFrameA()), b = GetHold(joint.GetBodyB(), *joint.GetFrameB());
+    const Vector force = a.axes * Vector3(load[0], load[1], load[2]),
+                 torque = a.axes * Vector3(load[3], load[4], load[5]);
+    AddLoad(b, force, torque);
+    AddLoad(a, -force, -(torque + ((b.position - a.position) ^ force)));
 }

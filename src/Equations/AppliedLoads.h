@@ -1,9 +1,12 @@
 #pragma once
 
+#include <array>
+
 #include "Equations/TreeEquations.h"
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
 
 class VEQDynForce;
+class VEQDynPositionableNode;
 class VEQDynSpring;
 class VEQDynSpringBase;
 struct VEQDynElementParameter;
@@ -21,6 +24,8 @@ public:
 
     /// False when there is no law for this kind.
     bool AddSpring(VEQDynSpringBase& element);
+    /// What the host applies along a joint: on body B, and backwards on A, where B's frame is.
+    void AddActiveForces(const VEQDynJoint& joint);
 
     /// Sum of the loads on a link, in its frame; null: none.
     const SpatialPtr& GetLoad(std::size_t link) const { return loads_[link]; }
@@ -34,10 +39,12 @@ private:
         int link;                    // or the ground
         VEQTYVTransformation frame;  // in the link's frame, or in the world
         Vector position, velocity, spin;
+        VEQDynFunctionPtr<VEQDynMatrix3x3Function> axes;  // of the frame
     };
 
+    Hold GetHold(const VEQDynPhysical& body, const VEQDynPositionableNode& node);
     Hold GetHold(const VEQDynForce& force);
-    VEQTYVTransformation GetFrame(const VEQDynForce& force, int link) const;
+    VEQTYVTransformation GetFrame(const VEQDynPhysical& body, const VEQDynPositionableNode& node, int link) const;
     void AddLoad(const Hold& at, const Vector& force, const Vector& torque);
     RealPtr GetParameter(const VEQDynElementParameter& parameter);
     /// 0 where a one-sided element does not act.
@@ -50,8 +57,10 @@ private:
     const std::vector<TreeEquations::Link>& links_;
     std::vector<SpatialPtr> loads_;
     std::vector<std::pair<VariablePtr, const VEQDynElementParameter*>> parameters_;
+    std::vector<std::pair<std::array<VariablePtr, 6>, const VEQDynJoint*>> activeForces_;
     struct Known {
-        const VEQDynForce* force;
+        const VEQDynPhysical* body;
+        const VEQDynPositionableNode* node;
         int link;
         VEQTYVTransformation frame;
     };

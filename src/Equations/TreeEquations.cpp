@@ -26,6 +26,16 @@ VEQDynRRInertia GetInertiaInFrame(const TreeParts::Link& part, const VEQTYVTrans
 
 }  // namespace
 
+template <class Visit>
+void TreeEquations::ForEachJoint(Visit visit) const {
+    for (const TreeParts::Link& link : parts_.links) {
+        if (link.joint) visit(*link.joint);
+    }
+    for (const TreeParts::Loop& loop : parts_.loops) {
+        if (loop.joint) visit(*loop.joint);
+    }
+}
+
 TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity)
     : factory_(factory),
       parts_(parts),
@@ -36,6 +46,11 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
     for (VEQDynSpringBase* spring : parts_.springs) {
         if (loads_->AddSpring(*spring)) springs_.push_back(spring);
     }
+    ForEachJoint([&](const VEQDynJoint& joint) {
+        if (!joint.HasActiveForces()) return;
+        loads_->AddActiveForces(joint);
+        ++nbActiveJoints_;
+    });
     BuildForces(true, forces);
     BuildForces(false, biasForces);
     for (const TreeParts::Loop& loop : parts_.loops)
@@ -68,7 +83,9 @@ bool TreeEquations::IsUpToDate() const {
             !(GetInertiaInFrame(part, frame) == links_[i].inertia))
             return false;
     }
-    return loads_->IsUpToDate();
+    int nbActiveJoints = 0;
+    ForEachJoint([&](const VEQDynJoint& joint) { nbActiveJoints += joint.HasActiveForces(); });
+    return nbActiveJoints == nbActiveJoints_ && loads_->IsUpToDate();
 }
 
 void TreeEquations::AddLink(const TreeParts::Link& part) {

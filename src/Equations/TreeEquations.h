@@ -79,6 +79,8 @@ public:
     std::vector<RealPtr> biasForces;  // h
 
 private:
+    template <class Visit>
+    void ForEachJoint(Visit visit) const;
     VEQTYVTransformation GetFrameOnParent(const TreeParts::Link& part) const;
     void AddLink(const TreeParts::Link& part);
     void BuildForces(bool withAccelerations, std::vector<RealPtr>& result);
@@ -92,6 +94,7 @@ private:
     std::vector<Link> links_;
     std::unique_ptr<AppliedLoads> loads_;
     std::vector<VEQDynSpringBase*> springs_;
+    int nbActiveJoints_ = 0;  // on which the host applies forces
     std::vector<Row> rows_;
     std::vector<std::vector<JointCondition>> conditions_;  // of each loop
 };

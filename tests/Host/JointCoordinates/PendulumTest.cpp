@@ -86,6 +86,28 @@ TEST(JointCoordinates, ARodFallsFromLevelAsOnPaper) {
     }
 }
 
+/// A torque of 2 N m about the axis of a hinge, on a rod of 1/12 kg m², however the hinge was made.
+TEST(JointCoordinates, AForceAlongAJointPushesBForward) {
+    for (const bool outwards : {true, false}) {
+        Scene scene({.gravity = {0, 0, 0}, .step = 1e-2});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 1}),
+                        *rod = scene.Body(nullptr, 1.0, {1.0, 1.0 / 12.0, 1.0}, {0, 0, 0});
+        ground->SetFixed(true);
+        TYVDynHingeJoint* hinge = scene.Hinge(outwards ? ground : rod, outwards ? rod : ground, {0, 0, 0}, {0, 1, 0});
+        hinge->SetDofActiveForce(0, 2.0);
+        scene.Run(0.5);
+        double angle, rate, acceleration;
+        hinge->GetDofValues(0, angle, rate, acceleration);
+        EXPECT_NEAR(acceleration, 24.0, 1e-9);
+        EXPECT_NEAR(rate, 12.0, 1e-9);
+        hinge->SetDofActiveForce(0, 0.0);
+        scene.Run(0.5);
+        hinge->GetDofValues(0, angle, rate, acceleration);
+        EXPECT_NEAR(rate, 12.0, 1e-9);
+    }
+}
+
 /// The force of a spring follows the body within a step.
 TEST(JointCoordinates, ABodyOnASpringSwingsAsOnPaper) {
     Scene scene({.gravity = {0, 0, 0}, .step = 1e-3});
