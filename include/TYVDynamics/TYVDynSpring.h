@@ -2,9 +2,11 @@
 
 #include <TYVDynamics/TYVDynObject.h>
 
+class TYVDynJoint;
 class TYVDynPositionableNode;
 class TYVDynRigidBody;
 class VEQDynBushing;
+class VEQDynDofSpring;
 class VEQDynSpring;
 class VEQDynSpringBase;
 class VEQDynTorsionSpring;
@@ -14,9 +16,9 @@ class VEQDynTorsionSpring;
 ///
 /// Points and directions that are given relative to a body are in its frame; null stands for the world.
 ///
-/// The bodies feel the element's force as it was at the beginning of a step. So the step has to be short against the
-/// time in which the element acts: a mass m on a stiffness k needs steps below 2 √(m/k), and swings well below a fifth
-/// of that.
+/// Beams and springs on degrees of freedom hold at any stiffness. With the others the bodies feel the element's force
+/// as it was at the beginning of a step. So the step has to be short against the time in which the element acts: a mass
+/// m on a stiffness k needs steps below 2 √(m/k), and swings well below a fifth of that.
 class TYVDynSpringBase : public TYVDynObject {
 public:
     void ScaleMass(double factor) override;
@@ -29,7 +31,7 @@ public:
     virtual TYVDynSpringStateEnum GetSpringState() const;
     /// Force, then torque, on either body in the last step; world axes.
     virtual void GetForces(double onA[6], double onB[6]) const;
-    /// Lets springs and torsion springs act on one side of their rest value only. Bushings always act.
+    /// Lets springs act on one side of their rest value only. Bushings and beams always act.
     virtual void SetSpringState(TYVDynSpringStateEnum state);
     virtual VEQDynSpringBase& GetTYVDynSpringBaseImpl() const;
     /// Frames in which the element holds on to the bodies; they belong to it.
@@ -100,6 +102,28 @@ public:
     virtual void SetActuatorTorque(double torque);
     virtual double GetActuatorTorque() const;
     virtual VEQDynTorsionSpring& GetTYVDynTorsionSpringImpl() const;
+};
+
+/// Spring and damper along or about one degree of freedom of a joint, which it holds alive. What it pulls back is the
+/// joint's value (`TYVDynJoint::GetDofValues`), of B relative to A. Values are lengths and forces, or radians and
+/// torques.
+class TYVDynDofSpring final : public TYVDynSpringBase {
+public:
+    using Implementation = VEQDynDofSpring;
+    TYVDynDofSpring(VEQDynDofSpring& implementation, TYVDynFactory& factory);
+    void ScaleDistance(double factor) override;
+
+    virtual void GetJointAndDof(TYVDynJoint** joint, int* dof) const;
+    virtual void SetStiffness(double stiffness);
+    virtual double GetStiffness() const;
+    virtual void SetRestDof(double value);
+    virtual double GetRestDof() const;
+    virtual void SetDamping(double damping);
+    virtual double GetDamping() const;
+    /// Constant load that pulls back; it acts in every spring state.
+    virtual void SetActuator(double load);
+    virtual double GetActuator() const;
+    virtual VEQDynDofSpring& GetTYVDynDofSpringImpl() const;
 };
 
 /// Elastic and damping connection of two frames along and about the axes of frame A, for turns below a right angle.

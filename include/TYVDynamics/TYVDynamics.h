@@ -5,6 +5,8 @@
 #include <TYVDynamics/ExternalCollisionDetector.h>
 #include <TYVDynamics/TYVDyn6DoFJoint.h>
 #include <TYVDynamics/TYVDynApproxConvexDecompOp.h>
+#include <TYVDynamics/TYVDynBeam.h>
+#include <TYVDynamics/TYVDynBeamSection.h>
 #include <TYVDynamics/TYVDynBox.h>
 #include <TYVDynamics/TYVDynCapsule.h>
 #include <TYVDynamics/TYVDynCollidable.h>

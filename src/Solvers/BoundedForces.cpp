@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include "Joint/VEQDynJoint.h"
+#include "Joint/VEQDynElasticJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/Forces/VEQDynSpringBase.h"
 #include "Solvers/VEQDynRRTree.h"
 
 namespace {
@@ -26,6 +27,7 @@ const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
 }  // namespace
 
 bool BoundedForces::Solve(const Trees& trees, const std::vector<VEQDynPublicRef<VEQDynJoint>>& joints,
+                          const std::vector<VEQDynPublicRef<VEQDynSpringBase>>& springs,
                           const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double h) {
     trees_ = &trees;
     firstCoordinates_.clear();
@@ -38,6 +40,9 @@ bool BoundedForces::Solve(const Trees& trees, const std::vector<VEQDynPublicRef<
     acting_.clear();
     for (const auto& joint : joints)
         AddJoint(*joint, h);
+    for (const auto& spring : springs) {
+        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) AddJoint(*joint, h);
+    }
     for (const VEQDynRef<VEQDynCollision>& contact : contacts)
         AddContact(*contact, h);
     if (impulses_.IsEmpty()) return true;
@@ -116,8 +121,10 @@ void BoundedForces::Apply(double h) {
             }
         }
         const bool isContact = relation.GetConstraintKind() == VEQDynConstraint::eContactKind;
-        const VEQDynJoint* joint = isContact ? nullptr : static_cast<const VEQDynJoint*>(&relation);
+        VEQDynJoint* joint = isContact ? nullptr : static_cast<VEQDynJoint*>(&relation);
         if (isContact) relation.SetReactionWrenches(loads[0], loads[1]);
+        // The trees do not know the joints of springs.
+        if (joint && joint->motionPlace < 0) joint->StoreReactions(loads[0], loads[1]);
         for (const int side : {0, 1}) {
             const VEQDynPhysical* body = GetBody(relation, side);
             if (!body) continue;

@@ -10,10 +10,12 @@
 class VEQDynCollision;
 class VEQDynJoint;
 class VEQDynRRTree;
+class VEQDynSpringBase;
 class VEQDynConstraint;
 struct VEQDynConstraintRow;
 
-/// Finds the forces within bounds that act on mechanisms in a step: contacts, end stops, motors and friction.
+/// Finds the forces that act on mechanisms in a step and depend on each other: contacts, end stops, motors and
+/// friction, all within bounds, and those of stiff springs and beams.
 ///
 /// They come as the rows that the default mode knows, asked where the bodies stand at the beginning of the step for
 /// speeds at its end. A row sees the mechanism that it pushes, with all its joints, as if it were one body. The forces
@@ -24,6 +26,7 @@ public:
 
     /// The trees have begun their step. False when no forces fulfil everything.
     bool Solve(const Trees& trees, const std::vector<VEQDynPublicRef<VEQDynJoint>>& joints,
+               const std::vector<VEQDynPublicRef<VEQDynSpringBase>>& springs,
                const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double h);
 
 private:

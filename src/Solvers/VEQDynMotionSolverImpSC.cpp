@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "Driver/VEQDynSolver.h"
-#include "Joint/VEQDynJoint.h"
+#include "Joint/VEQDynElasticJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Solvers/IslandTreeBuilder.h"
 #include "Solvers/VEQDynIslandPartition.h"
@@ -150,11 +150,15 @@ void VEQDynMotionSolverImpSC::Prepare() {
 
 int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
-    for (const auto& spring : springs_)
+    const bool usesMeanSpeed = GetIntegratorType() != TYVDyn_Symplectic_Euler &&
+                               GetIntegratorType() != TYVDyn_ImplicitEuler && GetIntegratorType() != TYVDyn_BDF2Gear;
+    for (const auto& spring : springs_) {
         spring->ComputeForces();
+        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) joint->usesMeanSpeed = usesMeanSpeed;
+    }
     for (const auto& tree : trees_)
         tree->BeginStep(GetIntegratorType(), GetStep());
-    if (!boundedForces_.Solve(trees_, joints_, currentContacts_, GetStep())) {
+    if (!boundedForces_.Solve(trees_, joints_, springs_, currentContacts_, GetStep())) {
         solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
                             noSolutionText);
     }
@@ -174,6 +178,8 @@ int VEQDynMotionSolverImpSC::StepBodies() {
 }
 
 void VEQDynMotionSolverImpSC::FinishStep() {
+    for (const auto& spring : springs_)
+        spring->AddElasticForces();
     for (std::size_t i = joints_.size(); i-- > 0;) {
         if (joints_[i]->IsBroken()) RemoveJoint(*joints_[i], true);
     }

@@ -7,7 +7,7 @@
 #include <map>
 
 #include "Driver/VEQDynSolver.h"
-#include "Joint/VEQDynJoint.h"
+#include "Joint/VEQDynElasticJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
@@ -346,12 +346,16 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         if (pair.b->IsActive()) pair.b->nbContacts += nbContacts;
         if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->solverIndex, pair.b->solverIndex);
     }
-    const auto isActive = [&](const VEQDynPublicRef<VEQDynJoint>& joint) {
-        return IsMoved(joint->GetBodyA()) || IsMoved(joint->GetBodyB());
+    actingJoints_.clear();
+    const auto addJoint = [&](VEQDynJoint* joint) {
+        if (joint && (IsMoved(joint->GetBodyA()) || IsMoved(joint->GetBodyB()))) actingJoints_.push_back(joint);
     };
-    for (const auto& joint : joints_) {
+    for (const auto& joint : joints_)
+        addJoint(joint.Get());
+    for (const auto& spring : springs_)
+        addJoint(spring->GetElasticJoint());
+    for (const VEQDynJoint* joint : actingJoints_) {
         VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
-        if (!isActive(joint)) continue;
         ++a.nbContacts;
         ++b.nbContacts;
         if (IsMoved(a) && IsMoved(b)) groups_.Join(a.solverIndex, b.solverIndex);
@@ -374,10 +378,9 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         for (std::size_t i = pair.first; i < pair.end; ++i)
             island.AddConstraint(currentContacts_[i].Get());
     }
-    for (const auto& joint : joints_) {
-        if (!isActive(joint)) continue;
+    for (VEQDynJoint* joint : actingJoints_) {
         const VEQDynPhysical& body = IsMoved(joint->GetBodyA()) ? joint->GetBodyA() : joint->GetBodyB();
-        islands_[static_cast<std::size_t>(body.islandIndex)]->AddConstraint(joint.Get());
+        islands_[static_cast<std::size_t>(body.islandIndex)]->AddConstraint(joint);
     }
     modified_ = false;
 }
@@ -393,6 +396,9 @@ int VEQDynOptimizedMotionSolverImp::StepIslands() {
     ComputeSpringForces();
     StepFreeBodies();
     const int status = VEQDynMotionSolverImp::StepIslands();
+    for (const auto& spring : springs_) {
+        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->AddElasticForces();
+    }
     RemoveBrokenJoints();
     return status;
 }
@@ -408,6 +414,7 @@ void VEQDynOptimizedMotionSolverImp::ComputeSpringForces() {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
         spring->ComputeForces();
+        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) joint->usesMeanSpeed = false;
         a.isForceVariable = b.isForceVariable = true;
     }
 }

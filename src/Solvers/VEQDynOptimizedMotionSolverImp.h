@@ -45,7 +45,8 @@ private:
 
     // Work space that lives across steps
     std::vector<TouchingPair> pairs_;
-    DisjointSets groups_;  // of the bodies, by their solver index
+    std::vector<VEQDynJoint*> actingJoints_;  // also those of stiff springs
+    DisjointSets groups_;                     // of the bodies, by their solver index
     struct GroupState {
         bool rests = true;
         bool isSupported = false;

@@ -1,10 +1,12 @@
 #include <TYVDynamics/TYVDynSpring.h>
 
+#include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynRigidBody.h>
 
 #include <cmath>
 
 #include "Facades/ForceFrame.h"
+#include "Joint/VEQDynDofSpring.h"
 #include "Model/Forces/VEQDynBushing.h"
 #include "Model/Forces/VEQDynTorsionSpring.h"
 
@@ -29,6 +31,10 @@ TYVDynTorsionSpring* TYVDynFactory::CreateTorsionSpring(TYVDynPhysical* a, TYVDy
 TYVDynBushing* TYVDynFactory::CreateBushing(TYVDynPhysical* a, TYVDynPhysical* b) {
     if (!a || !b) return nullptr;
     return Create<TYVDynBushing>(allocator_, a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl());
+}
+
+TYVDynDofSpring* TYVDynFactory::CreateDofSpring(TYVDynJoint* joint, int dof) {
+    return joint ? Create<TYVDynDofSpring>(allocator_, joint->GetTYVDynJointImpl(), dof) : nullptr;
 }
 
 // What they have in common
@@ -272,6 +278,57 @@ void TYVDynTorsionSpring::SetActuatorTorque(double torque) {
 }
 
 double TYVDynTorsionSpring::GetActuatorTorque() const {
+    return GetParameter(P_Actuator);
+}
+
+// Spring on a degree of freedom
+
+TYVDynDofSpring::TYVDynDofSpring(VEQDynDofSpring& implementation, TYVDynFactory& factory)
+    : TYVDynSpringBase(implementation, factory) {}
+
+VEQDynDofSpring& TYVDynDofSpring::GetTYVDynDofSpringImpl() const {
+    return static_cast<VEQDynDofSpring&>(*GetImplementation());
+}
+
+/// The frames are the joint's.
+void TYVDynDofSpring::ScaleDistance(double factor) {
+    GetTYVDynDofSpringImpl().ConvertParameters(factor, 1.0);
+}
+
+void TYVDynDofSpring::GetJointAndDof(TYVDynJoint** joint, int* dof) const {
+    *joint = static_cast<TYVDynJoint*>(GetTYVDynDofSpringImpl().GetJoint().GetPublicObject());
+    *dof = GetTYVDynDofSpringImpl().GetDofIndex();
+}
+
+void TYVDynDofSpring::SetStiffness(double stiffness) {
+    SetParameter(P_Stiffness, stiffness);
+}
+
+double TYVDynDofSpring::GetStiffness() const {
+    return GetParameter(P_Stiffness);
+}
+
+void TYVDynDofSpring::SetRestDof(double value) {
+    SetParameter(P_RestLength, value);
+}
+
+double TYVDynDofSpring::GetRestDof() const {
+    return GetParameter(P_RestLength);
+}
+
+void TYVDynDofSpring::SetDamping(double damping) {
+    SetParameter(P_Damping, damping);
+}
+
+double TYVDynDofSpring::GetDamping() const {
+    return GetParameter(P_Damping);
+}
+
+void TYVDynDofSpring::SetActuator(double load) {
+    SetParameter(P_Actuator, load);
+}
+
+double TYVDynDofSpring::GetActuator() const {
     return GetParameter(P_Actuator);
 }
 

@@ -1,14 +1,35 @@
 #include "Model/Forces/VEQDynSpringBase.h"
 
-VEQDynSpringBase::VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+#include "Joint/VEQDynElasticJoint.h"
+
+VEQDynSpringBase::VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, bool isStiff)
     : VEQDynForceElement(allocator, true),
       bodyA_(&a),
       bodyB_(&b),
       forceA_(VEQDynRef<VEQDynForce>::Adopt(new (allocator) VEQDynForce(allocator, a, true))),
-      forceB_(VEQDynRef<VEQDynForce>::Adopt(new (allocator) VEQDynForce(allocator, b, true))) {}
+      forceB_(VEQDynRef<VEQDynForce>::Adopt(new (allocator) VEQDynForce(allocator, b, true))),
+      isStiff_(isStiff) {
+    if (isStiff && forceA_ && forceB_)
+        elasticJoint_ =
+            VEQDynRef<VEQDynElasticJoint>::Adopt(MakeObject<VEQDynElasticJoint>(allocator, allocator, *this));
+}
+
+VEQDynSpringBase::~VEQDynSpringBase() = default;
 
 bool VEQDynSpringBase::IsComplete() const {
-    return forceA_ && forceB_ && forceA_->IsComplete() && forceB_->IsComplete();
+    return forceA_ && forceB_ && forceA_->IsComplete() && forceB_->IsComplete() && (elasticJoint_ || !isStiff_);
+}
+
+void VEQDynSpringBase::AddElasticForces() {
+    if (!elasticJoint_) return;
+    VEQDynWrench onA, onB;
+    elasticJoint_->GetReactionWrenches(onA, onB);
+    const auto add = [](VEQDynForce& force, const VEQDynWrench& load) {
+        force.SetForce(force.GetForce() + load.force);
+        force.SetTorque(force.GetTorque() + load.torque);
+    };
+    add(*forceA_, onA);
+    add(*forceB_, onB);
 }
 
 void VEQDynSpringBase::WakeBodies() {

@@ -5,8 +5,23 @@
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynPhysical.h"
 
+class VEQDynElasticJoint;
+
+/// Linear law of a stiff element in its present place. It pulls A, and pushes B back, by
+/// stiffness · displacement + damping · velocity: of B relative to A at a point, along three axes and then about them.
+struct VEQDynElasticLaw {
+    VEQTYV3Point point;  // in the world, carried by B
+    VEQTYV3x3Matrix axes;
+    double displacement[6] = {};
+    double stiffness[36] = {}, damping[36] = {};  // row by row
+};
+
 /// Element that pushes two bodies against each other, by a law over their placements and velocities. The load on each
 /// body is a force of its own, whose application node is the element's frame on that body.
+///
+/// A force that is computed once a step cannot be stiff. A stiff element therefore tells its law (`ComputeLaw`), and
+/// the motion solver finds its load together with those of the joints; `ComputeForces` then writes only what is
+/// constant.
 class VEQDynSpringBase : public VEQDynForceElement {
 public:
     bool IsSpring() const override { return true; }
@@ -28,9 +43,15 @@ public:
     virtual void ComputeForces() = 0;
     virtual double ComputePotentialEnergy() const { return 0.0; }
 
+    /// What a stiff element looks like to the motion solver; null for the others.
+    VEQDynElasticJoint* GetElasticJoint() const { return elasticJoint_.Get(); }
+    virtual VEQDynElasticLaw ComputeLaw() const { return {}; }
+    /// Adds to the loads on the bodies what the solver has found in the last step.
+    void AddElasticForces();
+
 protected:
-    VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
-    ~VEQDynSpringBase() override = default;
+    VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, bool isStiff = false);
+    ~VEQDynSpringBase() override;
 
     /// Whether a one-sided element acts at this length or angle.
     bool ActsAt(double measure, double rest) const;
@@ -41,6 +62,8 @@ private:
     VEQDynPublicRef<VEQDynPhysical> bodyB_;
     VEQDynRef<VEQDynForce> forceA_;
     VEQDynRef<VEQDynForce> forceB_;
+    bool isStiff_;
+    VEQDynRef<VEQDynElasticJoint> elasticJoint_;
     TYVDynSpringStateEnum state_ = eUnknown;
 };
 

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Joint/VEQDynJoint.h"
+#include "Model/Forces/VEQDynSpringBase.h"
+
+/// Spring, damper and actuator along or about one degree of freedom of a joint. All of them pull the degree of freedom
+/// back for positive values: towards the rest value, against its rate, and at any time.
+class VEQDynDofSpring final : public VEQDynSpringBase {
+public:
+    VEQDynDofSpring(VEQMemAllocator& allocator, VEQDynJoint& joint, int dof);
+
+    VEQDynJoint& GetJoint() const { return *joint_; }
+    int GetDofIndex() const { return dof_; }
+    /// Unknown while the joint does not have the degree of freedom.
+    VEQDynDofKind GetDofKind() const { return HasDof() ? joint_->GetDofKind(dof_) : DOF_UNKNOW; }
+
+    TYVDynSpringTypeEnum GetSpringType() const override { return eDofSpring; }
+    void ComputeForces() override;
+    VEQDynElasticLaw ComputeLaw() const override;
+    double ComputePotentialEnergy() const override;
+    /// Their units follow the kind of the degree of freedom.
+    std::span<VEQDynElementParameter> GetParameters() override;
+
+private:
+    ~VEQDynDofSpring() override = default;
+    std::optional<Output> ComputeOutput(TYVDynOutputParamEnum id) const override;
+
+    bool HasDof() const { return dof_ >= 0 && dof_ < joint_->GetNbDof(); }
+    bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
+    VEQDynDofValues MeasureDof() const;
+    /// In the world.
+    VEQTYV3Vector GetAxis() const;
+
+    VEQDynPublicRef<VEQDynJoint> joint_;
+    int dof_;
+    std::array<VEQDynElementParameter, 4> parameters_{
+        {{P_Stiffness, 0, 1}, {P_Damping, 0, 1}, {P_RestLength, 1, 0}, {P_Actuator, 1, 1}}};
+};

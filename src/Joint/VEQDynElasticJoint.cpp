@@ -1,0 +1,141 @@
+#include "Joint/VEQDynElasticJoint.h"
+
+#include <Eigen/Dense>
+
+#include "Model/Forces/VEQDynSpringBase.h"
+
+namespace {
+
+// As many rows and columns as a law has directions; without memory of their own.
+using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor, 6, 6>;
+using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, Eigen::ColMajor, 6, 1>;
+
+/// What of a step's way counts for the load: shares of h times the speed before and after the step.
+struct SpeedShares {
+    double before, after;
+};
+/// With these a swing keeps its energy, and its period is right up to the fourth order of the step (Numerov's method).
+constexpr SpeedShares forEndSpeed = {-1.0 / 12.0, 1.0 / 12.0};
+/// The midpoint rule, which does the same up to the second order.
+constexpr SpeedShares forMeanSpeed = {0.25, 0.25};
+
+/// Further share of the speed at the end that counts: nothing for what swings slowly, everything for what is too fast
+/// for the step. `a` is the square of the angle by which the mode swings on in a step.
+double GetBraking(double a) {
+    return a * a / (16.0 + a * a);
+}
+
+VEQTYVTransformation GetPlacementInBody(const VEQDynForce& force) {
+    const VEQDynPositionableNode& node = *force.GetApplicationNode();
+    if (node.GetParent() == force.GetPhysical()) return node.GetRelativeTransformation();
+    return force.GetPhysical()->GetTransformationRef().Inverse() * node.GetTransformation();
+}
+
+double Dot3(const double* a, const double* b) {
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+}
+
+/// Acceleration of one row's motion for a force of one along another's.
+double GetResponse(const VEQDynConstraintRow& row, const VEQDynConstraintRow& other, const VEQDynPhysical& body,
+                   int side) {
+    if (!body.IsActive()) return 0.0;
+    const double *i = row.jacobian + 6 * side, *j = other.jacobian + 6 * side;
+    const VEQDynBodyState& state = body.GetState();
+    const VEQTYV3Vector turn = state.worldInverseInertia * VEQTYV3Vector(j[3], j[4], j[5]);
+    return state.inverseMass * Dot3(i, j) + Dot(VEQTYV3Vector(i[3], i[4], i[5]), turn);
+}
+
+/// Damping that stands for the stiffness over a step: h K, mode by mode as far as it is to count.
+Matrix ComputeImplicitDamping(const Matrix& stiffness, const Matrix& responses, double h, double share) {
+    const Eigen::LLT<Matrix> root(responses);
+    if (root.info() != Eigen::Success) return h * stiffness;
+    const Matrix l = root.matrixL();
+    const Eigen::SelfAdjointEigenSolver<Matrix> modes(l.transpose() * stiffness * l);
+    Vector values = modes.eigenvalues();  // squares of the angular frequencies
+    for (double& value : values) {
+        value = std::max(value, 0.0);
+        value *= h * (share + GetBraking(h * h * value));
+    }
+    const Matrix toModes = l.transpose().triangularView<Eigen::Upper>().solve(modes.eigenvectors());
+    return toModes * values.asDiagonal() * toModes.transpose();
+}
+
+}  // namespace
+
+VEQDynElasticJoint::VEQDynElasticJoint(VEQMemAllocator& allocator, const VEQDynSpringBase& element)
+    : VEQDynJoint(allocator, element.GetBodyA(), element.GetBodyB(), eJoint), element_(element) {
+    SetReactionForceComputed(true);
+}
+
+VEQTYVTransformation VEQDynElasticJoint::GetFrameAPlacement() const {
+    return GetPlacementInBody(element_.GetForceA());
+}
+
+VEQTYVTransformation VEQDynElasticJoint::GetFrameBPlacement() const {
+    return GetPlacementInBody(element_.GetForceB());
+}
+
+/// With x the displacement and v its rate, the load in a step of length h is f = −K (x + α h v₀) − G v₁, where
+/// G = D + h K (β + braking), and α and β are the shares of the speeds. The rows need a diagonal softness: G = L P Lᵀ
+/// gives it, for the motions Lᵀ v.
+void VEQDynElasticJoint::AddRows(JointRows& rows) {
+    const VEQDynElasticLaw law = element_.ComputeLaw();
+    rows.HoldAt(law.point);
+    int directions[6], n = 0;
+    VEQDynConstraintRow* own[6];
+    for (int i = 0; i < 6; ++i) {
+        bool acts = false;
+        for (int j = 0; j < 6; ++j)
+            acts |= law.stiffness[6 * i + j] != 0.0 || law.damping[6 * i + j] != 0.0;
+        if (!acts) continue;
+        own[n] = &rows.Add(i < 3 ? DOF_TRANSLATE : DOF_ROTATE, law.axes.GetColumn(i % 3));
+        directions[n++] = i;
+    }
+    if (n == 0) return;
+    if (!rows.IsForPositions()) {
+        const double h = rows.GetStep();
+        const SpeedShares shares = usesMeanSpeed ? forMeanSpeed : forEndSpeed;
+        Matrix stiffness(n, n), damping(n, n), responses(n, n);
+        Vector displacement(n), rate(n);
+        const JointPose& pose = rows.GetPose();
+        for (int i = 0; i < n; ++i) {
+            for (int j = 0; j < n; ++j) {
+                stiffness(i, j) = law.stiffness[6 * directions[i] + directions[j]];
+                damping(i, j) = law.damping[6 * directions[i] + directions[j]];
+                responses(i, j) =
+                    GetResponse(*own[i], *own[j], GetBodyA(), 0) + GetResponse(*own[i], *own[j], GetBodyB(), 1);
+            }
+            displacement(i) = law.displacement[directions[i]];
+            const double* jacobian = own[i]->jacobian;
+            rate(i) = Dot3(jacobian, &pose.velocityA.linear.x) + Dot3(jacobian + 3, &pose.velocityA.angular.x) +
+                      Dot3(jacobian + 6, &pose.velocityB.linear.x) + Dot3(jacobian + 9, &pose.velocityB.angular.x);
+        }
+        const Matrix symmetric = 0.5 * (damping + damping.transpose());
+        const Matrix whole =
+            symmetric + ComputeImplicitDamping(0.5 * (stiffness + stiffness.transpose()), responses, h, shares.after);
+        Vector load = stiffness * (displacement + shares.before * h * rate) + (damping - symmetric) * rate;
+
+        Matrix rest = whole;
+        for (int k = 0; k < n; ++k) {
+            const double pivot = std::max(rest(k, k), 1e-9 * whole(k, k));
+            own[k]->softness = pivot > 0.0 ? 1.0 / pivot : 1.0;
+            own[k]->bias = pivot > 0.0 ? load(k) / pivot : 0.0;
+            for (int i = k; i < n; ++i)
+                shares_[i][k] = pivot > 0.0 ? rest(i, k) / pivot : 0.0;
+            shares_[k][k] = pivot > 0.0 ? 1.0 : 0.0;
+            for (int i = k + 1; i < n; ++i) {
+                load(i) -= shares_[i][k] * load(k);
+                for (int j = k + 1; j < n; ++j)
+                    rest(i, j) -= shares_[i][k] * shares_[j][k] * pivot;
+            }
+        }
+    }
+    for (int k = 0; k < n; ++k) {
+        for (double& value : own[k]->jacobian)
+            value *= shares_[k][k];
+        for (int i = k + 1; i < n; ++i) {
+            for (int c = 0; c < 12; ++c)
+                own[k]->jacobian[c] += shares_[i][k] * own[i]->jacobian[c];
+        }
+    }
+}

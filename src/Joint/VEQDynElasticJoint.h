@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Joint/VEQDynJoint.h"
+
+class VEQDynSpringBase;
+
+/// How a stiff spring or beam acts on its bodies: as rows that give way. Their loads are those at the end of a step, so
+/// the element holds at any stiffness. What is slow against the step swings on freely; what is too fast for it comes to
+/// rest.
+///
+/// The element owns its joint, which hosts never see.
+class VEQDynElasticJoint final : public VEQDynJoint {
+public:
+    VEQDynElasticJoint(VEQMemAllocator& allocator, const VEQDynSpringBase& element);
+
+    const char* GetClassName() const override { return "VEQDynElasticJoint"; }
+    /// Those at which the element holds on to its bodies.
+    VEQTYVTransformation GetFrameAPlacement() const override;
+    VEQTYVTransformation GetFrameBPlacement() const override;
+
+    /// How the motion solver moves bodies: by the mean of their speeds before and after the step, or by the latter.
+    bool usesMeanSpeed = false;
+
+private:
+    ~VEQDynElasticJoint() override = default;
+    void AddRows(JointRows& rows) override;
+
+    /// Share of each direction in the rows that follow it, in the order of the directions that the law has: what its
+    /// stiffness and damping leave of a triangular matrix with ones on its diagonal.
+    double shares_[6][6] = {};
+
+    const VEQDynSpringBase& element_;
+};

@@ -1,0 +1,71 @@
+#include "Model/Forces/VEQDynBeam.h"
+
+#include <algorithm>
+
+/// The whole load is elastic: the motion solver finds it.
+void VEQDynBeam::ComputeForces() {
+    for (VEQDynForce* force : {&GetForceA(), &GetForceB()}) {
+        force->SetForce({});
+        force->SetTorque({});
+    }
+}
+
+VEQDynElasticLaw VEQDynBeam::ComputeLaw() const {
+    const VEQTYVTransformation a = GetForceA().GetApplicationNode()->GetTransformation();
+    const VEQTYVTransformation b = GetForceB().GetApplicationNode()->GetTransformation();
+    VEQDynElasticLaw law;
+    law.point = b.GetVector();
+    law.axes = a.GetMatrix();
+    const VEQTYVTransformation relative = a.Inverse() * b;
+    VEQTYVQuaternion turn;
+    turn.ImportMatrix(relative.GetMatrix());
+    double angles[3];
+    turn.ExportAngles(angles);
+    for (int i = 0; i < 3; ++i) {
+        law.displacement[i] = relative.GetVector()[i];
+        law.displacement[3 + i] = angles[i];
+    }
+    law.displacement[0] -= length;
+    std::copy_n(stiffness, 36, law.stiffness);
+    std::copy_n(damping, 36, law.damping);
+    return law;
+}
+
+void VEQDynBeam::GetReferenceBodyInertia(double (&values)[6]) const {
+    std::fill_n(values, 6, 0.0);
+    const VEQDynInertia *a = GetBodyA().GetInertia(), *b = GetBodyB().GetInertia();
+    const VEQDynInertia* inertia = !a || (b && b->GetMass() > a->GetMass()) ? b : a;
+    if (!inertia) return;
+    const double mass = inertia->GetMass();
+    const VEQTYV3Vector center = inertia->GetCenterOfGravity(), moments = inertia->GetPrincipalMoments();
+    const VEQTYV3x3Matrix axes = inertia->GetPrincipalAxes().GetMatrix();
+    for (int i = 0; i < 3; ++i) {
+        values[i] = mass;
+        values[3 + i] = mass * (center.SquareNorm() - center[i] * center[i]);
+        for (int k = 0; k < 3; ++k)
+            values[3 + i] += moments[k] * axes.GetColumn(k)[i] * axes.GetColumn(k)[i];
+    }
+}
+
+/// Outputs stand in the order of the enumeration, from the length on.
+std::optional<VEQDynForceElement::Output> VEQDynBeam::ComputeOutput(TYVDynOutputParamEnum id) const {
+    if (id < O_BeamLength || id > O_BeamTorqueInB_Z) return std::nullopt;
+    const VEQDynElasticLaw law = ComputeLaw();
+    if (id == O_BeamLength) return Output{law.displacement[0] + length, 1};
+    const int group = (id - O_BeamTranslation_TX) / 6, i = (id - O_BeamTranslation_TX) % 6;
+    const int lengths = i < 3 ? 1 : 0;
+    if (group == 0) return Output{law.displacement[i], lengths};
+    if (group == 1) {
+        const VEQTYV3Vector velocity =
+            i < 3 ? GetBodyB().GetPointVelocity(law.point) - GetBodyA().GetPointVelocity(law.point)
+                  : GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity;
+        return Output{Dot(velocity, law.axes.GetColumn(i % 3)), lengths};
+    }
+    // Of the load on A, which at frame B is the opposite of that on B.
+    const bool isAtA = group == 3;
+    const VEQDynForce& force = isAtA ? GetForceA() : GetForceB();
+    VEQTYV3Vector load = i < 3 ? force.GetForce() : force.GetTorque();
+    if (!isAtA) load = -load;
+    if (group == 2) load = law.axes.MultTranspose(load);
+    return Output{load[i % 3], i < 3 ? 1 : 2, 1};
+}

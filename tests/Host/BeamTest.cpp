@@ -1,0 +1,205 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "tests/Host/Scene.h"
+
+// Beams and springs on degrees of freedom against the handbook, made as (A, B) and as (B, A), for hosts of different
+// units.
+
+namespace {
+
+struct Case {
+    bool wallFirst = true;
+    double metre = 1.0, kilogram = 1.0;  // host units
+    double step = 0.001;
+};
+
+const std::vector<Case> cases = {{},
+                                 {.wallFirst = false},
+                                 {.metre = 1000.0},
+                                 {.wallFirst = false, .metre = 1000.0, .kilogram = 1e-3},
+                                 {.step = 0.01},
+                                 {.wallFirst = false, .metre = 1000.0, .step = 0.02}};
+
+constexpr double steel = 2.1e11;
+
+/// A weight on a steel rod, 1 m long and 20 mm thick, that sticks out of a wall.
+struct Cantilever {
+    Cantilever(const Case& c, double dampingRatio, double mass = 1.0)
+        : scene({.step = c.step, .metre = c.metre, .kilogram = c.kilogram}) {
+        wall = scene.Rod(1.0, {});
+        wall->SetFixed(true);
+        weight = scene.Ball(0.05, mass, {1, 0, 0});
+        weight->SetAutoSleep(false);
+        weight->SetAngularDamping(0.0);
+        TYVDynRigidBody *a = c.wallFirst ? wall : weight, *b = c.wallFirst ? weight : wall;
+        beam = scene.Keep(scene.Factory()->CreateBeam(a, b));
+        // Its x axis runs from A to B.
+        if (!c.wallFirst) {
+            const double turned[] = {0, 0, 1, 0};
+            beam->SetFrameAOrientation(turned);
+            beam->SetFrameBOrientation(turned);
+        }
+        beam->SetLength(c.metre);
+        TYVDynBeamSectionCircular* section = scene.Keep(scene.Factory()->CreateBeamSectionCircular());
+        section->SetRadius(0.01 * c.metre);
+        EXPECT_EQ(beam->SetSection(section, steel * c.kilogram / c.metre, 0.3, dampingRatio), TYVDynSuccess);
+        scene.solver->AddSpring(beam);
+    }
+
+    static constexpr double secondMoment = std::numbers::pi * 1e-8 / 4.0;
+    Scene scene;
+    TYVDynRigidBody *wall, *weight;
+    TYVDynBeam* beam;
+};
+
+}  // namespace
+
+TEST(Beam, BendsAsTheHandbookSays) {
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.wallFirst << " metre " << c.metre << " step " << c.step);
+        Cantilever cantilever(c, 0.2);
+        cantilever.scene.Run(2.0);
+        const double expected = 9.81 / (3.0 * steel * Cantilever::secondMoment);
+        EXPECT_NEAR(cantilever.scene.Position(cantilever.weight).z, -expected, 0.002 * expected);
+        EXPECT_LT(cantilever.scene.Velocity(cantilever.weight).Norm(), 1e-6);
+        double onA[6], onB[6];
+        cantilever.beam->GetForces(onA, onB);
+        const double newton = c.kilogram * c.metre;
+        const double* onWall = c.wallFirst ? onA : onB;
+        EXPECT_NEAR(onWall[2] / newton, -9.81, 1e-3);
+        EXPECT_NEAR(onWall[4] / (newton * c.metre), 9.81, 0.01) << "the weight bends the rod at the wall";
+    }
+}
+
+TEST(Beam, SwingsWithItsOwnFrequencyAndKeepsItsEnergy) {
+    for (const bool wallFirst : {true, false}) {
+        Cantilever cantilever({.wallFirst = wallFirst, .step = 0.002}, 0.0);
+        Scene& scene = cantilever.scene;
+        const double rest = -9.81 / (3.0 * steel * Cantilever::secondMoment);
+        int nbCrossings = 0;
+        double first = 0.0, last = 0.0, lowest = 0.0, before = scene.Position(cantilever.weight).z - rest;
+        for (int i = 1; i <= 5000; ++i) {
+            scene.Run(0.002);
+            const double now = scene.Position(cantilever.weight).z - rest;
+            if (now < 0.0 && before >= 0.0) {
+                last = 0.002 * (i - now / (now - before));
+                if (nbCrossings++ == 0) first = last;
+            }
+            if (i > 4500) lowest = std::min(lowest, now);
+            before = now;
+        }
+        const double frequency = std::sqrt(3.0 * steel * Cantilever::secondMoment);
+        EXPECT_NEAR((nbCrossings - 1) * 2.0 * std::numbers::pi / (last - first), frequency, 0.005 * frequency);
+        EXPECT_NEAR(lowest, rest, -0.05 * rest);
+    }
+}
+
+namespace {
+
+/// A weight of 2 kg on a slider, or a rod of 3 kg on a hinge, with a spring on the degree of freedom.
+struct Sprung {
+    Sprung(const Case& c, bool turns)
+        : scene({.gravity = {}, .step = c.step, .metre = c.metre, .kilogram = c.kilogram}) {
+        TYVDynRigidBody* ground = scene.Rod(1.0, {});
+        ground->SetFixed(true);
+        weight = scene.Rod(turns ? 3.0 : 2.0, turns ? Vector{0.5, 0, 0} : Vector{});
+        TYVDynRigidBody *a = c.wallFirst ? ground : weight, *b = c.wallFirst ? weight : ground;
+        if (turns) {
+            joint = scene.Hinge(a, b, {}, {0, 0, 1});
+        } else {
+            joint = scene.Join(scene.Factory()->CreateSliderJoint(a, b), {}, {1, 0, 0});
+        }
+        spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, 0));
+        scene.solver->AddSpring(spring);
+    }
+    Scene scene;
+    TYVDynRigidBody* weight;
+    TYVDynJoint* joint;
+    TYVDynDofSpring* spring;
+};
+
+}  // namespace
+
+TEST(DofSpring, PullsItsJointToTheRestValue) {
+    for (Case c : cases) {
+        for (const bool turns : {false, true}) {
+            for (const double stiffness : {50.0, 1e9}) {
+                SCOPED_TRACE(testing::Message()
+                             << turns << c.wallFirst << " metre " << c.metre << " step " << c.step << " " << stiffness);
+                Sprung sprung(c, turns);
+                const double length = turns ? 1.0 : c.metre, load = c.kilogram * (turns ? c.metre * c.metre : 1.0);
+                sprung.spring->SetStiffness(stiffness * load);
+                sprung.spring->SetDamping(0.3 * stiffness * load);
+                sprung.spring->SetRestDof(0.2 * length);
+                // It gives way by a tenth of the rest value, or not at all.
+                sprung.spring->SetActuator(1.0 * load * length);
+                sprung.scene.Run(5.0);
+                double value, rate, acceleration;
+                sprung.joint->UpdateDofValues();
+                sprung.joint->GetDofValues(0, value, rate, acceleration);
+                EXPECT_NEAR(value / length, 0.2 - 1.0 / stiffness, 1e-6);
+                EXPECT_NEAR(rate / length, 0.0, 1e-6);
+                const double way = c.wallFirst ? value / length : -value / length;
+                EXPECT_NEAR(sprung.scene.Position(sprung.weight).x, turns ? 0.5 * std::cos(way) : way, 1e-5);
+            }
+        }
+    }
+}
+
+TEST(BeamSection, HasTheAreaAndMomentsOfItsShape) {
+    TestFactory factory;
+    auto* rectangle = factory->CreateBeamSectionRectangular();
+    auto* box = factory->CreateBeamSectionHollowRectangular();
+    auto* iBeam = factory->CreateBeamSectionIBeam();
+    auto* tBeam = factory->CreateBeamSectionTBeam();
+    auto* ellipse = factory->CreateBeamSectionElliptical();
+    auto* tube = factory->CreateBeamSectionThickWallTube();
+    double moments[3] = {7, 7, 7};
+    EXPECT_FALSE(rectangle->ComputeSecondMoments(moments)) << "no dimensions yet";
+    EXPECT_EQ(moments[0], 7);
+
+    EXPECT_TRUE(rectangle->SetDimensions(1.0, 1.5));
+    EXPECT_FALSE(rectangle->SetDimensions(1.0, 0.5));
+    EXPECT_TRUE(box->SetDimensions(1.0, 0.2, 1.6, 0.1));
+    EXPECT_FALSE(box->SetDimensions(1.0, 0.6, 1.6, 0.1)) << "walls overlap";
+    EXPECT_TRUE(iBeam->SetDimensions(1.5, 1.0, 0.2, 0.1, 0.05));
+    EXPECT_FALSE(iBeam->SetDimensions(1.5, 1.0, 0.2, 0.1, -0.05));
+    EXPECT_TRUE(tBeam->SetDimensions(1.5, 1.0, 0.2, 0.1, 0.0));
+    EXPECT_TRUE(ellipse->SetSemiAxes(0.9, 0.5));
+    EXPECT_FALSE(ellipse->SetSemiAxes(0.5, 0.9));
+    EXPECT_TRUE(tube->SetRadii(0.8, 0.5));
+
+    using Shape = std::function<bool(double y, double z)>;
+    const auto isIn = [](double value, double half) { return std::abs(value) < half; };
+    const std::vector<std::pair<TYVDynBeamSection*, Shape>> sections = {
+        {rectangle, [&](double y, double z) { return isIn(y, 0.5) && isIn(z, 0.75); }},
+        {box, [&](double y, double z) { return isIn(y, 0.5) && isIn(z, 0.8) && !(isIn(y, 0.3) && isIn(z, 0.7)); }},
+        {iBeam, [&](double y, double z) { return isIn(y, 0.85) && isIn(z, isIn(y, 0.65) ? 0.05 : 0.5); }},
+        {tBeam, [&](double y, double z) { return y > -0.1 && y < 1.5 && isIn(z, y < 0.1 ? 0.5 : 0.05); }},
+        {ellipse, [&](double y, double z) { return std::hypot(y / 0.5, z / 0.9) < 1.0; }},
+        {tube, [&](double y, double z) { return std::hypot(y, z) < 0.8 && std::hypot(y, z) > 0.5; }}};
+    for (const auto& [section, contains] : sections) {
+        SCOPED_TRACE(section - sections.front().first);
+        constexpr double cell = 0.004;
+        double area = 0, y1 = 0, y2 = 0, z2 = 0;
+        for (double y = -2.0 + cell / 2; y < 2.0; y += cell) {
+            for (double z = -2.0 + cell / 2; z < 2.0; z += cell) {
+                if (!contains(y, z)) continue;
+                area += cell * cell;
+                y1 += y * cell * cell;
+                y2 += y * y * cell * cell;
+                z2 += z * z * cell * cell;
+            }
+        }
+        double computed = 0;
+        ASSERT_TRUE(section->ComputeSectionArea(&computed));
+        ASSERT_TRUE(section->ComputeSecondMoments(moments));
+        EXPECT_NEAR(computed, area, 0.02 * area);
+        EXPECT_NEAR(moments[1], z2, 0.02 * z2);
+        EXPECT_NEAR(moments[2], y2 - y1 * y1 / area, 0.02 * y2);
+        EXPECT_GT(moments[0], 0.0);
+        factory->Release(section);
+    }
+}
