@@ -143,7 +143,11 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
 /// changes the model.
 void VEQDynMotionSolverImpSC::Prepare() {
     const auto isUpToDate = [](const auto& tree) { return tree->GetEquations().IsUpToDate(); };
-    if (modified_ || !std::all_of(trees_.begin(), trees_.end(), isUpToDate)) BuildTrees();
+    const auto isKnown = [](const VEQDynPhysical* body) {
+        return body->GetObjectType() != eRigidBody || body->IsFixed() == (body->islandIndex < 0);
+    };
+    if (modified_ || !std::ranges::all_of(physicals_, isKnown) || !std::ranges::all_of(trees_, isUpToDate))
+        BuildTrees();
     for (const auto& tree : trees_)
         tree->ReadBodies();
 }
