@@ -101,9 +101,8 @@ void JointRows::HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& ax
 
 /// The stop that the joint comes near in this step gets a row, which lets it come just as far. It bounces by the speed
 /// with which it arrives.
-bool JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
-                      double friction) {
-    if (!limits.IsOn() || IsForPositions()) return false;
+void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits) {
+    if (!limits.IsOn() || IsForPositions()) return;
     const double rate = MeasureRate(kind, direction);
     const auto getRoom = [&](int side) {
         const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
@@ -114,17 +113,14 @@ bool JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
     const double room = getRoom(side), speed = side * rate;  // towards the stop
     // A turn that is far from its stop cannot reach it in one step.
     constexpr double fastTurn = 100.0;
-    if (kind == DOF_ROTATE && room > step_ * (2.0 * std::abs(speed) + fastTurn)) return false;
+    if (kind == DOF_ROTATE && room > step_ * (2.0 * std::abs(speed) + fastTurn)) return;
 
     VEQDynConstraintRow& row = Add(kind, direction);
-    // The stop pushes back into the range; friction may hold a little against the way back.
-    const bool isThere = room <= arrived;
-    (side > 0 ? row.upperForce : row.lowerForce) = isThere ? side * friction : 0.0;
+    (side > 0 ? row.upperForce : row.lowerForce) = 0.0;  // the stop only pushes back into the range
     const bool arrives = speed > 0.0 && step_ * speed >= room;
     row.bias = arrives && limit.restitution > 0.0 ? limit.restitution * rate : -side * std::max(room, 0.0) / step_;
     if (room < 0.0) row.error = -side * room;
-    if ((isThere || arrives) && purpose_ == eVelocities) joint_.RaiseLimitEvent(side);
-    return isThere || arrives;
+    if ((room <= arrived || arrives) && purpose_ == eVelocities) joint_.RaiseLimitEvent(side);
 }
 
 double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const {

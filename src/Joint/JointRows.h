@@ -67,18 +67,17 @@ public:
     /// An axis of frame B stays perpendicular to one of frame A.
     void HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB);
 
-    /// End stops of a sliding or turning degree of freedom, whose value is given. The friction is a force or a torque.
-    /// True when the joint is at one of them or reaches it in this step; it raises the limit event.
-    bool Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
-               double friction);
+    /// End stops of a sliding or turning degree of freedom, whose value is given. Raises the limit event when the joint
+    /// is at one of them or reaches it in this step.
+    void Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits);
     /// Motor and friction, each with its own row, so that a motor holds what friction alone would let go, and the other
-    /// way round.
+    /// way round. The friction is a force or a torque.
     void Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor, double friction);
 
-    /// Both at once: at an end stop the motor rests.
     void AddLaw(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLaw& law,
                 double friction) {
-        if (!Limit(kind, direction, value, law.limits, friction)) Drive(kind, direction, law.motor, friction);
+        Limit(kind, direction, value, law.limits);
+        Drive(kind, direction, law.motor, friction);
     }
 
     /// Any other row: all parts are zero. Its error, if it has any, is a position error whose rate is J v.

@@ -101,13 +101,21 @@ void VEQDynPhysical::FollowCenterOfMass() {
 }
 
 void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step) {
+    Move(meanVelocity, step);
+    EndStep(step);
+}
+
+void VEQDynPhysical::Move(const VEQDynTwist& meanVelocity, double step) {
     TurnCenterOfMass(meanVelocity.angular, step);
     state_.comPosition += step * meanVelocity.linear;
+    FollowCenterOfMass();
+}
+
+void VEQDynPhysical::EndStep(double step) {
     if (step > 0.0) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
     }
-    FollowCenterOfMass();
     const double gravity = GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0;
     rest_.Advance(step, {state_.linearVelocity, state_.angularVelocity}, GetRadius(), acceleration_[0], gravity,
                   HasEnoughSupports());

@@ -56,9 +56,13 @@ public:
     void BeginStep() {
         previous_ = {state_.comPosition, state_.comOrientation, {state_.linearVelocity, state_.angularVelocity}};
     }
-    /// Moves the body for one step with this velocity, its mean one in the step. Its new velocity has been set before.
-    /// The rest timer then advances by the step.
+    /// Moves the body for one step with this velocity, its mean one in the step, and ends the step. Its new velocity has
+    /// been set before.
     void ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step);
+    /// The same in two parts, for solvers that change the velocity once more in between. What the body did in the step
+    /// gives its acceleration, and tells whether it has come to rest.
+    void Move(const VEQDynTwist& meanVelocity, double step);
+    void EndStep(double step);
     /// Puts the place right that the body has reached in a step. The displacement does not speed it up.
     void Displace(const VEQDynTwist& displacement, double step);
     /// Takes over where a solver has moved the body in a step, and the velocity of its centre of mass there.

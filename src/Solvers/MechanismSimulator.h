@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "Joint/VEQDynJoint.h"
-#include "Numerics/LemkePivoting.h"
+#include "Solvers/BoundedImpulses.h"
 #include "Solvers/JointSystem.h"
 
 class VEQDynMSSimuIsland;
@@ -13,7 +13,7 @@ class VEQDynMSSimuIsland;
 ///
 /// The rows of joints that hold without bounds are solved directly (`JointSystem`). What has bounds, such as a motor,
 /// an end stop or a contact, sees the mechanism through them: its response is what its impulse makes of all bodies that
-/// joints tie to it, so that a motor turns a whole arm as if it were one body.
+/// joints tie to it, so that a motor turns a whole arm as if it were one body (`BoundedImpulses`).
 ///
 /// The joints still hold at the end of the step. The impulses for that act where the bodies stood at its beginning, and
 /// so they belong to the velocities as well (the SHAKE method: Ryckaert, Ciccotti, Berendsen, 1977): however fast a
@@ -43,6 +43,8 @@ private:
     struct Mechanism {
         int firstBody, endBody;
         int firstJoint, endJoint;
+        int nbSoftRows;
+        int firstCoordinate;  // in `bounded_`
     };
     struct Link {
         VEQDynJoint* joint;
@@ -51,31 +53,19 @@ private:
         int nbRows;
         int firstHard, nbHard;  // those without bounds, in `hard...`
     };
-    /// Row with bounds.
-    struct Bounded {
-        double row[12];  // G
+    /// Row with bounds, of a joint or a contact.
+    struct Acting {
+        VEQDynConstraintRow row;
         int a, b;
-        double bias, softness;
-        double lower, upper;  // of the impulse
-        double error;         // way by which it is beyond an end stop, or a body in another
-        double impulse = 0.0;
-        double mass = 0.0;  // 1 / (response along the row itself + softness)
-        struct Range {
-            int firstBody, endBody;
-            std::size_t values;  // in `responses_`
-        } ranges[2];             // the second one is empty when both bodies are in one mechanism
-    };
-    /// Contact with its normal and two tangents, which stand side by side among the bounded rows.
-    struct Contact {
-        VEQDynCollision* collision;
-        std::size_t normal;
-        int nbRows;
-        double friction;
+        double impulse;
     };
 
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
     void AddJoints(VEQDynMSSimuIsland& island, double h);
-    void AddContacts(VEQDynMSSimuIsland& island, double h);
+    void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
+    void AddContact(VEQDynCollision& contact, double h);
+    void Measure(const VEQDynConstraintRow& row, int a, int b, double h, BoundedImpulses::Row& measured);
+    void ComputeResponse(const double* row, int a, int b, const Mechanism& mechanism);
     void MeasureRow(const double* jacobian, int a, int b, double* row) const;
     /// Bias of a row plus what the free velocities make of it.
     double MeasureBias(const VEQDynConstraintRow& row, int a, int b) const;
@@ -84,13 +74,8 @@ private:
         return mechanisms_[static_cast<std::size_t>(mechanismOf_[static_cast<std::size_t>(body)])];
     }
 
-    void BuildResponse(Bounded& row);
     void SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes);
-    void SolveDrives();
-    void SolveContacts();
-    bool SolveContact(const Contact& contact);
-    double MeasureSpeed(const Bounded& row) const;
-    void Push(Bounded& row, double change);
+    void SolveBoundedRows();
 
     void MoveBodies(double h);
     void HoldJoints(double h);
@@ -111,10 +96,8 @@ private:
     Values changes_, displacements_;  // w, and likewise for the places
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
     Values formerErrors_, errors_, wayImpulses_, unknowns_;
-    std::vector<Bounded> bounded_;  // those of the joints, then those of the contacts
-    std::size_t nbDrives_ = 0;
-    std::vector<Contact> contacts_;
-    Values responses_, response_;
-    Values matrix_, speeds_, lower_, upper_, drives_;
-    LemkePivoting pivoting_;
+    BoundedImpulses bounded_;
+    std::vector<Acting> acting_;  // as the rows of `bounded_`: those of the joints, then those of the contacts
+    std::vector<VEQDynCollision*> contacts_;
+    Values response_;
 };

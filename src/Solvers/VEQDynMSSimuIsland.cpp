@@ -4,15 +4,12 @@
 
 void VEQDynMSSimuIsland::AddConstraint(VEQDynConstraint* relation) {
     if (!relation) return;
-    const int rows = relation->GetNbConstraintRows();
     VEQDynCollision* contact = relation->AsCollision();
-    if (contact && rows == 3 && !contact->HasReaction()) {
+    if (contact && contact->GetNbConstraintRows() == 3 && !contact->HasReaction()) {
         frictionContacts_.push_back(contact);
     } else {
         relations_.push_back(relation);
     }
-    relation->firstRow = rowCount_;
-    rowCount_ += rows;
 }
 
 void VEQDynMSSimuIsland::RemoveJoint(const VEQDynConstraint* relation) {
@@ -23,7 +20,6 @@ void VEQDynMSSimuIsland::Reset() {
     bodies_.clear();
     frictionContacts_.clear();
     relations_.clear();
-    rowCount_ = 0;
 }
 
 int VEQDynMSSimuIsland::NumberConstraintRows() {

@@ -12,7 +12,7 @@ class VEQDynMSSimuIsland {
 public:
     /// Every body once.
     void AddBody(VEQDynPhysical& body) { bodies_.push_back(&body); }
-    /// Files the relation by the way it is solved and gives it its first row.
+    /// Files the relation by the way it is solved.
     void AddConstraint(VEQDynConstraint* relation);
     void RemoveJoint(const VEQDynConstraint* relation);
     void Reset();
@@ -32,5 +32,4 @@ private:
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<VEQDynCollision*> frictionContacts_;
     std::vector<VEQDynConstraint*> relations_;
-    int rowCount_ = 0;
 };

@@ -99,6 +99,8 @@ void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
     joint.WakeBodies();
     for (auto& island : islands_)
         island->RemoveJoint(&joint);
+    std::erase(joint.GetBodyA().constraints, &joint);
+    std::erase(joint.GetBodyB().constraints, &joint);
     const VEQDynPublicRef<VEQDynJoint> keptAlive(&joint);
     joints_.back()->motionPlace = joint.motionPlace;
     joints_[static_cast<std::size_t>(joint.motionPlace)] = joints_.back();

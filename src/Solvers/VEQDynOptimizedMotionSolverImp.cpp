@@ -230,6 +230,22 @@ bool VEQDynOptimizedMotionSolverImp::IsMoved(const VEQDynPhysical& body) const {
     return body.IsActive() && body.GetSolver() == &solver_;
 }
 
+/// What a joint ties together moves together, with the bodies of the joints that it is coupled to.
+void VEQDynOptimizedMotionSolverImp::JoinGroups(const VEQDynJoint& joint) {
+    const VEQDynPhysical* first = nullptr;
+    const auto add = [&](const VEQDynPhysical& body) {
+        if (!IsMoved(body)) return;
+        if (first) groups_.Join(first->solverIndex, body.solverIndex);
+        first = &body;
+    };
+    add(joint.GetBodyA());
+    add(joint.GetBodyB());
+    for (const auto& coupled : joint.GetCoupledJoints()) {
+        add(coupled->GetBodyA());
+        add(coupled->GetBodyB());
+    }
+}
+
 /// When the model has changed, the detector reports sleepers that touch: they belong together from now on.
 void VEQDynOptimizedMotionSolverImp::MergeTouchingSleepers() {
     for (const TouchingPair& pair : pairs_) {
@@ -262,7 +278,16 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
         const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (IsMoved(a) && IsMoved(b)) groups_.Join(a.solverIndex, b.solverIndex);
     }
+    // So does a mechanism, with those that it drives.
+    for (const VEQDynJoint* joint : actingJoints_)
+        JoinGroups(*joint);
     groupStates_.assign(physicals_.size(), GroupState());
+    for (const VEQDynJoint* joint : actingJoints_) {
+        const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
+        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find((IsMoved(a) ? a : b).solverIndex))];
+        group.rests &= !joint->IsDriving();
+        group.isSupported |= a.IsFixed() || b.IsFixed();
+    }
     for (const VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
         GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find(body->solverIndex))];
@@ -291,13 +316,16 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
             if (item.GetOther()->IsFixed()) group->supports.push_back(item.GetOther()->AsPhysical());
         }
     }
-    for (const auto& spring : springs_) {
-        for (const auto& [body, other] : {std::pair(&spring->GetBodyA(), &spring->GetBodyB()),
-                                          std::pair(&spring->GetBodyB(), &spring->GetBodyA())}) {
-            Sleepers* group = IsMoved(*body) && other->IsFixed() ? find(*body) : nullptr;
-            if (group) group->supports.push_back(other);
-        }
-    }
+    const auto addSupport = [&](VEQDynPhysical& a, VEQDynPhysical& b) {
+        if (!a.IsFixed() && !b.IsFixed()) return;
+        VEQDynPhysical &support = a.IsFixed() ? a : b, &body = a.IsFixed() ? b : a;
+        Sleepers* group = IsMoved(body) ? find(body) : nullptr;
+        if (group) group->supports.push_back(&support);
+    };
+    for (const auto& spring : springs_)
+        addSupport(spring->GetBodyA(), spring->GetBodyB());
+    for (const VEQDynJoint* joint : actingJoints_)
+        addSupport(joint->GetBodyA(), joint->GetBodyB());
     for (auto& [root, group] : sleepers)
         asleep_.push_back(
             std::make_unique<VEQDynMSProximityIsland>(std::move(group.bodies), std::move(group.supports)));
@@ -354,11 +382,12 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         addJoint(joint.Get());
     for (const auto& spring : springs_)
         addJoint(spring->GetElasticJoint());
-    for (const VEQDynJoint* joint : actingJoints_) {
-        VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
-        ++a.nbContacts;
-        ++b.nbContacts;
-        if (IsMoved(a) && IsMoved(b)) groups_.Join(a.solverIndex, b.solverIndex);
+    for (VEQDynJoint* joint : actingJoints_) {
+        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
+            ++body->nbContacts;
+            if (IsMoved(*body)) body->constraints.push_back(joint);
+        }
+        JoinGroups(*joint);
     }
     for (VEQDynPhysical* body : physicals_) {
         if (!body->IsActive() || body->nbContacts == 0) continue;
@@ -405,7 +434,9 @@ int VEQDynOptimizedMotionSolverImp::StepIslands() {
 
 void VEQDynOptimizedMotionSolverImp::RemoveBrokenJoints() {
     for (std::size_t i = joints_.size(); i-- > 0;) {
-        if (joints_[i]->IsBroken()) RemoveJoint(*joints_[i], true);
+        if (!joints_[i]->IsBroken()) continue;
+        std::erase(actingJoints_, joints_[i].Get());
+        RemoveJoint(*joints_[i], true);
     }
 }
 

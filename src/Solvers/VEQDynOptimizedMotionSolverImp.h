@@ -37,6 +37,7 @@ private:
     void ComputeSpringForces();
     void StepFreeBodies();
     bool IsMoved(const VEQDynPhysical& body) const;
+    void JoinGroups(const VEQDynJoint& joint);
     void PutRestingGroupsToSleep();
     void PutToSleep();
 
