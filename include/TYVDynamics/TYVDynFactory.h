@@ -49,6 +49,7 @@ class TYVDynParameterForExpression;
 class TYVDynPhysical;
 class TYVDynPlanarJoint;
 class TYVDynPlane;
+class TYVDynPointCurveJoint;
 class TYVDynPointToPointJoint;
 class TYVDynPositionableNode;
 class TYVDynQuadMesh;
@@ -196,6 +197,7 @@ public:
     virtual TYVDynPointToPointJoint* CreatePointToPointJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPlanarJoint* CreatePlanarJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDyn6DoFJoint* Create6DoFJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointCurveJoint* CreatePointCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
     virtual TYVDynCollisionLayer* CreateCollisionLayer(int* error = nullptr);
 

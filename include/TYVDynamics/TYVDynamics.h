@@ -16,6 +16,7 @@
 #include <TYVDynamics/TYVDynCompound.h>
 #include <TYVDynamics/TYVDynConvexHullOp.h>
 #include <TYVDynamics/TYVDynCurveInterface.h>
+#include <TYVDynamics/TYVDynCurveJoints.h>
 #include <TYVDynamics/TYVDynCustomShape.h>
 #include <TYVDynamics/TYVDynCylinder.h>
 #include <TYVDynamics/TYVDynCylindricalJoint.h>

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
+#include "Joint/Curves/VEQDynPointCurveJoint.h"
 #include "Joint/VEQDyn6DoFJoint.h"
 #include "Joint/VEQDynRigidJoint.h"
 
@@ -50,6 +51,16 @@ JointKind DescribeGeneralJoint(const VEQDyn6DoFJoint& joint) {
     return kind;
 }
 
+/// The point's place on the curve or surface is no coordinate: their parameters may stand still at some places while
+/// the point moves on, as at the poles of a sphere.
+JointKind DescribeGuidedPoint(const PointGuide& guide) {
+    JointKind kind;
+    kind.onlyCloses = true;
+    for (int i = 0; i < guide.GetNbConditions(); ++i)
+        kind.conditions.push_back({JointCondition::eGuided, i, guide.GetVersion(), &guide});
+    return kind;
+}
+
 JointKind DescribeRigidJoint(const VEQDynRigidJoint& joint) {
     JointKind kind;
     if (joint.LocksTranslation()) {
@@ -84,6 +95,9 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
             return true;
         case eRigid:
             kind = DescribeRigidJoint(static_cast<const VEQDynRigidJoint&>(joint));
+            return true;
+        case ePointCurve:
+            kind = DescribeGuidedPoint(static_cast<const VEQDynPointCurveJoint&>(joint).GetGuide());
             return true;
         case e6DoF:
             kind = DescribeGeneralJoint(static_cast<const VEQDyn6DoFJoint&>(joint));

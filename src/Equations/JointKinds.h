@@ -6,6 +6,7 @@
 #include "FunctionGraph/Values/VEQDynPlacementFunction.h"
 #include "FunctionGraph/Values/VEQDynSpatialVectorFunction.h"
 
+class PointGuide;
 class VEQDynJoint;
 
 // The table of joints: what each kind allows, and what it holds. A new kind is a line in `DescribeJoint`.
@@ -26,16 +27,19 @@ struct JointCondition {
     enum Type : char {
         ePoint,   // coordinate `a` of frame B's origin
         eAcross,  // cosine between axis `a` of frame A and axis `b` of frame B
+        eGuided,  // error `a` of frame A's origin on a guide that body B carries, of version `b`
     };
     Type type;
     int a;
     int b = 0;
+    const PointGuide* guide = nullptr;
 };
 
 struct JointKind {
     std::vector<JointStep> steps;            // that lead from frame A to frame B, in the order of the joint's dofs
     std::vector<JointCondition> conditions;  // for a joint that closes a loop
     std::vector<int> dofs{};                 // numbers of the steps' dofs; empty: in their order from 0
+    bool onlyCloses = false;                 // has no coordinates of its own: the conditions alone hold its bodies
 };
 
 /// What a joint allows and holds at the moment; false when it has no place in joint coordinates.

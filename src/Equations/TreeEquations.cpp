@@ -1,6 +1,8 @@
 #include "Equations/TreeEquations.h"
 
 #include "Equations/AppliedLoads.h"
+#include "Equations/GuideFunctions.h"
+#include "Joint/Curves/PointGuide.h"
 #include "Joint/VEQDynJoint.h"
 
 namespace {
@@ -82,6 +84,12 @@ bool TreeEquations::IsUpToDate() const {
             !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
             !(GetInertiaInFrame(part, frame) == links_[i].inertia))
             return false;
+    }
+    for (std::size_t i = 0; i < conditions_.size(); ++i) {
+        if (!(GetLoopFrames(parts_.loops[i]) == loopFrames_[i])) return false;
+        for (const JointCondition& condition : conditions_[i]) {
+            if (condition.guide && condition.guide->GetVersion() != condition.b) return false;
+        }
     }
     int nbActiveJoints = 0;
     ForEachJoint([&](const VEQDynJoint& joint) { nbActiveJoints += joint.HasActiveForces(); });
@@ -189,21 +197,45 @@ RealPtr Accelerate(const JointCondition& condition, const RelativeMotion& motion
     return (rotation * ((acceleration->GetW() ^ axis) + (spin ^ (spin ^ axis))))[condition.a];
 }
 
+/// What a guide of body B says of frame A's origin.
+struct GuidedPoint {
+    VectorPtr errors, accelerations, biases;
+};
+
+GuidedPoint FindGuidedPoint(const PointGuide& guide, const RelativeMotion& motion, const VEQTYVTransformation& frameB) {
+    const auto toBody = Constant(motion.placement->GetFactory(), frameB.GetMatrix());
+    const VectorPtr inFrame = Inverse(motion.placement)->GetTranslation();
+    const VectorPtr point = toBody * inFrame + Constant(motion.placement->GetFactory(), frameB.GetVector());
+    // A moves as the point of B that is there, backwards.
+    const VectorPtr spin = motion.velocity->GetW();
+    const VectorPtr velocity = -(motion.velocity->GetV() + (spin ^ inFrame));
+    const auto accelerate = [&](const SpatialPtr& acceleration) {
+        return GuideAccelerations(
+            guide, point, toBody * velocity,
+            toBody * -(acceleration->GetV() + (acceleration->GetW() ^ inFrame) + (spin ^ velocity)));
+    };
+    return {GuideErrors(guide, point), accelerate(motion.acceleration), accelerate(motion.bias)};
+}
+
 }  // namespace
 
-void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
-    // Where the joint's frames are as seen from the first link that carries both, or from the ground.
+TreeEquations::LoopFrames TreeEquations::GetLoopFrames(const TreeParts::Loop& loop) const {
     const auto getFrame = [&](int link, const VEQDynPhysical* body, const VEQTYVTransformation& onBody) {
-        const VEQTYVTransformation start = link == TreeParts::ground
-                                               ? body->GetTransformationRef()
-                                               : links_[static_cast<std::size_t>(link)].frame.Inverse();
-        return Constant(factory_, start * onBody);
+        return (link == TreeParts::ground ? body->GetTransformationRef()
+                                          : links_[static_cast<std::size_t>(link)].frame.Inverse()) *
+               onBody;
     };
     const VEQDynJoint* joint = loop.joint;
-    const PlacementPtr frameA =
-        joint ? getFrame(loop.a, &joint->GetBodyA(), joint->GetFrameAPlacement()) : getFrame(loop.a, nullptr, {});
-    const PlacementPtr frameB =
-        joint ? getFrame(loop.b, &joint->GetBodyB(), joint->GetFrameBPlacement()) : getFrame(loop.b, nullptr, {});
+    if (!joint) return {getFrame(loop.a, nullptr, {}), getFrame(loop.b, nullptr, {})};
+    return {getFrame(loop.a, &joint->GetBodyA(), joint->GetFrameAPlacement()),
+            getFrame(loop.b, &joint->GetBodyB(), joint->GetFrameBPlacement())};
+}
+
+void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
+    const VEQDynJoint* joint = loop.joint;
+    loopFrames_.push_back(GetLoopFrames(loop));
+    const PlacementPtr frameA = Constant(factory_, loopFrames_.back().a),
+                       frameB = Constant(factory_, loopFrames_.back().b);
     PlacementPtr wayA = frameA, wayB = frameB;
     for (int a = loop.a, b = loop.b; a != b;) {
         int& later = a > b ? a : b;
@@ -233,7 +265,13 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
     JointKind kind = DescribeWeld();
     if (joint) DescribeJoint(*joint, kind);
     conditions_.push_back(kind.conditions);
+    GuidedPoint point;
     for (const JointCondition& condition : kind.conditions) {
+        if (condition.type == JointCondition::eGuided) {
+            if (condition.a == 0) point = FindGuidedPoint(*condition.guide, motion, joint->GetFrameBPlacement());
+            AddRow(point.errors[condition.a], point.accelerations[condition.a], point.biases[condition.a]);
+            continue;
+        }
         const RealPtr error = condition.type == JointCondition::ePoint
                                   ? motion.placement->GetTranslation()[condition.a]
                                   : (*motion.placement->GetRotation())(condition.a, condition.b);

@@ -79,9 +79,17 @@ public:
     std::vector<RealPtr> biasForces;  // h
 
 private:
+    /// Of a joint that closes a loop, in the links that carry them or in the world.
+    struct LoopFrames {
+        VEQTYVTransformation a, b;
+
+        friend bool operator==(const LoopFrames&, const LoopFrames&) = default;
+    };
+
     template <class Visit>
     void ForEachJoint(Visit visit) const;
     VEQTYVTransformation GetFrameOnParent(const TreeParts::Link& part) const;
+    LoopFrames GetLoopFrames(const TreeParts::Loop& loop) const;
     void AddLink(const TreeParts::Link& part);
     void BuildForces(bool withAccelerations, std::vector<RealPtr>& result);
     void AddLoop(const TreeParts::Loop& loop);
@@ -97,4 +105,5 @@ private:
     int nbActiveJoints_ = 0;  // on which the host applies forces
     std::vector<Row> rows_;
     std::vector<std::vector<JointCondition>> conditions_;  // of each loop
+    std::vector<LoopFrames> loopFrames_;
 };

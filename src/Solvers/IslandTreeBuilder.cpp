@@ -22,6 +22,7 @@ public:
             joint->isTreeEdge = false;
             joint->isHeldByTree = !FindPath(*joint, joint->GetBodyA(), joint->GetBodyB()).empty();
             if (!joint->isHeldByTree) continue;
+            if (OnlyCloses(*joint)) continue;
             jointsOfBody_[&joint->GetBodyA()].push_back(joint);
             jointsOfBody_[&joint->GetBodyB()].push_back(joint);
         }
@@ -36,6 +37,10 @@ public:
             places_[body] = AddLink({body, nullptr, TreeParts::ground, false});
             PushJoints(*body, 0);
             Grow();
+        }
+        for (VEQDynJoint* joint : joints) {
+            if (joint->isHeldByTree && OnlyCloses(*joint) && places_[&joint->GetBodyA()] != places_[&joint->GetBodyB()])
+                CloseLoop(*joint);
         }
         ShareMasses();
     }
@@ -58,6 +63,11 @@ private:
         VEQDynJoint* joint;
         VEQDynPhysical* to;
     };
+
+    static bool OnlyCloses(const VEQDynJoint& joint) {
+        JointKind kind;
+        return !joint.IsDecomposed() && DescribeJoint(joint, kind) && kind.onlyCloses;
+    }
 
     void PushJoints(VEQDynPhysical& body, int nbDof) {
         for (VEQDynJoint* joint : jointsOfBody_[&body])

@@ -147,7 +147,7 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
     mass_.SolveTransposed(accelerations.data());
     if (!errors_.empty()) {
         for (std::size_t j = 0; j < errors_.size(); ++j)
-            rightHandSides_[j] = -*rowBiases_[j];
+            rightHandSides_[j] = -bendShare * *rowBiases_[j];
         rows_.Project(rightHandSides_.data(), accelerations.data(), multipliers_.data());
     }
     mass_.SolveFactor(accelerations.data());

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "Joint/Curves/PointGuide.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynPhysicHelper.h"
 #include "Solvers/VEQDynRRTree.h"
@@ -14,7 +15,12 @@ VEQTYV3Vector GetAxis(const VEQTYVTransformation& frame, int i) {
 
 /// Load on body B for a multiplier of one, at the origin of frame B.
 VEQDynWrench GetLoadOfCondition(const JointCondition& condition, const VEQTYVTransformation& frameA,
-                                const VEQTYVTransformation& frameB) {
+                                const VEQTYVTransformation& frameB, const VEQTYVTransformation& bodyB) {
+    if (condition.type == JointCondition::eGuided) {
+        const VEQTYV3Point point = bodyB.Inverse() * VEQTYV3Point(frameA.GetVector());
+        const VEQTYV3Vector force = -(bodyB * condition.guide->ComputeSlopes(point).GetRow(condition.a));
+        return {force, Cross(frameA.GetVector() - frameB.GetVector(), force)};
+    }
     if (condition.type == JointCondition::ePoint) return {GetAxis(frameA, condition.a), {}};
     return {{}, Cross(GetAxis(frameB, condition.b), GetAxis(frameA, condition.a))};
 }
@@ -38,6 +44,7 @@ bool VEQDynRRTree::AreReactionsWanted() const {
 void VEQDynRRTree::StoreReactions() {
     if (!AreReactionsWanted()) return;
     dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.bendShare = 1.0;
     dynamics_.ComputeAccelerations(loads_, work_);
     for (std::size_t i = 0; i < work_.size(); ++i)
         equations_.accelerations[i]->SetResult(work_[i]);
@@ -62,7 +69,7 @@ void VEQDynRRTree::StoreReactions() {
             b.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetFrameBPlacement());
         VEQDynWrench onB;
         for (const JointCondition& condition : equations_.GetConditions(i)) {
-            const VEQDynWrench load = GetLoadOfCondition(condition, frameA, frameB);
+            const VEQDynWrench load = GetLoadOfCondition(condition, frameA, frameB, b.GetTransformationRef());
             const double multiplier = dynamics_.GetMultipliers()[row++];
             onB += {multiplier * load.force, multiplier * load.torque};
         }

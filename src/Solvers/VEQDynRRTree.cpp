@@ -226,7 +226,9 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
 
     hasExpectedVelocities_ = false;
     meanVelocities_.clear();
+    dynamics_.bendShare = 1.0;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
+    if (method_ == TYVDyn_Symplectic_Euler) dynamics_.bendShare = 0.5;
     if (!VEQDynTimeIntegrator::HasStages(method_)) FindMeanVelocities(h);
 }
 

@@ -3,6 +3,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/VEQDynMotionSolverImpSC.h"
+#include "tests/Host/HostCurve.h"
 #include "tests/Host/Scene.h"
 #include "tests/Support/CheckEquations.h"
 
@@ -68,6 +69,29 @@ TEST(TreeEquations, AgreeWithCentralDifferences) {
                 const int a = i == 1 ? i + 1 : i, b = i == 1 ? i : i + 1;
                 m.AddJoint(MakeJoint(m.Factory(), kind, m.bodies[a], m.bodies[b]), i);
             }
+            m.Check();
+        }
+    }
+}
+
+/// Points that a curve of a moving or a fixed body holds.
+TEST(TreeEquations, AgreeWithCentralDifferencesForPointsOnCurves) {
+    HostCurve helix;
+    helix.along = {0.3, 0.1, 0.2};
+    helix.cosine = {0.0, 1.5, 0.0};
+    helix.sine = {0.0, 0.2, 1.2};
+    helix.end = 3.0;
+    for (const bool inChain : {false, true}) {
+        for (const bool swapped : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "in a chain " << inChain << ", bodies exchanged " << swapped);
+            Mechanism m;
+            if (inChain) m.AddJoint(m.Factory()->CreateHingeJoint(m.bodies[0], m.bodies[1]), 0);
+            TYVDynPointCurveJoint* joint =
+                m.Factory()->CreatePointCurveJoint(m.bodies[swapped ? 2 : 1], m.bodies[swapped ? 1 : 2]);
+            const Vector p = helix.At(1.0);
+            joint->SetAnchorPoint(p.x, p.y, p.z);
+            joint->SetCurve(&helix);
+            m.solver->AddJoint(m.Keep(joint));
             m.Check();
         }
     }

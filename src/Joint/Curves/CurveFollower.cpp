@@ -3,59 +3,161 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Frame/LoadTimeSwitches.h"
 #include "Model/VEQDynPhysical.h"
+
+namespace {
+
+bool IsFinite(const VEQTYV3Vector& v) {
+    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+
+}  // namespace
 
 void CurveFollower::SetCurve(VEQDynCurve* curve, const VEQDynPhysical& carrier) {
     curve_ = VEQDynRef<VEQDynCurve>(curve);
     carrier_ = &carrier;
     isPlaced_ = false;
+    last_ = {};
+    IncrementVersion();
     if (!curve) return;
-    if (!Switches.approximateCurves) curve->SetPlacement(carrier.GetTransformationRef());
+    curve->SetPlacement(carrier.GetTransformationRef());
+    minimum_ = maximum_ = 0.0;
     curve->GetParameterRange(minimum_, maximum_);
-    parameter_ = minimum_;
-}
-
-/// Newton's method for (q(t) − p) · q'(t) = 0, from the former place; the host's own projection where that leads
-/// astray.
-void CurveFollower::Follow(const VEQTYV3Point& point) {
-    if (!curve_) return;
-    const VEQTYV3Point p = carrier_->GetTransformationRef().Inverse() * point;
-    const double range = maximum_ - minimum_;
-    const bool isClosed = curve_->IsClosed();
-    constexpr int nbSteps = 8;
-    constexpr double precise = 1e-12, farJump = 0.1;  // shares of the range
-    double t = parameter_;
-    for (int step = 0; isPlaced_ && step < nbSteps; ++step) {
-        const VEQDynCurve::Point q = curve_->Evaluate(t, 2);
-        const VEQTYV3Vector offset = q.point - p;
-        const double slope = q.d1.SquareNorm() + Dot(offset, q.d2);
-        if (!(slope > 0.0)) break;
-        const double next = t - Dot(offset, q.d1) / slope;
-        const double bounded = isClosed ? next : std::clamp(next, minimum_, maximum_);
-        const bool hasConverged = std::abs(bounded - t) <= precise * range;
-        t = bounded;
-        if (!(std::abs(t - parameter_) <= farJump * range)) break;
-        if (hasConverged) {
-            parameter_ = t;
-            return;
-        }
+    isClosed_ = curve->IsClosed();
+    span_ = maximum_ - minimum_;
+    if (!(span_ > 0.0) || !std::isfinite(span_)) span_ = 1.0;
+    speed_ = 0.0;
+    constexpr int nbSamples = 8;
+    const double begin = std::isfinite(minimum_) ? minimum_ : 0.0;
+    for (int i = 0; i < nbSamples; ++i) {
+        const double speed = curve->Evaluate(begin + (i + 0.5) / nbSamples * span_, 1).d1.Norm();
+        if (std::isfinite(speed)) speed_ += speed / nbSamples;
     }
-    if (!curve_->ProjectPointInFrame(p, t)) {
-        constexpr int nbSamples = 1000;
-        t = curve_->FindClosestParameter(minimum_, maximum_, p, nbSamples);
+}
+
+void CurveFollower::ConvertUnits(const UnitChange& units) {
+    units.Length(speed_);
+    isPlaced_ = false;
+}
+
+VEQDynCurve::Point CurveFollower::Evaluate(double t) const {
+    const double inside = isClosed_ ? t : std::clamp(t, minimum_, maximum_);
+    VEQDynCurve::Point q = curve_->Evaluate(inside, 3);
+    // Where the curve stands still for a moment, as in a cusp, its direction is that of a place beside.
+    constexpr double standsStill = 1e-6, beside = 1e-5;
+    if (q.d1.Norm() <= standsStill * speed_)
+        q = curve_->Evaluate(inside + (inside > 0.5 * (minimum_ + maximum_) ? -beside : beside) * span_, 3);
+    if (inside == t) return q;
+    return {q.point + (t - inside) * q.d1, q.d1, {}, {}};
+}
+
+CurveFollower::Projection CurveFollower::Project(const VEQTYV3Point& point, double t) const {
+    Projection place{t, Evaluate(t), {}, 0.0};
+    const VEQDynCurve::Point& q = place.curve;
+    if (!IsFinite(q.point) || !IsFinite(q.d1) || !IsFinite(q.d2)) return place;
+    if (!IsFinite(q.d3)) place.curve.d3 = {};
+    place.offset = point - q.point;
+    place.slope = q.d1.SquareNorm() - Dot(place.offset, q.d2);
+    return place;
+}
+
+/// Newton's method for offset · derivative = 0. False where it leads astray.
+bool CurveFollower::Refine(const VEQTYV3Point& point, Projection& place) const {
+    constexpr int nbSteps = 20;
+    constexpr double precise = 1e-14, farJump = 0.1;  // shares of the span
+    const double start = place.parameter;
+    for (int step = 0; step < nbSteps; ++step) {
+        if (!(place.slope > 0.0)) return false;
+        const double change = Dot(place.offset, place.curve.d1) / place.slope;
+        if (std::abs(change) <= precise * (span_ + std::abs(place.parameter))) return true;
+        place = Project(point, place.parameter + change);
+        const bool isInside = isClosed_ || (place.parameter >= minimum_ && place.parameter <= maximum_);
+        if (isInside && !(std::abs(place.parameter - start) <= farJump * span_)) return false;
     }
-    parameter_ = isClosed ? t : std::clamp(t, minimum_, maximum_);
-    isPlaced_ = true;
+    return std::abs(Dot(place.offset, place.curve.d1)) <= 1e-9 * place.curve.d1.SquareNorm() * span_;
 }
 
-int CurveFollower::GetEnd() const {
-    if (!curve_ || curve_->IsClosed()) return 0;
-    return parameter_ <= minimum_ ? -1 : parameter_ >= maximum_ ? 1 : 0;
+/// As the host finds it, or by trying.
+double CurveFollower::FindAnew(const VEQTYV3Point& point) const {
+    constexpr int nbSamples = 1000;
+    double t = 0.0;
+    if (!curve_->ProjectPointInFrame(point, t) || !std::isfinite(t)) {
+        const double begin = std::isfinite(minimum_) ? minimum_ : -0.5 * span_;
+        t = curve_->FindClosestParameter(begin, begin + span_, point, nbSamples);
+    }
+    if (!isClosed_) return std::clamp(t, minimum_, maximum_);
+    return isPlaced_ ? t + std::round((last_.parameter - t) / span_) * span_ : t;
 }
 
-CurveFollower::Place CurveFollower::GetPlace() const {
-    if (!curve_) return {};
-    const VEQDynCurve::Point q = curve_->Evaluate(parameter_, 1);
-    return {carrier_->GetTransformationRef() * q.point, carrier_->GetTransformationRef() * q.d1};
+void CurveFollower::Follow(const VEQTYV3Point& point) const {
+    if (!curve_ || (isPlaced_ && point == lastPoint_)) return;
+    Projection place;
+    if (isPlaced_) place = Project(point, last_.parameter);
+    if (!isPlaced_ || !Refine(point, place)) {
+        place = Project(point, FindAnew(point));
+        Projection refined = place;
+        if (Refine(point, refined) && refined.offset.SquareNorm() <= place.offset.SquareNorm()) place = refined;
+    }
+    last_ = place;
+    lastPoint_ = point;
+    isPlaced_ = place.slope > 0.0;
+}
+
+CurveFollower::Place CurveFollower::FindPlace(const VEQTYV3Point& worldPoint) const {
+    if (!curve_) return {0.0, worldPoint, {}};
+    const VEQTYVTransformation& placement = carrier_->GetTransformationRef();
+    Follow(placement.Inverse() * worldPoint);
+    if (!isPlaced_) return {last_.parameter, worldPoint, {}};
+    return {last_.parameter, placement * last_.curve.point, placement * last_.curve.d1};
+}
+
+double CurveFollower::GetRoom(int side) const {
+    if (!curve_ || isClosed_) return HUGE_VAL;
+    const double way = (side > 0 ? maximum_ : minimum_) - last_.parameter;
+    if (!std::isfinite(way)) return HUGE_VAL;
+    if (side * way <= 0.0) return side * way * last_.curve.d1.Norm();
+    // Gauss's rule with three points
+    constexpr double at[] = {0.1127016653792583, 0.5, 0.8872983346207417}, weights[] = {5.0 / 18, 8.0 / 18, 5.0 / 18};
+    double length = 0.0;
+    for (int i = 0; i < 3; ++i)
+        length += weights[i] * curve_->Evaluate(last_.parameter + at[i] * way, 1).d1.Norm();
+    return std::abs(way) * length;
+}
+
+// The equations: the offset's two components across the axis that the curve follows most.
+
+VEQTYV3x3Matrix CurveFollower::PickRows(const VEQTYV3x3Matrix& ofOffset) const {
+    const VEQTYV3Vector& d1 = last_.curve.d1;
+    int along = std::abs(d1.x) >= std::abs(d1.y) ? 0 : 1;
+    if (std::abs(d1.z) > std::abs(d1[along])) along = 2;
+    VEQTYV3x3Matrix rows(0.0);
+    for (int i = 0; i < 2; ++i) {
+        for (int j = 0; j < 3; ++j)
+            rows(i, j) = ofOffset((along + 1 + i) % 3, j);
+    }
+    return rows;
+}
+
+VEQTYV3Vector CurveFollower::ComputeErrors(const VEQTYV3Point& point) const {
+    Follow(point);
+    return isPlaced_ ? PickRows(VEQTYV3x3Matrix::FromColumns(last_.offset, {}, {})).GetColumn(0) : VEQTYV3Vector();
+}
+
+VEQTYV3x3Matrix CurveFollower::ComputeSlopes(const VEQTYV3Point& point) const {
+    Follow(point);
+    if (!isPlaced_) return VEQTYV3x3Matrix(0.0);
+    const VEQTYV3Vector& d1 = last_.curve.d1;
+    return PickRows(VEQTYV3x3Matrix() - VEQTYV3x3Matrix::OuterProduct(d1, d1 / last_.slope));
+}
+
+VEQTYV3x3Matrix CurveFollower::ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const {
+    Follow(point);
+    if (!isPlaced_) return VEQTYV3x3Matrix(0.0);
+    const auto& [q, d1, d2, d3] = last_.curve;
+    const VEQTYV3Vector byPoint = d1 / last_.slope;  // derivative of the parameter
+    const double rate = Dot(velocity, byPoint);
+    const double bend = Dot(velocity, d2) - rate * (3.0 * Dot(d1, d2) - Dot(last_.offset, d3));
+    const VEQTYV3Vector byPointRate = (rate * d2 + bend * byPoint) / last_.slope;
+    return PickRows(VEQTYV3x3Matrix::OuterProduct(d2, -rate * byPoint) -
+                    VEQTYV3x3Matrix::OuterProduct(d1, byPointRate));
 }

@@ -1,36 +1,59 @@
 #pragma once
 
 #include "Frame/VEQDynRef.h"
+#include "Joint/Curves/PointGuide.h"
+#include "Joint/DofLaws.h"
 #include "Shapes/Curves/VEQDynCurve.h"
 
 class VEQDynPhysical;
 
-/// Place on a curve that a body carries, which follows a point.
-class CurveFollower {
+/// Holds a point on a curve that a body carries. Beyond its ends an open curve goes on straight. Where the host gives
+/// no finite numbers, nothing is held.
+class CurveFollower final : public PointGuide {
 public:
     /// The curve is told in the world as the body stands now; null is allowed.
     void SetCurve(VEQDynCurve* curve, const VEQDynPhysical& carrier);
     VEQDynCurve* GetCurve() const { return curve_.Get(); }
-    /// Moves to the curve point nearest to a point of the world, near the former place if there is one.
-    void Follow(const VEQTYV3Point& point);
+    void ConvertUnits(const UnitChange& units);
 
-    double GetParameter() const { return parameter_; }
-    double GetMinimum() const { return minimum_; }
-    double GetMaximum() const { return maximum_; }
-    /// −1 at the beginning of an open curve, +1 at its end, 0 between them.
-    int GetEnd() const;
-
-    /// Where the place is now, in the world, with the derivative by the parameter.
+    /// The place on the curve that is nearest to a point, near the former place if there is one. World coordinates.
     struct Place {
+        double parameter;  // counts on over the rounds of a closed curve
         VEQTYV3Point point;
-        VEQTYV3Vector derivative;
+        VEQTYV3Vector derivative;  // by the parameter; 0 where nothing is held
     };
-    Place GetPlace() const;
+    Place FindPlace(const VEQTYV3Point& worldPoint) const;
+    /// Way along the curve from the last place to its end (+1) or beginning (−1); negative beyond it, infinite on a
+    /// closed curve.
+    double GetRoom(int side) const;
+
+    int GetNbConditions() const override { return 2; }
+    VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const override;
+    VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const override;
+    VEQTYV3x3Matrix ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const override;
 
 private:
+    struct Projection {
+        double parameter = 0.0;
+        VEQDynCurve::Point curve;
+        VEQTYV3Vector offset;  // from the curve to the point
+        double slope = 0.0;    // of offset · derivative by the parameter, backwards; 0: nothing is held
+    };
+    void Follow(const VEQTYV3Point& point) const;
+    VEQDynCurve::Point Evaluate(double t) const;
+    Projection Project(const VEQTYV3Point& point, double t) const;
+    bool Refine(const VEQTYV3Point& point, Projection& place) const;
+    double FindAnew(const VEQTYV3Point& point) const;
+    VEQTYV3x3Matrix PickRows(const VEQTYV3x3Matrix& ofOffset) const;
+
     VEQDynRef<VEQDynCurve> curve_;
     const VEQDynPhysical* carrier_ = nullptr;
     double minimum_ = 0.0, maximum_ = 0.0;
-    double parameter_ = 0.0;
-    bool isPlaced_ = false;
+    bool isClosed_ = false;
+    double span_ = 1.0;   // of the parameter
+    double speed_ = 0.0;  // usual length of the derivative
+
+    mutable bool isPlaced_ = false;
+    mutable VEQTYV3Point lastPoint_;
+    mutable Projection last_;
 };

@@ -14,6 +14,8 @@ public:
     void SetCurve(VEQDynCurve* curve);
     VEQDynCurve* GetCurve() const { return follower_.GetCurve(); }
 
+    const PointGuide& GetGuide() const { return follower_; }
+
     /// Rate of the curve's parameter, and the largest force.
     void SetMotor(double target, double maximumForce);
     const VEQDynDofMotor& GetMotor() const { return motor_; }

@@ -1,0 +1,67 @@
+#include "Equations/GuideFunctions.h"
+
+#include "FunctionGraph/VEQDynOperatorNode.h"
+#include "FunctionGraph/Values/VEQDynMatrix3x3Function.h"
+#include "Joint/Curves/PointGuide.h"
+
+namespace Operation {
+
+namespace {
+
+using Vector3 = VEQDynVector3Function;
+using Matrix3x3 = VEQDynMatrix3x3Function;
+
+/// What the operations on a guide keep of it.
+struct Guided {
+    const PointGuide* guide;
+    int version;
+
+    explicit Guided(const PointGuide& g) : guide(&g), version(g.GetVersion()) {}
+    auto Key() const { return std::tuple(static_cast<const void*>(guide), version); }
+};
+
+struct GuideSlopeRates : Rule<eCurveEvaluator, Matrix3x3, Vector3, Vector3>, Guided {
+    using Guided::Guided;
+    VEQTYV3x3Matrix Value(const VEQTYV3Vector& point, const VEQTYV3Vector& velocity) const {
+        return guide->ComputeSlopeRates(point, velocity);
+    }
+    /// Guides give no third derivatives: central differences take their place.
+    Ptr<Matrix3x3> Derivative(const Ptr<Matrix3x3>&, const Ptr<Vector3>& point, const Ptr<Vector3>& velocity,
+                              const Ptr<Vector3>& dPoint, const Ptr<Vector3>& dVelocity) const {
+        constexpr double h = 1e-5;
+        const auto at = [&](const Ptr<Vector3>& p, const Ptr<Vector3>& v) { return CreateOperatorNode(*this, p, v); };
+        return 0.5 / h * (at(point + h * dPoint, velocity) - at(point - h * dPoint, velocity)) + at(point, dVelocity);
+    }
+};
+
+struct GuideSlopes : Rule<eCurveEvaluator, Matrix3x3, Vector3>, Guided {
+    using Guided::Guided;
+    VEQTYV3x3Matrix Value(const VEQTYV3Vector& point) const { return guide->ComputeSlopes(point); }
+    Ptr<Matrix3x3> Derivative(const Ptr<Matrix3x3>&, const Ptr<Vector3>& point, const Ptr<Vector3>& dPoint) const {
+        return CreateOperatorNode(GuideSlopeRates(*guide), point, dPoint);
+    }
+};
+
+struct GuideErrors : Rule<eCurveEvaluator, Vector3, Vector3>, Guided {
+    using Guided::Guided;
+    VEQTYV3Vector Value(const VEQTYV3Vector& point) const { return guide->ComputeErrors(point); }
+    Ptr<Vector3> Derivative(const Ptr<Vector3>&, const Ptr<Vector3>& point, const Ptr<Vector3>& dPoint) const {
+        return CreateOperatorNode(GuideSlopes(*guide), point) * dPoint;
+    }
+};
+
+}  // namespace
+
+}  // namespace Operation
+
+using Vector = VEQDynFunctionPtr<VEQDynVector3Function>;
+
+Vector GuideErrors(const PointGuide& guide, const Vector& point) {
+    return CreateOperatorNode(Operation::GuideErrors(guide), point);
+}
+
+Vector GuideAccelerations(const PointGuide& guide, const Vector& point, const Vector& velocity,
+                          const Vector& acceleration) {
+    return CreateOperatorNode(Operation::GuideSlopes(guide), point) * acceleration +
+           CreateOperatorNode(Operation::GuideSlopeRates(guide), point, velocity) * velocity;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Support/VEQTYV3x3Matrix.h"
+
+/// A curve or a surface that a body carries and that holds a point, as equations for where the point is. Everything is
+/// written in the body's frame.
+///
+/// A guide remembers the place that it has found last and looks for the next one from there.
+class PointGuide {
+public:
+    static constexpr int maxConditions = 2;
+
+    /// How many numbers have to be 0 for the point to be on it.
+    virtual int GetNbConditions() const = 0;
+    /// These numbers; the rest is 0.
+    virtual VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const = 0;
+    /// Their derivatives by the point's coordinates, one row each.
+    virtual VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const = 0;
+    /// The rate of the slopes while the point moves with a velocity.
+    virtual VEQTYV3x3Matrix ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const = 0;
+    /// Another number after each change of the guide.
+    int GetVersion() const { return version_; }
+
+protected:
+    ~PointGuide() = default;
+    void IncrementVersion() { ++version_; }
+
+private:
+    int version_ = 0;
+};
