@@ -1,5 +1,6 @@
 #pragma once
 
+#include <TYVDynamics/TYVDynDAEFlagEnum.h>
 #include <TYVDynamics/TYVDynEnumerations.h>
 
 // Texts of the public enumerations: the text of a value is its enumerator's name.
@@ -22,6 +23,12 @@ const char* TYVDynGetStringTYVDynControllerType(TYVDynControllerType value);
 
 TYVDynDAEConstraintType TYVDynDAEConstraintTypeFromString(const char* text);
 const char* TYVDynGetStringTYVDynDAEConstraintType(TYVDynDAEConstraintType value);
+
+TYVDynDAEFlagEnum TYVDynDAEFlagEnumFromString(const char* text);
+const char* TYVDynGetStringTYVDynDAEFlagEnum(TYVDynDAEFlagEnum value);
+
+TYVDynDAEFormulationEnum TYVDynDAEFormulationEnumFromString(const char* text);
+const char* TYVDynGetStringTYVDynDAEFormulationEnum(TYVDynDAEFormulationEnum value);
 
 TYVDynDofTypeEnum TYVDynDofTypeEnumFromString(const char* text);
 const char* TYVDynGetStringTYVDynDofTypeEnum(TYVDynDofTypeEnum value);

@@ -7,6 +7,9 @@ TYVDYN_DEFINE_ENUMERATION_TEXTS(TYVDynCollisionModelType, CollisionModelConstrai
 TYVDYN_DEFINE_ENUMERATION_TEXTS(TYVDynCollisionRuleType, DefaultCollision, CollisionReactionExceptOnSpecifiedFaces)
 TYVDYN_DEFINE_ENUMERATION_TEXTS(TYVDynControllerType, eTYVDynController, eTYVDynStateController)
 TYVDYN_DEFINE_ENUMERATION_TEXTS(TYVDynDAEConstraintType, TYVDyn_NOConstraint, TYVDyn_MinMaxConstraint)
+TYVDYN_DEFINE_ENUMERATION_TEXTS(TYVDynDAEFlagEnum, TYVDynDAEFlagBAD_DKY, TYVDynDAEFlagEvent)
+TYVDYN_DEFINE_ENUMERATION_TEXTS(TYVDynDAEFormulationEnum, TYVDynDAEFormulation_AccelerationCst,
+                                TYVDynDAEFormulationCount)
 TYVDYN_DEFINE_ENUMERATION_TEXTS(TYVDynDofTypeEnum, eDofType_Tx, eDofType_All)
 TYVDYN_DEFINE_ENUMERATION_TEXTS(TYVDynDofValueType, TYVDynDofValueType_DOF, TYVDynDofValueType_DDDOF)
 TYVDYN_DEFINE_ENUMERATION_TEXTS(TYVDynEventGenerationMode, TYVDynEventGenerationMode_Always,
