@@ -123,7 +123,7 @@ unsigned VEQDynSolver::Substep() {
 
 int VEQDynSolver::TryStep() {
     if (IsVariableTimeStepEnabled()) variableStep_.CountAcceptedStep();
-    if (mechanisms_) mechanisms_->KeepForces();
+    if (mechanisms_) mechanisms_->KeepMotion();
     ResetSpecialModeVelocities();
     motionSolver_->SetTimeStep(substep_);
     DetectCollisions();

@@ -134,9 +134,7 @@ void VEQDynPhysical::TakeOverMotion(const VEQTYVTransformation& placement, const
     transformation_ = placement;
     SetVelocity(velocity.linear, velocity.angular);
     UpdateCenterOfMass();
-    if (!(step > 0.0)) return;
-    acceleration_[0] = (velocity.linear - previous_.velocity[0]) / step;
-    acceleration_[1] = (velocity.angular - previous_.velocity[1]) / step;
+    if (step > 0.0) EndStep(step);
 }
 
 void VEQDynPhysical::TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step) {
@@ -201,15 +199,39 @@ void VEQDynPhysical::StandStill() {
     rest_.SetRested();
 }
 
+VEQDynPhysical::Motion VEQDynPhysical::GetMotion() const {
+    return {transformation_, state_,          previous_,      {acceleration_[0], acceleration_[1]},
+            appliedImpulse_, contactImpulse_, appliedTorque_, rest_};
+}
+
+void VEQDynPhysical::SetMotion(const Motion& motion) {
+    transformation_ = motion.placement;
+    state_ = motion.state;
+    previous_ = motion.previous;
+    std::copy_n(motion.acceleration, 2, acceleration_);
+    appliedImpulse_ = motion.appliedImpulse;
+    contactImpulse_ = motion.contactImpulse;
+    appliedTorque_ = motion.appliedTorque;
+    rest_ = motion.rest;
+}
+
 void VEQDynPhysical::SetDamping(double linear, double angular) {
     linearDamping_ = linear;
     angularDamping_ = angular;
+    isDampingSet_ = true;
 }
 
 void VEQDynPhysical::ComputeDampingFactors(double step) {
     if (!(step > 0.0)) return;
-    linearDampingFactor_ = DampingFactor(linearDamping_, step);
-    angularDampingFactor_ = DampingFactor(angularDamping_, step);
+    const bool isUndamped = !isDampingSet_ && GetSolver() && GetSolver()->IsInJointCoordinates();
+    linearDampingFactor_ = isUndamped ? 1.0 : DampingFactor(linearDamping_, step);
+    angularDampingFactor_ = isUndamped ? 1.0 : DampingFactor(angularDamping_, step);
+}
+
+VEQDynWrench VEQDynPhysical::ComputeDampingForce(double step) const {
+    if (!inertia_ || !(step > 0.0)) return {};
+    return {(linearDampingFactor_ - 1.0) * inertia_->GetMass() / step * state_.linearVelocity,
+            (angularDampingFactor_ - 1.0) / step * ComputeSpin()};
 }
 
 double VEQDynPhysical::ComputeKineticEnergy() const {

@@ -12,6 +12,7 @@
 class VEQDynForce;
 class VEQDynMSProximityIsland;
 class VEQDynMesh;
+class VEQDynRRTree;
 class VEQDynWetBodyOp;
 
 /// What the motion solvers read and write of a body, side by side in memory. World axes.
@@ -56,8 +57,8 @@ public:
     void BeginStep() {
         previous_ = {state_.comPosition, state_.comOrientation, {state_.linearVelocity, state_.angularVelocity}};
     }
-    /// Moves the body for one step with this velocity, its mean one in the step, and ends the step. Its new velocity has
-    /// been set before.
+    /// Moves the body for one step with this velocity, its mean one in the step, and ends the step. Its new velocity
+    /// has been set before.
     void ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step);
     /// The same in two parts, for solvers that change the velocity once more in between. What the body did in the step
     /// gives its acceleration, and tells whether it has come to rest.
@@ -87,6 +88,20 @@ public:
     /// Brings the body to a standstill. When nothing moves it, it may fall asleep after its first step.
     void StandStill();
 
+    /// Everything that a step changes, to put it back when the step has to be done again.
+    struct Motion {
+        VEQTYVTransformation placement;
+        VEQDynBodyState state;
+        PreviousState previous;
+        VEQTYV3Vector acceleration[2];
+        VEQDynWrench appliedImpulse, contactImpulse;
+        VEQTYV3Vector appliedTorque;
+        RestTimer rest;
+    };
+    Motion GetMotion() const;
+    void SetMotion(const Motion& motion);
+
+    /// In joint coordinates the damping of a new body does not act, only one that the host has set.
     void SetDamping(double linear, double angular);
     double GetLinearDamping() const { return linearDamping_; }
     double GetAngularDamping() const { return angularDamping_; }
@@ -102,17 +117,6 @@ public:
     void AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
     void AddTorque(const VEQTYV3Vector& torque) { appliedTorque_ += torque; }
     void ResetForces();
-    /// What the body has gathered since the last `ResetForces`, to put it back when a step has to be done again.
-    struct GatheredForces {
-        VEQDynWrench applied, contacts;  // impulses
-        VEQTYV3Vector torque;
-    };
-    GatheredForces GetGatheredForces() const { return {appliedImpulse_, contactImpulse_, appliedTorque_}; }
-    void SetGatheredForces(const GatheredForces& forces) {
-        appliedImpulse_ = forces.applied;
-        contactImpulse_ = forces.contacts;
-        appliedTorque_ = forces.torque;
-    }
     /// Sums torques and impulses (as mean forces over the step) into the force of the step.
     void ComputeResultantForce(double step);
     /// The force of the step about the centre of mass, with or without the weight.
@@ -139,6 +143,9 @@ public:
 
     /// Measures how deep the body lies in water by the mesh that stands for its shape; kept for the next step.
     VEQDynWetBodyOp& GetWetBodyOperator(VEQDynMesh& mesh);
+
+    /// What slows the body down in a step as much as its damping.
+    VEQDynWrench ComputeDampingForce(double step) const;
 
     double ComputeKineticEnergy() const;
     /// Zero at the origin of the host's coordinates.
@@ -180,8 +187,10 @@ public:
     int nbContacts = 0;                          // in this step
     VEQDynMSProximityIsland* proximityIsland = nullptr;
     int islandIndex = -1;
-    int motionPlace = -1;  // in the motion solver's list
-    int solverIndex = -1;  // place among the bodies of the island being solved
+    int motionPlace = -1;          // in the motion solver's list
+    int solverIndex = -1;          // place among the bodies of the island being solved
+    VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
+    int link = -1;                 // its place there
     bool visited = false;
 
 protected:
@@ -212,6 +221,7 @@ private:
     VEQDynWrench contactImpulse_;
     VEQTYV3Vector appliedTorque_;
 
+    bool isDampingSet_ = false;
     double linearDamping_ = 0.0;
     double angularDamping_ = 0.05f;
     double linearDampingFactor_ = 1.0;

@@ -4,7 +4,8 @@
 
 #include "Joint/VEQDynElasticJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Model/VEQDynPhysical.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynRRTree.h"
 
 namespace {
@@ -20,38 +21,66 @@ bool IsHard(const VEQDynConstraintRow& row) {
 
 const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
     VEQDynCollidable* collidable = side == 0 ? relation.GetCollidableA() : relation.GetCollidableB();
-    const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
-    return body && body->islandIndex >= 0 ? body : nullptr;
+    return collidable ? collidable->AsPhysical() : nullptr;
 }
 
 }  // namespace
 
-bool BoundedForces::Solve(const Trees& trees, const std::vector<VEQDynPublicRef<VEQDynJoint>>& joints,
-                          const std::vector<VEQDynPublicRef<VEQDynSpringBase>>& springs,
-                          const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double h) {
-    trees_ = &trees;
-    firstCoordinates_.clear();
+bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {
+    GatherMovers(island, trees, h);
+    acting_.clear();
+    for (VEQDynConstraint* relation : island.GetRelations()) {
+        if (relation->GetConstraintKind() != VEQDynConstraint::eContactKind)
+            AddJoint(static_cast<VEQDynJoint&>(*relation), h);
+    }
+    for (VEQDynConstraint* relation : island.GetRelations()) {
+        if (VEQDynCollision* contact = relation->AsCollision()) AddContact(*contact, h);
+    }
+    for (VEQDynCollision* contact : island.GetFrictionContacts())
+        AddContact(*contact, h);
+    const bool isSolved = impulses_.IsEmpty() || impulses_.Solve();
+    Apply(h);
+    MoveBodies(h);
+    return isSolved;
+}
+
+void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {
+    movers_.clear();
     int nbCoordinates = 0;
-    for (const auto& tree : trees) {
-        firstCoordinates_.push_back(nbCoordinates);
+    for (VEQDynRRTree* tree : trees) {
+        tree->place = static_cast<int>(movers_.size());
+        movers_.push_back({tree, {}, nbCoordinates});
         nbCoordinates += tree->GetEquations().GetNbVelocities();
     }
-    impulses_.Init(nbCoordinates);
-    acting_.clear();
-    for (const auto& joint : joints)
-        AddJoint(*joint, h);
-    for (const auto& spring : springs) {
-        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) AddJoint(*joint, h);
+    for (VEQDynPhysical* body : island.GetBodies()) {
+        if (body->tree) continue;
+        body->solverIndex = static_cast<int>(movers_.size());
+        movers_.push_back({nullptr, {}, nbCoordinates});
+        movers_.back().body.Begin(*body, h);
+        nbCoordinates += UnitMassBody::width;
     }
-    for (const VEQDynRef<VEQDynCollision>& contact : contacts)
-        AddContact(*contact, h);
-    if (impulses_.IsEmpty()) return true;
-    const bool isSolved = impulses_.Solve();
-    Apply(h);
-    if (!impulses_.SolveWays(h)) return isSolved;
-    for (std::size_t i = 0; i < trees.size(); ++i)
-        trees[i]->AddDisplacement(impulses_.GetDisplacement(firstCoordinates_[i]));
-    return isSolved;
+    impulses_.Init(nbCoordinates);
+}
+
+/// −1: nothing moves the body in this step.
+int BoundedForces::GetMover(const VEQDynPhysical* body) {
+    if (!body || body->IsFixed()) return -1;
+    if (body->tree) return body->tree->place;
+    return body->IsActive() ? body->solverIndex : -1;
+}
+
+void BoundedForces::MoveBodies(double h) {
+    changes_ = impulses_.GetChanges();
+    const bool hasWays = !impulses_.IsEmpty() && impulses_.SolveWays(h);
+    for (const Mover& mover : movers_) {
+        const double* way = hasWays ? impulses_.GetDisplacement(mover.firstCoordinate) : nullptr;
+        if (!mover.tree) {
+            mover.body.Move(changes_.data() + mover.firstCoordinate, way, h);
+            continue;
+        }
+        if (way) mover.tree->AddDisplacement(way);
+        mover.tree->place = -1;
+    }
 }
 
 void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h,
@@ -65,19 +94,28 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
     acting_.push_back({&relation, {}});
     std::copy_n(row.jacobian, 12, acting_.back().jacobian);
     const VEQDynPhysical* bodies[] = {GetBody(relation, 0), GetBody(relation, 1)};
+    const int movers[] = {GetMover(bodies[0]), GetMover(bodies[1])};
     for (const int side : {0, 1}) {
-        const VEQDynPhysical* body = bodies[side];
-        if (!body || (side == 1 && bodies[0] && bodies[0]->islandIndex == body->islandIndex)) continue;
-        const auto number = static_cast<std::size_t>(body->islandIndex);
-        VEQDynRRTree& tree = *(*trees_)[number];
-        column_.assign(static_cast<std::size_t>(tree.GetEquations().GetNbVelocities()), 0.0);
-        for (const int other : {0, 1}) {
-            if (!bodies[other] || bodies[other]->islandIndex != body->islandIndex) continue;
-            tree.GetDynamics().AddLoad(bodies[other]->solverIndex, ReadLoad(row.jacobian + 6 * other, 1.0), column_);
+        if (movers[side] < 0 || (side == 1 && movers[0] == movers[1])) continue;
+        const Mover& mover = movers_[static_cast<std::size_t>(movers[side])];
+        const double* own = row.jacobian + 6 * side;
+        if (!mover.tree) {
+            const VEQDynTwist& v = mover.body.velocity;
+            const VEQDynWrench load = ReadLoad(own, 1.0);
+            measured.speed += Dot(load.force, v.linear) + Dot(load.torque, v.angular);
+            column_.resize(UnitMassBody::width);
+            mover.body.Measure(own, column_.data());
+        } else {
+            column_.assign(static_cast<std::size_t>(mover.tree->GetEquations().GetNbVelocities()), 0.0);
+            for (const int other : {0, 1}) {
+                if (movers[other] != movers[side]) continue;
+                mover.tree->GetDynamics().AddLoad(bodies[other]->link, ReadLoad(row.jacobian + 6 * other, 1.0),
+                                                  column_);
+            }
+            measured.speed += mover.tree->MeasureSpeed(column_);
+            mover.tree->GetDynamics().ComputeResponse(column_);
         }
-        measured.speed += tree.MeasureSpeed(column_);
-        tree.GetDynamics().ComputeResponse(column_);
-        impulses_.AddPart(measured, firstCoordinates_[number], static_cast<int>(column_.size()), column_.data());
+        impulses_.AddPart(measured, mover.firstCoordinate, static_cast<int>(column_.size()), column_.data());
     }
 }
 
@@ -91,7 +129,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
 
 void BoundedForces::AddContact(VEQDynCollision& contact, double h) {
     const int nbRows = contact.StandsForPair() ? 0 : contact.GetNbConstraintRows();
-    if (nbRows == 0 || (!GetBody(contact, 0) && !GetBody(contact, 1))) return;
+    if (nbRows == 0) return;
     VEQDynConstraintRow rows[3] = {};
     contact.ComputeConstraintRows(h, rows);
     BoundedImpulses::Row measured[3];
@@ -127,11 +165,10 @@ void BoundedForces::Apply(double h) {
         if (joint && joint->motionPlace < 0) joint->StoreReactions(loads[0], loads[1]);
         for (const int side : {0, 1}) {
             const VEQDynPhysical* body = GetBody(relation, side);
-            if (!body) continue;
-            VEQDynRRTree& tree = *(*trees_)[static_cast<std::size_t>(body->islandIndex)];
-            tree.AddStepLoad(body->solverIndex, loads[side], joint && joint->isTreeEdge ? joint : nullptr);
-            if (joint && !joint->isTreeEdge && (side == 1 || !GetBody(relation, 1)))
-                tree.AddLoopDrive(*joint, loads[1]);
+            if (GetMover(body) < 0 || !body->tree) continue;
+            body->tree->AddStepLoad(body->link, loads[side], joint && joint->isTreeEdge ? joint : nullptr);
+            if (joint && !joint->isTreeEdge && (side == 1 || GetMover(GetBody(relation, 1)) < 0))
+                body->tree->AddLoopDrive(*joint, loads[1]);
         }
     }
 }

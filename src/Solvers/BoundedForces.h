@@ -1,17 +1,16 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
-#include "Frame/VEQDynPublicRef.h"
-#include "Frame/VEQDynRef.h"
 #include "Solvers/BoundedImpulses.h"
+#include "Solvers/UnitMassBody.h"
 
 class VEQDynCollision;
-class VEQDynJoint;
-class VEQDynRRTree;
-class VEQDynSpringBase;
 class VEQDynConstraint;
+class VEQDynJoint;
+class VEQDynMSSimuIsland;
+class VEQDynPhysical;
+class VEQDynRRTree;
 struct VEQDynConstraintRow;
 
 /// Finds the forces that act on mechanisms in a step and depend on each other: contacts, end stops, motors and
@@ -22,22 +21,28 @@ struct VEQDynConstraintRow;
 /// then act throughout the step.
 class BoundedForces {
 public:
-    using Trees = std::vector<std::unique_ptr<VEQDynRRTree>>;
-
-    /// The trees have begun their step. False when no forces fulfil everything.
-    bool Solve(const Trees& trees, const std::vector<VEQDynPublicRef<VEQDynJoint>>& joints,
-               const std::vector<VEQDynPublicRef<VEQDynSpringBase>>& springs,
-               const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double h);
+    /// The trees are those of the island, and have begun their step; the other bodies of the island move here. False
+    /// when no forces fulfil everything.
+    bool Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
 
 private:
+    /// What answers as a whole: a mechanism, or a body that belongs to none.
+    struct Mover {
+        VEQDynRRTree* tree;
+        UnitMassBody body;
+        int firstCoordinate;  // in the impulses' coordinates
+    };
+
+    void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
+    static int GetMover(const VEQDynPhysical* body);
     void AddJoint(VEQDynJoint& joint, double h);
     void AddContact(VEQDynCollision& contact, double h);
-    /// What the row makes of the trees that its bodies belong to.
+    /// What the row makes of those that its bodies belong to.
     void Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h, BoundedImpulses::Row& measured);
     void Apply(double h);
+    void MoveBodies(double h);
 
-    const Trees* trees_ = nullptr;
-    std::vector<int> firstCoordinates_;  // of each tree, in the impulses' coordinates
+    std::vector<Mover> movers_;
     BoundedImpulses impulses_;
     struct Acting {
         VEQDynConstraint* relation;
@@ -45,4 +50,5 @@ private:
     };
     std::vector<Acting> acting_;  // as the rows of `impulses_`
     std::vector<double> column_;
+    std::vector<double> changes_;  // of the velocities, in the impulses' coordinates
 };

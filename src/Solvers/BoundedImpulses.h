@@ -54,6 +54,8 @@ public:
     /// none.
     bool SolveWays(double h);
     const double* GetDisplacement(int first) const { return changes_.data() + first; }
+    /// y, until `SolveWays`.
+    const std::vector<double>& GetChanges() const { return changes_; }
     bool IsEmpty() const { return rows_.empty(); }
 
 private:

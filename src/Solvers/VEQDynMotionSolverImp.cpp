@@ -157,12 +157,16 @@ void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& res
 int VEQDynMotionSolverImp::StepIslands() {
     int worst = 0;
     for (auto& island : islands_) {
-        simulator_->SetIsland(island.get());
-        const int status = simulator_->Advance(-1.0);
+        const int status = AdvanceIsland(*island);
         worst = worst == -1 || status == -1 ? -1 : std::max(worst, status);
     }
     simulator_->SetIsland(nullptr);
     return worst;
+}
+
+int VEQDynMotionSolverImp::AdvanceIsland(VEQDynMSSimuIsland& island) {
+    simulator_->SetIsland(&island);
+    return simulator_->Advance(-1.0);
 }
 
 void VEQDynMotionSolverImp::UpdateCollisionRules() {

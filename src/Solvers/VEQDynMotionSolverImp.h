@@ -85,6 +85,7 @@ public:
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
     virtual int StepIslands();
+    virtual int AdvanceIsland(VEQDynMSSimuIsland& island);
     /// Hands the contacts of the finished step to their rules and makes them the previous ones.
     virtual void UpdateCollisionRules();
 

@@ -5,27 +5,13 @@
 #include <utility>
 
 #include "Driver/VEQDynSolver.h"
-#include "Joint/VEQDynElasticJoint.h"
+#include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Solvers/IslandTreeBuilder.h"
 #include "Solvers/VEQDynIslandPartition.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
 
 namespace {
-
-/// Holds the settings; the trees do the work.
-class TreeSettings final : public VEQDynConstraintSolverSimulator {
-public:
-    void SetIsland(VEQDynMSSimuIsland*) override {}
-    void SetTolerance(double tolerance) override { tolerance_ = tolerance; }
-    double GetTolerance() const override { return tolerance_; }
-    void SetMaxIterations(int iterations) override { maxIterations_ = iterations; }
-    int GetMaxIterations() const override { return maxIterations_; }
-    int Advance(double) override { return notSupported; }
-
-private:
-    double tolerance_ = 0.001;
-    int maxIterations_ = 250;
-};
 
 constexpr char noSolutionText[] =
     "The LCP solver cannot find a valid numerical solution the reason can be:\n"
@@ -43,14 +29,27 @@ constexpr char noSolutionText[] =
 }  // namespace
 
 VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
-    : VEQDynMotionSolverImp(solver, std::make_unique<TreeSettings>()),
+    : VEQDynOptimizedMotionSolverImp(solver),
       functions_(VEQDynRef<VEQDynFunctionFactory>::Adopt(new (solver.GetMemAllocator())
                                                              VEQDynFunctionFactory(solver.GetMemAllocator(), solver))) {
 }
 
 VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
+    ForgetTrees();
     trees_.clear();
     functions_->ClearCache();
+}
+
+void VEQDynMotionSolverImpSC::ForgetTrees() {
+    for (VEQDynPhysical* body : physicals_) {
+        body->tree = nullptr;
+        body->link = -1;
+    }
+}
+
+void VEQDynMotionSolverImpSC::RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) {
+    VEQDynOptimizedMotionSolverImp::RemovePhysical(physical, removeJoints, markModified);
+    if (physical) physical->tree = nullptr;
 }
 
 /// A body without mass can be moved by what hangs on it; at the end of a branch its motion is anybody's guess.
@@ -80,6 +79,14 @@ void VEQDynMotionSolverImpSC::CheckInertias() const {
     }
 }
 
+template <class Visit>
+void VEQDynMotionSolverImpSC::ForEachTie(Visit visit) const {
+    for (const auto& joint : joints_)
+        visit(joint.Get(), joint->GetBodyA(), joint->GetBodyB());
+    for (const auto& spring : springs_)
+        visit(spring.Get(), spring->GetBodyA(), spring->GetBodyB());
+}
+
 /// Mechanisms that have not changed keep their equations.
 void VEQDynMotionSolverImpSC::BuildTrees() {
     const VEQTYV3Vector gravity = world_ ? world_->GetGravity() : VEQTYV3Vector();
@@ -88,20 +95,16 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
     std::unordered_map<const VEQDynPhysical*, std::unique_ptr<VEQDynRRTree>*> treeOfBody;  // by its first one
     for (auto& tree : formerTrees)
         treeOfBody[tree->GetEquations().GetParts().links.front().body] = &tree;
+    ForgetTrees();
     VEQDynIslandPartition partition;
     for (VEQDynPhysical* body : physicals_) {
-        body->islandIndex = -1;
         if (body->GetObjectType() != eRigidBody) continue;
         body->IsFixed() ? partition.AddStaticObject(body) : partition.AddMovableObject(body);
     }
-    for (const auto& joint : joints_) {
-        partition.LinkObjects(joint.Get(), &joint->GetBodyA());
-        partition.LinkObjects(joint.Get(), &joint->GetBodyB());
-    }
-    for (const auto& spring : springs_) {
-        partition.LinkObjects(spring.Get(), &spring->GetBodyA());
-        partition.LinkObjects(spring.Get(), &spring->GetBodyB());
-    }
+    ForEachTie([&](VEQDynImplClass* relation, VEQDynPhysical& a, VEQDynPhysical& b) {
+        partition.LinkObjects(relation, &a);
+        partition.LinkObjects(relation, &b);
+    });
     for (const std::vector<VEQDynImplClass*>& group : partition.ComputeGroups()) {
         std::vector<VEQDynPhysical*> bodies;
         std::vector<VEQDynJoint*> joints;
@@ -115,26 +118,29 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
                 bodies.push_back(static_cast<VEQDynPhysical*>(object));
             }
         }
+        if (joints.empty() && springs.empty()) continue;
         TreeParts parts = BuildIslandTree(bodies, joints);
         parts.springs = std::move(springs);
-        for (std::size_t i = 0; i < parts.links.size(); ++i) {
-            if (parts.links[i].isPart) continue;
-            parts.links[i].body->islandIndex = static_cast<int>(trees_.size());
-            parts.links[i].body->solverIndex = static_cast<int>(i);
-        }
         if (parts.links.empty()) continue;
+        for (std::size_t i = 0; i < parts.links.size(); ++i) {
+            if (!parts.links[i].isPart) parts.links[i].body->link = static_cast<int>(i);
+        }
         const auto former = treeOfBody.find(parts.links.front().body);
         const bool isSame = isSameWorld && former != treeOfBody.end() &&
                             (*former->second)->GetEquations().GetParts() == parts &&
                             (*former->second)->GetEquations().IsUpToDate();
         trees_.push_back(isSame ? std::move(*former->second)
                                 : std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_));
+        for (const TreeParts::Link& link : parts.links)
+            link.body->tree = trees_.back().get();
     }
     formerTrees.clear();
     functions_->ClearCache();
     nbDof_ = 0;
     for (const auto& tree : trees_)
         nbDof_ += tree->GetEquations().GetNbVelocities();
+    for (const VEQDynPhysical* body : physicals_)
+        nbDof_ += body->GetObjectType() == eRigidBody && !body->IsFixed() && !body->tree ? 6 : 0;
     modified_ = false;
     if (!inertiaIgnored_) CheckInertias();
 }
@@ -142,33 +148,55 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
 /// Whatever the host has done since the last step, its model holds. Only a change of gravity waits until something else
 /// changes the model.
 void VEQDynMotionSolverImpSC::Prepare() {
-    const auto isUpToDate = [](const auto& tree) { return tree->GetEquations().IsUpToDate(); };
-    const auto isKnown = [](const VEQDynPhysical* body) {
-        return body->GetObjectType() != eRigidBody || body->IsFixed() == (body->islandIndex < 0);
-    };
-    if (modified_ || !std::ranges::all_of(physicals_, isKnown) || !std::ranges::all_of(trees_, isUpToDate))
-        BuildTrees();
+    bool isUpToDate = !modified_;
+    ForEachTie([&](const VEQDynImplClass*, const VEQDynPhysical& a, const VEQDynPhysical& b) {
+        isUpToDate &= a.IsFixed() == !a.tree && b.IsFixed() == !b.tree;
+    });
+    isUpToDate =
+        isUpToDate && std::ranges::all_of(trees_, [](const auto& tree) { return tree->GetEquations().IsUpToDate(); });
+    if (!isUpToDate) BuildTrees();
     for (const auto& tree : trees_)
         tree->ReadBodies();
 }
 
+/// A mechanism moves as a whole.
+void VEQDynMotionSolverImpSC::TieBodies() {
+    for (const auto& tree : trees_) {
+        const VEQDynPhysical* former = nullptr;
+        for (const TreeParts::Link& link : tree->GetEquations().GetParts().links) {
+            if (!IsMoved(*link.body)) continue;
+            if (former) groups_.Join(former->solverIndex, link.body->solverIndex);
+            former = link.body;
+        }
+    }
+}
+
+bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
+    return GetIntegratorType() != TYVDyn_Symplectic_Euler && GetIntegratorType() != TYVDyn_ImplicitEuler &&
+           GetIntegratorType() != TYVDyn_BDF2Gear;
+}
+
 int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
-    const bool usesMeanSpeed = GetIntegratorType() != TYVDyn_Symplectic_Euler &&
-                               GetIntegratorType() != TYVDyn_ImplicitEuler && GetIntegratorType() != TYVDyn_BDF2Gear;
-    for (const auto& spring : springs_) {
-        spring->ComputeForces();
-        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) joint->usesMeanSpeed = usesMeanSpeed;
+    return MoveBodies();
+}
+
+int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
+    treesOfIsland_.clear();
+    for (const VEQDynPhysical* body : island.GetBodies()) {
+        if (body->tree && std::ranges::find(treesOfIsland_, body->tree) == treesOfIsland_.end())
+            treesOfIsland_.push_back(body->tree);
     }
-    for (const auto& tree : trees_)
+    if (treesOfIsland_.empty()) return VEQDynMotionSolverImp::AdvanceIsland(island);
+    std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
+    for (VEQDynRRTree* tree : treesOfIsland_)
         tree->BeginStep(GetIntegratorType(), GetStep());
-    if (!boundedForces_.Solve(trees_, joints_, springs_, currentContacts_, GetStep())) {
+    if (!boundedForces_.Solve(island, treesOfIsland_, GetStep())) {
         solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
                             noSolutionText);
     }
     int status = 0;
-    for (const auto& tree : trees_) {
-        if (!tree->IsActive()) continue;
+    for (VEQDynRRTree* tree : treesOfIsland_) {
         tree->GetIntegrator().newmarkBeta = simulator_->newmarkBeta;
         tree->GetIntegrator().newmarkGamma = simulator_->newmarkGamma;
         const int result = tree->Advance();
@@ -181,27 +209,16 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     return status;
 }
 
-void VEQDynMotionSolverImpSC::FinishStep() {
-    for (const auto& spring : springs_)
-        spring->AddElasticForces();
-    for (std::size_t i = joints_.size(); i-- > 0;) {
-        if (joints_[i]->IsBroken()) RemoveJoint(*joints_[i], true);
-    }
-    for (VEQDynPhysical* body : physicals_)
-        body->ResetForces();
-    UpdateCollisionRules();
-}
-
-void VEQDynMotionSolverImpSC::KeepForces() {
-    keptForces_.clear();
+void VEQDynMotionSolverImpSC::KeepMotion() {
+    keptMotions_.clear();
     for (const VEQDynPhysical* body : physicals_)
-        keptForces_.push_back(body->GetGatheredForces());
+        keptMotions_.push_back(body->GetMotion());
 }
 
 void VEQDynMotionSolverImpSC::TakeBackStep() {
+    for (std::size_t i = 0; i < physicals_.size(); ++i)
+        physicals_[i]->SetMotion(keptMotions_[i]);
     for (const auto& tree : trees_)
         tree->TakeBack();
-    for (std::size_t i = 0; i < physicals_.size(); ++i)
-        physicals_[i]->SetGatheredForces(keptForces_[i]);
     currentContacts_.clear();
 }

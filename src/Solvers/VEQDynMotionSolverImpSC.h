@@ -2,12 +2,12 @@
 
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/BoundedForces.h"
-#include "Solvers/VEQDynMotionSolverImp.h"
+#include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 #include "Solvers/VEQDynRRTree.h"
 
-/// Motion solver of mechanisms in joint coordinates: each island is a tree whose joints hold exactly, with equations of
-/// motion in the function graph.
-class VEQDynMotionSolverImpSC final : public VEQDynMotionSolverImp {
+/// Motion solver of mechanisms in joint coordinates: each mechanism is a tree whose joints hold exactly, with equations
+/// of motion in the function graph. Bodies that neither joints nor springs tie to others move as in the default mode.
+class VEQDynMotionSolverImpSC final : public VEQDynOptimizedMotionSolverImp {
 public:
     explicit VEQDynMotionSolverImpSC(VEQDynSolver& solver);
     ~VEQDynMotionSolverImpSC() override;
@@ -15,21 +15,31 @@ public:
     VEQDynFunctionFactory& GetFunctionFactory() { return *functions_; }
     const std::vector<std::unique_ptr<VEQDynRRTree>>& GetTrees() const { return trees_; }
 
+    void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
+
     /// One attempt at a step. It has to be finished or taken back.
     int StepBodies() override;
-    void FinishStep();
+    using VEQDynOptimizedMotionSolverImp::FinishStep;
+    /// Remembers everything that a step changes, for `TakeBackStep`.
+    void KeepMotion();
     void TakeBackStep();
-    /// The host's forces so far are put back when the step is taken back.
-    void KeepForces();
 
 private:
     void Prepare();
     void BuildTrees();
+    void ForgetTrees();
+    /// Calls `visit` with each joint and spring and its bodies.
+    template <class Visit>
+    void ForEachTie(Visit visit) const;
     void CheckInertias() const;
+    void TieBodies() override;
+    bool UsesMeanSpeed() const override;
+    int AdvanceIsland(VEQDynMSSimuIsland& island) override;
 
     VEQDynRef<VEQDynFunctionFactory> functions_;
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
+    std::vector<VEQDynRRTree*> treesOfIsland_;
     BoundedForces boundedForces_;
-    std::vector<VEQDynPhysical::GatheredForces> keptForces_;  // of all bodies
-    VEQTYV3Vector gravity_;                                   // that the trees were made for
+    std::vector<VEQDynPhysical::Motion> keptMotions_;  // of all bodies
+    VEQTYV3Vector gravity_;                            // that the trees were made for
 };

@@ -168,7 +168,7 @@ void VEQDynOptimizedMotionSolverImp::UpdateSleepingPhysicals(const std::vector<V
     for (VEQDynCollidable* collidable : changed) {
         VEQDynPhysical* body = BodyOf(collidable);
         if (!body || body->GetObjectType() != eRigidBody) continue;
-        if (body->IsOutsideWorld()) {
+        if (body->IsOutsideWorld() && !body->tree) {
             RemovePhysical(body, false, true);
         } else if (body->IsActive()) {
             AddPhysical(body, false);
@@ -334,6 +334,12 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
 // The step
 
 int VEQDynOptimizedMotionSolverImp::StepBodies() {
+    const int status = MoveBodies();
+    FinishStep();
+    return status;
+}
+
+int VEQDynOptimizedMotionSolverImp::MoveBodies() {
     pairs_.clear();
     FindPairs();
     WakeHitIslands();
@@ -342,8 +348,14 @@ int VEQDynOptimizedMotionSolverImp::StepBodies() {
     RememberContacts();
     MergeTouchingSleepers();
     BuildIslands();
-    const int status = StepIslands();
+    return StepIslands();
+}
 
+void VEQDynOptimizedMotionSolverImp::FinishStep() {
+    for (const auto& spring : springs_) {
+        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->AddElasticForces();
+    }
+    RemoveBrokenJoints();
     const int life = GetContactMemory(solver_.GetOutputTimeStep());
     for (VEQDynPhysical* body : physicals_) {
         if (body->IsActive()) body->AgeCollisionMap(-life);
@@ -354,7 +366,6 @@ int VEQDynOptimizedMotionSolverImp::StepBodies() {
         body->ComputeResultantForce(GetStep());
     }
     UpdateCollisionRules();
-    return status;
 }
 
 /// Bodies that touch, directly or through others, make an island. Free bodies stay alone.
@@ -389,8 +400,9 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         }
         JoinGroups(*joint);
     }
+    TieBodies();
     for (VEQDynPhysical* body : physicals_) {
-        if (!body->IsActive() || body->nbContacts == 0) continue;
+        if (!body->IsActive() || (body->nbContacts == 0 && !body->tree)) continue;
         // The first body of a group has its smallest index, so it comes first.
         VEQDynPhysical& first = *physicals_[static_cast<std::size_t>(groups_.Find(body->solverIndex))];
         if (first.islandIndex < 0) {
@@ -424,12 +436,7 @@ int VEQDynOptimizedMotionSolverImp::StepIslands() {
         body->UpdateForces(GetStep());
     ComputeSpringForces();
     StepFreeBodies();
-    const int status = VEQDynMotionSolverImp::StepIslands();
-    for (const auto& spring : springs_) {
-        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->AddElasticForces();
-    }
-    RemoveBrokenJoints();
-    return status;
+    return VEQDynMotionSolverImp::StepIslands();
 }
 
 void VEQDynOptimizedMotionSolverImp::RemoveBrokenJoints() {
@@ -445,7 +452,7 @@ void VEQDynOptimizedMotionSolverImp::ComputeSpringForces() {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
         spring->ComputeForces();
-        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) joint->usesMeanSpeed = false;
+        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) joint->usesMeanSpeed = UsesMeanSpeed();
         a.isForceVariable = b.isForceVariable = true;
     }
 }

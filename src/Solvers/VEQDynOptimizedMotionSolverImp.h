@@ -6,7 +6,7 @@
 
 /// Motion solver of the default mode: an iterative constraint solver for bodies that touch, a plain time integrator for
 /// free ones. Contacts start from the impulses of the step before. Bodies that come to rest together sleep together.
-class VEQDynOptimizedMotionSolverImp final : public VEQDynMotionSolverImp {
+class VEQDynOptimizedMotionSolverImp : public VEQDynMotionSolverImp {
 public:
     explicit VEQDynOptimizedMotionSolverImp(VEQDynSolver& solver);
     ~VEQDynOptimizedMotionSolverImp() override;
@@ -17,6 +17,18 @@ public:
     void ResetBodyImpulses(VEQDynPhysical& body) override;
     int StepBodies() override;
     int StepIslands() override;
+
+protected:
+    /// The two halves of a step: the second one is for steps that hold.
+    int MoveBodies();
+    void FinishStep();
+    /// Ties bodies together that have to move as one island, besides those that touch or have joints.
+    virtual void TieBodies() {}
+    bool IsMoved(const VEQDynPhysical& body) const;
+    /// Whether the method moves bodies at the mean of their old and new speed.
+    virtual bool UsesMeanSpeed() const { return false; }
+
+    DisjointSets groups_;  // of the bodies, by their solver index
 
 private:
     /// Contacts of one pair of bodies: a range of the step's list.
@@ -36,7 +48,6 @@ private:
     void RemoveBrokenJoints();
     void ComputeSpringForces();
     void StepFreeBodies();
-    bool IsMoved(const VEQDynPhysical& body) const;
     void JoinGroups(const VEQDynJoint& joint);
     void PutRestingGroupsToSleep();
     void PutToSleep();
@@ -47,7 +58,6 @@ private:
     // Work space that lives across steps
     std::vector<TouchingPair> pairs_;
     std::vector<VEQDynJoint*> actingJoints_;  // also those of stiff springs
-    DisjointSets groups_;                     // of the bodies, by their solver index
     struct GroupState {
         bool rests = true;
         bool isSupported = false;

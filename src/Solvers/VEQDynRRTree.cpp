@@ -29,6 +29,7 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
         }
     }
     state_.layout = &layout_;
+    isFloating_ = IsFloating();
     loads_.resize(parts.links.size());
     ReadBodies();
 }
@@ -114,7 +115,28 @@ void VEQDynRRTree::ReadBodies() {
         equations_.velocities[i]->SetResult(state_.velocities[i]);
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.ChooseRows();
+    ShareMomentum();
     CloseLoops();
+}
+
+/// Where the host has given bodies velocities that their joints do not allow, the joints pass on what a body cannot
+/// keep, as after a blow.
+void VEQDynRRTree::ShareMomentum() {
+    work_.assign(state_.velocities.size(), 0.0);
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
+        const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        const VEQDynRRInertia& inertia = equations_.GetLinks()[i].inertia;
+        const Motion motion = GetMotion(i);
+        const VEQTYV3x3Matrix& r = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
+        const VEQDynTwist v = body.GetVelocity();
+        const VEQTYV3Vector missingTurn = r.MultTranspose(v.angular - motion.velocity.angular);
+        dynamics_.AddLoad(static_cast<int>(i),
+                          {inertia.GetM() * (v.linear - motion.velocity.linear), r * (inertia.GetI() * missingTurn)},
+                          work_);
+    }
+    dynamics_.GetMassFactor().SolveTransposed(work_.data());
+    dynamics_.GetMassFactor().SolveFactor(work_.data());
+    state_.AddVelocities(1.0, work_);
 }
 
 /// Finds the coordinates of a joint, or of several ones with massless bodies between them, for which its far end is
@@ -217,6 +239,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
         body.ComputeResultantForce(h);
         body.SetStepForce(body.GetAppliedForce(true));
         loads_[i] = body.GetAppliedForce(false);
+        loads_[i] += body.ComputeDampingForce(h);
     }
     equations_.RefreshParameters();
     for (const VEQDynSpringBase* spring : equations_.GetSprings()) {
@@ -264,7 +287,7 @@ VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
 void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
     const VEQDynPhysical& body = *force.GetPhysical();
     if (body.IsFixed()) return;
-    VEQDynWrench& load = loads_[static_cast<std::size_t>(body.solverIndex)];
+    VEQDynWrench& load = loads_[static_cast<std::size_t>(body.link)];
     const VEQDynWrench own{force.GetForce(), force.GetTorque()};
     load = load - VEQDynPhysicHelper::MoveForce(force.GetApplicationPoint(), own, body.GetState().comPosition);
 }
@@ -299,6 +322,7 @@ int VEQDynRRTree::Advance() {
     integrator_.Integrate(method_, step_, GetAccelerations(), state_);
     if (!correction_.empty()) state_.Move(1.0, correction_);
     if (state_.IsSound()) CloseLoops();
+    if (isFloating_ && state_.IsSound()) KeepMomentum();
     if (!state_.IsSound()) {
         const double end = state_.time;
         TakeBack();
@@ -311,17 +335,21 @@ int VEQDynRRTree::Advance() {
     return 0;
 }
 
+VEQDynRRTree::Motion VEQDynRRTree::GetMotion(std::size_t i) const {
+    const TreeEquations::Link& link = equations_.GetLinks()[i];
+    const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
+    const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
+    const VEQTYV3Vector center = Cross(v.GetW(), link.inertia.GetCoG());
+    return {frame * link.frame.Inverse(), {frame * (v.GetV() + center), frame * v.GetW()}};
+}
+
 void VEQDynRRTree::WriteBodies(double h) {
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);
     written_.resize(loads_.size());
     for (std::size_t i = 0; i < loads_.size(); ++i) {
-        const TreeEquations::Link& link = equations_.GetLinks()[i];
-        const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
-        const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
-        const VEQTYV3Vector center = Cross(v.GetW(), link.inertia.GetCoG());
         if (equations_.GetParts().links[i].isPart) continue;
-        written_[i] = {frame * link.frame.Inverse(), {frame * (v.GetV() + center), frame * v.GetW()}};
+        written_[i] = GetMotion(i);
         equations_.GetParts().links[i].body->TakeOverMotion(written_[i].placement, written_[i].velocity, h);
     }
 }

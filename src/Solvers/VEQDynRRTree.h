@@ -45,7 +45,17 @@ public:
     /// Everything is as it was before the step.
     void TakeBack();
 
+    int place = -1;  // among what moves in the island being solved
+
 private:
+    /// Of a body: its placement, and the velocity of its centre of mass.
+    struct Motion {
+        VEQTYVTransformation placement;
+        VEQDynTwist velocity;
+    };
+    /// As the functions have it.
+    Motion GetMotion(std::size_t link) const;
+    void ShareMomentum();
     void ResetState();
     void ReadJoint(std::size_t first, std::size_t last);
     bool AreBodiesMoved() const;
@@ -53,6 +63,10 @@ private:
     void FindMeanVelocities(double h);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void CloseLoops();
+    struct Momentum;
+    bool IsFloating() const;
+    Momentum MeasureMomentum() const;
+    void KeepMomentum();
     void WriteBodies(double h);
     void WriteJoints();
     bool AreReactionsWanted() const;
@@ -76,10 +90,7 @@ private:
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     std::vector<double> work_;                  // work space
     std::vector<double> correction_;            // in this step, without speed; empty: none
-    struct Motion {
-        VEQTYVTransformation placement;
-        VEQDynTwist velocity;
-    };
+    bool isFloating_;
     std::vector<Motion> written_;  // to the bodies
     struct JointDof {
         VEQDynJoint* joint;
