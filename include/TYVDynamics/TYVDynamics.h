@@ -20,6 +20,7 @@
 #include <TYVDynamics/TYVDynCustomShape.h>
 #include <TYVDynamics/TYVDynCylinder.h>
 #include <TYVDynamics/TYVDynCylindricalJoint.h>
+#include <TYVDynamics/TYVDynDAEFlagEnum.h>
 #include <TYVDynamics/TYVDynEnumerationTexts.h>
 #include <TYVDynamics/TYVDynEnumerations.h>
 #include <TYVDynamics/TYVDynEventManager.h>
