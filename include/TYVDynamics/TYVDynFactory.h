@@ -49,7 +49,12 @@ class TYVDynParameterForExpression;
 class TYVDynPhysical;
 class TYVDynPlanarJoint;
 class TYVDynPlane;
+class TYVDynPointCircleCoincidenceJoint;
+class TYVDynPointConeCoincidenceJoint;
 class TYVDynPointCurveJoint;
+class TYVDynPointLineCoincidenceJoint;
+class TYVDynPointPlaneCoincidenceJoint;
+class TYVDynPointSphereCoincidenceJoint;
 class TYVDynPointToPointJoint;
 class TYVDynPositionableNode;
 class TYVDynQuadMesh;
@@ -198,6 +203,14 @@ public:
     virtual TYVDynPlanarJoint* CreatePlanarJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDyn6DoFJoint* Create6DoFJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointCurveJoint* CreatePointCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+
+    // Geometric joints: A and B carry one element each
+
+    virtual TYVDynPointPlaneCoincidenceJoint* CreatePointPlaneCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointLineCoincidenceJoint* CreatePointLineCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointConeCoincidenceJoint* CreatePointConeCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointSphereCoincidenceJoint* CreatePointSphereCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointCircleCoincidenceJoint* CreatePointCircleCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
     virtual TYVDynCollisionLayer* CreateCollisionLayer(int* error = nullptr);
 

@@ -9,6 +9,7 @@
 #include <TYVDynamics/TYVDynBeamSection.h>
 #include <TYVDynamics/TYVDynBox.h>
 #include <TYVDynamics/TYVDynCapsule.h>
+#include <TYVDynamics/TYVDynCoincidenceJoints.h>
 #include <TYVDynamics/TYVDynCollidable.h>
 #include <TYVDynamics/TYVDynCollisionLayer.h>
 #include <TYVDynamics/TYVDynCollisionModel.h>
@@ -28,6 +29,8 @@
 #include <TYVDynamics/TYVDynFactory.h>
 #include <TYVDynamics/TYVDynForce.h>
 #include <TYVDynamics/TYVDynForceField.h>
+#include <TYVDynamics/TYVDynGeometricElement.h>
+#include <TYVDynamics/TYVDynGeometricJoint.h>
 #include <TYVDynamics/TYVDynHRESULT.h>
 #include <TYVDynamics/TYVDynHeightField.h>
 #include <TYVDynamics/TYVDynHingeJoint.h>

@@ -10,9 +10,18 @@
 
 namespace {
 
-/// Largest linear and angular error of a joint that its mechanism has to hold; a joint that holds nothing has none.
+/// Largest linear and angular error of a joint that its mechanism has to hold; a joint that holds nothing has none. Of
+/// a joint that is made of others the worst of these counts.
 std::pair<double, double> MeasureError(const VEQDynJoint& joint, double (&position)[6]) {
     std::fill_n(position, 6, 0.0);
+    std::pair worst(0.0, 0.0);
+    for (const auto& part : joint.GetElementaryJoints()) {
+        double ofPart[6];
+        const std::pair error = MeasureError(*part, ofPart);
+        if (error > worst) std::copy_n(ofPart, 6, position);
+        worst = std::max(worst, error);
+    }
+    if (joint.IsDecomposed()) return worst;
     if (joint.GetJointType() == e6DoF) {
         const auto& general = static_cast<const VEQDyn6DoFJoint&>(joint);
         bool isFree = true;

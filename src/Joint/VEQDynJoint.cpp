@@ -407,7 +407,6 @@ void VEQDynJoint::TranslateOrigin(const VEQTYV3Vector& shift) {
         body->Translate(shift.x, shift.y, shift.z);
     for (const auto& joint : elementaryJoints_)
         joint->TranslateOrigin(shift);
-    UpdateInternalJoints();
 }
 
 void VEQDynJoint::ConvertUnits(const UnitChange& units) {
@@ -437,7 +436,6 @@ void VEQDynJoint::ConvertUnits(const UnitChange& units) {
     }
     for (const auto& joint : elementaryJoints_)
         joint->ConvertUnits(units);
-    UpdateInternalJoints();
 }
 
 // Elementary joints

@@ -120,6 +120,8 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
 }
 
 void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
+    for (const auto& part : joint.GetElementaryJoints())
+        AddJoint(*part, h);
     VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
     const int nbRows = joint.BuildRows(h, JointRows::eVelocities, rows);
     for (int i = 0; i < nbRows; ++i) {

@@ -148,6 +148,8 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
 /// Whatever the host has done since the last step, its model holds. Only a change of gravity waits until something else
 /// changes the model.
 void VEQDynMotionSolverImpSC::Prepare() {
+    for (const auto& joint : joints_)
+        joint->RenewInternalJoints();
     bool isUpToDate = !modified_;
     ForEachTie([&](const VEQDynImplClass*, const VEQDynPhysical& a, const VEQDynPhysical& b) {
         isUpToDate &= a.IsFixed() == !a.tree && b.IsFixed() == !b.tree;

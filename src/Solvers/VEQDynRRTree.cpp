@@ -30,6 +30,12 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
     }
     state_.layout = &layout_;
     isFloating_ = IsFloating();
+    ResetState();
+    for (const JointDof& dof : jointDofs_) {  // angles go on from where they were
+        VEQDynDofValues values;
+        dof.joint->GetDofValues(dof.number, values);
+        if (std::isfinite(values.value)) state_.positions[dof.position] = values.value;
+    }
     loads_.resize(parts.links.size());
     ReadBodies();
 }

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynGeometricElement.h>
+#include <TYVDynamics/TYVDynJoint.h>
+
+class VEQDynGeometricJoint;
+
+/// Keeps a relation between an element of body A (a point, a line, a plane...) and one of body B. The bodies carry
+/// their elements along. Sizes such as a radius, a distance or an angle are not told: the joint keeps those that the
+/// elements have when the last one is set.
+///
+/// These joints act in joint coordinates only, after `TYVDynSolver::EnableRRMode`.
+class TYVDynGeometricJoint : public TYVDynJoint {
+protected:
+    using enum TYVDynGeometricElement;
+    using TYVDynJoint::TYVDynJoint;
+
+    // Values are in the frame of a body, or in the world without one.
+    void SetPoint(TYVDynGeometricElement element, double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
+    void SetDirection(TYVDynGeometricElement element, double x, double y, double z,
+                      TYVDynPhysical* relativeTo = nullptr);
+    // In the world.
+    void GetPoint(TYVDynGeometricElement element, double& x, double& y, double& z) const;
+    void GetDirection(TYVDynGeometricElement element, double& x, double& y, double& z) const;
+    /// The values as they were set.
+    void GetGivenDirection(TYVDynGeometricElement element, double* x, double* y, double* z) const;
+
+private:
+    VEQDynGeometricJoint& GetGeometry() const;
+};

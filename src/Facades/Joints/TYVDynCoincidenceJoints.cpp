@@ -1,0 +1,72 @@
+#include <TYVDynamics/TYVDynCoincidenceJoints.h>
+
+#include "Facades/Joints/HostJoints.h"
+#include "Joint/Geometric/CoincidenceJoints.h"
+
+TYVDynPointLineCoincidenceJoint* TYVDynFactory::CreatePointLineCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynPointLineCoincidenceJoint>(
+        MakeJoint<VEQDynPointLineCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynPointPlaneCoincidenceJoint* TYVDynFactory::CreatePointPlaneCoincidenceJoint(TYVDynPhysical* a,
+                                                                                  TYVDynPhysical* b) {
+    return Publish<TYVDynPointPlaneCoincidenceJoint>(
+        MakeJoint<VEQDynPointPlaneCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynPointCircleCoincidenceJoint* TYVDynFactory::CreatePointCircleCoincidenceJoint(TYVDynPhysical* a,
+                                                                                    TYVDynPhysical* b) {
+    return Publish<TYVDynPointCircleCoincidenceJoint>(
+        MakeJoint<VEQDynPointCircleCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynPointSphereCoincidenceJoint* TYVDynFactory::CreatePointSphereCoincidenceJoint(TYVDynPhysical* a,
+                                                                                    TYVDynPhysical* b) {
+    return Publish<TYVDynPointSphereCoincidenceJoint>(
+        MakeJoint<VEQDynPointSphereCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynPointConeCoincidenceJoint* TYVDynFactory::CreatePointConeCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynPointConeCoincidenceJoint>(
+        MakeJoint<VEQDynPointConeCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynPointLineCoincidenceJoint::TYVDynPointLineCoincidenceJoint(VEQDynPointLineCoincidenceJoint& implementation,
+                                                                 TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynPointLineCoincidenceJoint& TYVDynPointLineCoincidenceJoint::GetTYVDynPointLineCoincidenceJointImpl() const {
+    return static_cast<VEQDynPointLineCoincidenceJoint&>(*GetImplementation());
+}
+
+TYVDynPointPlaneCoincidenceJoint::TYVDynPointPlaneCoincidenceJoint(VEQDynPointPlaneCoincidenceJoint& implementation,
+                                                                   TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynPointPlaneCoincidenceJoint& TYVDynPointPlaneCoincidenceJoint::GetTYVDynPointPlaneCoincidenceJointImpl() const {
+    return static_cast<VEQDynPointPlaneCoincidenceJoint&>(*GetImplementation());
+}
+
+TYVDynPointCircleCoincidenceJoint::TYVDynPointCircleCoincidenceJoint(VEQDynPointCircleCoincidenceJoint& implementation,
+                                                                     TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynPointCircleCoincidenceJoint& TYVDynPointCircleCoincidenceJoint::GetTYVDynPointCircleCoincidenceJointImpl() const {
+    return static_cast<VEQDynPointCircleCoincidenceJoint&>(*GetImplementation());
+}
+
+TYVDynPointSphereCoincidenceJoint::TYVDynPointSphereCoincidenceJoint(VEQDynPointSphereCoincidenceJoint& implementation,
+                                                                     TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynPointSphereCoincidenceJoint& TYVDynPointSphereCoincidenceJoint::GetTYVDynPointSphereCoincidenceJointImpl() const {
+    return static_cast<VEQDynPointSphereCoincidenceJoint&>(*GetImplementation());
+}
+
+TYVDynPointConeCoincidenceJoint::TYVDynPointConeCoincidenceJoint(VEQDynPointConeCoincidenceJoint& implementation,
+                                                                 TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynPointConeCoincidenceJoint& TYVDynPointConeCoincidenceJoint::GetTYVDynPointConeCoincidenceJointImpl() const {
+    return static_cast<VEQDynPointConeCoincidenceJoint&>(*GetImplementation());
+}
+
+void TYVDynPointConeCoincidenceJoint::SetSecondDirection(double /*x*/, double /*y*/, double /*z*/,
+                                                         TYVDynPhysical* /*relativeTo*/) {
+    GetTYVDynPointConeCoincidenceJointImpl().UpdateInternalJoints();
+}
+
+void TYVDynPointConeCoincidenceJoint::GetSecondDirection(double& x, double& y, double& z) const {
+    WriteVector(GetTYVDynPointConeCoincidenceJointImpl().GetGeneratrix(), x, y, z);
+}

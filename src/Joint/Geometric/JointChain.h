@@ -1,0 +1,65 @@
+#pragma once
+
+#include <vector>
+
+#include "Joint/DofLaws.h"
+#include "Support/VEQTYV3Vector.h"
+
+/// Plan of the elementary joints that a geometric joint is made of, with the massless bodies between them: where each
+/// of them stands in the world at the moment, and along which axis. It is written as one goes from body to body:
+///
+///     JointChain(JointChain::eBodyB).Slide(p, u).Slide(p, w).Swivel(p).End(JointChain::eBodyA)
+class JointChain {
+public:
+    /// The bodies that the chain joins; massless ones count from 0.
+    enum Node : int { eBodyA = -1, eBodyB = -2, eReferenceBody = -3 };
+
+    struct Step {
+        TYVDynJointTypeEnum type;
+        int from, to;
+        VEQTYV3Point anchor;
+        VEQTYV3Vector axis;  // none for a ball joint
+        VEQDynDofLimit upperLimit{};
+        bool isBend = false;
+
+        bool IsLike(const Step& other) const { return type == other.type && from == other.from && to == other.to; }
+    };
+
+    explicit JointChain(int start) : last_(start) {}
+
+    JointChain& Turn(const VEQTYV3Point& anchor, const VEQTYV3Vector& axis) { return Add(eHinge, anchor, axis); }
+    /// A turn between two others that would line up after a right angle, and then leave one freedom less.
+    JointChain& Bend(const VEQTYV3Point& anchor, const VEQTYV3Vector& axis) {
+        Turn(anchor, axis).steps.back().isBend = true;
+        return *this;
+    }
+    JointChain& Slide(const VEQTYV3Point& anchor, const VEQTYV3Vector& axis) { return Add(eSlider, anchor, axis); }
+    JointChain& TurnAndSlide(const VEQTYV3Point& anchor, const VEQTYV3Vector& axis) {
+        return Add(eCylindrical, anchor, axis);
+    }
+    /// In all directions.
+    JointChain& Swivel(const VEQTYV3Point& anchor) { return Add(ePointToPoint, anchor, {}); }
+    /// How far the last joint goes, from where it stands.
+    JointChain& UpTo(double value) {
+        steps.back().upperLimit.Set(value, 0.0);
+        return *this;
+    }
+    /// The last joint ends on this body.
+    JointChain& End(int body) {
+        steps.back().to = last_ = body;
+        --nbMasslessBodies;
+        return *this;
+    }
+
+    std::vector<Step> steps;
+    int nbMasslessBodies = 0;
+
+private:
+    JointChain& Add(TYVDynJointTypeEnum type, const VEQTYV3Point& anchor, const VEQTYV3Vector& axis) {
+        steps.push_back({type, last_, nbMasslessBodies, anchor, axis});
+        last_ = nbMasslessBodies++;
+        return *this;
+    }
+
+    int last_;
+};

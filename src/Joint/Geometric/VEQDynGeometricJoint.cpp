@@ -1,0 +1,153 @@
+#include "Joint/Geometric/VEQDynGeometricJoint.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynCylindricalJoint.h"
+#include "Joint/VEQDynHingeJoint.h"
+#include "Joint/VEQDynPointToPointJoint.h"
+#include "Joint/VEQDynSliderJoint.h"
+
+namespace {
+
+bool IsFinite(const VEQTYV3Vector& v) {
+    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+
+/// Null when memory runs out.
+VEQDynJoint* MakeElementaryJoint(VEQMemAllocator& allocator, TYVDynJointTypeEnum type, VEQDynPhysical* from,
+                                 VEQDynPhysical* to) {
+    switch (type) {
+        case eHinge:
+            return MakeJoint<VEQDynHingeJoint>(allocator, from, to);
+        case eSlider:
+            return MakeJoint<VEQDynSliderJoint>(allocator, from, to);
+        case eCylindrical:
+            return MakeJoint<VEQDynCylindricalJoint>(allocator, from, to);
+        default:
+            return MakeJoint<VEQDynPointToPointJoint>(allocator, from, to);
+    }
+}
+
+}  // namespace
+
+// Elements
+
+VEQDynPhysical& VEQDynGeometricJoint::GetCarrier(Element element) const {
+    return element < ePointOfB || element == eDirectionOfA || element == eSecondDirectionOfA ? GetBodyA() : GetBodyB();
+}
+
+void VEQDynGeometricJoint::SetPoint(Element element, const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
+    const VEQTYV3Point world = relativeTo ? relativeTo->GetTransformation() * point : point;
+    if (!IsFinite(world)) return;
+    At(element).own = GetCarrier(element).GetTransformationRef().Inverse() * world;
+    UpdateInternalJoints();
+}
+
+void VEQDynGeometricJoint::SetDirection(Element element, const VEQTYV3Vector& direction,
+                                        const VEQDynPositionable* relativeTo) {
+    At(element).given = direction;
+    constexpr double shortest = 1e-6;
+    if (!IsFinite(direction) || !(direction.Norm() > shortest)) return;
+    const VEQTYV3Vector world = relativeTo ? relativeTo->GetTransformation() * direction : direction;
+    At(element).own = GetCarrier(element).GetTransformationRef().Inverse() * world;
+    UpdateInternalJoints();
+}
+
+VEQTYV3Point VEQDynGeometricJoint::GetPoint(Element element) const {
+    return GetCarrier(element).GetTransformationRef() * VEQTYV3Point(At(element).own);
+}
+
+VEQTYV3Vector VEQDynGeometricJoint::GetVector(Element element) const {
+    return GetCarrier(element).GetTransformationRef() * At(element).own;
+}
+
+VEQTYV3Vector VEQDynGeometricJoint::GetDirection(Element element) const {
+    VEQTYV3Vector direction = GetVector(element);
+    return direction.Normalize() > 0.0 ? direction : VEQTYV3Vector(0.0, 0.0, 1.0);
+}
+
+VEQDynGeometricJoint::Axes VEQDynGeometricJoint::MakeAxesAlong(VEQTYV3Vector way) const {
+    constexpr double shortest = 1e-6;
+    Axes axes;
+    axes.along = way.Normalize() > shortest ? way : GetBodyA().GetTransformationRef().GetMatrix().GetColumn(2);
+    ComputeOrthonormalBasis(axes.along, axes.u, axes.w);
+    return axes;
+}
+
+// The chain
+
+VEQDynPhysical& VEQDynGeometricJoint::GetNode(int node) const {
+    if (node == JointChain::eBodyA) return GetBodyA();
+    if (node == JointChain::eBodyB) return GetBodyB();
+    return *GetFakeBodies()[static_cast<std::size_t>(node)];
+}
+
+void VEQDynGeometricJoint::UpdateInternalJoints() {
+    const JointChain chain = PlanChain();
+    const bool isSame =
+        std::ranges::equal(chain.steps, steps_, [](const auto& a, const auto& b) { return a.IsLike(b); });
+    if (!isSame) MakeChain(chain);
+    if (isTorn_) return;
+    VEQTYVTransformation ends[] = {GetFrameAPlacement(), GetFrameBPlacement()};
+    for (std::size_t i = 0; i < steps_.size(); ++i) {
+        const JointChain::Step& step = chain.steps[i];
+        VEQDynJoint& joint = *GetElementaryJoints()[i];
+        joint.SetAnchorPoint(step.anchor);
+        if (step.type == ePointToPoint) {
+            static_cast<VEQDynPointToPointJoint&>(joint).RefreshFrames();
+        } else {
+            joint.SetAxis(step.axis);
+        }
+        if (step.type == eSlider) static_cast<VEQDynSliderJoint&>(joint).GetLaw().limits.upper = step.upperLimit;
+        joint.UpdateDofValues(true);
+        for (const int node : {step.from, step.to}) {
+            if (node >= 0) continue;
+            ends[node == JointChain::eBodyA ? 0 : 1] =
+                node == step.from ? joint.GetFrameAPlacement() : joint.GetFrameBPlacement();
+        }
+    }
+    SetFramePlacements(ends[0], ends[1]);
+    kept_ = Measure();
+}
+
+void VEQDynGeometricJoint::RenewInternalJoints() {
+    constexpr double largestBend = 0.8;  // about half a right angle
+    for (std::size_t i = 0; i < steps_.size(); ++i) {
+        VEQDynDofValues bend;
+        if (steps_[i].isBend) GetElementaryJoints()[i]->GetDofValues(0, bend);
+        if (std::abs(bend.value) > largestBend) return UpdateInternalJoints();
+    }
+}
+
+void VEQDynGeometricJoint::MakeChain(const JointChain& chain) {
+    ReleaseChain();
+    isTorn_ = false;
+    for (int i = 0; i < chain.nbMasslessBodies; ++i)
+        isTorn_ |= !AddFakeBody(chain.steps[0].anchor);
+    for (const JointChain::Step& step : chain.steps) {
+        if (isTorn_) break;
+        isTorn_ = !AddElementaryJoint(
+            MakeElementaryJoint(GetMemAllocator(), step.type, &GetNode(step.from), &GetNode(step.to)));
+    }
+    if (isTorn_) ReleaseChain();
+    steps_ = isTorn_ ? std::vector<JointChain::Step>() : chain.steps;
+    if (GetSolver()) GetSolver()->GetMotionSolver().SetModified(true);
+}
+
+// What the joint keeps
+
+void VEQDynGeometricJoint::GetRelativePosition(double (&position)[6]) const {
+    std::fill_n(position, 6, 0.0);
+    const Measures now = Measure();
+    position[0] = now.length - kept_.length;
+    position[3] = now.angle - kept_.angle;
+}
+
+void VEQDynGeometricJoint::ConvertUnits(const UnitChange& units) {
+    VEQDynJoint::ConvertUnits(units);
+    for (const Element point : {ePointOfA, eSecondPointOfA, ePointOfB})
+        At(point).own *= units.distance;
+    units.Length(kept_.length);
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynGeometricElement.h>
+
+#include "Joint/Geometric/JointChain.h"
+#include "Joint/VEQDynJoint.h"
+
+/// Base of the joints that keep a relation between a point, line, plane or other element of body A and one of body B.
+/// It acts in joint coordinates only.
+///
+/// Each element is carried by its body from the moment when it is set. The relation that the joint keeps is the one
+/// that it finds when the last element is set: a radius, a distance or an angle is what the elements have between them
+/// then.
+///
+/// A kind is a chain of elementary joints that leave the bodies just the freedom that the relation leaves:
+/// `PlanChain` writes it down, and the degrees of freedom are those of the chain.
+class VEQDynGeometricJoint : public VEQDynJoint {
+public:
+    using Element = TYVDynGeometricElement;
+
+    /// False when there was not enough memory.
+    bool IsComplete() const { return VEQDynJoint::IsComplete() && !isTorn_; }
+
+    /// Values that are not finite change nothing.
+    void SetPoint(Element element, const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr);
+    /// A direction without length is remembered, but the joint keeps to the former one.
+    void SetDirection(Element element, const VEQTYV3Vector& direction, const VEQDynPositionable* relativeTo = nullptr);
+    /// In the world.
+    VEQTYV3Point GetPoint(Element element) const;
+    VEQTYV3Vector GetVector(Element element) const;
+    /// Of unit length; the z axis as long as there is none.
+    VEQTYV3Vector GetDirection(Element element) const;
+    /// As it was set.
+    const VEQTYV3Vector& GetGivenDirection(Element element) const { return At(element).given; }
+
+    /// Plans the chain anew, for the bodies as they stand: all its degrees of freedom start from 0.
+    void UpdateInternalJoints() override;
+    void RenewInternalJoints() override;
+
+    /// How far the relation is from the one that the joint keeps: a length first, an angle fourth.
+    void GetRelativePosition(double (&position)[6]) const override;
+    void ConvertUnits(const UnitChange& units) override;
+
+protected:
+    using enum TYVDynGeometricElement;
+    static constexpr int eBodyA = JointChain::eBodyA, eBodyB = JointChain::eBodyB;
+
+    VEQDynGeometricJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type)
+        : VEQDynJoint(allocator, a, b, type) {}
+    ~VEQDynGeometricJoint() override = default;
+
+    /// The elementary joints, placed by the elements as they are at the moment. Constructors end with
+    /// `UpdateInternalJoints`, which asks for it first.
+    virtual JointChain PlanChain() const = 0;
+    /// Where the chain ends on body B, in the world.
+    VEQTYV3Point GetEndOnB() const { return (GetBodyB().GetTransformationRef() * GetFrameBPlacement()).GetVector(); }
+    /// What the elements have between them at the moment, of what the joint keeps.
+    struct Measures {
+        double length = 0.0;
+        double angle = 0.0;
+    };
+    virtual Measures Measure() const { return {}; }
+    /// Unit vectors: along a way, and two across it. A way without length counts as the z axis of body A.
+    struct Axes {
+        VEQTYV3Vector along, u, w;
+    };
+    Axes MakeAxesAlong(VEQTYV3Vector way) const;
+
+private:
+    struct CarriedElement {
+        VEQTYV3Vector own;  // in the frame of the body that carries it
+        VEQTYV3Vector given;
+    };
+    CarriedElement& At(Element element) { return elements_[static_cast<std::size_t>(element)]; }
+    const CarriedElement& At(Element element) const { return elements_[static_cast<std::size_t>(element)]; }
+    VEQDynPhysical& GetCarrier(Element element) const;
+    VEQDynPhysical& GetNode(int node) const;
+    bool IsMadeAs(const JointChain& chain) const;
+    void MakeChain(const JointChain& chain);
+
+    std::array<CarriedElement, static_cast<std::size_t>(Element::eDirectionOfReference) + 1> elements_;
+    std::vector<JointChain::Step> steps_;  // that the elementary joints were made for
+    Measures kept_;
+    bool isTorn_ = false;  // memory has run out
+};
