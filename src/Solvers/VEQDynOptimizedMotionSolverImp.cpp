@@ -227,7 +227,7 @@ void VEQDynOptimizedMotionSolverImp::WakeDisturbedIslands() {
 
 /// Whether the body is active and one of this solver.
 bool VEQDynOptimizedMotionSolverImp::IsMoved(const VEQDynPhysical& body) const {
-    return body.IsActive() && body.GetSolver() == &solver_;
+    return body.IsActive() && body.motionPlace >= 0 && body.GetSolver() == &solver_;  // massless ones have no place
 }
 
 /// What a joint ties together moves together, with the bodies of the joints that it is coupled to.
