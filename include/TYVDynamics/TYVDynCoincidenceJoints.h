@@ -3,8 +3,10 @@
 #include <TYVDynamics/TYVDynGeometricJoint.h>
 
 class VEQDynPointCircleCoincidenceJoint;
+class VEQDynPointCircleCoincidenceJoint2D;
 class VEQDynPointConeCoincidenceJoint;
 class VEQDynPointLineCoincidenceJoint;
+class VEQDynPointLineCoincidenceJoint2D;
 class VEQDynPointPlaneCoincidenceJoint;
 class VEQDynPointSphereCoincidenceJoint;
 
@@ -103,4 +105,37 @@ public:
     virtual void SetSecondDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
     virtual void GetSecondDirection(double& x, double& y, double& z) const;
     virtual VEQDynPointConeCoincidenceJoint& GetTYVDynPointConeCoincidenceJointImpl() const;
+};
+
+/// A point of A stays on a line of B in the xy plane; the z of points does not count.
+class TYVDynPointLineCoincidenceJoint2D final : public TYVDynGeometricJoint {
+public:
+    using Implementation = VEQDynPointLineCoincidenceJoint2D;
+    TYVDynPointLineCoincidenceJoint2D(Implementation& implementation, TYVDynFactory& factory);
+
+    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+        SetPlanePoint(ePointOfA, x, y, z, relativeTo);
+    }
+    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
+    /// Of the line.
+    virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+        SetDirection(eDirectionOfB, x, y, z, relativeTo);
+    }
+    virtual void GetFirstDirection(double& x, double& y, double& z) const { GetDirection(eDirectionOfB, x, y, z); }
+    virtual VEQDynPointLineCoincidenceJoint2D& GetTYVDynPointLineCoincidenceJoint2DImpl() const;
+};
+
+/// A point of A stays on a circle of B in the xy plane; the z of points does not count.
+class TYVDynPointCircleCoincidenceJoint2D final : public TYVDynGeometricJoint {
+public:
+    using Implementation = VEQDynPointCircleCoincidenceJoint2D;
+    TYVDynPointCircleCoincidenceJoint2D(Implementation& implementation, TYVDynFactory& factory);
+
+    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+        SetPlanePoint(ePointOfA, x, y, z, relativeTo);
+    }
+    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
+    /// The circle's centre in the world.
+    virtual void SetCircle(double x, double y, double z) { SetPlanePoint(ePointOfB, x, y, z); }
+    virtual VEQDynPointCircleCoincidenceJoint2D& GetTYVDynPointCircleCoincidenceJoint2DImpl() const;
 };

@@ -25,9 +25,12 @@ class TYVDynCapsule;
 class TYVDynCollidable;
 class TYVDynCollisionLayer;
 class TYVDynCompound;
+class TYVDynConeCircleTangencyJoint;
+class TYVDynConeConeTangencyJoint;
 class TYVDynConstraintCollisionModel;
 class TYVDynCustomShape;
 class TYVDynCylinder;
+class TYVDynCylinderCylinderTangencyJoint;
 class TYVDynCylindricalJoint;
 class TYVDynDofSpring;
 class TYVDynExpression;
@@ -41,6 +44,9 @@ class TYVDynInertia;
 class TYVDynInputForExpression;
 class TYVDynJoint;
 class TYVDynLine;
+class TYVDynLineLineAngleJoint2D;
+class TYVDynLineLineAngleJoint;
+class TYVDynLineLineDistanceJoint;
 class TYVDynMaterial;
 class TYVDynMesh;
 class TYVDynMessageReceiverInterface;
@@ -49,11 +55,17 @@ class TYVDynParameterForExpression;
 class TYVDynPhysical;
 class TYVDynPlanarJoint;
 class TYVDynPlane;
+class TYVDynPlaneCylinderTangencyJoint;
+class TYVDynPlaneLineDistanceJoint;
+class TYVDynPointCircleCoincidenceJoint2D;
 class TYVDynPointCircleCoincidenceJoint;
 class TYVDynPointConeCoincidenceJoint;
 class TYVDynPointCurveJoint;
+class TYVDynPointLineCoincidenceJoint2D;
 class TYVDynPointLineCoincidenceJoint;
+class TYVDynPointLineDistanceJoint;
 class TYVDynPointPlaneCoincidenceJoint;
+class TYVDynPointPointDistanceJoint;
 class TYVDynPointSphereCoincidenceJoint;
 class TYVDynPointToPointJoint;
 class TYVDynPositionableNode;
@@ -211,6 +223,24 @@ public:
     virtual TYVDynPointConeCoincidenceJoint* CreatePointConeCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointSphereCoincidenceJoint* CreatePointSphereCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointCircleCoincidenceJoint* CreatePointCircleCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointLineCoincidenceJoint2D* CreatePointLineCoincidenceJoint2D(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointCircleCoincidenceJoint2D* CreatePointCircleCoincidenceJoint2D(TYVDynPhysical* a,
+                                                                                     TYVDynPhysical* b);
+    virtual TYVDynPointPointDistanceJoint* CreatePointPointDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
+                                                                         bool useCurrentDistance);
+    virtual TYVDynPointLineDistanceJoint* CreatePointLineDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
+                                                                       bool useCurrentDistance);
+    virtual TYVDynPlaneLineDistanceJoint* CreatePlaneLineDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
+                                                                       bool useCurrentDistance);
+    virtual TYVDynLineLineDistanceJoint* CreateLineLineDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
+                                                                     bool useCurrentDistance);
+    virtual TYVDynLineLineAngleJoint* CreateLineLineAngleJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynLineLineAngleJoint2D* CreateLineLineAngleJoint2D(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPlaneCylinderTangencyJoint* CreatePlaneCylinderTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynConeCircleTangencyJoint* CreateConeCircleTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynCylinderCylinderTangencyJoint* CreateCylinderCylinderTangencyJoint(TYVDynPhysical* a,
+                                                                                     TYVDynPhysical* b);
+    virtual TYVDynConeConeTangencyJoint* CreateConeConeTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
     virtual TYVDynCollisionLayer* CreateCollisionLayer(int* error = nullptr);
 

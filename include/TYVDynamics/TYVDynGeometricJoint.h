@@ -19,9 +19,14 @@ protected:
     void SetPoint(TYVDynGeometricElement element, double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
     void SetDirection(TYVDynGeometricElement element, double x, double y, double z,
                       TYVDynPhysical* relativeTo = nullptr);
+    /// The point in the xy plane below or above: its z does not count.
+    void SetPlanePoint(TYVDynGeometricElement element, double x, double y, double z,
+                       TYVDynPhysical* relativeTo = nullptr);
     // In the world.
     void GetPoint(TYVDynGeometricElement element, double& x, double& y, double& z) const;
     void GetDirection(TYVDynGeometricElement element, double& x, double& y, double& z) const;
+    /// With the length that it was given.
+    void GetVector(TYVDynGeometricElement element, double& x, double& y, double& z) const;
     /// The values as they were set.
     void GetGivenDirection(TYVDynGeometricElement element, double* x, double* y, double* z) const;
 

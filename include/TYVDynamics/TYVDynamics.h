@@ -22,6 +22,7 @@
 #include <TYVDynamics/TYVDynCylinder.h>
 #include <TYVDynamics/TYVDynCylindricalJoint.h>
 #include <TYVDynamics/TYVDynDAEFlagEnum.h>
+#include <TYVDynamics/TYVDynDistanceJoints.h>
 #include <TYVDynamics/TYVDynEnumerationTexts.h>
 #include <TYVDynamics/TYVDynEnumerations.h>
 #include <TYVDynamics/TYVDynEventManager.h>
@@ -61,6 +62,7 @@
 #include <TYVDynamics/TYVDynSphereSet.h>
 #include <TYVDynamics/TYVDynSphereSetDecompOp.h>
 #include <TYVDynamics/TYVDynSpring.h>
+#include <TYVDynamics/TYVDynTangencyJoints.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 #include <TYVDynamics/TYVDynToolsOp.h>
 #include <TYVDynamics/TYVDynWorld.h>

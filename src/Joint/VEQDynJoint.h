@@ -154,6 +154,8 @@ public:
     virtual bool IsDriving() const { return false; }
     /// Other joints whose motion this one ties to its own.
     virtual std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const { return {}; }
+    /// A third body that the joint holds on to; null: none.
+    virtual VEQDynPhysical* GetReferenceBody() const { return nullptr; }
     /// Tells the host that the joint is at its upper (+1) or lower (−1) end stop.
     void RaiseLimitEvent(int side);
 

@@ -26,6 +26,31 @@ TYVDynPointConeCoincidenceJoint* TYVDynFactory::CreatePointConeCoincidenceJoint(
     return Publish<TYVDynPointConeCoincidenceJoint>(
         MakeJoint<VEQDynPointConeCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
 }
+TYVDynPointLineCoincidenceJoint2D* TYVDynFactory::CreatePointLineCoincidenceJoint2D(TYVDynPhysical* a,
+                                                                                    TYVDynPhysical* b) {
+    return Publish<TYVDynPointLineCoincidenceJoint2D>(
+        MakeJoint<VEQDynPointLineCoincidenceJoint2D>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynPointCircleCoincidenceJoint2D* TYVDynFactory::CreatePointCircleCoincidenceJoint2D(TYVDynPhysical* a,
+                                                                                        TYVDynPhysical* b) {
+    return Publish<TYVDynPointCircleCoincidenceJoint2D>(
+        MakeJoint<VEQDynPointCircleCoincidenceJoint2D>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynPointLineCoincidenceJoint2D::TYVDynPointLineCoincidenceJoint2D(VEQDynPointLineCoincidenceJoint2D& implementation,
+                                                                     TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynPointLineCoincidenceJoint2D& TYVDynPointLineCoincidenceJoint2D::GetTYVDynPointLineCoincidenceJoint2DImpl() const {
+    return static_cast<VEQDynPointLineCoincidenceJoint2D&>(*GetImplementation());
+}
+
+TYVDynPointCircleCoincidenceJoint2D::TYVDynPointCircleCoincidenceJoint2D(
+    VEQDynPointCircleCoincidenceJoint2D& implementation, TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynPointCircleCoincidenceJoint2D& TYVDynPointCircleCoincidenceJoint2D::GetTYVDynPointCircleCoincidenceJoint2DImpl()
+    const {
+    return static_cast<VEQDynPointCircleCoincidenceJoint2D&>(*GetImplementation());
+}
 
 TYVDynPointLineCoincidenceJoint::TYVDynPointLineCoincidenceJoint(VEQDynPointLineCoincidenceJoint& implementation,
                                                                  TYVDynFactory& factory)

@@ -12,6 +12,13 @@ void TYVDynGeometricJoint::SetPoint(TYVDynGeometricElement element, double x, do
     GetGeometry().SetPoint(element, ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 
+void TYVDynGeometricJoint::SetPlanePoint(TYVDynGeometricElement element, double x, double y, double z,
+                                         TYVDynPhysical* relativeTo) {
+    VEQTYV3Point point = ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo);
+    point.z = 0.0;
+    GetGeometry().SetPoint(element, point, GetBody(relativeTo));
+}
+
 void TYVDynGeometricJoint::SetDirection(TYVDynGeometricElement element, double x, double y, double z,
                                         TYVDynPhysical* relativeTo) {
     GetGeometry().SetDirection(element, {x, y, z}, GetBody(relativeTo));
@@ -23,6 +30,10 @@ void TYVDynGeometricJoint::GetPoint(TYVDynGeometricElement element, double& x, d
 
 void TYVDynGeometricJoint::GetDirection(TYVDynGeometricElement element, double& x, double& y, double& z) const {
     WriteVector(GetGeometry().GetDirection(element), x, y, z);
+}
+
+void TYVDynGeometricJoint::GetVector(TYVDynGeometricElement element, double& x, double& y, double& z) const {
+    WriteVector(GetGeometry().GetVector(element), x, y, z);
 }
 
 void TYVDynGeometricJoint::GetGivenDirection(TYVDynGeometricElement element, double* x, double* y, double* z) const {

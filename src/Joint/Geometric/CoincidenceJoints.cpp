@@ -4,6 +4,12 @@
 
 #include "Frame/UnitScaling.h"
 
+namespace {
+
+const VEQTYV3Vector upright(0.0, 0.0, 1.0);  // across the plane of planar mechanisms
+
+}  // namespace
+
 JointChain VEQDynPointPlaneCoincidenceJoint::PlanChain() const {
     const VEQTYV3Point point = GetPoint(ePointOfA);
     const Axes plane = MakeAxesAlong(GetDirection(eDirectionOfB));
@@ -55,4 +61,21 @@ JointChain VEQDynPointConeCoincidenceJoint::PlanChain() const {
         .UpTo(length > clearance ? length - clearance : length)
         .Turn(apex + Dot(side, axis) * axis, axis)
         .End(eBodyB);
+}
+
+JointChain VEQDynPointLineCoincidenceJoint2D::PlanChain() const {
+    const VEQTYV3Point point = GetPoint(ePointOfA);
+    return JointChain(eBodyA).Turn(point, upright).Slide(point, GetDirection(eDirectionOfB)).End(eBodyB);
+}
+
+VEQDynGeometricJoint::Measures VEQDynPointLineCoincidenceJoint2D::Measure() const {
+    return {.length = GetPoint(ePointOfA).DistanceToLine(GetEndOnB(), GetDirection(eDirectionOfB))};
+}
+
+JointChain VEQDynPointCircleCoincidenceJoint2D::PlanChain() const {
+    return JointChain(eBodyA).Turn(GetPoint(ePointOfA), upright).Turn(GetPoint(ePointOfB), upright).End(eBodyB);
+}
+
+VEQDynGeometricJoint::Measures VEQDynPointCircleCoincidenceJoint2D::Measure() const {
+    return {.length = (GetPoint(ePointOfA) - GetPoint(ePointOfB)).Norm()};
 }

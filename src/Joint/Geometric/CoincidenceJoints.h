@@ -80,3 +80,35 @@ private:
     ~VEQDynPointConeCoincidenceJoint() override = default;
     JointChain PlanChain() const override;
 };
+
+// In the xy plane, in which A turns about the point.
+
+/// On a line along the direction of B.
+class VEQDynPointLineCoincidenceJoint2D final : public VEQDynGeometricJoint {
+public:
+    VEQDynPointLineCoincidenceJoint2D(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+        : VEQDynGeometricJoint(allocator, a, b, ePointLineCoincidence2D) {
+        UpdateInternalJoints();
+    }
+    const char* GetClassName() const override { return "VEQDynPointLineCoincidenceJoint2D"; }
+
+private:
+    ~VEQDynPointLineCoincidenceJoint2D() override = default;
+    JointChain PlanChain() const override;
+    Measures Measure() const override;
+};
+
+/// On a circle about the point of B.
+class VEQDynPointCircleCoincidenceJoint2D final : public VEQDynGeometricJoint {
+public:
+    VEQDynPointCircleCoincidenceJoint2D(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+        : VEQDynGeometricJoint(allocator, a, b, ePointCircleCoincidence2D) {
+        UpdateInternalJoints();
+    }
+    const char* GetClassName() const override { return "VEQDynPointCircleCoincidenceJoint2D"; }
+
+private:
+    ~VEQDynPointCircleCoincidenceJoint2D() override = default;
+    JointChain PlanChain() const override;
+    Measures Measure() const override;
+};

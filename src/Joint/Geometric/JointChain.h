@@ -1,5 +1,6 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "Joint/DofLaws.h"
@@ -44,6 +45,18 @@ public:
         steps.back().upperLimit.Set(value, 0.0);
         return *this;
     }
+    /// Goes on from a body that has been reached before.
+    JointChain& From(int body) {
+        last_ = body;
+        return *this;
+    }
+    /// The body that has been reached.
+    int GetLast() const { return last_; }
+    /// The first degree of freedom of one joint changes as that of another one; they count from 0.
+    JointChain& Tie(int first, int second) {
+        ties.emplace_back(first, second);
+        return *this;
+    }
     /// The last joint ends on this body.
     JointChain& End(int body) {
         steps.back().to = last_ = body;
@@ -52,6 +65,7 @@ public:
     }
 
     std::vector<Step> steps;
+    std::vector<std::pair<int, int>> ties;
     int nbMasslessBodies = 0;
 
 private:

@@ -34,14 +34,22 @@ VEQDynJoint* MakeElementaryJoint(VEQMemAllocator& allocator, TYVDynJointTypeEnum
 
 // Elements
 
-VEQDynPhysical& VEQDynGeometricJoint::GetCarrier(Element element) const {
-    return element < ePointOfB || element == eDirectionOfA || element == eSecondDirectionOfA ? GetBodyA() : GetBodyB();
+/// Placement of the body that carries an element.
+VEQTYVTransformation VEQDynGeometricJoint::GetCarrier(Element element) const {
+    if (element == eDirectionOfReference)
+        return GetReferenceBody() ? GetReferenceBody()->GetTransformationRef() : VEQTYVTransformation();
+    const bool isOfA = element < ePointOfB || element == eDirectionOfA || element == eSecondDirectionOfA;
+    return (isOfA ? GetBodyA() : GetBodyB()).GetTransformationRef();
+}
+
+void VEQDynGeometricJoint::Carry(Element element, const VEQTYV3Vector& vector) {
+    At(element).own = GetCarrier(element).Inverse() * vector;
 }
 
 void VEQDynGeometricJoint::SetPoint(Element element, const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
     const VEQTYV3Point world = relativeTo ? relativeTo->GetTransformation() * point : point;
     if (!IsFinite(world)) return;
-    At(element).own = GetCarrier(element).GetTransformationRef().Inverse() * world;
+    At(element).own = GetCarrier(element).Inverse() * world;
     UpdateInternalJoints();
 }
 
@@ -50,17 +58,16 @@ void VEQDynGeometricJoint::SetDirection(Element element, const VEQTYV3Vector& di
     At(element).given = direction;
     constexpr double shortest = 1e-6;
     if (!IsFinite(direction) || !(direction.Norm() > shortest)) return;
-    const VEQTYV3Vector world = relativeTo ? relativeTo->GetTransformation() * direction : direction;
-    At(element).own = GetCarrier(element).GetTransformationRef().Inverse() * world;
+    Carry(element, relativeTo ? relativeTo->GetTransformation() * direction : direction);
     UpdateInternalJoints();
 }
 
 VEQTYV3Point VEQDynGeometricJoint::GetPoint(Element element) const {
-    return GetCarrier(element).GetTransformationRef() * VEQTYV3Point(At(element).own);
+    return GetCarrier(element) * VEQTYV3Point(At(element).own);
 }
 
 VEQTYV3Vector VEQDynGeometricJoint::GetVector(Element element) const {
-    return GetCarrier(element).GetTransformationRef() * At(element).own;
+    return GetCarrier(element) * At(element).own;
 }
 
 VEQTYV3Vector VEQDynGeometricJoint::GetDirection(Element element) const {
@@ -76,11 +83,40 @@ VEQDynGeometricJoint::Axes VEQDynGeometricJoint::MakeAxesAlong(VEQTYV3Vector way
     return axes;
 }
 
+VEQDynGeometricJoint::LinePair VEQDynGeometricJoint::GetLines() const {
+    const VEQTYV3Vector line = GetDirection(eDirectionOfA);
+    VEQTYV3Vector normal = Cross(line, GetDirection(eDirectionOfB));
+    constexpr double leastAngle = 1e-3;  // below it the host means parallel lines, in rounded numbers
+    const bool areParallel = !(normal.Norm() > leastAngle);
+    if (areParallel) {
+        const VEQTYV3Vector offset = GetPoint(ePointOfB) - GetPoint(ePointOfA);
+        normal = offset - Dot(offset, line) * line;
+        if (IsSamePoint(normal, {})) normal = MakeAxesAlong(line).u;
+    }
+    normal.Normalize();
+    return {areParallel, normal, Cross(normal, line)};
+}
+
+JointChain VEQDynGeometricJoint::PlanLineDistance() const {
+    const VEQTYV3Point p = GetPoint(ePointOfA), q = GetPoint(ePointOfB);
+    const VEQTYV3Vector line = GetDirection(eDirectionOfA);
+    const LinePair lines = GetLines();
+    JointChain chain = JointChain(eBodyA).TurnAndSlide(p, line);
+    // Parallel lines would gape if they went sideways.
+    if (lines.areParallel) return chain.Turn(q, lines.normal).Turn(q, line).End(eBodyB);
+    return chain.Slide(p, lines.across).Turn(q, lines.normal).Turn(q, GetDirection(eDirectionOfB)).End(eBodyB);
+}
+
+double VEQDynGeometricJoint::MeasureLineDistance() const {
+    return std::abs(Dot(GetPoint(ePointOfB) - GetPoint(ePointOfA), GetLines().normal));
+}
+
 // The chain
 
 VEQDynPhysical& VEQDynGeometricJoint::GetNode(int node) const {
     if (node == JointChain::eBodyA) return GetBodyA();
     if (node == JointChain::eBodyB) return GetBodyB();
+    if (node == JointChain::eReferenceBody) return *GetReferenceBody();
     return *GetFakeBodies()[static_cast<std::size_t>(node)];
 }
 
@@ -103,7 +139,7 @@ void VEQDynGeometricJoint::UpdateInternalJoints() {
         if (step.type == eSlider) static_cast<VEQDynSliderJoint&>(joint).GetLaw().limits.upper = step.upperLimit;
         joint.UpdateDofValues(true);
         for (const int node : {step.from, step.to}) {
-            if (node >= 0) continue;
+            if (node >= 0 || node == JointChain::eReferenceBody) continue;
             ends[node == JointChain::eBodyA ? 0 : 1] =
                 node == step.from ? joint.GetFrameAPlacement() : joint.GetFrameBPlacement();
         }

@@ -52,6 +52,8 @@ protected:
     /// The elementary joints, placed by the elements as they are at the moment. Constructors end with
     /// `UpdateInternalJoints`, which asks for it first.
     virtual JointChain PlanChain() const = 0;
+    /// Lets the element's body carry a world vector instead of the former one.
+    void Carry(Element element, const VEQTYV3Vector& vector);
     /// Where the chain ends on body B, in the world.
     VEQTYV3Point GetEndOnB() const { return (GetBodyB().GetTransformationRef() * GetFrameBPlacement()).GetVector(); }
     /// What the elements have between them at the moment, of what the joint keeps.
@@ -65,15 +67,29 @@ protected:
         VEQTYV3Vector along, u, w;
     };
     Axes MakeAxesAlong(VEQTYV3Vector way) const;
+    static bool IsSamePoint(const VEQTYV3Point& p, const VEQTYV3Point& q) { return (p - q).Norm() <= 1e-6; }
+
+    // Two lines, by the point and direction of A and those of B
+
+    struct LinePair {
+        bool areParallel;
+        VEQTYV3Vector normal;  // to both
+        VEQTYV3Vector across;  // to the line of A and to the normal
+    };
+    LinePair GetLines() const;
+    /// They keep their distance and turn about their common normal.
+    JointChain PlanLineDistance() const;
+    double MeasureLineDistance() const;
+    double MeasureAxisAngle() const { return GetDirection(eDirectionOfA).AngleTo(GetDirection(eDirectionOfB)); }
 
 private:
     struct CarriedElement {
         VEQTYV3Vector own;  // in the frame of the body that carries it
         VEQTYV3Vector given;
     };
+    VEQTYVTransformation GetCarrier(Element element) const;
     CarriedElement& At(Element element) { return elements_[static_cast<std::size_t>(element)]; }
     const CarriedElement& At(Element element) const { return elements_[static_cast<std::size_t>(element)]; }
-    VEQDynPhysical& GetCarrier(Element element) const;
     VEQDynPhysical& GetNode(int node) const;
     bool IsMadeAs(const JointChain& chain) const;
     void MakeChain(const JointChain& chain);

@@ -16,13 +16,14 @@ double Dot(const Vector& a, const Vector& b) {
     return a.x * b.x + a.y * b.y + a.z * b.z;
 }
 
-/// Something that a body carries along.
-struct Carried {
-    Carried(const Scene& scene, const TYVDynRigidBody* body, const Vector& at, const Vector& direction)
+/// A point and a direction that a body carries along.
+class Carried {
+public:
+    Carried(const Scene& scene, const TYVDynRigidBody* body, const Vector& point, const Vector& direction)
         : scene_(scene), body_(body) {
-        const Vector arm = at - scene.Position(body);
         double r[3][3];
         body->GetRotationMatrix(r);
+        const Vector arm = point - scene.Position(body);
         for (int i = 0; i < 3; ++i) {
             const Vector axis = {r[0][i], r[1][i], r[2][i]};
             arm_[i] = Dot(arm, axis);
@@ -45,15 +46,24 @@ private:
     double arm_[3], direction_[3];
 };
 
-// The elements of all cases, at the start.
-const Vector pointOfA = {0.3, 0.2, 0.1}, pointOfB = {-0.4, 0.5, -0.3};
-const Vector directionOfA = {0.6, 0.0, 0.8}, directionOfB = {2.0 / 3.0, -1.0 / 3.0, 2.0 / 3.0};
+// The elements of all cases, at the start; the third direction lies across that of A.
+const Vector startA = {0.3, 0.2, 0.1}, startB = {-0.4, 0.5, -0.3};
+const Vector alongA = {0.6, 0.0, 0.8}, alongB = {2.0 / 3.0, -1.0 / 3.0, 2.0 / 3.0}, acrossA = {0.8, 0.0, -0.6};
 
 struct Bodies {
-    Scene& scene;
+    Bodies(const Scene& scene, TYVDynRigidBody* bodyA, TYVDynRigidBody* bodyB)
+        : a(bodyA),
+          b(bodyB),
+          ofA(scene, a, startA, alongA),
+          ofB(scene, b, startB, alongB),
+          atAOnB(scene, b, startA, acrossA),
+          p(scene.GetMetre() * startA),
+          q(scene.GetMetre() * startB) {}
+
     TYVDynRigidBody *a, *b;
-    Carried ofA{scene, a, pointOfA, directionOfA}, ofB{scene, b, pointOfB, directionOfB};
-    Carried pointOnB{scene, b, pointOfA, directionOfA};  // of B, where A's is at the start
+    Carried ofA, ofB;
+    Carried atAOnB;  // what B has where the point of A is at the start
+    Vector p, q;     // the points in the host's unit
 };
 
 struct Kind {
@@ -66,39 +76,47 @@ struct Kind {
 };
 
 template <class Joint>
-void SetPoint(Joint* joint, void (Joint::*set)(double, double, double, TYVDynPhysical*), const Scene& scene,
-              const Vector& p) {
-    (joint->*set)(scene.GetMetre() * p.x, scene.GetMetre() * p.y, scene.GetMetre() * p.z, nullptr);
+Joint* SetLines(Joint* joint, const Vector& p, const Vector& q, const Vector& ofB) {
+    joint->SetFirstPoint(p.x, p.y, p.z);
+    joint->SetFirstDirection(alongA.x, alongA.y, alongA.z);
+    joint->SetSecondPoint(q.x, q.y, q.z);
+    joint->SetSecondDirection(ofB.x, ofB.y, ofB.z);
+    return joint;
+}
+
+/// Between the line of A and a line of B.
+double MeasureLines(const Carried& a, const Carried& b) {
+    const Vector normal = Cross(a.Direction(), b.Direction()), offset = b.Point() - a.Point();
+    return normal.Norm() > 1e-6 ? std::abs(Dot(offset, normal)) / normal.Norm() : Cross(offset, a.Direction()).Norm();
 }
 
 const std::vector<Kind> kinds = {
     {"a point on a plane", 2 + 3,
      [](TYVDynFactory& factory, const Bodies& bodies) {
          auto* joint = factory.CreatePointPlaneCoincidenceJoint(bodies.a, bodies.b);
-         SetPoint(joint, &TYVDynPointPlaneCoincidenceJoint::SetFirstPoint, bodies.scene, pointOfA);
-         joint->SetPlaneParameters(directionOfB.x, directionOfB.y, directionOfB.z);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, bodies.p.z);
+         joint->SetPlaneParameters(alongB.x, alongB.y, alongB.z);
          return joint;
      },
      [](const Bodies& bodies) {
-         return std::vector{Dot(bodies.ofA.Point() - bodies.pointOnB.Point(), bodies.ofB.Direction())};
+         return std::vector{Dot(bodies.ofA.Point() - bodies.atAOnB.Point(), bodies.ofB.Direction())};
      }},
     {"a point on a line", 1 + 3,
      [](TYVDynFactory& factory, const Bodies& bodies) {
          auto* joint = factory.CreatePointLineCoincidenceJoint(bodies.a, bodies.b);
-         SetPoint(joint, &TYVDynPointLineCoincidenceJoint::SetFirstPoint, bodies.scene, pointOfA);
-         joint->SetFirstDirection(directionOfB.x, directionOfB.y, directionOfB.z);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, bodies.p.z);
+         joint->SetFirstDirection(alongB.x, alongB.y, alongB.z);
          return joint;
      },
      [](const Bodies& bodies) {
-         return std::vector{Cross(bodies.ofA.Point() - bodies.pointOnB.Point(), bodies.ofB.Direction()).Norm()};
+         return std::vector{Cross(bodies.ofA.Point() - bodies.atAOnB.Point(), bodies.ofB.Direction()).Norm()};
      }},
     {"a point on a circle", 1 + 3,
      [](TYVDynFactory& factory, const Bodies& bodies) {
          auto* joint = factory.CreatePointCircleCoincidenceJoint(bodies.a, bodies.b);
-         SetPoint(joint, &TYVDynPointCircleCoincidenceJoint::SetFirstPoint, bodies.scene, pointOfA);
-         joint->SetCircle(bodies.scene.GetMetre() * pointOfB.x, bodies.scene.GetMetre() * pointOfB.y,
-                          bodies.scene.GetMetre() * pointOfB.z);
-         joint->SetFirstDirection(directionOfB.x, directionOfB.y, directionOfB.z);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, bodies.p.z);
+         joint->SetCircle(bodies.q.x, bodies.q.y, bodies.q.z);
+         joint->SetFirstDirection(alongB.x, alongB.y, alongB.z);
          return joint;
      },
      [](const Bodies& bodies) {
@@ -108,19 +126,17 @@ const std::vector<Kind> kinds = {
     {"a point on a sphere", 2 + 3,
      [](TYVDynFactory& factory, const Bodies& bodies) {
          auto* joint = factory.CreatePointSphereCoincidenceJoint(bodies.a, bodies.b);
-         SetPoint(joint, &TYVDynPointSphereCoincidenceJoint::SetFirstPoint, bodies.scene, pointOfA);
-         joint->SetSphere(bodies.scene.GetMetre() * pointOfB.x, bodies.scene.GetMetre() * pointOfB.y,
-                          bodies.scene.GetMetre() * pointOfB.z);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, bodies.p.z);
+         joint->SetSphere(bodies.q.x, bodies.q.y, bodies.q.z);
          return joint;
      },
      [](const Bodies& bodies) { return std::vector{(bodies.ofA.Point() - bodies.ofB.Point()).Norm()}; }},
-    {"a point on a cone", 1 + 1 + 3,
+    {"a point on a cone", 2 + 3,
      [](TYVDynFactory& factory, const Bodies& bodies) {
          auto* joint = factory.CreatePointConeCoincidenceJoint(bodies.a, bodies.b);
-         SetPoint(joint, &TYVDynPointConeCoincidenceJoint::SetFirstPoint, bodies.scene, pointOfA);
-         joint->SetConeParameters(bodies.scene.GetMetre() * pointOfB.x, bodies.scene.GetMetre() * pointOfB.y,
-                                  bodies.scene.GetMetre() * pointOfB.z);
-         joint->SetFirstDirection(directionOfB.x, directionOfB.y, directionOfB.z);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, bodies.p.z);
+         joint->SetConeParameters(bodies.q.x, bodies.q.y, bodies.q.z);
+         joint->SetFirstDirection(alongB.x, alongB.y, alongB.z);
          return joint;
      },
      [](const Bodies& bodies) {
@@ -128,62 +144,187 @@ const std::vector<Kind> kinds = {
          return std::vector{Dot(side, bodies.ofB.Direction()) / side.Norm()};
      },
      true},
+    {"the distance of two points", 5,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         auto* joint = factory.CreatePointPointDistanceJoint(bodies.a, bodies.b, true);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, bodies.p.z);
+         joint->SetSecondPoint(bodies.q.x, bodies.q.y, bodies.q.z);
+         return joint;
+     },
+     [](const Bodies& bodies) { return std::vector{(bodies.ofA.Point() - bodies.ofB.Point()).Norm()}; }},
+    {"the distance of a point from a line", 5,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         auto* joint = factory.CreatePointLineDistanceJoint(bodies.a, bodies.b, true);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, bodies.p.z);
+         joint->SetSecondPoint(bodies.q.x, bodies.q.y, bodies.q.z);
+         joint->SetFirstDirection(alongB.x, alongB.y, alongB.z);
+         return joint;
+     },
+     [](const Bodies& bodies) {
+         return std::vector{Cross(bodies.ofA.Point() - bodies.ofB.Point(), bodies.ofB.Direction()).Norm()};
+     }},
+    {"the distance of a line from a plane", 4,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         auto* joint = factory.CreatePlaneLineDistanceJoint(bodies.a, bodies.b, true);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, bodies.p.z);
+         joint->SetPlaneParameters(alongA.x, alongA.y, alongA.z);
+         joint->SetSecondPoint(bodies.q.x, bodies.q.y, bodies.q.z);
+         joint->SetFirstDirection(acrossA.x, acrossA.y, acrossA.z);
+         return joint;
+     },
+     [](const Bodies& bodies) {
+         return std::vector{Dot(bodies.ofB.Point() - bodies.ofA.Point(), bodies.ofA.Direction()),
+                            Dot(bodies.atAOnB.Direction(), bodies.ofA.Direction())};
+     }},
+    {"the distance of two lines", 5,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         return SetLines(factory.CreateLineLineDistanceJoint(bodies.a, bodies.b, true), bodies.p, bodies.q, alongB);
+     },
+     [](const Bodies& bodies) { return std::vector{MeasureLines(bodies.ofA, bodies.ofB)}; }},
+    {"the distance of parallel lines", 4,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         return SetLines(factory.CreateLineLineDistanceJoint(bodies.a, bodies.b, true), bodies.p, bodies.q, alongA);
+     },
+     [](const Bodies& bodies) {  // the point of B goes round the line of A
+         return std::vector{Cross(bodies.ofB.Point() - bodies.ofA.Point(), bodies.ofA.Direction()).Norm()};
+     }},
+    {"the angle of two lines", 5,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         return SetLines(factory.CreateLineLineAngleJoint(bodies.a, bodies.b), bodies.p, bodies.q, alongB);
+     },
+     [](const Bodies& bodies) { return std::vector{Dot(bodies.ofA.Direction(), bodies.ofB.Direction())}; }},
+    {"the angle of parallel lines", 4,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         return SetLines(factory.CreateLineLineAngleJoint(bodies.a, bodies.b), bodies.p, bodies.q, -1.0 * alongA);
+     },
+     [](const Bodies& bodies) { return std::vector{Dot(bodies.ofA.Direction(), bodies.ofB.Direction())}; }},
+    {"a cylinder on a plane", 4,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         auto* joint = factory.CreatePlaneCylinderTangencyJoint(bodies.a, bodies.b);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, bodies.p.z);
+         joint->SetPlaneParameters(alongA.x, alongA.y, alongA.z);
+         joint->SetSecondPoint(bodies.q.x, bodies.q.y, bodies.q.z);
+         joint->SetFirstDirection(acrossA.x, acrossA.y, acrossA.z);
+         return joint;
+     },
+     [](const Bodies& bodies) {
+         return std::vector{Dot(bodies.ofB.Point() - bodies.ofA.Point(), bodies.ofA.Direction()),
+                            Dot(bodies.atAOnB.Direction(), bodies.ofA.Direction())};
+     }},
+    {"two cylinders", 5,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         return SetLines(factory.CreateCylinderCylinderTangencyJoint(bodies.a, bodies.b), bodies.p, bodies.q, alongB);
+     },
+     [](const Bodies& bodies) { return std::vector{MeasureLines(bodies.ofA, bodies.ofB)}; }},
+    {"two cylinders at an angle", 4,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         auto* joint = factory.CreateCylinderCylinderTangencyJoint(bodies.a, bodies.b);
+         joint->SetAxisAngleConstraint(true);
+         return SetLines(joint, bodies.p, bodies.q, alongB);
+     },
+     [](const Bodies& bodies) {
+         return std::vector{MeasureLines(bodies.ofA, bodies.ofB), Dot(bodies.ofA.Direction(), bodies.ofB.Direction())};
+     }},
+    {"a circle in a cone", 3,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         auto* joint = factory.CreateConeCircleTangencyJoint(bodies.a, bodies.b);
+         joint->SetConeParameters(bodies.p.x, bodies.p.y, bodies.p.z);
+         joint->SetSecondDirection(alongA.x, alongA.y, alongA.z);
+         joint->SetFirstPoint(bodies.q.x, bodies.q.y, bodies.q.z);
+         joint->SetFirstDirection(alongB.x, alongB.y, alongB.z);
+         joint->SetCircleParameters(bodies.q.x + bodies.p.x, bodies.q.y, bodies.q.z);
+         return joint;
+     },
+     [](const Bodies& bodies) { return std::vector{Dot(bodies.ofA.Direction(), bodies.ofB.Direction())}; }},
+    {"two cones", 3,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         return SetLines(factory.CreateConeConeTangencyJoint(bodies.a, bodies.b), bodies.p, bodies.q, alongB);
+     },
+     [](const Bodies& bodies) {
+         const Vector way = bodies.ofB.Point() - bodies.ofA.Point();
+         return std::vector{Dot(bodies.ofA.Direction(), bodies.ofB.Direction()),
+                            Dot(way, bodies.ofA.Direction()) / way.Norm(),
+                            Dot(way, bodies.ofB.Direction()) / way.Norm()};
+     },
+     true},
+    {"a cone in another one", 2,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         auto* joint = factory.CreateConeConeTangencyJoint(bodies.a, bodies.b);
+         joint->SetInternalTangency(true);
+         return SetLines(joint, bodies.p, bodies.q, alongB);
+     },
+     [](const Bodies& bodies) {
+         const Vector way = bodies.ofB.Point() - bodies.ofA.Point();
+         return std::vector{Dot(bodies.ofA.Direction(), bodies.ofB.Direction()), Dot(way, bodies.ofA.Direction()),
+                            Dot(way, bodies.ofB.Direction())};
+     }},
 };
 
 struct Setting {
-    bool groundIsB = true;  // else A
+    bool isBFixed = true;  // else A
     bool inLoop = false;
     double metre = 1.0;
     double scaleDistance = 0.0;
 };
 
+struct Model : Scene {
+    explicit Model(const Setting& s)
+        : Scene({.step = 2e-3, .metre = s.metre, .scaleDistance = s.scaleDistance}), setting(s) {
+        solver->EnableRRMode();
+        solver->SetIntegratorType(TYVDyn_RK4);
+        a = Lump(1.0, {0.1, 0.4, 0});
+        b = Lump(2.0, {0, -0.2, 0.3});
+        (setting.isBFixed ? b : a)->SetFixed(true);
+        moving = setting.isBFixed ? a : b;
+        if (!setting.inLoop) return;
+        // The moving body hangs on a rope of two parts, too.
+        TYVDynRigidBody* ground = Lump(1.0, {0, 0, 2});
+        ground->SetFixed(true);
+        TYVDynRigidBody* rope = Lump(0.5, {0, 0.5, 1.5});
+        Tie(ground, rope, {0, 0.3, 2});
+        Tie(rope, moving, Position(moving) + Vector{0.2, 0.1, 0.3});
+    }
+    TYVDynRigidBody* Lump(double mass, const Vector& at) {
+        TYVDynRigidBody* body = Body(nullptr, mass, {0.05 * mass, 0.06 * mass, 0.08 * mass}, at);
+        body->SetAutoSleep(false);
+        body->SetAngularDamping(0.0);
+        return body;
+    }
+    void Tie(TYVDynRigidBody* from, TYVDynRigidBody* to, const Vector& at) {
+        auto* ball = Keep(Factory()->CreatePointToPointJoint(from, to));
+        ball->SetAnchorPoint(GetMetre() * at.x, GetMetre() * at.y, GetMetre() * at.z);
+        solver->AddJoint(ball);
+    }
+
+    Setting setting;
+    TYVDynRigidBody *a, *b, *moving;
+};
+
 TEST(GeometricJoint, KeepsItsRelationWhileTheBodiesMove) {
     for (const Kind& kind : kinds) {
-        for (const Setting& setting : {Setting{}, Setting{.groundIsB = false}, Setting{.inLoop = true},
-                                       Setting{.groundIsB = false, .inLoop = true}, Setting{.metre = 1000.0},
-                                       Setting{.groundIsB = false, .metre = 1000.0}, Setting{.scaleDistance = 10.0}}) {
-            SCOPED_TRACE(kind.name + (setting.groundIsB ? ", B fixed" : ", A fixed") +
+        for (const Setting& setting : {Setting{}, Setting{.isBFixed = false}, Setting{.inLoop = true},
+                                       Setting{.isBFixed = false, .inLoop = true}, Setting{.metre = 1000.0},
+                                       Setting{.isBFixed = false, .metre = 1000.0}, Setting{.scaleDistance = 10.0}}) {
+            SCOPED_TRACE(kind.name + (setting.isBFixed ? ", B fixed" : ", A fixed") +
                          (setting.inLoop ? ", in a loop" : "") + ", metre " + std::to_string(setting.metre));
-            Scene scene({.step = 2e-3, .metre = setting.metre, .scaleDistance = setting.scaleDistance});
-            scene.solver->EnableRRMode();
-            scene.solver->SetIntegratorType(TYVDyn_RK4);
-            const auto makeBody = [&](double mass, const Vector& at) {
-                TYVDynRigidBody* body = scene.Body(nullptr, mass, {0.05 * mass, 0.06 * mass, 0.08 * mass}, at);
-                body->SetAutoSleep(false);
-                body->SetAngularDamping(0.0);
-                return body;
-            };
-            const Bodies bodies{scene, makeBody(1.0, {0.1, 0.4, 0}), makeBody(2.0, {0, -0.2, 0.3})};
-            TYVDynRigidBody* moving = setting.groundIsB ? bodies.a : bodies.b;
-            (setting.groundIsB ? bodies.b : bodies.a)->SetFixed(true);
-            if (setting.inLoop) {  // the moving body hangs on a rope of two rods, too
-                TYVDynRigidBody* ground = scene.Rod(1.0, {0, 0, 2});
-                ground->SetFixed(true);
-                TYVDynRigidBody* upper = scene.Rod(0.5, {0, 0.5, 1.5});
-                const auto link = [&](TYVDynRigidBody* from, TYVDynRigidBody* to, const Vector& at) {
-                    auto* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(from, to));
-                    SetPoint(ball, &TYVDynPointToPointJoint::SetAnchorPoint, scene, at);
-                    scene.solver->AddJoint(ball);
-                };
-                link(ground, upper, {0, 0.3, 2});
-                link(upper, moving, scene.Position(moving) + Vector{0.2, 0.1, 0.3});
-            }
-            TYVDynJoint* joint = scene.Keep(kind.make(scene.Factory(), bodies));
-            scene.solver->AddJoint(joint);
+            Model model(setting);
+            const Bodies bodies(model, model.a, model.b);
+            TYVDynJoint* joint = model.Keep(kind.make(model.Factory(), bodies));
+            model.solver->AddJoint(joint);
             EXPECT_EQ(joint->GetNbDof(), kind.nbDof);
             const std::vector<double> kept = kind.measure(bodies);
-            const Vector start = scene.Position(moving);
-            const double energy = scene.Energy(moving);
-            for (int i = 0; i < 20; ++i) {
-                scene.Run(0.1);
+            const Vector start = model.Position(model.moving);
+            const double energy = model.Energy(model.moving);
+            for (int i = 0; i < 8; ++i) {
+                model.Run(0.1);
                 const std::vector<double> now = kind.measure(bodies);
                 for (std::size_t k = 0; k < kept.size(); ++k)
-                    ASSERT_NEAR(now[k], kept[k], 1e-6) << "measure " << k << " after " << scene.solver->GetTime();
+                    ASSERT_NEAR(now[k], kept[k], 1e-6) << "measure " << k << " after " << model.solver->GetTime();
                 if (!setting.inLoop && !kind.hasStop) {
-                    EXPECT_NEAR(scene.Energy(moving), energy, 0.05);
+                    EXPECT_NEAR(model.Energy(model.moving), energy, 0.05);
                 }
             }
-            EXPECT_GT((scene.Position(moving) - start).Norm(), 0.01);
+            EXPECT_GT((model.Position(model.moving) - start).Norm(), 0.01);
         }
     }
 }

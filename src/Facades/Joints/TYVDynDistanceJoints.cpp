@@ -1,0 +1,90 @@
+#include <TYVDynamics/TYVDynDistanceJoints.h>
+
+#include "Facades/Joints/HostJoints.h"
+#include "Joint/Geometric/DistanceJoints.h"
+
+TYVDynPointPointDistanceJoint* TYVDynFactory::CreatePointPointDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
+                                                                            bool /*useCurrentDistance*/) {
+    return Publish<TYVDynPointPointDistanceJoint>(
+        MakeJoint<VEQDynPointPointDistanceJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynPointLineDistanceJoint* TYVDynFactory::CreatePointLineDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
+                                                                          bool /*useCurrentDistance*/) {
+    return Publish<TYVDynPointLineDistanceJoint>(
+        MakeJoint<VEQDynPointLineDistanceJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynPlaneLineDistanceJoint* TYVDynFactory::CreatePlaneLineDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
+                                                                          bool /*useCurrentDistance*/) {
+    return Publish<TYVDynPlaneLineDistanceJoint>(
+        MakeJoint<VEQDynPlaneLineDistanceJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynLineLineDistanceJoint* TYVDynFactory::CreateLineLineDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
+                                                                        bool /*useCurrentDistance*/) {
+    return Publish<TYVDynLineLineDistanceJoint>(
+        MakeJoint<VEQDynLineLineDistanceJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynLineLineAngleJoint* TYVDynFactory::CreateLineLineAngleJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynLineLineAngleJoint>(MakeJoint<VEQDynLineLineAngleJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynLineLineAngleJoint2D* TYVDynFactory::CreateLineLineAngleJoint2D(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynLineLineAngleJoint2D>(
+        MakeJoint<VEQDynLineLineAngleJoint2D>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynPointPointDistanceJoint::TYVDynPointPointDistanceJoint(VEQDynPointPointDistanceJoint& implementation,
+                                                             TYVDynFactory& factory)
+    : TYVDynDistanceJoint(implementation, factory) {}
+VEQDynPointPointDistanceJoint& TYVDynPointPointDistanceJoint::GetTYVDynPointPointDistanceJointImpl() const {
+    return static_cast<VEQDynPointPointDistanceJoint&>(*GetImplementation());
+}
+
+TYVDynPointLineDistanceJoint::TYVDynPointLineDistanceJoint(VEQDynPointLineDistanceJoint& implementation,
+                                                           TYVDynFactory& factory)
+    : TYVDynDistanceJoint(implementation, factory) {}
+VEQDynPointLineDistanceJoint& TYVDynPointLineDistanceJoint::GetTYVDynPointLineDistanceJointImpl() const {
+    return static_cast<VEQDynPointLineDistanceJoint&>(*GetImplementation());
+}
+
+TYVDynPlaneLineDistanceJoint::TYVDynPlaneLineDistanceJoint(VEQDynPlaneLineDistanceJoint& implementation,
+                                                           TYVDynFactory& factory)
+    : TYVDynDistanceJoint(implementation, factory) {}
+VEQDynPlaneLineDistanceJoint& TYVDynPlaneLineDistanceJoint::GetTYVDynPlaneLineDistanceJointImpl() const {
+    return static_cast<VEQDynPlaneLineDistanceJoint&>(*GetImplementation());
+}
+
+TYVDynLineLineDistanceJoint::TYVDynLineLineDistanceJoint(VEQDynLineLineDistanceJoint& implementation,
+                                                         TYVDynFactory& factory)
+    : TYVDynDistanceJoint(implementation, factory) {}
+VEQDynLineLineDistanceJoint& TYVDynLineLineDistanceJoint::GetTYVDynLineLineDistanceJointImpl() const {
+    return static_cast<VEQDynLineLineDistanceJoint&>(*GetImplementation());
+}
+
+TYVDynLineLineAngleJoint::TYVDynLineLineAngleJoint(VEQDynLineLineAngleJoint& implementation, TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynLineLineAngleJoint& TYVDynLineLineAngleJoint::GetTYVDynLineLineAngleJointImpl() const {
+    return static_cast<VEQDynLineLineAngleJoint&>(*GetImplementation());
+}
+
+TYVDynLineLineAngleJoint2D::TYVDynLineLineAngleJoint2D(VEQDynLineLineAngleJoint2D& implementation,
+                                                       TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynLineLineAngleJoint2D& TYVDynLineLineAngleJoint2D::GetTYVDynLineLineAngleJoint2DImpl() const {
+    return static_cast<VEQDynLineLineAngleJoint2D&>(*GetImplementation());
+}
+
+double TYVDynDistanceJoint::ComputeDistance() const {
+    return FromImplDistance(*GetTYVDynFactory(),
+                            static_cast<const VEQDynDistanceJoint&>(GetTYVDynJointImpl()).ComputeDistance());
+}
+
+void TYVDynLineLineAngleJoint2D::GetSecondDirection(double& x, double& y, double& z) const {
+    WriteVector(GetTYVDynLineLineAngleJoint2DImpl().GetAcross(), x, y, z);
+}
+
+void TYVDynLineLineAngleJoint2D::ComputeAngle(double* angle) const {
+    *angle = GetTYVDynLineLineAngleJoint2DImpl().ComputeAngle();
+}
+
+void TYVDynLineLineAngleJoint2D::SetAngle(double angle) {
+    GetTYVDynLineLineAngleJoint2DImpl().SetAngle(angle);
+}

@@ -1,0 +1,64 @@
+#include <TYVDynamics/TYVDynTangencyJoints.h>
+
+#include "Facades/Joints/HostJoints.h"
+#include "Joint/Geometric/TangencyJoints.h"
+
+TYVDynPlaneCylinderTangencyJoint* TYVDynFactory::CreatePlaneCylinderTangencyJoint(TYVDynPhysical* a,
+                                                                                  TYVDynPhysical* b) {
+    return Publish<TYVDynPlaneCylinderTangencyJoint>(
+        MakeJoint<VEQDynPlaneCylinderTangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynConeCircleTangencyJoint* TYVDynFactory::CreateConeCircleTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynConeCircleTangencyJoint>(
+        MakeJoint<VEQDynConeCircleTangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynCylinderCylinderTangencyJoint* TYVDynFactory::CreateCylinderCylinderTangencyJoint(TYVDynPhysical* a,
+                                                                                        TYVDynPhysical* b) {
+    return Publish<TYVDynCylinderCylinderTangencyJoint>(
+        MakeJoint<VEQDynCylinderCylinderTangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+TYVDynConeConeTangencyJoint* TYVDynFactory::CreateConeConeTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynConeConeTangencyJoint>(
+        MakeJoint<VEQDynConeConeTangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynPlaneCylinderTangencyJoint::TYVDynPlaneCylinderTangencyJoint(VEQDynPlaneCylinderTangencyJoint& implementation,
+                                                                   TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynPlaneCylinderTangencyJoint& TYVDynPlaneCylinderTangencyJoint::GetTYVDynPlaneCylinderTangencyJointImpl() const {
+    return static_cast<VEQDynPlaneCylinderTangencyJoint&>(*GetImplementation());
+}
+
+TYVDynConeCircleTangencyJoint::TYVDynConeCircleTangencyJoint(VEQDynConeCircleTangencyJoint& implementation,
+                                                             TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynConeCircleTangencyJoint& TYVDynConeCircleTangencyJoint::GetTYVDynConeCircleTangencyJointImpl() const {
+    return static_cast<VEQDynConeCircleTangencyJoint&>(*GetImplementation());
+}
+
+TYVDynCylinderCylinderTangencyJoint::TYVDynCylinderCylinderTangencyJoint(
+    VEQDynCylinderCylinderTangencyJoint& implementation, TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynCylinderCylinderTangencyJoint& TYVDynCylinderCylinderTangencyJoint::GetTYVDynCylinderCylinderTangencyJointImpl()
+    const {
+    return static_cast<VEQDynCylinderCylinderTangencyJoint&>(*GetImplementation());
+}
+
+TYVDynConeConeTangencyJoint::TYVDynConeConeTangencyJoint(VEQDynConeConeTangencyJoint& implementation,
+                                                         TYVDynFactory& factory)
+    : TYVDynGeometricJoint(implementation, factory) {}
+VEQDynConeConeTangencyJoint& TYVDynConeConeTangencyJoint::GetTYVDynConeConeTangencyJointImpl() const {
+    return static_cast<VEQDynConeConeTangencyJoint&>(*GetImplementation());
+}
+
+void TYVDynConeCircleTangencyJoint::GetSecondDirection(double& x, double& y, double& z) const {
+    WriteVector(GetTYVDynConeCircleTangencyJointImpl().GetGeneratrix(), x, y, z);
+}
+
+void TYVDynConeConeTangencyJoint::SetInternalTangency(bool internal) {
+    if (internal) GetTYVDynConeConeTangencyJointImpl().SetInternalTangency();
+}
+
+void TYVDynCylinderCylinderTangencyJoint::SetAxisAngleConstraint(bool on) {
+    GetTYVDynCylinderCylinderTangencyJointImpl().KeepAxisAngle(on);
+}
