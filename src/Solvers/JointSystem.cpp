@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <type_traits>
 
 namespace {
 
@@ -178,9 +179,25 @@ void JointSystem::Factorize(const double* rows, const double* softness) {
         FactorizeColumn(column);
 }
 
-/// The diagonal block becomes its Cholesky factor L, with inverted diagonal entries; the blocks below B L⁻ᵀ.
 void JointSystem::FactorizeColumn(const Column& column) {
-    const int n = column.size;
+    // Joints have few rows: loops of known length take half the time.
+    switch (column.size) {
+        case 3:
+            return FactorizeColumn(column, std::integral_constant<int, 3>());
+        case 4:
+            return FactorizeColumn(column, std::integral_constant<int, 4>());
+        case 5:
+            return FactorizeColumn(column, std::integral_constant<int, 5>());
+        case 6:
+            return FactorizeColumn(column, std::integral_constant<int, 6>());
+        default:
+            return FactorizeColumn(column, column.size);
+    }
+}
+
+/// The diagonal block becomes its Cholesky factor L, with inverted diagonal entries; the blocks below B L⁻ᵀ.
+template <class Size>
+void JointSystem::FactorizeColumn(const Column& column, Size n) {
     double* diagonal = &values_[column.diagonal];
     for (int i = 0; i < n; ++i) {
         double* row = diagonal + i * n;

@@ -59,6 +59,8 @@ private:
     void ListProducts(const std::vector<int>& columnOfJoint, int nbBodies);
     std::size_t FindBlock(int row, int column) const;
     void FactorizeColumn(const Column& column);
+    template <class Size>
+    void FactorizeColumn(const Column& column, Size n);
 
     std::vector<Joint> joints_;
     int nbBodies_ = -1;

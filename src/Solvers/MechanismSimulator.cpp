@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
@@ -436,14 +437,14 @@ void MechanismSimulator::TakeBackErrors(double speedShare, double h) {
 void MechanismSimulator::HoldJoints(double h) {
     constexpr int maxPasses = 20;
     constexpr double exact = 1e-6;
-    double former = HUGE_VAL;
-    for (int pass = 0; pass < maxPasses; ++pass) {
-        // The first pass acts from where the bodies stood at the beginning; what it leaves is small.
-        const double largest = MeasureErrors(pass > 0);
-        if (largest <= exact) break;
-        if (pass > 0) system_.Factorize(hardRows_.data(), hardSoftness_.data());
+    double largest = MeasureErrors(false), former = HUGE_VAL;
+    for (int pass = 0; pass < maxPasses && largest > exact; ++pass) {
         TakeBackErrors(largest < former ? 1.0 / h : 0.0, h);
-        former = largest;
+        former = std::exchange(largest, MeasureErrors(false));
+        // The rows act from where the bodies stood at the beginning, as long as that is near enough.
+        if (largest <= exact || largest < 0.2 * former) continue;
+        MeasureErrors(true);
+        system_.Factorize(hardRows_.data(), hardSoftness_.data());
     }
     // What was open before stays open until here; it closes without speed.
     const double open =
