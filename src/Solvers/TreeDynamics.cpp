@@ -118,8 +118,11 @@ void TreeDynamics::ComputeMassMatrix() {
 
 void TreeDynamics::ReadRows() {
     rows_.Init(mass_.GetSize(), static_cast<int>(errors_.size()));
-    for (const Entry& entry : jacobian_)
-        rows_.GetColumn(entry.row)[entry.dof] = *entry.value;
+    // A row that holds what is held anyway has nothing but rounding errors, and must not be taken for one that counts.
+    constexpr double rounding = 1e-12;
+    for (const Entry& entry : jacobian_) {
+        if (std::abs(*entry.value) > rounding) rows_.GetColumn(entry.row)[entry.dof] = *entry.value;
+    }
     for (int j = 0; j < rows_.GetNbColumns(); ++j)
         mass_.SolveTransposed(rows_.GetColumn(j));
 }

@@ -1,0 +1,103 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "tests/Host/Scene.h"
+
+// The default mode and joint coordinates solve the same mechanics by unrelated methods, so each checks the other.
+
+namespace {
+
+/// Up to four bodies that hang on each other or on the ground by joints of any kind, some of them in a loop.
+class RandomMechanism : public Scene {
+public:
+    RandomMechanism(unsigned seed, const Setup& setup, bool inJointCoordinates) : Scene(setup), random_(seed) {
+        if (inJointCoordinates) solver->EnableRRMode();
+        bodies_.push_back(Rod(1.0, {}));
+        bodies_[0]->SetFixed(true);
+        const int nbBodies = Draw(1, 4);
+        while (static_cast<int>(bodies_.size()) <= nbBodies) {
+            TYVDynRigidBody* parent = bodies_[static_cast<std::size_t>(Draw(0, static_cast<int>(bodies_.size()) - 1))];
+            TYVDynRigidBody* body = Rod(Draw(0.5, 5.0), DrawPoint());
+            body->SetLinearDamping(0.0);
+            body->RotateAroundAxis(0, 0, 0, Draw(0.0, 6.0), Draw(-1.0, 1.0), Draw(-1.0, 1.0), 1.0);
+            bodies_.push_back(body);
+            const bool isReversed = Draw(0, 1) == 1;
+            AddJoint(isReversed ? body : parent, isReversed ? parent : body);
+        }
+        if (nbBodies > 2 && Draw(0, 1) == 1)
+            AddBallJoint(bodies_[static_cast<std::size_t>(Draw(0, 1))], bodies_.back());
+    }
+
+    std::vector<Vector> Move(double seconds) {
+        Run(seconds);
+        std::vector<Vector> places;
+        for (const TYVDynRigidBody* body : bodies_)
+            places.push_back(Position(body));
+        return places;
+    }
+
+private:
+    double Draw(double from, double to) { return std::uniform_real_distribution<double>(from, to)(random_); }
+    int Draw(int from, int to) { return std::uniform_int_distribution<int>(from, to)(random_); }
+    Vector DrawPoint() {
+        const double x = Draw(-1.0, 1.0), y = Draw(-1.0, 1.0);
+        return {x, y, Draw(-1.0, 1.0)};
+    }
+
+    void AddBallJoint(TYVDynRigidBody* a, TYVDynRigidBody* b) {
+        TYVDynPointToPointJoint* joint = Keep(Factory()->CreatePointToPointJoint(a, b));
+        const Vector p = GetMetre() * DrawPoint();
+        joint->SetAnchorPoint(p.x, p.y, p.z);
+        solver->AddJoint(joint);
+    }
+    void AddJoint(TYVDynRigidBody* a, TYVDynRigidBody* b) {
+        const Vector anchor = DrawPoint(), axis = DrawPoint() + Vector{0, 0, 1.5};
+        switch (Draw(0, 5)) {
+            case 0:
+                Join(Factory()->CreateHingeJoint(a, b), anchor, axis);
+                break;
+            case 1:
+                Join(Factory()->CreateSliderJoint(a, b), anchor, axis);
+                break;
+            case 2:
+                Join(Factory()->CreateCylindricalJoint(a, b), anchor, axis);
+                break;
+            case 3:
+                AddBallJoint(a, b);
+                break;
+            case 4:
+                solver->AddJoint(Keep(Factory()->CreateRigidJoint(a, b)));
+                break;
+            case 5: {
+                TYVDyn6DoFJoint* joint = Keep(Factory()->Create6DoFJoint(a, b));
+                const Vector p = GetMetre() * anchor;
+                joint->SetAnchorPoint(p.x, p.y, p.z);
+                const int constrained = Draw(1, 63);
+                for (int i = 0; i < 6; ++i) {
+                    if (constrained >> i & 1) joint->ConstrainDof(i);
+                }
+                solver->AddJoint(joint);
+            }
+        }
+    }
+
+    std::mt19937 random_;
+    std::vector<TYVDynRigidBody*> bodies_;
+};
+
+TEST(BothModes, MoveAnyMechanismAlike) {
+    for (unsigned seed = 0; seed < 150; ++seed) {
+        const double metre = seed % 3 == 1 ? 1000.0 : 1.0, scale = seed % 3 == 2 ? 10.0 : 0.0;
+        RandomMechanism byRows(seed, {.step = 5e-4, .metre = metre, .scaleDistance = scale}, false);
+        RandomMechanism byCoordinates(seed, {.step = 1e-3}, true);
+        const std::vector<Vector> places = byRows.Move(0.4), others = byCoordinates.Move(0.4);
+        for (std::size_t i = 0; i < places.size(); ++i)
+            EXPECT_LT((places[i] - others[i]).Norm(), 5e-3) << "seed " << seed << ", body " << i;
+    }
+}
+
+}  // namespace
