@@ -9,6 +9,7 @@
 
 class TYVDyn6DoFJoint;
 class TYVDynAreaCollisionModel;
+class TYVDynAxisAxisSymmetryJoint;
 class TYVDynBeam;
 class TYVDynBeamSectionCircular;
 class TYVDynBeamSectionElliptical;
@@ -22,6 +23,7 @@ class TYVDynBox;
 class TYVDynBuoyancy;
 class TYVDynBushing;
 class TYVDynCapsule;
+class TYVDynCircleCircleSymmetryJoint2D;
 class TYVDynCollidable;
 class TYVDynCollisionLayer;
 class TYVDynCompound;
@@ -33,6 +35,7 @@ class TYVDynCylinder;
 class TYVDynCylinderCylinderTangencyJoint;
 class TYVDynCylindricalJoint;
 class TYVDynDofSpring;
+class TYVDynEquationParameterJoint;
 class TYVDynExpression;
 class TYVDynFactory;
 class TYVDynForce;
@@ -47,6 +50,8 @@ class TYVDynLine;
 class TYVDynLineLineAngleJoint2D;
 class TYVDynLineLineAngleJoint;
 class TYVDynLineLineDistanceJoint;
+class TYVDynLineLineSymmetryJoint2D;
+class TYVDynLineLineSymmetryJoint;
 class TYVDynMaterial;
 class TYVDynMesh;
 class TYVDynMessageReceiverInterface;
@@ -66,6 +71,8 @@ class TYVDynPointLineCoincidenceJoint;
 class TYVDynPointLineDistanceJoint;
 class TYVDynPointPlaneCoincidenceJoint;
 class TYVDynPointPointDistanceJoint;
+class TYVDynPointPointSymmetryJoint2D;
+class TYVDynPointPointSymmetryJoint;
 class TYVDynPointSphereCoincidenceJoint;
 class TYVDynPointToPointJoint;
 class TYVDynPositionableNode;
@@ -216,6 +223,8 @@ public:
     virtual TYVDyn6DoFJoint* Create6DoFJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointCurveJoint* CreatePointCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
+    virtual TYVDynEquationParameterJoint* CreateEquationParameterJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+
     // Geometric joints: A and B carry one element each
 
     virtual TYVDynPointPlaneCoincidenceJoint* CreatePointPlaneCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
@@ -223,6 +232,12 @@ public:
     virtual TYVDynPointConeCoincidenceJoint* CreatePointConeCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointSphereCoincidenceJoint* CreatePointSphereCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointCircleCoincidenceJoint* CreatePointCircleCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointPointSymmetryJoint* CreatePointPointSymmetryJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynLineLineSymmetryJoint* CreateLineLineSymmetryJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynAxisAxisSymmetryJoint* CreateAxisAxisSymmetryJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynLineLineSymmetryJoint2D* CreateLineLineSymmetryJoint2D(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynCircleCircleSymmetryJoint2D* CreateCircleCircleSymmetryJoint2D(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointPointSymmetryJoint2D* CreatePointPointSymmetryJoint2D(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointLineCoincidenceJoint2D* CreatePointLineCoincidenceJoint2D(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointCircleCoincidenceJoint2D* CreatePointCircleCoincidenceJoint2D(TYVDynPhysical* a,
                                                                                      TYVDynPhysical* b);

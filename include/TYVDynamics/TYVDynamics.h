@@ -25,6 +25,7 @@
 #include <TYVDynamics/TYVDynDistanceJoints.h>
 #include <TYVDynamics/TYVDynEnumerationTexts.h>
 #include <TYVDynamics/TYVDynEnumerations.h>
+#include <TYVDynamics/TYVDynEquationParameterJoint.h>
 #include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynExpression.h>
 #include <TYVDynamics/TYVDynFactory.h>
@@ -62,6 +63,7 @@
 #include <TYVDynamics/TYVDynSphereSet.h>
 #include <TYVDynamics/TYVDynSphereSetDecompOp.h>
 #include <TYVDynamics/TYVDynSpring.h>
+#include <TYVDynamics/TYVDynSymmetryJoints.h>
 #include <TYVDynamics/TYVDynTangencyJoints.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 #include <TYVDynamics/TYVDynToolsOp.h>

@@ -87,6 +87,9 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
         case eCylindrical:
             kind = {{eTurnX, eSlideX}, {Point(1), Point(2), Across(1, 0), Across(2, 0)}};
             return true;
+        case eScrew:  // its relation ties the two
+            kind = {{eTurnX, eSlideX}, {}};
+            return true;
         case ePlanar:
             kind = {{eSlideY, eSlideZ, eTurnX}, {Point(0), Across(1, 0), Across(2, 0)}};
             return true;
@@ -105,6 +108,19 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
         default:
             return false;
     }
+}
+
+bool HasCoordinate(const VEQDynJoint& joint, int dof) {
+    JointKind kind;
+    if (!DescribeJoint(joint, kind)) return false;
+    int number = 0;
+    for (const JointStep step : kind.steps) {
+        for (int k = 0; k < GetNbVelocities(step); ++k, ++number) {
+            const int own = kind.dofs.empty() ? number : kind.dofs[static_cast<std::size_t>(number)];
+            if (own == dof) return step != eTurnFreely;
+        }
+    }
+    return false;
 }
 
 JointKind DescribeFreeMotion() {

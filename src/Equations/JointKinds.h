@@ -44,6 +44,8 @@ struct JointKind {
 
 /// What a joint allows and holds at the moment; false when it has no place in joint coordinates.
 bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind);
+/// Whether a degree of freedom is a coordinate by itself; those of free turns are not.
+bool HasCoordinate(const VEQDynJoint& joint, int dof);
 /// That of a body without joint: its place in the world, then its orientation.
 JointKind DescribeFreeMotion();
 /// No freedom at all.

@@ -57,7 +57,7 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
     BuildForces(false, biasForces);
     for (const TreeParts::Loop& loop : parts_.loops)
         AddLoop(loop);
-    for (const TreeParts::Relation& relation : parts_.relations)
+    for (const DofRelation& relation : parts_.relations)
         AddRelation(relation);
 }
 
@@ -80,7 +80,7 @@ bool TreeEquations::IsUpToDate() const {
     for (std::size_t i = 0; i < links_.size(); ++i) {
         const TreeParts::Link& part = parts_.links[i];
         const VEQTYVTransformation frame = GetFrameOnBody(part);
-        if (part.body->IsFixed() || !(frame == links_[i].frame) ||
+        if ((part.body->IsFixed() && !part.isPart) || !(frame == links_[i].frame) ||
             !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
             !(GetInertiaInFrame(part, frame) == links_[i].inertia))
             return false;
@@ -226,7 +226,10 @@ TreeEquations::LoopFrames TreeEquations::GetLoopFrames(const TreeParts::Loop& lo
                onBody;
     };
     const VEQDynJoint* joint = loop.joint;
-    if (!joint) return {getFrame(loop.a, nullptr, {}), getFrame(loop.b, nullptr, {})};
+    if (!joint) {
+        const VEQDynPhysical* body = parts_.links[static_cast<std::size_t>(loop.b)].body;
+        return {getFrame(loop.a, body, {}), getFrame(loop.b, body, {})};
+    }
     return {getFrame(loop.a, &joint->GetBodyA(), joint->GetFrameAPlacement()),
             getFrame(loop.b, &joint->GetBodyB(), joint->GetFrameBPlacement())};
 }
@@ -279,7 +282,7 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
     }
 }
 
-void TreeEquations::AddRelation(const TreeParts::Relation& relation) {
+void TreeEquations::AddRelation(const DofRelation& relation) {
     const auto tie = [&](const RealPtr& q1, const RealPtr& q2) { return q2 - relation.ratio * q1; };
     const int first = FindDof(*relation.joints[0], relation.dofs[0], false);
     const int second = FindDof(*relation.joints[1], relation.dofs[1], false);

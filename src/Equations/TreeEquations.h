@@ -93,7 +93,7 @@ private:
     void AddLink(const TreeParts::Link& part);
     void BuildForces(bool withAccelerations, std::vector<RealPtr>& result);
     void AddLoop(const TreeParts::Loop& loop);
-    void AddRelation(const TreeParts::Relation& relation);
+    void AddRelation(const DofRelation& relation);
     void AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias);
 
     VEQDynFunctionFactory& factory_;

@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include "Joint/DofRelation.h"
+
 class VEQDynJoint;
 class VEQDynPhysical;
 class VEQDynSpringBase;
@@ -30,19 +32,9 @@ struct TreeParts {
 
         friend bool operator==(const Loop&, const Loop&) = default;
     };
-    /// Ties two degrees of freedom together: q2 = ratio · q1 + offset. The joints have coordinates.
-    struct Relation {
-        const VEQDynJoint* joints[2];
-        int dofs[2];
-        double ratio;
-        double offset;
-
-        friend bool operator==(const Relation&, const Relation&) = default;
-    };
-
     std::vector<Link> links;
     std::vector<Loop> loops;
-    std::vector<Relation> relations;
+    std::vector<DofRelation> relations;      // of joints that have coordinates
     std::vector<VEQDynSpringBase*> springs;  // between bodies of the mechanism or the ground
 
     friend bool operator==(const TreeParts&, const TreeParts&) = default;

@@ -7,6 +7,7 @@
 #include "Frame/MakeObject.h"
 #include "Frame/VEQDynPublicRef.h"
 #include "Joint/DofLaws.h"
+#include "Joint/DofRelation.h"
 #include "Joint/JointRows.h"
 #include "Model/Forces/VEQDynForceElement.h"
 #include "Model/VEQDynConstraint.h"
@@ -154,6 +155,8 @@ public:
     virtual bool IsDriving() const { return false; }
     /// Other joints whose motion this one ties to its own.
     virtual std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const { return {}; }
+    /// Which degrees of freedom it ties together in joint coordinates; false: none.
+    virtual bool GetRelation(DofRelation& /*relation*/) { return false; }
     /// A third body that the joint holds on to; null: none.
     virtual VEQDynPhysical* GetReferenceBody() const { return nullptr; }
     /// Tells the host that the joint is at its upper (+1) or lower (−1) end stop.

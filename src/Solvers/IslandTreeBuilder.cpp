@@ -14,20 +14,20 @@ namespace {
 class TreeGrowth {
 public:
     TreeGrowth(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints) {
-        for (VEQDynJoint* joint : joints) {
-            for (const auto& coupled : joint->GetCoupledJoints())
-                coupled_.insert(coupled.Get());
-        }
+        for (VEQDynJoint* joint : joints)
+            CollectRelations(*joint, relations_);
+        for (const DofRelation& relation : relations_)
+            coupled_.insert(std::begin(relation.joints), std::end(relation.joints));
         for (VEQDynJoint* joint : joints) {
             joint->isTreeEdge = false;
             joint->isHeldByTree = !FindPath(*joint, joint->GetBodyA(), joint->GetBodyB()).empty();
             if (!joint->isHeldByTree) continue;
             if (OnlyCloses(*joint)) continue;
-            jointsOfBody_[&joint->GetBodyA()].push_back(joint);
-            jointsOfBody_[&joint->GetBodyB()].push_back(joint);
+            for (VEQDynPhysical* body : GetEnds(*joint))
+                jointsOfBody_[body].push_back(joint);
         }
         for (VEQDynJoint* joint : joints) {
-            for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
+            for (VEQDynPhysical* body : GetEnds(*joint)) {
                 if (body->IsFixed() && places_.emplace(body, TreeParts::ground).second) PushJoints(*body, 0);
             }
         }
@@ -43,6 +43,7 @@ public:
                 CloseLoop(*joint);
         }
         ShareMasses();
+        AddRelations();
     }
 
     TreeParts tree;
@@ -85,17 +86,32 @@ private:
             candidates_.pop();
             VEQDynJoint& joint = *next.joint;
             if (!used_.insert(&joint).second) continue;
-            VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
-            const bool knowsA = places_.contains(&a), knowsB = places_.contains(&b);
-            joint.isTreeEdge = !knowsA || !knowsB;
-            if (joint.isTreeEdge) {
-                VEQDynPhysical& far = knowsA ? b : a;
-                places_[&far] = AddPath(joint, knowsA ? a : b, far, false);
-                PushJoints(far, next.nbDof);
-            } else if (places_[&a] != places_[&b]) {
-                CloseLoop(joint);
+            std::vector<VEQDynPhysical*> ends = GetEnds(joint);
+            // From the ground, if the joint reaches it, else from the first body that is known.
+            std::ranges::stable_partition(ends, [&](VEQDynPhysical* body) { return places_.contains(body); });
+            std::ranges::stable_partition(ends, [](const VEQDynPhysical* body) { return body->IsFixed(); });
+            joint.isTreeEdge = false;
+            for (std::size_t i = 1; i < ends.size(); ++i) {
+                VEQDynPhysical& far = *ends[i];
+                if (!places_.contains(&far)) {
+                    places_[&far] = AddPath(joint, *ends[0], far, false);
+                    PushJoints(far, next.nbDof);
+                    joint.isTreeEdge = true;
+                } else if (ends.size() > 2) {
+                    if (!ends.back()->IsFixed()) CloseLoop(joint, *ends[0], far);
+                } else if (places_[&far] != places_[ends[0]]) {
+                    CloseLoop(joint);
+                }
             }
         }
+    }
+
+    /// The bodies that a joint holds on to; a third one comes first.
+    static std::vector<VEQDynPhysical*> GetEnds(const VEQDynJoint& joint) {
+        std::vector<VEQDynPhysical*> ends;
+        if (joint.GetReferenceBody()) ends.push_back(joint.GetReferenceBody());
+        ends.insert(ends.end(), {&joint.GetBodyA(), &joint.GetBodyB()});
+        return ends;
     }
 
     void CloseLoop(VEQDynJoint& joint) {
@@ -104,19 +120,25 @@ private:
             tree.loops.push_back({&joint, places_[&joint.GetBodyA()], places_[&joint.GetBodyB()]});
             return;
         }
-        // The path ends in a part of the far body, which must be one that has a mass.
         VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
-        VEQDynPhysical& far = b.IsFixed() ? a : b;
-        const int part = AddPath(joint, b.IsFixed() ? b : a, far, true);
+        b.IsFixed() ? CloseLoop(joint, b, a) : CloseLoop(joint, a, b);
+    }
+    /// The path ends in a part of the far body.
+    void CloseLoop(VEQDynJoint& joint, VEQDynPhysical& near, VEQDynPhysical& far) {
+        const int part = AddPath(joint, near, far, true);
         tree.loops.push_back({nullptr, places_[&far], part});
     }
 
     /// Adds the joint with its far end or, for a joint that is made of others, these with the massless bodies between
-    /// them.
+    /// them. Where several ends hang on these, the paths share their beginning.
     int AddPath(VEQDynJoint& joint, VEQDynPhysical& near, VEQDynPhysical& far, bool isPart) {
         int place = places_[&near];
         for (const Step& step : FindPath(joint, near, far)) {
             const bool isEnd = step.to == &far;
+            if (!isEnd && places_.contains(step.to)) {
+                place = places_[step.to];
+                continue;
+            }
             place = AddLink({step.to, step.joint, place, &step.joint->GetBodyA() == step.to, isEnd && isPart});
             step.joint->isTreeEdge = step.joint->isHeldByTree = true;
             if (joint.IsReactionForceComputed()) step.joint->SetReactionForceComputed(true);
@@ -162,6 +184,19 @@ private:
         return false;
     }
 
+    void AddRelations() {
+        const auto hasCoordinate = [&](const VEQDynJoint* joint, int dof) {
+            return HasCoordinate(*joint, dof) &&
+                   std::ranges::any_of(tree.links, [&](const TreeParts::Link& link) { return link.joint == joint; });
+        };
+        for (const DofRelation& relation : relations_) {
+            if (!hasCoordinate(relation.joints[0], relation.dofs[0])) continue;
+            if (!hasCoordinate(relation.joints[1], relation.dofs[1])) continue;
+            relation.coupling->isHeldByTree = true;
+            tree.relations.push_back(relation);
+        }
+    }
+
     void ShareMasses() {
         std::unordered_map<const VEQDynPhysical*, int> nbParts;
         for (const TreeParts::Link& link : tree.links)
@@ -173,6 +208,7 @@ private:
     std::unordered_map<VEQDynPhysical*, std::vector<VEQDynJoint*>> jointsOfBody_;
     std::unordered_map<VEQDynPhysical*, int> places_;
     std::unordered_set<const VEQDynJoint*> used_;
+    std::vector<DofRelation> relations_;
     std::unordered_set<const VEQDynJoint*> coupled_;  // need coordinates
     std::priority_queue<Candidate> candidates_;
     int nbCandidates_ = 0;
@@ -182,4 +218,15 @@ private:
 
 TreeParts BuildIslandTree(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints) {
     return std::move(TreeGrowth(bodies, joints).tree);
+}
+
+void CollectRelations(VEQDynJoint& joint, std::vector<DofRelation>& relations) {
+    for (const auto& part : joint.GetElementaryJoints())
+        CollectRelations(*part, relations);
+    DofRelation relation;
+    if (!joint.GetRelation(relation)) return;
+    for (const int i : {0, 1})
+        relation.joints[i] = &relation.joints[i]->GetElementaryJointOfDof(relation.dofs[i]);
+    relation.coupling = &joint;
+    relations.push_back(relation);
 }

@@ -8,3 +8,6 @@
 /// number), among these along those that leave the least freedom, so that branches are short. A body that nothing holds
 /// to the ground moves freely and starts a branch of its own.
 TreeParts BuildIslandTree(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints);
+
+/// Adds what a joint, and those that it is made of, tie together. The relations name elementary joints.
+void CollectRelations(VEQDynJoint& joint, std::vector<DofRelation>& relations);

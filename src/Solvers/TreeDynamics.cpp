@@ -164,7 +164,11 @@ void TreeDynamics::AddLoad(int link, const VEQDynWrench& load, std::vector<doubl
     const int* path = mass_.GetPath(last);
     for (int k = 0; k < mass_.GetPathLength(last); ++k) {
         const Twist& twist = At(twists_, path[k]);
-        At(forces, path[k]) += Dot(twist.angular, torque) + Dot(twist.linear, load.force);
+        const double force = Dot(twist.angular, torque) + Dot(twist.linear, load.force);
+        // What a joint holds anyway, rounding errors must not set free.
+        const double squareSize =
+            twist.angular.SquareNorm() * torque.SquareNorm() + twist.linear.SquareNorm() * load.force.SquareNorm();
+        if (force * force > 1e-28 * squareSize) At(forces, path[k]) += force;
     }
 }
 

@@ -51,7 +51,9 @@ void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModif
 
 void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) {
     for (std::size_t i = removeJoints && physical ? joints_.size() : 0; i-- > 0;) {
-        if (i < joints_.size() && joints_[i]->Involves(physical)) RemoveJoint(*joints_[i], markModified);
+        if (i >= joints_.size()) continue;
+        VEQDynJoint& joint = *joints_[i];
+        if (joint.Involves(physical) || joint.GetReferenceBody() == physical) RemoveJoint(joint, markModified);
     }
     if (!physical || physical->motionPlace < 0) return;
     physical->ClearCollisionMap();

@@ -64,7 +64,7 @@ void VEQDynMotionSolverImpSC::CheckInertias() const {
         const auto& links = tree->GetEquations().GetParts().links;
         bool isPositive = true, isSafe = true;
         for (std::size_t i = 0; i < links.size(); ++i) {
-            if (hasInertia(*links[i].body)) continue;
+            if (links[i].isPart || hasInertia(*links[i].body)) continue;
             isPositive = false;
             isSafe &= std::any_of(links.begin(), links.end(),
                                   [&](const auto& link) { return link.parent == static_cast<int>(i); });
@@ -81,8 +81,10 @@ void VEQDynMotionSolverImpSC::CheckInertias() const {
 
 template <class Visit>
 void VEQDynMotionSolverImpSC::ForEachTie(Visit visit) const {
-    for (const auto& joint : joints_)
+    for (const auto& joint : joints_) {
         visit(joint.Get(), joint->GetBodyA(), joint->GetBodyB());
+        if (joint->GetReferenceBody()) visit(joint.Get(), joint->GetBodyA(), *joint->GetReferenceBody());
+    }
     for (const auto& spring : springs_)
         visit(spring.Get(), spring->GetBodyA(), spring->GetBodyB());
 }
@@ -105,6 +107,12 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
         partition.LinkObjects(relation, &a);
         partition.LinkObjects(relation, &b);
     });
+    for (const DofRelation& relation : relations_) {
+        for (VEQDynJoint* tied : relation.joints) {
+            VEQDynJoint& joint = tied->GetOriginalJoint(false);
+            if (joint.motionPlace >= 0) partition.LinkObjects(&relation.coupling->GetOriginalJoint(false), &joint);
+        }
+    }
     for (const std::vector<VEQDynImplClass*>& group : partition.ComputeGroups()) {
         std::vector<VEQDynPhysical*> bodies;
         std::vector<VEQDynJoint*> joints;
@@ -131,8 +139,9 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
                             (*former->second)->GetEquations().IsUpToDate();
         trees_.push_back(isSame ? std::move(*former->second)
                                 : std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_));
-        for (const TreeParts::Link& link : parts.links)
-            link.body->tree = trees_.back().get();
+        for (const TreeParts::Link& link : parts.links) {
+            if (!link.isPart) link.body->tree = trees_.back().get();
+        }
     }
     formerTrees.clear();
     functions_->ClearCache();
@@ -150,6 +159,11 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
 void VEQDynMotionSolverImpSC::Prepare() {
     for (const auto& joint : joints_)
         joint->RenewInternalJoints();
+    newRelations_.clear();
+    for (const auto& joint : joints_)
+        CollectRelations(*joint, newRelations_);
+    if (newRelations_ != relations_) modified_ = true;
+    relations_.swap(newRelations_);
     bool isUpToDate = !modified_;
     ForEachTie([&](const VEQDynImplClass*, const VEQDynPhysical& a, const VEQDynPhysical& b) {
         isUpToDate &= a.IsFixed() == !a.tree && b.IsFixed() == !b.tree;

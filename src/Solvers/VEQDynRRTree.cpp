@@ -30,12 +30,6 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
     }
     state_.layout = &layout_;
     isFloating_ = IsFloating();
-    ResetState();
-    for (const JointDof& dof : jointDofs_) {  // angles go on from where they were
-        VEQDynDofValues values;
-        dof.joint->GetDofValues(dof.number, values);
-        if (std::isfinite(values.value)) state_.positions[dof.position] = values.value;
-    }
     loads_.resize(parts.links.size());
     ReadBodies();
 }
@@ -89,6 +83,12 @@ void VEQDynRRTree::ResetState() {
     state_.positions.assign(equations_.positions.size(), 0.0);
     for (const CoordinateRun& run : layout_) {
         if (run.isQuaternion) state_.positions[static_cast<std::size_t>(run.position)] = 1.0;
+    }
+    // Turns count on from what the joints know.
+    for (const JointDof& dof : jointDofs_) {
+        VEQDynDofValues values;
+        dof.joint->GetDofValues(dof.number, values);
+        if (std::isfinite(values.value)) state_.positions[dof.position] = values.value;
     }
     state_.velocities.assign(equations_.velocities.size(), 0.0);
     state_.accelerations = state_.velocities;
@@ -155,6 +155,11 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
     const auto measure = [&](int link, VEQTYVTransformation& placement, VEQDynRRSpatialVector& velocity) {
         velocity = VEQDynRRSpatialVector(VEQDynRRSpatialVector::eMotion);
         if (link == TreeParts::ground) return;
+        if (parts[static_cast<std::size_t>(link)].isInner) {  // read before
+            placement = links[static_cast<std::size_t>(link)].inWorld->GetCurrentResult();
+            velocity = links[static_cast<std::size_t>(link)].velocity->GetCurrentResult();
+            return;
+        }
         const VEQDynPhysical& body = *parts[static_cast<std::size_t>(link)].body;
         placement = body.GetTransformationRef() * links[static_cast<std::size_t>(link)].frame;
         const VEQDynTwist v = body.GetVelocity();
@@ -193,6 +198,8 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
     std::fill_n(state_.velocities.data() + begin, end - begin, 0.0);
     for (int round = 0; round < 2; ++round)  // the second one for the last digits
         FitRates(axes, velocity, state_.velocities.data() + begin);
+    for (int k = begin; k < end; ++k)
+        equations_.velocities[static_cast<std::size_t>(k)]->SetResult(state_.velocities[static_cast<std::size_t>(k)]);
 }
 
 void VEQDynRRTree::TakeBack() {

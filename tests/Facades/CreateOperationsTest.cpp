@@ -71,6 +71,14 @@ TEST(CreateOperations, LeaveNothingBehindWithoutMemory) {
              f.Release(b);
              return joint;
          }},
+        {"joint made of others",
+         [](Factory& f) -> TYVDynObject* {
+             TYVDynRigidBody *a = f.CreateRigidBody(nullptr), *b = f.CreateRigidBody(nullptr);
+             TYVDynLineLineDistanceJoint* joint = f.CreateLineLineDistanceJoint(a, b, true);
+             f.Release(a);
+             f.Release(b);
+             return joint;
+         }},
         {"water", [](Factory& f) -> TYVDynObject* { return f.CreateBuoyancy(1000, 1); }},
         {"force field", [](Factory& f) -> TYVDynObject* { return f.CreateForceField(); }},
         {"layer", [](Factory& f) -> TYVDynObject* { return f.CreateCollisionLayer(); }},

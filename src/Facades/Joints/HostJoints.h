@@ -13,6 +13,11 @@ inline VEQDynPhysical* GetBody(const TYVDynPhysical* body) {
     return body ? &body->GetTYVDynPhysicalImpl() : nullptr;
 }
 
+/// The same of a joint.
+inline VEQDynJoint* GetJoint(const TYVDynJoint* joint) {
+    return joint ? &joint->GetTYVDynJointImpl() : nullptr;
+}
+
 /// A host's point, in the frame of a body or in the world, for a setter that takes both.
 inline VEQTYV3Point ToImplPoint(TYVDynFactory& factory, const VEQTYV3Vector& point, const TYVDynPhysical* relativeTo) {
     return relativeTo ? VEQTYV3Point(ToImplDistanceVector(factory, point)) : ToImplPosition(factory, point);

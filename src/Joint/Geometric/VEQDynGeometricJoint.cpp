@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Driver/VEQDynSolver.h"
+#include "Joint/Couplings/VEQDynEquationParameterJoint.h"
 #include "Joint/VEQDynCylindricalJoint.h"
 #include "Joint/VEQDynHingeJoint.h"
 #include "Joint/VEQDynPointToPointJoint.h"
@@ -121,7 +122,26 @@ VEQDynPhysical& VEQDynGeometricJoint::GetNode(int node) const {
 }
 
 void VEQDynGeometricJoint::UpdateInternalJoints() {
-    const JointChain chain = PlanChain();
+    try {
+        PlaceChain(PlanChain());
+    } catch (const std::bad_alloc&) {
+        TearChain();
+    }
+}
+
+/// Memory has run out: the joint holds nothing until an element is set again.
+void VEQDynGeometricJoint::TearChain() {
+    isTorn_ = true;
+    ForgetChain();
+}
+
+void VEQDynGeometricJoint::ForgetChain() {
+    ReleaseChain();
+    steps_.clear();
+    if (GetSolver()) GetSolver()->GetMotionSolver().SetModified(true);
+}
+
+void VEQDynGeometricJoint::PlaceChain(const JointChain& chain) {
     const bool isSame =
         std::ranges::equal(chain.steps, steps_, [](const auto& a, const auto& b) { return a.IsLike(b); });
     if (!isSame) MakeChain(chain);
@@ -137,12 +157,19 @@ void VEQDynGeometricJoint::UpdateInternalJoints() {
             joint.SetAxis(step.axis);
         }
         if (step.type == eSlider) static_cast<VEQDynSliderJoint&>(joint).GetLaw().limits.upper = step.upperLimit;
+        for (int k = 0; k < joint.GetNbDof(); ++k)
+            joint.SetDofValues(k, {});
         joint.UpdateDofValues(true);
         for (const int node : {step.from, step.to}) {
             if (node >= 0 || node == JointChain::eReferenceBody) continue;
             ends[node == JointChain::eBodyA ? 0 : 1] =
                 node == step.from ? joint.GetFrameAPlacement() : joint.GetFrameBPlacement();
         }
+    }
+    for (std::size_t i = 0; i < chain.ties.size(); ++i) {
+        const auto getJoint = [&](int step) { return GetElementaryJoints()[static_cast<std::size_t>(step)].Get(); };
+        static_cast<VEQDynEquationParameterJoint&>(*GetElementaryJoints()[steps_.size() + i])
+            .SetCoupledDofs(getJoint(chain.ties[i].first), getJoint(chain.ties[i].second), 0, 0);
     }
     SetFramePlacements(ends[0], ends[1]);
     kept_ = Measure();
@@ -158,7 +185,7 @@ void VEQDynGeometricJoint::RenewInternalJoints() {
 }
 
 void VEQDynGeometricJoint::MakeChain(const JointChain& chain) {
-    ReleaseChain();
+    ForgetChain();
     isTorn_ = false;
     for (int i = 0; i < chain.nbMasslessBodies; ++i)
         isTorn_ |= !AddFakeBody(chain.steps[0].anchor);
@@ -167,9 +194,11 @@ void VEQDynGeometricJoint::MakeChain(const JointChain& chain) {
         isTorn_ = !AddElementaryJoint(
             MakeElementaryJoint(GetMemAllocator(), step.type, &GetNode(step.from), &GetNode(step.to)));
     }
-    if (isTorn_) ReleaseChain();
-    steps_ = isTorn_ ? std::vector<JointChain::Step>() : chain.steps;
-    if (GetSolver()) GetSolver()->GetMotionSolver().SetModified(true);
+    for (std::size_t i = 0; i < chain.ties.size() && !isTorn_; ++i)
+        isTorn_ =
+            !AddElementaryJoint(MakeJoint<VEQDynEquationParameterJoint>(GetMemAllocator(), &GetBodyA(), &GetBodyB()));
+    steps_ = chain.steps;
+    if (isTorn_) TearChain();
 }
 
 // What the joint keeps

@@ -52,6 +52,8 @@ protected:
     /// The elementary joints, placed by the elements as they are at the moment. Constructors end with
     /// `UpdateInternalJoints`, which asks for it first.
     virtual JointChain PlanChain() const = 0;
+    /// For a chain that is to hold on to other bodies than before.
+    void ForgetChain();
     /// Lets the element's body carry a world vector instead of the former one.
     void Carry(Element element, const VEQTYV3Vector& vector);
     /// Where the chain ends on body B, in the world.
@@ -91,8 +93,9 @@ private:
     CarriedElement& At(Element element) { return elements_[static_cast<std::size_t>(element)]; }
     const CarriedElement& At(Element element) const { return elements_[static_cast<std::size_t>(element)]; }
     VEQDynPhysical& GetNode(int node) const;
-    bool IsMadeAs(const JointChain& chain) const;
+    void PlaceChain(const JointChain& chain);
     void MakeChain(const JointChain& chain);
+    void TearChain();
 
     std::array<CarriedElement, static_cast<std::size_t>(Element::eDirectionOfReference) + 1> elements_;
     std::vector<JointChain::Step> steps_;  // that the elementary joints were made for

@@ -329,4 +329,111 @@ TEST(GeometricJoint, KeepsItsRelationWhileTheBodiesMove) {
     }
 }
 
+/// Elements of A and B are mirror images in a plane that a third body carries.
+struct Symmetry {
+    std::string name;
+    int nbDof;
+    bool isPlanar;  // in the xy plane
+    enum { eFreely, eMirrored, eAlike } turns;
+    std::function<TYVDynJoint*(TYVDynFactory&, const Bodies&, TYVDynRigidBody*)> make;
+};
+
+/// The plane of symmetry lies midway, across the way from one point to the other.
+template <class Joint>
+Joint* SetPoints(Joint* joint, const Bodies& bodies, TYVDynRigidBody* reference) {
+    joint->SetReferenceBody(reference);
+    EXPECT_EQ(joint->GetReferenceBody(), reference);
+    joint->SetFirstPoint(bodies.p.x, bodies.p.y, bodies.p.z);
+    joint->SetSecondPoint(bodies.q.x, bodies.q.y, bodies.q.z);
+    return joint;
+}
+const Vector way = startB - startA;
+
+const std::vector<Symmetry> symmetries = {
+    {"points", 4 + 3 + 3, false, Symmetry::eFreely,
+     [](TYVDynFactory& factory, const Bodies& bodies, TYVDynRigidBody* reference) {
+         auto* joint = SetPoints(factory.CreatePointPointSymmetryJoint(bodies.a, bodies.b), bodies, reference);
+         joint->SetFirstVector(way.x, way.y, way.z);
+         return joint;
+     }},
+    {"lines", 4 + 2, false, Symmetry::eMirrored,
+     [](TYVDynFactory& factory, const Bodies& bodies, TYVDynRigidBody* reference) {
+         auto* joint = SetPoints(factory.CreateLineLineSymmetryJoint(bodies.a, bodies.b), bodies, reference);
+         joint->SetFirstVector(alongA.x, alongA.y, alongA.z);
+         joint->SetThirdVector(way.x, way.y, way.z);
+         return joint;
+     }},
+    {"axes", 4 + 2, false, Symmetry::eMirrored,
+     [](TYVDynFactory& factory, const Bodies& bodies, TYVDynRigidBody* reference) {
+         auto* joint = SetPoints(factory.CreateAxisAxisSymmetryJoint(bodies.a, bodies.b), bodies, reference);
+         joint->SetFifthVector(way.x, way.y, way.z);
+         joint->SetFirstVector(alongA.x, alongA.y, alongA.z);
+         return joint;
+     }},
+    {"points in the plane", 3 + 2, true, Symmetry::eFreely,
+     [](TYVDynFactory& factory, const Bodies& bodies, TYVDynRigidBody* reference) {
+         auto* joint = SetPoints(factory.CreatePointPointSymmetryJoint2D(bodies.a, bodies.b), bodies, reference);
+         joint->SetFirstVector(-way.y, way.x, 7);
+         return joint;
+     }},
+    {"lines in the plane", 3 + 2, true, Symmetry::eMirrored,
+     [](TYVDynFactory& factory, const Bodies& bodies, TYVDynRigidBody* reference) {
+         auto* joint = SetPoints(factory.CreateLineLineSymmetryJoint2D(bodies.a, bodies.b), bodies, reference);
+         joint->SetThirdVector(-way.y, way.x, 7);
+         return joint;
+     }},
+    {"circles in the plane", 3 + 2, true, Symmetry::eAlike,
+     [](TYVDynFactory& factory, const Bodies& bodies, TYVDynRigidBody* reference) {
+         auto* joint = SetPoints(factory.CreateCircleCircleSymmetryJoint2D(bodies.a, bodies.b), bodies, reference);
+         joint->SetThirdVector(-way.y, way.x, 0);
+         return joint;
+     }},
+};
+
+TEST(SymmetryJoint, KeepsMirrorImages) {
+    enum { eReference, eA, eB, eAll };
+    for (const Symmetry& symmetry : symmetries) {
+        for (const double metre : {1.0, 1000.0}) {
+            for (const int fixed : {eReference, eA, eB, eAll}) {
+                SCOPED_TRACE(symmetry.name + ", body " + std::to_string(fixed) + " fixed, metre " +
+                             std::to_string(metre));
+                Model model({.metre = metre});
+                model.b->SetFixed(fixed == eB);
+                model.a->SetFixed(fixed == eA || fixed == eAll);
+                TYVDynRigidBody* reference = model.Lump(1.0, {-0.3, 0.1, 0.2});
+                reference->SetFixed(fixed == eReference || fixed == eAll);
+                if (fixed != eB) model.SetVelocity(model.b, {}, {0.3, 0.2, 0.5});
+                const Bodies bodies(model, model.a, model.b);
+                TYVDynJoint* joint = model.Keep(symmetry.make(model.Factory(), bodies, reference));
+                model.solver->AddJoint(joint);
+                EXPECT_EQ(joint->GetNbDof(), symmetry.nbDof);
+                Vector normal = way;
+                if (symmetry.isPlanar) normal.z = 0.0;
+                normal = 1.0 / normal.Norm() * normal;
+                const Carried plane(model, reference, 0.5 * (startA + startB), normal);
+                const auto turn = [&](const Vector& direction) {  // as B turns it, when A turns it so
+                    const Vector n = plane.Direction();
+                    return symmetry.turns == Symmetry::eAlike ? direction : direction - 2.0 * Dot(direction, n) * n;
+                };
+                const Carried image(model, model.b, startB, turn(alongA));
+                const auto measure = [&] {
+                    const Vector offset = bodies.ofB.Point() - bodies.ofA.Point(), n = plane.Direction();
+                    const double across =
+                        Dot(bodies.ofB.Point() - plane.Point(), n) + Dot(bodies.ofA.Point() - plane.Point(), n);
+                    return std::pair(across, (offset - Dot(offset, n) * n).Norm());
+                };
+                const auto kept = measure();
+                for (int i = 0; i < 8; ++i) {
+                    model.Run(0.1);
+                    const auto now = measure();
+                    ASSERT_NEAR(now.first, 0.0, 1e-6) << model.solver->GetTime();
+                    ASSERT_NEAR(now.second, kept.second, 1e-6) << model.solver->GetTime();
+                    if (symmetry.turns == Symmetry::eFreely) continue;
+                    ASSERT_LT((image.Direction() - turn(bodies.ofA.Direction())).Norm(), 1e-6);
+                }
+            }
+        }
+    }
+}
+
 }  // namespace

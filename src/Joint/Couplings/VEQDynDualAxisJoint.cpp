@@ -1,0 +1,46 @@
+#include "Joint/Couplings/VEQDynDualAxisJoint.h"
+
+#include <cmath>
+
+VEQDynDualAxisJoint::VEQDynDualAxisJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b,
+                                         TYVDynJointTypeEnum type, int nbDof)
+    : VEQDynJoint(allocator, a, b, type, nbDof) {
+    if (!IsComplete()) return;
+    SetFrameOrientation(VEQTYV3x3Matrix());
+    HoldAsTheyStand();
+}
+
+/// Both frames take the axis that was set last, so that they stand alike while the bodies stand as they do now.
+void VEQDynDualAxisJoint::SetAxisOf(int axis, VEQTYV3Vector direction, VEQTYV3Vector second,
+                                    const VEQDynPositionable* relativeTo) {
+    constexpr double squareEnough = 1e-6;
+    const bool isGiven = second.Normalize() > 0.0;
+    Axis& own = axes_[axis];
+    if (!(direction.Normalize() > 0.0) || std::abs(Dot(direction, second)) > squareEnough) {
+        own.direction = {};
+    } else {
+        VEQTYV3Vector third = Cross(direction, second);
+        if (!isGiven) ComputeOrthonormalBasis(direction, second, third);
+        VEQTYV3x3Matrix world = VEQTYV3x3Matrix::FromColumns(direction, second, third);
+        if (relativeTo) world = relativeTo->GetTransformation().GetMatrix() * world;
+        const VEQTYV3x3Matrix& body = GetCarrier(axis).GetTransformationRef().GetMatrix();
+        own.direction = body.MultTranspose(world.GetColumn(0));
+        own.second = body.MultTranspose(world.GetColumn(1));
+        SetFrameOrientation(world);
+    }
+    valid_ = HasDirection(0) && HasDirection(1);
+    WakeBodies();
+}
+
+/// Both frames stand at the first point.
+void VEQDynDualAxisJoint::SetPointOf(int axis, const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
+    const VEQTYV3Point world = relativeTo ? relativeTo->GetTransformation() * point : point;
+    axes_[axis].point = GetCarrier(axis).GetTransformationRef().Inverse() * world;
+    SetAnchorPoint(GetPoint(0));
+}
+
+void VEQDynDualAxisJoint::ConvertUnits(const UnitChange& units) {
+    VEQDynJoint::ConvertUnits(units);
+    for (Axis& axis : axes_)
+        axis.point = VEQTYV3Point(units.distance * VEQTYV3Vector(axis.point));
+}

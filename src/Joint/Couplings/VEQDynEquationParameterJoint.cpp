@@ -1,0 +1,70 @@
+#include "Joint/Couplings/VEQDynEquationParameterJoint.h"
+
+void VEQDynEquationParameterJoint::SetCoupledDofs(VEQDynJoint* first, VEQDynJoint* second, int firstDof,
+                                                  int secondDof) {
+    joints_[0] = VEQDynPublicRef<VEQDynJoint>(first);
+    joints_[1] = VEQDynPublicRef<VEQDynJoint>(second);
+    dofs_[0] = firstDof;
+    dofs_[1] = secondDof;
+    if (!IsCoupled()) return;
+    for (const int end : {0, 1}) {
+        joints_[end]->UpdateDofValues(true);
+        VEQDynDofValues values;
+        joints_[end]->GetDofValues(dofs_[end], values);
+        references_[end] = values.value;
+    }
+    WakeBodies();
+}
+
+void VEQDynEquationParameterJoint::GetCoupledDofs(VEQDynJoint*& first, VEQDynJoint*& second, int& firstDof,
+                                                  int& secondDof) const {
+    first = joints_[0].Get();
+    second = joints_[1].Get();
+    firstDof = dofs_[0];
+    secondDof = dofs_[1];
+}
+
+std::span<const VEQDynPublicRef<VEQDynJoint>> VEQDynEquationParameterJoint::GetCoupledJoints() const {
+    if (!IsCoupled()) return {};
+    return joints_;
+}
+
+void VEQDynEquationParameterJoint::SetReferenceValues(double first, double second) {
+    references_[0] = first;
+    references_[1] = second;
+    WakeBodies();
+}
+
+void VEQDynEquationParameterJoint::GetReferenceValues(double& first, double& second) const {
+    first = references_[0];
+    second = references_[1];
+}
+
+void VEQDynEquationParameterJoint::StoreCoefficient(double coefficient) {
+    coefficient_ = coefficient;
+    WakeBodies();
+}
+
+void VEQDynEquationParameterJoint::ConvertCoefficient(double scale, double& coefficient, bool back) const {
+    if (!IsCoupled() || Slides(0) == Slides(1)) return;
+    coefficient = Slides(0) == back ? coefficient / scale : coefficient * scale;
+}
+
+bool VEQDynEquationParameterJoint::GetRelation(DofRelation& relation) {
+    if (!IsCoupled()) return false;
+    relation = {{joints_[1].Get(), joints_[0].Get()},
+                {dofs_[1], dofs_[0]},
+                coefficient_,
+                references_[0] - coefficient_ * references_[1],
+                this};
+    return true;
+}
+
+void VEQDynEquationParameterJoint::ConvertUnits(const UnitChange& units) {
+    VEQDynJoint::ConvertUnits(units);
+    if (!IsCoupled()) return;
+    ConvertCoefficient(units.distance, coefficient_, false);
+    for (const int end : {0, 1}) {
+        if (Slides(end)) units.Length(references_[end]);
+    }
+}

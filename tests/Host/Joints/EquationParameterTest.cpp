@@ -1,0 +1,33 @@
+#include <gtest/gtest.h>
+
+#include "tests/Host/Scene.h"
+
+namespace {
+
+/// Slider and hinge of different bodies: the slider goes 0.3 m for each radian, in any unit and from where both stand.
+TEST(EquationParameterJoint, TiesASlideToATurn) {
+    for (const double metre : {1.0, 1000.0}) {
+        for (const double scale : {0.0, 10.0}) {
+            Scene scene({.gravity = {0, 0, 0}, .metre = metre, .scaleDistance = scale});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody* ground = scene.Rod(1.0, {0, 0, 3});
+            ground->SetFixed(true);
+            TYVDynRigidBody *wheel = scene.Body(nullptr, 1.0, {1, 1, 2}, {0, 0, 0}), *slide = scene.Rod(2.0, {2, 0, 0});
+            wheel->SetAngularDamping(0.0);
+            TYVDynHingeJoint* hinge = scene.Hinge(ground, wheel, {0, 0, 0}, {0, 0, 1});
+            TYVDynSliderJoint* slider =
+                scene.Join(scene.Factory()->CreateSliderJoint(ground, slide), {2, 0, 0}, {1, 0, 0});
+            auto* equation = scene.Keep(scene.Factory()->CreateEquationParameterJoint(wheel, slide));
+            equation->SetCoupledDofs(slider, hinge, 0, 0);
+            equation->SetCoefficient(0.3 * metre);
+            scene.solver->AddJoint(equation);
+            scene.SetVelocity(wheel, {}, {0, 0, 1.0});
+            scene.SetVelocity(slide, {0.3, 0, 0});
+            scene.Run(1.0);
+            EXPECT_NEAR(scene.Position(slide).x, 2.3, 1e-6);
+            EXPECT_NEAR(equation->GetCoefficient(), 0.3 * metre, 1e-9);
+        }
+    }
+}
+
+}  // namespace
