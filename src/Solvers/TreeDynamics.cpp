@@ -192,15 +192,27 @@ void TreeDynamics::ComputeClosing(std::vector<double>& displacement) {
     mass_.SolveFactor(displacement.data());
 }
 
+void TreeDynamics::CompleteClosing(std::vector<double>& displacement) {
+    if (errors_.empty()) return;
+    for (std::size_t j = 0; j < errors_.size(); ++j)
+        rightHandSides_[j] = -*errors_[j];
+    AddSmallestChange(displacement);
+}
+
 void TreeDynamics::ProjectVelocities(std::vector<double>& velocities) {
     if (errors_.empty()) return;
-    // The change alone goes through the factor, so that velocities that are right stay as they are to the last digit.
     std::fill(rightHandSides_.begin(), rightHandSides_.end(), 0.0);
+    AddSmallestChange(velocities);
+}
+
+/// That gives the rows the rates of `rightHandSides_`. The change alone goes through the factor, so that rates that are
+/// right stay as they are to the last digit.
+void TreeDynamics::AddSmallestChange(std::vector<double>& rates) {
     for (const Entry& entry : jacobian_)
-        At(rightHandSides_, entry.row) -= *entry.value * At(velocities, entry.dof);
-    change_.assign(velocities.size(), 0.0);
+        At(rightHandSides_, entry.row) -= *entry.value * At(rates, entry.dof);
+    change_.assign(rates.size(), 0.0);
     rows_.Project(rightHandSides_.data(), change_.data(), multipliers_.data());
     mass_.SolveFactor(change_.data());
     for (std::size_t i = 0; i < change_.size(); ++i)
-        velocities[i] += change_[i];
+        rates[i] += change_[i];
 }

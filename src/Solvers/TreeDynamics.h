@@ -39,6 +39,8 @@ public:
     double GetLargestError() const;
     /// Smallest displacement, measured by the masses that it moves, that takes the errors away to first order.
     void ComputeClosing(std::vector<double>& displacement);
+    /// The same on top of a displacement that is made anyway, from where the errors were measured.
+    void CompleteClosing(std::vector<double>& displacement);
     /// Changes the velocities as little as possible so that the rows hold.
     void ProjectVelocities(std::vector<double>& velocities);
 
@@ -63,6 +65,7 @@ private:
     }
     void ComputeMassMatrix();
     void ReadRows();
+    void AddSmallestChange(std::vector<double>& rates);
 
     const TreeEquations& equations_;
     VEQDynEvaluationList list_;

@@ -215,6 +215,7 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     for (VEQDynRRTree* tree : treesOfIsland_) {
         tree->GetIntegrator().newmarkBeta = simulator_->newmarkBeta;
         tree->GetIntegrator().newmarkGamma = simulator_->newmarkGamma;
+        if (GetIntegratorType() == TYVDyn_DASSL) tree->GetExactIntegration().Configure(solver_.GetConfiguration());
         const int result = tree->Advance();
         if (result == -1) {
             solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,

@@ -10,7 +10,7 @@
 #include "Model/VEQDynPhysicHelper.h"
 
 VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity)
-    : equations_(factory, parts, gravity), dynamics_(equations_) {
+    : equations_(factory, parts, gravity), dynamics_(equations_), exactIntegration_(dynamics_, equations_) {
     for (const TreeEquations::Link& link : equations_.GetLinks()) {
         int position = link.firstPosition, velocity = link.firstVelocity;
         for (const JointStep step : link.kind.steps) {
@@ -332,12 +332,18 @@ void VEQDynRRTree::AddDisplacement(const double* way) {
 }
 
 int VEQDynRRTree::Advance() {
-    integrator_.Integrate(method_, step_, GetAccelerations(), state_);
+    bool hasArrived = true;
+    if (method_ == TYVDyn_DASSL) {
+        hasArrived = exactIntegration_.Advance(step_, loads_, state_) >= 0;
+    } else {
+        integrator_.Integrate(method_, step_, GetAccelerations(), state_);
+    }
     if (!correction_.empty()) state_.Move(1.0, correction_);
     if (state_.IsSound()) CloseLoops();
     if (isFloating_ && state_.IsSound()) KeepMomentum();
-    if (!state_.IsSound()) {
-        const double end = state_.time;
+    exactIntegration_.Accept(state_);
+    if (!hasArrived || !state_.IsSound()) {
+        const double end = previous_.time + step_;
         TakeBack();
         state_.time = end;
         return -1;

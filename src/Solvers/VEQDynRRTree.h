@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include "Solvers/Dae/MechanismIntegration.h"
 #include "Solvers/TreeDynamics.h"
 #include "Solvers/VEQDynTimeIntegrator.h"
 
@@ -17,6 +18,8 @@ public:
 
     const TreeEquations& GetEquations() const { return equations_; }
     VEQDynTimeIntegrator& GetIntegrator() { return integrator_; }
+    /// That follows the motion to the tolerances of the configuration (TYVDyn_DASSL).
+    MechanismIntegration& GetExactIntegration() { return exactIntegration_; }
     TreeDynamics& GetDynamics() { return dynamics_; }
     const VEQDynRRDataForIntegrator& GetState() const { return state_; }
 
@@ -80,6 +83,7 @@ private:
     VEQDynRRDataForIntegrator previous_;  // before the step
     VEQDynRRDataForIntegrator expected_;  // after it, without forces that have bounds
     VEQDynTimeIntegrator integrator_;
+    MechanismIntegration exactIntegration_;
     std::vector<VEQDynWrench> loads_;       // on the bodies in this step, besides their weight
     std::vector<VEQDynWrench> jointLoads_;  // those of them that come from the joints of the tree
     std::vector<VEQDynWrench> loopDrives_;  // from the motors, friction and stops of the others, on body B

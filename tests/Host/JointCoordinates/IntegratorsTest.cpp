@@ -46,9 +46,9 @@ TEST(JointCoordinates, EveryIntegratorConvergesWithItsOrder) {
         EXPECT_GT(coarse / fine, 0.85 * std::pow(2.0, c.order)) << "integrator " << c.type;
         EXPECT_LT(fine, 0.1) << "integrator " << c.type;
     }
-    // These choose their own steps.
-    for (const TYVDynIntegratorType type : {TYVDyn_DOPRI45, TYVDyn_DASSL})
-        EXPECT_LT((SwingTop(type, 0.1) - exact).Norm(), 1e-5) << "integrator " << type;
+    // These choose their own steps, the second one by the tolerances of the solver's configuration.
+    EXPECT_LT((SwingTop(TYVDyn_DOPRI45, 0.1) - exact).Norm(), 1e-5);
+    EXPECT_LT((SwingTop(TYVDyn_DASSL, 0.1) - exact).Norm(), 1e-4);
 }
 
 }  // namespace
