@@ -85,21 +85,18 @@ bool SupportFaceClipper::LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Ve
 
 void SupportFaceClipper::NameDeepest(const FlatFace& flat, unsigned& element, unsigned (&vertices)[3]) const {
     // The contact is the origin of the plane.
-    const std::size_t count = flat.corners.size();
-    for (std::size_t i = 0; i < count; ++i) {
-        const auto& corner = flat.corners[i];
-        if (count == 1 || std::hypot(corner.x, corner.y) <= tolerance_) {
+    const double square = tolerance_ * tolerance_;
+    int edge = -1;
+    for (std::size_t i = 0; i < flat.corners.size(); ++i) {
+        const auto &from = flat.corners[i], &to = flat.corners[flat.Next(i)];
+        if (flat.corners.size() == 1 || from.x * from.x + from.y * from.y <= square) {
             return SetFeature(flat.face, true, false, static_cast<int>(i), element, vertices);
         }
+        const double dx = to.x - from.x, dy = to.y - from.y, area = from.x * dy - from.y * dx;
+        if (edge < 0 && area * area <= square * (dx * dx + dy * dy)) edge = static_cast<int>(i);
     }
-    for (std::size_t i = 0; i < count && flat.IsPolygon(); ++i) {
-        const auto &from = flat.corners[i], &to = flat.corners[flat.Next(i)];
-        const double dx = to.x - from.x, dy = to.y - from.y;
-        if (std::abs(from.x * dy - from.y * dx) <= tolerance_ * std::hypot(dx, dy)) {
-            return SetFeature(flat.face, false, true, static_cast<int>(i), element, vertices);
-        }
-    }
-    SetFeature(flat.face, false, false, 0, element, vertices);
+    const bool isOnEdge = flat.IsPolygon() && edge >= 0;
+    SetFeature(flat.face, false, isOnEdge, isOnEdge ? edge : 0, element, vertices);
 }
 
 void SupportFaceClipper::Flatten(FlatFace& flat, const VEQTYVTransformation* placement, double up) {
