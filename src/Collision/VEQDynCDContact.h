@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "Support/VEQTYV3Vector.h"
 
 /// One contact between operand A and operand B.
@@ -13,4 +15,7 @@ struct VEQDynCDContact {
     VEQTYV3Point point;    // world, on the surface of B; the deepest point of A is point − depth · normal
     VEQTYV3Vector normal;  // world, unit, from B towards A
     double depth = 0.0;    // positive when the shapes overlap
+
+    /// Shapes that reach to infinity may touch others nowhere, or without a direction.
+    bool IsSound() const { return std::isfinite(depth + point.SquareNorm()) && std::abs(normal.Norm() - 1.0) < 0.01; }
 };

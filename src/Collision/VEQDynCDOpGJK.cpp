@@ -42,8 +42,10 @@ void VEQDynCDOpGJK::ComputeProximity() {
     double enough = std::numeric_limits<double>::infinity();
     if (proximityMode == eTouchOnly) enough = GetTolerance();
     if (proximityMode == eWithinReach) enough = std::max(GetTolerance(), proximityTolerance);
-    const bool hasDirection = searchDirection_ != VEQTYV3Vector();
-    gap_ = pair_.FindGap(hasDirection ? searchDirection_ : -placementOfB.GetVector(), enough);
+    VEQTYV3Vector direction = placementA_.GetMatrix().MultTranspose(GetCustomDirection());
+    if (direction == VEQTYV3Vector()) direction = searchDirection_;
+    if (direction == VEQTYV3Vector()) direction = -placementOfB.GetVector();
+    gap_ = pair_.FindGap(direction, enough);
     searchDirection_ = gap_.normal;
 
     if (gap_.distance <= GetTolerance()) {
@@ -56,8 +58,18 @@ void VEQDynCDOpGJK::ComputeProximity() {
     }
 }
 
+VEQDynCDContact VEQDynCDOpGJK::FindDeepestContact() {
+    const VEQTYV3Vector direction = placementA_.GetMatrix().MultTranspose(GetCustomDirection());
+    if (direction == VEQTYV3Vector()) return pair_.FindDeepestContact(gap_);
+    if (a_->GetKind() == ePoint && b_->GetKind() == eMesh) {
+        const VEQDynCDContact nearest = pair_.FindDeepestContact(gap_);
+        if (!(nearest.depth * Dot(nearest.normal, direction) >= GetTolerance())) return nearest;
+    }
+    return pair_.FindContactAlong(direction, 0.1 * GetTolerance());
+}
+
 TYVDynHRESULT VEQDynCDOpGJK::ComputeContacts() {
-    const VEQDynCDContact deepest = pair_.FindDeepestContact(gap_);
+    const VEQDynCDContact deepest = FindDeepestContact();
     const VEQTYVTransformation placementOfB = placementA_.Inverse() * placementB_;
     for (VEQDynCDContact contact : clipper_.Run({*a_, *b_, placementOfB}, deepest, GetTolerance())) {
         contact.point = placementA_ * VEQTYV3Point(contact.point);

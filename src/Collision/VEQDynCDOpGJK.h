@@ -27,6 +27,8 @@ public:
 private:
     void ComputeProximity() override;
     TYVDynHRESULT ComputeContacts() override;
+    /// In the frame of A.
+    VEQDynCDContact FindDeepestContact();
 
     ConvexPair pair_;
     ConvexPair::Gap gap_{};

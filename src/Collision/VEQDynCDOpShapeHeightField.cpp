@@ -50,6 +50,11 @@ void VEQDynCDOpShapeHeightField::ComputeProximity() {
     if (!intersecting_ && proximityMode != eTouchOnly) FindNearestGround();
 }
 
+TYVDynHRESULT VEQDynCDOpShapeHeightField::ComputeContacts() {
+    if (a_->GetKind() == eCapsule || a_->GetKind() == eCylinder) FollowCustomDirection();
+    return TYVDynSuccess;
+}
+
 /// Cells within a margin of the shape, seen from above.
 bool VEQDynCDOpShapeHeightField::FindRange(double margin, Range& range) const {
     const VEQDynHeightField& field = Field();

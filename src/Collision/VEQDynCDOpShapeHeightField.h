@@ -20,6 +20,7 @@ public:
 
 protected:
     void ComputeProximity() final;
+    TYVDynHRESULT ComputeContacts() final;
     /// Finds the contacts of a shape that may touch the ground.
     virtual void CollideGround() = 0;
     /// Whether ground that comes within the tolerance of the shape always touches it.

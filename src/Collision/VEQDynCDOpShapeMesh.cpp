@@ -254,11 +254,12 @@ TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {
             if (hit.deepest.depth <= 1.1 * least) AddContacts(hit);
         }
     }
-    KeepWantedContacts();
     for (VEQDynCDContact& contact : contacts_) {
         contact.point = placementA_ * VEQTYV3Point(contact.point);
         contact.normal = placementA_ * contact.normal;
     }
+    FollowCustomDirection();
+    KeepWantedContacts();
     return contacts_.empty() ? TYVDynFailure : TYVDynSuccess;
 }
 

@@ -279,15 +279,6 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     }
 }
 
-namespace {
-
-/// Shapes that reach to infinity touch others nowhere, or without a direction.
-bool IsSound(const VEQDynCDContact& contact) {
-    return std::isfinite(contact.depth + contact.point.SquareNorm()) && std::abs(contact.normal.Norm() - 1.0) < 0.01;
-}
-
-}  // namespace
-
 /// Shapes are in the host's units.
 void VEQDynCollisionDetection::FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b,
                                             Worker& worker) const {
@@ -297,7 +288,6 @@ void VEQDynCollisionDetection::FindContacts(const VEQDynCollidable& a, const VEQ
     worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
                                    {b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())},
                                    &contacts);
-    std::erase_if(contacts, [](const VEQDynCDContact& contact) { return !IsSound(contact); });
     if (contacts.size() > manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
         VEQDynCollisionReduction::Run(contacts, 0);
     }

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <limits>
+
+#include "Collision/OperatorRecords.h"
 
 VEQDynCollisionDetectionOp::VEQDynCollisionDetectionOp(VEQMemAllocator& allocator, const VEQDynShape& a,
                                                        const VEQDynShape& b)
@@ -16,6 +19,14 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::Reset(const VEQDynShape& a, const VEQD
     collisionMode = eAllContacts;
     proximityMode = eTouchOnly;
     proximityTolerance = 1e-35;
+    customDirection_ = {};
+    return TYVDynSuccess;
+}
+
+TYVDynHRESULT VEQDynCollisionDetectionOp::SetCustomDirection(const VEQTYV3Vector& direction) {
+    constexpr double leastSquare = std::numeric_limits<float>::epsilon();
+    customDirection_ = direction.SquareNorm() < leastSquare ? VEQTYV3Vector() : direction;
+    customDirection_.Normalize();
     return TYVDynSuccess;
 }
 
@@ -23,15 +34,57 @@ void VEQDynCollisionDetectionOp::PrintInfo() const {
     std::printf("Info:\tNbContacts\t%d\n", static_cast<int>(contacts_.size()));
 }
 
+namespace {
+
+/// Ends the list of features that a search began or ended with: operators go by directions instead.
+void WriteNoFeatures(VEQDynOperatorRecordWriter& writer) {
+    writer.Write(-1);
+    writer.Write(-1);
+}
+
+}  // namespace
+
+void VEQDynCollisionDetectionOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {
+    writer.Write(proximityMode);
+    writer.Write(collisionMode);
+    for (const double length : {proximityTolerance, tolerance_, a_->GetDiameter()})
+        writer.Write(length);
+    writer.Write(2);
+    writer.Write(a_);
+    writer.Write(b_);
+    WriteRecord(writer, placementA_);
+    WriteRecord(writer, placementB_);
+    WriteNoFeatures(writer);
+    if (customDirection_ != VEQTYV3Vector()) WriteRecord(writer, customDirection_);
+}
+
+void VEQDynCollisionDetectionOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {
+    WriteNoFeatures(writer);
+    writer.Write(static_cast<int>(inProximity_));
+    writer.Write(distance_);
+    writer.Write(static_cast<int>(intersecting_));
+    WriteRecord(writer, contacts_);
+}
+
 TYVDynHRESULT VEQDynCollisionDetectionOp::Compute() {
-    intersecting_ = inProximity_ = false;
-    distance_ = -1.0;
-    separationNormal_ = {};
-    contacts_.clear();
-    tolerance_ = ComputeTolerance();
-    if (PreTest()) return TYVDynSuccess;
-    ComputeProximity();
-    return intersecting_ && collisionMode != eFlagsOnly ? ComputeContacts() : TYVDynSuccess;
+    const TYVDynHRESULT status = RunStage(0);
+    return intersecting_ && collisionMode != eFlagsOnly ? RunStage(1) : status;
+}
+
+TYVDynHRESULT VEQDynCollisionDetectionOp::RunStage(int stage) {
+    TYVDynHRESULT status = TYVDynSuccess;
+    if (stage == 0) {
+        intersecting_ = inProximity_ = false;
+        distance_ = -1.0;
+        separationNormal_ = {};
+        contacts_.clear();
+        tolerance_ = ComputeTolerance();
+        ComputeProximity();
+    } else if (stage == 1) {
+        status = ComputeContacts();
+    }
+    std::erase_if(contacts_, [](const VEQDynCDContact& contact) { return !contact.IsSound(); });
+    return status;
 }
 
 double VEQDynCollisionDetectionOp::ComputeTolerance() const {
@@ -53,6 +106,18 @@ void VEQDynCollisionDetectionOp::KeepWantedContacts() {
     for (const VEQDynCDContact& contact : contacts_)
         deepest = std::max(deepest, contact.depth);
     std::erase_if(contacts_, [&](const VEQDynCDContact& contact) { return contact.depth < deepest - tolerance_; });
+}
+
+void VEQDynCollisionDetectionOp::FollowCustomDirection() {
+    if (customDirection_ == VEQTYV3Vector()) return;
+    constexpr double steep = 0.5;  // cosine; beyond it a face would throw A far away
+    std::erase_if(contacts_, [&](const VEQDynCDContact& c) { return !(Dot(c.normal, customDirection_) > 0.0); });
+    for (VEQDynCDContact& contact : contacts_) {
+        const VEQTYV3Point onA = contact.point - contact.depth * contact.normal;
+        contact.depth /= std::max(Dot(contact.normal, customDirection_), steep);
+        contact.normal = customDirection_;
+        contact.point = onA + contact.depth * contact.normal;
+    }
 }
 
 VEQDynCDContact* VEQDynCollisionDetectionOp::AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal,

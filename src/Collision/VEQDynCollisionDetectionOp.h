@@ -27,13 +27,24 @@ public:
     VEQDynCollisionDetectionOp(const VEQDynCollisionDetectionOp&) = delete;
     VEQDynCollisionDetectionOp& operator=(const VEQDynCollisionDetectionOp&) = delete;
 
-    /// Takes two other shapes of the same kinds and goes back to the default modes and tolerances.
+    /// Takes two other shapes of the same kinds and goes back to the default modes and tolerances, without a direction.
     virtual TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b);
     void SetPlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b) {
         placementA_ = a;
         placementB_ = b;
     }
+    /// Lets contacts push A along a direction of the caller's, in world axes, instead of the shortest way: two convex
+    /// shapes, convex shapes on the surface of a mesh, capsules and cylinders on a height field. A point leaves a mesh
+    /// so only by faces that look that way. Other pairs have one way out. Next to no length takes the direction back.
+    TYVDynHRESULT SetCustomDirection(const VEQTYV3Vector& direction);
+
+    /// One stage of a run alone, in this order: 0 tells whether the shapes touch, 1 finds the contacts that the first
+    /// stage has left out. Later stages have nothing to add.
+    TYVDynHRESULT RunStage(int stage);
+
     int GetOperatorType() const override { return VEQDynPolyMeshOpType_CollisionDetection; }
+    void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
+    void RecordOutputs(VEQDynOperatorRecordWriter& writer) const override;
     void PrintInfo() const override;
 
     CollisionMode collisionMode = eAllContacts;
@@ -54,8 +65,6 @@ public:
 protected:
     /// Fails only when the shapes touch but their contacts could not be found.
     TYVDynHRESULT Compute() override;
-    /// A cheap test that may settle the pair.
-    virtual bool PreTest() { return false; }
     /// Sets the flags and, when asked, distance and separation normal.
     virtual void ComputeProximity() = 0;
     /// For shapes that touch.
@@ -63,6 +72,11 @@ protected:
 
     /// For operators that find their contacts together: leaves those that the collision mode asks for.
     void KeepWantedContacts();
+    /// Unit vector, or zero.
+    const VEQTYV3Vector& GetCustomDirection() const { return customDirection_; }
+    /// For operators that find the shortest ways out: turns them into the caller's direction, if there is one. Faces
+    /// that do not look that way are left out.
+    void FollowCustomDirection();
     /// The new contact; null when the collision mode leaves it out.
     VEQDynCDContact* AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA,
                                 int elementB);
@@ -81,4 +95,5 @@ private:
     double ComputeTolerance() const;
 
     double tolerance_ = 0.0;
+    VEQTYV3Vector customDirection_;
 };

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <cstdio>
 
-#include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "Collision/OperatorRecords.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 
 namespace {
@@ -57,30 +57,6 @@ double GetReach(const VEQDynShape& shape, const VEQDynShape& other,
                 const VEQDynCollisionDetectionOpProxy::CollisionDescription& last) {
     if (shape.GetDiameter() > 0.0) return shape.GetDiameter();
     return (last.placementA.GetVector() - last.placementB.GetVector()).Norm() + other.GetDiameter();
-}
-
-void Write(VEQDynOperatorRecordWriter& writer, const VEQTYV3Vector& v) {
-    const double components[] = {v.x, v.y, v.z};
-    writer.Write(components);
-}
-
-void Write(VEQDynOperatorRecordWriter& writer, const VEQTYVTransformation& placement) {
-    Write(writer, placement.GetVector());
-    for (int i = 0; i < 3; ++i)
-        Write(writer, {placement.GetMatrix()(i, 0), placement.GetMatrix()(i, 1), placement.GetMatrix()(i, 2)});
-}
-
-void Write(VEQDynOperatorRecordWriter& writer, const VEQTYVArray<VEQDynCDContact>& contacts) {
-    for (int i = 0; i < contacts.Size(); ++i) {
-        const VEQDynCDContact& contact = contacts[i];
-        writer.Write(i);
-        writer.Write(static_cast<int>(contact.elementA));
-        writer.Write(static_cast<int>(contact.elementB));
-        Write(writer, contact.point);
-        Write(writer, contact.normal);
-        writer.Write(contact.depth);
-    }
-    writer.Write(contacts.Size());
 }
 
 }  // namespace
@@ -265,8 +241,8 @@ void VEQDynCollisionDetectionOpProxy::RecordInputs(VEQDynOperatorRecordWriter& w
         writePair(record);
         writer.Write(record.GetHashKeyPart(0));
         writer.Write(record.GetHashKeyPart(1));
-        Write(writer, a);
-        Write(writer, b);
+        WriteRecord(writer, a);
+        WriteRecord(writer, b);
         writer.Write(collisionMode);
         writer.Write(proximityMode);
     };
@@ -280,8 +256,8 @@ void VEQDynCollisionDetectionOpProxy::RecordInputs(VEQDynOperatorRecordWriter& w
         writer.Write(static_cast<int>(result.inProximity));
         writer.Write(result.distance);
         writer.Write(static_cast<int>(result.intersecting));
-        Write(writer, result.separationNormal);
-        Write(writer, result.contacts);
+        WriteRecord(writer, result.separationNormal);
+        WriteRecord(writer, result.contacts);
     });
     writeQuestion(pair_, placementA_, placementB_, collisionMode_, proximityMode_);
     writer.Write(manifoldDepthRange);
@@ -292,7 +268,7 @@ void VEQDynCollisionDetectionOpProxy::RecordOutputs(VEQDynOperatorRecordWriter& 
     writer.Write(static_cast<int>(description_.inProximity));
     writer.Write(description_.distance);
     writer.Write(static_cast<int>(description_.intersecting));
-    Write(writer, description_.contacts);
+    WriteRecord(writer, description_.contacts);
 }
 
 void VEQDynCollisionDetectionOpProxy::PrintInfo() const {

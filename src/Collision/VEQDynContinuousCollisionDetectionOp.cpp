@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <limits>
 
-#include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "Collision/OperatorRecords.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Meshes/VEQDynTriangle.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
@@ -21,8 +21,7 @@ constexpr double infinity = std::numeric_limits<double>::infinity();
 void VEQDynContinuousCollisionDetectionOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {
     VEQDynCollisionDetectionOp::RecordInputs(writer);
     writer.Write(1);
-    const double way[] = {displacement.x, displacement.y, displacement.z};
-    writer.Write(way);
+    WriteRecord(writer, displacement);
 }
 
 TYVDynHRESULT VEQDynContinuousCollisionDetectionOp::Compute() {

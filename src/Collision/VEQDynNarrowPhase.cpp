@@ -35,7 +35,7 @@ bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vec
     const bool hasRaysA = a.shape->GetMetaData().GetNbRays() > 0, hasRaysB = b.shape->GetMetaData().GetNbRays() > 0;
     if (hasRaysA && !hasRaysB && IsGround(*b.shape)) return CastRays(a, b, false, contacts);
     if (hasRaysB && !hasRaysA && IsGround(*a.shape)) return CastRays(b, a, true, contacts);
-    if ((a.shape->GetBoundingShape() || b.shape->GetBoundingShape()) && !PassesBoundingShapes(a, b)) return false;
+    if (!PassesBoundingShapes(a, b)) return false;
 
     const TYVDynShapeEnum kindA = a.shape->GetKind(), kindB = b.shape->GetKind();
     if (kindA == eCompound) return DispatchParts(a, b, false, contacts);
@@ -73,13 +73,14 @@ bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, 
         contact.point = ground.placement * VEQTYV3Point(hit->point);
         contact.normal = ground.placement * hit->normal;
         contact.depth = ray.length - hit->distance;
-        contacts->push_back(swapped ? Swap(contact) : contact);
+        if (contact.IsSound()) contacts->push_back(swapped ? Swap(contact) : contact);
     }
     return touches;
 }
 
-/// Coarser shapes around the two may tell that they are apart; a pair of them that no operator knows tells nothing.
 bool VEQDynNarrowPhase::PassesBoundingShapes(const Operand& a, const Operand& b) {
+    const bool hasA = a.shape->GetBoundingShape(), hasB = b.shape->GetBoundingShape();
+    if (!hasA && !hasB) return true;
     const auto bounding = [](const Operand& operand) {
         const VEQTYVTransformation* placement = operand.shape->GetBoundingShapePlacement();
         return Operand{operand.shape->GetBoundingShape(),
@@ -91,7 +92,6 @@ bool VEQDynNarrowPhase::PassesBoundingShapes(const Operand& a, const Operand& b)
         if (known) return RunOperator(x, y, false, nullptr);
         return !knownSwapped || RunOperator(y, x, true, nullptr);
     };
-    const bool hasA = a.shape->GetBoundingShape(), hasB = b.shape->GetBoundingShape();
     if (hasA && hasB && !mayTouch(bounding(a), bounding(b))) return false;
     if (hasA && !mayTouch(bounding(a), b)) return false;
     return !hasB || mayTouch(a, bounding(b));

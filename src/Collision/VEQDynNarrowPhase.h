@@ -20,6 +20,8 @@ public:
     /// Appends the contacts, with A and B as given; null: only tells whether the shapes touch. Pairs that no operator
     /// knows never do.
     bool ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts);
+    /// Coarser shapes around the two may tell that they are apart; a pair of them that no operator knows tells nothing.
+    bool PassesBoundingShapes(const Operand& a, const Operand& b);
 
 private:
     bool DispatchParts(const Operand& compound, const Operand& other, bool swapped,
@@ -28,7 +30,6 @@ private:
                          std::vector<VEQDynCDContact>* contacts);
     static bool CastRays(const Operand& carrier, const Operand& ground, bool swapped,
                          std::vector<VEQDynCDContact>* contacts);
-    bool PassesBoundingShapes(const Operand& a, const Operand& b);
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
 
     CollisionOperators operators_;
