@@ -100,4 +100,30 @@ TEST(BothModes, MoveAnyMechanismAlike) {
     }
 }
 
+/// What a ball joint holds between welded bodies is held anyway, but for rounding errors.
+TEST(BothModes, ABallJointBetweenWeldedBodiesDoesNoHarm) {
+    for (const double x : {0.37, -0.81, 0.59, 0.93}) {
+        Vector ends[2];
+        for (const bool isRedundant : {false, true}) {
+            Scene scene({.step = 1e-3});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody* ground = scene.Rod(1.0, {});
+            ground->SetFixed(true);
+            TYVDynRigidBody* first = scene.Rod(1.0, {0.3, 0.1, x});
+            TYVDynRigidBody* second = scene.Rod(2.0, {0.7, x, 0.2});
+            second->RotateAroundAxis(0, 0, 0, x, 0.3, 0.2, 0.9);
+            scene.Hinge(ground, first, {0.1, x, 0.3}, {0.4, 0.7, x});
+            scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(first, second)));
+            if (isRedundant) {
+                TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(first, second));
+                ball->SetAnchorPoint(x, 0.2, 0.7);
+                scene.solver->AddJoint(ball);
+            }
+            scene.Run(0.5);
+            ends[isRedundant] = scene.Position(second);
+        }
+        EXPECT_LT((ends[1] - ends[0]).Norm(), 1e-9);
+    }
+}
+
 }  // namespace
