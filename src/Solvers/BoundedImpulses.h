@@ -70,6 +70,7 @@ private:
     void Push(Row& row, double impulse);
     void Silence(Row& row);
     void Relax(Row& row);
+    void MeasureDrives();
     bool SolveDrives();
     void SolveContact(const Contact& contact);
 
