@@ -29,6 +29,7 @@ class TYVDynCollisionLayer;
 class TYVDynCompound;
 class TYVDynConeCircleTangencyJoint;
 class TYVDynConeConeTangencyJoint;
+class TYVDynConstantVelocityJoint;
 class TYVDynConstraintCollisionModel;
 class TYVDynCustomShape;
 class TYVDynCylinder;
@@ -89,6 +90,7 @@ class TYVDynSphere;
 class TYVDynSphereSet;
 class TYVDynSpring;
 class TYVDynTorsionSpring;
+class TYVDynUniversalJoint;
 class TYVDynWorld;
 class VEQDynExpressionManager;
 class VEQDynImplClass;
@@ -223,6 +225,8 @@ public:
     virtual TYVDyn6DoFJoint* Create6DoFJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointCurveJoint* CreatePointCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
+    virtual TYVDynUniversalJoint* CreateUniversalJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynConstantVelocityJoint* CreateConstantVelocityJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynEquationParameterJoint* CreateEquationParameterJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
     // Geometric joints: A and B carry one element each

@@ -67,6 +67,7 @@
 #include <TYVDynamics/TYVDynTangencyJoints.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 #include <TYVDynamics/TYVDynToolsOp.h>
+#include <TYVDynamics/TYVDynUniversalJoint.h>
 #include <TYVDynamics/TYVDynWorld.h>
 #include <TYVDynamics/VEQDynAssert.h>
 #include <TYVDynamics/VEQDynMutex.h>

@@ -96,6 +96,13 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
         case ePointToPoint:
             kind = {{eTurnFreely}, {Point(0), Point(1), Point(2)}};
             return true;
+        case eUniversal:
+            kind = {{eTurnY, eTurnZ}, {Point(0), Point(1), Point(2), Across(1, 2)}};
+            return true;
+        case eConstantVelocity:
+            kind.conditions = {Point(0), Point(1), Point(2), {JointCondition::eTwist, 2, 1}};
+            kind.onlyCloses = true;
+            return true;
         case eRigid:
             kind = DescribeRigidJoint(static_cast<const VEQDynRigidJoint&>(joint));
             return true;

@@ -27,6 +27,8 @@ struct JointCondition {
     enum Type : char {
         ePoint,   // coordinate `a` of frame B's origin
         eAcross,  // cosine between axis `a` of frame A and axis `b` of frame B
+        eTwist,   // entry (`a`, `b`) of frame B's rotation less the opposite one: no turn about the third axis besides
+                  // the shortest one that bends it
         eGuided,  // error `a` of frame A's origin on a guide that body B carries, of version `b`
     };
     Type type;

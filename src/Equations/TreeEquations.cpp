@@ -191,6 +191,10 @@ RealPtr Accelerate(const JointCondition& condition, const RelativeMotion& motion
     const VectorPtr spin = motion.velocity->GetW();
     if (condition.type == JointCondition::ePoint)
         return (rotation * (acceleration->GetV() + (spin ^ motion.velocity->GetV())))[condition.a];
+    if (condition.type == JointCondition::eTwist) {
+        return Accelerate({JointCondition::eAcross, condition.a, condition.b}, motion, acceleration) -
+               Accelerate({JointCondition::eAcross, condition.b, condition.a}, motion, acceleration);
+    }
     const VectorPtr axis = Constant(
         motion.placement->GetFactory(),
         VEQTYV3Vector(condition.b == 0 ? 1.0 : 0.0, condition.b == 1 ? 1.0 : 0.0, condition.b == 2 ? 1.0 : 0.0));
@@ -275,9 +279,10 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
             AddRow(point.errors[condition.a], point.accelerations[condition.a], point.biases[condition.a]);
             continue;
         }
-        const RealPtr error = condition.type == JointCondition::ePoint
-                                  ? motion.placement->GetTranslation()[condition.a]
-                                  : (*motion.placement->GetRotation())(condition.a, condition.b);
+        const auto& rotation = *motion.placement->GetRotation();
+        RealPtr error = condition.type == JointCondition::ePoint ? motion.placement->GetTranslation()[condition.a]
+                                                                 : rotation(condition.a, condition.b);
+        if (condition.type == JointCondition::eTwist) error -= rotation(condition.b, condition.a);
         AddRow(error, Accelerate(condition, motion, motion.acceleration), Accelerate(condition, motion, motion.bias));
     }
 }

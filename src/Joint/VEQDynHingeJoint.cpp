@@ -16,18 +16,22 @@ void VEQDynHingeJoint::AddRows(JointRows& rows) {
     rows.HoldPoint();
     rows.HoldMainAxis();
     if (law_.limits.IsOn()) lastAngle_ = ContinueAngle(MeasureAngle(pose, 0), lastAngle_);
-    rows.AddLaw(DOF_ROTATE, pose.GetAxisA(0), lastAngle_, law_, ComputeFrictionTorque(pose));
+    const double friction =
+        HasFriction(law_.friction) ? bearing_.ComputeFriction(law_.friction, BearingLoad(*this, pose)) : 0.0;
+    rows.AddLaw(DOF_ROTATE, pose.GetAxisA(0), lastAngle_, law_, friction);
 }
 
-double VEQDynHingeJoint::ComputeFrictionTorque(const JointPose& pose) const {
-    if (!HasFriction(law_.friction)) return 0.0;
-    const BearingLoad load(*this, pose);
-    double torque =
-        bearing_.pinRadius * std::hypot(load.force.y, load.force.z) + bearing_.axialArm * std::abs(load.force.x);
-    if (bearing_.pinLength != 0.0) {
-        torque += bearing_.pinRadius / bearing_.pinLength * std::hypot(load.torque.y, load.torque.z);
-    }
-    return load.ComputeFriction(law_.friction, eTurning, torque, bearing_.preload);
+double VEQDynHingeJoint::Bearing::ComputeFriction(const FrictionLaw& law, const BearingLoad& load) const {
+    double torque = pinRadius * std::hypot(load.force.y, load.force.z) + axialArm * std::abs(load.force.x);
+    if (pinLength != 0.0) torque += pinRadius / pinLength * std::hypot(load.torque.y, load.torque.z);
+    return load.ComputeFriction(law, eTurning, torque, preload);
+}
+
+void VEQDynHingeJoint::Bearing::ConvertUnits(const UnitChange& units) {
+    units.Length(axialArm);
+    units.Length(pinRadius);
+    units.Length(pinLength);
+    units.Torque(preload);
 }
 
 void VEQDynHingeJoint::SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b) {
@@ -49,8 +53,5 @@ void VEQDynHingeJoint::UpdateDofValues(bool withPositions) {
 void VEQDynHingeJoint::ConvertUnits(const UnitChange& units) {
     VEQDynJoint::ConvertUnits(units);
     law_.ConvertUnits(units, DOF_ROTATE);
-    units.Length(bearing_.axialArm);
-    units.Length(bearing_.pinRadius);
-    units.Length(bearing_.pinLength);
-    units.Torque(bearing_.preload);
+    bearing_.ConvertUnits(units);
 }

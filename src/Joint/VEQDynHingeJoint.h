@@ -24,6 +24,10 @@ public:
         double pinRadius = 1.0;
         double pinLength = 1.0;
         double preload = 0.0;
+
+        /// Torque that friction can hold against, under a load whose x axis is the pin's.
+        double ComputeFriction(const FrictionLaw& law, const BearingLoad& load) const;
+        void ConvertUnits(const UnitChange& units);
     };
     void SetFrictionGeometry(const Bearing& bearing);
     const Bearing& GetFrictionGeometry() const { return bearing_; }
@@ -38,7 +42,6 @@ private:
     ~VEQDynHingeJoint() override = default;
     void AddRows(JointRows& rows) override;
     VEQDynDofInfo GetOwnDofInfo(int) const override { return DofAlongFrameA(0, DOF_ROTATE); }
-    double ComputeFrictionTorque(const JointPose& pose) const;
 
     VEQDynDofLaw law_;
     Bearing bearing_;

@@ -1,7 +1,6 @@
 #include <TYVDynamics/TYVDynHingeJoint.h>
 
-#include "Facades/Joints/HostJoints.h"
-#include "Joint/VEQDynHingeJoint.h"
+#include "Facades/Joints/HostBearing.h"
 
 TYVDynHingeJoint* TYVDynFactory::CreateHingeJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
     return Publish<TYVDynHingeJoint>(MakeJoint<VEQDynHingeJoint>(allocator_, GetBody(a), GetBody(b)));
@@ -61,17 +60,11 @@ double TYVDynHingeJoint::GetFrictionCoefficient() const {
 }
 
 void TYVDynHingeJoint::SetSpringParameters(const double values[4]) {
-    GetTYVDynHingeJointImpl().SetFrictionGeometry(
-        {ToImplDistance(*GetTYVDynFactory(), values[0]), ToImplDistance(*GetTYVDynFactory(), values[1]),
-         ToImplDistance(*GetTYVDynFactory(), values[2]), ToImplTorque(*GetTYVDynFactory(), values[3])});
+    GetTYVDynHingeJointImpl().SetFrictionGeometry(ReadBearing(*GetTYVDynFactory(), values));
 }
 
 double* TYVDynHingeJoint::GetSpringParameters(double values[4]) const {
-    const auto& stored = GetTYVDynHingeJointImpl().GetFrictionGeometry();
-    values[0] = FromImplDistance(*GetTYVDynFactory(), stored.axialArm);
-    values[1] = FromImplDistance(*GetTYVDynFactory(), stored.pinRadius);
-    values[2] = FromImplDistance(*GetTYVDynFactory(), stored.pinLength);
-    values[3] = FromImplTorque(*GetTYVDynFactory(), stored.preload);
+    WriteBearing(*GetTYVDynFactory(), GetTYVDynHingeJointImpl().GetFrictionGeometry(), values);
     return values;
 }
 

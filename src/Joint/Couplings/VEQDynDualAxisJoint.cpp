@@ -29,6 +29,7 @@ void VEQDynDualAxisJoint::SetAxisOf(int axis, VEQTYV3Vector direction, VEQTYV3Ve
         SetFrameOrientation(world);
     }
     valid_ = HasDirection(0) && HasDirection(1);
+    AxesChanged();
     WakeBodies();
 }
 

@@ -51,6 +51,9 @@ protected:
     VEQTYV3Point GetPoint(int axis) const { return GetCarrier(axis).GetTransformationRef() * axes_[axis].point; }
     bool HasDirection(int axis) const { return axes_[axis].direction.SquareNorm() > 0.0; }
 
+    /// Called after every change of an axis.
+    virtual void AxesChanged() {}
+
 private:
     void SetAxisOf(int axis, VEQTYV3Vector direction, VEQTYV3Vector second, const VEQDynPositionable* relativeTo);
     void GetAxisOf(int axis, VEQTYV3Vector& direction, VEQTYV3Vector& second) const {

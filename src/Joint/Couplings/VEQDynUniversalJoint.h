@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Joint/Couplings/VEQDynDualAxisJoint.h"
+#include "Joint/VEQDynHingeJoint.h"
+
+/// Joins two shafts, the axes of both bodies, at a point: they may bend there, but one turns the other along.
+///
+/// The universal joint has a cross between them with one arm on either body, the second vectors of the axes, which stay
+/// at right angles: the bodies turn about one arm each. The constant-velocity joint keeps turns about the shafts equal
+/// at any bend.
+class VEQDynUniversalJoint final : public VEQDynDualAxisJoint {
+public:
+    /// `eUniversal` or `eConstantVelocity`.
+    VEQDynUniversalJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type)
+        : VEQDynDualAxisJoint(allocator, a, b, type, 2) {
+        valid_ = false;  // until both axes are known
+    }
+    const char* GetClassName() const override { return "VEQDynUniversalJoint"; }
+
+    // Friction in the bearings of the arms; it acts in joint coordinates only
+
+    /// Over the speed of turning; false when a value had to be corrected.
+    bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient, double highSpeed);
+    double GetFrictionCoefficient() const { return friction_.staticCoefficient; }
+    void SetFrictionGeometry(int arm, const VEQDynHingeJoint::Bearing& bearing);
+    const VEQDynHingeJoint::Bearing& GetFrictionGeometry(int arm) const { return bearings_[arm]; }
+
+    void UpdateDofValues(bool withPositions) override;
+    /// The last angle is that by which the arms have left the square, or the shafts have turned apart.
+    void GetRelativePosition(double (&position)[6]) const override;
+    void ConvertUnits(const UnitChange& units) override;
+
+private:
+    ~VEQDynUniversalJoint() override = default;
+    bool HasCross() const { return GetJointType() == eUniversal; }
+    void AxesChanged() override;
+    void AddRows(JointRows& rows) override;
+    VEQDynDofInfo GetOwnDofInfo(int i) const override;
+    double MeasureTwist() const;
+
+    FrictionLaw friction_;
+    VEQDynHingeJoint::Bearing bearings_[2];
+};

@@ -1,0 +1,108 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "tests/Host/Scene.h"
+
+// Two shafts, in bearings of their own, are joined where they meet, at an angle.
+
+namespace {
+
+struct Shafts : Scene {
+    Shafts(bool jointCoordinates, bool reversed, double metre, double angle)
+        : Scene({.gravity = {0, 0, 0}, .step = 2e-3, .metre = metre}), bend{std::cos(angle), std::sin(angle), 0} {
+        if (jointCoordinates) solver->EnableRRMode();
+        TYVDynRigidBody* ground = Rod(1.0, {0, 0, 3});
+        ground->SetFixed(true);
+        first = Shaft({-0.5, 0, 0});
+        second = Shaft(0.5 * bend);
+        Hinge(ground, first, {-0.5, 0, 0}, {1, 0, 0});
+        Hinge(ground, second, 0.5 * bend, bend);
+        a = reversed ? second : first;
+        b = reversed ? first : second;
+    }
+    TYVDynRigidBody* Shaft(const Vector& at) {
+        TYVDynRigidBody* shaft = Body(nullptr, 1.0, {0.1, 0.1, 0.1}, at);
+        shaft->SetAutoSleep(false);
+        shaft->SetAngularDamping(0.0);
+        return shaft;
+    }
+    double Spin(TYVDynRigidBody* shaft) const {
+        Vector w;
+        shaft->GetAngularVelocity(w.x, w.y, w.z);
+        const Vector along = shaft == first ? Vector{1, 0, 0} : bend;
+        return w.x * along.x + w.y * along.y + w.z * along.z;
+    }
+    /// Of the first shaft.
+    double Angle() const {
+        double r[3][3];
+        first->GetRotationMatrix(r);
+        return std::atan2(r[2][1], r[1][1]);
+    }
+
+    Vector bend;
+    TYVDynRigidBody *first, *second, *a, *b;
+};
+
+/// The second shaft turns at cos β / (1 − sin² β cos² φ) of the first one's speed, where φ is the angle of the first
+/// arm from the plane of the shafts.
+TEST(UniversalJoint, DrivesTheSecondShaftUnevenly) {
+    const double angle = Degrees(30);
+    for (const bool jointCoordinates : {false, true}) {
+        for (const bool reversed : {false, true}) {
+            for (const double metre : {1.0, 1000.0}) {
+                Shafts shafts(jointCoordinates, reversed, metre, angle);
+                auto* joint = shafts.Keep(shafts.Factory()->CreateUniversalJoint(shafts.a, shafts.b));
+                // The first shaft's arm stands upright, the second one's in the plane.
+                const Vector inPlane = {-std::sin(angle), std::cos(angle), 0};
+                if (reversed) {
+                    joint->SetFirstAxis(inPlane.x, inPlane.y, 0);
+                    joint->SetSecondAxis(0, 0, 1);
+                } else {
+                    joint->SetFirstAxis(0, 0, 1);
+                    joint->SetSecondAxis(inPlane.x, inPlane.y, 0);
+                }
+                joint->SetAnchorPoint(0, 0, 0);
+                shafts.solver->AddJoint(joint);
+                EXPECT_EQ(joint->GetJointType(), eUniversal);
+                EXPECT_EQ(joint->GetNbDof(), 2);
+                shafts.SetVelocity(shafts.first, {}, {3, 0, 0});
+                for (int i = 0; i < 10; ++i) {
+                    shafts.Run(0.1);
+                    const double phi = shafts.Angle() + std::numbers::pi / 2.0;
+                    const double ratio = std::cos(angle) / (1.0 - std::pow(std::sin(angle) * std::cos(phi), 2));
+                    EXPECT_GT(shafts.Spin(shafts.first), 1.0);
+                    EXPECT_NEAR(shafts.Spin(shafts.second) / shafts.Spin(shafts.first), ratio, 2e-3)
+                        << jointCoordinates << reversed << metre << " after " << shafts.solver->GetTime();
+                }
+            }
+        }
+    }
+}
+
+TEST(ConstantVelocityJoint, DrivesTheSecondShaftEvenlyAtAnyAngle) {
+    for (const double angle : {0.0, 20.0, 45.0, 80.0}) {
+        for (const bool jointCoordinates : {false, true}) {
+            for (const bool reversed : {false, true}) {
+                Shafts shafts(jointCoordinates, reversed, 1.0, Degrees(angle));
+                auto* joint = shafts.Keep(shafts.Factory()->CreateConstantVelocityJoint(shafts.a, shafts.b));
+                const Vector first = reversed ? shafts.bend : Vector{1, 0, 0};
+                const Vector second = reversed ? Vector{1, 0, 0} : shafts.bend;
+                joint->SetFirstAxisDirection(first.x, first.y, first.z);
+                joint->SetSecondAxisDirection(second.x, second.y, second.z);
+                joint->SetAnchorPoint(0, 0, 0);
+                shafts.solver->AddJoint(joint);
+                EXPECT_EQ(joint->GetJointType(), eConstantVelocity);
+                shafts.SetVelocity(shafts.first, {}, {3, 0, 0});
+                for (int i = 0; i < 10; ++i) {
+                    shafts.Run(0.3);
+                    EXPECT_NEAR(shafts.Spin(shafts.first), 1.5, 1e-4) << angle << jointCoordinates << reversed;
+                    EXPECT_NEAR(shafts.Spin(shafts.second), 1.5, 1e-4) << angle << jointCoordinates << reversed;
+                }
+            }
+        }
+    }
+}
+
+}  // namespace
