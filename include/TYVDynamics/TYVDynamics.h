@@ -16,6 +16,7 @@
 #include <TYVDynamics/TYVDynCollisionRule.h>
 #include <TYVDynamics/TYVDynCompound.h>
 #include <TYVDynamics/TYVDynConvexHullOp.h>
+#include <TYVDynamics/TYVDynCouplingJoint.h>
 #include <TYVDynamics/TYVDynCurveInterface.h>
 #include <TYVDynamics/TYVDynCurveJoints.h>
 #include <TYVDynamics/TYVDynCustomShape.h>
@@ -53,6 +54,7 @@
 #include <TYVDynamics/TYVDynQuadMesh.h>
 #include <TYVDynamics/TYVDynRealMatrix.h>
 #include <TYVDynamics/TYVDynRigidBody.h>
+#include <TYVDynamics/TYVDynScrewJoint.h>
 #include <TYVDynamics/TYVDynShape.h>
 #include <TYVDynamics/TYVDynSkinInterface.h>
 #include <TYVDynamics/TYVDynSliderJoint.h>

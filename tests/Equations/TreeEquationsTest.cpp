@@ -54,6 +54,8 @@ TYVDynJoint* MakeJoint(TYVDynFactory& factory, TYVDynJointTypeEnum kind, TYVDynP
             return factory.CreatePointToPointJoint(a, b);
         case eRigid:
             return factory.CreateRigidJoint(a, b);
+        case eScrew:
+            return factory.CreateScrewJoint(a, b);
         default:
             return factory.Create6DoFJoint(a, b);
     }
@@ -61,7 +63,8 @@ TYVDynJoint* MakeJoint(TYVDynFactory& factory, TYVDynJointTypeEnum kind, TYVDynP
 
 /// Each kind of joint hangs in a tree in either order, and closes a loop.
 TEST(TreeEquations, AgreeWithCentralDifferences) {
-    for (const TYVDynJointTypeEnum kind : {eHinge, eSlider, eCylindrical, ePlanar, ePointToPoint, eRigid, e6DoF}) {
+    for (const TYVDynJointTypeEnum kind :
+         {eHinge, eSlider, eCylindrical, ePlanar, ePointToPoint, eRigid, e6DoF, eScrew}) {
         for (const bool closed : {false, true}) {
             SCOPED_TRACE(testing::Message() << "joint kind " << kind << (closed ? " in a ring" : " in a chain"));
             Mechanism m;

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynJoint.h>
+
+class VEQDynScrewJoint;
+
+/// B turns about an axis of A and slides along it at the same time.
+class TYVDynScrewJoint final : public TYVDynJoint {
+public:
+    using Implementation = VEQDynScrewJoint;
+    TYVDynScrewJoint(VEQDynScrewJoint& implementation, TYVDynFactory& factory);
+
+    virtual void SetAxisDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
+    virtual void GetAxisDirection(double& x, double& y, double& z) const;
+    virtual void SetAxisPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
+    virtual void GetAxisPoint(double& x, double& y, double& z) const;
+
+    /// Length that B slides in one turn.
+    virtual void SetPitch(double pitch);
+    virtual double GetPitch() const;
+    virtual VEQDynScrewJoint& GetTYVDynScrewJointImpl() const;
+};

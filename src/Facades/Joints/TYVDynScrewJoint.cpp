@@ -1,0 +1,40 @@
+#include <TYVDynamics/TYVDynScrewJoint.h>
+
+#include "Facades/Joints/HostJoints.h"
+#include "Joint/Couplings/VEQDynScrewJoint.h"
+
+TYVDynScrewJoint* TYVDynFactory::CreateScrewJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynScrewJoint>(MakeJoint<VEQDynScrewJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynScrewJoint::TYVDynScrewJoint(VEQDynScrewJoint& implementation, TYVDynFactory& factory)
+    : TYVDynJoint(implementation, factory) {}
+
+VEQDynScrewJoint& TYVDynScrewJoint::GetTYVDynScrewJointImpl() const {
+    return static_cast<VEQDynScrewJoint&>(*GetImplementation());
+}
+
+void TYVDynScrewJoint::SetAxisDirection(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    GetTYVDynScrewJointImpl().SetAxis({x, y, z}, GetBody(relativeTo));
+}
+
+void TYVDynScrewJoint::GetAxisDirection(double& x, double& y, double& z) const {
+    WriteVector(GetTYVDynScrewJointImpl().GetAxis(), x, y, z);
+}
+
+void TYVDynScrewJoint::SetAxisPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    GetTYVDynScrewJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo),
+                                             GetBody(relativeTo));
+}
+
+void TYVDynScrewJoint::GetAxisPoint(double& x, double& y, double& z) const {
+    WriteVector(FromImplPosition(*GetTYVDynFactory(), GetTYVDynScrewJointImpl().GetAnchorPoint()), x, y, z);
+}
+
+void TYVDynScrewJoint::SetPitch(double pitch) {
+    GetTYVDynScrewJointImpl().SetRatio(ToImplDistance(*GetTYVDynFactory(), pitch));
+}
+
+double TYVDynScrewJoint::GetPitch() const {
+    return FromImplDistance(*GetTYVDynFactory(), GetTYVDynScrewJointImpl().GetRatio());
+}

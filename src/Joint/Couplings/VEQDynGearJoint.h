@@ -1,0 +1,106 @@
+#pragma once
+
+#include "Joint/Couplings/VEQDynDualAxisJoint.h"
+
+/// Base of gears, racks and cables: the motion of A about or along the first axis goes with that of B about or along
+/// the second one.
+///
+/// Hosts name the two joints that carry the bodies, such as the hinges of two wheels. Without them the coupling also
+/// holds its bodies together, apart from the one motion that it allows.
+///
+/// Its rows tie speeds in the world. In joint coordinates it ties the degrees of freedom of the coupled joints, also
+/// where these move along with something else.
+class VEQDynAxisCoupling : public VEQDynDualAxisJoint {
+public:
+    /// How far the second axis goes for one of the first; a rack's ratio is its way for one turn.
+    void SetRatio(double ratio);
+    double GetRatio() const { return ratio_; }
+
+    /// Those that carry A and B; null: none.
+    void SetCoupledJoints(VEQDynJoint* first, VEQDynJoint* second);
+    void GetCoupledJoints(VEQDynJoint*& first, VEQDynJoint*& second) const {
+        first = coupledJoints_[0].Get();
+        second = coupledJoints_[1].Get();
+    }
+    std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const override;
+    bool GetRelation(DofRelation& relation) override;
+
+protected:
+    VEQDynAxisCoupling(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type,
+                       VEQDynDofKind first, VEQDynDofKind second)
+        : VEQDynDualAxisJoint(allocator, a, b, type), kinds_{first, second} {}
+    ~VEQDynAxisCoupling() override = default;
+
+    /// Motion of A (0) or B (1), as the world sees it.
+    struct Motion {
+        int side;
+        VEQDynDofKind kind;
+        VEQTYV3Vector axis;
+        VEQTYV3Point point;
+    };
+
+    void AddRows(JointRows& rows) final;
+    /// Holds what the coupling leaves no freedom, for bodies that no other joints carry.
+    virtual void HoldBodies(JointRows& rows) = 0;
+    /// The second motion is the first one times a factor.
+    static VEQDynConstraintRow& Tie(JointRows& rows, const Motion& first, const Motion& second, double factor);
+    double GetFactor() const;
+    /// Two directions across the relative motion that is left to the bodies.
+    void FindHeldDirections(VEQTYV3Vector& u, VEQTYV3Vector& w) const;
+
+    double ratio_ = 1.0;
+
+private:
+    /// Motion of one of the bodies, as a degree of freedom of the joint that carries it.
+    struct TiedDof {
+        VEQDynJoint* joint;
+        int dof;
+        double sign;  // of the motion for a positive rate
+        Motion motion;
+    };
+    TiedDof FindDof(int side, VEQDynJoint& joint, VEQDynDofKind kind) const;
+    bool FindDofs(TiedDof (&dofs)[2]) const;
+
+    VEQDynDofKind kinds_[2];
+    VEQDynPublicRef<VEQDynJoint> coupledJoints_[2];
+};
+
+/// B turns `ratio` times as fast as A.
+class VEQDynGearJoint final : public VEQDynAxisCoupling {
+public:
+    VEQDynGearJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+        : VEQDynAxisCoupling(allocator, a, b, eGear, DOF_ROTATE, DOF_ROTATE) {}
+    const char* GetClassName() const override { return "VEQDynGearJoint"; }
+
+private:
+    ~VEQDynGearJoint() override = default;
+    void HoldBodies(JointRows& rows) override;
+};
+
+/// B slides `ratio` times as fast as A.
+class VEQDynCableJoint final : public VEQDynAxisCoupling {
+public:
+    VEQDynCableJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+        : VEQDynAxisCoupling(allocator, a, b, eCable, DOF_TRANSLATE, DOF_TRANSLATE) {}
+    const char* GetClassName() const override { return "VEQDynCableJoint"; }
+
+private:
+    ~VEQDynCableJoint() override = default;
+    void HoldBodies(JointRows& rows) override;
+};
+
+/// B slides by `ratio` while A turns once.
+class VEQDynRackJoint final : public VEQDynAxisCoupling {
+public:
+    VEQDynRackJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
+        : VEQDynAxisCoupling(allocator, a, b, eRack, DOF_ROTATE, DOF_TRANSLATE) {}
+    const char* GetClassName() const override { return "VEQDynRackJoint"; }
+    void ConvertUnits(const UnitChange& units) override {
+        VEQDynAxisCoupling::ConvertUnits(units);
+        units.Length(ratio_);
+    }
+
+private:
+    ~VEQDynRackJoint() override = default;
+    void HoldBodies(JointRows& rows) override;
+};

@@ -1,0 +1,61 @@
+#include "Joint/Couplings/VEQDynScrewJoint.h"
+
+#include <numbers>
+
+double VEQDynScrewJoint::GetLead() const {
+    return pitch_ / (2.0 * std::numbers::pi);
+}
+
+void VEQDynScrewJoint::SetRatio(double pitch) {
+    pitch_ = pitch;
+    WakeBodies();
+}
+
+void VEQDynScrewJoint::SetMotor(VEQDynDofKind kind, double target, double maximum) {
+    motorKind_ = kind;
+    motor_.Set(target, maximum);
+    WakeBodies();
+}
+
+int VEQDynScrewJoint::ResetValuePair() {
+    motorKind_ = DOF_UNKNOW;
+    motor_.Remove();
+    WakeBodies();
+    return 0;
+}
+
+void VEQDynScrewJoint::AddRows(JointRows& rows) {
+    const JointPose& pose = rows.GetPose();
+    const VEQTYV3Vector axis = pose.GetAxisA(0);
+    rows.HoldPoint(pose.GetAxisA(1));
+    rows.HoldPoint(pose.GetAxisA(2));
+    rows.HoldMainAxis();
+
+    VEQDynDofValues turn;
+    GetDofValues(0, turn);
+    turn.value = ContinueAngle(MeasureAngle(pose, 0), turn.value);
+    SetDofValues(0, turn);
+    VEQDynConstraintRow& row = rows.Add(DOF_TRANSLATE, axis);
+    for (int i = 0; i < 3; ++i) {
+        row.jacobian[3 + i] += GetLead() * axis[i];
+        row.jacobian[9 + i] -= GetLead() * axis[i];
+    }
+    row.error = Dot(pose.GetOffset(), axis) - GetLead() * turn.value;
+    if (motor_.isOn) rows.Drive(motorKind_, axis, motor_, 0.0);
+}
+
+bool VEQDynScrewJoint::GetRelation(DofRelation& relation) {
+    relation = {{this, this}, {0, 1}, GetLead(), 0.0, this};
+    return true;
+}
+
+void VEQDynScrewJoint::GetRelativePosition(double (&position)[6]) const {
+    VEQDynJoint::GetRelativePosition(position);
+    position[0] = position[3] = 0.0;
+}
+
+void VEQDynScrewJoint::ConvertUnits(const UnitChange& units) {
+    VEQDynJoint::ConvertUnits(units);
+    units.Length(pitch_);
+    motor_.ConvertUnits(units, motorKind_);
+}

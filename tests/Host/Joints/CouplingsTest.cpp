@@ -1,0 +1,274 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <ostream>
+#include <vector>
+
+#include "tests/Host/Scene.h"
+
+// Joints that tie motions together, against paper: in both modes, with their joints in either order, for hosts of
+// different units.
+
+namespace {
+
+struct Case {
+    bool inJointCoordinates = false;
+    bool groundFirst = true;  // in the joints that carry the bodies
+    bool namesJoints = true;  // to the coupling
+    double metre = 1.0, kilogram = 1.0;
+    double scaleDistance = 0.0;
+    double step = 0.001;
+
+    friend std::ostream& operator<<(std::ostream& out, const Case& c) {
+        return out << (c.inJointCoordinates ? "joint coordinates, " : "") << (c.groundFirst ? "ground first, " : "")
+                   << (c.namesJoints ? "joints named, " : "") << c.metre << " units a metre, scale " << c.scaleDistance
+                   << ", step " << c.step;
+    }
+};
+
+const std::vector<Case> cases = [] {
+    std::vector<Case> all;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const Case& c : {Case(),
+                              {.groundFirst = false},
+                              {.namesJoints = false},
+                              {.metre = 1000.0},
+                              {.groundFirst = false, .metre = 1000.0, .kilogram = 1e-3},
+                              {.scaleDistance = 10.0},
+                              {.groundFirst = false, .step = 0.01},
+                              {.namesJoints = false, .step = 0.01}}) {
+            all.push_back(c);
+            all.back().inJointCoordinates = inJointCoordinates;
+        }
+    }
+    return all;
+}();
+
+/// A fixed body, and two that hinges or sliders hold to it.
+struct Machine : Scene {
+    explicit Machine(const Case& c, const Vector& gravity = {})
+        : Scene({.gravity = gravity,
+                 .step = c.step,
+                 .metre = c.metre,
+                 .kilogram = c.kilogram,
+                 .scaleDistance = c.scaleDistance}),
+          testCase(c) {
+        ground = Part(1.0, {0, 0, 5});
+        ground->SetFixed(true);
+        if (c.inJointCoordinates) solver->EnableRRMode();
+    }
+    /// Its moment of inertia about any axis is a tenth of its mass.
+    TYVDynRigidBody* Part(double mass, const Vector& at) {
+        TYVDynRigidBody* part = Body(nullptr, mass, {0.1 * mass, 0.1 * mass, 0.1 * mass}, at);
+        part->SetAutoSleep(false);
+        part->SetAngularDamping(0.0);
+        return part;
+    }
+    template <class Joint>
+    Joint* Carry(Joint* (TYVDynFactory::*create)(TYVDynPhysical*, TYVDynPhysical*), TYVDynRigidBody* part,
+                 const Vector& axis) {
+        TYVDynFactory& factory = *Factory().operator->();
+        return Join(testCase.groundFirst ? (factory.*create)(ground, part) : (factory.*create)(part, ground),
+                    Position(part), axis);
+    }
+    TYVDynHingeJoint* Pivot(TYVDynRigidBody* part, const Vector& axis) {
+        return Carry(&TYVDynFactory::CreateHingeJoint, part, axis);
+    }
+    TYVDynSliderJoint* Guide(TYVDynRigidBody* part, const Vector& axis) {
+        return Carry(&TYVDynFactory::CreateSliderJoint, part, axis);
+    }
+    template <class Coupling>
+    Coupling* Couple(Coupling* coupling, double ratio, const Vector& axisA, const Vector& axisB, TYVDynJoint* jointA,
+                     TYVDynJoint* jointB) {
+        Keep(coupling)->SetFirstAxisDirection(axisA.x, axisA.y, axisA.z);
+        coupling->SetSecondAxisDirection(axisB.x, axisB.y, axisB.z);
+        const Vector a = GetMetre() * Position(coupling->GetRigidBodyA()),
+                     b = GetMetre() * Position(coupling->GetRigidBodyB());
+        coupling->SetFirstAxisPoint(a.x, a.y, a.z);
+        coupling->SetSecondAxisPoint(b.x, b.y, b.z);
+        coupling->SetRatio(ratio);
+        if (testCase.namesJoints) coupling->SetCoupledJoints(jointA, jointB);
+        solver->AddJoint(coupling);
+        return coupling;
+    }
+    /// Turns a part by a constant torque (N m) about the axis of its hinge.
+    void Drive(TYVDynHingeJoint* hinge, double torque) const {
+        const double way = testCase.groundFirst ? 1.0 : -1.0;
+        hinge->SetMotor(way * 1e6, torque * testCase.kilogram * testCase.metre * testCase.metre);
+    }
+    static double Spin(const TYVDynRigidBody* part, const Vector& axis) {
+        Vector w;
+        part->GetAngularVelocity(w.x, w.y, w.z);
+        return w.x * axis.x + w.y * axis.y + w.z * axis.z;
+    }
+
+    Case testCase;
+    testing::ScopedTrace trace{__FILE__, __LINE__, testing::Message() << testCase};
+    TYVDynRigidBody* ground;
+};
+
+TEST(Couplings, AGearTurnsTheSecondWheelByItsRatio) {
+    const Vector x = {1, 0, 0}, z = {0, 0, 1}, oblique = {0, std::sin(1.0), std::cos(1.0)};
+    for (const Vector& axis : {z, -1.0 * z, x, oblique}) {
+        for (const double ratio : {2.0, -0.5}) {
+            for (const Case& c : cases) {
+                Machine m(c);
+                TYVDynRigidBody *first = m.Part(1.0, {0, 0, 0}), *second = m.Part(3.0, {1, 0, 0});
+                TYVDynHingeJoint *firstHinge = m.Pivot(first, z), *secondHinge = m.Pivot(second, axis);
+                m.Couple(m.Factory()->CreateGearJoint(first, second), ratio, z, axis, firstHinge, secondHinge);
+                m.Drive(firstHinge, 0.7);
+                m.Run(1.0);
+                const double spin = 0.7 / (0.1 + ratio * ratio * 0.3);
+                EXPECT_NEAR(m.Spin(first, z), spin, 1e-6);
+                EXPECT_NEAR(m.Spin(second, axis), ratio * spin, 1e-6);
+            }
+        }
+    }
+}
+
+/// A hinge may count the other way round than the gear's axis.
+TEST(Couplings, AGearGoesByItsOwnAxes) {
+    for (const Case& c : cases) {
+        Machine m(c);
+        TYVDynRigidBody *first = m.Part(1.0, {0, 0, 0}), *second = m.Part(3.0, {1, 0, 0});
+        TYVDynHingeJoint *firstHinge = m.Pivot(first, {0, 0, 1}), *secondHinge = m.Pivot(second, {0, 0, -1});
+        m.Couple(m.Factory()->CreateGearJoint(first, second), 2.0, {0, 0, 1}, {0, 0, 1}, firstHinge, secondHinge);
+        m.Drive(firstHinge, 0.7);
+        m.Run(0.5);
+        EXPECT_GT(m.Spin(first, {0, 0, 1}), 0.1);
+        EXPECT_NEAR(m.Spin(second, {0, 0, 1}), 2.0 * m.Spin(first, {0, 0, 1}), 1e-6);
+    }
+}
+
+TEST(Couplings, APinionPushesItsRackByTheRatioInATurn) {
+    for (const Case& c : cases) {
+        Machine m(c);
+        TYVDynRigidBody *pinion = m.Part(1.0, {0, 0, 0}), *bar = m.Part(2.0, {0, 0.2, 0});
+        TYVDynHingeJoint* hinge = m.Pivot(pinion, {0, 0, 1});
+        TYVDynRackJoint* rack = m.Couple(m.Factory()->CreateRackJoint(pinion, bar), 0.9 * c.metre, {0, 0, 1}, {1, 0, 0},
+                                         hinge, m.Guide(bar, {1, 0, 0}));
+        EXPECT_NEAR(rack->GetRatio(), 0.9 * c.metre, 1e-9);
+        m.Drive(hinge, 0.7);
+        m.Run(2.0);
+        const double radius = 0.9 / (2.0 * std::numbers::pi), spin = 0.7 / (0.1 + 2.0 * radius * radius) * 2.0;
+        EXPECT_NEAR(m.Spin(pinion, {0, 0, 1}), spin, 1e-6);
+        EXPECT_NEAR(m.Velocity(bar).x, radius * spin, 1e-6);
+        EXPECT_NEAR(m.Position(bar).x, radius * spin, 2.0 * c.step * radius * spin);
+    }
+}
+
+/// Two weights on a rope over a pulley, and with a tackle.
+TEST(Couplings, WeightsOnACableBalance) {
+    for (const double ratio : {1.0, 2.0}) {
+        for (const Case& c : cases) {
+            Machine m(c, {0, 0, -9.81});
+            TYVDynRigidBody *left = m.Part(3.0, {0, 0, 0}), *right = m.Part(1.0, {1, 0, 0});
+            m.Couple(m.Factory()->CreateCableJoint(left, right), ratio, {0, 0, -1}, {0, 0, 1}, m.Guide(left, {0, 0, 1}),
+                     m.Guide(right, {0, 0, 1}));
+            m.Run(1.0);
+            const double speed = 9.81 * (3.0 - ratio * 1.0) / (3.0 + ratio * ratio * 1.0);
+            EXPECT_NEAR(m.Velocity(left).z, -speed, 1e-6);
+            EXPECT_NEAR(m.Velocity(right).z, ratio * speed, 1e-6);
+        }
+    }
+}
+
+/// A nut runs down a screw under its own weight, some turns far.
+TEST(Couplings, AScrewAdvancesByItsPitchInATurn) {
+    for (const double pitch : {0.5, -0.5}) {
+        for (const Case& c : cases) {
+            Machine m(c, {0, 0, -9.81});
+            TYVDynRigidBody* nut = m.Part(2.0, {0, 0, 0});
+            TYVDynScrewJoint* screw = m.Keep(c.groundFirst ? m.Factory()->CreateScrewJoint(m.ground, nut)
+                                                           : m.Factory()->CreateScrewJoint(nut, m.ground));
+            screw->SetAxisDirection(0, 0, 1);
+            screw->SetAxisPoint(0, 0, 0);
+            screw->SetPitch(pitch * c.metre);
+            m.solver->AddJoint(screw);
+            m.Run(2.0);
+            const double lead = pitch / (2.0 * std::numbers::pi);
+            const double spin = -9.81 * 2.0 * lead / (0.2 + 2.0 * lead * lead) * 2.0;
+            EXPECT_NEAR(m.Spin(nut, {0, 0, 1}), spin, 1e-5);
+            EXPECT_NEAR(m.Velocity(nut).z, lead * spin, 1e-6);
+            screw->UpdateDofValues();
+            double turn = 0.0, rate = 0.0, acceleration = 0.0;
+            screw->GetDofValues(0, turn, rate, acceleration);
+            EXPECT_NEAR(lead * (c.groundFirst ? turn : -turn), m.Position(nut).z, 1e-6);
+            EXPECT_LT(m.Position(nut).z, -0.5);
+        }
+    }
+}
+
+/// A slider follows a hinge from where both stand, also when the coefficient is set before the joints.
+TEST(Couplings, AnEquationTiesAnyTwoDegreesOfFreedom) {
+    for (const Case& c : cases) {
+        if (!c.inJointCoordinates) continue;
+        Machine m(c);
+        TYVDynRigidBody *arm = m.Part(1.0, {0, 0, 0}), *slide = m.Part(2.0, {1, 0, 0});
+        TYVDynHingeJoint* hinge = m.Pivot(arm, {0, 0, 1});
+        TYVDynSliderJoint* guide = m.Guide(slide, {1, 0, 0});
+        arm->RotateAroundAxis(0, 0, 0, 0.5, 0, 0, 1);
+        TYVDynEquationParameterJoint* equation = m.Keep(m.Factory()->CreateEquationParameterJoint(arm, slide));
+        equation->SetCoefficient(0.3 * c.metre);
+        equation->SetCoupledDofs(guide, hinge, 0, 0);
+        EXPECT_NEAR(equation->GetCoefficient(), 0.3 * c.metre, 1e-9);
+        m.solver->AddJoint(equation);
+        m.Drive(hinge, 0.7);
+        m.Run(1.0);
+        const double spin = 0.7 / (0.1 + 2.0 * 0.09);
+        EXPECT_NEAR(m.Spin(arm, {0, 0, 1}), spin, 1e-6);
+        EXPECT_NEAR(m.Velocity(slide).x, 0.3 * spin, 1e-6);
+        EXPECT_NEAR(m.Position(slide).x, 1.0 + 0.15 * spin, c.step * spin);
+    }
+}
+
+/// After some turns the host changes the mode, and then the model: the wheels go on from where they are.
+TEST(Couplings, AGearKeepsItsPlaceWhenTheModelChanges) {
+    Machine m({.step = 0.01});
+    TYVDynRigidBody *first = m.Part(1.0, {0, 0, 0}), *second = m.Part(3.0, {1, 0, 0});
+    TYVDynHingeJoint *firstHinge = m.Pivot(first, {0, 0, 1}), *secondHinge = m.Pivot(second, {0, 0, 1});
+    TYVDynGearJoint* gear =
+        m.Couple(m.Factory()->CreateGearJoint(first, second), 0.3, {0, 0, 1}, {0, 0, 1}, firstHinge, secondHinge);
+    const auto getPlace = [&](TYVDynRigidBody* wheel) {
+        double r[3][3];
+        wheel->GetRotationMatrix(r);
+        return std::atan2(r[1][0], r[0][0]);
+    };
+    m.SetVelocity(first, {}, {0, 0, 5.0});
+    m.SetVelocity(second, {}, {0, 0, 1.5});
+    m.Run(4.0);
+    for (const int change : {0, 1}) {
+        if (change == 0) m.solver->EnableRRMode();
+        if (change == 1) m.Part(1.0, {3, 0, 0});
+        const double place = getPlace(second);
+        m.Run(0.01);
+        EXPECT_NEAR(getPlace(second) - place, 0.015, 1e-6) << "change " << change;
+        m.Run(3.0);
+    }
+    EXPECT_NEAR(m.Spin(second, {0, 0, 1}), 1.5, 1e-6);
+    m.solver->RemoveJoint(gear);
+    m.Run(0.1);
+    EXPECT_NEAR(m.Spin(second, {0, 0, 1}), 1.5, 1e-6);
+}
+
+/// Sun, planet and carrier: in joint coordinates a gearbox may turn as a whole.
+TEST(Couplings, APlanetRollsOnAFixedSun) {
+    Machine m({.inJointCoordinates = true});
+    TYVDynRigidBody *sun = m.Part(1.0, {0, 0, 0}), *carrier = m.Part(1.0, {0, 0, 0.1}),
+                    *planet = m.Part(1.0, {1, 0, 0});
+    m.Pivot(carrier, {0, 0, 1});
+    TYVDynHingeJoint *sunHinge = m.Hinge(carrier, sun, {0, 0, 0}, {0, 0, 1}),
+                     *planetHinge = m.Hinge(carrier, planet, {1, 0, 0}, {0, 0, 1});
+    TYVDynRigidJoint* weld = m.Keep(m.Factory()->CreateRigidJoint(m.ground, sun));
+    m.solver->AddJoint(weld);
+    m.Couple(m.Factory()->CreateGearJoint(sun, planet), -2.0, {0, 0, 1}, {0, 0, 1}, sunHinge, planetHinge);
+    m.SetVelocity(carrier, {}, {0, 0, 1.0});
+    m.Run(0.5);
+    const double spin = m.Spin(carrier, {0, 0, 1});
+    EXPECT_GT(spin, 0.01);
+    EXPECT_NEAR(m.Spin(planet, {0, 0, 1}), 3.0 * spin, 1e-6);  // 1 + 2, by Willis
+    EXPECT_NEAR(m.Spin(sun, {0, 0, 1}), 0.0, 1e-9);
+}
+
+}  // namespace
