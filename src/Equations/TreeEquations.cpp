@@ -31,7 +31,11 @@ VEQDynRRInertia GetInertiaInFrame(const TreeParts::Link& part, const VEQTYVTrans
 template <class Visit>
 void TreeEquations::ForEachJoint(Visit visit) const {
     for (const TreeParts::Link& link : parts_.links) {
-        if (link.joint) visit(*link.joint);
+        if (!link.joint) continue;
+        visit(*link.joint);
+        // A joint that is made of others counts with the part that holds its body B.
+        const VEQDynJoint& whole = link.joint->GetOriginalJoint(false);
+        if (&whole != link.joint && link.joint->Involves(&whole.GetBodyB())) visit(whole);
     }
     for (const TreeParts::Loop& loop : parts_.loops) {
         if (loop.joint) visit(*loop.joint);
@@ -279,10 +283,10 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
             AddRow(point.errors[condition.a], point.accelerations[condition.a], point.biases[condition.a]);
             continue;
         }
-        const auto& rotation = *motion.placement->GetRotation();
+        const auto rotation = motion.placement->GetRotation();
         RealPtr error = condition.type == JointCondition::ePoint ? motion.placement->GetTranslation()[condition.a]
-                                                                 : rotation(condition.a, condition.b);
-        if (condition.type == JointCondition::eTwist) error -= rotation(condition.b, condition.a);
+                                                                 : (*rotation)(condition.a, condition.b);
+        if (condition.type == JointCondition::eTwist) error -= (*rotation)(condition.b, condition.a);
         AddRow(error, Accelerate(condition, motion, motion.acceleration), Accelerate(condition, motion, motion.bias));
     }
 }

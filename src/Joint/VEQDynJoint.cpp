@@ -296,6 +296,8 @@ VEQDynWrench VEQDynJoint::GetActiveForces() const {
 }
 
 void VEQDynJoint::SetDofActiveForce(int i, double force) {
+    VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (&owner != this) return owner.SetDofActiveForce(i, force);
     const VEQDynDofInfo info = GetDofInfo(i);
     const VEQTYV3Vector load = GetFrameAPlacement().GetMatrix().MultTranspose(force * info.axis);
     VEQDynWrench all = GetActiveForces();
@@ -304,6 +306,8 @@ void VEQDynJoint::SetDofActiveForce(int i, double force) {
 }
 
 double VEQDynJoint::GetDofActiveForce(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (&owner != this) return owner.GetDofActiveForce(i);
     if (i >= 6) return 0.0;
     const VEQDynDofInfo info = GetDofInfo(i);
     const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
@@ -348,7 +352,7 @@ void VEQDynJoint::SetBreakingForceAndTorque(double force, double torque) {
 }
 
 void VEQDynJoint::StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB) {
-    if (!IsReactionForceComputed() && !IsBreakable()) return;
+    if (!AreReactionsWanted()) return;
     const auto moveToFrame = [](const VEQDynPhysical& body, const VEQTYVTransformation& frame,
                                 const VEQDynWrench& load) {
         return VEQDynPhysicHelper::MoveForce(body.GetState().comPosition, load,
@@ -358,6 +362,13 @@ void VEQDynJoint::StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& on
     const VEQDynWrench atB = moveToFrame(*bodyB_, GetFrameBPlacement(), onB);
     SetReactionWrenches(atA, atB);
     if (IsBreakable()) CheckBreak(atA, atB);
+    // The part that holds the far body carries what the whole joint does.
+    for (VEQDynJoint* whole = parentJoint_; whole; whole = whole->parentJoint_) {
+        if (!whole->IsBreakable() || !Involves(&whole->GetBodyB())) continue;
+        VEQDynWrench onWholeA, onWholeB;
+        whole->ComputeReactionForces(onWholeA, onWholeB);
+        whole->CheckBreak(onWholeA, onWholeB);
+    }
 }
 
 bool VEQDynJoint::CheckBreak(const VEQDynWrench& /*onA*/, const VEQDynWrench& onB) {

@@ -133,6 +133,10 @@ public:
     double GetBreakingTorque() const { return breakingTorque_; }
     bool IsBreakable() const override { return breakingForce_ >= 0.0 || breakingTorque_ >= 0.0; }
     bool IsBroken() const override { return broken_; }
+    /// Whether anybody asks for what the joint carries, also for a joint that it is a part of.
+    bool AreReactionsWanted() const {
+        return IsReactionForceComputed() || IsBreakable() || (parentJoint_ && parentJoint_->AreReactionsWanted());
+    }
     /// Takes over what the joint did to its bodies in a step, about their centres of mass, and breaks if it was too
     /// much.
     void StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB);
@@ -179,8 +183,8 @@ public:
     virtual void DecomposeJoint(VEQDynPhysical* /*child*/) {}
     /// Places the elementary joints by the geometry that the joint holds.
     virtual void UpdateInternalJoints() {}
-    /// Asked for before each step in joint coordinates: places elementary joints anew that come near a position in which
-    /// they would get stuck. Their degrees of freedom then start from 0 again.
+    /// Asked for before each step in joint coordinates: places elementary joints anew that come near a position in
+    /// which they would get stuck. Their degrees of freedom then start from 0 again.
     virtual void RenewInternalJoints() {}
     /// The joint that this one was made for: one step up, or the host's joint at the top.
     VEQDynJoint& GetOriginalJoint(bool oneLevel);

@@ -141,7 +141,6 @@ private:
             }
             place = AddLink({step.to, step.joint, place, &step.joint->GetBodyA() == step.to, isEnd && isPart});
             step.joint->isTreeEdge = step.joint->isHeldByTree = true;
-            if (joint.IsReactionForceComputed()) step.joint->SetReactionForceComputed(true);
             if (isEnd) continue;
             tree.links.back().isInner = true;
             places_[step.to] = place;

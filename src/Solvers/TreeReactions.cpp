@@ -22,7 +22,10 @@ VEQDynWrench GetLoadOfCondition(const JointCondition& condition, const VEQTYVTra
         return {force, Cross(frameA.GetVector() - frameB.GetVector(), force)};
     }
     if (condition.type == JointCondition::ePoint) return {GetAxis(frameA, condition.a), {}};
-    return {{}, Cross(GetAxis(frameB, condition.b), GetAxis(frameA, condition.a))};
+    const auto hold = [&](int a, int b) { return Cross(GetAxis(frameB, b), GetAxis(frameA, a)); };
+    const VEQTYV3Vector torque = hold(condition.a, condition.b);
+    if (condition.type == JointCondition::eTwist) return {{}, torque - hold(condition.b, condition.a)};
+    return {{}, torque};
 }
 
 void Subtract(VEQDynWrench& sum, const VEQDynWrench& load) {
@@ -32,9 +35,7 @@ void Subtract(VEQDynWrench& sum, const VEQDynWrench& load) {
 }  // namespace
 
 bool VEQDynRRTree::AreReactionsWanted() const {
-    const auto isWanted = [](const auto& part) {
-        return part.joint && (part.joint->IsReactionForceComputed() || part.joint->IsBreakable());
-    };
+    const auto isWanted = [](const auto& part) { return part.joint && part.joint->AreReactionsWanted(); };
     const TreeParts& parts = equations_.GetParts();
     return std::any_of(parts.links.begin(), parts.links.end(), isWanted) ||
            std::any_of(parts.loops.begin(), parts.loops.end(), isWanted);

@@ -176,7 +176,7 @@ void VEQDynGeometricJoint::PlaceChain(const JointChain& chain) {
 }
 
 void VEQDynGeometricJoint::RenewInternalJoints() {
-    constexpr double largestBend = 0.8;  // about half a right angle
+    constexpr double largestBend = 0.4;  // far from a right angle, also after a long step
     for (std::size_t i = 0; i < steps_.size(); ++i) {
         VEQDynDofValues bend;
         if (steps_[i].isBend) GetElementaryJoints()[i]->GetDofValues(0, bend);

@@ -329,6 +329,54 @@ TEST(GeometricJoint, KeepsItsRelationWhileTheBodiesMove) {
     }
 }
 
+/// Straight below the fixed body, a link carries the weight, and breaks under more.
+TEST(GeometricJoint, ShowsWhatItCarriesAndBreaksUnderMore) {
+    for (const double metre : {1.0, 1000.0}) {
+        for (const bool reversed : {false, true}) {
+            Model model({.isBFixed = reversed, .metre = metre});
+            TYVDynRigidBody* hung = model.Lump(2.0, {0, 0, -3});
+            TYVDynRigidBody* ground = reversed ? model.b : model.a;
+            const double top = metre * model.Position(ground).z;
+            auto* link = model.Keep(model.Factory()->CreatePointPointDistanceJoint(reversed ? hung : ground,
+                                                                                   reversed ? ground : hung, true));
+            const Vector up = {0, 0, top}, down = {0, 0, -2.5 * metre};
+            link->SetFirstPoint(0, 0, reversed ? down.z : up.z);
+            link->SetSecondPoint(0, 0, reversed ? up.z : down.z);
+            model.solver->AddJoint(link);
+            link->SetReactionForceComputed(true);
+            model.Run(0.1);
+            double onA[6], onB[6];
+            link->GetReactionForces(onA, onB);
+            EXPECT_NEAR((reversed ? onA : onB)[2] / metre, 2 * 9.81, 1e-6);
+            EXPECT_NEAR((reversed ? onB : onA)[2] / metre, -2 * 9.81, 1e-6);
+            link->SetBreakingForceAndTorque((2 * 9.81 + 0.1) * metre, -1.0);
+            model.Run(0.1);
+            EXPECT_FALSE(link->IsBroken());
+            link->SetBreakingForceAndTorque((2 * 9.81 - 0.1) * metre, -1.0);
+            model.Run(0.1);
+            EXPECT_TRUE(link->IsBroken());
+            EXPECT_FALSE(link->IsInSolver());
+        }
+    }
+}
+
+/// Forces of the host along a line of A, through the joint as a whole and through its slide.
+TEST(GeometricJoint, PassesOnForcesOfTheHost) {
+    for (const bool asAWhole : {false, true}) {
+        Scene scene({.gravity = {0, 0, 0}});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 0}), *body = scene.Rod(2.0, {1, 0, 0});
+        ground->SetFixed(true);
+        auto* joint = SetLines(scene.Factory()->CreateLineLineAngleJoint(ground, body), {0, 0, 0}, {1, 0, 0}, alongB);
+        scene.Keep(joint);
+        scene.solver->AddJoint(joint);
+        const double load[] = {0, 0, 3, 0, 0, 0};
+        asAWhole ? joint->SetActiveForces(load) : joint->SetDofActiveForce(1, 3.0);
+        scene.Run(1.0);
+        EXPECT_NEAR(scene.Velocity(body).Norm(), 1.5, 1e-6);
+    }
+}
+
 /// Elements of A and B are mirror images in a plane that a third body carries.
 struct Symmetry {
     std::string name;
