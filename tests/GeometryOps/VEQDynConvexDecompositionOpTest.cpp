@@ -107,7 +107,8 @@ protected:
         operation_ =
             std::make_unique<VEQDynConvexDecompositionOp>(allocator_, VEQIPolyMeshCreator{allocator_.Get()}, *input_);
         if (prepare) prepare(*operation_);
-        EXPECT_EQ(operation_->Run(), TYVDynSuccess);
+        status_ = operation_->Run();
+        EXPECT_NE(status_, TYVDynFailure);
         return *operation_;
     }
 
@@ -144,6 +145,7 @@ protected:
     CountingAllocator allocator_;
     VEQDynRef<VEQDynMesh> input_;
     std::unique_ptr<VEQDynConvexDecompositionOp> operation_;
+    TYVDynHRESULT status_ = TYVDynSuccess;
 };
 
 TEST_F(ConvexDecomposition, TakesSolidsApartWhereTheyFoldInward) {
@@ -183,6 +185,70 @@ TEST_F(ConvexDecomposition, TakesSolidsApartWhereTheyFoldInward) {
         EXPECT_LE(GetVolume(), (1.0 + c.excess + 1e-9) * c.volume);
         ExpectConvexCover(c.mesh);
     }
+}
+
+/// Open box with thin walls.
+TestMesh Tub(double wall) {
+    const VEQTYV3Vector h(5, 4, 3);
+    TestMesh mesh = TestMesh::Box(h.x, h.y, h.z);
+    mesh.triangles.erase(mesh.triangles.begin() + 2, mesh.triangles.begin() + 4);  // at the top
+    for (int i = 0; i < 8; ++i) {
+        const double x = h.x - wall, y = h.y - wall;
+        mesh.vertices.push_back({i & 1 ? x : -x, i & 2 ? y : -y, i & 4 ? h.z : wall - h.z});
+    }
+    mesh.triangles.insert(mesh.triangles.end(), {{8, 9, 11}, {8, 11, 10}});  // the floor
+    for (const auto& [a, b] : {std::pair(0, 1), {1, 3}, {3, 2}, {2, 0}}) {
+        mesh.triangles.insert(mesh.triangles.end(), {{a + 12, b + 12, b + 8}, {a + 12, b + 8, a + 8}});  // inner wall
+        mesh.triangles.insert(mesh.triangles.end(), {{a + 4, b + 4, b + 12}, {a + 4, b + 12, a + 12}});  // rim
+    }
+    return mesh;
+}
+
+TEST_F(ConvexDecomposition, LeavesHollowsOpenInRoughMeshes) {
+    constexpr double wall = 0.2, volume = 10 * 8 * 6 - (10 - 2 * wall) * (8 - 2 * wall) * (6 - wall);
+    const auto decompose = [&](const char* what, const TestMesh& mesh) {
+        SCOPED_TRACE(what);
+        Decompose(mesh);
+        EXPECT_EQ(status_, TYVDynSuccess);
+        EXPECT_GE(GetVolume(), 0.99 * volume);
+        EXPECT_LE(GetVolume(), 1.3 * volume);
+    };
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> uniform(-1, 1);
+    for (int pose = 0; pose < 20; ++pose) {
+        SCOPED_TRACE(pose);
+        TestMesh turned = Tub(wall);
+        VEQTYV3x3Matrix rotation;
+        rotation.SetRotation(3 * uniform(random), 3 * uniform(random), 3 * uniform(random));
+        for (VEQTYV3Vector& p : turned.vertices)
+            p = rotation * p + VEQTYV3Vector(4, -3, 2);
+        TestMesh rounded = turned;  // to six digits, or nearly so
+        for (VEQTYV3Vector& p : rounded.vertices)
+            p = {1e-4 * std::round(1e4 * p.x), 1e-4 * std::round(1e4 * p.y), 1e-4 * std::round(1e4 * p.z)};
+        decompose("rounded", rounded);
+
+        TestMesh split = turned;  // triangles beside that have no vertex there
+        for (std::size_t i = random() % 5, n = split.triangles.size(); i < n; i += 5) {
+            const auto [a, b, c] = split.triangles[i];
+            const int middle = static_cast<int>(split.vertices.size());
+            split.vertices.push_back((split.vertices[a] + split.vertices[b]) / 2.0);
+            split.triangles[i] = {a, middle, c};
+            split.triangles.push_back({middle, b, c});
+        }
+        decompose("split", split);
+
+        TestMesh loose = turned;
+        loose.Unweld();
+        for (VEQTYV3Vector& p : loose.vertices)
+            p += 1e-15 * VEQTYV3Vector(uniform(random), uniform(random), uniform(random));
+        decompose("loose", loose);
+    }
+}
+
+TEST_F(ConvexDecomposition, SaysWhenPartsFillHollows) {
+    Decompose(Tub(0.2), [](VEQDynConvexDecompositionOp& operation) { operation.SetMaxSplits(1); });
+    EXPECT_EQ(status_, VEQDynConvexDecompositionOp::VolumeNotKept);
+    EXPECT_EQ(operation_->GetNbParts(), 2);
 }
 
 TEST_F(ConvexDecomposition, StaysWithinTheTolerance) {

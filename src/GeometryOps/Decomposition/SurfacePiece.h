@@ -1,10 +1,6 @@
 #pragma once
 
-#include <array>
-#include <cstdint>
-#include <span>
-#include <vector>
-
+#include "GeometryOps/Decomposition/TriangleNeighbours.h"
 #include "GeometryOps/MakeTriangleMesh.h"
 #include "Shapes/Queries/VEQDynAABB.h"
 
@@ -23,16 +19,19 @@ struct CuttingPlane {
 /// Surface of a solid, or of a piece of it, in plain arrays: for operators that take meshes apart, on any thread.
 class SurfacePiece {
 public:
-    using Triangle = std::array<int, 3>;
+    using Triangle = IndexTriangle;
 
     SurfacePiece() = default;
-    /// Takes dirty meshes, too: triangles that are not finite or beyond measure, name a vertex twice or repeat another
-    /// one are left out, open borders are joined where their vertices stand in the same places, and triangles that hang
-    /// together are turned to face the same way.
-    explicit SurfacePiece(const VEQDynMesh& mesh);
+    /// Takes dirty meshes, too: triangles that are not finite or beyond measure or name a vertex twice are left out,
+    /// and the others mended to one surface. The roughness is a fraction of the size of the mesh, within which places
+    /// are the same.
+    explicit SurfacePiece(const VEQDynMesh& mesh, double roughness = 0.0);
 
     bool IsEmpty() const { return triangles_.empty(); }
+    bool IsClosed() const;
     VEQDynAABB GetBox() const;
+    /// Open borders are closed by triangles towards their common middle. Negative for the walls of cavities.
+    double GetVolume() const;
     /// Distance from a plane that rounding explains.
     double GetRoundingTolerance() const;
     const std::vector<VEQTYV3Vector>& GetVertices() const { return vertices_; }
@@ -40,8 +39,6 @@ public:
     const std::vector<Triangle>& GetTriangles() const { return triangles_; }
     /// Triangle on the other side of the edge from corner k to the next one, −1 at a border.
     int GetNeighbour(int t, int k) const { return neighbours_[t][k]; }
-    /// Whether the edge from corner k to the next one lies in a plane by which the piece was cut.
-    bool IsOnCut(int t, int k) const;
 
     /// What lies behind and in front of a plane. New triangles close a solid where it is cut; a sheet stays open.
     /// Vertices within the tolerance of the plane count as lying in it.
@@ -56,35 +53,14 @@ public:
     }
 
 private:
-    struct Cut {
-        CuttingPlane plane;
-        double tolerance;
-    };
-    /// Edge of a triangle, from its corner to the next one.
-    struct Side {
-        std::uint64_t edge;  // both vertices, the lower one first
-        bool isForward;      // runs from the lower vertex to the higher one
-        int triangle, corner;
-    };
-
     /// Keeps the vertices that the triangles use. The list of places serves for one such piece after another, so that
     /// the work depends on the piece and not on all vertices; it is empty at first.
-    SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles,
-                 const std::vector<Cut>& cuts, std::vector<int>& places);
+    SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles, std::vector<int>& places);
 
-    void FindNeighbours();
-    void OrderAroundEdge(std::span<Side> sides) const;
-    void JoinBorders();
-    void RemoveRepeatedTriangles();
-    void AlignTriangles();
     void TurnInsideOut();
-    template <class Visit>
-    void VisitComponents(Visit visit) const;
     SurfacePiece Select(const std::vector<int>& triangles, std::vector<int>& places) const;
-    double GetVolume(bool& isClosed) const;
 
     std::vector<VEQTYV3Vector> vertices_;
     std::vector<Triangle> triangles_;
     std::vector<Triangle> neighbours_;
-    std::vector<Cut> cuts_;  // all by which it came out of the mesh
 };

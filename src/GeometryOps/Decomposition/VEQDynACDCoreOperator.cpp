@@ -3,21 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "Shapes/Queries/VEQDynBoxTree.h"
 
 namespace {
-
-constexpr double roundingAngle = 0x1p-23;  // faces that differ by less lie in one plane
-
-/// Zero for a triangle so slender that its normal says nothing.
-VEQTYV3Vector GetUnitNormal(const VEQTYV3Vector& a, const VEQTYV3Vector& b, const VEQTYV3Vector& c) {
-    constexpr double slenderness = 1e-7;
-    const VEQTYV3Vector normal = Cross(b - a, c - a);
-    const double longest = std::max({(b - a).SquareNorm(), (c - b).SquareNorm(), (a - c).SquareNorm()});
-    const double length = normal.Norm();
-    return length > slenderness * longest ? normal / length : VEQTYV3Vector();
-}
 
 VEQDynBoxTree MakeBoxTree(const SolidHull& hull) {
     std::vector<VEQDynBoxTree::Triangle> triangles;
@@ -32,7 +22,7 @@ class HullReach {
 public:
     explicit HullReach(const SolidHull& hull) : tree_(MakeBoxTree(hull)) {
         for (const auto& [a, b, c] : hull.triangles)
-            normals_.push_back(GetUnitNormal(hull.vertices[a], hull.vertices[b], hull.vertices[c]));
+            normals_.push_back(TriangleShape(hull.vertices[a], hull.vertices[b], hull.vertices[c]).normal);
     }
 
     /// Along a unit direction. A face stops the ray with its whole plane, so that none slips out between two faces.
@@ -53,61 +43,14 @@ private:
     std::vector<VEQTYV3Vector> normals_;
 };
 
-/// Outward normal. A sliver takes that of the face beyond its longest edge, as if it were a part of it.
-VEQTYV3Vector GetFaceNormal(const SurfacePiece& surface, int t) {
-    constexpr int mostSlivers = 10;  // in a row
-    for (int step = 0; step < mostSlivers && t >= 0; ++step) {
-        VEQTYV3Vector p[3];
-        for (int k = 0; k < 3; ++k)
-            p[k] = surface.GetVertices()[surface.GetTriangles()[t][k]];
-        const VEQTYV3Vector normal = GetUnitNormal(p[0], p[1], p[2]);
-        if (normal != VEQTYV3Vector()) return normal;
-        int longest = 0;
-        for (int k = 1; k < 3; ++k) {
-            if ((p[(k + 1) % 3] - p[k]).SquareNorm() > (p[(longest + 1) % 3] - p[longest]).SquareNorm()) longest = k;
-        }
-        t = surface.GetNeighbour(t, longest);
-    }
-    return {};
-}
-
-/// Edge of a surface and the faces that meet there.
-struct Fold {
-    Fold(const SurfacePiece& surface, int t, int k)
-        : a(surface.GetVertices()[surface.GetTriangles()[t][k]]),
-          b(surface.GetVertices()[surface.GetTriangles()[t][(k + 1) % 3]]),
-          middle((a + b) * 0.5),
-          direction(b - a),
-          isBorder(surface.GetNeighbour(t, k) < 0),
-          normal1(GetFaceNormal(surface, t)) {
-        direction.Normalize();
-        normal2 = isBorder ? Cross(direction, normal1) : GetFaceNormal(surface, surface.GetNeighbour(t, k));
-    }
-
-    /// At the open border of a sheet material may be missing, too.
-    bool IsInward() const { return isBorder || Dot(Cross(direction, normal1), normal2) < -roundingAngle; }
-    /// Into the room between the faces; along the face at a border. Zero where faces lie on each other.
-    VEQTYV3Vector GetOutward() const {
-        VEQTYV3Vector outward = isBorder ? normal2 : normal1 + normal2;
-        return outward.Normalize() > roundingAngle ? outward : VEQTYV3Vector();
-    }
-    /// Whether a plane through the edge leaves no inward fold behind: it runs into the material between the planes of
-    /// both faces. One that runs too close to a face is of no use either: it shaves off slices.
-    bool IsResolvedBy(const VEQTYV3Vector& planeNormal) const {
-        constexpr double mostAslant = 0.8;  // sine of the angle from the middle
-        const VEQTYV3Vector along = Cross(direction, planeNormal);
-        return isBorder || (Dot(normal1, along) * Dot(normal2, along) >= -roundingAngle &&
-                            std::abs(Dot(GetOutward(), planeNormal)) <= mostAslant);
-    }
-
-    VEQTYV3Vector a, b;  // ends, as the first face runs
-    VEQTYV3Vector middle;
-    VEQTYV3Vector direction;  // from a to b, unit length
-    bool isBorder;
-    VEQTYV3Vector normal1, normal2;  // outward; the second one points away from the face at a border
-};
-
 }  // namespace
+
+Fold VEQDynACDPiece::GetFold(int t, int k) const {
+    const auto& triangle = surface.GetTriangles()[t];
+    const int neighbour = surface.GetNeighbour(t, k);
+    const VEQTYV3Vector &a = surface.GetVertices()[triangle[k]], &b = surface.GetVertices()[triangle[(k + 1) % 3]];
+    return neighbour < 0 ? Fold(a, b, normals[t]) : Fold(a, b, normals[t], normals[neighbour]);
+}
 
 double VEQDynACDPiece::GetConcavity() const {
     double concavity = 0.0;
@@ -116,28 +59,38 @@ double VEQDynACDPiece::GetConcavity() const {
     return concavity;
 }
 
+std::size_t VEQDynACDPiece::CountClearCandidates() const {
+    return static_cast<std::size_t>(std::count_if(candidates.begin(), candidates.end(),
+                                                  [](const VEQDynACDCandidate& edge) { return edge.isClear; }));
+}
+
 void VEQDynACDPiece::PruneCandidates(double concavityThreshold) {
     std::erase_if(candidates, [&](const VEQDynACDCandidate& edge) { return edge.concavity <= concavityThreshold; });
 }
 
 VEQDynACDPiece VEQDynACDCoreOperator::Measure(SurfacePiece surface) const {
-    VEQDynACDPiece piece{std::move(surface), {}, {}};
+    VEQDynACDPiece piece{std::move(surface), {}, {}, {}};
     piece.hull = SolidHull::Around(piece.surface.GetVertices());
-    const HullReach reach(piece.hull);
+    std::optional<HullReach> reach;  // convex pieces need none
+    piece.normals = GetFaceNormals(piece.surface, distanceTolerance_);
     for (int t = 0; t < static_cast<int>(piece.surface.GetTriangles().size()); ++t) {
         for (int k = 0; k < 3; ++k) {
             const int neighbour = piece.surface.GetNeighbour(t, k);
             if (neighbour >= 0 && neighbour < t) continue;
-            const Fold fold(piece.surface, t, k);
+            const Fold fold = piece.GetFold(t, k);
+            if (!fold.IsInward()) continue;
             const VEQTYV3Vector outward = fold.GetOutward();
-            if (!fold.IsInward() || outward == VEQTYV3Vector()) continue;
-            const double middle = reach.Measure(fold.middle, outward);
-            const double concavity = std::max({middle, reach.Measure(fold.a, outward), reach.Measure(fold.b, outward)});
-            if (concavity > concavityThreshold_ && !piece.surface.IsOnCut(t, k))
-                piece.candidates.push_back({t, k, concavity, middle});
+            if (outward == VEQTYV3Vector()) continue;
+            if (!reach) reach.emplace(piece.hull);
+            const double middle = reach->Measure(fold.GetMiddle(), outward);
+            const double concavity =
+                std::max({middle, reach->Measure(fold.GetA(), outward), reach->Measure(fold.GetB(), outward)});
+            if (concavity > concavityThreshold_)
+                piece.candidates.push_back({t, k, concavity, middle, fold.IsClearlyInward()});
         }
     }
     const auto comesFirst = [](const VEQDynACDCandidate& a, const VEQDynACDCandidate& b) {
+        if (a.isClear != b.isClear) return a.isClear;
         return a.middleConcavity > b.middleConcavity;
     };
     std::stable_sort(piece.candidates.begin(), piece.candidates.end(), comesFirst);
@@ -147,13 +100,22 @@ VEQDynACDPiece VEQDynACDCoreOperator::Measure(SurfacePiece surface) const {
 std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::Split(const VEQDynACDPiece& piece) const {
     for (const VEQDynACDCandidate& candidate : piece.candidates) {
         std::vector<VEQDynACDPiece> best;
-        std::pair<std::size_t, std::size_t> fewest;  // concave edges, then pieces
+        using Counts = std::array<std::size_t, 3>;
+        Counts fewest{};  // clearly concave edges, concave edges, pieces
         for (const CuttingPlane& plane : FindPlanes(piece, candidate)) {
             std::vector<VEQDynACDPiece> pieces = Cut(piece.surface, plane);
-            std::pair<std::size_t, std::size_t> counts{0, pieces.size()};
-            for (const VEQDynACDPiece& part : pieces)
-                counts.first += part.candidates.size();
-            if (pieces.empty() || (!best.empty() && counts >= fewest)) continue;
+            // A cut adds no inward folds, so each piece has fewer of them. Where rounding makes new ones, it would go
+            // on and on.
+            const bool isProgress = std::all_of(pieces.begin(), pieces.end(), [&](const VEQDynACDPiece& part) {
+                return part.candidates.size() < piece.candidates.size();
+            });
+            if (pieces.empty() || !isProgress) continue;
+            Counts counts{0, 0, pieces.size()};
+            for (const VEQDynACDPiece& part : pieces) {
+                counts[0] += part.CountClearCandidates();
+                counts[1] += part.candidates.size();
+            }
+            if (!best.empty() && counts >= fewest) continue;
             fewest = counts;
             best = std::move(pieces);
         }
@@ -179,30 +141,28 @@ std::vector<CuttingPlane> VEQDynACDCoreOperator::FindPlanes(const VEQDynACDPiece
     constexpr std::size_t mostJoining = 3;
     constexpr double flatness = 1e-6;  // angle within which directions lie in one plane
 
-    const Fold fold(piece.surface, candidate.triangle, candidate.corner);
+    const Fold fold = piece.GetFold(candidate.triangle, candidate.corner);
+    const VEQTYV3Vector middle = fold.GetMiddle();
     std::vector<CuttingPlane> planes;
     const auto add = [&](VEQTYV3Vector normal) {
         if (!(normal.Normalize() > 1e-3) || !fold.IsResolvedBy(normal)) return;
         const auto isSame = [&](const CuttingPlane& plane) { return Cross(plane.normal, normal).Norm() < flatness; };
-        if (std::none_of(planes.begin(), planes.end(), isSame))
-            planes.push_back(CuttingPlane::Through(fold.middle, normal));
+        if (std::none_of(planes.begin(), planes.end(), isSame)) planes.push_back(CuttingPlane::Through(middle, normal));
     };
-    if (fold.isBorder) {
-        add(fold.normal2);
-        return planes;
-    }
-    add(fold.normal1 - fold.normal2);
+    add(fold.GetBisector());
+    if (fold.IsBorder()) return planes;
     if (mode_ >= JoinEdges) {
         std::vector<std::pair<double, VEQTYV3Vector>> joining;  // by distance, the normals of planes with another edge
-        for (const VEQDynACDCandidate& other : piece.candidates) {
-            const Fold otherFold(piece.surface, other.triangle, other.corner);
-            VEQTYV3Vector arm = otherFold.middle - fold.middle;
+        for (const VEQDynACDCandidate& edge : piece.candidates) {
+            const Fold other = piece.GetFold(edge.triangle, edge.corner);
+            VEQTYV3Vector arm = other.GetMiddle() - middle;
             const double distance = arm.Normalize();
-            VEQTYV3Vector normal = Cross(fold.direction, arm);
+            VEQTYV3Vector normal = Cross(fold.GetDirection(), arm);
             if (!(normal.Normalize() > 1e-3)) continue;  // on the same line
-            const bool holdsOther = std::abs(Dot(normal, otherFold.a - fold.middle)) <= flatness * distance &&
-                                    std::abs(Dot(normal, otherFold.b - fold.middle)) <= flatness * distance;
-            if (holdsOther && otherFold.IsResolvedBy(normal)) joining.push_back({distance, normal});
+            const double gap = std::max(flatness * distance, distanceTolerance_);
+            const bool holdsOther = std::abs(Dot(normal, other.GetA() - middle)) <= gap &&
+                                    std::abs(Dot(normal, other.GetB() - middle)) <= gap;
+            if (holdsOther && other.IsResolvedBy(normal)) joining.push_back({distance, normal});
         }
         const auto isNearer = [](const auto& a, const auto& b) { return a.first < b.first; };
         std::stable_sort(joining.begin(), joining.end(), isNearer);
@@ -212,7 +172,7 @@ std::vector<CuttingPlane> VEQDynACDCoreOperator::FindPlanes(const VEQDynACDPiece
     if (mode_ >= PrincipalDirections) {
         const VEQTYV3x3Matrix axes = MakeBoxTree(piece.hull).GetNodes()[0].placement.GetMatrix();
         for (int i = 0; i < 3; ++i)
-            add(Cross(axes.GetColumn(i), fold.direction));
+            add(Cross(axes.GetColumn(i), fold.GetDirection()));
     }
     return planes;
 }

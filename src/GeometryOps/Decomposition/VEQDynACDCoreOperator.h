@@ -1,24 +1,30 @@
 #pragma once
 
 #include "GeometryOps/Bounds/VEQDynConvexHullOp.h"
-#include "GeometryOps/Decomposition/SurfacePiece.h"
+#include "GeometryOps/Decomposition/Fold.h"
 
 /// Edge where the surface folds inward.
 struct VEQDynACDCandidate {
     int triangle, corner;  // the edge runs from this corner of the triangle to the next one
     double concavity;      // how far the convex hull reaches beyond the edge, at most
     double middleConcavity;
+    bool isClear;  // its folding inward is no matter of rounding
 };
 
 /// Piece of a mesh that is being decomposed, with what there is to know before it is cut.
 struct VEQDynACDPiece {
     SurfacePiece surface;
     SolidHull hull;
-    /// The one that is most concave in its middle comes first: at the ends, edges only share the depth of others.
+    std::vector<FaceNormal> normals;  // of the triangles
+    /// Clear ones come first, and of them the one that is most concave in its middle: at the ends, edges only share the
+    /// depth of others.
     std::vector<VEQDynACDCandidate> candidates;
 
+    /// At the edge from corner k of a triangle to the next one.
+    Fold GetFold(int t, int k) const;
     /// That of the most concave edge.
     double GetConcavity() const;
+    std::size_t CountClearCandidates() const;
     /// Forgets edges that are no more concave than the threshold.
     void PruneCandidates(double concavityThreshold);
 };

@@ -21,6 +21,8 @@ struct VEQDynConvexDecompositionOp::Node {
 
 namespace {
 
+constexpr double defaultThreshold = 0.9;
+
 /// Cuts pieces on other threads before their turn comes. A cut gives the same whenever it is made, so the parts are the
 /// same as without threads.
 class CutAhead {
@@ -78,12 +80,7 @@ private:
 };
 
 double GetVolume(const SolidHull& hull) {
-    double volume = 0.0;
-    for (const auto& [a, b, c] : hull.triangles) {
-        const VEQTYV3Vector& apex = hull.vertices[0];
-        volume += Dot(hull.vertices[a] - apex, Cross(hull.vertices[b] - apex, hull.vertices[c] - apex)) / 6.0;
-    }
-    return volume;
+    return GetEnclosedVolume(hull.vertices, hull.triangles, hull.vertices[0]);
 }
 
 }  // namespace
@@ -97,8 +94,7 @@ VEQDynConvexDecompositionOp::VEQDynConvexDecompositionOp(VEQMemAllocator& alloca
 VEQDynConvexDecompositionOp::~VEQDynConvexDecompositionOp() = default;
 
 void VEQDynConvexDecompositionOp::Reset() {
-    nodes_.clear();
-    symmetryError_ = 0.0;
+    tree_ = {};
     parts_.clear();
     partNodes_.clear();
     treeResult_.Reset();
@@ -107,32 +103,80 @@ void VEQDynConvexDecompositionOp::Reset() {
 
 TYVDynHRESULT VEQDynConvexDecompositionOp::Compute() {
     Reset();
-    const SurfacePiece surface(*mesh_);
-    if (surface.IsEmpty()) return TYVDynFailure;
-    distanceTolerance_ = surface.GetRoundingTolerance();
-    concavity_ = std::max(concavityTolerance_, distanceTolerance_);
-
-    const VEQDynACDCoreOperator anyConcavity(mode_, distanceTolerance_, concavity_);
-    AddSolids(anyConcavity, surface);
-    double largest = 0.0;
-    for (const auto& node : nodes_)
-        largest = std::max(largest, node->piece.GetConcavity());
-    SplitBySymmetries(anyConcavity);
-    concavity_ = std::max({concavity_, (1.0 - threshold_) * largest, nodes_[0]->piece.hull.accuracy});
-
-    RunSplits(VEQDynACDCoreOperator(mode_, distanceTolerance_, concavity_));
-    RestoreSymmetries();
+    // Files often hold coordinates of six digits. Where that leaves hollows filled, the mesh may be rougher.
+    Decompose(1e-5);
+    if (tree_.nodes.empty()) return TYVDynFailure;
+    if (!tree_.KeepsVolume()) {
+        Tree first = std::exchange(tree_, {});
+        Decompose(1e-4);
+        if (!tree_.KeepsVolume()) std::swap(tree_, first);
+    }
     const TYVDynHRESULT status = BuildResults();
     if (status != TYVDynSuccess) Reset();
-    for (const auto& node : nodes_)
+    for (const auto& node : tree_.nodes)
         node->piece = {};
-    return status;
+    return status == TYVDynSuccess && !tree_.KeepsVolume() ? VolumeNotKept : status;
+}
+
+/// The roughness is a fraction of the size of the mesh, within which places are the same.
+void VEQDynConvexDecompositionOp::Decompose(double roughness) {
+    const SurfacePiece surface(*mesh_, roughness);
+    if (surface.IsEmpty()) return;
+    const VEQDynAABB box = surface.GetBox();
+    tree_.distanceTolerance = std::max(surface.GetRoundingTolerance(), roughness * (box.max - box.min).Norm());
+    tree_.concavity = std::max(concavityTolerance_, tree_.distanceTolerance);
+
+    const VEQDynACDCoreOperator anyConcavity(mode_, tree_.distanceTolerance, tree_.concavity);
+    AddSolids(anyConcavity, surface);
+    double largest = 0.0;
+    for (const auto& node : tree_.nodes)
+        largest = std::max(largest, node->piece.GetConcavity());
+    SplitBySymmetries(anyConcavity);
+    tree_.concavity = std::max({tree_.concavity, (1.0 - threshold_) * largest, tree_.nodes[0]->piece.hull.accuracy});
+
+    RunSplits(VEQDynACDCoreOperator(mode_, tree_.distanceTolerance, tree_.concavity));
+    RefineParts();
+    RestoreSymmetries();
+    tree_.partsVolume = GetPartsVolume();
+}
+
+/// With the default threshold or a finer one, goes on where folds that are shallow, compared with the deepest one,
+/// still hold much room.
+void VEQDynConvexDecompositionOp::RefineParts() {
+    constexpr int mostRounds = 5;
+    if (threshold_ < defaultThreshold || maxSplits_ > 0) return;
+    for (int round = 0; round < mostRounds; ++round) {
+        double solidVolume = 0.0;
+        for (const auto& node : tree_.nodes) {
+            if (!node->children.empty()) continue;
+            if (!node->piece.surface.IsClosed()) return;
+            solidVolume += node->piece.surface.GetVolume();
+        }
+        const double finer = 0.5 * tree_.concavity;
+        if (GetPartsVolume() <= mostVolume * solidVolume ||
+            finer < std::max(concavityTolerance_, tree_.distanceTolerance))
+            return;
+        tree_.concavity = finer;
+        const VEQDynACDCoreOperator core(mode_, tree_.distanceTolerance, tree_.concavity);
+        for (const auto& node : tree_.nodes) {
+            if (node->children.empty()) node->piece = core.Measure(std::move(node->piece.surface));
+        }
+        RunSplits(core);
+    }
+}
+
+double VEQDynConvexDecompositionOp::GetPartsVolume() const {
+    double volume = 0.0;
+    for (const auto& node : tree_.nodes) {
+        if (node->children.empty()) volume += GetVolume(node->piece.hull);
+    }
+    return volume;
 }
 
 int VEQDynConvexDecompositionOp::AddNode(int parent, VEQDynACDPiece piece) {
-    const int node = static_cast<int>(nodes_.size());
-    nodes_.push_back(std::make_unique<Node>(Node{parent, std::move(piece)}));
-    if (parent >= 0) nodes_[parent]->children.push_back(node);
+    const int node = static_cast<int>(tree_.nodes.size());
+    tree_.nodes.push_back(std::make_unique<Node>(Node{parent, std::move(piece)}));
+    if (parent >= 0) tree_.nodes[parent]->children.push_back(node);
     return node;
 }
 
@@ -140,17 +184,22 @@ int VEQDynConvexDecompositionOp::AddNode(int parent, VEQDynACDPiece piece) {
 void VEQDynConvexDecompositionOp::AddChildren(int node, std::vector<VEQDynACDPiece> pieces) {
     for (VEQDynACDPiece& piece : pieces)
         AddNode(node, std::move(piece));
-    nodes_[node]->piece.surface = {};
-    nodes_[node]->piece.candidates.clear();
+    tree_.nodes[node]->piece.surface = {};
+    tree_.nodes[node]->piece.normals.clear();
+    tree_.nodes[node]->piece.candidates.clear();
 }
 
 void VEQDynConvexDecompositionOp::AddSolids(const VEQDynACDCoreOperator& core, const SurfacePiece& surface) {
     std::vector<SurfacePiece> solids = surface.SeparateComponents();
+    const bool areClosed =
+        std::all_of(solids.begin(), solids.end(), [](const SurfacePiece& solid) { return solid.IsClosed(); });
+    for (const SurfacePiece& solid : solids)
+        tree_.solidVolume += areClosed ? solid.GetVolume() : 0.0;
     if (solids.size() == 1) {
         AddNode(-1, core.Measure(std::move(solids[0])));
         return;
     }
-    AddNode(-1, {{}, SolidHull::Around(surface.GetVertices()), {}});
+    AddNode(-1, {{}, SolidHull::Around(surface.GetVertices()), {}, {}});
     for (SurfacePiece& solid : solids)
         AddNode(0, core.Measure(std::move(solid)));
 }
@@ -158,9 +207,9 @@ void VEQDynConvexDecompositionOp::AddSolids(const VEQDynACDCoreOperator& core, c
 void VEQDynConvexDecompositionOp::SplitBySymmetries(const VEQDynACDCoreOperator& core) {
     constexpr std::size_t fewestVertices = 11;  // simpler solids are not worth it
     if (!(symmetryTolerance_ > 0.0) || (gpDebugGlobals && !gpDebugGlobals->UseSymmetryForACD())) return;
-    const int nbSolids = static_cast<int>(nodes_.size());
+    const int nbSolids = static_cast<int>(tree_.nodes.size());
     for (int solid = 0; solid < nbSolids; ++solid) {
-        const VEQDynACDPiece& piece = nodes_[solid]->piece;
+        const VEQDynACDPiece& piece = tree_.nodes[solid]->piece;
         if (piece.candidates.empty() || piece.surface.GetVertices().size() < fewestVertices) continue;
         const auto mesh = piece.surface.MakeMesh(allocator_, creator_);
         if (!mesh) continue;
@@ -170,18 +219,18 @@ void VEQDynConvexDecompositionOp::SplitBySymmetries(const VEQDynACDCoreOperator&
         if (detection.Run() != TYVDynSuccess) continue;
         std::vector<int> halves{solid};
         for (const VEQDynSymmetry& symmetry : detection.GetSymmetries()) {
-            symmetryError_ = std::max(symmetryError_, detection.GetEffectiveTolerance());
+            tree_.symmetryError = std::max(tree_.symmetryError, detection.GetEffectiveTolerance());
             const CuttingPlane mirror = CuttingPlane::Through(symmetry.point, symmetry.direction);
             std::vector<int> smaller;
             for (const int half : halves) {
-                std::vector<VEQDynACDPiece> behind = core.Cut(nodes_[half]->piece.surface, mirror, false);
+                std::vector<VEQDynACDPiece> behind = core.Cut(tree_.nodes[half]->piece.surface, mirror, false);
                 if (behind.empty()) {
                     smaller.push_back(half);
                     continue;
                 }
                 AddChildren(half, std::move(behind));
-                nodes_[half]->mirror = mirror;
-                smaller.insert(smaller.end(), nodes_[half]->children.begin(), nodes_[half]->children.end());
+                tree_.nodes[half]->mirror = mirror;
+                smaller.insert(smaller.end(), tree_.nodes[half]->children.begin(), tree_.nodes[half]->children.end());
             }
             halves = std::move(smaller);
         }
@@ -191,11 +240,11 @@ void VEQDynConvexDecompositionOp::SplitBySymmetries(const VEQDynACDCoreOperator&
 void VEQDynConvexDecompositionOp::RunSplits(const VEQDynACDCoreOperator& core) {
     std::set<std::pair<double, int>> waiting;  // by concavity, negative so that the most concave comes first
     const auto enter = [&](int node) {
-        VEQDynACDPiece& piece = nodes_[node]->piece;
-        piece.PruneCandidates(concavity_);
+        VEQDynACDPiece& piece = tree_.nodes[node]->piece;
+        piece.PruneCandidates(tree_.concavity);
         if (!piece.candidates.empty()) waiting.insert({-piece.GetConcavity(), node});
     };
-    for (int node = 0; node < static_cast<int>(nodes_.size()); ++node)
+    for (int node = 0; node < static_cast<int>(tree_.nodes.size()); ++node)
         enter(node);
 
     CutAhead cuts(core, nbThreads_);
@@ -203,68 +252,68 @@ void VEQDynConvexDecompositionOp::RunSplits(const VEQDynACDCoreOperator& core) {
         auto next = waiting.begin();
         const int node = next->second;
         for (int i = 0; i < cuts.GetReach() && ++next != waiting.end(); ++i)
-            cuts.Start(next->second, nodes_[next->second]->piece);
+            cuts.Start(next->second, tree_.nodes[next->second]->piece);
         waiting.erase(waiting.begin());
-        std::vector<VEQDynACDPiece> pieces = cuts.Take(node, nodes_[node]->piece);
+        std::vector<VEQDynACDPiece> pieces = cuts.Take(node, tree_.nodes[node]->piece);
         if (pieces.empty()) continue;
         AddChildren(node, std::move(pieces));
-        for (const int child : nodes_[node]->children)
+        for (const int child : tree_.nodes[node]->children)
             enter(child);
     }
 }
 
 void VEQDynConvexDecompositionOp::RestoreSymmetries() {
     bool isRestored = false;
-    for (int node = static_cast<int>(nodes_.size()) - 1; node >= 0; --node) {  // the last cut is restored first
-        if (!nodes_[node]->mirror) continue;
+    for (int node = static_cast<int>(tree_.nodes.size()) - 1; node >= 0; --node) {  // the last cut is restored first
+        if (!tree_.nodes[node]->mirror) continue;
         isRestored = true;
-        const std::vector<int> halves = nodes_[node]->children;
+        const std::vector<int> halves = tree_.nodes[node]->children;
         for (const int half : halves)
-            MirrorSubtree(half, node, *nodes_[node]->mirror);
+            MirrorSubtree(half, node, *tree_.nodes[node]->mirror);
     }
-    for (int node = static_cast<int>(nodes_.size()) - 1; isRestored && node >= 0; --node) {
-        if (nodes_[node]->children.empty()) continue;
+    for (int node = static_cast<int>(tree_.nodes.size()) - 1; isRestored && node >= 0; --node) {
+        if (tree_.nodes[node]->children.empty()) continue;
         std::vector<VEQTYV3Vector> vertices;
-        for (const int child : nodes_[node]->children) {
-            const std::vector<VEQTYV3Vector>& added = nodes_[child]->piece.hull.vertices;
+        for (const int child : tree_.nodes[node]->children) {
+            const std::vector<VEQTYV3Vector>& added = tree_.nodes[child]->piece.hull.vertices;
             vertices.insert(vertices.end(), added.begin(), added.end());
         }
-        nodes_[node]->piece.hull = SolidHull::Around(std::move(vertices));
+        tree_.nodes[node]->piece.hull = SolidHull::Around(std::move(vertices));
     }
-    concavity_ = std::max(concavity_, symmetryError_);
+    tree_.concavity = std::max(tree_.concavity, tree_.symmetryError);
 }
 
 /// Mirrors a subtree. A part that makes one convex solid with its image grows over the plane instead.
 void VEQDynConvexDecompositionOp::MirrorSubtree(int node, int parent, const CuttingPlane& mirror) {
     constexpr double gap = 1e-3;  // part of the volume that a joint hull may add
-    const SolidHull& hull = nodes_[node]->piece.hull;
+    const SolidHull& hull = tree_.nodes[node]->piece.hull;
     std::vector<VEQTYV3Vector> image;
     for (const VEQTYV3Vector& vertex : hull.vertices)
         image.push_back(mirror.Mirror(vertex));
-    if (nodes_[node]->children.empty()) {
+    if (tree_.nodes[node]->children.empty()) {
         std::vector<VEQTYV3Vector> both = image;
         both.insert(both.end(), hull.vertices.begin(), hull.vertices.end());
         SolidHull joint = SolidHull::Around(std::move(both));
         if (GetVolume(joint) <= (1.0 + gap) * 2.0 * GetVolume(hull)) {
-            nodes_[node]->piece.hull = std::move(joint);
+            tree_.nodes[node]->piece.hull = std::move(joint);
             return;
         }
     }
-    const int imageNode = AddNode(parent, {{}, SolidHull::Around(std::move(image)), {}});
-    const std::vector<int> children = nodes_[node]->children;
+    const int imageNode = AddNode(parent, {{}, SolidHull::Around(std::move(image)), {}, {}});
+    const std::vector<int> children = tree_.nodes[node]->children;
     for (const int child : children)
         MirrorSubtree(child, imageNode, mirror);
-    if (!children.empty() && nodes_[imageNode]->children.empty()) {  // all have grown: nothing stands there
-        nodes_.pop_back();
-        nodes_[parent]->children.pop_back();
+    if (!children.empty() && tree_.nodes[imageNode]->children.empty()) {  // all have grown: nothing stands there
+        tree_.nodes.pop_back();
+        tree_.nodes[parent]->children.pop_back();
     }
 }
 
 TYVDynHRESULT VEQDynConvexDecompositionOp::BuildResults() {
-    std::vector<VEQDynPublicRef<VEQDynShape>> shapes(nodes_.size());
+    std::vector<VEQDynPublicRef<VEQDynShape>> shapes(tree_.nodes.size());
     VEQDynPublicRef<VEQDynMesh> whole;
-    for (int i = static_cast<int>(nodes_.size()) - 1; i >= 0; --i) {  // children before parents
-        const Node& node = *nodes_[i];
+    for (int i = static_cast<int>(tree_.nodes.size()) - 1; i >= 0; --i) {  // children before parents
+        const Node& node = *tree_.nodes[i];
         whole = MakeHull(node.piece.hull);
         if (!whole) return TYVDynFailure;
         if (node.children.empty()) {
@@ -292,7 +341,7 @@ TYVDynHRESULT VEQDynConvexDecompositionOp::BuildResults() {
 
 /// With its bounding shape, unless there is none.
 VEQDynPublicRef<VEQDynMesh> VEQDynConvexDecompositionOp::MakeHull(const SolidHull& hull) const {
-    const auto mesh = hull.Simplify(distanceTolerance_).MakeMesh(allocator_, creator_);
+    const auto mesh = hull.Simplify(tree_.distanceTolerance).MakeMesh(allocator_, creator_);
     if (!mesh) return {};
     const auto bound = [&](VEQDynBoundingShapeOp&& operation) {
         if (operation.Run() != TYVDynSuccess) return;
@@ -321,8 +370,8 @@ void VEQDynConvexDecompositionOp::GetId(int part, VEQTYVArray<int>& places) cons
     places.RemoveAll();
     if (part < 0 || part >= GetNbParts()) return;
     std::vector<int> path;
-    for (int node = partNodes_[part]; nodes_[node]->parent >= 0; node = nodes_[node]->parent) {
-        const std::vector<int>& siblings = nodes_[nodes_[node]->parent]->children;
+    for (int node = partNodes_[part]; tree_.nodes[node]->parent >= 0; node = tree_.nodes[node]->parent) {
+        const std::vector<int>& siblings = tree_.nodes[tree_.nodes[node]->parent]->children;
         path.push_back(static_cast<int>(std::find(siblings.begin(), siblings.end(), node) - siblings.begin()));
     }
     for (auto place = path.rbegin(); place != path.rend(); ++place)

@@ -17,8 +17,14 @@
 /// mesh.
 ///
 /// The parts do not depend on the number of threads.
+///
+/// Meshes may be rough: places that differ by a hundred thousandth of the size of the mesh count as the same.
 class VEQDynConvexDecompositionOp final : public VEQDynPolyMeshOp {
 public:
+    /// Status of a run whose parts together have less than 0.99 or more than 1.3 times the volume of the closed solids
+    /// in the mesh, so that hollows may be filled.
+    static constexpr TYVDynHRESULT VolumeNotKept = 1;
+
     enum BoundingShapeKind : int { Sphere = 2, OrientedBox = 3 };
 
     VEQDynConvexDecompositionOp(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator, VEQDynMesh& mesh);
@@ -27,6 +33,7 @@ public:
     /// Length that edges may be concave by.
     void SetConcavityTolerance(double tolerance) { concavityTolerance_ = tolerance; }
     /// Between 0 and 1: edges may also be concave by a fraction, 1 − threshold, of the most concave one.
+    /// With the default or a larger one also by less, where the parts would not keep to the volume of the solids.
     void SetThreshold(double threshold) { threshold_ = threshold; }
     /// Number of cuts; 0 for any.
     void SetMaxSplits(int maxSplits) { maxSplits_ = maxSplits; }
@@ -50,7 +57,7 @@ public:
     /// Where a part stands in the tree result: its place, and those of the compounds that hold it, outermost first.
     void GetId(int part, VEQTYVArray<int>& places) const;
     /// What edges may still be concave by.
-    double GetConcavity() const { return concavity_; }
+    double GetConcavity() const { return tree_.concavity; }
 
     int GetOperatorType() const override { return VEQDynPolyMeshOpType_ConvexDecomposition; }
     void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
@@ -59,15 +66,33 @@ public:
 
 private:
     struct Node;
+    struct Tree {
+        bool KeepsVolume() const {
+            return solidVolume <= 0.0 ||
+                   (partsVolume >= leastVolume * solidVolume && partsVolume <= mostVolume * solidVolume);
+        }
+
+        std::vector<std::unique_ptr<Node>>
+            nodes;                       // the first one is the whole mesh; a parent comes before its children
+        double distanceTolerance = 0.0;  // of rounding
+        double concavity = 0.0;
+        double symmetryError = 0.0;  // how far images may lie from the mesh
+        double solidVolume = 0.0;    // 0 when the mesh is open
+        double partsVolume = 0.0;
+    };
+    static constexpr double leastVolume = 0.99, mostVolume = 1.3;  // of the parts, over that of the solids
 
     /// Fails for a mesh without usable triangles.
     TYVDynHRESULT Compute() override;
     void Reset();
+    void Decompose(double roughness);
     int AddNode(int parent, VEQDynACDPiece piece);
     void AddChildren(int node, std::vector<VEQDynACDPiece> pieces);
     void AddSolids(const VEQDynACDCoreOperator& core, const SurfacePiece& surface);
     void SplitBySymmetries(const VEQDynACDCoreOperator& core);
     void RunSplits(const VEQDynACDCoreOperator& core);
+    void RefineParts();
+    double GetPartsVolume() const;
     void RestoreSymmetries();
     void MirrorSubtree(int node, int parent, const CuttingPlane& mirror);
     TYVDynHRESULT BuildResults();
@@ -85,10 +110,7 @@ private:
     BoundingShapeKind boundingShapeKind_ = Sphere;
     double symmetryTolerance_ = 0.0;
 
-    std::vector<std::unique_ptr<Node>> nodes_;  // the first one is the whole mesh; a parent comes before its children
-    double distanceTolerance_ = 0.0;            // of rounding
-    double concavity_ = 0.0;
-    double symmetryError_ = 0.0;  // how far images may lie from the mesh
+    Tree tree_;
     std::vector<VEQDynPublicRef<VEQDynMesh>> parts_;
     std::vector<int> partNodes_;
     VEQDynPublicRef<VEQDynShape> treeResult_;

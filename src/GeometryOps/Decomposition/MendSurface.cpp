@@ -1,0 +1,197 @@
+#include "GeometryOps/Decomposition/MendSurface.h"
+
+#include <numeric>
+#include <unordered_map>
+
+#include "Shapes/Queries/VEQDynSpatialHashTable.h"
+
+namespace {
+
+class Mender {
+public:
+    Mender(const std::vector<VEQTYV3Vector>& vertices, std::vector<IndexTriangle>& triangles, double tolerance)
+        : vertices_(vertices), triangles_(triangles), tolerance_(tolerance) {}
+
+    void Mend();
+
+private:
+    std::vector<int> GetBorderVertices() const;
+    void JoinSamePlaces();
+    void JoinNearPlaces();
+    void Replace(const std::vector<int>& places);
+    void RemoveRepeatedTriangles();
+    bool SplitOpenEdges();
+    void AlignTriangles();
+    void FindNeighbours() { neighbours_ = ::FindNeighbours(vertices_, triangles_); }
+
+    const std::vector<VEQTYV3Vector>& vertices_;
+    std::vector<IndexTriangle>& triangles_;
+    double tolerance_;
+    std::vector<IndexTriangle> neighbours_;
+};
+
+/// Whether the triangle runs along its edge from a to b, not from b to a.
+bool RunsAlong(const IndexTriangle& t, int a, int b) {
+    return (t[0] == a && t[1] == b) || (t[1] == a && t[2] == b) || (t[2] == a && t[0] == b);
+}
+
+void Mender::Mend() {
+    FindNeighbours();
+    JoinSamePlaces();
+    RemoveRepeatedTriangles();
+    FindNeighbours();
+    if (!GetBorderVertices().empty()) {
+        JoinNearPlaces();
+        RemoveRepeatedTriangles();
+        FindNeighbours();
+        constexpr int mostRounds = 10;  // each edge of a triangle takes one, and borders split on both sides take more
+        for (int round = 0; round < mostRounds && SplitOpenEdges(); ++round)
+            FindNeighbours();
+    }
+    AlignTriangles();
+}
+
+/// Each as often as open edges end there.
+std::vector<int> Mender::GetBorderVertices() const {
+    std::vector<int> border;
+    for (std::size_t t = 0; t < triangles_.size(); ++t) {
+        for (int k = 0; k < 3; ++k) {
+            if (neighbours_[t][k] < 0) border.insert(border.end(), {triangles_[t][k], triangles_[t][(k + 1) % 3]});
+        }
+    }
+    return border;
+}
+
+void Mender::JoinSamePlaces() {
+    std::vector<int> border = GetBorderVertices();
+    std::sort(border.begin(), border.end(), [&](int a, int b) {
+        const int order = Compare(vertices_[a], vertices_[b]);
+        return order != 0 ? order < 0 : a < b;
+    });
+    std::vector<int> places(vertices_.size());
+    std::iota(places.begin(), places.end(), 0);
+    for (std::size_t i = 1; i < border.size(); ++i) {
+        if (vertices_[border[i]] == vertices_[border[i - 1]]) places[border[i]] = places[border[i - 1]];
+    }
+    Replace(places);
+}
+
+void Mender::JoinNearPlaces() {
+    std::vector<int> border = GetBorderVertices();
+    std::sort(border.begin(), border.end());
+    border.erase(std::unique(border.begin(), border.end()), border.end());
+    std::vector<int> places(vertices_.size());
+    std::iota(places.begin(), places.end(), 0);
+    VEQDynSpatialHashTable table(static_cast<int>(border.size()) + 1);
+    table.SetInverseCellSize(0.25 / tolerance_);
+    VEQTYVArray<int> near;
+    for (const int v : border) {
+        near.RemoveAll();
+        table.Query(vertices_[v], near);
+        for (int i = 0; i < near.Size() && places[v] == v; ++i) {
+            if ((vertices_[near[i]] - vertices_[v]).Norm() <= tolerance_) places[v] = near[i];
+        }
+        if (places[v] == v) table.Insert(v, vertices_[v], tolerance_, 1);
+    }
+    Replace(places);
+}
+
+void Mender::Replace(const std::vector<int>& places) {
+    for (IndexTriangle& triangle : triangles_) {
+        for (int& v : triangle)
+            v = places[v];
+    }
+    std::erase_if(triangles_, [](const IndexTriangle& t) { return t[0] == t[1] || t[1] == t[2] || t[2] == t[0]; });
+}
+
+void Mender::RemoveRepeatedTriangles() {
+    std::vector<std::pair<IndexTriangle, int>> sorted;
+    sorted.reserve(triangles_.size());
+    for (IndexTriangle triangle : triangles_) {
+        std::sort(triangle.begin(), triangle.end());
+        sorted.push_back({triangle, static_cast<int>(sorted.size())});
+    }
+    std::sort(sorted.begin(), sorted.end());
+    for (std::size_t i = 1; i < sorted.size(); ++i) {
+        if (sorted[i].first == sorted[i - 1].first) triangles_[sorted[i].second][0] = -1;
+    }
+    std::erase_if(triangles_, [](const IndexTriangle& triangle) { return triangle[0] < 0; });
+}
+
+/// Splits triangles at vertices in the middle of an open edge, at which the triangles beyond it end. At most one edge
+/// of each triangle; false when nothing is left to do.
+bool Mender::SplitOpenEdges() {
+    std::unordered_map<int, std::vector<int>> ends;  // of open edges, by their other end
+    const std::size_t nbTriangles = triangles_.size();
+    for (std::size_t t = 0; t < nbTriangles; ++t) {
+        for (int k = 0; k < 3; ++k) {
+            const int a = triangles_[t][k], b = triangles_[t][(k + 1) % 3];
+            if (neighbours_[t][k] >= 0) continue;
+            ends[a].push_back(b);
+            ends[b].push_back(a);
+        }
+    }
+    const auto findStops = [&](int from, int to) {
+        VEQTYV3Vector direction = vertices_[to] - vertices_[from];
+        const double length = direction.Normalize();
+        std::vector<int> stops{from};
+        double reached = tolerance_;
+        for (int next = from; next >= 0;) {
+            double nearest = length - tolerance_;
+            next = -1;
+            for (const int v : ends[stops.back()]) {
+                const VEQTYV3Vector arm = vertices_[v] - vertices_[from];
+                const double distance = Dot(arm, direction);
+                if (distance <= reached || distance >= nearest || Cross(arm, direction).Norm() > tolerance_) continue;
+                nearest = distance;
+                next = v;
+            }
+            if (next >= 0) stops.push_back(next);
+            reached = nearest;
+        }
+        stops.push_back(to);
+        return stops;
+    };
+    for (std::size_t t = 0; t < nbTriangles; ++t) {
+        for (int k = 0; k < 3; ++k) {
+            if (neighbours_[t][k] >= 0) continue;
+            const int apex = triangles_[t][(k + 2) % 3];
+            const std::vector<int> stops = findStops(triangles_[t][k], triangles_[t][(k + 1) % 3]);
+            if (stops.size() <= 2 || std::find(stops.begin(), stops.end(), apex) != stops.end()) continue;
+            triangles_[t] = {stops[0], stops[1], apex};
+            for (std::size_t i = 2; i < stops.size(); ++i)
+                triangles_.push_back({stops[i - 1], stops[i], apex});
+            break;
+        }
+    }
+    return triangles_.size() > nbTriangles;
+}
+
+void Mender::AlignTriangles() {
+    std::vector<signed char> turns(triangles_.size());  // 1: stays, −1: is turned
+    VisitComponents(neighbours_, [&](const std::vector<int>& component) {
+        turns[component[0]] = 1;
+        int nbTurned = 0;
+        for (const int t : component) {
+            nbTurned += turns[t] < 0;
+            for (int k = 0; k < 3; ++k) {
+                const int next = neighbours_[t][k];
+                if (next < 0 || turns[next] != 0) continue;
+                const bool agrees = !RunsAlong(triangles_[next], triangles_[t][k], triangles_[t][(k + 1) % 3]);
+                turns[next] = agrees ? turns[t] : static_cast<signed char>(-turns[t]);
+            }
+        }
+        if (2 * nbTurned <= static_cast<int>(component.size())) return;
+        for (const int t : component)
+            turns[t] = static_cast<signed char>(-turns[t]);
+    });
+    for (std::size_t t = 0; t < triangles_.size(); ++t) {
+        if (turns[t] < 0) std::swap(triangles_[t][1], triangles_[t][2]);
+    }
+}
+
+}  // namespace
+
+void MendSurface(const std::vector<VEQTYV3Vector>& vertices, std::vector<IndexTriangle>& triangles, double tolerance) {
+    Mender(vertices, triangles, tolerance).Mend();
+}
