@@ -324,6 +324,10 @@ void VEQDynSolver::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpr
             return SetOutputValue(entry, FromImplTorque(factory_, kineticEnergy_ + gravityEnergy_ + springEnergy_));
         case O_MaxDepth:
             return SetOutputValue(entry, ComputeMaxDepth());
+        case O_MaxErrorAng:
+            return SetOutputValue(entry, largestAngularError_);
+        case O_MaxErrorLin:
+            return SetOutputValue(entry, FromImplDistance(factory_, largestLinearError_));
         case O_NbDof:
             return SetOutputValue(entry, motionSolver_->GetNbDof());
         case O_SolverCollisionComputationTime:

@@ -115,6 +115,9 @@ public:
     double GetGravityEnergy() const { return gravityEnergy_; }
     /// Of the last substep, as the solver configuration's tolerance times the largest ratio of depth to tolerance.
     double GetMaxPenetrationDepth() const;
+    /// Largest errors of joints that any step in joint coordinates has left.
+    double GetMaxLinearError() const { return largestLinearError_; }
+    double GetMaxAngularError() const { return largestAngularError_; }
     /// Seconds of computing since the solver was made.
     struct Times {
         double preparation = 0.0;
@@ -154,9 +157,13 @@ private:
     void TakeOverChanges();
     unsigned Substep();
     int TryStep();
+    unsigned SimulateSample();
+    bool CanShortenStep() const;
     bool ShortenStep(int status);
     bool IsSunkTooDeep() const;
+    bool HaveForcesJumped() const;
     bool AreJointsOpen() const;
+    void ReportPenetration(bool isNewModel);
     void ReportTolerances();
     void ResetSpecialModeVelocities();
     void DetectCollisions();
@@ -192,6 +199,11 @@ private:
     double maximumStep_ = 0.01;
     double substep_ = 0.0;
     VEQDynVTSEngine variableStep_;
+
+    // In joint coordinates
+    double startPenetrationRatio_ = 0.0;  // of the largest depth to what is permitted, where the step began
+    double largestLinearError_ = 0.0;     // of a joint after any step
+    double largestAngularError_ = 0.0;
 
     double kineticEnergy_ = 0.0;
     double gravityEnergy_ = 0.0;

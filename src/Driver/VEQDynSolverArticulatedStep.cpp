@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <cstdio>
 #include <string>
 
 #include "Driver/VEQDynSolver.h"
+#include "Frame/UnitScaling.h"
 #include "Joint/VEQDyn6DoFJoint.h"
 #include "Solvers/VEQDynMotionSolverImpSC.h"
 
@@ -36,8 +38,71 @@ std::pair<double, double> MeasureError(const VEQDynJoint& joint, double (&positi
 
 }  // namespace
 
+/// Goes on until the host's sampling step is over, in as many steps as it takes.
+unsigned VEQDynSolver::SimulateSample() {
+    const double end = GetTime() + configuration_->samplingStep;
+    unsigned outcome = eDone;
+    do {
+        PlanSubsteps();
+        substep_ = std::min(substep_, end - GetTime());
+        outcome = std::max(outcome, Substep());
+    } while (GetTime() + 0.5 * variableStep_.GetMinimum() < end);
+    return outcome;
+}
+
+bool VEQDynSolver::CanShortenStep() const {
+    return IsVariableTimeStepEnabled() && configuration_ && substep_ > variableStep_.GetMinimum() * (1.0 + 1e-9);
+}
+
+/// Takes the step back and chooses a shorter one; false when the step holds.
+bool VEQDynSolver::ShortenStep(int status) {
+    if (!CanShortenStep()) return false;
+    DetectCollisions();
+    double share = 1.0;
+    if (status == -1 || IsSunkTooDeep() || HaveForcesJumped()) {
+        share = 0.1;
+    } else if (status == 1 || AreJointsOpen()) {
+        share = 0.6;
+    }
+    if (share == 1.0) return false;
+    variableStep_.SetTimeStep(share * substep_);
+    mechanisms_->TakeBackStep();
+    substep_ = outputStep_ = variableStep_.GetCurrent();
+    return true;
+}
+
+/// Forces let bodies sink in as much as they need; what counts is that they do not sink much more in one step.
 bool VEQDynSolver::IsSunkTooDeep() const {
-    return detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth) > 1.0;
+    const double ratio = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
+    const TYVDynCollisionModelType type = defaultModel_->GetType();
+    const bool isForce = type == CollisionModelImpact || type == CollisionModelArea;
+    return ratio > (isForce ? startPenetrationRatio_ + 0.5 : 1.0);
+}
+
+/// Contacts that answer by forces have to be met and left gently.
+bool VEQDynSolver::HaveForcesJumped() const {
+    constexpr double largestFirstForce = 5000.0;  // in the host's units
+    constexpr double shallow = 1e-3;              // share of the tolerance
+    return std::ranges::any_of(rules_, [&](const auto& rule) {
+        const VEQDynCollisionModel& model = *rule->GetCollisionModel();
+        if (rule->GetType() != CollisionReaction ||
+            (model.GetType() != CollisionModelImpact && model.GetType() != CollisionModelArea))
+            return false;
+        double depth = 0.0, area = 0.0;
+        for (const auto& contact : detector_.GetCollisions()) {
+            if (contact->GetCollisionRule() != rule.Get()) continue;
+            depth = std::max(depth, contact->GetContactInfo().depth);
+            area += contact->GetContactInfo().area;
+        }
+        const double tolerance = rule->GetEffectiveTolerance(configuration_->maxPenetrationDepth);
+        const double former = rule->MaxResponseDepth(nullptr, nullptr, VEQDynCollisionRule::eHandedOver);
+        if (former != 0.0) return depth == 0.0 && former > shallow * tolerance && former < tolerance;
+        if (!(depth > 0.0)) return false;
+        const double force = model.GetType() == CollisionModelImpact
+                                 ? static_cast<const VEQDynImpactCollisionModel&>(model).stiffness * depth
+                                 : static_cast<const VEQDynAreaCollisionModel&>(model).stiffness * depth * area;
+        return FromImplForce(factory_, force) > largestFirstForce || depth > shallow * tolerance;
+    });
 }
 
 bool VEQDynSolver::AreJointsOpen() const {
@@ -49,31 +114,36 @@ bool VEQDynSolver::AreJointsOpen() const {
     });
 }
 
-/// Takes the step back and chooses a shorter one; false when the step holds.
-bool VEQDynSolver::ShortenStep(int status) {
-    const bool canShorten = IsVariableTimeStepEnabled() && configuration_ &&
-                            variableStep_.GetCurrent() > variableStep_.GetMinimum() * (1.0 + 1e-9);
-    if (!canShorten) return false;
-    DetectCollisions();
-    double share = 1.0;
-    if (status == -1 || IsSunkTooDeep()) {
-        share = 0.1;
-    } else if (status == 1 || AreJointsOpen()) {
-        share = 0.6;
+// What the host hears of it
+
+/// Of the contacts with which a step begins.
+void VEQDynSolver::ReportPenetration(bool isNewModel) {
+    if (!configuration_) return;
+    startPenetrationRatio_ = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
+    if (!(startPenetrationRatio_ > 1.0)) return;
+    char text[256];
+    if (isNewModel) {
+        std::snprintf(text, sizeof(text), "Clash At Init %.17g > maxdepttol( %.17g)", startPenetrationRatio_,
+                      FromImplDistance(factory_, configuration_->maxPenetrationDepth));
+        SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT, text);
+    } else {
+        std::snprintf(text, sizeof(text),
+                      "Penetration is too big   %.17gtry to reduce speed,force or timestep or increase the penetration "
+                      "tolerance.",
+                      startPenetrationRatio_);
+        SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX, text);
     }
-    if (share == 1.0) return false;
-    variableStep_.SetTimeStep(share * substep_);
-    if (!variableStep_.HasStepChanged()) return false;
-    mechanisms_->TakeBackStep();
-    substep_ = outputStep_ = variableStep_.GetCurrent();
-    return true;
 }
 
 void VEQDynSolver::ReportTolerances() {
-    if (!configuration_ || !configuration_->daeOptionFlag || !IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
+    const bool isChecked =
+        configuration_ && configuration_->daeOptionFlag && IsMessageLevelActive(TYVDynMessageLevel_ERROR);
     for (const auto& joint : motionSolver_->GetJoints()) {
         double position[6];
         const auto [linear, angular] = MeasureError(*joint, position);
+        largestLinearError_ = std::max(largestLinearError_, linear);
+        largestAngularError_ = std::max(largestAngularError_, angular);
+        if (!isChecked) continue;
         const auto report = [&](const char* kind, int first) {
             std::string text =
                 "This joint " + joint->GetUniqueStringId().GetText() + " break the " + kind + " tolerance. ";

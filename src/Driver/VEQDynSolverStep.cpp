@@ -60,8 +60,12 @@ unsigned VEQDynSolver::Simulate() {
     events_->ResetEvents();
 
     unsigned outcome = eDone;
-    for (int n = PlanSubsteps(); n > 0; --n)
-        outcome = std::max(outcome, Substep());
+    if (mechanisms_ && IsVariableTimeStepEnabled() && configuration_ && configuration_->samplingStep > 0.0) {
+        outcome = SimulateSample();
+    } else {
+        for (int n = PlanSubsteps(); n > 0; --n)
+            outcome = std::max(outcome, Substep());
+    }
 
     events_->AddCollisionEvents(detector_.GetCollisions());
     events_->MergePendingEvents();
@@ -123,10 +127,12 @@ unsigned VEQDynSolver::Substep() {
 
 int VEQDynSolver::TryStep() {
     if (IsVariableTimeStepEnabled()) variableStep_.CountAcceptedStep();
-    if (mechanisms_) mechanisms_->KeepMotion();
+    if (mechanisms_ && CanShortenStep()) mechanisms_->KeepMotion();
     ResetSpecialModeVelocities();
     motionSolver_->SetTimeStep(substep_);
+    const bool isNewModel = modelChanged_;
     DetectCollisions();
+    if (mechanisms_) ReportPenetration(isNewModel);
     ApplyForceFields();
 
     const Stopwatch watch(times_.motion);

@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "tests/Host/Scene.h"
+
+// Steps in joint coordinates that choose their own length, and what the host hears of them.
+
+namespace {
+
+int CountMessages(const Scene& scene, TYVDynMessageID id) {
+    return static_cast<int>(
+        std::ranges::count_if(scene.messages.entries, [&](const auto& entry) { return entry.id == id; }));
+}
+
+/// A loose ball hits the end of a rod on a hinge and stays with it: the moment of momentum about the hinge holds.
+TEST(MixedModel, ALooseBallTurnsAHingedRod) {
+    for (const double metre : {1.0, 1000.0}) {
+        Scene scene({.gravity = {}, .friction = 0.0, .step = 1e-3, .metre = metre});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody* post = scene.Rod(1.0, {0, 0, 0});
+        post->SetFixed(true);
+        TYVDynRigidBody* door = scene.Box({0.5, 0.05, 0.5}, 3.0, {0.5, 0, 0});
+        door->SetAngularDamping(0.0);
+        scene.Hinge(post, door, {0, 0, 0}, {0, 0, 1});
+        TYVDynRigidBody* ball = scene.Ball(0.05, 1.0, {0.9, -0.2, 0});
+        scene.SetVelocity(ball, {0, 2, 0});
+        scene.Run(0.2);
+        EXPECT_NEAR(scene.AngularMomentum(door).z + scene.AngularMomentum(ball).z, 1.8, 1e-3);
+        const Vector p = scene.Position(ball), v = scene.Velocity(ball);
+        const double rate = (p.x * v.y - p.y * v.x) / (p.x * p.x + p.y * p.y);
+        EXPECT_NEAR(scene.AngularMomentum(door).z, (0.25 + (0.25 + 0.0025) / 3.0) * 3.0 * rate, 0.05);
+    }
+}
+
+/// Without a sampling step a call takes one step, however short; with one it goes on to the end of it.
+TEST(StepLoop, ShortensStepsThatEndTooDeepAndKeepsTheSamplingTime) {
+    for (const bool isSampled : {false, true}) {
+        Scene scene({.step = 0.02});
+        scene.solver->EnableRRMode();
+        scene.solver->SetMinVariableTimeStep(1e-4);
+        if (isSampled) scene.solver->GetConfiguration()->SetDurationAndSampling(10.0, 0.02);
+        scene.Floor();
+        TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 0.4});
+        scene.SetVelocity(ball, {0, 0, -10});
+        double lowest = 1.0;
+        for (int i = 0; i < 10; ++i) {
+            const double start = scene.solver->GetTime();
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            EXPECT_LT(scene.solver->GetTime() - start, 0.02 + 1e-9);
+            EXPECT_TRUE(!isSampled || scene.solver->GetTime() - start > 0.02 - 1e-9);
+            lowest = std::min(lowest, scene.Position(ball).z);
+        }
+        EXPECT_GT(lowest, 0.1 - 0.01 - 1e-9);
+        EXPECT_LT(lowest, 0.1);
+    }
+}
+
+TEST(StepLoop, SaysWhereBodiesClash) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    scene.Floor();
+    scene.Ball(0.1, 1.0, {0, 0, 0.07});
+    scene.solver->Simulate();
+    EXPECT_EQ(CountMessages(scene, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT), 1);
+    scene.solver->Simulate();
+    EXPECT_EQ(CountMessages(scene, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT), 1);
+    scene.Run(1.0);
+    const int nbDeep = CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX);
+    scene.Run(1.0);
+    EXPECT_EQ(CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX), nbDeep);
+}
+
+}  // namespace
