@@ -77,6 +77,8 @@ class TYVDynPointPointDistanceJoint;
 class TYVDynPointPointSymmetryJoint2D;
 class TYVDynPointPointSymmetryJoint;
 class TYVDynPointSphereCoincidenceJoint;
+class TYVDynPointCurveJoint2D;
+class TYVDynPointSkinJoint;
 class TYVDynPointToPointJoint;
 class TYVDynPositionableNode;
 class TYVDynQuadMesh;
@@ -87,6 +89,9 @@ class TYVDynRigidBody;
 class TYVDynRigidJoint;
 class TYVDynScrewJoint;
 class TYVDynShape;
+class TYVDynSlideCurveJoint;
+class TYVDynSlideCurveJoint2D;
+class TYVDynSlideCurveOnCurveJoint;
 class TYVDynSliderJoint;
 class TYVDynSolver;
 class TYVDynSolverConfig;
@@ -227,7 +232,6 @@ public:
     virtual TYVDynPointToPointJoint* CreatePointToPointJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPlanarJoint* CreatePlanarJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDyn6DoFJoint* Create6DoFJoint(TYVDynPhysical* a, TYVDynPhysical* b);
-    virtual TYVDynPointCurveJoint* CreatePointCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynScrewJoint* CreateScrewJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynGearJoint* CreateGearJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynRackJoint* CreateRackJoint(TYVDynPhysical* a, TYVDynPhysical* b);
@@ -236,6 +240,15 @@ public:
     virtual TYVDynUniversalJoint* CreateUniversalJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynConstantVelocityJoint* CreateConstantVelocityJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynEquationParameterJoint* CreateEquationParameterJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+
+    // Joints that hold A on a curve or a surface of B
+
+    virtual TYVDynPointCurveJoint* CreatePointCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointCurveJoint2D* CreatePointCurveJoint2D(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynSlideCurveJoint* CreateSlideCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynSlideCurveJoint2D* CreateSlideCurveJoint2D(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynSlideCurveOnCurveJoint* CreateSlideCurveOnCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPointSkinJoint* CreatePointSkinJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
     // Geometric joints: A and B carry one element each
 

@@ -57,6 +57,7 @@
 #include <TYVDynamics/TYVDynScrewJoint.h>
 #include <TYVDynamics/TYVDynShape.h>
 #include <TYVDynamics/TYVDynSkinInterface.h>
+#include <TYVDynamics/TYVDynSkinJoints.h>
 #include <TYVDynamics/TYVDynSliderJoint.h>
 #include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynSolverConfig.h>

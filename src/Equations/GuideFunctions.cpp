@@ -2,7 +2,7 @@
 
 #include "FunctionGraph/VEQDynOperatorNode.h"
 #include "FunctionGraph/Values/VEQDynMatrix3x3Function.h"
-#include "Joint/Curves/PointGuide.h"
+#include "Joint/Curves/CurveFollower.h"
 
 namespace Operation {
 
@@ -50,6 +50,22 @@ struct GuideErrors : Rule<eCurveEvaluator, Vector3, Vector3>, Guided {
     }
 };
 
+struct CurvePoint : Rule<eCurveEvaluator, Vector3, VEQDynRealFunction> {
+    const CurveFollower* curve;
+    int version;
+    int order;
+
+    CurvePoint(const CurveFollower& c, int o) : curve(&c), version(c.GetVersion()), order(o) {}
+    auto Key() const { return std::tuple(static_cast<const void*>(curve), version, order); }
+    VEQTYV3Vector Value(double t) const { return curve->ComputeDerivative(t, order); }
+    Ptr<Vector3> Derivative(const Ptr<Vector3>&, const Ptr<VEQDynRealFunction>& t,
+                            const Ptr<VEQDynRealFunction>& dt) const {
+        if (order < 3) return dt * CreateOperatorNode(CurvePoint(*curve, order + 1), t);
+        constexpr double h = 1e-5;
+        return 0.5 / h * dt * (CreateOperatorNode(*this, t + h) - CreateOperatorNode(*this, t - h));
+    }
+};
+
 }  // namespace
 
 }  // namespace Operation
@@ -64,4 +80,8 @@ Vector GuideAccelerations(const PointGuide& guide, const Vector& point, const Ve
                           const Vector& acceleration) {
     return CreateOperatorNode(Operation::GuideSlopes(guide), point) * acceleration +
            CreateOperatorNode(Operation::GuideSlopeRates(guide), point, velocity) * velocity;
+}
+
+Vector CurvePoint(const CurveFollower& curve, const VEQDynFunctionPtr<VEQDynRealFunction>& parameter, int order) {
+    return CreateOperatorNode(Operation::CurvePoint(curve, order), parameter);
 }

@@ -2,6 +2,7 @@
 
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
 
+class CurveFollower;
 class PointGuide;
 
 /// The errors of a point that a guide holds, for a point in the frame of the guide's body. The guide must outlive the
@@ -13,3 +14,8 @@ VEQDynFunctionPtr<VEQDynVector3Function> GuideAccelerations(
     const PointGuide& guide, const VEQDynFunctionPtr<VEQDynVector3Function>& point,
     const VEQDynFunctionPtr<VEQDynVector3Function>& velocity,
     const VEQDynFunctionPtr<VEQDynVector3Function>& acceleration);
+
+/// Point of a curve for a parameter, or its derivative by it of an order up to 3; in the frame of the curve's body.
+VEQDynFunctionPtr<VEQDynVector3Function> CurvePoint(const CurveFollower& curve,
+                                                    const VEQDynFunctionPtr<VEQDynRealFunction>& parameter,
+                                                    int order = 0);

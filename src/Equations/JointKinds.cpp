@@ -2,8 +2,12 @@
 
 #include <algorithm>
 
+#include "Equations/GuideFunctions.h"
 #include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
 #include "Joint/Curves/VEQDynPointCurveJoint.h"
+#include "Joint/Curves/VEQDynSkinJoints.h"
+#include "Joint/Curves/VEQDynSlideCurveJoint.h"
+#include "Joint/Curves/VEQDynSlideCurveOnCurveJoint.h"
 #include "Joint/VEQDyn6DoFJoint.h"
 #include "Joint/VEQDynRigidJoint.h"
 
@@ -61,6 +65,23 @@ JointKind DescribeGuidedPoint(const PointGuide& guide) {
     return kind;
 }
 
+JointKind::Curve GetCurve(const CurveFollower& follower, const VEQTYVTransformation& frame) {
+    return {&follower, follower.GetVersion(), frame};
+}
+
+JointKind DescribeSlideOnCurve(const VEQDynCurveJoint& joint) {
+    JointKind kind{{eOffCurve}, {}};
+    kind.curves = {GetCurve(joint.GetFollower(), joint.GetFrameBPlacement())};
+    return kind;
+}
+
+JointKind DescribeCurveOnCurve(const VEQDynSlideCurveOnCurveJoint& joint) {
+    JointKind kind{{eOntoCurve, eTurnX, eOffCurve}, {}, {0, 2, 1}};
+    kind.curves = {GetCurve(joint.GetFollower(0), joint.GetFrameAPlacement()),
+                   GetCurve(joint.GetFollower(1), joint.GetFrameBPlacement())};
+    return kind;
+}
+
 JointKind DescribeRigidJoint(const VEQDynRigidJoint& joint) {
     JointKind kind;
     if (joint.LocksTranslation()) {
@@ -107,7 +128,21 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
             kind = DescribeRigidJoint(static_cast<const VEQDynRigidJoint&>(joint));
             return true;
         case ePointCurve:
-            kind = DescribeGuidedPoint(static_cast<const VEQDynPointCurveJoint&>(joint).GetGuide());
+            kind = DescribeGuidedPoint(static_cast<const VEQDynCurveJoint&>(joint).GetFollower());
+            return true;
+        case ePointCurve2D:
+            kind = DescribeGuidedPoint(static_cast<const VEQDynCurveJoint&>(joint).GetFollower());
+            kind.conditions.insert(kind.conditions.end(), {Across(0, 2), Across(1, 2)});
+            return true;
+        case ePointSkin:
+            kind = DescribeGuidedPoint(static_cast<const VEQDynSkinJoint&>(joint).GetFollower());
+            return true;
+        case eSlideCurve:
+        case eSlideCurve2D:
+            kind = DescribeSlideOnCurve(static_cast<const VEQDynCurveJoint&>(joint));
+            return true;
+        case eSlideCurveOnCurve:
+            kind = DescribeCurveOnCurve(static_cast<const VEQDynSlideCurveOnCurveJoint&>(joint));
             return true;
         case e6DoF:
             kind = DescribeGeneralJoint(static_cast<const VEQDyn6DoFJoint&>(joint));
@@ -189,6 +224,34 @@ JointMotion TurnFreely(VEQDynFunctionFactory& factory, bool isReversed, const Va
     return motion;
 }
 
+/// Along a curve, from the frame that carries it to the one that goes along.
+JointMotion FollowCurve(VEQDynFunctionFactory& factory, const JointKind::Curve& curve, const VariablePtr& parameter,
+                        const VariablePtr& rate) {
+    const VectorPtr derivative =
+        static_cast<double>(curve.follower->GetForwards()) * CurvePoint(*curve.follower, RealPtr(parameter), 1);
+    const VectorPtr x = Normalized(derivative), y = Normalized(Constant(factory, curve.follower->GetUpperSide()) ^ x),
+                    z = x ^ y;
+    const RealPtr turnZ = y * x->Differentiate(parameter), turnY = -(z * x->Differentiate(parameter)),
+                  turnX = z * y->Differentiate(parameter), none = Constant(factory, 0.0);
+    const SpatialPtr axis =
+        SpatialVector(Vector3(turnX, turnY, turnZ),
+                      Vector3(curve.follower->GetForwards() * derivative->GetNorm(), none, none), eMotion);
+    const PlacementPtr onBody = Placement(Matrix(x, y, z), CurvePoint(*curve.follower, RealPtr(parameter)));
+    return {Constant(factory, curve.frame.Inverse()) * onBody,
+            {axis},
+            rate * axis,
+            (rate * rate) * axis->Differentiate(parameter)};
+}
+
+/// The same motion as the moving frame sees it.
+JointMotion Reverse(const JointMotion& motion) {
+    JointMotion reversed{
+        Inverse(motion.placement), {}, -(motion.placement * motion.velocity), -(motion.placement * motion.bias)};
+    for (const SpatialPtr& axis : motion.axes)
+        reversed.axes.push_back(-(motion.placement * axis));
+    return reversed;
+}
+
 /// One motion after the other.
 JointMotion Then(const JointMotion& first, const JointMotion& second) {
     const PlacementPtr back = Inverse(second.placement);
@@ -205,12 +268,18 @@ JointMotion Then(const JointMotion& first, const JointMotion& second) {
 
 }  // namespace
 
-JointMotion BuildJointMotion(VEQDynFunctionFactory& factory, const std::vector<JointStep>& steps, bool isReversed,
+JointMotion BuildJointMotion(VEQDynFunctionFactory& factory, const JointKind& kind, bool isReversed,
                              const VariablePtr* positions, const VariablePtr* rates) {
     std::vector<JointMotion> motions;
-    for (const JointStep step : steps) {
-        motions.push_back(step == eTurnFreely ? TurnFreely(factory, isReversed, positions, rates)
-                                              : MoveAlongAxis(factory, step, isReversed, *positions, *rates));
+    auto curve = kind.curves.begin();
+    for (const JointStep step : kind.steps) {
+        if (step == eOntoCurve || step == eOffCurve) {
+            const JointMotion motion = FollowCurve(factory, *curve++, *positions, *rates);
+            motions.push_back(isReversed == (step == eOffCurve) ? motion : Reverse(motion));
+        } else {
+            motions.push_back(step == eTurnFreely ? TurnFreely(factory, isReversed, positions, rates)
+                                                  : MoveAlongAxis(factory, step, isReversed, *positions, *rates));
+        }
         positions += GetNbPositions(step);
         rates += GetNbVelocities(step);
     }

@@ -6,14 +6,25 @@
 #include "FunctionGraph/Values/VEQDynPlacementFunction.h"
 #include "FunctionGraph/Values/VEQDynSpatialVectorFunction.h"
 
+class CurveFollower;
 class PointGuide;
 class VEQDynJoint;
 
 // The table of joints: what each kind allows, and what it holds. A new kind is a line in `DescribeJoint`.
 
 /// Elementary motion of a joint: a slide along or a turn about an axis of the frame that has been reached, or a turn
-/// about its origin in any direction.
-enum class JointStep : char { eSlideX, eSlideY, eSlideZ, eTurnX, eTurnY, eTurnZ, eTurnFreely };
+/// about its origin in any direction, or the way onto a curve or off it, whose frame turns with its tangent.
+enum class JointStep : char {
+    eSlideX,
+    eSlideY,
+    eSlideZ,
+    eTurnX,
+    eTurnY,
+    eTurnZ,
+    eTurnFreely,
+    eOntoCurve,  // that body A carries
+    eOffCurve    // that body B carries
+};
 
 inline int GetNbPositions(JointStep step) {
     return step == JointStep::eTurnFreely ? 4 : 1;  // a quaternion
@@ -42,6 +53,12 @@ struct JointKind {
     std::vector<JointCondition> conditions;  // for a joint that closes a loop
     std::vector<int> dofs{};                 // numbers of the steps' dofs; empty: in their order from 0
     bool onlyCloses = false;                 // has no coordinates of its own: the conditions alone hold its bodies
+    struct Curve {
+        const CurveFollower* follower;
+        int version;
+        VEQTYVTransformation frame;  // of the joint on the body that carries the curve
+    };
+    std::vector<Curve> curves{};  // of the steps that have one
 };
 
 /// What a joint allows and holds at the moment; false when it has no place in joint coordinates.
@@ -68,5 +85,5 @@ struct JointMotion {
 };
 
 /// Motion of frame B relative to frame A or, reversed, of A relative to B. The coordinates mean the same in both.
-JointMotion BuildJointMotion(VEQDynFunctionFactory& factory, const std::vector<JointStep>& steps, bool isReversed,
+JointMotion BuildJointMotion(VEQDynFunctionFactory& factory, const JointKind& kind, bool isReversed,
                              const VariablePtr* positions, const VariablePtr* rates);

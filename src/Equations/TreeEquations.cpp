@@ -2,7 +2,7 @@
 
 #include "Equations/AppliedLoads.h"
 #include "Equations/GuideFunctions.h"
-#include "Joint/Curves/PointGuide.h"
+#include "Joint/Curves/CurveFollower.h"
 #include "Joint/VEQDynJoint.h"
 
 namespace {
@@ -88,6 +88,9 @@ bool TreeEquations::IsUpToDate() const {
             !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
             !(GetInertiaInFrame(part, frame) == links_[i].inertia))
             return false;
+        for (const JointKind::Curve& curve : links_[i].kind.curves) {
+            if (curve.follower->GetVersion() != curve.version) return false;
+        }
     }
     for (std::size_t i = 0; i < conditions_.size(); ++i) {
         if (!(GetLoopFrames(parts_.loops[i]) == loopFrames_[i])) return false;
@@ -127,7 +130,7 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
     link.inertia = GetInertiaInFrame(part, link.frame);
     link.frameOnParent = GetFrameOnParent(part);
 
-    link.motion = BuildJointMotion(factory_, link.kind.steps, part.isReversed, positions.data() + link.firstPosition,
+    link.motion = BuildJointMotion(factory_, link.kind, part.isReversed, positions.data() + link.firstPosition,
                                    velocities.data() + link.firstVelocity);
     link.inParent = Constant(factory_, link.frameOnParent) * link.motion.placement;
     const PlacementPtr fromParent = Inverse(link.inParent);

@@ -116,7 +116,7 @@ private:
 
     void CloseLoop(VEQDynJoint& joint) {
         JointKind kind;
-        if (!joint.IsDecomposed() && !coupled_.contains(&joint) && DescribeJoint(joint, kind)) {
+        if (!joint.IsDecomposed() && !coupled_.contains(&joint) && DescribeJoint(joint, kind) && kind.curves.empty()) {
             tree.loops.push_back({&joint, places_[&joint.GetBodyA()], places_[&joint.GetBodyB()]});
             return;
         }

@@ -4,6 +4,7 @@
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/VEQDynMotionSolverImpSC.h"
 #include "tests/Host/HostCurve.h"
+#include "tests/Host/HostSkin.h"
 #include "tests/Host/Scene.h"
 #include "tests/Support/CheckEquations.h"
 
@@ -77,26 +78,50 @@ TEST(TreeEquations, AgreeWithCentralDifferences) {
     }
 }
 
-/// Points that a curve of a moving or a fixed body holds.
-TEST(TreeEquations, AgreeWithCentralDifferencesForPointsOnCurves) {
+/// On a curve that a moving or a fixed body carries, on the ground, in a chain and closing a ring.
+TEST(TreeEquations, AgreeWithCentralDifferencesOnCurves) {
     HostCurve helix;
     helix.along = {0.3, 0.1, 0.2};
     helix.cosine = {0.0, 1.5, 0.0};
     helix.sine = {0.0, 0.2, 1.2};
     helix.end = 3.0;
-    for (const bool inChain : {false, true}) {
-        for (const bool swapped : {false, true}) {
-            SCOPED_TRACE(testing::Message() << "in a chain " << inChain << ", bodies exchanged " << swapped);
-            Mechanism m;
-            if (inChain) m.AddJoint(m.Factory()->CreateHingeJoint(m.bodies[0], m.bodies[1]), 0);
-            TYVDynPointCurveJoint* joint =
-                m.Factory()->CreatePointCurveJoint(m.bodies[swapped ? 2 : 1], m.bodies[swapped ? 1 : 2]);
-            const Vector p = helix.At(1.0);
-            joint->SetAnchorPoint(p.x, p.y, p.z);
-            joint->SetCurve(&helix);
-            m.solver->AddJoint(m.Keep(joint));
-            m.Check();
+    const auto make = [](TYVDynFactory& factory, TYVDynJointTypeEnum kind, TYVDynPhysical* a,
+                         TYVDynPhysical* b) -> TYVDynCurveJoint* {
+        if (kind == ePointCurve) return factory.CreatePointCurveJoint(a, b);
+        if (kind == ePointCurve2D) return factory.CreatePointCurveJoint2D(a, b);
+        return factory.CreateSlideCurveJoint(a, b);
+    };
+    for (const TYVDynJointTypeEnum kind : {ePointCurve, ePointCurve2D, eSlideCurve}) {
+        for (int nbHinges = 0; nbHinges < 3; ++nbHinges) {
+            for (const bool swapped : {false, true}) {
+                SCOPED_TRACE(testing::Message()
+                             << "joint kind " << kind << ", hinges " << nbHinges << ", exchanged " << swapped);
+                Mechanism m;
+                for (int i = 0; i < nbHinges; ++i)
+                    m.AddJoint(m.Factory()->CreateHingeJoint(m.bodies[2 * i], m.bodies[2 * i + 1]), 2 * i);
+                TYVDynCurveJoint* joint = make(m.Factory(), kind, m.bodies[swapped ? 2 : 1], m.bodies[swapped ? 1 : 2]);
+                const Vector p = helix.At(1.0);
+                joint->SetAnchorPoint(p.x, p.y, p.z);
+                joint->SetCurve(&helix);
+                m.solver->AddJoint(m.Keep(joint));
+                m.Check();
+            }
         }
+    }
+}
+
+TEST(TreeEquations, AgreeWithCentralDifferencesOnSkins) {
+    HostSphere sphere(1.5);
+    for (int nbHinges = 0; nbHinges < 3; ++nbHinges) {
+        SCOPED_TRACE(testing::Message() << "hinges " << nbHinges);
+        Mechanism m;
+        for (int i = 0; i < nbHinges; ++i)
+            m.AddJoint(m.Factory()->CreateHingeJoint(m.bodies[2 * i], m.bodies[2 * i + 1]), 2 * i);
+        TYVDynPointSkinJoint* joint = m.Factory()->CreatePointSkinJoint(m.bodies[1], m.bodies[2]);
+        joint->SetAnchorPoint(0.8, 0.9, 0.9);
+        joint->SetSkin(&sphere, nullptr);
+        m.solver->AddJoint(m.Keep(joint));
+        m.Check();
     }
 }
 

@@ -2,6 +2,18 @@
 
 #include "Facades/Joints/HostJoints.h"
 #include "Joint/Curves/VEQDynPointCurveJoint.h"
+#include "Joint/Curves/VEQDynSlideCurveJoint.h"
+#include "Joint/Curves/VEQDynSlideCurveOnCurveJoint.h"
+
+void TYVDynAnchoredJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    GetTYVDynJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
+}
+
+void TYVDynAnchoredJoint::GetAnchorPoint(double& x, double& y, double& z) const {
+    WriteVector(FromImplPosition(*GetTYVDynFactory(), GetTYVDynJointImpl().GetAnchorPoint()), x, y, z);
+}
+
+// Curves
 
 namespace {
 
@@ -20,12 +32,16 @@ TYVDynUserCurve* GetUserCurve(const VEQDynCurve* curve) {
 
 }  // namespace
 
-void TYVDynCurveJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
-    GetTYVDynJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
+VEQDynCurveJoint& TYVDynCurveJoint::GetCurveJoint() const {
+    return static_cast<VEQDynCurveJoint&>(GetTYVDynJointImpl());
 }
 
-void TYVDynCurveJoint::GetAnchorPoint(double& x, double& y, double& z) const {
-    WriteVector(FromImplPosition(*GetTYVDynFactory(), GetTYVDynJointImpl().GetAnchorPoint()), x, y, z);
+void TYVDynCurveJoint::SetCurve(TYVDynUserCurve* curve) {
+    GetCurveJoint().SetCurve(WrapCurve(*GetTYVDynFactory(), curve).Get());
+}
+
+TYVDynUserCurve* TYVDynCurveJoint::GetCurve() const {
+    return GetUserCurve(GetCurveJoint().GetCurve());
 }
 
 // A point on a curve
@@ -39,14 +55,6 @@ TYVDynPointCurveJoint::TYVDynPointCurveJoint(VEQDynPointCurveJoint& implementati
 
 VEQDynPointCurveJoint& TYVDynPointCurveJoint::GetTYVDynPointCurveJointImpl() const {
     return static_cast<VEQDynPointCurveJoint&>(*GetImplementation());
-}
-
-void TYVDynPointCurveJoint::SetCurve(TYVDynUserCurve* curve) {
-    GetTYVDynPointCurveJointImpl().SetCurve(WrapCurve(*GetTYVDynFactory(), curve).Get());
-}
-
-TYVDynUserCurve* TYVDynPointCurveJoint::GetCurve() const {
-    return GetUserCurve(GetTYVDynPointCurveJointImpl().GetCurve());
 }
 
 void TYVDynPointCurveJoint::SetMotor(double targetRate, double maxForce) {
@@ -67,9 +75,127 @@ void TYVDynPointCurveJoint::RemoveMotor() {
 }
 
 void TYVDynPointCurveJoint::GetFirstCurvePoint(double& x, double& y, double& z) const {
-    WriteVector(FromImplPosition(*GetTYVDynFactory(), GetTYVDynPointCurveJointImpl().GetFirstCurvePoint()), x, y, z);
+    WriteVector(FromImplPosition(*GetTYVDynFactory(), GetCurveJoint().GetFirstCurvePoint()), x, y, z);
 }
 
 void TYVDynPointCurveJoint::GetSecondCurvePoint(double& x, double& y, double& z) const {
-    WriteVector(GetTYVDynPointCurveJointImpl().GetCurveTangent(), x, y, z);
+    WriteVector(GetCurveJoint().GetCurveTangent(), x, y, z);
+}
+
+TYVDynPointCurveJoint2D* TYVDynFactory::CreatePointCurveJoint2D(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynPointCurveJoint2D>(MakeJoint<VEQDynPointCurveJoint2D>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynPointCurveJoint2D::TYVDynPointCurveJoint2D(VEQDynPointCurveJoint2D& implementation, TYVDynFactory& factory)
+    : TYVDynCurveJoint(implementation, factory) {}
+
+VEQDynPointCurveJoint2D& TYVDynPointCurveJoint2D::GetTYVDynPointCurveJoint2DImpl() const {
+    return static_cast<VEQDynPointCurveJoint2D&>(*GetImplementation());
+}
+
+void TYVDynPointCurveJoint2D::GetFirstCurvePoint(double& x, double& y, double& z) const {
+    WriteVector(FromImplPosition(*GetTYVDynFactory(), GetCurveJoint().GetFirstCurvePoint()), x, y, z);
+}
+
+void TYVDynPointCurveJoint2D::GetCurveParameters(double& a, double& b, double& c) const {
+    WriteVector(GetCurveJoint().GetCurveTangent(), a, b, c);
+}
+
+// A slide that turns with the curve
+
+VEQDynSlideJoint& TYVDynSlideJoint::GetSlideJoint() const {
+    return static_cast<VEQDynSlideJoint&>(GetTYVDynJointImpl());
+}
+
+void TYVDynSlideJoint::SetCurveDirection(double x, double y, double z) {
+    GetSlideJoint().SetCurveDirection({x, y, z});
+}
+
+void TYVDynSlideJoint::GetCurveDirection(double& x, double& y, double& z) const {
+    WriteVector(GetSlideJoint().GetCurveDirection(), x, y, z);
+}
+
+TYVDynSlideCurveJoint* TYVDynFactory::CreateSlideCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynSlideCurveJoint>(MakeJoint<VEQDynSlideCurveJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynSlideCurveJoint::TYVDynSlideCurveJoint(VEQDynSlideCurveJoint& implementation, TYVDynFactory& factory)
+    : TYVDynSlideJoint(implementation, factory) {}
+
+VEQDynSlideCurveJoint& TYVDynSlideCurveJoint::GetTYVDynSlideCurveJointImpl() const {
+    return static_cast<VEQDynSlideCurveJoint&>(*GetImplementation());
+}
+
+TYVDynSlideCurveJoint2D* TYVDynFactory::CreateSlideCurveJoint2D(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynSlideCurveJoint2D>(MakeJoint<VEQDynSlideCurveJoint2D>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynSlideCurveJoint2D::TYVDynSlideCurveJoint2D(VEQDynSlideCurveJoint2D& implementation, TYVDynFactory& factory)
+    : TYVDynSlideJoint(implementation, factory) {}
+
+VEQDynSlideCurveJoint2D& TYVDynSlideCurveJoint2D::GetTYVDynSlideCurveJoint2DImpl() const {
+    return static_cast<VEQDynSlideCurveJoint2D&>(*GetImplementation());
+}
+
+// A curve on a curve
+
+TYVDynSlideCurveOnCurveJoint* TYVDynFactory::CreateSlideCurveOnCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynSlideCurveOnCurveJoint>(
+        MakeJoint<VEQDynSlideCurveOnCurveJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynSlideCurveOnCurveJoint::TYVDynSlideCurveOnCurveJoint(VEQDynSlideCurveOnCurveJoint& implementation,
+                                                           TYVDynFactory& factory)
+    : TYVDynAnchoredJoint(implementation, factory) {}
+
+VEQDynSlideCurveOnCurveJoint& TYVDynSlideCurveOnCurveJoint::GetTYVDynSlideCurveOnCurveJointImpl() const {
+    return static_cast<VEQDynSlideCurveOnCurveJoint&>(*GetImplementation());
+}
+
+void TYVDynSlideCurveOnCurveJoint::SetFirstCurve(TYVDynUserCurve* curve) {
+    GetTYVDynSlideCurveOnCurveJointImpl().SetCurve(0, WrapCurve(*GetTYVDynFactory(), curve).Get());
+}
+
+void TYVDynSlideCurveOnCurveJoint::SetSecondCurve(TYVDynUserCurve* curve) {
+    GetTYVDynSlideCurveOnCurveJointImpl().SetCurve(1, WrapCurve(*GetTYVDynFactory(), curve).Get());
+}
+
+TYVDynUserCurve* TYVDynSlideCurveOnCurveJoint::GetFirstCurve() const {
+    return GetUserCurve(GetTYVDynSlideCurveOnCurveJointImpl().GetCurve(0));
+}
+
+TYVDynUserCurve* TYVDynSlideCurveOnCurveJoint::GetSecondCurve() const {
+    return GetUserCurve(GetTYVDynSlideCurveOnCurveJointImpl().GetCurve(1));
+}
+
+void TYVDynSlideCurveOnCurveJoint::SetFirstCurveDirection(double x, double y, double z) {
+    GetTYVDynSlideCurveOnCurveJointImpl().SetCurveDirection(0, {x, y, z});
+}
+
+void TYVDynSlideCurveOnCurveJoint::GetFirstCurveDirection(double& x, double& y, double& z) const {
+    WriteVector(GetTYVDynSlideCurveOnCurveJointImpl().GetCurveDirection(0), x, y, z);
+}
+
+void TYVDynSlideCurveOnCurveJoint::SetSecondCurveDirection(double x, double y, double z) {
+    GetTYVDynSlideCurveOnCurveJointImpl().SetCurveDirection(1, {x, y, z});
+}
+
+void TYVDynSlideCurveOnCurveJoint::GetSecondCurveDirection(double& x, double& y, double& z) const {
+    WriteVector(GetTYVDynSlideCurveOnCurveJointImpl().GetCurveDirection(1), x, y, z);
+}
+
+void TYVDynSlideCurveOnCurveJoint::SetCurveOption(bool coupled) {
+    GetTYVDynSlideCurveOnCurveJointImpl().SetCurveOption(coupled);
+}
+
+bool TYVDynSlideCurveOnCurveJoint::GetCurveOption() const {
+    return GetTYVDynSlideCurveOnCurveJointImpl().GetCurveOption();
+}
+
+void TYVDynSlideCurveOnCurveJoint::SetCurveValue(double ratio) {
+    GetTYVDynSlideCurveOnCurveJointImpl().SetCurveValue(ratio);
+}
+
+void TYVDynSlideCurveOnCurveJoint::GetCurveValue(double& ratio) const {
+    ratio = GetTYVDynSlideCurveOnCurveJointImpl().GetCurveValue();
 }

@@ -124,6 +124,45 @@ double CurveFollower::GetRoom(int side) const {
     return std::abs(way) * length;
 }
 
+// The frame
+
+void CurveFollower::SetUpperSide(const VEQTYV3Vector& direction, const VEQTYV3Point& near) {
+    IncrementVersion();
+    if (!curve_) return;
+    const VEQTYVTransformation& placement = carrier_->GetTransformationRef();
+    Follow(placement.Inverse() * near);
+    const VEQTYV3Vector& d1 = last_.curve.d1;
+    const VEQTYV3Vector anySide =
+        std::abs(d1.z) > 0.9 * d1.Norm() ? VEQTYV3Vector(1.0, 0.0, 0.0) : VEQTYV3Vector(0.0, 0.0, 1.0);
+    for (VEQTYV3Vector side : {placement.GetMatrix().MultTranspose(direction), Cross(d1, last_.curve.d2), anySide}) {
+        constexpr double leastAngle = 0.01;
+        side.Normalize();
+        if (!(Cross(side, d1).Norm() > leastAngle * d1.Norm())) continue;
+        upperSide_ = side;
+        return;
+    }
+}
+
+void CurveFollower::SetForwards(int sign) {
+    if (sign == forwards_) return;
+    forwards_ = sign;
+    IncrementVersion();
+}
+
+VEQTYV3x3Matrix CurveFollower::FindAxes(const VEQTYV3Point& worldPoint) const {
+    if (!curve_) return {};
+    VEQTYV3Vector forwards = forwards_ * FindPlace(worldPoint).derivative;
+    VEQTYV3Vector left = Cross(carrier_->GetTransformationRef() * upperSide_, forwards);
+    if (!(forwards.Normalize() > 0.0) || !(left.Normalize() > 0.0)) return {};
+    return VEQTYV3x3Matrix::FromColumns(forwards, left, Cross(forwards, left));
+}
+
+VEQTYV3Vector CurveFollower::ComputeDerivative(double parameter, int order) const {
+    if (!curve_) return {};
+    const VEQDynCurve::Point q = Evaluate(parameter);
+    return order == 0 ? VEQTYV3Vector(q.point) : order == 1 ? q.d1 : order == 2 ? q.d2 : q.d3;
+}
+
 // The equations: the offset's two components across the axis that the curve follows most.
 
 VEQTYV3x3Matrix CurveFollower::PickRows(const VEQTYV3x3Matrix& ofOffset) const {

@@ -27,6 +27,19 @@ public:
     /// closed curve.
     double GetRoom(int side) const;
 
+    // The frame that goes along the curve: x forwards, z to the upper side
+
+    /// The upper side is told in the world; where it has no length across the curve, the curve's own bend gives one.
+    void SetUpperSide(const VEQTYV3Vector& direction, const VEQTYV3Point& near);
+    /// Which way is forwards, as the parameter grows (1) or falls (−1).
+    void SetForwards(int sign);
+    VEQTYV3x3Matrix FindAxes(const VEQTYV3Point& worldPoint) const;
+    /// In the carrier's frame.
+    const VEQTYV3Vector& GetUpperSide() const { return upperSide_; }
+    int GetForwards() const { return forwards_; }
+    /// The point on the curve or its derivative of an order up to 3; in the carrier's frame.
+    VEQTYV3Vector ComputeDerivative(double parameter, int order) const;
+
     int GetNbConditions() const override { return 2; }
     VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const override;
     VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const override;
@@ -50,7 +63,9 @@ private:
     const VEQDynPhysical* carrier_ = nullptr;
     double minimum_ = 0.0, maximum_ = 0.0;
     bool isClosed_ = false;
-    double span_ = 1.0;   // of the parameter
+    double span_ = 1.0;  // of the parameter
+    VEQTYV3Vector upperSide_ = {0.0, 0.0, 1.0};
+    int forwards_ = 1;
     double speed_ = 0.0;  // usual length of the derivative
 
     mutable bool isPlaced_ = false;

@@ -24,6 +24,12 @@ std::unique_ptr<TYVDynSkinParam> VEQDynSkin::ProjectPoint(const VEQTYV3Point& po
     return userSkin_->ProjectPoint(&hostPoint.x);
 }
 
+std::unique_ptr<TYVDynSkinParam> VEQDynSkin::ProjectPointInFrame(const VEQTYV3Point& point) const {
+    if (!userSkin_) return nullptr;
+    const VEQTYV3Point hostPoint = placement_ * VEQTYV3Point(FromImplDistanceVector(factory_, point));
+    return userSkin_->ProjectPoint(&hostPoint.x);
+}
+
 std::unique_ptr<TYVDynSkinParam> VEQDynSkin::GetClosePoint(const TYVDynSkinParam& start, double du, double dv,
                                                            VEQCSStopCommand stopCommand) const {
     return userSkin_ ? userSkin_->GetClosePoint(start, du, dv, stopCommand) : nullptr;

@@ -28,6 +28,8 @@ public:
     Point Evaluate(const TYVDynSkinParam& place, int order = 0) const;
     /// Place of the surface point nearest to a point of the world; null when there is none.
     std::unique_ptr<TYVDynSkinParam> ProjectPoint(const VEQTYV3Point& point) const;
+    /// The same for a point in the skin's frame.
+    std::unique_ptr<TYVDynSkinParam> ProjectPointInFrame(const VEQTYV3Point& point) const;
     /// The place reached from another one when its parameters change by du and dv; null when there is none.
     std::unique_ptr<TYVDynSkinParam> GetClosePoint(const TYVDynSkinParam& start, double du, double dv,
                                                    VEQCSStopCommand stopCommand) const;

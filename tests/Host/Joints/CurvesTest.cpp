@@ -70,15 +70,15 @@ const Scene::Setup setups[] = {
 };
 
 /// The time between two passages through a place, in the same direction.
-double MeasurePeriod(Wire& wire, double x, double seconds) {
+double MeasurePeriod(Scene& scene, const TYVDynRigidBody* body, double x, double seconds) {
     double first = 0.0, last = 0.0;
     int nbPassages = -1;
-    for (double before = wire.Position(wire.bead).x - x; wire.solver->GetTime() < seconds;) {
-        const double start = wire.solver->GetTime();
-        EXPECT_EQ(wire.solver->Simulate(), TYVDynSolver::done);
-        const double now = wire.Position(wire.bead).x - x;
+    for (double before = scene.Position(body).x - x; scene.solver->GetTime() < seconds;) {
+        const double start = scene.solver->GetTime();
+        EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+        const double now = scene.Position(body).x - x;
         if (before < 0.0 && now >= 0.0) {
-            last = start + (wire.solver->GetTime() - start) * before / (before - now);
+            last = start + (scene.solver->GetTime() - start) * before / (before - now);
             if (++nbPassages == 0) first = last;
         }
         before = now;
@@ -98,7 +98,7 @@ TEST(PointCurve, ABeadOnACycloidHasOnePeriodFromAnyHeight) {
             Wire wire(setup);
             wire.Thread(cycloid, cycloid.At(start));
             const double energy = wire.Energy(wire.bead);
-            EXPECT_NEAR(MeasurePeriod(wire, pi * radius, 10.0), 4.0 * pi * std::sqrt(radius / 9.81), 5e-4);
+            EXPECT_NEAR(MeasurePeriod(wire, wire.bead, pi * radius, 10.0), 4.0 * pi * std::sqrt(radius / 9.81), 5e-4);
             EXPECT_NEAR(wire.Energy(wire.bead), energy, 0.2);
             EXPECT_LT(wire.MeasureGap(), wire.IsInJointCoordinates() ? 1e-10 : 1e-5);
         }
@@ -110,7 +110,8 @@ TEST(PointCurve, ABeadOnACircleIsAPendulum) {
         HostCurve circle = MakeCircle(0.5);
         Wire wire(setup);
         wire.Thread(circle, circle.At(0.2));
-        EXPECT_NEAR(MeasurePeriod(wire, 0.0, 10.0), 2.0 * pi * std::sqrt(0.5 / 9.81) * (1.0 + 0.04 / 16.0), 2e-4);
+        EXPECT_NEAR(MeasurePeriod(wire, wire.bead, 0.0, 10.0), 2.0 * pi * std::sqrt(0.5 / 9.81) * (1.0 + 0.04 / 16.0),
+                    2e-4);
     }
 }
 
@@ -201,6 +202,122 @@ TEST(PointCurve, WhatIsNotFiniteHoldsNothing) {
         EXPECT_NEAR(wire.Velocity(other).z, -9.81, 0.01);
         EXPECT_LT(wire.Velocity(wire.bead).z, -7.0);
         EXPECT_NEAR(wire.Velocity(wire.bead).x, std::sqrt(9.81 * 0.5), 0.05);
+    }
+}
+
+// Joints that work in joint coordinates alone
+
+/// A body that turns with a circle swings about its centre, whichever of the two carries the circle.
+TEST(SlideCurve, ACarOnACircleIsACompoundPendulum) {
+    constexpr double radius = 0.5, mass = 2.0, moment = 0.3, angle = 0.2;
+    const double period =
+        2.0 * pi * std::sqrt((moment + mass * radius * radius) / (mass * 9.81 * radius)) * (1.0 + angle * angle / 16.0);
+    for (Scene::Setup setup : setups) {
+        for (const bool carriesCircle : {false, true}) {
+            for (const bool isPlanar : {false, true}) {
+                SCOPED_TRACE(testing::Message() << "step " << setup.step << ", metre " << setup.metre
+                                                << ", carries the circle " << carriesCircle << ", planar " << isPlanar);
+                HostCurve circle = MakeCircle(radius);
+                circle.metre = setup.metre;
+                setup.gravity = {0.0, 0.0, -9.81};
+                if (isPlanar) {
+                    setup.gravity = {0.0, -9.81, 0.0};
+                    circle.cosine = {0.0, -radius, 0.0};
+                }
+                Scene scene(setup);
+                scene.solver->EnableRRMode();
+                const Vector at = circle.At(angle);
+                TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {0.1, 0.2, 0.3}),
+                                *car = scene.Body(nullptr, mass, {moment, moment, moment}, at);
+                ground->SetFixed(true);
+                car->SetAutoSleep(false);
+                car->SetAngularDamping(0.0);
+                TYVDynRigidBody *a = carriesCircle ? ground : car, *b = carriesCircle ? car : ground;
+                TYVDynSlideJoint* joint = nullptr;
+                if (isPlanar) {
+                    joint = scene.Factory()->CreateSlideCurveJoint2D(a, b);
+                } else {
+                    joint = scene.Factory()->CreateSlideCurveJoint(a, b);
+                }
+                scene.Keep(joint)->SetAnchorPoint(setup.metre * at.x, setup.metre * at.y, setup.metre * at.z);
+                joint->SetCurve(&circle);
+                scene.solver->AddJoint(joint);
+                EXPECT_NEAR(MeasurePeriod(scene, car, 0.0, 10.0), period, 2e-4);
+                EXPECT_NEAR(scene.Position(car).Norm(), radius, 1e-12);
+            }
+        }
+    }
+}
+
+/// On a plane curve both follow the point; one lets the body turn about z, the other turns it with the curve.
+TEST(SlideCurve, AnOpenCurveHasEnds) {
+    HostCurve arc = MakeCircle(0.5);
+    arc.closed = false;
+    arc.end = 1.0;
+    for (const bool turns : {false, true}) {
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                        *car = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, arc.At(0.5));
+        ground->SetFixed(true);
+        TYVDynCurveJoint* joint = nullptr;
+        if (turns) {
+            joint = scene.Factory()->CreateSlideCurveJoint(car, ground);
+        } else {
+            joint = scene.Factory()->CreatePointCurveJoint2D(car, ground);
+        }
+        const Vector p = arc.At(0.5);
+        scene.Keep(joint)->SetAnchorPoint(p.x, p.y, p.z);
+        joint->SetCurve(&arc);
+        scene.solver->AddJoint(joint);
+        for (const double speed : {1.0, -1.0}) {
+            scene.SetVelocity(car, speed * arc.At(0.5, 1), {0.0, -speed, 0.0});
+            scene.Run(3.0);
+            EXPECT_LT((scene.Position(car) - arc.At(speed > 0.0 ? 1.0 : 0.0)).Norm(), 1e-5);
+        }
+    }
+}
+
+/// A wheel's rim on a slope slides down or, when both curves count lengths alike, rolls.
+TEST(SlideCurveOnCurve, AWheelSlidesOrRollsDownASlope) {
+    constexpr double radius = 0.4, mass = 2.0, moment = 0.1, slope = 0.3;
+    for (const Scene::Setup& setup : setups) {
+        for (const bool rolls : {false, true}) {
+            for (const bool swapped : {false, true}) {
+                SCOPED_TRACE(testing::Message() << "step " << setup.step << ", metre " << setup.metre << ", rolls "
+                                                << rolls << ", exchanged " << swapped);
+                Scene::Setup tilted = setup;
+                tilted.gravity = {9.81 * std::sin(slope), 0.0, -9.81 * std::cos(slope)};
+                Scene scene(tilted);
+                scene.solver->EnableRRMode();
+                HostCurve rim = MakeCircle(radius), track;
+                rim.start = {0.0, 0.0, radius};
+                track.along = {-radius, 0.0, 0.0};  // against the rim
+                track.begin = -100.0;
+                track.end = 100.0;
+                rim.metre = track.metre = setup.metre;
+                TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                                *wheel = scene.Body(nullptr, mass, {moment, moment, moment}, rim.start);
+                ground->SetFixed(true);
+                wheel->SetAngularDamping(0.0);
+                TYVDynSlideCurveOnCurveJoint* joint = scene.Keep(
+                    scene.Factory()->CreateSlideCurveOnCurveJoint(swapped ? ground : wheel, swapped ? wheel : ground));
+                joint->SetAnchorPoint(0.0, 0.0, 0.0);
+                joint->SetFirstCurve(swapped ? static_cast<TYVDynUserCurve*>(&track) : &rim);
+                joint->SetSecondCurve(swapped ? static_cast<TYVDynUserCurve*>(&rim) : &track);
+                joint->SetCurveValue(-1.0);
+                joint->SetCurveOption(rolls);
+                scene.solver->AddJoint(joint);
+                scene.Run(1.0);
+                const double slowness = rolls ? 1.0 + moment / (mass * radius * radius) : 1.0;
+                const double speed = 9.81 * std::sin(slope) / slowness;
+                Vector spin;
+                wheel->GetAngularVelocity(spin.x, spin.y, spin.z);
+                EXPECT_NEAR(scene.Velocity(wheel).x, speed, 1e-6);
+                EXPECT_NEAR(spin.y, rolls ? speed / radius : 0.0, 1e-6);
+                EXPECT_NEAR(scene.Position(wheel).z, radius, 1e-9);
+            }
+        }
     }
 }
 

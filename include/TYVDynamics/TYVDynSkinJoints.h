@@ -1,0 +1,38 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynCurveJoints.h>
+#include <TYVDynamics/TYVDynSkinInterface.h>
+
+class VEQDynPointSkinJoint;
+class VEQDynSkinJoint;
+
+/// Joint that holds A on a surface of B. It works in joint coordinates alone.
+///
+/// The surface is told in the world as body B stands when it is set, and moves with B from then on. The host keeps it
+/// alive while it is set, and may take it away by setting null. Where it gives no finite numbers, the joint holds
+/// nothing.
+class TYVDynSkinJoint : public TYVDynJoint {
+public:
+    /// The place on the surface, of which the joint keeps a copy, says where to begin; null: at the nearest one.
+    virtual void SetSkin(TYVDynUserSkin* skin, TYVDynSkinParam* place);
+    virtual TYVDynUserSkin* GetSkin() const;
+    /// The joint's copy, which lives until the next one is set.
+    virtual TYVDynSkinParam* GetSkinParameter() const;
+
+protected:
+    using TYVDynJoint::TYVDynJoint;
+
+private:
+    VEQDynSkinJoint& GetSkinJoint() const;
+};
+
+/// A point of A, the anchor, stays on the surface, and A turns freely about it.
+class TYVDynPointSkinJoint final : public TYVDynSkinJoint {
+public:
+    using Implementation = VEQDynPointSkinJoint;
+    TYVDynPointSkinJoint(VEQDynPointSkinJoint& implementation, TYVDynFactory& factory);
+
+    virtual void SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
+    virtual void GetAnchorPoint(double& x, double& y, double& z) const;
+    virtual VEQDynPointSkinJoint& GetTYVDynPointSkinJointImpl() const;
+};

@@ -1,0 +1,48 @@
+#include <TYVDynamics/TYVDynSkinJoints.h>
+
+#include "Facades/Joints/HostJoints.h"
+#include "Joint/Curves/VEQDynSkinJoints.h"
+
+VEQDynSkinJoint& TYVDynSkinJoint::GetSkinJoint() const {
+    return static_cast<VEQDynSkinJoint&>(GetTYVDynJointImpl());
+}
+
+void TYVDynSkinJoint::SetSkin(TYVDynUserSkin* userSkin, TYVDynSkinParam* place) {
+    TYVDynFactory& factory = *GetTYVDynFactory();
+    VEQMemAllocator& allocator = *factory.GetMemAllocator();
+    VEQDynRef<VEQDynSkin> skin;
+    if (userSkin) skin = VEQDynRef<VEQDynSkin>::Adopt(new (allocator) VEQDynSkin(allocator, factory));
+    if (skin) skin->SetUserSkin(userSkin);
+    GetSkinJoint().SetSkinParameter(place ? place->Clone() : nullptr);
+    GetSkinJoint().SetSkin(skin.Get());
+}
+
+TYVDynUserSkin* TYVDynSkinJoint::GetSkin() const {
+    const VEQDynSkin* skin = GetSkinJoint().GetSkin();
+    return skin ? skin->GetUserSkin() : nullptr;
+}
+
+TYVDynSkinParam* TYVDynSkinJoint::GetSkinParameter() const {
+    return GetSkinJoint().GetSkinParameter();
+}
+
+// A point on a surface
+
+TYVDynPointSkinJoint* TYVDynFactory::CreatePointSkinJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynPointSkinJoint>(MakeJoint<VEQDynPointSkinJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynPointSkinJoint::TYVDynPointSkinJoint(VEQDynPointSkinJoint& implementation, TYVDynFactory& factory)
+    : TYVDynSkinJoint(implementation, factory) {}
+
+VEQDynPointSkinJoint& TYVDynPointSkinJoint::GetTYVDynPointSkinJointImpl() const {
+    return static_cast<VEQDynPointSkinJoint&>(*GetImplementation());
+}
+
+void TYVDynPointSkinJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    GetTYVDynJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
+}
+
+void TYVDynPointSkinJoint::GetAnchorPoint(double& x, double& y, double& z) const {
+    WriteVector(FromImplPosition(*GetTYVDynFactory(), GetTYVDynJointImpl().GetAnchorPoint()), x, y, z);
+}

@@ -1,0 +1,143 @@
+#include "Joint/Curves/SkinFollower.h"
+
+#include <cmath>
+#include <utility>
+
+#include "Model/VEQDynPhysical.h"
+
+void SkinFollower::SetSkin(VEQDynSkin* skin, const VEQDynPhysical& carrier) {
+    skin_ = VEQDynRef<VEQDynSkin>(skin);
+    carrier_ = &carrier;
+    isPlaced_ = false;
+    last_ = {};
+    if (skin) skin->SetPlacement(carrier.GetTransformationRef());
+    IncrementVersion();
+}
+
+void SkinFollower::SetStart(const TYVDynSkinParam* place) {
+    last_ = {};
+    if (place) last_.place = place->Clone();
+    isPlaced_ = false;
+}
+
+bool SkinFollower::Form::Solve(double& u, double& v) const {
+    // The parameters may have scales of their own.
+    const double determinant = uu * vv - uv * uv;
+    if (!(determinant > 1e-12 * std::abs(uu * vv))) return false;
+    const double formerU = u;
+    u = (vv * u - uv * v) / determinant;
+    v = (uu * v - uv * formerU) / determinant;
+    return true;
+}
+
+SkinFollower::Form SkinFollower::Projection::GetLengths() const {
+    return {skin.du.SquareNorm(), Dot(skin.du, skin.dv), skin.dv.SquareNorm()};
+}
+
+SkinFollower::Form SkinFollower::Projection::GetBends(const VEQTYV3Vector& direction) const {
+    return {Dot(skin.duu, direction), Dot(skin.duv, direction), Dot(skin.dvv, direction)};
+}
+
+void SkinFollower::Projection::ComputeRates(const VEQTYV3Vector& velocity, double& u, double& v) const {
+    const Form lengths = GetLengths(), bends = GetBends(offset);
+    u = Dot(velocity, skin.du);
+    v = Dot(velocity, skin.dv);
+    if (!Form{lengths.uu - bends.uu, lengths.uv - bends.uv, lengths.vv - bends.vv}.Solve(u, v)) u = v = 0.0;
+}
+
+SkinFollower::Projection SkinFollower::Project(const VEQTYV3Point& point,
+                                               VEQDynClonablePtr<TYVDynSkinParam> place) const {
+    Projection projection;
+    if (!place) return projection;
+    projection.skin = skin_->Evaluate(*place, 2);
+    projection.normal = Cross(projection.skin.du, projection.skin.dv);
+    // At a pole of the parameters the surface has no normal, but beside it.
+    const Form lengths = projection.GetLengths();
+    constexpr double beside = 1e-7;
+    for (const double step : {beside, -beside}) {
+        const double largest = std::max(lengths.uu, lengths.vv);
+        if (!(projection.normal.SquareNorm() <= 1e-20 * largest * largest)) break;
+        VEQDynClonablePtr<TYVDynSkinParam> other = skin_->GetClosePoint(*place, step, step, eStopAtBoundary);
+        if (!other) break;
+        projection.skin = skin_->Evaluate(*other, 2);
+        projection.normal = Cross(projection.skin.du, projection.skin.dv);
+    }
+    projection.normal.Normalize();
+    projection.offset = point - projection.skin.point;
+    projection.isSound = std::isfinite(projection.offset.SquareNorm()) &&
+                         std::abs(projection.normal.SquareNorm() - 1.0) < 0.1 &&
+                         std::isfinite(projection.GetBends(projection.normal).uu) &&
+                         std::isfinite(projection.GetBends(projection.normal).vv);
+    projection.place = std::move(place);
+    return projection;
+}
+
+/// Newton's method for an offset across both tangents. False where it leads astray.
+bool SkinFollower::Refine(const VEQTYV3Point& point, Projection& place) const {
+    constexpr int nbSteps = 20;
+    constexpr double exact = 1e-14;
+    double former = HUGE_VAL;
+    for (int step = 0; step < nbSteps && place.isSound; ++step) {
+        double u, v;
+        place.ComputeRates(place.offset, u, v);
+        const double way = (u * place.skin.du + v * place.skin.dv).Norm();
+        const double across = (place.offset - Dot(place.offset, place.normal) * place.normal).Norm();
+        if (across <= exact) return true;
+        if (way == 0.0 || !(way < former)) return across <= 1e-10;
+        former = way;
+        place = Project(point, skin_->GetClosePoint(*place.place, u, v, eStopAtBoundary));
+    }
+    return false;
+}
+
+void SkinFollower::Follow(const VEQTYV3Point& point) const {
+    if (!skin_ || (isPlaced_ && point == lastPoint_)) return;
+    Projection place = Project(point, last_.place);
+    if (!Refine(point, place)) {
+        place = Project(point, skin_->ProjectPointInFrame(point));
+        Projection refined = place;
+        if (Refine(point, refined) && refined.offset.SquareNorm() <= place.offset.SquareNorm())
+            place = std::move(refined);
+    }
+    isPlaced_ = place.isSound;
+    if (isPlaced_) last_ = std::move(place);
+    lastPoint_ = point;
+}
+
+SkinFollower::Place SkinFollower::FindPlace(const VEQTYV3Point& worldPoint) const {
+    if (!skin_) return {worldPoint, {}};
+    const VEQTYVTransformation& placement = carrier_->GetTransformationRef();
+    Follow(placement.Inverse() * worldPoint);
+    if (!isPlaced_) return {worldPoint, {}};
+    return {placement * last_.skin.point, placement * last_.normal};
+}
+
+void SkinFollower::ComputeParameterRates(const VEQTYV3Vector& worldVelocity, double& u, double& v) const {
+    u = v = 0.0;
+    if (isPlaced_) last_.ComputeRates(carrier_->GetTransformationRef().GetMatrix().MultTranspose(worldVelocity), u, v);
+}
+
+// The equation: the distance from the surface.
+
+VEQTYV3Vector SkinFollower::ComputeErrors(const VEQTYV3Point& point) const {
+    Follow(point);
+    return {isPlaced_ ? Dot(last_.offset, last_.normal) : 0.0, 0.0, 0.0};
+}
+
+VEQTYV3x3Matrix SkinFollower::ComputeSlopes(const VEQTYV3Point& point) const {
+    Follow(point);
+    if (!isPlaced_) return VEQTYV3x3Matrix(0.0);
+    return VEQTYV3x3Matrix::OuterProduct({1.0, 0.0, 0.0}, last_.normal);
+}
+
+VEQTYV3x3Matrix SkinFollower::ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const {
+    Follow(point);
+    if (!isPlaced_) return VEQTYV3x3Matrix(0.0);
+    double u, v;
+    last_.ComputeRates(velocity, u, v);
+    // The normal stays across the tangents, which turn.
+    const Form bends = last_.GetBends(last_.normal);
+    double du = -(bends.uu * u + bends.uv * v), dv = -(bends.uv * u + bends.vv * v);
+    if (!last_.GetLengths().Solve(du, dv)) return VEQTYV3x3Matrix(0.0);
+    return VEQTYV3x3Matrix::OuterProduct({1.0, 0.0, 0.0}, du * last_.skin.du + dv * last_.skin.dv);
+}

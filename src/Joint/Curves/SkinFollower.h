@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Frame/VEQDynRef.h"
+#include "Joint/Curves/PointGuide.h"
+#include "Shapes/Curves/VEQDynSkin.h"
+#include "Support/VEQDynClonablePtr.h"
+
+class VEQDynPhysical;
+
+/// Holds a point on a surface that a body carries. Beyond its border the surface goes on flat. Where the host gives no
+/// finite numbers, nothing is held.
+class SkinFollower final : public PointGuide {
+public:
+    /// The surface is told in the world as the body stands now; null is allowed.
+    void SetSkin(VEQDynSkin* skin, const VEQDynPhysical& carrier);
+    /// Where to look first; null: anywhere.
+    void SetStart(const TYVDynSkinParam* place);
+    VEQDynSkin* GetSkin() const { return skin_.Get(); }
+    /// Lengths have another unit now.
+    void ConvertUnits() { isPlaced_ = false; }
+
+    /// The place on the surface that is nearest to a point, near the former place if there is one. World coordinates.
+    struct Place {
+        VEQTYV3Point point;
+        VEQTYV3Vector normal;  // 0 where nothing is held
+    };
+    Place FindPlace(const VEQTYV3Point& worldPoint) const;
+    /// Rates of the surface's two parameters at the last place, for a point with this velocity; world.
+    void ComputeParameterRates(const VEQTYV3Vector& worldVelocity, double& u, double& v) const;
+
+    int GetNbConditions() const override { return 1; }
+    VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const override;
+    VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const override;
+    VEQTYV3x3Matrix ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const override;
+
+private:
+    /// Symmetric 2 × 2 matrix.
+    struct Form {
+        double uu, uv, vv;
+
+        /// False when it is singular.
+        bool Solve(double& u, double& v) const;
+    };
+    struct Projection {
+        VEQDynClonablePtr<TYVDynSkinParam> place;
+        VEQDynSkin::Point skin;
+        VEQTYV3Vector offset;  // from the surface to the point
+        VEQTYV3Vector normal;
+        bool isSound = false;
+
+        Form GetLengths() const;
+        Form GetBends(const VEQTYV3Vector& direction) const;
+        /// Of the parameters of the nearest place, while the point moves.
+        void ComputeRates(const VEQTYV3Vector& velocity, double& u, double& v) const;
+    };
+    void Follow(const VEQTYV3Point& point) const;
+    Projection Project(const VEQTYV3Point& point, VEQDynClonablePtr<TYVDynSkinParam> place) const;
+    bool Refine(const VEQTYV3Point& point, Projection& place) const;
+
+    VEQDynRef<VEQDynSkin> skin_;
+    const VEQDynPhysical* carrier_ = nullptr;
+
+    mutable bool isPlaced_ = false;
+    mutable VEQTYV3Point lastPoint_;
+    mutable Projection last_;
+};

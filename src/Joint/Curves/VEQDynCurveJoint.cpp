@@ -1,0 +1,68 @@
+#include "Joint/Curves/VEQDynCurveJoint.h"
+
+#include <algorithm>
+#include <cmath>
+
+void VEQDynCurveJoint::SetCurve(VEQDynCurve* curve) {
+    follower_.SetCurve(curve, GetBodyB());
+    WakeBodies();
+}
+
+bool VEQDynCurveJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                             double highSpeed) {
+    return SetFrictionLaw(friction_, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+}
+
+void VEQDynCurveJoint::AddRows(JointRows& rows) {
+    if (isHeldByTree) AddRowsAlongCurve(rows, {});
+}
+
+void VEQDynCurveJoint::AddRowsAlongCurve(JointRows& rows, const VEQDynDofMotor& motor) {
+    const CurveFollower::Place place = follower_.FindPlace(rows.GetPose().anchorA);
+    curvePoint_ = place.point;
+    tangent_ = place.derivative;
+    const double speed = tangent_.Normalize();  // of the point, for a parameter that runs with 1 a second
+    if (speed == 0.0) return;
+    rows.HoldAt(curvePoint_);
+    // Motion of A along the curve: that of B relative to A, backwards.
+    VEQDynDofLaw law{{}, motor, {}};
+    law.motor.target *= speed;
+    for (const int side : {-1, 1}) {
+        const double room = follower_.GetRoom(side);
+        if (room < HUGE_VAL) (side > 0 ? law.limits.upper : law.limits.lower).Set(side * room, 0.0);
+    }
+    rows.AddLaw(DOF_TRANSLATE, -tangent_, 0.0, law, 0.0);
+}
+
+VEQDynDofInfo VEQDynCurveJoint::GetOwnDofInfo(int /*i*/) const {
+    const CurveFollower::Place place = follower_.FindPlace(GetAnchorPoint());
+    const VEQTYVTransformation toA = GetBodyA().GetTransformationRef().Inverse();
+    return {toA * place.point, toA * place.derivative, DOF_UNKNOW};
+}
+
+void VEQDynCurveJoint::UpdateDofValues(bool withPositions) {
+    VEQDynJoint::UpdateDofValues(withPositions);
+    if (!GetCurve()) return;
+    const JointPose pose(*this);
+    const CurveFollower::Place place = follower_.FindPlace(pose.anchorA);
+    const VEQTYV3Vector velocity = GetBodyA().GetPointVelocity(pose.anchorA) - GetBodyB().GetPointVelocity(place.point);
+    VEQDynDofValues values;
+    GetDofValues(0, values);
+    values.rate = Dot(velocity, place.derivative) / std::max(place.derivative.SquareNorm(), 1e-300);
+    if (withPositions) values.value = place.parameter;
+    SetDofValues(0, values);
+}
+
+void VEQDynCurveJoint::GetRelativePosition(double (&position)[6]) const {
+    const VEQTYV3Point anchor = GetAnchorPoint();
+    const VEQTYV3Vector offset = follower_.FindPlace(anchor).point - anchor;
+    for (int i = 0; i < 3; ++i) {
+        position[i] = offset[i];
+        position[3 + i] = 0.0;
+    }
+}
+
+void VEQDynCurveJoint::ConvertUnits(const UnitChange& units) {
+    VEQDynJoint::ConvertUnits(units);
+    follower_.ConvertUnits(units);
+}

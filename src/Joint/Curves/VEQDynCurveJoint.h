@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Joint/Curves/CurveFollower.h"
+#include "Joint/VEQDynJoint.h"
+
+/// Base of the joints with a point of body A, the anchor, on a curve that body B carries. The first degree of freedom
+/// is the curve's parameter.
+class VEQDynCurveJoint : public VEQDynJoint {
+public:
+    /// The curve is told in the world as body B stands now; null removes it.
+    virtual void SetCurve(VEQDynCurve* curve);
+    VEQDynCurve* GetCurve() const { return follower_.GetCurve(); }
+    const CurveFollower& GetFollower() const { return follower_; }
+
+    /// Only remembered; false when a value had to be corrected.
+    bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient, double highSpeed);
+
+    /// Where the point stood on the curve in the last step, and the unit tangent there; world.
+    const VEQTYV3Point& GetFirstCurvePoint() const { return curvePoint_; }
+    const VEQTYV3Vector& GetCurveTangent() const { return tangent_; }
+
+    void UpdateDofValues(bool withPositions) override;
+    /// How far the anchor is from the curve, in world axes.
+    void GetRelativePosition(double (&position)[6]) const override;
+    void ConvertUnits(const UnitChange& units) override;
+
+protected:
+    using VEQDynJoint::VEQDynJoint;
+    /// End stops of an open curve, and a motor for the parameter.
+    void AddRowsAlongCurve(JointRows& rows, const VEQDynDofMotor& motor);
+    /// These are the only rows of a kind that works in joint coordinates alone.
+    void AddRows(JointRows& rows) override;
+    VEQDynDofInfo GetOwnDofInfo(int i) const override;
+
+    CurveFollower follower_;
+
+private:
+    FrictionLaw friction_;
+    VEQTYV3Point curvePoint_;
+    VEQTYV3Vector tangent_;
+};

@@ -1,0 +1,135 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "tests/Host/HostSkin.h"
+#include "tests/Host/Scene.h"
+
+namespace {
+
+using std::numbers::pi;
+
+struct Bowl : Scene {
+    Bowl(const Setup& setup, HostSkin& skin, const Vector& at) : Scene(setup) {
+        solver->EnableRRMode();
+        skin.metre = GetMetre();
+        carrier = Body(nullptr, 3.0, {0.5, 0.5, 0.5}, {0.3, 0.1, -0.2});
+        carrier->SetFixed(true);
+        carrier->RotateAroundAxis(0.0, 0.0, 0.0, 0.7, 1.0, 2.0, 3.0);
+        carrier->SetAutoSleep(false);
+        carrier->SetAngularDamping(0.0);
+        body = Body(nullptr, 2.0, {0.01, 0.02, 0.03}, at);
+        body->SetAutoSleep(false);
+        body->SetAngularDamping(0.0);
+        joint = Keep(Factory()->CreatePointSkinJoint(body, carrier));
+        const Vector p = GetMetre() * at;
+        joint->SetAnchorPoint(p.x, p.y, p.z);
+        joint->SetSkin(&skin, nullptr);
+        solver->AddJoint(joint);
+    }
+    TYVDynRigidBody *carrier, *body;
+    TYVDynPointSkinJoint* joint;
+};
+
+const Scene::Setup setups[] = {
+    {.step = 0.001},
+    {.step = 0.01},
+    {.step = 0.01, .metre = 1000.0},
+    {.step = 0.01, .metre = 1000.0, .kilogram = 0.001, .scaleDistance = 10.0},
+};
+
+/// Through the pole and beside it, where the surface's parameters turn at once.
+TEST(PointSkin, ABodyInASphereIsAPendulum) {
+    constexpr double radius = 0.5, angle = 0.2;
+    for (const Scene::Setup& setup : setups) {
+        for (const double speedAcross : {0.0, 1e-3}) {
+            SCOPED_TRACE(testing::Message()
+                         << "step " << setup.step << ", metre " << setup.metre << ", speed across " << speedAcross);
+            HostSphere sphere(radius);
+            Bowl bowl(setup, sphere, {radius * std::sin(angle), 0.0, -radius * std::cos(angle)});
+            bowl.SetVelocity(bowl.body, {0.0, speedAcross, 0.0});
+            double first = 0.0, last = 0.0;
+            int nbPassages = -1;
+            for (double before = 1.0; bowl.solver->GetTime() < 10.0;) {
+                ASSERT_EQ(bowl.solver->Simulate(), TYVDynSolver::done);
+                const Vector p = bowl.Position(bowl.body);
+                ASSERT_NEAR(p.Norm(), radius, 1e-9);
+                if (before < 0.0 && p.x >= 0.0) {
+                    last = bowl.solver->GetTime() - setup.step * p.x / (p.x - before);
+                    if (++nbPassages == 0) first = last;
+                }
+                before = p.x;
+            }
+            const double period = 2.0 * pi * std::sqrt(radius / 9.81) * (1.0 + angle * angle / 16.0);
+            EXPECT_NEAR((last - first) / nbPassages, period, 2e-4);
+        }
+    }
+}
+
+/// Without gravity it winds evenly around a cylinder, which holds it by the force that the turn needs.
+TEST(PointSkin, ABodyOnACylinderRunsAlongAHelix) {
+    constexpr double radius = 0.5;
+    for (Scene::Setup setup : setups) {
+        for (const bool isLoose : {false, true}) {
+            setup.gravity = {};
+            HostCylinder cylinder(radius);
+            Bowl bowl(setup, cylinder, {radius, 0.0, 0.0});
+            bowl.carrier->SetFixed(!isLoose);
+            bowl.SetVelocity(bowl.body, {0.0, 2.0, 3.0});
+            bowl.joint->SetReactionForceComputed(true);
+            const Vector spin = bowl.AngularMomentum(bowl.body);
+            bowl.Run(2.0);
+            double onBody[6], onCarrier[6], relative[6];
+            bowl.joint->GetReactionForces(onBody, onCarrier);
+            bowl.joint->GetRelativePosition(relative);
+            EXPECT_LT(std::abs(relative[0]), 1e-9 * setup.metre);
+            if (isLoose) {
+                const Vector after = bowl.AngularMomentum(bowl.body) + bowl.AngularMomentum(bowl.carrier);
+                EXPECT_LT((after - spin).Norm(), 0.5 * setup.step);
+                continue;
+            }
+            const Vector p = bowl.Position(bowl.body);
+            EXPECT_NEAR(std::remainder(std::atan2(p.y, p.x) - 8.0, 2.0 * pi), 0.0, 3e-3);
+            EXPECT_NEAR(p.z, 6.0, 1e-9);
+            EXPECT_NEAR(std::hypot(onBody[0], onBody[1], onBody[2]) / (setup.metre * setup.kilogram), 16.0, 0.01);
+        }
+    }
+}
+
+/// A skin that gives no places lets the body go, like one that is taken away.
+TEST(PointSkin, WhatIsNotThereHoldsNothing) {
+    struct Torn : TYVDynUserSkin {
+        std::unique_ptr<TYVDynSkinParam> ProjectPoint(const double*) override { return nullptr; }
+        void Evaluate(const TYVDynSkinParam&, double*, double*, double*, double*, double*, double*) override {}
+        std::unique_ptr<TYVDynSkinParam> GetClosePoint(const TYVDynSkinParam&, double, double,
+                                                       VEQCSStopCommand) override {
+            return nullptr;
+        }
+    };
+    HostSphere sphere(0.5);
+    Torn torn;
+    for (TYVDynUserSkin* skin : {static_cast<TYVDynUserSkin*>(nullptr), static_cast<TYVDynUserSkin*>(&torn)}) {
+        Bowl bowl({}, sphere, {0.0, 0.0, -0.5});
+        bowl.Run(0.5);
+        EXPECT_LT(bowl.Velocity(bowl.body).Norm(), 1e-5);
+        bowl.joint->SetSkin(skin, nullptr);
+        bowl.Run(0.5);
+        EXPECT_NEAR(bowl.Velocity(bowl.body).z, -0.5 * 9.81, 1e-3);
+    }
+}
+
+/// The host may delete the place that it told.
+TEST(PointSkin, KeepsItsOwnCopyOfThePlace) {
+    HostSphere sphere(0.5);
+    Bowl bowl({}, sphere, {0.0, 0.0, -0.5});
+    auto place = std::make_unique<HostSkin::Place>(0.3, -1.4);
+    bowl.joint->SetSkin(&sphere, place.get());
+    EXPECT_NE(bowl.joint->GetSkinParameter(), place.get());
+    place.reset();
+    bowl.Run(0.1);
+    EXPECT_EQ(static_cast<HostSkin::Place*>(bowl.joint->GetSkinParameter())->v, -1.4);
+    EXPECT_EQ(bowl.joint->GetSkin(), &sphere);
+}
+
+}  // namespace
