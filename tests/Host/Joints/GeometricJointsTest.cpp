@@ -57,13 +57,15 @@ struct Bodies {
           ofA(scene, a, startA, alongA),
           ofB(scene, b, startB, alongB),
           atAOnB(scene, b, startA, acrossA),
+          upB(scene, b, startB, {0, 0, 1}),
           p(scene.GetMetre() * startA),
           q(scene.GetMetre() * startB) {}
 
     TYVDynRigidBody *a, *b;
     Carried ofA, ofB;
     Carried atAOnB;  // what B has where the point of A is at the start
-    Vector p, q;     // the points in the host's unit
+    Carried upB;
+    Vector p, q;  // the points in the host's unit
 };
 
 struct Kind {
@@ -82,6 +84,14 @@ Joint* SetLines(Joint* joint, const Vector& p, const Vector& q, const Vector& of
     joint->SetSecondPoint(q.x, q.y, q.z);
     joint->SetSecondDirection(ofB.x, ofB.y, ofB.z);
     return joint;
+}
+
+/// Cosine between the z axes of the bodies.
+double MeasureTilt(const Bodies& bodies) {
+    double ofA[3][3], ofB[3][3];
+    bodies.a->GetRotationMatrix(ofA);
+    bodies.b->GetRotationMatrix(ofB);
+    return ofA[0][2] * ofB[0][2] + ofA[1][2] * ofB[1][2] + ofA[2][2] * ofB[2][2];
 }
 
 /// Between the line of A and a line of B.
@@ -144,6 +154,45 @@ const std::vector<Kind> kinds = {
          return std::vector{Dot(side, bodies.ofB.Direction()) / side.Norm()};
      },
      true},
+    {"a point on a line in the plane", 2,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         auto* joint = factory.CreatePointLineCoincidenceJoint2D(bodies.a, bodies.b);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, 7);
+         joint->SetFirstDirection(alongB.x, alongB.y, 0);
+         return joint;
+     },
+     [](const Bodies& bodies) {
+         return std::vector{
+             Dot(bodies.ofA.Point() - bodies.atAOnB.Point(), Cross(bodies.ofB.Direction(), bodies.upB.Direction())),
+             Dot(bodies.ofA.Point() - bodies.atAOnB.Point(), bodies.upB.Direction()), MeasureTilt(bodies)};
+     }},
+    {"a point on a circle in the plane", 2,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         auto* joint = factory.CreatePointCircleCoincidenceJoint2D(bodies.a, bodies.b);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, 7);
+         joint->SetCircle(bodies.q.x, bodies.q.y, 8);
+         return joint;
+     },
+     [](const Bodies& bodies) {
+         const Vector arm = bodies.ofA.Point() - bodies.ofB.Point();
+         return std::vector{arm.Norm(), MeasureTilt(bodies)};
+     }},
+    {"the angle of two lines in the plane", 2,
+     [](TYVDynFactory& factory, const Bodies& bodies) {
+         auto* joint = factory.CreateLineLineAngleJoint2D(bodies.a, bodies.b);
+         joint->SetFirstPoint(bodies.p.x, bodies.p.y, 0);
+         joint->SetSecondPoint(bodies.q.x, bodies.q.y, 0);
+         joint->SetFirstDirection(0.6, 0.8, 0);
+         joint->SetSecondDirection(1, 0, 0);
+         double angle = 0.0;
+         joint->ComputeAngle(&angle);
+         EXPECT_NEAR(angle, std::acos(0.6), 1e-12);
+         return joint;
+     },
+     [](const Bodies& bodies) {
+         return std::vector{Dot(bodies.ofA.Direction(), bodies.ofB.Direction()), MeasureTilt(bodies),
+                            Dot(bodies.ofA.Point() - bodies.ofB.Point(), bodies.upB.Direction())};
+     }},
     {"the distance of two points", 5,
      [](TYVDynFactory& factory, const Bodies& bodies) {
          auto* joint = factory.CreatePointPointDistanceJoint(bodies.a, bodies.b, true);
@@ -265,11 +314,12 @@ struct Setting {
     bool inLoop = false;
     double metre = 1.0;
     double scaleDistance = 0.0;
+    Vector gravity = {2, -3, -9};
 };
 
 struct Model : Scene {
     explicit Model(const Setting& s)
-        : Scene({.step = 2e-3, .metre = s.metre, .scaleDistance = s.scaleDistance}), setting(s) {
+        : Scene({.gravity = s.gravity, .step = 2e-3, .metre = s.metre, .scaleDistance = s.scaleDistance}), setting(s) {
         solver->EnableRRMode();
         solver->SetIntegratorType(TYVDyn_RK4);
         a = Lump(1.0, {0.1, 0.4, 0});
@@ -333,7 +383,7 @@ TEST(GeometricJoint, KeepsItsRelationWhileTheBodiesMove) {
 TEST(GeometricJoint, ShowsWhatItCarriesAndBreaksUnderMore) {
     for (const double metre : {1.0, 1000.0}) {
         for (const bool reversed : {false, true}) {
-            Model model({.isBFixed = reversed, .metre = metre});
+            Model model({.isBFixed = reversed, .metre = metre, .gravity = {0, 0, -9.81}});
             TYVDynRigidBody* hung = model.Lump(2.0, {0, 0, -3});
             TYVDynRigidBody* ground = reversed ? model.b : model.a;
             const double top = metre * model.Position(ground).z;
