@@ -4,10 +4,18 @@ JointChain VEQDynPlaneCylinderTangencyJoint::PlanChain() const {
     const VEQTYV3Point ofPlane = GetPoint(ePointOfA);
     const VEQTYV3Vector normal = GetDirection(eDirectionOfA), axis = GetDirection(eDirectionOfB);
     const VEQTYV3Vector way = Cross(normal, axis);
-    constexpr double upright = 1e-6;
+    constexpr double upright = 1e-3;
+    if (!(way.Norm() > upright)) {  // it stands on the plane
+        const Axes plane = MakeAxesAlong(normal);
+        return JointChain(eBodyA)
+            .Slide(ofPlane, plane.u)
+            .Slide(ofPlane, plane.w)
+            .Turn(GetPoint(ePointOfB), axis)
+            .End(eBodyB);
+    }
     return JointChain(eBodyA)
         .Turn(ofPlane, normal)
-        .Slide(ofPlane, way.Norm() > upright ? way : AnyPerpendicular(normal))
+        .Slide(ofPlane, way)
         .TurnAndSlide(GetPoint(ePointOfB), axis)
         .End(eBodyB);
 }
@@ -25,6 +33,7 @@ JointChain VEQDynCylinderCylinderTangencyJoint::PlanChain() const {
     if (!keepsAngle_) return PlanLineDistance();
     const VEQTYV3Vector axis = GetDirection(eDirectionOfA);
     JointChain chain = JointChain(eBodyA).TurnAndSlide(GetPoint(ePointOfA), axis);
+    if (GetLines().areOne) return chain.End(eBodyB);
     if (GetLines().areParallel) return chain.Turn(GetPoint(ePointOfB), axis).End(eBodyB);
     return chain.TurnAndSlide(GetPoint(ePointOfB), GetDirection(eDirectionOfB)).End(eBodyB);
 }

@@ -73,7 +73,7 @@ VEQTYV3Vector VEQDynGeometricJoint::GetVector(Element element) const {
 
 VEQTYV3Vector VEQDynGeometricJoint::GetDirection(Element element) const {
     VEQTYV3Vector direction = GetVector(element);
-    return direction.Normalize() > 0.0 ? direction : VEQTYV3Vector(0.0, 0.0, 1.0);
+    return direction.Normalize() > 0.0 ? direction : GetCarrier(element).GetMatrix().GetColumn(2);
 }
 
 VEQDynGeometricJoint::Axes VEQDynGeometricJoint::MakeAxesAlong(VEQTYV3Vector way) const {
@@ -89,19 +89,22 @@ VEQDynGeometricJoint::LinePair VEQDynGeometricJoint::GetLines() const {
     VEQTYV3Vector normal = Cross(line, GetDirection(eDirectionOfB));
     constexpr double leastAngle = 1e-3;  // below it the host means parallel lines, in rounded numbers
     const bool areParallel = !(normal.Norm() > leastAngle);
+    bool areOne = false;
     if (areParallel) {
         const VEQTYV3Vector offset = GetPoint(ePointOfB) - GetPoint(ePointOfA);
         normal = offset - Dot(offset, line) * line;
-        if (IsSamePoint(normal, {})) normal = MakeAxesAlong(line).u;
+        areOne = IsSamePoint(normal, {});
+        if (areOne) normal = MakeAxesAlong(line).u;
     }
     normal.Normalize();
-    return {areParallel, normal, Cross(normal, line)};
+    return {areParallel, areOne, normal, Cross(normal, line)};
 }
 
 JointChain VEQDynGeometricJoint::PlanLineDistance() const {
     const VEQTYV3Point p = GetPoint(ePointOfA), q = GetPoint(ePointOfB);
     const VEQTYV3Vector line = GetDirection(eDirectionOfA);
     const LinePair lines = GetLines();
+    if (lines.areOne) return JointChain(eBodyA).Slide(q, line).Swivel(q).End(eBodyB);
     JointChain chain = JointChain(eBodyA).TurnAndSlide(p, line);
     // Parallel lines would gape if they went sideways.
     if (lines.areParallel) return chain.Turn(q, lines.normal).Turn(q, line).End(eBodyB);
@@ -180,7 +183,12 @@ void VEQDynGeometricJoint::RenewInternalJoints() {
     for (std::size_t i = 0; i < steps_.size(); ++i) {
         VEQDynDofValues bend;
         if (steps_[i].isBend) GetElementaryJoints()[i]->GetDofValues(0, bend);
-        if (std::abs(bend.value) > largestBend) return UpdateInternalJoints();
+        if (std::abs(bend.value) <= largestBend) continue;
+        // Bodies that the host has just moved come back first: the joint keeps its relation.
+        double error[6];
+        VEQDynGeometricJoint::GetRelativePosition(error);
+        if (std::abs(error[0]) <= 1e-9 * (1.0 + kept_.length)) UpdateInternalJoints();
+        return;
     }
 }
 

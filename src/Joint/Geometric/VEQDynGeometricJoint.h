@@ -28,7 +28,7 @@ public:
     /// In the world.
     VEQTYV3Point GetPoint(Element element) const;
     VEQTYV3Vector GetVector(Element element) const;
-    /// Of unit length; the z axis as long as there is none.
+    /// Of unit length; the z axis of the body as long as there is none.
     VEQTYV3Vector GetDirection(Element element) const;
     /// As it was set.
     const VEQTYV3Vector& GetGivenDirection(Element element) const { return At(element).given; }
@@ -74,7 +74,7 @@ protected:
     // Two lines, by the point and direction of A and those of B
 
     struct LinePair {
-        bool areParallel;
+        bool areParallel, areOne;
         VEQTYV3Vector normal;  // to both
         VEQTYV3Vector across;  // to the line of A and to the normal
     };

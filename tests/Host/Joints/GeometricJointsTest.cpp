@@ -379,6 +379,26 @@ TEST(GeometricJoint, KeepsItsRelationWhileTheBodiesMove) {
     }
 }
 
+/// The host moves a body time and again while it swings: the joint brings it back and never takes the wrong place for
+/// the right one.
+TEST(GeometricJoint, BringsBackWhatTheHostMoves) {
+    for (const Kind& kind : kinds) {
+        if (kind.hasStop) continue;
+        Model model({});
+        const Bodies bodies(model, model.a, model.b);
+        TYVDynJoint* joint = model.Keep(kind.make(model.Factory(), bodies));
+        model.solver->AddJoint(joint);
+        const std::vector<double> kept = kind.measure(bodies);
+        for (int i = 0; i < 100; ++i) {
+            model.moving->Translate(0.01, 0.005 * (i % 3), -0.01);
+            model.Run(0.01);
+        }
+        const std::vector<double> now = kind.measure(bodies);
+        for (std::size_t k = 0; k < kept.size(); ++k)
+            EXPECT_NEAR(now[k], kept[k], 1e-6) << kind.name << ", measure " << k;
+    }
+}
+
 /// Straight below the fixed body, a link carries the weight, and breaks under more.
 TEST(GeometricJoint, ShowsWhatItCarriesAndBreaksUnderMore) {
     for (const double metre : {1.0, 1000.0}) {
@@ -424,6 +444,68 @@ TEST(GeometricJoint, PassesOnForcesOfTheHost) {
         asAWhole ? joint->SetActiveForces(load) : joint->SetDofActiveForce(1, 3.0);
         scene.Run(1.0);
         EXPECT_NEAR(scene.Velocity(body).Norm(), 1.5, 1e-6);
+    }
+}
+
+/// Radii of zero, axes that are one line and elements that were never set: the joint holds less, but nothing explodes.
+TEST(GeometricJoint, BearsElementsThatCoincide) {
+    const std::pair<const char*, TYVDynJoint* (*)(TYVDynFactory&, TYVDynRigidBody*, TYVDynRigidBody*)> rows[] = {
+        {"point on the axis of its circle",
+         [](TYVDynFactory& factory, TYVDynRigidBody* a, TYVDynRigidBody* b) -> TYVDynJoint* {
+             auto* joint = factory.CreatePointCircleCoincidenceJoint(a, b);
+             joint->SetFirstPoint(0.3, 0, 0);
+             joint->SetCircle(0.3, 0, -1);
+             joint->SetFirstDirection(0, 0, 1);
+             return joint;
+         }},
+        {"no distance",
+         [](TYVDynFactory& factory, TYVDynRigidBody* a, TYVDynRigidBody* b) -> TYVDynJoint* {
+             auto* joint = factory.CreatePointPointDistanceJoint(a, b, true);
+             joint->SetFirstPoint(0.3, 0, 0);
+             joint->SetSecondPoint(0.3, 0, 0);
+             return joint;
+         }},
+        {"point on its line",
+         [](TYVDynFactory& factory, TYVDynRigidBody* a, TYVDynRigidBody* b) -> TYVDynJoint* {
+             auto* joint = factory.CreatePointLineDistanceJoint(a, b, true);
+             joint->SetFirstPoint(0.3, 0, 0);
+             joint->SetSecondPoint(0.3, 0, -1);
+             joint->SetFirstDirection(0, 0, 1);
+             return joint;
+         }},
+        {"upright cylinder",
+         [](TYVDynFactory& factory, TYVDynRigidBody* a, TYVDynRigidBody* b) -> TYVDynJoint* {
+             auto* joint = factory.CreatePlaneCylinderTangencyJoint(a, b);
+             joint->SetFirstPoint(0.3, 0, 0);
+             joint->SetPlaneParameters(0, 0, 1);
+             joint->SetSecondPoint(0.3, 0, -1);
+             joint->SetFirstDirection(0, 0, 1);
+             return joint;
+         }},
+        {"one line",
+         [](TYVDynFactory& factory, TYVDynRigidBody* a, TYVDynRigidBody* b) -> TYVDynJoint* {
+             return SetLines(factory.CreateLineLineDistanceJoint(a, b, true), {0, 0, 0}, alongA, alongA);
+         }},
+        {"cylinders around one axis",
+         [](TYVDynFactory& factory, TYVDynRigidBody* a, TYVDynRigidBody* b) -> TYVDynJoint* {
+             auto* joint = SetLines(factory.CreateCylinderCylinderTangencyJoint(a, b), {0, 0, 0}, alongA, alongA);
+             joint->SetAxisAngleConstraint(true);
+             return joint;
+         }},
+        {"nothing set",
+         [](TYVDynFactory& factory, TYVDynRigidBody* a, TYVDynRigidBody* b) -> TYVDynJoint* {
+             return factory.CreateConeCircleTangencyJoint(a, b);
+         }},
+    };
+    for (const auto& [what, make] : rows) {
+        for (const bool isBFixed : {false, true}) {
+            Model model({.isBFixed = isBFixed});
+            TYVDynJoint* joint = model.Keep(make(model.Factory(), model.a, model.b));
+            model.solver->AddJoint(joint);
+            const double energy = model.Energy(model.moving);
+            model.Run(0.5);
+            EXPECT_NEAR(model.Energy(model.moving), energy, 0.05) << what << isBFixed;
+        }
     }
 }
 
