@@ -124,6 +124,13 @@ void VEQDynCDOpBoxBox2::TestSeparatingAxes() {
             VEQTYV3Vector edge;
             edge[i] = 1.0;
             for (int j = 0; j < 3; ++j) {
+                // Two edges seldom overlap less than the faces do; here all lengths lack the sine between them.
+                const int i1 = (i + 1) % 3, i2 = (i + 2) % 3, j1 = (j + 1) % 3, j2 = (j + 2) % 3;
+                const double overlap = ha[i1] * std::abs(r(i2, j)) + ha[i2] * std::abs(r(i1, j)) +
+                                       hb[j1] * std::abs(r(i, j2)) + hb[j2] * std::abs(r(i, j1)) -
+                                       std::abs(t[i2] * r(i1, j) - t[i1] * r(i2, j));
+                const double squareSine = r(i1, j) * r(i1, j) + r(i2, j) * r(i2, j);
+                if (overlap > 0.0 && overlap * overlap > leastOverlap * leastOverlap * squareSine) continue;
                 VEQTYV3Vector axis = Cross(edge, r.GetColumn(j));
                 if (axis.Normalize() < std::numeric_limits<float>::epsilon()) continue;
                 if (test(axis, HalfExtentAlong(ha, axis), HalfExtentAlong(hb, r.MultTranspose(axis)))) return;

@@ -101,9 +101,9 @@ private:
 /// What one thread works with, and what it has found.
 struct VEQDynCollisionDetection::Worker {
     struct Contact {
+        VEQDynRef<VEQDynCollision> response;  // null when it is left to the caller's thread, who needs the rest
         VEQDynContactData data;
         VEQDynContactLaw law;
-        VEQDynRef<VEQDynCollision> response;  // null when it is left to the caller's thread
     };
 
     explicit Worker(VEQMemAllocator& client)
@@ -241,11 +241,15 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     if (!isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b))) return;
 
     pair.firstContact = static_cast<int>(worker.contacts.size());
-    const auto add = [&](VEQDynContactData contact, const VEQDynContactLaw& law) {
+    const auto add = [&](VEQDynContactData& contact, const VEQDynContactLaw& law) {
         if (!CorrectDepth(a, b, contact)) return;
         // Responses hold their rule, which other pairs may share and which one thread at a time may count.
         const bool isSimple = !law.rule && GetResponseType(law) == CollisionModelConstraint && worker.pool->HasRoom();
-        worker.contacts.push_back({contact, law, isSimple ? NewResponse(a, b, contact, law, worker) : nullptr});
+        if (isSimple) {
+            worker.contacts.emplace_back(NewResponse(a, b, contact, law, worker));
+        } else {
+            worker.contacts.push_back({{}, contact, law});
+        }
         ++pair.nbContacts;
     };
     VEQDynContactData response;

@@ -14,7 +14,7 @@ constexpr int defaultIterations = 25;
 
 /// An impulse is found when a sweep changes it by less than this share of the tolerance: in a high stack the loads
 /// settle slowly, and many more sweeps may follow that change them by as much.
-constexpr double toleranceShare = 0.03;
+constexpr double toleranceShare = 0.1;
 
 /// Impulses below this share of the usual one may be found less exactly.
 constexpr double smallImpulseShare = 0.1;
@@ -24,7 +24,7 @@ constexpr int nbCorrectionSweeps = 5;
 const bool isWide = __builtin_cpu_supports("avx2");
 
 /// Places for bodies that cannot move. Contacts take them in turn, so that they need not wait for each other.
-constexpr std::size_t nbWalls = 16;
+constexpr std::size_t nbWalls = 8;
 
 int ReadMaxIterations() {
     const char* value = std::getenv("VEQDYN_OPTIMIZED_CONSTRAINT_SOLVER_ITER_MAX");
@@ -45,6 +45,16 @@ double Invert(double x) {
     return std::abs(x) > 1e-10 ? 1.0 / x : 0.0;
 }
 
+using Four = double __attribute__((vector_size(32), aligned(32)));
+
+void Set(Four& four, const VEQTYV3Vector& v) {
+    four = Four{v.x, v.y, v.z, 0.0};
+}
+
+double Sum(const Four& v) {
+    return (v[0] + v[1]) + v[2];
+}
+
 }  // namespace
 
 /// It runs some dozen times over all contacts, so it is built twice: for every processor, and for those that add four
@@ -56,9 +66,17 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     double progress = 0.0;  // of the sweep: sum of the squares of its changes, measured by the energy that they move
     bool converged = false;
 
-    /// Until a sweep changes no impulse by more than the tolerance. The impulses and what they make of the bodies
-    /// always go on together, so whatever takes part in the sweeps has to follow the course, too.
+    /// Begins with the impulses of the last step, and ends when a sweep changes none by more than the tolerance. The
+    /// impulses and what they make of the bodies always go on together, so whatever takes part in the sweeps has to
+    /// follow the course, too.
     [[gnu::always_inline]] inline void Run() {
+        for (const Contact& contact : s.contacts_)
+            Push(contact, contact.impulse, s.changes_);
+        for (const Row& row : s.rows_)
+            Push(row, row.impulse, s.changes_);
+        for (std::size_t i = 0; i < s.courses_.size(); ++i)
+            s.courses_[i].former = s.changes_[i];
+
         double former = 0.0;
         for (int sweep = 1;; ++sweep) {
             progress = 0.0;
@@ -76,7 +94,7 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     [[gnu::target("avx2")]] void RunWide() { Run(); }
 
     [[gnu::always_inline]] inline void FollowCourse() const {
-        for (std::size_t i = 0; i < s.changes_.size(); ++i) {
+        for (std::size_t i = 0; i < s.courses_.size(); ++i) {
             Change& w = s.changes_[i];
             Course& course = s.courses_[i];
             const auto follow = [&](Four& value, Four& direction, Four& formerValue) {
@@ -112,9 +130,17 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
             c.bias + (__builtin_shufflevector(s01, s22, 0, 1, 4, 5) + __builtin_shufflevector(s01, s22, 2, 3, 6, 7));
     }
 
+    [[gnu::always_inline]] static inline void Push(const Contact& c, const Four& impulse, ModelArray<Change>& changes) {
+        Change& a = changes[static_cast<std::size_t>(c.a)];
+        Change& b = changes[static_cast<std::size_t>(c.b)];
+        const Four push = impulse[0] * c.directions[0] + impulse[1] * c.directions[1] + impulse[2] * c.directions[2];
+        a.linear += c.rootInverseMassA * push;
+        b.linear -= c.rootInverseMassB * push;
+        a.angular += impulse[0] * c.angularA[0] + impulse[1] * c.angularA[1] + impulse[2] * c.angularA[2];
+        b.angular += impulse[0] * c.angularB[0] + impulse[1] * c.angularB[1] + impulse[2] * c.angularB[2];
+    }
+
     [[gnu::always_inline]] inline void SolveContact(Contact& c) {
-        Change& a = s.changes_[static_cast<std::size_t>(c.a)];
-        Change& b = s.changes_[static_cast<std::size_t>(c.b)];
         Four speed;
         ComputeSpeed(c, s.changes_, speed);
         const Four former = c.impulse + share * c.course;
@@ -137,11 +163,7 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
         c.impulse = impulse;
         c.change = change;
 
-        const Four push = change[0] * c.directions[0] + change[1] * c.directions[1] + change[2] * c.directions[2];
-        a.linear += c.rootInverseMassA * push;
-        b.linear -= c.rootInverseMassB * push;
-        a.angular += change[0] * c.angularA[0] + change[1] * c.angularA[1] + change[2] * c.angularA[2];
-        b.angular += change[0] * c.angularB[0] + change[1] * c.angularB[1] + change[2] * c.angularB[2];
+        Push(c, change, s.changes_);
 
         const double squareNormal = change[0] * change[0],
                      squareTangent = change[1] * change[1] + change[2] * change[2];
@@ -205,7 +227,6 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(double) {
     GatherBodies(step);
     BuildContacts(step);
     BuildRows(step);
-    WarmStart(step);
     SolveVelocities();
     StoreImpulses(step);
     StoreReactions(step);
@@ -220,7 +241,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
     bodies_.assign(bodies.size() + nbWalls, Body());
     changes_.assign(bodies_.size(), Change());
-    courses_.assign(bodies_.size(), Course());
+    courses_.assign(bodies.size(), Course());
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
         body.solverIndex = static_cast<int>(i);
@@ -238,9 +259,12 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
         const bool isIgnored = body.IsInertiaIgnored();
         const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : inertia->GetInversePrincipalMoments();
         b.rootInverseMass = isIgnored ? 1.0 : std::sqrt(state.inverseMass);
-        b.toPrincipalAxes =
-            VEQTYV3x3Matrix::Diagonal(std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z)) *
-            state.comOrientation.GetMatrix().Transpose();
+        const Four root{std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z), 0.0};
+        const VEQTYV3x3Matrix axes = state.comOrientation.GetMatrix();
+        for (int k = 0; k < 3; ++k) {
+            Set(b.toPrincipalAxes[k], axes.GetRow(k));
+            b.toPrincipalAxes[k] *= root;
+        }
     }
 }
 
@@ -289,7 +313,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     }
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollision& collision, double h,
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& collision, double h,
                                                               Contact& contact) const {
     const Body& a = bodies_[static_cast<std::size_t>(contact.a)];
     const Body& b = bodies_[static_cast<std::size_t>(contact.b)];
@@ -301,16 +325,15 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollis
     const VEQTYV3Vector& tangent = collision.GetFrictionDirection();
     const VEQTYV3Vector directions[] = {data.normal, tangent, Cross(tangent, data.normal)};
 
-    VEQTYV3Vector ga[3], gb[3];
     for (int k = 0; k < 3; ++k) {
         const VEQTYV3Vector& d = directions[k];
-        ga[k] = a.toPrincipalAxes * Cross(armA, d);
-        gb[k] = b.toPrincipalAxes * Cross(d, armB);
-        contact.directions[k] = Four{d.x, d.y, d.z, 0.0};
-        contact.angularA[k] = Four{ga[k].x, ga[k].y, ga[k].z, 0.0};
-        contact.angularB[k] = Four{gb[k].x, gb[k].y, gb[k].z, 0.0};
+        Set(contact.directions[k], d);
+        a.ToPrincipalAxes(Cross(armA, d), contact.angularA[k]);
+        b.ToPrincipalAxes(Cross(d, armB), contact.angularB[k]);
     }
     contact.bias = Four{Dot(sliding, directions[0]), Dot(sliding, directions[1]), Dot(sliding, directions[2]), 0.0};
+    const double* forces = collision.GetRowMultipliers();
+    contact.impulse = Four{h * forces[0], h * forces[1], h * forces[2], 0.0};
     contact.change = contact.course = Four{};
     contact.friction = collision.ComputeFrictionCoefficient();
     contact.rootInverseMassA = a.rootInverseMass;
@@ -318,7 +341,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const VEQDynCollis
 
     const double inverseMass = a.rootInverseMass * a.rootInverseMass + b.rootInverseMass * b.rootInverseMass;
     const auto product = [&](int i, int j) {
-        return (i == j ? inverseMass : 0.0) + Dot(ga[i], ga[j]) + Dot(gb[i], gb[j]);
+        return (i == j ? inverseMass : 0.0) +
+               Sum(contact.angularA[i] * contact.angularA[j] + contact.angularB[i] * contact.angularB[j]);
     };
     contact.law = collision.ComputeNormalLaw(h, product(0, 0));
     contact.normalResponse = product(0, 0);
@@ -360,11 +384,10 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildRow(const VEQDynConstraint
     const auto scale = [&](int place, const double* jacobian, Four& linear, Four& angular) {
         const Body& body = bodies_[static_cast<std::size_t>(place)];
         const VEQTYV3Vector j = ToVector(jacobian), jw = ToVector(jacobian + 3);
-        const VEQTYV3Vector g = body.rootInverseMass * j, gw = body.toPrincipalAxes * jw;
-        linear = Four{g.x, g.y, g.z, 0.0};
-        angular = Four{gw.x, gw.y, gw.z, 0.0};
+        Set(linear, body.rootInverseMass * j);
+        body.ToPrincipalAxes(jw, angular);
         row.bias += Dot(j, body.linearVelocity) + Dot(jw, body.angularVelocity);
-        return g.SquareNorm() + gw.SquareNorm();
+        return Sum(linear * linear + angular * angular);
     };
     row.bias = from.bias;
     const double response = scale(row.a, from.jacobian, row.linearA, row.angularA) +
@@ -378,27 +401,6 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildRow(const VEQDynConstraint
 }
 
 // Solution
-
-void VEQDynMSOptimizedConstraintSolverSimulator::WarmStart(double h) {
-    const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
-    for (std::size_t i = 0; i < contacts.size(); ++i) {
-        Contact& c = contacts_[places_[i]];
-        const double* forces = contacts[i]->GetRowMultipliers();
-        c.impulse = Four{h * forces[0], h * forces[1], h * forces[2], 0.0};
-        Change& a = changes_[static_cast<std::size_t>(c.a)];
-        Change& b = changes_[static_cast<std::size_t>(c.b)];
-        for (int k = 0; k < 3; ++k) {
-            a.linear += c.rootInverseMassA * c.impulse[k] * c.directions[k];
-            b.linear -= c.rootInverseMassB * c.impulse[k] * c.directions[k];
-            a.angular += c.impulse[k] * c.angularA[k];
-            b.angular += c.impulse[k] * c.angularB[k];
-        }
-    }
-    for (const Row& row : rows_)
-        Sweep::Push(row, row.impulse, changes_);
-    for (std::size_t i = 0; i < changes_.size(); ++i)
-        courses_[i].former = changes_[i];
-}
 
 void VEQDynMSOptimizedConstraintSolverSimulator::SolveVelocities() {
     double sum = 0.0;
@@ -457,7 +459,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::StoreReactions(double h) {
 VEQDynTwist VEQDynMSOptimizedConstraintSolverSimulator::ToTwist(const Body& body, const Change& change) const {
     const Four &v = change.linear, &w = change.angular;
     return {body.rootInverseMass * VEQTYV3Vector(v[0], v[1], v[2]),
-            body.toPrincipalAxes.MultTranspose(VEQTYV3Vector(w[0], w[1], w[2]))};
+            {Sum(body.toPrincipalAxes[0] * w), Sum(body.toPrincipalAxes[1] * w), Sum(body.toPrincipalAxes[2] * w)}};
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {

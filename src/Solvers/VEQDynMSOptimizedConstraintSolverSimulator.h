@@ -44,11 +44,15 @@ private:
         Change direction;  // in which w goes on
     };
     /// A body in the solve.
-    struct Body {
+    struct alignas(32) Body {
         VEQTYV3Vector linearVelocity, angularVelocity;  // v: with the forces of the step, before any impulse
         VEQTYV3Vector comPosition;
-        double rootInverseMass = 0.0;          // M^-½: of the linear part,
-        VEQTYV3x3Matrix toPrincipalAxes{0.0};  // and of the angular one, which turns into the principal axes as well
+        double rootInverseMass = 0.0;  // M^-½: of the linear part,
+        Four toPrincipalAxes[3] = {};  // and of the angular one, which turns into the principal axes: its columns
+
+        void ToPrincipalAxes(const VEQTYV3Vector& v, Four& turned) const {
+            turned = v.x * toPrincipalAxes[0] + v.y * toPrincipalAxes[1] + v.z * toPrincipalAxes[2];
+        }
     };
     /// Contact with friction: the normal, then two tangents. What pushes A pulls B, so the linear part of G stands here
     /// once, without the masses.
@@ -85,10 +89,9 @@ private:
     void GatherBodies(double h);
     void OrderContacts();
     void BuildContacts(double h);
-    void BuildContact(const VEQDynCollision& collision, double h, Contact& contact) const;
+    void BuildContact(VEQDynCollision& collision, double h, Contact& contact) const;
     void BuildRows(double h);
     void BuildRow(const VEQDynConstraintRow& from, double h, Row& row);
-    void WarmStart(double h);
     void SolveVelocities();
     void StoreImpulses(double h);
     void StoreReactions(double h);

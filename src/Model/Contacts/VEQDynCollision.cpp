@@ -187,11 +187,11 @@ VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response) con
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (!collidable->IsFixed()) radius = std::min(radius, collidable->GetRadius());
     }
-    const double squareFrequency = gravityOnEarth * GetMetre(*this) / (restingDepth * radius);
-    const double time = h + 2.0 * dampingRatio / std::sqrt(squareFrequency);  // in which it would take back its depth
-    return {.drive = contact_.depth / time,
-            .softness = response / (h * time * squareFrequency),
-            .partingSpeed = std::min(contact_.depth, partingDepth * radius) / time,
+    const double squarePeriod = restingDepth * radius / (gravityOnEarth * GetMetre(*this));  // over 2π
+    const double rate = 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));  // at which it takes back its depth
+    return {.drive = contact_.depth * rate,
+            .softness = response * rate * squarePeriod / h,
+            .partingSpeed = std::min(contact_.depth, partingDepth * radius) * rate,
             .deepestWay = std::min(correctionRate * h, 1.0) * std::max(contact_.depth - deepDepth * radius, 0.0)};
 }
 
