@@ -70,7 +70,8 @@ void VEQDynCDBoxFaceClipper::ClipEdges(const Polygon& polygon) {
     if (!someOutside_) return;
     const int nb = polygon.nbCorners;
     const auto length = [&](int from, int to) {
-        return std::hypot(points_[to].x - points_[from].x, points_[to].y - points_[from].y);
+        const double dx = points_[to].x - points_[from].x, dy = points_[to].y - points_[from].y;
+        return std::sqrt(dx * dx + dy * dy);
     };
     const double size = nb == 4 ? length(0, 2) : std::max({length(0, 1), length(1, 2), length(2, 0)});
     if (margin_ > size) return;

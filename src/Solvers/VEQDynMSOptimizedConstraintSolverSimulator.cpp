@@ -14,7 +14,11 @@ constexpr int defaultIterations = 25;
 
 /// An impulse is found when a sweep changes it by less than this share of the tolerance: in a high stack the loads
 /// settle slowly, and many more sweeps may follow that change them by as much.
-constexpr double toleranceShare = 0.1;
+constexpr double toleranceShare = 0.03;
+
+/// An impact takes many sweeps. They may end with one that moves less than this share of its energy: the next steps
+/// find the rest.
+constexpr double energyShare = 1e-4;
 
 /// Impulses below this share of the usual one may be found less exactly.
 constexpr double smallImpulseShare = 0.1;
@@ -24,7 +28,7 @@ constexpr int nbCorrectionSweeps = 5;
 const bool isWide = __builtin_cpu_supports("avx2");
 
 /// Places for bodies that cannot move. Contacts take them in turn, so that they need not wait for each other.
-constexpr std::size_t nbWalls = 8;
+constexpr std::size_t nbWalls = 4;
 
 int ReadMaxIterations() {
     const char* value = std::getenv("VEQDYN_OPTIMIZED_CONSTRAINT_SOLVER_ITER_MAX");
@@ -62,13 +66,14 @@ double Sum(const Four& v) {
 struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     VEQDynMSOptimizedConstraintSolverSimulator& s;
     double smallImpulse = 0.0;  // squared
+    double carried = 0.0;       // what the impulses of the last step move, measured like the progress
     double share = 0.0;         // of the course that is added to each impulse before the next sweep
     double progress = 0.0;  // of the sweep: sum of the squares of its changes, measured by the energy that they move
     bool converged = false;
 
-    /// Begins with the impulses of the last step, and ends when a sweep changes none by more than the tolerance. The
-    /// impulses and what they make of the bodies always go on together, so whatever takes part in the sweeps has to
-    /// follow the course, too.
+    /// Begins with the impulses of the last step, and ends when a sweep changes next to nothing. The impulses and what
+    /// they make of the bodies always go on together, so whatever takes part in the sweeps has to follow the course,
+    /// too.
     [[gnu::always_inline]] inline void Run() {
         for (const Contact& contact : s.contacts_)
             Push(contact, contact.impulse, s.changes_);
@@ -77,7 +82,7 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
         for (std::size_t i = 0; i < s.courses_.size(); ++i)
             s.courses_[i].former = s.changes_[i];
 
-        double former = 0.0;
+        double former = 0.0, largest = 0.0;
         for (int sweep = 1;; ++sweep) {
             progress = 0.0;
             converged = true;
@@ -85,7 +90,8 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
                 SolveContact(contact);
             for (Row& row : s.rows_)
                 SolveRow(row);
-            if (converged || sweep >= s.maxIterations_) return;
+            largest = std::max(largest, progress);
+            if (converged || progress < energyShare * (largest - carried) || sweep >= s.maxIterations_) return;
             share = former > progress ? progress / former : 0.0;
             former = progress;
             FollowCourse();
@@ -403,11 +409,14 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildRow(const VEQDynConstraint
 // Solution
 
 void VEQDynMSOptimizedConstraintSolverSimulator::SolveVelocities() {
-    double sum = 0.0;
-    for (const Contact& contact : contacts_)
-        sum += contact.impulse[0] * contact.impulse[0];
+    double sum = 0.0, carried = 0.0;
+    for (const Contact& contact : contacts_) {
+        const double square = contact.impulse[0] * contact.impulse[0];
+        sum += square;
+        carried += contact.normalResponse * square;
+    }
     const double meanSquare = sum / static_cast<double>(std::max<std::size_t>(contacts_.size(), 1));
-    Sweep sweep{*this, std::max(smallImpulseShare * smallImpulseShare * meanSquare, 1e-12)};
+    Sweep sweep{*this, std::max(smallImpulseShare * smallImpulseShare * meanSquare, 1e-12), carried};
     if (isWide) {
         sweep.RunWide();
     } else {
@@ -491,7 +500,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const Four& linea
 /// deeper for the moment, would seesaw on them and stay there.
 void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
     for (const Contact& c : contacts_) {
-        if (c.law.ComputeCorrection(h, c.impulse[0], c.law.partingSpeed) <= 0.0) continue;
+        if (c.law.deepestWay <= 0.0 || c.law.ComputeCorrection(h, c.impulse[0], c.law.partingSpeed) <= 0.0) continue;
         Four speed;
         Sweep::ComputeSpeed(c, changes_, speed);
         const double way = c.law.ComputeCorrection(h, c.impulse[0], speed[0]);

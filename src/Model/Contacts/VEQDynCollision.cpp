@@ -40,9 +40,8 @@ double GetMetre(const VEQDynCollision& contact) {
     return world ? world->GetMetre() : 1.0;
 }
 
-VEQTYV3Vector PointVelocity(const VEQDynCollidable* collidable, const VEQTYV3Point& point) {
-    const VEQDynPhysical* body = MovableBody(collidable);
-    return body ? body->GetPointVelocity(point) : VEQTYV3Vector();
+VEQTYV3Vector PointVelocity(const VEQDynPhysical* body, const VEQTYV3Point& point) {
+    return body && !body->IsFixed() ? body->GetPointVelocity(point) : VEQTYV3Vector();
 }
 
 /// One body's half of a row that holds its point back along a direction.
@@ -143,9 +142,10 @@ void VEQDynCollision::ComputeContactFrame() {
         approaching_ = valid_ = false;
         return;
     }
-    if (!a_->AsPhysical() || !b_->AsPhysical()) return;
+    const VEQDynPhysical *bodyA = a_->AsPhysical(), *bodyB = b_->AsPhysical();
+    if (!bodyA || !bodyB) return;
 
-    sliding_ = PointVelocity(a_, contact_.point) - PointVelocity(b_, contact_.point);
+    sliding_ = PointVelocity(bodyA, contact_.point) - PointVelocity(bodyB, contact_.point);
     approaching_ = Dot(sliding_, n) < 0.0;
     const auto tangential = [&](const VEQTYV3Vector& v) { return v - Dot(v, n) * n; };
     if (!anisotropic_) friction1_ = tangential(sliding_);
@@ -253,7 +253,7 @@ double VEQDynCollision::ComputeFrictionCoefficient() const {
 }
 
 VEQTYV3Vector VEQDynCollision::GetBodyPointVelocity(int body) const {
-    return PointVelocity(body == 0 ? a_ : b_, contact_.point);
+    return PointVelocity((body == 0 ? a_ : b_)->AsPhysical(), contact_.point);
 }
 
 int VEQDynCollision::Compare(const VEQDynCollision& a, const VEQDynCollision& b) {
