@@ -8,6 +8,7 @@
 #include <TYVDynamics/TYVDynBeam.h>
 #include <TYVDynamics/TYVDynBeamSection.h>
 #include <TYVDynamics/TYVDynBox.h>
+#include <TYVDynamics/TYVDynCVJoint.h>
 #include <TYVDynamics/TYVDynCapsule.h>
 #include <TYVDynamics/TYVDynCoincidenceJoints.h>
 #include <TYVDynamics/TYVDynCollidable.h>
@@ -15,6 +16,7 @@
 #include <TYVDynamics/TYVDynCollisionModel.h>
 #include <TYVDynamics/TYVDynCollisionRule.h>
 #include <TYVDynamics/TYVDynCompound.h>
+#include <TYVDynamics/TYVDynConeJoint.h>
 #include <TYVDynamics/TYVDynConvexHullOp.h>
 #include <TYVDynamics/TYVDynCouplingJoint.h>
 #include <TYVDynamics/TYVDynCurveInterface.h>

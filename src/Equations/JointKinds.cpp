@@ -4,6 +4,7 @@
 
 #include "Equations/GuideFunctions.h"
 #include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
+#include "Joint/Couplings/VEQDynConeJoint.h"
 #include "Joint/Curves/VEQDynPointCurveJoint.h"
 #include "Joint/Curves/VEQDynSkinJoints.h"
 #include "Joint/Curves/VEQDynSlideCurveJoint.h"
@@ -82,6 +83,21 @@ JointKind DescribeCurveOnCurve(const VEQDynSlideCurveOnCurveJoint& joint) {
     return kind;
 }
 
+/// The cone's edge has a row of its own; a swing that is locked is no freedom.
+JointKind DescribeConeJoint(const VEQDynConeJoint& joint) {
+    JointKind kind{{}, {Point(0), Point(1), Point(2)}};
+    if (joint.IsLocked(0)) kind.conditions.push_back(Across(2, 0));
+    if (joint.IsLocked(1)) kind.conditions.push_back(Across(1, 0));
+    if (!joint.IsLocked(0) && !joint.IsLocked(1)) {
+        kind.steps = {eTurnFreely};
+        return kind;
+    }
+    if (!joint.IsLocked(0)) kind.steps.push_back(eTurnY);
+    if (!joint.IsLocked(1)) kind.steps.push_back(eTurnZ);
+    kind.steps.push_back(eTurnX);
+    return kind;
+}
+
 JointKind DescribeRigidJoint(const VEQDynRigidJoint& joint) {
     JointKind kind;
     if (joint.LocksTranslation()) {
@@ -113,6 +129,9 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
             return true;
         case ePlanar:
             kind = {{eSlideY, eSlideZ, eTurnX}, {Point(0), Across(1, 0), Across(2, 0)}};
+            return true;
+        case eCone:
+            kind = DescribeConeJoint(static_cast<const VEQDynConeJoint&>(joint));
             return true;
         case ePointToPoint:
             kind = {{eTurnFreely}, {Point(0), Point(1), Point(2)}};

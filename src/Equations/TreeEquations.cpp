@@ -53,6 +53,7 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
         if (loads_->AddSpring(*spring)) springs_.push_back(spring);
     }
     ForEachJoint([&](const VEQDynJoint& joint) {
+        locks_.push_back(joint.GetLocks());
         if (!joint.HasActiveForces()) return;
         loads_->AddActiveForces(joint);
         ++nbActiveJoints_;
@@ -99,8 +100,13 @@ bool TreeEquations::IsUpToDate() const {
         }
     }
     int nbActiveJoints = 0;
-    ForEachJoint([&](const VEQDynJoint& joint) { nbActiveJoints += joint.HasActiveForces(); });
-    return nbActiveJoints == nbActiveJoints_ && loads_->IsUpToDate();
+    std::size_t number = 0;
+    bool hasNewLocks = false;
+    ForEachJoint([&](const VEQDynJoint& joint) {
+        nbActiveJoints += joint.HasActiveForces();
+        hasNewLocks |= joint.GetLocks() != locks_[number++];
+    });
+    return !hasNewLocks && nbActiveJoints == nbActiveJoints_ && loads_->IsUpToDate();
 }
 
 void TreeEquations::AddLink(const TreeParts::Link& part) {

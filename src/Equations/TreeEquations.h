@@ -102,6 +102,7 @@ private:
     std::vector<Link> links_;
     std::unique_ptr<AppliedLoads> loads_;
     std::vector<VEQDynSpringBase*> springs_;
+    std::vector<int> locks_;  // of the joints
     int nbActiveJoints_ = 0;  // on which the host applies forces
     std::vector<Row> rows_;
     std::vector<std::vector<JointCondition>> conditions_;  // of each loop

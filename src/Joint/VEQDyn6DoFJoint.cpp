@@ -15,6 +15,13 @@ int VEQDyn6DoFJoint::GetNbDof(bool freeOnly) const {
     return static_cast<int>(std::ranges::count(dofs_, false, &Dof::isConstrained));
 }
 
+int VEQDyn6DoFJoint::GetLocks() const {
+    int locks = 0;
+    for (const Dof& dof : dofs_)
+        locks = 2 * locks + dof.isConstrained;
+    return locks;
+}
+
 int VEQDyn6DoFJoint::SetConstrained(int i, bool constrained) {
     if (!IsDof(i)) return -1;
     dofs_[i].isConstrained = constrained;

@@ -11,6 +11,7 @@ public:
 
     const char* GetClassName() const override { return "VEQDyn6DoFJoint"; }
     int GetNbDof(bool freeOnly = false) const override;
+    int GetLocks() const override;
 
     // They answer −1 for a wrong number.
     int ConstrainDof(int i) { return SetConstrained(i, true); }

@@ -84,6 +84,8 @@ public:
 
     /// Some kinds count only what is free when they are asked to.
     virtual int GetNbDof(bool freeOnly = false) const;
+    /// Another number for every set of motions that the host has locked.
+    virtual int GetLocks() const { return 0; }
     /// How many numbers its position and its velocity take in joint coordinates.
     virtual int GetNbPositionCoordinates() const { return GetNbDof(true); }
     virtual int GetNbVelocityCoordinates() const { return GetNbDof(true); }
@@ -181,6 +183,9 @@ public:
     /// Makes the elementary joints of a kind that has them only in joint coordinates. The child is the body that they
     /// are to end on; null: body B.
     virtual void DecomposeJoint(VEQDynPhysical* /*child*/) {}
+    /// Whether the elementary joints act by themselves in the default mode, since a body of the host stands between
+    /// them.
+    virtual bool ActsThroughParts() const { return false; }
     /// Places the elementary joints by the geometry that the joint holds.
     virtual void UpdateInternalJoints() {}
     /// Asked for before each step in joint coordinates: places elementary joints anew that come near a position in

@@ -38,7 +38,8 @@ bool VEQDynRRTree::AreReactionsWanted() const {
     const auto isWanted = [](const auto& part) { return part.joint && part.joint->AreReactionsWanted(); };
     const TreeParts& parts = equations_.GetParts();
     return std::any_of(parts.links.begin(), parts.links.end(), isWanted) ||
-           std::any_of(parts.loops.begin(), parts.loops.end(), isWanted);
+           std::any_of(parts.loops.begin(), parts.loops.end(), isWanted) ||
+           std::ranges::any_of(parts.relations, &VEQDynJoint::AreReactionsWanted, &DofRelation::coupling);
 }
 
 /// A joint carries what its branch needs to move as it does, less what acts on the branch from elsewhere.
@@ -80,6 +81,27 @@ void VEQDynRRTree::StoreReactions() {
         if (loop.a != TreeParts::ground) Subtract(elsewhere[static_cast<std::size_t>(loop.a)], onB);
         if (loop.joint) StoreReaction(*loop.joint, onB);
     }
+    for (const DofRelation& relation : parts.relations) {
+        const double multiplier = dynamics_.GetMultipliers()[row++];
+        VEQDynJoint& coupling = *relation.coupling;
+        if (relation.joints[0] == &coupling) continue;  // what a joint ties in itself, it carries
+        VEQDynWrench onA, onB;
+        for (const int end : {0, 1}) {
+            const double force = end == 0 ? -relation.ratio * multiplier : multiplier;
+            const std::size_t link = static_cast<std::size_t>(
+                std::ranges::find(parts.links, relation.joints[end], &TreeParts::Link::joint) - parts.links.begin());
+            const VEQDynWrench load =
+                GetDofLoad(link, equations_.FindDof(*relation.joints[end], relation.dofs[end], false), force);
+            elsewhere[link] += load;
+            const int parent = parts.links[link].parent;
+            if (parent != TreeParts::ground) Subtract(elsewhere[static_cast<std::size_t>(parent)], load);
+            const VEQDynPhysical& body = *parts.links[link].body;
+            const VEQDynWrench onBody = VEQDynPhysicHelper::MoveForce(origin, load, body.GetState().comPosition);
+            if (&body == &coupling.GetBodyA()) onA += onBody;
+            if (&body == &coupling.GetBodyB()) onB += onBody;
+        }
+        coupling.StoreReactions(onA, onB);
+    }
     for (std::size_t i = parts.links.size(); i-- > 0;) {
         const TreeParts::Link& part = parts.links[i];
         if (part.parent != TreeParts::ground) elsewhere[static_cast<std::size_t>(part.parent)] += elsewhere[i];
@@ -91,6 +113,16 @@ void VEQDynRRTree::StoreReactions() {
         Subtract(onChild, elsewhere[i]);
         StoreReaction(*part.joint, part.isReversed ? VEQDynWrench() - onChild : onChild);
     }
+}
+
+/// Load on a link, about the world's origin, that pushes it along one of its degrees of freedom.
+VEQDynWrench VEQDynRRTree::GetDofLoad(std::size_t link, int velocity, double force) const {
+    const TreeEquations::Link& l = equations_.GetLinks()[link];
+    const VEQDynRRSpatialVector& axis =
+        l.motion.axes[static_cast<std::size_t>(velocity - l.firstVelocity)]->GetCurrentResult();
+    const VEQTYVTransformation& frame = l.inWorld->GetCurrentResult();
+    if (axis.GetW().SquareNorm() > 0.0) return {{}, force * (frame * axis.GetW())};
+    return VEQDynPhysicHelper::MoveForce(frame.GetVector(), {force * (frame * axis.GetV()), {}}, {});
 }
 
 /// The load on body B stands about the world's origin.

@@ -99,10 +99,17 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
 void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
     if (joint.motionPlace < 0 || joint.GetBodyA().GetSolver() != &solver_) return;
     joint.WakeBodies();
-    for (auto& island : islands_)
-        island->RemoveJoint(&joint);
-    std::erase(joint.GetBodyA().constraints, &joint);
-    std::erase(joint.GetBodyB().constraints, &joint);
+    const auto forget = [&](VEQDynJoint& acting) {
+        for (auto& island : islands_)
+            island->RemoveJoint(&acting);
+        std::erase(acting.GetBodyA().constraints, &acting);
+        std::erase(acting.GetBodyB().constraints, &acting);
+    };
+    forget(joint);
+    if (joint.ActsThroughParts()) {
+        for (const auto& part : joint.GetElementaryJoints())
+            forget(*part);
+    }
     const VEQDynPublicRef<VEQDynJoint> keptAlive(&joint);
     joints_.back()->motionPlace = joint.motionPlace;
     joints_[static_cast<std::size_t>(joint.motionPlace)] = joints_.back();

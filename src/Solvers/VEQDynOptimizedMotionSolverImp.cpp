@@ -389,8 +389,12 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     const auto addJoint = [&](VEQDynJoint* joint) {
         if (joint && (IsMoved(joint->GetBodyA()) || IsMoved(joint->GetBodyB()))) actingJoints_.push_back(joint);
     };
-    for (const auto& joint : joints_)
+    for (const auto& joint : joints_) {
         addJoint(joint.Get());
+        if (!joint->ActsThroughParts()) continue;
+        for (const auto& part : joint->GetElementaryJoints())
+            addJoint(part.Get());
+    }
     for (const auto& spring : springs_)
         addJoint(spring->GetElasticJoint());
     for (VEQDynJoint* joint : actingJoints_) {
@@ -442,7 +446,7 @@ int VEQDynOptimizedMotionSolverImp::StepIslands() {
 void VEQDynOptimizedMotionSolverImp::RemoveBrokenJoints() {
     for (std::size_t i = joints_.size(); i-- > 0;) {
         if (!joints_[i]->IsBroken()) continue;
-        std::erase(actingJoints_, joints_[i].Get());
+        std::erase_if(actingJoints_, [&](VEQDynJoint* joint) { return &joint->GetOriginalJoint(false) == joints_[i]; });
         RemoveJoint(*joints_[i], true);
     }
 }

@@ -74,6 +74,7 @@ private:
     void WriteJoints();
     bool AreReactionsWanted() const;
     void StoreReactions();
+    VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
     static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
 
     TreeEquations equations_;

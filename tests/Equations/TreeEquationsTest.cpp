@@ -55,6 +55,10 @@ TYVDynJoint* MakeJoint(TYVDynFactory& factory, TYVDynJointTypeEnum kind, TYVDynP
             return factory.CreatePointToPointJoint(a, b);
         case eRigid:
             return factory.CreateRigidJoint(a, b);
+        case eCone:
+            return factory.CreateConeJoint(a, b);
+        case eUniversal:
+            return factory.CreateUniversalJoint(a, b);
         case eScrew:
             return factory.CreateScrewJoint(a, b);
         default:
@@ -65,7 +69,7 @@ TYVDynJoint* MakeJoint(TYVDynFactory& factory, TYVDynJointTypeEnum kind, TYVDynP
 /// Each kind of joint hangs in a tree in either order, and closes a loop.
 TEST(TreeEquations, AgreeWithCentralDifferences) {
     for (const TYVDynJointTypeEnum kind :
-         {eHinge, eSlider, eCylindrical, ePlanar, ePointToPoint, eRigid, e6DoF, eScrew}) {
+         {eHinge, eSlider, eCylindrical, ePlanar, ePointToPoint, eRigid, e6DoF, eScrew, eUniversal, eCone}) {
         for (const bool closed : {false, true}) {
             SCOPED_TRACE(testing::Message() << "joint kind " << kind << (closed ? " in a ring" : " in a chain"));
             Mechanism m;

@@ -88,7 +88,7 @@ TEST(IslandTree, ARelationTiesDegreesOfFreedom) {
         bodies.push_back(&wheel->GetTYVDynPhysicalImpl());
     }
     TreeParts parts = BuildIslandTree(bodies, joints);
-    parts.relations.push_back({{joints[0], joints[1]}, {0, 0}, -0.5, 0.0});
+    parts.relations.push_back({{joints[0], joints[1]}, {0, 0}, -0.5, 0.0, joints[0]});
     VEQMemAllocator& allocator = bodies[0]->GetMemAllocator();
     const auto functions = VEQDynRef<VEQDynFunctionFactory>::Adopt(new (allocator) VEQDynFunctionFactory(allocator));
     {

@@ -23,6 +23,15 @@ inline VEQTYV3Point ToImplPoint(TYVDynFactory& factory, const VEQTYV3Vector& poi
     return relativeTo ? VEQTYV3Point(ToImplDistanceVector(factory, point)) : ToImplPosition(factory, point);
 }
 
+/// Where a joint is anchored, for a host.
+inline void SetJointPoint(const TYVDynJoint& joint, const VEQTYV3Vector& point, const TYVDynPhysical* relativeTo) {
+    joint.GetTYVDynJointImpl().SetAnchorPoint(ToImplPoint(*joint.GetTYVDynFactory(), point, relativeTo),
+                                              GetBody(relativeTo));
+}
+inline VEQTYV3Vector GetJointPoint(const TYVDynJoint& joint) {
+    return FromImplPosition(*joint.GetTYVDynFactory(), joint.GetTYVDynJointImpl().GetAnchorPoint());
+}
+
 inline void WriteWrench(TYVDynFactory& factory, const VEQDynWrench& wrench, double* values) {
     WriteVector(FromImplForce(factory, wrench.force), values);
     WriteVector(FromImplTorque(factory, wrench.torque), values + 3);

@@ -9,13 +9,6 @@ VEQDynUniversalJoint& GetJoint(const TYVDynJoint& joint) {
     return static_cast<VEQDynUniversalJoint&>(joint.GetTYVDynJointImpl());
 }
 
-void SetAnchor(const TYVDynJoint& joint, const VEQTYV3Vector& point, const TYVDynPhysical* relativeTo) {
-    GetJoint(joint).SetAnchorPoint(ToImplPoint(*joint.GetTYVDynFactory(), point, relativeTo), GetBody(relativeTo));
-}
-VEQTYV3Vector GetAnchor(const TYVDynJoint& joint) {
-    return FromImplPosition(*joint.GetTYVDynFactory(), GetJoint(joint).GetAnchorPoint());
-}
-
 /// Any shaft will do that the arm stands across.
 VEQTYV3Vector GetShaft(const VEQTYV3Vector& arm) {
     return arm == VEQTYV3Vector() ? arm : AnyPerpendicular(arm);
@@ -56,11 +49,11 @@ void TYVDynUniversalJoint::GetSecondAxis(double& x, double& y, double& z) const 
 }
 
 void TYVDynUniversalJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
-    SetAnchor(*this, {x, y, z}, relativeTo);
+    SetJointPoint(*this, {x, y, z}, relativeTo);
 }
 
 void TYVDynUniversalJoint::GetAnchorPoint(double& x, double& y, double& z) const {
-    WriteVector(GetAnchor(*this), x, y, z);
+    WriteVector(GetJointPoint(*this), x, y, z);
 }
 
 bool TYVDynUniversalJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
@@ -114,9 +107,9 @@ void TYVDynConstantVelocityJoint::GetSecondAxisDirection(double& x, double& y, d
 }
 
 void TYVDynConstantVelocityJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
-    SetAnchor(*this, {x, y, z}, relativeTo);
+    SetJointPoint(*this, {x, y, z}, relativeTo);
 }
 
 void TYVDynConstantVelocityJoint::GetAnchorPoint(double& x, double& y, double& z) const {
-    WriteVector(GetAnchor(*this), x, y, z);
+    WriteVector(GetJointPoint(*this), x, y, z);
 }

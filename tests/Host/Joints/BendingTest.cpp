@@ -1,0 +1,119 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "tests/Host/Joints/Machine.h"
+
+// Joints that bend.
+
+namespace {
+
+constexpr Vector x = {1, 0, 0}, y = {0, 1, 0}, z = {0, 0, 1};
+
+/// Two universal joints with equal bends, and the forks of the shaft between them in one plane.
+TEST(DoubleCardan, TurnsTheSecondShaftEvenly) {
+    const double angle = Degrees(25);
+    for (const Case& c : cases) {
+        Machine m(c);
+        const Vector between = {std::cos(angle), std::sin(angle), 0},
+                     last = {std::cos(2.0 * angle), std::sin(2.0 * angle), 0};
+        TYVDynRigidBody *first = m.Part(1.0, -1.0 * x), *middle = m.Part(0.1, 0.5 * between),
+                        *second = m.Part(1.0, between + last);
+        m.Turn(m.Pivot(first, x), 2.0);
+        m.Pivot(second, last);
+        TYVDynCVJoint* joint =
+            m.Keep(m.Factory()->CreateCVJoint(c.groundFirst ? first : second, c.groundFirst ? second : first));
+        const Vector ends[] = {x, last}, points[] = {{}, c.metre * between}, fork = Cross(between, z);
+        const int a = c.groundFirst ? 0 : 1, b = 1 - a;
+        joint->SetFirstPoint(points[a].x, points[a].y, points[a].z);
+        joint->SetSecondPoint(points[b].x, points[b].y, points[b].z);
+        joint->SetReferenceBody(middle);
+        joint->SetFirstAxis(ends[a].x, ends[a].y, ends[a].z, 0, 0, 1);
+        joint->SetThirdAxis(between.x, between.y, between.z, fork.x, fork.y, fork.z);
+        joint->SetFourthAxis(between.x, between.y, between.z, fork.x, fork.y, fork.z);
+        joint->SetSecondAxis(ends[b].x, ends[b].y, ends[b].z, 0, 0, 1);
+        m.solver->AddJoint(joint);
+        for (int i = 0; i < 20; ++i) {
+            m.Run(0.1);
+            EXPECT_NEAR(m.Spin(second, last), 2.0, 0.1 * c.step);
+        }
+        m.solver->RemoveJoint(joint);
+        m.Run(0.1);
+    }
+}
+
+/// A rod that stands on its cone's tip leans over until it lies on the cone.
+TEST(Cone, LeansAsFarAsItsAngles) {
+    struct Row {
+        double angles[2];
+        Vector push;
+        double lean;
+    };
+    for (const auto& [angles, push, lean] :
+         {Row{{0.5, 0.3}, x, 0.5}, Row{{0.5, 0.3}, y, 0.3}, Row{{0.4, 0.4}, {1, 1, 0}, 0.4},
+          Row{{0.0, 0.3}, {0.3, 1, 0}, 0.3}, Row{{0, 0}, x, 0}}) {
+        for (const Case& c : cases) {
+            Machine m(c, {0, 0, -9.81});
+            TYVDynRigidBody* rod = m.Part(1.0, 0.5 * z);
+            TYVDynConeJoint* joint = m.Carry(&TYVDynFactory::CreateConeJoint, rod);
+            joint->SetAnchorPoint(0, 0, 0);
+            joint->SetConeAxis(0, 0, 1);
+            joint->SetConeAngles(angles[0], angles[1]);
+            m.solver->AddJoint(joint);
+            const Vector spin = Cross(z, push);
+            m.SetVelocity(rod, 0.5 * push, spin);
+            m.Run(4.0);
+            EXPECT_NEAR(std::acos(std::min(m.Position(rod).z / 0.5, 1.0)), lean, 2e-3)
+                << angles[0] << ", " << angles[1] << " pushed along " << push.x << ", " << push.y;
+            EXPECT_NEAR(m.Position(rod).Norm(), 0.5, 1e-6);
+        }
+    }
+}
+
+TEST(Cone, TwistsBetweenItsStops) {
+    for (const double restitution : {0.0, 1.0}) {
+        for (const Case& c : cases) {
+            Machine m(c);
+            TYVDynRigidBody* arm = m.Part(1.0, {0.5, 0, 0});
+            TYVDynConeJoint* joint = m.Carry(&TYVDynFactory::CreateConeJoint, arm);
+            joint->SetAnchorPoint(0, 0, 0);
+            joint->SetConeAxis(1, 0, 0);
+            joint->SetFirstLimit(-0.4, restitution);
+            joint->SetSecondLimit(0.4, restitution);
+            m.solver->AddJoint(joint);
+            m.SetVelocity(arm, {}, {2, 0, 0});
+            m.Run(0.3);
+            EXPECT_NEAR(m.Spin(arm, x), -2.0 * restitution, 1e-6);
+            joint->RemoveFirstLimit();
+            joint->RemoveSecondLimit();
+            const double way = c.groundFirst ? 1.0 : -1.0;
+            joint->SetThirdMotor(way * 3.0, 100.0 * c.kilogram * c.metre * c.metre);
+            m.Run(0.5);
+            EXPECT_NEAR(m.Spin(arm, x), 3.0, 1e-6);
+        }
+    }
+}
+
+/// The host locks a swing while the arm is under way.
+TEST(Cone, HoldsWhatIsLockedLater) {
+    for (const Case& c : cases) {
+        Machine m(c);
+        TYVDynRigidBody* arm = m.Part(1.0, 0.5 * z);
+        TYVDynConeJoint* joint = m.Carry(&TYVDynFactory::CreateConeJoint, arm);
+        joint->SetAnchorPoint(0, 0, 0);
+        joint->SetConeAxis(0, 0, 1);
+        m.solver->AddJoint(joint);
+        m.Run(0.1);
+        joint->SetConeAngles(0.0, 0.0);
+        m.SetVelocity(arm, {0.5, 0, 0}, {0, 1, 0});
+        m.Run(0.5);
+        EXPECT_NEAR(m.Position(arm).x, 0.0, 1e-6);
+        joint->SetConeAngles(1.0, 1.0);
+        m.SetVelocity(arm, {0.5, 0, 0}, {0, 1, 0});
+        m.Run(0.5);
+        EXPECT_NEAR(m.Position(arm).x, 0.5 * std::sin(0.5), 2e-3);
+    }
+}
+
+}  // namespace
