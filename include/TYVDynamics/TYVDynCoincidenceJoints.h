@@ -14,15 +14,11 @@ class VEQDynPointSphereCoincidenceJoint;
 // up.
 
 /// A point of A stays on a line of B.
-class TYVDynPointLineCoincidenceJoint final : public TYVDynGeometricJoint {
+class TYVDynPointLineCoincidenceJoint final : public TYVDynPointJoint {
 public:
     using Implementation = VEQDynPointLineCoincidenceJoint;
     TYVDynPointLineCoincidenceJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
     /// Of the line.
     virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfB, x, y, z, relativeTo);
@@ -32,15 +28,11 @@ public:
 };
 
 /// A point of A stays on a plane of B.
-class TYVDynPointPlaneCoincidenceJoint final : public TYVDynGeometricJoint {
+class TYVDynPointPlaneCoincidenceJoint final : public TYVDynPointJoint {
 public:
     using Implementation = VEQDynPointPlaneCoincidenceJoint;
     TYVDynPointPlaneCoincidenceJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
     /// The plane's normal in the world; the getter tells what was set.
     virtual void SetPlaneParameters(double nx, double ny, double nz) { SetDirection(eDirectionOfB, nx, ny, nz); }
     virtual void GetFirstVector(double* nx, double* ny, double* nz) const {
@@ -50,15 +42,11 @@ public:
 };
 
 /// A point of A stays on a circle of B.
-class TYVDynPointCircleCoincidenceJoint final : public TYVDynGeometricJoint {
+class TYVDynPointCircleCoincidenceJoint final : public TYVDynPointJoint {
 public:
     using Implementation = VEQDynPointCircleCoincidenceJoint;
     TYVDynPointCircleCoincidenceJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
     /// The circle's centre in the world.
     virtual void SetCircle(double x, double y, double z) { SetPoint(ePointOfB, x, y, z); }
     /// The circle's axis.
@@ -70,30 +58,22 @@ public:
 };
 
 /// A point of A stays on a sphere of B.
-class TYVDynPointSphereCoincidenceJoint final : public TYVDynGeometricJoint {
+class TYVDynPointSphereCoincidenceJoint final : public TYVDynPointJoint {
 public:
     using Implementation = VEQDynPointSphereCoincidenceJoint;
     TYVDynPointSphereCoincidenceJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
     /// The sphere's centre in the world.
     virtual void SetSphere(double x, double y, double z) { SetPoint(ePointOfB, x, y, z); }
     virtual VEQDynPointSphereCoincidenceJoint& GetTYVDynPointSphereCoincidenceJointImpl() const;
 };
 
 /// A point of A stays on a cone of B. It stops 0.1 of the host's units short of the apex.
-class TYVDynPointConeCoincidenceJoint final : public TYVDynGeometricJoint {
+class TYVDynPointConeCoincidenceJoint final : public TYVDynPointJoint {
 public:
     using Implementation = VEQDynPointConeCoincidenceJoint;
     TYVDynPointConeCoincidenceJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
     /// The cone's apex in the world.
     virtual void SetConeParameters(double x, double y, double z) { SetPoint(ePointOfB, x, y, z); }
     /// The cone's axis.
@@ -108,15 +88,14 @@ public:
 };
 
 /// A point of A stays on a line of B in the xy plane; the z of points does not count.
-class TYVDynPointLineCoincidenceJoint2D final : public TYVDynGeometricJoint {
+class TYVDynPointLineCoincidenceJoint2D final : public TYVDynPointJoint {
 public:
     using Implementation = VEQDynPointLineCoincidenceJoint2D;
     TYVDynPointLineCoincidenceJoint2D(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+    void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) override {
         SetPlanePoint(ePointOfA, x, y, z, relativeTo);
     }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
     /// Of the line.
     virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfB, x, y, z, relativeTo);
@@ -126,15 +105,14 @@ public:
 };
 
 /// A point of A stays on a circle of B in the xy plane; the z of points does not count.
-class TYVDynPointCircleCoincidenceJoint2D final : public TYVDynGeometricJoint {
+class TYVDynPointCircleCoincidenceJoint2D final : public TYVDynPointJoint {
 public:
     using Implementation = VEQDynPointCircleCoincidenceJoint2D;
     TYVDynPointCircleCoincidenceJoint2D(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+    void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) override {
         SetPlanePoint(ePointOfA, x, y, z, relativeTo);
     }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
     /// The circle's centre in the world.
     virtual void SetCircle(double x, double y, double z) { SetPlanePoint(ePointOfB, x, y, z); }
     virtual VEQDynPointCircleCoincidenceJoint2D& GetTYVDynPointCircleCoincidenceJoint2DImpl() const;

@@ -11,7 +11,7 @@ class VEQDynPointPointDistanceJoint;
 
 // A distance or an angle between an element of body A and one of body B stays what it is when the joint is set up.
 
-class TYVDynDistanceJoint : public TYVDynGeometricJoint {
+class TYVDynDistanceJoint : public TYVDynTwoPointJoint {
 public:
     /// Between the elements as they are now.
     virtual double ComputeDistance() const;
@@ -19,7 +19,7 @@ public:
     virtual void UseCurrentDistance() {}
 
 protected:
-    using TYVDynGeometricJoint::TYVDynGeometricJoint;
+    using TYVDynTwoPointJoint::TYVDynTwoPointJoint;
 };
 
 /// A point of A and a point of B keep their distance.
@@ -28,32 +28,15 @@ public:
     using Implementation = VEQDynPointPointDistanceJoint;
     TYVDynPointPointDistanceJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     virtual VEQDynPointPointDistanceJoint& GetTYVDynPointPointDistanceJointImpl() const;
 };
 
-/// A point of A keeps its distance from a line of B.
+/// A point of A keeps its distance from a line of B, on which the second point lies.
 class TYVDynPointLineDistanceJoint final : public TYVDynDistanceJoint {
 public:
     using Implementation = VEQDynPointLineDistanceJoint;
     TYVDynPointLineDistanceJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    /// Of the line.
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     /// Of the line.
     virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfB, x, y, z, relativeTo);
@@ -62,27 +45,17 @@ public:
     virtual VEQDynPointLineDistanceJoint& GetTYVDynPointLineDistanceJointImpl() const;
 };
 
-/// A line of B stays parallel to a plane of A, at the same distance.
+/// A line of B stays parallel to a plane of A, at the same distance. Each point lies on the element of its body.
 class TYVDynPlaneLineDistanceJoint final : public TYVDynDistanceJoint {
 public:
     using Implementation = VEQDynPlaneLineDistanceJoint;
     TYVDynPlaneLineDistanceJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    /// Of the plane.
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
     /// The plane's normal in the world; the getter tells what was set.
     virtual void SetPlaneParameters(double x, double y, double z) { SetDirection(eDirectionOfA, x, y, z); }
     virtual void GetPlaneParameters(double* x, double* y, double* z) const {
         GetGivenDirection(eDirectionOfA, x, y, z);
     }
-    /// Of the line.
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     /// Of the line.
     virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfB, x, y, z, relativeTo);
@@ -92,71 +65,31 @@ public:
 };
 
 /// A line of A and a line of B keep their distance.
-class TYVDynLineLineDistanceJoint final : public TYVDynDistanceJoint {
+class TYVDynLineLineDistanceJoint final : public TYVDynTwoLineJoint<TYVDynDistanceJoint> {
 public:
     using Implementation = VEQDynLineLineDistanceJoint;
     TYVDynLineLineDistanceJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetDirection(eDirectionOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstDirection(double& x, double& y, double& z) const { GetDirection(eDirectionOfA, x, y, z); }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
-    virtual void SetSecondDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetDirection(eDirectionOfB, x, y, z, relativeTo);
-    }
-    virtual void GetSecondDirection(double& x, double& y, double& z) const { GetDirection(eDirectionOfB, x, y, z); }
     /// The lines keep the distance that they have: this changes nothing.
     virtual void SetDistance(double /*distance*/) {}
     virtual VEQDynLineLineDistanceJoint& GetTYVDynLineLineDistanceJointImpl() const;
 };
 
 /// A line of A and a line of B keep their angle.
-class TYVDynLineLineAngleJoint final : public TYVDynGeometricJoint {
+class TYVDynLineLineAngleJoint final : public TYVDynTwoLineJoint<TYVDynTwoPointJoint> {
 public:
     using Implementation = VEQDynLineLineAngleJoint;
     TYVDynLineLineAngleJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetDirection(eDirectionOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstDirection(double& x, double& y, double& z) const { GetDirection(eDirectionOfA, x, y, z); }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
-    virtual void SetSecondDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetDirection(eDirectionOfB, x, y, z, relativeTo);
-    }
-    virtual void GetSecondDirection(double& x, double& y, double& z) const { GetDirection(eDirectionOfB, x, y, z); }
     virtual VEQDynLineLineAngleJoint& GetTYVDynLineLineAngleJointImpl() const;
 };
 
 /// Two lines in the xy plane keep their angle, and both bodies their orientation.
-class TYVDynLineLineAngleJoint2D final : public TYVDynGeometricJoint {
+class TYVDynLineLineAngleJoint2D final : public TYVDynTwoPointJoint {
 public:
     using Implementation = VEQDynLineLineAngleJoint2D;
     TYVDynLineLineAngleJoint2D(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfA, x, y, z, relativeTo);
     }

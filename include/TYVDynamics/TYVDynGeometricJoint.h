@@ -33,3 +33,48 @@ protected:
 private:
     VEQDynGeometricJoint& GetGeometry() const;
 };
+
+/// One that knows a point of body A.
+class TYVDynPointJoint : public TYVDynGeometricJoint {
+public:
+    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+        SetPoint(ePointOfA, x, y, z, relativeTo);
+    }
+    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
+
+protected:
+    using TYVDynGeometricJoint::TYVDynGeometricJoint;
+};
+
+/// One that knows a point of either body: the first is that of A.
+class TYVDynTwoPointJoint : public TYVDynPointJoint {
+public:
+    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+        SetPoint(ePointOfB, x, y, z, relativeTo);
+    }
+    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
+
+protected:
+    using TYVDynPointJoint::TYVDynPointJoint;
+};
+
+/// One that knows a line of either body, by the points of its base and these directions.
+template <class Base>
+class TYVDynTwoLineJoint : public Base {
+public:
+    virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+        this->SetDirection(TYVDynGeometricElement::eDirectionOfA, x, y, z, relativeTo);
+    }
+    virtual void GetFirstDirection(double& x, double& y, double& z) const {
+        this->GetDirection(TYVDynGeometricElement::eDirectionOfA, x, y, z);
+    }
+    virtual void SetSecondDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+        this->SetDirection(TYVDynGeometricElement::eDirectionOfB, x, y, z, relativeTo);
+    }
+    virtual void GetSecondDirection(double& x, double& y, double& z) const {
+        this->GetDirection(TYVDynGeometricElement::eDirectionOfB, x, y, z);
+    }
+
+protected:
+    using Base::Base;
+};

@@ -13,14 +13,14 @@ class VEQDynPointPointSymmetryJoint2D;
 
 /// Keeps an element of body B the mirror image of one of body A. A third body, the reference, carries the plane of
 /// symmetry, which lies midway between the points when the joint is set up. Without one the joint does nothing.
-class TYVDynSymmetryJoint : public TYVDynGeometricJoint {
+class TYVDynSymmetryJoint : public TYVDynTwoPointJoint {
 public:
     /// The joint holds it alive.
     virtual void SetReferenceBody(TYVDynPhysical* body);
     virtual TYVDynPhysical* GetReferenceBody() const;
 
 protected:
-    using TYVDynGeometricJoint::TYVDynGeometricJoint;
+    using TYVDynTwoPointJoint::TYVDynTwoPointJoint;
 };
 
 /// Two axes. The third and the fourth vector are only remembered.
@@ -29,14 +29,6 @@ public:
     using Implementation = VEQDynAxisAxisSymmetryJoint;
     TYVDynAxisAxisSymmetryJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     virtual void SetFirstVector(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfA, x, y, z, relativeTo);
     }
@@ -66,14 +58,6 @@ public:
     using Implementation = VEQDynLineLineSymmetryJoint;
     TYVDynLineLineSymmetryJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     virtual void SetFirstVector(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfA, x, y, z, relativeTo);
     }
@@ -95,14 +79,6 @@ public:
     using Implementation = VEQDynPointPointSymmetryJoint;
     TYVDynPointPointSymmetryJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     /// The normal of the plane of symmetry.
     virtual void SetFirstVector(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfReference, x, y, z, relativeTo);
@@ -116,14 +92,6 @@ public:
     using Implementation = VEQDynLineLineSymmetryJoint2D;
     TYVDynLineLineSymmetryJoint2D(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     virtual void SetFirstVector(double x, double y, double /*z*/, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfA, x, y, 0.0, relativeTo);
     }
@@ -145,14 +113,12 @@ public:
     using Implementation = VEQDynPointPointSymmetryJoint2D;
     TYVDynPointPointSymmetryJoint2D(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+    void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) override {
         SetPlanePoint(ePointOfA, x, y, z, relativeTo);
     }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+    void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) override {
         SetPlanePoint(ePointOfB, x, y, z, relativeTo);
     }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     /// Along the line of symmetry.
     virtual void SetFirstVector(double x, double y, double /*z*/, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfReference, x, y, 0.0, relativeTo);
@@ -166,14 +132,12 @@ public:
     using Implementation = VEQDynCircleCircleSymmetryJoint2D;
     TYVDynCircleCircleSymmetryJoint2D(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+    void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) override {
         SetPlanePoint(ePointOfA, x, y, z, relativeTo);
     }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
+    void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) override {
         SetPlanePoint(ePointOfB, x, y, z, relativeTo);
     }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     /// Along the line of symmetry.
     virtual void SetThirdVector(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfReference, x, y, z, relativeTo);

@@ -70,51 +70,25 @@ public:
 };
 
 /// Two cylinders, told by a point and the direction of their axes, roll and slide on each other.
-class TYVDynCylinderCylinderTangencyJoint final : public TYVDynGeometricJoint {
+class TYVDynCylinderCylinderTangencyJoint final : public TYVDynTwoLineJoint<TYVDynTwoPointJoint> {
 public:
     using Implementation = VEQDynCylinderCylinderTangencyJoint;
     TYVDynCylinderCylinderTangencyJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetDirection(eDirectionOfA, x, y, z, relativeTo);
-    }
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void SetSecondDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetDirection(eDirectionOfB, x, y, z, relativeTo);
-    }
     /// The axes keep their angle, too.
     virtual void SetAxisAngleConstraint(bool on);
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
-    virtual void GetFirstDirection(double& x, double& y, double& z) const { GetDirection(eDirectionOfA, x, y, z); }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
-    virtual void GetSecondDirection(double& x, double& y, double& z) const { GetDirection(eDirectionOfB, x, y, z); }
     virtual VEQDynCylinderCylinderTangencyJoint& GetTYVDynCylinderCylinderTangencyJointImpl() const;
 };
 
-/// A cylinder of B rolls and slides on a plane of A.
-class TYVDynPlaneCylinderTangencyJoint final : public TYVDynGeometricJoint {
+/// A cylinder of B rolls and slides on a plane of A. The second point lies on the cylinder's axis.
+class TYVDynPlaneCylinderTangencyJoint final : public TYVDynTwoPointJoint {
 public:
     using Implementation = VEQDynPlaneCylinderTangencyJoint;
     TYVDynPlaneCylinderTangencyJoint(Implementation& implementation, TYVDynFactory& factory);
 
-    /// Of the plane.
-    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfA, x, y, z, relativeTo);
-    }
-    virtual void GetFirstPoint(double& x, double& y, double& z) const { GetPoint(ePointOfA, x, y, z); }
     /// The plane's normal in the world; the getter tells what was set.
     virtual void SetPlaneParameters(double x, double y, double z) { SetDirection(eDirectionOfA, x, y, z); }
     virtual void GetFirstVector(double* x, double* y, double* z) const { GetGivenDirection(eDirectionOfA, x, y, z); }
-    /// Of the cylinder's axis.
-    virtual void SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
-        SetPoint(ePointOfB, x, y, z, relativeTo);
-    }
-    virtual void GetSecondPoint(double& x, double& y, double& z) const { GetPoint(ePointOfB, x, y, z); }
     /// Of the cylinder's axis; the getter tells the values that were set.
     virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfB, x, y, z, relativeTo);

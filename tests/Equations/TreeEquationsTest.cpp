@@ -61,6 +61,8 @@ TYVDynJoint* MakeJoint(TYVDynFactory& factory, TYVDynJointTypeEnum kind, TYVDynP
             return factory.CreateUniversalJoint(a, b);
         case eScrew:
             return factory.CreateScrewJoint(a, b);
+        case eConstantVelocity:
+            return factory.CreateConstantVelocityJoint(a, b);
         default:
             return factory.Create6DoFJoint(a, b);
     }
@@ -68,8 +70,8 @@ TYVDynJoint* MakeJoint(TYVDynFactory& factory, TYVDynJointTypeEnum kind, TYVDynP
 
 /// Each kind of joint hangs in a tree in either order, and closes a loop.
 TEST(TreeEquations, AgreeWithCentralDifferences) {
-    for (const TYVDynJointTypeEnum kind :
-         {eHinge, eSlider, eCylindrical, ePlanar, ePointToPoint, eRigid, e6DoF, eScrew, eUniversal, eCone}) {
+    for (const TYVDynJointTypeEnum kind : {eHinge, eSlider, eCylindrical, ePlanar, ePointToPoint, eRigid, e6DoF, eScrew,
+                                           eUniversal, eCone, eConstantVelocity}) {
         for (const bool closed : {false, true}) {
             SCOPED_TRACE(testing::Message() << "joint kind " << kind << (closed ? " in a ring" : " in a chain"));
             Mechanism m;

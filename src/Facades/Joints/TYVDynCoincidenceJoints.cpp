@@ -39,14 +39,14 @@ TYVDynPointCircleCoincidenceJoint2D* TYVDynFactory::CreatePointCircleCoincidence
 
 TYVDynPointLineCoincidenceJoint2D::TYVDynPointLineCoincidenceJoint2D(VEQDynPointLineCoincidenceJoint2D& implementation,
                                                                      TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynPointJoint(implementation, factory) {}
 VEQDynPointLineCoincidenceJoint2D& TYVDynPointLineCoincidenceJoint2D::GetTYVDynPointLineCoincidenceJoint2DImpl() const {
     return static_cast<VEQDynPointLineCoincidenceJoint2D&>(*GetImplementation());
 }
 
 TYVDynPointCircleCoincidenceJoint2D::TYVDynPointCircleCoincidenceJoint2D(
     VEQDynPointCircleCoincidenceJoint2D& implementation, TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynPointJoint(implementation, factory) {}
 VEQDynPointCircleCoincidenceJoint2D& TYVDynPointCircleCoincidenceJoint2D::GetTYVDynPointCircleCoincidenceJoint2DImpl()
     const {
     return static_cast<VEQDynPointCircleCoincidenceJoint2D&>(*GetImplementation());
@@ -54,35 +54,35 @@ VEQDynPointCircleCoincidenceJoint2D& TYVDynPointCircleCoincidenceJoint2D::GetTYV
 
 TYVDynPointLineCoincidenceJoint::TYVDynPointLineCoincidenceJoint(VEQDynPointLineCoincidenceJoint& implementation,
                                                                  TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynPointJoint(implementation, factory) {}
 VEQDynPointLineCoincidenceJoint& TYVDynPointLineCoincidenceJoint::GetTYVDynPointLineCoincidenceJointImpl() const {
     return static_cast<VEQDynPointLineCoincidenceJoint&>(*GetImplementation());
 }
 
 TYVDynPointPlaneCoincidenceJoint::TYVDynPointPlaneCoincidenceJoint(VEQDynPointPlaneCoincidenceJoint& implementation,
                                                                    TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynPointJoint(implementation, factory) {}
 VEQDynPointPlaneCoincidenceJoint& TYVDynPointPlaneCoincidenceJoint::GetTYVDynPointPlaneCoincidenceJointImpl() const {
     return static_cast<VEQDynPointPlaneCoincidenceJoint&>(*GetImplementation());
 }
 
 TYVDynPointCircleCoincidenceJoint::TYVDynPointCircleCoincidenceJoint(VEQDynPointCircleCoincidenceJoint& implementation,
                                                                      TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynPointJoint(implementation, factory) {}
 VEQDynPointCircleCoincidenceJoint& TYVDynPointCircleCoincidenceJoint::GetTYVDynPointCircleCoincidenceJointImpl() const {
     return static_cast<VEQDynPointCircleCoincidenceJoint&>(*GetImplementation());
 }
 
 TYVDynPointSphereCoincidenceJoint::TYVDynPointSphereCoincidenceJoint(VEQDynPointSphereCoincidenceJoint& implementation,
                                                                      TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynPointJoint(implementation, factory) {}
 VEQDynPointSphereCoincidenceJoint& TYVDynPointSphereCoincidenceJoint::GetTYVDynPointSphereCoincidenceJointImpl() const {
     return static_cast<VEQDynPointSphereCoincidenceJoint&>(*GetImplementation());
 }
 
 TYVDynPointConeCoincidenceJoint::TYVDynPointConeCoincidenceJoint(VEQDynPointConeCoincidenceJoint& implementation,
                                                                  TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynPointJoint(implementation, factory) {}
 VEQDynPointConeCoincidenceJoint& TYVDynPointConeCoincidenceJoint::GetTYVDynPointConeCoincidenceJointImpl() const {
     return static_cast<VEQDynPointConeCoincidenceJoint&>(*GetImplementation());
 }

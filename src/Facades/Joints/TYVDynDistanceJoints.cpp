@@ -54,20 +54,20 @@ VEQDynPlaneLineDistanceJoint& TYVDynPlaneLineDistanceJoint::GetTYVDynPlaneLineDi
 
 TYVDynLineLineDistanceJoint::TYVDynLineLineDistanceJoint(VEQDynLineLineDistanceJoint& implementation,
                                                          TYVDynFactory& factory)
-    : TYVDynDistanceJoint(implementation, factory) {}
+    : TYVDynTwoLineJoint<TYVDynDistanceJoint>(implementation, factory) {}
 VEQDynLineLineDistanceJoint& TYVDynLineLineDistanceJoint::GetTYVDynLineLineDistanceJointImpl() const {
     return static_cast<VEQDynLineLineDistanceJoint&>(*GetImplementation());
 }
 
 TYVDynLineLineAngleJoint::TYVDynLineLineAngleJoint(VEQDynLineLineAngleJoint& implementation, TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynTwoLineJoint<TYVDynTwoPointJoint>(implementation, factory) {}
 VEQDynLineLineAngleJoint& TYVDynLineLineAngleJoint::GetTYVDynLineLineAngleJointImpl() const {
     return static_cast<VEQDynLineLineAngleJoint&>(*GetImplementation());
 }
 
 TYVDynLineLineAngleJoint2D::TYVDynLineLineAngleJoint2D(VEQDynLineLineAngleJoint2D& implementation,
                                                        TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynTwoPointJoint(implementation, factory) {}
 VEQDynLineLineAngleJoint2D& TYVDynLineLineAngleJoint2D::GetTYVDynLineLineAngleJoint2DImpl() const {
     return static_cast<VEQDynLineLineAngleJoint2D&>(*GetImplementation());
 }

@@ -24,7 +24,7 @@ TYVDynConeConeTangencyJoint* TYVDynFactory::CreateConeConeTangencyJoint(TYVDynPh
 
 TYVDynPlaneCylinderTangencyJoint::TYVDynPlaneCylinderTangencyJoint(VEQDynPlaneCylinderTangencyJoint& implementation,
                                                                    TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynTwoPointJoint(implementation, factory) {}
 VEQDynPlaneCylinderTangencyJoint& TYVDynPlaneCylinderTangencyJoint::GetTYVDynPlaneCylinderTangencyJointImpl() const {
     return static_cast<VEQDynPlaneCylinderTangencyJoint&>(*GetImplementation());
 }
@@ -38,7 +38,7 @@ VEQDynConeCircleTangencyJoint& TYVDynConeCircleTangencyJoint::GetTYVDynConeCircl
 
 TYVDynCylinderCylinderTangencyJoint::TYVDynCylinderCylinderTangencyJoint(
     VEQDynCylinderCylinderTangencyJoint& implementation, TYVDynFactory& factory)
-    : TYVDynGeometricJoint(implementation, factory) {}
+    : TYVDynTwoLineJoint<TYVDynTwoPointJoint>(implementation, factory) {}
 VEQDynCylinderCylinderTangencyJoint& TYVDynCylinderCylinderTangencyJoint::GetTYVDynCylinderCylinderTangencyJointImpl()
     const {
     return static_cast<VEQDynCylinderCylinderTangencyJoint&>(*GetImplementation());
