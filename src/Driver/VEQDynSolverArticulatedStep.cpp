@@ -12,6 +12,12 @@
 
 namespace {
 
+/// Gears and their like tie motions together, but hold no place.
+bool IsCoupling(const VEQDynJoint& joint) {
+    const TYVDynJointTypeEnum type = joint.GetJointType();
+    return type == eGear || type == eRack || type == eCable || type == eEquationParameter;
+}
+
 /// Largest linear and angular error of a joint that its mechanism has to hold; a joint that holds nothing has none. Of
 /// a joint that is made of others the worst of these counts.
 std::pair<double, double> MeasureError(const VEQDynJoint& joint, double (&position)[6]) {
@@ -23,7 +29,7 @@ std::pair<double, double> MeasureError(const VEQDynJoint& joint, double (&positi
         if (error > worst) std::copy_n(ofPart, 6, position);
         worst = std::max(worst, error);
     }
-    if (joint.IsDecomposed()) return worst;
+    if (joint.IsDecomposed() || IsCoupling(joint)) return worst;
     if (joint.GetJointType() == e6DoF) {
         const auto& general = static_cast<const VEQDyn6DoFJoint&>(joint);
         bool isFree = true;

@@ -322,6 +322,10 @@ struct Model : Scene {
         : Scene({.gravity = s.gravity, .step = 2e-3, .metre = s.metre, .scaleDistance = s.scaleDistance}), setting(s) {
         solver->EnableRRMode();
         solver->SetIntegratorType(TYVDyn_RK4);
+        TYVDynSolverConfig* configuration = solver->GetConfiguration();
+        configuration->SetDAEOptionFlag(true);
+        configuration->SetLinearTolerance(1e-6 * setting.metre);
+        configuration->SetAngularTolerance(1e-6);
         a = Lump(1.0, {0.1, 0.4, 0});
         b = Lump(2.0, {0, -0.2, 0.3});
         (setting.isBFixed ? b : a)->SetFixed(true);
@@ -333,6 +337,11 @@ struct Model : Scene {
         TYVDynRigidBody* rope = Lump(0.5, {0, 0.5, 1.5});
         Tie(ground, rope, {0, 0.3, 2});
         Tie(rope, moving, Position(moving) + Vector{0.2, 0.1, 0.3});
+    }
+    /// The library itself finds no joint open.
+    void ExpectClosedJoints() const {
+        for (const MessageLog::Entry& message : messages.entries)
+            EXPECT_NE(message.id, TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN) << message.text;
     }
     TYVDynRigidBody* Lump(double mass, const Vector& at) {
         TYVDynRigidBody* body = Body(nullptr, mass, {0.05 * mass, 0.06 * mass, 0.08 * mass}, at);
@@ -375,6 +384,7 @@ TEST(GeometricJoint, KeepsItsRelationWhileTheBodiesMove) {
                 }
             }
             EXPECT_GT((model.Position(model.moving) - start).Norm(), 0.01);
+            model.ExpectClosedJoints();
         }
     }
 }
@@ -611,6 +621,7 @@ TEST(SymmetryJoint, KeepsMirrorImages) {
                     if (symmetry.turns == Symmetry::eFreely) continue;
                     ASSERT_LT((image.Direction() - turn(bodies.ofA.Direction())).Norm(), 1e-6);
                 }
+                model.ExpectClosedJoints();
             }
         }
     }
