@@ -409,6 +409,48 @@ TEST(GeometricJoint, BringsBackWhatTheHostMoves) {
     }
 }
 
+/// A crank drives a rocker by a rod that is nothing but a distance: it goes round and round, as four bars on paper.
+TEST(GeometricJoint, ServesAsTheRodOfACrank) {
+    constexpr double crankLength = 0.3, rodLength = 1.0, rockerLength = 0.8, base = 1.0, speed = 6.0;
+    for (const double step : {0.002, 0.01, 0.02}) {
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 2}), *crank = scene.Rod(1.0, {0, 0, 0}),
+                        *rocker = scene.Rod(1.0, {base, 0, 0});
+        ground->SetFixed(true);
+        TYVDynHingeJoint* motor = scene.Hinge(ground, crank, {0, 0, 0}, {0, -1, 0});  // from x towards z
+        scene.Hinge(ground, rocker, {base, 0, 0}, {0, -1, 0});
+        // The triangle of rod, rocker and the way between their ends, at the start and later.
+        const auto getRocker = [&](double angle) {
+            const Vector end = {crankLength * std::cos(angle), 0, crankLength * std::sin(angle)};
+            const Vector back = end - Vector{base, 0, 0};
+            const double d = back.Norm();
+            const double opening =
+                std::acos((d * d + rockerLength * rockerLength - rodLength * rodLength) / (2.0 * d * rockerLength));
+            return std::atan2(back.z, back.x) - opening;
+        };
+        const double start = getRocker(0.0);
+        auto* rod = scene.Keep(scene.Factory()->CreatePointPointDistanceJoint(crank, rocker, true));
+        rod->SetFirstPoint(crankLength, 0, 0);
+        rod->SetSecondPoint(base + rockerLength * std::cos(start), 0, rockerLength * std::sin(start));
+        scene.solver->AddJoint(rod);
+        EXPECT_NEAR(rod->ComputeDistance(), rodLength, 1e-12);
+        motor->SetMotor(speed, 1e4);
+        for (int i = 0; i < 50; ++i) {
+            scene.Run(0.1);
+            double r[3][3];
+            crank->GetRotationMatrix(r);
+            const double expected = getRocker(std::atan2(r[2][0], r[0][0])) - start;
+            rocker->GetRotationMatrix(r);
+            ASSERT_NEAR(std::sin(std::atan2(r[2][0], r[0][0]) - expected), 0.0, 1e-6) << scene.solver->GetTime();
+            ASSERT_NEAR(rod->ComputeDistance(), rodLength, 1e-6);
+            Vector w;
+            crank->GetAngularVelocity(w.x, w.y, w.z);
+            EXPECT_NEAR(w.y, -speed, 0.05 * speed);
+        }
+    }
+}
+
 /// Straight below the fixed body, a link carries the weight, and breaks under more.
 TEST(GeometricJoint, ShowsWhatItCarriesAndBreaksUnderMore) {
     for (const double metre : {1.0, 1000.0}) {
