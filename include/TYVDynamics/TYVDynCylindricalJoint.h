@@ -38,6 +38,15 @@ public:
                                                double highSpeed);
     virtual double GetRotationFrictionCoefficient() const;
 
+    /// Friction by what the joint carries, in joint coordinates only: the coefficient goes from the static to the
+    /// dynamic one between two speeds, and grows with the speed up to the lower one. The bearing has this length and
+    /// radius. The joint has to be in a solver.
+    virtual void AddFrictionController(double rotationStaticCoefficient, double rotationLowSpeed,
+                                       double rotationDynamicCoefficient, double rotationHighSpeed,
+                                       double translationStaticCoefficient, double translationLowSpeed,
+                                       double translationDynamicCoefficient, double translationHighSpeed, double length,
+                                       double radius);
+
     /// Shape of the bearing: radius and length of the pin, force and torque of preload.
     virtual void SetSpringParameters(const double values[4]);
     virtual double* GetSpringParameters(double values[4]) const;

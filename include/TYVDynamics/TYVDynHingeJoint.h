@@ -30,6 +30,13 @@ public:
                                        double highSpeed);
     virtual double GetFrictionCoefficient() const;
 
+    /// Friction by what the joint carries, in joint coordinates only: the coefficient goes from the static to the
+    /// dynamic one between two speeds, and grows with the speed up to the lower one. The bearing has two rings of this
+    /// radius at this distance; the axial load rubs on an arm. The joint has to be in a solver.
+    virtual void AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                       double highSpeed, double bearingDistance, double bearingRadius,
+                                       double axialRadius);
+
     /// Shape of the bearing: arm on which the axial load rubs, radius and length of the pin, torque of preload.
     virtual void SetSpringParameters(const double values[4]);
     virtual double* GetSpringParameters(double values[4]) const;

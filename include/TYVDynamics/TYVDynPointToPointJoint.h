@@ -19,6 +19,11 @@ public:
                                        double highSpeed);
     virtual double GetFrictionCoefficient() const;
 
+    /// Friction by what the joint carries, in joint coordinates only: the coefficient goes from the static to the
+    /// dynamic one between two speeds, and grows with the speed up to the lower one. The joint has to be in a solver.
+    virtual void AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                       double highSpeed, double radius);
+
     /// Shape of the bearing: radius of the ball, torque of preload.
     virtual void SetSpringParameters(const double values[2]);
     virtual double* GetSpringParameters(double values[2]) const;

@@ -18,5 +18,11 @@ public:
     /// Length that B slides in one turn.
     virtual void SetPitch(double pitch);
     virtual double GetPitch() const;
+
+    /// Friction by what the joint carries, in joint coordinates only: the coefficient goes from the static to the
+    /// dynamic one between two speeds, and grows with the speed up to the lower one. The thread has this length and
+    /// radius. The joint has to be in a solver.
+    virtual void AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                       double highSpeed, double length, double radius);
     virtual VEQDynScrewJoint& GetTYVDynScrewJointImpl() const;
 };

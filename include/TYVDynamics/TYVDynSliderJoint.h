@@ -22,6 +22,12 @@ public:
                                        double highSpeed);
     virtual double GetFrictionCoefficient() const;
 
+    /// Friction by what the joint carries, in joint coordinates only: the coefficient goes from the static to the
+    /// dynamic one between two speeds, and grows with the speed up to the lower one. The guide, which A carries, has
+    /// this length and width. The joint has to be in a solver.
+    virtual void AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                       double highSpeed, double length, double width);
+
     /// Shape of the guide: arm on which a torque about the axis rubs, length, force of preload.
     virtual void SetSpringParameters(const double values[3]);
     virtual double* GetSpringParameters(double values[3]) const;

@@ -145,6 +145,23 @@ void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const 
     if (friction > 0.0) add(0.0, friction);
 }
 
+void JointRows::Rub(VEQDynDofKind kind, const VEQTYV3Vector& direction, const FrictionLaw& law, double load) {
+    if (IsForPositions() || !(load > 0.0)) return;
+    const double speed = std::abs(MeasureRate(kind, direction));
+    double coefficient = law.staticCoefficient;
+    if (speed >= law.highSpeed) {
+        coefficient = law.dynamicCoefficient;
+    } else if (speed > law.lowSpeed) {
+        coefficient = std::lerp(law.staticCoefficient, law.dynamicCoefficient,
+                                (speed - law.lowSpeed) / (law.highSpeed - law.lowSpeed));
+    }
+    if (!(coefficient > 0.0)) return;
+    VEQDynConstraintRow& row = Add(kind, direction);
+    row.lowerForce = -coefficient * load;
+    row.upperForce = coefficient * load;
+    if (law.staticCoefficient > 0.0) row.softness = law.lowSpeed / (law.staticCoefficient * load);
+}
+
 VEQTYV3Vector JointRows::ComputeTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to) {
     VEQTYVQuaternion turn;
     turn.ImportMatrix(to * from.Transpose());

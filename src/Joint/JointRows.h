@@ -74,6 +74,9 @@ public:
     /// way round. The friction is a force or a torque.
     void Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor, double friction);
 
+    /// Friction by a load, with a coefficient over the present speed; up to the low speed it grows with the speed.
+    void Rub(VEQDynDofKind kind, const VEQTYV3Vector& direction, const FrictionLaw& law, double load);
+
     void AddLaw(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLaw& law,
                 double friction) {
         Limit(kind, direction, value, law.limits);

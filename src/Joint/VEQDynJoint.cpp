@@ -315,6 +315,31 @@ double VEQDynJoint::GetDofActiveForce(int i) const {
     return Dot(axis, info.kind == DOF_ROTATE ? all.torque : all.force);
 }
 
+void VEQDynJoint::SetReactionFriction(std::vector<ReactionFriction> friction) {
+    reactionFriction_ = std::move(friction);
+    WakeBodies();
+}
+
+void VEQDynJoint::AddReactionFriction(JointRows& rows) const {
+    VEQDynWrench reaction;
+    GetReactionForceInFrame(1, reaction);
+    const JointPose& pose = rows.GetPose();
+    const VEQTYV3Vector spin = pose.velocityB.angular - pose.velocityA.angular;
+    for (const ReactionFriction& friction : reactionFriction_) {
+        const double load = friction.load(reaction, friction.sizes);
+        if (!friction.isForAllTurns) {
+            rows.Rub(friction.kind, pose.GetAxisA(0), friction.law, load);
+            continue;
+        }
+        // A ball rubs against its turn, whatever direction that has.
+        VEQTYV3Vector along = spin, u, w;
+        if (!(along.Normalize() > 0.0)) along = pose.GetAxisA(0);
+        ComputeOrthonormalBasis(along, u, w);
+        for (const VEQTYV3Vector& axis : {along, u, w})
+            rows.Rub(DOF_ROTATE, axis, friction.law, load);
+    }
+}
+
 void VEQDynJoint::ComputeReactionForces(VEQDynWrench& onA, VEQDynWrench& onB) const {
     if (!IsDecomposed()) {
         GetReactionWrenches(onA, onB);
@@ -383,6 +408,7 @@ bool VEQDynJoint::CheckBreak(const VEQDynWrench& /*onA*/, const VEQDynWrench& on
 int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) {
     JointRows builder(*this, h, rows, purpose);
     AddRows(builder);
+    if (isHeldByTree && !reactionFriction_.empty()) AddReactionFriction(builder);
     return builder.GetNbRows();
 }
 
@@ -445,6 +471,8 @@ void VEQDynJoint::ConvertUnits(const UnitChange& units) {
             stored.SetValue(stored.GetValue() * std::pow(units.distance, load.distancePower) * units.mass);
         }
     }
+    for (ReactionFriction& friction : reactionFriction_)
+        friction.ConvertUnits(units);
     for (const auto& joint : elementaryJoints_)
         joint->ConvertUnits(units);
 }

@@ -9,6 +9,7 @@
 #include "Joint/DofLaws.h"
 #include "Joint/DofRelation.h"
 #include "Joint/JointRows.h"
+#include "Joint/ReactionFriction.h"
 #include "Model/Forces/VEQDynForceElement.h"
 #include "Model/VEQDynConstraint.h"
 #include "Model/VEQDynPhysical.h"
@@ -124,6 +125,9 @@ public:
     void SetDofActiveForce(int i, double force);
     double GetDofActiveForce(int i) const;
 
+    /// Friction by what the joint carries, in place of any such before; in joint coordinates only.
+    void SetReactionFriction(std::vector<ReactionFriction> friction);
+
     /// What the joint does to its bodies, at the origins of its frames, in world axes; of the last step.
     void ComputeReactionForces(VEQDynWrench& onA, VEQDynWrench& onB) const;
     /// The same in the axes of the frame, on body A (1) or B (2); anything else writes nothing.
@@ -137,7 +141,8 @@ public:
     bool IsBroken() const override { return broken_; }
     /// Whether anybody asks for what the joint carries, also for a joint that it is a part of.
     bool AreReactionsWanted() const {
-        return IsReactionForceComputed() || IsBreakable() || (parentJoint_ && parentJoint_->AreReactionsWanted());
+        return IsReactionForceComputed() || IsBreakable() || !reactionFriction_.empty() ||
+               (parentJoint_ && parentJoint_->AreReactionsWanted());
     }
     /// Takes over what the joint did to its bodies in a step, about their centres of mass, and breaks if it was too
     /// much.
@@ -258,6 +263,7 @@ protected:
 private:
     void SetFrame(int side, VEQDynPositionableNode& node);
     void DetachFrame(int side);
+    void AddReactionFriction(JointRows& rows) const;
     void ReportBadDof(const char* operation) const;
 
     VEQDynPublicRef<VEQDynPhysical> bodyA_, bodyB_;
@@ -280,6 +286,7 @@ private:
     std::array<VEQDynElementParameter, 6> activeForces_;
     std::array<VEQDynElementParameter, 6> frictionForces_;
     VEQDynExpressionParameterHolder<bool> enabled_{true};
+    std::vector<ReactionFriction> reactionFriction_;
     bool hasActiveForces_ = false;
     bool hasFrictionForces_ = false;
 };

@@ -84,7 +84,8 @@ void VEQDynMotionSolverImp::RemoveSpring(VEQDynSpringBase& spring) {
 
 void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
     if (joint.motionPlace >= 0) return;
-    if (joint.GetBodyA().GetSolver() != &solver_ || joint.GetBodyB().GetSolver() != &solver_) {
+    const auto isOutside = [&](const VEQDynPhysical* body) { return body && body->GetSolver() != &solver_; };
+    if (isOutside(&joint.GetBodyA()) || isOutside(&joint.GetBodyB()) || isOutside(joint.GetReferenceBody())) {
         std::printf("ERROR: TYVDynamics: Joint  %s [%s<->%s] references an object outside the solver.\n",
                     joint.GetUniqueStringId().str(), joint.GetBodyA().GetUniqueStringId().str(),
                     joint.GetBodyB().GetUniqueStringId().str());

@@ -104,3 +104,20 @@ double* TYVDynCylindricalJoint::GetSpringParameters(double values[4]) const {
     values[3] = FromImplTorque(*GetTYVDynFactory(), stored.preloadTorque);
     return values;
 }
+
+void TYVDynCylindricalJoint::AddFrictionController(double rotationStaticCoefficient, double rotationLowSpeed,
+                                                   double rotationDynamicCoefficient, double rotationHighSpeed,
+                                                   double translationStaticCoefficient, double translationLowSpeed,
+                                                   double translationDynamicCoefficient, double translationHighSpeed,
+                                                   double length, double radius) {
+    const double sizes[] = {length, radius, 0.0};
+    SetReactionFriction(
+        *this,
+        {MakeReactionFriction(
+             *this, DOF_ROTATE, ReactionFriction::ComputeBearingTorque,
+             {rotationStaticCoefficient, rotationLowSpeed, rotationDynamicCoefficient, rotationHighSpeed}, sizes),
+         MakeReactionFriction(
+             *this, DOF_TRANSLATE, ReactionFriction::ComputeBearingForce,
+             {translationStaticCoefficient, translationLowSpeed, translationDynamicCoefficient, translationHighSpeed},
+             sizes)});
+}

@@ -71,3 +71,11 @@ double* TYVDynHingeJoint::GetSpringParameters(double values[4]) const {
 void TYVDynHingeJoint::ComputeAngle(double& angle) const {
     angle = GetTYVDynHingeJointImpl().ComputeAngle();
 }
+
+void TYVDynHingeJoint::AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                             double highSpeed, double bearingDistance, double bearingRadius,
+                                             double axialRadius) {
+    SetReactionFriction(*this, {MakeReactionFriction(*this, DOF_ROTATE, ReactionFriction::ComputeBearingTorque,
+                                                     {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed},
+                                                     {bearingDistance, bearingRadius, axialRadius})});
+}

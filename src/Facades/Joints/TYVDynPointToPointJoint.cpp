@@ -44,3 +44,12 @@ double* TYVDynPointToPointJoint::GetSpringParameters(double values[2]) const {
     values[1] = FromImplTorque(*GetTYVDynFactory(), stored.preload);
     return values;
 }
+
+void TYVDynPointToPointJoint::AddFrictionController(double staticCoefficient, double lowSpeed,
+                                                    double dynamicCoefficient, double highSpeed, double radius) {
+    ReactionFriction friction =
+        MakeReactionFriction(*this, DOF_ROTATE, ReactionFriction::ComputeBallTorque,
+                             {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed}, {radius, 0.0, 0.0});
+    friction.isForAllTurns = true;
+    SetReactionFriction(*this, {friction});
+}

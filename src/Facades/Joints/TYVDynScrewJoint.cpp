@@ -1,5 +1,7 @@
 #include <TYVDynamics/TYVDynScrewJoint.h>
 
+#include <numbers>
+
 #include "Facades/Joints/HostJoints.h"
 #include "Joint/Couplings/VEQDynScrewJoint.h"
 
@@ -37,4 +39,12 @@ void TYVDynScrewJoint::SetPitch(double pitch) {
 
 double TYVDynScrewJoint::GetPitch() const {
     return FromImplDistance(*GetTYVDynFactory(), GetTYVDynScrewJointImpl().GetRatio());
+}
+
+void TYVDynScrewJoint::AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                             double highSpeed, double length, double radius) {
+    const double lead = GetPitch() / (2.0 * std::numbers::pi);
+    SetReactionFriction(*this, {MakeReactionFriction(*this, DOF_ROTATE, ReactionFriction::ComputeThreadTorque,
+                                                     {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed},
+                                                     {length, radius, lead})});
 }

@@ -53,3 +53,10 @@ double* TYVDynSliderJoint::GetSpringParameters(double values[3]) const {
 double TYVDynSliderJoint::ComputeTranslation() const {
     return FromImplDistance(*GetTYVDynFactory(), GetTYVDynSliderJointImpl().ComputeTranslation());
 }
+
+void TYVDynSliderJoint::AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
+                                              double highSpeed, double length, double width) {
+    SetReactionFriction(*this, {MakeReactionFriction(*this, DOF_TRANSLATE, ReactionFriction::ComputeGuideForce,
+                                                     {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed},
+                                                     {length, width, 0.0})});
+}
