@@ -180,6 +180,27 @@ public:
     virtual TYVDynIntegratorType GetIntegratorType() const;
     /// Simulates for a duration; a rest shorter than the minimum variable step is left out.
     virtual void SimulateToInitialConditions(double duration);
+
+    // What joints leave free, in joint coordinates
+
+    /// Degrees of freedom of the whole model as it stands, and the joints that carry its bodies; all others close
+    /// loops. Holds until the next call.
+    struct ModelDofInfo {
+        int nbDof = 0;
+        std::vector<TYVDynJoint*> treeJoints;
+    };
+    virtual const ModelDofInfo& GetModelDofInfo();
+    /// Finds the joint that allows two bodies the same motions relative to each other as all that ties them together,
+    /// and makes one unless this is only a question. The result is its kind (`TYVDynJointTypeEnum`): hinge, slider,
+    /// cylindrical, planar or rigid; 0: there is none. Up to three axes of rotation and directions of translation are
+    /// written, and a point on the axis.
+    virtual int CreateEquivalentJoint(TYVDynPhysical* a, TYVDynPhysical* b, double point[3], double axes[3][3],
+                                      double directions[3][3], int& nbAxes, int& nbDirections, bool isQuestion);
+    /// Whether loops keep the joint from moving at all.
+    virtual bool IsTreeJointRelated(TYVDynJoint* joint);
+    /// Largest errors of joints that any step has left.
+    virtual void GetMaxJointErrors(double& linear, double& angular) const;
+
     virtual void SetTime(double time);
     virtual double GetTime() const;
     /// Threads that may look for collisions, 1 at first. Results do not depend on their number.
@@ -198,4 +219,5 @@ public:
 
 private:
     std::vector<TYVDynPhysical*> physicals_;  // in the order in which they were added
+    ModelDofInfo dofInfo_;
 };

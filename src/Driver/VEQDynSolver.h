@@ -104,6 +104,8 @@ public:
     /// From now on mechanisms move in joint coordinates; there is no way back.
     void SwitchSteppingMode();
     bool IsInJointCoordinates() const { return mechanisms_ != nullptr; }
+    /// Lets the motion solver know the model as it is now, before the next step.
+    void PrepareModel();
     bool IsSpecialModeActive() const { return motionSolver_->IsSpecialModeActive(); }
     bool IsInertiaIgnored() const { return motionSolver_->IsInertiaIgnored(); }
 

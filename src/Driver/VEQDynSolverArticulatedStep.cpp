@@ -44,6 +44,10 @@ std::pair<double, double> MeasureError(const VEQDynJoint& joint, double (&positi
 
 }  // namespace
 
+void VEQDynSolver::PrepareModel() {
+    if (mechanisms_) mechanisms_->Prepare();
+}
+
 /// Goes on until the host's sampling step is over, in as many steps as it takes.
 unsigned VEQDynSolver::SimulateSample() {
     const double end = GetTime() + configuration_->samplingStep;

@@ -35,6 +35,9 @@ public:
     /// coordinates in which the mass matrix is one: the product of two responses is what either does along the other.
     void ComputeResponse(std::vector<double>& forces) const;
 
+    /// Degrees of freedom that the rows leave, as the mechanism stands.
+    int GetNbFreeDofs() const { return mass_.GetSize() - (errors_.empty() ? 0 : rows_.GetRank()); }
+
     /// Largest error of the rows at the positions that were set.
     double GetLargestError() const;
     /// Smallest displacement, measured by the masses that it moves, that takes the errors away to first order.

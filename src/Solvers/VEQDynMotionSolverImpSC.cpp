@@ -145,11 +145,6 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
     }
     formerTrees.clear();
     functions_->ClearCache();
-    nbDof_ = 0;
-    for (const auto& tree : trees_)
-        nbDof_ += tree->GetEquations().GetNbVelocities();
-    for (const VEQDynPhysical* body : physicals_)
-        nbDof_ += body->GetObjectType() == eRigidBody && !body->IsFixed() && !body->tree ? 6 : 0;
     modified_ = false;
     if (!inertiaIgnored_) CheckInertias();
 }
@@ -173,6 +168,12 @@ void VEQDynMotionSolverImpSC::Prepare() {
     if (!isUpToDate) BuildTrees();
     for (const auto& tree : trees_)
         tree->ReadBodies();
+    if (isUpToDate) return;
+    nbDof_ = 0;
+    for (const auto& tree : trees_)
+        nbDof_ += tree->GetDynamics().GetNbFreeDofs();
+    for (const VEQDynPhysical* body : physicals_)
+        nbDof_ += body->GetObjectType() == eRigidBody && !body->IsFixed() && !body->tree ? 6 : 0;
 }
 
 /// A mechanism moves as a whole.

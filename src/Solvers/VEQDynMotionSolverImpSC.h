@@ -24,8 +24,10 @@ public:
     void KeepMotion();
     void TakeBackStep();
 
-private:
+    /// Builds the equations of what has changed, and follows what the host has done to bodies.
     void Prepare();
+
+private:
     void BuildTrees();
     void ForgetTrees();
     /// Calls `visit` with each joint and spring and its bodies.

@@ -15,8 +15,7 @@ struct Host {
 };
 
 struct Chain : Scene {
-    explicit Chain(const Host& host)
-        : Scene({.step = 1e-3, .metre = host.metre, .scaleDistance = host.scaleDistance}) {
+    explicit Chain(const Host& host) : Scene({.step = 1e-3, .metre = host.metre, .scaleDistance = host.scaleDistance}) {
         solver->EnableRRMode();
         solver->SetIntegratorType(TYVDyn_RK4);
         rods.push_back(Rod(1.0, {-0.5, 0, 0}));

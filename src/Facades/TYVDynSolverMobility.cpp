@@ -1,0 +1,99 @@
+#include <TYVDynamics/TYVDynCylindricalJoint.h>
+#include <TYVDynamics/TYVDynHingeJoint.h>
+#include <TYVDynamics/TYVDynPhysical.h>
+#include <TYVDynamics/TYVDynPlanarJoint.h>
+#include <TYVDynamics/TYVDynSliderJoint.h>
+#include <TYVDynamics/TYVDynSolver.h>
+
+#include <algorithm>
+
+#include "Driver/VEQDynSolver.h"
+#include "Facades/HostValues.h"
+#include "Frame/PublishObject.h"
+#include "Joint/VEQDynJoint.h"
+#include "Solvers/RelativeMobility.h"
+
+// What the joints of a model leave free, told to the host.
+
+namespace {
+
+/// As a step would find the model.
+VEQDynSolver& Prepare(const TYVDynSolver& solver) {
+    VEQDynSolver& implementation = solver.GetTYVDynSolverImpl();
+    TYVDynFactory& factory = *solver.GetTYVDynFactory();
+    if (!factory.IsScalingFixed()) factory.DetectAutomaticScale(implementation.MeasureBodies());
+    implementation.PrepareModel();
+    return implementation;
+}
+
+void MakeJoint(TYVDynFactory& factory, TYVDynPhysical* a, TYVDynPhysical* b, TYVDynJointTypeEnum type,
+               const VEQTYV3Vector& point, const VEQTYV3Vector& direction) {
+    const auto place = [&](auto* joint) {
+        if (!joint) return;
+        joint->SetAnchorPoint(point.x, point.y, point.z);
+        if constexpr (requires { joint->SetNormal(0, 0, 1); }) {
+            joint->SetNormal(direction.x, direction.y, direction.z);
+        } else {
+            joint->SetAxis(direction.x, direction.y, direction.z);
+        }
+    };
+    if (type == eHinge) place(factory.CreateHingeJoint(a, b));
+    if (type == eSlider) place(factory.CreateSliderJoint(a, b));
+    if (type == eCylindrical) place(factory.CreateCylindricalJoint(a, b));
+    if (type == ePlanar) place(factory.CreatePlanarJoint(a, b));
+    if (type == eRigid) factory.CreateRigidJoint(a, b);
+}
+
+}  // namespace
+
+const TYVDynSolver::ModelDofInfo& TYVDynSolver::GetModelDofInfo() {
+    const VEQDynMotionSolverImp& motion = Prepare(*this).GetMotionSolver();
+    dofInfo_.nbDof = motion.GetNbDof();
+    dofInfo_.treeJoints.clear();
+    for (const auto& joint : motion.GetJoints()) {
+        auto* publicJoint = static_cast<TYVDynJoint*>(joint->GetPublicObject());
+        if (publicJoint && joint->isTreeEdge) dofInfo_.treeJoints.push_back(publicJoint);
+    }
+    return dofInfo_;
+}
+
+int TYVDynSolver::CreateEquivalentJoint(TYVDynPhysical* a, TYVDynPhysical* b, double point[3], double axes[3][3],
+                                        double directions[3][3], int& nbAxes, int& nbDirections, bool isQuestion) {
+    nbAxes = nbDirections = 0;
+    std::fill_n(point, 3, 0.0);
+    std::fill_n(&axes[0][0], 9, 0.0);
+    std::fill_n(&directions[0][0], 9, 0.0);
+    if (!a || !b || a == b || !IsRRModeEnabled()) return 0;
+    Prepare(*this);
+    const RelativeMobility mobility = RelativeMobility::Measure(a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl());
+    const auto copy = [](const std::vector<VEQTYV3Vector>& from, double to[3][3]) {
+        for (std::size_t i = 0; i < from.size(); ++i)
+            std::copy_n(&from[i].x, 3, to[i]);
+        return static_cast<int>(from.size());
+    };
+    nbAxes = copy(mobility.axes, axes);
+    nbDirections = copy(mobility.directions, directions);
+    const VEQTYV3Vector place = FromImplPosition(*GetTYVDynFactory(), mobility.point);
+    if (nbAxes + nbDirections > 0) std::copy_n(&place.x, 3, point);
+    const TYVDynJointTypeEnum type = mobility.joint;
+    const bool exists = type == eHinge || type == eSlider || type == eCylindrical || type == ePlanar || type == eRigid;
+    if (isQuestion) return type;
+    if (!exists) return 0;
+    const VEQTYV3Vector direction = nbAxes > 0         ? mobility.axes[0]
+                                    : nbDirections > 0 ? mobility.directions[0]
+                                                       : VEQTYV3Vector();
+    MakeJoint(*GetTYVDynFactory(), a, b, type, place, direction);
+    return type;
+}
+
+bool TYVDynSolver::IsTreeJointRelated(TYVDynJoint* joint) {
+    if (!joint || !joint->IsInSolver() || !IsRRModeEnabled()) return false;
+    Prepare(*this);
+    const VEQDynJoint& implementation = joint->GetTYVDynJointImpl();
+    return RelativeMobility::Measure(implementation.GetBodyA(), implementation.GetBodyB()).joint == eRigid;
+}
+
+void TYVDynSolver::GetMaxJointErrors(double& linear, double& angular) const {
+    linear = FromImplDistance(*GetTYVDynFactory(), GetTYVDynSolverImpl().GetMaxLinearError());
+    angular = GetTYVDynSolverImpl().GetMaxAngularError();
+}

@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/Host/Scene.h"
+
+// What hosts can ask about how a model moves.
+
+namespace {
+
+struct Answer {
+    int kind, nbAxes, nbDirections;
+    double point[3], axes[3][3], directions[3][3];
+};
+
+Answer Ask(Scene& scene, TYVDynPhysical* a, TYVDynPhysical* b) {
+    Answer answer;
+    answer.kind = scene.solver->CreateEquivalentJoint(a, b, answer.point, answer.axes, answer.directions, answer.nbAxes,
+                                                      answer.nbDirections, true);
+    return answer;
+}
+
+/// Two cranks and a coupler: the coupler's far end turns about one point, whatever closes the loop.
+TEST(Mobility, SeesThroughClosedLoops) {
+    for (const double metre : {1.0, 1000.0}) {
+        Scene scene({.metre = metre});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody* ground = scene.Rod(1.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        TYVDynRigidBody *left = scene.Rod(1.0, {0, 0, 0.5}), *top = scene.Rod(1.0, {0.5, 0, 1}),
+                        *right = scene.Rod(1.0, {1, 0, 0.5});
+        const Vector across = {0, 1, 0};
+        scene.Hinge(ground, left, {0, 0, 0}, across);
+        scene.Hinge(left, top, {0, 0, 1}, across);
+        TYVDynHingeJoint* hinge = scene.Hinge(top, right, {1, 0, 1}, across);
+        EXPECT_EQ(scene.solver->GetModelDofInfo().nbDof, 3);
+        scene.Hinge(ground, right, {1, 0, 0}, across);
+        EXPECT_EQ(scene.solver->GetModelDofInfo().nbDof, 1);
+        EXPECT_EQ(scene.solver->GetModelDofInfo().treeJoints.size(), 3u);
+        EXPECT_FALSE(scene.solver->IsTreeJointRelated(hinge));
+
+        // The coupler of a parallelogram does not turn.
+        EXPECT_EQ(Ask(scene, ground, top).kind, eSlider);
+        const Answer crank = Ask(scene, ground, right);
+        EXPECT_EQ(crank.kind, eHinge);
+        EXPECT_NEAR(crank.point[0], metre, 1e-6 * metre);
+        EXPECT_NEAR(crank.point[2], 0.0, 1e-6 * metre);
+        EXPECT_NEAR(std::abs(crank.axes[0][1]), 1.0, 1e-9);
+
+        // A diagonal that is as long as it has to be stops everything.
+        auto* strut = scene.Rod(1.0, {0.5, 0, 0.5});
+        scene.Hinge(ground, strut, {0, 0, 0}, across);
+        scene.Hinge(strut, top, {1, 0, 1}, across);
+        EXPECT_EQ(scene.solver->GetModelDofInfo().nbDof, 0);
+        EXPECT_EQ(Ask(scene, left, top).kind, eRigid);
+        EXPECT_TRUE(scene.solver->IsTreeJointRelated(hinge));
+    }
+}
+
+TEST(Mobility, NamesTheJointThatDoesTheSame) {
+    struct Case {
+        TYVDynJointTypeEnum type;
+        int nbDof;
+    };
+    for (const Case& c : {Case{eHinge, 1}, {eSlider, 1}, {eCylindrical, 2}, {ePlanar, 3}, {ePointToPoint, 3}}) {
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *a = scene.Rod(2.0, {0.3, 0.1, 0}), *b = scene.Rod(1.0, {0.7, 0.4, 0.9});
+        TestFactory& factory = scene.Factory();
+        const Vector at = {0.2, 0.5, 0.6}, along = {0.6, 0, 0.8};
+        if (c.type == eHinge) scene.Hinge(a, b, at, along);
+        if (c.type == eSlider) scene.Join(factory->CreateSliderJoint(a, b), at, along);
+        if (c.type == eCylindrical) scene.Join(factory->CreateCylindricalJoint(a, b), at, along);
+        if (c.type == ePlanar) {
+            auto* joint = scene.Keep(factory->CreatePlanarJoint(a, b));
+            joint->SetNormal(along.x, along.y, along.z);
+            scene.solver->AddJoint(joint);
+        }
+        if (c.type == ePointToPoint) {
+            auto* joint = scene.Keep(factory->CreatePointToPointJoint(a, b));
+            joint->SetAnchorPoint(at.x, at.y, at.z);
+            scene.solver->AddJoint(joint);
+        }
+        EXPECT_EQ(scene.solver->GetModelDofInfo().nbDof, 6 + c.nbDof);
+        const Answer answer = Ask(scene, a, b);
+        EXPECT_EQ(answer.kind, c.type);
+        EXPECT_EQ(answer.nbAxes + answer.nbDirections, c.nbDof);
+        const Vector arm = Vector{answer.point[0], answer.point[1], answer.point[2]} - at;
+        if (c.type == eHinge || c.type == eCylindrical) {
+            EXPECT_LT(Cross(arm, along).Norm(), 1e-9);
+        }
+        if (c.type == ePointToPoint) {
+            EXPECT_LT(arm.Norm(), 1e-9);
+        }
+    }
+}
+
+}  // namespace
