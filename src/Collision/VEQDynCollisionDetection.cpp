@@ -361,6 +361,10 @@ double VEQDynCollisionDetection::GetMaxPenetration() const {
 double VEQDynCollisionDetection::GetMaxPenetrationRatio(double configuredTolerance) const {
     double largest = 0.0;
     for (const auto& collision : collisions_) {
+        // Bodies may be as deep in water as they like.
+        const bool isHard = collision->IsReaction() && collision->GetCollidableA()->GetObjectType() == eRigidBody &&
+                            collision->GetCollidableB()->GetObjectType() == eRigidBody;
+        if (!isHard) continue;
         const VEQDynCollisionRule* rule = collision->GetCollisionRule();
         const double tolerance = rule ? rule->GetEffectiveTolerance(configuredTolerance) : configuredTolerance;
         if (tolerance > 0.0) largest = std::max(largest, collision->GetContactInfo().depth / tolerance);

@@ -36,6 +36,7 @@ public:
     /// index.
     const std::vector<VEQDynRef<VEQDynCollision>>& GetCollisions() const { return collisions_; }
     void ClearCollisions() { collisions_.clear(); }
+    void SwapCollisions(std::vector<VEQDynRef<VEQDynCollision>>& other) { collisions_.swap(other); }
     /// Deepest contact; −1 without any.
     double GetMaxPenetration() const;
     /// Largest ratio of depth to tolerance, of the pair's rule or the one given.

@@ -203,6 +203,7 @@ private:
     VEQDynVTSEngine variableStep_;
 
     // In joint coordinates
+    std::vector<VEQDynRef<VEQDynCollision>> formerContacts_;  // that the step under way was solved with
     double startPenetrationRatio_ = 0.0;  // of the largest depth to what is permitted, where the step began
     double largestLinearError_ = 0.0;     // of a joint after any step
     double largestAngularError_ = 0.0;

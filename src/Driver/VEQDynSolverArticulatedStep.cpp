@@ -67,6 +67,8 @@ bool VEQDynSolver::CanShortenStep() const {
 /// Takes the step back and chooses a shorter one; false when the step holds.
 bool VEQDynSolver::ShortenStep(int status) {
     if (!CanShortenStep()) return false;
+    formerContacts_.clear();
+    detector_.SwapCollisions(formerContacts_);
     DetectCollisions();
     double share = 1.0;
     if (status == -1 || IsSunkTooDeep() || HaveForcesJumped()) {
@@ -74,7 +76,10 @@ bool VEQDynSolver::ShortenStep(int status) {
     } else if (status == 1 || AreJointsOpen()) {
         share = 0.6;
     }
-    if (share == 1.0) return false;
+    if (share == 1.0) {
+        detector_.SwapCollisions(formerContacts_);  // the host wants to know what they have carried
+        return false;
+    }
     variableStep_.SetTimeStep(share * substep_);
     mechanisms_->TakeBackStep();
     substep_ = outputStep_ = variableStep_.GetCurrent();

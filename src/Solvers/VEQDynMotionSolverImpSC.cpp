@@ -229,13 +229,13 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
 
 void VEQDynMotionSolverImpSC::KeepMotion() {
     keptMotions_.clear();
-    for (const VEQDynPhysical* body : physicals_)
-        keptMotions_.push_back(body->GetMotion());
+    for (VEQDynPhysical* body : physicals_)
+        keptMotions_.emplace_back(body, body->GetMotion());
 }
 
 void VEQDynMotionSolverImpSC::TakeBackStep() {
-    for (std::size_t i = 0; i < physicals_.size(); ++i)
-        physicals_[i]->SetMotion(keptMotions_[i]);
+    for (const auto& [body, motion] : keptMotions_)
+        body->SetMotion(motion);
     for (const auto& tree : trees_)
         tree->TakeBack();
     currentContacts_.clear();

@@ -42,7 +42,7 @@ private:
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
     std::vector<VEQDynRRTree*> treesOfIsland_;
     BoundedForces boundedForces_;
-    std::vector<VEQDynPhysical::Motion> keptMotions_;    // of all bodies
-    VEQTYV3Vector gravity_;                              // that the trees were made for
-    std::vector<DofRelation> relations_, newRelations_;  // likewise
+    std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
+    VEQTYV3Vector gravity_;                                                        // that the trees were made for
+    std::vector<DofRelation> relations_, newRelations_;                            // likewise
 };
