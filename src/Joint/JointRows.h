@@ -48,6 +48,7 @@ public:
     const JointPose& GetPose() const { return pose_; }
     double GetStep() const { return step_; }
     bool IsForPositions() const { return purpose_ == ePositions; }
+    bool IsForVelocities() const { return purpose_ == eVelocities; }
     int GetNbRows() const { return count_; }
 
     /// Lets B hold on at another point than its anchor, such as where A's anchor stands on a curve of B.

@@ -190,7 +190,14 @@ VEQDynDofInfo VEQDynJoint::GetDofInfo(int i) const {
         ReportBadDof("GetDofInfo");
         return {};
     }
-    return owner.GetOwnDofInfo(i);
+    VEQDynDofInfo info = owner.GetOwnDofInfo(i);
+    if (owner.bodyA_ != bodyA_) {
+        const VEQTYVTransformation toA =
+            bodyA_->GetTransformationRef().Inverse() * owner.bodyA_->GetTransformationRef();
+        info.origin = toA * info.origin;
+        info.axis = toA * info.axis;
+    }
+    return info;
 }
 
 VEQDynDofInfo VEQDynJoint::GetOwnDofInfo(int /*i*/) const {

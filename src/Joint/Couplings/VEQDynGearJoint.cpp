@@ -49,9 +49,7 @@ VEQDynAxisCoupling::TiedDof VEQDynAxisCoupling::FindDof(int side, VEQDynJoint& j
     for (int i = 0; i < joint.GetNbDof(); ++i) {
         const VEQDynDofInfo info = joint.GetDofInfo(i);
         if (info.kind != kind) continue;
-        int local = i;
-        const VEQDynPhysical& body = joint.GetElementaryJointOfDof(local).GetBodyA();
-        const VEQTYV3Vector axis = way * (body.GetTransformationRef().GetMatrix() * info.axis);
+        const VEQTYV3Vector axis = way * (joint.GetBodyA().GetTransformationRef().GetMatrix() * info.axis);
         const double along = Dot(axis, own);
         if (std::abs(along) <= best) continue;
         best = std::abs(along);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 bool VEQDynUniversalJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                  double highSpeed) {
@@ -46,6 +47,7 @@ double VEQDynUniversalJoint::MeasureTwist() const {
 }
 
 void VEQDynUniversalJoint::AddRows(JointRows& rows) {
+    if (rows.IsForVelocities() && !(HasDirection(0) && HasDirection(1))) std::puts("Joint isn't valid");
     const JointPose& pose = rows.GetPose();
     rows.HoldPoint();
     if (!HasCross()) {

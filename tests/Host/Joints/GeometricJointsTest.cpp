@@ -496,6 +496,13 @@ TEST(GeometricJoint, PassesOnForcesOfTheHost) {
         asAWhole ? joint->SetActiveForces(load) : joint->SetDofActiveForce(1, 3.0);
         scene.Run(1.0);
         EXPECT_NEAR(scene.Velocity(body).Norm(), 1.5, 1e-6);
+        // The last degree of freedom is the turn about the line of B, as A sees it.
+        double origin[3], direction[3];
+        VEQDynDofKind kind = DOF_UNKNOW;
+        joint->GetDofInfo(4, origin, direction, &kind);
+        EXPECT_EQ(kind, DOF_ROTATE);
+        EXPECT_LT((Vector{direction[0], direction[1], direction[2]} - alongB).Norm(), 1e-9);
+        EXPECT_NEAR(origin[0], scene.Position(body).x, 1e-9);
     }
 }
 
