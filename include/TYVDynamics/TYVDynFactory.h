@@ -102,6 +102,8 @@ class TYVDynSphereSet;
 class TYVDynSpring;
 class TYVDynTorsionSpring;
 class TYVDynUniversalJoint;
+class TYVDynVehicle;
+class TYVDynWheel;
 class TYVDynWorld;
 class VEQDynExpressionManager;
 class VEQDynImplClass;
@@ -201,6 +203,9 @@ public:
                                              TYVDynInertia* inertia = nullptr, int* error = nullptr);
     virtual TYVDynInertia* CreateInertia(int* error = nullptr);
     virtual TYVDynCollidable* CreateCollidable(TYVDynShape* shape, int* error = nullptr);
+    /// Null without a body.
+    virtual TYVDynVehicle* CreateVehicle(TYVDynRigidBody* chassis, int* error = nullptr);
+    virtual TYVDynWheel* CreateWheel(TYVDynRigidBody* body, int* error = nullptr);
 
     /// Null, with a message, when the expression is null or has a variable that is bound to no object.
     virtual TYVDynExpression* CreateExpression(VEQKJExpression* expression);

@@ -73,6 +73,8 @@
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 #include <TYVDynamics/TYVDynToolsOp.h>
 #include <TYVDynamics/TYVDynUniversalJoint.h>
+#include <TYVDynamics/TYVDynVehicle.h>
+#include <TYVDynamics/TYVDynWheel.h>
 #include <TYVDynamics/TYVDynWorld.h>
 #include <TYVDynamics/VEQDynAssert.h>
 #include <TYVDynamics/VEQDynMutex.h>

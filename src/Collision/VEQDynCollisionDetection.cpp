@@ -178,6 +178,8 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         broadPhase_->GetPairs().ForEachPair([&](int i, int j) { AddPair(i, j, modelChanged); });
     }
     ComputePairs(modelChanged);
+    for (const auto& collidable : collidables_)
+        collidable->ChooseContacts(collisions_);
 }
 
 void VEQDynCollisionDetection::UpdateBounds() {
@@ -241,8 +243,9 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     if (!isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b))) return;
 
     pair.firstContact = static_cast<int>(worker.contacts.size());
+    double touchingGap = 0.0;
     const auto add = [&](VEQDynContactData& contact, const VEQDynContactLaw& law) {
-        if (!CorrectDepth(a, b, contact)) return;
+        if (!CorrectDepth(a, b, contact, touchingGap)) return;
         // Responses hold their rule, which other pairs may share and which one thread at a time may count.
         const bool isSimple = !law.rule && GetResponseType(law) == CollisionModelConstraint && worker.pool->HasRoom();
         if (isSimple) {
@@ -265,8 +268,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
 
     FindContacts(a, b, worker);
     TYVDynFactory& factory = solver_.GetFactory();
-    const double touchingGap =
-        std::max({ToImplDistance(factory, smallGap), a.GetContactTolerance(), b.GetContactTolerance()});
+    touchingGap = std::max({ToImplDistance(factory, smallGap), a.GetContactTolerance(), b.GetContactTolerance()});
     const bool isPerContact = IsCompound(a) || IsCompound(b);
     VEQDynContactLaw law;
     for (std::size_t k = 0; k < worker.found.size(); ++k) {
@@ -276,8 +278,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
         response.featureA = contact.elementA;
         response.featureB = contact.elementB;
         response.normal = contact.normal;
-        const double depth = ToImplDistance(factory, contact.depth);
-        response.depth = depth > -touchingGap ? std::max(depth, 0.0) : depth;
+        response.depth = ToImplDistance(factory, contact.depth);
         response.point = ToImplDistanceVector(factory, contact.point - contact.depth * contact.normal);  // on A
         add(response, law);
     }
@@ -302,15 +303,16 @@ void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable&
                                           const VEQTYV3Point* triangle) {
     VEQDynContactData contact = found;
     const VEQDynContactLaw law = VEQDynContactLaw::Find(a, contact.featureA, b, contact.featureB);
-    if (IsIgnored(law.type) || !CorrectDepth(a, b, contact)) return;
+    if (IsIgnored(law.type) || !CorrectDepth(a, b, contact, 0.0)) return;
     VEQDynRef<VEQDynCollision> response = NewResponse(a, b, contact, law, *workers_.front());
     if (response && triangle) response->SetTriangle(triangle);
     AddResponse(std::move(response));
 }
 
-/// Wheels touch by another radius than that of their shape. False when they then do not touch.
+/// Across a small gap bodies count as touching. Wheels feel exactly where the ground is, and may touch by another
+/// radius than that of their shape. False when they then do not touch.
 bool VEQDynCollisionDetection::CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b,
-                                            VEQDynContactData& contact) const {
+                                            VEQDynContactData& contact, double touchingGap) const {
     bool isCorrected = false, isKept = false;
     for (const auto& [collidable, feature] : {std::pair(&a, contact.featureA), std::pair(&b, contact.featureB)}) {
         double correction = 0.0;
@@ -318,7 +320,9 @@ bool VEQDynCollisionDetection::CorrectDepth(const VEQDynCollidable& a, const VEQ
         contact.depth -= ToImplDistance(solver_.GetFactory(), correction);
         isCorrected = true;
     }
-    return !isCorrected || isKept || contact.depth >= 0.0;
+    if (isCorrected) return isKept || contact.depth >= 0.0;
+    if (contact.depth > -touchingGap) contact.depth = std::max(contact.depth, 0.0);
+    return true;
 }
 
 /// By impact, by restitution, or as a constraint.

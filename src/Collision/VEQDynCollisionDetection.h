@@ -63,7 +63,8 @@ private:
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker) const;
     void FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b, Worker& worker) const;
-    bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact) const;
+    bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
+                      double touchingGap) const;
     TYVDynCollisionModelType GetResponseType(const VEQDynContactLaw& law) const;
     VEQDynRef<VEQDynCollision> NewResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                                            const VEQDynContactLaw& law, Worker& worker) const;

@@ -64,7 +64,7 @@ bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, 
         std::optional<VEQDynRayHit> hit;
         const double tolerance = GetRayTolerance(*ground.shape, ray.origin);
         const TYVDynHRESULT result = CastRay(*ground.shape, {ray.origin, direction}, tolerance, hit);
-        if (result != TYVDynSuccess || !hit || hit->distance > ray.length) continue;
+        if (result != TYVDynSuccess || !hit || hit->distance > ray.length + ray.reach) continue;
         touches = true;
         if (!contacts) return true;
         VEQDynCDContact contact;

@@ -88,6 +88,8 @@ public:
     /// Last word on a contact that the detector found.
     virtual bool AcceptContact(const VEQDynCollision& /*contact*/) { return true; }
     virtual bool IsContactReductionAllowed() const { return true; }
+    /// Takes out of all contacts of a pass those that the collidable does not want: a wheel keeps one.
+    virtual void ChooseContacts(std::vector<VEQDynRef<VEQDynCollision>>& /*contacts*/) {}
     /// Contact of a small sphere given in world coordinates (particles of soft bodies).
     bool ComputeSphereContact(const VEQTYV3Point& center, double radius, VEQTYV3Vector& normal, double& depth,
                               bool outside) const;

@@ -118,11 +118,13 @@ void VEQDynCollision::SetTriangle(const VEQTYV3Point* vertices) {
     std::copy_n(vertices, 3, triangle_->vertices);
 }
 
-void VEQDynCollision::SetAnisotropicFriction(const VEQTYV3Vector& direction, double bound1, double bound2) {
+void VEQDynCollision::SetAnisotropicFriction(const VEQTYV3Vector& direction, double bound1, double bound2,
+                                             double softness2) {
     friction1_ = direction;
     anisotropic_ = true;
     anisotropicBounds_[0] = bound1;
     anisotropicBounds_[1] = bound2;
+    anisotropicSoftness_ = softness2;
 }
 
 // Frame and rows
@@ -228,10 +230,11 @@ void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows)
         }
         return;
     }
-    const bool limitedByNormal = rows_ == (eNormal | eFriction1 | eFriction2);
+    const bool limitedByNormal = rows_ == (eNormal | eFriction1 | eFriction2) && !anisotropic_;
     if (rows_ & eFriction1) addFriction(friction1_, 0.0, GetFrictionForceBound(0, friction), limitedByNormal ? -1 : 0);
     if (rows_ & eFriction2) {
         addFriction(Cross(friction1_, n), 0.0, GetFrictionForceBound(1, friction), limitedByNormal ? -2 : 0);
+        rows[-1].softness = anisotropicSoftness_;
     }
 }
 

@@ -107,8 +107,11 @@ public:
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
     VEQTYV3Vector GetBodyPointVelocity(int body) const;
 
-    /// Friction with a direction and force bounds of its own (tyres).
-    void SetAnisotropicFriction(const VEQTYV3Vector& direction, double bound1, double bound2);
+    /// How deep the bodies are taken to have sunk in, when something between them gives way.
+    void SetDepth(double depth) { contact_.depth = depth; }
+    /// Friction with a direction and force bounds of its own (tyres); call `UpdateContact` afterwards.
+    /// Across the direction the surfaces may creep: by the softness times their friction force.
+    void SetAnisotropicFriction(const VEQTYV3Vector& direction, double bound1, double bound2, double softness2 = 0.0);
     void SetMotorsIgnored(bool ignored) { motorsIgnored_ = ignored; }
 
     /// Order by index of A, index of B, feature on A, feature on B: negative, 0 or positive.
@@ -138,6 +141,7 @@ private:
     VEQTYV3Vector sliding_;
     double multipliers_[3] = {};
     double anisotropicBounds_[2] = {};
+    double anisotropicSoftness_ = 0.0;
     VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
     std::unique_ptr<Triangle> triangle_;
     bool anisotropic_ = false;

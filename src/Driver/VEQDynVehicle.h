@@ -1,0 +1,65 @@
+#pragma once
+
+#include <vector>
+
+#include "Driver/VEQDynWheel.h"
+#include "Shapes/VEQDynCompound.h"
+
+class TYVDynFactory;
+
+/// Chassis on wheels, moved by the motion solver as one rigid body. Its shape is a compound: the chassis, then the
+/// wheels, each with the ray by which it looks for the ground.
+///
+/// The contacts of the wheels carry the body and hold it sideways; along the wheels' direction they let it roll. The
+/// springs of the suspension move the body over its wheels, which stay where they touch the ground: they act on a unit
+/// of mass, and their load counts fifty times, so the body sinks in by fifty times the gravity over the stiffness.
+///
+/// Chassis and wheel bodies of the host show where the parts are; they are no bodies of the simulation themselves.
+class VEQDynVehicle final : public VEQDynPhysical {
+public:
+    explicit VEQDynVehicle(VEQMemAllocator& allocator) : VEQDynPhysical(allocator, nullptr, nullptr) {}
+
+    VEQDynPhysical* GetChassis() const { return chassis_.Get(); }
+    void SetChassisBody(VEQDynPhysical& chassis) { chassis_ = VEQDynPublicRef<VEQDynPhysical>(&chassis); }
+    /// With more than four wheels no wheel acts.
+    void AddWheel(VEQDynWheel& wheel) { wheels_.push_back({VEQDynPublicRef<VEQDynWheel>(&wheel)}); }
+    int GetNbWheels() const { return static_cast<int>(wheels_.size()); }
+    VEQDynWheel* GetWheel(int i) const { return i >= 0 && i < GetNbWheels() ? At(i).wheel.Get() : nullptr; }
+
+    /// Builds shape and inertia from the bodies of chassis and wheels, and keeps where these stand to each other.
+    void Initialize(TYVDynFactory& factory);
+
+    /// In the last step.
+    int GetNbWheelsInContact() const { return nbWheelsInContact_; }
+    /// A locked vehicle does not move on its springs.
+    void SetTransformationLocked(bool isLocked) { isLocked_ = isLocked; }
+
+    void SetPosition(double x, double y, double z) override;
+    bool GetPartContactParameters(double& distance, bool& keep, int feature) const override;
+    bool IsContactReductionAllowed() const override { return false; }
+    /// One contact for each wheel, the deepest, with the friction of the tyre.
+    void ChooseContacts(std::vector<VEQDynRef<VEQDynCollision>>& contacts) override;
+    void UpdateForces(double step) override;
+    void Advance(double step) override;
+
+private:
+    struct Mounted {
+        VEQDynPublicRef<VEQDynWheel> wheel;
+        int part = -1;  // of the vehicle's shape; −1 for a wheel without a shape
+    };
+
+    ~VEQDynVehicle() override = default;
+
+    const Mounted& At(int i) const { return wheels_[static_cast<std::size_t>(i)]; }
+    VEQDynCompound* GetCompound() const;
+    VEQDynWheel* FindWheel(int feature) const;
+    VEQDynWheel* FindWheel(const VEQDynCollision& contact) const;
+    bool Touch(VEQDynWheel& wheel, VEQDynCollision& contact) const;
+    void MoveOnSprings(double step);
+    void PlaceWheels();
+
+    VEQDynPublicRef<VEQDynPhysical> chassis_;
+    std::vector<Mounted> wheels_;
+    int nbWheelsInContact_ = 0;
+    bool isLocked_ = false;
+};

@@ -1,0 +1,149 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "tests/Host/Scene.h"
+
+namespace {
+
+constexpr double wheelRadius = 0.3;
+constexpr double sag = 50 * 9.81 / 4000;  // of the springs
+
+/// Car of 1,000 kg that drives along +x, with the wheels at its corners; metres, as in the scene.
+struct Car {
+    static constexpr double wheelbase = 2.6;
+
+    Car(Scene& scene, const Scene::Setup& setup, const Vector& at) : metre(setup.metre), kilogram(setup.kilogram) {
+        TYVDynFactory& factory = scene.Factory();
+        const auto makeBody = [&](TYVDynShape* shape, double mass, const Vector& moments, const Vector& p) {
+            TYVDynInertia* inertia = scene.Keep(factory.CreateInertia());
+            const double unit = kilogram * metre * metre;
+            const double hostMoments[] = {unit * moments.x, unit * moments.y, unit * moments.z}, axes[] = {0, 0, 0, 1};
+            inertia->SetMass(kilogram * mass);
+            inertia->SetPrincipalInertia(hostMoments, axes);
+            TYVDynRigidBody* body = scene.Keep(factory.CreateRigidBody(scene.Keep(shape), scene.material, inertia));
+            body->SetPosition(metre * p.x, metre * p.y, metre * p.z);
+            return body;
+        };
+        TYVDynRigidBody* chassis =
+            makeBody(factory.CreateBox(2 * metre, 0.8 * metre, 0.2 * metre), 1000, {300, 1400, 1500}, at);
+        vehicle = scene.Keep(factory.CreateVehicle(chassis));
+        for (int i = 0; i < 4; ++i) {
+            const Vector place{(i < 2 ? 0.5 : -0.5) * wheelbase, i % 2 == 0 ? 0.9 : -0.9, -0.2};
+            TYVDynRigidBody* body = makeBody(factory.CreateSphere(wheelRadius * metre), 20, {1, 1, 1}, at + place);
+            wheels[i] = scene.Keep(factory.CreateWheel(body));
+            wheels[i]->SetAttachmentPoint(metre * place.x, metre * place.y, metre * place.z);
+            wheels[i]->SetAxle(0, 1, 0, 1);
+            wheels[i]->SetRadius(wheelRadius * metre);
+            const double origin[] = {0, 0, 0}, down[] = {0, 0, -1};
+            wheels[i]->SetRay(origin, down);
+            vehicle->AddWheel(wheels[i]);
+        }
+        vehicle->Initialize(scene.solver);
+        scene.solver->AddPhysical(vehicle);
+    }
+
+    Vector GetPosition(const TYVDynPhysical* body) const {
+        Vector p;
+        body->GetPosition(p.x, p.y, p.z);
+        return (1 / metre) * p;
+    }
+    Vector GetPosition() const { return GetPosition(vehicle); }
+    double GetSpeed() const {
+        Vector v;
+        vehicle->GetLinearVelocity(v.x, v.y, v.z);
+        return v.Norm() / metre;
+    }
+    void Drive(double torque) {
+        for (TYVDynWheel* wheel : wheels)
+            wheel->SetDriveTorque(kilogram * metre * metre * torque / 4);
+    }
+    void Brake(double torque) {
+        for (TYVDynWheel* wheel : wheels)
+            wheel->SetBrakeTorque(kilogram * metre * metre * torque / 4);
+    }
+    void Steer(double angle) {
+        wheels[0]->SetSteeringAngle(angle);
+        wheels[1]->SetSteeringAngle(angle);
+    }
+
+    double metre, kilogram;
+    TYVDynVehicle* vehicle;
+    TYVDynWheel* wheels[4];
+};
+
+class Vehicle : public testing::TestWithParam<Scene::Setup> {};
+
+TEST_P(Vehicle, StandsAcceleratesAndBrakes) {
+    Scene scene(GetParam());
+    scene.Floor();
+    Car car(scene, GetParam(), {0, 0, 0.5});
+    scene.Run(3);
+    EXPECT_NEAR(car.GetPosition().z, 0.5 - sag, 1e-3);
+    EXPECT_LT(car.GetSpeed(), 1e-3);
+
+    car.Drive(600);  // 2 m/s²
+    scene.Run(3);
+    EXPECT_NEAR(car.GetSpeed(), 6, 0.05);
+    EXPECT_NEAR(car.GetPosition().x, 9, 0.1);
+    EXPECT_NEAR(car.GetPosition().y, 0, 1e-3);
+    for (const TYVDynWheel* wheel : car.wheels) {
+        EXPECT_TRUE(wheel->IsInContact());
+        EXPECT_FALSE(wheel->IsSliding());
+        EXPECT_NEAR(wheel->GetAngularSpeed(), 6 / wheelRadius, 0.2);
+        EXPECT_NEAR(car.GetPosition(wheel->GetBody()).z, wheelRadius, 1e-3);
+    }
+
+    car.Drive(0);
+    car.Brake(900);  // 3 m/s², less below 1 m/s
+    scene.Run(4);
+    EXPECT_NEAR(car.GetPosition().x, 9 + 35 / 6.0 + 1 / 3.0, 0.1);
+    EXPECT_LT(car.GetSpeed(), 0.01);
+}
+
+INSTANTIATE_TEST_SUITE_P(Units, Vehicle,
+                         testing::Values(Scene::Setup{}, Scene::Setup{.step = 0.002}, Scene::Setup{.metre = 1000},
+                                         Scene::Setup{.scaleDistance = 10}));
+
+TEST(VehicleOnTheRoad, FollowsItsFrontWheelsThroughACurve) {
+    Scene scene;
+    scene.Floor();
+    Car car(scene, {}, {0, 0, 0.5});
+    car.Drive(600);
+    scene.Run(2);
+    car.Drive(0);
+    car.Steer(0.1);
+    scene.Run(1);
+    for (int i = 0; i < 10; ++i) {
+        scene.Run(0.5);
+        Vector w;
+        car.vehicle->GetAngularVelocity(w.x, w.y, w.z);
+        EXPECT_NEAR(w.z, car.GetSpeed() * std::tan(0.1) / Car::wheelbase, 0.005);
+        EXPECT_GT(car.GetSpeed(), 3.5);
+    }
+}
+
+TEST(VehicleOnTheRoad, ClimbsARampOnAnyGround) {
+    const auto height = [](double x, double) { return std::clamp(0.2 * (x - 6), 0.0, 1.0); };
+    for (const bool isMesh : {false, true}) {
+        SCOPED_TRACE(isMesh ? "mesh" : "height field");
+        Scene scene;
+        if (isMesh) {
+            std::vector<double> vertices;
+            for (const double x : {-40.0, 6.0, 11.0, 40.0})
+                vertices.insert(vertices.end(), {x, -40, height(x, 0), x, 40, height(x, 0)});
+            scene.Surface(vertices, {0, 2, 3, 0, 3, 1, 2, 4, 5, 2, 5, 3, 4, 6, 7, 4, 7, 5});
+        } else {
+            scene.Terrain(40, 81, height);
+        }
+        Car car(scene, {}, {0, 0, 0.5});
+        car.Drive(600);
+        scene.Run(3);
+        EXPECT_NEAR(car.GetPosition().z, height(car.GetPosition().x, 0) + 0.5 - sag, 0.05);
+        scene.Run(3);
+        EXPECT_GT(car.GetPosition().x, 15);
+        EXPECT_NEAR(car.GetPosition().z, 1.5 - sag, 1e-3);
+    }
+}
+
+}  // namespace
