@@ -67,6 +67,7 @@ class TYVDynPlanarJoint;
 class TYVDynPlane;
 class TYVDynPlaneCylinderTangencyJoint;
 class TYVDynPlaneLineDistanceJoint;
+class TYVDynPlaneSkinTangencyJoint;
 class TYVDynPointCircleCoincidenceJoint2D;
 class TYVDynPointCircleCoincidenceJoint;
 class TYVDynPointConeCoincidenceJoint;
@@ -258,6 +259,7 @@ public:
     virtual TYVDynSlideCurveJoint2D* CreateSlideCurveJoint2D(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynSlideCurveOnCurveJoint* CreateSlideCurveOnCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointSkinJoint* CreatePointSkinJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynPlaneSkinTangencyJoint* CreatePlaneSkinTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
     // Geometric joints: A and B carry one element each
 

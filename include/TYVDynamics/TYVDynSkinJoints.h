@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynCurveJoints.h>
 #include <TYVDynamics/TYVDynSkinInterface.h>
 
+class VEQDynPlaneSkinTangencyJoint;
 class VEQDynPointSkinJoint;
 class VEQDynSkinJoint;
 
@@ -35,4 +36,19 @@ public:
     virtual void SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
     virtual void GetAnchorPoint(double& x, double& y, double& z) const;
     virtual VEQDynPointSkinJoint& GetTYVDynPointSkinJointImpl() const;
+};
+
+/// A plane of A stays tangent to the surface, wherever they touch: it may roll, slide and spin on it.
+class TYVDynPlaneSkinTangencyJoint final : public TYVDynSkinJoint {
+public:
+    using Implementation = VEQDynPlaneSkinTangencyJoint;
+    TYVDynPlaneSkinTangencyJoint(VEQDynPlaneSkinTangencyJoint& implementation, TYVDynFactory& factory);
+
+    /// A point of the plane.
+    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
+    virtual void GetFirstPoint(double& x, double& y, double& z) const;
+    /// In the world, as A stands now; the y axis of A at first. The getter answers what was set.
+    virtual void SetNormal(double x, double y, double z);
+    virtual void GetNormal(double& x, double& y, double& z) const;
+    virtual VEQDynPlaneSkinTangencyJoint& GetTYVDynPlaneSkinTangencyJointImpl() const;
 };

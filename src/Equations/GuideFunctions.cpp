@@ -20,17 +20,23 @@ struct Guided {
     auto Key() const { return std::tuple(static_cast<const void*>(guide), version); }
 };
 
+/// Guides give no third derivatives: differences of fourth order take their place.
+template <class FunctionAt>
+auto DifferentiateByDifferences(const FunctionAt& at) {
+    constexpr double h = 1e-3;
+    return 2.0 / 3.0 / h * (at(h) - at(-h)) - 1.0 / 12.0 / h * (at(2.0 * h) - at(-2.0 * h));
+}
+
 struct GuideSlopeRates : Rule<eCurveEvaluator, Matrix3x3, Vector3, Vector3>, Guided {
     using Guided::Guided;
     VEQTYV3x3Matrix Value(const VEQTYV3Vector& point, const VEQTYV3Vector& velocity) const {
         return guide->ComputeSlopeRates(point, velocity);
     }
-    /// Guides give no third derivatives: central differences take their place.
     Ptr<Matrix3x3> Derivative(const Ptr<Matrix3x3>&, const Ptr<Vector3>& point, const Ptr<Vector3>& velocity,
                               const Ptr<Vector3>& dPoint, const Ptr<Vector3>& dVelocity) const {
-        constexpr double h = 1e-5;
-        const auto at = [&](const Ptr<Vector3>& p, const Ptr<Vector3>& v) { return CreateOperatorNode(*this, p, v); };
-        return 0.5 / h * (at(point + h * dPoint, velocity) - at(point - h * dPoint, velocity)) + at(point, dVelocity);
+        return DifferentiateByDifferences(
+                   [&](double h) { return CreateOperatorNode(*this, point + h * dPoint, velocity); }) +
+               CreateOperatorNode(*this, point, dVelocity);
     }
 };
 
@@ -61,8 +67,7 @@ struct CurvePoint : Rule<eCurveEvaluator, Vector3, VEQDynRealFunction> {
     Ptr<Vector3> Derivative(const Ptr<Vector3>&, const Ptr<VEQDynRealFunction>& t,
                             const Ptr<VEQDynRealFunction>& dt) const {
         if (order < 3) return dt * CreateOperatorNode(CurvePoint(*curve, order + 1), t);
-        constexpr double h = 1e-5;
-        return 0.5 / h * dt * (CreateOperatorNode(*this, t + h) - CreateOperatorNode(*this, t - h));
+        return dt * DifferentiateByDifferences([&](double h) { return CreateOperatorNode(*this, t + h); });
     }
 };
 
@@ -74,6 +79,10 @@ using Vector = VEQDynFunctionPtr<VEQDynVector3Function>;
 
 Vector GuideErrors(const PointGuide& guide, const Vector& point) {
     return CreateOperatorNode(Operation::GuideErrors(guide), point);
+}
+
+Vector GuideSlope(const PointGuide& guide, const Vector& point) {
+    return CreateOperatorNode(Operation::GuideSlopes(guide), point)->GetLine(0);
 }
 
 Vector GuideAccelerations(const PointGuide& guide, const Vector& point, const Vector& velocity,

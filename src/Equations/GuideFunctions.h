@@ -9,7 +9,10 @@ class PointGuide;
 /// function.
 VEQDynFunctionPtr<VEQDynVector3Function> GuideErrors(const PointGuide& guide,
                                                      const VEQDynFunctionPtr<VEQDynVector3Function>& point);
-/// Their second derivatives by time, for a point with this velocity and acceleration.
+/// Derivative of the first error by the point's coordinates: the normal of a surface.
+VEQDynFunctionPtr<VEQDynVector3Function> GuideSlope(const PointGuide& guide,
+                                                    const VEQDynFunctionPtr<VEQDynVector3Function>& point);
+/// Second derivatives of the errors by time, for a point with this velocity and acceleration.
 VEQDynFunctionPtr<VEQDynVector3Function> GuideAccelerations(
     const PointGuide& guide, const VEQDynFunctionPtr<VEQDynVector3Function>& point,
     const VEQDynFunctionPtr<VEQDynVector3Function>& velocity,

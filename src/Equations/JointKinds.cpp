@@ -98,6 +98,13 @@ JointKind DescribeConeJoint(const VEQDynConeJoint& joint) {
     return kind;
 }
 
+JointKind DescribePlaneOnSkin(const VEQDynPlaneSkinTangencyJoint& joint) {
+    const SkinFollower& follower = joint.GetFollower();
+    JointKind kind{{eSlideY, eSlideZ, eTurnX, eOffSkin}, {}, {1, 2, 0, 3, 4}};
+    kind.skin = {&follower, follower.GetVersion(), joint.GetFrameBPlacement(), joint.GetTangentPlane()};
+    return kind;
+}
+
 JointKind DescribeRigidJoint(const VEQDynRigidJoint& joint) {
     JointKind kind;
     if (joint.LocksTranslation()) {
@@ -155,6 +162,10 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
             return true;
         case ePointSkin:
             kind = DescribeGuidedPoint(static_cast<const VEQDynSkinJoint&>(joint).GetFollower());
+            return true;
+        case ePlaneSkinTangency:
+            if (!static_cast<const VEQDynSkinJoint&>(joint).GetSkin()) return false;
+            kind = DescribePlaneOnSkin(static_cast<const VEQDynPlaneSkinTangencyJoint&>(joint));
             return true;
         case eSlideCurve:
         case eSlideCurve2D:
@@ -243,23 +254,49 @@ JointMotion TurnFreely(VEQDynFunctionFactory& factory, bool isReversed, const Va
     return motion;
 }
 
+/// Motion of a frame that is given by its axes and origin as functions of some coordinates.
+JointMotion MoveFrame(const PlacementPtr& carrier, const VectorPtr (&axes)[3], const VectorPtr& origin,
+                      const VariablePtr* positions, const VariablePtr* rates, int nbCoordinates) {
+    const auto& [x, y, z] = axes;
+    JointMotion motion{carrier * Placement(Matrix(x, y, z), origin), {}, nullptr, nullptr};
+    for (int i = 0; i < nbCoordinates; ++i) {
+        const VectorPtr turnOfX = x->Differentiate(positions[i]), way = origin->Differentiate(positions[i]);
+        const VectorPtr turn = Vector3(z * y->Differentiate(positions[i]), -(z * turnOfX), y * turnOfX);
+        motion.axes.push_back(SpatialVector(turn, Vector3(x * way, y * way, z * way), eMotion));
+        const SpatialPtr velocity = rates[i] * motion.axes.back();
+        motion.velocity = i == 0 ? velocity : motion.velocity + velocity;
+    }
+    for (int i = 0; i < nbCoordinates; ++i) {
+        const SpatialPtr change = rates[i] * motion.velocity->Differentiate(positions[i]);
+        motion.bias = i == 0 ? change : motion.bias + change;
+    }
+    return motion;
+}
+
 /// Along a curve, from the frame that carries it to the one that goes along.
-JointMotion FollowCurve(VEQDynFunctionFactory& factory, const JointKind::Curve& curve, const VariablePtr& parameter,
-                        const VariablePtr& rate) {
-    const VectorPtr derivative =
-        static_cast<double>(curve.follower->GetForwards()) * CurvePoint(*curve.follower, RealPtr(parameter), 1);
-    const VectorPtr x = Normalized(derivative), y = Normalized(Constant(factory, curve.follower->GetUpperSide()) ^ x),
-                    z = x ^ y;
-    const RealPtr turnZ = y * x->Differentiate(parameter), turnY = -(z * x->Differentiate(parameter)),
-                  turnX = z * y->Differentiate(parameter), none = Constant(factory, 0.0);
-    const SpatialPtr axis =
-        SpatialVector(Vector3(turnX, turnY, turnZ),
-                      Vector3(curve.follower->GetForwards() * derivative->GetNorm(), none, none), eMotion);
-    const PlacementPtr onBody = Placement(Matrix(x, y, z), CurvePoint(*curve.follower, RealPtr(parameter)));
-    return {Constant(factory, curve.frame.Inverse()) * onBody,
-            {axis},
-            rate * axis,
-            (rate * rate) * axis->Differentiate(parameter)};
+JointMotion FollowCurve(VEQDynFunctionFactory& factory, const JointKind::Curve& curve, const VariablePtr* parameter,
+                        const VariablePtr* rate) {
+    const CurveFollower& follower = *curve.follower;
+    const VectorPtr forwards =
+        static_cast<double>(follower.GetForwards()) * CurvePoint(follower, RealPtr(*parameter), 1);
+    const VectorPtr x = Normalized(forwards), y = Normalized(Constant(factory, follower.GetUpperSide()) ^ x);
+    return MoveFrame(Constant(factory, curve.frame.Inverse()), {x, y, x ^ y}, CurvePoint(follower, RealPtr(*parameter)),
+                     parameter, rate, 1);
+}
+
+JointMotion FollowSkin(VEQDynFunctionFactory& factory, const JointKind::Skin& skin, const VariablePtr* positions,
+                       const VariablePtr* rates) {
+    const TangentPlane& plane = skin.plane;
+    const VectorPtr along = Constant(factory, plane.along);
+    const VectorPtr inPlane =
+        Constant(factory, VEQTYV3Vector(plane.origin)) +
+        (RealPtr(positions[0]) - plane.a) * Constant(factory, plane.unit * plane.along) +
+        (RealPtr(positions[1]) - plane.b) * Constant(factory, plane.unit * Cross(plane.normal, plane.along));
+    const VectorPtr normal = GuideSlope(*skin.follower, inPlane);
+    const bool looksAway = Dot(skin.follower->ComputeSlopes(plane.origin).GetRow(0), plane.normal) < 0.0;
+    const VectorPtr x = looksAway ? -normal : normal, y = Normalized(along - (along * x) * x);
+    return MoveFrame(Constant(factory, skin.frame.Inverse()), {x, y, x ^ y},
+                     inPlane - GuideErrors(*skin.follower, inPlane)[0] * normal, positions, rates, 2);
 }
 
 /// The same motion as the moving frame sees it.
@@ -293,8 +330,11 @@ JointMotion BuildJointMotion(VEQDynFunctionFactory& factory, const JointKind& ki
     auto curve = kind.curves.begin();
     for (const JointStep step : kind.steps) {
         if (step == eOntoCurve || step == eOffCurve) {
-            const JointMotion motion = FollowCurve(factory, *curve++, *positions, *rates);
+            const JointMotion motion = FollowCurve(factory, *curve++, positions, rates);
             motions.push_back(isReversed == (step == eOffCurve) ? motion : Reverse(motion));
+        } else if (step == eOffSkin) {
+            const JointMotion motion = FollowSkin(factory, kind.skin, positions, rates);
+            motions.push_back(isReversed ? motion : Reverse(motion));
         } else {
             motions.push_back(step == eTurnFreely ? TurnFreely(factory, isReversed, positions, rates)
                                                   : MoveAlongAxis(factory, step, isReversed, *positions, *rates));

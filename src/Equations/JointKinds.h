@@ -5,6 +5,7 @@
 #include "FunctionGraph/VEQDynFunctionFactory.h"
 #include "FunctionGraph/Values/VEQDynPlacementFunction.h"
 #include "FunctionGraph/Values/VEQDynSpatialVectorFunction.h"
+#include "Joint/Curves/SkinFollower.h"
 
 class CurveFollower;
 class PointGuide;
@@ -13,7 +14,7 @@ class VEQDynJoint;
 // The table of joints: what each kind allows, and what it holds. A new kind is a line in `DescribeJoint`.
 
 /// Elementary motion of a joint: a slide along or a turn about an axis of the frame that has been reached, or a turn
-/// about its origin in any direction, or the way onto a curve or off it, whose frame turns with its tangent.
+/// about its origin in any direction, or the way onto a curve or a surface or off it, whose frame turns with them.
 enum class JointStep : char {
     eSlideX,
     eSlideY,
@@ -23,14 +24,15 @@ enum class JointStep : char {
     eTurnZ,
     eTurnFreely,
     eOntoCurve,  // that body A carries
-    eOffCurve    // that body B carries
+    eOffCurve,   // that body B carries
+    eOffSkin     // likewise; the frame's x axis is the normal
 };
 
 inline int GetNbPositions(JointStep step) {
-    return step == JointStep::eTurnFreely ? 4 : 1;  // a quaternion
+    return step == JointStep::eTurnFreely ? 4 : step == JointStep::eOffSkin ? 2 : 1;  // a quaternion has 4
 }
 inline int GetNbVelocities(JointStep step) {
-    return step == JointStep::eTurnFreely ? 3 : 1;
+    return step == JointStep::eTurnFreely ? 3 : step == JointStep::eOffSkin ? 2 : 1;
 }
 
 /// Something that a joint holds, as a function of frame B's placement in frame A that is 0.
@@ -59,6 +61,15 @@ struct JointKind {
         VEQTYVTransformation frame;  // of the joint on the body that carries the curve
     };
     std::vector<Curve> curves{};  // of the steps that have one
+    struct Skin {
+        const SkinFollower* follower = nullptr;
+        int version = 0;
+        VEQTYVTransformation frame;
+        TangentPlane plane;
+    };
+    Skin skin{};
+
+    bool HasGuidedSteps() const { return !curves.empty() || skin.follower; }
 };
 
 /// What a joint allows and holds at the moment; false when it has no place in joint coordinates.

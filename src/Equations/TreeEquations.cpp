@@ -3,6 +3,7 @@
 #include "Equations/AppliedLoads.h"
 #include "Equations/GuideFunctions.h"
 #include "Joint/Curves/CurveFollower.h"
+#include "Joint/Curves/SkinFollower.h"
 #include "Joint/VEQDynJoint.h"
 
 namespace {
@@ -89,6 +90,8 @@ bool TreeEquations::IsUpToDate() const {
             !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
             !(GetInertiaInFrame(part, frame) == links_[i].inertia))
             return false;
+        const JointKind::Skin& skin = links_[i].kind.skin;
+        if (skin.follower && skin.follower->GetVersion() != skin.version) return false;
         for (const JointKind::Curve& curve : links_[i].kind.curves) {
             if (curve.follower->GetVersion() != curve.version) return false;
         }
@@ -323,7 +326,7 @@ int TreeEquations::FindDof(const VEQDynJoint& joint, int dof, bool position) con
         for (const JointStep step : kind.steps) {
             for (int k = 0; k < ::GetNbVelocities(step); ++k, ++number) {
                 const int own = kind.dofs.empty() ? static_cast<int>(number) : kind.dofs[number];
-                if (own == dof) return !position ? at + k : step == JointStep::eTurnFreely ? -1 : at;
+                if (own == dof) return !position ? at + k : step == JointStep::eTurnFreely ? -1 : at + k;
             }
             at += position ? ::GetNbPositions(step) : ::GetNbVelocities(step);
         }

@@ -116,7 +116,7 @@ private:
 
     void CloseLoop(VEQDynJoint& joint) {
         JointKind kind;
-        if (!joint.IsDecomposed() && !coupled_.contains(&joint) && DescribeJoint(joint, kind) && kind.curves.empty()) {
+        if (!joint.IsDecomposed() && !coupled_.contains(&joint) && DescribeJoint(joint, kind) && !kind.HasGuidedSteps()) {
             tree.loops.push_back({&joint, places_[&joint.GetBodyA()], places_[&joint.GetBodyB()]});
             return;
         }

@@ -118,13 +118,25 @@ TEST(TreeEquations, AgreeWithCentralDifferencesOnCurves) {
 
 TEST(TreeEquations, AgreeWithCentralDifferencesOnSkins) {
     HostSphere sphere(1.5);
-    for (int nbHinges = 0; nbHinges < 3; ++nbHinges) {
-        SCOPED_TRACE(testing::Message() << "hinges " << nbHinges);
+    for (int i = 0; i < 12; ++i) {
+        const int nbHinges = i % 3;
+        const bool isPlane = i < 6, swapped = i % 2 != 0;
+        SCOPED_TRACE(testing::Message() << "hinges " << nbHinges << ", plane " << isPlane << ", exchanged " << swapped);
         Mechanism m;
-        for (int i = 0; i < nbHinges; ++i)
-            m.AddJoint(m.Factory()->CreateHingeJoint(m.bodies[2 * i], m.bodies[2 * i + 1]), 2 * i);
-        TYVDynPointSkinJoint* joint = m.Factory()->CreatePointSkinJoint(m.bodies[1], m.bodies[2]);
-        joint->SetAnchorPoint(0.8, 0.9, 0.9);
+        for (int k = 0; k < nbHinges; ++k)
+            m.AddJoint(m.Factory()->CreateHingeJoint(m.bodies[2 * k], m.bodies[2 * k + 1]), 2 * k);
+        TYVDynRigidBody *a = m.bodies[swapped ? 2 : 1], *b = m.bodies[swapped ? 1 : 2];
+        TYVDynSkinJoint* joint = nullptr;
+        if (isPlane) {
+            TYVDynPlaneSkinTangencyJoint* tangency = m.Factory()->CreatePlaneSkinTangencyJoint(a, b);
+            tangency->SetFirstPoint(0.8, 0.9, 0.9);
+            tangency->SetNormal(0.8, 0.9, 0.9);
+            joint = tangency;
+        } else {
+            TYVDynPointSkinJoint* point = m.Factory()->CreatePointSkinJoint(a, b);
+            point->SetAnchorPoint(0.8, 0.9, 0.9);
+            joint = point;
+        }
         joint->SetSkin(&sphere, nullptr);
         m.solver->AddJoint(m.Keep(joint));
         m.Check();

@@ -46,3 +46,34 @@ void TYVDynPointSkinJoint::SetAnchorPoint(double x, double y, double z, TYVDynPh
 void TYVDynPointSkinJoint::GetAnchorPoint(double& x, double& y, double& z) const {
     WriteVector(FromImplPosition(*GetTYVDynFactory(), GetTYVDynJointImpl().GetAnchorPoint()), x, y, z);
 }
+
+// A plane on a surface
+
+TYVDynPlaneSkinTangencyJoint* TYVDynFactory::CreatePlaneSkinTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynPlaneSkinTangencyJoint>(
+        MakeJoint<VEQDynPlaneSkinTangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynPlaneSkinTangencyJoint::TYVDynPlaneSkinTangencyJoint(VEQDynPlaneSkinTangencyJoint& implementation,
+                                                           TYVDynFactory& factory)
+    : TYVDynSkinJoint(implementation, factory) {}
+
+VEQDynPlaneSkinTangencyJoint& TYVDynPlaneSkinTangencyJoint::GetTYVDynPlaneSkinTangencyJointImpl() const {
+    return static_cast<VEQDynPlaneSkinTangencyJoint&>(*GetImplementation());
+}
+
+void TYVDynPlaneSkinTangencyJoint::SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    GetTYVDynJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
+}
+
+void TYVDynPlaneSkinTangencyJoint::GetFirstPoint(double& x, double& y, double& z) const {
+    WriteVector(FromImplPosition(*GetTYVDynFactory(), GetTYVDynJointImpl().GetAnchorPoint()), x, y, z);
+}
+
+void TYVDynPlaneSkinTangencyJoint::SetNormal(double x, double y, double z) {
+    GetTYVDynPlaneSkinTangencyJointImpl().SetNormal({x, y, z});
+}
+
+void TYVDynPlaneSkinTangencyJoint::GetNormal(double& x, double& y, double& z) const {
+    WriteVector(GetTYVDynPlaneSkinTangencyJointImpl().GetNormal(), x, y, z);
+}

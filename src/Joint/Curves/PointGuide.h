@@ -20,10 +20,10 @@ public:
     virtual VEQTYV3x3Matrix ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const = 0;
     /// Another number after each change of the guide.
     int GetVersion() const { return version_; }
+    void IncrementVersion() { ++version_; }
 
 protected:
     ~PointGuide() = default;
-    void IncrementVersion() { ++version_; }
 
 private:
     int version_ = 0;

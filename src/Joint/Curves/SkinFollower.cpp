@@ -59,11 +59,15 @@ SkinFollower::Projection SkinFollower::Project(const VEQTYV3Point& point,
         if (!(projection.normal.SquareNorm() <= 1e-20 * largest * largest)) break;
         VEQDynClonablePtr<TYVDynSkinParam> other = skin_->GetClosePoint(*place, step, step, eStopAtBoundary);
         if (!other) break;
+        const VEQTYV3Point pole = projection.skin.point;
         projection.skin = skin_->Evaluate(*other, 2);
+        projection.slack = 2.0 * (projection.skin.point - pole).Norm();
         projection.normal = Cross(projection.skin.du, projection.skin.dv);
     }
     projection.normal.Normalize();
     projection.offset = point - projection.skin.point;
+    const VEQTYV3Vector upright = Dot(projection.offset, projection.normal) * projection.normal;
+    if ((projection.offset - upright).Norm() <= projection.slack) projection.offset = upright;
     projection.isSound = std::isfinite(projection.offset.SquareNorm()) &&
                          std::abs(projection.normal.SquareNorm() - 1.0) < 0.1 &&
                          std::isfinite(projection.GetBends(projection.normal).uu) &&
@@ -83,6 +87,7 @@ bool SkinFollower::Refine(const VEQTYV3Point& point, Projection& place) const {
         const double way = (u * place.skin.du + v * place.skin.dv).Norm();
         const double across = (place.offset - Dot(place.offset, place.normal) * place.normal).Norm();
         if (across <= exact) return true;
+        if (place.slack > 0.0) return false;
         if (way == 0.0 || !(way < former)) return across <= 1e-10;
         former = way;
         place = Project(point, skin_->GetClosePoint(*place.place, u, v, eStopAtBoundary));

@@ -7,6 +7,19 @@
 
 class VEQDynPhysical;
 
+/// Plane that touches a surface, in the frame of the surface's body. Its two coordinates tell places on the surface by
+/// the nearest ones in the plane: unlike the host's parameters they never stand still.
+struct TangentPlane {
+    VEQTYV3Point origin;
+    VEQTYV3Vector normal, along;  // unit vectors
+    double a = 0.0, b = 0.0;      // coordinates of the origin
+    double unit = 1.0;            // length of a coordinate of one; the surface's radius, so that it stands for an angle
+
+    VEQTYV3Point GetPoint(double atA, double atB) const {
+        return origin + unit * ((atA - a) * along + (atB - b) * Cross(normal, along));
+    }
+};
+
 /// Holds a point on a surface that a body carries. Beyond its border the surface goes on flat. Where the host gives no
 /// finite numbers, nothing is held.
 class SkinFollower final : public PointGuide {
@@ -46,6 +59,7 @@ private:
         VEQDynSkin::Point skin;
         VEQTYV3Vector offset;  // from the surface to the point
         VEQTYV3Vector normal;
+        double slack = 0.0;  // by which the place may miss the nearest one, at a pole of the parameters
         bool isSound = false;
 
         Form GetLengths() const;

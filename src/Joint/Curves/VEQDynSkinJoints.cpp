@@ -36,3 +36,94 @@ void VEQDynPointSkinJoint::UpdateDofValues(bool withPositions) {
     SetDofValues(3, values[0]);
     SetDofValues(4, values[1]);
 }
+
+// A plane on a surface
+
+VEQDynPlaneSkinTangencyJoint::VEQDynPlaneSkinTangencyJoint(VEQMemAllocator& allocator, VEQDynPhysical& a,
+                                                           VEQDynPhysical& b)
+    : VEQDynSkinJoint(allocator, a, b, ePlaneSkinTangency, 5) {
+    if (IsComplete()) TakeHold();
+}
+
+void VEQDynPlaneSkinTangencyJoint::SetSkin(VEQDynSkin* skin) {
+    VEQDynSkinJoint::SetSkin(skin);
+    TakeHold();
+}
+
+void VEQDynPlaneSkinTangencyJoint::SetSkinParameter(std::unique_ptr<TYVDynSkinParam> place) {
+    VEQDynSkinJoint::SetSkinParameter(std::move(place));
+    TakeHold();
+}
+
+void VEQDynPlaneSkinTangencyJoint::SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
+    VEQDynSkinJoint::SetAnchorPoint(point, relativeTo);
+    TakeHold();
+}
+
+void VEQDynPlaneSkinTangencyJoint::SetNormal(const VEQTYV3Vector& normal) {
+    normal_ = normal;
+    VEQTYV3Vector direction = normal;
+    if (direction.Normalize() > 0.0)
+        normalOfA_ = GetBodyA().GetTransformationRef().GetMatrix().MultTranspose(direction);
+    TakeHold();
+}
+
+/// Everything is written in the frame of B.
+void VEQDynPlaneSkinTangencyJoint::LayOnPlane(const VEQTYV3Point& origin, const VEQTYV3Vector& normal,
+                                              const VEQTYV3Vector& along) {
+    plane_ = {origin, normal, along - Dot(along, normal) * normal};
+    plane_.along.Normalize();
+    double bend = 0.0;
+    for (const VEQTYV3Vector& way : {plane_.along, Cross(normal, plane_.along)})
+        bend = std::max(bend, follower_.ComputeSlopeRates(origin, way).GetRow(0).Norm());
+    if (bend > 0.0) plane_.unit = 1.0 / bend;
+    follower_.IncrementVersion();
+}
+
+/// Finds where plane and surface touch by going from the one to the nearest point of the other, to and fro.
+void VEQDynPlaneSkinTangencyJoint::TakeHold() {
+    const VEQTYV3Vector normal = GetBodyA().GetTransformationRef() * normalOfA_;
+    const VEQTYV3x3Matrix axes = MakeAxes(normal);
+    SetFrameOrientation(axes);
+    const VEQTYV3Point anchor = GetAnchorPoint();
+    VEQTYV3Point inPlane = anchor;
+    SkinFollower::Place place = follower_.FindPlace(inPlane);
+    if (place.normal == VEQTYV3Vector()) return;
+    constexpr int nbRounds = 100;
+    for (int round = 0; round < nbRounds; ++round) {
+        inPlane = place.point - Dot(place.point - anchor, normal) * normal;
+        place = follower_.FindPlace(inPlane);
+    }
+    if (Dot(place.normal, normal) < 0.0) place.normal = -place.normal;
+    const VEQTYVTransformation toB = GetBodyB().GetTransformationRef().Inverse();
+    LayOnPlane(toB * place.point, toB * place.normal, toB * axes.GetColumn(1));
+    SetDofValues(0, {});
+    SetDofValues(1, {Dot(inPlane - anchor, axes.GetColumn(1)), 0.0, 0.0});
+    SetDofValues(2, {Dot(inPlane - anchor, axes.GetColumn(2)), 0.0, 0.0});
+    SetDofValues(3, {});
+    SetDofValues(4, {});
+}
+
+/// Far from where it touches the surface, the tangent plane tells places badly. Then it is laid on anew.
+void VEQDynPlaneSkinTangencyJoint::AddRows(JointRows& /*rows*/) {
+    if (!isHeldByTree || !GetSkin()) return;
+    VEQDynDofValues a, b;
+    GetDofValues(3, a);
+    GetDofValues(4, b);
+    const VEQTYV3Point point = plane_.GetPoint(a.value, b.value);
+    const VEQTYV3Vector normal = follower_.ComputeSlopes(point).GetRow(0);
+    const double cosine = Dot(normal, plane_.normal);
+    constexpr double tooFar = 0.8;
+    if (normal == VEQTYV3Vector() || std::abs(cosine) > tooFar) return;
+    const VEQTYV3Point origin = point - follower_.ComputeErrors(point).x * normal;
+    LayOnPlane(origin, cosine < 0.0 ? -normal : normal, plane_.along);
+    plane_.a = a.value;  // the degrees of freedom count on
+    plane_.b = b.value;
+}
+
+VEQDynDofInfo VEQDynPlaneSkinTangencyJoint::GetOwnDofInfo(int i) const {
+    if (i == 0) return DofAlongFrameA(0, DOF_ROTATE);
+    if (i < 3) return DofAlongFrameA(i, DOF_TRANSLATE);
+    const VEQTYVTransformation toA = GetBodyA().GetTransformationRef().Inverse() * GetBodyB().GetTransformationRef();
+    return {toA * plane_.origin, toA * (i == 3 ? plane_.along : Cross(plane_.normal, plane_.along)), DOF_UNKNOW};
+}

@@ -44,3 +44,42 @@ private:
     ~VEQDynPointSkinJoint() override = default;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
 };
+
+/// A plane of body A stays tangent to the surface, wherever they touch. The degrees of freedom are a turn about the
+/// normal, two slides in the plane and two on the surface.
+class VEQDynPlaneSkinTangencyJoint final : public VEQDynSkinJoint {
+public:
+    VEQDynPlaneSkinTangencyJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
+    const char* GetClassName() const override { return "VEQDynPlaneSkinTangencyJoint"; }
+
+    void SetSkin(VEQDynSkin* skin) override;
+    void SetSkinParameter(std::unique_ptr<TYVDynSkinParam> place) override;
+    /// A point of the plane.
+    void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr) override;
+    /// In the world, as A stands now.
+    void SetNormal(const VEQTYV3Vector& normal);
+    /// As it was set.
+    const VEQTYV3Vector& GetNormal() const { return normal_; }
+    /// In which the degrees of freedom on the surface are told.
+    const TangentPlane& GetTangentPlane() const { return plane_; }
+
+    void ConvertUnits(const UnitChange& units) override {
+        VEQDynSkinJoint::ConvertUnits(units);
+        plane_.origin = plane_.origin * units.distance;
+        units.Length(plane_.unit);
+        follower_.IncrementVersion();
+    }
+    /// Only the equations know where plane and surface touch.
+    void UpdateDofValues(bool /*withPositions*/) override {}
+
+private:
+    ~VEQDynPlaneSkinTangencyJoint() override = default;
+    void AddRows(JointRows& rows) override;
+    VEQDynDofInfo GetOwnDofInfo(int i) const override;
+    void TakeHold();
+    void LayOnPlane(const VEQTYV3Point& origin, const VEQTYV3Vector& normal, const VEQTYV3Vector& along);
+
+    VEQTYV3Vector normal_;
+    VEQTYV3Vector normalOfA_ = {0.0, 1.0, 0.0};  // in the frame of A
+    TangentPlane plane_;
+};

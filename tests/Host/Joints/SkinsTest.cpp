@@ -132,4 +132,73 @@ TEST(PointSkin, KeepsItsOwnCopyOfThePlace) {
     EXPECT_EQ(bowl.joint->GetSkin(), &sphere);
 }
 
+/// A board slides and tilts down from a ball, which pushes it from its centre: energy and the spin about the vertical
+/// stay. The plane touches the ball all the way.
+TEST(PlaneSkin, ABoardSlidesDownFromABall) {
+    constexpr double radius = 1.0, height = 0.1;
+    for (const Scene::Setup& setup : setups) {
+        SCOPED_TRACE(testing::Message() << "step " << setup.step << ", metre " << setup.metre);
+        HostSphere sphere(radius);
+        sphere.metre = setup.metre;
+        Scene scene(setup);
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ball = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                        *board = scene.Body(nullptr, 2.0, {0.3, 0.4, 0.5}, {0.0, 0.05, radius + height});
+        ball->SetFixed(true);
+        board->SetAutoSleep(false);
+        board->SetAngularDamping(0.0);
+        TYVDynPlaneSkinTangencyJoint* joint = scene.Keep(scene.Factory()->CreatePlaneSkinTangencyJoint(board, ball));
+        joint->SetFirstPoint(0.0, 0.3 * setup.metre, radius * setup.metre);
+        joint->SetNormal(0.0, 0.0, 2.0);
+        joint->SetSkin(&sphere, nullptr);
+        scene.solver->AddJoint(joint);
+        scene.SetVelocity(board, {0.5, 0.0, 0.0}, {0.0, 0.5, 0.3});
+        scene.Run(setup.step);
+        const double energy = scene.Energy(board), spin = scene.AngularMomentum(board).z;
+        double lowest = 1.0;
+        for (int i = 0; i < 12; ++i) {
+            scene.Run(0.1);
+            double r[3][3];
+            board->GetRotationMatrix(r);
+            const Vector p = scene.Position(board);
+            EXPECT_NEAR(r[0][2] * p.x + r[1][2] * p.y + r[2][2] * p.z, radius + height, 1e-9);
+            lowest = std::min(lowest, r[2][2]);
+        }
+        EXPECT_LT(lowest, 0.5);
+        EXPECT_NEAR(scene.Energy(board), energy, 100.0 * setup.step);
+        EXPECT_NEAR(scene.AngularMomentum(board).z, spin, 5.0 * setup.step);
+    }
+}
+
+/// Along a roller's axis the place where they touch is anybody's guess.
+TEST(PlaneSkin, ABoardRocksOnARoller) {
+    for (const double step : {0.001, 0.01}) {
+        HostCylinder roller(1.0);
+        Scene scene({.gravity = {-9.81, 0.0, 0.0}, .step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                        *board = scene.Body(nullptr, 2.0, {0.5, 0.5, 0.5}, {0.9, 0.0, 0.0});
+        ground->SetFixed(true);
+        board->SetAutoSleep(false);
+        board->SetAngularDamping(0.0);
+        TYVDynPlaneSkinTangencyJoint* joint = scene.Keep(scene.Factory()->CreatePlaneSkinTangencyJoint(board, ground));
+        joint->SetFirstPoint(1.0, 0.2, 0.0);
+        joint->SetNormal(1.0, 0.0, 0.0);
+        joint->SetSkin(&roller, nullptr);
+        scene.solver->AddJoint(joint);
+        scene.SetVelocity(board, {0.0, 0.0, 0.4}, {0.0, 0.0, 0.1});
+        const double energy = scene.Energy(board);
+        for (int i = 0; i < 30; ++i) {
+            scene.Run(0.1);
+            double r[3][3];
+            board->GetRotationMatrix(r);
+            const Vector p = scene.Position(board);
+            EXPECT_NEAR(r[0][0] * p.x + r[1][0] * p.y, 0.9, 1e-9);
+            EXPECT_NEAR(r[2][0], 0.0, 1e-9);
+            EXPECT_NEAR(p.z, 0.4 * scene.solver->GetTime(), 1e-3);
+        }
+        EXPECT_NEAR(scene.Energy(board), energy, 150.0 * step);
+    }
+}
+
 }  // namespace
