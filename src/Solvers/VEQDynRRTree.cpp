@@ -16,6 +16,8 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
         for (const JointStep step : link.kind.steps) {
             const bool isQuaternion = step == JointStep::eTurnFreely;
             layout_.push_back({position, velocity, GetNbVelocities(step), isQuaternion});
+            for (int i = 0; i < GetNbVelocities(step) && step >= JointStep::eTurnX; ++i)
+                turns_.push_back(static_cast<std::size_t>(velocity + i));
             position += GetNbPositions(step);
             velocity += GetNbVelocities(step);
         }
@@ -265,13 +267,20 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     dynamics_.bendShare = 1.0;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
     if (method_ == TYVDyn_Symplectic_Euler) dynamics_.bendShare = 0.5;
-    if (!VEQDynTimeIntegrator::HasStages(method_)) FindMeanVelocities(h);
+    if (VEQDynTimeIntegrator::HasStages(method_) || FindMeanVelocities(h)) return;
+    // The mechanism swings too fast for one step.
+    method_ = TYVDyn_DOPRI45;
+    dynamics_.bendShare = 1.0;
+    meanVelocities_.clear();
+    hasExpectedVelocities_ = false;
 }
 
 /// Methods with stages see the velocities change. With a single one, inertial forces would feed energy to whatever
-/// spins; those of the mean velocity do not (implicit midpoint rule, by iteration).
-void VEQDynRRTree::FindMeanVelocities(double h) {
+/// spins; those of the mean velocity do not (implicit midpoint rule, by iteration). False when they do not settle.
+bool VEQDynRRTree::FindMeanVelocities(double h) {
     constexpr int maxRounds = 10;
+    constexpr double rough = 1e-3, farthest = 0.05;  // radians in a step
+    bool isSettled = false;
     meanVelocities_ = state_.velocities;
     for (int round = 0; round < maxRounds; ++round) {
         dynamics_.SetState(state_.positions, meanVelocities_);
@@ -280,13 +289,19 @@ void VEQDynRRTree::FindMeanVelocities(double h) {
         for (std::size_t i = 0; i < expected_.velocities.size(); ++i) {
             expected_.velocities[i] = state_.velocities[i] + h * expected_.velocities[i];
             const double mean = 0.5 * (state_.velocities[i] + expected_.velocities[i]);
+            if (!std::isfinite(mean)) return false;
             change = std::max(change, std::abs(mean - meanVelocities_[i]));
             size = std::max(size, std::abs(mean));
             meanVelocities_[i] = mean;
         }
+        double fastestTurn = 0.0;
+        for (const std::size_t i : turns_)
+            fastestTurn = std::max(fastestTurn, std::abs(meanVelocities_[i]));
+        isSettled = change <= rough * size && (fastestTurn * h < farthest || turns_.size() < 2);
         if (change <= 1e-9 * size) break;
     }
     hasExpectedVelocities_ = true;
+    return isSettled;
 }
 
 VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {

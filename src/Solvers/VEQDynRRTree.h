@@ -63,7 +63,7 @@ private:
     void ReadJoint(std::size_t first, std::size_t last);
     bool AreBodiesMoved() const;
     void TakeOut(const VEQDynForce& force);
-    void FindMeanVelocities(double h);
+    bool FindMeanVelocities(double h);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void CloseLoops();
     struct Momentum;
@@ -91,6 +91,7 @@ private:
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;
+    std::vector<std::size_t> turns_;            // velocities that are angular
     std::vector<double> meanVelocities_;        // of the step, for the inertial forces; empty: those of each stage
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     std::vector<double> work_;                  // work space

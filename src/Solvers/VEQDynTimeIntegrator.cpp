@@ -173,6 +173,7 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double h) const
         double error = 0.0;
         for (int k = 0; k < method.nbStages; ++k)
             error += method.errors[k] * stageRates_[static_cast<std::size_t>(k)][i];
+        if (!std::isfinite(error)) return HUGE_VAL;
         largest = std::max(largest, std::abs(h * error));
     }
     return largest;
@@ -187,7 +188,8 @@ void VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
         start_ = state;
         RunStages(dormandPrince, part, accelerationsOf, state);
         const double error = MeasureError(dormandPrince, part);
-        const double growth = std::clamp(0.9 * std::pow(tolerance / std::max(error, 1e-300), 0.2), 0.2, 5.0);
+        const double growth =
+            std::isfinite(error) ? std::clamp(0.9 * std::pow(tolerance / std::max(error, 1e-300), 0.2), 0.2, 5.0) : 0.2;
         if (!(error <= tolerance) && part > smallestShare * h) {
             state = start_;
         } else {
