@@ -170,10 +170,10 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
         case eSlideCurve:
         case eSlideCurve2D:
             kind = DescribeSlideOnCurve(static_cast<const VEQDynCurveJoint&>(joint));
-            return true;
+            return kind.curves[0].follower->IsUsable();
         case eSlideCurveOnCurve:
             kind = DescribeCurveOnCurve(static_cast<const VEQDynSlideCurveOnCurveJoint&>(joint));
-            return true;
+            return kind.curves[0].follower->IsUsable() && kind.curves[1].follower->IsUsable();
         case e6DoF:
             kind = DescribeGeneralJoint(static_cast<const VEQDyn6DoFJoint&>(joint));
             return true;

@@ -14,6 +14,8 @@ public:
     /// The curve is told in the world as the body stands now; null is allowed.
     void SetCurve(VEQDynCurve* curve, const VEQDynPhysical& carrier);
     VEQDynCurve* GetCurve() const { return curve_.Get(); }
+    /// Whether there is a curve that leads anywhere.
+    bool IsUsable() const { return curve_ && speed_ > 0.0; }
     void ConvertUnits(const UnitChange& units);
 
     /// The place on the curve that is nearest to a point, near the former place if there is one. World coordinates.

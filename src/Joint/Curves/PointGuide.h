@@ -2,6 +2,8 @@
 
 #include "Support/VEQTYV3x3Matrix.h"
 
+class VEQDynJoint;
+
 /// A curve or a surface that a body carries and that holds a point, as equations for where the point is. Everything is
 /// written in the body's frame.
 ///
@@ -28,3 +30,6 @@ protected:
 private:
     int version_ = 0;
 };
+
+/// Lets a joint's solver know that the joint may hold its bodies from now on, or no longer.
+void ReportNewGuide(const VEQDynJoint& joint);

@@ -5,7 +5,7 @@
 
 void VEQDynCurveJoint::SetCurve(VEQDynCurve* curve) {
     follower_.SetCurve(curve, GetBodyB());
-    WakeBodies();
+    ReportNewGuide(*this);
 }
 
 bool VEQDynCurveJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,

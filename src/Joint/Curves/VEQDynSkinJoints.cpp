@@ -6,7 +6,7 @@
 void VEQDynSkinJoint::SetSkin(VEQDynSkin* skin) {
     follower_.SetSkin(skin, GetBodyB());
     follower_.SetStart(start_.get());
-    WakeBodies();
+    ReportNewGuide(*this);
 }
 
 void VEQDynSkinJoint::SetSkinParameter(std::unique_ptr<TYVDynSkinParam> place) {

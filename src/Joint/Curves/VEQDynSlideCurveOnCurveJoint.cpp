@@ -2,6 +2,7 @@
 
 void VEQDynSlideCurveOnCurveJoint::SetCurve(int i, VEQDynCurve* curve) {
     At(i).follower.SetCurve(curve, i == 0 ? GetBodyA() : GetBodyB());
+    ReportNewGuide(*this);
     TakeHold();
 }
 

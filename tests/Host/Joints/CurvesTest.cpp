@@ -321,4 +321,25 @@ TEST(SlideCurveOnCurve, AWheelSlidesOrRollsDownASlope) {
     }
 }
 
+/// A joint begins to hold when it gets its curve, and lets go when that is taken away.
+TEST(SlideCurve, HoldsWhileItHasACurve) {
+    HostCurve circle = MakeCircle(0.5);
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                    *car = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, circle.At(0.0));
+    ground->SetFixed(true);
+    TYVDynSlideCurveJoint* joint = scene.Keep(scene.Factory()->CreateSlideCurveJoint(car, ground));
+    scene.solver->AddJoint(joint);
+    scene.Run(0.1);
+    EXPECT_NEAR(scene.Velocity(car).z, -0.981, 1e-3);
+    joint->SetCurve(&circle);
+    scene.Run(0.1);
+    EXPECT_NEAR(scene.Position(car).Norm(), 0.5, 1e-9);
+    joint->SetCurve(nullptr);
+    const double before = scene.Velocity(car).z;
+    scene.Run(0.1);
+    EXPECT_NEAR(scene.Velocity(car).z, before - 0.981, 1e-3);
+}
+
 }  // namespace
