@@ -8,6 +8,7 @@
 #include <TYVDynamics/VEQTYVString.h>
 
 class TYVDyn6DoFJoint;
+class TYVDynARAP;
 class TYVDynAreaCollisionModel;
 class TYVDynAxisAxisSymmetryJoint;
 class TYVDynBeam;
@@ -26,6 +27,8 @@ class TYVDynCVJoint;
 class TYVDynCableJoint;
 class TYVDynCapsule;
 class TYVDynCircleCircleSymmetryJoint2D;
+class TYVDynCloth;
+class TYVDynClothProperties;
 class TYVDynCollidable;
 class TYVDynCollisionLayer;
 class TYVDynCompound;
@@ -96,6 +99,7 @@ class TYVDynSlideCurveJoint;
 class TYVDynSlideCurveJoint2D;
 class TYVDynSlideCurveOnCurveJoint;
 class TYVDynSliderJoint;
+class TYVDynSoftBody;
 class TYVDynSolver;
 class TYVDynSolverConfig;
 class TYVDynSphere;
@@ -202,6 +206,20 @@ public:
     /// Anything may be left out. Without an inertia the body has mass 1 and moments of inertia 1, whatever its shape.
     virtual TYVDynRigidBody* CreateRigidBody(TYVDynShape* shape, TYVDynMaterial* material = nullptr,
                                              TYVDynInertia* inertia = nullptr, int* error = nullptr);
+    /// Stiffness and damping along edges, across quads and for bending; the density is the mass of an area of 1.
+    virtual TYVDynClothProperties* CreateClothProperties(double surfaceDensity, double structuralStiffness,
+                                                         double structuralDamping, double shearStiffness,
+                                                         double shearDamping, double bendingStiffness,
+                                                         double bendingDamping, int* error = nullptr);
+    /// The mesh becomes the cloth's: it moves with it.
+    virtual TYVDynCloth* CreateCloth(TYVDynMesh* mesh, TYVDynClothProperties* properties, int* error = nullptr);
+    virtual TYVDynCloth* CreateQuadMeshCloth(TYVDynQuadMesh* mesh, TYVDynClothProperties* properties,
+                                             int* error = nullptr);
+    /// The mesh becomes the body's: it moves with it. The density is the mass of an area of 1.
+    virtual TYVDynSoftBody* CreateSoftBody(TYVDynMesh* mesh, double density, int* error = nullptr);
+    /// Both meshes have the same vertices and triangles.
+    virtual TYVDynARAP* CreateARAP(TYVDynMesh* mesh, TYVDynMesh* flatMesh, double lengthUnit, double flatnessTolerance,
+                                   int* error = nullptr);
     virtual TYVDynInertia* CreateInertia(int* error = nullptr);
     virtual TYVDynCollidable* CreateCollidable(TYVDynShape* shape, int* error = nullptr);
     /// Null without a body.

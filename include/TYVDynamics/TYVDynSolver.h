@@ -6,6 +6,7 @@
 #include <vector>
 
 class ExternalCollisionDetector;
+class TYVDynCloth;
 class TYVDynCollidable;
 class TYVDynCollisionLayer;
 class TYVDynCollisionModel;
@@ -15,6 +16,7 @@ class TYVDynForce;
 class TYVDynJoint;
 class TYVDynMaterial;
 class TYVDynPhysical;
+class TYVDynSoftBody;
 class TYVDynSolverConfig;
 class TYVDynSolverWriter;
 class TYVDynSpringBase;
@@ -50,6 +52,17 @@ public:
     /// A body is added as such, and keeps its state.
     virtual void AddCollidable(TYVDynCollidable* collidable);
     virtual void RemoveCollidable(TYVDynCollidable* collidable);
+
+    virtual void AddCloth(TYVDynCloth* cloth);
+    virtual void RemoveCloth(TYVDynCloth* cloth);
+    /// Iterations of all cloths in the last step.
+    virtual int SumClothCounters() const;
+
+    virtual void AddSoftBody(TYVDynSoftBody* body);
+    virtual void RemoveSoftBody(TYVDynSoftBody* body);
+    virtual int GetNbSoftBodies() const;
+    /// Null outside the list.
+    virtual TYVDynSoftBody* GetSoftBody(int i) const;
 
     /// Both bodies have to be members.
     virtual void AddJoint(TYVDynJoint* joint);
@@ -220,4 +233,6 @@ public:
 private:
     std::vector<TYVDynPhysical*> physicals_;  // in the order in which they were added
     ModelDofInfo dofInfo_;
+    std::vector<TYVDynSoftBody*> softBodies_;
+    std::vector<TYVDynCloth*> cloths_;
 };

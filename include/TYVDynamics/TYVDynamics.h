@@ -4,12 +4,14 @@
 
 #include <TYVDynamics/ExternalCollisionDetector.h>
 #include <TYVDynamics/TYVDyn6DoFJoint.h>
+#include <TYVDynamics/TYVDynARAP.h>
 #include <TYVDynamics/TYVDynApproxConvexDecompOp.h>
 #include <TYVDynamics/TYVDynBeam.h>
 #include <TYVDynamics/TYVDynBeamSection.h>
 #include <TYVDynamics/TYVDynBox.h>
 #include <TYVDynamics/TYVDynCVJoint.h>
 #include <TYVDynamics/TYVDynCapsule.h>
+#include <TYVDynamics/TYVDynCloth.h>
 #include <TYVDynamics/TYVDynCoincidenceJoints.h>
 #include <TYVDynamics/TYVDynCollidable.h>
 #include <TYVDynamics/TYVDynCollisionLayer.h>
@@ -61,6 +63,7 @@
 #include <TYVDynamics/TYVDynSkinInterface.h>
 #include <TYVDynamics/TYVDynSkinJoints.h>
 #include <TYVDynamics/TYVDynSliderJoint.h>
+#include <TYVDynamics/TYVDynSoftBody.h>
 #include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynSolverConfig.h>
 #include <TYVDynamics/TYVDynSolverWriter.h>

@@ -244,6 +244,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
 
     pair.firstContact = static_cast<int>(worker.contacts.size());
     double touchingGap = 0.0;
+    const bool touchesByVertices = a.GetVertexRadius() > 0.0 || b.GetVertexRadius() > 0.0;
     const auto add = [&](VEQDynContactData& contact, const VEQDynContactLaw& law) {
         if (!CorrectDepth(a, b, contact, touchingGap)) return;
         // Responses hold their rule, which other pairs may share and which one thread at a time may count.
@@ -258,7 +259,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     VEQDynContactData response;
     response.indexA = pair.i;
     response.indexB = pair.j;
-    if (atRest) {
+    if (atRest || touchesByVertices) {  // a cloth looks for its contacts by itself
         response.featureA = response.featureB = VEQDynContactData::noFeature;
         response.normal = {1, 0, 0};
         response.depth = -1.0;

@@ -70,7 +70,8 @@ bool VEQDynSolver::Register(VEQDynCollidable* collidable) {
     collidable->solverPlace = static_cast<int>(collidables_.size());
     collidables_.emplace_back(collidable);
     collidable->SetSolver(this);
-    detector_.AddCollidable(*collidable);
+    // A soft body looks for its contacts by itself.
+    if (collidable->GetObjectType() != eSoft) detector_.AddCollidable(*collidable);
     modelChanged_ = true;
 
     const VEQDynShape* shape = collidable->GetShape();

@@ -1,6 +1,7 @@
 #include <TYVDynamics/TYVDynSolver.h>
 
 #include <TYVDynamics/ExternalCollisionDetector.h>
+#include <TYVDynamics/TYVDynCloth.h>
 #include <TYVDynamics/TYVDynCollidable.h>
 #include <TYVDynamics/TYVDynCollisionLayer.h>
 #include <TYVDynamics/TYVDynCollisionModel.h>
@@ -11,6 +12,7 @@
 #include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynMaterial.h>
 #include <TYVDynamics/TYVDynPhysical.h>
+#include <TYVDynamics/TYVDynSoftBody.h>
 #include <TYVDynamics/TYVDynSolverConfig.h>
 #include <TYVDynamics/TYVDynSpring.h>
 #include <TYVDynamics/TYVDynWorld.h>
@@ -18,6 +20,8 @@
 #include <algorithm>
 #include <new>
 
+#include "Deformables/VEQDynCloth.h"
+#include "Deformables/VEQDynSoftBody.h"
 #include "Driver/VEQDynSolver.h"
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
@@ -133,6 +137,50 @@ void TYVDynSolver::RemoveCollidable(TYVDynCollidable* collidable) {
     if (!collidable) return;
     if (TYVDynPhysical* body = collidable->AsPhysical()) return RemovePhysical(body);
     GetTYVDynSolverImpl().RemovePhysical(&collidable->GetTYVDynCollidableImpl());
+}
+
+void TYVDynSolver::AddCloth(TYVDynCloth* cloth) {
+    if (!cloth || std::ranges::find(cloths_, cloth) != cloths_.end()) return;
+    VEQDynCloth& implementation = cloth->GetTYVDynClothImpl();
+    if (implementation.GetSolver() && implementation.GetSolver() != &GetTYVDynSolverImpl()) return;
+    GetTYVDynSolverImpl().AddPhysical(&implementation);
+    implementation.MakeSolver();
+    cloths_.push_back(cloth);
+}
+
+void TYVDynSolver::RemoveCloth(TYVDynCloth* cloth) {
+    if (!cloth || std::erase(cloths_, cloth) == 0) return;
+    cloth->GetTYVDynClothImpl().RemoveSolver();
+    GetTYVDynSolverImpl().RemovePhysical(&cloth->GetTYVDynClothImpl());
+}
+
+int TYVDynSolver::SumClothCounters() const {
+    int sum = 0;
+    for (const TYVDynCloth* cloth : cloths_)
+        sum += cloth->GetNbSolverIterations();
+    return sum;
+}
+
+void TYVDynSolver::AddSoftBody(TYVDynSoftBody* body) {
+    if (!body || std::ranges::find(softBodies_, body) != softBodies_.end()) return;
+    const VEQDynSolver* owner = body->GetTYVDynSoftBodyImpl()->GetSolver();
+    if (owner && owner != &GetTYVDynSolverImpl()) return;
+    GetTYVDynSolverImpl().AddPhysical(body->GetTYVDynSoftBodyImpl());
+    softBodies_.push_back(body);
+}
+
+void TYVDynSolver::RemoveSoftBody(TYVDynSoftBody* body) {
+    if (body && std::erase(softBodies_, body) > 0) {
+        GetTYVDynSolverImpl().RemovePhysical(body->GetTYVDynSoftBodyImpl());
+    }
+}
+
+int TYVDynSolver::GetNbSoftBodies() const {
+    return static_cast<int>(softBodies_.size());
+}
+
+TYVDynSoftBody* TYVDynSolver::GetSoftBody(int i) const {
+    return i >= 0 && i < GetNbSoftBodies() ? softBodies_[static_cast<std::size_t>(i)] : nullptr;
 }
 
 void TYVDynSolver::AddSpring(TYVDynSpringBase* spring) {

@@ -192,7 +192,7 @@ void VEQDynCollidable::UpdateKDOP(const std::vector<VEQTYV3Vector>& axes) {
     const double scale = GetScaleDistance();
     const VEQTYVTransformation placement(transformation_.GetVector() / scale, transformation_.GetMatrix());
     const double reach = 2.0 * WorldBox(GetWorld()).half.Norm() / scale;
-    const double margin = contactTolerance_ / scale;
+    const double margin = std::max(contactTolerance_, GetVertexRadius()) / scale;
     if (shape_->ComputeKDOP(placement, axes, reach, kdop_) != TYVDynSuccess) return;
     for (int i = 0; i < kdop_.GetNbAxes(); ++i) {
         const double lower = (kdop_[i].lower - margin) / boundStep;

@@ -85,6 +85,8 @@ public:
 
     /// Radius correction of one part of the shape (wheels); false when there is none.
     virtual bool GetPartContactParameters(double& /*distance*/, bool& /*keep*/, int /*part*/) const { return false; }
+    /// A cloth touches others by its vertices, each like a ball of this radius; 0: the shape touches as a whole.
+    virtual double GetVertexRadius() const { return 0.0; }
     /// Last word on a contact that the detector found.
     virtual bool AcceptContact(const VEQDynCollision& /*contact*/) { return true; }
     virtual bool IsContactReductionAllowed() const { return true; }

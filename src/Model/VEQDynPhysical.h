@@ -147,7 +147,7 @@ public:
     /// What slows the body down in a step as much as its damping.
     VEQDynWrench ComputeDampingForce(double step) const;
 
-    double ComputeKineticEnergy() const;
+    virtual double ComputeKineticEnergy() const;
     /// Zero at the origin of the host's coordinates.
     double ComputeGravityPotentialEnergy() const;
 

@@ -47,6 +47,12 @@ public:
     /// number of steps done. b and x may be one array.
     Result Solve(const SparseMatrixView& matrix, const double* b, double* x, int& steps);
 
+    /// Solves for three right-hand sides in one pass, x, y and z of each row side by side, with a positive definite
+    /// matrix that has been factorised. b and x may be one array.
+    void SolveVectors(const double* b, double* x);
+    /// Of a positive definite matrix: how many entries the factor has in the column of each row.
+    void CountFactorEntries(int* counts) const;
+
 private:
     struct Factors;
     std::unique_ptr<Factors> factors_;

@@ -1,0 +1,148 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "Deformables/DeformableView.h"
+#include "Deformables/ProjectiveSystem.h"
+#include "Frame/VEQDynPublicRef.h"
+
+/// Base of the kinds that tie vertices to places, to bodies or to each other as a group; see `ElementConstraints`.
+class GroupConstraints {
+public:
+    explicit GroupConstraints(VEQMemAllocator& allocator) : groups_(allocator) {}
+
+    int GetNb() const { return static_cast<int>(groups_.size()); }
+    std::span<const int> GetVertices(int i) const { return groups_[static_cast<std::size_t>(i)].vertices; }
+    double GetWeight(int i) const { return groups_[static_cast<std::size_t>(i)].weight; }
+    double GetBaseWeight(int i) const { return GetWeight(i); }
+    /// Each vertex is pulled to a place.
+    void AddTo(ProjectiveSystem& system) const;
+
+protected:
+    using Body = VEQDynPublicRef<VEQDynPositionable>;
+    struct Group {
+        ModelArray<int> vertices;
+        double weight;
+    };
+    void AddGroup(std::span<const int> vertices, double weight) {
+        groups_.push_back({ModelArray<int>(vertices.begin(), vertices.end(), groups_.get_allocator()), weight});
+    }
+
+    ModelArray<Group> groups_;
+};
+
+/// Holds vertices at points, of a body or of the soft body's own frame. A stiffness below 1 lets them give way.
+class FixConstraints : public GroupConstraints {
+public:
+    explicit FixConstraints(VEQMemAllocator& allocator) : GroupConstraints(allocator), anchors_(allocator) {}
+    void Add(const DeformableView& view, const VertexVectors& x, int vertex, double weight, double stiffness,
+             VEQDynPositionable* body);
+    void Project(const DeformableView& view, const VertexVectors& x, VertexVectors& rightHandSide) const;
+    VEQTYV3Vector GetPoint(const DeformableView& view, int i) const;
+    void SetPoint(const DeformableView& view, int i, const VEQTYV3Vector& point);
+
+private:
+    struct Anchor {
+        VEQTYV3Point point;  // in the frame of the body, if there is one
+        Body body;
+        double stiffness;
+    };
+    ModelArray<Anchor> anchors_;
+};
+
+/// Keeps vertices at their distance from an axis, which runs from a point of one body to a point of another one, and at
+/// their place along it.
+class CylinderConstraints : public GroupConstraints {
+public:
+    explicit CylinderConstraints(VEQMemAllocator& allocator) : GroupConstraints(allocator), axes_(allocator) {}
+    void Add(const DeformableView& view, const VertexVectors& x, int vertex, double weight, VEQDynPositionable& a,
+             const VEQTYV3Point& pointOfA, VEQDynPositionable& b, const VEQTYV3Point& pointOfB);
+    void Project(const DeformableView& view, const VertexVectors& x, VertexVectors& rightHandSide) const;
+
+private:
+    struct Axis {
+        Body a, b;
+        VEQTYV3Point pointOfA, pointOfB;
+        double place;  // along the axis, as a share of its length
+        double radius;
+    };
+    ModelArray<Axis> axes_;
+};
+
+/// Pulls groups back to their form at rest, wherever it has moved. A body may go along with it.
+class ShapeMatchingConstraints : public GroupConstraints {
+public:
+    explicit ShapeMatchingConstraints(VEQMemAllocator& allocator) : GroupConstraints(allocator), forms_(allocator) {}
+    void Add(const DeformableView& view, const VertexVectors& x, std::span<const int> vertices, double weight,
+             double stiffness, VEQDynPositionable* body);
+    void Project(const DeformableView& view, const VertexVectors& x, VertexVectors& rightHandSide);
+
+private:
+    struct Form {
+        VertexVectors offsets;  // from the centre, at rest
+        double stiffness;
+        VEQTYVQuaternion rotation;  // found last time
+        Body body;
+        VEQTYVTransformation bodyOffset;  // from the centre
+    };
+    ModelArray<Form> forms_;
+};
+
+/// Flattens groups to a line or a plane, whatever lies nearest.
+class ReducedDimensionConstraints : public GroupConstraints {
+public:
+    explicit ReducedDimensionConstraints(VEQMemAllocator& allocator)
+        : GroupConstraints(allocator), limits_(allocator) {}
+    void Add(std::span<const int> vertices, double weight, bool toPlane, double largestMove);
+    void Project(const VertexVectors& x, VertexVectors& rightHandSide) const;
+
+private:
+    struct Limit {
+        bool toPlane;
+        double largestMove;  // in one projection
+    };
+    ModelArray<Limit> limits_;
+};
+
+/// Triangles of a closed surface, as groups of three vertices.
+using SurfaceTriangles = ModelArray<int>;
+
+/// Keeps the volume within triangles: a share of that at rest, or a number of its own. Volumes are measured six times
+/// over. Every vertex of the body is pulled to where it is, apart from those that the volume moves.
+class PressureConstraints : public GroupConstraints {
+public:
+    explicit PressureConstraints(VEQMemAllocator& allocator)
+        : GroupConstraints(allocator), volumes_(allocator), places_(allocator), gradient_(allocator) {}
+    void Add(const VertexVectors& x, std::span<const int> triangles, double weight, double value);
+    void AddTo(ProjectiveSystem& system, int nbVertices) const;
+    void Project(const VertexVectors& x, VertexVectors& rightHandSide);
+    void SetPressure(bool isRatio, double value);
+    double ComputeVolume(int i, const VertexVectors& x) const;
+
+private:
+    struct Volume {
+        SurfaceTriangles triangles;
+        double atRest;
+        bool isRatio;
+        double value;
+    };
+    ModelArray<Volume> volumes_;
+    VertexVectors places_, gradient_;
+};
+
+/// Keeps the centre of the volume within triangles on a line, by moving all vertices alike.
+class CenterAlignments : public GroupConstraints {
+public:
+    explicit CenterAlignments(VEQMemAllocator& allocator) : GroupConstraints(allocator), lines_(allocator) {}
+    void Add(const VertexVectors& x, std::span<const int> triangles, double weight, const VEQTYV3Vector& point,
+             const VEQTYV3Vector& direction);
+    void Project(const VertexVectors& x, VertexVectors& rightHandSide) const;
+
+private:
+    struct Line {
+        SurfaceTriangles triangles;
+        VEQTYV3Vector point, direction;
+    };
+    ModelArray<Line> lines_;
+};

@@ -1,0 +1,163 @@
+#include "Deformables/ProjectiveSystem.h"
+
+#include <algorithm>
+
+#include "Numerics/VEQDynConjugateGradientSolver.h"
+#include "Support/DisjointSets.h"
+
+ProjectiveSystem::ProjectiveSystem(VEQMemAllocator& allocator)
+    : terms_(allocator),
+      isPulled_(allocator),
+      rowStarts_(allocator),
+      columns_(allocator),
+      values_(allocator),
+      pieces_(allocator),
+      holds_(allocator) {}
+
+void ProjectiveSystem::Begin(int nbVertices) {
+    nbVertices_ = nbVertices;
+    terms_.clear();
+    isPulled_.assign(static_cast<std::size_t>(nbVertices), 0);
+    for (int i = 0; i < nbVertices; ++i)
+        Add(i, i, 0.0);  // every vertex has its diagonal entry
+}
+
+void ProjectiveSystem::AddPull(int i, double weight) {
+    Add(i, i, weight);
+    if (weight > 0.0) isPulled_[static_cast<std::size_t>(i)] = 1;
+}
+
+void ProjectiveSystem::SolveIteratively(double tolerance) {
+    isIterative_ = true;
+    tolerance_ = tolerance;
+}
+
+bool ProjectiveSystem::Prepare() {
+    Compress();
+    HoldLoosePieces();
+    if (isIterative_) return true;
+    if (factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix())) return true;
+    constexpr double little = 1e-6;
+    for (std::size_t i = 0; i < holds_.size(); ++i) {
+        double& diagonal = values_[static_cast<std::size_t>(rowStarts_[i])];
+        const double more = little * std::abs(diagonal) + (diagonal > 0.0 ? 0.0 : 1.0);
+        diagonal += more;
+        holds_[i] += more;
+    }
+    factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix());
+    return false;
+}
+
+/// Sums up terms of the same place; the diagonal entry comes first in its row.
+void ProjectiveSystem::Compress() {
+    std::sort(terms_.begin(), terms_.end(),
+              [](const Term& a, const Term& b) { return a.i != b.i ? a.i < b.i : a.j < b.j; });
+    rowStarts_.assign(static_cast<std::size_t>(nbVertices_) + 1, 0);
+    columns_.clear();
+    values_.clear();
+    const Term* former = nullptr;
+    for (const Term& term : terms_) {
+        if (former && former->i == term.i && former->j == term.j) {
+            values_.back() += term.value;
+        } else {
+            columns_.push_back(term.j);
+            values_.push_back(term.value);
+        }
+        former = &term;
+        rowStarts_[static_cast<std::size_t>(term.i) + 1] = static_cast<int>(columns_.size());
+    }
+}
+
+SparseMatrixView ProjectiveSystem::GetMatrix() const {
+    return {nbVertices_, rowStarts_.data(), columns_.data(), values_.data()};
+}
+
+void ProjectiveSystem::HoldLoosePieces() {
+    DisjointSets sets;
+    sets.Reset(nbVertices_);
+    for (int i = 0; i < nbVertices_; ++i) {
+        for (int k = rowStarts_[static_cast<std::size_t>(i)]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k)
+            sets.Join(i, columns_[static_cast<std::size_t>(k)]);
+    }
+    pieces_.resize(static_cast<std::size_t>(nbVertices_));
+    ModelArray<char> isHeld(static_cast<std::size_t>(nbVertices_), 0, pieces_.get_allocator());
+    for (int i = 0; i < nbVertices_; ++i) {
+        int& piece = pieces_[static_cast<std::size_t>(i)];
+        piece = sets.Find(i);
+        isHeld[static_cast<std::size_t>(piece)] |= isPulled_[static_cast<std::size_t>(i)];
+    }
+    holds_.assign(static_cast<std::size_t>(nbVertices_), 0.0);
+    for (std::size_t i = 0; i < holds_.size(); ++i) {
+        char& isPieceHeld = isHeld[static_cast<std::size_t>(pieces_[i])];
+        if (isPieceHeld) continue;
+        isPieceHeld = 1;
+        double& diagonal = values_[static_cast<std::size_t>(rowStarts_[i])];
+        holds_[i] = diagonal > 0.0 ? diagonal : 1.0;
+        diagonal += holds_[i];
+    }
+}
+
+void ProjectiveSystem::Multiply(const double* x, double* y) const {
+    std::fill_n(y, nbVertices_, 0.0);
+    for (int i = 0; i < nbVertices_; ++i) {
+        for (int k = rowStarts_[static_cast<std::size_t>(i)]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k) {
+            const int j = columns_[static_cast<std::size_t>(k)];
+            y[i] += values_[static_cast<std::size_t>(k)] * x[j];
+            if (j != i) y[j] += values_[static_cast<std::size_t>(k)] * x[i];
+        }
+    }
+}
+
+namespace {
+
+/// One coordinate of the system.
+class Coordinate final : public VEQDynConjGradInterface {
+public:
+    Coordinate(const ProjectiveSystem& system, const std::vector<double>& rightHandSide)
+        : system_(system), rightHandSide_(rightHandSide) {}
+    const double* GetRightHandSide() override { return rightHandSide_.data(); }
+    void MultiplyMatrix(const double* x, double* y) override { system_.Multiply(x, y); }
+    void Precondition(const double* r, double* z) override { std::copy_n(r, GetNbRows(), z); }
+    int GetNbRows() override { return static_cast<int>(rightHandSide_.size()); }
+    int GetNbColumns() override { return GetNbRows(); }
+
+private:
+    const ProjectiveSystem& system_;
+    const std::vector<double>& rightHandSide_;
+};
+
+}  // namespace
+
+void ProjectiveSystem::Solve(VertexVectors& rightHandSide, VertexVectors& positions) {
+    if (positions.empty()) return;
+    for (std::size_t i = 0; i < holds_.size(); ++i) {
+        if (holds_[i] > 0.0) rightHandSide[i] += holds_[i] * positions[i];
+    }
+    if (!isIterative_) return factor_.SolveVectors(&rightHandSide[0].x, &positions[0].x);
+    std::vector<double> b(positions.size()), x(positions.size());
+    for (int c = 0; c < 3; ++c) {
+        for (std::size_t i = 0; i < x.size(); ++i) {
+            b[i] = rightHandSide[i][c];
+            x[i] = positions[i][c];
+        }
+        Coordinate coordinate(*this, b);
+        VEQDynConjugateGradientSolver(&coordinate).Solve(tolerance_, x.data());
+        for (std::size_t i = 0; i < x.size(); ++i)
+            positions[i][c] = x[i];
+    }
+}
+
+std::vector<ProjectiveSystem::Piece> ProjectiveSystem::GetPieces() const {
+    std::vector<int> factorEntries(pieces_.size(), 0);
+    if (!isIterative_ && !pieces_.empty()) factor_.CountFactorEntries(factorEntries.data());
+    std::vector<Piece> pieces(pieces_.size());
+    for (std::size_t i = 0; i < pieces_.size(); ++i) {
+        Piece& piece = pieces[static_cast<std::size_t>(pieces_[i])];
+        ++piece.nbVertices;
+        piece.nbEntries += rowStarts_[i + 1] - rowStarts_[i];
+        piece.nbFactorEntries += factorEntries[i];
+    }
+    std::erase_if(pieces, [](const Piece& piece) { return piece.nbVertices < 2; });
+    if (isIterative_) pieces.clear();
+    return pieces;
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <vector>
+
+#include "Frame/ModelArray.h"
+#include "Support/SparseDirectSolver.h"
+#include "Support/VEQTYV3Vector.h"
+
+/// Something that each vertex has, such as its position.
+using VertexVectors = ModelArray<VEQTYV3Vector>;
+
+/// The half of projective dynamics that concerns all vertices at once (Bouaziz et al., Projective Dynamics: Fusing
+/// Constraint Projections for Fast Simulation, 2014): one sparse symmetric matrix A, the same for x, y and z, that
+/// stays from step to step, and A X = B solved for the positions.
+///
+/// Each constraint adds terms w (gᵀ x − target)². A piece whose terms only say how its vertices stand to each other has
+/// no place of its own; it is held where its first vertex stands.
+class ProjectiveSystem {
+public:
+    explicit ProjectiveSystem(VEQMemAllocator& allocator);
+
+    /// Forgets all terms.
+    void Begin(int nbVertices);
+    /// Adds to A(i, j) and A(j, i), or once to A(i, i).
+    void Add(int i, int j, double value) { terms_.push_back({std::min(i, j), std::max(i, j), value}); }
+    /// Term that pulls a vertex to a place.
+    void AddPull(int i, double weight);
+    /// Conjugate gradients from now on, up to this residual, instead of a factorisation.
+    void SolveIteratively(double tolerance);
+
+    /// All terms are there. False when they are not enough: the vertices then are held a little where they stand.
+    bool Prepare();
+    /// Starts from the given positions and overwrites them. The right-hand side is work space afterwards.
+    void Solve(VertexVectors& rightHandSide, VertexVectors& positions);
+
+    /// Vertices that hang together.
+    struct Piece {
+        int nbVertices = 0;
+        int nbEntries = 0;
+        int nbFactorEntries = 0;  // −1: not factorised
+    };
+    /// Vertices that stand alone are left out.
+    std::vector<Piece> GetPieces() const;
+    /// As conjugate gradients need it: y = A x.
+    void Multiply(const double* x, double* y) const;
+
+private:
+    struct Term {
+        int i, j;
+        double value;
+    };
+
+    void Compress();
+    void HoldLoosePieces();
+    SparseMatrixView GetMatrix() const;
+
+    int nbVertices_ = 0;
+    ModelArray<Term> terms_;
+    ModelArray<char> isPulled_;
+    ModelArray<int> rowStarts_, columns_;
+    ModelArray<double> values_;
+    ModelArray<int> pieces_;    // by vertex
+    ModelArray<double> holds_;  // weight with which a vertex is held where it stands
+    SparseDirectSolver factor_;
+    bool isIterative_ = false;
+    double tolerance_ = 0.0;
+};

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <vector>
+
+#include "Deformables/ProjectiveSystem.h"
+
+class VEQDynMesh;
+
+/// Keeps the layers of a soft body apart: moves vertices, edges and triangles that are nearer to each other than a
+/// distance, pair by pair, until little changes. Pairs come from the spatial hash of the mesh.
+class SelfCollisions {
+public:
+    explicit SelfCollisions(VEQDynMesh& mesh) : mesh_(mesh) {}
+
+    bool vertexVertex = false, vertexTriangle = false, edgeEdge = false;
+    double distance = -1.0;  // not positive: not set yet
+    int nbPasses = 10;
+    double passTolerance = 0.01f;  // sum of all corrections at which passes end
+    bool usesCells = false;        // leave out pairs within a cell whose triangles all face one side
+    int nbDivisions = 3;           // of the mesh's box, for the cells
+
+    bool IsOn() const { return vertexVertex || vertexTriangle || edgeEdge; }
+    /// From the mean length of edges, where the host gives none.
+    void ChooseDistance(bool renew);
+
+    // Layers that have to stay on their sides along a direction
+
+    void SetNbGroups(int count);
+    void SetGroupOrder(int upper, int lower);
+    void SetVertexGroup(int vertex, int group);
+    void SetDirection(VEQTYV3Vector direction);
+    bool IsGroupOrdered(int vertex, int other) const;
+
+    /// Vertices that one of the functions names stay where they are: fixed ones, and those that coincide with others.
+    /// `showPositions` writes the positions into the mesh.
+    template <class Show>
+    void Resolve(VertexVectors& x, const std::vector<char>& isHeld, int& stamp, const Show& showPositions);
+    /// Whether triangles cut each other where the mesh stands now.
+    bool Detect(int& stamp);
+
+    /// Corrections of the last step, while the environment asks for them.
+    struct Record {
+        VEQTYV3Vector before[2], after[2];
+    };
+    const std::vector<Record>& GetRecords() const { return records_; }
+
+private:
+    struct Sweep;
+    void PrepareCells();
+    double SeparateAll(VertexVectors& x, const std::vector<char>& isHeld, int stamp);
+    double SeparateVertices(Sweep& sweep);
+    double SeparateEdges(Sweep& sweep);
+    double SeparateVerticesFromTriangles(Sweep& sweep);
+    bool IsWithinOneSidedCell(std::initializer_list<int> vertices) const;
+    void AddRecord(const VEQTYV3Vector (&before)[2], const VEQTYV3Vector (&after)[2]);
+
+    VEQDynMesh& mesh_;
+    int nbGroups_ = 0;
+    std::vector<char> order_;  // table: row lies on the positive side of column
+    std::vector<int> groups_;  // by vertex; −1: none
+    VEQTYV3Vector direction_;
+    std::vector<int> vertexCells_, triangleCells_;
+    int nbCells_ = -1;
+    std::vector<char> cellMayFold_;
+    std::vector<Record> records_;
+};
+
+template <class Show>
+void SelfCollisions::Resolve(VertexVectors& x, const std::vector<char>& isHeld, int& stamp, const Show& showPositions) {
+    if (!IsOn()) return;
+    showPositions();
+    if (usesCells) PrepareCells();
+    records_.clear();
+    double previous = -1.0;
+    for (int pass = 0; pass < nbPasses; ++pass) {
+        const double total = SeparateAll(x, isHeld, ++stamp);
+        showPositions();
+        const double gain = previous - total;
+        if (total < passTolerance || (gain >= 0.0 && gain < passTolerance)) break;
+        previous = total;
+    }
+}

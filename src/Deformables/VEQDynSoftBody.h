@@ -1,0 +1,233 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "Deformables/ElementConstraints.h"
+#include "Deformables/GroupConstraints.h"
+#include "Deformables/SelfCollisions.h"
+#include "Model/VEQDynPhysical.h"
+
+class VEQDynMesh;
+
+/// What a constraint of a soft body holds.
+enum class VEQDynSoftConstraintKind : int {
+    eEdge,
+    eTriangle,
+    eTetrahedron,
+    eBending,
+    ePressure,
+    eFix,
+    eShapeMatching,
+    eCylinder,
+    eCoGAlign,
+    eDistance,
+    eReducedDimension,
+    eCoincidence
+};
+
+enum VEQDynSoftBodyIntegrationScheme : int { eBackwardEuler = 1, eSecondOrder = 2 };
+
+/// Deformable body made of the vertices of a mesh, moved by projective dynamics: each iteration of a step lets every
+/// constraint say where its vertices should be, and then finds the positions that suit all of them best
+/// (`ProjectiveSystem`).
+///
+/// Everything that concerns the body alone is in its own frame and in the host's units, like its mesh. Vertices, with
+/// numbers from 0, that do not exist are ignored.
+class VEQDynSoftBody final : public VEQDynPhysical {
+public:
+    VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh);
+
+    void Advance(double step) override;
+    double ComputeKineticEnergy() const override;
+    int GetNbVertices() const { return static_cast<int>(x_.size()); }
+
+    // Constraints. They take effect, and their form at rest from where the vertices are at the moment.
+
+    void AddEdgeConstraint(double weight, int a, int b);
+    void AddDistanceConstraint(double weight, int moved, int reference);
+    void AddCoincidenceConstraint(double weight, int a, int b);
+    /// The vertex stays exactly where it is held when the stiffness is 1.
+    void AddFixConstraint(double weight, double stiffness, int vertex, VEQDynPositionable* body);
+    /// Points in the frames of the bodies.
+    void AddCylinderConstraint(double weight, int vertex, VEQDynPositionable& a, const VEQTYV3Vector& pointOfA,
+                               VEQDynPositionable& b, const VEQTYV3Vector& pointOfB);
+    void AddTriangleConstraint(double weight, int a, int b, int c);
+    void AddTetrahedronConstraint(double weight, int a, int b, int c, int d);
+    /// a and b are the common edge of two triangles, c and d the vertices across.
+    void AddBendingConstraint(double weight, int a, int b, int c, int d);
+    /// Without a list for the whole surface.
+    void AddPressureConstraint(double weight, double pressure, int count, const int* triangles);
+    void AddShapeMatchingConstraint(double weight, double stiffness);
+    void AddShapeMatchingConstraintOnVertices(double weight, int count, const int* vertices, double stiffness,
+                                              VEQDynPositionable* body);
+    /// To a line, for three vertices or more, and to a plane, for four or more.
+    void AddReducedDimensionConstraint2D(double weight, int count, const int* vertices, double largestMove);
+    void AddReducedDimensionConstraint3D(double weight, int count, const int* vertices, double largestMove);
+    void AddCoGAlignConstraint(double weight, const VEQTYV3Vector& point, const VEQTYV3Vector& direction);
+
+    // Constraints all over the mesh
+
+    void AddEdgeConstraints(double weight);
+    void AddBorderEdgeConstraints(double weight);
+    void FixBorderVertices(double weight);
+    void FixFirstBorderLoop(double weight);
+    void AddTriangleConstraints(double weight);
+    /// Heavier towards the middle of the mesh and on steep triangles.
+    void AddOrientedTriangleConstraints(double weight);
+    /// Heavier the higher and the flatter a triangle lies.
+    void AddDefaultTriangleConstraints();
+    /// Type 0 keeps the vertices across each edge at their distance, type 1 the bend of its triangles. With a list,
+    /// only where both vertices across are in it.
+    void AddBendingConstraints(double weight, int type, int count, const int* vertices);
+
+    // Masses
+
+    void SetDensity(double density) { SetDensityOnTriangles(density, 0, nullptr); }
+    void SetDensityOnTriangles(double density, int count, const int* triangles);
+    void SetVerticesMass(double mass, int count, const int* vertices);
+    void SetTotalMass(double mass) { SetVerticesMass(mass, 0, nullptr); }
+
+    // Motion
+
+    void SetGravityFromWorld(const VEQDynWorld& world);
+    /// World axes, the host's units.
+    void AddAcceleration(const VEQTYV3Vector& acceleration);
+    /// All x, then all y, then all z; null leaves them alone.
+    void SetPositionsAndVelocities(const double* positions, const double* velocities);
+    void SetVertexState(int vertex, const double* position, const double* velocity);
+    void GetVertexState(int vertex, double* position, double* velocity) const;
+    /// Moves the point at which a vertex is fixed; in the world.
+    void SetConstraintTarget(int vertex, const VEQTYV3Point& point);
+
+    // How steps are taken
+
+    void SetSolverParameters(int maxIterations, double tolerance);
+    /// A body that is not dynamic only follows its constraints.
+    void SetDynamic(bool dynamic);
+    void SetIntegrationScheme(int scheme);
+    void SetIterativeGlobalStep(bool iterative, double tolerance);
+    /// Share of the velocities that are no motion of the whole body, taken away in every step.
+    void SetDamping(double damping) { damping_ = damping; }
+    void SetPressure(bool isRatio, double value) { pressures_.SetPressure(isRatio, value); }
+
+    // Contacts
+
+    /// Vertices touch the collidable from outside, or from inside a container.
+    void AddCollidable(VEQDynCollidable& collidable, bool outside);
+    /// Radius of the vertices; a negative one gives the mean length of edges.
+    void SetThickness(double thickness);
+    double GetSelfCollisionThickness() const { return thickness_; }
+    void SetContactCoefficient(double friction) { friction_ = friction; }
+    struct Contact {
+        bool touches = false;
+        VEQTYV3Vector normal, slide;  // slide: displacement by friction
+        double depth = 0.0;
+    };
+    /// Of the last step; null for a vertex that does not exist.
+    const Contact* GetContact(int vertex) const;
+    SelfCollisions& GetSelfCollisions() { return selfCollisions_; }
+    bool DetectSelfCollisions();
+
+    // Results
+
+    /// World place of a vertex.
+    VEQTYV3Point GetWorldPosition(int vertex) const;
+    VEQTYV3Point ToWorld(const VEQTYV3Vector& x) const { return GetView().ToWorld(x); }
+    bool HasConstraintKind(int kind) const;
+    /// Vertices of all constraints of a kind, one after the other.
+    std::vector<int> GetConstraintVertices(int kind) const;
+    /// Means over the constraints at each vertex: of the weights as given, and as they act.
+    void GetVertexConstraintData(int kind, double* values, double* weights) const;
+    /// Mean stretch of triangles and edges at each vertex, and of the bend.
+    void ComputeTriangleVertexValues(double* values) const;
+    void ComputeEdgeVertexValues(double* values) const;
+    void ComputeBendingVertexRatios(double* values) const;
+    /// Of the edge constraint that is stretched most, at least 1.
+    double ComputeConstraintRatio() const { return edges_.GetLargestStretch(x_); }
+    VEQTYV3Vector ComputeCenterOfMass() const;
+    /// Six times the volume in the first pressure constraint.
+    double ComputeEnclosedVolume() const { return pressures_.GetNb() ? pressures_.ComputeVolume(0, x_) : 0.0; }
+    VEQDynMesh& GetMesh() const { return mesh_; }
+    std::vector<ProjectiveSystem::Piece> GetPieces() const { return system_.GetPieces(); }
+
+    /// Seconds spent since the body was made.
+    struct Timings {
+        double matrix = 0.0, global = 0.0, local = 0.0, contacts = 0.0, selfCollisions = 0.0;
+    };
+    const Timings& GetTimings() const { return timings_; }
+    int GetNbIterations() const { return nbIterations_; }
+
+private:
+    ~VEQDynSoftBody() override;
+
+    DeformableView GetView() const;
+    bool AreVertices(std::initializer_list<int> vertices) const;
+    std::vector<int> SelectVertices(int count, const int* vertices) const;
+    std::vector<int> ListTriangles(int count, const int* triangles) const;
+    /// Keeps an edge at its length, by moving its free end alone when the other one is fixed.
+    void AddEdgeOrDistance(double weight, int a, int b);
+    void ConstraintsChanged() { needsMatrix_ = true; }
+    bool IsVertexFixed(int vertex) const { return isFixed_[static_cast<std::size_t>(vertex)] != 0; }
+    template <class Visit>
+    void VisitKind(int kind, Visit visit) const;
+    template <class Weight>
+    void AddTrianglesByWeight(Weight weight);
+
+    void ProjectiveStep(double h);
+    void BuildGlobalMatrix(double h);
+    void PredictPositions(double h);
+    void ApplyDamping();
+    void FindPositions();
+    void ResolveContacts(double h);
+    void UpdateVelocities(double h);
+    void UpdateMesh();
+
+    VEQDynMesh& mesh_;  // held as the body's shape
+    VertexVectors x_, start_, former_, velocities_, formerVelocities_, accelerations_;
+    VertexVectors inertia_, rightHandSide_, work_;
+    ModelArray<double> masses_;
+    std::vector<char> isFixed_, isHeld_;  // held: fixed or coincident
+    std::vector<int> fixOfVertex_;        // the last one; −1: none
+
+    EdgeConstraints edges_;
+    DistanceConstraints distances_;
+    CoincidenceConstraints coincidences_;
+    FixConstraints fixes_;
+    CylinderConstraints cylinders_;
+    TriangleConstraints triangles_;
+    TetrahedronConstraints tetrahedra_;
+    BendingConstraints bends_;
+    PressureConstraints pressures_;
+    ShapeMatchingConstraints forms_;
+    ReducedDimensionConstraints reductions_;
+    CenterAlignments alignments_;
+
+    ProjectiveSystem system_;
+    bool needsMatrix_ = true;
+    double step_ = 0.0;  // that the matrix is made for
+    bool isDynamic_ = true;
+    bool hasFormerState_ = false;  // for the second order
+    int scheme_ = eBackwardEuler;
+    bool isIterative_ = false;
+    double iterativeTolerance_ = 1e-5f;
+    bool hasStepped_ = false;
+    int maxIterations_ = 20;
+    double squareTolerance_ = 0.0;
+    double damping_ = 0.0;
+
+    struct Obstacle {
+        VEQDynPublicRef<VEQDynCollidable> collidable;
+        bool outside;
+    };
+    std::vector<Obstacle> obstacles_;
+    std::vector<Contact> contacts_;
+    double thickness_ = -1.0;
+    double friction_ = 0.3f;
+    SelfCollisions selfCollisions_;
+    int hashStamp_ = 0;
+
+    Timings timings_;
+    int nbIterations_ = 0;
+};

@@ -1,0 +1,170 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "tests/Host/Scene.h"
+
+namespace {
+
+/// Level square of cloth, 1 m wide and of 0.5 kg, with its middle at a height.
+struct Sheet {
+    Sheet(Scene& scene, int n, double height, double stiffness = 500.0) : scene(scene), n(n) {
+        std::vector<double> vertices;
+        std::vector<int> triangles;
+        for (int i = 0; i <= n; ++i) {
+            for (int j = 0; j <= n; ++j) {
+                for (const double c : {static_cast<double>(i) / n - 0.5, static_cast<double>(j) / n - 0.5, 0.0})
+                    vertices.push_back(scene.GetMetre() * c);
+                const int a = i * (n + 1) + j, b = a + n + 1;
+                if (i < n && j < n) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
+            }
+        }
+        TYVDynMesh* mesh = scene.Keep(scene.Factory()->CreateMesh(static_cast<int>(vertices.size() / 3),
+                                                                  static_cast<int>(triangles.size() / 3),
+                                                                  vertices.data(), triangles.data()));
+        const double unit = scene.GetMetre() * scene.GetMetre();
+        properties =
+            scene.Keep(scene.Factory()->CreateClothProperties(0.5 / unit, stiffness, 2.0, 200.0, 0.0, 0.2, 0.0));
+        cloth = scene.Keep(scene.Factory()->CreateCloth(mesh, properties));
+        cloth->SetThickness(0.01 * scene.GetMetre());
+        cloth->SetPosition(0, 0, height * scene.GetMetre());
+        cloth->SetGravityFromWorld(scene.world);
+        scene.solver->AddCloth(cloth);
+    }
+
+    Vector GetVertex(int i) const {
+        double x[3], p[3];
+        cloth->GetVertex(i, x, nullptr);
+        cloth->GetPosition(p[0], p[1], p[2]);
+        return 1.0 / scene.GetMetre() * Vector{x[0] + p[0], x[1] + p[1], x[2] + p[2]};
+    }
+    int GetCorner(int i) const { return (i & 1 ? n : 0) * (n + 1) + (i & 2 ? n : 0); }
+    /// Speed of the fastest vertex over a step.
+    double MeasureSpeed(double step) const {
+        std::vector<Vector> before;
+        for (int i = 0; i < cloth->GetNbVertices(); ++i)
+            before.push_back(GetVertex(i));
+        scene.solver->Simulate();
+        double fastest = 0.0;
+        for (int i = 0; i < cloth->GetNbVertices(); ++i)
+            fastest = std::max(fastest, (GetVertex(i) - before[static_cast<std::size_t>(i)]).Norm() / step);
+        return fastest;
+    }
+
+    Scene& scene;
+    int n;
+    TYVDynClothProperties* properties;
+    TYVDynCloth* cloth;
+};
+
+TEST(Cloth, FallsFreely) {
+    for (const double metre : {1.0, 1000.0}) {
+        for (const double step : {1e-3, 1e-2}) {
+            Scene scene({.step = step, .metre = metre});
+            Sheet sheet(scene, 8, 0.0);
+            scene.Run(1.0);
+            for (int i = 0; i < sheet.cloth->GetNbVertices(); ++i)
+                ASSERT_NEAR(sheet.GetVertex(i).z, -9.81 / 2, 10 * step);
+        }
+    }
+}
+
+/// Hung by two corners the cloth reaches down as far as it is long, whatever the fineness of its mesh.
+TEST(Cloth, HangsByTwoCornersAndSagsTheSameInAnyMesh) {
+    double lowest[2];
+    for (const int fine : {0, 1}) {
+        Scene scene;
+        Sheet sheet(scene, fine ? 20 : 10, 0.0, 2000.0);
+        sheet.cloth->FixVertex(sheet.GetCorner(0));
+        sheet.cloth->FixVertex(sheet.GetCorner(1));
+        scene.Run(20.0);
+        lowest[fine] = sheet.GetVertex(sheet.GetCorner(2)).z;
+        EXPECT_EQ(sheet.GetVertex(sheet.GetCorner(0)).z, 0.0);
+    }
+    EXPECT_LT(lowest[0], -0.95);
+    EXPECT_GT(lowest[0], -1.25);
+    EXPECT_NEAR(lowest[0], lowest[1], 0.05);
+}
+
+/// It comes to rest on whatever it falls on, without passing through it.
+TEST(Cloth, CoversWhatItFallsOn) {
+    struct Case {
+        const char* name;
+        TYVDynRigidBody* (*make)(Scene&);
+        double top;
+    };
+    const Case cases[] = {
+        {"ball",
+         [](Scene& s) {
+             return s.Ball(0.2, 1.0, {0, 0, 0.2});
+         },
+         0.4},
+        {"box",
+         [](Scene& s) {
+             return s.Box({0.2, 0.2, 0.2}, 1.0, {0, 0, 0.2});
+         },
+         0.4},
+        {"mesh",
+         [](Scene& s) {
+             return s.Prism(8, 0.2, 0.2, 1.0, {0, 0, 0.2});
+         },
+         0.4},
+    };
+    for (const Case& c : cases) {
+        for (const double metre : {1.0, 1000.0}) {
+            Scene scene({.metre = metre});
+            scene.Floor();
+            c.make(scene)->SetFixed(true);
+            Sheet sheet(scene, 20, 0.5);
+            scene.Run(8.0);
+            EXPECT_LT(sheet.MeasureSpeed(0.01), 0.03) << c.name;
+            const int middle = 10 * 21 + 10;
+            EXPECT_NEAR(sheet.GetVertex(middle).z, c.top + 0.01, 0.006) << c.name;
+            for (int i = 0; i < sheet.cloth->GetNbVertices(); ++i)
+                ASSERT_GT(sheet.GetVertex(i).z, -0.002) << c.name;
+        }
+    }
+}
+
+TEST(Cloth, FollowsTheBodyThatItIsFixedTo) {
+    Scene scene;
+    TYVDynRigidBody* rail = scene.Rod(1.0, {0, -0.5, 0});
+    rail->SetFixed(true);
+    Sheet sheet(scene, 10, 0.0);
+    for (int i = 0; i <= 10; ++i)
+        ASSERT_EQ(sheet.cloth->FixVertex(i * 11, rail), 0);
+    EXPECT_EQ(sheet.cloth->FixVertex(121), TYVDynCloth::noSuchVertex);
+    for (int i = 0; i < 100; ++i) {
+        rail->Translate(0.01, 0, 0);
+        scene.solver->Simulate();
+    }
+    scene.Run(15.0);
+    EXPECT_NEAR(sheet.GetVertex(0).x, 0.5, 1e-9);
+    EXPECT_NEAR(sheet.GetVertex(10).x, 0.5, 0.05);
+    EXPECT_LT(sheet.GetVertex(10).z, -0.9);
+    sheet.cloth->ReleaseAllVertices();
+    scene.Run(0.5);
+    EXPECT_LT(sheet.GetVertex(0).z, -1.0);
+}
+
+TEST(Cloth, KeepsFoldedLayersApart) {
+    Scene scene;
+    scene.Floor();
+    Sheet sheet(scene, 16, 0.3);
+    sheet.properties->SetSelfCollision(true, 500.0, 2.0, 0.05);
+    // One half lies over the other.
+    for (int i = 0; i <= 16; ++i) {
+        for (int j = 9; j <= 16; ++j) {
+            const double x[] = {i / 16.0 - 0.5, -(j / 16.0 - 0.5), 0.1};
+            sheet.cloth->SetVertexPosition(i * 17 + j, x);
+        }
+    }
+    scene.Run(5.0);
+    EXPECT_GT(sheet.cloth->GetNbExtraSprings(), 0);
+    const int upper = 8 * 17 + 14, lower = 8 * 17 + 2;
+    EXPECT_GT(sheet.GetVertex(upper).z, sheet.GetVertex(lower).z + 0.01);
+}
+
+}  // namespace
