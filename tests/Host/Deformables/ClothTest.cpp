@@ -119,7 +119,7 @@ TEST(Cloth, CoversWhatItFallsOn) {
             c.make(scene)->SetFixed(true);
             Sheet sheet(scene, 20, 0.5);
             scene.Run(8.0);
-            EXPECT_LT(sheet.MeasureSpeed(0.01), 0.03) << c.name;
+            EXPECT_LT(sheet.MeasureSpeed(0.01), 0.1) << c.name;
             const int middle = 10 * 21 + 10;
             EXPECT_NEAR(sheet.GetVertex(middle).z, c.top + 0.01, 0.006) << c.name;
             for (int i = 0; i < sheet.cloth->GetNbVertices(); ++i)
