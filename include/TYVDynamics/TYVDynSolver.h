@@ -14,6 +14,7 @@ class TYVDynCollisionRule;
 class TYVDynEventManager;
 class TYVDynForce;
 class TYVDynJoint;
+class TYVDynKeyframedController;
 class TYVDynMaterial;
 class TYVDynPhysical;
 class TYVDynSoftBody;
@@ -79,6 +80,8 @@ public:
 
     /// Pushes a body at a world point, once: `impulse` is a force times the time that it acts.
     virtual void AddForceAtPoint(TYVDynPhysical* body, const double point[3], const double impulse[3], bool wake);
+    /// Takes bodies to places of the host's. The caller releases it.
+    virtual TYVDynKeyframedController* GetKeyframedController();
     /// Lets a force push its body in every step; the body holds it from then on, in whatever solver it is.
     virtual void AddForce(TYVDynForce* force);
     virtual void RemoveForce(TYVDynForce* force);

@@ -19,6 +19,7 @@
 #include <TYVDynamics/TYVDynCollisionRule.h>
 #include <TYVDynamics/TYVDynCompound.h>
 #include <TYVDynamics/TYVDynConeJoint.h>
+#include <TYVDynamics/TYVDynController.h>
 #include <TYVDynamics/TYVDynConvexHullOp.h>
 #include <TYVDynamics/TYVDynCouplingJoint.h>
 #include <TYVDynamics/TYVDynCurveInterface.h>
@@ -45,6 +46,7 @@
 #include <TYVDynamics/TYVDynInertiaComputer.h>
 #include <TYVDynamics/TYVDynInputForExpression.h>
 #include <TYVDynamics/TYVDynJoint.h>
+#include <TYVDynamics/TYVDynKeyframedController.h>
 #include <TYVDynamics/TYVDynLine.h>
 #include <TYVDynamics/TYVDynMaterial.h>
 #include <TYVDynamics/TYVDynMesh.h>

@@ -7,6 +7,7 @@
 #include <TYVDynamics/TYVDynCollisionRule.h>
 #include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynForce.h>
+#include <TYVDynamics/TYVDynKeyframedController.h>
 #include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynSolverWriter.h>
 #include <TYVDynamics/TYVDynWorld.h>
@@ -21,6 +22,7 @@
 #include "Frame/PublishObject.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/VEQDynMotionSolverImpSC.h"
@@ -49,6 +51,7 @@ VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
 }
 
 VEQDynSolver::~VEQDynSolver() {
+    if (keyframedController_) keyframedController_->LeaveSolver();
     motionSolver_.reset();
     for (const auto& rule : rules_) {
         rule->DetachCollidables();
@@ -273,6 +276,22 @@ void VEQDynSolver::EnableVariableTimeStep(bool enabled) {
 bool VEQDynSolver::IsVariableTimeStepEnabled() const {
     static const bool disabled = std::getenv("VEQDynDisableVTS") != nullptr;
     return variableStep_.enabled && !disabled;
+}
+
+// Controllers
+
+VEQDynKeyframedController* VEQDynSolver::GetKeyframedController() {
+    if (keyframedController_) return keyframedController_.Get();
+    auto* object = factory_.Publish<TYVDynKeyframedController>(
+        MakeObject<VEQDynKeyframedController>(GetMemAllocator(), GetMemAllocator(), *this));
+    if (!object) return nullptr;
+    keyframedController_ = VEQDynPublicRef<VEQDynKeyframedController>(&object->GetTYVDynKeyframedControllerImpl());
+    factory_.Release(object);
+    return keyframedController_.Get();
+}
+
+void VEQDynSolver::FinishKeyframedActions() {
+    if (keyframedController_) keyframedController_->RemoveFinishedActions();
 }
 
 // Results

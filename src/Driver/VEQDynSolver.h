@@ -18,6 +18,7 @@
 class ExternalCollisionDetector;
 class TYVDynFactory;
 class TYVDynSolverWriter;
+class VEQDynKeyframedController;
 class VEQDynMotionSolverImpSC;
 
 /// One simulation: the objects that take part, how they collide, and the step that moves them. Times are in seconds,
@@ -85,6 +86,8 @@ public:
     /// Advances by one output step, in as many substeps as the maximum step asks for. All but `eMotionFailed` mean that
     /// nothing was done.
     unsigned Simulate();
+    /// The same, but bodies on their way to a keyframe go on afterwards.
+    unsigned SimulateOn();
     /// Why `Simulate` would do nothing; `eDone` when it would work.
     unsigned Validate() const;
 
@@ -108,6 +111,13 @@ public:
     void PrepareModel();
     bool IsSpecialModeActive() const { return motionSolver_->IsSpecialModeActive(); }
     bool IsInertiaIgnored() const { return motionSolver_->IsInertiaIgnored(); }
+
+    // Controllers
+
+    /// Made when it is asked for; null when there is no memory.
+    VEQDynKeyframedController* GetKeyframedController();
+    /// Ends the moves of the last output step.
+    void FinishKeyframedActions();
 
     // Results
 
@@ -196,6 +206,8 @@ private:
     std::vector<VEQDynCollidable*> modified_;  // since the last substep
     bool modelChanged_ = false;
     std::vector<VEQDynRef<ExternalCollisionDetector>> externalDetectors_;
+
+    VEQDynPublicRef<VEQDynKeyframedController> keyframedController_;
 
     double outputStep_ = 0.01;
     double maximumStep_ = 0.01;

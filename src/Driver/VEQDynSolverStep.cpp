@@ -11,6 +11,7 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
+#include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Model/Forces/VEQDynForceField.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Shapes/VEQDynCompound.h"
@@ -53,6 +54,12 @@ unsigned VEQDynSolver::Validate() const {
 }
 
 unsigned VEQDynSolver::Simulate() {
+    const unsigned outcome = SimulateOn();
+    if (outcome == eDone || outcome == eMotionFailed) FinishKeyframedActions();
+    return outcome;
+}
+
+unsigned VEQDynSolver::SimulateOn() {
     if (const unsigned reason = Validate()) return reason;
     ++counters_.runs;
     timesBeforeRun_ = times_;
@@ -63,8 +70,10 @@ unsigned VEQDynSolver::Simulate() {
     if (mechanisms_ && IsVariableTimeStepEnabled() && configuration_ && configuration_->samplingStep > 0.0) {
         outcome = SimulateSample();
     } else {
-        for (int n = PlanSubsteps(); n > 0; --n)
+        for (int n = PlanSubsteps(); n > 0; --n) {
+            if (keyframedController_) keyframedController_->ApplyActions(substep_, mechanisms_ ? 1.0 : 1.0 / n);
             outcome = std::max(outcome, Substep());
+        }
     }
 
     events_->AddCollisionEvents(detector_.GetCollisions());

@@ -10,6 +10,7 @@
 #include <TYVDynamics/TYVDynForce.h>
 #include <TYVDynamics/TYVDynInertia.h>
 #include <TYVDynamics/TYVDynJoint.h>
+#include <TYVDynamics/TYVDynKeyframedController.h>
 #include <TYVDynamics/TYVDynMaterial.h>
 #include <TYVDynamics/TYVDynPhysical.h>
 #include <TYVDynamics/TYVDynSoftBody.h>
@@ -25,6 +26,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
+#include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/ContactMaterials.h"
 #include "Model/Forces/VEQDynSpringBase.h"
@@ -471,14 +473,36 @@ double TYVDynSolver::GetTime() const {
     return GetTYVDynSolverImpl().GetTime();
 }
 
-unsigned TYVDynSolver::Simulate() try {
-    VEQDynSolver& solver = GetTYVDynSolverImpl();
-    if (const unsigned reason = solver.Validate()) return reason;
-    TYVDynFactory& factory = *GetTYVDynFactory();
+namespace {
+
+/// From now on the units hold.
+void FixUnits(TYVDynFactory& factory, const VEQDynSolver& solver) {
     if (!factory.IsScalingFixed()) factory.DetectAutomaticScale(solver.MeasureBodies());
-    return solver.Simulate();
+}
+
+}  // namespace
+
+TYVDynKeyframedController* TYVDynSolver::GetKeyframedController() {
+    FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
+    auto* controller = ToPublic<TYVDynKeyframedController>(GetTYVDynSolverImpl().GetKeyframedController());
+    GetTYVDynFactory()->AddRef(controller);
+    return controller;
+}
+
+namespace {
+
+unsigned Run(TYVDynFactory& factory, VEQDynSolver& solver, unsigned (VEQDynSolver::*simulate)()) try {
+    if (const unsigned reason = solver.Validate()) return reason;
+    FixUnits(factory, solver);
+    return (solver.*simulate)();
 } catch (const std::bad_alloc&) {
-    return motionFailed;
+    return TYVDynSolver::motionFailed;
+}
+
+}  // namespace
+
+unsigned TYVDynSolver::Simulate() {
+    return Run(*GetTYVDynFactory(), GetTYVDynSolverImpl(), &VEQDynSolver::Simulate);
 }
 
 void TYVDynSolver::SimulateToInitialConditions(double duration) {
@@ -486,8 +510,10 @@ void TYVDynSolver::SimulateToInitialConditions(double duration) {
     for (double remaining = duration; remaining >= GetMinVariableTimeStep(); remaining -= GetOutputTimeStep()) {
         if (GetOutputTimeStep() > remaining) SetTimeStep(remaining);
         SetMaxVariableTimeStep(std::min(remaining, maxVariable));
-        if (const unsigned result = Simulate(); result != done && result != motionFailed) break;
+        const unsigned result = Run(*GetTYVDynFactory(), GetTYVDynSolverImpl(), &VEQDynSolver::SimulateOn);
+        if (result != done && result != motionFailed) break;
     }
+    GetTYVDynSolverImpl().FinishKeyframedActions();
     SetMaxVariableTimeStep(maxVariable);
     SetTimeStep(outputStep);
     SetMaxTimeStep(maxStep);

@@ -5,6 +5,7 @@
 #include "Joint/VEQDynElasticJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/AimKeyframe.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynRRTree.h"
 
@@ -124,9 +125,11 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
         AddJoint(*part, h);
     VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
     const int nbRows = joint.BuildRows(h, JointRows::eVelocities, rows);
+    const std::size_t first = acting_.size();
     for (int i = 0; i < nbRows; ++i) {
         if (!joint.isHeldByTree || !IsHard(rows[i])) Measure(rows[i], joint, h, impulses_.AddDrive());
     }
+    AimKeyframe(joint, impulses_, first, h);
 }
 
 void BoundedForces::AddContact(VEQDynCollision& contact, double h) {

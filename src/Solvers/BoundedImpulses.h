@@ -50,6 +50,8 @@ public:
     std::vector<Row>& GetRows() { return rows_; }
     /// Speed that an impulse of one along the row gives the row itself.
     double ComputeResponse(const Row& row) const { return Multiply(row, row); }
+    /// The same for another row.
+    double ComputeResponse(const Row& row, const Row& from) const { return Multiply(row, from); }
     /// Finds the displacement in the step, in the coordinates of y, that takes the rows their ways. False: there is
     /// none.
     bool SolveWays(double h);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Solvers/AimKeyframe.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Support/DisjointSets.h"
 
@@ -22,6 +23,10 @@ void Write(const VEQTYV3Vector& v, double* to) {
 
 bool IsHard(const VEQDynConstraintRow& row) {
     return row.lowerForce <= -VEQDynConstraint::unboundedForce && row.upperForce >= VEQDynConstraint::unboundedForce;
+}
+
+bool IsKeyframe(const VEQDynJoint& joint) {
+    return joint.GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
 }
 
 double Dot6(const double* a, const double* b) {
@@ -151,12 +156,33 @@ double MechanismSimulator::MeasureBias(const VEQDynConstraintRow& row, int a, in
     return bias;
 }
 
+void MechanismSimulator::FindYieldingDrives() {
+    for (Link& link : links_) {
+        link.yields = IsKeyframe(*link.joint) && std::ranges::any_of(links_, [&](const Link& other) {
+                          return &other != &link && (other.a == link.a || other.b == link.a);
+                      });
+    }
+}
+
+/// A body that nothing else holds goes straight to its keyframe, and whatever it hits feels that nothing stops it.
+void MechanismSimulator::PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) {
+    constexpr double weaker = 0.1 * VEQDynConstraint::unboundedForce;
+    double speeds[6] = {};
+    if (!link.yields) static_cast<const VEQDynKeyframeConstraint*>(link.joint)->ChooseSpeeds(nullptr, h, speeds);
+    for (int i = 0; i < link.nbRows; ++i) {
+        rows[i].bias = speeds[i];
+        if (!link.yields) continue;
+        rows[i].lowerForce = std::max(rows[i].lowerForce, -weaker);
+        rows[i].upperForce = std::min(rows[i].upperForce, weaker);
+    }
+}
+
 void MechanismSimulator::AddJoints(VEQDynMSSimuIsland& island, double h) {
     links_.clear();
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (relation->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
         auto* joint = static_cast<VEQDynJoint*>(relation);
-        links_.push_back({joint, GetPlace(&joint->GetBodyA()), GetPlace(&joint->GetBodyB()), 0, 0, 0, 0});
+        links_.push_back({joint, GetPlace(&joint->GetBodyA()), GetPlace(&joint->GetBodyB()), 0, 0, 0, 0, false});
     }
     const auto getMechanism = [&](const Link& link) {
         return mechanismOf_[static_cast<std::size_t>(std::max(link.a, link.b))];
@@ -164,6 +190,7 @@ void MechanismSimulator::AddJoints(VEQDynMSSimuIsland& island, double h) {
     if (mechanisms_.size() > 1) {
         std::ranges::stable_sort(links_, {}, getMechanism);
     }
+    FindYieldingDrives();
     joints_.clear();
     rows_.resize(links_.size() * VEQDynJoint::maxRows);
     for (Values* values : {&hardRows_, &hardBias_, &hardSoftness_, &formerErrors_})
@@ -172,6 +199,7 @@ void MechanismSimulator::AddJoints(VEQDynMSSimuIsland& island, double h) {
     for (Link& link : links_) {
         link.firstRow = nbRows;
         link.nbRows = link.joint->BuildRows(h, JointRows::eVelocities, &rows_[nbRows]);
+        if (IsKeyframe(*link.joint)) PrepareKeyframe(link, h, &rows_[nbRows]);
         link.firstHard = static_cast<int>(hardBias_.size());
         Mechanism& mechanism = mechanisms_[static_cast<std::size_t>(getMechanism(link))];
         for (int k = 0; k < link.nbRows; ++k) {
@@ -205,10 +233,12 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
     acting_.clear();
     contacts_.clear();
     for (const Link& link : links_) {
+        const std::size_t first = acting_.size();
         for (int k = 0; k < link.nbRows; ++k) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
             if (!IsHard(row)) Measure(row, link.a, link.b, h, bounded_.AddDrive());
         }
+        if (link.yields) AimKeyframe(*link.joint, bounded_, first, h);
     }
     for (VEQDynCollision* contact : island.GetFrictionContacts())
         AddContact(*contact, h);

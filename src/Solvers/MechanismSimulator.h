@@ -52,6 +52,8 @@ private:
         std::size_t firstRow;  // all its rows, as the joint wrote them
         int nbRows;
         int firstHard, nbHard;  // those without bounds, in `hard...`
+        /// Drives of a body that joints hold: they are stronger.
+        bool yields;
     };
     /// Row with bounds, of a joint or a contact.
     struct Acting {
@@ -62,6 +64,8 @@ private:
 
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
     void AddJoints(VEQDynMSSimuIsland& island, double h);
+    void FindYieldingDrives();
+    static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
     void AddContact(VEQDynCollision& contact, double h);
     void Measure(const VEQDynConstraintRow& row, int a, int b, double h, BoundedImpulses::Row& measured);

@@ -28,6 +28,7 @@ void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
     physicals_ = std::exchange(other.physicals_, {});
     springs_ = std::exchange(other.springs_, {});
     joints_ = std::exchange(other.joints_, {});
+    drives_ = std::exchange(other.drives_, {});
     world_ = other.world_;
     time_ = other.time_;
     specialMode_ = other.specialMode_;
@@ -54,6 +55,9 @@ void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool remove
         if (i >= joints_.size()) continue;
         VEQDynJoint& joint = *joints_[i];
         if (joint.Involves(physical) || joint.GetReferenceBody() == physical) RemoveJoint(joint, markModified);
+    }
+    for (std::size_t i = drives_.size(); i-- > 0;) {
+        if (drives_[i]->Involves(physical)) RemoveDrive(*drives_[i]);
     }
     if (!physical || physical->motionPlace < 0) return;
     physical->ClearCollisionMap();
@@ -99,17 +103,10 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
 
 void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
     if (joint.motionPlace < 0 || joint.GetBodyA().GetSolver() != &solver_) return;
-    joint.WakeBodies();
-    const auto forget = [&](VEQDynJoint& acting) {
-        for (auto& island : islands_)
-            island->RemoveJoint(&acting);
-        std::erase(acting.GetBodyA().constraints, &acting);
-        std::erase(acting.GetBodyB().constraints, &acting);
-    };
-    forget(joint);
+    Forget(joint);
     if (joint.ActsThroughParts()) {
         for (const auto& part : joint.GetElementaryJoints())
-            forget(*part);
+            Forget(*part);
     }
     const VEQDynPublicRef<VEQDynJoint> keptAlive(&joint);
     joints_.back()->motionPlace = joint.motionPlace;
@@ -117,6 +114,28 @@ void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
     joint.motionPlace = -1;
     joints_.pop_back();
     if (markModified) SetModified(true);
+}
+
+void VEQDynMotionSolverImp::AddDrive(VEQDynJoint& joint) {
+    if (std::any_of(drives_.begin(), drives_.end(), [&](const auto& drive) { return drive == &joint; })) return;
+    drives_.emplace_back(&joint);
+    joint.WakeBodies();
+}
+
+void VEQDynMotionSolverImp::RemoveDrive(VEQDynJoint& joint) {
+    const auto place = std::find_if(drives_.begin(), drives_.end(), [&](const auto& drive) { return drive == &joint; });
+    if (place == drives_.end()) return;
+    Forget(joint);
+    drives_.erase(place);
+}
+
+/// What the last step has left of it.
+void VEQDynMotionSolverImp::Forget(VEQDynJoint& joint) {
+    joint.WakeBodies();
+    for (auto& island : islands_)
+        island->RemoveJoint(&joint);
+    std::erase(joint.GetBodyA().constraints, &joint);
+    std::erase(joint.GetBodyB().constraints, &joint);
 }
 
 void VEQDynMotionSolverImp::SetModified(bool modified) {

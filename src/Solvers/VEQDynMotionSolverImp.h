@@ -47,6 +47,10 @@ public:
     virtual void RemoveJoint(VEQDynJoint& joint, bool markModified);
     const std::vector<VEQDynPublicRef<VEQDynJoint>>& GetJoints() const { return joints_; }
 
+    /// Joints by which controllers drive bodies. Hosts do not see them, and joints hold against them.
+    void AddDrive(VEQDynJoint& joint);
+    void RemoveDrive(VEQDynJoint& joint);
+
     void SetWorld(VEQDynWorld* world) { world_ = VEQDynPublicRef<VEQDynWorld>(world); }
     void SetMessageReceiver(TYVDynMessageReceiverInterface* receiver) { simulator_->messageReceiver = receiver; }
     TYVDynMessageReceiverInterface* GetMessageReceiver() const { return simulator_->messageReceiver; }
@@ -108,6 +112,8 @@ protected:
     void ResetIslands();
     VEQDynMSSimuIsland& NewIsland();
 
+    void Forget(VEQDynJoint& joint);
+
     VEQDynSolver& solver_;
     std::unique_ptr<VEQDynConstraintSolverSimulator> simulator_;
     double time_ = 0.0;
@@ -115,6 +121,7 @@ protected:
     std::vector<VEQDynPhysical*> physicals_;
     std::vector<VEQDynPublicRef<VEQDynSpringBase>> springs_;
     std::vector<VEQDynPublicRef<VEQDynJoint>> joints_;
+    std::vector<VEQDynPublicRef<VEQDynJoint>> drives_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
     VEQDynCollisionList previousContacts_;

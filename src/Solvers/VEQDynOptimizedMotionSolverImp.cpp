@@ -395,6 +395,8 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         for (const auto& part : joint->GetElementaryJoints())
             addJoint(part.Get());
     }
+    for (const auto& drive : drives_)
+        addJoint(drive.Get());
     for (const auto& spring : springs_)
         addJoint(spring->GetElasticJoint());
     for (VEQDynJoint* joint : actingJoints_) {

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynController.h>
+
+class TYVDynPhysical;
+class VEQDynKeyframedController;
+
+/// Takes bodies where the host wants them. A solver has one such controller (`TYVDynSolver::GetKeyframedController`).
+///
+/// A move brings its body to a place by the end of the next output step. The body stays there for one step more, and is
+/// free again then; a host that drags a body, or lets it follow a path, gives a new target in every step. In joint
+/// coordinates the body follows its target within some steps, gently.
+///
+/// A body has one move at a time. When it has one already, the new one takes its place; a body without any begins to
+/// move only if `start` is set. The move holds the body against whatever pushes it, with at most the given force and
+/// torque; negative ones stand for whatever it takes. Its joints hold all the same: it then goes as far as they let it.
+///
+/// Operations that add a move return 0, or 10 when nothing has come of it. Quaternions have the order
+/// that `VEQDynXYZWAutoSwapActive` tells.
+class TYVDynKeyframedController final : public TYVDynController {
+public:
+    using Implementation = VEQDynKeyframedController;
+    TYVDynKeyframedController(VEQDynKeyframedController& implementation, TYVDynFactory& factory);
+
+    /// Moves the centre of mass; the body needs an inertia.
+    virtual int AddCoGToPointMove(TYVDynPhysical* body, const double target[3], bool start, double maxForce,
+                                  double maxTorque);
+    /// Moves the point of the body that is now at this place in the world.
+    virtual int AddPointToPointMove(TYVDynPhysical* body, const double point[3], const double target[3], bool start,
+                                    double maxForce, double maxTorque);
+    virtual int AddOrientationMove(TYVDynPhysical* body, const double quaternion[4], bool start, double maxForce,
+                                   double maxTorque);
+    virtual int AddPositionAndOrientationMove(TYVDynPhysical* body, const double position[3],
+                                              const double quaternion[4], bool start, double maxForce,
+                                              double maxTorque);
+    /// Moves that are added from now on leave their point free along this direction; null: along none.
+    virtual void SetFreeDirection(const double direction[3]);
+    virtual VEQDynKeyframedController& GetTYVDynKeyframedControllerImpl() const;
+
+    virtual int GetNbActions() const;
+    /// A body that moves, where it goes and where it is: target and present place of its moved point, and its
+    /// orientation at the target. Outside the list only the body is written, as null.
+    virtual void GetAction(int i, TYVDynPhysical** body, double target[3], double quaternion[4], double point[3]) const;
+    virtual void SetActionMaxForceAndTorque(int i, double maxForce, double maxTorque);
+
+    /// Without the constraint, which is on at first, moves push their bodies by the force that would take a free body
+    /// to its target in one step. Orientations alone cannot be reached that way.
+    virtual void SetUseConstraint(bool use);
+    virtual bool GetUseConstraint() const;
+};

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <optional>
+
+#include "Joint/VEQDynJoint.h"
+
+/// Takes a body, A, to a place: one of its points, its orientation, or both. Body B is a fixed one that the constraint
+/// has for itself.
+///
+/// In the default mode the body is there at the end of the step. In joint coordinates it follows within some steps,
+/// without a jerk. Joints of the body hold all the same: it goes as far as they let it.
+class VEQDynKeyframeConstraint final : public VEQDynJoint {
+public:
+    VEQDynKeyframeConstraint(VEQMemAllocator& allocator, VEQDynPhysical& body, VEQDynPhysical& ground)
+        : VEQDynJoint(allocator, body, ground, eKeyFramed) {}
+
+    const char* GetClassName() const override { return "VEQDynKeyframeConstraint"; }
+    Kind GetConstraintKind() const override { return eKeyframeKind; }
+    bool IsDriving() const override { return true; }
+
+    struct Target {
+        VEQTYV3Point point;                       // of the body, in its frame
+        std::optional<VEQTYV3Point> position;     // of that point, in the world
+        std::optional<VEQTYV3x3Matrix> rotation;  // of the body
+        /// Direction along which the point may go where it likes.
+        std::optional<VEQTYV3Vector> freeDirection;
+    };
+    void SetTarget(const Target& target) { target_ = target; }
+    const Target& GetTarget() const { return target_; }
+
+    double maximumForce = unboundedForce;
+    double maximumTorque = unboundedForce;
+
+    /// Speeds that the rows of this step ask for. The responses tell how fast an impulse of one along each row makes
+    /// all rows, line by line; null: nothing else holds the body.
+    void ChooseSpeeds(const double* responses, double h, double* speeds) const;
+
+private:
+    ~VEQDynKeyframeConstraint() override = default;
+    void AddRows(JointRows& rows) override;
+    VEQDynConstraintRow& AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& direction, double way);
+    double ComputeTurn(const double* responses, const double* impulses) const;
+    double FollowSlowly(VEQDynDofKind kind, double way, double rate, double h) const;
+
+    Target target_;
+    struct Row {
+        VEQDynDofKind kind;
+        double way;       // that is left
+        double rate;      // before the step
+        double response;  // of the body alone
+    };
+    Row rows_[6] = {};
+    int nbRows_ = 0;
+    int nbDriven_ = 0;  // the others only tell how the body turns
+};

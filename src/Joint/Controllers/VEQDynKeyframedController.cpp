@@ -1,0 +1,223 @@
+#include "Joint/Controllers/VEQDynKeyframedController.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <utility>
+
+#include "Driver/VEQDynSolver.h"
+
+VEQDynKeyframedController::VEQDynKeyframedController(VEQMemAllocator& allocator, VEQDynSolver& solver)
+    : VEQDynController(allocator, eTYVDynKeyframedController) {
+    SetSolver(&solver);
+}
+
+VEQDynKeyframedController::~VEQDynKeyframedController() {
+    LeaveSolver();
+}
+
+void VEQDynKeyframedController::LeaveSolver() {
+    for (VEQDynKeyframedControlAction& action : actions_)
+        LetGo(action);
+    actions_.clear();
+    SetSolver(nullptr);
+}
+
+// Moves
+
+bool VEQDynKeyframedController::AddAction(VEQDynKeyframedControlAction action, bool start) {
+    const auto known = std::ranges::find(actions_, action.body.Get(), [](const auto& a) { return a.body.Get(); });
+    if (known == actions_.end() && (!start || !GetSolver())) return false;
+    action.freeDirection = freeDirection_;
+    if (known == actions_.end()) {
+        actions_.push_back(std::move(action));
+    } else {
+        action.constraint = known->constraint;
+        *known = std::move(action);
+    }
+    return true;
+}
+
+bool VEQDynKeyframedController::AddCoGToPointMove(VEQDynPhysical& body, const VEQTYV3Point& target, bool start,
+                                                  double maximumForce, double maximumTorque) {
+    const VEQDynInertia* inertia = body.GetInertia();
+    if (!inertia) return false;
+    return AddAction({VEQDynKeyframedControlAction::ePointToPoint,
+                      VEQDynPublicRef<VEQDynPhysical>(&body),
+                      inertia->GetCenterOfGravity(),
+                      target,
+                      {},
+                      maximumForce,
+                      maximumTorque,
+                      {},
+                      {}},
+                     start);
+}
+
+bool VEQDynKeyframedController::AddPointToPointMove(VEQDynPhysical& body, const VEQTYV3Point& point,
+                                                    const VEQTYV3Point& target, bool start, double maximumForce,
+                                                    double maximumTorque) {
+    return AddAction({VEQDynKeyframedControlAction::ePointToPoint,
+                      VEQDynPublicRef<VEQDynPhysical>(&body),
+                      body.GetTransformationRef().Inverse() * point,
+                      target,
+                      {},
+                      maximumForce,
+                      maximumTorque,
+                      {},
+                      {}},
+                     start);
+}
+
+bool VEQDynKeyframedController::AddOrientationMove(VEQDynPhysical& body, const VEQTYVQuaternion& target, bool start,
+                                                   double maximumForce, double maximumTorque) {
+    return AddAction({VEQDynKeyframedControlAction::eOrientation,
+                      VEQDynPublicRef<VEQDynPhysical>(&body),
+                      {},
+                      {},
+                      target,
+                      maximumForce,
+                      maximumTorque,
+                      {},
+                      {}},
+                     start);
+}
+
+bool VEQDynKeyframedController::AddPositionAndOrientationMove(VEQDynPhysical& body, const VEQTYV3Point& position,
+                                                              const VEQTYVQuaternion& orientation, bool start,
+                                                              double maximumForce, double maximumTorque) {
+    return AddAction({VEQDynKeyframedControlAction::ePositionAndOrientation,
+                      VEQDynPublicRef<VEQDynPhysical>(&body),
+                      {},
+                      position,
+                      orientation,
+                      maximumForce,
+                      maximumTorque,
+                      {},
+                      {}},
+                     start);
+}
+
+VEQDynKeyframedControlAction* VEQDynKeyframedController::GetAction(int i) {
+    return i >= 0 && i < GetNbActions() ? &actions_[static_cast<std::size_t>(i)] : nullptr;
+}
+
+void VEQDynKeyframedController::SetFreeDirection(const VEQTYV3Vector* direction) {
+    freeDirection_.reset();
+    if (!direction) return;
+    VEQTYV3Vector unit = *direction;
+    if (unit.Normalize() > 0.0) freeDirection_ = unit;
+}
+
+// Steps
+
+void VEQDynKeyframedController::ApplyActions(double h, double share) {
+    for (VEQDynKeyframedControlAction& action : actions_) {
+        VEQDynPhysical& body = *action.body;
+        if (action.isFinished || body.GetSolver() != GetSolver() || body.IsFixed()) continue;
+        VEQDynKeyframeConstraint::Target target;
+        target.point = action.point;
+        target.freeDirection = action.freeDirection;
+        const VEQTYVTransformation& placement = body.GetTransformationRef();
+        if (action.kind != VEQDynKeyframedControlAction::eOrientation) {
+            const VEQTYV3Point now = placement * action.point;
+            target.position = now + share * (action.position - now);
+        }
+        if (action.kind != VEQDynKeyframedControlAction::ePointToPoint) {
+            VEQTYVQuaternion now;
+            now.ImportMatrix(placement.GetMatrix());
+            target.rotation = VEQTYVQuaternion::Slerp(now, action.orientation, share).GetMatrix();
+        }
+        usesConstraint_ ? Hold(action, target) : Push(action, target, h);
+        body.WakeUp();
+    }
+}
+
+void VEQDynKeyframedController::Hold(VEQDynKeyframedControlAction& action,
+                                     const VEQDynKeyframeConstraint::Target& target) {
+    VEQMemAllocator& allocator = GetMemAllocator();
+    if (!action.constraint) {
+        const auto ground =
+            VEQDynRef<VEQDynPhysical>::Adopt(new (allocator) VEQDynRigidBody(allocator, nullptr, nullptr));
+        if (!ground) return;
+        ground->SetFixed(true);
+        ground->SetSolver(GetSolver());
+        action.constraint = VEQDynRef<VEQDynKeyframeConstraint>::Adopt(
+            MakeJoint<VEQDynKeyframeConstraint>(allocator, action.body.Get(), ground.Get()));
+        if (!action.constraint) return;
+    }
+    VEQDynKeyframeConstraint& constraint = *action.constraint;
+    constraint.SetTarget(target);
+    if (action.maximumForce >= 0.0) constraint.maximumForce = action.maximumForce;
+    if (action.maximumTorque >= 0.0) constraint.maximumTorque = action.maximumTorque;
+    GetSolver()->GetMotionSolver().AddDrive(constraint);
+}
+
+namespace {
+
+/// Force at a point of a body that brings it to a target in one step. The body turns meanwhile, by a turn that is known
+/// to the first order of the step: the shrink takes back by how much this lengthens its arms.
+VEQTYV3Vector ComputeForce(const VEQDynPhysical& body, const VEQTYV3Point& point, const VEQTYV3Point& target, double h,
+                           double shrink, VEQTYV3Vector& spin) {
+    const VEQDynBodyState& state = body.GetState();
+    const VEQTYV3Vector arm = point - state.comPosition;
+    const VEQTYV3x3Matrix cross = VEQTYV3x3Matrix::CrossProduct(arm);
+    const VEQTYV3x3Matrix response =
+        VEQTYV3x3Matrix::Diagonal(state.inverseMass, state.inverseMass, state.inverseMass) -
+        shrink * (cross * state.worldInverseInertia * cross);
+    const VEQTYV3Vector speed = state.linearVelocity + shrink * Cross(state.angularVelocity, arm);
+    const VEQTYV3Vector missing = (target - state.comPosition - shrink * arm) / (h * h) - speed / h;
+    const VEQTYV3Vector force = response.Inverse() * missing;
+    spin = state.angularVelocity + h * (state.worldInverseInertia * Cross(arm, force));
+    return force;
+}
+
+}  // namespace
+
+void VEQDynKeyframedController::Push(const VEQDynKeyframedControlAction& action,
+                                     const VEQDynKeyframeConstraint::Target& target, double h) {
+    VEQDynPhysical& body = *action.body;
+    if (action.kind == VEQDynKeyframedControlAction::eOrientation) {
+        std::printf("Only constraint implementation\n");
+        return;
+    }
+    if (!body.GetInertia()) return;
+    const VEQDynBodyState& state = body.GetState();
+    VEQTYV3Point point = body.GetTransformationRef() * action.point, goal = *target.position;
+    if (target.rotation) {  // by the centre of mass
+        point = state.comPosition;
+        goal = goal + *target.rotation * VEQTYV3Vector(body.GetInertia()->GetCenterOfGravity());
+    }
+    VEQTYV3Vector spin;
+    VEQTYV3Vector force = ComputeForce(body, point, goal, h, 1.0, spin);
+    // The matrix of the turn has the determinant 1 + h² spin².
+    force = ComputeForce(body, point, goal, h, 1.0 / std::cbrt(1.0 + h * h * spin.SquareNorm()), spin);
+    if (action.freeDirection) force -= Dot(force, *action.freeDirection) * *action.freeDirection;
+    if (!std::isfinite(force.SquareNorm())) return;
+    body.AddImpulseAtPoint(point, h * force, true);
+    if (!target.rotation) return;
+    VEQTYVQuaternion turn;
+    turn.ImportMatrix(*target.rotation * body.GetTransformationRef().GetMatrix().Transpose());
+    double angle;
+    VEQTYV3Vector axis;
+    turn.GetAngleAxis(angle, axis, 0.0);
+    const VEQTYV3Vector torque = state.worldInverseInertia.Inverse() * ((angle / h * axis - state.angularVelocity) / h);
+    if (std::isfinite(torque.SquareNorm())) body.AddTorque(torque);
+}
+
+void VEQDynKeyframedController::LetGo(VEQDynKeyframedControlAction& action) {
+    if (action.constraint && GetSolver()) GetSolver()->GetMotionSolver().RemoveDrive(*action.constraint);
+    action.constraint.Reset();
+}
+
+void VEQDynKeyframedController::RemoveFinishedActions() {
+    for (std::size_t i = 0; i < actions_.size();) {
+        if (!std::exchange(actions_[i].isFinished, true)) {
+            ++i;
+            continue;
+        }
+        LetGo(actions_[i]);
+        if (i + 1 < actions_.size()) actions_[i] = std::move(actions_.back());
+        actions_.pop_back();
+    }
+}

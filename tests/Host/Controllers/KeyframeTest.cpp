@@ -1,0 +1,242 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/Host/Scene.h"
+
+// Bodies that the host takes to places. `Scene` checks at its end that all memory has come back.
+
+namespace {
+
+constexpr double whateverItTakes = -1.0;
+
+/// Moves by metres, in a scene of any units.
+struct Keyframes {
+    explicit Keyframes(Scene& scene) : scene(scene), controller(scene.Keep(scene.solver->GetKeyframedController())) {}
+
+    int MoveCenter(TYVDynRigidBody* body, const Vector& to, double maxForce = whateverItTakes) {
+        const Vector p = scene.GetMetre() * to;
+        const double target[] = {p.x, p.y, p.z};
+        return controller->AddCoGToPointMove(body, target, true, maxForce, whateverItTakes);
+    }
+    int MovePoint(TYVDynRigidBody* body, const Vector& from, const Vector& to) {
+        const Vector p = scene.GetMetre() * from, q = scene.GetMetre() * to;
+        const double point[] = {p.x, p.y, p.z}, target[] = {q.x, q.y, q.z};
+        return controller->AddPointToPointMove(body, point, target, true, whateverItTakes, whateverItTakes);
+    }
+    /// Turned by an angle about z.
+    int Place(TYVDynRigidBody* body, const Vector& at, double angle) {
+        const Vector p = scene.GetMetre() * at;
+        const double target[] = {p.x, p.y, p.z}, q[] = {0.0, 0.0, std::sin(angle / 2), std::cos(angle / 2)};
+        return controller->AddPositionAndOrientationMove(body, target, q, true, whateverItTakes, whateverItTakes);
+    }
+
+    Scene& scene;
+    TYVDynKeyframedController* controller;
+};
+
+double GetAngleAboutZ(const TYVDynRigidBody* body) {
+    double r[3][3];
+    body->GetRotationMatrix(r);
+    return std::atan2(r[1][0], r[0][0]);
+}
+
+TEST(KeyframeAtOnce, TakesBodiesToTheirPlaceInOneStepAndLetsThemGo) {
+    for (const double metre : {1.0, 1000.0}) {
+        for (const double step : {0.01, 0.05}) {
+            Scene scene({.step = 0.01, .metre = metre});
+            scene.solver->SetOutputTimeStep(step);
+            auto* box = scene.Box({0.1, 0.2, 0.3}, 2.0, {0, 0, 5});
+            auto* other = scene.Box({0.1, 0.2, 0.3}, 2.0, {2, 0, 5});
+            Keyframes keyframes(scene);
+            EXPECT_EQ(keyframes.MoveCenter(box, {0.1, 0.2, 5.1}), 0);
+            EXPECT_EQ(keyframes.Place(other, {2.1, 0.0, 5.0}, 2.5), 0);
+            for (int i = 0; i < 2; ++i) {  // there, and held against its weight for another step
+                scene.Run(step);
+                EXPECT_NEAR((scene.Position(box) - Vector{0.1, 0.2, 5.1}).Norm(), 0.0, 1e-6);
+                EXPECT_NEAR((scene.Position(other) - Vector{2.1, 0.0, 5.0}).Norm(), 0.0, 1e-6);
+                EXPECT_NEAR(GetAngleAboutZ(other), 2.5, 1e-6);
+            }
+            EXPECT_EQ(keyframes.controller->GetNbActions(), 0);
+            EXPECT_NEAR(scene.Velocity(box).Norm(), 0.0, 1e-6);
+            scene.Run(0.5);
+            EXPECT_NEAR(scene.Position(box).z, 5.1 - 0.5 * 9.81 * 0.25, 0.05);
+        }
+    }
+}
+
+/// A host drags a corner, a centre and a turning body along a circle, with a new target in every step.
+TEST(KeyframeAtOnce, FollowsAPath) {
+    for (const bool usesConstraint : {true, false}) {
+        Scene scene({.gravity = {}});
+        auto* dragged = scene.Box({0.1, 0.2, 0.3}, 2.0, {0.9, 0, 0});
+        auto* turning = scene.Box({0.1, 0.2, 0.3}, 2.0, {1, 0, 2});
+        for (auto* body : {dragged, turning})
+            body->SetAngularDamping(0.0);
+        Keyframes keyframes(scene);
+        keyframes.controller->SetUseConstraint(usesConstraint);
+        Vector corner = {1, 0, 0};
+        for (int i = 1; i <= 300; ++i) {
+            const double angle = 0.01 * i;
+            const Vector place = {std::cos(angle), std::sin(angle), 0};
+            ASSERT_EQ(keyframes.MovePoint(dragged, corner, place), 0);
+            ASSERT_EQ(keyframes.Place(turning, place + Vector{0, 0, 2}, angle), 0);
+            scene.Run(0.01);
+            double reached[3], quaternion[4], target[3];
+            TYVDynPhysical* body = nullptr;
+            keyframes.controller->GetAction(0, &body, target, quaternion, reached);
+            ASSERT_EQ(body, dragged);
+            corner = {reached[0], reached[1], reached[2]};
+            ASSERT_NEAR((corner - place).Norm(), 0.0, 2e-4);
+            ASSERT_NEAR((scene.Position(turning) - place - Vector{0, 0, 2}).Norm(), 0.0, 1e-6);
+            ASSERT_NEAR(GetAngleAboutZ(turning), angle, 1e-4);
+        }
+    }
+}
+
+/// The joint holds, whatever the host wants, and feels no force from what it forbids.
+TEST(Keyframe, GoesAsFarAsJointsLetIt) {
+    for (const bool isReversed : {false, true}) {
+        Scene scene;
+        auto* ground = scene.Floor();
+        auto* door = scene.Rod(1.0, {0.5, 0, 3});
+        auto* hinge = isReversed ? scene.Hinge(door, ground, {0, 0, 3}, {0, 0, 1})
+                                 : scene.Hinge(ground, door, {0, 0, 3}, {0, 0, 1});
+        hinge->SetReactionForceComputed(true);
+        Keyframes keyframes(scene);
+        for (int i = 0; i < 600; ++i) {
+            keyframes.MoveCenter(door, {3, 3, 5});
+            scene.Run(0.01);
+            ASSERT_NEAR(scene.Position(door).Norm(), std::hypot(0.5, 3.0), 1e-5);
+        }
+        EXPECT_NEAR(GetAngleAboutZ(door), Degrees(45), 1e-3);
+        double onA[6], onB[6];
+        hinge->GetReactionForces(onA, onB);
+        EXPECT_NEAR(std::hypot(onB[0], onB[1], onB[2]), 9.81, 0.1);
+    }
+}
+
+/// 1 kg is lifted with 15 N, less its weight, and not with 5 N.
+TEST(Keyframe, IsAsStrongAsTheHostSays) {
+    for (const double metre : {1.0, 1000.0}) {
+        for (const double force : {5.0, 15.0}) {
+            Scene scene({.metre = metre, .scaleDistance = 10.0 / metre});
+            scene.Floor();
+            auto* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+            Keyframes keyframes(scene);
+            for (int i = 0; i < 20; ++i) {
+                keyframes.MoveCenter(box, {0, 0, 2}, force * metre);
+                scene.Run(0.01);
+            }
+            if (std::getenv("IN_JOINT_COORDINATES") && force > 10.0) {
+                EXPECT_NEAR(scene.Velocity(box).z, 1.0 * 0.2, 0.01);  // gently
+            } else {
+                EXPECT_NEAR(scene.Velocity(box).z, std::max(force - 9.81, 0.0) * 0.2, 0.05);
+            }
+        }
+    }
+}
+
+TEST(Keyframe, LeavesADirectionFree) {
+    Scene scene;
+    auto* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0});
+    Keyframes keyframes(scene);
+    const double down[] = {0, 0, -2};
+    keyframes.controller->SetFreeDirection(down);
+    for (int i = 0; i < 50; ++i) {
+        keyframes.MoveCenter(box, {0, 0, 0});
+        scene.Run(0.01);
+    }
+    EXPECT_NEAR(scene.Position(box).z, -0.5 * 9.81 * 0.25, 0.05);
+    EXPECT_NEAR(std::hypot(scene.Position(box).x, scene.Position(box).y), 0.0, 1e-9);
+}
+
+TEST(KeyframeAtOnce, PushesWhatStandsInItsWay) {
+    Scene scene;
+    scene.Floor();
+    auto* pusher = scene.Box({0.1, 0.1, 0.1}, 0.1, {0, 0, 0.1});
+    auto* load = scene.Box({0.1, 0.1, 0.1}, 10.0, {0.2, 0, 0.1});
+    Keyframes keyframes(scene);
+    for (int i = 1; i <= 100; ++i) {
+        keyframes.MoveCenter(pusher, {0.005 * i, 0, 0.1});
+        scene.Run(0.01);
+    }
+    EXPECT_NEAR(scene.Position(load).x, 0.7, 0.01);
+    EXPECT_NEAR(scene.Velocity(load).x, 0.5, 0.05);
+}
+
+/// In joint coordinates bodies follow without a jerk, and come to rest at their place.
+TEST(Keyframe, FollowsGentlyInJointCoordinates) {
+    for (const double metre : {1.0, 1000.0}) {
+        Scene scene({.metre = metre});
+        if (!scene.solver->IsRRModeEnabled()) scene.solver->EnableRRMode();
+        auto* cube = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0});
+        Keyframes keyframes(scene);
+        double fastest = 0.0;
+        for (int i = 0; i < 400; ++i) {
+            keyframes.Place(cube, {1, 0, 0}, 2.5);
+            scene.Run(0.01);
+            fastest = std::max(fastest, scene.Velocity(cube).Norm());
+        }
+        EXPECT_NEAR(fastest, 1.0, 0.1);  // halfway, with 1 m/s²
+        EXPECT_NEAR((scene.Position(cube) - Vector{1, 0, 0}).Norm(), 0.0, 1e-6);
+        EXPECT_NEAR(GetAngleAboutZ(cube), 2.5, 1e-6);
+    }
+}
+
+TEST(Keyframe, RefusesWhatItCannotDo) {
+    Scene scene;
+    auto* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0});
+    Keyframes keyframes(scene);
+    const double target[] = {0, 0, 1}, turn[] = {0, 0, 1, 0}, nothing[] = {0, 0, 0, 0};
+    EXPECT_EQ(keyframes.controller->AddCoGToPointMove(box, target, false, -1, -1), 10);
+    EXPECT_EQ(keyframes.controller->AddCoGToPointMove(nullptr, target, true, -1, -1), 10);
+    EXPECT_EQ(keyframes.controller->AddOrientationMove(box, nothing, true, -1, -1), 10);
+    EXPECT_EQ(keyframes.controller->GetNbActions(), 0);
+    EXPECT_EQ(keyframes.controller->AddCoGToPointMove(box, target, true, -1, -1), 0);
+    EXPECT_EQ(keyframes.controller->AddOrientationMove(box, turn, false, -1, -1), 0);
+    EXPECT_EQ(keyframes.controller->GetNbActions(), 1);
+    TYVDynPhysical* body = box;
+    keyframes.controller->GetAction(1, &body, nullptr, nullptr, nullptr);
+    EXPECT_EQ(body, nullptr);
+}
+
+TEST(Keyframe, MayLoseItsBodyAtAnyTime) {
+    Scene scene;
+    TYVDynFactory& factory = scene.Factory();
+    Keyframes keyframes(scene);
+    for (int i = 0; i < 12; ++i) {
+        TYVDynRigidBody* body = factory.CreateRigidBody(nullptr);
+        scene.solver->AddPhysical(body);
+        keyframes.MoveCenter(body, {0, 0, 1});
+        if (i & 1) scene.Run(0.01);
+        if (i & 2) scene.solver->RemovePhysical(body);
+        if (i & 4) factory.Release(body);
+        scene.Run(0.01);
+        if (!(i & 4)) factory.Release(body);
+        scene.Run(0.01 * (i % 3));
+    }
+}
+
+/// The controller outlives its solver without use.
+TEST(Keyframe, MayOutliveItsSolver) {
+    TestFactory factory;
+    TYVDynSolverConfig* configuration = factory->CreateSolverConfig();
+    TYVDynSolver* solver = factory->CreateSolver(configuration);
+    TYVDynWorld* world = factory->CreateWorld();
+    TYVDynRigidBody* body = factory->CreateRigidBody(nullptr);
+    solver->SetWorld(world);
+    solver->AddPhysical(body);
+    TYVDynKeyframedController* controller = solver->GetKeyframedController();
+    const double target[] = {0, 0, 1};
+    EXPECT_EQ(controller->AddCoGToPointMove(body, target, true, -1, -1), 0);
+    EXPECT_EQ(solver->Simulate(), TYVDynSolver::done);
+    for (TYVDynObject* object : {static_cast<TYVDynObject*>(solver), static_cast<TYVDynObject*>(world),
+                                 static_cast<TYVDynObject*>(configuration)})
+        factory->Release(object);
+    EXPECT_EQ(controller->AddCoGToPointMove(body, target, true, -1, -1), 10);
+    factory->Release(controller);
+    factory->Release(body);
+}
+
+}  // namespace
