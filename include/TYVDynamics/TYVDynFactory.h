@@ -52,6 +52,7 @@ class TYVDynHeightField;
 class TYVDynHingeJoint;
 class TYVDynImpactCollisionModel;
 class TYVDynInertia;
+class TYVDynInitialConditions;
 class TYVDynInputForExpression;
 class TYVDynJoint;
 class TYVDynLine;
@@ -221,6 +222,7 @@ public:
     virtual TYVDynARAP* CreateARAP(TYVDynMesh* mesh, TYVDynMesh* flatMesh, double lengthUnit, double flatnessTolerance,
                                    int* error = nullptr);
     virtual TYVDynInertia* CreateInertia(int* error = nullptr);
+    virtual TYVDynInitialConditions* CreateInitialConditions();
     virtual TYVDynCollidable* CreateCollidable(TYVDynShape* shape, int* error = nullptr);
     /// Null without a body.
     virtual TYVDynVehicle* CreateVehicle(TYVDynRigidBody* chassis, int* error = nullptr);

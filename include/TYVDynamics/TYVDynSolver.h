@@ -13,6 +13,7 @@ class TYVDynCollisionModel;
 class TYVDynCollisionRule;
 class TYVDynEventManager;
 class TYVDynForce;
+class TYVDynInitialConditions;
 class TYVDynJoint;
 class TYVDynKeyframedController;
 class TYVDynMaterial;
@@ -217,6 +218,12 @@ public:
     /// Largest errors of joints that any step has left.
     virtual void GetMaxJointErrors(double& linear, double& angular) const;
 
+    /// Gives the model these velocities at once, with as little change as possible; joints hold, and velocity motors
+    /// run at their speeds. 0: done; above: number of speeds that cannot be had; −2: works in joint coordinates only.
+    virtual int RunInitialConditions(TYVDynInitialConditions* conditions);
+    /// Starts motors before the first step. `settle` simulates for as long as they come nearer to their speeds;
+    /// `velocities` lets them run at these speeds at once. False when they do not get there.
+    virtual bool PreSolve(bool settle, bool velocities);
     virtual void SetTime(double time);
     virtual double GetTime() const;
     /// Threads that may look for collisions, 1 at first. Results do not depend on their number.

@@ -44,6 +44,7 @@
 #include <TYVDynamics/TYVDynHingeJoint.h>
 #include <TYVDynamics/TYVDynInertia.h>
 #include <TYVDynamics/TYVDynInertiaComputer.h>
+#include <TYVDynamics/TYVDynInitialConditions.h>
 #include <TYVDynamics/TYVDynInputForExpression.h>
 #include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynKeyframedController.h>

@@ -88,6 +88,10 @@ public:
     unsigned Simulate();
     /// The same, but bodies on their way to a keyframe go on afterwards.
     unsigned SimulateOn();
+    /// Tells the host when a joint gapes or has turned more than the configuration allows.
+    void ReportTolerances(const VEQDynJoint& joint);
+    /// Starts the motors; false when they do not get to their speeds.
+    bool PreSolve(bool settle, bool velocities);
     /// Why `Simulate` would do nothing; `eDone` when it would work.
     unsigned Validate() const;
 

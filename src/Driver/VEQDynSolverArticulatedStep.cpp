@@ -1,9 +1,12 @@
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <string>
+#include <utility>
 
 #include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
+#include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Joint/VEQDyn6DoFJoint.h"
 #include "Solvers/VEQDynMotionSolverImpSC.h"
 
@@ -88,6 +91,19 @@ bool VEQDynSolver::ShortenStep(int status) {
 }
 
 /// Forces let bodies sink in as much as they need; what counts is that they do not sink much more in one step.
+bool VEQDynSolver::PreSolve(bool settle, bool velocities) {
+    constexpr double settled = 0.001;
+    if (settle) {
+        double power = motionSolver_->MeasureMissingPower();
+        for (double former = HUGE_VAL; power > settled && power < former;) {
+            if (Simulate() != eDone) return false;
+            former = std::exchange(power, motionSolver_->MeasureMissingPower());
+        }
+        if (power > settled) return false;
+    }
+    return !velocities || motionSolver_->PreSolveVelocities() == 0;
+}
+
 bool VEQDynSolver::IsSunkTooDeep() const {
     const double ratio = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
     const TYVDynCollisionModelType type = defaultModel_->GetType();
@@ -152,22 +168,25 @@ void VEQDynSolver::ReportPenetration(bool isNewModel) {
 }
 
 void VEQDynSolver::ReportTolerances() {
-    const bool isChecked =
-        configuration_ && configuration_->daeOptionFlag && IsMessageLevelActive(TYVDynMessageLevel_ERROR);
     for (const auto& joint : motionSolver_->GetJoints()) {
         double position[6];
         const auto [linear, angular] = MeasureError(*joint, position);
         largestLinearError_ = std::max(largestLinearError_, linear);
         largestAngularError_ = std::max(largestAngularError_, angular);
-        if (!isChecked) continue;
-        const auto report = [&](const char* kind, int first) {
-            std::string text =
-                "This joint " + joint->GetUniqueStringId().GetText() + " break the " + kind + " tolerance. ";
-            for (int i = first; i < first + 3; ++i)
-                text += std::to_string(position[i]) + (i < first + 2 ? ", " : "");
-            joint->SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN, text.c_str());
-        };
-        if (linear > configuration_->linearTolerance) report("linear", 0);
-        if (angular > configuration_->angularTolerance) report("angular", 3);
+        if (configuration_ && configuration_->daeOptionFlag) ReportTolerances(*joint);
     }
+}
+
+void VEQDynSolver::ReportTolerances(const VEQDynJoint& joint) {
+    if (!configuration_ || !IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
+    double position[6];
+    const auto [linear, angular] = MeasureError(joint, position);
+    const auto report = [&](const char* kind, int first) {
+        std::string text = "This joint " + joint.GetUniqueStringId().GetText() + " break the " + kind + " tolerance. ";
+        for (int i = first; i < first + 3; ++i)
+            text += std::to_string(position[i]) + (i < first + 2 ? ", " : "");
+        joint.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN, text.c_str());
+    };
+    if (linear > configuration_->linearTolerance) report("linear", 0);
+    if (angular > configuration_->angularTolerance) report("angular", 3);
 }

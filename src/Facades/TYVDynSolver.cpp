@@ -9,6 +9,7 @@
 #include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynForce.h>
 #include <TYVDynamics/TYVDynInertia.h>
+#include <TYVDynamics/TYVDynInitialConditions.h>
 #include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynKeyframedController.h>
 #include <TYVDynamics/TYVDynMaterial.h>
@@ -517,6 +518,17 @@ void TYVDynSolver::SimulateToInitialConditions(double duration) {
     SetMaxVariableTimeStep(maxVariable);
     SetTimeStep(outputStep);
     SetMaxTimeStep(maxStep);
+}
+
+int TYVDynSolver::RunInitialConditions(TYVDynInitialConditions* conditions) {
+    if (!conditions) return -1;
+    FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
+    return GetTYVDynSolverImpl().GetMotionSolver().RunInitialConditions(conditions->GetTYVDynInitialConditionsImpl());
+}
+
+bool TYVDynSolver::PreSolve(bool settle, bool velocities) {
+    FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
+    return GetTYVDynSolverImpl().PreSolve(settle, velocities);
 }
 
 // Results

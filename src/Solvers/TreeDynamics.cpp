@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace {
 
@@ -203,6 +204,28 @@ void TreeDynamics::ProjectVelocities(std::vector<double>& velocities) {
     if (errors_.empty()) return;
     std::fill(rightHandSides_.begin(), rightHandSides_.end(), 0.0);
     AddSmallestChange(velocities);
+}
+
+void TreeDynamics::ImposeRates(const WantedRates& wanted, std::vector<double>& velocities) {
+    ProjectVelocities(velocities);
+    ConstraintProjection rows;
+    rows.Init(mass_.GetSize(), static_cast<int>(wanted.size()));
+    std::vector<double> missing, multipliers(wanted.size()), change(velocities.size());
+    for (const auto& [factors, rate] : wanted) {
+        double* column = rows.GetColumn(static_cast<int>(missing.size()));
+        missing.push_back(rate - std::inner_product(factors.begin(), factors.end(), velocities.begin(), 0.0));
+        std::ranges::copy(factors, column);
+        mass_.SolveTransposed(column);
+        const auto measure = [&] { return std::inner_product(column, column + mass_.GetSize(), column, 0.0); };
+        const double size = measure();
+        if (!errors_.empty()) rows_.RemoveColumns(column);
+        if (measure() < 1e-18 * size) std::fill_n(column, mass_.GetSize(), 0.0);  // held by the joints
+    }
+    rows.Choose(1e-9);
+    rows.Project(missing.data(), change.data(), multipliers.data());
+    mass_.SolveFactor(change.data());
+    for (std::size_t i = 0; i < change.size(); ++i)
+        velocities[i] += change[i];
 }
 
 /// That gives the rows the rates of `rightHandSides_`. The change alone goes through the factor, so that rates that are

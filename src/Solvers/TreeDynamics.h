@@ -1,5 +1,6 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "Equations/TreeEquations.h"
@@ -46,6 +47,10 @@ public:
     void CompleteClosing(std::vector<double>& displacement);
     /// Changes the velocities as little as possible so that the rows hold.
     void ProjectVelocities(std::vector<double>& velocities);
+    /// Sums of the velocities, each times its factor, that are to have a value.
+    using WantedRates = std::vector<std::pair<std::vector<double>, double>>;
+    /// The same with other wishes, as far as they can be fulfilled together.
+    void ImposeRates(const WantedRates& wanted, std::vector<double>& velocities);
 
     const TreeMatrix& GetMassFactor() const { return mass_; }
     /// Bodies without inertia at the end of a branch, at the last state.

@@ -12,6 +12,7 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 class TYVDynMessageReceiverInterface;
+class VEQDynInitialConditions;
 class VEQDynJoint;
 class VEQDynPhysical;
 class VEQDynSolver;
@@ -79,6 +80,18 @@ public:
 
     int GetNbDof() const { return nbDof_; }
     double GetCollisionResponseTime() const { return collisionResponseTime_; }
+
+    // Before the first step, in joint coordinates. 0: done; above: number of speeds that cannot be had; −2: not
+    // supported.
+
+    /// Brings the bodies to where the joints can hold them, and the motors to their speeds.
+    virtual int PreSolveVelocities() { return VEQDynConstraintSolverSimulator::notSupported; }
+    /// The same with what the host wants.
+    virtual int RunInitialConditions(const VEQDynInitialConditions& /*conditions*/) {
+        return VEQDynConstraintSolverSimulator::notSupported;
+    }
+    /// How much the motors have still to do until they run at their speeds.
+    virtual double MeasureMissingPower() { return 0.0; }
 
     // A step
 

@@ -5,11 +5,13 @@
 #include <utility>
 
 #include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynInitialConditions.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Solvers/IslandTreeBuilder.h"
 #include "Solvers/VEQDynIslandPartition.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
+#include "Solvers/VelocityPresolve.h"
 
 namespace {
 
@@ -166,8 +168,14 @@ void VEQDynMotionSolverImpSC::Prepare() {
     isUpToDate =
         isUpToDate && std::ranges::all_of(trees_, [](const auto& tree) { return tree->GetEquations().IsUpToDate(); });
     if (!isUpToDate) BuildTrees();
-    for (const auto& tree : trees_)
+    for (const auto& tree : trees_) {
         tree->ReadBodies();
+        if (!tree->TakeFailureToClose()) continue;
+        for (const auto& joint : joints_) {
+            if (joint->GetBodyA().tree == tree.get() || joint->GetBodyB().tree == tree.get())
+                solver_.ReportTolerances(*joint);
+        }
+    }
     if (isUpToDate) return;
     nbDof_ = 0;
     for (const auto& tree : trees_)
@@ -239,4 +247,58 @@ void VEQDynMotionSolverImpSC::TakeBackStep() {
     for (const auto& tree : trees_)
         tree->TakeBack();
     currentContacts_.clear();
+}
+
+// Initial conditions
+
+template <class Visit>
+void VEQDynMotionSolverImpSC::ForEachPresolve(Visit visit) {
+    Prepare();
+    for (const auto& tree : trees_) {
+        VelocityPresolve presolve(*tree);
+        for (const auto& joint : joints_) {
+            if (joint->GetBodyA().tree == tree.get() || joint->GetBodyB().tree == tree.get())
+                presolve.AddMotors(*joint);
+        }
+        visit(presolve);
+    }
+}
+
+double VEQDynMotionSolverImpSC::MeasureMissingPower() {
+    double sum = 0.0;
+    ForEachPresolve([&](VelocityPresolve& presolve) { sum += presolve.MeasureMissingPower(); });
+    return sum;
+}
+
+int VEQDynMotionSolverImpSC::Presolve(const VEQDynInitialConditions* conditions) {
+    int nbMissing = 0;
+    ForEachPresolve([&](VelocityPresolve& presolve) {
+        if (conditions) presolve.Add(*conditions);
+        nbMissing += presolve.Solve();
+    });
+    if (nbMissing > 0) {
+        solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PRESOLVE_VELOCITY_FAILED,
+                            "Presolve velocity failed may be due to inconsitent input of dof controller (try to remove "
+                            "some of the controller )");
+    }
+    return nbMissing;
+}
+
+int VEQDynMotionSolverImpSC::RunInitialConditions(const VEQDynInitialConditions& conditions) {
+    const int nbMissing = Presolve(&conditions);
+    // Bodies without joints move as they are told.
+    for (const auto& [body, angularVelocity] : conditions.GetBodySpins()) {
+        if (!body->tree && !body->IsFixed()) body->SetVelocity(body->GetState().linearVelocity, angularVelocity);
+    }
+    for (const auto& [body, point, velocity] : conditions.GetBodyVelocities()) {
+        if (body->tree || body->IsFixed()) continue;
+        const VEQTYV3Vector spin = body->GetState().angularVelocity;
+        const VEQTYV3Vector arm = body->GetState().comPosition - VEQTYV3Vector(point);
+        body->SetVelocity(velocity + Cross(spin, arm), spin);
+    }
+    for (const auto& entry : conditions.GetBodyVelocities())
+        entry.body->WakeUp();
+    for (const auto& entry : conditions.GetBodySpins())
+        entry.body->WakeUp();
+    return nbMissing;
 }

@@ -17,6 +17,10 @@ public:
 
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
 
+    int PreSolveVelocities() override { return Presolve(nullptr); }
+    int RunInitialConditions(const VEQDynInitialConditions& conditions) override;
+    double MeasureMissingPower() override;
+
     /// One attempt at a step. It has to be finished or taken back.
     int StepBodies() override;
     using VEQDynOptimizedMotionSolverImp::FinishStep;
@@ -28,6 +32,9 @@ public:
     void Prepare();
 
 private:
+    int Presolve(const VEQDynInitialConditions* conditions);
+    template <class Visit>
+    void ForEachPresolve(Visit visit);
     void BuildTrees();
     void ForgetTrees();
     /// Calls `visit` with each joint and spring and its bodies.

@@ -122,6 +122,7 @@ void VEQDynRRTree::ReadBodies() {
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);
     dynamics_.SetState(state_.positions, state_.velocities);
+    PutTogether();
     dynamics_.ChooseRows();
     ShareMomentum();
     CloseLoops();
@@ -219,6 +220,33 @@ void VEQDynRRTree::WriteJoints() {
     }
 }
 
+/// Closes loops that the host has left open, as far as they can be closed: Newton's method with steps that are
+/// shortened until they help.
+void VEQDynRRTree::PutTogether() {
+    constexpr int maxRounds = 200;
+    constexpr double open = 1e-9, closed = 1e-12;
+    double error = dynamics_.GetLargestError();
+    hasFailedToClose_ = false;
+    if (!(error > open)) return;
+    for (int round = 0; round < maxRounds && error > closed; ++round) {
+        dynamics_.ChooseRows();
+        dynamics_.ComputeClosing(work_);
+        const VEQDynRRDataForIntegrator start = state_;
+        double share = 1.0, next;
+        for (;; share *= 0.5) {
+            state_ = start;
+            state_.Move(share, work_);
+            dynamics_.SetState(state_.positions, state_.velocities);
+            next = dynamics_.GetLargestError();
+            if (next < (1.0 - 0.1 * share) * error || share < 1e-3) break;
+        }
+        if (!(next < error)) break;
+        error = next;
+    }
+    WriteBodies(0.0);
+    hasFailedToClose_ = error > open;
+}
+
 /// Newton's method, along the smallest displacement, measured by the masses that it moves.
 void VEQDynRRTree::CloseLoops() {
     dynamics_.SetState(state_.positions, state_.velocities);
@@ -232,6 +260,16 @@ void VEQDynRRTree::CloseLoops() {
     }
     dynamics_.ChooseRows();
     dynamics_.ProjectVelocities(state_.velocities);
+}
+
+void VEQDynRRTree::ImposeRates(const TreeDynamics::WantedRates& wanted) {
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ImposeRates(wanted, state_.velocities);
+    dynamics_.ProjectVelocities(state_.velocities);
+    integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
+    WriteJoints();
 }
 
 bool VEQDynRRTree::IsActive() const {

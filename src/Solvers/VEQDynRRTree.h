@@ -2,6 +2,8 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include <utility>
+
 #include "Solvers/Dae/MechanismIntegration.h"
 #include "Solvers/TreeDynamics.h"
 #include "Solvers/VEQDynTimeIntegrator.h"
@@ -25,6 +27,11 @@ public:
 
     /// Takes the state from where the bodies are and how they move, when they are not as the last step left them.
     void ReadBodies();
+    /// Whether the bodies were found where their joints cannot be put together. It tells that once.
+    bool TakeFailureToClose() { return std::exchange(hasFailedToClose_, false); }
+
+    /// Gives the mechanism these speeds at once, as far as its joints allow.
+    void ImposeRates(const TreeDynamics::WantedRates& wanted);
 
     /// False when all its bodies are nowhere or have left the world.
     bool IsActive() const;
@@ -65,6 +72,7 @@ private:
     void TakeOut(const VEQDynForce& force);
     bool FindMeanVelocities(double h);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
+    void PutTogether();
     void CloseLoops();
     struct Momentum;
     bool IsFloating() const;
@@ -92,6 +100,7 @@ private:
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;
     std::vector<std::size_t> turns_;            // velocities that are angular
+    bool hasFailedToClose_ = false;
     std::vector<double> meanVelocities_;        // of the step, for the inertial forces; empty: those of each stage
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     std::vector<double> work_;                  // work space
