@@ -41,6 +41,8 @@ class TYVDynCustomShape;
 class TYVDynCylinder;
 class TYVDynCylinderCylinderTangencyJoint;
 class TYVDynCylindricalJoint;
+class TYVDynDofLimitController;
+class TYVDynDofMotorController;
 class TYVDynDofSpring;
 class TYVDynEquationParameterJoint;
 class TYVDynExpression;
@@ -312,6 +314,11 @@ public:
     virtual TYVDynCylinderCylinderTangencyJoint* CreateCylinderCylinderTangencyJoint(TYVDynPhysical* a,
                                                                                      TYVDynPhysical* b);
     virtual TYVDynConeConeTangencyJoint* CreateConeConeTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+
+    // Controllers; they begin without anything to act on
+
+    virtual TYVDynDofLimitController* CreateDofLimitController();
+    virtual TYVDynDofMotorController* CreateDofMotorController();
 
     virtual TYVDynCollisionLayer* CreateCollisionLayer(int* error = nullptr);
 

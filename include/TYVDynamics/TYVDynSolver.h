@@ -11,6 +11,7 @@ class TYVDynCollidable;
 class TYVDynCollisionLayer;
 class TYVDynCollisionModel;
 class TYVDynCollisionRule;
+class TYVDynDofController;
 class TYVDynEventManager;
 class TYVDynForce;
 class TYVDynInitialConditions;
@@ -72,6 +73,13 @@ public:
     virtual int GetNbJoints() const;
     /// Null outside the list.
     virtual TYVDynJoint* GetJoint(int i) const;
+
+    /// Its joint has to be a member.
+    virtual void AddDofController(TYVDynDofController* controller);
+    virtual void RemoveDofController(TYVDynDofController* controller);
+    virtual int GetNbDofControllers() const;
+    /// Null outside the list.
+    virtual TYVDynDofController* GetDofController(int i) const;
 
     virtual void AddSpring(TYVDynSpringBase* spring);
     virtual void RemoveSpring(TYVDynSpringBase* spring);

@@ -29,6 +29,7 @@
 #include <TYVDynamics/TYVDynCylindricalJoint.h>
 #include <TYVDynamics/TYVDynDAEFlagEnum.h>
 #include <TYVDynamics/TYVDynDistanceJoints.h>
+#include <TYVDynamics/TYVDynDofController.h>
 #include <TYVDynamics/TYVDynEnumerationTexts.h>
 #include <TYVDynamics/TYVDynEnumerations.h>
 #include <TYVDynamics/TYVDynEquationParameterJoint.h>

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <string_view>
@@ -22,6 +23,7 @@
 #include "Frame/PublishObject.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
@@ -52,6 +54,10 @@ VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
 
 VEQDynSolver::~VEQDynSolver() {
     if (keyframedController_) keyframedController_->LeaveSolver();
+    for (const Controllers& group : controllers_) {
+        for (const auto& controller : group)
+            controller->SetSolver(nullptr);
+    }
     motionSolver_.reset();
     for (const auto& rule : rules_) {
         rule->DetachCollidables();
@@ -279,6 +285,28 @@ bool VEQDynSolver::IsVariableTimeStepEnabled() const {
 }
 
 // Controllers
+
+void VEQDynSolver::AddController(ControllerGroup group, VEQDynController& controller) {
+    if (controller.GetSolver()) return;  // it has to leave that one first
+    if (group == eDofControllers) {
+        const VEQDynJoint* joint = static_cast<VEQDynDofController&>(controller).GetJoint();
+        if (!joint || joint->motionPlace < 0 || joint->GetSolver() != this) {
+            std::printf("ERROR: TYVDynamics: Dof Controller  %s [%s] references a joint outside the solver.\n",
+                        controller.GetUniqueStringId().str(), joint ? joint->GetUniqueStringId().str() : "nullptr");
+            return;
+        }
+    }
+    controllers_[group].emplace_back(&controller);
+    controller.SetSolver(this);
+}
+
+void VEQDynSolver::RemoveController(ControllerGroup group, VEQDynController& controller) {
+    Controllers& all = controllers_[group];
+    const auto place = std::ranges::find_if(all, [&](const auto& c) { return c == &controller; });
+    if (place == all.end()) return;
+    controller.SetSolver(nullptr);
+    all.erase(place);
+}
 
 VEQDynKeyframedController* VEQDynSolver::GetKeyframedController() {
     if (keyframedController_) return keyframedController_.Get();

@@ -18,6 +18,7 @@
 class ExternalCollisionDetector;
 class TYVDynFactory;
 class TYVDynSolverWriter;
+class VEQDynController;
 class VEQDynKeyframedController;
 class VEQDynMotionSolverImpSC;
 
@@ -118,6 +119,12 @@ public:
 
     // Controllers
 
+    enum ControllerGroup { eDofControllers, ePhysicalControllers, eParamControllers, eStateControllers };
+    using Controllers = std::vector<VEQDynPublicRef<VEQDynController>>;
+    void AddController(ControllerGroup group, VEQDynController& controller);
+    void RemoveController(ControllerGroup group, VEQDynController& controller);
+    const Controllers& GetControllers(ControllerGroup group) const { return controllers_[group]; }
+
     /// Made when it is asked for; null when there is no memory.
     VEQDynKeyframedController* GetKeyframedController();
     /// Ends the moves of the last output step.
@@ -211,6 +218,7 @@ private:
     bool modelChanged_ = false;
     std::vector<VEQDynRef<ExternalCollisionDetector>> externalDetectors_;
 
+    Controllers controllers_[4];  // by group
     VEQDynPublicRef<VEQDynKeyframedController> keyframedController_;
 
     double outputStep_ = 0.01;

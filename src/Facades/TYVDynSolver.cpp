@@ -6,6 +6,7 @@
 #include <TYVDynamics/TYVDynCollisionLayer.h>
 #include <TYVDynamics/TYVDynCollisionModel.h>
 #include <TYVDynamics/TYVDynCollisionRule.h>
+#include <TYVDynamics/TYVDynDofController.h>
 #include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynForce.h>
 #include <TYVDynamics/TYVDynInertia.h>
@@ -220,6 +221,34 @@ TYVDynJoint* TYVDynSolver::GetJoint(int i) const {
     if (i < 0 || i >= GetNbJoints()) return nullptr;
     const auto& joint = GetTYVDynSolverImpl().GetMotionSolver().GetJoints()[static_cast<std::size_t>(i)];
     return static_cast<TYVDynJoint*>(joint->GetPublicObject());
+}
+
+namespace {
+
+template <class Public>
+Public* GetController(const VEQDynSolver::Controllers& controllers, int i) {
+    const bool isInList = i >= 0 && i < static_cast<int>(controllers.size());
+    return isInList ? ToPublic<Public>(controllers[static_cast<std::size_t>(i)].Get()) : nullptr;
+}
+
+}  // namespace
+
+void TYVDynSolver::AddDofController(TYVDynDofController* controller) {
+    if (!controller) return;
+    GetTYVDynSolverImpl().AddController(VEQDynSolver::eDofControllers, controller->GetTYVDynControllerImpl());
+}
+
+void TYVDynSolver::RemoveDofController(TYVDynDofController* controller) {
+    if (!controller) return;
+    GetTYVDynSolverImpl().RemoveController(VEQDynSolver::eDofControllers, controller->GetTYVDynControllerImpl());
+}
+
+int TYVDynSolver::GetNbDofControllers() const {
+    return static_cast<int>(GetTYVDynSolverImpl().GetControllers(VEQDynSolver::eDofControllers).size());
+}
+
+TYVDynDofController* TYVDynSolver::GetDofController(int i) const {
+    return GetController<TYVDynDofController>(GetTYVDynSolverImpl().GetControllers(VEQDynSolver::eDofControllers), i);
 }
 
 void TYVDynSolver::AddForce(TYVDynForce* force) {

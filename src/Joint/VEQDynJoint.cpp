@@ -7,6 +7,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Joint/Controllers/VEQDynDofController.h"
 
 namespace {
 
@@ -51,6 +52,8 @@ VEQDynJoint::VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPh
 }
 
 VEQDynJoint::~VEQDynJoint() {
+    while (!dofControllers.empty())
+        dofControllers.back()->SetJoint(nullptr, 0);
     ReleaseChain();
     for (int side = 0; side < 2; ++side)
         DetachFrame(side);
@@ -416,7 +419,34 @@ int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstrain
     JointRows builder(*this, h, rows, purpose);
     AddRows(builder);
     if (isHeldByTree && !reactionFriction_.empty()) AddReactionFriction(builder);
+    if (purpose != JointRows::ePositions)
+        ForEachController([&](VEQDynDofController& controller, int dof) { controller.AddRows(*this, dof, builder); });
     return builder.GetNbRows();
+}
+
+template <class Visit>
+void VEQDynJoint::ForEachController(Visit visit) {
+    VEQDynJoint& whole = GetOriginalJoint(false);
+    const VEQDynSolver* solver = whole.dofControllers.empty() ? nullptr : whole.GetSolver();
+    if (!solver || !solver->IsInJointCoordinates()) return;
+    for (VEQDynDofController* controller : whole.dofControllers) {
+        int dof = controller->GetDofIndex();
+        if (controller->GetSolver() == solver && &whole.GetElementaryJointOfDof(dof) == this) visit(*controller, dof);
+    }
+}
+
+double VEQDynJoint::CorrectRowSpeed(int row, double response, double h) {
+    double speed = 0.0;
+    ForEachController([&](const VEQDynDofController& controller, int) {
+        if (controller.HasRow(row)) speed = controller.CorrectSpeed(response, h);
+    });
+    return speed;
+}
+
+void VEQDynJoint::StoreRowForce(int row, double force) {
+    ForEachController([&](VEQDynDofController& controller, int) {
+        if (controller.HasRow(row)) controller.StoreForce(force);
+    });
 }
 
 int VEQDynJoint::GetNbConstraintRows() {

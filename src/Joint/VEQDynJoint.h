@@ -14,8 +14,7 @@
 #include "Model/VEQDynConstraint.h"
 #include "Model/VEQDynPhysical.h"
 
-class VEQDynDofLimitController;
-class VEQDynDofMotorController;
+class VEQDynDofController;
 
 /// State of a degree of freedom: of B relative to A.
 struct VEQDynDofValues {
@@ -212,8 +211,10 @@ public:
     void UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) override;
 
     /// Controllers of single degrees of freedom; they enter themselves.
-    std::vector<VEQDynDofLimitController*> limitControllers;
-    std::vector<VEQDynDofMotorController*> motorControllers;
+    std::vector<VEQDynDofController*> dofControllers;
+    /// What the host's controllers want of a row: further speed, given the speed that an impulse of one makes of it.
+    double CorrectRowSpeed(int row, double response, double h);
+    void StoreRowForce(int row, double force);
 
     // Kept by the motion solvers
 
@@ -261,6 +262,9 @@ protected:
     bool valid_ = true;
 
 private:
+    /// Those that act on the degrees of freedom which this very joint owns.
+    template <class Visit>
+    void ForEachController(Visit visit);
     void SetFrame(int side, VEQDynPositionableNode& node);
     void DetachFrame(int side);
     void AddReactionFriction(JointRows& rows) const;

@@ -92,7 +92,7 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
     measured.way = -row.error;
     measured.lower = h * row.lowerForce;
     measured.upper = h * row.upperForce;
-    acting_.push_back({&relation, {}});
+    acting_.push_back({&relation, {}, 0});
     std::copy_n(row.jacobian, 12, acting_.back().jacobian);
     const VEQDynPhysical* bodies[] = {GetBody(relation, 0), GetBody(relation, 1)};
     const int movers[] = {GetMover(bodies[0]), GetMover(bodies[1])};
@@ -127,7 +127,11 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     const int nbRows = joint.BuildRows(h, JointRows::eVelocities, rows);
     const std::size_t first = acting_.size();
     for (int i = 0; i < nbRows; ++i) {
-        if (!joint.isHeldByTree || !IsHard(rows[i])) Measure(rows[i], joint, h, impulses_.AddDrive());
+        if (joint.isHeldByTree && IsHard(rows[i])) continue;
+        BoundedImpulses::Row& row = impulses_.AddDrive();
+        Measure(rows[i], joint, h, row);
+        row.speed += joint.CorrectRowSpeed(i, impulses_.ComputeResponse(row), h);
+        acting_.back().number = i;
     }
     AimKeyframe(joint, impulses_, first, h);
 }
@@ -159,6 +163,7 @@ void BoundedForces::Apply(double h) {
         for (int row = 0; i < acting_.size() && acting_[i].relation == &relation; ++i, ++row) {
             const double impulse = impulses_.GetRows()[i].impulse;
             if (multipliers) multipliers[row] = impulse / h;
+            if (relation.IsJoint()) static_cast<VEQDynJoint&>(relation).StoreRowForce(acting_[i].number, impulse / h);
             for (const int side : {0, 1}) {
                 if (impulse != 0.0) loads[side] += ReadLoad(acting_[i].jacobian + 6 * side, impulse / h);
             }

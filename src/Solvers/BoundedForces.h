@@ -47,6 +47,7 @@ private:
     struct Acting {
         VEQDynConstraint* relation;
         double jacobian[12];
+        int number;  // of the row in its joint
     };
     std::vector<Acting> acting_;  // as the rows of `impulses_`
     std::vector<double> column_;

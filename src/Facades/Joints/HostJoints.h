@@ -1,10 +1,13 @@
 #pragma once
 
+#include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynPhysical.h>
 
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Joint/VEQDynJoint.h"
+
+class VEQDynDofMotorController;
 
 // What the public joints share: how hosts make them, and give them points and loads.
 
@@ -74,23 +77,11 @@ public:
         joint_.WakeBodies();
     }
 
-    // A joint in no solver has no motor.
+    // A joint in no solver has no motor. In joint coordinates the motor is a controller of the solver.
 
-    void SetMotor(double target, double maximum) const {
-        if (!joint_.GetSolver()) return;
-        law_.motor.Set(target * GetLength(), maximum * GetForce());
-        joint_.WakeBodies();
-    }
-    void GetMotor(double& target, double& maximum) const {
-        const VEQDynDofMotor motor = joint_.GetSolver() ? law_.motor : VEQDynDofMotor();
-        target = motor.target / GetLength();
-        maximum = motor.maximum / GetForce();
-    }
-    void RemoveMotor() const {
-        if (!joint_.GetSolver()) return;
-        law_.motor.Remove();
-        joint_.WakeBodies();
-    }
+    void SetMotor(double target, double maximum) const;
+    void GetMotor(double& target, double& maximum) const;
+    void RemoveMotor() const;
 
     /// False when a value had to be corrected.
     bool SetFriction(double staticCoefficient, double lowSpeed, double dynamicCoefficient, double highSpeed) const {
@@ -100,6 +91,9 @@ public:
     }
 
 private:
+    VEQDynDofMotorController* FindMotorController() const;
+    /// As the joint counts.
+    int GetDof() const { return joint_.GetJointType() == eCylindrical && kind_ == DOF_TRANSLATE ? 1 : 0; }
     VEQDynDofLimit& GetLimit(bool upper) const { return upper ? law_.limits.upper : law_.limits.lower; }
     /// Implementation units for one of the host's: of a value or a speed, and of a force or a torque.
     double GetLength() const { return kind_ == DOF_TRANSLATE ? ToImplDistance(factory_, 1.0) : 1.0; }

@@ -1,22 +1,29 @@
 #pragma once
 
-#include "Frame/VEQDynImplClass.h"
+#include "Model/Forces/VEQDynForceElement.h"
 
 class VEQDynSolver;
 
 /// Base of everything that drives or limits the motion of others, or one of their parameters, without a place of its
 /// own.
-class VEQDynController : public VEQDynImplClass {
+class VEQDynController : public VEQDynForceElement {
 public:
     bool IsController() const override { return true; }
     TYVDynControllerType GetControllerType() const { return type_; }
     /// That it acts in; null: it does nothing.
     VEQDynSolver* GetSolver() const { return solver_; }
-    void SetSolver(VEQDynSolver* solver) { solver_ = solver; }
+    void SetSolver(VEQDynSolver* solver) {
+        solver_ = solver;
+        WakeBodies();
+    }
+
+    /// Wakes those whose motion the controller changes.
+    virtual void WakeBodies() {}
+    std::span<VEQDynElementParameter> GetParameters() override { return {}; }
 
 protected:
     VEQDynController(VEQMemAllocator& allocator, TYVDynControllerType type)
-        : VEQDynImplClass(allocator, true), type_(type) {}
+        : VEQDynForceElement(allocator, true), type_(type) {}
     ~VEQDynController() override = default;
 
 private:

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynController.h>
+
+class TYVDynJoint;
+class VEQDynDofController;
+class VEQDynDofLimitController;
+class VEQDynDofMotorController;
+
+/// Acts on one degree of freedom of a joint, from `TYVDynSolver::AddDofController` on. It acts in joint coordinates only
+/// (`TYVDynSolver::EnableRRMode`).
+///
+/// The units of its values depend on the degree of freedom, so the joint has to be set first: lengths and forces along
+/// it, or radians and torques about it.
+class TYVDynDofController : public TYVDynController {
+public:
+    void ScaleMass(double factor) override;
+    void ScaleDistance(double factor) override;
+
+    /// Null: none. The controller does not keep the joint alive.
+    virtual void SetJoint(TYVDynJoint* joint, int dof);
+    /// The joint is written only if there is one.
+    virtual void GetJoint(TYVDynJoint** joint, int* dof) const;
+    virtual void SetEnabled(bool enabled);
+    virtual bool IsEnabled() const;
+    /// Force or torque of the last step, on B along the degree of freedom.
+    virtual double GetForceUsed() const;
+    /// Where it acted; in the world.
+    virtual void GetDofAxis(double point[3], double direction[3]) const;
+    virtual VEQDynDofController& GetTYVDynDofControllerImpl() const;
+
+protected:
+    using TYVDynController::TYVDynController;
+
+    void SetParameter(TYVDynOutputParamEnum id, double value);
+    double GetParameter(TYVDynOutputParamEnum id) const;
+};
+
+/// End stop of a degree of freedom.
+class TYVDynDofLimitController final : public TYVDynDofController {
+public:
+    using Implementation = VEQDynDofLimitController;
+    TYVDynDofLimitController(VEQDynDofLimitController& implementation, TYVDynFactory& factory);
+
+    /// The stop lies below the degree of freedom, or above it. Its restitution is the share of the speed that comes back.
+    virtual void SetLimit(double limit, double restitution, bool isLower);
+    virtual void GetLimit(double* limit, double* restitution, bool* isLower) const;
+    /// With a stiffness or a damping the stop gives way like a spring; without, as at first, it is hard.
+    virtual void SetStiffness(double stiffness);
+    virtual double GetStiffness() const;
+    virtual void SetDamping(double damping);
+    virtual double GetDamping() const;
+    virtual VEQDynDofLimitController& GetTYVDynDofLimitControllerImpl() const;
+};
+
+/// Drives a degree of freedom to a target as fast as its strength allows: a speed at first, or a value.
+class TYVDynDofMotorController final : public TYVDynDofController {
+public:
+    using Implementation = VEQDynDofMotorController;
+    TYVDynDofMotorController(VEQDynDofMotorController& implementation, TYVDynFactory& factory);
+
+    virtual void SetTargetAndMaxForce(double target, double maxForce);
+    virtual void GetTargetAndMaxForce(double* target, double* maxForce) const;
+    virtual void SetMotorType(TYVDynExpressionType type);
+    virtual TYVDynExpressionType GetMotorType() const;
+    virtual VEQDynDofMotorController& GetTYVDynDofMotorControllerImpl() const;
+};

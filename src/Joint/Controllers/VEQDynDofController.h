@@ -1,0 +1,115 @@
+#pragma once
+
+#include <array>
+
+#include "Joint/VEQDynJoint.h"
+#include "Model/Controllers/VEQDynController.h"
+
+/// Acts on one degree of freedom of a joint, in joint coordinates, while both are in a solver.
+class VEQDynDofController : public VEQDynController {
+public:
+    /// Null: none. The joint lets go of its controllers when it is destroyed.
+    void SetJoint(VEQDynJoint* joint, int dof);
+    VEQDynJoint* GetJoint() const { return joint_; }
+    int GetDofIndex() const { return dof_; }
+    /// Unknown without a joint that has the degree of freedom.
+    VEQDynDofKind GetDofKind() const;
+
+    void SetEnabled(bool enabled);
+    bool IsEnabled() const { return enabled_.GetValue(); }
+
+    /// What the controller did in the last step, and where.
+    struct Action {
+        double force = 0.0;  // or a torque
+        VEQTYV3Point point;  // on the axis, in the world
+        VEQTYV3Vector direction;
+        VEQDynDofKind kind = DOF_UNKNOW;
+    };
+    const Action& GetLastAction() const { return action_; }
+
+    /// Distance from the target or the limit, as formulas read it; 0 without a joint in a solver.
+    virtual double GetDeltaTarget() const = 0;
+
+    void WakeBodies() override;
+    void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
+    void UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) override;
+
+    // What the joint asks that owns the degree of freedom
+
+    /// Adds what the controller asks of this step, as far as there is room.
+    void AddRows(VEQDynJoint& owner, int dof, JointRows& rows);
+    /// Speed that a row is to have besides what it asks by itself, given the speed that an impulse of one makes of it.
+    virtual double CorrectSpeed(double /*response*/, double /*h*/) const { return 0.0; }
+    bool HasRow(int row) const { return row >= firstRow_ && row < endRow_; }
+    virtual void StoreForce(double force) { action_.force = force; }
+
+protected:
+    VEQDynDofController(VEQMemAllocator& allocator, TYVDynControllerType type) : VEQDynController(allocator, type) {}
+    ~VEQDynDofController() override;
+
+    /// The values and the axis, in the world, are those of the degree of freedom at the beginning of the step.
+    virtual void AddRows(const VEQDynDofValues& values, VEQDynDofKind kind, const VEQTYV3Vector& axis,
+                         JointRows& rows) = 0;
+    std::optional<Output> ComputeOutput(TYVDynOutputParamEnum id) const override;
+    VEQDynDofValues GetValues() const;
+    bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
+
+private:
+    VEQDynJoint* joint_ = nullptr;  // lists the controller
+    int dof_ = 0;
+    VEQDynExpressionParameterHolder<bool> enabled_{true};
+    Action action_;
+    int firstRow_ = 0, endRow_ = 0;  // of the joint, in this step
+};
+
+/// End stop of a degree of freedom, below it or above it: hard, with restitution, unless it has a stiffness or a
+/// damping. A damping may pull as well.
+class VEQDynDofLimitController final : public VEQDynDofController {
+public:
+    explicit VEQDynDofLimitController(VEQMemAllocator& allocator)
+        : VEQDynDofController(allocator, eTYVDynDofLimitController) {}
+
+    double GetLimit() const { return parameters_[0].holder.GetValue(); }
+    double GetRestitution() const { return restitution_; }
+    bool IsLower() const { return isLower_; }
+    void SetSide(bool isLower, double restitution);
+
+    double GetDeltaTarget() const override;
+    std::span<VEQDynElementParameter> GetParameters() override;
+
+private:
+    ~VEQDynDofLimitController() override = default;
+    void AddRows(const VEQDynDofValues& values, VEQDynDofKind kind, const VEQTYV3Vector& axis,
+                 JointRows& rows) override;
+
+    std::array<VEQDynElementParameter, 3> parameters_{{{P_Target, 1, 0}, {P_Stiffness, 0, 1}, {P_Damping, 0, 1}}};
+    double restitution_ = 0.0;
+    bool isLower_ = true;
+};
+
+/// Drives a degree of freedom to a speed or a value, with limited strength.
+class VEQDynDofMotorController final : public VEQDynDofController {
+public:
+    explicit VEQDynDofMotorController(VEQMemAllocator& allocator)
+        : VEQDynDofController(allocator, eTYVDynDofMotorController) {}
+
+    double GetTarget() const { return parameters_[0].holder.GetValue(); }
+    double GetMaxForce() const { return parameters_[1].holder.GetValue(); }
+    void SetTargetAndMaxForce(double target, double maximum);
+    TYVDynExpressionType GetMotorType() const { return motorType_; }
+    void SetMotorType(TYVDynExpressionType type);
+
+    double GetDeltaTarget() const override;
+    std::span<VEQDynElementParameter> GetParameters() override;
+    double CorrectSpeed(double response, double h) const override;
+    void StoreForce(double force) override;
+
+private:
+    ~VEQDynDofMotorController() override = default;
+    void AddRows(const VEQDynDofValues& values, VEQDynDofKind kind, const VEQTYV3Vector& axis,
+                 JointRows& rows) override;
+
+    std::array<VEQDynElementParameter, 2> parameters_{{{P_Target, 1, 0}, {P_ForceMax, 1, 1}}};
+    TYVDynExpressionType motorType_ = TYVDyn_VelocityMotor;
+    double way_ = 0.0;  // to the target of a position motor, in this step
+};

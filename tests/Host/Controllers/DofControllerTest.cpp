@@ -1,0 +1,207 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/Host/Scene.h"
+
+// Motors and end stops as objects of their own, which act in joint coordinates. Each case also with the bodies of the
+// joint exchanged, and in millimetres.
+
+namespace {
+
+struct Case {
+    bool isReversed;
+    double metre;
+};
+constexpr Case cases[] = {{false, 1.0}, {true, 1.0}, {false, 1000.0}, {true, 1000.0}};
+
+/// A bead of 1 kg on a rail, or a rod of 1 kg and 1 m on a hinge at its end. Positive values are those of the body when
+/// it is B, and mean the opposite when it is A.
+struct Bead {
+    Bead(const Case& c, const Vector& direction, bool turns = false)
+        : scene({.metre = c.metre, .scaleDistance = 10.0 / c.metre}), sign(c.isReversed ? -1.0 : 1.0), turns(turns) {
+        scene.solver->EnableRRMode();
+        ground = scene.Floor();
+        body = turns ? scene.Rod(1.0, {0.5, 0, 5}) : scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 5});
+        body->SetLinearDamping(0.0);
+        body->SetAngularDamping(0.0);
+        TYVDynRigidBody *a = c.isReversed ? body : ground, *b = c.isReversed ? ground : body;
+        TYVDynFactory& factory = scene.Factory();
+        joint = turns ? static_cast<TYVDynJoint*>(scene.Hinge(a, b, {0, 0, 5}, direction))
+                      : scene.Join(factory.CreateSliderJoint(a, b), {0, 0, 5}, direction);
+    }
+    template <class Controller>
+    Controller* Attach(Controller* controller) {
+        scene.Keep(controller)->SetJoint(joint, 0);
+        scene.solver->AddDofController(controller);
+        return controller;
+    }
+    TYVDynFactory& GetFactory() { return scene.Factory(); }
+    double Unit() const { return turns ? 1.0 : scene.GetMetre(); }
+    double ForceUnit() const { return turns ? scene.GetMetre() * scene.GetMetre() : scene.GetMetre(); }
+    double Value() const {
+        double value = 0.0, rate, acceleration;
+        joint->GetDofValues(0, value, rate, acceleration);
+        return sign * value / Unit();
+    }
+    double Rate() const {
+        double value, rate = 0.0, acceleration;
+        joint->GetDofValues(0, value, rate, acceleration);
+        return sign * rate / Unit();
+    }
+
+    Scene scene;
+    double sign;
+    bool turns;
+    TYVDynRigidBody *ground, *body;
+    TYVDynJoint* joint;
+};
+
+TEST(DofMotor, SpeedsUpByItsForceUntilItHasItsSpeed) {
+    for (const Case& c : cases) {
+        Bead bead(c, {1, 0, 0});
+        auto* motor = bead.Attach(bead.GetFactory().CreateDofMotorController());
+        EXPECT_EQ(motor->GetMotorType(), TYVDyn_VelocityMotor);
+        motor->SetTargetAndMaxForce(bead.sign * bead.Unit(), 2.0 * bead.ForceUnit());
+        bead.scene.Run(0.25);
+        EXPECT_NEAR(bead.Rate(), 0.5, 1e-6);
+        EXPECT_NEAR(bead.sign * motor->GetForceUsed() / bead.ForceUnit(), 2.0, 1e-6);
+        bead.scene.Run(0.5);
+        EXPECT_NEAR(bead.Rate(), 1.0, 1e-6);
+        EXPECT_NEAR(motor->GetForceUsed() / bead.ForceUnit(), 0.0, 1e-6);
+        motor->SetEnabled(false);
+        motor->SetTargetAndMaxForce(0.0, 2.0 * bead.ForceUnit());
+        bead.scene.Run(0.1);
+        EXPECT_NEAR(bead.Rate(), 1.0, 1e-6);
+    }
+}
+
+TEST(DofMotor, HoldsAPositionAgainstALoad) {
+    for (const Case& c : cases) {
+        for (const double maxTorque : {8.0, 1e6}) {  // the weight takes 4.9 Nm at level
+            Bead bead(c, {0, 1, 0}, /*turns*/ true);
+            auto* motor = bead.Attach(bead.GetFactory().CreateDofMotorController());
+            motor->SetMotorType(TYVDyn_PositionMotor);
+            motor->SetTargetAndMaxForce(bead.sign * -1.0, maxTorque * bead.ForceUnit());
+            bead.scene.Run(5.0);
+            EXPECT_NEAR(bead.Value(), -1.0, 1e-4) << maxTorque;
+            EXPECT_NEAR(bead.Rate(), 0.0, 1e-3);
+            EXPECT_NEAR(bead.sign * motor->GetForceUsed() / bead.ForceUnit(), -9.81 * 0.5 * std::cos(1.0), 1e-2);
+        }
+    }
+}
+
+TEST(DofLimit, ThrowsBackOrHolds) {
+    for (const Case& c : cases) {
+        Bead bead(c, {0, 0, 1});
+        auto* stop = bead.Attach(bead.GetFactory().CreateDofLimitController());
+        stop->SetLimit(bead.sign * -1.0 * bead.Unit(), 0.5, !c.isReversed);
+        const double arrival = std::sqrt(2.0 / 9.81);
+        bead.scene.Run(arrival + 0.02);
+        EXPECT_NEAR(bead.Rate(), 0.5 * 9.81 * arrival, 0.3);
+        bead.scene.Run(3.0);
+        EXPECT_NEAR(bead.Value(), -1.0, 1e-4);
+        EXPECT_NEAR(bead.sign * stop->GetForceUsed() / bead.ForceUnit(), 9.81, 1e-3);
+    }
+}
+
+TEST(DofLimit, GivesWayLikeASpring) {
+    for (const Case& c : cases) {
+        for (const double stiffness : {100.0, 1e8}) {
+            Bead bead(c, {0, 0, 1});
+            auto* stop = bead.Attach(bead.GetFactory().CreateDofLimitController());
+            stop->SetLimit(bead.sign * -0.1 * bead.Unit(), 0.0, !c.isReversed);
+            stop->SetStiffness(stiffness);
+            stop->SetDamping(0.1 * stiffness);
+            bead.scene.Run(3.0);
+            EXPECT_NEAR(bead.Value(), -0.1 - 9.81 / stiffness, 1e-4);
+        }
+    }
+}
+
+/// Motors that joints offer are such controllers here.
+TEST(DofMotor, StandsForTheMotorOfAJoint) {
+    Bead bead(cases[0], {0, 0, 1}, /*turns*/ true);
+    auto* hinge = static_cast<TYVDynHingeJoint*>(bead.joint);
+    hinge->SetMotor(1.0, 10.0);
+    hinge->SetMotor(2.0, 10.0);
+    ASSERT_EQ(bead.scene.solver->GetNbDofControllers(), 1);
+    bead.scene.Run(1.0);
+    EXPECT_NEAR(bead.Rate(), 2.0, 1e-6);
+    double target = 0.0, maximum = 0.0;
+    hinge->GetMotor(target, maximum);
+    EXPECT_EQ(target, 2.0);
+    EXPECT_EQ(maximum, 10.0);
+    hinge->RemoveMotor();
+    EXPECT_FALSE(bead.scene.solver->GetDofController(0)->IsEnabled());
+    EXPECT_EQ(bead.scene.solver->GetDofController(1), nullptr);
+}
+
+TEST(DofMotor, ConvertsItsUnitsByItsDegreeOfFreedom) {
+    TestFactory factory;
+    factory->SetScaleDistance(10.0);
+    factory->SetScaleMass(2.0);
+    TYVDynRigidBody *a = factory->CreateRigidBody(nullptr), *b = factory->CreateRigidBody(nullptr);
+    TYVDynSliderJoint* slider = factory->CreateSliderJoint(a, b);
+    TYVDynHingeJoint* hinge = factory->CreateHingeJoint(a, b);
+    TYVDynDofMotorController* motor = factory->CreateDofMotorController();
+    TYVDynDofLimitController* limit = factory->CreateDofLimitController();
+    struct {
+        TYVDynJoint* joint;
+        double target, force;  // after a change from the slider's units
+    } const rows[] = {{slider, 1.0, 1.0}, {hinge, 10.0, 0.1}, {nullptr, 10.0, 1.0}};
+    for (const auto& row : rows) {
+        motor->SetJoint(slider, 0);
+        motor->SetTargetAndMaxForce(1.0, 1.0);
+        motor->SetJoint(row.joint, 0);
+        double target, force;
+        motor->GetTargetAndMaxForce(&target, &force);
+        EXPECT_DOUBLE_EQ(target, row.target);
+        EXPECT_DOUBLE_EQ(force, row.force);
+        limit->SetJoint(row.joint, 0);
+        limit->SetLimit(0.5, 0.3, false);
+        double value, restitution;
+        bool isLower;
+        limit->GetLimit(&value, &restitution, &isLower);
+        EXPECT_DOUBLE_EQ(value, 0.5);
+        EXPECT_DOUBLE_EQ(restitution, 0.3);
+        EXPECT_FALSE(isLower);
+    }
+    EXPECT_EQ(motor->GetControllerType(), eTYVDynDofMotorController);
+    EXPECT_EQ(limit->GetControllerType(), eTYVDynDofLimitController);
+    for (TYVDynObject* object : {static_cast<TYVDynObject*>(a), static_cast<TYVDynObject*>(b),
+                                 static_cast<TYVDynObject*>(slider), static_cast<TYVDynObject*>(hinge),
+                                 static_cast<TYVDynObject*>(motor), static_cast<TYVDynObject*>(limit)})
+        factory->Release(object);
+}
+
+/// Joints and controllers go in any order, between steps.
+TEST(DofMotor, MayLoseItsJointAtAnyTime) {
+    for (int order = 0; order < 8; ++order) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        TYVDynFactory& factory = scene.Factory();
+        auto* ground = scene.Floor();
+        auto* rod = scene.Rod(1.0, {0.5, 0, 5});
+        TYVDynHingeJoint* hinge = factory.CreateHingeJoint(ground, rod);
+        scene.solver->AddJoint(hinge);
+        TYVDynDofMotorController* motor = factory.CreateDofMotorController();
+        motor->SetJoint(hinge, 0);
+        scene.solver->AddDofController(motor);
+        motor->SetTargetAndMaxForce(1.0, 100.0);
+        scene.Run(0.05);
+        const auto dropJoint = [&] {
+            if (order & 1) scene.solver->RemoveJoint(hinge);
+            factory.Release(hinge);
+        };
+        if (order & 2) dropJoint();
+        scene.Run(0.05);
+        if (order & 4) scene.solver->RemoveDofController(motor);
+        factory.Release(motor);
+        scene.Run(0.05);
+        if (!(order & 2)) dropJoint();
+        scene.Run(0.05);
+    }
+}
+
+}  // namespace
