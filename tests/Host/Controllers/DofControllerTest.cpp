@@ -23,6 +23,7 @@ struct Bead {
         scene.solver->EnableRRMode();
         ground = scene.Floor();
         body = turns ? scene.Rod(1.0, {0.5, 0, 5}) : scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 5});
+        body->SetAutoSleep(false);  // it creeps to its place
         body->SetLinearDamping(0.0);
         body->SetAngularDamping(0.0);
         TYVDynRigidBody *a = c.isReversed ? body : ground, *b = c.isReversed ? ground : body;
@@ -98,7 +99,7 @@ TEST(DofLimit, ThrowsBackOrHolds) {
         stop->SetLimit(bead.sign * -1.0 * bead.Unit(), 0.5, !c.isReversed);
         const double arrival = std::sqrt(2.0 / 9.81);
         bead.scene.Run(arrival + 0.02);
-        EXPECT_NEAR(bead.Rate(), 0.5 * 9.81 * arrival, 0.3);
+        EXPECT_NEAR(bead.Rate(), 0.5 * 9.81 * arrival, 0.4);  // up to four steps later
         bead.scene.Run(3.0);
         EXPECT_NEAR(bead.Value(), -1.0, 1e-4);
         EXPECT_NEAR(bead.sign * stop->GetForceUsed() / bead.ForceUnit(), 9.81, 1e-3);
