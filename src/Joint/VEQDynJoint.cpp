@@ -424,6 +424,10 @@ int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstrain
     return builder.GetNbRows();
 }
 
+bool VEQDynJoint::IsDriven() const {
+    return IsDriving() || std::ranges::any_of(dofControllers, &VEQDynDofController::IsDriving);
+}
+
 template <class Visit>
 void VEQDynJoint::ForEachController(Visit visit) {
     VEQDynJoint& whole = GetOriginalJoint(false);

@@ -163,6 +163,8 @@ public:
     Kind GetConstraintKind() const override { return eJointKind; }
     /// Whether the joint sets its bodies in motion by itself, so that they must not sleep.
     virtual bool IsDriving() const { return false; }
+    /// The same, by its controllers, too.
+    bool IsDriven() const;
     /// Other joints whose motion this one ties to its own.
     virtual std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const { return {}; }
     /// Which degrees of freedom it ties together in joint coordinates; false: none.

@@ -285,7 +285,7 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
     for (const VEQDynJoint* joint : actingJoints_) {
         const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
         GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find((IsMoved(a) ? a : b).solverIndex))];
-        group.rests &= !joint->IsDriving();
+        group.rests &= !joint->IsDriven();
         group.isSupported |= a.IsFixed() || b.IsFixed();
     }
     for (const VEQDynPhysical* body : physicals_) {

@@ -144,6 +144,12 @@ double VEQDynDofMotorController::GetDeltaTarget() const {
     return GetTarget() - (motorType_ == TYVDyn_VelocityMotor ? values.rate : values.value);
 }
 
+bool VEQDynDofMotorController::IsDriving() const {
+    constexpr double there = 1e-4;
+    return IsEnabled() &&
+           (motorType_ == TYVDyn_VelocityMotor ? GetTarget() != 0.0 : std::abs(GetDeltaTarget()) > there);
+}
+
 void VEQDynDofMotorController::AddRows(const VEQDynDofValues& values, VEQDynDofKind kind, const VEQTYV3Vector& axis,
                                        JointRows& rows) {
     way_ = motorType_ == TYVDyn_VelocityMotor ? 0.0 : GetTarget() - values.value;

@@ -29,6 +29,8 @@ public:
 
     /// Distance from the target or the limit, as formulas read it; 0 without a joint in a solver.
     virtual double GetDeltaTarget() const = 0;
+    /// Whether it sets its bodies in motion by itself, so that they must not sleep.
+    virtual bool IsDriving() const { return false; }
 
     void WakeBodies() override;
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
@@ -100,6 +102,7 @@ public:
     void SetMotorType(TYVDynExpressionType type);
 
     double GetDeltaTarget() const override;
+    bool IsDriving() const override;
     std::span<VEQDynElementParameter> GetParameters() override;
     double CorrectSpeed(double response, double h) const override;
     void StoreForce(double force) override;
