@@ -157,7 +157,7 @@ void JointSystem::ListProducts(const std::vector<int>& columnOfJoint, int nbBodi
 void JointSystem::Factorize(const double* rows, const double* softness) {
     std::ranges::fill(values_, 0.0);
     for (const Product& p : products_) {
-        double* target = &values_[p.values];
+        double* target = values_.data() + p.values;
         for (int i = 0; i < p.sizeI; ++i) {
             const double* gi = rows + 12 * (p.rowI + i) + p.sideI;
             for (int j = 0; j < (p.isDiagonal ? i + 1 : p.sizeJ); ++j) {
@@ -198,7 +198,7 @@ void JointSystem::FactorizeColumn(const Column& column) {
 /// The diagonal block becomes its Cholesky factor L, with inverted diagonal entries; the blocks below B L⁻ᵀ.
 template <class Size>
 void JointSystem::FactorizeColumn(const Column& column, Size n) {
-    double* diagonal = &values_[column.diagonal];
+    double* diagonal = values_.data() + column.diagonal;
     for (int i = 0; i < n; ++i) {
         double* row = diagonal + i * n;
         for (int j = 0; j < i; ++j) {
@@ -218,7 +218,7 @@ void JointSystem::FactorizeColumn(const Column& column, Size n) {
     std::size_t update = column.firstUpdate;
     for (int b = column.firstBlock; b < column.endBlock; ++b) {
         const Block& block = blocks_[static_cast<std::size_t>(b)];
-        double* values = &values_[block.values];
+        double* values = values_.data() + block.values;
         for (int i = 0; i < block.size; ++i) {
             double* row = values + i * n;
             for (int j = 0; j < n; ++j) {
@@ -231,8 +231,8 @@ void JointSystem::FactorizeColumn(const Column& column, Size n) {
         }
         for (int c = column.firstBlock; c <= b; ++c) {
             const Block& partner = blocks_[static_cast<std::size_t>(c)];
-            const double* others = &values_[partner.values];
-            double* target = &values_[updates_[update++]];
+            const double* others = values_.data() + partner.values;
+            double* target = values_.data() + updates_[update++];
             for (int i = 0; i < block.size; ++i) {
                 for (int j = 0; j < (b == c ? i + 1 : partner.size); ++j) {
                     double sum = 0.0;
@@ -251,7 +251,7 @@ void JointSystem::Solve(double* x, int firstJoint, int endJoint) {
     const std::size_t first = static_cast<std::size_t>(firstJoint), end = static_cast<std::size_t>(endJoint);
     for (std::size_t c = first; c < end; ++c) {
         const Column& column = columns_[c];
-        const double* diagonal = &values_[column.diagonal];
+        const double* diagonal = values_.data() + column.diagonal;
         double* own = x + column.place;
         for (int i = 0; i < column.size; ++i) {
             double sum = own[i];
@@ -261,7 +261,7 @@ void JointSystem::Solve(double* x, int firstJoint, int endJoint) {
         }
         for (int b = column.firstBlock; b < column.endBlock; ++b) {
             const Block& block = blocks_[static_cast<std::size_t>(b)];
-            const double* values = &values_[block.values];
+            const double* values = values_.data() + block.values;
             double* other = x + columns_[static_cast<std::size_t>(block.column)].place;
             for (int i = 0; i < block.size; ++i) {
                 for (int k = 0; k < column.size; ++k)
@@ -271,11 +271,11 @@ void JointSystem::Solve(double* x, int firstJoint, int endJoint) {
     }
     for (std::size_t c = end; c-- > first;) {
         const Column& column = columns_[c];
-        const double* diagonal = &values_[column.diagonal];
+        const double* diagonal = values_.data() + column.diagonal;
         double* own = x + column.place;
         for (int b = column.firstBlock; b < column.endBlock; ++b) {
             const Block& block = blocks_[static_cast<std::size_t>(b)];
-            const double* values = &values_[block.values];
+            const double* values = values_.data() + block.values;
             const double* other = x + columns_[static_cast<std::size_t>(block.column)].place;
             for (int i = 0; i < block.size; ++i) {
                 for (int k = 0; k < column.size; ++k)
