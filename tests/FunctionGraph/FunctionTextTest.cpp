@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "FunctionGraph/FunctionDumps.h"
 #include "FunctionGraph/Rewriters/VEQDynExpandSimplifyFunctionRewriter.h"
@@ -125,7 +126,9 @@ protected:
     }
 
     const std::filesystem::path before = std::filesystem::current_path();
-    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "FunctionDumpsTest";
+    // Other tests of this kind may run at the same time.
+    const std::filesystem::path folder =
+        std::filesystem::path(testing::TempDir()) / ("FunctionDumpsTest" + std::to_string(getpid()));
     VEQDynEquationSwitches switches;
 };
 

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -106,7 +107,8 @@ TEST(Extensions, WritersSeeWhatTheSolverWorksWith) {
 
 TEST(Extensions, StatesThatCannotBeWrittenAreReported) {
     Scene scene;
-    const std::filesystem::path file = std::filesystem::temp_directory_path() / "TYVDynExtensionsTest.state";
+    const std::filesystem::path file =
+        std::filesystem::temp_directory_path() / ("ExtensionsTest" + std::to_string(getpid()) + ".state");
     scene.solver->SaveState(file.c_str());
     EXPECT_TRUE(std::filesystem::exists(file));
     scene.solver->LoadState(file.c_str());
