@@ -95,7 +95,7 @@ void BM_Cloth(benchmark::State& state) {
     }
     state.counters["iterations"] = static_cast<double>(nbIterations) / static_cast<double>(state.iterations());
 }
-BENCHMARK(BM_Cloth)->Arg(0)->Arg(20)->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_Cloth)->Arg(0)->Arg(20)->Unit(benchmark::kMillisecond)->Iterations(50);
 
 /// A dome of 20,000 triangles.
 void BM_Unfolding(benchmark::State& state) {
