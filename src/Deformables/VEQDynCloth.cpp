@@ -171,7 +171,7 @@ void VEQDynCloth::Advance(double step) {
 /// The detector only says who is near.
 bool VEQDynCloth::AcceptContact(const VEQDynCollision& contact) {
     VEQDynCollidable* other = contact.GetCollidableA() == this ? contact.GetCollidableB() : contact.GetCollidableA();
-    if (other->GetVertexRadius() == 0.0) neighbours_.emplace_back(other);
+    if (solver_ && other->GetVertexRadius() == 0.0) neighbours_.emplace_back(other);
     return false;
 }
 
