@@ -67,6 +67,9 @@ class TYVDynMaterial;
 class TYVDynMesh;
 class TYVDynMessageReceiverInterface;
 class TYVDynObject;
+class TYVDynOptimizerRedundantConstraints;
+class TYVDynOptimizerRemodeling;
+class TYVDynOptimizerRigidification;
 class TYVDynParameterForExpression;
 class TYVDynPhysical;
 class TYVDynPlanarJoint;
@@ -319,6 +322,12 @@ public:
 
     virtual TYVDynDofLimitController* CreateDofLimitController();
     virtual TYVDynDofMotorController* CreateDofMotorController();
+
+    // Optimizers of a model's joints
+
+    virtual TYVDynOptimizerRigidification* CreateOptimizerRigidification();
+    virtual TYVDynOptimizerRedundantConstraints* CreateOptimizerRedundantConstraints();
+    virtual TYVDynOptimizerRemodeling* CreateOptimizerRemodeling();
 
     virtual TYVDynCollisionLayer* CreateCollisionLayer(int* error = nullptr);
 

@@ -23,6 +23,7 @@ class TYVDynSoftBody;
 class TYVDynSolverConfig;
 class TYVDynSolverWriter;
 class TYVDynSpringBase;
+class TYVDynVehicle;
 class TYVDynWorld;
 class VEQDynSolver;
 
@@ -55,6 +56,10 @@ public:
     /// A body is added as such, and keeps its state.
     virtual void AddCollidable(TYVDynCollidable* collidable);
     virtual void RemoveCollidable(TYVDynCollidable* collidable);
+
+    /// A vehicle is not among those that `GetPhysical` counts, unless it was added as a body.
+    virtual void AddVehicle(TYVDynVehicle* vehicle);
+    virtual void RemoveVehicle(TYVDynVehicle* vehicle);
 
     virtual void AddCloth(TYVDynCloth* cloth);
     virtual void RemoveCloth(TYVDynCloth* cloth);
@@ -215,10 +220,10 @@ public:
         std::vector<TYVDynJoint*> treeJoints;
     };
     virtual const ModelDofInfo& GetModelDofInfo();
-    /// Finds the joint that allows two bodies the same motions relative to each other as all that ties them together,
-    /// and makes one unless this is only a question. The result is its kind (`TYVDynJointTypeEnum`): hinge, slider,
-    /// cylindrical, planar or rigid; 0: there is none. Up to three axes of rotation and directions of translation are
-    /// written, and a point on the axis.
+    /// Finds the joint that allows two bodies the same motions relative to each other, as they stand, as all that ties
+    /// them together. Up to three axes of rotation and directions of translation are written, and a point on the axis.
+    /// The result is its kind (`TYVDynJointTypeEnum`). Unless this is only a question, such a joint is tried in the
+    /// model: 0 when it takes degrees of freedom away, or is no hinge, slider, cylindrical, planar or rigid joint.
     virtual int CreateEquivalentJoint(TYVDynPhysical* a, TYVDynPhysical* b, double point[3], double axes[3][3],
                                       double directions[3][3], int& nbAxes, int& nbDirections, bool isQuestion);
     /// Whether loops keep the joint from moving at all.
@@ -245,6 +250,11 @@ public:
     /// State of the motion solver, for a model that is built again in the same way. Failures are messages.
     virtual void SaveState(const VEQTYVString& fileName) const;
     virtual void LoadState(const VEQTYVString& fileName);
+    /// Two pointers of the host's, besides `GetUserData`; the library never reads them.
+    virtual void SetUserPointer(void* pointer) { userPointers_[0] = pointer; }
+    virtual void* GetUserPointer() const { return userPointers_[0]; }
+    virtual void SetUserPointer2(void* pointer) { userPointers_[1] = pointer; }
+    virtual void* GetUserPointer2() const { return userPointers_[1]; }
     /// Describes everything that the solver works with.
     virtual void WriteInput(TYVDynSolverWriter& writer) const;
 
@@ -253,4 +263,5 @@ private:
     ModelDofInfo dofInfo_;
     std::vector<TYVDynSoftBody*> softBodies_;
     std::vector<TYVDynCloth*> cloths_;
+    void* userPointers_[2] = {};
 };

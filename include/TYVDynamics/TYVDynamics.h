@@ -54,6 +54,7 @@
 #include <TYVDynamics/TYVDynMesh.h>
 #include <TYVDynamics/TYVDynMessage.h>
 #include <TYVDynamics/TYVDynObject.h>
+#include <TYVDynamics/TYVDynOptimizer.h>
 #include <TYVDynamics/TYVDynPhysical.h>
 #include <TYVDynamics/TYVDynPlanarJoint.h>
 #include <TYVDynamics/TYVDynPlane.h>

@@ -18,6 +18,7 @@
 #include <TYVDynamics/TYVDynSoftBody.h>
 #include <TYVDynamics/TYVDynSolverConfig.h>
 #include <TYVDynamics/TYVDynSpring.h>
+#include <TYVDynamics/TYVDynVehicle.h>
 #include <TYVDynamics/TYVDynWorld.h>
 
 #include <algorithm>
@@ -141,6 +142,16 @@ void TYVDynSolver::RemoveCollidable(TYVDynCollidable* collidable) {
     if (!collidable) return;
     if (TYVDynPhysical* body = collidable->AsPhysical()) return RemovePhysical(body);
     GetTYVDynSolverImpl().RemovePhysical(&collidable->GetTYVDynCollidableImpl());
+}
+
+void TYVDynSolver::AddVehicle(TYVDynVehicle* vehicle) {
+    if (!vehicle) return;
+    VEQDynPhysical& body = vehicle->GetTYVDynPhysicalImpl();
+    if (!body.GetSolver()) GetTYVDynSolverImpl().AddPhysical(&body);
+}
+
+void TYVDynSolver::RemoveVehicle(TYVDynVehicle* vehicle) {
+    RemovePhysical(vehicle);
 }
 
 void TYVDynSolver::AddCloth(TYVDynCloth* cloth) {

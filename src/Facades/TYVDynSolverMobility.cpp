@@ -1,15 +1,12 @@
-#include <TYVDynamics/TYVDynCylindricalJoint.h>
-#include <TYVDynamics/TYVDynHingeJoint.h>
+#include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynPhysical.h>
-#include <TYVDynamics/TYVDynPlanarJoint.h>
-#include <TYVDynamics/TYVDynSliderJoint.h>
 #include <TYVDynamics/TYVDynSolver.h>
 
 #include <algorithm>
 
+#include "Driver/EquivalentJoint.h"
 #include "Driver/VEQDynSolver.h"
 #include "Facades/HostValues.h"
-#include "Frame/PublishObject.h"
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/RelativeMobility.h"
 
@@ -24,24 +21,6 @@ VEQDynSolver& Prepare(const TYVDynSolver& solver) {
     if (!factory.IsScalingFixed()) factory.DetectAutomaticScale(implementation.MeasureBodies());
     implementation.PrepareModel();
     return implementation;
-}
-
-void MakeJoint(TYVDynFactory& factory, TYVDynPhysical* a, TYVDynPhysical* b, TYVDynJointTypeEnum type,
-               const VEQTYV3Vector& point, const VEQTYV3Vector& direction) {
-    const auto place = [&](auto* joint) {
-        if (!joint) return;
-        joint->SetAnchorPoint(point.x, point.y, point.z);
-        if constexpr (requires { joint->SetNormal(0, 0, 1); }) {
-            joint->SetNormal(direction.x, direction.y, direction.z);
-        } else {
-            joint->SetAxis(direction.x, direction.y, direction.z);
-        }
-    };
-    if (type == eHinge) place(factory.CreateHingeJoint(a, b));
-    if (type == eSlider) place(factory.CreateSliderJoint(a, b));
-    if (type == eCylindrical) place(factory.CreateCylindricalJoint(a, b));
-    if (type == ePlanar) place(factory.CreatePlanarJoint(a, b));
-    if (type == eRigid) factory.CreateRigidJoint(a, b);
 }
 
 }  // namespace
@@ -75,15 +54,17 @@ int TYVDynSolver::CreateEquivalentJoint(TYVDynPhysical* a, TYVDynPhysical* b, do
     nbDirections = copy(mobility.directions, directions);
     const VEQTYV3Vector place = FromImplPosition(*GetTYVDynFactory(), mobility.point);
     if (nbAxes + nbDirections > 0) std::copy_n(&place.x, 3, point);
-    const TYVDynJointTypeEnum type = mobility.joint;
-    const bool exists = type == eHinge || type == eSlider || type == eCylindrical || type == ePlanar || type == eRigid;
-    if (isQuestion) return type;
-    if (!exists) return 0;
-    const VEQTYV3Vector direction = nbAxes > 0         ? mobility.axes[0]
-                                    : nbDirections > 0 ? mobility.directions[0]
-                                                       : VEQTYV3Vector();
-    MakeJoint(*GetTYVDynFactory(), a, b, type, place, direction);
-    return type;
+    if (isQuestion) return mobility.joint;
+    const auto joint =
+        MakeEquivalentJoint(*GetTYVDynFactory(), a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl(), mobility);
+    if (!joint) return 0;
+    VEQDynMotionSolverImp& motion = GetTYVDynSolverImpl().GetMotionSolver();
+    const int nbDofs = motion.GetNbDof();
+    motion.AddJoint(*joint, true);
+    const bool isEquivalent = GetModelDofInfo().nbDof == nbDofs;
+    motion.RemoveJoint(*joint, true);
+    GetModelDofInfo();
+    return isEquivalent ? mobility.joint : 0;
 }
 
 bool TYVDynSolver::IsTreeJointRelated(TYVDynJoint* joint) {

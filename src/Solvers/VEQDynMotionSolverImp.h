@@ -106,6 +106,10 @@ public:
     /// Hands the contacts of the finished step to their rules and makes them the previous ones.
     virtual void UpdateCollisionRules();
 
+    /// Moves every mechanism a little, as its joints allow, and back again: what fits in both places fits for good.
+    virtual void MoveAside() {}
+    virtual void MoveBack() {}
+
     /// The iterative kind keeps nothing that the model does not show. False when the stream holds no state of this
     /// model; nothing has changed then.
     virtual void SaveState(std::ostream& /*stream*/) const {}

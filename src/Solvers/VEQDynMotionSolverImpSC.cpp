@@ -241,6 +241,13 @@ void VEQDynMotionSolverImpSC::KeepMotion() {
         keptMotions_.emplace_back(body, body->GetMotion());
 }
 
+void VEQDynMotionSolverImpSC::MoveAside() {
+    Prepare();
+    KeepMotion();
+    for (const auto& tree : trees_)
+        tree->MoveAside();
+}
+
 void VEQDynMotionSolverImpSC::TakeBackStep() {
     for (const auto& [body, motion] : keptMotions_)
         body->SetMotion(motion);

@@ -28,6 +28,9 @@ public:
     void KeepMotion();
     void TakeBackStep();
 
+    void MoveAside() override;
+    void MoveBack() override { TakeBackStep(); }
+
     /// Builds the equations of what has changed, and follows what the host has done to bodies.
     void Prepare();
 

@@ -212,6 +212,33 @@ void VEQDynRRTree::TakeBack() {
     WriteBodies(0.0);
 }
 
+void VEQDynRRTree::MoveAside() {
+    constexpr double angle = 0.1, share = 0.05;  // radians, and of the mechanism's size
+    constexpr double closed = 1e-9;
+    previous_ = state_;
+    VEQTYV3Vector low(HUGE_VAL, HUGE_VAL, HUGE_VAL), high = -low;
+    for (const TreeParts::Link& link : equations_.GetParts().links) {
+        for (int i = 0; i < 3; ++i) {
+            low[i] = std::min(low[i], link.body->GetState().comPosition[i]);
+            high[i] = std::max(high[i], link.body->GetState().comPosition[i]);
+        }
+    }
+    std::vector<double> way(state_.velocities.size(), share * (high - low).Norm());
+    for (const std::size_t turn : turns_)
+        way[turn] = angle;
+    for (std::size_t i = 0; i < way.size(); ++i)
+        way[i] *= std::sin(1.0 + 2.0 * static_cast<double>(i));
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ProjectVelocities(way);
+    for (double length = 1.0; length > 0.01; length *= 0.5) {
+        state_ = previous_;
+        state_.Move(length, way);
+        CloseLoops();
+        if (dynamics_.GetLargestError() < closed) break;
+    }
+    WriteBodies(0.0);
+}
+
 /// Values, rates and accelerations of the degrees of freedom, for the host.
 void VEQDynRRTree::WriteJoints() {
     for (const JointDof& dof : jointDofs_) {

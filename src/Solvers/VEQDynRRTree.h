@@ -54,6 +54,8 @@ public:
     int Advance();
     /// Everything is as it was before the step.
     void TakeBack();
+    /// Moves on a little, in a direction in which everything moves that can. It can be taken back like a step.
+    void MoveAside();
 
     int place = -1;  // among what moves in the island being solved
 
@@ -99,7 +101,7 @@ private:
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;
-    std::vector<std::size_t> turns_;            // velocities that are angular
+    std::vector<std::size_t> turns_;  // velocities that are angular
     bool hasFailedToClose_ = false;
     std::vector<double> meanVelocities_;        // of the step, for the inertial forces; empty: those of each stage
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions

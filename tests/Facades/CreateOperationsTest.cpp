@@ -56,6 +56,7 @@ TEST(CreateOperations, LeaveNothingBehindWithoutMemory) {
              f.Release(body);
              return spring;
          }},
+        {"optimizer", [](Factory& f) -> TYVDynObject* { return f.CreateOptimizerRemodeling(); }},
         {"force",
          [](Factory& f) -> TYVDynObject* {
              TYVDynRigidBody* body = f.CreateRigidBody(nullptr);

@@ -1,0 +1,125 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "tests/Host/Scene.h"
+
+// Optimizers exchange joints and leave the motion alone.
+
+namespace {
+
+constexpr Vector across = {0, 1, 0};
+
+/// Two hinges with different axes, which together lock two bodies.
+void Lock(Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& at) {
+    scene.Hinge(a, b, at, across);
+    scene.Hinge(a, b, at, {1, 0, 0});
+}
+
+TYVDynRigidBody* Ground(Scene& scene) {
+    TYVDynRigidBody* ground = scene.Rod(1.0, {0.5, 0, 0});
+    ground->SetFixed(true);
+    return ground;
+}
+
+/// One pendulum of three rods.
+void BuildLockedChain(Scene& scene) {
+    TYVDynRigidBody *first = scene.Rod(1.0, {0.5, 0, 0}), *second = scene.Rod(1.0, {1.5, 0, 0}),
+                    *third = scene.Rod(1.0, {2.5, 0, 0});
+    scene.Hinge(Ground(scene), first, {0, 0, 0}, across);
+    Lock(scene, first, second, {1, 0, 0});
+    Lock(scene, second, third, {2, 0, 0});
+}
+
+/// A rigid joint that needs no help.
+void BuildWeldedPendulum(Scene& scene) {
+    TYVDynRigidBody *first = scene.Rod(1.0, {0.5, 0, 0}), *second = scene.Rod(1.0, {1.5, 0, 0});
+    scene.Hinge(Ground(scene), first, {0, 0, 0}, across);
+    Lock(scene, first, second, {1, 0, 0});
+    scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(first, second)));
+}
+
+/// The slider stands still for a moment, but only for a moment.
+void BuildCrankSliderAtDeadCentre(Scene& scene) {
+    TYVDynRigidBody *ground = Ground(scene), *crank = scene.Rod(1.0, {0.5, 0, 0}), *rod = scene.Rod(1.0, {1.5, 0, 0}),
+                    *slider = scene.Rod(1.0, {2.5, 0, 0});
+    scene.Hinge(ground, crank, {0, 0, 0}, across);
+    scene.Hinge(crank, rod, {1, 0, 0}, across);
+    scene.Hinge(rod, slider, {2, 0, 0}, across);
+    scene.Join(scene.Factory()->CreateSliderJoint(ground, slider), {2, 0, 0}, {1, 0, 0});
+}
+
+/// Two couplers on the same cranks: each slides on the other for a moment, on a circle.
+void BuildParallelograms(Scene& scene) {
+    TYVDynRigidBody *ground = Ground(scene), *left = scene.Rod(1.0, {0, 0, 1}), *right = scene.Rod(1.0, {1, 0, 1}),
+                    *low = scene.Rod(1.0, {0.5, 0, 1}), *high = scene.Rod(1.0, {0.5, 0, 2});
+    for (TYVDynRigidBody* crank : {left, right}) {
+        const double x = crank == left ? 0.0 : 1.0;
+        scene.Hinge(ground, crank, {x, 0, 0}, across);
+        scene.Hinge(crank, low, {x, 0, 1}, across);
+        scene.Hinge(crank, high, {x, 0, 2}, across);
+    }
+    scene.SetVelocity(low, {0.5, 0, 0});
+}
+
+struct Model {
+    const char* name;
+    void (*build)(Scene& scene);
+    int nbDofs;
+    int nbJointsSaved[3];  // by each optimizer
+};
+constexpr Model models[] = {
+    {"locked chain", BuildLockedChain, 1, {0, 2, 1}},
+    {"welded pendulum", BuildWeldedPendulum, 1, {2, 2, 2}},
+    {"crank and slider", BuildCrankSliderAtDeadCentre, 1, {0, 0, 0}},
+    {"parallelograms", BuildParallelograms, 1, {0, 0, 0}},
+};
+
+std::vector<TYVDynJoint*> GetJoints(const TYVDynSolver& solver) {
+    std::vector<TYVDynJoint*> joints;
+    for (int i = 0; i < solver.GetNbJoints(); ++i)
+        joints.push_back(solver.GetJoint(i));
+    std::ranges::sort(joints);
+    return joints;
+}
+
+TEST(Optimizers, KeepTheMotionAndLeadBack) {
+    for (const double metre : {1.0, 1000.0}) {
+        for (const Model& model : models) {
+            for (int kind = 0; kind < 3; ++kind) {
+                SCOPED_TRACE(testing::Message() << model.name << ", optimizer " << kind << ", " << metre);
+                Scene reference({.metre = metre}), scene({.metre = metre});
+                for (Scene* s : {&reference, &scene}) {
+                    s->solver->EnableRRMode();
+                    s->solver->SetIntegratorType(TYVDyn_RK4);
+                    model.build(*s);
+                }
+                TestFactory& factory = scene.Factory();
+                TYVDynOptimizer* optimizer = nullptr;
+                if (kind == 0) optimizer = scene.Keep(factory->CreateOptimizerRedundantConstraints());
+                if (kind == 1) optimizer = scene.Keep(factory->CreateOptimizerRigidification());
+                if (kind == 2) optimizer = scene.Keep(factory->CreateOptimizerRemodeling());
+                const auto joints = GetJoints(*scene.solver);
+                optimizer->Run(scene.solver);
+                EXPECT_EQ(scene.solver->GetModelDofInfo().nbDof, model.nbDofs);
+                EXPECT_EQ(static_cast<int>(joints.size()) - scene.solver->GetNbJoints(), model.nbJointsSaved[kind]);
+                for (const bool isOptimized : {true, false}) {
+                    scene.Run(0.3);
+                    reference.Run(0.3);
+                    for (int i = 0; i < scene.solver->GetNbPhysicals(); ++i) {
+                        EXPECT_LT((scene.Position(scene.solver->GetPhysical(i)) -
+                                   reference.Position(reference.solver->GetPhysical(i)))
+                                      .Norm(),
+                                  1e-6)
+                            << isOptimized;
+                    }
+                    optimizer->ApplyResult(scene.solver);
+                    EXPECT_EQ(GetJoints(*scene.solver), joints);
+                }
+            }
+        }
+    }
+}
+
+}  // namespace
