@@ -16,6 +16,13 @@ VEQDynCompound::~VEQDynCompound() {
 
 TYVDynHRESULT VEQDynCompound::AddPart(VEQDynShape* shape, const VEQTYVTransformation& placement,
                                       VEQDynMaterial* material) {
+    // Without memory nothing may change: the shape would know a compound that does not hold it.
+    const auto makeRoom = [](auto& list, std::size_t size) {
+        if (list.capacity() < size) list.reserve(2 * size);
+    };
+    makeRoom(parts_, parts_.size() + 1);
+    makeRoom(featureOffsets_, parts_.size() + 2);
+    makeRoom(leafOffsets_, parts_.size() + 2);
     if (shape && !shape->AddContainer(*this)) return wouldHoldItself;
     parts_.push_back({VEQDynPublicRef<VEQDynShape>(shape), placement, VEQDynPublicRef<VEQDynMaterial>(material)});
     CountFrom(GetNbParts() - 1);

@@ -3,6 +3,7 @@
 
 #include "tests/CountingNew.h"
 #include "tests/Support/TestFactory.h"
+#include "tests/Support/TestMeshes.h"
 
 namespace {
 
@@ -93,6 +94,74 @@ TEST(CreateOperations, LeaveNothingBehindWithoutMemory) {
         ExpectNoLeakWithoutMemory(create);
         ExpectNullWithoutHeap(create);
     }
+}
+
+/// Runs a tool with memory for more and more allocations, of the host's allocator or of the process, until it succeeds.
+/// Before that it must give nothing, leave nothing behind, and throw nothing.
+void ExpectNothingWithoutMemory(const char* what, bool (*use)(TYVDynFactory&, TYVDynMesh&)) {
+    TestFactory factory;
+    const TestMesh torus = TestMesh::Torus(1.0, 0.4, 60);
+    TYVDynMesh* ring =
+        factory->CreateMesh(static_cast<int>(torus.vertices.size()), static_cast<int>(torus.triangles.size()),
+                            &torus.vertices[0].x, torus.triangles[0].data());
+    const int nbBlocks = factory.allocator.GetNbBlocksOut();
+    for (const bool isOfHost : {true, false}) {
+        bool isDone = false;
+        for (int available = 0; !isDone && available < 100000; available += 1 + available / 4) {
+            isOfHost ? factory.allocator.FailAfter(available) : nbNewsLeft.store(available);
+            isDone = use(factory, *ring);
+            factory.allocator.FailAfter(-1);
+            nbNewsLeft = -1;
+            ASSERT_EQ(factory.allocator.GetNbBlocksOut(), nbBlocks) << what << " with " << available;
+        }
+        EXPECT_TRUE(isDone) << what;
+    }
+    factory->Release(ring);
+}
+
+TEST(CreateOperations, LetToolsGiveNothingWithoutMemory) {
+    ExpectNothingWithoutMemory("inertia", [](TYVDynFactory& factory, TYVDynMesh& mesh) {
+        auto* tool = TYVDynCreateInertiaComputer(*factory.GetMemAllocator(), nullptr, &mesh, 1.0);
+        const bool isDone = tool && tool->Run();
+        TYVDynRemoveToolOp(tool);
+        return isDone;
+    });
+    ExpectNothingWithoutMemory("hull", [](TYVDynFactory& factory, TYVDynMesh& mesh) {
+        auto* tool =
+            TYVDynCreateConvexHullOp(*factory.GetMemAllocator(), factory, mesh, TYVDynConvexHullMode_Approximated);
+        const bool isDone = tool && tool->Run() == TYVDynSuccess;
+        TYVDynMesh* hull = tool ? tool->GetResultMesh() : nullptr;
+        EXPECT_TRUE(isDone || !hull);
+        TYVDynRemoveToolOp(tool);
+        factory.Release(hull);
+        return hull != nullptr;
+    });
+    ExpectNothingWithoutMemory("balls", [](TYVDynFactory& factory, TYVDynMesh& mesh) {
+        auto* tool = TYVDynCreateSphereSetDecompOp(*factory.GetMemAllocator(), factory, mesh);
+        if (tool) tool->SetDepth(2);
+        const bool isDone = tool && tool->Run() == TYVDynSuccess;
+        TYVDynShape* balls = tool ? tool->GetResultShape() : nullptr;
+        EXPECT_TRUE(isDone || !balls);
+        TYVDynRemoveToolOp(tool);
+        factory.Release(balls);
+        return balls != nullptr;
+    });
+    ExpectNothingWithoutMemory("convex parts", [](TYVDynFactory& factory, TYVDynMesh& mesh) {
+        auto* tool = TYVDynCreateApproxConvexDecompOp(*factory.GetMemAllocator(), factory, mesh);
+        const bool isDone = tool && tool->Run() == TYVDynSuccess;
+        EXPECT_TRUE(isDone || !tool || tool->GetNbParts() == 0);
+        TYVDynShape* body = tool ? tool->GetResultShape(true) : nullptr;
+        TYVDynRemoveToolOp(tool);
+        factory.Release(body);
+        return body != nullptr;
+    });
+    ExpectNothingWithoutMemory("mesh of a shape", [](TYVDynFactory& factory, TYVDynMesh&) {
+        TYVDynSphere* ball = factory.CreateSphere(1.0);
+        TYVDynMesh* mesh = ball ? CreateTYVDynMeshFromTYVDynShape(factory, *ball, 0.1, 0.0) : nullptr;
+        factory.Release(ball);
+        factory.Release(mesh);
+        return mesh != nullptr;
+    });
 }
 
 TEST(CreateOperations, TakeLargeArraysFromTheHost) {

@@ -55,11 +55,13 @@ TYVDynMesh* TYVDynFactory::CreateMesh(int nbVertices, int nbTriangles, const dou
 
 TYVDynMesh* CreateTYVDynMeshFromTYVDynShape(TYVDynFactory& factory, TYVDynShape& shape, double tolerance,
                                             double maxEdgeLength) {
-    VEQMemAllocator& allocator = *factory.GetMemAllocator();
-    VEQDynTriangulationOp triangulation(allocator, {&allocator}, *shape.GetTYVDynShapeImpl());
-    triangulation.SetTolerance(tolerance);
-    triangulation.SetMaxEdgeLength(maxEdgeLength);
-    return triangulation.Run() == TYVDynSuccess ? CopyMesh(factory, *triangulation.GetResultMesh()) : nullptr;
+    return NullWithoutMemory([&] {
+        VEQMemAllocator& allocator = *factory.GetMemAllocator();
+        VEQDynTriangulationOp triangulation(allocator, {&allocator}, *shape.GetTYVDynShapeImpl());
+        triangulation.SetTolerance(tolerance);
+        triangulation.SetMaxEdgeLength(maxEdgeLength);
+        return triangulation.Run() == TYVDynSuccess ? CopyMesh(factory, *triangulation.GetResultMesh()) : nullptr;
+    });
 }
 
 TYVDynMesh::TYVDynMesh(VEQDynMesh& implementation, TYVDynFactory& factory) : TYVDynShape(implementation, factory) {

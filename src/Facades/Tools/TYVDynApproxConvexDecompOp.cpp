@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynMesh.h>
 
 #include "Facades/Shapes/CopyShape.h"
+#include "Facades/Tools/ToolMemory.h"
 #include "GeometryOps/Decomposition/VEQDynConvexDecompositionOp.h"
 
 struct TYVDynApproxConvexDecompOp::Work {
@@ -13,7 +14,7 @@ struct TYVDynApproxConvexDecompOp::Work {
 
 TYVDynApproxConvexDecompOp* TYVDynCreateApproxConvexDecompOp(VEQMemAllocator& allocator, TYVDynFactory& factory,
                                                              TYVDynMesh& mesh) {
-    return VEQMemAllocator::NewObject<TYVDynApproxConvexDecompOp>(allocator, allocator, factory, mesh);
+    return MakeTool<TYVDynApproxConvexDecompOp>(allocator, factory, mesh);
 }
 
 TYVDynApproxConvexDecompOp::TYVDynApproxConvexDecompOp(VEQMemAllocator& allocator, TYVDynFactory& factory,
@@ -35,7 +36,7 @@ void TYVDynApproxConvexDecompOp::SetMode(int mode) {
 }
 
 TYVDynHRESULT TYVDynApproxConvexDecompOp::Run() {
-    return work_->op.Run();
+    return RunTool(work_->op);
 }
 
 int TYVDynApproxConvexDecompOp::GetNbParts() const {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "Facades/Shapes/CopyShape.h"
+#include "Facades/Tools/ToolMemory.h"
 #include "GeometryOps/Bounds/VEQDynConvexHullOp.h"
 
 struct TYVDynConvexHullOp::Work {
@@ -19,7 +20,7 @@ struct TYVDynConvexHullOp::Work {
 
 TYVDynConvexHullOp* TYVDynCreateConvexHullOp(VEQMemAllocator& allocator, TYVDynFactory& factory, TYVDynMesh& mesh,
                                              TYVDynConvexHullMode mode) {
-    return VEQMemAllocator::NewObject<TYVDynConvexHullOp>(allocator, allocator, factory, mesh, mode);
+    return MakeTool<TYVDynConvexHullOp>(allocator, factory, mesh, mode);
 }
 
 TYVDynConvexHullOp::TYVDynConvexHullOp(VEQMemAllocator& allocator, TYVDynFactory& factory, TYVDynMesh& mesh,
@@ -32,7 +33,7 @@ TYVDynConvexHullOp::TYVDynConvexHullOp(VEQMemAllocator& allocator, TYVDynFactory
 TYVDynConvexHullOp::~TYVDynConvexHullOp() = default;
 
 TYVDynHRESULT TYVDynConvexHullOp::Run() {
-    return work_->chosen->Run();
+    return RunTool(*work_->chosen);
 }
 
 TYVDynMesh* TYVDynConvexHullOp::GetResultMesh() const {

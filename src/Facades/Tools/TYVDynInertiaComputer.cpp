@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "Facades/HostValues.h"
+#include "Facades/Tools/ToolMemory.h"
 #include "Frame/EntryFunctions.h"
 #include "GeometryOps/VEQDynMassPropertiesOp.h"
 #include "Shapes/VEQDynShape.h"
@@ -19,7 +20,7 @@ struct TYVDynInertiaComputer::Work {
 
 TYVDynInertiaComputer* TYVDynCreateInertiaComputer(VEQMemAllocator& allocator, int* isPlain, TYVDynShape* shape,
                                                    double density) {
-    auto* computer = VEQMemAllocator::NewObject<TYVDynInertiaComputer>(allocator, allocator, shape, density);
+    auto* computer = MakeTool<TYVDynInertiaComputer>(allocator, shape, density);
     if (computer && ReadRecordMode() != RecordMode::None) {
         const char* name = ReadRecordMode() == RecordMode::Record ? "TYVDynamicsRecord" : "TYVDynamicsDumpFile";
         std::printf("Loading ... %s\n", name);
@@ -51,7 +52,7 @@ void TYVDynInertiaComputer::SetVolumicMass(double density) {
 }
 
 bool TYVDynInertiaComputer::Run() {
-    return work_->op.Run() == TYVDynSuccess;
+    return RunTool(work_->op) == TYVDynSuccess;
 }
 
 double TYVDynInertiaComputer::GetMass() const {

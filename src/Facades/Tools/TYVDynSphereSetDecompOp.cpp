@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynMesh.h>
 
 #include "Facades/Shapes/CopyShape.h"
+#include "Facades/Tools/ToolMemory.h"
 #include "GeometryOps/Decomposition/VEQDynSphereSetDecompositionOp.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 
@@ -15,7 +16,7 @@ struct TYVDynSphereSetDecompOp::Work {
 
 TYVDynSphereSetDecompOp* TYVDynCreateSphereSetDecompOp(VEQMemAllocator& allocator, TYVDynFactory& factory,
                                                        TYVDynMesh& mesh) {
-    return VEQMemAllocator::NewObject<TYVDynSphereSetDecompOp>(allocator, allocator, factory, mesh);
+    return MakeTool<TYVDynSphereSetDecompOp>(allocator, factory, mesh);
 }
 
 TYVDynSphereSetDecompOp::TYVDynSphereSetDecompOp(VEQMemAllocator& allocator, TYVDynFactory& factory, TYVDynMesh& mesh)
@@ -34,7 +35,7 @@ void TYVDynSphereSetDecompOp::SetNbSpheres(int count) {
 }
 
 TYVDynHRESULT TYVDynSphereSetDecompOp::Run() {
-    return work_ ? work_->op.Run() : TYVDynFailure;
+    return work_ ? RunTool(work_->op) : TYVDynFailure;
 }
 
 int TYVDynSphereSetDecompOp::GetNbSpheres() const {
