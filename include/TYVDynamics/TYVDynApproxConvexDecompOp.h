@@ -24,7 +24,7 @@ public:
 
     /// One minus that fraction: 0.9 at first. With 1 only the minimum size counts.
     virtual void SetThreshold(double threshold);
-    /// 0 at first.
+    /// Cuts may be uneven by it, too, so that they leave no thinner slices. 0 at first.
     virtual void SetMinimumSize(double size);
     /// What cuts follow: 0 the deepest fold, 1 several folds at once where that saves parts, as at first, 2 also the
     /// main directions of the part.

@@ -103,13 +103,8 @@ std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::Split(const VEQDynACDPiece& p
         using Counts = std::array<std::size_t, 3>;
         Counts fewest{};  // clearly concave edges, concave edges, pieces
         for (const CuttingPlane& plane : FindPlanes(piece, candidate)) {
-            std::vector<VEQDynACDPiece> pieces = Cut(piece.surface, plane);
-            // A cut adds no inward folds, so each piece has fewer of them. Where rounding makes new ones, it would go
-            // on and on.
-            const bool isProgress = std::all_of(pieces.begin(), pieces.end(), [&](const VEQDynACDPiece& part) {
-                return part.candidates.size() < piece.candidates.size();
-            });
-            if (pieces.empty() || !isProgress) continue;
+            std::vector<VEQDynACDPiece> pieces = TryCut(piece, plane);
+            if (pieces.empty()) continue;
             Counts counts{0, 0, pieces.size()};
             for (const VEQDynACDPiece& part : pieces) {
                 counts[0] += part.CountClearCandidates();
@@ -124,9 +119,31 @@ std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::Split(const VEQDynACDPiece& p
     return {};
 }
 
+std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::TryCut(const VEQDynACDPiece& piece,
+                                                          const CuttingPlane& plane) const {
+    constexpr double sameVolume = 1e-3;
+    // A cut adds no inward folds, so each piece has fewer of them. Where rounding makes new ones, it would go on and
+    // on.
+    const auto isProgress = [&](const std::vector<VEQDynACDPiece>& pieces) {
+        return std::all_of(pieces.begin(), pieces.end(), [&](const VEQDynACDPiece& part) {
+            return part.candidates.size() < piece.candidates.size();
+        });
+    };
+    if (minimumSize_ > distanceTolerance_) {
+        std::vector<VEQDynACDPiece> pieces = Cut(piece.surface, plane, minimumSize_, true);
+        const double volume = piece.surface.GetVolume();
+        double kept = 0.0;
+        for (const VEQDynACDPiece& part : pieces)
+            kept += part.surface.GetVolume();
+        if (!pieces.empty() && std::abs(kept - volume) <= sameVolume * volume && isProgress(pieces)) return pieces;
+    }
+    std::vector<VEQDynACDPiece> pieces = Cut(piece.surface, plane, distanceTolerance_, true);
+    return isProgress(pieces) ? pieces : std::vector<VEQDynACDPiece>();
+}
+
 std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::Cut(const SurfacePiece& surface, const CuttingPlane& plane,
-                                                       bool keepFront) const {
-    const auto sides = surface.CutBy(plane, distanceTolerance_);
+                                                       double tolerance, bool keepFront) const {
+    const auto sides = surface.CutBy(plane, tolerance);
     if (sides[0].IsEmpty() || sides[1].IsEmpty()) return {};
     std::vector<VEQDynACDPiece> pieces;
     for (int side = 0; side < (keepFront ? 2 : 1); ++side) {

@@ -41,9 +41,13 @@ public:
         PrincipalDirections = 2  ///< and those along the sides of a box around the piece
     };
 
-    /// Vertices nearer to a plane than the distance tolerance lie in it.
-    VEQDynACDCoreOperator(int mode, double distanceTolerance, double concavityThreshold)
-        : mode_(mode), distanceTolerance_(distanceTolerance), concavityThreshold_(concavityThreshold) {}
+    /// Vertices nearer to a plane than the distance tolerance lie in it. Where nothing speaks against it so do those
+    /// within the minimum size: the pieces then get no slices thinner than that.
+    VEQDynACDCoreOperator(int mode, double distanceTolerance, double concavityThreshold, double minimumSize)
+        : mode_(mode),
+          distanceTolerance_(distanceTolerance),
+          concavityThreshold_(concavityThreshold),
+          minimumSize_(minimumSize) {}
 
     /// Finds the hull and the edges that are more concave than the threshold.
     VEQDynACDPiece Measure(SurfacePiece surface) const;
@@ -51,13 +55,19 @@ public:
     std::vector<VEQDynACDPiece> Split(const VEQDynACDPiece& piece) const;
 
     /// The same for a given plane; the pieces behind it come first, and alone unless those in front are kept.
-    std::vector<VEQDynACDPiece> Cut(const SurfacePiece& surface, const CuttingPlane& plane,
-                                    bool keepFront = true) const;
+    std::vector<VEQDynACDPiece> Cut(const SurfacePiece& surface, const CuttingPlane& plane, bool keepFront) const {
+        return Cut(surface, plane, distanceTolerance_, keepFront);
+    }
 
 private:
+    std::vector<VEQDynACDPiece> Cut(const SurfacePiece& surface, const CuttingPlane& plane, double tolerance,
+                                    bool keepFront) const;
+    /// None when the cut brings nothing.
+    std::vector<VEQDynACDPiece> TryCut(const VEQDynACDPiece& piece, const CuttingPlane& plane) const;
     std::vector<CuttingPlane> FindPlanes(const VEQDynACDPiece& piece, const VEQDynACDCandidate& candidate) const;
 
     int mode_;
     double distanceTolerance_;
     double concavityThreshold_;
+    double minimumSize_;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <exception>
 #include <map>
 #include <set>
 
@@ -46,7 +47,7 @@ public:
             if (task.slot == slot) task.slot = -1;
         }
         Task& task = tasks_[node];
-        task = {&core_, &piece, slot, {}};
+        task = {&core_, &piece, slot, {}, {}};
         if (!threads_.StartThread(slot, &task)) tasks_.erase(node);
     }
 
@@ -55,6 +56,7 @@ public:
         const auto task = tasks_.find(node);
         if (task == tasks_.end()) return core_.Split(piece);
         threads_.CloseThread(task->second.slot);
+        if (task->second.exception) std::rethrow_exception(task->second.exception);
         std::vector<VEQDynACDPiece> pieces = std::move(task->second.pieces);
         tasks_.erase(task);
         return pieces;
@@ -66,10 +68,15 @@ private:
         const VEQDynACDPiece* piece;
         int slot;  // −1 once another task has it
         std::vector<VEQDynACDPiece> pieces;
+        std::exception_ptr exception;
     };
     static unsigned Run(void* argument) {
         Task& task = *static_cast<Task*>(argument);
-        task.pieces = task.core->Split(*task.piece);
+        try {
+            task.pieces = task.core->Split(*task.piece);
+        } catch (...) {
+            task.exception = std::current_exception();
+        }
         return 0;
     }
 
@@ -93,16 +100,9 @@ VEQDynConvexDecompositionOp::VEQDynConvexDecompositionOp(VEQMemAllocator& alloca
 
 VEQDynConvexDecompositionOp::~VEQDynConvexDecompositionOp() = default;
 
-void VEQDynConvexDecompositionOp::Reset() {
-    tree_ = {};
-    parts_.clear();
-    partNodes_.clear();
-    treeResult_.Reset();
-    flatResult_.Reset();
-}
-
 TYVDynHRESULT VEQDynConvexDecompositionOp::Compute() {
-    Reset();
+    tree_ = {};
+    result_ = {};
     // Files often hold coordinates of six digits. Where that leaves hollows filled, the mesh may be rougher.
     Decompose(1e-5);
     if (tree_.nodes.empty()) return TYVDynFailure;
@@ -111,8 +111,7 @@ TYVDynHRESULT VEQDynConvexDecompositionOp::Compute() {
         Decompose(1e-4);
         if (!tree_.KeepsVolume()) std::swap(tree_, first);
     }
-    const TYVDynHRESULT status = BuildResults();
-    if (status != TYVDynSuccess) Reset();
+    const TYVDynHRESULT status = BuildResult();
     for (const auto& node : tree_.nodes)
         node->piece = {};
     return status == TYVDynSuccess && !tree_.KeepsVolume() ? VolumeNotKept : status;
@@ -126,7 +125,7 @@ void VEQDynConvexDecompositionOp::Decompose(double roughness) {
     tree_.distanceTolerance = std::max(surface.GetRoundingTolerance(), roughness * (box.max - box.min).Norm());
     tree_.concavity = std::max(concavityTolerance_, tree_.distanceTolerance);
 
-    const VEQDynACDCoreOperator anyConcavity(mode_, tree_.distanceTolerance, tree_.concavity);
+    const VEQDynACDCoreOperator anyConcavity = MakeCore();
     AddSolids(anyConcavity, surface);
     double largest = 0.0;
     for (const auto& node : tree_.nodes)
@@ -134,7 +133,7 @@ void VEQDynConvexDecompositionOp::Decompose(double roughness) {
     SplitBySymmetries(anyConcavity);
     tree_.concavity = std::max({tree_.concavity, (1.0 - threshold_) * largest, tree_.nodes[0]->piece.hull.accuracy});
 
-    RunSplits(VEQDynACDCoreOperator(mode_, tree_.distanceTolerance, tree_.concavity));
+    RunSplits(MakeCore());
     RefineParts();
     RestoreSymmetries();
     tree_.partsVolume = GetPartsVolume();
@@ -157,7 +156,7 @@ void VEQDynConvexDecompositionOp::RefineParts() {
             finer < std::max(concavityTolerance_, tree_.distanceTolerance))
             return;
         tree_.concavity = finer;
-        const VEQDynACDCoreOperator core(mode_, tree_.distanceTolerance, tree_.concavity);
+        const VEQDynACDCoreOperator core = MakeCore();
         for (const auto& node : tree_.nodes) {
             if (node->children.empty()) node->piece = core.Measure(std::move(node->piece.surface));
         }
@@ -309,7 +308,9 @@ void VEQDynConvexDecompositionOp::MirrorSubtree(int node, int parent, const Cutt
     }
 }
 
-TYVDynHRESULT VEQDynConvexDecompositionOp::BuildResults() {
+/// It is there when it is complete.
+TYVDynHRESULT VEQDynConvexDecompositionOp::BuildResult() {
+    Result result;
     std::vector<VEQDynPublicRef<VEQDynShape>> shapes(tree_.nodes.size());
     VEQDynPublicRef<VEQDynMesh> whole;
     for (int i = static_cast<int>(tree_.nodes.size()) - 1; i >= 0; --i) {  // children before parents
@@ -318,8 +319,8 @@ TYVDynHRESULT VEQDynConvexDecompositionOp::BuildResults() {
         if (!whole) return TYVDynFailure;
         if (node.children.empty()) {
             shapes[i] = VEQDynPublicRef<VEQDynShape>(whole.Get());
-            parts_.push_back(whole);
-            partNodes_.push_back(i);
+            result.parts.push_back(whole);
+            result.partNodes.push_back(i);
             continue;
         }
         const auto compound = MakeCompound(static_cast<int>(node.children.size()), *whole);
@@ -328,14 +329,15 @@ TYVDynHRESULT VEQDynConvexDecompositionOp::BuildResults() {
             compound->AddPart(std::exchange(shapes[child], {}).Get(), {}, nullptr);
         shapes[i] = VEQDynPublicRef<VEQDynShape>(compound.Get());
     }
-    std::reverse(parts_.begin(), parts_.end());
-    std::reverse(partNodes_.begin(), partNodes_.end());
-    treeResult_ = shapes[0];
+    std::reverse(result.parts.begin(), result.parts.end());
+    std::reverse(result.partNodes.begin(), result.partNodes.end());
+    result.tree = shapes[0];
 
-    flatResult_ = VEQDynPublicRef<VEQDynCompound>(MakeCompound(GetNbParts(), *whole).Get());
-    if (!flatResult_) return TYVDynFailure;
-    for (const VEQDynPublicRef<VEQDynMesh>& part : parts_)
-        flatResult_->AddPart(part.Get(), {}, nullptr);
+    result.flat = VEQDynPublicRef<VEQDynCompound>(MakeCompound(static_cast<int>(result.parts.size()), *whole).Get());
+    if (!result.flat) return TYVDynFailure;
+    for (const VEQDynPublicRef<VEQDynMesh>& part : result.parts)
+        result.flat->AddPart(part.Get(), {}, nullptr);
+    result_ = std::move(result);
     return TYVDynSuccess;
 }
 
@@ -370,7 +372,7 @@ void VEQDynConvexDecompositionOp::GetId(int part, VEQTYVArray<int>& places) cons
     places.RemoveAll();
     if (part < 0 || part >= GetNbParts()) return;
     std::vector<int> path;
-    for (int node = partNodes_[part]; tree_.nodes[node]->parent >= 0; node = tree_.nodes[node]->parent) {
+    for (int node = result_.partNodes[part]; tree_.nodes[node]->parent >= 0; node = tree_.nodes[node]->parent) {
         const std::vector<int>& siblings = tree_.nodes[tree_.nodes[node]->parent]->children;
         path.push_back(static_cast<int>(std::find(siblings.begin(), siblings.end(), node) - siblings.begin()));
     }
@@ -390,12 +392,12 @@ void VEQDynConvexDecompositionOp::RecordInputs(VEQDynOperatorRecordWriter& write
 }
 
 void VEQDynConvexDecompositionOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {
-    if (treeResult_) writer.Write(treeResult_.Get());
+    if (result_.tree) writer.Write(result_.tree.Get());
 }
 
 void VEQDynConvexDecompositionOp::PrintInfo() const {
     int nbVertices = 0;
-    for (const VEQDynPublicRef<VEQDynMesh>& part : parts_)
+    for (const VEQDynPublicRef<VEQDynMesh>& part : result_.parts)
         nbVertices += part->GetNbVertices();
     std::printf("Info:\tNbMeshes\t%d\tNbVertices\t%d\n", GetNbParts(), nbVertices);
 }

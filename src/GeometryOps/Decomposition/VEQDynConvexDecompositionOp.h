@@ -30,7 +30,7 @@ public:
     VEQDynConvexDecompositionOp(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator, VEQDynMesh& mesh);
     ~VEQDynConvexDecompositionOp() override;
 
-    /// Length that edges may be concave by.
+    /// Length that edges may be concave by, and that cuts may be uneven by: no smaller slices are cut off.
     void SetConcavityTolerance(double tolerance) { concavityTolerance_ = tolerance; }
     /// Between 0 and 1: edges may also be concave by a fraction, 1 − threshold, of the most concave one.
     /// With the default or a larger one also by less, where the parts would not keep to the volume of the solids.
@@ -47,13 +47,13 @@ public:
     void SetSymmetryTolerance(double tolerance) { symmetryTolerance_ = tolerance; }
 
     /// Convex hulls of the parts, each with a bounding shape. Empty after a run that failed.
-    const std::vector<VEQDynPublicRef<VEQDynMesh>>& GetParts() const { return parts_; }
-    int GetNbParts() const { return static_cast<int>(parts_.size()); }
+    const std::vector<VEQDynPublicRef<VEQDynMesh>>& GetParts() const { return result_.parts; }
+    int GetNbParts() const { return static_cast<int>(result_.parts.size()); }
     /// Compound that follows the cuts: its parts are what the first cut has left, and so on. The hull itself when there
     /// is only one part.
-    VEQDynShape* GetTreeResult() const { return treeResult_.Get(); }
+    VEQDynShape* GetTreeResult() const { return result_.tree.Get(); }
     /// Compound of all parts.
-    VEQDynCompound* GetFlatResult() const { return flatResult_.Get(); }
+    VEQDynCompound* GetFlatResult() const { return result_.flat.Get(); }
     /// Where a part stands in the tree result: its place, and those of the compounds that hold it, outermost first.
     void GetId(int part, VEQTYVArray<int>& places) const;
     /// What edges may still be concave by.
@@ -80,12 +80,20 @@ private:
         double solidVolume = 0.0;    // 0 when the mesh is open
         double partsVolume = 0.0;
     };
+    struct Result {
+        std::vector<VEQDynPublicRef<VEQDynMesh>> parts;
+        std::vector<int> partNodes;
+        VEQDynPublicRef<VEQDynShape> tree;
+        VEQDynPublicRef<VEQDynCompound> flat;
+    };
     static constexpr double leastVolume = 0.99, mostVolume = 1.3;  // of the parts, over that of the solids
 
     /// Fails for a mesh without usable triangles.
     TYVDynHRESULT Compute() override;
-    void Reset();
     void Decompose(double roughness);
+    VEQDynACDCoreOperator MakeCore() const {
+        return {mode_, tree_.distanceTolerance, tree_.concavity, concavityTolerance_};
+    }
     int AddNode(int parent, VEQDynACDPiece piece);
     void AddChildren(int node, std::vector<VEQDynACDPiece> pieces);
     void AddSolids(const VEQDynACDCoreOperator& core, const SurfacePiece& surface);
@@ -95,7 +103,7 @@ private:
     double GetPartsVolume() const;
     void RestoreSymmetries();
     void MirrorSubtree(int node, int parent, const CuttingPlane& mirror);
-    TYVDynHRESULT BuildResults();
+    TYVDynHRESULT BuildResult();
     VEQDynPublicRef<VEQDynMesh> MakeHull(const SolidHull& hull) const;
     VEQDynRef<VEQDynCompound> MakeCompound(int nbParts, const VEQDynMesh& hull) const;
 
@@ -111,8 +119,5 @@ private:
     double symmetryTolerance_ = 0.0;
 
     Tree tree_;
-    std::vector<VEQDynPublicRef<VEQDynMesh>> parts_;
-    std::vector<int> partNodes_;
-    VEQDynPublicRef<VEQDynShape> treeResult_;
-    VEQDynPublicRef<VEQDynCompound> flatResult_;
+    Result result_;
 };
