@@ -244,8 +244,7 @@ void VEQDynCDOpCapsulePlane::ComputeProximity() {
         const VEQTYV3Point p =
             toPlane * VEQTYV3Point(0, 0, end == 1 ? -capsule.GetHalfLength() : capsule.GetHalfLength());
         const double depth = (end == 1 ? capsule.GetRadius1() : capsule.GetRadius2()) - p.z;
-        // An end that a body hardly lifts off still carries its share; else it would rock.
-        if (depth >= -GetTolerance() && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, std::max(depth, 0.0), end, 0)) return;
+        if (depth >= -GetTolerance() && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, depth, end, 0)) return;
     }
 }
 
@@ -255,7 +254,7 @@ void VEQDynCDOpSpheresetPlane::ComputeProximity() {
     for (int i = 0; i < set.GetNbSpheres(); ++i) {
         const auto& [center, radius] = set.GetSpheres()[static_cast<std::size_t>(i)];
         const VEQTYV3Point p = toPlane * VEQTYV3Point(center);
-        if (radius >= p.z && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, radius - p.z, i, 0)) return;
+        if (radius - p.z >= -GetTolerance() && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, radius - p.z, i, 0)) return;
     }
 }
 
@@ -268,7 +267,7 @@ void VEQDynCDOpCylinderPlane::ComputeProximity() {
     // Contact of a point of the cylinder, if it lies below the plane; false when no more are wanted.
     const auto touch = [&](const VEQTYV3Point& point, int code) {
         const double depth = -Dot(point - placementB_.GetVector(), n);
-        return depth < 0.0 || Touch(point + depth * n, n, depth, code, 0);
+        return depth < -GetTolerance() || Touch(point + depth * n, n, depth, code, 0);
     };
 
     // The lower disk lies against the axis a.
@@ -305,8 +304,7 @@ void VEQDynCDOpCylinderPlane::ComputeProximity() {
     const VEQTYV3Point middle = lowerCenter + offset * up;
     int code = flipped ? 4 : 1;
     for (const VEQTYV3Point& end : {VEQTYV3Point(middle - halfChord), VEQTYV3Point(middle + halfChord)}) {
-        // Where the disk dips in, the depth is zero but for rounding.
-        const double depth = std::max(-Dot(end - placementB_.GetVector(), n), 0.0);
+        const double depth = -Dot(end - placementB_.GetVector(), n);  // zero but for rounding where the disk dips in
         if (!Touch(end + depth * n, n, depth, code++, 0)) return;
     }
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "Collision/VEQDynCollisionDetectionOp.h"
 
 // Operators for pairs that are decided in closed form. They make their contacts right away and measure no distance.
@@ -11,11 +13,12 @@ public:
     using VEQDynCollisionDetectionOp::VEQDynCollisionDetectionOp;
 
 protected:
-    /// Reports one contact; false when no more are wanted.
+    /// Reports one contact; false when no more are wanted. A gap counts as no depth: a corner that a body at rest
+    /// hardly lifts off still carries its share, else it would rock.
     bool Touch(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA, int elementB) {
         intersecting_ = inProximity_ = true;
         if (collisionMode == eFlagsOnly) return false;
-        AddContact(point, normal, depth, elementA, elementB);
+        AddContact(point, normal, std::max(depth, 0.0), elementA, elementB);
         return true;
     }
     /// The same in B's frame.

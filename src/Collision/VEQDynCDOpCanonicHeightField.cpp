@@ -6,43 +6,25 @@
 #include "GeometryOps/CastRay.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynSphere.h"
 
-namespace {
+// Cells
 
-/// Where a growing function on [0, 1] passes a level that lies between its ends: false position, and bisection by turns
-/// so that steps of the function do not hold it up.
-template <class Function>
-double FindPassage(Function f, double atStart, double atEnd, double level) {
-    double before = 0.0, after = 1.0, under = atStart - level, over = atEnd - level;
-    for (int step = 0; step < 40 && after - before > 1e-9; ++step) {
-        const double place = step % 2 ? (before + after) / 2 : before + (after - before) * under / (under - over);
-        const double height = f(place) - level;
-        if (height < 0.0) {
-            before = place, under = height;
-        } else {
-            after = place, over = height;
-        }
-    }
-    return after;
+VEQDynClearance VEQDynCDOpCanonicHeightField::GetClearance(const VEQTYV3Point& point) const {
+    const VEQTYV3Vector own = relative_.GetMatrix().MultTranspose(point - relative_.GetVector());
+    const VEQDynClearance clearance = *a_->GetClearance(own, /*outside*/ true);
+    return {clearance.distance, relative_ * clearance.normal};
 }
 
-}  // namespace
-
-void VEQDynCDOpCanonicHeightField::CollideGround() {
-    lowNormal_ = {};
-    cylinder_ = a_->GetKind() == eCylinder ? static_cast<const VEQDynCylinder*>(a_) : nullptr;
-    axis_ = relative_.GetMatrix().GetColumn(2);
-    if (axis_.z < 0.0) axis_ = -axis_;
-    CollideCells(range_);
-    // A shape that has sunk in deeply may lie behind no face and on no crest.
-    const bool isDeep = std::any_of(contacts_.begin(), contacts_.end(),
-                                    [&](const VEQDynCDContact& contact) { return contact.depth > GetTolerance(); });
-    if (isDeep || IsSettled()) return;
-    FindLowPoints({0, 0, 1});
-    for (const VEQDynSupportFace::Corner& corner : low_.corners) {
-        const VEQTYV3Point low = relative_ * VEQTYV3Point(corner.point);
-        if (Field().InterpolateHeight(low.x, low.y, 0.0) > low.z + 2 * GetTolerance()) TouchCorner(low, corner.id);
-    }
+bool VEQDynCDOpCanonicHeightField::IsOnTriangle(const VEQTYV3Point& point, int i, int j, bool upper) const {
+    const VEQDynHeightField& field = Field();
+    const VEQTYV3Vector way = point - field.GetNode(i, j);
+    if (way.x < -0.1 * field.GetCellSizeX() || way.x > 1.1 * field.GetCellSizeX()) return false;
+    if (way.y < -0.1 * field.GetCellSizeY() || way.y > 1.1 * field.GetCellSizeY()) return false;
+    int cellI, cellJ;
+    bool isUpper;
+    return field.GetCellIndex(point.x, point.y, cellI, cellJ, isUpper, 0.0) && cellI == i && cellJ == j &&
+           isUpper == upper;
 }
 
 /// Whether the shape may touch ground of this height, which is solid below.
@@ -103,98 +85,114 @@ void VEQDynCDOpCanonicHeightField::CollideCell(int i, int j) {
         if (!IsFar({&first, &x, &xy})) CollideTriangle(i, j, false);
     }
     // Each cell stands for its first node and the edges from there; the last ones have to see to the border.
+    const auto collideNode = [&](int nodeI, int nodeJ, const Corner& corner) {
+        if (!IsFar({&corner}) && IsPeak(nodeI, nodeJ)) CollidePeak(nodeI, nodeJ, corner.node);
+    };
     const bool isLastX = i + 2 == field.GetNbNodesX(), isLastY = j + 2 == field.GetNbNodesY();
-    CollidePeak(i, j, first);
+    collideNode(i, j, first);
     if (!IsFar({&first, &x})) CollideCrest(i, j, eAlongX);
     if (!IsFar({&first, &y})) CollideCrest(i, j, eAlongY);
     if (!IsFar({&first, &xy})) CollideCrest(i, j, eDiagonal);
-    if (isLastX) CollidePeak(i + 1, j, x), CollideCrest(i + 1, j, eAlongY);
-    if (isLastY) CollidePeak(i, j + 1, y), CollideCrest(i, j + 1, eAlongX);
-    if (isLastX && isLastY) CollidePeak(i + 1, j + 1, xy);
+    if (isLastX) collideNode(i + 1, j, x), CollideCrest(i + 1, j, eAlongY);
+    if (isLastY) collideNode(i, j + 1, y), CollideCrest(i, j + 1, eAlongX);
+    if (isLastX && isLastY) collideNode(i + 1, j + 1, xy);
 }
 
-void VEQDynCDOpCanonicHeightField::CollideTriangle(int i, int j, bool upper) {
-    const VEQDynHeightField& field = Field();
+// Spheres and capsules
+
+void VEQDynCDOpRoundHeightField::FindBalls() {
+    nbBalls_ = 0;
+    if (a_->GetKind() == eSphere) {
+        balls_[nbBalls_++] = {VEQTYV3Point(relative_.GetVector()), static_cast<const VEQDynSphere&>(*a_).GetRadius(),
+                              0};
+        return;
+    }
+    const auto& capsule = static_cast<const VEQDynCapsule&>(*a_);
+    const VEQTYV3Point end(0, 0, capsule.GetHalfLength());
+    balls_[nbBalls_++] = {relative_ * VEQTYV3Point(-end), capsule.GetRadius1(), VEQDynCapsule::bottomEnd};
+    balls_[nbBalls_++] = {relative_ * end, capsule.GetRadius2(), VEQDynCapsule::topEnd};
+}
+
+void VEQDynCDOpRoundHeightField::CollideGround() {
+    constexpr double clearRatio = 1e-3;  // of the radius: next to the ground the way to the core has no direction
+    FindBalls();
+    const Ball &first = balls_[0], &last = balls_[nbBalls_ - 1];
+    const double rise = FindRise(first.centre, last.centre);
+    lift_ = {0, 0, std::max(rise + clearRatio * std::max(first.radius, last.radius), 0.0)};
+    for (Ball& ball : balls_)
+        ball.centre = ball.centre + lift_;
+    VEQDynCDOpCanonicHeightField::CollideGround();
+}
+
+VEQDynClearance VEQDynCDOpRoundHeightField::GetLiftedClearance(const VEQTYV3Point& point) const {
+    return GetClearance(point - lift_);
+}
+
+void VEQDynCDOpRoundHeightField::TouchLifted(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth,
+                                             int elementA, int elementB) {
+    const double deeper = Dot(lift_, normal);
+    if (depth + deeper < -GetTolerance()) return;
+    Touch(point + deeper * normal - lift_, normal, depth + deeper, elementA, elementB);
+}
+
+/// Of the whole shape an end comes nearest to a plane.
+void VEQDynCDOpRoundHeightField::CollideTriangle(int i, int j, bool upper) {
     const Triangle triangle = GetTriangle(i, j, upper);
-    const auto isOnTriangle = [&](const VEQTYV3Point& p) {
-        const double x = p.x - triangle.corner.x, y = p.y - triangle.corner.y;
-        if (std::abs(x) > 1.1 * field.GetCellSizeX() || std::abs(y) > 1.1 * field.GetCellSizeY()) return false;
-        int cellI, cellJ;
-        bool isUpper;
-        return field.GetCellIndex(p.x, p.y, cellI, cellJ, isUpper, 0.0) && cellI == i && cellJ == j && isUpper == upper;
-    };
-    const auto isBelowGround = [&](const VEQTYV3Point& p, double depth) {
-        return field.InterpolateHeight(p.x, p.y, 0.0) - p.z > depth;
-    };
-    // The low point of a ball touches the triangle that its nearest place lies on, unless it has come out again beyond
-    // a crest. At the bottom of a valley that place may lie within the opposite slope. The rim of a cylinder is sharp
-    // and touches what lies above it.
-    const auto isNearestGround = [&](const VEQTYV3Point& low, const VEQTYV3Point& foot, double depth) {
-        if (!isOnTriangle(foot)) return isOnTriangle(low) && isBelowGround(foot, 1e-6 * depth);
-        return !field.IsPointOverField(low.x, low.y, 0.0) || isBelowGround(low, depth - GetTolerance());
-    };
-    FindLowPoints(triangle.normal);
-    for (const VEQDynSupportFace::Corner& corner : low_.corners) {
-        const VEQTYV3Point low = relative_ * VEQTYV3Point(corner.point);
-        const double depth = Dot(triangle.corner - low, triangle.normal);
-        if (depth < -GetTolerance()) continue;
-        const VEQTYV3Point foot = low + depth * triangle.normal;
-        if (cylinder_ ? isOnTriangle(low) : isNearestGround(low, foot, depth)) {
-            Touch(foot, triangle.normal, depth, corner.id, triangle.element);
+    for (const Ball& ball : std::span(balls_, static_cast<std::size_t>(nbBalls_))) {
+        const double height = Dot(ball.centre - triangle.corner, triangle.normal);
+        const VEQTYV3Point nearest = ball.centre - height * triangle.normal;
+        if (height < 0.0 || !IsOnTriangle(nearest, i, j, upper)) continue;
+        TouchLifted(nearest, triangle.normal, ball.radius - height, ball.id, triangle.element);
+    }
+}
+
+void VEQDynCDOpRoundHeightField::CollidePeak(int i, int j, const VEQTYV3Point& node) {
+    const auto [distance, outward] = GetLiftedClearance(node);
+    if (CanRestOnPeak(i, j, -outward)) TouchLifted(node, -outward, -distance, 0, GetNodeElement(i, j));
+}
+
+namespace {
+
+/// Where a growing function on [0, 1] passes a level that lies between its ends: false position, and bisection by turns
+/// so that steps of the function do not hold it up.
+template <class Function>
+double FindPassage(Function f, double atStart, double atEnd, double level) {
+    double before = 0.0, after = 1.0, under = atStart - level, over = atEnd - level;
+    for (int step = 0; step < 40 && after - before > 1e-9; ++step) {
+        const double place = step % 2 ? (before + after) / 2 : before + (after - before) * under / (under - over);
+        const double height = f(place) - level;
+        if (height < 0.0) {
+            before = place, under = height;
+        } else {
+            after = place, over = height;
         }
     }
+    return after;
 }
 
-void VEQDynCDOpCanonicHeightField::CollidePeak(int i, int j, const Corner& peak) {
-    const auto& [node, clearance] = peak;
-    const bool isInside = clearance.distance <= GetTolerance();
-    const bool isOverShape = node.z > bounds_.min.z && node.x >= bounds_.min.x && node.x <= bounds_.max.x &&
-                             node.y >= bounds_.min.y && node.y <= bounds_.max.y;
-    if (!(isInside || isOverShape) || !IsPeak(i, j)) return;
+}  // namespace
 
-    if (isInside && CanRestOnPeak(i, j, -clearance.normal)) {
-        return Touch(node, -clearance.normal, -clearance.distance, 0, GetNodeElement(i, j));
-    }
-    // Next to a rim, or right through the shape, it leaves by the underside.
-    const VEQTYV3Vector below(0, 0, bounds_.min.z - node.z - GetTolerance());
-    const VEQDynUnitRay up{relative_.GetMatrix().MultTranspose(node + below - relative_.GetVector()),
-                           relative_.GetMatrix().GetRow(2)};
-    std::optional<VEQDynRayHit> hit;
-    if (!isOverShape || CastRay(*a_, up, 0.0, hit) != TYVDynSuccess || !hit) return;
-    const VEQTYV3Vector normal = -(relative_ * hit->normal);
-    const double depth = (-below.z - hit->distance) * normal.z;
-    if (depth >= 0.0 && CanRestOnPeak(i, j, normal)) Touch(node, normal, depth, 0, GetNodeElement(i, j));
-}
-
-void VEQDynCDOpCanonicHeightField::CollideCrest(int i, int j, Direction direction) {
+/// The distance from a convex shape is a convex function along the edge. Along a straight side it may stay least for a
+/// while; there the shape rests on both ends.
+void VEQDynCDOpRoundHeightField::CollideCrest(int i, int j, Direction direction) {
     Crest crest;
     if (!FindCrest(i, j, direction, crest)) return;
-    CollideSide(crest);
-    if (cylinder_) CollideRims(i, j, direction, crest);
-}
-
-void VEQDynCDOpCanonicHeightField::CollideSide(const Crest& crest) {
-    // The distance from a convex shape is a convex function along the edge. Along a straight side it may stay least for
-    // a while; there the shape rests on both ends.
     const double level = 1e-9 * crest.along.Norm();
-    const VEQDynClearance start = GetSideClearance(crest.start), end = GetSideClearance(crest.start + crest.along);
+    const VEQDynClearance start = GetLiftedClearance(crest.start), end = GetLiftedClearance(crest.start + crest.along);
     const double firstSlope = Dot(start.normal, crest.along), lastSlope = Dot(end.normal, crest.along);
     if (firstSlope > level || lastSlope < -level) return;
     // It runs above its tangents at both ends.
     if (lastSlope - firstSlope > level) {
         const double crossing = (end.distance - lastSlope - start.distance) / (firstSlope - lastSlope);
-        if (start.distance + firstSlope * crossing > GetTolerance()) return;
-    } else if (start.distance > GetTolerance()) {
-        return;
+        if (start.distance + firstSlope * crossing > lift_.z + GetTolerance()) return;
     }
     const auto getSlope = [&](double place) {
-        return Dot(GetSideClearance(crest.start + place * crest.along).normal, crest.along);
+        return Dot(GetLiftedClearance(crest.start + place * crest.along).normal, crest.along);
     };
     const auto touch = [&](double place) {
         const VEQTYV3Point point = crest.start + place * crest.along;
-        const auto [distance, outward] = GetSideClearance(point);
-        if (distance > GetTolerance() || outward.z >= 0.0 || !IsBetweenRims(point)) return;
-        if (crest.Supports(-outward)) Touch(point, -outward, -distance, 0, crest.element);
+        const auto [distance, outward] = GetLiftedClearance(point);
+        if (crest.Supports(-outward)) TouchLifted(point, -outward, -distance, 0, crest.element);
     };
     double first = 0.0;
     if (firstSlope < -level) {
@@ -205,8 +203,74 @@ void VEQDynCDOpCanonicHeightField::CollideSide(const Crest& crest) {
     if (lastSlope > level) touch(FindPassage(getSlope, std::min(firstSlope, -level), lastSlope, level));
 }
 
-void VEQDynCDOpCanonicHeightField::CollideRims(int i, int j, Direction direction, const Crest& crest) {
-    const double radius = cylinder_->GetRadius(), halfHeight = cylinder_->GetHalfHeight();
+// Cylinders
+
+const VEQDynCylinder& VEQDynCDOpCylinderHeightField::Cylinder() const {
+    return static_cast<const VEQDynCylinder&>(*a_);
+}
+
+void VEQDynCDOpCylinderHeightField::CollideGround() {
+    lowNormal_ = {};
+    axis_ = relative_.GetMatrix().GetColumn(2);
+    if (axis_.z < 0.0) axis_ = -axis_;
+    VEQDynCDOpCanonicHeightField::CollideGround();
+}
+
+void VEQDynCDOpCylinderHeightField::CollideTriangle(int i, int j, bool upper) {
+    const Triangle triangle = GetTriangle(i, j, upper);
+    if (triangle.normal != lowNormal_) {
+        lowNormal_ = triangle.normal;
+        a_->GetSupportFace(-relative_.GetMatrix().MultTranspose(lowNormal_), low_);
+    }
+    for (const VEQDynSupportFace::Corner& corner : low_.corners) {
+        const VEQTYV3Point low = relative_ * VEQTYV3Point(corner.point);
+        const double depth = Dot(triangle.corner - low, triangle.normal);
+        if (depth < -GetTolerance() || !IsOnTriangle(low, i, j, upper)) continue;
+        Touch(low + depth * triangle.normal, triangle.normal, depth, corner.id, triangle.element);
+    }
+}
+
+/// Straight up from a peak, the shape begins with its underside.
+void VEQDynCDOpCylinderHeightField::CollidePeak(int i, int j, const VEQTYV3Point& node) {
+    const double below = std::max(node.z - bounds_.min.z, 0.0) + GetTolerance();
+    const VEQDynUnitRay up{
+        relative_.GetMatrix().MultTranspose(node - VEQTYV3Vector(0, 0, below) - relative_.GetVector()),
+        relative_.GetMatrix().GetRow(2)};
+    const std::optional<VEQDynRayHit> hit = CastRay(Cylinder(), up, 0.0);
+    if (!hit) return;
+    const VEQTYV3Vector normal = -(relative_ * hit->normal);
+    const double depth = (below - hit->distance) * normal.z;
+    if (depth >= -GetTolerance() && CanRestOnPeak(i, j, normal)) Touch(node, normal, depth, 0, GetNodeElement(i, j));
+}
+
+void VEQDynCDOpCylinderHeightField::CollideCrest(int i, int j, Direction direction) {
+    Crest crest;
+    if (!FindCrest(i, j, direction, crest)) return;
+    CollideSide(i, j, direction, crest);
+    CollideRims(i, j, direction, crest);
+}
+
+void VEQDynCDOpCylinderHeightField::TouchCrestAt(const VEQTYV3Point& point, const VEQTYV3Vector& line,
+                                                 std::span<const VEQTYV3Vector> sides, int i, int j,
+                                                 Direction direction, const Crest& crest, int elementA) {
+    const double place =
+        direction == eAlongY ? (point.y - crest.start.y) / crest.along.y : (point.x - crest.start.x) / crest.along.x;
+    if (place >= 0.0 && place <= 1.0) TouchCrest(point, line, sides, i, j, direction, place, elementA);
+}
+
+void VEQDynCDOpCylinderHeightField::CollideSide(int i, int j, Direction direction, const Crest& crest) {
+    VEQTYV3Vector normal = Cross(crest.along, axis_);
+    if (!(normal.Normalize() > 1e-6 * crest.along.Norm())) return;  // they lie along each other: the rims rest on it
+    if (normal.z < 0.0) normal = -normal;
+    const VEQTYV3Point middle = relative_.GetVector() - Cylinder().GetRadius() * normal;
+    const VEQTYV3Vector across(crest.along.y, -crest.along.x, 0);
+    const double slope = Dot(across, axis_), way = Dot(across, crest.start - middle) / slope;
+    if (!(std::abs(way) <= Cylinder().GetHalfHeight())) return;
+    TouchCrestAt(middle + way * axis_, axis_, {}, i, j, direction, crest, VEQDynCylinder::side);
+}
+
+void VEQDynCDOpCylinderHeightField::CollideRims(int i, int j, Direction direction, const Crest& crest) {
+    const double radius = Cylinder().GetRadius(), halfHeight = Cylinder().GetHalfHeight();
     const bool isUpsideDown = relative_.GetMatrix()(2, 2) < 0.0;
     const VEQTYV3Vector u = AnyPerpendicular(axis_), v = Cross(axis_, u);
     const VEQTYV3Vector across(crest.along.y, -crest.along.x, 0);  // of the upright plane through the crest
@@ -221,43 +285,9 @@ void VEQDynCDOpCanonicHeightField::CollideRims(int i, int j, Direction direction
         const double middle = std::atan2(b, a), half = std::acos(offset / reach);
         for (const double angle : {middle - half, middle + half}) {
             const VEQTYV3Vector outward = std::cos(angle) * u + std::sin(angle) * v;
-            const VEQTYV3Point point = centre + radius * outward;
-            const double place = (direction == eAlongY ? (point.y - crest.start.y) / crest.along.y
-                                                       : (point.x - crest.start.x) / crest.along.x);
-            if (place < 0.0 || place > 1.0) continue;
             const VEQTYV3Vector sides[] = {-outward, -end * axis_};
-            TouchCrest(point, Cross(axis_, outward), sides, i, j, direction, place,
-                       (end < 0.0) != isUpsideDown ? VEQDynCylinder::bottomRim : VEQDynCylinder::topRim);
+            TouchCrestAt(centre + radius * outward, Cross(axis_, outward), sides, i, j, direction, crest,
+                         (end < 0.0) != isUpsideDown ? VEQDynCylinder::bottomRim : VEQDynCylinder::topRim);
         }
     }
-}
-
-void VEQDynCDOpCanonicHeightField::FindLowPoints(const VEQTYV3Vector& normal) {
-    if (normal == lowNormal_) return;
-    lowNormal_ = normal;
-    const VEQTYV3Vector down = -relative_.GetMatrix().MultTranspose(normal);
-    if (a_->GetKind() != eCapsule) return a_->GetSupportFace(down, low_);
-    const auto& capsule = static_cast<const VEQDynCapsule&>(*a_);
-    const VEQTYV3Vector end(0, 0, capsule.GetHalfLength());
-    low_.corners.clear();
-    low_.corners.push_back({capsule.GetRadius1() * down - end, -1, VEQDynCapsule::bottomEnd, VEQDynCapsule::side});
-    low_.corners.push_back({capsule.GetRadius2() * down + end, -1, VEQDynCapsule::topEnd, VEQDynCapsule::side});
-}
-
-VEQDynClearance VEQDynCDOpCanonicHeightField::GetClearance(const VEQTYV3Point& point) const {
-    const VEQTYV3Vector own = relative_.GetMatrix().MultTranspose(point - relative_.GetVector());
-    const VEQDynClearance clearance = *a_->GetClearance(own, /*outside*/ true);
-    return {clearance.distance, relative_ * clearance.normal};
-}
-
-VEQDynClearance VEQDynCDOpCanonicHeightField::GetSideClearance(const VEQTYV3Point& point) const {
-    if (!cylinder_) return GetClearance(point);
-    const VEQTYV3Vector arm = point - relative_.GetVector();
-    VEQTYV3Vector radial = arm - Dot(arm, axis_) * axis_;
-    const double distance = radial.Normalize();
-    return {distance - cylinder_->GetRadius(), distance > 0.0 ? radial : AnyPerpendicular(axis_)};
-}
-
-bool VEQDynCDOpCanonicHeightField::IsBetweenRims(const VEQTYV3Point& point) const {
-    return !cylinder_ || std::abs(Dot(point - relative_.GetVector(), axis_)) <= cylinder_->GetHalfHeight();
 }

@@ -1,50 +1,92 @@
 #pragma once
 
 #include <initializer_list>
+#include <span>
 
 #include "Collision/VEQDynCDOpShapeHeightField.h"
 
+class VEQDynCapsule;
 class VEQDynCylinder;
 
-/// A sphere, capsule or cylinder on a height field. A sphere does not fall into holes.
-class VEQDynCDOpCanonicHeightField final : public VEQDynCDOpShapeHeightField {
-public:
+/// A shape with curved sides on a height field: goes down to the cells that it may touch.
+class VEQDynCDOpCanonicHeightField : public VEQDynCDOpShapeHeightField {
+protected:
     using VEQDynCDOpShapeHeightField::VEQDynCDOpShapeHeightField;
 
-private:
-    void CollideGround() override;
-    bool TouchesNearestGround() const override { return true; }
-    bool IgnoresHoles() const override { return a_->GetKind() == eSphere; }
+    void CollideGround() override { CollideCells(range_); }
+    virtual void CollideTriangle(int i, int j, bool upper) = 0;
+    virtual void CollidePeak(int i, int j, const VEQTYV3Point& node) = 0;
+    virtual void CollideCrest(int i, int j, Direction direction) = 0;
 
-    /// Goes down to the cells that the shape touches, by halves.
-    void CollideCells(const Range& range);
-    void CollideCell(int i, int j);
-    bool MayTouch(const Range& range, double highest) const;
-    void CollideTriangle(int i, int j, bool upper);
+    /// Free room between a point of the field's frame and the shape.
+    VEQDynClearance GetClearance(const VEQTYV3Point& point) const;
+    /// Seen from above.
+    bool IsOnTriangle(const VEQTYV3Point& point, int i, int j, bool upper) const;
+
+private:
     struct Corner {
         VEQTYV3Point node;
         VEQDynClearance clearance;
     };
+    /// Divides the range by halves.
+    void CollideCells(const Range& range);
+    void CollideCell(int i, int j);
+    bool MayTouch(const Range& range, double highest) const;
     bool IsFar(std::initializer_list<const Corner*> corners) const;
-    void CollidePeak(int i, int j, const Corner& peak);
-    void CollideCrest(int i, int j, Direction direction);
-    /// A crest through the curved side.
-    void CollideSide(const Crest& crest);
-    /// A crest through the rims of a cylinder.
+};
+
+/// A sphere or capsule on a height field. A sphere does not fall into holes.
+///
+/// They touch where a place of the ground is nearer to the shape's core, its centre or axis, than all places around it.
+/// The nearest place of all is one of these, so whatever overlaps the ground touches it. A core that has sunk into the
+/// ground is lifted out before, and the contacts get deeper by as much.
+class VEQDynCDOpRoundHeightField final : public VEQDynCDOpCanonicHeightField {
+public:
+    using VEQDynCDOpCanonicHeightField::VEQDynCDOpCanonicHeightField;
+
+private:
+    struct Ball {
+        VEQTYV3Point centre;
+        double radius;
+        int id;
+    };
+
+    bool IgnoresHoles() const override { return a_->GetKind() == eSphere; }
+    void CollideGround() override;
+    void CollideTriangle(int i, int j, bool upper) override;
+    void CollidePeak(int i, int j, const VEQTYV3Point& node) override;
+    void CollideCrest(int i, int j, Direction direction) override;
+
+    void FindBalls();
+    VEQDynClearance GetLiftedClearance(const VEQTYV3Point& point) const;
+    /// The contact of the lifted shape, where it really is.
+    void TouchLifted(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA, int elementB);
+
+    Ball balls_[2];  // at both ends of a capsule
+    int nbBalls_ = 0;
+    VEQTYV3Vector lift_;
+};
+
+/// A cylinder on a height field. It has corners and edges like a box: the rims, and the lines along its side.
+class VEQDynCDOpCylinderHeightField final : public VEQDynCDOpCanonicHeightField {
+public:
+    using VEQDynCDOpCanonicHeightField::VEQDynCDOpCanonicHeightField;
+
+private:
+    void CollideGround() override;
+    void CollideTriangle(int i, int j, bool upper) override;
+    void CollidePeak(int i, int j, const VEQTYV3Point& node) override;
+    void CollideCrest(int i, int j, Direction direction) override;
+
+    const VEQDynCylinder& Cylinder() const;
+    /// Where the edge lies across the line of the side that can touch it.
+    void CollideSide(int i, int j, Direction direction, const Crest& crest);
     void CollideRims(int i, int j, Direction direction, const Crest& crest);
+    /// Where a line of the shape crosses the edge, seen from above.
+    void TouchCrestAt(const VEQTYV3Point& point, const VEQTYV3Vector& line, std::span<const VEQTYV3Vector> sides, int i,
+                      int j, Direction direction, const Crest& crest, int elementA);
 
-    /// Points of the shape that may lie lowest over ground with this normal.
-    void FindLowPoints(const VEQTYV3Vector& normal);
-    /// Free room between a point of the field's frame and the shape.
-    VEQDynClearance GetClearance(const VEQTYV3Point& point) const;
-    /// The same for the curved side alone, which for a cylinder goes on beyond the rims.
-    VEQDynClearance GetSideClearance(const VEQTYV3Point& point) const;
-    /// Whether the place on the side is one of the shape.
-    bool IsBetweenRims(const VEQTYV3Point& point) const;
-
+    VEQTYV3Vector axis_;       // up
     VEQDynSupportFace low_;    // frame of the shape
-    VEQTYV3Vector lowNormal_;  // that they were found for
-    // Of a cylinder, else null.
-    const VEQDynCylinder* cylinder_ = nullptr;
-    VEQTYV3Vector axis_;  // up
+    VEQTYV3Vector lowNormal_;  // that it was found for
 };

@@ -44,10 +44,13 @@ void VEQDynCDOpShapeHeightField::ComputeProximity() {
         highest_ = Field().GetMaxHeight(range_.i0, range_.i1, range_.j0, range_.j1);
         if (bounds_.min.z <= highest_ + GetTolerance()) {
             CollideGround();
-            if (!intersecting_ && TouchesNearestGround()) return FindNearestGround();
         }
     }
-    if (!intersecting_ && proximityMode != eTouchOnly) FindNearestGround();
+    if (intersecting_) {
+        distance_ = 0.0;
+    } else if (proximityMode != eTouchOnly) {
+        MeasureDistance();
+    }
 }
 
 TYVDynHRESULT VEQDynCDOpShapeHeightField::ComputeContacts() {
@@ -69,7 +72,7 @@ bool VEQDynCDOpShapeHeightField::FindRange(double margin, Range& range) const {
     return true;
 }
 
-void VEQDynCDOpShapeHeightField::FindNearestGround() {
+void VEQDynCDOpShapeHeightField::MeasureDistance() {
     NearestGround nearest;
     nearest.reach = GetTolerance();
     if (proximityMode == eWithinReach) nearest.reach = std::max(nearest.reach, proximityTolerance);
@@ -99,15 +102,9 @@ void VEQDynCDOpShapeHeightField::FindNearestGround() {
         }
     }
     if (!nearest.isFound) return;
-    if (nearest.gap.distance <= GetTolerance()) {
-        const VEQDynCDContact& contact = nearest.contact;
-        Touch(contact.point, contact.normal, contact.depth, 0, static_cast<int>(contact.elementB));
-        distance_ = 0.0;
-    } else if (proximityMode != eTouchOnly) {
-        distance_ = nearest.gap.distance;
-        inProximity_ = distance_ <= proximityTolerance;
-        separationNormal_ = placementB_ * nearest.gap.normal;
-    }
+    distance_ = std::max(nearest.gap.distance, 0.0);
+    inProximity_ = distance_ <= proximityTolerance;
+    separationNormal_ = placementB_ * nearest.gap.normal;
 }
 
 void VEQDynCDOpShapeHeightField::FindNearestGround(const VEQDynShape& convex, NearestGround& nearest) {
@@ -132,25 +129,12 @@ void VEQDynCDOpShapeHeightField::FindNearestGround(const VEQDynShape& convex, Ne
             for (const bool upper : {false, true}) {
                 groundTriangle_->SetVertices(p, upper ? xy : x, upper ? y : xy);
                 if (!pair_.Set(convex, *groundTriangle_, toShape)) continue;
-                const Triangle triangle = GetTriangle(i, j, upper);
-                const VEQTYV3Vector up = toShape * triangle.normal;
+                const VEQTYV3Vector up = toShape * GetTriangle(i, j, upper).normal;
                 const ConvexPair::Gap gap = pair_.FindGap(up, nearest.reach);
                 if (gap.distance > nearest.reach || (nearest.isFound && gap.distance >= nearest.reach)) continue;
                 nearest.isFound = true;
                 nearest.reach = gap.distance;
                 nearest.gap = {gap.distance, relative_ * gap.normal};
-                if (gap.distance > GetTolerance()) continue;
-                // Ground is solid: what has its middle below the surface leaves upward.
-                const VEQTYV3Vector& middle = relative_.GetVector();
-                const bool isSunkIn = field.IsPointOverField(middle.x, middle.y, 0.0) &&
-                                      field.InterpolateHeight(middle.x, middle.y, 0.0) > middle.z;
-                const bool leavesUpward = isSunkIn || !std::isfinite(gap.distance);
-                VEQDynCDContact& contact = nearest.contact;
-                contact =
-                    leavesUpward ? pair_.FindContactAlong(up, 0.1 * GetTolerance()) : pair_.FindDeepestContact(gap);
-                contact.point = relative_ * VEQTYV3Point(contact.point);
-                contact.normal = relative_ * contact.normal;
-                contact.elementB = static_cast<unsigned>(triangle.element);
             }
         }
     }
@@ -232,7 +216,6 @@ bool VEQDynCDOpShapeHeightField::IsPeak(int i, int j) const {
 }
 
 bool VEQDynCDOpShapeHeightField::CanRestOnPeak(int i, int j, const VEQTYV3Vector& normal) const {
-    if (normal.z <= 0.0) return false;
     const VEQTYV3Point peak = Field().GetNode(i, j);
     for (const Direction direction : {eAlongX, eAlongY, eDiagonal}) {
         const int di = direction != eAlongY, dj = direction != eAlongX;
@@ -243,6 +226,53 @@ bool VEQDynCDOpShapeHeightField::CanRestOnPeak(int i, int j, const VEQTYV3Vector
         if (HasEdge(i - di, j - dj, direction) && !isFlatOrFalling(i - di, j - dj)) return false;
     }
     return true;
+}
+
+double VEQDynCDOpShapeHeightField::GetEdgeHeight(int i, int j, Direction direction, double place) const {
+    const double from = Field().GetHeight(i, j);
+    return from +
+           place * (Field().GetHeight(direction == eAlongY ? i : i + 1, direction == eAlongX ? j : j + 1) - from);
+}
+
+template <class Visit>
+void VEQDynCDOpShapeHeightField::CrossGrid(const VEQTYV3Point& start, const VEQTYV3Point& end, Visit visit) const {
+    const VEQDynHeightField& field = Field();
+    // In units of cells, the edges of the grid lie on the lines u = k, v = k and v − u = k.
+    const auto getU = [&](const VEQTYV3Point& p) { return (p.x + field.GetHalfSizeX()) / field.GetCellSizeX(); };
+    const auto getV = [&](const VEQTYV3Point& p) { return (p.y + field.GetHalfSizeY()) / field.GetCellSizeY(); };
+    const VEQTYV3Vector line = end - start;
+    const double u0 = getU(start), u1 = getU(end), v0 = getV(start), v1 = getV(end);
+
+    const auto cross = [&](Direction direction, double from, double to, int lowest, int highest) {
+        const Steps lines(std::min(from, to), std::max(from, to), lowest, highest);
+        for (int k = lines.first; k <= lines.last && from != to; ++k) {
+            const VEQTYV3Point point = start + (k - from) / (to - from) * line;
+            const double along = direction == eAlongY ? getV(point) : getU(point);
+            const int cell = static_cast<int>(
+                std::floor(std::clamp(along, -1.0, std::max(field.GetNbNodesX(), field.GetNbNodesY()) * 1.0)));
+            const int i = direction == eAlongY ? k : cell;
+            const int j = direction == eAlongY ? cell : direction == eAlongX ? k : cell + k;
+            visit(i, j, direction, along - cell, point);
+        }
+    };
+    cross(eAlongY, u0, u1, range_.i0, range_.i1);
+    cross(eAlongX, v0, v1, range_.j0, range_.j1);
+    cross(eDiagonal, v0 - u0, v1 - u1, range_.j0 - range_.i1, range_.j1 - range_.i0);
+}
+
+double VEQDynCDOpShapeHeightField::FindRise(const VEQTYV3Point& start, const VEQTYV3Point& end) const {
+    double rise = -std::numeric_limits<double>::infinity();
+    for (const VEQTYV3Point& p : {start, end}) {
+        int i, j;
+        bool upper;
+        if (!Field().GetCellIndex(p.x, p.y, i, j, upper, 0.0) || !HasGround(i, j)) continue;
+        const Triangle triangle = GetTriangle(i, j, upper);
+        rise = std::max(rise, Dot(triangle.corner - p, triangle.normal) / triangle.normal.z);
+    }
+    CrossGrid(start, end, [&](int i, int j, Direction direction, double place, const VEQTYV3Point& point) {
+        if (HasEdge(i, j, direction)) rise = std::max(rise, GetEdgeHeight(i, j, direction, place) - point.z);
+    });
+    return rise;
 }
 
 // Contacts
@@ -305,28 +335,10 @@ void VEQDynCDOpShapeHeightField::TouchFace(std::span<const VEQTYV3Point> corners
 void VEQDynCDOpShapeHeightField::TouchEdge(const VEQTYV3Point& start, const VEQTYV3Point& end,
                                            std::span<const VEQTYV3Vector> sides, int elementA) {
     if (std::min(start.z, end.z) > highest_ + GetTolerance()) return;
-    const VEQDynHeightField& field = Field();
-    // In units of cells, the edges of the grid lie on the lines u = k, v = k and v − u = k.
-    const auto getU = [&](const VEQTYV3Point& p) { return (p.x + field.GetHalfSizeX()) / field.GetCellSizeX(); };
-    const auto getV = [&](const VEQTYV3Point& p) { return (p.y + field.GetHalfSizeY()) / field.GetCellSizeY(); };
     const VEQTYV3Vector edge = end - start;
-    const double u0 = getU(start), u1 = getU(end), v0 = getV(start), v1 = getV(end);
-
-    const auto visit = [&](Direction direction, double from, double to, int lowest, int highest) {
-        const Steps lines(std::min(from, to), std::max(from, to), lowest, highest);
-        for (int k = lines.first; k <= lines.last && from != to && !IsSettled(); ++k) {
-            const VEQTYV3Point point = start + (k - from) / (to - from) * edge;
-            const double along = direction == eAlongY ? getV(point) : getU(point);
-            const int cell = static_cast<int>(
-                std::floor(std::clamp(along, -1.0, std::max(field.GetNbNodesX(), field.GetNbNodesY()) * 1.0)));
-            const int i = direction == eAlongY ? k : cell;
-            const int j = direction == eAlongY ? cell : direction == eAlongX ? k : cell + k;
-            TouchCrest(point, edge, sides, i, j, direction, along - cell, elementA);
-        }
-    };
-    visit(eAlongY, u0, u1, range_.i0, range_.i1);
-    visit(eAlongX, v0, v1, range_.j0, range_.j1);
-    visit(eDiagonal, v0 - u0, v1 - u1, range_.j0 - range_.i1, range_.j1 - range_.i0);
+    CrossGrid(start, end, [&](int i, int j, Direction direction, double place, const VEQTYV3Point& point) {
+        if (!IsSettled()) TouchCrest(point, edge, sides, i, j, direction, place, elementA);
+    });
 }
 
 void VEQDynCDOpShapeHeightField::TouchCrest(const VEQTYV3Point& point, const VEQTYV3Vector& edge,
@@ -334,10 +346,7 @@ void VEQDynCDOpShapeHeightField::TouchCrest(const VEQTYV3Point& point, const VEQ
                                             double place, int elementA) {
     Crest crest;
     if (!HasEdge(i, j, direction)) return;
-    const VEQDynHeightField& field = Field();
-    const double from = field.GetHeight(i, j);
-    const double to = field.GetHeight(direction == eAlongY ? i : i + 1, direction == eAlongX ? j : j + 1);
-    const double gap = from + place * (to - from) - point.z;
+    const double gap = GetEdgeHeight(i, j, direction, place) - point.z;
     if (gap < -GetTolerance() || !FindCrest(i, j, direction, crest)) return;
 
     const VEQTYV3Vector across = Cross(crest.along, edge);

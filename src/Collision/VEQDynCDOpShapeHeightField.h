@@ -23,8 +23,6 @@ protected:
     TYVDynHRESULT ComputeContacts() final;
     /// Finds the contacts of a shape that may touch the ground.
     virtual void CollideGround() = 0;
-    /// Whether ground that comes within the tolerance of the shape always touches it.
-    virtual bool TouchesNearestGround() const { return false; }
     /// Whether the shape takes holes for ground.
     virtual bool IgnoresHoles() const { return false; }
 
@@ -67,6 +65,8 @@ protected:
     bool IsPeak(int i, int j) const;
     /// Whether a plane with this normal can lie on it.
     bool CanRestOnPeak(int i, int j, const VEQTYV3Vector& normal) const;
+    /// How high the ground rises above a line, at most; minus infinity where there is none under it.
+    double FindRise(const VEQTYV3Point& start, const VEQTYV3Point& end) const;
     int GetNodeElement(int i, int j) const { return j * Field().GetNbNodesX() + i + 1; }
 
     // Contacts
@@ -97,11 +97,15 @@ private:
     struct NearestGround {
         double reach = 0.0;     // its gap, once it is found
         ConvexPair::Gap gap{};  // frame of the field
-        VEQDynCDContact contact;
         bool isFound = false;
     };
     bool FindRange(double margin, Range& range) const;
-    void FindNearestGround();
+    /// Calls `visit(i, j, direction, place, point)` wherever a line crosses an edge of the grid, seen from above: at a
+    /// place on the edge, from 0 to 1, and a point of the line.
+    template <class Visit>
+    void CrossGrid(const VEQTYV3Point& start, const VEQTYV3Point& end, Visit visit) const;
+    double GetEdgeHeight(int i, int j, Direction direction, double place) const;
+    void MeasureDistance();
     /// Looks for ground nearer to a convex shape than what was found before.
     void FindNearestGround(const VEQDynShape& convex, NearestGround& nearest);
 

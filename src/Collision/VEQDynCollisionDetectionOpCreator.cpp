@@ -35,9 +35,9 @@ public:
         Set(eSphereSet, ePlane, Create<VEQDynCDOpSpheresetPlane>);
         Set(eMesh, ePlane, Create<VEQDynCDOpMeshPlane>);
         Set(eCapsule, eCapsule, Create<VEQDynCDOpCapsuleCapsule>);
-        Set(eSphere, eHeightField, Create<VEQDynCDOpCanonicHeightField>);
-        Set(eCapsule, eHeightField, Create<VEQDynCDOpCanonicHeightField>);
-        Set(eCylinder, eHeightField, Create<VEQDynCDOpCanonicHeightField>);
+        Set(eSphere, eHeightField, Create<VEQDynCDOpRoundHeightField>);
+        Set(eCapsule, eHeightField, Create<VEQDynCDOpRoundHeightField>);
+        Set(eCylinder, eHeightField, Create<VEQDynCDOpCylinderHeightField>);
         Set(eBox, eHeightField, Create<VEQDynCDOpBoxHeightField>);
         Set(eMesh, eHeightField, Create<VEQDynCDOpMeshHeightField>);
     }
