@@ -46,7 +46,17 @@ void VEQDynCDOpBoxBox2::SetIntersecting(const VEQTYV3Vector& axis) {
 
 void VEQDynCDOpBoxBox2::ComputeProximity() {
     relative_ = placementA_.Inverse() * placementB_;
+    if (proximityMode == eTouchOnly && AreStillApart()) return;
     if (!TestAlignedBoxes()) TestSeparatingAxes();
+}
+
+/// Tries the axis that the search is to begin with.
+bool VEQDynCDOpBoxBox2::AreStillApart() const {
+    const VEQTYV3Vector axis = GetFirstDirection();
+    if (axis == VEQTYV3Vector()) return false;
+    const double extents = HalfExtentAlong(BoxA().GetHalfExtents(), axis) +
+                           HalfExtentAlong(BoxB().GetHalfExtents(), relative_.GetMatrix().MultTranspose(axis));
+    return std::abs(Dot(relative_.GetVector(), axis)) - extents > GetTolerance() * axis.Norm();
 }
 
 bool VEQDynCDOpBoxBox2::TestAlignedBoxes() {
@@ -139,6 +149,7 @@ void VEQDynCDOpBoxBox2::TestSeparatingAxes() {
     };
     testAll();
 
+    SetSearchDirection(separated ? gapAxis : contactAxis);
     if (separated) {
         const bool wantsDistance = proximityMode != eTouchOnly;
         if (wantsDistance) SetSeparated(gap, placementA_ * gapAxis);

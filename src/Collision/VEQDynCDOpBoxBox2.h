@@ -13,6 +13,7 @@ private:
     void ComputeProximity() override;
     TYVDynHRESULT ComputeContacts() override;
 
+    bool AreStillApart() const;
     /// Settles boxes whose axes are parallel to each other's; false for all others.
     bool TestAlignedBoxes();
     void TestSeparatingAxes();

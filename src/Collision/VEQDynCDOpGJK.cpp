@@ -26,7 +26,6 @@ bool VEQDynCDOpGJK::IsConvex(const VEQDynShape& shape) {
 }
 
 TYVDynHRESULT VEQDynCDOpGJK::Reset(const VEQDynShape& a, const VEQDynShape& b) {
-    searchDirection_ = {};
     if (!IsConvex(a) || !IsConvex(b)) return TYVDynFailure;
     return VEQDynCollisionDetectionOp::Reset(a, b);
 }
@@ -43,10 +42,10 @@ void VEQDynCDOpGJK::ComputeProximity() {
     if (proximityMode == eTouchOnly) enough = GetTolerance();
     if (proximityMode == eWithinReach) enough = std::max(GetTolerance(), proximityTolerance);
     VEQTYV3Vector direction = placementA_.GetMatrix().MultTranspose(GetCustomDirection());
-    if (direction == VEQTYV3Vector()) direction = searchDirection_;
+    if (direction == VEQTYV3Vector()) direction = GetFirstDirection();
     if (direction == VEQTYV3Vector()) direction = -placementOfB.GetVector();
     gap_ = pair_.FindGap(direction, enough);
-    searchDirection_ = gap_.normal;
+    SetSearchDirection(gap_.normal);
 
     if (gap_.distance <= GetTolerance()) {
         intersecting_ = inProximity_ = true;

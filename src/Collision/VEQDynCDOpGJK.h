@@ -19,11 +19,6 @@ public:
     TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override;
     void PrintInfo() const override;
 
-    /// Normal that the last run ended with, in the frame of A, to begin the next run of the same pair: shapes that have
-    /// hardly moved then need one or two steps. Zero for none.
-    const VEQTYV3Vector& GetSearchDirection() const { return searchDirection_; }
-    void SetSearchDirection(const VEQTYV3Vector& direction) { searchDirection_ = direction; }
-
 private:
     void ComputeProximity() override;
     TYVDynHRESULT ComputeContacts() override;
@@ -33,5 +28,4 @@ private:
     ConvexPair pair_;
     ConvexPair::Gap gap_{};
     SupportFaceClipper clipper_;
-    VEQTYV3Vector searchDirection_;
 };

@@ -14,6 +14,7 @@
 #include "Frame/VEQDynDebugGlobals.h"
 #include "Model/Contacts/VEQDynArealCollisionReaction.h"
 #include "Model/Contacts/VEQDynImpulseBasedCollision.h"
+#include "Support/Environment.h"
 
 namespace {
 
@@ -122,6 +123,7 @@ VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, V
     : allocator_(allocator), solver_(solver), method_(method) {
     if (method >= eBroadPhaseDefault && method < eBroadPhaseNoDetector) broadPhase_.emplace(method);
     SetNbThreads(Switches.nbCollisionThreads);
+    SetWarmStart(VEQTYVGetEnv("VEQDynUseInitNarrowCD").GetText()[0] == '1');
 }
 
 VEQDynCollisionDetection::~VEQDynCollisionDetection() = default;
@@ -133,6 +135,11 @@ void VEQDynCollisionDetection::SetNbThreads(int nbThreads) {
     for (std::unique_ptr<Worker>& worker : workers_) {
         if (!worker) worker = std::make_unique<Worker>(allocator_);
     }
+}
+
+void VEQDynCollisionDetection::SetWarmStart(bool isWarm) {
+    warmStart_.reset();
+    if (isWarm) warmStart_.emplace().Resize(static_cast<int>(collidables_.size()));
 }
 
 void VEQDynCollisionDetection::AddCollidable(VEQDynCollidable& collidable) {
@@ -156,6 +163,7 @@ void VEQDynCollisionDetection::TakeOverCollidables() {
         bounds.push_back(&collidable->GetKDOP());
     }
     if (broadPhase_) broadPhase_->SetObjects(std::move(bounds));
+    if (warmStart_) warmStart_->Resize(static_cast<int>(collidables_.size()));
     collidablesChanged_ = false;
 }
 
@@ -178,8 +186,15 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         broadPhase_->GetPairs().ForEachPair([&](int i, int j) { AddPair(i, j, modelChanged); });
     }
     ComputePairs(modelChanged);
+    if (warmStart_) RememberSearches();
     for (const auto& collidable : collidables_)
         collidable->ChooseContacts(collisions_);
+}
+
+void VEQDynCollisionDetection::RememberSearches() {
+    for (const auto& worker : workers_)
+        warmStart_->MergeThreadList(worker->narrowPhase.GetNewPairs());
+    warmStart_->Age();
 }
 
 void VEQDynCollisionDetection::UpdateBounds() {
@@ -208,7 +223,9 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
     threads_->Run(nbPairs, perTurn, [&](int k, int thread) {
         Pair& pair = pairs_[static_cast<std::size_t>(k)];
         pair.worker = thread;
-        ComputePair(pair, modelChanged, *workers_[static_cast<std::size_t>(thread)]);
+        Worker& worker = *workers_[static_cast<std::size_t>(thread)];
+        worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j);
+        ComputePair(pair, modelChanged, worker);
     });
 
     for (const Pair& pair : pairs_) {

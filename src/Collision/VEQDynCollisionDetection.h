@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Collision/VEQDynCDSweepPruneKDOP.h"
+#include "Collision/VEQDynPairCDInitCacheMgr.h"
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
 #include "Model/Contacts/VEQDynCollision.h"
@@ -23,6 +24,9 @@ public:
     VEQDynCollisionDetection(const VEQDynCollisionDetection&) = delete;
     VEQDynCollisionDetection& operator=(const VEQDynCollisionDetection&) = delete;
 
+    /// Lets searches for contacts begin where they ended in the last pass: faster for convex shapes, but contacts then
+    /// depend on it by no more than rounding. Off unless the environment switches it on.
+    void SetWarmStart(bool isWarm);
     /// Threads that look for contacts: 1 unless the environment asks for more. Numbers below 1 are ignored.
     void SetNbThreads(int nbThreads);
 
@@ -63,6 +67,7 @@ private:
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker) const;
     void FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b, Worker& worker) const;
+    void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;
     TYVDynCollisionModelType GetResponseType(const VEQDynContactLaw& law) const;
@@ -77,6 +82,7 @@ private:
     std::optional<VEQDynCDSweepPruneKDOP> broadPhase_;
     std::optional<ThreadTeam> threads_;
     std::vector<std::unique_ptr<Worker>> workers_;  // one for each thread
+    std::optional<VEQDynPairCDInitCacheMgr> warmStart_;
 
     std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;  // null where one has been removed since the last pass
     bool collidablesChanged_ = false;

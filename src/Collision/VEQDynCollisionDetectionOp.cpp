@@ -19,7 +19,9 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::Reset(const VEQDynShape& a, const VEQD
     collisionMode = eAllContacts;
     proximityMode = eTouchOnly;
     proximityTolerance = 1e-35;
-    customDirection_ = {};
+    customDirection_ = searchDirection_ = {};
+    operandData_[0].reset();
+    operandData_[1].reset();
     return TYVDynSuccess;
 }
 
@@ -30,14 +32,55 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::SetCustomDirection(const VEQTYV3Vector
     return TYVDynSuccess;
 }
 
+TYVDynHRESULT VEQDynCollisionDetectionOp::SetOperandSupportMappingData(int operand,
+                                                                       const VEQDynSupportMappingData& data) {
+    if (operand != 0 && operand != 1) return TYVDynFailure;
+    operandData_[operand] = data;
+    searchDirection_ = {};
+    return TYVDynSuccess;
+}
+
+TYVDynHRESULT VEQDynCollisionDetectionOp::GetOperandSupportMappingData(int operand,
+                                                                       VEQDynSupportMappingData& data) const {
+    if ((operand != 0 && operand != 1) || !operandData_[operand]) return TYVDynFailure;
+    data = *operandData_[operand];
+    return TYVDynSuccess;
+}
+
+TYVDynShapeEnum VEQDynCollisionDetectionOp::GetOperandShapeType(int operand, int* tag) const {
+    const VEQDynShape& shape = operand == 0 ? *a_ : *b_;
+    if (tag) *tag = shape.GetTag();
+    return shape.GetKind();
+}
+
+VEQTYV3Vector VEQDynCollisionDetectionOp::GetFirstDirection() const {
+    if (searchDirection_ != VEQTYV3Vector() || !operandData_[0] || !operandData_[1]) return searchDirection_;
+    return placementA_.GetMatrix().MultTranspose(placementA_ * VEQTYV3Point(operandData_[0]->point) -
+                                                 placementB_ * VEQTYV3Point(operandData_[1]->point));
+}
+
+/// The places that look most at each other.
+void VEQDynCollisionDetectionOp::RenewOperandData() {
+    if (searchDirection_ == VEQTYV3Vector()) return;
+    const VEQTYV3Vector normal = placementA_ * searchDirection_;
+    if (operandData_[0]) a_->SupportMapping(placementA_.GetMatrix(), -normal, *operandData_[0]);
+    if (operandData_[1]) b_->SupportMapping(placementB_.GetMatrix(), normal, *operandData_[1]);
+}
+
 void VEQDynCollisionDetectionOp::PrintInfo() const {
     std::printf("Info:\tNbContacts\t%d\n", static_cast<int>(contacts_.size()));
 }
 
 namespace {
 
-/// Ends the list of features that a search began or ended with: operators go by directions instead.
-void WriteNoFeatures(VEQDynOperatorRecordWriter& writer) {
+/// Operand and feature for each shape that has one, then the end of the list.
+void WriteFeatures(VEQDynOperatorRecordWriter& writer, const VEQDynCollisionDetectionOp& op) {
+    VEQDynSupportMappingData data;
+    for (int operand = 0; operand < 2; ++operand) {
+        if (op.GetOperandSupportMappingData(operand, data) != TYVDynSuccess) continue;
+        writer.Write(operand);
+        writer.Write(data.featureId);
+    }
     writer.Write(-1);
     writer.Write(-1);
 }
@@ -54,12 +97,12 @@ void VEQDynCollisionDetectionOp::RecordInputs(VEQDynOperatorRecordWriter& writer
     writer.Write(b_);
     WriteRecord(writer, placementA_);
     WriteRecord(writer, placementB_);
-    WriteNoFeatures(writer);
+    WriteFeatures(writer, *this);
     if (customDirection_ != VEQTYV3Vector()) WriteRecord(writer, customDirection_);
 }
 
 void VEQDynCollisionDetectionOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {
-    WriteNoFeatures(writer);
+    WriteFeatures(writer, *this);
     writer.Write(static_cast<int>(inProximity_));
     writer.Write(distance_);
     writer.Write(static_cast<int>(intersecting_));
@@ -80,6 +123,7 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::RunStage(int stage) {
         contacts_.clear();
         tolerance_ = ComputeTolerance();
         ComputeProximity();
+        if (operandData_[0] || operandData_[1]) RenewOperandData();
     } else if (stage == 1) {
         status = ComputeContacts();
     }

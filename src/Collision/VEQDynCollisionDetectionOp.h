@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "Collision/VEQDynCDContact.h"
@@ -42,6 +43,20 @@ public:
     /// stage has left out. Later stages have nothing to add.
     TYVDynHRESULT RunStage(int stage);
 
+    // Where a run ended, for the next one of the same pair to begin there: shapes that have hardly moved since then
+    // need a step or two. What is found depends on the beginning by no more than rounding.
+
+    /// Normal from B towards A, in the frame of A; zero for none.
+    const VEQTYV3Vector& GetSearchDirection() const { return searchDirection_; }
+    void SetSearchDirection(const VEQTYV3Vector& direction) { searchDirection_ = direction; }
+    /// The same by a feature of each shape and a point of it. The operand is 0 for A and 1 for B; fails for others.
+    TYVDynHRESULT SetOperandSupportMappingData(int operand, const VEQDynSupportMappingData& data);
+    /// Fails also for a shape for which none have been set.
+    TYVDynHRESULT GetOperandSupportMappingData(int operand, VEQDynSupportMappingData& data) const;
+
+    /// Kind and, when it is asked for, tag of A (0) or B (any other number).
+    TYVDynShapeEnum GetOperandShapeType(int operand, int* tag = nullptr) const;
+
     int GetOperatorType() const override { return VEQDynPolyMeshOpType_CollisionDetection; }
     void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
     void RecordOutputs(VEQDynOperatorRecordWriter& writer) const override;
@@ -59,6 +74,7 @@ public:
     /// From B towards A, for shapes that are apart; zero when it was not found.
     const VEQTYV3Vector& GetSeparationNormal() const { return separationNormal_; }
     const std::vector<VEQDynCDContact>& GetContacts() const { return contacts_; }
+    int GetNbContacts() const { return static_cast<int>(contacts_.size()); }
     /// Lengths below this count as nothing; grows with the smaller shape and with the error of the rotations.
     double GetTolerance() const { return tolerance_; }
 
@@ -69,6 +85,9 @@ protected:
     virtual void ComputeProximity() = 0;
     /// For shapes that touch.
     virtual TYVDynHRESULT ComputeContacts() { return TYVDynSuccess; }
+
+    /// Where to begin, in the frame of A; zero when nobody has said.
+    VEQTYV3Vector GetFirstDirection() const;
 
     /// For operators that find their contacts together: leaves those that the collision mode asks for.
     void KeepWantedContacts();
@@ -93,7 +112,10 @@ protected:
 
 private:
     double ComputeTolerance() const;
+    void RenewOperandData();
 
     double tolerance_ = 0.0;
+    VEQTYV3Vector searchDirection_;
+    std::optional<VEQDynSupportMappingData> operandData_[2];
     VEQTYV3Vector customDirection_;
 };

@@ -105,7 +105,8 @@ bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& ot
         const VEQDynCompound::Part& part = *shape.GetPart(i);
         if (!part.shape) continue;
         const std::size_t first = contacts ? contacts->size() : 0;
-        const Operand operand{part.shape.Get(), compound.placement * part.placement};
+        const Operand operand{part.shape.Get(), compound.placement * part.placement, 0,
+                              compound.leaf + shape.GetLeafOffset(i)};
         touches |= swapped ? ComputePair(other, operand, contacts) : ComputePair(operand, other, contacts);
         if (!contacts) {
             if (touches) return true;
@@ -132,7 +133,7 @@ bool VEQDynNarrowPhase::DispatchSpheres(const Operand& set, const Operand& other
         VEQDynSphere& sphere = *spheres_[swapped];
         sphere.SetRadius(spheres[i].radius);
         const std::size_t first = contacts ? contacts->size() : 0;
-        const Operand operand{&sphere, {set.placement * spheres[i].centre, set.placement.GetMatrix()}};
+        const Operand operand{&sphere, {set.placement * spheres[i].centre, set.placement.GetMatrix()}, 0, -1};
         touches |= swapped ? ComputePair(other, operand, contacts) : ComputePair(operand, other, contacts);
         if (!contacts && touches) return true;
         for (std::size_t c = first; contacts && c < contacts->size(); ++c) {
@@ -149,7 +150,12 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     if (!op) return false;
     op->SetPlacements(a.placement, b.placement);
     op->collisionMode = contacts ? VEQDynCollisionDetectionOp::eAllContacts : VEQDynCollisionDetectionOp::eFlagsOnly;
-    op->Run();
+    const bool isWarm = warmStart_.cache && contacts && a.leaf >= 0 && b.leaf >= 0;
+    if (isWarm) {
+        swapped ? RunWarm(*op, b.leaf, a.leaf) : RunWarm(*op, a.leaf, b.leaf);
+    } else {
+        op->Run();
+    }
     if (!op->IsIntersecting()) return false;
     if (!contacts) return true;
     for (VEQDynCDContact contact : op->GetContacts()) {
@@ -158,4 +164,17 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
         contacts->push_back(swapped ? Swap(contact) : contact);
     }
     return true;
+}
+
+void VEQDynNarrowPhase::RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB) {
+    const auto& [cache, i, j] = warmStart_;
+    VEQDynPairCDInit* known = cache->Lookup(i, leafA, j, leafB);
+    VEQDynPairCDInit& pair = known ? *known : VEQDynPairCDInitCacheMgr::Add(newPairs_, i, leafA, j, leafB);
+    op.SetOperandSupportMappingData(0, pair.a);
+    op.SetOperandSupportMappingData(1, pair.b);
+    op.SetSearchDirection(pair.direction);
+    op.Run();
+    op.GetOperandSupportMappingData(0, pair.a);
+    op.GetOperandSupportMappingData(1, pair.b);
+    pair.direction = op.GetSearchDirection();
 }

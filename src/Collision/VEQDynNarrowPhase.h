@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Collision/CollisionOperators.h"
+#include "Collision/VEQDynPairCDInitCacheMgr.h"
 #include "Frame/VEQDynRef.h"
 #include "Shapes/VEQDynSphere.h"
 
@@ -16,10 +17,16 @@ public:
         const VEQDynShape* shape;
         VEQTYVTransformation placement;
         int elementOffset = 0;  // added to the contacts' elements: a part's place in its compound
+        int leaf = 0;           // of a compound, −1 for a ball of a set
     };
     /// Appends the contacts, with A and B as given; null: only tells whether the shapes touch. Pairs that no operator
     /// knows never do.
     bool ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts);
+    /// The collidables of the next pair, whose searches begin where they ended in the last pass. Without a cache, as at
+    /// first, they begin anew each time.
+    void BeginPair(VEQDynPairCDInitCacheMgr* cache, int i, int j) { warmStart_ = {cache, i, j}; }
+    /// Pairs that the cache did not know, to be merged with it.
+    std::vector<VEQDynPairCDInit>& GetNewPairs() { return newPairs_; }
     /// Coarser shapes around the two may tell that they are apart; a pair of them that no operator knows tells nothing.
     bool PassesBoundingShapes(const Operand& a, const Operand& b);
 
@@ -31,7 +38,13 @@ private:
     static bool CastRays(const Operand& carrier, const Operand& ground, bool swapped,
                          std::vector<VEQDynCDContact>* contacts);
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
+    void RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB);
 
     CollisionOperators operators_;
     VEQDynRef<VEQDynSphere> spheres_[2];  // stand for each sphere of a set in turn: of A, of B
+    struct {
+        VEQDynPairCDInitCacheMgr* cache;
+        int i, j;
+    } warmStart_{};
+    std::vector<VEQDynPairCDInit> newPairs_;
 };

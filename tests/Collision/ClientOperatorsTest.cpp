@@ -84,6 +84,35 @@ TEST_F(ClientOperators, FollowTheDirectionAsFarAsThePairAllows) {
     }
 }
 
+TEST_F(ClientOperators, BeginWhereTheyAreTold) {
+    const auto a = MakeBody(hull, 1.0), b = MakeBody(hull, 1.5);
+    VEQDynCDOpGJK op(allocator, *a, *b);
+    int tag = 0;
+    EXPECT_EQ(op.GetOperandShapeType(1, &tag), eMesh);
+    EXPECT_EQ(tag, b->GetTag());
+    VEQDynSupportMappingData ends[2];
+    EXPECT_EQ(op.SetOperandSupportMappingData(2, ends[0]), TYVDynFailure);
+    EXPECT_EQ(op.GetOperandSupportMappingData(0, ends[0]), TYVDynFailure) << "none has been set";
+    op.proximityMode = VEQDynCollisionDetectionOp::eExactDistance;
+    double distance = 0.0;
+    for (int run = 0; run < 2; ++run) {
+        const VEQTYVTransformation placement({3.0 + 0.01 * run, 0.3, 0.2}, {});
+        op.SetPlacements(placement, {});
+        for (int operand = 0; operand < 2; ++operand)
+            EXPECT_EQ(op.SetOperandSupportMappingData(operand, ends[operand]), TYVDynSuccess);
+        op.Run();
+        distance = op.GetDistance();
+        for (int operand = 0; operand < 2; ++operand) {
+            EXPECT_EQ(op.GetOperandSupportMappingData(operand, ends[operand]), TYVDynSuccess);
+            EXPECT_GT(ends[operand].featureId, 0);
+        }
+        op.Reset(*a, *b);
+        op.proximityMode = VEQDynCollisionDetectionOp::eExactDistance;
+        op.Run();
+        EXPECT_NEAR(op.GetDistance(), distance, 1e-12);
+    }
+}
+
 TEST_F(ClientOperators, RunStageByStage) {
     const auto cube = Make<VEQDynBox>(1.0, 1.0, 1.0), floor = Make<VEQDynBox>(5.0, 5.0, 1.0);
     const auto op = MakeOperator(*cube, *floor);

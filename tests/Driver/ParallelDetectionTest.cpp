@@ -77,6 +77,26 @@ TEST(ParallelDetection, FindsTheSameContactsInTheSameOrder) {
     }
 }
 
+TEST(ParallelDetection, BeginsWhereTheLastPassEndedWithAnyNumberOfThreads) {
+    const EnvironmentVariable warmStart("VEQDynUseInitNarrowCD", "1");
+    Scene scenes[2];
+    for (Scene& scene : scenes)
+        Pile(scene, 60);
+    VEQDynSolver& solver = scenes[1].solver->GetTYVDynSolverImpl();
+    scenes[1].solver->SetNbThreads(4);
+    for (int i = 0; i < 10; ++i) {
+        for (Scene& scene : scenes)
+            scene.Run(0.05);
+        const std::vector<Contact> contacts = Detect(solver, 4);
+        ASSERT_EQ(Detect(scenes[0].solver->GetTYVDynSolverImpl(), 1), contacts);
+        if (i % 5 != 0) continue;
+        solver.GetCollisionDetection().SetWarmStart(false);
+        EXPECT_NEAR(static_cast<double>(Detect(solver, 1).size()), static_cast<double>(contacts.size()), 5.0);
+        solver.GetCollisionDetection().SetWarmStart(true);
+        scenes[0].solver->GetTYVDynSolverImpl().GetCollisionDetection().SetWarmStart(true);
+    }
+}
+
 TEST(ParallelDetection, CountsWhoHoldsASharedRule) {
     Scene scene;
     Pile(scene, 200);
