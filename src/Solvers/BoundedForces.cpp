@@ -72,6 +72,7 @@ int BoundedForces::GetMover(const VEQDynPhysical* body) {
 
 void BoundedForces::MoveBodies(double h) {
     changes_ = impulses_.GetChanges();
+    const bool hasJumps = !impulses_.IsEmpty() && impulses_.SolveJumps();
     const bool hasWays = !impulses_.IsEmpty() && impulses_.SolveWays(h);
     for (const Mover& mover : movers_) {
         const double* way = hasWays ? impulses_.GetDisplacement(mover.firstCoordinate) : nullptr;
@@ -79,6 +80,7 @@ void BoundedForces::MoveBodies(double h) {
             mover.body.Move(changes_.data() + mover.firstCoordinate, way, h);
             continue;
         }
+        if (hasJumps) mover.tree->Jump(impulses_.GetJump(mover.firstCoordinate));
         if (way) mover.tree->AddDisplacement(way);
         mover.tree->place = -1;
     }
@@ -99,6 +101,7 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
     for (const int side : {0, 1}) {
         if (movers[side] < 0 || (side == 1 && movers[0] == movers[1])) continue;
         const Mover& mover = movers_[static_cast<std::size_t>(movers[side])];
+        const bool hasMeanSpeed = mover.tree && mover.tree->HasMeanSpeed();
         const double* own = row.jacobian + 6 * side;
         if (!mover.tree) {
             const VEQDynTwist& v = mover.body.velocity;
@@ -113,10 +116,13 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
                 mover.tree->GetDynamics().AddLoad(bodies[other]->link, ReadLoad(row.jacobian + 6 * other, 1.0),
                                                   column_);
             }
-            measured.speed += mover.tree->MeasureSpeed(column_);
+            const double speed = mover.tree->MeasureSpeed(column_);
+            measured.speed += speed;
+            if (hasMeanSpeed) measured.gain += speed - mover.tree->MeasureStartSpeed(column_);
             mover.tree->GetDynamics().ComputeResponse(column_);
         }
-        impulses_.AddPart(measured, mover.firstCoordinate, static_cast<int>(column_.size()), column_.data());
+        impulses_.AddPart(measured, mover.firstCoordinate, static_cast<int>(column_.size()), column_.data(),
+                          hasMeanSpeed);
     }
 }
 

@@ -18,7 +18,7 @@ struct VEQDynConstraintRow;
 ///
 /// They come as the rows that the default mode knows, asked where the bodies stand at the beginning of the step for
 /// speeds at its end. A row sees the mechanism that it pushes, with all its joints, as if it were one body. The forces
-/// then act throughout the step.
+/// then act throughout the step, except for what stops or drives a motion to its speed (`BoundedImpulses::SolveJumps`).
 class BoundedForces {
 public:
     /// The trees are those of the island, and have begun their step; the other bodies of the island move here. False

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 namespace {
@@ -22,9 +23,9 @@ void BoundedImpulses::Init(int nbCoordinates) {
     changes_.assign(static_cast<std::size_t>(nbCoordinates), 0.0);
 }
 
-void BoundedImpulses::AddPart(Row& row, int first, int size, const double* g) {
+void BoundedImpulses::AddPart(Row& row, int first, int size, const double* g, bool hasMeanSpeed) {
     Row::Part& part = row.parts[row.parts[0].size > 0];
-    part = {first, size, values_.size()};
+    part = {first, size, values_.size(), hasMeanSpeed};
     values_.insert(values_.end(), g, g + size);
 }
 
@@ -60,7 +61,7 @@ double BoundedImpulses::MeasureSpeed(const Row& row) const {
 void BoundedImpulses::Silence(Row& row) {
     for (const Row::Part& part : row.parts)
         std::fill_n(values_.begin() + static_cast<std::ptrdiff_t>(part.values), part.size, 0.0);
-    row.speed = row.softness = row.impulse = row.mass = row.way = 0.0;
+    row.speed = row.softness = row.impulse = row.mass = row.way = row.gain = 0.0;
 }
 
 void BoundedImpulses::Push(Row& row, double impulse) {
@@ -183,6 +184,63 @@ void BoundedImpulses::SolveContact(const Contact& contact) {
     }
     Push(rows[1], t1);
     Push(rows[2], t2);
+}
+
+double BoundedImpulses::MeasureJump(const Row& row, const std::vector<double>& y) const {
+    double sum = 0.0;
+    for (const Row::Part& part : row.parts) {
+        if (!part.hasMeanSpeed) continue;
+        const double *g = values_.data() + part.values, *its = y.data() + part.first;
+        sum = std::inner_product(g, g + part.size, its, sum);
+    }
+    return sum;
+}
+
+void BoundedImpulses::AddJumpingRow(const Row& row) {
+    double response = 0.0;
+    for (const Row::Part& part : row.parts) {
+        const double* g = values_.data() + part.values;
+        if (part.hasMeanSpeed) response = std::inner_product(g, g + part.size, g, response);
+    }
+    if (row.mass > 0.0 && row.softness == 0.0 && response > 0.0)
+        jumpingRows_.push_back({&row, row.gain + MeasureJump(row, changes_), response});
+}
+
+bool BoundedImpulses::SolveJumps() {
+    constexpr int maxRounds = 50;
+    constexpr double exact = 1e-9, slips = 1.0 - 1e-6;
+    jumpingRows_.clear();
+    const auto isFree = [](const Row& row) { return row.impulse > row.lower && row.impulse < row.upper; };
+    for (std::size_t i = 0; i < nbDrives_; ++i) {
+        if (isFree(rows_[i])) AddJumpingRow(rows_[i]);
+    }
+    for (const Contact& contact : contacts_) {
+        const Row* rows = &rows_[contact.normal];
+        if (contact.manner.friction < 0.0 || rows[0].impulse == 0.0) continue;
+        AddJumpingRow(rows[0]);
+        if (std::hypot(rows[1].impulse, rows[2].impulse) > slips * contact.manner.friction * rows[0].impulse) continue;
+        AddJumpingRow(rows[1]);
+        AddJumpingRow(rows[2]);
+    }
+    double largest = 0.0;
+    for (const JumpingRow& jumping : jumpingRows_)
+        largest = std::max(largest, std::abs(jumping.gain));
+    if (largest == 0.0) return false;
+    jump_.assign(changes_.size(), 0.0);
+    double error = largest;
+    for (int round = 0; round < maxRounds && error > exact * largest; ++round) {
+        error = 0.0;
+        for (const auto& [row, gain, response] : jumpingRows_) {
+            const double missing = gain - MeasureJump(*row, jump_);
+            error = std::max(error, std::abs(missing));
+            for (const Row::Part& part : row->parts) {
+                const double* g = values_.data() + part.values;
+                for (int i = 0; part.hasMeanSpeed && i < part.size; ++i)
+                    jump_[static_cast<std::size_t>(part.first + i)] += missing / response * g[i];
+            }
+        }
+    }
+    return true;
 }
 
 bool BoundedImpulses::SolveWays(double h) {

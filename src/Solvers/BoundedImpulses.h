@@ -20,12 +20,14 @@ public:
         double upper = 0.0;
         double impulse = 0.0;  // start and result
         double way = 0.0;      // to go in the step besides, without speed
+        double gain = 0.0;     // of speed without any impulse, of those parts that go on with their mean speed
 
         // Set by `AddPart`
         struct Part {
             int first = 0;
             int size = 0;
             std::size_t values = 0;
+            bool hasMeanSpeed = false;
         } parts[2];
         double mass = 0.0;  // 1 / (response along the row itself + softness); 0: nothing can move it
     };
@@ -42,8 +44,9 @@ public:
     /// is added.
     Row& AddDrive() { return rows_.emplace_back(); }
     void AddContact(const Row (&rows)[3], int nbRows, const Manner& manner);
-    /// Gives the row its values from some coordinate on; at most two parts.
-    void AddPart(Row& row, int first, int size, const double* g);
+    /// Gives the row its values from some coordinate on; at most two parts. What moves there goes the way of a step
+    /// with the speed at its end, or with the mean speed.
+    void AddPart(Row& row, int first, int size, const double* g, bool hasMeanSpeed = false);
 
     /// False when the drives have no solution.
     bool Solve();
@@ -52,9 +55,14 @@ public:
     double ComputeResponse(const Row& row) const { return Multiply(row, row); }
     /// The same for another row.
     double ComputeResponse(const Row& row, const Row& from) const { return Multiply(row, from); }
+    /// Finds what of y comes at once, as in a blow, for those that go with their mean speed: what a row brings to the
+    /// speed that it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard
+    /// as it can, or gives way like a spring, takes the whole step. False: there is nothing.
+    bool SolveJumps();
     /// Finds the displacement in the step, in the coordinates of y, that takes the rows their ways. False: there is
     /// none.
     bool SolveWays(double h);
+    const double* GetJump(int first) const { return jump_.data() + first; }
     const double* GetDisplacement(int first) const { return changes_.data() + first; }
     /// y, until `SolveWays`.
     const std::vector<double>& GetChanges() const { return changes_; }
@@ -69,6 +77,14 @@ private:
 
     double Multiply(const Row& a, const Row& b) const;
     double MeasureSpeed(const Row& row) const;
+    /// A row that comes to its speed at once, as far as its parts go with their mean speed.
+    struct JumpingRow {
+        const Row* row;
+        double gain;  // of speed in the step
+        double response;
+    };
+    void AddJumpingRow(const Row& row);
+    double MeasureJump(const Row& row, const std::vector<double>& y) const;
     void Push(Row& row, double impulse);
     void Silence(Row& row);
     void Relax(Row& row);
@@ -81,7 +97,9 @@ private:
     std::size_t nbDrives_ = 0;
     std::vector<double> values_;
     std::vector<double> changes_;  // y
-    double largestChange_ = 0.0;   // of a speed, in the sweep under way
+    std::vector<double> jump_;     // what of it comes at once
+    std::vector<JumpingRow> jumpingRows_;
+    double largestChange_ = 0.0;  // of a speed, in the sweep under way
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;
     LemkePivoting pivoting_;
 };

@@ -128,10 +128,11 @@ void TreeDynamics::ReadRows() {
         mass_.SolveTransposed(rows_.GetColumn(j));
 }
 
-void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations) {
+void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations,
+                                        const std::vector<double>& forces) {
     accelerations.resize(biasForces_.size());
     for (std::size_t i = 0; i < biasForces_.size(); ++i)
-        accelerations[i] = -*biasForces_[i];
+        accelerations[i] = (forces.empty() ? 0.0 : forces[i]) - *biasForces_[i];
     if (!loads.empty()) {
         for (std::size_t i = 0; i < composites_.size(); ++i) {
             composites_[i].force = loads[i].force;
@@ -151,7 +152,7 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
     mass_.SolveTransposed(accelerations.data());
     if (!errors_.empty()) {
         for (std::size_t j = 0; j < errors_.size(); ++j)
-            rightHandSides_[j] = -bendShare * *rowBiases_[j];
+            rightHandSides_[j] = -*rowBiases_[j];
         rows_.Project(rightHandSides_.data(), accelerations.data(), multipliers_.data());
     }
     mass_.SolveFactor(accelerations.data());

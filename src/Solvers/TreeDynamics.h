@@ -23,12 +23,11 @@ public:
     /// Finds out which rows are redundant, for the states to come as well. Where loops are open, redundant rows seem to
     /// contradict each other, so this has to be done where they are closed.
     void ChooseRows();
-    /// For the state that was set, under loads on the bodies (world axes, about the centres of mass).
-    void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
+    /// For the state that was set, under loads on the bodies (world axes, about the centres of mass) and forces along
+    /// the degrees of freedom; an empty list: none.
+    void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations,
+                              const std::vector<double>& forces = {});
     const std::vector<double>& GetMultipliers() const { return multipliers_; }
-    /// How much of the accelerations by which paths that are held bend counts: all for the motion at one moment, half
-    /// for a step that goes on with the velocities at its end. It then follows the chord and gains no speed.
-    double bendShare = 1.0;
 
     /// Adds what a load on a link's body (world axes, about the centre of mass) does along each degree of freedom.
     void AddLoad(int link, const VEQDynWrench& load, std::vector<double>& forces) const;

@@ -46,7 +46,6 @@ bool VEQDynRRTree::AreReactionsWanted() const {
 void VEQDynRRTree::StoreReactions() {
     if (!AreReactionsWanted()) return;
     dynamics_.SetState(state_.positions, state_.velocities);
-    dynamics_.bendShare = 1.0;
     dynamics_.ComputeAccelerations(loads_, work_);
     for (std::size_t i = 0; i < work_.size(); ++i)
         equations_.accelerations[i]->SetResult(work_[i]);

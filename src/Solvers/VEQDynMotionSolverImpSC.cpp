@@ -197,8 +197,7 @@ void VEQDynMotionSolverImpSC::TieBodies() {
 }
 
 bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
-    return GetIntegratorType() != TYVDyn_Symplectic_Euler && GetIntegratorType() != TYVDyn_ImplicitEuler &&
-           GetIntegratorType() != TYVDyn_BDF2Gear;
+    return !VEQDynTimeIntegrator::UsesEndSpeed(GetIntegratorType());
 }
 
 int VEQDynMotionSolverImpSC::StepBodies() {

@@ -8,6 +8,7 @@ struct CoordinateRun {
     int position, velocity;
     int count;  // of velocities
     bool isQuaternion;
+    bool turns;  // its velocities are angular
 };
 using CoordinateLayout = std::vector<CoordinateRun>;
 
@@ -29,6 +30,8 @@ public:
     void AddVelocities(double h, const std::vector<double>& accelerations);
     /// Goes on by a share of the way that led here from another state, positions and velocities alike.
     void Extrapolate(double share, const VEQDynRRDataForIntegrator& from);
+    /// Largest angle that a coordinate turns by in a time h with the velocities here or there, whatever is faster.
+    double MeasureTurn(double h, const VEQDynRRDataForIntegrator& there) const;
     /// All values are finite and not absurd.
     bool IsSound() const;
 };

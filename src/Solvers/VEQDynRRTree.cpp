@@ -15,9 +15,7 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
         int position = link.firstPosition, velocity = link.firstVelocity;
         for (const JointStep step : link.kind.steps) {
             const bool isQuaternion = step == JointStep::eTurnFreely;
-            layout_.push_back({position, velocity, GetNbVelocities(step), isQuaternion});
-            for (int i = 0; i < GetNbVelocities(step) && step >= JointStep::eTurnX; ++i)
-                turns_.push_back(static_cast<std::size_t>(velocity + i));
+            layout_.push_back({position, velocity, GetNbVelocities(step), isQuaternion, step >= JointStep::eTurnX});
             position += GetNbPositions(step);
             velocity += GetNbVelocities(step);
         }
@@ -224,8 +222,9 @@ void VEQDynRRTree::MoveAside() {
         }
     }
     std::vector<double> way(state_.velocities.size(), share * (high - low).Norm());
-    for (const std::size_t turn : turns_)
-        way[turn] = angle;
+    for (const CoordinateRun& run : layout_) {
+        if (run.turns) std::fill_n(way.begin() + run.velocity, run.count, angle);
+    }
     for (std::size_t i = 0; i < way.size(); ++i)
         way[i] *= std::sin(1.0 + 2.0 * static_cast<double>(i));
     dynamics_.SetState(state_.positions, state_.velocities);
@@ -309,6 +308,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     step_ = h;
     previous_ = state_;
     correction_.clear();
+    counterforces_.clear();
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (std::size_t i = 0; i < loads_.size(); ++i) {
@@ -328,51 +328,13 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     }
 
     hasExpectedVelocities_ = false;
-    meanVelocities_.clear();
-    dynamics_.bendShare = 1.0;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
-    if (method_ == TYVDyn_Symplectic_Euler) dynamics_.bendShare = 0.5;
-    if (VEQDynTimeIntegrator::HasStages(method_) || FindMeanVelocities(h)) return;
-    // The mechanism swings too fast for one step.
-    method_ = TYVDyn_DOPRI45;
-    dynamics_.bendShare = 1.0;
-    meanVelocities_.clear();
-    hasExpectedVelocities_ = false;
-}
-
-/// Methods with stages see the velocities change. With a single one, inertial forces would feed energy to whatever
-/// spins; those of the mean velocity do not (implicit midpoint rule, by iteration). False when they do not settle.
-bool VEQDynRRTree::FindMeanVelocities(double h) {
-    constexpr int maxRounds = 10;
-    constexpr double rough = 1e-3, farthest = 0.05;  // radians in a step
-    bool isSettled = false;
-    meanVelocities_ = state_.velocities;
-    for (int round = 0; round < maxRounds; ++round) {
-        dynamics_.SetState(state_.positions, meanVelocities_);
-        dynamics_.ComputeAccelerations(loads_, expected_.velocities);
-        double change = 0.0, size = 0.0;
-        for (std::size_t i = 0; i < expected_.velocities.size(); ++i) {
-            expected_.velocities[i] = state_.velocities[i] + h * expected_.velocities[i];
-            const double mean = 0.5 * (state_.velocities[i] + expected_.velocities[i]);
-            if (!std::isfinite(mean)) return false;
-            change = std::max(change, std::abs(mean - meanVelocities_[i]));
-            size = std::max(size, std::abs(mean));
-            meanVelocities_[i] = mean;
-        }
-        double fastestTurn = 0.0;
-        for (const std::size_t i : turns_)
-            fastestTurn = std::max(fastestTurn, std::abs(meanVelocities_[i]));
-        isSettled = change <= rough * size && (fastestTurn * h < farthest || turns_.size() < 2);
-        if (change <= 1e-9 * size) break;
-    }
-    hasExpectedVelocities_ = true;
-    return isSettled;
 }
 
 VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
     return [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
-        dynamics_.SetState(state.positions, meanVelocities_.empty() ? state.velocities : meanVelocities_);
-        dynamics_.ComputeAccelerations(loads_, accelerations);
+        dynamics_.SetState(state.positions, state.velocities);
+        dynamics_.ComputeAccelerations(loads_, accelerations, counterforces_);
     };
 }
 
@@ -394,6 +356,10 @@ double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
     return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
 }
 
+double VEQDynRRTree::MeasureStartSpeed(const std::vector<double>& factors) const {
+    return std::inner_product(factors.begin(), factors.end(), state_.velocities.begin(), 0.0);
+}
+
 void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynJoint* joint) {
     loads_[static_cast<std::size_t>(link)] += load;
     if (joint) jointLoads_[static_cast<std::size_t>(link)] += load;
@@ -403,6 +369,21 @@ void VEQDynRRTree::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& lo
     const auto& loops = equations_.GetParts().loops;
     for (std::size_t i = 0; i < loops.size(); ++i) {
         if (loops[i].joint == &joint) loopDrives_[i] += load;
+    }
+}
+
+/// The loads of the step hold what makes the jump, too: forces as large take it out again.
+void VEQDynRRTree::Jump(const double* change) {
+    if (!HasMeanSpeed()) return;
+    dynamics_.SetState(state_.positions, state_.velocities);
+    const TreeMatrix& factor = dynamics_.GetMassFactor();
+    work_.assign(change, change + state_.velocities.size());
+    counterforces_ = work_;
+    factor.MultiplyTransposed(counterforces_.data());
+    factor.SolveFactor(work_.data());
+    for (std::size_t i = 0; i < work_.size(); ++i) {
+        state_.velocities[i] += work_[i];
+        counterforces_[i] /= -step_;
     }
 }
 

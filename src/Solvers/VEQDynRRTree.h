@@ -43,12 +43,19 @@ public:
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
     /// times its factor.
     double MeasureSpeed(const std::vector<double>& factors);
+    /// The same at its beginning.
+    double MeasureStartSpeed(const std::vector<double>& factors) const;
+    /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
+    bool HasMeanSpeed() const { return method_ != TYVDyn_DASSL && !VEQDynTimeIntegrator::UsesEndSpeed(method_); }
     /// Load that acts on a link's body throughout the step (world axes, about the centre of mass); the joint that it
     /// comes from, or null.
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynJoint* joint);
     /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
     void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
-    /// Way that the mechanism goes in the step without gaining speed, in the coordinates of impulses.
+    /// Change of velocity, in the coordinates of impulses, that comes at the beginning of the step instead of
+    /// throughout.
+    void Jump(const double* change);
+    /// Way that the mechanism goes in the step without gaining speed, in the same coordinates.
     void AddDisplacement(const double* way);
     /// 0: success; −1: the state has got lost, and the one before the step holds.
     int Advance();
@@ -72,7 +79,6 @@ private:
     void ReadJoint(std::size_t first, std::size_t last);
     bool AreBodiesMoved() const;
     void TakeOut(const VEQDynForce& force);
-    bool FindMeanVelocities(double h);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void PutTogether();
     void CloseLoops();
@@ -101,12 +107,11 @@ private:
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;
-    std::vector<std::size_t> turns_;  // velocities that are angular
     bool hasFailedToClose_ = false;
-    std::vector<double> meanVelocities_;        // of the step, for the inertial forces; empty: those of each stage
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     std::vector<double> work_;                  // work space
     std::vector<double> correction_;            // in this step, without speed; empty: none
+    std::vector<double> counterforces_;         // along the degrees of freedom, for what has come at once
     bool isFloating_;
     std::vector<Motion> written_;  // to the bodies
     struct JointDof {

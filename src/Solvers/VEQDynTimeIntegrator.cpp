@@ -4,6 +4,25 @@
 #include <cmath>
 #include <cstddef>
 
+namespace {
+
+/// Radians that a mechanism may turn by in a step of a method before its errors show.
+double GetFarthestTurn(TYVDynIntegratorType type) {
+    switch (type) {
+        case TYVDyn_Euler:
+        case TYVDyn_MidPoint:
+        case TYVDyn_Verlet:
+        case TYVDyn_Newmark:
+            return 0.05;
+        case TYVDyn_RK4:
+            return 0.2;
+        default:  // they divide the step by themselves, or brake what is too fast for it
+            return HUGE_VAL;
+    }
+}
+
+}  // namespace
+
 const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::midpoint = {2, {{}, {0.5}}, {0.0, 1.0}, {}};
 const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::rungeKutta4 = {
     4, {{}, {0.5}, {0.0, 0.5}, {0.0, 0.0, 1.0}}, {1.0 / 6, 1.0 / 3, 1.0 / 3, 1.0 / 6}, {}};
@@ -60,12 +79,10 @@ void VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const 
         case TYVDyn_BDF2Gear:
             hasSettled = StepBackwardDifferences(h, accelerationsOf, state);
             break;
-        default:  // symplectic Euler
-            accelerationsOf(state, a_);
-            state.AddVelocities(h, a_);
-            state.Move(h, state.velocities);
+        default:
+            break;
     }
-    if (!hasSettled) {
+    if (!hasSettled || initial_.MeasureTurn(h, state) > GetFarthestTurn(type)) {
         state = initial_;
         StepWithErrorControl(h, accelerationsOf, state);
     }
@@ -112,6 +129,7 @@ double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& acc
 TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType type, double h,
                                                         const Accelerations& accelerationsOf, const State& state) {
     constexpr int interval = 8, nbFirstRounds = 6;
+    if (type == TYVDyn_Symplectic_Euler) type = TYVDyn_DOPRI45;
     if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return type;
     const bool isFirst =
         std::ranges::any_of(probes_, [&](const Values& probe) { return probe.size() != state.velocities.size(); });
@@ -130,8 +148,7 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
         stiffness = MeasureStiffness(0, accelerationsOf, state);
         damping = MeasureStiffness(1, accelerationsOf, state);
     }
-    // Explicit methods with one stage diverge at 2.
-    const double fastest = HasStages(type) ? 2.0 : 1.2;
+    constexpr double fastest = 2.0;  // explicit methods diverge soon after
     isTooFast_ = h * std::sqrt(stiffness) > fastest || h * damping > fastest;
     return isTooFast_ ? TYVDyn_DOPRI45 : type;
 }
@@ -167,35 +184,44 @@ void VEQDynTimeIntegrator::RunStages(const Tableau& method, double h, const Acce
     std::swap(state, stage_);
 }
 
-double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double h) const {
-    double largest = 0.0;
-    for (std::size_t i = 0; i < stageRates_[0].size(); ++i) {
-        double error = 0.0;
-        for (int k = 0; k < method.nbStages; ++k)
-            error += method.errors[k] * stageRates_[static_cast<std::size_t>(k)][i];
-        if (!std::isfinite(error)) return HUGE_VAL;
-        largest = std::max(largest, std::abs(h * error));
-    }
-    return largest;
+double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, double h) const {
+    const auto measure = [&](const auto& rates) {
+        double largest = 0.0;
+        for (std::size_t i = 0; i < rates[0].size(); ++i) {
+            double error = 0.0;
+            for (int k = 0; k < method.nbStages; ++k)
+                error += method.errors[k] * rates[static_cast<std::size_t>(k)][i];
+            if (!std::isfinite(error)) return HUGE_VAL;
+            largest = std::max(largest, std::abs(part * error));
+        }
+        return largest;
+    };
+    // An error of the speed grows until the end of the step. What whips about far in that time may err by a share.
+    double fastest = 0.0;
+    for (const double v : stageRates_[0])
+        fastest = std::max(fastest, std::abs(v));
+    return std::max(measure(stageRates_), h * measure(stageAccelerations_) / (1.0 + h * fastest));
 }
 
-/// Divides the step where it would be too rough.
+/// Divides the step where it would be too rough: a light link that whips through its stretched position may need a
+/// billionth of it, once.
 void VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
-    constexpr double smallestShare = 1e-4;
+    constexpr int maxParts = 10000;  // then it has to end
     double done = 0.0, part = h;
-    while (done < h) {
-        part = std::min(part, h - done);
+    for (int nbParts = 0; done < h; ++nbParts) {
+        const double smallest = (nbParts < maxParts ? 1e-9 : 1e-3) * h;
+        part = std::min(std::max(part, smallest), h - done);
         start_ = state;
         RunStages(dormandPrince, part, accelerationsOf, state);
-        const double error = MeasureError(dormandPrince, part);
+        const double error = MeasureError(dormandPrince, part, h);
         const double growth =
             std::isfinite(error) ? std::clamp(0.9 * std::pow(tolerance / std::max(error, 1e-300), 0.2), 0.2, 5.0) : 0.2;
-        if (!(error <= tolerance) && part > smallestShare * h) {
+        if (!(error <= tolerance) && part > smallest) {
             state = start_;
         } else {
             done = done + part >= h * (1.0 - 1e-12) ? h : done + part;
         }
-        part = std::max(growth * part, smallestShare * h);
+        part *= growth;
     }
 }
 

@@ -15,18 +15,21 @@ public:
     using Accelerations = std::function<void(const State& state, Values& accelerations)>;
 
     /// The method to use for a step: the one that is wanted or, where the mechanism vibrates too fast for it, one that
-    /// divides the step by itself.
+    /// divides the step by itself. The symplectic Euler method, which is the default for everything that moves, would
+    /// feed energy to mechanisms: a Runge-Kutta method takes its place.
     TYVDynIntegratorType ChooseMethod(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                       const State& state);
     /// The same as `Integrate`, for a look ahead.
     void Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
-    /// An implicit method that does not settle gives way to one that divides the step.
+    /// A method that does not settle, or in whose step the mechanism turns too far, gives way to one that divides it.
     void Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
     /// The state has been changed from outside: methods with a memory begin anew.
     void ForgetHistory() { hasFormer_ = false; }
 
-    /// Whether the method looks at the mechanism more than once in a step.
-    static bool HasStages(TYVDynIntegratorType type) { return type != TYVDyn_Euler && type != TYVDyn_Symplectic_Euler; }
+    /// Whether the way of a step is that of the speed at its end, instead of their mean.
+    static bool UsesEndSpeed(TYVDynIntegratorType type) {
+        return type == TYVDyn_ImplicitEuler || type == TYVDyn_BDF2Gear;
+    }
 
     double newmarkBeta = 0.25;
     double newmarkGamma = 0.5;
@@ -50,7 +53,8 @@ private:
     /// Moves on from a state by a mean of the stages' rates.
     void Combine(const State& from, double h, const double* weights, int nbStages, State& to);
     void RunStages(const Tableau& method, double h, const Accelerations& accelerationsOf, State& state);
-    double MeasureError(const Tableau& method, double h) const;
+    /// Of a part of the step.
+    double MeasureError(const Tableau& method, double part, double h) const;
     void StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state);
 
     /// Solves v = base v + c a(x, v), x = base x moved by d v + e a, by iteration.

@@ -90,7 +90,8 @@ TEST(Spring, ActsOnOneSideAlone) {
                           {eExtension, 0.5, 0},
                           {eCompression, 1.5, 0},
                           {eCompression, 0.5, -5}}) {
-        Scene scene({.gravity = {}});
+        constexpr double moment = 1e-5;  // in which the spring keeps its length
+        Scene scene({.gravity = {}, .step = moment});
         TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Ball(0.05, 1, {c.length, 0, 0});
         TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(anchor, bob));
         spring->SetStiffness(10);
@@ -98,8 +99,8 @@ TEST(Spring, ActsOnOneSideAlone) {
         spring->SetActuatorForce(2);
         spring->SetSpringState(c.state);
         scene.solver->AddSpring(spring);
-        scene.Run(0.01);
-        EXPECT_NEAR(scene.Velocity(bob).x, -0.01 * (c.force + 2), 1e-12) << c.state << " " << c.length;
+        scene.Run(moment);
+        EXPECT_NEAR(scene.Velocity(bob).x, -moment * (c.force + 2), 1e-12) << c.state << " " << c.length;
     }
 }
 
