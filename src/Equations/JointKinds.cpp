@@ -121,6 +121,7 @@ JointKind DescribeRigidJoint(const VEQDynRigidJoint& joint) {
 }  // namespace
 
 bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
+    if (joint.ActsThroughParts()) return false;
     switch (joint.GetJointType()) {
         case eHinge:
             kind = {{eTurnX}, {Point(0), Point(1), Point(2), Across(1, 0), Across(2, 0)}};

@@ -100,7 +100,7 @@ void JointRows::HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& ax
 }
 
 /// The stop that the joint comes near in this step gets a row, which lets it come just as far. It bounces by the speed
-/// with which it arrives.
+/// with which it arrives, but not beyond the other stop.
 void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits) {
     if (!limits.IsOn() || IsForPositions()) return;
     const double rate = MeasureRate(kind, direction);
@@ -108,7 +108,7 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
         const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
         return limit.isOn ? side * (limit.value - value) : HUGE_VAL;
     };
-    const int side = getRoom(1) <= getRoom(-1) ? 1 : -1;
+    const int side = getRoom(1) - step_ * rate <= getRoom(-1) + step_ * rate ? 1 : -1;
     const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
     const double room = getRoom(side), speed = side * rate;  // towards the stop
     // A turn that is far from its stop cannot reach it in one step.
@@ -118,7 +118,9 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
     VEQDynConstraintRow& row = Add(kind, direction);
     (side > 0 ? row.upperForce : row.lowerForce) = 0.0;  // the stop only pushes back into the range
     const bool arrives = speed > 0.0 && step_ * speed >= room;
-    row.bias = arrives && limit.restitution > 0.0 ? limit.restitution * rate : -side * std::max(room, 0.0) / step_;
+    row.bias = arrives && limit.restitution > 0.0
+                   ? side * std::min(limit.restitution * speed, std::max(getRoom(-side), 0.0) / step_)
+                   : -side * std::max(room, 0.0) / step_;
     if (room < 0.0) row.error = -side * room;
     if ((room <= arrived || arrives) && purpose_ == eVelocities) joint_.RaiseLimitEvent(side);
 }

@@ -11,6 +11,10 @@
 
 namespace {
 
+// Closing joints by Newton's method
+constexpr int maxPasses = 20;
+constexpr double closed = 1e-6;  // largest error of a joint that counts as closed
+
 VEQTYV3Vector ToVector(const double* v) {
     return {v[0], v[1], v[2]};
 }
@@ -42,8 +46,9 @@ void Add6(double factor, const double* a, double* to) {
 
 void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     GatherBodies(island, h);
-    AddJoints(island, h);
-    system_.SetJoints(joints_, static_cast<int>(bodies_.size()));
+    FindLinks(island);
+    MeasureJoints(h);
+    if (CloseGaps(h)) MeasureJoints(h);
     system_.Factorize(hardRows_.data(), hardSoftness_.data());
     SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), changes_);
     AddBoundedRows(island, h);
@@ -66,7 +71,11 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
         bodies[i]->solverIndex = static_cast<int>(i);
     DisjointSets groups;
     groups.Reset(static_cast<int>(bodies.size()));
-    const auto isMoved = [](const VEQDynPhysical& body) { return body.IsActive(); };
+    // A spring may also hold on to a body that has left the solver.
+    const auto isMoved = [&](const VEQDynPhysical& body) {
+        const auto i = static_cast<std::size_t>(body.solverIndex);
+        return body.IsActive() && i < bodies.size() && bodies[i] == &body;
+    };
     for (const VEQDynConstraint* relation : island.GetRelations()) {
         if (relation->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
         const auto* joint = static_cast<const VEQDynJoint*>(relation);
@@ -128,7 +137,8 @@ void MechanismSimulator::Body::MeasureInertia() {
 
 int MechanismSimulator::GetPlace(const VEQDynCollidable* collidable) const {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
-    return body && body->IsActive() ? body->solverIndex : JointSystem::fixedBody;
+    const auto i = static_cast<std::size_t>(body ? body->solverIndex : JointSystem::fixedBody);
+    return i < bodies_.size() && bodies_[i].body == body ? body->solverIndex : JointSystem::fixedBody;
 }
 
 void MechanismSimulator::MeasureRow(const double* jacobian, int a, int b, double* row) const {
@@ -177,20 +187,23 @@ void MechanismSimulator::PrepareKeyframe(const Link& link, double h, VEQDynConst
     }
 }
 
-void MechanismSimulator::AddJoints(VEQDynMSSimuIsland& island, double h) {
+/// Joints of a mechanism stand side by side.
+void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
     links_.clear();
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (relation->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
         auto* joint = static_cast<VEQDynJoint*>(relation);
         links_.push_back({joint, GetPlace(&joint->GetBodyA()), GetPlace(&joint->GetBodyB()), 0, 0, 0, 0, false});
     }
-    const auto getMechanism = [&](const Link& link) {
-        return mechanismOf_[static_cast<std::size_t>(std::max(link.a, link.b))];
-    };
     if (mechanisms_.size() > 1) {
-        std::ranges::stable_sort(links_, {}, getMechanism);
+        std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });
     }
     FindYieldingDrives();
+}
+
+void MechanismSimulator::MeasureJoints(double h) {
+    for (Mechanism& mechanism : mechanisms_)
+        mechanism.firstJoint = mechanism.endJoint = mechanism.nbSoftRows = 0;
     joints_.clear();
     rows_.resize(links_.size() * VEQDynJoint::maxRows);
     for (Values* values : {&hardRows_, &hardBias_, &hardSoftness_, &formerErrors_})
@@ -201,7 +214,7 @@ void MechanismSimulator::AddJoints(VEQDynMSSimuIsland& island, double h) {
         link.nbRows = link.joint->BuildRows(h, JointRows::eVelocities, &rows_[nbRows]);
         if (IsKeyframe(*link.joint)) PrepareKeyframe(link, h, &rows_[nbRows]);
         link.firstHard = static_cast<int>(hardBias_.size());
-        Mechanism& mechanism = mechanisms_[static_cast<std::size_t>(getMechanism(link))];
+        Mechanism& mechanism = mechanisms_[static_cast<std::size_t>(FindMechanism(link))];
         for (int k = 0; k < link.nbRows; ++k) {
             const VEQDynConstraintRow& row = rows_[nbRows + static_cast<std::size_t>(k)];
             if (!IsHard(row)) continue;
@@ -219,6 +232,7 @@ void MechanismSimulator::AddJoints(VEQDynMSSimuIsland& island, double h) {
         mechanism.endJoint = static_cast<int>(joints_.size());
     }
     hardImpulses_.assign(hardBias_.size(), 0.0);
+    system_.SetJoints(joints_, static_cast<int>(bodies_.size()));
 }
 
 // Rows with bounds
@@ -464,28 +478,27 @@ void MechanismSimulator::TakeBackErrors(double speedShare, double h) {
     }
 }
 
+/// Joints that are open before the step, such as one whose body the host has moved, close without speed. They do so
+/// first, or the bodies would have to swing about each other while they are apart.
+bool MechanismSimulator::CloseGaps(double h) {
+    if (std::ranges::all_of(formerErrors_, [](double error) { return std::abs(error) <= closed; })) return false;
+    std::ranges::fill(formerErrors_, 0.0);
+    for (int pass = 0; pass < maxPasses && MeasureErrors(true) > closed; ++pass) {
+        system_.Factorize(hardRows_.data(), hardSoftness_.data());
+        TakeBackErrors(0.0, h);
+    }
+    return true;
+}
+
 void MechanismSimulator::HoldJoints(double h) {
-    constexpr int maxPasses = 20;
-    constexpr double exact = 1e-6;
     double largest = MeasureErrors(false), former = HUGE_VAL;
-    for (int pass = 0; pass < maxPasses && largest > exact; ++pass) {
+    for (int pass = 0; pass < maxPasses && largest > closed; ++pass) {
         TakeBackErrors(largest < former ? 1.0 / h : 0.0, h);
         former = std::exchange(largest, MeasureErrors(false));
         // The rows act from where the bodies stood at the beginning, as long as that is near enough.
-        if (largest <= exact || largest < 0.2 * former) continue;
+        if (largest <= closed || largest < 0.2 * former) continue;
         MeasureErrors(true);
         system_.Factorize(hardRows_.data(), hardSoftness_.data());
-    }
-    // What was open before stays open until here; it closes without speed.
-    const double open =
-        formerErrors_.empty()
-            ? 0.0
-            : std::abs(*std::ranges::max_element(formerErrors_, {}, [](double e) { return std::abs(e); }));
-    if (open <= exact) return;
-    std::ranges::fill(formerErrors_, 0.0);
-    for (int pass = 0; pass < maxPasses && MeasureErrors(true) > exact; ++pass) {
-        system_.Factorize(hardRows_.data(), hardSoftness_.data());
-        TakeBackErrors(0.0, h);
     }
 }
 

@@ -63,7 +63,8 @@ private:
     };
 
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
-    void AddJoints(VEQDynMSSimuIsland& island, double h);
+    void FindLinks(VEQDynMSSimuIsland& island);
+    void MeasureJoints(double h);
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
@@ -77,11 +78,15 @@ private:
     const Mechanism& GetMechanism(int body) const {
         return mechanisms_[static_cast<std::size_t>(mechanismOf_[static_cast<std::size_t>(body)])];
     }
+    int FindMechanism(const Link& link) const {
+        return mechanismOf_[static_cast<std::size_t>(std::max(link.a, link.b))];
+    }
 
     void SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes);
     void SolveBoundedRows();
 
     void MoveBodies(double h);
+    bool CloseGaps(double h);
     void HoldJoints(double h);
     void LeaveStops(double h);
     void Displace(double h);

@@ -138,6 +138,21 @@ TEST(Lifetime, BodiesMoveFromSolverToSolver) {
     EXPECT_LT(scene.Position(bodies[0]).z, 0.0);
 }
 
+/// A beam stays in the solver when a body at its end has left.
+TEST(Lifetime, ABodyMayLeaveItsBeam) {
+    Scene scene;
+    TYVDynRigidBody *stays = scene.Rod(1.0, {0, 0, 0}), *leaves = scene.Rod(1.0, {1, 0, 0});
+    TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(stays, leaves));
+    beam->SetLength(1.0);
+    const double moments[] = {1e-8, 1e-8, 1e-8};
+    beam->SetSectionProperties(1e-4, 1e7, 0.3, moments, 0.1);
+    scene.solver->AddSpring(beam);
+    scene.Run(0.05);
+    scene.solver->RemovePhysical(leaves);
+    scene.Run(0.05);
+    EXPECT_LT(scene.Position(stays).Norm(), 1.0);
+}
+
 TEST(Lifetime, BodiesThatShareAnInertiaAllSeeItChange) {
     Scene scene;
     TYVDynRigidBody* first = scene.Ball(0.1, 1.0, {0, 0, 0});

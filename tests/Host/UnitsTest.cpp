@@ -92,6 +92,22 @@ TEST(Units, ChosenByTheLibraryLeaveTheHostsValuesAlone) {
         EXPECT_NEAR(pair[i], 0.1 * (i + 1), 1e-12);
 }
 
+/// Friction goes by these sizes, so it must not depend on the library's units either.
+TEST(Units, SizesOfNewJointsAreTheHosts) {
+    for (const double scale : {0.0, 10.0}) {
+        Scene scene({.scaleDistance = scale});
+        TYVDynFactory& factory = scene.Factory();
+        TYVDynRigidBody *a = scene.Rod(1.0, {0, 0, 0}), *b = scene.Rod(1.0, {1, 0, 0});
+        double sizes[4] = {};
+        scene.Keep(factory.CreateHingeJoint(a, b))->GetSpringParameters(sizes);
+        EXPECT_NEAR(sizes[0], 2.0, 1e-12);
+        scene.Keep(factory.CreateSliderJoint(a, b))->GetSpringParameters(sizes);
+        EXPECT_NEAR(sizes[1], 1.0, 1e-12);
+        EXPECT_NEAR(scene.Keep(factory.CreateScrewJoint(a, b))->GetPitch(), 1.0, 1e-12);
+        EXPECT_NEAR(scene.Keep(factory.CreateRackJoint(a, b))->GetRatio(), 1.0, 1e-12);
+    }
+}
+
 /// The first step puts the library's origin among the bodies, which concerns nobody outside.
 TEST(Units, FramesStayWhereTheHostPutThem) {
     Scene scene({.gravity = {}});

@@ -19,7 +19,9 @@ TYVDynGearJoint::TYVDynGearJoint(VEQDynGearJoint& implementation, TYVDynFactory&
     : TYVDynCouplingJoint(implementation, factory) {}
 
 TYVDynRackJoint::TYVDynRackJoint(VEQDynRackJoint& implementation, TYVDynFactory& factory)
-    : TYVDynCouplingJoint(implementation, factory) {}
+    : TYVDynCouplingJoint(implementation, factory) {
+    SetRatio(1.0);
+}
 
 TYVDynCableJoint::TYVDynCableJoint(VEQDynCableJoint& implementation, TYVDynFactory& factory)
     : TYVDynCouplingJoint(implementation, factory) {}

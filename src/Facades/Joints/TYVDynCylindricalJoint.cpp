@@ -8,7 +8,10 @@ TYVDynCylindricalJoint* TYVDynFactory::CreateCylindricalJoint(TYVDynPhysical* a,
 }
 
 TYVDynCylindricalJoint::TYVDynCylindricalJoint(VEQDynCylindricalJoint& implementation, TYVDynFactory& factory)
-    : TYVDynAxisJoint(implementation, factory) {}
+    : TYVDynAxisJoint(implementation, factory) {
+    constexpr double bearing[] = {1.0, 1.0, 0.0, 0.0};  // in the host's units
+    SetSpringParameters(bearing);
+}
 
 VEQDynCylindricalJoint& TYVDynCylindricalJoint::GetTYVDynCylindricalJointImpl() const {
     return static_cast<VEQDynCylindricalJoint&>(*GetImplementation());

@@ -7,7 +7,9 @@ TYVDynHingeJoint* TYVDynFactory::CreateHingeJoint(TYVDynPhysical* a, TYVDynPhysi
 }
 
 TYVDynHingeJoint::TYVDynHingeJoint(VEQDynHingeJoint& implementation, TYVDynFactory& factory)
-    : TYVDynAxisJoint(implementation, factory) {}
+    : TYVDynAxisJoint(implementation, factory) {
+    SetSpringParameters(ownBearing);
+}
 
 VEQDynHingeJoint& TYVDynHingeJoint::GetTYVDynHingeJointImpl() const {
     return static_cast<VEQDynHingeJoint&>(*GetImplementation());

@@ -8,7 +8,10 @@ TYVDynPointToPointJoint* TYVDynFactory::CreatePointToPointJoint(TYVDynPhysical* 
 }
 
 TYVDynPointToPointJoint::TYVDynPointToPointJoint(VEQDynPointToPointJoint& implementation, TYVDynFactory& factory)
-    : TYVDynJoint(implementation, factory) {}
+    : TYVDynJoint(implementation, factory) {
+    constexpr double ball[] = {1.0, 0.0};  // in the host's units
+    SetSpringParameters(ball);
+}
 
 VEQDynPointToPointJoint& TYVDynPointToPointJoint::GetTYVDynPointToPointJointImpl() const {
     return static_cast<VEQDynPointToPointJoint&>(*GetImplementation());

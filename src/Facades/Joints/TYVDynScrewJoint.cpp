@@ -10,7 +10,9 @@ TYVDynScrewJoint* TYVDynFactory::CreateScrewJoint(TYVDynPhysical* a, TYVDynPhysi
 }
 
 TYVDynScrewJoint::TYVDynScrewJoint(VEQDynScrewJoint& implementation, TYVDynFactory& factory)
-    : TYVDynJoint(implementation, factory) {}
+    : TYVDynJoint(implementation, factory) {
+    SetPitch(1.0);
+}
 
 VEQDynScrewJoint& TYVDynScrewJoint::GetTYVDynScrewJointImpl() const {
     return static_cast<VEQDynScrewJoint&>(*GetImplementation());

@@ -8,7 +8,10 @@ TYVDynSliderJoint* TYVDynFactory::CreateSliderJoint(TYVDynPhysical* a, TYVDynPhy
 }
 
 TYVDynSliderJoint::TYVDynSliderJoint(VEQDynSliderJoint& implementation, TYVDynFactory& factory)
-    : TYVDynAxisJoint(implementation, factory) {}
+    : TYVDynAxisJoint(implementation, factory) {
+    constexpr double guide[] = {1.0, 1.0, 0.0};  // in the host's units
+    SetSpringParameters(guide);
+}
 
 VEQDynSliderJoint& TYVDynSliderJoint::GetTYVDynSliderJointImpl() const {
     return static_cast<VEQDynSliderJoint&>(*GetImplementation());

@@ -22,7 +22,10 @@ TYVDynUniversalJoint* TYVDynFactory::CreateUniversalJoint(TYVDynPhysical* a, TYV
 }
 
 TYVDynUniversalJoint::TYVDynUniversalJoint(VEQDynUniversalJoint& implementation, TYVDynFactory& factory)
-    : TYVDynJoint(implementation, factory) {}
+    : TYVDynJoint(implementation, factory) {
+    for (const int arm : {0, 1})
+        GetJoint(*this).SetFrictionGeometry(arm, ReadBearing(factory, ownBearing));
+}
 
 VEQDynUniversalJoint& TYVDynUniversalJoint::GetTYVDynUniversalJointImpl() const {
     return GetJoint(*this);

@@ -10,7 +10,7 @@ void VEQDynCVJoint::SetReferenceBody(VEQDynPhysical* body) {
     const VEQDynPublicRef<VEQDynJoint> keptAlive(this);
     if (solver) solver->GetMotionSolver().RemoveJoint(*this, true);
     ReleaseChain();
-    if (body) {
+    if (body && body != &GetBodyA() && body != &GetBodyB()) {
         VEQMemAllocator& allocator = GetMemAllocator();
         AddElementaryJoint(MakeJoint<VEQDynUniversalJoint>(allocator, &GetBodyA(), body, eUniversal));
         AddElementaryJoint(MakeJoint<VEQDynUniversalJoint>(allocator, body, &GetBodyB(), eUniversal));

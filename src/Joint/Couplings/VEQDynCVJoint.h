@@ -45,7 +45,7 @@ public:
     const Axis& GetThirdAxis() const { return axes_[2]; }
     const Axis& GetFourthAxis() const { return axes_[3]; }
 
-    /// The body between; null: none, and the joint holds nothing.
+    /// The body between. With null, or with one of the joined bodies, there is none, and the joint holds nothing.
     void SetReferenceBody(VEQDynPhysical* body);
 
     VEQDynPhysical* GetReferenceBody() const override;

@@ -43,6 +43,23 @@ TEST(DoubleCardan, TurnsTheSecondShaftEvenly) {
     }
 }
 
+TEST(DoubleCardan, HoldsNothingWithoutABodyBetween) {
+    for (const bool jointCoordinates : {false, true}) {
+        Scene scene;
+        if (jointCoordinates) scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 0}), *shaft = scene.Rod(1.0, {1, 0, 0});
+        ground->SetFixed(true);
+        TYVDynCVJoint* joint = scene.Keep(scene.Factory()->CreateCVJoint(ground, shaft));
+        scene.solver->AddJoint(joint);
+        for (TYVDynRigidBody* between : {static_cast<TYVDynRigidBody*>(nullptr), ground}) {
+            joint->SetReferenceBody(between);
+            scene.SetVelocity(shaft, {});
+            scene.Run(0.1);
+            EXPECT_LT(scene.Velocity(shaft).z, -0.9);
+        }
+    }
+}
+
 /// A rod that stands on its cone's tip leans over until it lies on the cone.
 TEST(Cone, LeansAsFarAsItsAngles) {
     struct Row {

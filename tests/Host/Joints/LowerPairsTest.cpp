@@ -166,6 +166,29 @@ TEST(Cylindrical, TurnsAndSlidesWithOneMotorEach) {
     }
 }
 
+/// One step leads the body farther than from stop to stop.
+TEST(Cylindrical, StaysBetweenCloseStops) {
+    for (const double restitution : {0.0, 1.0}) {
+        Fixture f({.step = 0.02}, {});
+        TYVDynCylindricalJoint* joint =
+            f.scene.Join(f.Create(&TYVDynFactory::CreateCylindricalJoint), {0, 0, 0}, {1, 0, 0});
+        joint->SetLowerLimit(-0.02, restitution);
+        joint->SetUpperLimit(0.02, restitution);
+        joint->SetLowerRotationLimit(-0.02, restitution);
+        joint->SetUpperRotationLimit(0.02, restitution);
+        f.scene.SetVelocity(f.body, {3, 0, 0}, {5, 0, 0});
+        for (int i = 0; i < 10; ++i) {
+            f.scene.Run(0.02);
+            joint->UpdateDofValues();
+            for (const int dof : {0, 1}) {
+                double value = 0.0, rate, acceleration;
+                joint->GetDofValues(dof, value, rate, acceleration);
+                EXPECT_LE(std::abs(value), 0.02 + 1e-9) << "dof " << dof << ", restitution " << restitution;
+            }
+        }
+    }
+}
+
 TEST(PointToPoint, SwingsAsAConicalPendulum) {
     // A point-like bob on a light rod of 1 m, 30° from the vertical, goes round with ω² = g / (l cos).
     const double angle = Degrees(30), rate = std::sqrt(9.81 / std::cos(angle));
@@ -176,9 +199,8 @@ TEST(PointToPoint, SwingsAsAConicalPendulum) {
         TYVDynRigidBody* bob = scene.Ball(0.001, 1.0, {std::sin(angle), 0, -std::cos(angle)});
         bob->SetAngularDamping(0.0);
         bob->SetAutoSleep(false);
-        TYVDynPointToPointJoint* joint =
-            c.groundFirst ? scene.Factory()->CreatePointToPointJoint(ground, bob)
-                          : scene.Factory()->CreatePointToPointJoint(bob, ground);
+        TYVDynPointToPointJoint* joint = c.groundFirst ? scene.Factory()->CreatePointToPointJoint(ground, bob)
+                                                       : scene.Factory()->CreatePointToPointJoint(bob, ground);
         scene.Keep(joint)->SetAnchorPoint(0, 0, 0);
         scene.solver->AddJoint(joint);
         scene.SetVelocity(bob, {0, rate * std::sin(angle), 0}, {0, 0, rate});

@@ -137,6 +137,27 @@ TEST(Machines, ADoorHangsOnThreeHinges) {
     }
 }
 
+/// The host has tilted a tumbling rod out of its hinge. It comes back with the spin that it has about the axis.
+TEST(Machines, ABodyComesBackToItsJointWithoutSpeed) {
+    for (const bool jointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 0.02}) {
+            Scene scene({.gravity = {0, 0, 0}, .step = step});
+            if (jointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0});
+            ground->SetFixed(true);
+            scene.Hinge(ground, rod, {0, 0, 0}, {1, 0, 0});
+            rod->RotateAroundAxis(0, 0, 0, 0.6, 0, 1, 0);
+            const Vector spin = {-1.3, -2.8, 5.9};
+            scene.SetVelocity(rod, Cross(spin, scene.Position(rod)), spin);
+            scene.Run(0.1);
+            Vector w;
+            rod->GetAngularVelocity(w.x, w.y, w.z);
+            EXPECT_NEAR((w - Vector{spin.x, 0, 0}).Norm(), 0.0, 1e-6) << jointCoordinates << ", step " << step;
+            EXPECT_NEAR((scene.Position(rod) - Vector{0.5, 0, 0}).Norm(), 0.0, 1e-6);
+        }
+    }
+}
+
 /// Six rods in a ring, thrown and spinning without gravity.
 TEST(Machines, ARingOfLinksNeitherDriftsNorGainsEnergy) {
     Scene scene({.gravity = {}});
