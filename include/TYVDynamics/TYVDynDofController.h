@@ -7,16 +7,14 @@ class VEQDynDofController;
 class VEQDynDofLimitController;
 class VEQDynDofMotorController;
 
-/// Acts on one degree of freedom of a joint, from `TYVDynSolver::AddDofController` on. It acts in joint coordinates only
+/// Acts on one degree of freedom of a joint, from `TYVDynSolver::AddDofController` on. It acts in joint coordinates
+/// only
 /// (`TYVDynSolver::EnableRRMode`).
 ///
 /// The units of its values depend on the degree of freedom, so the joint has to be set first: lengths and forces along
 /// it, or radians and torques about it.
 class TYVDynDofController : public TYVDynController {
 public:
-    void ScaleMass(double factor) override;
-    void ScaleDistance(double factor) override;
-
     /// Null: none. The controller does not keep the joint alive.
     virtual void SetJoint(TYVDynJoint* joint, int dof);
     /// The joint is written only if there is one.
@@ -31,9 +29,6 @@ public:
 
 protected:
     using TYVDynController::TYVDynController;
-
-    void SetParameter(TYVDynOutputParamEnum id, double value);
-    double GetParameter(TYVDynOutputParamEnum id) const;
 };
 
 /// End stop of a degree of freedom.
@@ -42,7 +37,8 @@ public:
     using Implementation = VEQDynDofLimitController;
     TYVDynDofLimitController(VEQDynDofLimitController& implementation, TYVDynFactory& factory);
 
-    /// The stop lies below the degree of freedom, or above it. Its restitution is the share of the speed that comes back.
+    /// The stop lies below the degree of freedom, or above it. Its restitution is the share of the speed that comes
+    /// back.
     virtual void SetLimit(double limit, double restitution, bool isLower);
     virtual void GetLimit(double* limit, double* restitution, bool* isLower) const;
     /// With a stiffness or a damping the stop gives way like a spring; without, as at first, it is hard.

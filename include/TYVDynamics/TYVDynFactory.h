@@ -63,6 +63,7 @@ class TYVDynLineLineAngleJoint;
 class TYVDynLineLineDistanceJoint;
 class TYVDynLineLineSymmetryJoint2D;
 class TYVDynLineLineSymmetryJoint;
+class TYVDynLineSkinAntitangencyJoint;
 class TYVDynMaterial;
 class TYVDynMesh;
 class TYVDynMessageReceiverInterface;
@@ -71,7 +72,9 @@ class TYVDynOptimizerRedundantConstraints;
 class TYVDynOptimizerRemodeling;
 class TYVDynOptimizerRigidification;
 class TYVDynParameterForExpression;
+class TYVDynParamController;
 class TYVDynPhysical;
+class TYVDynPhysicalMotorController;
 class TYVDynPlanarJoint;
 class TYVDynPlane;
 class TYVDynPlaneCylinderTangencyJoint;
@@ -285,6 +288,7 @@ public:
     virtual TYVDynSlideCurveOnCurveJoint* CreateSlideCurveOnCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointSkinJoint* CreatePointSkinJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPlaneSkinTangencyJoint* CreatePlaneSkinTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynLineSkinAntitangencyJoint* CreateLineSkinAntitangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b);
 
     // Geometric joints: A and B carry one element each
 
@@ -322,6 +326,8 @@ public:
 
     virtual TYVDynDofLimitController* CreateDofLimitController();
     virtual TYVDynDofMotorController* CreateDofMotorController();
+    virtual TYVDynPhysicalMotorController* CreatePhysicalMotorController();
+    virtual TYVDynParamController* CreateParamController();
 
     // Optimizers of a model's joints
 

@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynObject.h>
 
+class TYVDynParamController;
 class VEQDynInputForExpression;
 class VEQDynParameterForExpression;
 
@@ -22,6 +23,6 @@ public:
     TYVDynParameterForExpression(VEQDynParameterForExpression& implementation, TYVDynFactory& factory);
 
     /// The parameter controller that drives it; null when there is none.
-    virtual TYVDynObject* GetParamController() const;
+    virtual TYVDynParamController* GetParamController() const;
     virtual VEQDynParameterForExpression* GetTYVDynParameterForExpressionImpl() const;
 };

@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynCurveJoints.h>
 #include <TYVDynamics/TYVDynSkinInterface.h>
 
+class VEQDynLineSkinAntitangencyJoint;
 class VEQDynPlaneSkinTangencyJoint;
 class VEQDynPointSkinJoint;
 class VEQDynSkinJoint;
@@ -51,4 +52,21 @@ public:
     virtual void SetNormal(double x, double y, double z);
     virtual void GetNormal(double& x, double& y, double& z) const;
     virtual VEQDynPlaneSkinTangencyJoint& GetTYVDynPlaneSkinTangencyJointImpl() const;
+};
+
+/// A line of A stands upright on the surface of B: the plane of A across the line stays tangent to it. The skin body, a
+/// third one, turns about the line and slides along it, as B sees it.
+class TYVDynLineSkinAntitangencyJoint final : public TYVDynSkinJoint {
+public:
+    using Implementation = VEQDynLineSkinAntitangencyJoint;
+    TYVDynLineSkinAntitangencyJoint(VEQDynLineSkinAntitangencyJoint& implementation, TYVDynFactory& factory);
+
+    /// A point of the line.
+    virtual void SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
+    virtual void GetFirstPoint(double& x, double& y, double& z) const;
+    virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
+    /// Null, as at first: none. It has to be a member of the solver as the other two.
+    virtual void SetSkinBody(TYVDynPhysical* body);
+    virtual TYVDynPhysical* GetSkinBody() const;
+    virtual VEQDynLineSkinAntitangencyJoint& GetTYVDynLineSkinAntitangencyJointImpl() const;
 };

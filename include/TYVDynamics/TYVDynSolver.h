@@ -18,7 +18,9 @@ class TYVDynInitialConditions;
 class TYVDynJoint;
 class TYVDynKeyframedController;
 class TYVDynMaterial;
+class TYVDynParamController;
 class TYVDynPhysical;
+class TYVDynPhysicalController;
 class TYVDynSoftBody;
 class TYVDynSolverConfig;
 class TYVDynSolverWriter;
@@ -85,6 +87,18 @@ public:
     virtual int GetNbDofControllers() const;
     /// Null outside the list.
     virtual TYVDynDofController* GetDofController(int i) const;
+
+    virtual void AddParamController(TYVDynParamController* controller);
+    virtual void RemoveParamController(TYVDynParamController* controller);
+    virtual int GetNbParamControllers() const;
+    /// Null outside the list.
+    virtual TYVDynParamController* GetParamController(int i) const;
+
+    virtual void AddPhysicalController(TYVDynPhysicalController* controller);
+    virtual void RemovePhysicalController(TYVDynPhysicalController* controller);
+    virtual int GetNbPhysicalControllers() const;
+    /// Null outside the list.
+    virtual TYVDynPhysicalController* GetPhysicalController(int i) const;
 
     virtual void AddSpring(TYVDynSpringBase* spring);
     virtual void RemoveSpring(TYVDynSpringBase* spring);

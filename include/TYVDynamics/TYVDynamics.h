@@ -55,7 +55,9 @@
 #include <TYVDynamics/TYVDynMessage.h>
 #include <TYVDynamics/TYVDynObject.h>
 #include <TYVDynamics/TYVDynOptimizer.h>
+#include <TYVDynamics/TYVDynParamController.h>
 #include <TYVDynamics/TYVDynPhysical.h>
+#include <TYVDynamics/TYVDynPhysicalController.h>
 #include <TYVDynamics/TYVDynPlanarJoint.h>
 #include <TYVDynamics/TYVDynPlane.h>
 #include <TYVDynamics/TYVDynPointToPointJoint.h>

@@ -23,7 +23,6 @@
 #include "Frame/PublishObject.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
-#include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
@@ -286,22 +285,32 @@ bool VEQDynSolver::IsVariableTimeStepEnabled() const {
 
 // Controllers
 
-void VEQDynSolver::AddController(ControllerGroup group, VEQDynController& controller) {
-    if (controller.GetSolver()) return;  // it has to leave that one first
-    if (group == eDofControllers) {
-        const VEQDynJoint* joint = static_cast<VEQDynDofController&>(controller).GetJoint();
-        if (!joint || joint->motionPlace < 0 || joint->GetSolver() != this) {
-            std::printf("ERROR: TYVDynamics: Dof Controller  %s [%s] references a joint outside the solver.\n",
-                        controller.GetUniqueStringId().str(), joint ? joint->GetUniqueStringId().str() : "nullptr");
-            return;
-        }
+VEQDynSolver::ControllerGroup VEQDynSolver::GetGroup(const VEQDynController& controller) {
+    switch (controller.GetControllerType()) {
+        case eTYVDynDofController:
+        case eTYVDynDofMotorController:
+        case eTYVDynDofLimitController:
+            return eDofControllers;
+        case eTYVDynPhysicalController:
+        case eTYVDynPhysicalMotorController:
+        case eTYVDynPhysicalLimitController:
+            return ePhysicalControllers;
+        case eTYVDynStateController:
+            return eStateControllers;
+        default:
+            return eParamControllers;
     }
-    controllers_[group].emplace_back(&controller);
+}
+
+void VEQDynSolver::AddController(VEQDynController& controller) {
+    // It has to leave another solver first.
+    if (controller.GetSolver() || !controller.CheckMembers(*this)) return;
+    controllers_[GetGroup(controller)].emplace_back(&controller);
     controller.SetSolver(this);
 }
 
-void VEQDynSolver::RemoveController(ControllerGroup group, VEQDynController& controller) {
-    Controllers& all = controllers_[group];
+void VEQDynSolver::RemoveController(VEQDynController& controller) {
+    Controllers& all = controllers_[GetGroup(controller)];
     const auto place = std::ranges::find_if(all, [&](const auto& c) { return c == &controller; });
     if (place == all.end()) return;
     controller.SetSolver(nullptr);

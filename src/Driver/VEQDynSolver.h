@@ -119,10 +119,12 @@ public:
 
     // Controllers
 
-    enum ControllerGroup { eDofControllers, ePhysicalControllers, eParamControllers, eStateControllers };
+    /// The kinds that hosts count apart, in the order in which they prepare a step.
+    enum ControllerGroup { eParamControllers, eStateControllers, eDofControllers, ePhysicalControllers };
     using Controllers = std::vector<VEQDynPublicRef<VEQDynController>>;
-    void AddController(ControllerGroup group, VEQDynController& controller);
-    void RemoveController(ControllerGroup group, VEQDynController& controller);
+    /// Of any kind.
+    void AddController(VEQDynController& controller);
+    void RemoveController(VEQDynController& controller);
     const Controllers& GetControllers(ControllerGroup group) const { return controllers_[group]; }
 
     /// Made when it is asked for; null when there is no memory.
@@ -175,8 +177,10 @@ private:
     bool Register(VEQDynCollidable* collidable);
     VEQDynCollisionRule* NewRule(TYVDynCollisionRuleType type);
 
+    static ControllerGroup GetGroup(const VEQDynController& controller);
     void ForgetContactsOfThoseWhoLeft();
     int PlanSubsteps();
+    void PrepareControllers(double share);
     void TakeOverChanges();
     unsigned Substep();
     int TryStep();

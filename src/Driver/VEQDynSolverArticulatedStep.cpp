@@ -58,7 +58,7 @@ unsigned VEQDynSolver::SimulateSample() {
     do {
         PlanSubsteps();
         substep_ = std::min(substep_, end - GetTime());
-        if (keyframedController_) keyframedController_->ApplyActions(substep_, 1.0);
+        PrepareControllers(1.0);
         outcome = std::max(outcome, Substep());
     } while (GetTime() + 0.5 * variableStep_.GetMinimum() < end);
     return outcome;

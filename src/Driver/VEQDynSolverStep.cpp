@@ -12,6 +12,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
+#include "Model/Controllers/VEQDynController.h"
 #include "Model/Forces/VEQDynForceField.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Shapes/VEQDynCompound.h"
@@ -71,7 +72,7 @@ unsigned VEQDynSolver::SimulateOn() {
         outcome = SimulateSample();
     } else {
         for (int n = PlanSubsteps(); n > 0; --n) {
-            if (keyframedController_) keyframedController_->ApplyActions(substep_, mechanisms_ ? 1.0 : 1.0 / n);
+            PrepareControllers(mechanisms_ ? 1.0 : 1.0 / n);
             outcome = std::max(outcome, Substep());
         }
     }
@@ -79,6 +80,18 @@ unsigned VEQDynSolver::SimulateOn() {
     events_->AddCollisionEvents(detector_.GetCollisions());
     events_->MergePendingEvents();
     return outcome;
+}
+
+/// Before a substep; bodies on their way to a keyframe go this share of the rest.
+void VEQDynSolver::PrepareControllers(double share) {
+    if (keyframedController_) keyframedController_->ApplyActions(substep_, share);
+    for (Controllers& group : controllers_) {
+        std::erase_if(group, [](const auto& controller) {
+            const bool isObsolete = controller->IsObsolete();
+            isObsolete ? controller->SetSolver(nullptr) : controller->BeginStep();
+            return isObsolete;
+        });
+    }
 }
 
 /// A multiple of the maximum step still gets one substep more than it needs.

@@ -14,7 +14,9 @@
 #include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynKeyframedController.h>
 #include <TYVDynamics/TYVDynMaterial.h>
+#include <TYVDynamics/TYVDynParamController.h>
 #include <TYVDynamics/TYVDynPhysical.h>
+#include <TYVDynamics/TYVDynPhysicalController.h>
 #include <TYVDynamics/TYVDynSoftBody.h>
 #include <TYVDynamics/TYVDynSolverConfig.h>
 #include <TYVDynamics/TYVDynSpring.h>
@@ -234,32 +236,76 @@ TYVDynJoint* TYVDynSolver::GetJoint(int i) const {
     return static_cast<TYVDynJoint*>(joint->GetPublicObject());
 }
 
+// Controllers
+
 namespace {
 
+void Add(VEQDynSolver& solver, const TYVDynController* controller) {
+    if (controller) solver.AddController(controller->GetTYVDynControllerImpl());
+}
+
+void Remove(VEQDynSolver& solver, const TYVDynController* controller) {
+    if (controller) solver.RemoveController(controller->GetTYVDynControllerImpl());
+}
+
+int Count(const VEQDynSolver& solver, VEQDynSolver::ControllerGroup group) {
+    return static_cast<int>(solver.GetControllers(group).size());
+}
+
 template <class Public>
-Public* GetController(const VEQDynSolver::Controllers& controllers, int i) {
-    const bool isInList = i >= 0 && i < static_cast<int>(controllers.size());
-    return isInList ? ToPublic<Public>(controllers[static_cast<std::size_t>(i)].Get()) : nullptr;
+Public* Get(const VEQDynSolver& solver, VEQDynSolver::ControllerGroup group, int i) {
+    const bool isInList = i >= 0 && i < Count(solver, group);
+    return isInList ? ToPublic<Public>(solver.GetControllers(group)[static_cast<std::size_t>(i)].Get()) : nullptr;
 }
 
 }  // namespace
 
 void TYVDynSolver::AddDofController(TYVDynDofController* controller) {
-    if (!controller) return;
-    GetTYVDynSolverImpl().AddController(VEQDynSolver::eDofControllers, controller->GetTYVDynControllerImpl());
+    Add(GetTYVDynSolverImpl(), controller);
 }
 
 void TYVDynSolver::RemoveDofController(TYVDynDofController* controller) {
-    if (!controller) return;
-    GetTYVDynSolverImpl().RemoveController(VEQDynSolver::eDofControllers, controller->GetTYVDynControllerImpl());
+    Remove(GetTYVDynSolverImpl(), controller);
 }
 
 int TYVDynSolver::GetNbDofControllers() const {
-    return static_cast<int>(GetTYVDynSolverImpl().GetControllers(VEQDynSolver::eDofControllers).size());
+    return Count(GetTYVDynSolverImpl(), VEQDynSolver::eDofControllers);
 }
 
 TYVDynDofController* TYVDynSolver::GetDofController(int i) const {
-    return GetController<TYVDynDofController>(GetTYVDynSolverImpl().GetControllers(VEQDynSolver::eDofControllers), i);
+    return Get<TYVDynDofController>(GetTYVDynSolverImpl(), VEQDynSolver::eDofControllers, i);
+}
+
+void TYVDynSolver::AddParamController(TYVDynParamController* controller) {
+    Add(GetTYVDynSolverImpl(), controller);
+}
+
+void TYVDynSolver::RemoveParamController(TYVDynParamController* controller) {
+    Remove(GetTYVDynSolverImpl(), controller);
+}
+
+int TYVDynSolver::GetNbParamControllers() const {
+    return Count(GetTYVDynSolverImpl(), VEQDynSolver::eParamControllers);
+}
+
+TYVDynParamController* TYVDynSolver::GetParamController(int i) const {
+    return Get<TYVDynParamController>(GetTYVDynSolverImpl(), VEQDynSolver::eParamControllers, i);
+}
+
+void TYVDynSolver::AddPhysicalController(TYVDynPhysicalController* controller) {
+    Add(GetTYVDynSolverImpl(), controller);
+}
+
+void TYVDynSolver::RemovePhysicalController(TYVDynPhysicalController* controller) {
+    Remove(GetTYVDynSolverImpl(), controller);
+}
+
+int TYVDynSolver::GetNbPhysicalControllers() const {
+    return Count(GetTYVDynSolverImpl(), VEQDynSolver::ePhysicalControllers);
+}
+
+TYVDynPhysicalController* TYVDynSolver::GetPhysicalController(int i) const {
+    return Get<TYVDynPhysicalController>(GetTYVDynSolverImpl(), VEQDynSolver::ePhysicalControllers, i);
 }
 
 void TYVDynSolver::AddForce(TYVDynForce* force) {

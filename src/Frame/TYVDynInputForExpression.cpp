@@ -1,5 +1,7 @@
 #include <TYVDynamics/TYVDynInputForExpression.h>
 
+#include <TYVDynamics/TYVDynParamController.h>
+
 #include "Frame/VEQDynInputForExpression.h"
 
 TYVDynInputForExpression::TYVDynInputForExpression(VEQDynInputForExpression& implementation, TYVDynFactory& factory)
@@ -21,9 +23,9 @@ TYVDynParameterForExpression::TYVDynParameterForExpression(VEQDynParameterForExp
                                                            TYVDynFactory& factory)
     : TYVDynInputForExpression(implementation, factory) {}
 
-TYVDynObject* TYVDynParameterForExpression::GetParamController() const {
+TYVDynParamController* TYVDynParameterForExpression::GetParamController() const {
     const VEQDynImplClass* controller = GetTYVDynParameterForExpressionImpl()->GetController();
-    return controller ? controller->GetPublicObject() : nullptr;
+    return controller ? static_cast<TYVDynParamController*>(controller->GetPublicObject()) : nullptr;
 }
 
 VEQDynParameterForExpression* TYVDynParameterForExpression::GetTYVDynParameterForExpressionImpl() const {

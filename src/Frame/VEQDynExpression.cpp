@@ -30,6 +30,16 @@ VEQDynExpression::VEQDynExpression(VEQMemAllocator& allocator, VEQKJExpression& 
       firstConstant_(expression.GetFactory().CreateVariable()),
       secondConstant_(expression.GetFactory().CreateVariable()) {}
 
+double VEQDynExpression::Evaluate() const {
+    for (std::size_t i = 0; i < inputs_.size(); ++i) {
+        VEQDynInputForExpression& input = *inputs_[i];
+        if (input.GetOwner()) input.GetOwner()->UpdateOutputParamValue(nullptr, &input);
+        // The binding may have got another variable since.
+        expression_.GetPresentVariables()[i]->SetValue(input.GetValue());
+    }
+    return expression_.Eval();
+}
+
 VEQKJExpression* VEQDynExpression::GetFirstDerivative(const VEQKJVariable* variable) const {
     return expression_.Differentiate(variable);
 }

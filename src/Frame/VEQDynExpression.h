@@ -17,6 +17,9 @@ public:
     /// Bindings of the formula's variables, in the order in which these appear.
     const Inputs& GetInputs() const { return inputs_; }
 
+    /// Value for the quantities as they are now; host units.
+    double Evaluate() const;
+
     VEQKJExpression* GetFirstDerivative(const VEQKJVariable* variable) const;
     VEQKJExpression* GetSecondDerivative(const VEQKJVariable* variable) const;
 

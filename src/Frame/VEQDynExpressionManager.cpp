@@ -1,6 +1,6 @@
 #include "Frame/VEQDynExpressionManager.h"
 
-#include <TYVDynamics/VEQKJExpression.h>
+#include <TYVDynamics/VEQKJFactory.h>
 
 #include <algorithm>
 #include <iterator>
@@ -34,6 +34,16 @@ bool IsKnownAfterForces(TYVDynOutputParamEnum id) {
 }
 
 }  // namespace
+
+VEQDynExpressionManager::VEQDynExpressionManager(VEQMemAllocator& allocator, TYVDynFactory& factory)
+    : VEQDynImplClass(allocator, false), factory_(factory) {}
+
+VEQDynExpressionManager::~VEQDynExpressionManager() = default;
+
+VEQKJFactory& VEQDynExpressionManager::GetFormulas() {
+    if (!formulas_) formulas_ = std::make_unique<VEQKJFactory>();
+    return *formulas_;
+}
 
 template <class Entry>
 VEQDynRef<Entry> VEQDynExpressionManager::CreateEntry(VEQKJVariable* variable, VEQDynImplClass* owner) {

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "Frame/VEQDynImplClass.h"
 
 class TYVDynFactory;
 class VEQKJExpression;
+class VEQKJFactory;
 
 /// Knows every binding of a host variable to a quantity of the factory's objects, and makes the expressions that use
 /// them. Each factory has one.
@@ -14,10 +16,11 @@ public:
     /// When an output can be told: once the forces are known (accelerations too), or before.
     enum OutputGroup { AfterForces = 0, BeforeForces = 1 };
 
-    VEQDynExpressionManager(VEQMemAllocator& allocator, TYVDynFactory& factory)
-        : VEQDynImplClass(allocator, false), factory_(factory) {}
+    VEQDynExpressionManager(VEQMemAllocator& allocator, TYVDynFactory& factory);
 
     TYVDynFactory& GetFactory() const { return factory_; }
+    /// For the formulas that the library writes by itself.
+    VEQKJFactory& GetFormulas();
 
     /// New bindings, not yet registered; the caller sets their quantity. A parameter begins with the variable's value.
     /// Null when there is no memory.
@@ -43,9 +46,11 @@ public:
     void PushInputValues();
 
 private:
+    ~VEQDynExpressionManager() override;
     template <class Entry>
     VEQDynRef<Entry> CreateEntry(VEQKJVariable* variable, VEQDynImplClass* owner);
 
     TYVDynFactory& factory_;
+    std::unique_ptr<VEQKJFactory> formulas_;  // made when it is asked for
     std::vector<VEQDynInputForExpression*> registeredInputs_;
 };

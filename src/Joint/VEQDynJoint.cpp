@@ -7,6 +7,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Joint/Controllers/JointFriction.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 
 namespace {
@@ -305,6 +306,17 @@ VEQDynWrench VEQDynJoint::GetActiveForces() const {
     return load;
 }
 
+VEQDynWrench VEQDynJoint::ComputeActiveLoad() const {
+    if (!drivesDofs_) return GetActiveForces();
+    VEQDynWrench load;
+    for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
+        const VEQDynDofInfo info = GetDofInfo(i);
+        const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
+        (info.kind == DOF_ROTATE ? load.torque : load.force) += At(activeForces_, i).holder.GetValue() * axis;
+    }
+    return load;
+}
+
 void VEQDynJoint::SetDofActiveForce(int i, double force) {
     VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (&owner != this) return owner.SetDofActiveForce(i, force);
@@ -325,28 +337,26 @@ double VEQDynJoint::GetDofActiveForce(int i) const {
     return Dot(axis, info.kind == DOF_ROTATE ? all.torque : all.force);
 }
 
-void VEQDynJoint::SetReactionFriction(std::vector<ReactionFriction> friction) {
-    reactionFriction_ = std::move(friction);
-    WakeBodies();
-}
-
-void VEQDynJoint::AddReactionFriction(JointRows& rows) const {
-    VEQDynWrench reaction;
-    GetReactionForceInFrame(1, reaction);
-    const JointPose& pose = rows.GetPose();
-    const VEQTYV3Vector spin = pose.velocityB.angular - pose.velocityA.angular;
-    for (const ReactionFriction& friction : reactionFriction_) {
-        const double load = friction.load(reaction, friction.sizes);
-        if (!friction.isForAllTurns) {
-            rows.Rub(friction.kind, pose.GetAxisA(0), friction.law, load);
-            continue;
+/// Friction of the degrees of freedom which this very joint owns. It only brakes: what counts of a force is how large
+/// it is.
+void VEQDynJoint::AddFriction(JointRows& rows) {
+    const VEQDynJoint& whole = GetOriginalJoint(false);
+    if (!whole.hasFrictionForces_ || !isHeldByTree) return;
+    constexpr int mostRows = 3;
+    for (int i = 0; i < 6 && rows.GetNbRows() + mostRows <= maxRows; ++i) {
+        int dof = i;
+        const auto id = static_cast<TYVDynOutputParamEnum>(P_FrictionForce_Dof0 + i);
+        const VEQDynParameterForExpression* parameter = whole.FindParameterForExpression(id);
+        if (!parameter || &whole.GetElementaryJointOfDof(dof) != this || dof >= GetNbDof()) continue;
+        const auto* controller = static_cast<const VEQDynParamController*>(parameter->GetController());
+        if (!controller || controller->GetSolver() != whole.GetSolver()) continue;
+        const VEQDynDofInfo info = GetOwnDofInfo(dof);
+        const VEQTYV3Vector axis = bodyA_->GetTransformationRef() * info.axis;
+        if (const auto* friction = dynamic_cast<const VEQDynFrictionController*>(controller)) {
+            friction->AddRows(rows, info.kind, axis);
+        } else {
+            rows.Drive(info.kind, axis, {}, std::abs(At(whole.frictionForces_, i).holder.GetValue()));
         }
-        // A ball rubs against its turn, whatever direction that has.
-        VEQTYV3Vector along = spin, u, w;
-        if (!(along.Normalize() > 0.0)) along = pose.GetAxisA(0);
-        ComputeOrthonormalBasis(along, u, w);
-        for (const VEQTYV3Vector& axis : {along, u, w})
-            rows.Rub(DOF_ROTATE, axis, friction.law, load);
     }
 }
 
@@ -418,7 +428,7 @@ bool VEQDynJoint::CheckBreak(const VEQDynWrench& /*onA*/, const VEQDynWrench& on
 int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) {
     JointRows builder(*this, h, rows, purpose);
     AddRows(builder);
-    if (isHeldByTree && !reactionFriction_.empty()) AddReactionFriction(builder);
+    AddFriction(builder);
     if (purpose != JointRows::ePositions)
         ForEachController([&](VEQDynDofController& controller, int dof) { controller.AddRows(*this, dof, builder); });
     return builder.GetNbRows();
@@ -512,8 +522,6 @@ void VEQDynJoint::ConvertUnits(const UnitChange& units) {
             stored.SetValue(stored.GetValue() * std::pow(units.distance, load.distancePower) * units.mass);
         }
     }
-    for (ReactionFriction& friction : reactionFriction_)
-        friction.ConvertUnits(units);
     for (const auto& joint : elementaryJoints_)
         joint->ConvertUnits(units);
 }
@@ -569,6 +577,7 @@ void VEQDynJoint::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* va
     if (!GetExpressionManager()) return;
     const bool isDof = IsBetween(id, O_Dof0, O_Dof0 + 17) && (id - O_Dof0) / 3 < GetNbDof();
     if (isDof || IsBetween(id, O_JointError0, O_JointError5) || IsBetween(id, O_Fx_FromB_InA, O_Fx_FromB_InA + 5)) {
+        isReactionRead_ |= !isDof && id >= O_Fx_FromB_InA;
         MapInputForExpression(id, variable);
     } else if (IsBetween(id, P_ActiveForce_Dof0, P_Enabled)) {
         MapParameterForExpression(id, variable);
@@ -618,12 +627,13 @@ void VEQDynJoint::UpdateInnerParameter(VEQDynParameterForExpression* parameter, 
     if (id == P_Enabled) {
         enabled_.SetExpressionParameter(parameter, expression);
     } else if (IsBetween(id, P_ActiveForce_Dof0, P_ActiveForce_Dof5)) {
-        hasActiveForces_ = true;
+        hasActiveForces_ = drivesDofs_ = true;
         drive(activeForces_, id - P_ActiveForce_Dof0);
     } else if (IsBetween(id, P_FrictionForce_Dof0, P_FrictionForce_Dof5)) {
         hasFrictionForces_ = true;
         drive(frictionForces_, id - P_FrictionForce_Dof0);
     } else {
-        VEQDynImplClass::UpdateInnerParameter(parameter, expression);
+        return VEQDynImplClass::UpdateInnerParameter(parameter, expression);
     }
+    WakeBodies();
 }

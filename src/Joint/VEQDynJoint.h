@@ -9,7 +9,6 @@
 #include "Joint/DofLaws.h"
 #include "Joint/DofRelation.h"
 #include "Joint/JointRows.h"
-#include "Joint/ReactionFriction.h"
 #include "Model/Forces/VEQDynForceElement.h"
 #include "Model/VEQDynConstraint.h"
 #include "Model/VEQDynPhysical.h"
@@ -118,14 +117,13 @@ public:
     /// act in joint coordinates only.
     void SetActiveForces(const VEQDynWrench& load);
     VEQDynWrench GetActiveForces() const;
+    /// The same as it acts. Where a formula drives one of the six values, they are forces and torques of the degrees of
+    /// freedom instead, in their order.
+    VEQDynWrench ComputeActiveLoad() const;
     void EnableActiveForces() { hasActiveForces_ = true; }
     bool HasActiveForces() const { return hasActiveForces_; }
-    bool HasFrictionForces() const { return hasFrictionForces_; }
     void SetDofActiveForce(int i, double force);
     double GetDofActiveForce(int i) const;
-
-    /// Friction by what the joint carries, in place of any such before; in joint coordinates only.
-    void SetReactionFriction(std::vector<ReactionFriction> friction);
 
     /// What the joint does to its bodies, at the origins of its frames, in world axes; of the last step.
     void ComputeReactionForces(VEQDynWrench& onA, VEQDynWrench& onB) const;
@@ -140,7 +138,7 @@ public:
     bool IsBroken() const override { return broken_; }
     /// Whether anybody asks for what the joint carries, also for a joint that it is a part of.
     bool AreReactionsWanted() const {
-        return IsReactionForceComputed() || IsBreakable() || !reactionFriction_.empty() ||
+        return IsReactionForceComputed() || IsBreakable() || isReactionRead_ ||
                (parentJoint_ && parentJoint_->AreReactionsWanted());
     }
     /// Takes over what the joint did to its bodies in a step, about their centres of mass, and breaks if it was too
@@ -215,12 +213,13 @@ public:
     /// Controllers of single degrees of freedom; they enter themselves.
     std::vector<VEQDynDofController*> dofControllers;
     /// What the host's controllers want of a row: further speed, given the speed that an impulse of one makes of it.
-    double CorrectRowSpeed(int row, double response, double h);
-    void StoreRowForce(int row, double force);
+    virtual double CorrectRowSpeed(int row, double response, double h);
+    virtual void StoreRowForce(int row, double force);
 
     // Kept by the motion solvers
 
     int motionPlace = -1;           // in the motion solver's list; −1: in none
+    bool isDrive = false;           // in the other list, of the joints by which controllers drive bodies
     bool isTreeEdge = false;        // in joint coordinates: the tree passes through the joint
     bool isHeldByTree = false;      // in joint coordinates: the equations hold the joint; if not, its rows do
     VEQDynWrench constraintWrench;  // of the solution in joint coordinates, in implementation units
@@ -269,7 +268,7 @@ private:
     void ForEachController(Visit visit);
     void SetFrame(int side, VEQDynPositionableNode& node);
     void DetachFrame(int side);
-    void AddReactionFriction(JointRows& rows) const;
+    void AddFriction(JointRows& rows);
     void ReportBadDof(const char* operation) const;
 
     VEQDynPublicRef<VEQDynPhysical> bodyA_, bodyB_;
@@ -292,9 +291,10 @@ private:
     std::array<VEQDynElementParameter, 6> activeForces_;
     std::array<VEQDynElementParameter, 6> frictionForces_;
     VEQDynExpressionParameterHolder<bool> enabled_{true};
-    std::vector<ReactionFriction> reactionFriction_;
     bool hasActiveForces_ = false;
-    bool hasFrictionForces_ = false;
+    bool drivesDofs_ = false;         // by active forces that formulas tell
+    bool hasFrictionForces_ = false;  // likewise; those of the degrees of freedom
+    bool isReactionRead_ = false;     // by formulas
 };
 
 /// Makes a joint between two bodies; null when one is missing or memory runs out.

@@ -106,17 +106,19 @@ private:
         }
     }
 
-    /// The bodies that a joint holds on to; a third one comes first.
-    static std::vector<VEQDynPhysical*> GetEnds(const VEQDynJoint& joint) {
-        std::vector<VEQDynPhysical*> ends;
-        if (joint.GetReferenceBody()) ends.push_back(joint.GetReferenceBody());
-        ends.insert(ends.end(), {&joint.GetBodyA(), &joint.GetBodyB()});
-        return ends;
+    /// The bodies that a joint holds on to; of three the one between the others comes first.
+    static std::vector<VEQDynPhysical*> GetEnds(VEQDynJoint& joint) {
+        VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB(), *third = joint.GetReferenceBody();
+        if (!third) return {&a, &b};
+        const std::vector<Step> path = FindPath(joint, a, *third);
+        const bool isBBetween = std::ranges::any_of(path, [&](const Step& step) { return step.to == &b; });
+        return isBBetween ? std::vector{&b, &a, third} : std::vector{third, &a, &b};
     }
 
     void CloseLoop(VEQDynJoint& joint) {
         JointKind kind;
-        if (!joint.IsDecomposed() && !coupled_.contains(&joint) && DescribeJoint(joint, kind) && !kind.HasGuidedSteps()) {
+        if (!joint.IsDecomposed() && !coupled_.contains(&joint) && DescribeJoint(joint, kind) &&
+            !kind.HasGuidedSteps()) {
             tree.loops.push_back({&joint, places_[&joint.GetBodyA()], places_[&joint.GetBodyB()]});
             return;
         }

@@ -250,7 +250,11 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         const std::size_t first = acting_.size();
         for (int k = 0; k < link.nbRows; ++k) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
-            if (!IsHard(row)) Measure(row, link.a, link.b, h, bounded_.AddDrive());
+            if (IsHard(row)) continue;
+            BoundedImpulses::Row& measured = bounded_.AddDrive();
+            Measure(row, link.a, link.b, h, measured);
+            if (link.joint->isDrive)
+                measured.speed += link.joint->CorrectRowSpeed(k, bounded_.ComputeResponse(measured), h);
         }
         if (link.yields) AimKeyframe(*link.joint, bounded_, first, h);
     }
@@ -517,6 +521,7 @@ void MechanismSimulator::StoreReactions(double h) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
             const double impulse = IsHard(row) ? hardImpulses_[static_cast<std::size_t>(hard++)] : (acting++)->impulse;
             add(row, impulse / h, onA, onB);
+            if (link.joint->isDrive) link.joint->StoreRowForce(k, impulse / h);
         }
         link.joint->StoreReactions(onA, onB);
     }

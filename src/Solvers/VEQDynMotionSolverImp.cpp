@@ -117,14 +117,14 @@ void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
 }
 
 void VEQDynMotionSolverImp::AddDrive(VEQDynJoint& joint) {
-    if (std::any_of(drives_.begin(), drives_.end(), [&](const auto& drive) { return drive == &joint; })) return;
+    if (std::exchange(joint.isDrive, true)) return;
     drives_.emplace_back(&joint);
     joint.WakeBodies();
 }
 
 void VEQDynMotionSolverImp::RemoveDrive(VEQDynJoint& joint) {
+    if (!std::exchange(joint.isDrive, false)) return;
     const auto place = std::find_if(drives_.begin(), drives_.end(), [&](const auto& drive) { return drive == &joint; });
-    if (place == drives_.end()) return;
     Forget(joint);
     drives_.erase(place);
 }

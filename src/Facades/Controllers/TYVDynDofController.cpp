@@ -2,8 +2,6 @@
 
 #include <TYVDynamics/TYVDynJoint.h>
 
-#include <cmath>
-
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Joint/Controllers/VEQDynDofController.h"
@@ -20,35 +18,6 @@ TYVDynDofMotorController* TYVDynFactory::CreateDofMotorController() {
 
 VEQDynDofController& TYVDynDofController::GetTYVDynDofControllerImpl() const {
     return static_cast<VEQDynDofController&>(*GetImplementation());
-}
-
-void TYVDynDofController::ScaleMass(double factor) {
-    GetTYVDynDofControllerImpl().ConvertParameters(1.0, factor);
-}
-
-void TYVDynDofController::ScaleDistance(double factor) {
-    GetTYVDynDofControllerImpl().ConvertParameters(factor, 1.0);
-}
-
-namespace {
-
-/// Implementation units for one of the host's.
-double GetUnit(const VEQDynElementParameter& parameter, const TYVDynFactory& factory) {
-    return std::pow(factory.GetScaleDistance(), parameter.distancePower) *
-           std::pow(factory.GetScaleMass(), parameter.massPower);
-}
-
-}  // namespace
-
-void TYVDynDofController::SetParameter(TYVDynOutputParamEnum id, double value) {
-    VEQDynElementParameter& parameter = *GetTYVDynDofControllerImpl().FindParameter(id);
-    parameter.holder.SetValue(value * GetUnit(parameter, *GetTYVDynFactory()));
-    GetTYVDynDofControllerImpl().WakeBodies();
-}
-
-double TYVDynDofController::GetParameter(TYVDynOutputParamEnum id) const {
-    const VEQDynElementParameter& parameter = *GetTYVDynDofControllerImpl().FindParameter(id);
-    return parameter.holder.GetValue() / GetUnit(parameter, *GetTYVDynFactory());
 }
 
 void TYVDynDofController::SetJoint(TYVDynJoint* joint, int dof) {

@@ -75,32 +75,28 @@ const VEQDynPositionable* GetFrame(const TYVDynPositionable* frame) {
     return frame ? &frame->GetTYVDynPositionableImpl() : nullptr;
 }
 
-void Wake(const VEQDynForce& force) {
-    if (VEQDynPhysical* body = force.GetPhysical()) body->WakeUp();
-}
-
 }  // namespace
 
 void TYVDynForce::SetForce(double fx, double fy, double fz, TYVDynPhysical* relativeTo) {
     GetTYVDynForceImpl().SetForce(ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)), GetFrame(relativeTo));
-    Wake(GetTYVDynForceImpl());
+    GetTYVDynForceImpl().WakeBodies();
 }
 
 void TYVDynForce::SetForceInBodyFrame(double fx, double fy, double fz, TYVDynPhysical* relativeTo) {
     GetTYVDynForceImpl().SetForce(ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)), GetFrame(relativeTo),
                                   true);
-    Wake(GetTYVDynForceImpl());
+    GetTYVDynForceImpl().WakeBodies();
 }
 
 void TYVDynForce::SetTorque(double tx, double ty, double tz, TYVDynPhysical* relativeTo) {
     GetTYVDynForceImpl().SetTorque(ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)), GetFrame(relativeTo));
-    Wake(GetTYVDynForceImpl());
+    GetTYVDynForceImpl().WakeBodies();
 }
 
 void TYVDynForce::SetTorqueInBodyFrame(double tx, double ty, double tz, TYVDynPhysical* relativeTo) {
     GetTYVDynForceImpl().SetTorque(ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)), GetFrame(relativeTo),
                                    true);
-    Wake(GetTYVDynForceImpl());
+    GetTYVDynForceImpl().WakeBodies();
 }
 
 void TYVDynForce::GetForce(double* fx, double* fy, double* fz, TYVDynPositionable* frame) const {

@@ -33,7 +33,7 @@ void HostDofLaw::SetMotor(double target, double maximum) const {
         if (!object) return;
         motor = &object->GetTYVDynDofMotorControllerImpl();
         motor->SetJoint(&joint_, GetDof());
-        solver->AddController(VEQDynSolver::eDofControllers, *motor);
+        solver->AddController(*motor);
         factory_.Release(object);
         if (!(motor = FindMotorController())) return;  // the joint itself is in no solver
     }

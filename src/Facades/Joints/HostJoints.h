@@ -43,20 +43,6 @@ inline VEQDynWrench ReadWrench(TYVDynFactory& factory, const double* values) {
     return {ToImplForce(factory, ReadVector(values)), ToImplTorque(factory, ReadVector(values + 3))};
 }
 
-/// Gives a joint friction by what it carries; the law as hosts have it, and lengths. A joint in no solver gets none.
-inline ReactionFriction MakeReactionFriction(const TYVDynJoint& joint, VEQDynDofKind kind, ReactionFriction::Load load,
-                                             const double (&law)[4], const double (&sizes)[3]) {
-    const UnitChange toImplementation{ToImplDistance(*joint.GetTYVDynFactory(), 1.0), 1.0};
-    ReactionFriction friction{kind, {}, load, {sizes[0], sizes[1], sizes[2]}};
-    SetFrictionLaw(friction.law, law[0], law[1], law[2], law[3]);
-    friction.ConvertUnits(toImplementation);
-    return friction;
-}
-inline void SetReactionFriction(const TYVDynJoint& joint, std::vector<ReactionFriction> friction) {
-    VEQDynJoint& implementation = joint.GetTYVDynJointImpl();
-    if (implementation.GetSolver()) implementation.SetReactionFriction(std::move(friction));
-}
-
 /// End stops, motor and friction of one degree of freedom of a joint, in the host's units.
 class HostDofLaw {
 public:

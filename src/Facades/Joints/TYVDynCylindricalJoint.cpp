@@ -1,6 +1,7 @@
 #include <TYVDynamics/TYVDynCylindricalJoint.h>
 
 #include "Facades/Joints/HostJoints.h"
+#include "Joint/Controllers/JointFriction.h"
 #include "Joint/VEQDynCylindricalJoint.h"
 
 TYVDynCylindricalJoint* TYVDynFactory::CreateCylindricalJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
@@ -113,14 +114,9 @@ void TYVDynCylindricalJoint::AddFrictionController(double rotationStaticCoeffici
                                                    double translationStaticCoefficient, double translationLowSpeed,
                                                    double translationDynamicCoefficient, double translationHighSpeed,
                                                    double length, double radius) {
-    const double sizes[] = {length, radius, 0.0};
-    SetReactionFriction(
-        *this,
-        {MakeReactionFriction(
-             *this, DOF_ROTATE, ReactionFriction::ComputeBearingTorque,
-             {rotationStaticCoefficient, rotationLowSpeed, rotationDynamicCoefficient, rotationHighSpeed}, sizes),
-         MakeReactionFriction(
-             *this, DOF_TRANSLATE, ReactionFriction::ComputeBearingForce,
-             {translationStaticCoefficient, translationLowSpeed, translationDynamicCoefficient, translationHighSpeed},
-             sizes)});
+    BuildCylindricalJointFriction(
+        GetTYVDynJointImpl(),
+        {rotationStaticCoefficient, rotationLowSpeed, rotationDynamicCoefficient, rotationHighSpeed},
+        {translationStaticCoefficient, translationLowSpeed, translationDynamicCoefficient, translationHighSpeed},
+        length, radius);
 }

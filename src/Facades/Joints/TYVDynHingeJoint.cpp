@@ -1,6 +1,7 @@
 #include <TYVDynamics/TYVDynHingeJoint.h>
 
 #include "Facades/Joints/HostBearing.h"
+#include "Joint/Controllers/JointFriction.h"
 
 TYVDynHingeJoint* TYVDynFactory::CreateHingeJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
     return Publish<TYVDynHingeJoint>(MakeJoint<VEQDynHingeJoint>(allocator_, GetBody(a), GetBody(b)));
@@ -77,7 +78,6 @@ void TYVDynHingeJoint::ComputeAngle(double& angle) const {
 void TYVDynHingeJoint::AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                              double highSpeed, double bearingDistance, double bearingRadius,
                                              double axialRadius) {
-    SetReactionFriction(*this, {MakeReactionFriction(*this, DOF_ROTATE, ReactionFriction::ComputeBearingTorque,
-                                                     {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed},
-                                                     {bearingDistance, bearingRadius, axialRadius})});
+    BuildHingeJointFriction(GetTYVDynJointImpl(), {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed},
+                            bearingDistance, bearingRadius, axialRadius);
 }

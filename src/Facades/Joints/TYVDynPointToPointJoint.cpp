@@ -1,6 +1,7 @@
 #include <TYVDynamics/TYVDynPointToPointJoint.h>
 
 #include "Facades/Joints/HostJoints.h"
+#include "Joint/Controllers/JointFriction.h"
 #include "Joint/VEQDynPointToPointJoint.h"
 
 TYVDynPointToPointJoint* TYVDynFactory::CreatePointToPointJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
@@ -50,9 +51,6 @@ double* TYVDynPointToPointJoint::GetSpringParameters(double values[2]) const {
 
 void TYVDynPointToPointJoint::AddFrictionController(double staticCoefficient, double lowSpeed,
                                                     double dynamicCoefficient, double highSpeed, double radius) {
-    ReactionFriction friction =
-        MakeReactionFriction(*this, DOF_ROTATE, ReactionFriction::ComputeBallTorque,
-                             {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed}, {radius, 0.0, 0.0});
-    friction.isForAllTurns = true;
-    SetReactionFriction(*this, {friction});
+    BuildPointToPointJointFriction(GetTYVDynJointImpl(), {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed},
+                                   radius);
 }

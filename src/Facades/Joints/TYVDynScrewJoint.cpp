@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "Facades/Joints/HostJoints.h"
+#include "Joint/Controllers/JointFriction.h"
 #include "Joint/Couplings/VEQDynScrewJoint.h"
 
 TYVDynScrewJoint* TYVDynFactory::CreateScrewJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
@@ -45,8 +46,6 @@ double TYVDynScrewJoint::GetPitch() const {
 
 void TYVDynScrewJoint::AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                              double highSpeed, double length, double radius) {
-    const double lead = GetPitch() / (2.0 * std::numbers::pi);
-    SetReactionFriction(*this, {MakeReactionFriction(*this, DOF_ROTATE, ReactionFriction::ComputeThreadTorque,
-                                                     {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed},
-                                                     {length, radius, lead})});
+    BuildScrewJointFriction(GetTYVDynJointImpl(), {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed}, length,
+                            radius, GetPitch() / (2.0 * std::numbers::pi));
 }

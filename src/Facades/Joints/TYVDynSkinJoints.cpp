@@ -77,3 +77,39 @@ void TYVDynPlaneSkinTangencyJoint::SetNormal(double x, double y, double z) {
 void TYVDynPlaneSkinTangencyJoint::GetNormal(double& x, double& y, double& z) const {
     WriteVector(GetTYVDynPlaneSkinTangencyJointImpl().GetNormal(), x, y, z);
 }
+
+// A line on a surface
+
+TYVDynLineSkinAntitangencyJoint* TYVDynFactory::CreateLineSkinAntitangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
+    return Publish<TYVDynLineSkinAntitangencyJoint>(
+        MakeJoint<VEQDynLineSkinAntitangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+}
+
+TYVDynLineSkinAntitangencyJoint::TYVDynLineSkinAntitangencyJoint(VEQDynLineSkinAntitangencyJoint& implementation,
+                                                                 TYVDynFactory& factory)
+    : TYVDynSkinJoint(implementation, factory) {}
+
+VEQDynLineSkinAntitangencyJoint& TYVDynLineSkinAntitangencyJoint::GetTYVDynLineSkinAntitangencyJointImpl() const {
+    return static_cast<VEQDynLineSkinAntitangencyJoint&>(*GetImplementation());
+}
+
+void TYVDynLineSkinAntitangencyJoint::SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    SetJointPoint(*this, {x, y, z}, relativeTo);
+}
+
+void TYVDynLineSkinAntitangencyJoint::GetFirstPoint(double& x, double& y, double& z) const {
+    WriteVector(GetJointPoint(*this), x, y, z);
+}
+
+void TYVDynLineSkinAntitangencyJoint::SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    GetTYVDynLineSkinAntitangencyJointImpl().SetFirstDirection({x, y, z}, GetBody(relativeTo));
+}
+
+void TYVDynLineSkinAntitangencyJoint::SetSkinBody(TYVDynPhysical* body) {
+    GetTYVDynLineSkinAntitangencyJointImpl().SetSkinBody(GetBody(body));
+}
+
+TYVDynPhysical* TYVDynLineSkinAntitangencyJoint::GetSkinBody() const {
+    const VEQDynPhysical* body = GetTYVDynLineSkinAntitangencyJointImpl().GetReferenceBody();
+    return body ? static_cast<TYVDynPhysical*>(body->GetPublicObject()) : nullptr;
+}

@@ -1,6 +1,7 @@
 #include <TYVDynamics/TYVDynSliderJoint.h>
 
 #include "Facades/Joints/HostJoints.h"
+#include "Joint/Controllers/JointFriction.h"
 #include "Joint/VEQDynSliderJoint.h"
 
 TYVDynSliderJoint* TYVDynFactory::CreateSliderJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
@@ -59,7 +60,6 @@ double TYVDynSliderJoint::ComputeTranslation() const {
 
 void TYVDynSliderJoint::AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                               double highSpeed, double length, double width) {
-    SetReactionFriction(*this, {MakeReactionFriction(*this, DOF_TRANSLATE, ReactionFriction::ComputeGuideForce,
-                                                     {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed},
-                                                     {length, width, 0.0})});
+    BuildSliderJointFriction(GetTYVDynJointImpl(), {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed}, length,
+                             width);
 }

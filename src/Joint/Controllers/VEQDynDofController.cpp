@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 #include "Frame/VEQDynInputForExpression.h"
 
@@ -22,6 +23,15 @@ void VEQDynDofController::SetJoint(VEQDynJoint* joint, int dof) {
 
 void VEQDynDofController::WakeBodies() {
     if (joint_) joint_->WakeBodies();
+}
+
+bool VEQDynDofController::CheckMembers(const VEQDynSolver& solver) const {
+    const bool isMember = joint_ && joint_->motionPlace >= 0 && joint_->GetSolver() == &solver;
+    if (!isMember) {
+        std::printf("ERROR: TYVDynamics: Dof Controller  %s [%s] references a joint outside the solver.\n",
+                    GetUniqueStringId().str(), joint_ ? joint_->GetUniqueStringId().str() : "nullptr");
+    }
+    return isMember;
 }
 
 VEQDynDofKind VEQDynDofController::GetDofKind() const {
@@ -51,6 +61,7 @@ void VEQDynDofController::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVari
 void VEQDynDofController::UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) {
     if (parameter->GetOwner() == this && parameter->GetOutputParam() == P_Enabled) {
         enabled_.SetExpressionParameter(parameter, expression);
+        WakeBodies();
     } else {
         VEQDynController::UpdateInnerParameter(parameter, expression);
     }
@@ -120,48 +131,20 @@ void VEQDynDofLimitController::AddRows(const VEQDynDofValues& values, VEQDynDofK
 
 // Motors
 
-std::span<VEQDynElementParameter> VEQDynDofMotorController::GetParameters() {
-    auto& [target, maximum] = parameters_;
-    target.distancePower = GetDofKind() == DOF_TRANSLATE;
-    maximum.distancePower = IsTurning() ? 2 : 1;
-    return parameters_;
-}
-
 void VEQDynDofMotorController::SetTargetAndMaxForce(double target, double maximum) {
-    parameters_[0].holder.SetValue(target);
-    parameters_[1].holder.SetValue(maximum);
+    motor_.Set(target, maximum);
     WakeBodies();
 }
 
 void VEQDynDofMotorController::SetMotorType(TYVDynExpressionType type) {
-    motorType_ = type;
+    motor_.type = type;
     WakeBodies();
 }
 
 double VEQDynDofMotorController::GetDeltaTarget() const {
     if (!GetJoint() || !GetJoint()->GetSolver()) return 0.0;
     const VEQDynDofValues values = GetValues();
-    return GetTarget() - (motorType_ == TYVDyn_VelocityMotor ? values.rate : values.value);
-}
-
-bool VEQDynDofMotorController::IsDriving() const {
-    constexpr double there = 1e-4;
-    return IsEnabled() &&
-           (motorType_ == TYVDyn_VelocityMotor ? GetTarget() != 0.0 : std::abs(GetDeltaTarget()) > there);
-}
-
-void VEQDynDofMotorController::AddRows(const VEQDynDofValues& values, VEQDynDofKind kind, const VEQTYV3Vector& axis,
-                                       JointRows& rows) {
-    way_ = motorType_ == TYVDyn_VelocityMotor ? 0.0 : GetTarget() - values.value;
-    const double speed = motorType_ == TYVDyn_VelocityMotor ? GetTarget() : way_ / rows.GetStep();
-    rows.Drive(kind, axis, {true, speed, GetMaxForce()}, 0.0);
-}
-
-/// A position motor comes no faster than it can brake with half its force; the other half is for what else pushes.
-double VEQDynDofMotorController::CorrectSpeed(double response, double h) const {
-    const double speed = std::abs(way_) / h;
-    const double bearable = std::sqrt(std::abs(GetMaxForce()) * response * std::abs(way_));
-    return speed > bearable ? std::copysign(speed - bearable, way_) : 0.0;
+    return motor_.GetDeltaTarget(values.value, values.rate);
 }
 
 void VEQDynDofMotorController::StoreForce(double force) {

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "Joint/Controllers/ControllerMotor.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Controllers/VEQDynController.h"
 
@@ -33,6 +34,7 @@ public:
     virtual bool IsDriving() const { return false; }
 
     void WakeBodies() override;
+    bool CheckMembers(const VEQDynSolver& solver) const override;
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
     void UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) override;
 
@@ -95,24 +97,24 @@ public:
     explicit VEQDynDofMotorController(VEQMemAllocator& allocator)
         : VEQDynDofController(allocator, eTYVDynDofMotorController) {}
 
-    double GetTarget() const { return parameters_[0].holder.GetValue(); }
-    double GetMaxForce() const { return parameters_[1].holder.GetValue(); }
+    double GetTarget() const { return motor_.GetTarget(); }
+    double GetMaxForce() const { return motor_.GetMaximum(); }
     void SetTargetAndMaxForce(double target, double maximum);
-    TYVDynExpressionType GetMotorType() const { return motorType_; }
+    TYVDynExpressionType GetMotorType() const { return motor_.type; }
     void SetMotorType(TYVDynExpressionType type);
 
     double GetDeltaTarget() const override;
-    bool IsDriving() const override;
-    std::span<VEQDynElementParameter> GetParameters() override;
-    double CorrectSpeed(double response, double h) const override;
+    bool IsDriving() const override { return IsEnabled() && motor_.IsDriving(GetValues().value); }
+    std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(GetDofKind()); }
+    double CorrectSpeed(double response, double h) const override { return motor_.CorrectSpeed(response, h); }
     void StoreForce(double force) override;
 
 private:
     ~VEQDynDofMotorController() override = default;
     void AddRows(const VEQDynDofValues& values, VEQDynDofKind kind, const VEQTYV3Vector& axis,
-                 JointRows& rows) override;
+                 JointRows& rows) override {
+        motor_.AddRow(rows, kind, axis, values.value);
+    }
 
-    std::array<VEQDynElementParameter, 2> parameters_{{{P_Target, 1, 0}, {P_ForceMax, 1, 1}}};
-    TYVDynExpressionType motorType_ = TYVDyn_VelocityMotor;
-    double way_ = 0.0;  // to the target of a position motor, in this step
+    ControllerMotor motor_;
 };

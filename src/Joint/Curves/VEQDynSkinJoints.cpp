@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynCylindricalJoint.h"
+
 void VEQDynSkinJoint::SetSkin(VEQDynSkin* skin) {
     follower_.SetSkin(skin, GetBodyB());
     follower_.SetStart(start_.get());
@@ -126,4 +129,56 @@ VEQDynDofInfo VEQDynPlaneSkinTangencyJoint::GetOwnDofInfo(int i) const {
     if (i < 3) return DofAlongFrameA(i, DOF_TRANSLATE);
     const VEQTYVTransformation toA = GetBodyA().GetTransformationRef().Inverse() * GetBodyB().GetTransformationRef();
     return {toA * plane_.origin, toA * (i == 3 ? plane_.along : Cross(plane_.normal, plane_.along)), DOF_UNKNOW};
+}
+
+// A line on a surface
+
+VEQDynLineSkinAntitangencyJoint::VEQDynLineSkinAntitangencyJoint(VEQMemAllocator& allocator, VEQDynPhysical& a,
+                                                                 VEQDynPhysical& b)
+    : VEQDynSkinJoint(allocator, a, b, eLineSkinAntitangency) {
+    valid_ = AddElementaryJoint(MakeJoint<VEQDynPlaneSkinTangencyJoint>(allocator, &a, &b)) != nullptr;
+}
+
+void VEQDynLineSkinAntitangencyJoint::SetSkin(VEQDynSkin* skin) {
+    VEQDynSkinJoint::SetSkin(skin);
+    GetPlane().SetSkin(skin);
+}
+
+void VEQDynLineSkinAntitangencyJoint::SetSkinParameter(std::unique_ptr<TYVDynSkinParam> place) {
+    GetPlane().SetSkinParameter(place ? place->Clone() : nullptr);
+    VEQDynSkinJoint::SetSkinParameter(std::move(place));
+}
+
+void VEQDynLineSkinAntitangencyJoint::SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
+    VEQDynSkinJoint::SetAnchorPoint(point, relativeTo);
+    GetPlane().SetAnchorPoint(point, relativeTo);
+    PlaceCylinder();
+}
+
+void VEQDynLineSkinAntitangencyJoint::SetFirstDirection(const VEQTYV3Vector& direction,
+                                                        const VEQDynPositionable* relativeTo) {
+    GetPlane().SetNormal(relativeTo ? relativeTo->GetTransformation() * direction : direction);
+    PlaceCylinder();
+}
+
+void VEQDynLineSkinAntitangencyJoint::PlaceCylinder() {
+    VEQDynJoint* cylinder = GetCylinder();
+    if (!cylinder) return;
+    cylinder->SetAnchorPoint(GetPlane().GetAnchorPoint());
+    cylinder->SetAxis(GetPlane().GetAxis());
+}
+
+void VEQDynLineSkinAntitangencyJoint::SetSkinBody(VEQDynPhysical* body) {
+    if (body == GetReferenceBody()) return;
+    VEQDynSolver* solver = motionPlace >= 0 ? GetSolver() : nullptr;
+    const VEQDynPublicRef<VEQDynJoint> keptAlive(this);
+    if (solver) solver->GetMotionSolver().RemoveJoint(*this, true);
+    if (GetCylinder()) RemoveElementaryJoint(1);
+    if (body) AddElementaryJoint(MakeJoint<VEQDynCylindricalJoint>(GetMemAllocator(), &GetBodyB(), body));
+    PlaceCylinder();
+    if (solver) solver->GetMotionSolver().AddJoint(*this, true);
+}
+
+VEQDynPhysical* VEQDynLineSkinAntitangencyJoint::GetReferenceBody() const {
+    return GetCylinder() ? &GetCylinder()->GetBodyB() : nullptr;
 }

@@ -83,3 +83,33 @@ private:
     VEQTYV3Vector normalOfA_ = {0.0, 1.0, 0.0};  // in the frame of A
     TangentPlane plane_;
 };
+
+/// A line of body A stands upright on the surface of body B, wherever the plane across it touches. A third body, if
+/// there is one, turns about the line and slides along it, as B sees it.
+///
+/// It is made of a plane on the surface and a cylindrical joint, with B between them.
+class VEQDynLineSkinAntitangencyJoint final : public VEQDynSkinJoint {
+public:
+    VEQDynLineSkinAntitangencyJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
+    const char* GetClassName() const override { return "VEQDynLineSkinAntitangencyJoint"; }
+
+    void SetSkin(VEQDynSkin* skin) override;
+    void SetSkinParameter(std::unique_ptr<TYVDynSkinParam> place) override;
+    /// A point of the line.
+    void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr) override;
+    void SetFirstDirection(const VEQTYV3Vector& direction, const VEQDynPositionable* relativeTo = nullptr);
+
+    /// The third body; null: none.
+    void SetSkinBody(VEQDynPhysical* body);
+    VEQDynPhysical* GetReferenceBody() const override;
+
+    void GetRelativePosition(double (&position)[6]) const override { GetPlane().GetRelativePosition(position); }
+
+private:
+    ~VEQDynLineSkinAntitangencyJoint() override = default;
+    VEQDynPlaneSkinTangencyJoint& GetPlane() const {
+        return static_cast<VEQDynPlaneSkinTangencyJoint&>(*elementaryJoints_[0]);
+    }
+    VEQDynJoint* GetCylinder() const { return elementaryJoints_.size() > 1 ? elementaryJoints_[1].Get() : nullptr; }
+    void PlaceCylinder();
+};

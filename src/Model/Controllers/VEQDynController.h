@@ -10,15 +10,21 @@ class VEQDynController : public VEQDynForceElement {
 public:
     bool IsController() const override { return true; }
     TYVDynControllerType GetControllerType() const { return type_; }
+
     /// That it acts in; null: it does nothing.
     VEQDynSolver* GetSolver() const { return solver_; }
-    void SetSolver(VEQDynSolver* solver) {
+    /// Called by the solver, which holds the controller from then on, or lets go of it (null).
+    virtual void SetSolver(VEQDynSolver* solver) {
         solver_ = solver;
         WakeBodies();
     }
+    /// Whether what it acts on takes part there; if not, the host gets a message.
+    virtual bool CheckMembers(const VEQDynSolver& /*solver*/) const { return true; }
+    /// Called before each step of its solver.
+    virtual void BeginStep() {}
+    /// Whether the library has made it by itself for an object that is gone; the solver then lets go of it.
+    virtual bool IsObsolete() const { return false; }
 
-    /// Wakes those whose motion the controller changes.
-    virtual void WakeBodies() {}
     std::span<VEQDynElementParameter> GetParameters() override { return {}; }
 
 protected:
@@ -28,5 +34,5 @@ protected:
 
 private:
     TYVDynControllerType type_;
-    VEQDynSolver* solver_ = nullptr;  // holds the controller
+    VEQDynSolver* solver_ = nullptr;
 };

@@ -20,6 +20,10 @@ VEQDynForce::~VEQDynForce() {
     if (body_) std::erase(body_->forces_, this);
 }
 
+void VEQDynForce::WakeBodies() {
+    if (body_) body_->WakeUp();
+}
+
 // Where it applies
 
 /// The body needs the frame that was made for the load no longer.

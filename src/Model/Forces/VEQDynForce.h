@@ -46,6 +46,7 @@ public:
     VEQDynPositionable* relatedPositionables[2] = {};
 
     std::span<VEQDynElementParameter> GetParameters() override { return load_; }
+    void WakeBodies() override;
 
 private:
     friend class VEQDynPhysical;

@@ -48,4 +48,5 @@ void VEQDynForceElement::UpdateInnerParameter(VEQDynParameterForExpression* para
     own->holder.SetExpressionParameter(parameter, expression);
     own->holder.SetDistanceUnitPower(own->distancePower);
     own->holder.SetMassUnitPower(own->massPower);
+    WakeBodies();
 }

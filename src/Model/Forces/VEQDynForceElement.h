@@ -25,6 +25,9 @@ public:
     /// Null for a quantity that the element does not have.
     VEQDynElementParameter* FindParameter(TYVDynOutputParamEnum id);
 
+    /// Wakes those whose motion the element changes.
+    virtual void WakeBodies() {}
+
     /// The units of the whole model change.
     void ConvertParameters(double distanceFactor, double massFactor);
 

@@ -33,7 +33,7 @@ public:
     VEQDynPhysical& GetBodyB() const { return *bodyB_; }
     VEQDynForce& GetForceA() const { return *forceA_; }
     VEQDynForce& GetForceB() const { return *forceB_; }
-    void WakeBodies();
+    void WakeBodies() override;
 
     /// Whether the element acts on both sides of its rest value, or only beyond it or below it.
     TYVDynSpringStateEnum GetSpringState() const { return state_; }

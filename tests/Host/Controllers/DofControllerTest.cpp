@@ -170,9 +170,9 @@ TEST(DofMotor, ConvertsItsUnitsByItsDegreeOfFreedom) {
     }
     EXPECT_EQ(motor->GetControllerType(), eTYVDynDofMotorController);
     EXPECT_EQ(limit->GetControllerType(), eTYVDynDofLimitController);
-    for (TYVDynObject* object : {static_cast<TYVDynObject*>(a), static_cast<TYVDynObject*>(b),
-                                 static_cast<TYVDynObject*>(slider), static_cast<TYVDynObject*>(hinge),
-                                 static_cast<TYVDynObject*>(motor), static_cast<TYVDynObject*>(limit)})
+    for (TYVDynObject* object :
+         {static_cast<TYVDynObject*>(a), static_cast<TYVDynObject*>(b), static_cast<TYVDynObject*>(slider),
+          static_cast<TYVDynObject*>(hinge), static_cast<TYVDynObject*>(motor), static_cast<TYVDynObject*>(limit)})
         factory->Release(object);
 }
 

@@ -84,4 +84,55 @@ TEST(ReactionFriction, HoldsANutOnItsThread) {
     });
 }
 
+/// Hosts read the friction as a formula of their own, also after they have bound the rate to another variable, and take
+/// it away.
+TEST(ReactionFriction, IsAFormulaThatHostsSee) {
+    ForEachCase([](const Case& c) {
+        VEQKJFactory formulas;
+        Machine m(c, {0, 0, -9.81});
+        TYVDynRigidBody* wheel = m.Part(2.0, {0, 0, 0});
+        TYVDynHingeJoint* hinge = m.Pivot(wheel, {1, 0, 0});
+        hinge->SetUniqueStringId("Axle");
+        const auto rub = [&] { hinge->AddFrictionController(0.2, 0.0, 0.1, 0.0, 0.5 * c.metre, 0.05 * c.metre, 0.0); };
+        rub();
+        rub();  // in place of the first one
+        hinge->MapOuputParamValue(O_dDof0, formulas.CreateVariable());
+        ASSERT_EQ(m.solver->GetNbParamControllers(), 1);
+        ASSERT_NE(m.solver->GetParamController(0)->GetExpression(), nullptr);
+        EXPECT_NE(m.Factory()->FindVarForExpression("Fy_Axle"), nullptr);
+        m.SetVelocity(wheel, {}, {5, 0, 0});
+        m.Run(0.5);
+        const double torque = 0.1 * 0.05 * 2.0 * 9.81, unit = c.metre * c.metre * c.kilogram;
+        const double rate = hinge->GetOutputVarForExpression(O_dDof0)->GetValue();
+        const double told = hinge->GetParamVarForExpression(P_FrictionForce_Dof0)->GetValue();
+        EXPECT_NEAR(told / unit, rate > 0.0 ? -torque : torque, 1e-3 * torque);
+        const double spin = m.Spin(wheel, {1, 0, 0});
+        EXPECT_NEAR(spin, 5.0 - 0.5 * torque / 0.2, 2.0 * c.step);
+        m.solver->RemoveParamController(m.solver->GetParamController(0));
+        m.Run(0.5);
+        EXPECT_NEAR(m.Spin(wheel, {1, 0, 0}), spin, 1e-6);
+    });
+}
+
+/// Any other formula brakes by its size.
+TEST(ReactionFriction, FollowsAFormulaOfTheHost) {
+    ForEachCase([](const Case& c) {
+        VEQKJFactory formulas;
+        Machine m(c);
+        TYVDynRigidBody* box = m.Part(2.0, {0, 0, 0});
+        TYVDynSliderJoint* guide = m.Guide(box, {1, 0, 0});
+        guide->MapOuputParamValue(P_FrictionForce_Dof0, nullptr);
+        TYVDynParamController* controller = m.Keep(m.Factory()->CreateParamController());
+        controller->SetParameter(guide->GetParamVarForExpression(P_FrictionForce_Dof0));
+        controller->SetExpression(
+            m.Keep(m.Factory()->CreateExpression(formulas.CreateRealConstant(4.0 * c.metre * c.kilogram))));
+        m.solver->AddParamController(controller);
+        m.SetVelocity(box, {3, 0, 0});
+        m.Run(1.0);
+        EXPECT_NEAR(m.Velocity(box).x, 1.0, 1e-6);
+        m.Run(1.0);
+        EXPECT_NEAR(m.Velocity(box).x, 0.0, 1e-9);
+    });
+}
+
 }  // namespace

@@ -201,4 +201,49 @@ TEST(PlaneSkin, ABoardRocksOnARoller) {
     }
 }
 
+/// A post on a ball, and a ring that slides on the post's line as the ball saw it first; either the ball or the ring is
+/// held.
+TEST(LineSkin, StandsUprightAndGuidesAThirdBody) {
+    for (const Scene::Setup& setup : setups) {
+        for (const bool isBallFixed : {true, false}) {
+            SCOPED_TRACE(testing::Message() << "step " << setup.step << ", metre " << setup.metre << isBallFixed);
+            constexpr double radius = 0.5;
+            HostSphere sphere(radius);
+            Scene scene(setup);
+            scene.solver->EnableRRMode();
+            sphere.metre = scene.GetMetre();
+            const auto part = [&](const Vector& at) {
+                TYVDynRigidBody* body = scene.Body(nullptr, 2.0, {0.1, 0.1, 0.1}, at);
+                body->SetAutoSleep(false);
+                body->SetLinearDamping(0.0);
+                return body;
+            };
+            TYVDynRigidBody *ball = part({0, 0, 0}), *post = part({0, 0, 0.6}), *ring = part({0, 0, 2});
+            (isBallFixed ? ball : ring)->SetFixed(true);
+            TYVDynLineSkinAntitangencyJoint* joint =
+                scene.Keep(scene.Factory()->CreateLineSkinAntitangencyJoint(post, ball));
+            joint->SetFirstPoint(0, 0, radius * scene.GetMetre());
+            joint->SetFirstDirection(0, 0, 1);
+            joint->SetSkin(&sphere, nullptr);
+            joint->SetSkinBody(ring);
+            EXPECT_EQ(joint->GetSkinBody(), ring);
+            scene.solver->AddJoint(joint);
+            scene.SetVelocity(post, {0.5, 0, 0});
+            scene.Run(0.5);
+            double rotation[3][3];
+            post->GetRotationMatrix(rotation);
+            const Vector up = {rotation[0][2], rotation[1][2], rotation[2][2]};
+            const Vector arm = scene.Position(post) - scene.Position(ball);
+            EXPECT_GT(arm.x, 0.2);
+            EXPECT_NEAR(arm.x * up.x + arm.y * up.y + arm.z * up.z, 0.6, 1e-5);
+            const TYVDynRigidBody* falling = isBallFixed ? ring : ball;
+            EXPECT_NEAR(std::hypot(scene.Position(falling).x, scene.Position(falling).y), 0.0, 1e-6);
+            EXPECT_LT(scene.Velocity(falling).z, -1.0);
+            joint->SetSkinBody(nullptr);
+            scene.Run(0.1);
+            EXPECT_EQ(joint->GetSkinBody(), nullptr);
+        }
+    }
+}
+
 }  // namespace

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynController.h>
+
+class TYVDynExpression;
+class TYVDynParameterForExpression;
+class VEQDynParamController;
+
+/// Lets a parameter of another object follow a formula: the stiffness of a spring that ages, the target of a motor that
+/// a controller of the host's chooses by what a joint does.
+///
+///     spring->MapOuputParamValue(P_Stiffness, nullptr);
+///     controller->SetParameter(spring->GetParamVarForExpression(P_Stiffness));
+///     controller->SetExpression(factory->CreateExpression(formula));
+///     solver->AddParamController(controller);
+///
+/// The formula is written in the host's units and is computed before each step. While it is no finite number, the
+/// parameter keeps its last value. The object's own value waits until the controller is destroyed or gets another
+/// parameter. A parameter follows one controller, the last one that has got it.
+class TYVDynParamController final : public TYVDynController {
+public:
+    using Implementation = VEQDynParamController;
+    TYVDynParamController(VEQDynParamController& implementation, TYVDynFactory& factory);
+
+    /// Null: none, also for the formula.
+    virtual void SetParameter(TYVDynParameterForExpression* parameter);
+    virtual TYVDynParameterForExpression* GetParameter() const;
+    virtual void SetExpression(TYVDynExpression* expression);
+    virtual TYVDynExpression* GetExpression() const;
+    /// Marks the controllers that the library has made by itself, such as those for friction.
+    virtual void SetInternal(bool internal);
+    virtual bool IsInternal() const;
+    virtual VEQDynParamController& GetTYVDynParamControllerImpl() const;
+};

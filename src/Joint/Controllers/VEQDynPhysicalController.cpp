@@ -1,0 +1,148 @@
+#include "Joint/Controllers/VEQDynPhysicalController.h"
+
+#include <cmath>
+
+#include "Driver/VEQDynSolver.h"
+
+/// Stands between the two bodies for a controller: B is the controlled one, so that the motions have its sign.
+class PhysicalDrive final : public VEQDynJoint {
+public:
+    PhysicalDrive(VEQMemAllocator& allocator, VEQDynPhysical& reference, VEQDynPhysical& body,
+                  VEQDynPhysicalController& controller, const VEQTYV3Point& point)
+        : VEQDynJoint(allocator, reference, body, eKeyFramed), controller_(controller) {
+        if (!IsComplete()) return;
+        SetAnchorPoint(point);
+        SetFrameOrientation(VEQTYV3x3Matrix());
+    }
+    const char* GetClassName() const override { return "VEQDynPhysicalController"; }
+    bool IsDriving() const override { return controller_.GetDofKind() != DOF_UNKNOW && controller_.IsDriving(); }
+
+    /// How far B has gone along a direction, or turned about it, over many turns.
+    double MeasureValue(VEQDynDofKind kind, VEQTYV3Vector direction) {
+        const JointPose pose(*this);
+        direction.Normalize();
+        if (kind == DOF_TRANSLATE) return Dot(pose.GetOffset(), direction);
+        VEQTYVQuaternion turn;
+        turn.ImportMatrix(pose.axesB * pose.axesA.Transpose());
+        angle_ = ContinueAngle(2.0 * std::atan2(Dot(turn.GetVectorPart(), direction), turn.w), angle_);
+        return angle_;
+    }
+
+    double CorrectRowSpeed(int /*row*/, double response, double h) override {
+        return controller_.CorrectSpeed(response, h);
+    }
+    void StoreRowForce(int /*row*/, double force) override { controller_.StoreForce(force); }
+
+private:
+    ~PhysicalDrive() override = default;
+    void AddRows(JointRows& rows) override {
+        const VEQDynDofKind kind = controller_.GetDofKind();
+        VEQTYV3Vector direction = controller_.GetControl().direction;
+        if (rows.IsForPositions() || kind == DOF_UNKNOW || !(direction.Normalize() > 0.0)) return;
+        controller_.AddRows(rows, kind, direction, MeasureValue(kind, direction));
+    }
+
+    VEQDynPhysicalController& controller_;  // owns the drive, and takes it out of the solver
+    double angle_ = 0.0;
+};
+
+VEQDynPhysicalController::VEQDynPhysicalController(VEQMemAllocator& allocator, TYVDynControllerType type)
+    : VEQDynController(allocator, type) {}
+
+VEQDynPhysicalController::~VEQDynPhysicalController() {
+    ReleaseDrive();
+}
+
+void VEQDynPhysicalController::ReleaseDrive() {
+    if (drive_ && GetSolver()) GetSolver()->GetMotionSolver().RemoveDrive(*drive_);
+    drive_.Reset();
+    forceUsed_ = 0.0;
+}
+
+// What it acts on
+
+void VEQDynPhysicalController::SetControl(const Control& control) {
+    WakeBodies();
+    ReleaseDrive();
+    control_ = control;
+    if (control.body) control_.point = control.body->GetTransformationRef().Inverse() * control.point;
+    if (frame_) control_.direction = frame_->GetTransformation().GetMatrix().MultTranspose(control_.direction);
+    if (control.body && control.reference && control.body != control.reference) {
+        drive_ = VEQDynRef<PhysicalDrive>::Adopt(MakeObject<PhysicalDrive>(
+            GetMemAllocator(), GetMemAllocator(), *control.reference, *control.body, *this, control.point));
+    }
+    WakeBodies();
+}
+
+VEQTYV3Vector VEQDynPhysicalController::GetDirection() const {
+    return frame_ ? frame_->GetTransformation() * control_.direction : control_.direction;
+}
+
+VEQDynPhysicalController::Control VEQDynPhysicalController::GetControl() const {
+    Control control = control_;
+    if (control.body) control.point = control.body->GetTransformationRef() * control.point;
+    control.direction = GetDirection();
+    return control;
+}
+
+VEQDynDofKind VEQDynPhysicalController::GetDofKind() const {
+    const bool slides = (control_.motions & eDofType_AllTranslation) != 0;
+    const bool turns = (control_.motions & eDofType_AllRotation) != 0;
+    if (slides == turns) return DOF_UNKNOW;
+    return slides ? DOF_TRANSLATE : DOF_ROTATE;
+}
+
+void VEQDynPhysicalController::SetReferenceFrame(VEQDynPositionable* frame) {
+    const VEQTYV3Vector direction = GetDirection();
+    frame_ = VEQDynPublicRef<VEQDynPositionable>(frame);
+    control_.direction = frame ? frame->GetTransformation().GetMatrix().MultTranspose(direction) : direction;
+    WakeBodies();
+}
+
+void VEQDynPhysicalController::WakeBodies() {
+    if (drive_) drive_->WakeBodies();
+}
+
+double VEQDynPhysicalController::MeasureValue() const {
+    const VEQDynDofKind kind = GetDofKind();
+    return drive_ && kind != DOF_UNKNOW ? drive_->MeasureValue(kind, GetDirection()) : 0.0;
+}
+
+std::optional<VEQDynForceElement::Output> VEQDynPhysicalController::ComputeOutput(TYVDynOutputParamEnum id) const {
+    if (id != O_ForceUsed) return std::nullopt;
+    return Output{forceUsed_, GetDofKind() == DOF_ROTATE ? 2 : 1, 1};
+}
+
+// In a solver
+
+void VEQDynPhysicalController::SetSolver(VEQDynSolver* solver) {
+    if (!solver && drive_) GetSolver()->GetMotionSolver().RemoveDrive(*drive_);
+    VEQDynController::SetSolver(solver);
+}
+
+/// The bodies may come and go.
+void VEQDynPhysicalController::BeginStep() {
+    forceUsed_ = 0.0;
+    const auto isMember = [&](const VEQDynPhysical& body) { return body.GetSolver() == GetSolver(); };
+    if (drive_ && isMember(drive_->GetBodyA()) && isMember(drive_->GetBodyB()))
+        GetSolver()->GetMotionSolver().AddDrive(*drive_);
+}
+
+// Units
+
+void VEQDynPhysicalController::ConvertUnits(const UnitChange& units) {
+    ConvertParameters(units.distance, units.mass);
+    control_.point = control_.point * units.distance;
+    if (drive_) drive_->ConvertUnits(units);
+}
+
+void VEQDynPhysicalController::TranslateOrigin(const VEQTYV3Vector& shift) {
+    if (!control_.body) control_.point = control_.point + shift;
+}
+
+// Motors
+
+void VEQDynPhysicalMotorController::SetMotorType(TYVDynExpressionType type) {
+    motor_.type = type;
+    WakeBodies();
+}

@@ -1,0 +1,131 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/Host/Scene.h"
+
+// Formulas of the host that drive parameters.
+
+namespace {
+
+const Scene::Setup setups[] = {
+    {},
+    {.step = 0.02},
+    {.step = 0.001, .metre = 1000.0},
+    {.metre = 1000.0, .kilogram = 0.001, .scaleDistance = 10.0},
+};
+
+/// A host with formulas, which outlive its model.
+struct Host {
+    explicit Host(const Scene::Setup& setup) : scene(setup) {
+        time = formulas.CreateVariable();
+        scene.solver->MapOuputParamValue(O_Time, time);
+    }
+    TYVDynParamController* Drive(TYVDynObject* object, TYVDynOutputParamEnum id, VEQKJExpression* formula) {
+        TYVDynParamController* controller = scene.Keep(scene.Factory()->CreateParamController());
+        object->MapOuputParamValue(id, nullptr);
+        controller->SetParameter(object->GetParamVarForExpression(id));
+        controller->SetExpression(scene.Keep(scene.Factory()->CreateExpression(formula)));
+        scene.solver->AddParamController(controller);
+        return controller;
+    }
+    VEQKJExpression* Number(double value) { return formulas.CreateRealConstant(value); }
+
+    VEQKJFactory formulas;
+    VEQKJVariable* time = nullptr;
+    Scene scene;
+};
+
+/// A force that grows with time: the way is t³ / 6 for 1 N/s on 1 kg.
+TEST(ParamController, LetsAForceFollowTheTime) {
+    for (Scene::Setup setup : setups) {
+        SCOPED_TRACE(testing::Message() << "step " << setup.step << ", " << setup.metre << " units a metre");
+        setup.gravity = {};
+        Host host(setup);
+        TYVDynRigidBody* body = host.scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+        body->SetLinearDamping(0.0);
+        TYVDynForce* force = host.scene.Keep(host.scene.Factory()->CreateForce(body));
+        host.scene.solver->AddForce(force);
+        host.Drive(force, P_Fx, host.formulas.CreateProduct(host.Number(setup.metre * setup.kilogram), host.time));
+        host.scene.Run(2.0);
+        EXPECT_NEAR(host.scene.Velocity(body).x, 2.0, 1.1 * setup.step);
+        EXPECT_NEAR(host.scene.Position(body).x, 8.0 / 6.0, 2.2 * setup.step);
+    }
+}
+
+/// The host's own value counts before and after.
+TEST(ParamController, GivesTheParameterBack) {
+    for (const Scene::Setup& setup : setups) {
+        Host host(setup);
+        TYVDynRigidBody* body = host.scene.Ball(0.1, 1.0, {0, 0, -1});
+        TYVDynRigidBody* hook = host.scene.Ball(0.1, 1.0, {0, 0, 0});
+        hook->SetFixed(true);
+        TYVDynSpring* spring = host.scene.Keep(host.scene.Factory()->CreateSpring(hook, body));
+        const double unit = setup.kilogram;
+        spring->SetRestLength(setup.metre);
+        spring->SetStiffness(98.1 * unit);
+        spring->SetDamping(20.0 * unit);
+        host.scene.solver->AddSpring(spring);
+        host.scene.Run(5.0);
+        EXPECT_NEAR(host.scene.Position(body).z, -1.1, 1e-4);
+        TYVDynParamController* controller = host.Drive(spring, P_Stiffness, host.Number(49.05 * unit));
+        EXPECT_NEAR(spring->GetStiffness(), 49.05 * unit, 1e-9 * unit);
+        host.scene.Run(5.0);
+        EXPECT_NEAR(host.scene.Position(body).z, -1.2, 1e-4);
+        EXPECT_EQ(host.scene.solver->GetParamController(0), controller);
+        EXPECT_EQ(controller->GetParameter()->GetParamController(), controller);
+        host.scene.solver->RemoveParamController(controller);
+        controller->SetParameter(nullptr);
+        EXPECT_NEAR(spring->GetStiffness(), 98.1 * unit, 1e-9 * unit);
+        host.scene.Run(5.0);
+        EXPECT_NEAR(host.scene.Position(body).z, -1.1, 1e-4);
+    }
+}
+
+/// The latest controller drives; a formula without a value changes nothing; objects may go in any order.
+TEST(ParamController, OutlivesWhatItDrives) {
+    Host host({});
+    Scene& scene = host.scene;
+    TYVDynRigidBody* body = scene.Ball(0.1, 1.0, {});
+    TYVDynForce* force = scene.Factory()->CreateForce(body);
+    scene.solver->AddForce(force);
+    const auto reciprocal = host.formulas.CreateQuotient(host.formulas.GetOne(), host.time);
+    host.Drive(force, P_Fz, reciprocal);
+    TYVDynParamController* latest = host.Drive(force, P_Fz, host.Number(9.81));
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Position(body).z, 0.0, 1e-9);
+    latest->SetExpression(scene.Keep(scene.Factory()->CreateExpression(host.formulas.CreateLn(host.Number(-1.0)))));
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Position(body).z, 0.0, 1e-9);
+    scene.solver->RemoveForce(force);
+    scene.Factory()->Release(force);
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Velocity(body).z, -9.81, 0.2);
+    EXPECT_EQ(scene.solver->GetNbParamControllers(), 2);
+}
+
+/// A formula closes a control loop: it holds a pole upright by what its hinge does.
+TEST(ParamController, BalancesAPole) {
+    for (const Scene::Setup& setup : setups) {
+        Host host(setup);
+        Scene& scene = host.scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody* floor = scene.Floor();
+        TYVDynRigidBody* pole = scene.Rod(1.0, {0.5, 0, 1});
+        TYVDynHingeJoint* hinge = scene.Hinge(floor, pole, {0, 0, 1}, {0, 1, 0});
+        VEQKJFactory& f = host.formulas;
+        VEQKJVariable *angle = f.CreateVariable(), *rate = f.CreateVariable();
+        hinge->MapOuputParamValue(O_Dof0, angle);
+        hinge->MapOuputParamValue(O_dDof0, rate);
+        // Straight up is a quarter turn back; 40 Nm/rad and 8 Nms/rad.
+        const double unit = setup.kilogram * setup.metre * setup.metre;
+        const auto off = f.CreateSum(angle, host.Number(std::numbers::pi / 2.0));
+        const auto pull = f.CreateSum(f.CreateProduct(host.Number(-40.0 * unit), off),
+                                      f.CreateProduct(host.Number(-8.0 * unit), rate));
+        host.Drive(hinge, P_ActiveForce_Dof0, pull);
+        scene.Run(3.0);
+        EXPECT_NEAR(scene.Position(pole).z, 1.5, 1e-4);
+    }
+}
+
+}  // namespace
