@@ -190,3 +190,9 @@ VEQDynInterval VEQDynHeightField::GetExtent(const VEQTYV3Vector& axis, double re
 bool VEQDynHeightField::IsPointInside(double x, double y, double z, double tolerance) const {
     return IsPointOverField(x, y, tolerance) && z + tolerance <= InterpolateHeight(x, y, borderTolerance);
 }
+
+std::optional<VEQDynClearance> VEQDynHeightField::GetClearance(const VEQTYV3Vector& point, bool outside) const {
+    if (!outside || !IsPointOverField(point.x, point.y, borderTolerance)) return std::nullopt;
+    const VEQTYV3Vector normal = InterpolateNormal(point.x, point.y);
+    return VEQDynClearance{(point.z - InterpolateHeight(point.x, point.y, borderTolerance)) * normal.z, normal};
+}

@@ -81,6 +81,8 @@ public:
     VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override;
     /// Whether the point lies below the surface by at least the tolerance.
     bool IsPointInside(double x, double y, double z, double tolerance) const override;
+    /// From the triangle above or below the point; the field is no container.
+    std::optional<VEQDynClearance> GetClearance(const VEQTYV3Vector& point, bool outside) const override;
     VEQTYV3Vector GetAnyPoint() const override { return GetNode(0, 0); }
     int GetNbFeatures() const override { return GetFirstTriangleId() - 1 + 2 * (nx_ - 1) * (ny_ - 1); }
 

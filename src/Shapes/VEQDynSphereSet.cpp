@@ -53,6 +53,18 @@ bool VEQDynSphereSet::IsPointInside(double x, double y, double z, double toleran
     });
 }
 
+std::optional<VEQDynClearance> VEQDynSphereSet::GetClearance(const VEQTYV3Vector& point, bool outside) const {
+    std::optional<VEQDynClearance> nearest;
+    for (const Sphere& sphere : spheres_) {
+        VEQTYV3Vector way = VEQTYV3Point(point) - sphere.centre;
+        const double distance = way.Norm() - sphere.radius;
+        if (nearest && distance >= nearest->distance) continue;
+        if (!(way.Normalize() > 0.0)) way = {0, 0, 1};
+        nearest = VEQDynClearance{distance, way};
+    }
+    return nearest && !outside ? -*nearest : nearest;
+}
+
 VEQTYV3Point VEQDynSphereSet::SupportMapping(const VEQTYVTransformation& placement,
                                              const VEQTYV3Vector& direction) const {
     if (spheres_.empty()) return placement.GetVector();

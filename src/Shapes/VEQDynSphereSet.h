@@ -28,6 +28,7 @@ public:
     /// Longest side of the box in the set's own frame.
     double GetDiameter() const override;
     bool IsPointInside(double x, double y, double z, double tolerance) const override;
+    std::optional<VEQDynClearance> GetClearance(const VEQTYV3Vector& point, bool outside) const override;
     int GetNbFeatures() const override { return GetNbSpheres(); }
 
     using VEQDynShape::SupportMapping;
