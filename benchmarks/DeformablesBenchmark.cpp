@@ -5,6 +5,7 @@
 #include <TYVDynamics/TYVDynamics.h>
 
 #include <cmath>
+#include <numbers>
 #include <vector>
 
 namespace {
@@ -66,7 +67,7 @@ void BM_SoftBody(benchmark::State& state) {
 }
 BENCHMARK(BM_SoftBody)->Unit(benchmark::kMillisecond);
 
-/// Square of 100 × 100 vertices, held by two corners; after 0 or 20 seconds.
+/// Square of 100 × 100 vertices, held by two corners. It begins to fall, or has hung for 10 seconds.
 void BM_Cloth(benchmark::State& state) {
     constexpr int n = 99;
     Host host;
@@ -85,6 +86,7 @@ void BM_Cloth(benchmark::State& state) {
     cloth->SetGravityFromWorld(host.world);
     cloth->FixVertex(0);
     cloth->FixVertex(n);
+    if (state.range(0) > 0) cloth->RotateAroundAxis(0, 0, 0, std::numbers::pi / 2, 0, 1, 0);
     host.solver->AddCloth(cloth);
     for (int i = 0; i < 100 * state.range(0) + 1; ++i)
         host.solver->Simulate();
@@ -95,7 +97,7 @@ void BM_Cloth(benchmark::State& state) {
     }
     state.counters["iterations"] = static_cast<double>(nbIterations) / static_cast<double>(state.iterations());
 }
-BENCHMARK(BM_Cloth)->Arg(0)->Arg(20)->Unit(benchmark::kMillisecond)->Iterations(50);
+BENCHMARK(BM_Cloth)->Arg(0)->Arg(10)->Unit(benchmark::kMillisecond)->Iterations(50);
 
 /// A dome of 20,000 triangles.
 void BM_Unfolding(benchmark::State& state) {

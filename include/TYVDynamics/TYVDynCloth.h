@@ -8,8 +8,8 @@ class VEQDynCloth;
 class VEQDynClothLearning;
 class VEQDynClothProperties;
 
-/// Cloth: the vertices of a mesh with springs between them. It falls, hangs and lies on other bodies, but does not push
-/// them, and two cloths do not touch each other.
+/// Cloth: the vertices of a mesh with springs between them. It falls, hangs and lies on other bodies. They feel the
+/// vertices that are fixed to them, but not those that lie on them. Two cloths do not touch each other.
 ///
 /// Vertices have numbers from 0. Their positions are in the cloth's own frame. Operations answer 0, or a code that says
 /// which argument was wrong.
@@ -45,9 +45,9 @@ public:
     virtual int ReleaseVertices(int n, const int* indices);
     virtual int ReleaseAllVertices();
 
-    /// Replaces forces that were added before.
+    /// Weight by the gravity of now, wherever the cloth is turned later. Replaces forces that were added before.
     virtual int SetGravityFromWorld(TYVDynWorld* world);
-    /// Acts in every step from then on.
+    /// Acts in every step from then on. The cloth's own axes.
     virtual int AddVertexForce(int i, double fx, double fy, double fz);
     /// Distance that vertices keep from others.
     virtual int SetThickness(double thickness);

@@ -31,6 +31,7 @@ public:
 
     // What moves it
 
+    /// The gravity of now, wherever the body is turned later.
     virtual void SetGravityFromWorld(TYVDynWorld* world);
     /// World axes.
     virtual void AddAcceleration(const double acceleration[3]);

@@ -1,5 +1,13 @@
 #include "Deformables/DeformableView.h"
 
+#include <TYVDynamics/TYVDynFactory.h>
+#include <TYVDynamics/TYVDynObject.h>
+
+DeformableView::DeformableView(const VEQDynPhysical& body)
+    : placement(body.GetTransformationRef()), scale(body.GetScaleDistance()), massScale(1.0) {
+    if (const TYVDynObject* object = body.GetPublicObject()) massScale = object->GetTYVDynFactory()->GetScaleMass();
+}
+
 VEQTYVTransformation DeformableView::See(const VEQDynPositionable& other) const {
     VEQTYVTransformation seen = placement.Inverse() * other.GetTransformation();
     seen.SetVector(1.0 / scale * seen.GetVector());
@@ -13,4 +21,26 @@ void DeformableView::Place(VEQDynPositionable& other, const VEQTYVTransformation
     orientation.ImportMatrix(world.GetMatrix());
     other.SetPosition(position.x, position.y, position.z);
     other.SetOrientation(orientation);
+}
+
+VEQTYV3Vector DeformableView::SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const {
+    if (!other || other->IsFixed()) return {};
+    return 1.0 / scale * TurnFromWorld(other->GetPointVelocity(ToWorld(x)));
+}
+
+VEQTYV3x3Matrix DeformableView::GetInertia(const VEQDynPhysical& other) const {
+    const VEQTYV3x3Matrix& axes = placement.GetMatrix();
+    VEQTYV3x3Matrix inertia = axes.Transpose() * other.GetState().worldInverseInertia.Inverse() * axes;
+    inertia *= 1.0 / (massScale * scale * scale);
+    return inertia;
+}
+
+void DeformableView::Push(VEQDynPhysical& other, const VEQTYV3Vector& x, const VEQTYV3Vector& impulse) const {
+    other.AddImpulseAtPoint(ToWorld(x), massScale * scale * (placement.GetMatrix() * impulse), /*wake*/ true);
+}
+
+void DeformableView::Push(VEQDynPhysical& other, const VEQDynWrench& impulse, double step) const {
+    const VEQTYV3x3Matrix& axes = placement.GetMatrix();
+    other.AddImpulseAtPoint(other.GetState().comPosition, massScale * scale * (axes * impulse.force), /*wake*/ true);
+    other.AddTorque(massScale * scale * scale / step * (axes * impulse.torque));
 }

@@ -1,16 +1,34 @@
 #pragma once
 
-#include "Model/VEQDynPositionable.h"
+#include "Model/VEQDynPhysical.h"
 
-/// How a deformable body stands in the world: its vertices are in its own frame, in the units of its mesh.
+/// How a deformable body stands in the world: its vertices are in its own frame, in the units of the host.
 struct DeformableView {
-    VEQTYVTransformation placement;
-    double scale = 1.0;  // units of the world for one of the mesh
+    explicit DeformableView(const VEQDynPhysical& body);
 
     VEQTYV3Point ToWorld(const VEQTYV3Vector& x) const { return placement * VEQTYV3Point(scale * x); }
     VEQTYV3Vector FromWorld(const VEQTYV3Point& p) const { return 1.0 / scale * (placement.Inverse() * p); }
+    /// Of a direction, such as a normal.
+    VEQTYV3Vector TurnFromWorld(const VEQTYV3Vector& v) const { return placement.GetMatrix().MultTranspose(v); }
     /// Placement of another object, as the body sees it.
     VEQTYVTransformation See(const VEQDynPositionable& other) const;
     /// Puts another object where the body sees it.
     void Place(VEQDynPositionable& other, const VEQTYVTransformation& seen) const;
+
+    /// Bodies that the host or nobody moves feel no push.
+    static bool IsPushable(const VEQDynPhysical* other) {
+        return other && !other->IsFixed() && other->GetState().inverseMass > 0.0;
+    }
+    /// Velocity of the place on another body; zero for one that is fixed.
+    VEQTYV3Vector SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const;
+    double GetMass(const VEQDynPhysical& other) const { return 1.0 / (massScale * other.GetState().inverseMass); }
+    /// About the centre of mass.
+    VEQTYV3x3Matrix GetInertia(const VEQDynPhysical& other) const;
+    void Push(VEQDynPhysical& other, const VEQTYV3Vector& x, const VEQTYV3Vector& impulse) const;
+    /// The same about the centre of mass, in a step of this length.
+    void Push(VEQDynPhysical& other, const VEQDynWrench& impulse, double step) const;
+
+    VEQTYVTransformation placement;
+    double scale;      // units of the model for one of the host
+    double massScale;  // the same for masses
 };

@@ -5,6 +5,33 @@
 #include "Numerics/VEQDynConjugateGradientSolver.h"
 #include "Support/DisjointSets.h"
 
+/// The system for x, y or z alone, with its work space.
+class ProjectiveSystem::Coordinate final : public VEQDynConjGradInterface {
+public:
+    explicit Coordinate(const ProjectiveSystem& system)
+        : system_(system), b_(static_cast<std::size_t>(system.nbVertices_)), x_(b_.size()), solver_(this) {}
+    const double* GetRightHandSide() override { return b_.data(); }
+    void MultiplyMatrix(const double* x, double* y) override { system_.Multiply(x, y); }
+    void Precondition(const double* r, double* z) override { std::copy_n(r, GetNbRows(), z); }
+    int GetNbRows() override { return system_.nbVertices_; }
+    int GetNbColumns() override { return GetNbRows(); }
+
+    void Solve(int c, const VertexVectors& rightHandSide, VertexVectors& positions, double tolerance) {
+        for (std::size_t i = 0; i < x_.size(); ++i) {
+            b_[i] = rightHandSide[i][c];
+            x_[i] = positions[i][c];
+        }
+        solver_.Solve(tolerance, x_.data());
+        for (std::size_t i = 0; i < x_.size(); ++i)
+            positions[i][c] = x_[i];
+    }
+
+private:
+    const ProjectiveSystem& system_;
+    std::vector<double> b_, x_;
+    VEQDynConjugateGradientSolver solver_;
+};
+
 ProjectiveSystem::ProjectiveSystem(VEQMemAllocator& allocator)
     : terms_(allocator),
       isPulled_(allocator),
@@ -13,6 +40,8 @@ ProjectiveSystem::ProjectiveSystem(VEQMemAllocator& allocator)
       values_(allocator),
       pieces_(allocator),
       holds_(allocator) {}
+
+ProjectiveSystem::~ProjectiveSystem() = default;
 
 void ProjectiveSystem::Begin(int nbVertices) {
     nbVertices_ = nbVertices;
@@ -35,7 +64,10 @@ void ProjectiveSystem::SolveIteratively(double tolerance) {
 bool ProjectiveSystem::Prepare() {
     Compress();
     HoldLoosePieces();
-    if (isIterative_) return true;
+    if (isIterative_) {
+        coordinate_ = std::make_unique<Coordinate>(*this);
+        return true;
+    }
     if (factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix())) return true;
     constexpr double little = 1e-6;
     for (std::size_t i = 0; i < holds_.size(); ++i) {
@@ -108,43 +140,14 @@ void ProjectiveSystem::Multiply(const double* x, double* y) const {
     }
 }
 
-namespace {
-
-/// One coordinate of the system.
-class Coordinate final : public VEQDynConjGradInterface {
-public:
-    Coordinate(const ProjectiveSystem& system, const std::vector<double>& rightHandSide)
-        : system_(system), rightHandSide_(rightHandSide) {}
-    const double* GetRightHandSide() override { return rightHandSide_.data(); }
-    void MultiplyMatrix(const double* x, double* y) override { system_.Multiply(x, y); }
-    void Precondition(const double* r, double* z) override { std::copy_n(r, GetNbRows(), z); }
-    int GetNbRows() override { return static_cast<int>(rightHandSide_.size()); }
-    int GetNbColumns() override { return GetNbRows(); }
-
-private:
-    const ProjectiveSystem& system_;
-    const std::vector<double>& rightHandSide_;
-};
-
-}  // namespace
-
 void ProjectiveSystem::Solve(VertexVectors& rightHandSide, VertexVectors& positions) {
     if (positions.empty()) return;
     for (std::size_t i = 0; i < holds_.size(); ++i) {
         if (holds_[i] > 0.0) rightHandSide[i] += holds_[i] * positions[i];
     }
     if (!isIterative_) return factor_.SolveVectors(&rightHandSide[0].x, &positions[0].x);
-    std::vector<double> b(positions.size()), x(positions.size());
-    for (int c = 0; c < 3; ++c) {
-        for (std::size_t i = 0; i < x.size(); ++i) {
-            b[i] = rightHandSide[i][c];
-            x[i] = positions[i][c];
-        }
-        Coordinate coordinate(*this, b);
-        VEQDynConjugateGradientSolver(&coordinate).Solve(tolerance_, x.data());
-        for (std::size_t i = 0; i < x.size(); ++i)
-            positions[i][c] = x[i];
-    }
+    for (int c = 0; c < 3; ++c)
+        coordinate_->Solve(c, rightHandSide, positions, tolerance_);
 }
 
 std::vector<ProjectiveSystem::Piece> ProjectiveSystem::GetPieces() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "Frame/ModelArray.h"
@@ -18,6 +19,7 @@ using VertexVectors = ModelArray<VEQTYV3Vector>;
 class ProjectiveSystem {
 public:
     explicit ProjectiveSystem(VEQMemAllocator& allocator);
+    ~ProjectiveSystem();
 
     /// Forgets all terms.
     void Begin(int nbVertices);
@@ -50,6 +52,8 @@ private:
         double value;
     };
 
+    class Coordinate;
+
     void Compress();
     void HoldLoosePieces();
     SparseMatrixView GetMatrix() const;
@@ -64,4 +68,5 @@ private:
     SparseDirectSolver factor_;
     bool isIterative_ = false;
     double tolerance_ = 0.0;
+    std::unique_ptr<Coordinate> coordinate_;  // that is being solved iteratively
 };

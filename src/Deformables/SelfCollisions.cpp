@@ -42,15 +42,6 @@ std::pair<double, double> FindNearest(const VEQTYV3Vector& a, const VEQTYV3Vecto
 
 }  // namespace
 
-struct SelfCollisions::Sweep {
-    VertexVectors& x;
-    const std::vector<char>& isHeld;
-    std::vector<char> isDone;
-    VEQTYVArray<int> candidates;
-
-    bool IsHeld(int v) const { return At(isHeld, v) != 0; }
-};
-
 void SelfCollisions::ChooseDistance(bool renew) {
     if (distance <= 0.0 && vertexVertex) distance = mesh_.ComputeAverageEdgeLength();
     if ((distance <= 0.0 || renew) && (vertexTriangle || edgeEdge)) distance = mesh_.ComputeAverageEdgeLength() / 5.0;
@@ -114,7 +105,7 @@ void SelfCollisions::AddRecord(const VEQTYV3Vector (&before)[2], const VEQTYV3Ve
 double SelfCollisions::SeparateAll(VertexVectors& x, const std::vector<char>& isHeld, int stamp) {
     const int nbBuckets = static_cast<int>(std::min(10.0 * static_cast<double>(x.size()), 1e9));
     mesh_.UpdateSpatialHash(vertexVertex, vertexTriangle, edgeEdge, distance, nbBuckets, stamp);
-    Sweep sweep{x, isHeld, {}, {}};
+    const Sweep sweep{x, isHeld};
     double total = 0.0;
     if (vertexVertex) total += SeparateVertices(sweep);
     if (edgeEdge) total += SeparateEdges(sweep);
@@ -122,18 +113,18 @@ double SelfCollisions::SeparateAll(VertexVectors& x, const std::vector<char>& is
     return total;
 }
 
-double SelfCollisions::SeparateVertices(Sweep& sweep) {
+double SelfCollisions::SeparateVertices(const Sweep& sweep) {
     VertexVectors& x = sweep.x;
-    sweep.isDone.assign(x.size(), 0);
+    isDone_.assign(x.size(), 0);
     double total = 0.0;
     for (int i = 0; i < static_cast<int>(x.size()); ++i) {
         if (sweep.IsHeld(i)) continue;
         const std::span<const int> neighbours = mesh_.GetVertexNeighborsOfVertex(i);
-        sweep.candidates.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(At(x, i), sweep.candidates);
-        for (const int id : sweep.candidates) {
+        candidates_.RemoveAll();
+        mesh_.GetSpatialHashNeighbors(At(x, i), candidates_);
+        for (const int id : candidates_) {
             int v[3];
-            if (mesh_.GetVerticesById(id, v) != 1 || v[0] == i || At(sweep.isDone, v[0])) continue;
+            if (mesh_.GetVerticesById(id, v) != 1 || v[0] == i || At(isDone_, v[0])) continue;
             const int j = v[0];
             if (std::find(neighbours.begin(), neighbours.end(), j) != neighbours.end()) continue;
             if (IsWithinOneSidedCell({i, j})) continue;
@@ -154,26 +145,26 @@ double SelfCollisions::SeparateVertices(Sweep& sweep) {
             const double side = Dot(q - p, direction_);
             if ((IsGroupOrdered(j, i) && side < 0.0) || (IsGroupOrdered(i, j) && side > 0.0)) std::swap(p, q);
         }
-        At(sweep.isDone, i) = 1;
+        At(isDone_, i) = 1;
     }
     return total;
 }
 
-double SelfCollisions::SeparateEdges(Sweep& sweep) {
+double SelfCollisions::SeparateEdges(const Sweep& sweep) {
     VertexVectors& x = sweep.x;
-    sweep.isDone.assign(static_cast<std::size_t>(mesh_.GetNbEdges()), 0);
+    isDone_.assign(static_cast<std::size_t>(mesh_.GetNbEdges()), 0);
     double total = 0.0;
     for (int e = 0; e < mesh_.GetNbEdges(); ++e) {
         int ends[2];
         mesh_.GetEdgeVertices(e, ends);
         const auto [a, b] = std::pair(ends[0], ends[1]);
-        sweep.candidates.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(At(x, a), sweep.candidates);
-        mesh_.GetSpatialHashNeighbors(At(x, b), sweep.candidates);
-        for (const int id : sweep.candidates) {
+        candidates_.RemoveAll();
+        mesh_.GetSpatialHashNeighbors(At(x, a), candidates_);
+        mesh_.GetSpatialHashNeighbors(At(x, b), candidates_);
+        for (const int id : candidates_) {
             int v[3];
             if (mesh_.GetVerticesById(id, v) != 2 || Share(ends, 2, v, 2)) continue;
-            if (At(sweep.isDone, mesh_.GetEdgeIdx(v[0], v[1])) || IsWithinOneSidedCell({a, b, v[0], v[1]})) continue;
+            if (At(isDone_, mesh_.GetEdgeIdx(v[0], v[1])) || IsWithinOneSidedCell({a, b, v[0], v[1]})) continue;
             const auto [c, d] = std::pair(v[0], v[1]);
             const int heldA = sweep.IsHeld(a) + sweep.IsHeld(b), heldB = sweep.IsHeld(c) + sweep.IsHeld(d);
             if (heldA == 1 || heldB == 1 || heldA + heldB == 4) continue;
@@ -193,18 +184,18 @@ double SelfCollisions::SeparateEdges(Sweep& sweep) {
             total += distance - length;
             AddRecord(before, {before[0] + 0.5 * move, before[1] - 0.5 * move});
         }
-        At(sweep.isDone, e) = 1;
+        At(isDone_, e) = 1;
     }
     return total;
 }
 
-double SelfCollisions::SeparateVerticesFromTriangles(Sweep& sweep) {
+double SelfCollisions::SeparateVerticesFromTriangles(const Sweep& sweep) {
     VertexVectors& x = sweep.x;
     double total = 0.0;
     for (int i = 0; i < static_cast<int>(x.size()); ++i) {
-        sweep.candidates.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(At(x, i), sweep.candidates);
-        for (const int id : sweep.candidates) {
+        candidates_.RemoveAll();
+        mesh_.GetSpatialHashNeighbors(At(x, i), candidates_);
+        for (const int id : candidates_) {
             int v[3];
             if (mesh_.GetVerticesById(id, v) != 3 || Share(v, 3, &i, 1)) continue;
             if (IsWithinOneSidedCell({i, v[0], v[1], v[2]})) continue;

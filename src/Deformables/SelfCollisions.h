@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Deformables/ProjectiveSystem.h"
+#include "Support/VEQTYVArray.h"
 
 class VEQDynMesh;
 
@@ -45,12 +46,17 @@ public:
     const std::vector<Record>& GetRecords() const { return records_; }
 
 private:
-    struct Sweep;
+    struct Sweep {
+        VertexVectors& x;
+        const std::vector<char>& isHeld;
+
+        bool IsHeld(int v) const { return isHeld[static_cast<std::size_t>(v)] != 0; }
+    };
     void PrepareCells();
     double SeparateAll(VertexVectors& x, const std::vector<char>& isHeld, int stamp);
-    double SeparateVertices(Sweep& sweep);
-    double SeparateEdges(Sweep& sweep);
-    double SeparateVerticesFromTriangles(Sweep& sweep);
+    double SeparateVertices(const Sweep& sweep);
+    double SeparateEdges(const Sweep& sweep);
+    double SeparateVerticesFromTriangles(const Sweep& sweep);
     bool IsWithinOneSidedCell(std::initializer_list<int> vertices) const;
     void AddRecord(const VEQTYV3Vector (&before)[2], const VEQTYV3Vector (&after)[2]);
 
@@ -63,6 +69,10 @@ private:
     int nbCells_ = -1;
     std::vector<char> cellMayFold_;
     std::vector<Record> records_;
+
+    // Work space
+    std::vector<char> isDone_;
+    VEQTYVArray<int> candidates_;
 };
 
 template <class Show>

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <limits>
 
 #include <TYVDynamics/TYVDynObject.h>
 
@@ -20,13 +21,14 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynCl
                          int nbVertices)
     : VEQDynPhysical(allocator, &mesh, nullptr),
       properties_(&properties),
-      vertices_(static_cast<std::size_t>(nbVertices), allocator),
-      areas_(vertices_.size(), 0.0, allocator),
-      masses_(vertices_.size(), 0.0, allocator),
-      forces_(vertices_.size(), allocator),
+      positions_(static_cast<std::size_t>(nbVertices), allocator),
+      holds_(positions_.size(), allocator),
+      areas_(positions_.size(), 0.0, allocator),
+      masses_(positions_.size(), 0.0, allocator),
+      forces_(positions_.size(), allocator),
       atRest_(allocator),
       springs_(allocator),
-      contacts_(vertices_.size(), allocator) {
+      contacts_(positions_.size(), allocator) {
     objectType_ = eCloth;
 }
 
@@ -36,7 +38,7 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynMesh& mesh, VEQDynClo
     mesh.SetDeforming(true);
     mesh.SetConvex(false);
     for (int i = 0; i < GetNbVertices(); ++i)
-        mesh.GetVertexPosition(i, At(i).position);
+        mesh.GetVertexPosition(i, positions_[static_cast<std::size_t>(i)]);
     for (int t = 0; t < mesh.GetNbTriangles(); ++t) {
         int v[3];
         if (mesh.GetOrientedTriangle(t, v) == TYVDynSuccess) AddTriangleArea(v[0], v[1], v[2]);
@@ -47,8 +49,7 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynMesh& mesh, VEQDynClo
 
 VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynQuadMesh& mesh, VEQDynClothProperties& properties)
     : VEQDynCloth(allocator, mesh, properties, mesh.GetNbVertices()) {
-    for (int i = 0; i < GetNbVertices(); ++i)
-        At(i).position = mesh.GetPositions()[static_cast<std::size_t>(i)];
+    std::copy_n(mesh.GetPositions().begin(), positions_.size(), positions_.begin());
     for (const VEQDynQuadMesh::Quad& quad : mesh.GetQuads()) {
         AddTriangleArea(quad[0], quad[1], quad[2]);
         AddTriangleArea(quad[0], quad[2], quad[3]);
@@ -60,7 +61,7 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynQuadMesh& mesh, VEQDy
 VEQDynCloth::~VEQDynCloth() = default;
 
 void VEQDynCloth::AddTriangleArea(int a, int b, int c) {
-    const VEQTYV3Vector corners[] = {At(a).position, At(b).position, At(c).position};
+    const VEQTYV3Vector corners[] = {GetPosition(a), GetPosition(b), GetPosition(c)};
     double parts[3];
     VEQDynSoftBodyServices::DivideArea(corners, parts);
     areas_[static_cast<std::size_t>(a)] += parts[0];
@@ -70,7 +71,7 @@ void VEQDynCloth::AddTriangleArea(int a, int b, int c) {
 }
 
 void VEQDynCloth::FinishSprings(const char* kind) {
-    atRest_ = CollectPositions();
+    atRest_ = positions_;
     springs_.Measure(atRest_);
     const VEQDynClothProperties::Values& values = properties_->values;
     const VEQDynClothProperties::SpringLaw* laws[] = {&values.structural, &values.shear, &values.bending};
@@ -90,33 +91,43 @@ void VEQDynCloth::SetTotalMass(double mass) {
 }
 
 void VEQDynCloth::SetGravity(const VEQTYV3Vector& acceleration) {
+    gravity_ = acceleration;
+    std::fill(forces_.begin(), forces_.end(), VEQTYV3Vector());
+}
+
+void VEQDynCloth::ComputeForces(VertexVectors& forces) const {
+    const VEQTYV3Vector gravity = GetView().TurnFromWorld(gravity_);
     for (std::size_t i = 0; i < forces_.size(); ++i)
-        forces_[i] = masses_[i] * acceleration;
+        forces[i] = masses_[i] * gravity + forces_[i];
 }
 
 // Vertices
 
 VEQTYV3Vector VEQDynCloth::GetPosition(int i) const {
-    const Vertex& vertex = At(i);
-    return vertex.body ? GetView().See(*vertex.body) * VEQTYV3Point(vertex.position) : vertex.position;
+    const Hold& hold = At(i);
+    if (!hold.isFixed) return positions_[static_cast<std::size_t>(i)];
+    return hold.body ? GetView().See(*hold.body) * VEQTYV3Point(hold.place) : hold.place;
 }
 
 void VEQDynCloth::SetPosition(int i, const VEQTYV3Vector& position) {
-    Vertex& vertex = At(i);
-    vertex.position = vertex.body ? GetView().See(*vertex.body).Inverse() * VEQTYV3Point(position) : position;
+    Hold& hold = At(i);
+    if (!hold.isFixed) {
+        positions_[static_cast<std::size_t>(i)] = position;
+    } else {
+        hold.place = hold.body ? GetView().See(*hold.body).Inverse() * VEQTYV3Point(position) : position;
+    }
 }
 
 void VEQDynCloth::FixVertex(int i, VEQDynCollidable* body) {
-    const VEQTYV3Vector position = GetPosition(i);
-    At(i).isFixed = true;
-    At(i).body = VEQDynPublicRef<VEQDynCollidable>(body);
+    const VEQTYV3Vector position = positions_[static_cast<std::size_t>(i)] = GetPosition(i);
+    At(i) = {true, VEQDynPublicRef<VEQDynCollidable>(body), {}};
     SetPosition(i, position);
     if (solver_) solver_->FixVertex(i);
 }
 
 void VEQDynCloth::ReleaseVertex(int i) {
-    const VEQTYV3Vector position = GetPosition(i);
-    At(i) = {position, {}, false};
+    positions_[static_cast<std::size_t>(i)] = GetPosition(i);
+    At(i) = {};
     if (solver_) solver_->ReleaseVertex(i);
 }
 
@@ -134,16 +145,12 @@ int VEQDynCloth::FindNearestVertex(const VEQTYV3Vector& position) const {
 }
 
 void VEQDynCloth::TransformVertices(const VEQTYVTransformation& motion) {
-    for (int i = 0; i < GetNbVertices(); ++i)
-        SetPosition(i, motion * VEQTYV3Point(GetPosition(i)));
+    for (int i = 0; i < GetNbVertices(); ++i) {
+        VEQTYV3Vector& position = positions_[static_cast<std::size_t>(i)];
+        position = motion * VEQTYV3Point(GetPosition(i));
+        SetPosition(i, position);
+    }
     UpdateMeshVertices();
-}
-
-VertexVectors VEQDynCloth::CollectPositions() const {
-    VertexVectors positions(vertices_.size(), forces_.get_allocator());
-    for (int i = 0; i < GetNbVertices(); ++i)
-        positions[static_cast<std::size_t>(i)] = GetPosition(i);
-    return positions;
 }
 
 // Steps
@@ -163,15 +170,25 @@ void VEQDynCloth::RemoveSolver() {
 
 void VEQDynCloth::Advance(double step) {
     if (!solver_ || !(step > 0.0)) return;
-    FindContacts();
+    FindContacts(step);
     nbIterations_ = solver_->Step(step);
+    double square = 0.0;
+    for (int i = 0; i < GetNbVertices(); ++i)
+        square = std::max(square, solver_->GetVelocity(i).SquareNorm());
+    reach_ = step * std::sqrt(square);
     UpdateMeshVertices();
+}
+
+double VEQDynCloth::GetVertexRadius() const {
+    constexpr double least = std::numeric_limits<double>::min();  // a cloth never touches as a whole
+    return std::max(GetScaleDistance() * (thickness_ + reach_), least);
 }
 
 /// The detector only says who is near.
 bool VEQDynCloth::AcceptContact(const VEQDynCollision& contact) {
     VEQDynCollidable* other = contact.GetCollidableA() == this ? contact.GetCollidableB() : contact.GetCollidableA();
-    if (solver_ && other->GetVertexRadius() == 0.0) neighbours_.emplace_back(other);
+    const bool isHard = VEQDynCollidable::FilterPair(*this, *other) != CollisionNoReaction;
+    if (solver_ && isHard && other->GetVertexRadius() == 0.0) neighbours_.emplace_back(other);
     return false;
 }
 
@@ -197,54 +214,66 @@ bool FindContact(const VEQDynCollidable& other, const VEQTYV3Point& at, double r
     return true;
 }
 
-bool IsNear(const VEQDynAABB& box, const VEQTYV3Vector& p, double distance) {
-    return p.x > box.min.x - distance && p.x < box.max.x + distance && p.y > box.min.y - distance &&
-           p.y < box.max.y + distance && p.z > box.min.z - distance && p.z < box.max.z + distance;
+/// In which a vertex may touch the other object; everywhere for a shape without bounds.
+VEQDynAABB FindRoom(const VEQDynCollidable& other, double radius) {
+    const VEQTYVTransformation& placement = other.GetTransformationRef();
+    const double scale = other.GetScaleDistance();
+    VEQDynAABB box;
+    if (const VEQDynShape* shape = other.GetShape()) {
+        shape->ComputeAABB({placement.GetVector() / scale, placement.GetMatrix()}, box);
+    }
+    if (box.IsEmpty()) return {{-HUGE_VAL, -HUGE_VAL, -HUGE_VAL}, {HUGE_VAL, HUGE_VAL, HUGE_VAL}};
+    const VEQTYV3Vector margin(radius, radius, radius);
+    return {scale * box.min - margin, scale * box.max + margin};
+}
+
+bool Contains(const VEQDynAABB& box, const VEQTYV3Vector& p) {
+    return p.x > box.min.x && p.x < box.max.x && p.y > box.min.y && p.y < box.max.y && p.z > box.min.z &&
+           p.z < box.max.z;
 }
 
 }  // namespace
 
-/// Of several contacts of one vertex the deepest counts.
-void VEQDynCloth::FindContacts() {
+/// Of several contacts of one vertex the deepest counts. Fast vertices have a contact before they arrive, or they would
+/// pass through thin things.
+void VEQDynCloth::FindContacts(double step) {
     std::fill(contacts_.begin(), contacts_.end(), Contact());
     const DeformableView view = GetView();
-    const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
+    const double radius = GetVertexRadius();
     for (const auto& other : neighbours_) {
-        const VEQDynPhysical* body = other->AsPhysical();
-        other->ComputeBoundingVolume();
-        const bool hasBox = !other->GetBounds().IsEmpty();
-        for (int i = 0; i < GetNbVertices(); ++i) {
-            const VEQTYV3Point at = view.ToWorld(GetPosition(i));
+        const VEQDynAABB room = FindRoom(*other, radius);
+        for (std::size_t i = 0; i < positions_.size(); ++i) {
+            const VEQTYV3Point at = view.ToWorld(positions_[i]);
             VEQTYV3Vector normal;
             double depth;
-            if (hasBox && !IsNear(other->GetBounds(), at, GetVertexRadius())) continue;
-            if (!FindContact(*other, at, GetVertexRadius(), normal, depth)) continue;
-            Contact& contact = contacts_[static_cast<std::size_t>(i)];
-            if (depth <= contact.depth * view.scale) continue;
-            const VEQTYV3Vector velocity = body && !body->IsFixed() ? body->GetPointVelocity(at) : VEQTYV3Vector();
-            contact = {depth / view.scale, axes.MultTranspose(normal), axes.MultTranspose(velocity) / view.scale};
+            if (!Contains(room, at) || !FindContact(*other, at, radius, normal, depth)) continue;
+            const Contact contact = {true, (depth - radius) / view.scale + thickness_, view.TurnFromWorld(normal),
+                                     view.SeeVelocity(other->AsPhysical(), positions_[i])};
+            const VEQTYV3Vector way = step * (solver_->GetVelocity(static_cast<int>(i)) - contact.velocity);
+            const bool arrives = contact.depth > 0.0 || Dot(way, contact.normal) < contact.depth;
+            if (arrives && (!contacts_[i].exists || contact.depth > contacts_[i].depth)) contacts_[i] = contact;
         }
     }
     neighbours_.clear();
 }
 
-void VEQDynCloth::FindSelfCollisions(int stamp) {
+void VEQDynCloth::FindSelfCollisions() {
     const VEQDynClothProperties::Values& values = properties_->values;
     springs_.selfCollision.clear();
     const double distance = values.selfCollisionDistance;
     if (!values.collidesWithItself || !(distance > 0.0)) return;
     if (!hash_) {
-        hash_ = std::make_unique<VEQDynSpatialHashTable>(std::max(GetNbVertices(), 1), vertices_.get_allocator());
+        hash_ = std::make_unique<VEQDynSpatialHashTable>(std::max(GetNbVertices(), 1), positions_.get_allocator());
     }
     hash_->SetInverseCellSize(1.0 / distance);
-    const VertexVectors x = CollectPositions();
+    const VertexVectors& x = positions_;
+    ++hashStamp_;
     for (int i = 0; i < GetNbVertices(); ++i)
-        hash_->Insert(i, x[static_cast<std::size_t>(i)], distance, stamp);
-    VEQTYVArray<int> near;
+        hash_->Insert(i, x[static_cast<std::size_t>(i)], distance, hashStamp_);
     for (int i = 0; i < GetNbVertices(); ++i) {
-        near.RemoveAll();
-        hash_->Query(x[static_cast<std::size_t>(i)], near);
-        for (const int j : near) {
+        near_.RemoveAll();
+        hash_->Query(x[static_cast<std::size_t>(i)], near_);
+        for (const int j : near_) {
             if (j <= i || !((x[static_cast<std::size_t>(j)] - x[static_cast<std::size_t>(i)]).Norm() < distance))
                 continue;
             // Neighbours in a fine cloth are closer to each other than that from the beginning.
@@ -262,13 +291,10 @@ void VEQDynCloth::FindSelfCollisions(int stamp) {
 void VEQDynCloth::UpdateMeshVertices() {
     if (GetShape()->GetKind() == eQuadMesh) {
         auto& mesh = static_cast<VEQDynQuadMesh&>(*GetShape());
-        for (int i = 0; i < GetNbVertices(); ++i)
-            mesh.GetPositions()[static_cast<std::size_t>(i)] = GetPosition(i);
+        std::copy(positions_.begin(), positions_.end(), mesh.GetPositions().begin());
         mesh.ComputeNormals();
     } else {
-        auto& mesh = static_cast<VEQDynMesh&>(*GetShape());
-        for (int i = 0; i < GetNbVertices(); ++i)
-            mesh.SetVertexPosition(i, GetPosition(i));
+        static_cast<VEQDynMesh&>(*GetShape()).SetVertexPositions(positions_);
     }
     ComputeBoundingVolume();
 }
@@ -277,7 +303,7 @@ void VEQDynCloth::UpdateMeshVertices() {
 
 void VEQDynCloth::ComputeVertexStretch(double* stretch) const {
     std::fill_n(stretch, GetNbVertices(), 0.0);
-    std::vector<int> counts(vertices_.size(), 0);
+    std::vector<int> counts(positions_.size(), 0);
     for (const VEQDynClothSpring& spring : springs_.structural) {
         if (!(spring.length > 0.0)) continue;
         const double ratio = (GetPosition(spring.b) - GetPosition(spring.a)).Norm() / spring.length;

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <memory>
+#include <numeric>
 #include <vector>
 
 #include "Deformables/ClothSprings.h"
 #include "Deformables/DeformableView.h"
 #include "Deformables/VEQDynClothProperties.h"
 #include "Model/VEQDynPhysical.h"
+#include "Support/VEQTYVArray.h"
 
 class VEQDynClothSolver;
 class VEQDynSpatialHashTable;
@@ -21,7 +23,8 @@ public:
 
     /// Moves the cloth by one step, once it has a solver.
     void Advance(double step) override;
-    double GetVertexRadius() const override { return GetScaleDistance() * thickness_; }
+    /// As far as a vertex may get in a step.
+    double GetVertexRadius() const override;
     bool AcceptContact(const VEQDynCollision& contact) override;
     bool IsContactReductionAllowed() const override { return false; }
     double ComputeKineticEnergy() const override;
@@ -33,7 +36,7 @@ public:
     void RemoveSolver();
 
     VEQDynClothProperties& GetProperties() const { return *properties_; }
-    int GetNbVertices() const { return static_cast<int>(vertices_.size()); }
+    int GetNbVertices() const { return static_cast<int>(positions_.size()); }
     bool IsVertex(int i) const { return i >= 0 && i < GetNbVertices(); }
 
     // Vertices
@@ -42,6 +45,7 @@ public:
     void FixVertex(int i, VEQDynCollidable* body);
     void ReleaseVertex(int i);
     bool IsVertexFixed(int i) const { return At(i).isFixed; }
+    /// Null for a vertex that is free or fixed in its place.
     VEQDynCollidable* GetAttachment(int i) const { return At(i).body.Get(); }
     VEQTYV3Vector GetPosition(int i) const;
     void SetPosition(int i, const VEQTYV3Vector& position);
@@ -51,7 +55,7 @@ public:
     /// Moves all vertices.
     void TransformVertices(const VEQTYVTransformation& motion);
 
-    /// Gravity replaces forces that were added before.
+    /// World axes. It replaces forces that were added before.
     void SetGravity(const VEQTYV3Vector& acceleration);
     void AddVertexForce(int i, const VEQTYV3Vector& force) { forces_[static_cast<std::size_t>(i)] += force; }
     void SetSurfaceDensity(double density) { SetTotalMass(density * area_); }
@@ -66,51 +70,59 @@ public:
     void ComputeVertexStretch(double* stretch) const;
     int GetNbSolverIterations() const { return nbIterations_; }
     void UpdateMeshVertices();
-    DeformableView GetView() const { return {GetTransformationRef(), GetScaleDistance()}; }
+    DeformableView GetView() const { return DeformableView(*this); }
 
     // What its solver works with
 
     struct Contact {
-        double depth = -1.0;  // none
+        bool exists = false;
+        double depth = 0.0;  // negative: a gap that closes in the step
         VEQTYV3Vector normal;
         VEQTYV3Vector velocity;  // of the other surface
-        bool Exists() const { return depth > 0.0; }
     };
     const Contact& GetContact(int i) const { return contacts_[static_cast<std::size_t>(i)]; }
     double GetMass(int i) const { return masses_[static_cast<std::size_t>(i)]; }
-    const VertexVectors& GetForces() const { return forces_; }
+    double ComputeTotalMass() const { return std::accumulate(masses_.begin(), masses_.end(), 0.0); }
+    /// Where the vertices are; fixed ones as the solver has last seen them.
+    VertexVectors& GetPositions() { return positions_; }
+    /// Weight, and what the host adds.
+    void ComputeForces(VertexVectors& forces) const;
     ClothSprings& GetSprings() { return springs_; }
     /// Springs between vertices that come closer than the properties allow.
-    void FindSelfCollisions(int stamp);
+    void FindSelfCollisions();
 
 private:
-    struct Vertex {
-        VEQTYV3Vector position;  // in the frame of the body, if there is one
-        VEQDynPublicRef<VEQDynCollidable> body;
+    struct Hold {
         bool isFixed = false;
+        VEQDynPublicRef<VEQDynCollidable> body;
+        VEQTYV3Vector place;  // of a fixed vertex; in the frame of the body, if there is one
     };
 
     VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynClothProperties& properties, int nbVertices);
     ~VEQDynCloth() override;
-    Vertex& At(int i) { return vertices_[static_cast<std::size_t>(i)]; }
-    const Vertex& At(int i) const { return vertices_[static_cast<std::size_t>(i)]; }
-    VertexVectors CollectPositions() const;
+    Hold& At(int i) { return holds_[static_cast<std::size_t>(i)]; }
+    const Hold& At(int i) const { return holds_[static_cast<std::size_t>(i)]; }
     void AddTriangleArea(int a, int b, int c);
     void FinishSprings(const char* kind);
-    void FindContacts();
+    void FindContacts(double step);
 
     VEQDynPublicRef<VEQDynClothProperties> properties_;
-    ModelArray<Vertex> vertices_;
+    VertexVectors positions_;
+    ModelArray<Hold> holds_;
     ModelArray<double> areas_, masses_;
-    VertexVectors forces_;  // weight, and what the host adds
-    VertexVectors atRest_;  // positions when the cloth was made
+    VEQTYV3Vector gravity_;  // world axes
+    VertexVectors forces_;   // added by the host
+    VertexVectors atRest_;   // positions when the cloth was made
     ClothSprings springs_;
     double area_ = 0.0;
     double thickness_ = 0.01f;
 
     std::vector<VEQDynPublicRef<VEQDynCollidable>> neighbours_;  // that may touch the cloth in this step
     ModelArray<Contact> contacts_;
+    double reach_ = 0.0;  // of the fastest vertex in a step
     std::unique_ptr<VEQDynSpatialHashTable> hash_;
+    int hashStamp_ = 0;
+    VEQTYVArray<int> near_;  // work space of the search for self-collisions
     std::unique_ptr<VEQDynClothSolver> solver_;
     int nbIterations_ = 0;
 };

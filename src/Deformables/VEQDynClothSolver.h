@@ -5,7 +5,10 @@
 /// Moves the vertices of one cloth.
 class VEQDynClothSolver {
 public:
-    explicit VEQDynClothSolver(VEQDynCloth& cloth);
+    explicit VEQDynClothSolver(VEQDynCloth& cloth)
+        : cloth_(cloth),
+          velocities_(static_cast<std::size_t>(cloth.GetNbVertices()), cloth.GetMemAllocator()),
+          forces_(velocities_) {}
     virtual ~VEQDynClothSolver() = default;
     VEQDynClothSolver(const VEQDynClothSolver&) = delete;
     VEQDynClothSolver& operator=(const VEQDynClothSolver&) = delete;
@@ -17,14 +20,15 @@ public:
     const VEQTYV3Vector& GetVelocity(int i) const { return velocities_[static_cast<std::size_t>(i)]; }
 
 protected:
-    VEQDynCloth& cloth_;
-    VertexVectors positions_, velocities_;  // in the cloth's frame
-};
+    /// Gives a fixed vertex the speed that takes it to where it is held by now, and returns the way.
+    VEQTYV3Vector FollowHold(int i, double h) {
+        const auto v = static_cast<std::size_t>(i);
+        const VEQTYV3Vector way = cloth_.GetPosition(i) - cloth_.GetPositions()[v];
+        velocities_[v] = way / h;
+        return way;
+    }
 
-inline VEQDynClothSolver::VEQDynClothSolver(VEQDynCloth& cloth)
-    : cloth_(cloth),
-      positions_(static_cast<std::size_t>(cloth.GetNbVertices()), cloth.GetMemAllocator()),
-      velocities_(positions_.size(), cloth.GetMemAllocator()) {
-    for (int i = 0; i < cloth.GetNbVertices(); ++i)
-        positions_[static_cast<std::size_t>(i)] = cloth.GetPosition(i);
-}
+    VEQDynCloth& cloth_;
+    VertexVectors velocities_;  // in the cloth's frame
+    VertexVectors forces_;      // that act from outside in this step
+};

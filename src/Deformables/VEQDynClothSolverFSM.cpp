@@ -30,31 +30,36 @@ void VEQDynClothSolverFSM::BuildSystem(double h) {
 
 int VEQDynClothSolverFSM::Step(double h) {
     if (h != step_) BuildSystem(h);
-    const int n = cloth_.GetNbVertices();
-    const VertexVectors start = positions_;
-    VertexVectors inertia = positions_;
-    for (int v = 0; v < n; ++v) {
+    cloth_.ComputeForces(forces_);
+    VertexVectors& x = cloth_.GetPositions();
+    for (int v = 0; v < cloth_.GetNbVertices(); ++v) {
         const auto i = static_cast<std::size_t>(v);
-        positions_[i] += h * velocities_[i];
-        inertia[i] = cloth_.GetMass(v) / (h * h) * positions_[i] + cloth_.GetForces()[i];
-        if (cloth_.IsVertexFixed(v)) inertia[i] += anchorStiffness * cloth_.GetPosition(v);
+        const bool isFixed = cloth_.IsVertexFixed(v);
+        if (isFixed) x[i] += FollowHold(v, h);
+        start_[i] = x[i];
+        if (!isFixed) x[i] += h * velocities_[i];
+        inertia_[i] = cloth_.GetMass(v) / (h * h) * x[i] + forces_[i];
+        if (isFixed) inertia_[i] += anchorStiffness * x[i];
     }
     for (int alternation = 0; alternation < nbAlternations; ++alternation) {
-        rightHandSide_ = inertia;
+        rightHandSide_ = inertia_;
         cloth_.GetSprings().ForEach([&](const VEQDynClothSpring& spring) {
             const auto a = static_cast<std::size_t>(spring.a), b = static_cast<std::size_t>(spring.b);
-            VEQTYV3Vector target = positions_[a] - positions_[b];
+            VEQTYV3Vector target = x[a] - x[b];
             target.Normalize();
             target *= spring.stiffness * spring.length;
             rightHandSide_[a] += target;
             rightHandSide_[b] -= target;
         });
-        system_.Solve(rightHandSide_, positions_);
+        system_.Solve(rightHandSide_, x);
     }
-    for (int v = 0; v < n; ++v) {
+    for (int v = 0; v < cloth_.GetNbVertices(); ++v) {
         const auto i = static_cast<std::size_t>(v);
-        velocities_[i] = keptSpeed / h * (positions_[i] - start[i]);
-        if (!cloth_.IsVertexFixed(v)) cloth_.SetPosition(v, positions_[i]);
+        if (cloth_.IsVertexFixed(v)) {
+            x[i] = start_[i];
+        } else {
+            velocities_[i] = keptSpeed / h * (x[i] - start_[i]);
+        }
     }
     return 0;
 }

@@ -4,11 +4,16 @@
 #include "Deformables/VEQDynClothSolver.h"
 
 /// Moves a cloth by looking in turn for the directions of its springs and for the positions that suit them best (Liu,
-/// Bargteil, O'Brien, Kavan, Fast Simulation of Mass-Spring Systems, 2013). It knows no contacts.
+/// Bargteil, O'Brien, Kavan, Fast Simulation of Mass-Spring Systems, 2013). It knows no contacts, and bodies do not
+/// feel the vertices that are fixed to them.
 class VEQDynClothSolverFSM final : public VEQDynClothSolver {
 public:
     explicit VEQDynClothSolverFSM(VEQDynCloth& cloth)
-        : VEQDynClothSolver(cloth), system_(cloth.GetMemAllocator()), rightHandSide_(cloth.GetMemAllocator()) {}
+        : VEQDynClothSolver(cloth),
+          system_(cloth.GetMemAllocator()),
+          start_(velocities_),
+          inertia_(velocities_),
+          rightHandSide_(velocities_) {}
 
     int Step(double h) override;
     void FixVertex(int i) override;
@@ -19,5 +24,5 @@ private:
 
     ProjectiveSystem system_;
     double step_ = 0.0;  // that the system is made for; 0: none
-    VertexVectors rightHandSide_;
+    VertexVectors start_, inertia_, rightHandSide_;
 };

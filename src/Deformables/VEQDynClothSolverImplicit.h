@@ -1,10 +1,15 @@
 #pragma once
 
+#include <Eigen/Core>
+
 #include "Deformables/VEQDynClothSolver.h"
 
 /// Moves a cloth by one implicit step for all springs at once, with filtered conjugate gradients: fixed vertices and
 /// those that lie on something are free only where nothing holds them (Baraff and Witkin, Large Steps in Cloth
 /// Simulation, 1998).
+///
+/// Bodies that vertices are fixed to take part in the solution, so that even light ones may hang on a heavy cloth. What
+/// it makes them do reaches them as an impulse, in their next step.
 class VEQDynClothSolverImplicit final : public VEQDynClothSolver {
 public:
     explicit VEQDynClothSolverImplicit(VEQDynCloth& cloth);
@@ -15,31 +20,62 @@ public:
 
 private:
     enum Hold : char { eFree, eOnPlane, eFixed };
-    /// What a spring adds to the matrix: along · way wayᵀ + across · I, between its ends.
+    /// Vector of which the processor works on all parts at once; the last one is 0. The solution need not be exact, but
+    /// passes through the springs very often.
+    using Quick = Eigen::Vector4f;
+    static Quick MakeQuick(const VEQTYV3Vector& v) { return Eigen::Vector4d(v.x, v.y, v.z, 0.0).cast<float>(); }
+    /// What a spring adds to the matrix between its ends: way wayᵀ + across · I.
     struct Entry {
+        Quick way;
         int a, b;
-        VEQTYV3Vector way;
-        double along, across;
+        float across;
+    };
+    /// Symmetric matrix.
+    struct Block {
+        float xx, yy, zz, xy, xz, yz;
+        VEQTYV3Vector operator*(const VEQTYV3Vector& v) const {
+            return {xx * v.x + xy * v.y + xz * v.z, xy * v.x + yy * v.y + yz * v.z, xz * v.x + yz * v.y + zz * v.z};
+        }
+    };
+    /// Body that feels vertices. After those of the vertices each vector has two entries for it: for the velocity of
+    /// its centre of mass, and for its spin.
+    struct Carrier {
+        VEQDynPhysical* body;
+        VEQTYV3Vector centre;
+        double mass;
+        VEQTYV3x3Matrix inertia;
+    };
+    struct Passenger {
+        std::size_t vertex, carrier;  // the latter by its first entry
+        VEQTYV3Vector arm;            // from the centre
+        VEQTYV3Vector jump;           // of its velocity since the last step, with the body
     };
 
-    void TakeOverContacts();
+    void FindCarriers(double share);
+    void TakeOverContacts(double h);
     void AddSprings(double h);
-    void Filter(VertexVectors& vectors) const;
-    void Multiply(const VertexVectors& x, VertexVectors& product) const;
     void InvertDiagonal();
+    void FilterVelocities(VertexVectors& velocities) const;
+    void FilterForces(VertexVectors& forces) const;
+    void HoldBack(VertexVectors& vectors) const;
+    void Multiply(const VertexVectors& x, VertexVectors& product);
     int Solve();
+    void PushCarriers(double share, double h);
     void ApplyFriction();
 
-    VertexVectors corrections_;    // by which positions have been changed from outside
     VertexVectors changes_;        // of the velocities, in the last step
-    VertexVectors displacements_;  // of the last step, without the corrections
+    VertexVectors displacements_;  // of the last step
     VertexVectors ways_;           // expected in the step under way
     VertexVectors prescribed_;     // changes of velocity that contacts demand
     VertexVectors rightHandSide_;
     VertexVectors constraintForces_;  // what holds vertices on others, times the step
     ModelArray<Hold> holds_;
+    ModelArray<Carrier> carriers_;
+    ModelArray<Passenger> passengers_;
     ModelArray<Entry> entries_;
-    ModelArray<VEQTYV3x3Matrix> inverses_;  // of the diagonal blocks
+    ModelArray<Quick> factors_, pulls_;  // in a product
+    ModelArray<VEQTYV3x3Matrix> diagonal_;
+    ModelArray<Block> inverses_;  // of its blocks
     VertexVectors residual_, direction_, product_, preconditioned_;
-    int nbSteps_ = 0;
+    double formerStep_ = 0.0;
 };

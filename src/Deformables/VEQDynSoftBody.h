@@ -93,7 +93,7 @@ public:
 
     void SetGravityFromWorld(const VEQDynWorld& world);
     /// World axes, the host's units.
-    void AddAcceleration(const VEQTYV3Vector& acceleration);
+    void AddAcceleration(const VEQTYV3Vector& acceleration) { acceleration_ += acceleration; }
     /// All x, then all y, then all z; null leaves them alone.
     void SetPositionsAndVelocities(const double* positions, const double* velocities);
     void SetVertexState(int vertex, const double* position, const double* velocity);
@@ -162,7 +162,7 @@ public:
 private:
     ~VEQDynSoftBody() override;
 
-    DeformableView GetView() const;
+    DeformableView GetView() const { return DeformableView(*this); }
     bool AreVertices(std::initializer_list<int> vertices) const;
     std::vector<int> SelectVertices(int count, const int* vertices) const;
     std::vector<int> ListTriangles(int count, const int* triangles) const;
@@ -185,9 +185,10 @@ private:
     void UpdateMesh();
 
     VEQDynMesh& mesh_;  // held as the body's shape
-    VertexVectors x_, start_, former_, velocities_, formerVelocities_, accelerations_;
+    VertexVectors x_, start_, former_, velocities_, formerVelocities_;
     VertexVectors inertia_, rightHandSide_, work_;
     ModelArray<double> masses_;
+    VEQTYV3Vector acceleration_;          // world axes
     std::vector<char> isFixed_, isHeld_;  // held: fixed or coincident
     std::vector<int> fixOfVertex_;        // the last one; −1: none
 

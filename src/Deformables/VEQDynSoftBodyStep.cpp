@@ -86,20 +86,23 @@ void VEQDynSoftBody::BuildGlobalMatrix(double h) {
 /// Where the vertices would go without constraints, which is also where inertia pulls them to.
 void VEQDynSoftBody::PredictPositions(double h) {
     start_ = x_;
+    const VEQTYV3Vector acceleration = GetView().TurnFromWorld(acceleration_);
     const bool isSecondOrder = scheme_ == eSecondOrder;
-    if (isSecondOrder && !hasFormerState_) {
+    if (isSecondOrder && !hasFormerState_) {  // as if it had been in free motion
         formerVelocities_ = velocities_;
         former_ = x_;
-        for (std::size_t i = 0; i < x_.size(); ++i)
+        for (std::size_t i = 0; i < x_.size(); ++i) {
             former_[i] -= h * velocities_[i];
+            formerVelocities_[i] -= h * acceleration;
+        }
         hasFormerState_ = true;
     }
     if (isSecondOrder) work_ = velocities_;
     for (std::size_t i = 0; i < x_.size(); ++i) {
         if (isFixed_[i]) continue;
         VEQTYV3Vector& v = velocities_[i];
-        v = isSecondOrder ? 4.0 / 3.0 * v - 1.0 / 3.0 * formerVelocities_[i] + 2.0 / 3.0 * h * accelerations_[i]
-                          : v + h * accelerations_[i];
+        v = isSecondOrder ? 4.0 / 3.0 * v - 1.0 / 3.0 * formerVelocities_[i] + 2.0 / 3.0 * h * acceleration
+                          : v + h * acceleration;
     }
     if (isSecondOrder) formerVelocities_ = work_;
     if (damping_ > 0.0) ApplyDamping();
@@ -177,9 +180,6 @@ void VEQDynSoftBody::FindPositions() {
 void VEQDynSoftBody::ResolveContacts(double h) {
     if (obstacles_.empty()) return;
     const DeformableView view = GetView();
-    const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
-    const TYVDynObject* object = GetPublicObject();
-    const double massScale = object ? object->GetTYVDynFactory()->GetScaleMass() : 1.0;
     std::fill(contacts_.begin(), contacts_.end(), Contact());
     for (std::size_t i = 0; i < x_.size(); ++i) {
         if (isFixed_[i]) continue;
@@ -191,19 +191,15 @@ void VEQDynSoftBody::ResolveContacts(double h) {
                                                            obstacle.outside))
                 continue;
             Contact& contact = contacts_[i];
-            contact = {true, axes.MultTranspose(normal), {}, depth / view.scale};
+            contact = {true, view.TurnFromWorld(normal), {}, depth / view.scale};
             const VEQTYV3Vector push = contact.depth * contact.normal;
             VEQDynPhysical* body = obstacle.collidable->AsPhysical();
             if (isDynamic_) {
-                const VEQTYV3Vector surface = body && !body->IsFixed() ? body->GetPointVelocity(at) : VEQTYV3Vector();
-                const VEQTYV3Vector way = x_[i] - start_[i] - h / view.scale * axes.MultTranspose(surface);
+                const VEQTYV3Vector way = x_[i] - start_[i] - h * view.SeeVelocity(body, x_[i]);
                 const VEQTYV3Vector along = way - Dot(way, contact.normal) * contact.normal;
                 const double length = along.Norm();
                 if (length > 0.0) contact.slide = -std::min(1.0, contact.depth * friction_ / length) * along;
-                if (body && !body->IsFixed()) {
-                    const double momentum = massScale * view.scale * masses_[i] / h;
-                    body->AddImpulseAtPoint(at, -momentum * (axes * (push + contact.slide)), /*wake*/ true);
-                }
+                if (DeformableView::IsPushable(body)) view.Push(*body, x_[i], -masses_[i] / h * (push + contact.slide));
             }
             x_[i] += push + contact.slide;
             break;

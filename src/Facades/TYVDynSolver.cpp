@@ -107,23 +107,32 @@ TYVDynCollisionModel* TYVDynSolver::GetDefaultCollisionModel() const {
 
 void TYVDynSolver::AddPhysical(TYVDynPhysical* physical, bool keepState) {
     if (!physical) return;
-    const VEQDynSolver* owner = physical->GetTYVDynPhysicalImpl().GetSolver();
-    if (owner && owner != &GetTYVDynSolverImpl()) return;
-    if (!physical->GetInertia()) {
-        TYVDynInertia* inertia = GetTYVDynFactory()->CreateInertia();
-        physical->SetInertia(inertia);
-        GetTYVDynFactory()->Release(inertia);
-    }
     VEQDynPhysical& body = physical->GetTYVDynPhysicalImpl();
-    if (!keepState && !body.IsFixed()) body.StandStill();
-    GetTYVDynSolverImpl().AddPhysical(&body);
+    const VEQDynSolver* owner = body.GetSolver();
+    if (owner && owner != &GetTYVDynSolverImpl()) return;
+    if (body.GetObjectType() == eCloth) {
+        AddCloth(static_cast<TYVDynCloth*>(physical));
+    } else if (body.GetObjectType() == eSoft) {
+        AddSoftBody(static_cast<TYVDynSoftBody*>(physical));
+    } else {
+        if (!physical->GetInertia()) {
+            TYVDynInertia* inertia = GetTYVDynFactory()->CreateInertia();
+            physical->SetInertia(inertia);
+            GetTYVDynFactory()->Release(inertia);
+        }
+        if (!keepState && !body.IsFixed()) body.StandStill();
+        GetTYVDynSolverImpl().AddPhysical(&body);
+    }
     if (!owner) physicals_.push_back(physical);
 }
 
 void TYVDynSolver::RemovePhysical(TYVDynPhysical* physical) {
     if (!physical) return;
+    VEQDynPhysical& body = physical->GetTYVDynPhysicalImpl();
+    if (body.GetObjectType() == eCloth) return RemoveCloth(static_cast<TYVDynCloth*>(physical));
+    if (body.GetObjectType() == eSoft) return RemoveSoftBody(static_cast<TYVDynSoftBody*>(physical));
     std::erase(physicals_, physical);
-    GetTYVDynSolverImpl().RemovePhysical(&physical->GetTYVDynPhysicalImpl());
+    GetTYVDynSolverImpl().RemovePhysical(&body);
 }
 
 int TYVDynSolver::GetNbPhysicals() const {
@@ -167,6 +176,7 @@ void TYVDynSolver::AddCloth(TYVDynCloth* cloth) {
 
 void TYVDynSolver::RemoveCloth(TYVDynCloth* cloth) {
     if (!cloth || std::erase(cloths_, cloth) == 0) return;
+    std::erase(physicals_, cloth);
     cloth->GetTYVDynClothImpl().RemoveSolver();
     GetTYVDynSolverImpl().RemovePhysical(&cloth->GetTYVDynClothImpl());
 }
@@ -187,9 +197,9 @@ void TYVDynSolver::AddSoftBody(TYVDynSoftBody* body) {
 }
 
 void TYVDynSolver::RemoveSoftBody(TYVDynSoftBody* body) {
-    if (body && std::erase(softBodies_, body) > 0) {
-        GetTYVDynSolverImpl().RemovePhysical(body->GetTYVDynSoftBodyImpl());
-    }
+    if (!body || std::erase(softBodies_, body) == 0) return;
+    std::erase(physicals_, body);
+    GetTYVDynSolverImpl().RemovePhysical(body->GetTYVDynSoftBodyImpl());
 }
 
 int TYVDynSolver::GetNbSoftBodies() const {

@@ -73,7 +73,7 @@ int TYVDynCloth::SetSurfaceDensity(double density) {
 int TYVDynCloth::ApplyPlacement(TYVDynCollidable* body) {
     if (!body) return missing;
     GetTYVDynClothImpl().TransformVertices(
-        FromImplTransformation(*GetTYVDynFactory(), body->GetTYVDynCollidableImpl().GetTransformationRef()));
+        FromImplPlacement(*GetTYVDynFactory(), body->GetTYVDynCollidableImpl().GetTransformationRef()));
     return 0;
 }
 
@@ -113,8 +113,9 @@ int TYVDynCloth::AttachVertex(int i, TYVDynPhysical* body) {
         closest -= cloth.GetThickness() * inward;
     }
     cloth.SetPosition(i, seen * VEQTYV3Point(closest));
+    cloth.FixVertex(i, &body->GetTYVDynPhysicalImpl());
     cloth.UpdateMeshVertices();
-    return FixVertex(i, body);
+    return 0;
 }
 
 int TYVDynCloth::ReleaseVertex(int i) {
@@ -136,8 +137,7 @@ int TYVDynCloth::ReleaseAllVertices() {
 int TYVDynCloth::SetGravityFromWorld(TYVDynWorld* world) {
     if (!world) return missing;
     VEQDynCloth& cloth = GetTYVDynClothImpl();
-    const DeformableView view = cloth.GetView();
-    cloth.SetGravity(view.placement.GetMatrix().MultTranspose(world->GetTYVDynWorldImpl().GetGravity()) / view.scale);
+    cloth.SetGravity(world->GetTYVDynWorldImpl().GetGravity() / cloth.GetView().scale);
     return 0;
 }
 

@@ -103,6 +103,8 @@ public:
     /// Moves a vertex; what the mesh has kept of its old form is computed anew when it is asked for. The diameter never
     /// shrinks by it.
     TYVDynHRESULT SetVertexPosition(int i, const VEQTYV3Vector& p);
+    /// The same for all vertices at once.
+    void SetVertexPositions(std::span<const VEQTYV3Vector> positions);
     TYVDynHRESULT GetTriangleCentroid(int t, VEQTYV3Vector& centroid) const;
     VEQTYV3Vector GetAnyPoint() const override;
     /// Diagonal of the mesh's own box.
@@ -225,6 +227,7 @@ private:
     void UpdateIndexRange();
     void OrientTriangles();
     void ForgetGeometry();
+    void VerticesMoved(double farthestFromCentre);
     VEQDynSpatialHashTable& PrepareSpatialHash(SpatialHashContent content, int nbBuckets, double cellSize);
     double GetPerimeter(int t) const;
     double GetWeldTolerance() const;

@@ -27,10 +27,24 @@ TYVDynHRESULT VEQDynMesh::GetVertexPosition(int i, VEQTYV3Vector& p) const {
 TYVDynHRESULT VEQDynMesh::SetVertexPosition(int i, const VEQTYV3Vector& p) {
     if (!polyMesh_->IsUsedVertex(i)) return TYVDynFailure;
     polyMesh_->SetPosition(i, p);
+    VerticesMoved((p - boxCentre_).Norm());
+    return TYVDynSuccess;
+}
+
+void VEQDynMesh::SetVertexPositions(std::span<const VEQTYV3Vector> positions) {
+    double square = 0.0;
+    for (std::size_t i = 0; i < positions.size(); ++i) {
+        if (!polyMesh_->IsUsedVertex(static_cast<int>(i))) continue;
+        polyMesh_->SetPosition(static_cast<int>(i), positions[i]);
+        square = std::max(square, (positions[i] - boxCentre_).SquareNorm());
+    }
+    VerticesMoved(std::sqrt(square));
+}
+
+void VEQDynMesh::VerticesMoved(double farthestFromCentre) {
     ForgetGeometry();
     box_ = VEQDynAABB();
-    diameter_ = std::max(diameter_, 2.0 * (p - boxCentre_).Norm());
-    return TYVDynSuccess;
+    diameter_ = std::max(diameter_, 2.0 * farthestFromCentre);
 }
 
 TYVDynHRESULT VEQDynMesh::GetTriangleCentroid(int t, VEQTYV3Vector& centroid) const {

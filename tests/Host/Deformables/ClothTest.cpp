@@ -167,4 +167,107 @@ TEST(Cloth, KeepsFoldedLayersApart) {
     EXPECT_GT(sheet.GetVertex(upper).z, sheet.GetVertex(lower).z + 0.01);
 }
 
+/// Whatever it is and however fast the cloth comes, also where a step takes it through something thin.
+TEST(Cloth, LandsOnEveryShape) {
+    struct Case {
+        const char* name;
+        TYVDynRigidBody* (*make)(Scene&);
+        double height;  // of the cloth's middle in the end
+    };
+    const Case cases[] = {
+        {"plate",
+         [](Scene& s) {
+             return s.Box({1, 1, 0.01}, 1.0, {0, 0, -0.01});
+         },
+         0.0},
+        {"open surface", [](Scene& s) { return s.TiledFloor(1.0, 10); }, 0.0},
+        {"terrain", [](Scene& s) { return s.Terrain(1.0, 11, [](double x, double) { return 0.1 * x; }); }, 0.0},
+        {"spheres",
+         [](Scene& s) {
+             return s.Trefoil(0.4, 1.0, {0, 0, -0.4});
+         },
+         -0.3},
+    };
+    for (const Case& c : cases) {
+        for (const double height : {0.1, 2.0}) {
+            Scene scene({.step = 0.02, .metre = 1000.0});
+            c.make(scene)->SetFixed(true);
+            Sheet sheet(scene, 10, height);
+            scene.Run(1.5);
+            EXPECT_NEAR(sheet.GetVertex(60).z, c.height, 0.03) << c.name << " from " << height;
+        }
+    }
+}
+
+TEST(Cloth, HangsStraightFromARailInSteadyMotion) {
+    Scene scene;
+    TYVDynRigidBody* rail = scene.Rod(1.0, {0, -0.5, 0});
+    rail->SetFixed(true);
+    Sheet sheet(scene, 10, 0.0);
+    for (int i = 0; i <= 10; ++i)
+        sheet.cloth->FixVertex(i * 11, rail);
+    for (int i = 0; i < 2000; ++i) {
+        rail->Translate(0.05, 0, 0);
+        scene.solver->Simulate();
+    }
+    EXPECT_NEAR(sheet.GetVertex(5 * 11 + 10).x, sheet.GetVertex(5 * 11).x, 0.01);
+}
+
+/// The cloth weighs half a kilogram. Bodies that are lighter and heavier than it hang on it.
+TEST(Cloth, CarriesBodies) {
+    for (const double step : {5e-3, 2e-2}) {
+        for (const double mass : {0.01, 5.0}) {
+            Scene scene({.step = step, .metre = 1000.0});
+            Sheet sheet(scene, 10, 0.0, 5000.0);
+            TYVDynRigidBody* bar = scene.Box({0.5, 0.01, 0.05}, mass, {0, 0.5, 0});
+            for (int i = 0; i <= 10; ++i) {
+                sheet.cloth->FixVertex(i * 11);
+                sheet.cloth->FixVertex(i * 11 + 10, bar);
+            }
+            for (int second = 0; second < 4; ++second) {
+                scene.Run(1.0);
+                const Vector p = scene.Position(bar);
+                EXPECT_LT((p - Vector{0, -0.5, 0}).Norm(), 1.05);
+                EXPECT_LT(scene.Velocity(bar).Norm(), std::sqrt(2 * 9.81 * 1.05));
+            }
+        }
+    }
+}
+
+TEST(Cloth, IsPulledDownHoweverItIsTurned) {
+    Scene scene;
+    Sheet sheet(scene, 4, 0.0);
+    sheet.cloth->RotateAroundAxis(0, 0, 0, Degrees(90), 0, 1, 0);
+    sheet.cloth->SetSurfaceDensity(5.0);
+    scene.Run(1.0);
+    double x[3];
+    sheet.cloth->GetVertex(12, x, nullptr);
+    EXPECT_NEAR(x[0], 9.81 / 2, 0.1);  // its x axis points down
+}
+
+TEST(Cloth, PassesThroughWhatARuleTellsItToAndIsAddedLikeAnyBody) {
+    Scene scene;
+    TYVDynRigidBody* floor = scene.Floor();
+    Sheet sheet(scene, 4, 0.1);
+    scene.solver->RemoveCloth(sheet.cloth);
+    scene.solver->AddPhysical(sheet.cloth);
+    scene.Keep(scene.solver->CreateCollisionRule(CollisionNoReaction, floor, sheet.cloth));
+    scene.Run(1.0);
+    EXPECT_NEAR(sheet.GetVertex(12).z, 0.1 - 9.81 / 2, 0.1);
+    double x[3];
+    sheet.cloth->GetPosition(x[0], x[1], x[2]);
+    EXPECT_EQ(x[2], 0.1);  // its vertices fall, not its frame
+}
+
+TEST(Cloth, NeedsNoMemoryInASteadyStep) {
+    Scene scene;
+    scene.Floor();
+    Sheet sheet(scene, 10, 0.05);
+    sheet.properties->SetSelfCollision(true, 500.0, 2.0, 0.05);
+    scene.Run(1.0);
+    const int nbAllocations = scene.Factory().allocator.GetNbAllocations();
+    scene.Run(0.2);
+    EXPECT_EQ(scene.Factory().allocator.GetNbAllocations(), nbAllocations);
+}
+
 }  // namespace
