@@ -117,8 +117,8 @@ void VEQDynCDOpRoundHeightField::CollideGround() {
     constexpr double clearRatio = 1e-3;  // of the radius: next to the ground the way to the core has no direction
     FindBalls();
     const Ball &first = balls_[0], &last = balls_[nbBalls_ - 1];
-    const double rise = FindRise(first.centre, last.centre);
-    lift_ = {0, 0, std::max(rise + clearRatio * std::max(first.radius, last.radius), 0.0)};
+    const double radius = std::max(first.radius, last.radius);
+    lift_ = {0, 0, std::max(FindRise(first.centre, last.centre, radius) + clearRatio * radius, 0.0)};
     for (Ball& ball : balls_)
         ball.centre = ball.centre + lift_;
     VEQDynCDOpCanonicHeightField::CollideGround();

@@ -260,14 +260,26 @@ void VEQDynCDOpShapeHeightField::CrossGrid(const VEQTYV3Point& start, const VEQT
     cross(eDiagonal, v0 - u0, v1 - u1, range_.j0 - range_.i1, range_.j1 - range_.i0);
 }
 
-double VEQDynCDOpShapeHeightField::FindRise(const VEQTYV3Point& start, const VEQTYV3Point& end) const {
+double VEQDynCDOpShapeHeightField::FindRise(const VEQTYV3Point& start, const VEQTYV3Point& end, double reach) const {
     double rise = -std::numeric_limits<double>::infinity();
-    for (const VEQTYV3Point& p : {start, end}) {
+    const double hx = Field().GetHalfSizeX(), hy = Field().GetHalfSizeY();
+    const auto lookAt = [&](const VEQTYV3Point& place) {
+        const VEQTYV3Point p(std::clamp(place.x, -hx, hx), std::clamp(place.y, -hy, hy), place.z);
         int i, j;
         bool upper;
-        if (!Field().GetCellIndex(p.x, p.y, i, j, upper, 0.0) || !HasGround(i, j)) continue;
+        if (!((p - place).Norm() <= reach) || !Field().GetCellIndex(p.x, p.y, i, j, upper, GetTolerance())) return;
+        if (!HasGround(i, j)) return;
         const Triangle triangle = GetTriangle(i, j, upper);
         rise = std::max(rise, Dot(triangle.corner - p, triangle.normal) / triangle.normal.z);
+    };
+    lookAt(start);
+    lookAt(end);
+    const VEQTYV3Vector line = end - start, seen(line.x, line.y, 0);  // from above
+    const double square = seen.SquareNorm();
+    for (int corner = 0; corner < 4 && square > 0.0; ++corner) {  // a line may pass by a corner of the field
+        const VEQTYV3Vector way = VEQTYV3Point(corner & 1 ? hx : -hx, corner & 2 ? hy : -hy, 0) - start;
+        const double place = Dot(way, seen) / square;
+        if (place > 0.0 && place < 1.0) lookAt(start + place * line);
     }
     CrossGrid(start, end, [&](int i, int j, Direction direction, double place, const VEQTYV3Point& point) {
         if (HasEdge(i, j, direction)) rise = std::max(rise, GetEdgeHeight(i, j, direction, place) - point.z);

@@ -65,8 +65,9 @@ protected:
     bool IsPeak(int i, int j) const;
     /// Whether a plane with this normal can lie on it.
     bool CanRestOnPeak(int i, int j, const VEQTYV3Vector& normal) const;
-    /// How high the ground rises above a line, at most; minus infinity where there is none under it.
-    double FindRise(const VEQTYV3Point& start, const VEQTYV3Point& end) const;
+    /// How high the ground rises above a line, at most; minus infinity where there is none under it. Beyond the border
+    /// it goes on level as far as the reach.
+    double FindRise(const VEQTYV3Point& start, const VEQTYV3Point& end, double reach) const;
     int GetNodeElement(int i, int j) const { return j * Field().GetNbNodesX() + i + 1; }
 
     // Contacts

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numbers>
 #include <random>
 #include <string>
 
@@ -191,4 +192,33 @@ TEST_F(HeightFieldPairs, ABoxOverTheBorderRestsOnItsPartWithin) {
     }
     EXPECT_NEAR(nearest, 3.75, 1e-12);
     EXPECT_NEAR(farthest, 5.0, 1e-12);
+}
+
+TEST_F(HeightFieldPairs, RoundBodiesLeaveTheGroundByItsWallWhenTheyAreBesideIt) {
+    const auto field = MakeField(11, 5.0, [](double x, double) { return 0.1 * x; });
+    const auto ball = MakeConvex<VEQDynSphere>("ball", 0.5),
+               capsule = MakeConvex<VEQDynCapsule>("capsule", 2.0, 0.5, 0.5);
+    VEQTYV3x3Matrix alongY, acrossCorner;
+    alongY.SetRotation({1, 0, 0}, std::numbers::pi / 2);
+    acrossCorner.SetRotation({1, -1, 0}, std::numbers::pi / 2);
+    const double gap = 0.3 / std::sqrt(2.0);
+    const struct {
+        const Body& body;
+        VEQTYVTransformation placement;
+        VEQTYV3Vector normal;
+    } cases[] = {
+        {ball, {{5.3, 1.0, -2.0}, {}}, {1, 0, 0}},
+        {capsule, {{1.0, -5.3, -2.0}, {}}, {0, -1, 0}},
+        {capsule, {{-5.3, 1.0, -3.0}, alongY}, {-1, 0, 0}},
+        {capsule, {{5 + gap, -5 - gap, -1.0}, acrossCorner}, {std::sqrt(0.5), -std::sqrt(0.5), 0}},
+    };
+    for (const auto& [body, placement, normal] : cases) {
+        const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body.shape, *field);
+        op->SetPlacements(placement, {});
+        op->Run();
+        ASSERT_FALSE(op->GetContacts().empty()) << placement.GetVector().x;
+        const VEQDynCDContact& contact = op->GetContacts()[0];
+        EXPECT_NEAR(contact.depth, 0.2, 0.01);
+        EXPECT_GT(Dot(contact.normal, normal), 0.99);
+    }
 }
