@@ -286,43 +286,40 @@ VEQDynFunctionPtr<T> CreateConstantNode(VEQDynFunctionFactory& factory, const ty
     return known ? VEQDynFunctionPtr<T>::Cast(known) : InsertNode<Node>(factory, hash, value);
 }
 
-/// The function of this operation over these arguments: an equal one that exists, or a new one.
-template <class Op, class... Handles>
-VEQDynFunctionPtr<typename Op::Result> CreateOperatorNode(const Op& op, const Handles&... arguments) {
-    using Node = typename Op::template NodeOf<VEQDynNAryOperator, Op>;
-    VEQDynFunction* const functions[] = {arguments.GetFunction()...};
+/// The function of this operation over these arguments, which `getArgument` gives by place: an equal one that exists,
+/// or a new one, made from the last parameters.
+template <class Node, class Op, class GetArgument, class... Parameters>
+VEQDynFunctionPtr<typename Op::Result> FindOrInsertNode(VEQDynFunctionFactory& factory, const Op& op,
+                                                        std::size_t nbArguments, GetArgument getArgument,
+                                                        const Parameters&... parameters) {
     std::uint64_t hash = HashOperation(op);
-    for (const VEQDynFunction* function : functions)
-        hash = CombineHashes(hash, static_cast<std::uint64_t>(function->GetIdx()));
-    VEQDynFunctionFactory& factory = functions[0]->GetFactory();
+    for (std::size_t i = 0; i < nbArguments; ++i)
+        hash = CombineHashes(hash, static_cast<std::uint64_t>(getArgument(i)->GetIdx()));
     VEQDynFunction* known = factory.Find(hash, [&](const VEQDynFunction& f) {
-        if (typeid(f) != typeid(Node)) return false;
-        for (std::size_t i = 0; i < sizeof...(Handles); ++i) {
-            if (&f.Argument(static_cast<int>(i)) != functions[i]) return false;
+        if (typeid(f) != typeid(Node) || f.GetNbArguments() != static_cast<int>(nbArguments)) return false;
+        for (std::size_t i = 0; i < nbArguments; ++i) {
+            if (&f.Argument(static_cast<int>(i)) != getArgument(i)) return false;
         }
         return CompareOperations(static_cast<const Node&>(f).GetOperationData(), op) == 0;
     });
     if (known) return VEQDynFunctionPtr<typename Op::Result>::Cast(known);
-    return InsertNode<Node>(factory, hash, op, arguments...);
+    return InsertNode<Node>(factory, hash, op, parameters...);
+}
+
+template <class Op, class... Handles>
+VEQDynFunctionPtr<typename Op::Result> CreateOperatorNode(const Op& op, const Handles&... arguments) {
+    using Node = typename Op::template NodeOf<VEQDynNAryOperator, Op>;
+    VEQDynFunction* const functions[] = {arguments.GetFunction()...};
+    return FindOrInsertNode<Node>(
+        functions[0]->GetFactory(), op, sizeof...(Handles), [&](std::size_t i) { return functions[i]; }, arguments...);
 }
 
 /// The same for any number of arguments.
 template <class Op>
 VEQDynFunctionPtr<typename Op::Result> CreateStarOperatorNode(
     VEQDynFunctionFactory& factory, const Op& op, std::span<const VEQDynFunctionPtr<typename Op::Argument>> arguments) {
-    using Node = VEQDynStarOperator<Op>;
-    std::uint64_t hash = HashOperation(op);
-    for (const auto& argument : arguments)
-        hash = CombineHashes(hash, static_cast<std::uint64_t>(argument.GetFunction()->GetIdx()));
-    VEQDynFunction* known = factory.Find(hash, [&](const VEQDynFunction& f) {
-        if (typeid(f) != typeid(Node) || f.GetNbArguments() != static_cast<int>(arguments.size())) return false;
-        for (std::size_t i = 0; i < arguments.size(); ++i) {
-            if (&f.Argument(static_cast<int>(i)) != arguments[i].GetFunction()) return false;
-        }
-        return CompareOperations(static_cast<const Node&>(f).GetOperationData(), op) == 0;
-    });
-    if (known) return VEQDynFunctionPtr<typename Op::Result>::Cast(known);
-    return InsertNode<Node>(factory, hash, op, arguments);
+    return FindOrInsertNode<VEQDynStarOperator<Op>>(
+        factory, op, arguments.size(), [&](std::size_t i) { return arguments[i].GetFunction(); }, arguments);
 }
 
 template <class Op, class... A>
