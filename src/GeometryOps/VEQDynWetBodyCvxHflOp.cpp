@@ -1,8 +1,8 @@
 #include "GeometryOps/VEQDynWetBodyCvxHflOp.h"
 
-#include <algorithm>
 #include <cmath>
 
+#include "GeometryOps/CutPolygon.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynHeightField.h"
@@ -14,56 +14,13 @@
 
 namespace {
 
-/// Convex piece of a triangle. Each of the six sides of a column of water adds one corner at most; rounding may add
-/// some more to a sliver, and they don't matter.
-struct Polygon {
-    static constexpr int mostCorners = 12;
-    VEQTYV3Vector corners[mostCorners];
-    int size = 0;
-
-    void Add(const VEQTYV3Vector& corner) {
-        if (size < mostCorners) corners[size++] = corner;
-    }
-};
-
-/// Cuts along the zero line of a linear function: what lies on the line goes to one side only.
-template <class Height>
-void Split(const Polygon& polygon, Height getHeight, Polygon& below, Polygon& above) {
-    double heights[Polygon::mostCorners], highest = 0.0, lowest = 0.0;
-    for (int i = 0; i < polygon.size; ++i) {
-        heights[i] = getHeight(polygon.corners[i]);
-        highest = std::max(highest, heights[i]);
-        lowest = std::min(lowest, heights[i]);
-    }
-    const Polygon whole = polygon;  // may be one of the results
-    below.size = above.size = 0;
-    if (highest <= 0.0) {
-        below = whole;
-        return;
-    }
-    if (lowest >= 0.0) {
-        above = whole;
-        return;
-    }
-    for (int i = 0; i < whole.size; ++i) {
-        const int j = (i + 1) % whole.size;
-        if (heights[i] <= 0.0) below.Add(whole.corners[i]);
-        if (heights[i] >= 0.0) above.Add(whole.corners[i]);
-        if (!(heights[i] * heights[j] < 0.0)) continue;
-        const VEQTYV3Vector crossing =
-            whole.corners[i] + heights[i] / (heights[i] - heights[j]) * (whole.corners[j] - whole.corners[i]);
-        below.Add(crossing);
-        above.Add(crossing);
-    }
-}
-
 /// Adds up the fluxes through pieces of the surface. Moments are taken about a point near the body.
 class Fluxes {
 public:
     explicit Fluxes(const VEQTYV3Vector& reference) : reference_(reference) {}
 
     /// For a piece under water of the height z = level + slope · p.
-    void Add(const Polygon& piece, double level, const VEQTYV3Vector& slope) {
+    void Add(const CutPolygon& piece, double level, const VEQTYV3Vector& slope) {
         for (int i = 2; i < piece.size; ++i) {
             const VEQTYV3Vector &a = piece.corners[0], &b = piece.corners[i - 1], &c = piece.corners[i];
             const VEQTYV3Vector normal = Cross(b - a, c - a) / 2.0;
@@ -85,7 +42,7 @@ private:
 };
 
 /// Cuts a piece of surface, given in the frame of the field, along the cells and at the water.
-void AddWetParts(const VEQDynHeightField& water, Polygon piece, Fluxes& fluxes) {
+void AddWetParts(const VEQDynHeightField& water, CutPolygon piece, Fluxes& fluxes) {
     VEQDynAABB box;
     for (int i = 0; i < piece.size; ++i)
         box.Add(piece.corners[i]);
@@ -94,16 +51,16 @@ void AddWetParts(const VEQDynHeightField& water, Polygon piece, Fluxes& fluxes) 
     water.GetIndexRange(box.min.x, box.max.x, box.min.y, box.max.y, i0, i1, j0, j1);
     const double dx = water.GetCellSizeX(), dy = water.GetCellSizeY();
 
-    Polygon beside, column, cell, half, wet;
-    Split(
+    CutPolygon beside, column, cell, half, wet;
+    SplitPolygon(
         piece, [&](const VEQTYV3Vector& p) { return p.x + water.GetHalfSizeX(); }, beside, piece);
-    Split(
+    SplitPolygon(
         piece, [&](const VEQTYV3Vector& p) { return p.y + water.GetHalfSizeY(); }, beside, piece);
     for (int i = i0; i < i1; ++i) {
-        Split(
+        SplitPolygon(
             piece, [&](const VEQTYV3Vector& p) { return p.x - water.GetNode(i + 1, 0).x; }, column, piece);
         for (int j = j0; j < j1; ++j) {
-            Split(
+            SplitPolygon(
                 column, [&](const VEQTYV3Vector& p) { return p.y - water.GetNode(0, j + 1).y; }, cell, column);
             if (!water.IsCellDefined(i, j)) continue;
             const VEQTYV3Point corner = water.GetNode(i, j), opposite = water.GetNode(i + 1, j + 1);
@@ -112,14 +69,14 @@ void AddWetParts(const VEQDynHeightField& water, Polygon piece, Fluxes& fluxes) 
                     const auto getSide = [&](const VEQTYV3Vector& p) {
                         return (p.x - corner.x) * dy - (p.y - corner.y) * dx;
                     };
-                    Split(cell, getSide, half, cell);
+                    SplitPolygon(cell, getSide, half, cell);
                 }
                 const double third = isUpper ? water.GetHeight(i, j + 1) : water.GetHeight(i + 1, j);
                 const VEQTYV3Vector slope((isUpper ? opposite.z - third : third - corner.z) / dx,
                                           (isUpper ? third - corner.z : opposite.z - third) / dy, 0.0);
                 const double level = corner.z - Dot(slope, corner);
                 const auto getHeight = [&](const VEQTYV3Vector& p) { return p.z - level - Dot(slope, p); };
-                Split(isUpper ? half : cell, getHeight, wet, beside);
+                SplitPolygon(isUpper ? half : cell, getHeight, wet, beside);
                 fluxes.Add(wet, level, slope);
             }
         }
@@ -140,7 +97,7 @@ TYVDynHRESULT VEQDynWetBodyCvxHflOp::Compute() {
     for (int t = mesh_.GetFirstTriangle(); t <= mesh_.GetLastTriangle(); ++t) {
         VEQTYV3Vector corners[3];
         if (mesh_.GetTriangleCorners(t, corners) != TYVDynSuccess) continue;
-        Polygon triangle;
+        CutPolygon triangle;
         for (const VEQTYV3Vector& corner : corners)
             triangle.Add(toField * VEQTYV3Point(corner));
         AddWetParts(water_, triangle, fluxes);

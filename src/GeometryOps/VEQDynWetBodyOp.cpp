@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "GeometryOps/CutPolygon.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "GeometryOps/VEQDynWetBodyCvxHflOp.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -54,21 +55,14 @@ void VEQDynWetBodyOp::Wet::Add(const VEQTYV3Vector& a, const VEQTYV3Vector& b, c
     moment += own * (a + b + c);
 }
 
-/// That part is a triangle or a quadrangle. Corners on the level count as wet.
 void VEQDynWetBodyOp::Wet::AddPartBelow(const Triangle& triangle, const VEQTYV3Vector& normal, double level) {
-    const VEQTYV3Vector(&corners)[3] = triangle.corners;
-    const double height[3] = {Dot(corners[0], normal) - level, Dot(corners[1], normal) - level,
-                              Dot(corners[2], normal) - level};
-    VEQTYV3Vector part[4];
-    int nb = 0;
-    for (int i = 0; i < 3; ++i) {
-        const int j = (i + 1) % 3;
-        if (height[i] <= 0.0) part[nb++] = corners[i];
-        if ((height[i] <= 0.0) == (height[j] <= 0.0)) continue;
-        part[nb++] = corners[i] + height[i] / (height[i] - height[j]) * (corners[j] - corners[i]);
-    }
-    for (int i = 2; i < nb; ++i)
-        Add(part[0], part[i - 1], part[i]);
+    CutPolygon part, above;
+    for (const VEQTYV3Vector& corner : triangle.corners)
+        part.Add(corner);
+    SplitPolygon(
+        part, [&](const VEQTYV3Vector& p) { return Dot(p, normal) - level; }, part, above);
+    for (int i = 2; i < part.size; ++i)
+        Add(part.corners[0], part.corners[i - 1], part.corners[i]);
 }
 
 VEQDynWetBodyOp::VEQDynWetBodyOp(VEQMemAllocator& allocator, VEQDynMesh& mesh)
