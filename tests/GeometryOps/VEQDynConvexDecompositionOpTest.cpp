@@ -268,6 +268,22 @@ TEST_F(ConvexDecomposition, StaysWithinTheTolerance) {
     }
 }
 
+TEST_F(ConvexDecomposition, CutsThroughVerticesWithinTheTolerance) {
+    // The best cut, from the fold at (1, 1) straight down to the left, misses a corner by a little.
+    const TestMesh angle =
+        Extrude({{0.05, 0}, {2, 0}, {2, 1}, {1, 1}, {1, 2}, {0.05, 2}}, {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 5}});
+    const auto countVertices = [&](double tolerance) {
+        const auto& op = Decompose(angle, [&](auto& o) { o.SetConcavityTolerance(tolerance); });
+        EXPECT_EQ(op.GetNbParts(), 2);
+        int nbVertices = 0;
+        for (const auto& part : op.GetParts())
+            nbVertices += part->GetNbVertices();
+        return nbVertices;
+    };
+    EXPECT_GT(countVertices(0.0), 16);
+    EXPECT_EQ(countVertices(0.1), 16) << "two blocks with vertices of the mesh alone";
+}
+
 TEST_F(ConvexDecomposition, SeesHowDeepADentIsAtItsDeepest) {
     TestMesh dented = TestMesh::Box(1, 1, 1);
     dented.triangles.erase(dented.triangles.begin() + 2, dented.triangles.begin() + 4);  // at the top
