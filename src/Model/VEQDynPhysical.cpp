@@ -80,22 +80,28 @@ void VEQDynPhysical::UpdateCenterOfMass() {
     if (inertia_) inertiaRevision_ = inertia_->GetRevision();
     VEQTYVQuaternion orientation;
     orientation.ImportMatrix(transformation_.GetMatrix());
-    state_.comOrientation = inertia_ ? orientation * inertia_->GetPrincipalAxes() : orientation;
+    SetComOrientation(inertia_ ? orientation * inertia_->GetPrincipalAxes() : orientation);
     state_.comPosition = transformation_ * VEQTYV3Point(inertia_ ? inertia_->GetCenterOfGravity() : VEQTYV3Vector());
     UpdateWorldInertia();
 }
 
 void VEQDynPhysical::UpdateWorldInertia() {
     if (!inertia_) return;
-    const VEQTYV3x3Matrix r = state_.comOrientation.GetMatrix();
     const VEQTYV3Vector& inverse = inertia_->GetInversePrincipalMoments();
     state_.inverseMass = inertia_->GetInverseMass();
-    state_.worldInverseInertia = r * VEQTYV3x3Matrix::Diagonal(inverse.x, inverse.y, inverse.z) * r.Transpose();
+    const VEQTYV3x3Matrix& r = state_.principalAxes;
+    for (int i = 0; i < 3; ++i) {
+        const VEQTYV3Vector row(r(i, 0) * inverse.x, r(i, 1) * inverse.y, r(i, 2) * inverse.z);
+        for (int j = i; j < 3; ++j)
+            state_.worldInverseInertia(i, j) = state_.worldInverseInertia(j, i) = Dot(row, r.GetRow(j));
+    }
 }
 
 void VEQDynPhysical::FollowCenterOfMass() {
     if (!inertia_) return;
-    const VEQTYV3x3Matrix rotation = (state_.comOrientation * inertia_->GetPrincipalAxes().Conjugate()).GetMatrix();
+    const VEQTYVQuaternion& axes = inertia_->GetPrincipalAxes();
+    const VEQTYV3x3Matrix rotation =
+        axes == VEQTYVQuaternion() ? state_.principalAxes : (state_.comOrientation * axes.Conjugate()).GetMatrix();
     transformation_ = {state_.comPosition - rotation * inertia_->GetCenterOfGravity(), rotation};
     UpdateWorldInertia();
 }
@@ -124,7 +130,7 @@ void VEQDynPhysical::EndStep(double step) {
 void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
     const VEQTYVQuaternion turn = MakeTurn(displacement.angular);
     state_.comPosition += displacement.linear;
-    state_.comOrientation = turn * state_.comOrientation;
+    SetComOrientation(turn * state_.comOrientation);
     state_.angularVelocity = turn.GetMatrix() * state_.angularVelocity;
     FollowCenterOfMass();
     if (displacement.linear.Norm() > 0.25 * rest_.sleepVelocity * step) rest_.Interrupt();
@@ -140,13 +146,13 @@ void VEQDynPhysical::TakeOverMotion(const VEQTYVTransformation& placement, const
 void VEQDynPhysical::TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step) {
     const VEQTYV3Vector spin = ComputeSpin();
     const VEQTYV3Vector inverse = inertia_ ? inertia_->GetInversePrincipalMoments() : VEQTYV3Vector(1, 1, 1);
-    state_.comOrientation = TurnFreely(state_.comOrientation, inverse, angularVelocity, step);
+    SetComOrientation(TurnFreely(state_.comOrientation, inverse, angularVelocity, step));
     SetSpin(spin);
 }
 
 VEQTYV3Vector VEQDynPhysical::ComputeSpin() const {
     if (!inertia_) return state_.angularVelocity;
-    const VEQTYV3x3Matrix r = state_.comOrientation.GetMatrix();
+    const VEQTYV3x3Matrix& r = state_.principalAxes;
     const VEQTYV3Vector w = r.MultTranspose(state_.angularVelocity);
     const VEQTYV3Vector& inverse = inertia_->GetInversePrincipalMoments();
     return r * VEQTYV3Vector(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z);
@@ -154,7 +160,7 @@ VEQTYV3Vector VEQDynPhysical::ComputeSpin() const {
 
 void VEQDynPhysical::SetSpin(const VEQTYV3Vector& spin) {
     if (!inertia_) return;
-    const VEQTYV3x3Matrix r = state_.comOrientation.GetMatrix();
+    const VEQTYV3x3Matrix& r = state_.principalAxes;
     const VEQTYV3Vector l = r.MultTranspose(spin);
     const VEQTYV3Vector& inverse = inertia_->GetInversePrincipalMoments();
     state_.angularVelocity = r * VEQTYV3Vector(l.x * inverse.x, l.y * inverse.y, l.z * inverse.z);
@@ -236,7 +242,7 @@ VEQDynWrench VEQDynPhysical::ComputeDampingForce(double step) const {
 
 double VEQDynPhysical::ComputeKineticEnergy() const {
     if (!inertia_ || IsSpecialModeActive(*this)) return 0.0;
-    const VEQTYV3Vector w = state_.comOrientation.GetMatrix().MultTranspose(state_.angularVelocity);
+    const VEQTYV3Vector w = state_.principalAxes.MultTranspose(state_.angularVelocity);
     const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
     return 0.5 * (inertia_->GetMass() * state_.linearVelocity.SquareNorm() + moments.x * w.x * w.x +
                   moments.y * w.y * w.y + moments.z * w.z * w.z);

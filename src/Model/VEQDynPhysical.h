@@ -19,6 +19,7 @@ class VEQDynWetBodyOp;
 struct VEQDynBodyState {
     VEQTYV3Vector comPosition;        // centre of mass
     VEQTYVQuaternion comOrientation;  // of the principal axes
+    VEQTYV3x3Matrix principalAxes;    // the same as a matrix: its columns
     VEQTYV3Vector linearVelocity;     // of the centre of mass
     VEQTYV3Vector angularVelocity;
     VEQTYV3x3Matrix worldInverseInertia{0.0};
@@ -209,6 +210,10 @@ private:
     void UpdateCenterOfMass();
     /// The other way round: the body follows its centre of mass.
     void FollowCenterOfMass();
+    void SetComOrientation(const VEQTYVQuaternion& orientation) {
+        state_.comOrientation = orientation;
+        state_.principalAxes = orientation.GetMatrix();
+    }
     void UpdateWorldInertia();
     bool HasEnoughSupports() const;
 

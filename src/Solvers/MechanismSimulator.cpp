@@ -132,7 +132,7 @@ void MechanismSimulator::Body::MeasureInertia() {
     const VEQTYV3Vector& inverse = inertia->GetInversePrincipalMoments();
     rootInverseMass = std::sqrt(state.inverseMass);
     toPrincipalAxes = VEQTYV3x3Matrix::Diagonal(std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z)) *
-                      state.comOrientation.GetMatrix().Transpose();
+                      state.principalAxes.Transpose();
 }
 
 int MechanismSimulator::GetPlace(const VEQDynCollidable* collidable) const {

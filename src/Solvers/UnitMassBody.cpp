@@ -31,7 +31,7 @@ void UnitMassBody::Begin(VEQDynPhysical& moved, double h) {
     const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : inertia->GetInversePrincipalMoments();
     rootInverseMass = isIgnored ? 1.0 : std::sqrt(moved.GetState().inverseMass);
     toPrincipalAxes = VEQTYV3x3Matrix::Diagonal(std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z)) *
-                      moved.GetState().comOrientation.GetMatrix().Transpose();
+                      moved.GetState().principalAxes.Transpose();
 }
 
 void UnitMassBody::Measure(const double* row, double* w) const {

@@ -266,7 +266,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
         const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : inertia->GetInversePrincipalMoments();
         b.rootInverseMass = isIgnored ? 1.0 : std::sqrt(state.inverseMass);
         const Four root{std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z), 0.0};
-        const VEQTYV3x3Matrix axes = state.comOrientation.GetMatrix();
+        const VEQTYV3x3Matrix& axes = state.principalAxes;
         for (int k = 0; k < 3; ++k) {
             Set(b.toPrincipalAxes[k], axes.GetRow(k));
             b.toPrincipalAxes[k] *= root;
