@@ -48,74 +48,48 @@ bool IsCompound(const VEQDynCollidable& collidable) {
 
 }  // namespace
 
-/// Memory for the responses of one thread, all of one size. What a pass gives back serves the next one; the client's
-/// allocator gets it when the last response is gone, even after the detector.
-class VEQDynCollisionDetection::CollisionPool {
+/// Simple responses of one thread. They serve again once nobody else needs them, so that a steady simulation makes
+/// none.
+class VEQDynCollisionDetection::ResponsePool {
 public:
-    explicit CollisionPool(VEQMemAllocator& client) : client_(client) {}
-
-    /// The pool ends with its allocator.
-    VEQMemAllocator* CreateAllocator() {
-        VEQCustomMemAllocatorDesc desc;
-        desc.userData = this;
-        desc.allocate = [](std::size_t size, void* pool) { return static_cast<CollisionPool*>(pool)->Allocate(size); };
-        desc.free = [](void* block, void* pool) {
-            if (block) static_cast<CollisionPool*>(pool)->free_.push_back(block);
-        };
-        desc.release = [](void* pool) { delete static_cast<CollisionPool*>(pool); };
-        VEQMemAllocator* allocator = VEQMemAllocator::Create(TYVDynMemAllocatorType_Callbacks, &desc);
-        if (allocator) return allocator;
-        delete this;
-        throw std::bad_alloc();
+    void BeginPass() { nbTried_ = 0; }
+    /// Null when all are in use.
+    VEQDynCollision* Take() {
+        for (; nbTried_ < responses_.size(); ++nbTried_) {
+            VEQDynCollision* response = responses_[next_].Get();
+            if (++next_ == responses_.size()) next_ = 0;
+            if (response->GetNbRef() > 1) continue;
+            ++nbTried_;
+            return response;
+        }
+        return nullptr;
     }
-    /// Whether there is memory without asking the client, whose allocator serves one thread at a time.
-    bool HasRoom() const { return !free_.empty(); }
+    void Add(const VEQDynRef<VEQDynCollision>& response) {
+        responses_.push_back(response);
+        ++nbTried_;
+    }
 
 private:
-    ~CollisionPool() {
-        for (void* chunk : chunks_)
-            client_.FreeMemory(chunk);
-    }
-
-    void* Allocate(std::size_t size) {
-        constexpr std::size_t perChunk = 256, alignment = 16;
-        if (free_.empty()) {
-            slotSize_ = (size + alignment - 1) / alignment * alignment;
-            char* chunk = static_cast<char*>(client_.TryAllocateMemory(perChunk * slotSize_));
-            if (!chunk) return nullptr;
-            chunks_.push_back(chunk);
-            for (std::size_t i = perChunk; i-- > 0;)
-                free_.push_back(chunk + i * slotSize_);
-        }
-        if (size > slotSize_) return nullptr;
-        void* block = free_.back();
-        free_.pop_back();
-        return block;
-    }
-
-    VEQMemAllocator& client_;
-    std::size_t slotSize_ = 0;
-    std::vector<void*> chunks_;
-    std::vector<void*> free_;
+    std::vector<VEQDynRef<VEQDynCollision>> responses_;
+    std::size_t next_ = 0;     // after the one that has been taken last
+    std::size_t nbTried_ = 0;  // in this pass
 };
 
 /// What one thread works with, and what it has found.
 struct VEQDynCollisionDetection::Worker {
-    struct Contact {
-        VEQDynRef<VEQDynCollision> response;  // null when it is left to the caller's thread, who needs the rest
+    /// What a response is made of that is left to the caller's thread: the host's allocator serves one at a time.
+    struct Order {
         VEQDynContactData data;
         VEQDynContactLaw law;
     };
 
-    explicit Worker(VEQMemAllocator& client)
-        : narrowPhase(client), pool(new CollisionPool(client)), responseAllocator(pool->CreateAllocator()) {}
-    ~Worker() { responseAllocator->Release(); }
+    explicit Worker(VEQMemAllocator& client) : narrowPhase(client) {}
 
     VEQDynNarrowPhase narrowPhase;
-    std::vector<VEQDynCDContact> found;  // of the pair in hand, in the host's units
-    std::vector<Contact> contacts;
-    CollisionPool* pool;
-    VEQMemAllocator* responseAllocator;  // owns the pool
+    std::vector<VEQDynCDContact> found;                 // of the pair in hand, in the host's units
+    std::vector<VEQDynRef<VEQDynCollision>> responses;  // null where the next order stands for it
+    std::vector<Order> orders;
+    ResponsePool pool;
 };
 
 VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, VEQDynSolver& solver,
@@ -170,6 +144,8 @@ void VEQDynCollisionDetection::TakeOverCollidables() {
 void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
     collisions_.clear();
     pairs_.clear();  // of a pass that ended with an exception
+    for (const auto& worker : workers_)
+        worker->pool.BeginPass();
     if (collidablesChanged_) TakeOverCollidables();
     if (method_ == eBroadPhaseNoDetector) return;
     if (!broadPhase_) {
@@ -216,8 +192,10 @@ void VEQDynCollisionDetection::AddPair(int i, int j, bool modelChanged) {
 
 void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
     if (pairs_.empty()) return;
-    for (const auto& worker : workers_)
-        worker->contacts.clear();
+    for (const auto& worker : workers_) {
+        worker->responses.clear();
+        worker->orders.clear();
+    }
     const int nbPairs = static_cast<int>(pairs_.size());
     const int perTurn = gpDebugGlobals ? nbPairs : pairsPerTurn;  // the debug plug-in watches one operator at a time
     threads_->Run(nbPairs, perTurn, [&](int k, int thread) {
@@ -229,13 +207,18 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
     });
 
     for (const Pair& pair : pairs_) {
+        if (pair.nbContacts == 0) continue;
         VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(pair.i)];
         VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
         Worker& worker = *workers_[static_cast<std::size_t>(pair.worker)];
+        std::size_t nbServed = 0;
         for (int k = pair.firstContact; k < pair.firstContact + pair.nbContacts; ++k) {
-            Worker::Contact& contact = worker.contacts[static_cast<std::size_t>(k)];
-            if (!contact.response) contact.response = NewResponse(a, b, contact.data, contact.law, worker);
-            AddResponse(std::move(contact.response));
+            VEQDynRef<VEQDynCollision>& response = worker.responses[static_cast<std::size_t>(k)];
+            if (!response) {
+                const Worker::Order& order = worker.orders[pair.firstOrder + nbServed++];
+                response = NewResponse(a, b, order.data, order.law, worker);
+            }
+            AddResponse(std::move(response));
         }
     }
     pairs_.clear();
@@ -259,18 +242,19 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
     if (!isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b))) return;
 
-    pair.firstContact = static_cast<int>(worker.contacts.size());
+    pair.firstContact = static_cast<int>(worker.responses.size());
+    pair.firstOrder = worker.orders.size();
     double touchingGap = 0.0;
     const bool touchesByVertices = a.GetVertexRadius() > 0.0 || b.GetVertexRadius() > 0.0;
     const auto add = [&](VEQDynContactData& contact, const VEQDynContactLaw& law) {
         if (!CorrectDepth(a, b, contact, touchingGap)) return;
-        // Responses hold their rule, which other pairs may share and which one thread at a time may count.
-        const bool isSimple = !law.rule && GetResponseType(law) == CollisionModelConstraint && worker.pool->HasRoom();
-        if (isSimple) {
-            worker.contacts.emplace_back(NewResponse(a, b, contact, law, worker));
+        VEQDynCollision* response = IsSimple(law) ? worker.pool.Take() : nullptr;
+        if (response) {
+            response->Renew(a, b, contact, law);
         } else {
-            worker.contacts.push_back({{}, contact, law});
+            worker.orders.push_back({contact, law});
         }
+        worker.responses.emplace_back(response);
         ++pair.nbContacts;
     };
     VEQDynContactData response;
@@ -351,6 +335,11 @@ TYVDynCollisionModelType VEQDynCollisionDetection::GetResponseType(const VEQDynC
     return type == CollisionModelImpact || type == CollisionModelRestitution ? type : CollisionModelConstraint;
 }
 
+/// Other responses hold their rule, which several pairs may share and which one thread at a time may count.
+bool VEQDynCollisionDetection::IsSimple(const VEQDynContactLaw& law) const {
+    return !law.rule && GetResponseType(law) == CollisionModelConstraint;
+}
+
 VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::NewResponse(VEQDynCollidable& a, VEQDynCollidable& b,
                                                                  const VEQDynContactData& contact,
                                                                  const VEQDynContactLaw& law, Worker& worker) const {
@@ -360,8 +349,11 @@ VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::NewResponse(VEQDynCollidabl
             return adopt(new (allocator_) VEQDynCollisionByForce(allocator_, a, b, contact, law));
         case CollisionModelRestitution:
             return adopt(new (allocator_) VEQDynImpulseBasedCollision(allocator_, a, b, contact, law));
-        default:
-            return adopt(new (*worker.responseAllocator) VEQDynCollision(allocator_, a, b, contact, law));
+        default: {
+            const auto response = adopt(new (allocator_) VEQDynCollision(allocator_, a, b, contact, law));
+            if (response && IsSimple(law)) worker.pool.Add(response);
+            return response;
+        }
     }
 }
 

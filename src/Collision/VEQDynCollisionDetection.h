@@ -51,7 +51,7 @@ public:
                     const VEQTYV3Point* triangle);
 
 private:
-    class CollisionPool;
+    class ResponsePool;
     struct Worker;
     /// Two collidables that may touch. Their contacts are neighbours in the list of the worker who found them.
     struct Pair {
@@ -59,6 +59,7 @@ private:
         int worker = 0;
         int firstContact = 0;
         int nbContacts = 0;
+        std::size_t firstOrder = 0;  // see `Worker`
     };
 
     void TakeOverCollidables();
@@ -71,6 +72,7 @@ private:
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;
     TYVDynCollisionModelType GetResponseType(const VEQDynContactLaw& law) const;
+    bool IsSimple(const VEQDynContactLaw& law) const;
     VEQDynRef<VEQDynCollision> NewResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                                            const VEQDynContactLaw& law, Worker& worker) const;
     void AddResponse(VEQDynRef<VEQDynCollision> response);

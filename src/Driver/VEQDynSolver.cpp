@@ -68,6 +68,7 @@ VEQDynSolver::~VEQDynSolver() {
         collidable->SetSolver(nullptr);
         collidable->solverPlace = collidable->detectorPlace = -1;
         collidable->isQueued = false;
+        if (events_) events_->KeepAlive(*collidable);  // the host may hold it for longer
     }
 }
 
@@ -115,6 +116,7 @@ void VEQDynSolver::RemovePhysical(VEQDynCollidable* collidable) {
     modelChanged_ = true;
     if (VEQDynPhysical* body = collidable->AsPhysical()) motionSolver_->RemovePhysical(body, true, true);
     collidable->SetSolver(nullptr);
+    if (events_) events_->KeepAlive(*collidable);
     left_.push_back(held);
 }
 

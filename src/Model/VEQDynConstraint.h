@@ -88,6 +88,13 @@ protected:
     VEQDynConstraint(VEQMemAllocator& allocator, VEQDynCollidable* a, VEQDynCollidable* b)
         : VEQDynCollidableRelation(allocator, a, b) {}
 
+    /// Forgets the steps in which the constraint took part.
+    void ForgetSteps() {
+        firstRow = 0;
+        visited = reactionRequested_ = false;
+        reactionOnA_ = reactionOnB_ = {};
+    }
+
     int rowCount_ = 0;
     double* rowMultipliers_ = nullptr;  // storage of the derived class
 

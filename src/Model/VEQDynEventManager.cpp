@@ -1,14 +1,17 @@
 #include "Model/VEQDynEventManager.h"
 
 #include <algorithm>
-
-bool VEQDynCollisionEvent::IsSamePair(const VEQDynCollisionEvent& other) const {
-    return (a == other.a.Get() && b == other.b.Get()) || (a == other.b.Get() && b == other.a.Get());
-}
+#include <unordered_set>
 
 void VEQDynEventManager::ResetEvents() {
     previousEvents_.swap(events_);
     events_.clear();
+    if (!left_.empty()) {
+        std::unordered_set<const VEQDynCollidable*> named;
+        for (const VEQDynCollisionEvent& event : previousEvents_)
+            named.insert({event.a, event.b});
+        std::erase_if(left_, [&](const Collidable& collidable) { return !named.contains(collidable.Get()); });
+    }
     for (auto& events : limitEvents_)
         events.clear();
 }
@@ -17,7 +20,10 @@ void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCo
     for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
         VEQDynCollidable &a = *contact->GetCollidableA(), &b = *contact->GetCollidableB();
         if (contact->StandsForPair() || !IsWanted(a, b)) continue;
-        events_.push_back({VEQDynPublicRef(&a), VEQDynPublicRef(&b), contact});
+        for (VEQDynCollidable* collidable : {&a, &b}) {
+            if (collidable->solverPlace < 0) KeepAlive(*collidable);  // a detector of the host knows strangers, too
+        }
+        events_.push_back({&a, &b, contact});
     }
 }
 
@@ -33,13 +39,18 @@ void VEQDynEventManager::MergePendingEvents() {
     // Nobody looks for the contacts of two bodies that rest; they still touch as they did when the last one fell
     // asleep.
     const auto rests = [](const VEQDynCollidable& c) { return c.GetSolver() && !c.IsActive() && !c.IsOutsideWorld(); };
-    const auto touches = [&](const VEQDynCollisionEvent& pair) {
-        if (rests(*pair.a) && rests(*pair.b)) return true;
+    const auto touches = [&](const auto& pair) {
+        const auto& [a, b] = pair;
+        if (rests(*a) && rests(*b)) return true;
         return std::any_of(events_.begin(), events_.end(),
-                           [&](const VEQDynCollisionEvent& event) { return event.IsSamePair(pair); });
+                           [&](const VEQDynCollisionEvent& event) { return event.IsBetween(a.Get(), b.Get()); });
     };
     const auto parted = std::stable_partition(watched_.begin(), watched_.end(), touches);
-    std::move(parted, watched_.end(), std::back_inserter(events_));
+    for (auto pair = parted; pair != watched_.end(); ++pair) {
+        events_.push_back({pair->first.Get(), pair->second.Get(), {}});
+        left_.push_back(pair->first);
+        left_.push_back(pair->second);
+    }
     watched_.erase(parted, watched_.end());
 }
 
@@ -47,9 +58,10 @@ bool VEQDynEventManager::WatchCollisionEvent(int i) {
     if (i < 0 || i >= static_cast<int>(events_.size())) return false;
     const VEQDynCollisionEvent& event = events_[static_cast<std::size_t>(i)];
     if (event.HasParted()) return false;
-    const bool isWatched = std::any_of(watched_.begin(), watched_.end(),
-                                       [&](const VEQDynCollisionEvent& pair) { return pair.IsSamePair(event); });
-    if (!isWatched) watched_.push_back({event.a, event.b, {}});
+    const bool isWatched = std::any_of(watched_.begin(), watched_.end(), [&](const auto& pair) {
+        return event.IsBetween(pair.first.Get(), pair.second.Get());
+    });
+    if (!isWatched) watched_.push_back({Collidable(event.a), Collidable(event.b)});
     return true;
 }
 

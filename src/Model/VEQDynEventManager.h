@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include <utility>
 #include <vector>
 
 #include "Frame/VEQDynPublicRef.h"
@@ -11,12 +12,14 @@
 
 /// Contact of a step; or, once, that a pair which the host watches has parted.
 struct VEQDynCollisionEvent {
-    VEQDynPublicRef<VEQDynCollidable> a;
-    VEQDynPublicRef<VEQDynCollidable> b;
+    VEQDynCollidable* a;  // not owned: the manager keeps alive who leaves
+    VEQDynCollidable* b;
     VEQDynRef<VEQDynCollision> contact;  // null when the pair has parted
 
     bool HasParted() const { return !contact; }
-    bool IsSamePair(const VEQDynCollisionEvent& other) const;
+    bool IsBetween(const VEQDynCollidable* c, const VEQDynCollidable* d) const {
+        return (a == c && b == d) || (a == d && b == c);
+    }
 };
 
 /// What happened in the last step, for the host to read between steps: which collidables touched, which watched pairs
@@ -30,6 +33,8 @@ public:
     void ResetEvents();
     /// Contacts without a feature on A stand for pairs that nobody has looked at, and make no event.
     void AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts);
+    /// Keeps a collidable alive that its solver lets go, for as long as events name it.
+    void KeepAlive(VEQDynCollidable& collidable) { left_.emplace_back(&collidable); }
     /// Reports the watched pairs that no longer touch, and stops watching them.
     void MergePendingEvents();
 
@@ -53,8 +58,11 @@ private:
     ~VEQDynEventManager() override = default;
     bool IsWanted(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
 
+    using Collidable = VEQDynPublicRef<VEQDynCollidable>;
+
     std::vector<VEQDynCollisionEvent> events_;
     std::vector<VEQDynCollisionEvent> previousEvents_;
-    std::vector<VEQDynCollisionEvent> watched_;  // pairs without their contacts
+    std::vector<Collidable> left_;  // that events may name
+    std::vector<std::pair<Collidable, Collidable>> watched_;
     std::vector<VEQDynPublicRef<VEQDynImplClass>> limitEvents_[2];
 };

@@ -199,13 +199,11 @@ int VEQDynMotionSolverImp::AdvanceIsland(VEQDynMSSimuIsland& island) {
 }
 
 void VEQDynMotionSolverImp::UpdateCollisionRules() {
-    previousContacts_.swap(currentContacts_);
-    currentContacts_.clear();
-    if (solver_.GetCollisionRules().empty()) return;
     for (const auto& rule : solver_.GetCollisionRules())
         rule->ClearResponses(VEQDynCollisionRule::eHandedOver);
-    for (const VEQDynRef<VEQDynCollision>& contact : previousContacts_) {
+    for (const VEQDynRef<VEQDynCollision>& contact : currentContacts_) {
         VEQDynCollisionRule* rule = contact->GetCollisionRule();
         if (rule) rule->AddResponse(*contact, VEQDynCollisionRule::eHandedOver);
     }
+    currentContacts_.clear();
 }

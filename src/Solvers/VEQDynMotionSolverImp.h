@@ -141,7 +141,6 @@ protected:
     std::vector<VEQDynPublicRef<VEQDynJoint>> drives_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
-    VEQDynCollisionList previousContacts_;
     VEQDynCollisionList currentContacts_;
     bool modified_ = true;
     bool specialMode_ = false;

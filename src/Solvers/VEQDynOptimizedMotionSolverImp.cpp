@@ -114,18 +114,21 @@ void VEQDynOptimizedMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bo
 }
 
 void VEQDynOptimizedMotionSolverImp::ResetBodyImpulses(VEQDynPhysical& moved) {
-    const auto reset = [](const VEQDynCollisionMapItem& item) {
-        for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions())
-            std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
+    const auto reset = [](const VEQDynPhysical& body, const VEQDynCollidable& other) {
+        for (const VEQDynCollisionMapItem& item : body.GetCollisionMap()) {
+            if (item.GetOther() != &other) continue;
+            for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions())
+                std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
+        }
     };
-    if (!moved.IsFixed()) {
-        std::for_each(moved.GetCollisionMap().begin(), moved.GetCollisionMap().end(), reset);
+    if (moved.IsFixed()) {
+        for (const VEQDynPhysical* body : physicals_)
+            reset(*body, moved);
         return;
     }
-    for (const VEQDynPhysical* body : physicals_) {
-        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
-            if (item.GetOther() == &moved) reset(item);
-        }
+    for (const VEQDynCollisionMapItem& item : moved.GetCollisionMap()) {
+        reset(moved, *item.GetOther());
+        if (const VEQDynPhysical* other = BodyOf(item.GetOther())) reset(*other, moved);
     }
 }
 
@@ -151,14 +154,12 @@ void VEQDynOptimizedMotionSolverImp::RememberContacts() {
     for (const TouchingPair& pair : pairs_) {
         const std::span contacts(currentContacts_.data() + pair.first, pair.end - pair.first);
         if (contacts.front()->StandsForPair()) continue;
-        bool isStarted = false;
-        for (const auto& [body, other] : {std::pair(pair.a, pair.b), std::pair(pair.b, pair.a)}) {
-            if (body->IsFixed()) continue;
-            VEQDynCollisionMapItem& item = body->GetCollisionMapItem(*other);
-            if (!isStarted && item.GetAge() == -1) WarmStart(item.GetCollisions(), contacts, body->GetRadius());
-            isStarted = true;
-            item.SetCollisions(contacts);
-        }
+        VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
+        if (body.IsFixed()) continue;
+        VEQDynCollisionMapItem& item = body.GetCollisionMapItem(other);
+        if (item.GetAge() == -1) WarmStart(item.GetCollisions(), contacts, body.GetRadius());
+        item.SetCollisions(contacts);
+        if (!other.IsFixed()) other.GetCollisionMapItem(body).SetCollisions({});
     }
 }
 
@@ -188,8 +189,7 @@ void VEQDynOptimizedMotionSolverImp::Wake(VEQDynMSProximityIsland& island) {
     for (const VEQDynPhysical* body : island.GetBodies()) {
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             const VEQDynPhysical* other = BodyOf(item.GetOther());
-            const bool isPartner = other->proximityIsland == &island && body->solverIndex < other->solverIndex;
-            if (!isPartner && !other->IsFixed()) continue;
+            if (other->proximityIsland != &island && !other->IsFixed()) continue;
             currentContacts_.insert(currentContacts_.end(), item.GetCollisions().begin(), item.GetCollisions().end());
         }
     }

@@ -113,18 +113,33 @@ VEQDynCollision::VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a
 
 VEQDynCollision::~VEQDynCollision() = default;
 
+void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
+                            const VEQDynContactLaw& law) {
+    ForgetSteps();
+    a_ = &a;
+    b_ = &b;
+    contact_ = contact;
+    law_ = law;
+    if (rule_ != law.rule) rule_ = VEQDynRef<VEQDynCollisionRule>(law.rule);
+    if (extras_.triangle || extras_.isAnisotropic) extras_ = {};
+    friction1_ = sliding_ = {};
+    approaching_ = false;
+    valid_ = true;
+    UpdateContact();
+}
+
 void VEQDynCollision::SetTriangle(const VEQTYV3Point* vertices) {
-    triangle_ = std::make_unique<Triangle>();
-    std::copy_n(vertices, 3, triangle_->vertices);
+    extras_.triangle = std::make_unique<Triangle>();
+    std::copy_n(vertices, 3, extras_.triangle->vertices);
 }
 
 void VEQDynCollision::SetAnisotropicFriction(const VEQTYV3Vector& direction, double bound1, double bound2,
                                              double softness2) {
     friction1_ = direction;
-    anisotropic_ = true;
-    anisotropicBounds_[0] = bound1;
-    anisotropicBounds_[1] = bound2;
-    anisotropicSoftness_ = softness2;
+    extras_.isAnisotropic = true;
+    extras_.frictionBounds[0] = bound1;
+    extras_.frictionBounds[1] = bound2;
+    extras_.frictionSoftness = softness2;
 }
 
 // Frame and rows
@@ -150,7 +165,7 @@ void VEQDynCollision::ComputeContactFrame() {
     sliding_ = PointVelocity(bodyA, contact_.point) - PointVelocity(bodyB, contact_.point);
     approaching_ = Dot(sliding_, n) < 0.0;
     const auto tangential = [&](const VEQTYV3Vector& v) { return v - Dot(v, n) * n; };
-    if (!anisotropic_) friction1_ = tangential(sliding_);
+    if (!extras_.isAnisotropic) friction1_ = tangential(sliding_);
     if (law_.hasMotors) {
         const VEQTYV3Vector surface = tangential(SurfaceMotion(*a_, *b_, contact_).velocity);
         motorsIgnored_ = surface.Norm() <= 1e-3;
@@ -179,7 +194,7 @@ void VEQDynCollision::ComputeConstraintErrors(double* errors) {
 /// at any step, and what rests does not feel when the step changes.
 VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response) const {
     const double approach = -Dot(sliding_, contact_.normal);
-    if (law_.restitution > 0.0 && approach > 0.0 && !anisotropic_) {
+    if (law_.restitution > 0.0 && approach > 0.0 && !extras_.isAnisotropic) {
         // Bodies at rest don't rebound from the speed that their weight gives them in one step.
         const VEQDynWorld* world = a_->GetWorld();
         const double speed = law_.restitution * approach;
@@ -230,16 +245,16 @@ void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows)
         }
         return;
     }
-    const bool limitedByNormal = rows_ == (eNormal | eFriction1 | eFriction2) && !anisotropic_;
+    const bool limitedByNormal = rows_ == (eNormal | eFriction1 | eFriction2) && !extras_.isAnisotropic;
     if (rows_ & eFriction1) addFriction(friction1_, 0.0, GetFrictionForceBound(0, friction), limitedByNormal ? -1 : 0);
     if (rows_ & eFriction2) {
         addFriction(Cross(friction1_, n), 0.0, GetFrictionForceBound(1, friction), limitedByNormal ? -2 : 0);
-        rows[-1].softness = anisotropicSoftness_;
+        rows[-1].softness = extras_.frictionSoftness;
     }
 }
 
 double VEQDynCollision::GetFrictionForceBound(int direction, double friction) const {
-    const double bound = anisotropic_ ? anisotropicBounds_[direction] : friction;
+    const double bound = extras_.isAnisotropic ? extras_.frictionBounds[direction] : friction;
     VEQDynSolver* solver = GetSolver();
     if (!solver) return bound;
     return ToImplMass(solver->GetFactory(), ToImplDistance(solver->GetFactory(), bound));

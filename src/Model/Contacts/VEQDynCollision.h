@@ -61,6 +61,9 @@ public:
                     const VEQDynContactData& contact)
         : VEQDynCollision(allocator, a, b, contact, VEQDynContactLaw::Find(a, contact.featureA, b, contact.featureB)) {}
 
+    /// Makes a new contact of one that nobody needs any more, which takes less time than giving back its memory.
+    void Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact, const VEQDynContactLaw& law);
+
     bool IsCollision() const override { return true; }
     VEQDynCollision* AsCollision() override { return this; }
     Kind GetConstraintKind() const override { return eContactKind; }
@@ -70,7 +73,7 @@ public:
     void ComputeConstraintErrors(double* errors) override;
     void ComputeConstraintRows(double h, VEQDynConstraintRow* rows) override;
     bool CheckValidity() override { return valid_; }
-    bool HasReaction() const override { return anisotropic_ || (law_.hasMotors && !motorsIgnored_); }
+    bool HasReaction() const override { return extras_.isAnisotropic || (law_.hasMotors && !motorsIgnored_); }
 
     /// Renews frame, friction direction and rows after the bodies have moved.
     virtual void UpdateContact();
@@ -97,7 +100,7 @@ public:
     /// Velocity of A's point less that of B's, when the contact was made; world axes.
     const VEQTYV3Vector& GetSliding() const { return sliding_; }
     /// Triangle that touched, when a detector of the host has named one.
-    const VEQTYV3Point* GetTriangle() const { return triangle_ ? triangle_->vertices : nullptr; }
+    const VEQTYV3Point* GetTriangle() const { return extras_.triangle ? extras_.triangle->vertices : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);
 
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
@@ -117,9 +120,6 @@ public:
     /// Order by index of A, index of B, feature on A, feature on B: negative, 0 or positive.
     static int Compare(const VEQDynCollision& a, const VEQDynCollision& b);
 
-    /// Contacts of the same pair in this pass, this one included.
-    int pairCount = 0;
-
 protected:
     ~VEQDynCollision() override;
 
@@ -136,15 +136,19 @@ private:
     struct Triangle {
         VEQTYV3Point vertices[3];
     };
+    /// What only some contacts have.
+    struct Extras {
+        std::unique_ptr<Triangle> triangle;
+        bool isAnisotropic = false;
+        double frictionBounds[2] = {};
+        double frictionSoftness = 0.0;
+    };
 
     VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
     VEQTYV3Vector sliding_;
     double multipliers_[3] = {};
-    double anisotropicBounds_[2] = {};
-    double anisotropicSoftness_ = 0.0;
     VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
-    std::unique_ptr<Triangle> triangle_;
-    bool anisotropic_ = false;
+    Extras extras_;
     bool motorsIgnored_ = false;
     bool approaching_ = false;
     bool valid_ = true;

@@ -6,7 +6,7 @@
 #include "Frame/VEQDynRef.h"
 #include "Model/Contacts/VEQDynCollision.h"
 
-/// Latest contacts between one body and one other object, and how long ago that was.
+/// How long ago one body last touched one other object. Of two bodies that move, one knows the contacts for both.
 class VEQDynCollisionMapItem {
 public:
     explicit VEQDynCollisionMapItem(VEQDynCollidable& other) : other_(&other) {}
