@@ -54,8 +54,16 @@ VEQDynConstraintRow& JointRows::Add() {
     return row;
 }
 
+void JointRows::SetOtherMotion(const double (&jacobian)[12]) {
+    std::copy_n(jacobian, 12, otherMotion_);
+}
+
 VEQDynConstraintRow& JointRows::Add(VEQDynDofKind kind, const VEQTYV3Vector& direction) {
     VEQDynConstraintRow& row = Add();
+    if (kind == DOF_UNKNOW) {
+        std::copy_n(otherMotion_, 12, row.jacobian);
+        return row;
+    }
     if (kind == DOF_ROTATE) {
         Write(-direction, row.jacobian + 3);
         Write(direction, row.jacobian + 9);
@@ -126,6 +134,14 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
 }
 
 double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const {
+    if (kind == DOF_UNKNOW) {
+        const VEQTYV3Vector velocities[] = {pose_.velocityA.linear, pose_.velocityA.angular, pose_.velocityB.linear,
+                                            pose_.velocityB.angular};
+        double rate = 0.0;
+        for (int i = 0; i < 12; ++i)
+            rate += otherMotion_[i] * velocities[i / 3][i % 3];
+        return rate;
+    }
     const VEQTYV3Vector turn = pose_.velocityB.angular - pose_.velocityA.angular;
     if (kind == DOF_ROTATE) return Dot(turn, direction);
     return Dot(pose_.velocityB.linear - pose_.velocityA.linear +

@@ -84,6 +84,9 @@ public:
         Drive(kind, direction, law.motor, friction);
     }
 
+    /// What an unknown kind of motion stands for in the rows to come; see `VEQDynJoint::GetOwnDofMotion`.
+    void SetOtherMotion(const double (&jacobian)[12]);
+
     /// Any other row: all parts are zero. Its error, if it has any, is a position error whose rate is J v.
     VEQDynConstraintRow& Add();
     /// Row for the motion of B relative to A: velocity of B's anchor along the direction, or turn about it.
@@ -101,6 +104,7 @@ private:
     VEQDynConstraintRow* rows_;
     Purpose purpose_;
     int count_ = 0;
+    double otherMotion_[12] = {};
 };
 
 /// What friction in a bearing depends on: the load on A less that on B at A's anchor, in the axes of frame A, and the

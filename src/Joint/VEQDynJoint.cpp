@@ -213,6 +213,22 @@ VEQDynDofInfo VEQDynJoint::DofAlongFrameA(int axis, VEQDynDofKind kind) const {
     return {frame.GetVector(), frame.GetMatrix().GetColumn(axis), kind};
 }
 
+VEQDynDofMotion VEQDynJoint::WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force,
+                                            const VEQTYV3Vector& torque, double unit) const {
+    VEQDynDofMotion motion;
+    motion.unit = unit;
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical& body = side == 0 ? *bodyA_ : *bodyB_;
+        const double sign = side == 0 ? -1.0 : 1.0;
+        const VEQTYV3Vector moment = Cross(at - body.GetState().comPosition, force) + torque;
+        for (int i = 0; i < 3; ++i) {
+            motion.jacobian[6 * side + i] = sign * force[i];
+            motion.jacobian[6 * side + 3 + i] = sign * moment[i];
+        }
+    }
+    return motion;
+}
+
 void VEQDynJoint::UpdateDofValues(bool withPositions) {
     if (IsDecomposed()) {
         for (const auto& joint : elementaryJoints_)
@@ -424,6 +440,20 @@ bool VEQDynJoint::CheckBreak(const VEQDynWrench& /*onA*/, const VEQDynWrench& on
 }
 
 // What the motion solver asks
+
+bool VEQDynJoint::UpdateEnabled() {
+    if (IsEnabled() != isOff) return false;
+    isOff = !isOff;
+    if (isOff) return true;
+    SetAnchorPoint(GetAnchorPoint());
+    for (int i = 0; i < GetNbDof(); ++i) {
+        VEQDynDofValues values;
+        GetDofValues(i, values);
+        values.value = 0.0;
+        SetDofValues(i, values);
+    }
+    return true;
+}
 
 int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) {
     JointRows builder(*this, h, rows, purpose);

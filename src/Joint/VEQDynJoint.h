@@ -29,6 +29,12 @@ struct VEQDynDofInfo {
     VEQDynDofKind kind = DOF_UNKNOW;
 };
 
+/// How a degree of freedom moves the bodies that is neither a slide nor a turn, such as the parameter of a curve.
+struct VEQDynDofMotion {
+    double jacobian[12] = {};  // of a row for it, a speed of the bodies
+    double unit = 0.0;         // that speed where the degree of freedom has the rate 1; 0: unknown
+};
+
 /// Base of everything that joins two bodies, A and B. Lengths are in implementation units.
 ///
 /// A joint holds on to each body by a frame, a node that the body carries. Where a joint is and how it points is the
@@ -93,6 +99,8 @@ public:
     void SetDofValues(int i, const VEQDynDofValues& values);
     VEQDynDofInfo GetDofInfo(int i) const;
     VEQDynDofKind GetDofKind(int i) const { return GetDofInfo(i).kind; }
+    /// Of one of the joint's own degrees of freedom that are of unknown kind.
+    virtual VEQDynDofMotion GetOwnDofMotion(int /*i*/) const { return {}; }
     /// Reads the rates, and the values when asked, from the present state of the bodies.
     virtual void UpdateDofValues(bool withPositions);
     /// The joint that owns a degree of freedom, and its number there; the joint itself when there is none.
@@ -147,6 +155,12 @@ public:
     /// Loads at the joint.
     bool CheckBreak(const VEQDynWrench& onA, const VEQDynWrench& onB) override;
 
+    /// In joint coordinates a formula may switch a joint off. When it comes back, it holds its bodies where they are.
+    bool IsEnabled() const { return GetOriginalJoint(false).enabled_.GetValue(); }
+    /// Takes notice of that; true after a change.
+    bool UpdateEnabled();
+    bool isOff = false;  // for the motion solver
+
     // What the motion solver asks
 
     int GetNbConstraintRows() final;
@@ -197,6 +211,9 @@ public:
     virtual void RenewInternalJoints() {}
     /// The joint that this one was made for: one step up, or the host's joint at the top.
     VEQDynJoint& GetOriginalJoint(bool oneLevel);
+    const VEQDynJoint& GetOriginalJoint(bool oneLevel) const {
+        return const_cast<VEQDynJoint*>(this)->GetOriginalJoint(oneLevel);
+    }
 
     void SetPriority(int priority) { priority_ = priority; }
     int GetPriority() const;
@@ -236,6 +253,9 @@ protected:
     virtual void AddRows(JointRows& /*rows*/) {}
     /// Of one of the joint's own degrees of freedom.
     virtual VEQDynDofInfo GetOwnDofInfo(int i) const;
+    /// The motion on which a load of B does work, that is a force at a world point and a torque; A gets the opposite.
+    VEQDynDofMotion WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force, const VEQTYV3Vector& torque,
+                                   double unit) const;
     /// Along or about an axis of frame A, through its origin.
     VEQDynDofInfo DofAlongFrameA(int axis, VEQDynDofKind kind) const;
     /// Moves frame B to frame A, so that the joint holds its bodies where they are.

@@ -84,6 +84,7 @@ void VEQDynMotionSolverImpSC::CheckInertias() const {
 template <class Visit>
 void VEQDynMotionSolverImpSC::ForEachTie(Visit visit) const {
     for (const auto& joint : joints_) {
+        if (joint->isOff) continue;
         visit(joint.Get(), joint->GetBodyA(), joint->GetBodyB());
         if (joint->GetReferenceBody()) visit(joint.Get(), joint->GetBodyA(), *joint->GetReferenceBody());
     }
@@ -154,11 +155,14 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
 /// Whatever the host has done since the last step, its model holds. Only a change of gravity waits until something else
 /// changes the model.
 void VEQDynMotionSolverImpSC::Prepare() {
-    for (const auto& joint : joints_)
+    for (const auto& joint : joints_) {
+        if (joint->UpdateEnabled()) modified_ = true;
         joint->RenewInternalJoints();
+    }
     newRelations_.clear();
-    for (const auto& joint : joints_)
-        CollectRelations(*joint, newRelations_);
+    for (const auto& joint : joints_) {
+        if (!joint->isOff) CollectRelations(*joint, newRelations_);
+    }
     if (newRelations_ != relations_) modified_ = true;
     relations_.swap(newRelations_);
     bool isUpToDate = !modified_;

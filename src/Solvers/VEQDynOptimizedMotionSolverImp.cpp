@@ -390,6 +390,7 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         if (joint && (IsMoved(joint->GetBodyA()) || IsMoved(joint->GetBodyB()))) actingJoints_.push_back(joint);
     };
     for (const auto& joint : joints_) {
+        if (joint->isOff) continue;
         addJoint(joint.Get());
         if (!joint->ActsThroughParts()) continue;
         for (const auto& part : joint->GetElementaryJoints())

@@ -6,7 +6,7 @@
 #include "Joint/Controllers/VEQDynDofController.h"
 
 /// Null outside joint coordinates, too.
-VEQDynDofMotorController* HostDofLaw::FindMotorController() const {
+VEQDynDofMotorController* HostMotor::FindMotorController() const {
     const VEQDynSolver* solver = joint_.GetSolver();
     if (!solver || !solver->IsInJointCoordinates()) return nullptr;
     for (const auto& controller : solver->GetControllers(VEQDynSolver::eDofControllers)) {
@@ -17,16 +17,16 @@ VEQDynDofMotorController* HostDofLaw::FindMotorController() const {
     return nullptr;
 }
 
-void HostDofLaw::SetMotor(double target, double maximum) const {
+void HostMotor::SetMotor(double target, double maximum) const {
     VEQDynSolver* solver = joint_.GetSolver();
     if (!solver) return;
     target *= GetLength();
     maximum *= GetForce();
     if (!solver->IsInJointCoordinates()) {
-        law_.motor.Set(target, maximum);
+        motor_.Set(target, maximum);
         return joint_.WakeBodies();
     }
-    law_.motor.Remove();  // of the time before
+    motor_.Remove();  // of the time before
     VEQDynDofMotorController* motor = FindMotorController();
     if (!motor) {
         TYVDynDofMotorController* object = factory_.CreateDofMotorController();
@@ -42,18 +42,18 @@ void HostDofLaw::SetMotor(double target, double maximum) const {
     motor->SetEnabled(true);
 }
 
-void HostDofLaw::GetMotor(double& target, double& maximum) const {
+void HostMotor::GetMotor(double& target, double& maximum) const {
     const VEQDynDofMotorController* controller = FindMotorController();
     const VEQDynDofMotor motor = controller ? VEQDynDofMotor{true, controller->GetTarget(), controller->GetMaxForce()}
-                                 : joint_.GetSolver() ? law_.motor
+                                 : joint_.GetSolver() ? motor_
                                                       : VEQDynDofMotor();
     target = motor.target / GetLength();
     maximum = motor.maximum / GetForce();
 }
 
-void HostDofLaw::RemoveMotor() const {
+void HostMotor::RemoveMotor() const {
     if (!joint_.GetSolver()) return;
-    law_.motor.Remove();
+    motor_.Remove();
     if (VEQDynDofMotorController* motor = FindMotorController()) motor->SetEnabled(false);
     joint_.WakeBodies();
 }

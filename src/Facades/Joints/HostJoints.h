@@ -43,11 +43,39 @@ inline VEQDynWrench ReadWrench(TYVDynFactory& factory, const double* values) {
     return {ToImplForce(factory, ReadVector(values)), ToImplTorque(factory, ReadVector(values + 3))};
 }
 
+/// Motor of one degree of freedom of a joint, in the host's units. A joint in no solver has no motor. In joint
+/// coordinates the motor is a controller of the solver.
+class HostMotor {
+public:
+    HostMotor(const TYVDynJoint& joint, VEQDynDofMotor& motor, VEQDynDofKind kind)
+        : factory_(*joint.GetTYVDynFactory()), joint_(joint.GetTYVDynJointImpl()), kind_(kind), motor_(motor) {}
+
+    void SetMotor(double target, double maximum) const;
+    void GetMotor(double& target, double& maximum) const;
+    void RemoveMotor() const;
+
+protected:
+    /// Implementation units for one of the host's: of a value or a speed, and of a force or a torque.
+    double GetLength() const { return kind_ == DOF_TRANSLATE ? ToImplDistance(factory_, 1.0) : 1.0; }
+    double GetForce() const { return kind_ == DOF_ROTATE ? ToImplTorque(factory_, 1.0) : ToImplForce(factory_, 1.0); }
+
+    TYVDynFactory& factory_;
+    VEQDynJoint& joint_;
+    VEQDynDofKind kind_;
+
+private:
+    VEQDynDofMotorController* FindMotorController() const;
+    /// As the joint counts.
+    int GetDof() const { return joint_.GetJointType() == eCylindrical && kind_ == DOF_TRANSLATE ? 1 : 0; }
+
+    VEQDynDofMotor& motor_;
+};
+
 /// End stops, motor and friction of one degree of freedom of a joint, in the host's units.
-class HostDofLaw {
+class HostDofLaw : public HostMotor {
 public:
     HostDofLaw(const TYVDynJoint& joint, VEQDynDofLaw& law, VEQDynDofKind kind)
-        : factory_(*joint.GetTYVDynFactory()), joint_(joint.GetTYVDynJointImpl()), law_(law), kind_(kind) {}
+        : HostMotor(joint, law.motor, kind), law_(law) {}
 
     void SetLimit(bool upper, double value, double restitution) const {
         GetLimit(upper).Set(value * GetLength(), restitution);
@@ -63,12 +91,6 @@ public:
         joint_.WakeBodies();
     }
 
-    // A joint in no solver has no motor. In joint coordinates the motor is a controller of the solver.
-
-    void SetMotor(double target, double maximum) const;
-    void GetMotor(double& target, double& maximum) const;
-    void RemoveMotor() const;
-
     /// False when a value had to be corrected.
     bool SetFriction(double staticCoefficient, double lowSpeed, double dynamicCoefficient, double highSpeed) const {
         joint_.WakeBodies();
@@ -77,18 +99,7 @@ public:
     }
 
 private:
-    VEQDynDofMotorController* FindMotorController() const;
-    /// As the joint counts.
-    int GetDof() const { return joint_.GetJointType() == eCylindrical && kind_ == DOF_TRANSLATE ? 1 : 0; }
     VEQDynDofLimit& GetLimit(bool upper) const { return upper ? law_.limits.upper : law_.limits.lower; }
-    /// Implementation units for one of the host's: of a value or a speed, and of a force or a torque.
-    double GetLength() const { return kind_ == DOF_TRANSLATE ? ToImplDistance(factory_, 1.0) : 1.0; }
-    double GetForce() const {
-        return kind_ == DOF_TRANSLATE ? ToImplForce(factory_, 1.0) : ToImplTorque(factory_, 1.0);
-    }
 
-    TYVDynFactory& factory_;
-    VEQDynJoint& joint_;
     VEQDynDofLaw& law_;
-    VEQDynDofKind kind_;
 };

@@ -58,20 +58,20 @@ VEQDynPointCurveJoint& TYVDynPointCurveJoint::GetTYVDynPointCurveJointImpl() con
 }
 
 void TYVDynPointCurveJoint::SetMotor(double targetRate, double maxForce) {
-    VEQDynPointCurveJoint& joint = GetTYVDynPointCurveJointImpl();
-    if (joint.GetSolver()) joint.SetMotor(targetRate, ToImplForce(*GetTYVDynFactory(), maxForce));
+    HostMotor(*this, GetTYVDynPointCurveJointImpl().GetMotor(), DOF_UNKNOW).SetMotor(targetRate, maxForce);
 }
 
 void TYVDynPointCurveJoint::GetMotor(double& targetRate, double& maxForce) const {
-    const VEQDynPointCurveJoint& joint = GetTYVDynPointCurveJointImpl();
-    const VEQDynDofMotor motor = joint.GetSolver() ? joint.GetMotor() : VEQDynDofMotor();
-    targetRate = motor.target;
-    maxForce = FromImplForce(*GetTYVDynFactory(), motor.maximum);
+    HostMotor(*this, GetTYVDynPointCurveJointImpl().GetMotor(), DOF_UNKNOW).GetMotor(targetRate, maxForce);
 }
 
+/// The values stay while the motor is off.
 void TYVDynPointCurveJoint::RemoveMotor() {
-    VEQDynPointCurveJoint& joint = GetTYVDynPointCurveJointImpl();
-    if (joint.GetSolver()) joint.SetMotorActive(false);
+    VEQDynDofMotor& motor = GetTYVDynPointCurveJointImpl().GetMotor();
+    const VEQDynDofMotor former = motor;
+    HostMotor(*this, motor, DOF_UNKNOW).RemoveMotor();
+    motor.target = former.target;
+    motor.maximum = former.maximum;
 }
 
 void TYVDynPointCurveJoint::GetFirstCurvePoint(double& x, double& y, double& z) const {

@@ -23,9 +23,10 @@ bool ControllerMotor::IsDriving(double value) const {
     return HoldsSpeed() ? GetTarget() != 0.0 : std::abs(GetTarget() - value) > there;
 }
 
-void ControllerMotor::AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value) {
-    way_ = HoldsSpeed() ? 0.0 : GetTarget() - value;
-    const double speed = HoldsSpeed() ? GetTarget() : way_ / rows.GetStep();
+void ControllerMotor::AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value,
+                             double unit) {
+    way_ = HoldsSpeed() ? 0.0 : unit * (GetTarget() - value);
+    const double speed = HoldsSpeed() ? unit * GetTarget() : way_ / rows.GetStep();
     rows.Drive(kind, axis, {true, speed, GetMaximum()}, 0.0);
 }
 

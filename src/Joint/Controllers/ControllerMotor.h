@@ -21,8 +21,9 @@ public:
     /// Whether it sets bodies in motion by itself, so that they must not sleep.
     bool IsDriving(double value) const;
 
-    /// Adds what the motor asks of this step, by a row for the motion.
-    void AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value);
+    /// Adds what the motor asks of this step, by a row for the motion. The unit is the speed of the row where that of
+    /// the motion is 1.
+    void AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value, double unit = 1.0);
     /// Speed that the row is to have besides, given the speed that an impulse of one makes of it.
     double CorrectSpeed(double response, double h) const;
 

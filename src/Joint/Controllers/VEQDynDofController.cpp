@@ -34,13 +34,9 @@ bool VEQDynDofController::CheckMembers(const VEQDynSolver& solver) const {
     return isMember;
 }
 
-VEQDynDofKind VEQDynDofController::GetDofKind() const {
-    return joint_ && dof_ >= 0 && dof_ < joint_->GetNbDof() ? joint_->GetDofKind(dof_) : DOF_UNKNOW;
-}
-
 VEQDynDofValues VEQDynDofController::GetValues() const {
     VEQDynDofValues values;
-    if (GetDofKind() == DOF_UNKNOW || !joint_->GetSolver()) return values;
+    if (!HasDof() || !joint_->GetSolver()) return values;
     joint_->GetDofValues(dof_, values);
     return values;
 }
@@ -84,11 +80,17 @@ void VEQDynDofController::AddRows(VEQDynJoint& owner, int dof, JointRows& rows) 
     const VEQTYVTransformation& body = owner.GetBodyA().GetTransformationRef();
     action_ = {0.0, body * info.origin, body * info.axis, info.kind};
     constexpr int mostRows = 1;
-    if (!IsEnabled() || info.kind == DOF_UNKNOW || rows.GetNbRows() + mostRows > VEQDynJoint::maxRows) return;
+    if (!IsEnabled() || rows.GetNbRows() + mostRows > VEQDynJoint::maxRows) return;
+    VEQDynDofMotion motion{{}, 1.0};
+    if (info.kind == DOF_UNKNOW) {
+        motion = owner.GetOwnDofMotion(dof);
+        if (!(motion.unit > 0.0)) return;
+        rows.SetOtherMotion(motion.jacobian);
+    }
     VEQDynDofValues values;
     owner.UpdateDofValues(true);
     owner.GetDofValues(dof, values);
-    AddRows(values, info.kind, action_.direction, rows);
+    AddRows({values.value, info.kind, action_.direction, motion.unit}, rows);
     endRow_ = rows.GetNbRows();
 }
 
@@ -108,21 +110,20 @@ void VEQDynDofLimitController::SetSide(bool isLower, double restitution) {
 }
 
 double VEQDynDofLimitController::GetDeltaTarget() const {
-    return GetDofKind() == DOF_UNKNOW ? 0.0 : GetValues().value - GetLimit();
+    return HasDof() ? GetValues().value - GetLimit() : 0.0;
 }
 
 /// A stop that gives way has the load that belongs to the end of the step: K (x + h v) + D v.
-void VEQDynDofLimitController::AddRows(const VEQDynDofValues& values, VEQDynDofKind kind, const VEQTYV3Vector& axis,
-                                       JointRows& rows) {
+void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) {
     const double stiffness = parameters_[1].holder.GetValue(), damping = parameters_[2].holder.GetValue();
     if (stiffness == 0.0 && damping == 0.0) {
         VEQDynDofLimits limits;
-        (isLower_ ? limits.lower : limits.upper).Set(GetLimit(), restitution_);
-        return rows.Limit(kind, axis, values.value, limits);
+        (isLower_ ? limits.lower : limits.upper).Set(dof.unit * GetLimit(), restitution_);
+        return rows.Limit(dof.kind, dof.axis, dof.unit * dof.value, limits);
     }
-    const double beyond = values.value - GetLimit(), whole = rows.GetStep() * stiffness + damping;
+    const double beyond = dof.unit * (dof.value - GetLimit()), whole = rows.GetStep() * stiffness + damping;
     if ((isLower_ ? beyond > 0.0 : beyond < 0.0) || !(whole > 0.0)) return;
-    VEQDynConstraintRow& row = rows.Add(kind, axis);
+    VEQDynConstraintRow& row = rows.Add(dof.kind, dof.axis);
     row.softness = 1.0 / whole;
     row.bias = stiffness * beyond / whole;
     row.upperForce = 0.1 * VEQDynConstraint::unboundedForce;  // not one of those that the joint holds by itself

@@ -13,8 +13,8 @@ public:
     void SetJoint(VEQDynJoint* joint, int dof);
     VEQDynJoint* GetJoint() const { return joint_; }
     int GetDofIndex() const { return dof_; }
-    /// Unknown without a joint that has the degree of freedom.
-    VEQDynDofKind GetDofKind() const;
+    /// Unknown without a joint that has the degree of freedom, and for the parameter of a curve.
+    VEQDynDofKind GetDofKind() const { return HasDof() ? joint_->GetDofKind(dof_) : DOF_UNKNOW; }
 
     void SetEnabled(bool enabled);
     bool IsEnabled() const { return enabled_.GetValue(); }
@@ -51,10 +51,16 @@ protected:
     VEQDynDofController(VEQMemAllocator& allocator, TYVDynControllerType type) : VEQDynController(allocator, type) {}
     ~VEQDynDofController() override;
 
-    /// The values and the axis, in the world, are those of the degree of freedom at the beginning of the step.
-    virtual void AddRows(const VEQDynDofValues& values, VEQDynDofKind kind, const VEQTYV3Vector& axis,
-                         JointRows& rows) = 0;
+    /// The degree of freedom at the beginning of the step.
+    struct Dof {
+        double value;
+        VEQDynDofKind kind;
+        VEQTYV3Vector axis;  // in the world
+        double unit;         // speed of a row for it where its rate is 1
+    };
+    virtual void AddRows(const Dof& dof, JointRows& rows) = 0;
     std::optional<Output> ComputeOutput(TYVDynOutputParamEnum id) const override;
+    bool HasDof() const { return joint_ && dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     VEQDynDofValues GetValues() const;
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
 
@@ -83,8 +89,7 @@ public:
 
 private:
     ~VEQDynDofLimitController() override = default;
-    void AddRows(const VEQDynDofValues& values, VEQDynDofKind kind, const VEQTYV3Vector& axis,
-                 JointRows& rows) override;
+    void AddRows(const Dof& dof, JointRows& rows) override;
 
     std::array<VEQDynElementParameter, 3> parameters_{{{P_Target, 1, 0}, {P_Stiffness, 0, 1}, {P_Damping, 0, 1}}};
     double restitution_ = 0.0;
@@ -111,9 +116,8 @@ public:
 
 private:
     ~VEQDynDofMotorController() override = default;
-    void AddRows(const VEQDynDofValues& values, VEQDynDofKind kind, const VEQTYV3Vector& axis,
-                 JointRows& rows) override {
-        motor_.AddRow(rows, kind, axis, values.value);
+    void AddRows(const Dof& dof, JointRows& rows) override {
+        motor_.AddRow(rows, dof.kind, dof.axis, dof.value, dof.unit);
     }
 
     ControllerMotor motor_;

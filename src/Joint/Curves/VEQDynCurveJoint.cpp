@@ -40,6 +40,14 @@ VEQDynDofInfo VEQDynCurveJoint::GetOwnDofInfo(int /*i*/) const {
     return {toA * place.point, toA * place.derivative, DOF_UNKNOW};
 }
 
+/// That of A along the curve.
+VEQDynDofMotion VEQDynCurveJoint::GetOwnDofMotion(int /*i*/) const {
+    const CurveFollower::Place place = follower_.FindPlace(GetAnchorPoint());
+    VEQTYV3Vector tangent = place.derivative;
+    const double unit = tangent.Normalize();
+    return WriteDofMotion(place.point, -tangent, {}, unit);
+}
+
 void VEQDynCurveJoint::UpdateDofValues(bool withPositions) {
     VEQDynJoint::UpdateDofValues(withPositions);
     if (!GetCurve()) return;

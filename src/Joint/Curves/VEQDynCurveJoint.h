@@ -19,6 +19,7 @@ public:
     const VEQTYV3Point& GetFirstCurvePoint() const { return curvePoint_; }
     const VEQTYV3Vector& GetCurveTangent() const { return tangent_; }
 
+    VEQDynDofMotion GetOwnDofMotion(int i) const override;
     void UpdateDofValues(bool withPositions) override;
     /// How far the anchor is from the curve, in world axes.
     void GetRelativePosition(double (&position)[6]) const override;

@@ -5,16 +5,6 @@ VEQDynPointCurveJoint::VEQDynPointCurveJoint(VEQMemAllocator& allocator, VEQDynP
     if (IsComplete()) SetFrameOrientation(VEQTYV3x3Matrix());
 }
 
-void VEQDynPointCurveJoint::SetMotor(double target, double maximumForce) {
-    motor_.Set(target, maximumForce);
-    WakeBodies();
-}
-
-void VEQDynPointCurveJoint::SetMotorActive(bool active) {
-    motor_.isOn = active;
-    WakeBodies();
-}
-
 void VEQDynPointCurveJoint::AddRows(JointRows& rows) {
     AddRowsAlongCurve(rows, motor_);
     if (GetCurveTangent() == VEQTYV3Vector()) return;

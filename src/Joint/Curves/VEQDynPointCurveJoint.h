@@ -9,12 +9,8 @@ public:
     VEQDynPointCurveJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
     const char* GetClassName() const override { return "VEQDynPointCurveJoint"; }
 
-    /// Rate of the curve's parameter, and the largest force.
-    void SetMotor(double target, double maximumForce);
-    const VEQDynDofMotor& GetMotor() const { return motor_; }
-    /// The values stay while the motor is off.
-    void SetMotorActive(bool active);
-    bool IsMotorActive() const { return motor_.isOn; }
+    /// Its target is the rate of the curve's parameter. Whoever changes it wakes the bodies.
+    VEQDynDofMotor& GetMotor() { return motor_; }
     bool IsDriving() const override { return motor_.isOn && motor_.target != 0.0; }
 
     void ConvertUnits(const UnitChange& units) override;

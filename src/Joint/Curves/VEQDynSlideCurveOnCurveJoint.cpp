@@ -1,5 +1,8 @@
 #include "Joint/Curves/VEQDynSlideCurveOnCurveJoint.h"
 
+#include <algorithm>
+#include <cmath>
+
 void VEQDynSlideCurveOnCurveJoint::SetCurve(int i, VEQDynCurve* curve) {
     At(i).follower.SetCurve(curve, i == 0 ? GetBodyA() : GetBodyB());
     ReportNewGuide(*this);
@@ -59,6 +62,56 @@ VEQDynDofInfo VEQDynSlideCurveOnCurveJoint::GetOwnDofInfo(int i) const {
     const VEQTYVTransformation toA = GetBodyA().GetTransformationRef().Inverse();
     return {toA * (body * VEQTYV3Point(At(i).follower.ComputeDerivative(values.value, 0))),
             toA * (body * At(i).follower.ComputeDerivative(values.value, 1)), DOF_UNKNOW};
+}
+
+/// B moves against A at the point of contact by the way along A's curve less that along its own, and turns with the
+/// tangent of A's curve against that of its own. The load that does work on one parameter alone is the mean of these
+/// motions that leaves the other alone; the turn about the tangent is free and has no part in it.
+VEQDynDofMotion VEQDynSlideCurveOnCurveJoint::GetOwnDofMotion(int dof) const {
+    VEQTYV3Vector ways[2], turns[2];
+    for (const int i : {0, 1}) {
+        VEQDynDofValues values;
+        GetDofValues(i, values);
+        const VEQTYVTransformation& body = (i == 0 ? GetBodyA() : GetBodyB()).GetTransformationRef();
+        const double sign = i == 0 ? 1.0 : -1.0;
+        const VEQTYV3Vector slope = body * At(i).follower.ComputeDerivative(values.value, 1);
+        const VEQTYV3Vector bend = body * At(i).follower.ComputeDerivative(values.value, 2);
+        if (!(slope.SquareNorm() > 0.0)) return {};
+        ways[i] = sign * slope;
+        turns[i] = sign / slope.SquareNorm() * Cross(slope, bend);
+    }
+    // An arm that makes ways of the turns, so that both count alike.
+    const double widest = std::max(turns[0].Norm(), turns[1].Norm());
+    const double arm = widest > 0.0 ? std::max(ways[0].Norm(), ways[1].Norm()) / widest : 0.0;
+    const auto multiply = [&](int i, int k) { return Dot(ways[i], ways[k]) + arm * arm * Dot(turns[i], turns[k]); };
+    const int other = 1 - dof;
+    const double own = multiply(dof, dof), shared = multiply(dof, other), others = multiply(other, other);
+    const double determinant = own * others - shared * shared;
+    constexpr double parallel = 1e-9;  // curves that fit each other tell no difference
+    if (!(determinant > parallel * own * others)) return {};
+    const double unit = ways[dof].Norm(), a = unit * others / determinant, b = -unit * shared / determinant;
+    VEQDynDofValues first;
+    GetDofValues(0, first);
+    const VEQTYV3Point contact =
+        GetBodyA().GetTransformationRef() * VEQTYV3Point(At(0).follower.ComputeDerivative(first.value, 0));
+    return WriteDofMotion(contact, a * ways[dof] + b * ways[other], arm * arm * (a * turns[dof] + b * turns[other]),
+                          unit);
+}
+
+void VEQDynSlideCurveOnCurveJoint::AddRows(JointRows& rows) {
+    if (!isHeldByTree) return;
+    for (const int i : {0, 1}) {
+        const CurveFollower& follower = At(i).follower;
+        VEQDynDofLimits limits;
+        const VEQDynDofMotion motion = GetOwnDofMotion(i);
+        if (std::isfinite(follower.GetEnd(-1))) limits.lower.Set(motion.unit * follower.GetEnd(-1), 0.0);
+        if (std::isfinite(follower.GetEnd(1))) limits.upper.Set(motion.unit * follower.GetEnd(1), 0.0);
+        if (!limits.IsOn() || !(motion.unit > 0.0)) continue;
+        VEQDynDofValues values;
+        GetDofValues(i, values);
+        rows.SetOtherMotion(motion.jacobian);
+        rows.Limit(DOF_UNKNOW, {}, motion.unit * values.value, limits);
+    }
 }
 
 void VEQDynSlideCurveOnCurveJoint::GetRelativePosition(double (&position)[6]) const {

@@ -29,6 +29,7 @@ public:
     void SetCurveValue(double ratio);
     double GetCurveValue() const { return ratio_; }
 
+    VEQDynDofMotion GetOwnDofMotion(int i) const override;
     void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr) override;
     void UpdateDofValues(bool withPositions) override;
     void ConvertUnits(const UnitChange& units) override;
@@ -38,6 +39,8 @@ public:
 
 private:
     ~VEQDynSlideCurveOnCurveJoint() override = default;
+    /// The ends of open curves are stops.
+    void AddRows(JointRows& rows) override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
     void TakeHold();
 

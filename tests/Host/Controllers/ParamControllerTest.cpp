@@ -128,4 +128,28 @@ TEST(ParamController, BalancesAPole) {
     }
 }
 
+/// In joint coordinates a formula lets a joint go and takes hold again where its bodies are by then.
+TEST(ParamController, SwitchesAJointOff) {
+    for (const Scene::Setup& setup : setups) {
+        Host host(setup);
+        Scene& scene = host.scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.1, 1.0, {0, 0, 3});
+        ball->SetLinearDamping(0.0);
+        scene.Join(scene.Factory()->CreateSliderJoint(floor, ball), {0, 0, 3}, {1, 0, 0});
+        VEQKJFactory& f = host.formulas;
+        const auto isAway =
+            f.CreateAnd(f.CreateLess(host.Number(0.4995), host.time), f.CreateLess(host.time, host.Number(0.6995)));
+        host.Drive(scene.solver->GetJoint(0), P_Enabled, f.CreateNot(isAway));
+        scene.Run(0.5);
+        EXPECT_NEAR(scene.Position(ball).z, 3.0, 1e-9);
+        scene.Run(0.2);
+        const double way = 0.5 * 9.81 * 0.2 * 0.2;
+        EXPECT_NEAR(scene.Position(ball).z, 3.0 - way, 2.0 * setup.step);
+        const double height = scene.Position(ball).z;
+        scene.Run(0.5);
+        EXPECT_NEAR(scene.Position(ball).z, height, 1e-4);
+    }
+}
+
 }  // namespace

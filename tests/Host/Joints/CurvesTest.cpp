@@ -180,6 +180,41 @@ TEST(PointCurve, AnOpenCurveHasEnds) {
     }
 }
 
+/// In joint coordinates controllers act on the curve's parameter, which runs twice as fast as the bead here.
+TEST(PointCurve, ControllersKnowTheParameter) {
+    for (const Scene::Setup& setup : setups) {
+        HostCurve line;
+        line.along = {0.4, 0.0, -0.3};
+        line.end = 10.0;
+        line.metre = setup.metre;
+        Scene scene(setup);
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Floor(), *bead = scene.Body(nullptr, 1.0, {1, 1, 1}, line.At(1.0));
+        bead->SetAutoSleep(false);
+        TYVDynPointCurveJoint* joint = scene.Keep(scene.Factory()->CreatePointCurveJoint(bead, ground));
+        const Vector p = setup.metre * line.At(1.0);
+        joint->SetAnchorPoint(p.x, p.y, p.z);
+        joint->SetCurve(&line);
+        scene.solver->AddJoint(joint);
+        TYVDynDofLimitController* stop = scene.Keep(scene.Factory()->CreateDofLimitController());
+        stop->SetJoint(joint, 0);
+        stop->SetLimit(4.0, 0.0, false);
+        scene.solver->AddDofController(stop);
+        scene.Run(3.0);
+        EXPECT_LT((scene.Position(bead) - line.At(4.0)).Norm(), 1e-4);
+        joint->SetMotor(-2.0, 1e4 * setup.metre * setup.kilogram);
+        EXPECT_EQ(scene.solver->GetNbDofControllers(), 2);
+        scene.Run(0.5);
+        EXPECT_NEAR(scene.Velocity(bead).z, 0.6, 1e-6);
+        TYVDynDofMotorController* motor = static_cast<TYVDynDofMotorController*>(scene.solver->GetDofController(1));
+        motor->SetMotorType(TYVDyn_PositionMotor);
+        motor->SetTargetAndMaxForce(2.5, 30.0 * setup.metre * setup.kilogram);
+        scene.Run(3.0);
+        EXPECT_LT((scene.Position(bead) - line.At(2.5)).Norm(), 1e-4);
+        EXPECT_NEAR(motor->GetForceUsed() / (setup.metre * setup.kilogram), -9.81 * 0.6, 1e-3);
+    }
+}
+
 /// A curve that ends in nothing lets the bead go; all others go on.
 TEST(PointCurve, WhatIsNotFiniteHoldsNothing) {
     struct BrokenCurve : HostCurve {
@@ -316,6 +351,42 @@ TEST(SlideCurveOnCurve, AWheelSlidesOrRollsDownASlope) {
                 EXPECT_NEAR(scene.Velocity(wheel).x, speed, 1e-6);
                 EXPECT_NEAR(spin.y, rolls ? speed / radius : 0.0, 1e-6);
                 EXPECT_NEAR(scene.Position(wheel).z, radius, 1e-9);
+            }
+        }
+    }
+}
+
+/// A wheel that slides or rolls down a short track stops where that ends.
+TEST(SlideCurveOnCurve, TheEndOfATrackIsAStop) {
+    constexpr double radius = 0.4, slope = 0.3;
+    for (const Scene::Setup& setup : setups) {
+        for (const bool rolls : {false, true}) {
+            for (const bool swapped : {false, true}) {
+                SCOPED_TRACE(testing::Message() << "step " << setup.step << ", metre " << setup.metre << ", rolls "
+                                                << rolls << ", exchanged " << swapped);
+                Scene::Setup tilted = setup;
+                tilted.gravity = {9.81 * std::sin(slope), 0.0, -9.81 * std::cos(slope)};
+                Scene scene(tilted);
+                scene.solver->EnableRRMode();
+                HostCurve rim = MakeCircle(radius), track;
+                rim.start = {0.0, 0.0, radius};
+                track.along = {-radius, 0.0, 0.0};  // against the rim
+                track.begin = -2.0;
+                rim.metre = track.metre = setup.metre;
+                TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                                *wheel = scene.Body(nullptr, 2.0, {0.1, 0.1, 0.1}, rim.start);
+                ground->SetFixed(true);
+                TYVDynSlideCurveOnCurveJoint* joint = scene.Keep(
+                    scene.Factory()->CreateSlideCurveOnCurveJoint(swapped ? ground : wheel, swapped ? wheel : ground));
+                joint->SetAnchorPoint(0.0, 0.0, 0.0);
+                joint->SetFirstCurve(swapped ? static_cast<TYVDynUserCurve*>(&track) : &rim);
+                joint->SetSecondCurve(swapped ? static_cast<TYVDynUserCurve*>(&rim) : &track);
+                joint->SetCurveValue(-1.0);
+                joint->SetCurveOption(rolls);
+                scene.solver->AddJoint(joint);
+                scene.Run(2.0);
+                EXPECT_LT((scene.Position(wheel) - Vector{2.0 * radius, 0.0, radius}).Norm(), 1e-4);
+                EXPECT_LT(scene.Velocity(wheel).Norm(), 1e-6);
             }
         }
     }
