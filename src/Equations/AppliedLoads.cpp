@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Frame/VEQDynExpression.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 
@@ -33,7 +34,10 @@ bool AppliedLoads::IsUpToDate() const {
     };
     return std::all_of(holds_.begin(), holds_.end(), isPlaced) &&
            std::all_of(states_.begin(), states_.end(),
-                       [](const auto& state) { return state.first->GetSpringState() == state.second; });
+                       [](const auto& state) { return state.first->GetSpringState() == state.second; }) &&
+           std::all_of(knownFormulas_.begin(), knownFormulas_.end(), [](const KnownFormula& known) {
+               return known.formula == InnerFormulas::Find(*known.owner, known.id);
+           });
 }
 
 AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynForce& force) {
@@ -74,16 +78,24 @@ void AppliedLoads::AddLoad(const Hold& at, const Vector& force, const Vector& to
     sum = sum ? sum + load : load;
 }
 
-RealPtr AppliedLoads::GetParameter(const VEQDynElementParameter& parameter) {
+const VEQDynExpression* AppliedLoads::FindFormula(const VEQDynImplClass& owner, TYVDynOutputParamEnum id) {
+    knownFormulas_.push_back({&owner, id, VEQDynRef<VEQDynExpression>(InnerFormulas::Find(owner, id))});
+    return knownFormulas_.back().formula.Get();
+}
+
+RealPtr AppliedLoads::GetParameter(const VEQDynForceElement& element, const VEQDynElementParameter& parameter) {
+    if (const VEQDynExpression* formula = FindFormula(element, parameter.id))
+        return formulas_.Write(*formula, parameter.distancePower, parameter.massPower);
     parameters_.emplace_back(CreateVariable(factory_, parameter.holder.GetValue(), TYVDynDim_Unknown), &parameter);
     return parameters_.back().first;
 }
 
 void AppliedLoads::RefreshParameters() const {
+    formulas_.Refresh();
     for (const auto& [variable, parameter] : parameters_)
         variable->SetResult(parameter->holder.GetValue());
-    for (const auto& [variables, joint] : activeForces_) {
-        const VEQDynWrench load = joint->ComputeActiveLoad();
+    for (const auto& [variables, joint, innerDofs] : activeForces_) {
+        const VEQDynWrench load = joint->ComputeActiveLoad(innerDofs);
         for (int i = 0; i < 6; ++i)
             variables[static_cast<std::size_t>(i)]->SetResult(i < 3 ? load.force[i] : load.torque[i - 3]);
     }
@@ -108,22 +120,53 @@ void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
     const RealPtr length = way->GetNorm(), rate = direction * (b.velocity - a.velocity);
 
     const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
-    const RealPtr stiffness = GetParameter(parameters[0]), damping = GetParameter(parameters[1]),
-                  rest = GetParameter(parameters[2]), actuator = GetParameter(parameters[3]);
+    const RealPtr stiffness = GetParameter(spring, parameters[0]), damping = GetParameter(spring, parameters[1]),
+                  rest = GetParameter(spring, parameters[2]), actuator = GetParameter(spring, parameters[3]);
     const RealPtr pull = actuator + LimitToSide(spring, length, rest, stiffness * (length - rest) + damping * rate);
     const Vector none = Constant(factory_, VEQTYV3Vector());
     AddLoad(a, pull * direction, none);
     AddLoad(b, -(pull * direction), none);
 }
 
+namespace {
+
+/// Whether the axes of all degrees of freedom stand still in frame A.
+bool HasSteadyAxes(const VEQDynJoint& joint) {
+    switch (joint.GetJointType()) {
+        case eHinge:
+        case eSlider:
+        case eCylindrical:
+        case eScrew:
+        case ePlanar:
+        case ePointToPoint:
+            return true;
+        default:
+            return false;
+    }
+}
+
+}  // namespace
+
 void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
     std::array<VariablePtr, 6> load;
     for (VariablePtr& variable : load)
         variable = CreateVariable(factory_, 0.0, TYVDynDim_Unknown);
-    activeForces_.emplace_back(load, &joint);
     const Hold a = GetHold(joint.GetBodyA(), *joint.GetFrameA()), b = GetHold(joint.GetBodyB(), *joint.GetFrameB());
-    const Vector force = a.axes * Vector3(load[0], load[1], load[2]),
-                 torque = a.axes * Vector3(load[3], load[4], load[5]);
+    Vector force = Vector3(load[0], load[1], load[2]), torque = Vector3(load[3], load[4], load[5]);
+    unsigned innerDofs = 0;
+    for (int i = 0; i < std::min(joint.GetNbDof(), 6); ++i) {
+        const VEQDynExpression* formula =
+            FindFormula(joint, static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + i));
+        const VEQDynDofInfo info = joint.GetDofInfo(i);
+        if (!formula || !HasSteadyAxes(joint)) continue;
+        innerDofs |= 1u << i;
+        const bool turns = info.kind == DOF_ROTATE;
+        const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
+        (turns ? torque : force) += formulas_.Write(*formula, turns ? 2 : 1, 1) * Constant(factory_, axis);
+    }
+    activeForces_.push_back({load, &joint, innerDofs});
+    force = a.axes * force;
+    torque = a.axes * torque;
     AddLoad(b, force, torque);
     AddLoad(a, -force, -(torque + ((b.position - a.position) ^ force)));
 }

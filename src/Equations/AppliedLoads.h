@@ -2,10 +2,12 @@
 
 #include <array>
 
+#include "Equations/InnerFormulas.h"
 #include "Equations/TreeEquations.h"
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
 
 class VEQDynForce;
+class VEQDynForceElement;
 class VEQDynPositionableNode;
 class VEQDynSpring;
 class VEQDynSpringBase;
@@ -14,13 +16,19 @@ struct VEQDynElementParameter;
 /// Loads on the bodies of a mechanism as functions of where they are and how they move. A force element whose law
 /// stands here acts exactly at every stage of a step; all others push with a constant force.
 ///
-/// A parameter of an element is a variable. It takes the element's value at the beginning of each step.
+/// A parameter of an element is a variable, which takes the element's value at the beginning of each step, unless a
+/// formula inside the equations drives it.
 class AppliedLoads {
 public:
     using Vector = VEQDynFunctionPtr<VEQDynVector3Function>;
 
-    AppliedLoads(VEQDynFunctionFactory& factory, const TreeParts& parts, const std::vector<TreeEquations::Link>& links)
-        : factory_(factory), parts_(parts), links_(links), loads_(links.size()) {}
+    /// The equations have their links already.
+    AppliedLoads(VEQDynFunctionFactory& factory, const TreeEquations& equations)
+        : factory_(factory),
+          parts_(equations.GetParts()),
+          links_(equations.GetLinks()),
+          loads_(links_.size()),
+          formulas_(factory, equations) {}
 
     /// False when there is no law for this kind.
     bool AddSpring(VEQDynSpringBase& element);
@@ -46,7 +54,9 @@ private:
     Hold GetHold(const VEQDynForce& force);
     VEQTYVTransformation GetFrame(const VEQDynPhysical& body, const VEQDynPositionableNode& node, int link) const;
     void AddLoad(const Hold& at, const Vector& force, const Vector& torque);
-    RealPtr GetParameter(const VEQDynElementParameter& parameter);
+    RealPtr GetParameter(const VEQDynForceElement& element, const VEQDynElementParameter& parameter);
+    /// The formula that drives a parameter inside the equations, if there is one; the equations then depend on it.
+    const VEQDynExpression* FindFormula(const VEQDynImplClass& owner, TYVDynOutputParamEnum id);
     /// 0 where a one-sided element does not act.
     RealPtr LimitToSide(const VEQDynSpringBase& element, const RealPtr& measure, const RealPtr& rest,
                         const RealPtr& load) const;
@@ -57,7 +67,12 @@ private:
     const std::vector<TreeEquations::Link>& links_;
     std::vector<SpatialPtr> loads_;
     std::vector<std::pair<VariablePtr, const VEQDynElementParameter*>> parameters_;
-    std::vector<std::pair<std::array<VariablePtr, 6>, const VEQDynJoint*>> activeForces_;
+    struct ActiveForces {
+        std::array<VariablePtr, 6> load;
+        const VEQDynJoint* joint;
+        unsigned innerDofs;  // bits of those whose force is a formula inside the equations
+    };
+    std::vector<ActiveForces> activeForces_;
     struct Known {
         const VEQDynPhysical* body;
         const VEQDynPositionableNode* node;
@@ -66,4 +81,11 @@ private:
     };
     std::vector<Known> holds_;
     std::vector<std::pair<const VEQDynSpringBase*, TYVDynSpringStateEnum>> states_;
+    InnerFormulas formulas_;
+    struct KnownFormula {
+        const VEQDynImplClass* owner;
+        TYVDynOutputParamEnum id;
+        VEQDynRef<VEQDynExpression> formula;  // or null
+    };
+    std::vector<KnownFormula> knownFormulas_;
 };

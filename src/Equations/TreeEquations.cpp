@@ -49,7 +49,7 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
       groundAcceleration_(Constant(factory, VEQDynRRSpatialVector({}, -gravity, eMotion))) {
     for (const TreeParts::Link& part : parts_.links)
         AddLink(part);
-    loads_ = std::make_unique<AppliedLoads>(factory_, parts_, links_);
+    loads_ = std::make_unique<AppliedLoads>(factory_, *this);
     for (VEQDynSpringBase* spring : parts_.springs) {
         if (loads_->AddSpring(*spring)) springs_.push_back(spring);
     }

@@ -322,10 +322,11 @@ VEQDynWrench VEQDynJoint::GetActiveForces() const {
     return load;
 }
 
-VEQDynWrench VEQDynJoint::ComputeActiveLoad() const {
-    if (!drivesDofs_) return GetActiveForces();
+VEQDynWrench VEQDynJoint::ComputeActiveLoad(unsigned without) const {
+    if (drivenDofs_ == 0) return GetActiveForces();
     VEQDynWrench load;
     for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
+        if (without & 1u << i) continue;
         const VEQDynDofInfo info = GetDofInfo(i);
         const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
         (info.kind == DOF_ROTATE ? load.torque : load.force) += At(activeForces_, i).holder.GetValue() * axis;
@@ -336,6 +337,10 @@ VEQDynWrench VEQDynJoint::ComputeActiveLoad() const {
 void VEQDynJoint::SetDofActiveForce(int i, double force) {
     VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (&owner != this) return owner.SetDofActiveForce(i, force);
+    if (drivenDofs_ != 0 && i >= 0 && i < 6) {
+        At(activeForces_, i).holder.SetValue(force);
+        return WakeBodies();
+    }
     const VEQDynDofInfo info = GetDofInfo(i);
     const VEQTYV3Vector load = GetFrameAPlacement().GetMatrix().MultTranspose(force * info.axis);
     VEQDynWrench all = GetActiveForces();
@@ -349,7 +354,7 @@ double VEQDynJoint::GetDofActiveForce(int i) const {
     if (i >= 6) return 0.0;
     const VEQDynDofInfo info = GetDofInfo(i);
     const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
-    const VEQDynWrench all = GetActiveForces();
+    const VEQDynWrench all = ComputeActiveLoad();
     return Dot(axis, info.kind == DOF_ROTATE ? all.torque : all.force);
 }
 
@@ -657,7 +662,9 @@ void VEQDynJoint::UpdateInnerParameter(VEQDynParameterForExpression* parameter, 
     if (id == P_Enabled) {
         enabled_.SetExpressionParameter(parameter, expression);
     } else if (IsBetween(id, P_ActiveForce_Dof0, P_ActiveForce_Dof5)) {
-        hasActiveForces_ = drivesDofs_ = true;
+        const unsigned bit = 1u << (id - P_ActiveForce_Dof0);
+        hasActiveForces_ = true;
+        drivenDofs_ = expression ? drivenDofs_ | bit : drivenDofs_ & ~bit;
         drive(activeForces_, id - P_ActiveForce_Dof0);
     } else if (IsBetween(id, P_FrictionForce_Dof0, P_FrictionForce_Dof5)) {
         hasFrictionForces_ = true;

@@ -126,8 +126,8 @@ public:
     void SetActiveForces(const VEQDynWrench& load);
     VEQDynWrench GetActiveForces() const;
     /// The same as it acts. Where a formula drives one of the six values, they are forces and torques of the degrees of
-    /// freedom instead, in their order.
-    VEQDynWrench ComputeActiveLoad() const;
+    /// freedom instead, in their order; the bits say which of them to leave out.
+    VEQDynWrench ComputeActiveLoad(unsigned without = 0) const;
     void EnableActiveForces() { hasActiveForces_ = true; }
     bool HasActiveForces() const { return hasActiveForces_; }
     void SetDofActiveForce(int i, double force);
@@ -312,7 +312,7 @@ private:
     std::array<VEQDynElementParameter, 6> frictionForces_;
     VEQDynExpressionParameterHolder<bool> enabled_{true};
     bool hasActiveForces_ = false;
-    bool drivesDofs_ = false;         // by active forces that formulas tell
+    unsigned drivenDofs_ = 0;         // bits of those whose active force a formula tells
     bool hasFrictionForces_ = false;  // likewise; those of the degrees of freedom
     bool isReactionRead_ = false;     // by formulas
 };

@@ -1,9 +1,5 @@
 #include <TYVDynamics/TYVDynController.h>
 
-#include <TYVDynamics/TYVDynFactory.h>
-
-#include <cmath>
-
 #include "Model/Controllers/VEQDynController.h"
 
 TYVDynController::TYVDynController(VEQDynController& implementation, TYVDynFactory& factory)
@@ -25,23 +21,10 @@ void TYVDynController::ScaleDistance(double factor) {
     GetTYVDynControllerImpl().ConvertParameters(factor, 1.0);
 }
 
-namespace {
-
-/// Implementation units for one of the host's.
-double GetUnit(const VEQDynElementParameter& parameter, const TYVDynFactory& factory) {
-    return std::pow(factory.GetScaleDistance(), parameter.distancePower) *
-           std::pow(factory.GetScaleMass(), parameter.massPower);
-}
-
-}  // namespace
-
 void TYVDynController::SetParameter(TYVDynOutputParamEnum id, double value) {
-    VEQDynElementParameter& parameter = *GetTYVDynControllerImpl().FindParameter(id);
-    parameter.holder.SetValue(value * GetUnit(parameter, *GetTYVDynFactory()));
-    GetTYVDynControllerImpl().WakeBodies();
+    GetTYVDynControllerImpl().SetHostValue(id, value);
 }
 
 double TYVDynController::GetParameter(TYVDynOutputParamEnum id) const {
-    const VEQDynElementParameter& parameter = *GetTYVDynControllerImpl().FindParameter(id);
-    return parameter.holder.GetValue() / GetUnit(parameter, *GetTYVDynFactory());
+    return GetTYVDynControllerImpl().GetHostValue(id);
 }

@@ -33,6 +33,7 @@ TYVDynPositionable* TYVDynPhysicalController::GetReferenceFrame() const {
 
 void TYVDynPhysicalController::SetControlledPhysical(TYVDynPhysical* body, int motions, const double point[3],
                                                      const double direction[3], TYVDynPhysical* reference) {
+    if (!IsFinite(ReadVector(point)) || !IsFinite(ReadVector(direction))) return;
     const auto hold = [](TYVDynPhysical* physical) {
         return VEQDynPublicRef<VEQDynPhysical>(physical ? &physical->GetTYVDynPhysicalImpl() : nullptr);
     };

@@ -3,8 +3,6 @@
 #include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynRigidBody.h>
 
-#include <cmath>
-
 #include "Facades/ForceFrame.h"
 #include "Joint/VEQDynDofSpring.h"
 #include "Model/Forces/VEQDynBushing.h"
@@ -59,12 +57,6 @@ void TYVDynSpringBase::ScaleDistance(double factor) {
 
 namespace {
 
-/// Implementation units for one of the host's.
-double GetUnit(const VEQDynElementParameter& parameter, const TYVDynFactory& factory) {
-    return std::pow(factory.GetScaleDistance(), parameter.distancePower) *
-           std::pow(factory.GetScaleMass(), parameter.massPower);
-}
-
 TYVDynRigidBody* GetRigidBody(const VEQDynPhysical& body) {
     TYVDynObject* object = body.GetPublicObject();
     return object ? static_cast<TYVDynCollidable*>(object)->AsRigidBody() : nullptr;
@@ -73,14 +65,11 @@ TYVDynRigidBody* GetRigidBody(const VEQDynPhysical& body) {
 }  // namespace
 
 void TYVDynSpringBase::SetParameter(TYVDynOutputParamEnum id, double value) {
-    VEQDynElementParameter& parameter = *GetTYVDynSpringBaseImpl().FindParameter(id);
-    parameter.holder.SetValue(value * GetUnit(parameter, *GetTYVDynFactory()));
-    GetTYVDynSpringBaseImpl().WakeBodies();
+    GetTYVDynSpringBaseImpl().SetHostValue(id, value);
 }
 
 double TYVDynSpringBase::GetParameter(TYVDynOutputParamEnum id) const {
-    const VEQDynElementParameter& parameter = *GetTYVDynSpringBaseImpl().FindParameter(id);
-    return parameter.holder.GetValue() / GetUnit(parameter, *GetTYVDynFactory());
+    return GetTYVDynSpringBaseImpl().GetHostValue(id);
 }
 
 TYVDynRigidBody* TYVDynSpringBase::GetRigidBodyA() const {

@@ -176,8 +176,8 @@ void DriveJointParameterByExpression(VEQDynJoint& joint, TYVDynOutputParamEnum i
     if (!joint.FindParameterForExpression(id)) joint.MapOuputParamValue(id, nullptr);
     VEQDynParameterForExpression* parameter = joint.FindParameterForExpression(id);
     if (object && expression && parameter && solver) {
-        auto* former = static_cast<VEQDynParamController*>(parameter->GetController());
-        if (former && former->IsInternal()) solver->RemoveController(*former);
+        auto* former = dynamic_cast<VEQDynFrictionController*>(parameter->GetController());
+        if (former) solver->RemoveController(*former);
         controller->SetInternal(true);
         controller->SetParameter(parameter);
         controller->SetExpression(expression->GetTYVDynExpressionImpl());

@@ -48,6 +48,7 @@ public:
         : VEQDynParamController(allocator), law_(law), load_(load), motion_(motion) {}
 
     void BeginStep() override;
+    bool IsObsolete() const override { return GetParameter() && !GetParameter()->GetOwner(); }
     void AddRows(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis) const;
 
 private:

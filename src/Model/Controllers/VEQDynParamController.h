@@ -17,14 +17,14 @@ public:
     void SetExpression(VEQDynExpression* expression);
     VEQDynExpression* GetExpression() const { return expression_.Get(); }
 
-    /// Whether the library has made the controller by itself, such as for the friction of a joint.
+    /// Whether the equations of motion may hold the formula, in joint coordinates: there, active forces of joints and
+    /// the parameters of springs follow it throughout a step.
     void SetInternal(bool internal);
     bool IsInternal() const { return isInternal_; }
     /// False when another controller has taken the parameter over, or its owner is gone.
     bool HasParameter() const { return parameter_ && parameter_->GetController() == this && parameter_->GetOwner(); }
 
     void BeginStep() override;
-    bool IsObsolete() const override { return isInternal_ && parameter_ && !parameter_->GetOwner(); }
 
 protected:
     ~VEQDynParamController() override;

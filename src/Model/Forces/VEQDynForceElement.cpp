@@ -8,10 +8,32 @@
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
 
+namespace {
+
+/// Implementation units for one of the host's.
+double GetUnit(const TYVDynFactory& factory, int distancePower, int massPower) {
+    return std::pow(factory.GetScaleDistance(), distancePower) * std::pow(factory.GetScaleMass(), massPower);
+}
+
+}  // namespace
+
 VEQDynElementParameter* VEQDynForceElement::FindParameter(TYVDynOutputParamEnum id) {
     const std::span<VEQDynElementParameter> parameters = GetParameters();
     const auto place = std::ranges::find(parameters, id, &VEQDynElementParameter::id);
     return place == parameters.end() ? nullptr : &*place;
+}
+
+void VEQDynForceElement::SetHostValue(TYVDynOutputParamEnum id, double value) {
+    VEQDynElementParameter& parameter = *FindParameter(id);
+    const TYVDynFactory& factory = GetExpressionManager()->GetFactory();
+    parameter.holder.SetValue(value * GetUnit(factory, parameter.distancePower, parameter.massPower));
+    WakeBodies();
+}
+
+double VEQDynForceElement::GetHostValue(TYVDynOutputParamEnum id) {
+    const VEQDynElementParameter& parameter = *FindParameter(id);
+    const TYVDynFactory& factory = GetExpressionManager()->GetFactory();
+    return parameter.holder.GetValue() / GetUnit(factory, parameter.distancePower, parameter.massPower);
 }
 
 void VEQDynForceElement::ConvertParameters(double distanceFactor, double massFactor) {
@@ -38,8 +60,7 @@ void VEQDynForceElement::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputF
     const std::optional<Output> output = ComputeOutput(entry->GetOutputParam());
     if (!output) return VEQDynImplClass::UpdateOutputParamValue(tree, entry);
     const TYVDynFactory& factory = GetExpressionManager()->GetFactory();
-    SetOutputValue(entry, output->value / (std::pow(factory.GetScaleDistance(), output->distancePower) *
-                                           std::pow(factory.GetScaleMass(), output->massPower)));
+    SetOutputValue(entry, output->value / GetUnit(factory, output->distancePower, output->massPower));
 }
 
 void VEQDynForceElement::UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) {

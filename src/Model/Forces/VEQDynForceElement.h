@@ -25,6 +25,10 @@ public:
     /// Null for a quantity that the element does not have.
     VEQDynElementParameter* FindParameter(TYVDynOutputParamEnum id);
 
+    /// One that the element has, in the host's units.
+    void SetHostValue(TYVDynOutputParamEnum id, double value);
+    double GetHostValue(TYVDynOutputParamEnum id);
+
     /// Wakes those whose motion the element changes.
     virtual void WakeBodies() {}
 

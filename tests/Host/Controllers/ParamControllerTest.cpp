@@ -104,27 +104,35 @@ TEST(ParamController, OutlivesWhatItDrives) {
     EXPECT_EQ(scene.solver->GetNbParamControllers(), 2);
 }
 
-/// A formula closes a control loop: it holds a pole upright by what its hinge does.
+/// A formula closes a control loop: it holds a pole upright by what its hinge does. Inside the equations it may be as
+/// stiff as it likes.
 TEST(ParamController, BalancesAPole) {
     for (const Scene::Setup& setup : setups) {
-        Host host(setup);
-        Scene& scene = host.scene;
-        scene.solver->EnableRRMode();
-        TYVDynRigidBody* floor = scene.Floor();
-        TYVDynRigidBody* pole = scene.Rod(1.0, {0.5, 0, 1});
-        TYVDynHingeJoint* hinge = scene.Hinge(floor, pole, {0, 0, 1}, {0, 1, 0});
-        VEQKJFactory& f = host.formulas;
-        VEQKJVariable *angle = f.CreateVariable(), *rate = f.CreateVariable();
-        hinge->MapOuputParamValue(O_Dof0, angle);
-        hinge->MapOuputParamValue(O_dDof0, rate);
-        // Straight up is a quarter turn back; 40 Nm/rad and 8 Nms/rad.
-        const double unit = setup.kilogram * setup.metre * setup.metre;
-        const auto off = f.CreateSum(angle, host.Number(std::numbers::pi / 2.0));
-        const auto pull = f.CreateSum(f.CreateProduct(host.Number(-40.0 * unit), off),
-                                      f.CreateProduct(host.Number(-8.0 * unit), rate));
-        host.Drive(hinge, P_ActiveForce_Dof0, pull);
-        scene.Run(3.0);
-        EXPECT_NEAR(scene.Position(pole).z, 1.5, 1e-4);
+        for (const double stiffness : {40.0, 4e4}) {
+            SCOPED_TRACE(testing::Message() << "step " << setup.step << ", stiffness " << stiffness);
+            Host host(setup);
+            Scene& scene = host.scene;
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody* floor = scene.Floor();
+            TYVDynRigidBody* pole = scene.Rod(1.0, {0.5, 0, 1});
+            TYVDynHingeJoint* hinge = scene.Hinge(floor, pole, {0, 0, 1}, {0, 1, 0});
+            VEQKJFactory& f = host.formulas;
+            VEQKJVariable *angle = f.CreateVariable(), *rate = f.CreateVariable();
+            hinge->MapOuputParamValue(O_Dof0, angle);
+            hinge->MapOuputParamValue(O_dDof0, rate);
+            const double unit = setup.kilogram * setup.metre * setup.metre;
+            const auto off = f.CreateSum(angle, host.Number(std::numbers::pi / 2.0));  // from upright
+            const auto pull = f.CreateSum(f.CreateProduct(host.Number(-stiffness * unit), off),
+                                          f.CreateProduct(host.Number(-std::sqrt(stiffness) * unit), rate));
+            TYVDynParamController* controller = host.Drive(hinge, P_ActiveForce_Dof0, pull);
+            if (stiffness > 1e3) controller->SetInternal(true);
+            scene.Run(3.0);
+            EXPECT_NEAR(scene.Position(pole).z, 1.5, 1e-4);
+            controller->SetExpression(scene.Keep(scene.Factory()->CreateExpression(f.GetZero())));
+            scene.SetVelocity(pole, {0.05, 0, 0}, {0, 0.1, 0});
+            scene.Run(1.25);
+            EXPECT_LT(scene.Position(pole).z, 1.2);
+        }
     }
 }
 
