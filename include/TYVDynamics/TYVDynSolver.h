@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynEnumerations.h>
 #include <TYVDynamics/TYVDynObject.h>
 
+#include <memory>
 #include <vector>
 
 class ExternalCollisionDetector;
@@ -28,6 +29,7 @@ class TYVDynSpringBase;
 class TYVDynVehicle;
 class TYVDynWorld;
 class VEQDynSolver;
+struct VEQDynGraphDataModel;
 
 /// One simulation: the objects that take part, how they collide, and the step that moves them.
 ///
@@ -261,9 +263,19 @@ public:
     /// Work since the solver was made: of the integrator, and of collision detection.
     virtual void GetCounters(unsigned& jacobianCalls, unsigned& residualCalls, unsigned& collisionPasses,
                              unsigned& passesWithContacts) const;
-    /// State of the motion solver, for a model that is built again in the same way. Failures are messages.
+
+    // Snapshots, in joint coordinates: a simulation goes on from one as if nothing had happened, in the same solver or
+    // in another one whose model has been built in the same way and in the same units. Moves of a keyframed controller,
+    // cloth and soft bodies are not part of it.
+
+    /// Failures are messages; what cannot be loaded changes nothing. In the default mode the file is empty.
     virtual void SaveState(const VEQTYVString& fileName) const;
     virtual void LoadState(const VEQTYVString& fileName);
+    /// The same in memory; null in the default mode. In host units it describes the joints for those who read it.
+    virtual std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits = false);
+    /// False for the snapshot of another model, which changes nothing.
+    virtual bool RebuildFromGraphDataModel(const std::shared_ptr<VEQDynGraphDataModel>& model);
+
     /// Two pointers of the host's, besides `GetUserData`; the library never reads them.
     virtual void SetUserPointer(void* pointer) { userPointers_[0] = pointer; }
     virtual void* GetUserPointer() const { return userPointers_[0]; }

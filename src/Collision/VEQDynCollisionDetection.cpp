@@ -357,6 +357,12 @@ VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::NewResponse(VEQDynCollidabl
     }
 }
 
+VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::MakeResponse(VEQDynCollidable& a, VEQDynCollidable& b,
+                                                                  const VEQDynContactData& contact) const {
+    return NewResponse(a, b, contact, VEQDynContactLaw::Find(a, contact.featureA, b, contact.featureB),
+                       *workers_.front());
+}
+
 /// The collidables may refuse it.
 void VEQDynCollisionDetection::AddResponse(VEQDynRef<VEQDynCollision> response) {
     if (response && response->GetCollidableA()->AcceptContact(*response) &&

@@ -50,6 +50,10 @@ public:
     void AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                     const VEQTYV3Point* triangle);
 
+    /// The response to a contact of an earlier pass; null without memory.
+    VEQDynRef<VEQDynCollision> MakeResponse(VEQDynCollidable& a, VEQDynCollidable& b,
+                                            const VEQDynContactData& contact) const;
+
 private:
     class ResponsePool;
     struct Worker;

@@ -26,6 +26,8 @@
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
+#include "Solvers/Snapshots/GraphDataStream.h"
+#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 #include "Solvers/VEQDynMotionSolverImpSC.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
@@ -436,9 +438,40 @@ void VEQDynSolver::WriteInput(TYVDynSolverWriter& writer) const {
     }
 }
 
-void VEQDynSolver::SaveState(const VEQTYVString& fileName) const {
+std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inHostUnits) {
+    std::shared_ptr<VEQDynGraphDataModel> model = motionSolver_->BuildGraphDataModel(inHostUnits);
+    if (!model) return nullptr;
+    model->stepping = {outputStep_, maximumStep_, substep_, variableStep_};
+    model->stepSetting1 = variableStep_.GetNbSuccesses();
+    model->stepSetting2 = variableStep_.successThreshold;
+    model->stepFactor = variableStep_.growthFactor;
+    return model;
+}
+
+bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) {
+    if (!mechanisms_ || !world_) return false;
+    TakeOverChanges();
+    if (!mechanisms_->RebuildFromGraphDataModel(model)) return false;
+    outputStep_ = model.stepping.outputStep;
+    maximumStep_ = model.stepping.maximumStep;
+    substep_ = model.stepping.substep;
+    variableStep_ = model.stepping.variableStep;
+    variableStep_.SetNbSuccesses(model.stepSetting1);
+    variableStep_.successThreshold = model.stepSetting2;
+    variableStep_.growthFactor = model.stepFactor;
+    for (VEQDynCollidable* collidable : modified_)
+        collidable->isQueued = false;
+    modified_.clear();
+    modelChanged_ = true;
+    ComputeEnergies();
+    RefreshOutputs();
+    return true;
+}
+
+void VEQDynSolver::SaveState(const VEQTYVString& fileName) {
     std::ofstream file(fileName.str(), std::ios::binary);
-    if (file) motionSolver_->SaveState(file);
+    const auto model = file ? BuildGraphDataModel(false) : nullptr;
+    if (model) WriteGraphDataModel(file, *model);
     file.flush();
     if (!file) {
         SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
@@ -448,7 +481,9 @@ void VEQDynSolver::SaveState(const VEQTYVString& fileName) const {
 
 void VEQDynSolver::LoadState(const VEQTYVString& fileName) {
     std::ifstream file(fileName.str(), std::ios::binary);
-    if (!file || !motionSolver_->LoadState(file)) {
+    VEQDynGraphDataModel model;
+    const bool isSound = !mechanisms_ || (ReadGraphDataModel(file, model) && RebuildFromGraphDataModel(model));
+    if (!file.is_open() || !isSound) {
         SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
                     ("No state can be read from " + fileName.GetText()).c_str());
     }

@@ -166,9 +166,11 @@ public:
 
     /// Shows everything that takes part to the host's writer.
     void WriteInput(TYVDynSolverWriter& writer) const;
-    /// Of the motion solver. The default one keeps nothing between steps that the model does not show: its file is
-    /// empty. A file that cannot be written or read is reported to the host.
-    void SaveState(const VEQTYVString& fileName) const;
+    /// Snapshots exist in joint coordinates only; see `VEQDynMotionSolverImp`.
+    std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits);
+    bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model);
+    /// The file of the default mode is empty. One that cannot be written or read is reported to the host.
+    void SaveState(const VEQTYVString& fileName);
     void LoadState(const VEQTYVString& fileName);
 
 private:

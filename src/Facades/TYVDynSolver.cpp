@@ -644,12 +644,31 @@ void TYVDynSolver::GetCounters(unsigned& jacobianCalls, unsigned& residualCalls,
     passesWithContacts = counters.passesWithContacts;
 }
 
+namespace {
+
+/// Snapshots are in the model's units, which have to hold from then on.
+VEQDynSolver& GetForSnapshot(const TYVDynSolver& solver) {
+    VEQDynSolver& implementation = solver.GetTYVDynSolverImpl();
+    if (implementation.IsInJointCoordinates()) FixUnits(*solver.GetTYVDynFactory(), implementation);
+    return implementation;
+}
+
+}  // namespace
+
 void TYVDynSolver::SaveState(const VEQTYVString& fileName) const {
-    GetTYVDynSolverImpl().SaveState(fileName);
+    GetForSnapshot(*this).SaveState(fileName);
 }
 
 void TYVDynSolver::LoadState(const VEQTYVString& fileName) {
-    GetTYVDynSolverImpl().LoadState(fileName);
+    GetForSnapshot(*this).LoadState(fileName);
+}
+
+std::shared_ptr<VEQDynGraphDataModel> TYVDynSolver::BuildGraphDataModel(bool inHostUnits) {
+    return GetForSnapshot(*this).BuildGraphDataModel(inHostUnits);
+}
+
+bool TYVDynSolver::RebuildFromGraphDataModel(const std::shared_ptr<VEQDynGraphDataModel>& model) {
+    return model && GetForSnapshot(*this).RebuildFromGraphDataModel(*model);
 }
 
 void TYVDynSolver::WriteInput(TYVDynSolverWriter& writer) const {

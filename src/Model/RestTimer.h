@@ -29,6 +29,11 @@ public:
     void Interrupt() { restTime_ = 0.0; }
     /// The body counts as one that has rested long enough.
     void SetRested();
+    /// Shows a visitor everything that changes from step to step.
+    template <class Visit>
+    void VisitMemory(Visit visit) {
+        visit(restTime_, filteredVelocity_, filteredAcceleration_);
+    }
     void ForgetVelocity() { filteredVelocity_ = {}; }
 
 private:

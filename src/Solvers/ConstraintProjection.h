@@ -15,6 +15,9 @@ public:
     void Factorize();
     /// Chooses anew. What is left of a column of length one counts as nothing below the given length.
     void Choose(double leastIndependence);
+    /// Of each column whether it was found independent, as 1 or 0.
+    std::vector<int> GetChoice() const { return {isChosen_.begin(), isChosen_.end()}; }
+    void SetChoice(const std::vector<int>& choice) { isChosen_.assign(choice.begin(), choice.end()); }
     int GetRank() const { return rank_; }
     int GetNbColumns() const { return nbColumns_; }
 

@@ -23,6 +23,12 @@ public:
     /// Finds out which rows are redundant, for the states to come as well. Where loops are open, redundant rows seem to
     /// contradict each other, so this has to be done where they are closed.
     void ChooseRows();
+    /// What was found: 1 for each row that counts, 0 for the redundant ones. Takes effect with the next state.
+    std::vector<int> GetIndependentRows() const { return rows_.GetChoice(); }
+    void SetIndependentRows(const std::vector<int>& rows) {
+        rows_.SetChoice(rows);
+        factorizedPositions_.clear();
+    }
     /// For the state that was set, under loads on the bodies (world axes, about the centres of mass) and forces along
     /// the degrees of freedom; an empty list: none.
     void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations,

@@ -15,6 +15,7 @@ public:
     VEQDynMSProximityIsland& operator=(const VEQDynMSProximityIsland&) = delete;
 
     const std::vector<VEQDynPhysical*>& GetBodies() const { return bodies_; }
+    const std::vector<VEQDynPhysical*>& GetSupports() const { return supports_; }
     bool IsAsleep() const { return asleep_; }
     /// Wakes every body and lets go of it.
     void WakeUp();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <iosfwd>
 #include <memory>
 #include <vector>
 
@@ -17,6 +16,7 @@ class VEQDynJoint;
 class VEQDynPhysical;
 class VEQDynSolver;
 class VEQDynSpringBase;
+struct VEQDynGraphDataModel;
 
 using VEQDynCollisionList = std::vector<VEQDynRef<VEQDynCollision>>;
 
@@ -110,10 +110,11 @@ public:
     virtual void MoveAside() {}
     virtual void MoveBack() {}
 
-    /// The iterative kind keeps nothing that the model does not show. False when the stream holds no state of this
-    /// model; nothing has changed then.
-    virtual void SaveState(std::ostream& /*stream*/) const {}
-    virtual bool LoadState(std::istream& /*stream*/) { return true; }
+    /// Where the simulation stands, in joint coordinates; null in the default mode. Host units are for readers: only
+    /// what describes joints is in them.
+    virtual std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool /*inHostUnits*/) { return nullptr; }
+    /// Goes on from a snapshot. False when it is one of another model; nothing has changed then.
+    virtual bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& /*model*/) { return false; }
 
     /// Whole motion step of the iterative kind.
     virtual int StepBodies() { return 0; }

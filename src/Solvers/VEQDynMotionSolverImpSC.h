@@ -5,6 +5,8 @@
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 #include "Solvers/VEQDynRRTree.h"
 
+struct ModelObjects;
+
 /// Motion solver of mechanisms in joint coordinates: each mechanism is a tree whose joints hold exactly, with equations
 /// of motion in the function graph. Bodies that neither joints nor springs tie to others move as in the default mode.
 class VEQDynMotionSolverImpSC final : public VEQDynOptimizedMotionSolverImp {
@@ -28,6 +30,8 @@ public:
     void KeepMotion();
     void TakeBackStep();
 
+    std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits) override;
+    bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) override;
     void MoveAside() override;
     void MoveBack() override { TakeBackStep(); }
 
@@ -47,6 +51,12 @@ private:
     void TieBodies() override;
     bool UsesMeanSpeed() const override;
     int AdvanceIsland(VEQDynMSSimuIsland& island) override;
+
+    // Snapshots (MechanismSnapshot.cpp)
+    void StoreMotion(const ModelObjects& objects, VEQDynGraphDataModel& model) const;
+    void ArrangeBodies(const ModelObjects& objects, const VEQDynGraphDataModel& model);
+    void RestoreMotion(const ModelObjects& objects, const VEQDynGraphDataModel& model);
+    void RestoreContacts(const ModelObjects& objects, const VEQDynGraphDataModel& model);
 
     VEQDynRef<VEQDynFunctionFactory> functions_;
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;

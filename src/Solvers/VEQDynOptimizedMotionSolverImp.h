@@ -29,6 +29,8 @@ protected:
     virtual bool UsesMeanSpeed() const { return false; }
 
     DisjointSets groups_;  // of the bodies, by their solver index
+    std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
+    bool recomputeDamping_ = true;
 
 private:
     /// Contacts of one pair of bodies: a range of the step's list.
@@ -51,9 +53,6 @@ private:
     void JoinGroups(const VEQDynJoint& joint);
     void PutRestingGroupsToSleep();
     void PutToSleep();
-
-    std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
-    bool recomputeDamping_ = true;
 
     // Work space that lives across steps
     std::vector<TouchingPair> pairs_;

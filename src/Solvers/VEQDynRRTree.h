@@ -9,6 +9,8 @@
 #include "Solvers/VEQDynTimeIntegrator.h"
 
 class VEQDynForce;
+struct ModelObjects;
+struct VEQDynIslandDataModel;
 
 /// A mechanism that moves in joint coordinates: bodies that joints tie to each other, as a tree with closed loops, with
 /// its equations and its state. It lives until the model changes.
@@ -63,6 +65,14 @@ public:
     void TakeBack();
     /// Moves on a little, in a direction in which everything moves that can. It can be taken back like a step.
     void MoveAside();
+
+    // Snapshots (TreeSnapshot.cpp)
+
+    void Store(const ModelObjects& objects, VEQDynIslandDataModel& island) const;
+    /// Whether the snapshot is of a mechanism like this one.
+    bool Fits(const ModelObjects& objects, const VEQDynIslandDataModel& island) const;
+    /// The bodies have been put in their places before.
+    void Restore(const VEQDynIslandDataModel& island);
 
     int place = -1;  // among what moves in the island being solved
 

@@ -26,6 +26,23 @@ public:
     /// The state has been changed from outside: methods with a memory begin anew.
     void ForgetHistory() { hasFormer_ = false; }
 
+    /// What a step leaves for the next one.
+    struct Memory {
+        State former;
+        bool hasFormer = false;
+        std::array<Values, 2> probes;
+        int nbChoices = 0;
+        bool isTooFast = false;
+    };
+    Memory GetMemory() const { return {former_, hasFormer_, probes_, nbChoices_, isTooFast_}; }
+    void SetMemory(const Memory& memory) {
+        former_ = memory.former;
+        hasFormer_ = memory.hasFormer;
+        probes_ = memory.probes;
+        nbChoices_ = memory.nbChoices;
+        isTooFast_ = memory.isTooFast;
+    }
+
     /// Whether the way of a step is that of the speed at its end, instead of their mean.
     static bool UsesEndSpeed(TYVDynIntegratorType type) {
         return type == TYVDyn_ImplicitEuler || type == TYVDyn_BDF2Gear;

@@ -41,6 +41,15 @@ public:
         current_ = std::min(std::max(current_ * growthFactor, minimum_), maximum_);
     }
 
+    /// Accepted steps since the step has changed.
+    int GetNbSuccesses() const { return successes_; }
+    void SetNbSuccesses(int successes) { successes_ = successes; }
+    /// Shows a visitor what else it goes by.
+    template <class Visit>
+    void VisitMemory(Visit visit) {
+        visit(minimum_, maximum_, current_, stepChanged_, enabled);
+    }
+
     int successThreshold = 5;
     double growthFactor = 2.0;
     bool enabled = false;
@@ -51,4 +60,12 @@ private:
     double current_;
     int successes_ = 0;
     bool stepChanged_ = false;
+};
+
+/// How the time of a simulation advances.
+struct VEQDynStepping {
+    double outputStep = 0.0;
+    double maximumStep = 0.0;
+    double substep = 0.0;
+    VEQDynVTSEngine variableStep{0.0, 0.0};
 };

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Equations/TreeEquations.h"
+#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 #include "Solvers/TreeDynamics.h"
 #include "Solvers/VEQDynSolverConfig.h"
 #include "Support/VEQTYVQuaternion.h"
@@ -70,6 +71,33 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const std::vector<VEQD
 
 void MechanismIntegration::Accept(const VEQDynRRDataForIntegrator& state) {
     left_ = state;
+}
+
+// Snapshots
+
+void MechanismIntegration::Store(VEQDynDAEDataModel& model) const {
+    if (!isStarted_) return;
+    model.data = std::make_shared<VEQDynDAEIntegratorData>(integrator_.GetData());
+    model.relativeTolerances = integrator_.GetRelativeTolerances();
+    model.absoluteTolerances = integrator_.GetAbsoluteTolerances();
+    model.maxOrder = integrator_.maxOrder;
+    model.formulation = closesPositions_ && closesVelocities_ ? TYVDynDAEFormulation_PositionVelocityCst
+                        : closesPositions_                    ? TYVDynDAEFormulation_PositionCst
+                        : closesVelocities_                   ? TYVDynDAEFormulation_VelocityCst
+                                                              : TYVDynDAEFormulation_AccelerationCst;
+}
+
+void MechanismIntegration::SetMemory(const Memory& memory, const VEQDynDAEDataModel& model) {
+    loads_ = memory.loads;
+    at_ = left_ = memory.left;
+    isStarted_ = memory.isStarted;
+    isStiff_ = memory.isStiff;
+    byVelocity_ = memory.byVelocity;
+    byPosition_ = memory.byPosition;
+    matrix_ = memory.matrix;
+    const int size = static_cast<int>(left_.velocities.size());
+    if (isStiff_) factors_.Factorize(Dense::Factorisation::Kind::General, size, size, matrix_.data());
+    if (isStarted_) integrator_.SetData(*model.data, true);
 }
 
 void MechanismIntegration::Restart(const std::vector<VEQDynWrench>& loads, const VEQDynRRDataForIntegrator& state) {

@@ -7,6 +7,7 @@
 class TreeDynamics;
 class TreeEquations;
 class VEQDynSolverConfig;
+struct VEQDynDAEDataModel;
 
 /// Moves a mechanism as exactly as the host has asked. The variables are its velocities and then its positions. The
 /// solution goes on from step to step as long as nobody else changes the state or the loads.
@@ -24,6 +25,19 @@ public:
     void Accept(const VEQDynRRDataForIntegrator& state);
 
     const VEQDynDAEIntegratorData& GetData() const { return integrator_.GetData(); }
+
+    /// What a step leaves for the next one, besides the integrator's data.
+    struct Memory {
+        std::vector<VEQDynWrench> loads;
+        VEQDynRRDataForIntegrator left;
+        bool isStarted = false;
+        bool isStiff = false;
+        std::vector<double> byVelocity, byPosition, matrix;
+    };
+    Memory GetMemory() const { return {loads_, left_, isStarted_, isStiff_, byVelocity_, byPosition_, matrix_}; }
+    void Store(VEQDynDAEDataModel& model) const;
+    /// Once it has been configured.
+    void SetMemory(const Memory& memory, const VEQDynDAEDataModel& model);
 
 private:
     using Values = std::vector<double>;

@@ -68,14 +68,14 @@ VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Init(double t, const State& state
     return TYVDynDAEFlagSUCCESS;
 }
 
-void VEQDynDAEIntegrator::SetData(const VEQDynDAEIntegratorData& data) {
+void VEQDynDAEIntegrator::SetData(const VEQDynDAEIntegratorData& data, bool hasMatrix) {
     data_ = data;
     current_.y = data_.phi[0];
     current_.yp = data_.phi[0];
     const std::size_t n = current_.y.size();
     for (std::vector<double>* values : {&errors_, &correction_, &delta_, &work_})
         values->resize(n);
-    data_.wantsMatrix = true;
+    data_.wantsMatrix |= !hasMatrix;
     isReady_ = problem_ && static_cast<std::size_t>(problem_->GetSize()) == n && relative_.size() == n;
 }
 

@@ -52,8 +52,11 @@ public:
     /// Which event functions have passed 0 where `Solve` stopped: 1 upwards, −1 downwards, 0 not at all.
     const std::vector<int>& GetRoots() const { return roots_; }
     const VEQDynDAEIntegratorData& GetData() const { return data_; }
-    /// Goes on from where another integration of the same problem stands.
-    void SetData(const VEQDynDAEIntegratorData& data);
+    /// Goes on from where another integration of the same problem stands. `hasMatrix`: the problem has the matrix that
+    /// this one used.
+    void SetData(const VEQDynDAEIntegratorData& data, bool hasMatrix = false);
+    const std::vector<double>& GetRelativeTolerances() const { return relative_; }
+    const std::vector<double>& GetAbsoluteTolerances() const { return absolute_; }
 
 private:
     enum class Result { eDone, eNotExact, eNotSettled, eResidualFailed, eRefused, eFatalResidual, eFatalMatrix };

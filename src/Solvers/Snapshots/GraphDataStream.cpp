@@ -1,0 +1,389 @@
+#include "Solvers/Snapshots/GraphDataStream.h"
+
+#include <cstdint>
+#include <cstring>
+#include <istream>
+#include <iterator>
+#include <new>
+#include <optional>
+#include <ostream>
+#include <string>
+#include <type_traits>
+
+#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+
+namespace {
+
+// Bytes
+
+class ByteWriter {
+public:
+    static constexpr bool isReading = false;
+
+    template <class T>
+    void Number(const T& value) {
+        bytes.append(reinterpret_cast<const char*>(&value), sizeof(T));
+    }
+    void Require(bool) const {}
+    bool IsSound() const { return true; }
+
+    std::string bytes;
+};
+
+/// After the first thing that cannot be right, everything stays as it is.
+class ByteReader {
+public:
+    static constexpr bool isReading = true;
+
+    ByteReader(const char* bytes, std::size_t size) : next_(bytes), end_(bytes + size) {}
+
+    template <class T>
+    void Number(T& value) {
+        Require(sizeof(T) <= GetNbBytesLeft());
+        if (!isSound_) return;
+        std::memcpy(&value, next_, sizeof(T));
+        next_ += sizeof(T);
+    }
+    void Require(bool condition) { isSound_ &= condition; }
+    bool IsSound() const { return isSound_; }
+    std::size_t GetNbBytesLeft() const { return static_cast<std::size_t>(end_ - next_); }
+
+private:
+    const char* next_;
+    const char* end_;
+    bool isSound_ = true;
+};
+
+/// Of the bytes before it; changes with every one of them (Fowler, Noll and Vo).
+std::uint64_t ComputeSeal(const char* bytes, std::size_t size) {
+    std::uint64_t seal = 0xcbf29ce484222325;
+    for (std::size_t i = 0; i < size; ++i)
+        seal = (seal ^ static_cast<unsigned char>(bytes[i])) * 0x100000001b3;
+    return seal;
+}
+
+// The layout. Reader and writer both run it, so they cannot differ.
+
+template <class Bytes, class... Fields>
+void Visit(Bytes& bytes, Fields&... fields) {
+    (Field(bytes, fields), ...);
+}
+
+template <class Bytes>
+void Field(Bytes& bytes, int& value) {
+    bytes.Number(value);
+}
+template <class Bytes>
+void Field(Bytes& bytes, unsigned& value) {
+    bytes.Number(value);
+}
+template <class Bytes>
+void Field(Bytes& bytes, double& value) {
+    bytes.Number(value);
+}
+template <class Bytes>
+void Field(Bytes& bytes, char& value) {
+    bytes.Number(value);
+}
+template <class Bytes>
+void Field(Bytes& bytes, bool& value) {
+    char byte = value;
+    bytes.Number(byte);
+    bytes.Require(byte == 0 || byte == 1);
+    value = byte == 1;
+}
+template <class Bytes, class Enumeration>
+requires std::is_enum_v<Enumeration>
+void Field(Bytes& bytes, Enumeration& value) {
+    int number = static_cast<int>(value);
+    bytes.Number(number);
+    value = static_cast<Enumeration>(number);
+}
+
+/// What the layout has and this simulation does not.
+template <class Bytes, class T>
+void Unused(Bytes& bytes, T value, int count = 1) {
+    for (int i = 0; i < count; ++i)
+        Field(bytes, value);
+}
+
+template <class Bytes, class T>
+void Field(Bytes& bytes, std::vector<T>& list) {
+    int count = static_cast<int>(list.size());
+    Field(bytes, count);
+    if constexpr (Bytes::isReading) {
+        list.clear();
+        bytes.Require(count >= 0 && static_cast<std::size_t>(count) <= bytes.GetNbBytesLeft());
+        for (int i = 0; i < count && bytes.IsSound(); ++i)
+            Field(bytes, list.emplace_back());
+    } else {
+        for (T& entry : list)
+            Field(bytes, entry);
+    }
+}
+template <class Bytes, class T, std::size_t size>
+void Field(Bytes& bytes, std::array<T, size>& values) {
+    for (T& value : values)
+        Field(bytes, value);
+}
+template <class Bytes, class T, std::size_t size>
+void Field(Bytes& bytes, T (&values)[size]) {
+    for (T& value : values)
+        Field(bytes, value);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQTYVString& text) {
+    std::vector<char> characters(text.GetText().begin(), text.GetText().end());
+    Field(bytes, characters);
+    if (Bytes::isReading) text = std::string(characters.begin(), characters.end());
+}
+template <class Bytes, class T>
+void Field(Bytes& bytes, std::optional<T>& value) {
+    bool exists = value.has_value();
+    Field(bytes, exists);
+    if (exists && !value) value.emplace();
+    if (exists) Field(bytes, *value);
+}
+
+template <class Bytes>
+void Field(Bytes& bytes, VEQTYV3Vector& v) {
+    Visit(bytes, v.x, v.y, v.z);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQTYVQuaternion& q) {
+    for (int i = 0; i < 4; ++i)
+        Field(bytes, q[i]);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQTYV3x3Matrix& m) {
+    double coefficients[9];
+    m.GetCoef(coefficients);
+    Field(bytes, coefficients);
+    m.SetCoef(coefficients);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQTYVTransformation& placement) {
+    VEQTYV3x3Matrix rotation = placement.GetMatrix();
+    VEQTYV3Vector translation = placement.GetVector();
+    Visit(bytes, rotation, translation);
+    placement = {translation, rotation};
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynWrench& load) {
+    Visit(bytes, load.force, load.torque);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynTwist& motion) {
+    Visit(bytes, motion.linear, motion.angular);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQTYVMatrix& matrix) {
+    int rows = matrix.GetNbRows(), columns = matrix.GetNbColumns();
+    Visit(bytes, rows, columns);
+    const long long size = static_cast<long long>(rows) * columns;
+    if constexpr (Bytes::isReading) {
+        bytes.Require(rows >= 0 && columns >= 0 && size <= static_cast<long long>(bytes.GetNbBytesLeft() / 8));
+        if (!bytes.IsSound()) return;
+        matrix = VEQTYVMatrix(rows, columns);
+    }
+    for (long long i = 0; i < size; ++i)
+        Field(bytes, matrix.GetBuffer()[i]);
+}
+
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynGraphDataModel::Node& node) {
+    Visit(bytes, node.name, node.fixed, node.placement);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynJointDataModel& joint) {
+    Visit(bytes, joint.name, joint.jointType, joint.bodyA, joint.bodyB, joint.reversed, joint.jointFlag);
+    Visit(bytes, joint.frameA, joint.frameB, joint.nbDof, joint.dofValues0, joint.dofValues1, joint.dofValues2);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynGraphDataModel::Parameter& parameter) {
+    Visit(bytes, parameter.name, parameter.coefficient);
+    Visit(bytes, parameter.jointA, parameter.dofA, parameter.jointB, parameter.dofB);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynPrecomputedMatrixProblem& problem) {
+    Visit(bytes, problem.numbers, problem.matrix, problem.tables);
+}
+
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynIntegratorDataModel& integrator) {
+    VEQDynRRDataForIntegrator& state = integrator.state;
+    Visit(bytes, integrator.name, state.time);
+    int nbPositions = static_cast<int>(state.positions.size()),
+        nbVelocities = static_cast<int>(state.velocities.size());
+    int nbLinks = static_cast<int>(integrator.positionOffsets.size()) - 1;
+    Visit(bytes, nbPositions, nbVelocities);
+    Unused(bytes, 0, 2);
+    Visit(bytes, nbLinks, integrator.positionOffsets, integrator.velocityOffsets);
+    Visit(bytes, state.positions, state.velocities, state.accelerations);
+    Unused(bytes, std::vector<double>(), 2);
+}
+
+/// The names are those of `VEQDynDAEIntegratorData`.
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynDAEDataModel& dae) {
+    VEQDynDAEIntegratorData d = dae.data ? *dae.data : VEQDynDAEIntegratorData();
+    std::vector<double>& y = d.phi[0];
+    int nbEquations = static_cast<int>(y.size());
+    Visit(bytes, dae.name, nbEquations);
+    Unused(bytes, 1e-12);
+    Unused(bytes, false, 2);
+    Unused(bytes, 2);  // tolerances of each variable
+    Unused(bytes, true);
+    Unused(bytes, false, 2);
+    Field(bytes, dae.maxOrder);
+    Unused(bytes, 500);
+    Unused(bytes, 0.0, 2);  // longest step, first step
+    Unused(bytes, 0.33);
+    Unused(bytes, 10, 2);
+    Unused(bytes, 4);
+    Visit(bytes, d.phi, d.psi, d.alpha, d.beta, d.beta, d.sigma, d.gamma);
+    Field(bytes, d.c);
+    Unused(bytes, false);  // stop time
+    Unused(bytes, 0.0);
+    int isStarting = d.isStarting;
+    Visit(bytes, d.order, d.orderUsed, d.nbEqualSteps, isStarting, d.nbSteps);
+    d.isStarting = isStarting != 0;
+    Unused(bytes, 0.0);   // first step
+    Unused(bytes, 1e-5);  // shortest step
+    Visit(bytes, d.factorizedC, d.h, d.hUsed, d.t, d.rateFactor);
+    Unused(bytes, 0.0, 8);
+    Field(bytes, d.rootTime);
+    Visit(bytes, d.nbResiduals, d.nbFactorizations, d.nbCorrectorFailures, d.nbErrorTestFailures);
+    Visit(bytes, d.nbRootEvaluations);
+    Unused(bytes, 0);
+    Unused(bytes, 0.0);
+    Unused(bytes, VEQDynDAEIntegratorData::maxOrder);
+    Field(bytes, d.wantsMatrix);
+    Unused(bytes, false);  // ranges of variables
+    Unused(bytes, 0);
+    Unused(bytes, 0.0, 5);
+    Unused(bytes, 2);
+    Unused(bytes, 0, 2);
+    Unused(bytes, 1);
+    Field(bytes, d.rootValues);
+    Unused(bytes, std::vector<double>(), 2);
+    Unused(bytes, std::vector<char>());
+    Unused(bytes, std::vector<int>(), 2);
+    Visit(bytes, dae.relativeTolerances, dae.absoluteTolerances);
+    Unused(bytes, std::vector<double>(), 12);
+    Unused(bytes, std::vector<int>());
+    Unused(bytes, std::vector<double>());
+    Unused(bytes, std::vector<int>());
+    Field(bytes, dae.formulation);
+    Unused(bytes, std::vector<double>(y.size(), 1.0));
+    if (Bytes::isReading) dae.data = std::make_shared<VEQDynDAEIntegratorData>(std::move(d));
+}
+
+/// The part of a mechanism that every reader of this layout knows.
+template <class Bytes>
+void CommonFields(Bytes& bytes, VEQDynIslandDataModel& island, int integratorType) {
+    Visit(bytes, island.matrixProblem1, island.matrixProblem2, island.indexTables, island.integrator);
+    if (integratorType == TYVDyn_DASSL) Field(bytes, island.dae);
+}
+
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynRRDataForIntegrator& state) {
+    Visit(bytes, state.time, state.positions, state.velocities, state.accelerations);
+}
+template <class Bytes>
+void FurtherFields(Bytes& bytes, VEQDynIslandDataModel& island) {
+    VEQDynTimeIntegrator::Memory& steps = island.steps;
+    Visit(bytes, steps.former, steps.hasFormer, steps.probes, steps.nbChoices, steps.isTooFast);
+    MechanismIntegration::Memory& exact = island.exactSteps;
+    Visit(bytes, exact.loads, exact.left, exact.isStarted, exact.isStiff);
+    Visit(bytes, exact.byVelocity, exact.byPosition, exact.matrix);
+}
+
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynContactData& contact) {
+    Visit(bytes, contact.indexA, contact.indexB, contact.featureA, contact.featureB);
+    Visit(bytes, contact.point, contact.normal, contact.depth, contact.area);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynGraphDataModel::ContactMemory& contact) {
+    Visit(bytes, contact.a, contact.b, contact.contact, contact.force, contact.friction);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynGraphDataModel::TouchMemory& touch) {
+    Visit(bytes, touch.other, touch.age, touch.contacts);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynPhysical::Motion& motion) {
+    VEQDynBodyState& state = motion.state;
+    Visit(bytes, motion.placement, state.comPosition, state.comOrientation, state.linearVelocity);
+    Visit(bytes, state.angularVelocity, state.worldInverseInertia, state.inverseMass);
+    Visit(bytes, motion.previous.comPosition, motion.previous.comOrientation, motion.previous.velocity);
+    Visit(bytes, motion.acceleration, motion.appliedImpulse, motion.contactImpulse, motion.appliedTorque);
+    motion.rest.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynGraphDataModel::BodyMemory& body) {
+    Visit(bytes, body.motionPlace, body.mode, body.isAwake, body.isOutsideWorld, body.motion, body.touches);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynDofValues& dof) {
+    Visit(bytes, dof.value, dof.rate, dof.acceleration);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynGraphDataModel::JointMemory& joint) {
+    Visit(bytes, joint.frameA, joint.frameB, joint.dofs, joint.reactionOnA, joint.reactionOnB);
+    Field(bytes, joint.constraintWrench);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynGraphDataModel::SleepMemory& sleepers) {
+    Visit(bytes, sleepers.bodies, sleepers.supports);
+}
+
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
+    int version = 0;
+    Field(bytes, version);
+    bytes.Require(version == 0);
+    Visit(bytes, m.nodes, m.islandRoots, m.joints, m.parameters);
+    Visit(bytes, m.timeStep, m.integratorType, m.stepSetting1, m.stepSetting2, m.stepFactor);
+    CommonFields(bytes, m.firstIsland, m.integratorType);
+
+    // Readers that want no more than the first mechanism stop here.
+    int nbFurther = static_cast<int>(m.furtherIslands.size());
+    Field(bytes, nbFurther);
+    for (int i = 0; i < nbFurther && bytes.IsSound(); ++i) {
+        if (Bytes::isReading) m.furtherIslands.emplace_back();
+        CommonFields(bytes, m.furtherIslands[static_cast<std::size_t>(i)], m.integratorType);
+    }
+    FurtherFields(bytes, m.firstIsland);
+    for (VEQDynIslandDataModel& island : m.furtherIslands)
+        FurtherFields(bytes, island);
+    Visit(bytes, m.units, m.time, m.newmarkBeta, m.newmarkGamma);
+    Visit(bytes, m.stepping.outputStep, m.stepping.maximumStep, m.stepping.substep);
+    m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
+    Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers);
+}
+
+}  // namespace
+
+void WriteGraphDataModel(std::ostream& stream, const VEQDynGraphDataModel& model) {
+    VEQDynGraphDataModel copy = model;  // the layout also serves the reader, who changes what it visits
+    ByteWriter writer;
+    Field(writer, copy);
+    writer.Number(ComputeSeal(writer.bytes.data(), writer.bytes.size()));
+    stream.write(writer.bytes.data(), static_cast<std::streamsize>(writer.bytes.size()));
+}
+
+bool ReadGraphDataModel(std::istream& stream, VEQDynGraphDataModel& model) try {
+    const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
+    std::uint64_t seal;
+    if (bytes.size() < sizeof(seal)) return false;
+    const std::size_t size = bytes.size() - sizeof(seal);
+    std::memcpy(&seal, bytes.data() + size, sizeof(seal));
+    if (seal != ComputeSeal(bytes.data(), size)) return false;
+    ByteReader reader(bytes.data(), size);
+    Field(reader, model);
+    return reader.IsSound() && reader.GetNbBytesLeft() == 0;
+} catch (const std::bad_alloc&) {
+    return false;
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <iosfwd>
+
+struct VEQDynGraphDataModel;
+
+// Snapshots as files. Numbers stand one after the other as the machine has them (little-endian); a text or a list
+// begins with its length, an int of four bytes. The function in the source file that visits all fields is the
+// definition of the layout.
+
+void WriteGraphDataModel(std::ostream& stream, const VEQDynGraphDataModel& model);
+/// False when the stream holds no sound snapshot; the model is then of no use.
+bool ReadGraphDataModel(std::istream& stream, VEQDynGraphDataModel& model);

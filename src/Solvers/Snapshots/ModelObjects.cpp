@@ -1,0 +1,27 @@
+#include "Solvers/Snapshots/ModelObjects.h"
+
+#include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynJoint.h"
+
+ModelObjects::ModelObjects(const VEQDynSolver& solver, const std::vector<VEQDynPublicRef<VEQDynJoint>>& hostJoints) {
+    for (const auto& collidable : solver.GetCollidables()) {
+        VEQDynPhysical* body = collidable->AsPhysical();
+        if (!body) continue;
+        numbers_[body] = static_cast<int>(bodies.size());
+        bodies.push_back(body);
+    }
+    for (const auto& joint : hostJoints)
+        AddJoint(*joint);
+}
+
+void ModelObjects::AddJoint(VEQDynJoint& joint) {
+    numbers_[&joint] = static_cast<int>(joints.size());
+    joints.push_back(&joint);
+    for (const auto& part : joint.GetElementaryJoints())
+        AddJoint(*part);
+}
+
+int ModelObjects::Find(const VEQDynImplClass* object) const {
+    const auto place = numbers_.find(object);
+    return place == numbers_.end() ? -1 : place->second;
+}

@@ -1,0 +1,104 @@
+#include <algorithm>
+
+#include "Solvers/Snapshots/ModelObjects.h"
+#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+#include "Solvers/VEQDynRRTree.h"
+
+// What a mechanism remembers from step to step.
+
+namespace {
+
+using Tables = std::array<std::vector<int>, 6>;
+
+Tables DescribeTree(const TreeParts& parts, const ModelObjects& objects) {
+    Tables tables;
+    for (const TreeParts::Link& link : parts.links) {
+        tables[0].push_back(objects.Find(link.body));
+        tables[1].push_back(link.parent);
+        tables[2].push_back(objects.Find(link.joint));
+    }
+    for (const TreeParts::Loop& loop : parts.loops) {
+        tables[3].push_back(objects.Find(loop.joint));
+        tables[4].push_back(loop.a);
+        tables[5].push_back(loop.b);
+    }
+    return tables;
+}
+
+}  // namespace
+
+void VEQDynRRTree::Store(const ModelObjects& objects, VEQDynIslandDataModel& island) const {
+    island.indexTables = DescribeTree(equations_.GetParts(), objects);
+    island.matrixProblem1.tables[0] = dynamics_.GetIndependentRows();
+    island.matrixProblem1.numbers[0] = equations_.GetNbVelocities();
+    island.matrixProblem1.numbers[1] = static_cast<int>(equations_.GetRows().size());
+
+    VEQDynIntegratorDataModel& integrator = island.integrator;
+    integrator.state = state_;
+    integrator.state.layout = nullptr;
+    for (const TreeEquations::Link& link : equations_.GetLinks()) {
+        integrator.positionOffsets.push_back(link.firstPosition);
+        integrator.velocityOffsets.push_back(link.firstVelocity);
+    }
+    integrator.positionOffsets.push_back(equations_.GetNbPositions());
+    integrator.velocityOffsets.push_back(equations_.GetNbVelocities());
+    island.steps = integrator_.GetMemory();
+    island.steps.former.layout = nullptr;
+    island.exactSteps = exactIntegration_.GetMemory();
+    island.exactSteps.left.layout = nullptr;
+    exactIntegration_.Store(island.dae);
+}
+
+bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel& island) const {
+    const std::size_t nbPositions = state_.positions.size(), nbVelocities = state_.velocities.size();
+    const auto isState = [&](const VEQDynRRDataForIntegrator& state) {
+        return state.positions.size() == nbPositions && state.velocities.size() == nbVelocities && state.IsSound();
+    };
+    const auto isEmptyOr = [](std::size_t size) {
+        return [size](const std::vector<double>& values) { return values.empty() || values.size() == size; };
+    };
+    const MechanismIntegration::Memory& exact = island.exactSteps;
+    const auto isMatrix = isEmptyOr(nbVelocities * nbVelocities);
+    const bool hasMatrix = !exact.isStiff || exact.matrix.size() == nbVelocities * nbVelocities;
+    const VEQDynDAEIntegratorData* solution = island.dae.data.get();
+    const auto isSolution = [&](const std::vector<double>& values) {
+        return values.size() == nbPositions + nbVelocities;
+    };
+    return island.indexTables == DescribeTree(equations_.GetParts(), objects) && isState(island.integrator.state) &&
+           island.integrator.state.accelerations.size() == nbVelocities &&
+           island.matrixProblem1.tables[0].size() == equations_.GetRows().size() &&
+           (!island.steps.hasFormer || isState(island.steps.former)) &&
+           std::ranges::all_of(island.steps.probes, isEmptyOr(nbVelocities)) &&
+           std::ranges::all_of(std::array{exact.byVelocity, exact.byPosition, exact.matrix}, isMatrix) && hasMatrix &&
+           (!exact.isStarted || (exact.loads.size() == loads_.size() && isState(exact.left) && solution &&
+                                 solution->order >= 1 && solution->order <= VEQDynDAEIntegratorData::maxOrder &&
+                                 solution->orderUsed >= 0 && solution->orderUsed <= VEQDynDAEIntegratorData::maxOrder &&
+                                 std::ranges::all_of(solution->phi, isSolution)));
+}
+
+void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
+    state_ = island.integrator.state;
+    state_.layout = &layout_;
+    previous_ = state_;
+    VEQDynTimeIntegrator::Memory steps = island.steps;
+    steps.former.layout = &layout_;
+    integrator_.SetMemory(steps);
+    dynamics_.SetIndependentRows(island.matrixProblem1.tables[0]);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    MechanismIntegration::Memory exactSteps = island.exactSteps;
+    exactSteps.left.layout = &layout_;
+    exactIntegration_.SetMemory(exactSteps, island.dae);
+
+    // The bodies are where the last step has left them, to the last digit.
+    written_.resize(loads_.size());
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
+        const TreeParts::Link& link = equations_.GetParts().links[i];
+        if (link.isPart) continue;
+        if (link.isInner) {
+            const Motion motion = GetMotion(i);
+            link.body->TakeOverMotion(motion.placement, motion.velocity, 0.0);
+        }
+        const VEQDynBodyState& state = link.body->GetState();
+        written_[i] = {link.body->GetTransformationRef(), {state.linearVelocity, state.angularVelocity}};
+    }
+}

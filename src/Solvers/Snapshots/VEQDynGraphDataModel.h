@@ -1,0 +1,134 @@
+#pragma once
+
+#include <TYVDynamics/VEQTYVString.h>
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "Joint/VEQDynJoint.h"
+#include "Solvers/VEQDynRRTree.h"
+#include "Solvers/VEQDynVTSEngine.h"
+#include "Support/VEQTYVMatrix.h"
+
+/// Rows of a mechanism's constraints. What counts is which of them are independent: the first table has a 1 for these.
+struct VEQDynPrecomputedMatrixProblem {
+    VEQTYVMatrix matrix;
+    std::vector<int> tables[3];
+    int numbers[9] = {};  // degrees of freedom, rows
+};
+
+/// Where a mechanism stands, in joint coordinates.
+struct VEQDynIntegratorDataModel {
+    VEQTYVString name;
+    VEQDynRRDataForIntegrator state;
+    // Of each link: where its coordinates begin; the last entries are the numbers of all.
+    std::vector<int> positionOffsets, velocityOffsets;
+};
+
+/// Where the integrator stands that keeps to a tolerance.
+struct VEQDynDAEDataModel {
+    VEQTYVString name;
+    std::shared_ptr<const VEQDynDAEIntegratorData> data;
+    std::vector<double> relativeTolerances, absoluteTolerances;
+    int maxOrder = VEQDynDAEIntegratorData::maxOrder;
+    int formulation = 0;
+};
+
+/// A mechanism. The index tables say how its tree is made: of each link its body, the link that it hangs on, and its
+/// joint; of each loop its joint and the links that it ties together. −1 stands for the ground and for no joint.
+struct VEQDynIslandDataModel {
+    VEQDynPrecomputedMatrixProblem matrixProblem1, matrixProblem2;
+    std::array<std::vector<int>, 6> indexTables;
+    VEQDynIntegratorDataModel integrator;
+    VEQDynDAEDataModel dae;
+    VEQDynTimeIntegrator::Memory steps;
+    MechanismIntegration::Memory exactSteps;
+};
+
+/// A joint, for readers: a simulation goes on from `VEQDynGraphDataModel::jointMemories`.
+struct VEQDynJointDataModel {
+    /// Translation x, y, z and quaternion w, x, y, z.
+    using Frame = std::array<double, 7>;
+
+    VEQTYVString name;
+    int jointType = 0;
+    int bodyA = 0, bodyB = 0;  // nodes; A is nearer to the root of the tree
+    bool reversed = false;     // that is body B of the joint
+    bool jointFlag = false;    // the tree passes through the joint
+    Frame frameA{}, frameB{};
+    int nbDof = 0;
+    std::vector<double> dofValues0, dofValues1, dofValues2;  // values, rates and accelerations
+};
+
+/// A simulation in joint coordinates between two steps: a plain value. Bodies are told by their place among the nodes.
+struct VEQDynGraphDataModel {
+    struct Node {
+        VEQTYVString name;
+        bool fixed = false;
+        VEQTYVTransformation placement;
+    };
+    /// Joint that ties degrees of freedom of two others together.
+    struct Parameter {
+        VEQTYVString name;
+        double coefficient = 1.0;
+        int jointA = 0, dofA = 0, jointB = 0, dofB = 0;
+    };
+
+    std::vector<Node> nodes;
+    std::vector<int> islandRoots;  // of each mechanism
+    std::vector<VEQDynJointDataModel> joints;
+    std::vector<Parameter> parameters;
+    double timeStep = 0.0;
+    int integratorType = TYVDyn_Symplectic_Euler;
+    int stepSetting1 = 0;     // steps since the variable one has changed
+    int stepSetting2 = 0;     // after which it may grow
+    double stepFactor = 0.0;  // by this
+
+    VEQDynIslandDataModel firstIsland;  // empty without mechanisms
+    std::vector<VEQDynIslandDataModel> furtherIslands;
+    VEQDynIslandDataModel& GetIsland(std::size_t i) { return i == 0 ? firstIsland : furtherIslands[i - 1]; }
+    const VEQDynIslandDataModel& GetIsland(std::size_t i) const { return i == 0 ? firstIsland : furtherIslands[i - 1]; }
+
+    // What the next step begins with besides
+
+    std::array<double, 5> units{};  // of the host: scales of distance and mass, origin
+    double time = 0.0;
+    double newmarkBeta = 0.0, newmarkGamma = 0.0;
+    VEQDynStepping stepping;
+
+    struct ContactMemory {
+        int a = 0, b = 0;
+        VEQDynContactData contact;
+        double force = 0.0;      // that it carried
+        VEQTYV3Vector friction;  // in the world
+    };
+    /// Latest contacts of a body with another one.
+    struct TouchMemory {
+        int other = 0;
+        int age = 0;
+        std::vector<int> contacts;
+    };
+    struct BodyMemory {
+        int motionPlace = 0;
+        VEQDynMotionModeEnum mode = eMS;
+        bool isAwake = true;
+        bool isOutsideWorld = false;
+        VEQDynPhysical::Motion motion;
+        std::vector<TouchMemory> touches;
+    };
+    struct JointMemory {
+        VEQTYVTransformation frameA, frameB;
+        std::vector<VEQDynDofValues> dofs;  // its own
+        VEQDynWrench reactionOnA, reactionOnB, constraintWrench;
+    };
+    /// Bodies that sleep together, on others that are fixed.
+    struct SleepMemory {
+        std::vector<int> bodies, supports;
+    };
+    std::vector<BodyMemory> bodyMemories;
+    std::vector<JointMemory> jointMemories;  // after each joint those that it is made of
+    std::vector<ContactMemory> contacts;
+    std::vector<int> latestContacts;  // that collision rules know of
+    std::vector<SleepMemory> sleepers;
+};

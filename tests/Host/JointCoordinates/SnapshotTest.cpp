@@ -1,0 +1,195 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include "tests/Host/Scene.h"
+
+// A simulation goes on from its snapshot as if nothing had happened.
+
+namespace {
+
+constexpr Vector across = {0, 1, 0};
+
+TYVDynRigidBody* Ground(Scene& scene) {
+    TYVDynRigidBody* ground = scene.Rod(1.0, {0.5, 0, 0});
+    ground->SetFixed(true);
+    return ground;
+}
+
+void BuildPendulum(Scene& scene) {
+    scene.Hinge(Ground(scene), scene.Rod(1.0, {0.5, 0, 0}), {0, 0, 0}, across);
+}
+
+/// A crank with a motor, a loop, a ball joint, joints that rub, and a second mechanism that flies.
+void BuildMachine(Scene& scene) {
+    TestFactory& factory = scene.Factory();
+    TYVDynRigidBody *ground = Ground(scene), *left = scene.Rod(1.0, {0, 0, 0.5}), *top = scene.Rod(2.0, {0.5, 0, 1}),
+                    *right = scene.Rod(1.0, {1, 0, 0.5}), *bob = scene.Rod(0.5, {1.5, 0, 1});
+    scene.Hinge(ground, left, {0, 0, 0}, across)->SetMotor(3.0, 20.0);
+    TYVDynHingeJoint* rubbing = scene.Hinge(left, top, {0, 0, 1}, across);
+    rubbing->SetFrictionParameters(0.2, 0.01, 0.1, 0.1);
+    rubbing->SetUpperLimit(1.0, 0.5);
+    scene.Hinge(top, right, {1, 0, 1}, across);
+    scene.Hinge(ground, right, {1, 0, 0}, across);
+    auto* ball = scene.Keep(factory->CreatePointToPointJoint(top, bob));
+    const double metre = scene.GetMetre();
+    ball->SetAnchorPoint(metre, 0, metre);
+    scene.solver->AddJoint(ball);
+    scene.SetVelocity(bob, {0, 1, 0});
+
+    TYVDynRigidBody *a = scene.Rod(1.0, {0.5, 3, 2}), *b = scene.Rod(1.0, {1.5, 3, 2});
+    auto* joint = scene.Keep(factory->CreateUniversalJoint(a, b));
+    joint->SetAnchorPoint(metre, 3 * metre, 2 * metre);
+    joint->SetFirstAxis(0, 1, 0);
+    joint->SetSecondAxis(0, 0, 1);
+    scene.solver->AddJoint(joint);
+    scene.SetVelocity(a, {1, 0, 2}, {3, 2, 1});
+}
+
+/// What hangs on a hinge hits blocks, and others have come to rest.
+void BuildHammer(Scene& scene) {
+    TYVDynRigidBody* floor = scene.Floor();
+    TYVDynRigidBody* hammer = scene.Box({0.2, 0.2, 0.2}, 2.0, {-1, 0, 1.25});
+    scene.Hinge(floor, hammer, {0, 0, 1.25}, across);
+    for (const double height : {0.1, 0.3})
+        scene.Box({0.1, 0.1, 0.1}, 0.5, {0.05, 0, height});
+    scene.Box({0.1, 0.1, 0.1}, 0.5, {3, 0, 0.1});
+    scene.Ball(0.1, 0.5, {5, 0, 0.5});
+}
+
+struct Case {
+    const char* name;
+    void (*build)(Scene& scene);
+    TYVDynIntegratorType integrator;
+    double step;
+    double metre = 1.0;
+};
+
+class File {
+public:
+    File() : path_(std::filesystem::temp_directory_path() / ("snapshot" + std::to_string(::getpid()))) {}
+    ~File() { std::filesystem::remove(path_); }
+    const char* GetPath() const { return path_.c_str(); }
+    std::string Read() const {
+        std::ifstream file(path_, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    void Write(const std::string& bytes) const { std::ofstream(path_, std::ios::binary) << bytes; }
+
+private:
+    std::filesystem::path path_;
+};
+
+void ExpectSameMotion(const Scene& a, const Scene& b, double tolerance) {
+    ASSERT_EQ(a.solver->GetNbPhysicals(), b.solver->GetNbPhysicals());
+    EXPECT_NEAR(a.solver->GetTime(), b.solver->GetTime(), 1e-12);
+    for (int i = 0; i < a.solver->GetNbPhysicals(); ++i) {
+        const TYVDynPhysical *p = a.solver->GetPhysical(i), *q = b.solver->GetPhysical(i);
+        EXPECT_LE((a.Position(p) - b.Position(q)).Norm(), tolerance) << "body " << i;
+        EXPECT_LE((a.Velocity(p) - b.Velocity(q)).Norm(), 10.0 * tolerance) << "body " << i;
+    }
+}
+
+TEST(Snapshots, GoOnAsIfNothingHadHappened) {
+    const Case cases[] = {
+        {"Euler", BuildMachine, TYVDyn_Euler, 0.001},
+        {"symplectic Euler", BuildMachine, TYVDyn_Symplectic_Euler, 0.01},
+        {"long steps", BuildMachine, TYVDyn_Symplectic_Euler, 0.02},
+        {"Runge-Kutta", BuildMachine, TYVDyn_RK4, 0.01},
+        {"Runge-Kutta in millimetres", BuildMachine, TYVDyn_RK4, 0.01, 1000.0},
+        {"Newmark", BuildMachine, TYVDyn_Newmark, 0.01},
+        {"backward differences", BuildMachine, TYVDyn_BDF2Gear, 0.01},
+        {"to a tolerance", BuildMachine, TYVDyn_DASSL, 0.01},
+        {"pendulum to a tolerance", BuildPendulum, TYVDyn_DASSL, 0.1},
+        {"with contacts", BuildHammer, TYVDyn_Symplectic_Euler, 0.01},
+        {"with contacts and Runge-Kutta", BuildHammer, TYVDyn_RK4, 0.01},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        const File file;
+        Scene first({.step = c.step, .metre = c.metre}), second({.step = c.step, .metre = c.metre});
+        for (Scene* scene : {&first, &second}) {
+            scene->solver->EnableRRMode();
+            scene->solver->SetIntegratorType(c.integrator);
+            c.build(*scene);
+        }
+        first.Run(0.7);
+        first.solver->SaveState(file.GetPath());
+        second.solver->LoadState(file.GetPath());
+        ExpectSameMotion(first, second, 0.0);
+        first.Run(0.7);
+        second.Run(0.7);
+        ExpectSameMotion(first, second, 1e-12);
+    }
+}
+
+/// Bodies that fell asleep, one that has left the world, and one that the host has fixed since.
+TEST(Snapshots, KnowWhatHasHappenedToBodies) {
+    const File file;
+    Scene first, second;
+    for (Scene* scene : {&first, &second}) {
+        scene->solver->EnableRRMode();
+        scene->world->SetBoxSize(20, 20, 20);
+        BuildHammer(*scene);
+        scene->SetVelocity(scene->Ball(0.1, 1.0, {0, 5, 5}), {0, 30, 0});
+        scene->Box({0.1, 0.1, 0.1}, 1.0, {0, -5, 0.1});
+        scene->Ball(0.1, 1.0, {0, -7, 5});
+    }
+    TYVDynPhysical* clamped = first.solver->GetPhysical(first.solver->GetNbPhysicals() - 1);
+    first.Run(0.5);
+    clamped->SetFixed(true);
+    first.Run(2.0);
+    const auto snapshot = first.solver->BuildGraphDataModel();
+    first.solver->SaveState(file.GetPath());
+    second.solver->LoadState(file.GetPath());
+    EXPECT_TRUE(second.messages.entries.empty());
+    first.Run(1.0);
+    second.Run(1.0);
+    ExpectSameMotion(first, second, 1e-12);
+    // And back again
+    EXPECT_TRUE(first.solver->RebuildFromGraphDataModel(snapshot));
+    first.Run(1.0);
+    ExpectSameMotion(first, second, 1e-12);
+}
+
+TEST(Snapshots, RefuseWhatDoesNotFit) {
+    const File file;
+    Scene source, target, larger, other({.scaleDistance = 10.0});
+    for (Scene* scene : {&source, &target, &larger, &other}) {
+        scene->solver->EnableRRMode();
+        BuildPendulum(*scene);
+    }
+    larger.Ball(0.1, 1.0, {0, 0, 3});
+    source.Run(0.3);
+    source.solver->SaveState(file.GetPath());
+    const std::string whole = file.Read();
+
+    Scene untouched;
+    untouched.solver->EnableRRMode();
+    BuildPendulum(untouched);
+    const auto expectRefusal = [&](Scene& scene) {
+        scene.messages.entries.clear();
+        scene.solver->LoadState(file.GetPath());
+        EXPECT_EQ(scene.messages.entries.size(), 1u);
+    };
+    expectRefusal(larger);
+    expectRefusal(other);
+    for (const std::size_t size : {std::size_t{0}, whole.size() / 2, whole.size() - 1}) {
+        file.Write(whole.substr(0, size));
+        expectRefusal(target);
+    }
+    std::string damaged = whole;
+    damaged[whole.size() / 3] ^= 1;
+    file.Write(damaged);
+    expectRefusal(target);
+    ExpectSameMotion(target, untouched, 0.0);
+    file.Write(whole);
+    target.solver->LoadState(file.GetPath());
+    ExpectSameMotion(target, source, 0.0);
+}
+
+}  // namespace

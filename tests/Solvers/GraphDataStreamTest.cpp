@@ -1,0 +1,68 @@
+#include "Solvers/Snapshots/GraphDataStream.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <sstream>
+#include <string>
+
+#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+#include "tests/Host/Scene.h"
+
+namespace {
+
+std::string Write(const VEQDynGraphDataModel& model) {
+    std::ostringstream stream;
+    WriteGraphDataModel(stream, model);
+    return stream.str();
+}
+
+bool Read(const std::string& bytes, VEQDynGraphDataModel& model) {
+    std::istringstream stream(bytes);
+    return ReadGraphDataModel(stream, model);
+}
+
+/// Two pendulums, one of them with a block that has fallen on it.
+std::string MakeSnapshot(TYVDynIntegratorType integrator) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    scene.solver->SetIntegratorType(integrator);
+    TYVDynRigidBody* floor = scene.Floor();
+    for (const double y : {0.0, 2.0})
+        scene.Hinge(floor, scene.Box({0.5, 0.1, 0.1}, 1.0, {0.5, y, 0.2}), {0, y, 0.2}, {0, 1, 0});
+    scene.Box({0.1, 0.1, 0.1}, 1.0, {0.5, 0, 0.5});
+    scene.Run(0.5);
+    return Write(*scene.solver->BuildGraphDataModel());
+}
+
+TEST(GraphDataStream, ReadsWhatWasWritten) {
+    for (const TYVDynIntegratorType integrator : {TYVDyn_BDF2Gear, TYVDyn_DASSL}) {
+        const std::string bytes = MakeSnapshot(integrator);
+        VEQDynGraphDataModel model;
+        ASSERT_TRUE(Read(bytes, model));
+        EXPECT_EQ(model.nodes.size(), 4u);
+        EXPECT_EQ(model.furtherIslands.size(), 1u);
+        EXPECT_FALSE(model.contacts.empty());
+        EXPECT_EQ(Write(model), bytes);
+    }
+    VEQDynGraphDataModel empty;
+    EXPECT_TRUE(Read(Write(empty), empty));
+}
+
+TEST(GraphDataStream, RefusesWhatIsIncompleteOrDamaged) {
+    const std::string whole = MakeSnapshot(TYVDyn_DASSL);
+    for (std::size_t size = 0; size < whole.size(); ++size) {
+        VEQDynGraphDataModel model;
+        ASSERT_FALSE(Read(whole.substr(0, size), model)) << size;
+    }
+    std::mt19937 random(1);
+    for (int i = 0; i < 1000; ++i) {
+        std::string damaged = whole;
+        for (unsigned k = random() % 4 + 1; k > 0; --k)
+            damaged[random() % damaged.size()] ^= static_cast<char>(random() % 255 + 1);
+        VEQDynGraphDataModel model;
+        ASSERT_TRUE(damaged == whole || !Read(damaged, model)) << i;
+    }
+}
+
+}  // namespace
