@@ -30,8 +30,8 @@ public:
     virtual TYVDynRigidBody* GetRigidBodyA() const;
     virtual TYVDynRigidBody* GetRigidBodyB() const;
 
-    /// The joint breaks, and leaves its solver, when it transmits a larger force or torque. Negative values, as at first:
-    /// it never breaks.
+    /// The joint breaks, and leaves its solver, when it transmits a larger force or torque. Negative values, as at
+    /// first: it never breaks.
     virtual bool IsBreakable() const;
     virtual bool IsBroken() const;
     virtual void SetBreakingForceAndTorque(double force, double torque);
@@ -69,6 +69,8 @@ public:
     virtual void GetDofInfo(int i, double origin[3], double direction[3], VEQDynDofKind* kind) const;
     virtual void SetDofLocked(int i, bool locked);
     virtual bool IsDofLocked(int i) const;
+    /// Force or torque along the degree of freedom that would hold it, as `TYVDynSolver::UpdateMatrices` has found. All
+    /// are locked at first; where several could do the work, some of them get all of it.
     virtual double GetDofLockValue(int i) const;
     virtual void EnableActiveForces();
     virtual void SetDofActiveForce(int i, double force);

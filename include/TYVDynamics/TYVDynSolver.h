@@ -253,6 +253,9 @@ public:
     /// Starts motors before the first step. `settle` simulates for as long as they come nearer to their speeds;
     /// `velocities` lets them run at these speeds at once. False when they do not get there.
     virtual bool PreSolve(bool settle, bool velocities);
+    /// Finds by which forces the locked degrees of freedom would stay as they are (`TYVDynJoint::GetDofLockValue`). 0:
+    /// done; −2: works in joint coordinates only.
+    virtual int UpdateMatrices();
     virtual void SetTime(double time);
     virtual double GetTime() const;
     /// Threads that may look for collisions, 1 at first. Results do not depend on their number.

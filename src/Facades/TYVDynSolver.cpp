@@ -627,6 +627,11 @@ bool TYVDynSolver::PreSolve(bool settle, bool velocities) {
     return GetTYVDynSolverImpl().PreSolve(settle, velocities);
 }
 
+int TYVDynSolver::UpdateMatrices() {
+    FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
+    return GetTYVDynSolverImpl().GetMotionSolver().UpdateMatrices();
+}
+
 // Results
 
 TYVDynEventManager* TYVDynSolver::GetEventManager() const {

@@ -27,7 +27,6 @@ public:
     virtual int Advance(double targetTime) = 0;
 
     virtual int RunPreSolveVelocityController() { return notSupported; }
-    virtual int UpdateMatrices() { return notSupported; }
     virtual int RunInitialConditions(VEQDynInitialConditions* /*conditions*/) { return notSupported; }
     virtual int PreSolveInitialVelocities() { return notSupported; }
 

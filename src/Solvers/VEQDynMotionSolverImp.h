@@ -93,6 +93,9 @@ public:
     /// How much the motors have still to do until they run at their speeds.
     virtual double MeasureMissingPower() { return 0.0; }
 
+    /// Finds the forces that would hold the locked degrees of freedom where they are; joints then know them.
+    virtual int UpdateMatrices() { return VEQDynConstraintSolverSimulator::notSupported; }
+
     // A step
 
     /// Whether contacts are answered by penalty forces or impulses when their collision models say so. If not, they all

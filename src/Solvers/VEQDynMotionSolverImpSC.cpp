@@ -238,6 +238,13 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     return status;
 }
 
+int VEQDynMotionSolverImpSC::UpdateMatrices() {
+    Prepare();
+    for (const auto& tree : trees_)
+        tree->FindHoldingForces();
+    return 0;
+}
+
 void VEQDynMotionSolverImpSC::KeepMotion() {
     keptMotions_.clear();
     for (VEQDynPhysical* body : physicals_)

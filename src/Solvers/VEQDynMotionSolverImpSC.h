@@ -22,6 +22,7 @@ public:
     int PreSolveVelocities() override { return Presolve(nullptr); }
     int RunInitialConditions(const VEQDynInitialConditions& conditions) override;
     double MeasureMissingPower() override;
+    int UpdateMatrices() override;
 
     /// One attempt at a step. It has to be finished or taken back.
     int StepBodies() override;

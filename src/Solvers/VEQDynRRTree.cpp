@@ -298,6 +298,30 @@ void VEQDynRRTree::ImposeRates(const TreeDynamics::WantedRates& wanted) {
     WriteJoints();
 }
 
+void VEQDynRRTree::FindHoldingForces() {
+    std::vector<JointDof> locked;
+    for (const JointDof& dof : jointDofs_) {
+        dof.joint->SetDofLockValue(dof.number, 0.0);
+        if (dof.joint->IsDofLocked(dof.number)) locked.push_back(dof);
+    }
+    std::vector<double> accelerations, forces(locked.size());
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, accelerations);
+    ConstraintProjection holds;
+    holds.Init(static_cast<int>(accelerations.size()), static_cast<int>(locked.size()));
+    for (std::size_t k = 0; k < locked.size(); ++k) {
+        work_.assign(accelerations.size(), 0.0);
+        work_[locked[k].velocity] = 1.0;
+        dynamics_.ComputeResponse(work_);
+        dynamics_.GetMassFactor().SolveFactor(work_.data());
+        std::ranges::copy(work_, holds.GetColumn(static_cast<int>(k)));
+    }
+    holds.Choose(1e-9);
+    holds.Project(std::vector<double>(locked.size()).data(), accelerations.data(), forces.data());
+    for (std::size_t k = 0; k < locked.size(); ++k)
+        locked[k].joint->SetDofLockValue(locked[k].number, forces[k]);
+}
+
 bool VEQDynRRTree::IsActive() const {
     const auto& links = equations_.GetParts().links;
     return state_.IsSound() &&

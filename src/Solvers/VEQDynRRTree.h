@@ -35,6 +35,9 @@ public:
     /// Gives the mechanism these speeds at once, as far as its joints allow.
     void ImposeRates(const TreeDynamics::WantedRates& wanted);
 
+    /// Lets the joints know by which forces their locked degrees of freedom would stay at their present speeds.
+    void FindHoldingForces();
+
     /// False when all its bodies are nowhere or have left the world.
     bool IsActive() const;
 

@@ -189,10 +189,6 @@ bool TYVDynJoint::IsDofLocked(int i) const {
     return GetTYVDynJointImpl().IsDofLocked(i);
 }
 
-double TYVDynJoint::GetDofLockValue(int i) const {
-    return GetTYVDynJointImpl().GetDofLockValue(i);
-}
-
 namespace {
 
 /// Implementation units for one newton, or newton metre, of the host's along a degree of freedom.
@@ -201,6 +197,11 @@ double GetForceUnit(const VEQDynJoint& joint, int i, TYVDynFactory& factory) {
 }
 
 }  // namespace
+
+double TYVDynJoint::GetDofLockValue(int i) const {
+    const VEQDynJoint& joint = GetTYVDynJointImpl();
+    return joint.GetDofLockValue(i) / GetForceUnit(joint, i, *GetTYVDynFactory());
+}
 
 void TYVDynJoint::SetDofActiveForce(int i, double force) {
     VEQDynJoint& joint = GetTYVDynJointImpl();

@@ -95,4 +95,28 @@ TEST(Mobility, NamesTheJointThatDoesTheSame) {
     }
 }
 
+/// An arm that is stretched out stays there under the torques that the solver names.
+TEST(Mobility, TellsWhatHoldsAJoint) {
+    for (const double metre : {1.0, 1000.0}) {
+        Scene scene({.metre = metre});
+        EXPECT_EQ(scene.solver->UpdateMatrices(), scene.solver->IsRRModeEnabled() ? 0 : -2);
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *upper = scene.Rod(1.0, {0.5, 0, 0}),
+                        *lower = scene.Rod(1.0, {1.5, 0, 0});
+        ground->SetFixed(true);
+        TYVDynHingeJoint* joints[] = {scene.Hinge(ground, upper, {0, 0, 0}, {0, 1, 0}),
+                                      scene.Hinge(lower, upper, {1, 0, 0}, {0, 1, 0})};
+        EXPECT_EQ(scene.solver->UpdateMatrices(), 0);
+        const double unit = 9.81 * metre * metre;  // newton metres of the host for a metre and a kilogram
+        EXPECT_NEAR(joints[0]->GetDofLockValue(0), -2.0 * unit, 1e-9 * unit);
+        EXPECT_NEAR(joints[1]->GetDofLockValue(0), 0.5 * unit, 1e-9 * unit);
+        for (TYVDynHingeJoint* joint : joints) {
+            joint->EnableActiveForces();
+            joint->SetDofActiveForce(0, joint->GetDofLockValue(0));
+        }
+        scene.Run(0.3);
+        EXPECT_LT((scene.Position(lower) - Vector{1.5, 0, 0}).Norm(), 1e-6);
+    }
+}
+
 }  // namespace
