@@ -40,6 +40,7 @@ bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VE
     for (VEQDynCollision* contact : island.GetFrictionContacts())
         AddContact(*contact, h);
     const bool isSolved = impulses_.IsEmpty() || impulses_.Solve();
+    hasJumps_ = !impulses_.IsEmpty() && impulses_.SolveJumps();
     Apply(h);
     MoveBodies(h);
     return isSolved;
@@ -72,7 +73,6 @@ int BoundedForces::GetMover(const VEQDynPhysical* body) {
 
 void BoundedForces::MoveBodies(double h) {
     changes_ = impulses_.GetChanges();
-    const bool hasJumps = !impulses_.IsEmpty() && impulses_.SolveJumps();
     const bool hasWays = !impulses_.IsEmpty() && impulses_.SolveWays(h);
     for (const Mover& mover : movers_) {
         const double* way = hasWays ? impulses_.GetDisplacement(mover.firstCoordinate) : nullptr;
@@ -80,7 +80,11 @@ void BoundedForces::MoveBodies(double h) {
             mover.body.Move(changes_.data() + mover.firstCoordinate, way, h);
             continue;
         }
-        if (hasJumps) mover.tree->Jump(impulses_.GetJump(mover.firstCoordinate));
+        if (mover.tree->TurnsFar()) {
+            mover.tree->Strike(changes_.data() + mover.firstCoordinate);
+        } else if (hasJumps_) {
+            mover.tree->Strike(impulses_.GetJump(mover.firstCoordinate));
+        }
         if (way) mover.tree->AddDisplacement(way);
         mover.tree->place = -1;
     }
@@ -164,14 +168,15 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double h) {
 void BoundedForces::Apply(double h) {
     for (std::size_t i = 0; i < acting_.size();) {
         VEQDynConstraint& relation = *acting_[i].relation;
-        VEQDynWrench loads[2];
+        VEQDynWrench loads[2], blows[2];
         double* multipliers = relation.GetRowMultipliers();
         for (int row = 0; i < acting_.size() && acting_[i].relation == &relation; ++i, ++row) {
-            const double impulse = impulses_.GetRows()[i].impulse;
+            const double impulse = impulses_.GetRows()[i].impulse, jump = impulses_.GetRows()[i].jump;
             if (multipliers) multipliers[row] = impulse / h;
             if (relation.IsJoint()) static_cast<VEQDynJoint&>(relation).StoreRowForce(acting_[i].number, impulse / h);
             for (const int side : {0, 1}) {
                 if (impulse != 0.0) loads[side] += ReadLoad(acting_[i].jacobian + 6 * side, impulse / h);
+                if (jump != 0.0) blows[side] += ReadLoad(acting_[i].jacobian + 6 * side, jump / h);
             }
         }
         const bool isContact = relation.GetConstraintKind() == VEQDynConstraint::eContactKind;
@@ -182,7 +187,8 @@ void BoundedForces::Apply(double h) {
         for (const int side : {0, 1}) {
             const VEQDynPhysical* body = GetBody(relation, side);
             if (GetMover(body) < 0 || !body->tree) continue;
-            body->tree->AddStepLoad(body->link, loads[side], joint && joint->isTreeEdge ? joint : nullptr);
+            body->tree->AddStepLoad(body->link, loads[side], body->tree->TurnsFar() ? loads[side] : blows[side],
+                                    joint && joint->isTreeEdge ? joint : nullptr);
             if (joint && !joint->isTreeEdge && (side == 1 || GetMover(GetBody(relation, 1)) < 0))
                 body->tree->AddLoopDrive(*joint, loads[1]);
         }

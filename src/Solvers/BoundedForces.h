@@ -50,6 +50,7 @@ private:
         int number;  // of the row in its joint
     };
     std::vector<Acting> acting_;  // as the rows of `impulses_`
+    bool hasJumps_ = false;
     std::vector<double> column_;
     std::vector<double> changes_;  // of the velocities, in the impulses' coordinates
 };

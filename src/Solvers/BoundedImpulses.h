@@ -19,6 +19,7 @@ public:
         double lower = 0.0;     // of the impulse
         double upper = 0.0;
         double impulse = 0.0;  // start and result
+        double jump = 0.0;     // what of it comes at once, by `SolveJumps`
         double way = 0.0;      // to go in the step besides, without speed
         double gain = 0.0;     // of speed without any impulse, of those parts that go on with their mean speed
 
@@ -79,11 +80,11 @@ private:
     double MeasureSpeed(const Row& row) const;
     /// A row that comes to its speed at once, as far as its parts go with their mean speed.
     struct JumpingRow {
-        const Row* row;
+        Row* row;
         double gain;  // of speed in the step
         double response;
     };
-    void AddJumpingRow(const Row& row);
+    void AddJumpingRow(Row& row);
     double MeasureJump(const Row& row, const std::vector<double>& y) const;
     void Push(Row& row, double impulse);
     void Silence(Row& row);

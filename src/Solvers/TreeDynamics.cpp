@@ -128,11 +128,10 @@ void TreeDynamics::ReadRows() {
         mass_.SolveTransposed(rows_.GetColumn(j));
 }
 
-void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations,
-                                        const std::vector<double>& forces) {
+void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations) {
     accelerations.resize(biasForces_.size());
     for (std::size_t i = 0; i < biasForces_.size(); ++i)
-        accelerations[i] = (forces.empty() ? 0.0 : forces[i]) - *biasForces_[i];
+        accelerations[i] = -*biasForces_[i];
     if (!loads.empty()) {
         for (std::size_t i = 0; i < composites_.size(); ++i) {
             composites_[i].force = loads[i].force;
@@ -176,7 +175,12 @@ void TreeDynamics::AddLoad(int link, const VEQDynWrench& load, std::vector<doubl
 
 void TreeDynamics::ComputeResponse(std::vector<double>& forces) const {
     mass_.SolveTransposed(forces.data());
-    if (!errors_.empty()) rows_.RemoveColumns(forces.data());
+    if (errors_.empty()) return;
+    const auto measure = [&] { return std::inner_product(forces.begin(), forces.end(), forces.begin(), 0.0); };
+    constexpr double rounding = 1e-20;
+    const double size = measure();
+    rows_.RemoveColumns(forces.data());
+    if (measure() < rounding * size) std::fill(forces.begin(), forces.end(), 0.0);  // held by the loops
 }
 
 double TreeDynamics::GetLargestError() const {

@@ -29,10 +29,8 @@ public:
         rows_.SetChoice(rows);
         factorizedPositions_.clear();
     }
-    /// For the state that was set, under loads on the bodies (world axes, about the centres of mass) and forces along
-    /// the degrees of freedom; an empty list: none.
-    void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations,
-                              const std::vector<double>& forces = {});
+    /// For the state that was set, under loads on the bodies (world axes, about the centres of mass).
+    void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
     const std::vector<double>& GetMultipliers() const { return multipliers_; }
 
     /// Adds what a load on a link's body (world axes, about the centre of mass) does along each degree of freedom.

@@ -77,15 +77,3 @@ void TreeMatrix::SolveFactor(double* x) const {
         x[i] = sum / row[last];
     }
 }
-
-void TreeMatrix::MultiplyTransposed(double* x) const {
-    for (int i = 0; i < GetSize(); ++i) {
-        const double* row = GetRow(i);
-        const int* path = GetPath(i);
-        const int last = GetPathLength(i) - 1;
-        const double value = x[i];
-        x[i] *= row[last];
-        for (int k = 0; k < last; ++k)
-            x[path[k]] += row[k] * value;
-    }
-}

@@ -24,8 +24,6 @@ public:
     /// Solve Lᵀ x = b and L x = b in place; one after the other they solve for the matrix.
     void SolveTransposed(double* x) const;
     void SolveFactor(double* x) const;
-    /// x becomes Lᵀ x.
-    void MultiplyTransposed(double* x) const;
 
 private:
     struct Row {

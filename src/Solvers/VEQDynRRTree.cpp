@@ -122,20 +122,22 @@ void VEQDynRRTree::ReadBodies() {
     dynamics_.SetState(state_.positions, state_.velocities);
     PutTogether();
     dynamics_.ChooseRows();
+    velocities_.clear();
+    for (const TreeParts::Link& link : parts)
+        velocities_.push_back(link.body->GetVelocity());
     ShareMomentum();
     CloseLoops();
 }
 
-/// Where the host has given bodies velocities that their joints do not allow, the joints pass on what a body cannot
-/// keep, as after a blow.
+/// Gives the bodies the velocities that are written down. Where the joints do not allow them, they pass on what a body
+/// cannot keep, as after a blow.
 void VEQDynRRTree::ShareMomentum() {
     work_.assign(state_.velocities.size(), 0.0);
     for (std::size_t i = 0; i < loads_.size(); ++i) {
-        const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
         const VEQDynRRInertia& inertia = equations_.GetLinks()[i].inertia;
         const Motion motion = GetMotion(i);
         const VEQTYV3x3Matrix& r = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
-        const VEQDynTwist v = body.GetVelocity();
+        const VEQDynTwist& v = velocities_[i];
         const VEQTYV3Vector missingTurn = r.MultTranspose(v.angular - motion.velocity.angular);
         dynamics_.AddLoad(static_cast<int>(i),
                           {inertia.GetM() * (v.linear - motion.velocity.linear), r * (inertia.GetI() * missingTurn)},
@@ -332,8 +334,8 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     step_ = h;
     previous_ = state_;
     correction_.clear();
-    counterforces_.clear();
     jointLoads_.assign(loads_.size(), VEQDynWrench());
+    blows_.assign(loads_.size(), VEQDynWrench());
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         loads_[i] = VEQDynWrench();
@@ -351,14 +353,14 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
             TakeOut(*force);
     }
 
-    hasExpectedVelocities_ = false;
+    hasExpectedVelocities_ = turnsFar_ = false;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
 }
 
 VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
     return [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
         dynamics_.SetState(state.positions, state.velocities);
-        dynamics_.ComputeAccelerations(loads_, accelerations, counterforces_);
+        dynamics_.ComputeAccelerations(loads_, accelerations);
     };
 }
 
@@ -375,18 +377,32 @@ double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
     if (!std::exchange(hasExpectedVelocities_, true)) {
         expected_ = state_;
         integrator_.Predict(method_, step_, GetAccelerations(), expected_);
+        constexpr double far = 0.2;  // radians
+        turnsFar_ = method_ != TYVDyn_DASSL && state_.MeasureTurn(step_, expected_) > far;
+        if (turnsFar_) ExpectBlows();
         dynamics_.SetState(state_.positions, state_.velocities);  // where rows are measured
     }
     return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
+}
+
+/// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
+void VEQDynRRTree::ExpectBlows() {
+    work_.assign(state_.velocities.size(), 0.0);
+    dynamics_.SetState(state_.positions, work_);
+    dynamics_.ComputeAccelerations(loads_, work_);
+    expected_ = state_;
+    expected_.AddVelocities(step_, work_);
 }
 
 double VEQDynRRTree::MeasureStartSpeed(const std::vector<double>& factors) const {
     return std::inner_product(factors.begin(), factors.end(), state_.velocities.begin(), 0.0);
 }
 
-void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynJoint* joint) {
-    loads_[static_cast<std::size_t>(link)] += load;
-    if (joint) jointLoads_[static_cast<std::size_t>(link)] += load;
+void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
+    const auto i = static_cast<std::size_t>(link);
+    loads_[i] += load - blow;
+    blows_[i] += blow;
+    if (joint) jointLoads_[i] += load;
 }
 
 void VEQDynRRTree::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) {
@@ -396,24 +412,33 @@ void VEQDynRRTree::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& lo
     }
 }
 
-/// The loads of the step hold what makes the jump, too: forces as large take it out again.
-void VEQDynRRTree::Jump(const double* change) {
-    if (!HasMeanSpeed()) return;
-    dynamics_.SetState(state_.positions, state_.velocities);
-    const TreeMatrix& factor = dynamics_.GetMassFactor();
+void VEQDynRRTree::Strike(const double* change) {
     work_.assign(change, change + state_.velocities.size());
-    counterforces_ = work_;
-    factor.MultiplyTransposed(counterforces_.data());
-    factor.SolveFactor(work_.data());
-    for (std::size_t i = 0; i < work_.size(); ++i) {
-        state_.velocities[i] += work_[i];
-        counterforces_[i] /= -step_;
-    }
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.GetMassFactor().SolveFactor(work_.data());
+    state_.AddVelocities(1.0, work_);
 }
 
 void VEQDynRRTree::AddDisplacement(const double* way) {
     correction_.assign(way, way + state_.velocities.size());
     dynamics_.GetMassFactor().SolveFactor(correction_.data());
+}
+
+/// Coordinates mean other velocities in another place; those of the bodies stay. A wide turn would lead astray.
+void VEQDynRRTree::Displace() {
+    constexpr double widest = 0.1;  // radians
+    dynamics_.SetState(state_.positions, state_.velocities);
+    velocities_.clear();
+    for (std::size_t i = 0; i < loads_.size(); ++i)
+        velocities_.push_back(GetMotion(i).velocity);
+    double turn = 0.0;
+    for (const CoordinateRun& run : layout_) {
+        for (int i = run.velocity; run.turns && i < run.velocity + run.count; ++i)
+            turn = std::max(turn, std::abs(correction_[static_cast<std::size_t>(i)]));
+    }
+    state_.Move(std::min(widest / turn, 1.0), correction_);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    ShareMomentum();
 }
 
 int VEQDynRRTree::Advance() {
@@ -423,7 +448,9 @@ int VEQDynRRTree::Advance() {
     } else {
         integrator_.Integrate(method_, step_, GetAccelerations(), state_);
     }
-    if (!correction_.empty()) state_.Move(1.0, correction_);
+    for (std::size_t i = 0; i < loads_.size(); ++i)
+        loads_[i] += blows_[i];
+    if (!correction_.empty() && state_.IsSound()) Displace();
     if (state_.IsSound()) CloseLoops();
     if (isFloating_ && state_.IsSound()) KeepMomentum();
     exactIntegration_.Accept(state_);

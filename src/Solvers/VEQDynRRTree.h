@@ -51,15 +51,19 @@ public:
     /// The same at its beginning.
     double MeasureStartSpeed(const std::vector<double>& factors) const;
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
-    bool HasMeanSpeed() const { return method_ != TYVDyn_DASSL && !VEQDynTimeIntegrator::UsesEndSpeed(method_); }
-    /// Load that acts on a link's body throughout the step (world axes, about the centre of mass); the joint that it
-    /// comes from, or null.
-    void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynJoint* joint);
+    bool HasMeanSpeed() const {
+        return method_ != TYVDyn_DASSL && !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_;
+    }
+    /// Whether the mechanism turns so far in the step that no load can act throughout: all that have bounds have to
+    /// come as blows.
+    bool TurnsFar() const { return turnsFar_; }
+    /// Load on a link's body in the step (world axes, about the centre of mass), and what of it comes as a blow at the
+    /// beginning; the rest acts throughout. The joint that it comes from, or null.
+    void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
     /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
     void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
-    /// Change of velocity, in the coordinates of impulses, that comes at the beginning of the step instead of
-    /// throughout.
-    void Jump(const double* change);
+    /// What all blows together do to the velocities, in the coordinates of impulses.
+    void Strike(const double* change);
     /// Way that the mechanism goes in the step without gaining speed, in the same coordinates.
     void AddDisplacement(const double* way);
     /// 0: success; −1: the state has got lost, and the one before the step holds.
@@ -92,7 +96,9 @@ private:
     void ReadJoint(std::size_t first, std::size_t last);
     bool AreBodiesMoved() const;
     void TakeOut(const VEQDynForce& force);
+    void ExpectBlows();
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
+    void Displace();
     void PutTogether();
     void CloseLoops();
     struct Momentum;
@@ -115,18 +121,20 @@ private:
     VEQDynTimeIntegrator integrator_;
     MechanismIntegration exactIntegration_;
     std::vector<VEQDynWrench> loads_;       // on the bodies in this step, besides their weight
+    std::vector<VEQDynWrench> blows_;       // besides, as if they acted throughout
     std::vector<VEQDynWrench> jointLoads_;  // those of them that come from the joints of the tree
     std::vector<VEQDynWrench> loopDrives_;  // from the motors, friction and stops of the others, on body B
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;
+    bool turnsFar_ = false;
     bool hasFailedToClose_ = false;
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     std::vector<double> work_;                  // work space
     std::vector<double> correction_;            // in this step, without speed; empty: none
-    std::vector<double> counterforces_;         // along the degrees of freedom, for what has come at once
     bool isFloating_;
-    std::vector<Motion> written_;  // to the bodies
+    std::vector<Motion> written_;          // to the bodies
+    std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have
     struct JointDof {
         VEQDynJoint* joint;
         int number;  // as the joint counts

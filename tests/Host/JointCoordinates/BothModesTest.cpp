@@ -40,6 +40,13 @@ public:
         return places;
     }
 
+    double MeasureEnergy() const {
+        double energy = 0.0;
+        for (std::size_t i = 1; i < bodies_.size(); ++i)
+            energy += Energy(bodies_[i]);
+        return energy;
+    }
+
 private:
     double Draw(double from, double to) { return std::uniform_real_distribution<double>(from, to)(random_); }
     int Draw(int from, int to) { return std::uniform_int_distribution<int>(from, to)(random_); }
@@ -97,6 +104,19 @@ TEST(BothModes, MoveAnyMechanismAlike) {
         const std::vector<Vector> places = byRows.Move(0.4), others = byCoordinates.Move(0.4);
         for (std::size_t i = 0; i < places.size(); ++i)
             EXPECT_LT((places[i] - others[i]).Norm(), 5e-3) << "seed " << seed << ", body " << i;
+    }
+}
+
+/// Light links whip about, and small machines swing fast: a step of 0.1 s for a metre is one of 0.01 s for a
+/// centimetre.
+TEST(BothModes, MechanismsKeepTheirEnergyInLongSteps) {
+    for (unsigned seed = 0; seed < 150; ++seed) {
+        RandomMechanism mechanism(seed, {.step = seed % 2 == 0 ? 0.1 : 0.02}, true);
+        mechanism.solver->SetMaxTimeStep(0.1);
+        mechanism.Run(0.1);
+        const double start = mechanism.MeasureEnergy();
+        mechanism.Run(2.0);
+        EXPECT_NEAR(mechanism.MeasureEnergy(), start, 0.01) << "seed " << seed;
     }
 }
 
