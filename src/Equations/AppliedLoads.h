@@ -38,6 +38,7 @@ public:
     /// Sum of the loads on a link, in its frame; null: none.
     const SpatialPtr& GetLoad(std::size_t link) const { return loads_[link]; }
     void RefreshParameters() const;
+    void SetElapsedTime(double time) const { formulas_.SetElapsedTime(time); }
     /// False when an element holds on elsewhere by now, or acts on another side.
     bool IsUpToDate() const;
 

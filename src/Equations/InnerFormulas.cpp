@@ -2,12 +2,15 @@
 
 #include <TYVDynamics/TYVDynFactory.h>
 
+#include <algorithm>
 #include <cmath>
 
+#include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "FunctionGraph/HostFormulas.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Controllers/VEQDynParamController.h"
+#include "Model/Forces/VEQDynSpringBase.h"
 
 VEQDynExpression* InnerFormulas::Find(const VEQDynImplClass& owner, TYVDynOutputParamEnum id) {
     const VEQDynParameterForExpression* parameter = owner.FindParameterForExpression(id);
@@ -25,23 +28,91 @@ RealPtr InnerFormulas::Write(const VEQDynExpression& formula, int distancePower,
 }
 
 RealPtr InnerFormulas::Read(VEQDynInputForExpression& input) {
-    const int id = input.GetOutputParam() - O_Dof0;
-    if (input.GetOwner() && input.GetOwner()->IsJoint() && id >= 0 && id < 18 && id % 3 < 2) {
-        int dof = id / 3;
-        const bool isPosition = id % 3 == 0;
-        const VEQDynJoint& joint = static_cast<VEQDynJoint*>(input.GetOwner())->GetElementaryJointOfDof(dof);
-        const int place = HasCoordinate(joint, dof) ? equations_.FindDof(joint, dof, isPosition) : -1;
-        if (place >= 0) {
-            const TYVDynFactory& host = input.GetExpressionManager()->GetFactory();
-            const double unit = joint.GetDofKind(dof) == DOF_TRANSLATE ? 1.0 / host.GetScaleDistance() : 1.0;
-            return unit * (isPosition ? equations_.positions : equations_.velocities)[static_cast<std::size_t>(place)];
-        }
+    if (const VEQDynImplClass* owner = input.GetOwner()) {
+        const RealPtr function = owner->IsJoint()        ? ReadJoint(input)
+                                 : owner->IsSpring()     ? ReadSpring(input)
+                                 : owner->IsCollidable() ? ReadBody(input)
+                                                         : nullptr;
+        if (function) return function;
     }
-    others_.emplace_back(CreateVariable(factory_, input.GetValue(), TYVDynDim_Unknown), &input);
-    return others_.back().first;
+    Inputs& inputs = input.GetOutputParam() == O_Time ? times_ : others_;
+    inputs.emplace_back(CreateVariable(factory_, input.GetValue(), TYVDynDim_Unknown), &input);
+    return inputs.back().first;
+}
+
+RealPtr InnerFormulas::ReadJoint(const VEQDynInputForExpression& input) const {
+    const int id = input.GetOutputParam() - O_Dof0;
+    if (id < 0 || id >= 18 || id % 3 == 2) return nullptr;
+    int dof = id / 3;
+    const bool isPosition = id % 3 == 0;
+    const VEQDynJoint& joint = static_cast<VEQDynJoint*>(input.GetOwner())->GetElementaryJointOfDof(dof);
+    const int place = HasCoordinate(joint, dof) ? equations_.FindDof(joint, dof, isPosition) : -1;
+    if (place < 0) return nullptr;
+    const TYVDynFactory& host = input.GetExpressionManager()->GetFactory();
+    const double unit = joint.GetDofKind(dof) == DOF_TRANSLATE ? 1.0 / host.GetScaleDistance() : 1.0;
+    return unit * (isPosition ? equations_.positions : equations_.velocities)[static_cast<std::size_t>(place)];
+}
+
+RealPtr InnerFormulas::ReadBody(const VEQDynInputForExpression& input) const {
+    const VEQDynPhysical* body = static_cast<VEQDynCollidable*>(input.GetOwner())->AsPhysical();
+    const TreeEquations::Link* link = body ? FindLink(*body) : nullptr;
+    if (!link) return nullptr;
+    TYVDynFactory& host = input.GetExpressionManager()->GetFactory();
+    const double unit = 1.0 / host.GetScaleDistance();
+    const VEQTYV3Vector origin = GetTranslateOriginVector(host);
+    const auto tellPlace = [&](const VEQTYV3Point& point, int component) {
+        return unit * (FindPoint(*body, point).position[component] - origin[component]);
+    };
+    const VEQTYV3Point center = link->frame * VEQTYV3Point(link->inertia.GetCoG());
+    const TYVDynOutputParamEnum id = input.GetOutputParam();
+    if (id >= O_Gx && id <= O_Gz) return tellPlace(center, id - O_Gx);
+    if (id >= O_dGx && id <= O_dGz) return unit * FindPoint(*body, center).velocity[id - O_dGx];
+    if (id >= O_dGWx && id <= O_dGWz) return (link->inWorld->GetRotation() * link->velocity->GetW())[id - O_dGWx];
+    if (id >= O_Ox && id <= O_Oz) return tellPlace({}, id - O_Ox);
+    return nullptr;
+}
+
+RealPtr InnerFormulas::ReadSpring(const VEQDynInputForExpression& input) const {
+    const auto& spring = *static_cast<const VEQDynSpringBase*>(input.GetOwner());
+    const bool isLength = input.GetOutputParam() == O_SpringLength;
+    if (spring.GetSpringType() != eSpring || (!isLength && input.GetOutputParam() != O_SpringVelocity)) return nullptr;
+    if (!FindLink(spring.GetBodyA()) && !FindLink(spring.GetBodyB())) return nullptr;
+    const auto find = [&](const VEQDynForce& force) {
+        const VEQDynPhysical& body = *force.GetPhysical();
+        return FindPoint(body, body.GetTransformationRef().Inverse() * VEQTYV3Point(force.GetApplicationPoint()));
+    };
+    const Point a = find(spring.GetForceA()), b = find(spring.GetForceB());
+    const Vector way = b.position - a.position;
+    const double unit = 1.0 / input.GetExpressionManager()->GetFactory().GetScaleDistance();
+    return unit * (isLength ? way->GetNorm() : Normalized(way) * (b.velocity - a.velocity));
+}
+
+const TreeEquations::Link* InnerFormulas::FindLink(const VEQDynPhysical& body) const {
+    const auto& parts = equations_.GetParts().links;
+    const auto found =
+        std::ranges::find_if(parts, [&](const TreeParts::Link& part) { return part.body == &body && !part.isPart; });
+    return found == parts.end() ? nullptr : &equations_.GetLinks()[static_cast<std::size_t>(found - parts.begin())];
+}
+
+InnerFormulas::Point InnerFormulas::FindPoint(const VEQDynPhysical& body, const VEQTYV3Point& point) const {
+    const TreeEquations::Link* link = FindLink(body);
+    if (!link) {
+        return {Constant(factory_, VEQTYV3Vector(body.GetTransformationRef() * point)),
+                Constant(factory_, VEQTYV3Vector())};
+    }
+    const Vector arm = Constant(factory_, VEQTYV3Vector(link->frame.Inverse() * point));
+    const auto axes = link->inWorld->GetRotation();
+    return {link->inWorld->GetTranslation() + axes * arm,
+            axes * (link->velocity->GetV() + (link->velocity->GetW() ^ arm))};
 }
 
 void InnerFormulas::Refresh() const {
     for (const auto& [variable, input] : others_)
         variable->SetResult(input->GetValue());
+    SetElapsedTime(0.0);
+}
+
+void InnerFormulas::SetElapsedTime(double time) const {
+    for (const auto& [variable, input] : times_)
+        variable->SetResult(input->GetValue() + time);
 }

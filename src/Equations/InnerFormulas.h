@@ -3,9 +3,11 @@
 #include "Equations/TreeEquations.h"
 #include "Frame/VEQDynExpression.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "FunctionGraph/Values/VEQDynVector3Function.h"
 
-/// Formulas of the host inside the equations of a mechanism. The coordinates of its joints and their rates, where a
-/// formula reads them, change throughout a step; everything else stays as it was at the beginning of the step.
+/// Formulas of the host inside the equations of a mechanism. What a formula reads of where the mechanism is and how it
+/// moves changes throughout a step, like the time: coordinates of joints, places and velocities of bodies, lengths of
+/// springs. Everything else stays as it was at the beginning of the step.
 class InnerFormulas {
 public:
     InnerFormulas(VEQDynFunctionFactory& factory, const TreeEquations& equations)
@@ -18,11 +20,28 @@ public:
     RealPtr Write(const VEQDynExpression& formula, int distancePower, int massPower);
     /// Takes over what the formulas read besides.
     void Refresh() const;
+    /// How much of the step has passed.
+    void SetElapsedTime(double time) const;
 
 private:
+    using Vector = VEQDynFunctionPtr<VEQDynVector3Function>;
+    /// Point of a body, in world axes.
+    struct Point {
+        Vector position, velocity;
+    };
+
     RealPtr Read(VEQDynInputForExpression& input);
+    // In implementation units; null: nothing that changes with the mechanism.
+    RealPtr ReadJoint(const VEQDynInputForExpression& input) const;
+    RealPtr ReadBody(const VEQDynInputForExpression& input) const;
+    RealPtr ReadSpring(const VEQDynInputForExpression& input) const;
+    /// Null for a body outside the mechanism.
+    const TreeEquations::Link* FindLink(const VEQDynPhysical& body) const;
+    /// Given in the body's frame.
+    Point FindPoint(const VEQDynPhysical& body, const VEQTYV3Point& point) const;
 
     VEQDynFunctionFactory& factory_;
     const TreeEquations& equations_;
-    std::vector<std::pair<VariablePtr, VEQDynRef<VEQDynInputForExpression>>> others_;
+    using Inputs = std::vector<std::pair<VariablePtr, VEQDynRef<VEQDynInputForExpression>>>;
+    Inputs times_, others_;
 };

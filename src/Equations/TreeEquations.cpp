@@ -73,6 +73,10 @@ void TreeEquations::RefreshParameters() const {
     loads_->RefreshParameters();
 }
 
+void TreeEquations::SetElapsedTime(double time) const {
+    loads_->SetElapsedTime(time);
+}
+
 VEQTYVTransformation TreeEquations::GetFrameOnParent(const TreeParts::Link& part) const {
     if (!part.joint) return {};
     const VEQDynPhysical& parent = part.isReversed ? part.joint->GetBodyB() : part.joint->GetBodyA();

@@ -53,6 +53,8 @@ public:
     const std::vector<VEQDynSpringBase*>& GetSprings() const { return springs_; }
     /// Takes over what the host has set of them.
     void RefreshParameters() const;
+    /// How much of the step has passed, for formulas that read the time.
+    void SetElapsedTime(double time) const;
 
     /// Whether the joints and masses are still those that the equations were made for.
     bool IsUpToDate() const;

@@ -359,6 +359,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
 
 VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
     return [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+        equations_.SetElapsedTime(state.time - previous_.time);
         dynamics_.SetState(state.positions, state.velocities);
         dynamics_.ComputeAccelerations(loads_, accelerations);
     };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
+#include <numeric>
 
 namespace {
 
@@ -177,10 +178,12 @@ void VEQDynTimeIntegrator::RunStages(const Tableau& method, double h, const Acce
                                      State& state) {
     for (int k = 0; k < method.nbStages; ++k) {
         Combine(state, h, method.stages[k], k, stage_);
+        stage_.time += h * std::accumulate(method.stages[k], method.stages[k] + k, 0.0);
         accelerationsOf(stage_, stageAccelerations_[static_cast<std::size_t>(k)]);
         stage_.ComputePositionRates(stageRates_[static_cast<std::size_t>(k)]);
     }
     Combine(state, h, method.weights, method.nbStages, stage_);
+    stage_.time += h;
     std::swap(state, stage_);
 }
 

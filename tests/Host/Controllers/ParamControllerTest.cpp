@@ -136,6 +136,40 @@ TEST(ParamController, BalancesAPole) {
     }
 }
 
+/// Whatever tells how far a body is, a formula inside the equations makes a spring of it that keeps its energy; and a
+/// force that grows with the time acts as on paper.
+TEST(ParamController, FollowsTheMotionThroughoutAStep) {
+    for (const Scene::Setup& setup : setups) {
+        for (const TYVDynOutputParamEnum id : {O_Dof0, O_Gx, O_Ox, O_SpringLength, O_Time}) {
+            SCOPED_TRACE(testing::Message() << "step " << setup.step << ", output " << id);
+            Host host(setup);
+            Scene& scene = host.scene;
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *floor = scene.Floor(), *car = scene.Body(nullptr, 1.0, {1, 1, 1}, {2, 0, 0});
+            car->SetLinearDamping(0.0);
+            car->SetAutoSleep(false);
+            TYVDynSliderJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(floor, car), {0, 0, 0}, {1, 0, 0});
+            TYVDynSpring* ruler = scene.Keep(scene.Factory()->CreateSpring(floor, car));
+            scene.solver->AddSpring(ruler);
+            VEQKJFactory& f = host.formulas;
+            VEQKJVariable* place = id == O_Time ? host.time : f.CreateVariable();
+            if (id != O_Time) {
+                TYVDynObject* owner = id == O_Dof0 ? static_cast<TYVDynObject*>(rail) : car;
+                (id == O_SpringLength ? ruler : owner)->MapOuputParamValue(id, place);
+            }
+            // 100 N/m towards 1 m from the beginning; the joint counts from where the car stood.
+            const double rest = id == O_Dof0 ? -1.0 : 1.0;
+            const auto way = f.CreateDifference(host.Number(rest * setup.metre), place);
+            const auto growing = f.CreateProduct(host.Number(setup.metre * setup.kilogram), place);
+            const auto pull = f.CreateProduct(host.Number(100.0 * setup.kilogram), way);
+            host.Drive(rail, P_ActiveForce_Dof0, id == O_Time ? growing : pull)->SetInternal(true);
+            scene.Run(3.0);
+            const double expected = id == O_Time ? 2.0 + 27.0 / 6.0 : 1.0 + std::cos(30.0);
+            EXPECT_NEAR(scene.Position(car).x, expected, 1e-5);
+        }
+    }
+}
+
 /// In joint coordinates a formula lets a joint go and takes hold again where its bodies are by then.
 TEST(ParamController, SwitchesAJointOff) {
     for (const Scene::Setup& setup : setups) {
