@@ -84,6 +84,7 @@ unsigned VEQDynSolver::SimulateOn() {
 
 /// Before a substep; bodies on their way to a keyframe go this share of the rest.
 void VEQDynSolver::PrepareControllers(double share) {
+    motionSolver_->SetTimeStep(substep_);
     if (keyframedController_) keyframedController_->ApplyActions(substep_, share);
     for (Controllers& group : controllers_) {
         std::erase_if(group, [](const auto& controller) {

@@ -30,12 +30,13 @@ VEQDynExpression::VEQDynExpression(VEQMemAllocator& allocator, VEQKJExpression& 
       firstConstant_(expression.GetFactory().CreateVariable()),
       secondConstant_(expression.GetFactory().CreateVariable()) {}
 
-double VEQDynExpression::Evaluate() const {
+double VEQDynExpression::Evaluate(double ahead) const {
     for (std::size_t i = 0; i < inputs_.size(); ++i) {
         VEQDynInputForExpression& input = *inputs_[i];
         if (input.GetOwner()) input.GetOwner()->UpdateOutputParamValue(nullptr, &input);
         // The binding may have got another variable since.
-        expression_.GetPresentVariables()[i]->SetValue(input.GetValue());
+        expression_.GetPresentVariables()[i]->SetValue(input.GetValue() +
+                                                       (input.GetOutputParam() == O_Time ? ahead : 0.0));
     }
     return expression_.Eval();
 }

@@ -17,8 +17,8 @@ public:
     /// Bindings of the formula's variables, in the order in which these appear.
     const Inputs& GetInputs() const { return inputs_; }
 
-    /// Value for the quantities as they are now; host units.
-    double Evaluate() const;
+    /// Value for the quantities as they are now, but at a time that is so much ahead; host units.
+    double Evaluate(double ahead = 0.0) const;
 
     VEQKJExpression* GetFirstDerivative(const VEQKJVariable* variable) const;
     VEQKJExpression* GetSecondDerivative(const VEQKJVariable* variable) const;

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "Driver/VEQDynSolver.h"
+
 VEQDynParamController::~VEQDynParamController() {
     SetParameter(nullptr);
 }
@@ -31,8 +33,10 @@ void VEQDynParamController::SetInternal(bool internal) {
     Attach();
 }
 
+/// The target of a motor is where it is to be at the end of the step.
 void VEQDynParamController::Evaluate() {
-    const double value = expression_->Evaluate();
+    const bool looksAhead = parameter_->GetOutputParam() == P_Target && GetSolver();
+    const double value = expression_->Evaluate(looksAhead ? GetSolver()->GetMotionSolver().GetStep() : 0.0);
     if (std::isfinite(value)) parameter_->SetValue(value);
 }
 

@@ -170,6 +170,32 @@ TEST(ParamController, FollowsTheMotionThroughoutAStep) {
     }
 }
 
+/// A strong motor is where the host wants it, or as fast, at the end of every step.
+TEST(ParamController, LetsAMotorFollowTheTime) {
+    for (const Scene::Setup& setup : setups) {
+        for (const TYVDynExpressionType type : {TYVDyn_PositionMotor, TYVDyn_VelocityMotor}) {
+            SCOPED_TRACE(testing::Message() << "step " << setup.step << ", type " << type);
+            Host host(setup);
+            Scene& scene = host.scene;
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *floor = scene.Floor(), *rod = scene.Rod(1.0, {0, 0, 1});
+            TYVDynHingeJoint* hinge = scene.Hinge(floor, rod, {0, 0, 1}, {0, 1, 0});
+            TYVDynDofMotorController* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+            motor->SetJoint(hinge, 0);
+            motor->SetMotorType(type);
+            motor->SetTargetAndMaxForce(0.0, 1e6 * setup.kilogram * setup.metre * setup.metre);
+            scene.solver->AddDofController(motor);
+            host.Drive(motor, P_Target, host.formulas.CreateSin(host.time));
+            for (int i = 0; i < 10; ++i) {
+                scene.Run(0.2);
+                double angle, rate, acceleration;
+                hinge->GetDofValues(0, angle, rate, acceleration);
+                EXPECT_NEAR(type == TYVDyn_PositionMotor ? angle : rate, std::sin(scene.solver->GetTime()), 1e-6);
+            }
+        }
+    }
+}
+
 /// In joint coordinates a formula lets a joint go and takes hold again where its bodies are by then.
 TEST(ParamController, SwitchesAJointOff) {
     for (const Scene::Setup& setup : setups) {
