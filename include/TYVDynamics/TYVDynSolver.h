@@ -279,7 +279,8 @@ public:
     /// False for the snapshot of another model, which changes nothing.
     virtual bool RebuildFromGraphDataModel(const std::shared_ptr<VEQDynGraphDataModel>& model);
 
-    /// Two pointers of the host's, besides `GetUserData`; the library never reads them.
+    /// Two pointers of the host's, besides `GetUserData`. The library reads the first one only when it is asked to; see
+    /// `TYVDynInternalFrameObserver`.
     virtual void SetUserPointer(void* pointer) { userPointers_[0] = pointer; }
     virtual void* GetUserPointer() const { return userPointers_[0]; }
     virtual void SetUserPointer2(void* pointer) { userPointers_[1] = pointer; }

@@ -47,6 +47,7 @@
 #include <TYVDynamics/TYVDynInertiaComputer.h>
 #include <TYVDynamics/TYVDynInitialConditions.h>
 #include <TYVDynamics/TYVDynInputForExpression.h>
+#include <TYVDynamics/TYVDynInternalFrameObserver.h>
 #include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynKeyframedController.h>
 #include <TYVDynamics/TYVDynLine.h>

@@ -16,6 +16,7 @@
 #include "Solvers/VEQDynVTSEngine.h"
 
 class ExternalCollisionDetector;
+class StateEvent;
 class TYVDynFactory;
 class TYVDynSolverWriter;
 class VEQDynController;
@@ -127,6 +128,11 @@ public:
     void RemoveController(VEQDynController& controller);
     const Controllers& GetControllers(ControllerGroup group) const { return controllers_[group]; }
 
+    /// Lets the event happen when its time has come, in joint coordinates. Whoever adds it takes it out again before it
+    /// is destroyed, but not while it happens.
+    void AddStateEvent(StateEvent& event);
+    void RemoveStateEvent(StateEvent& event);
+
     /// Made when it is asked for; null when there is no memory.
     VEQDynKeyframedController* GetKeyframedController();
     /// Ends the moves of the last output step.
@@ -186,12 +192,26 @@ private:
     void TakeOverChanges();
     unsigned Substep();
     int TryStep();
+    void CompleteSubstep();
     unsigned SimulateSample();
     bool CanShortenStep() const;
     bool ShortenStep(int status);
     bool IsSunkTooDeep() const;
     bool HaveForcesJumped() const;
     bool AreJointsOpen() const;
+    // Events (VEQDynSolverEvents.cpp)
+    struct Happening;
+    unsigned FollowSubstep();
+    double GetLongestWay(double left) const;
+    Happening FindEvent(int& status);
+    Happening LookForEvents(double before);
+    double EstimateStateEvent(double before, double after) const;
+    double GetPositionTolerance() const;
+    void Strike();
+    void AwaitStateEvents();
+    void MeasureStateEvents();
+    bool HasPassedStateEvent() const;
+    void MeetStateEvents(double tolerance);
     void ReportPenetration(bool isNewModel);
     void ReportTolerances();
     void ResetSpecialModeVelocities();
@@ -237,6 +257,13 @@ private:
     double startPenetrationRatio_ = 0.0;  // of the largest depth to what is permitted, where the step began
     double largestLinearError_ = 0.0;     // of a joint after any step
     double largestAngularError_ = 0.0;
+    struct AwaitedEvent {
+        StateEvent* event;
+        double before, now, after;  // its function: where the step began, has got to, and has gone too far
+    };
+    std::vector<AwaitedEvent> stateEvents_;
+    bool hasStopped_ = false;                                                                 // in this output step
+    std::vector<std::pair<const VEQDynCollidable*, const VEQDynCollidable*>> touchingPairs_;  // where the step began
 
     double kineticEnergy_ = 0.0;
     double gravityEnergy_ = 0.0;

@@ -60,7 +60,7 @@ unsigned VEQDynSolver::SimulateSample() {
         substep_ = std::min(substep_, end - GetTime());
         PrepareControllers(1.0);
         outcome = std::max(outcome, Substep());
-    } while (GetTime() + 0.5 * variableStep_.GetMinimum() < end);
+    } while (!hasStopped_ && GetTime() + 0.5 * variableStep_.GetMinimum() < end);
     return outcome;
 }
 
@@ -75,10 +75,14 @@ bool VEQDynSolver::ShortenStep(int status) {
     detector_.SwapCollisions(formerContacts_);
     DetectCollisions();
     double share = 1.0;
-    if (status == -1 || IsSunkTooDeep() || HaveForcesJumped()) {
+    if (status == -1 || IsSunkTooDeep() || HaveForcesJumped() || mechanisms_->IsLimitViolated()) {
         share = 0.1;
     } else if (status == 1 || AreJointsOpen()) {
         share = 0.6;
+    } else if (!stateEvents_.empty()) {
+        RefreshOutputs();
+        MeasureStateEvents();
+        if (HasPassedStateEvent()) share = 0.55;
     }
     if (share == 1.0) {
         detector_.SwapCollisions(formerContacts_);  // the host wants to know what they have carried

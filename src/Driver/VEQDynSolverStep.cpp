@@ -66,12 +66,13 @@ unsigned VEQDynSolver::SimulateOn() {
     timesBeforeRun_ = times_;
     TakeOverChanges();
     events_->ResetEvents();
+    hasStopped_ = false;
 
     unsigned outcome = eDone;
     if (mechanisms_ && IsVariableTimeStepEnabled() && configuration_ && configuration_->samplingStep > 0.0) {
         outcome = SimulateSample();
     } else {
-        for (int n = PlanSubsteps(); n > 0; --n) {
+        for (int n = PlanSubsteps(); n > 0 && !hasStopped_; --n) {
             PrepareControllers(mechanisms_ ? 1.0 : 1.0 / n);
             outcome = std::max(outcome, Substep());
         }
@@ -129,6 +130,8 @@ void VEQDynSolver::TakeOverChanges() {
 }
 
 unsigned VEQDynSolver::Substep() {
+    if (mechanisms_ && mechanisms_->FollowsMotion()) return FollowSubstep();
+    AwaitStateEvents();
     int status = TryStep();
     if (mechanisms_) {
         while (ShortenStep(status)) {
@@ -139,18 +142,25 @@ unsigned VEQDynSolver::Substep() {
         ReportTolerances();
     }
     motionSolver_->SetTime(motionSolver_->GetTime() + substep_);
+    CompleteSubstep();
+    if (mechanisms_ && !stateEvents_.empty()) {
+        MeasureStateEvents();
+        MeetStateEvents(1.0);
+    }
+    return status == 0 ? eDone : eMotionFailed;
+}
 
+void VEQDynSolver::CompleteSubstep() {
     const Stopwatch watch(times_.advance);
     for (const auto& collidable : collidables_)
         collidable->Advance(substep_);
     ComputeEnergies();
     RefreshOutputs();
-    return status == 0 ? eDone : eMotionFailed;
 }
 
 int VEQDynSolver::TryStep() {
     if (IsVariableTimeStepEnabled()) variableStep_.CountAcceptedStep();
-    if (mechanisms_ && CanShortenStep()) mechanisms_->KeepMotion();
+    if (mechanisms_ && (CanShortenStep() || mechanisms_->FollowsMotion())) mechanisms_->KeepMotion();
     ResetSpecialModeVelocities();
     motionSolver_->SetTimeStep(substep_);
     const bool isNewModel = modelChanged_;

@@ -48,8 +48,9 @@ struct VEQDynDofLimits {
 /// Drives a degree of freedom towards a speed, with limited strength.
 struct VEQDynDofMotor {
     bool isOn = false;
-    double target = 0.0;   // of B relative to A
-    double maximum = 0.0;  // force or torque
+    double target = 0.0;     // of B relative to A
+    double maximum = 0.0;    // force or torque
+    bool isForStep = false;  // the target holds for this step only
 
     void Set(double newTarget, double newMaximum) { *this = {true, newTarget, newMaximum}; }
     void Remove() { *this = {}; }

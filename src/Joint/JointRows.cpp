@@ -116,6 +116,11 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
         const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
         return limit.isOn ? side * (limit.value - value) : HUGE_VAL;
     };
+    if (purpose_ == eFollowing) {
+        if (limits.upper.isOn) AddStop(kind, direction, 1, getRoom(1), limits.upper.restitution);
+        if (limits.lower.isOn) AddStop(kind, direction, -1, getRoom(-1), limits.lower.restitution);
+        return;
+    }
     const int side = getRoom(1) - step_ * rate <= getRoom(-1) + step_ * rate ? 1 : -1;
     const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
     const double room = getRoom(side), speed = side * rate;  // towards the stop
@@ -123,14 +128,23 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
     constexpr double fastTurn = 100.0;
     if (kind == DOF_ROTATE && room > step_ * (2.0 * std::abs(speed) + fastTurn)) return;
 
-    VEQDynConstraintRow& row = Add(kind, direction);
-    (side > 0 ? row.upperForce : row.lowerForce) = 0.0;  // the stop only pushes back into the range
+    VEQDynConstraintRow& row = AddStop(kind, direction, side, room, limit.restitution);
     const bool arrives = speed > 0.0 && step_ * speed >= room;
     row.bias = arrives && limit.restitution > 0.0
                    ? side * std::min(limit.restitution * speed, std::max(getRoom(-side), 0.0) / step_)
                    : -side * std::max(room, 0.0) / step_;
     if (room < 0.0) row.error = -side * room;
     if ((room <= arrived || arrives) && purpose_ == eVelocities) joint_.RaiseLimitEvent(side);
+}
+
+VEQDynConstraintRow& JointRows::AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
+                                        double restitution) {
+    VEQDynConstraintRow& row = Add(kind, direction);
+    (side > 0 ? row.upperForce : row.lowerForce) = 0.0;  // the stop only pushes back into the range
+    row.manner = VEQDynConstraintRow::eStop;
+    row.room = side * room;
+    row.restitution = restitution;
+    return row;
 }
 
 double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const {
@@ -158,6 +172,7 @@ void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const 
         row.bias = -target;
         row.lowerForce = -maximum;
         row.upperForce = maximum;
+        row.manner = motor.isForStep ? VEQDynConstraintRow::eForStep : VEQDynConstraintRow::eSteady;
     };
     if (motor.isOn) add(motor.target, std::abs(motor.maximum));
     if (friction > 0.0) add(0.0, friction);

@@ -40,7 +40,8 @@ double ContinueAngle(double angle, double former);
 /// positions. Then only what holds counts, with its errors.
 class JointRows {
 public:
-    enum Purpose { eVelocities, ePositions, eCounting };
+    /// `eFollowing`: for who follows the motion through the step; every end stop then has its row.
+    enum Purpose { eVelocities, ePositions, eCounting, eFollowing };
 
     /// A joint may write up to `VEQDynJoint::maxRows` rows.
     JointRows(VEQDynJoint& joint, double step, VEQDynConstraintRow* rows, Purpose purpose);
@@ -96,6 +97,8 @@ public:
     static VEQTYV3Vector ComputeTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to);
 
 private:
+    VEQDynConstraintRow& AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
+                                 double restitution);
     double MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const;
 
     VEQDynJoint& joint_;

@@ -35,6 +35,16 @@ struct VEQDynConstraintRow {
     double error;   // of the position, whose rate is J · v; put right after the bodies have moved
     /// Speed with which the row gives way to a force of one, as a spring or damper does; 0: not at all.
     double softness;
+
+    /// What the row asks at every moment of a step, for who follows the motion and does not only look at its end.
+    enum Manner {
+        eForStep,  ///< nothing that could be said without a step
+        eSteady,   ///< the same speed throughout
+        eStop,     ///< the motion along the row ends when it has gone the way `room`
+    };
+    Manner manner;
+    double room;
+    double restitution;
 };
 
 /// Row protocol through which the motion solvers question joints, keyframe constraints and contacts alike. They never

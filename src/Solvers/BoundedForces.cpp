@@ -27,6 +27,37 @@ const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
 
 }  // namespace
 
+bool BoundedForces::Follow(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees) {
+    const bool isFollowed =
+        island.GetFrictionContacts().empty() &&
+        std::ranges::all_of(island.GetRelations(),
+                            [](VEQDynConstraint* relation) {
+                                return relation->GetConstraintKind() == VEQDynConstraint::eJointKind &&
+                                       Follow(static_cast<VEQDynJoint&>(*relation));
+                            }) &&
+        std::ranges::all_of(island.GetBodies(), [](const VEQDynPhysical* body) { return body->tree; });
+    for (VEQDynRRTree* tree : trees) {
+        if (!isFollowed) tree->TakeMeanForces();
+    }
+    return isFollowed;
+}
+
+bool BoundedForces::Follow(VEQDynJoint& joint) {
+    for (const auto& part : joint.GetElementaryJoints()) {
+        if (!Follow(*part)) return false;
+    }
+    VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
+    const int nbRows = joint.BuildRows(1.0, JointRows::eFollowing, rows);
+    if (nbRows == 0) return true;
+    const VEQDynPhysical& body = joint.GetBodyB().tree ? joint.GetBodyB() : joint.GetBodyA();
+    if (nbRows >= VEQDynJoint::maxRows || !body.tree) return false;  // it may have had no room for all
+    for (int i = 0; i < nbRows; ++i) {
+        if (joint.isHeldByTree && IsHard(rows[i])) continue;
+        if (!body.tree->Follow(joint, i, rows[i])) return false;
+    }
+    return true;
+}
+
 bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {
     GatherMovers(island, trees, h);
     acting_.clear();
@@ -44,6 +75,82 @@ bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VE
     Apply(h);
     MoveBodies(h);
     return isSolved;
+}
+
+void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double leastSpeed,
+                           double h) {
+    for (VEQDynRRTree* tree : trees)
+        tree->BeginBlow();
+    GatherMovers(island, trees, 0.0);
+    acting_.clear();
+    const auto forEachContact = [&](auto visit) {
+        for (VEQDynConstraint* relation : island.GetRelations()) {
+            if (VEQDynCollision* contact = relation->AsCollision()) visit(*contact);
+        }
+        std::ranges::for_each(island.GetFrictionContacts(), [&](VEQDynCollision* contact) { visit(*contact); });
+    };
+    for (VEQDynConstraint* relation : island.GetRelations()) {
+        if (relation->GetConstraintKind() == VEQDynConstraint::eJointKind)
+            AddStops(static_cast<VEQDynJoint&>(*relation));
+    }
+    forEachContact([&](VEQDynCollision& contact) { AddBlow(contact, leastSpeed); });
+    constexpr double exact = 1e-13;
+    if (!impulses_.IsEmpty()) impulses_.Solve(exact);
+
+    std::size_t row = acting_.size();
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        if (acting_[i].relation->AsCollision()) row = std::min(row, i);
+    }
+    forEachContact([&](VEQDynCollision& contact) {
+        VEQDynWrench loads[2];
+        for (; row < acting_.size() && acting_[row].relation == &contact; ++row) {
+            for (const int side : {0, 1})
+                loads[side] += ReadLoad(acting_[row].jacobian + 6 * side, impulses_.GetRows()[row].impulse / h);
+        }
+        contact.SetReactionWrenches(loads[0], loads[1]);
+    });
+    for (const Mover& mover : movers_) {
+        const double* change = impulses_.GetChanges().data() + mover.firstCoordinate;
+        if (mover.tree) {
+            mover.tree->EndBlow(change);
+            mover.tree->place = -1;
+        } else {
+            const VEQDynTwist twist = mover.body.ToTwist(change);
+            mover.body.body->SetVelocity(mover.body.velocity.linear + twist.linear,
+                                         mover.body.velocity.angular + twist.angular);
+        }
+    }
+}
+
+/// A blow goes through motors and friction, but not through stops.
+void BoundedForces::AddStops(VEQDynJoint& joint) {
+    constexpr double arrived = 1e-6;
+    for (const auto& part : joint.GetElementaryJoints())
+        AddStops(*part);
+    VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
+    const int nbRows = joint.BuildRows(1.0, JointRows::eFollowing, rows);
+    for (int i = 0; i < nbRows; ++i) {
+        const bool isHeld = !joint.isHeldByTree && IsHard(rows[i]);
+        const bool isStop = rows[i].manner == VEQDynConstraintRow::eStop && std::abs(rows[i].room) < arrived;
+        if (!isHeld && !isStop) continue;
+        Measure(rows[i], joint, 1.0, impulses_.AddDrive());
+    }
+}
+
+void BoundedForces::AddBlow(VEQDynCollision& contact, double leastSpeed) {
+    VEQDynConstraintRow rows[3] = {};
+    const int nbRows = contact.StandsForPair() ? 0 : contact.GetNbConstraintRows();
+    if (nbRows != 3) return;
+    contact.ComputeConstraintRows(1.0, rows);
+    BoundedImpulses::Row measured[3];
+    for (int i = 0; i < nbRows; ++i) {
+        Measure(rows[i], contact, 1.0, measured[i]);
+        measured[i].way = 0.0;
+    }
+    measured[0].speed -= rows[0].bias;
+    const double rebound = contact.ComputeReboundSpeed(leastSpeed);
+    impulses_.AddContact(measured, nbRows,
+                         {contact.ComputeFrictionCoefficient(), {.drive = rebound, .partingSpeed = rebound}});
 }
 
 void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {

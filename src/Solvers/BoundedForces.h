@@ -21,9 +21,18 @@ struct VEQDynConstraintRow;
 /// then act throughout the step, except for what stops or drives a motion to its speed (`BoundedImpulses::SolveJumps`).
 class BoundedForces {
 public:
+    /// Lets the trees follow everything exactly that acts on them, where each thing pushes along one degree of freedom.
+    /// False: something does not, or the trees touch something; then steps have to be solved.
+    static bool Follow(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees);
+    /// The same for a single joint.
+    static bool Follow(VEQDynJoint& joint);
     /// The trees are those of the island, and have begun their step; the other bodies of the island move here. False
     /// when no forces fulfil everything.
     bool Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
+
+    /// Lets bodies that have just met part again: velocities change at once. They rebound when they have met at more
+    /// than the given speed. Contacts report the blow as a force that lasts for a time h.
+    void Strike(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double leastSpeed, double h);
 
 private:
     /// What answers as a whole: a mechanism, or a body that belongs to none.
@@ -37,6 +46,8 @@ private:
     static int GetMover(const VEQDynPhysical* body);
     void AddJoint(VEQDynJoint& joint, double h);
     void AddContact(VEQDynCollision& contact, double h);
+    void AddStops(VEQDynJoint& joint);
+    void AddBlow(VEQDynCollision& contact, double leastSpeed);
     /// What the row makes of those that its bodies belong to.
     void Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h, BoundedImpulses::Row& measured);
     void Apply(double h);

@@ -9,7 +9,6 @@
 namespace {
 
 constexpr unsigned maxSweeps = 100;
-constexpr double tolerance = 1e-4;  // largest relative change of an impulse in the last sweep
 /// More drives than this are swept over, too.
 constexpr std::size_t maxDrivesAtOnce = 120;
 
@@ -81,7 +80,7 @@ void BoundedImpulses::Relax(Row& row) {
     Push(row, std::clamp(row.impulse - row.mass * MeasureSpeed(row), row.lower, row.upper));
 }
 
-bool BoundedImpulses::Solve() {
+bool BoundedImpulses::Solve(double tolerance) {
     if (contacts_.empty()) nbDrives_ = rows_.size();
     for (Row& row : rows_) {
         const double response = Multiply(row, row) + row.softness;

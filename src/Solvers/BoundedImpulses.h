@@ -49,8 +49,9 @@ public:
     /// with the speed at its end, or with the mean speed.
     void AddPart(Row& row, int first, int size, const double* g, bool hasMeanSpeed = false);
 
-    /// False when the drives have no solution.
-    bool Solve();
+    /// False when the drives have no solution. The tolerance is the largest relative change of a contact's impulse in
+    /// the last sweep.
+    bool Solve(double tolerance = 1e-4);
     std::vector<Row>& GetRows() { return rows_; }
     /// Speed that an impulse of one along the row gives the row itself.
     double ComputeResponse(const Row& row) const { return Multiply(row, row); }

@@ -42,6 +42,35 @@ bool VEQDynRRTree::AreReactionsWanted() const {
            std::ranges::any_of(parts.relations, &VEQDynJoint::AreReactionsWanted, &DofRelation::coupling);
 }
 
+/// What has acted besides the loads, for those who ask at the end of a step.
+void VEQDynRRTree::StoreDriveForces() {
+    if (method_ == TYVDyn_DASSL) exactIntegration_.AddChangingLoads(loads_);
+    if (followed_.drives.empty()) return;
+    const TreeParts& parts = equations_.GetParts();
+    for (const FollowedDrives::Drive& drive : exactIntegration_.GetDrives()) {
+        drive.joint->StoreRowForce(drive.row, drive.sign * drive.force);
+        if (drive.isStop && drive.manner == FollowedDrives::Drive::eHolds)
+            drive.joint->RaiseLimitEvent(drive.GetSide() * drive.sign > 0.0 ? 1 : -1);
+        if (drive.force == 0.0) continue;
+        const int velocity = static_cast<int>(drive.velocity);
+        const auto link = static_cast<std::size_t>(
+            std::ranges::find_if(equations_.GetLinks(),
+                                 [&](const TreeEquations::Link& l) {
+                                     return velocity >= l.firstVelocity && velocity < l.firstVelocity + l.nbVelocities;
+                                 }) -
+            equations_.GetLinks().begin());
+        const VEQDynWrench load = GetDofLoad(link, velocity, drive.force);
+        const auto add = [&](int i, double sign) {
+            if (i == TreeParts::ground) return;
+            const VEQTYV3Point center = parts.links[static_cast<std::size_t>(i)].body->GetState().comPosition;
+            const VEQDynWrench onBody = VEQDynPhysicHelper::MoveForce({}, load, center);
+            AddStepLoad(i, {sign * onBody.force, sign * onBody.torque}, {}, drive.joint);
+        };
+        add(static_cast<int>(link), 1.0);
+        add(parts.links[link].parent, -1.0);
+    }
+}
+
 /// A joint carries what its branch needs to move as it does, less what acts on the branch from elsewhere.
 void VEQDynRRTree::StoreReactions() {
     if (!AreReactionsWanted()) return;

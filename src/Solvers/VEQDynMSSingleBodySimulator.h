@@ -13,6 +13,8 @@ public:
     void Advance(double h);
 
 private:
+    void AdvanceExactly(double h);
+
     VEQDynPhysical& body_;
     TYVDynIntegratorType type_ = TYVDyn_Symplectic_Euler;
 };

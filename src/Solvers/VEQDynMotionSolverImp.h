@@ -17,6 +17,7 @@ class VEQDynPhysical;
 class VEQDynSolver;
 class VEQDynSpringBase;
 struct VEQDynGraphDataModel;
+struct EquilibriumSearch;
 
 using VEQDynCollisionList = std::vector<VEQDynRef<VEQDynCollision>>;
 
@@ -90,6 +91,9 @@ public:
     virtual int RunInitialConditions(const VEQDynInitialConditions& /*conditions*/) {
         return VEQDynConstraintSolverSimulator::notSupported;
     }
+    /// Brings the mechanisms to where they rest. False: one of them finds no such place; all of them stay where they
+    /// are then. Loose bodies do not take part.
+    virtual bool PreSolvePositions(const EquilibriumSearch& /*search*/) { return false; }
     /// How much the motors have still to do until they run at their speeds.
     virtual double MeasureMissingPower() { return 0.0; }
 

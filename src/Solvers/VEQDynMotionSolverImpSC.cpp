@@ -1,14 +1,24 @@
 #include "Solvers/VEQDynMotionSolverImpSC.h"
 
+#include <TYVDynamics/TYVDynInternalFrameObserver.h>
+#include <TYVDynamics/TYVDynSolver.h>
+
 #include <algorithm>
+#include <cctype>
+#include <cmath>
+#include <cstdlib>
+#include <string>
 #include <unordered_map>
 #include <utility>
 
 #include "Driver/VEQDynSolver.h"
+#include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/VEQDynInitialConditions.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
+#include "Solvers/EquilibriumSearch.h"
 #include "Solvers/IslandTreeBuilder.h"
+#include "Solvers/StaticEquilibrium.h"
 #include "Solvers/VEQDynIslandPartition.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VelocityPresolve.h"
@@ -27,6 +37,40 @@ constexpr char noSolutionText[] =
     "the timestep.\n"
     "              \t- The number of iteration allowed is to small, try to increase it "
     "SetConvergenceMaxNumberIteration";
+
+/// Whether the host's own object wants to see every step of the integrator.
+bool AreInternalFramesWanted() {
+    static const bool areWanted = [] {
+        const char* value = std::getenv("TYVDynTStopInternalFrames");
+        std::string text = value ? value : "";
+        std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });
+        return text == "1" || text == "true";
+    }();
+    return areWanted;
+}
+
+/// Tells the host's object of the steps of one mechanism.
+class InternalFrames final : public MechanismIntegration::Observer {
+public:
+    InternalFrames(TYVDynSolver& solver, VEQDynRRTree& tree) : solver_(solver), tree_(tree) {}
+    void BeginStep(double time) override { GetHost().BeginInternalFrame(time, &solver_); }
+    void EndStep(double time, const VEQDynRRDataForIntegrator& state) override {
+        tree_.Show(state);
+        GetHost().EndInternalFrame(time, &solver_);
+    }
+
+private:
+    TYVDynInternalFrameObserver& GetHost() const {
+        return *static_cast<TYVDynInternalFrameObserver*>(solver_.GetUserPointer());
+    }
+    TYVDynSolver& solver_;
+    VEQDynRRTree& tree_;
+};
+
+/// How far the joint is past the limit; 0 within its range.
+double MeasureExcess(const VEQDynDofLimitController& limit) {
+    return std::max(limit.IsLower() ? -limit.GetDeltaTarget() : limit.GetDeltaTarget(), 0.0);
+}
 
 }  // namespace
 
@@ -206,20 +250,72 @@ bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
 
 int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
-    return MoveBodies();
+    hasFollowedAll_ = true;
+    const int status = MoveBodies();
+    if (!FollowsMotion()) return status;
+    unsigned nbJacobians = 0, nbResiduals = 0;
+    for (const auto& tree : trees_) {
+        nbJacobians += tree->GetExactIntegration().GetNbJacobians();
+        nbResiduals += tree->GetExactIntegration().GetNbResiduals();
+    }
+    solver_.CountSolverCalls(nbJacobians, nbResiduals);
+    return status;
 }
 
-int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
+/// What flies apart by itself is left out: it would only keep its bodies from being followed.
+void VEQDynMotionSolverImpSC::AddCollisionResponses(const VEQDynCollisionList& responses) {
+    VEQDynOptimizedMotionSolverImp::AddCollisionResponses(responses);
+    if (FollowsMotion()) std::erase_if(currentContacts_, [](const auto& contact) { return contact->IsParting(); });
+}
+
+void VEQDynMotionSolverImpSC::Strike(const VEQDynCollisionList& contacts, double leastSpeed) {
+    AddCollisionResponses(contacts);
+    GatherIslands();
+    for (const auto& island : islands_) {
+        GatherTrees(*island);
+        boundedForces_.Strike(*island, treesOfIsland_, leastSpeed, solver_.GetOutputTimeStep());
+    }
+    UpdateCollisionRules();
+}
+
+void VEQDynMotionSolverImpSC::GatherTrees(const VEQDynMSSimuIsland& island) {
     treesOfIsland_.clear();
     for (const VEQDynPhysical* body : island.GetBodies()) {
         if (body->tree && std::ranges::find(treesOfIsland_, body->tree) == treesOfIsland_.end())
             treesOfIsland_.push_back(body->tree);
     }
+}
+
+/// 0 unless the host has set one.
+double VEQDynMotionSolverImpSC::GetLongestStep() const {
+    const VEQDynVTSEngine& engine = solver_.GetVariableStep();
+    return engine.GetMinimum() < engine.GetMaximum() ? engine.GetMaximum() : 0.0;
+}
+
+void VEQDynMotionSolverImpSC::ReportFailure(const VEQDynRRTree& tree) const {
+    const TYVDynDAEFlagEnum flag = tree.GetExactIntegration().GetFlag();
+    if (!FollowsMotion() || flag >= 0) {
+        solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
+                            "ForwardDynamicsLagrangian errro in resolution ");
+    } else if (flag == TYVDynDAEFlagCONV_FAIL) {
+        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_DASSL_CONVERGENCE_FAILED,
+                            "Dassl convergence error");
+    } else {
+        solver_.SendMessage(
+            TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
+            flag == TYVDynDAEFlagILL_INPUT ? "DAE solver cannot advance in time anymore. " : "Dassl error ");
+    }
+}
+
+int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
+    GatherTrees(island);
     if (treesOfIsland_.empty()) return VEQDynMotionSolverImp::AdvanceIsland(island);
     std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
     for (VEQDynRRTree* tree : treesOfIsland_)
         tree->BeginStep(GetIntegratorType(), GetStep());
-    if (!boundedForces_.Solve(island, treesOfIsland_, GetStep())) {
+    const bool isFollowed = FollowsMotion() && BoundedForces::Follow(island, treesOfIsland_);
+    hasFollowedAll_ &= isFollowed;
+    if (!isFollowed && !boundedForces_.Solve(island, treesOfIsland_, GetStep())) {
         solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
                             noSolutionText);
     }
@@ -227,12 +323,14 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     for (VEQDynRRTree* tree : treesOfIsland_) {
         tree->GetIntegrator().newmarkBeta = simulator_->newmarkBeta;
         tree->GetIntegrator().newmarkGamma = simulator_->newmarkGamma;
-        if (GetIntegratorType() == TYVDyn_DASSL) tree->GetExactIntegration().Configure(solver_.GetConfiguration());
-        const int result = tree->Advance();
-        if (result == -1) {
-            solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
-                                "ForwardDynamicsLagrangian errro in resolution ");
+        if (FollowsMotion()) {
+            MechanismIntegration& integration = tree->GetExactIntegration();
+            integration.Configure(solver_.GetConfiguration(), GetLongestStep());
+            integration.SetFrame(solver_.GetCounters().runs, GetTime());
+            if (GetTime() == 0.0) integration.WriteProblem();
         }
+        const int result = AdvanceTree(*tree);
+        if (result == -1) ReportFailure(*tree);
         status = result == -1 || status == -1 ? -1 : std::max(status, result);
     }
     return status;
@@ -245,10 +343,42 @@ int VEQDynMotionSolverImpSC::UpdateMatrices() {
     return 0;
 }
 
+int VEQDynMotionSolverImpSC::AdvanceTree(VEQDynRRTree& tree) {
+    auto* host =
+        AreInternalFramesWanted() && FollowsMotion() ? static_cast<TYVDynSolver*>(solver_.GetPublicObject()) : nullptr;
+    if (!host || !host->GetUserPointer()) return tree.Advance();
+    InternalFrames frames(*host, tree);
+    tree.GetExactIntegration().SetObserver(&frames);
+    const int result = tree.Advance();
+    tree.GetExactIntegration().SetObserver(nullptr);
+    return result;
+}
+
 void VEQDynMotionSolverImpSC::KeepMotion() {
     keptMotions_.clear();
     for (VEQDynPhysical* body : physicals_)
         keptMotions_.emplace_back(body, body->GetMotion());
+    for (const auto& tree : trees_)
+        tree->Keep();
+    keptExcesses_.clear();
+    for (const auto& controller : solver_.GetControllers(VEQDynSolver::eDofControllers)) {
+        if (controller->GetControllerType() != eTYVDynDofLimitController) continue;
+        const auto& limit = static_cast<const VEQDynDofLimitController&>(*controller);
+        if (limit.IsEnabled()) keptExcesses_.emplace_back(&limit, MeasureExcess(limit));
+    }
+}
+
+bool VEQDynMotionSolverImpSC::IsLimitViolated() const {
+    const VEQDynSolverConfig* configuration = solver_.GetConfiguration();
+    constexpr double mostGrowth = 1.2;
+    return configuration && std::ranges::any_of(keptExcesses_, [&](const auto& kept) {
+               const auto& [limit, before] = kept;
+               const bool turns = limit->GetDofKind() == DOF_ROTATE;
+               const double tolerance =
+                   2.0 * (turns ? configuration->angularTolerance : configuration->linearTolerance);
+               const double excess = MeasureExcess(*limit);
+               return excess >= tolerance && excess > 0.0 && !(excess <= mostGrowth * before);
+           });
 }
 
 void VEQDynMotionSolverImpSC::MoveAside() {
@@ -274,17 +404,68 @@ void VEQDynMotionSolverImpSC::ForEachPresolve(Visit visit) {
     for (const auto& tree : trees_) {
         VelocityPresolve presolve(*tree);
         for (const auto& joint : joints_) {
-            if (joint->GetBodyA().tree == tree.get() || joint->GetBodyB().tree == tree.get())
-                presolve.AddMotors(*joint);
+            if (joint->GetBodyA().tree != tree.get() && joint->GetBodyB().tree != tree.get()) continue;
+            if (!joint->isOff) presolve.AddMotors(*joint);
         }
         visit(presolve);
     }
 }
 
 double VEQDynMotionSolverImpSC::MeasureMissingPower() {
+    Prepare();
     double sum = 0.0;
-    ForEachPresolve([&](VelocityPresolve& presolve) { sum += presolve.MeasureMissingPower(); });
+    for (const auto& controller : solver_.GetControllers(VEQDynSolver::eDofControllers))
+        sum += std::abs(static_cast<const VEQDynDofController&>(*controller).GetPower());
+    for (const auto& tree : trees_) {
+        VelocityPresolve ownMotors(*tree);
+        for (const auto& joint : joints_) {
+            if (joint->GetBodyA().tree != tree.get() && joint->GetBodyB().tree != tree.get()) continue;
+            if (!joint->isOff && joint->dofControllers.empty()) ownMotors.AddMotors(*joint);
+        }
+        sum += ownMotors.MeasureMissingPower();
+    }
     return sum;
+}
+
+bool VEQDynMotionSolverImpSC::PreSolvePositions(const EquilibriumSearch& search) {
+    if (search.method < eSEDefault || search.method > eSESymplecticEuler) return false;
+    Prepare();
+    KeepMotion();
+    if (std::ranges::all_of(trees_, [&](const auto& tree) { return FindEquilibrium(*tree, search); })) return true;
+    TakeBackStep();
+    return false;
+}
+
+bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search) {
+    const auto n = static_cast<std::size_t>(tree.GetEquations().GetNbVelocities());
+    std::vector<TYVDynStaticEquilibriumJointStateEnum> states(n, sSEPosition);
+    tree.ForgetFollowed();
+    for (const auto& joint : joints_) {
+        if (joint->GetBodyA().tree != &tree && joint->GetBodyB().tree != &tree) continue;
+        for (int i = 0; i < joint->GetNbDof(); ++i) {
+            int dof = i;
+            const VEQDynJoint& owner = joint->GetElementaryJointOfDof(dof);
+            const int place = tree.GetEquations().FindDof(owner, dof, false);
+            if (place < 0) continue;
+            const bool turnsFreely = tree.GetEquations().FindDof(owner, dof, true) < 0;
+            states[static_cast<std::size_t>(place)] = search.getJointState(*joint, turnsFreely ? 0 : i);
+        }
+        BoundedForces::Follow(*joint);
+    }
+    const auto changesSpeed = [](auto state) { return state == sSEPositionVelocity || state == sSEVelocity; };
+    if (search.method == eSESymplecticEuler && std::ranges::any_of(states, changesSpeed)) return false;
+    const VEQDynSolverConfig* configuration = solver_.GetConfiguration();
+    constexpr double usual = 1e-4;
+    std::vector<double> tolerances(n, configuration ? configuration->linearTolerance : usual);
+    for (const TreeEquations::Link& link : tree.GetEquations().GetLinks()) {
+        auto place = tolerances.begin() + link.firstVelocity;
+        for (const JointStep step : link.kind.steps) {
+            if (step >= JointStep::eTurnX && configuration)
+                std::fill_n(place, GetNbVelocities(step), configuration->angularTolerance);
+            place += GetNbVelocities(step);
+        }
+    }
+    return StaticEquilibrium(tree, states, tolerances).Find();
 }
 
 int VEQDynMotionSolverImpSC::Presolve(const VEQDynInitialConditions* conditions) {

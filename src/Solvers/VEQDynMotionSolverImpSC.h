@@ -6,6 +6,7 @@
 #include "Solvers/VEQDynRRTree.h"
 
 struct ModelObjects;
+class VEQDynDofLimitController;
 
 /// Motion solver of mechanisms in joint coordinates: each mechanism is a tree whose joints hold exactly, with equations
 /// of motion in the function graph. Bodies that neither joints nor springs tie to others move as in the default mode.
@@ -23,10 +24,20 @@ public:
     int RunInitialConditions(const VEQDynInitialConditions& conditions) override;
     double MeasureMissingPower() override;
     int UpdateMatrices() override;
+    bool PreSolvePositions(const EquilibriumSearch& search) override;
 
     /// One attempt at a step. It has to be finished or taken back.
     int StepBodies() override;
     using VEQDynOptimizedMotionSolverImp::FinishStep;
+    /// Whether mechanisms are followed to the tolerances of the configuration. Contacts and events are then met where
+    /// they happen.
+    bool FollowsMotion() const { return GetIntegratorType() == TYVDyn_DASSL; }
+    /// Whether everything in the last step could be followed. What touches something, or has laws that are made for
+    /// steps, cannot: its forces were constant throughout the step.
+    bool HasFollowedAll() const { return hasFollowedAll_; }
+    void AddCollisionResponses(const VEQDynCollisionList& responses) override;
+    /// Lets bodies part that have just met at more than a given speed, between two steps.
+    void Strike(const VEQDynCollisionList& contacts, double leastSpeed);
     /// Remembers everything that a step changes, for `TakeBackStep`.
     void KeepMotion();
     void TakeBackStep();
@@ -35,12 +46,15 @@ public:
     bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) override;
     void MoveAside() override;
     void MoveBack() override { TakeBackStep(); }
+    /// Whether the step has taken a joint much farther past the limit of a controller than it was before.
+    bool IsLimitViolated() const;
 
     /// Builds the equations of what has changed, and follows what the host has done to bodies.
     void Prepare();
 
 private:
     int Presolve(const VEQDynInitialConditions* conditions);
+    bool FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search);
     template <class Visit>
     void ForEachPresolve(Visit visit);
     void BuildTrees();
@@ -50,8 +64,13 @@ private:
     void ForEachTie(Visit visit) const;
     void CheckInertias() const;
     void TieBodies() override;
+    bool MaySleep() const override { return !FollowsMotion(); }
     bool UsesMeanSpeed() const override;
+    double GetLongestStep() const;
     int AdvanceIsland(VEQDynMSSimuIsland& island) override;
+    int AdvanceTree(VEQDynRRTree& tree);
+    void GatherTrees(const VEQDynMSSimuIsland& island);
+    void ReportFailure(const VEQDynRRTree& tree) const;
 
     // Snapshots (MechanismSnapshot.cpp)
     void StoreMotion(const ModelObjects& objects, VEQDynGraphDataModel& model) const;
@@ -63,7 +82,9 @@ private:
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
     std::vector<VEQDynRRTree*> treesOfIsland_;
     BoundedForces boundedForces_;
+    bool hasFollowedAll_ = true;
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
-    VEQTYV3Vector gravity_;                                                        // that the trees were made for
-    std::vector<DofRelation> relations_, newRelations_;                            // likewise
+    std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;
+    VEQTYV3Vector gravity_;                              // that the trees were made for
+    std::vector<DofRelation> relations_, newRelations_;  // likewise
 };

@@ -340,6 +340,11 @@ int VEQDynOptimizedMotionSolverImp::StepBodies() {
 }
 
 int VEQDynOptimizedMotionSolverImp::MoveBodies() {
+    GatherIslands();
+    return StepIslands();
+}
+
+void VEQDynOptimizedMotionSolverImp::GatherIslands() {
     pairs_.clear();
     FindPairs();
     WakeHitIslands();
@@ -348,7 +353,6 @@ int VEQDynOptimizedMotionSolverImp::MoveBodies() {
     RememberContacts();
     MergeTouchingSleepers();
     BuildIslands();
-    return StepIslands();
 }
 
 void VEQDynOptimizedMotionSolverImp::FinishStep() {
@@ -360,7 +364,7 @@ void VEQDynOptimizedMotionSolverImp::FinishStep() {
     for (VEQDynPhysical* body : physicals_) {
         if (body->IsActive()) body->AgeCollisionMap(-life);
     }
-    PutRestingGroupsToSleep();
+    if (MaySleep()) PutRestingGroupsToSleep();
     for (VEQDynPhysical* body : physicals_) {
         body->ResetForces();
         body->ComputeResultantForce(GetStep());

@@ -19,12 +19,16 @@ public:
     int StepIslands() override;
 
 protected:
+    /// Finds out who is awake and what makes an island, from the contacts that were handed over.
+    void GatherIslands();
     /// The two halves of a step: the second one is for steps that hold.
     int MoveBodies();
     void FinishStep();
     /// Ties bodies together that have to move as one island, besides those that touch or have joints.
     virtual void TieBodies() {}
     bool IsMoved(const VEQDynPhysical& body) const;
+    /// Whether bodies that have nearly come to rest may sleep.
+    virtual bool MaySleep() const { return true; }
     /// Whether the method moves bodies at the mean of their old and new speed.
     virtual bool UsesMeanSpeed() const { return false; }
 

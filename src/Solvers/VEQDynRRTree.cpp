@@ -5,7 +5,7 @@
 #include <numeric>
 #include <utility>
 
-#include "Joint/VEQDynJoint.h"
+#include "Joint/VEQDynElasticJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysicHelper.h"
 
@@ -205,8 +205,28 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
         equations_.velocities[static_cast<std::size_t>(k)]->SetResult(state_.velocities[static_cast<std::size_t>(k)]);
 }
 
+void VEQDynRRTree::Keep() {
+    previous_ = state_;
+    exactIntegration_.Keep();
+}
+
+void VEQDynRRTree::BeginBlow() {
+    dynamics_.SetState(state_.positions, state_.velocities);
+    expected_ = state_;
+    hasExpectedVelocities_ = true;
+}
+
+void VEQDynRRTree::EndBlow(const double* change) {
+    Strike(change);
+    integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
+    WriteJoints();
+}
+
 void VEQDynRRTree::TakeBack() {
     state_ = previous_;
+    exactIntegration_.TakeBack();
     integrator_.ForgetHistory();
     dynamics_.SetState(state_.positions, state_.velocities);
     WriteBodies(0.0);
@@ -332,29 +352,164 @@ bool VEQDynRRTree::IsActive() const {
 
 void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     step_ = h;
-    previous_ = state_;
+    Keep();
     correction_.clear();
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     blows_.assign(loads_.size(), VEQDynWrench());
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
+    for (const TreeParts::Link& link : equations_.GetParts().links) {
+        if (!link.isPart) link.body->BeginStep();
+    }
+    GatherLoads(h);
+    followed_.carriedLoads.clear();
+    followed_.damping.clear();
+    followed_.drives.clear();
+    if (type == TYVDyn_DASSL) {
+        ReadChangingLoads();
+    } else {
+        TakeMeanForces();
+    }
+
+    hasExpectedVelocities_ = turnsFar_ = false;
+    method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
+}
+
+/// What pushes the bodies, besides what stands in the equations.
+void VEQDynRRTree::GatherLoads(double h) {
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         loads_[i] = VEQDynWrench();
         if (equations_.GetParts().links[i].isPart) continue;
         VEQDynPhysical& body = *equations_.GetParts().links[i].body;
-        body.BeginStep();
         body.ComputeResultantForce(h);
         body.SetStepForce(body.GetAppliedForce(true));
         loads_[i] = body.GetAppliedForce(false);
-        loads_[i] += body.ComputeDampingForce(h);
     }
     equations_.RefreshParameters();
     for (const VEQDynSpringBase* spring : equations_.GetSprings()) {
         for (const VEQDynForce* force : {&spring->GetForceA(), &spring->GetForceB()})
             TakeOut(*force);
     }
+}
 
-    hasExpectedVelocities_ = turnsFar_ = false;
-    method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
+void VEQDynRRTree::Show(const VEQDynRRDataForIntegrator& state) {
+    const VEQDynRRDataForIntegrator own = std::exchange(state_, state);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
+    WriteJoints();
+    state_ = own;
+}
+
+void VEQDynRRTree::Place(const VEQDynRRDataForIntegrator& state) {
+    state_ = state;
+    CloseLoops();
+    WriteBodies(0.0);
+    WriteJoints();
+}
+
+void VEQDynRRTree::MeasureAccelerations(std::vector<double>& accelerations) {
+    for (VEQDynSpringBase* spring : equations_.GetParts().springs)
+        spring->ComputeForces();
+    GatherLoads(0.0);
+    for (VEQDynSpringBase* spring : equations_.GetParts().springs) {
+        VEQDynElasticJoint* joint = spring->GetElasticJoint();
+        if (!joint) continue;
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
+        const int nbRows = joint->BuildRows(1.0, JointRows::eVelocities, rows);
+        for (int i = 0; i < nbRows; ++i) {
+            if (!(rows[i].softness > 0.0)) continue;
+            for (const int side : {0, 1}) {
+                const VEQDynPhysical& body = side == 0 ? joint->GetBodyA() : joint->GetBodyB();
+                if (body.tree != this) continue;
+                const double *j = rows[i].jacobian + 6 * side, force = -rows[i].bias / rows[i].softness;
+                AddStepLoad(body.link,
+                            {force * VEQTYV3Vector(j[0], j[1], j[2]), force * VEQTYV3Vector(j[3], j[4], j[5])}, {},
+                            nullptr);
+            }
+        }
+    }
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, accelerations);
+}
+
+void VEQDynRRTree::TakeMeanForces() {
+    if (!followed_.carriedLoads.empty()) GatherLoads(step_);
+    followed_.carriedLoads.clear();
+    followed_.damping.clear();
+    followed_.drives.clear();
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
+        const TreeParts::Link& link = equations_.GetParts().links[i];
+        if (!link.isPart) loads_[i] += link.body->ComputeDampingForce(step_);
+    }
+}
+
+/// Damping, and the forces of the host that its bodies carry along.
+void VEQDynRRTree::ReadChangingLoads() {
+    constexpr double whole = 1.0 - 1e-15;  // a body that is to stop at once stops soon
+    const auto getRate = [&](double factor, double damping) {
+        return factor == 1.0 ? 0.0 : -std::log1p(-std::min(damping, whole));
+    };
+    bool isDamped = false;
+    const auto& parts = equations_.GetParts().links;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const VEQDynPhysical& body = *parts[i].body;
+        followed_.damping.push_back({getRate(body.GetLinearDampingFactor(), body.GetLinearDamping()),
+                                     getRate(body.GetAngularDampingFactor(), body.GetAngularDamping())});
+        isDamped |= !(followed_.damping.back() == MechanismIntegration::Damping());
+        if (parts[i].isPart) continue;
+        const TreeEquations::Link& link = equations_.GetLinks()[i];
+        for (const auto& force : body.GetForceElements()) {
+            const VEQDynPositionableNode* node = force->GetApplicationNode();
+            if (force->IsOfSpring() || node->GetParent() != &body) continue;
+            const VEQTYVTransformation toLink = link.frame.Inverse();
+            const VEQTYV3Point point = toLink * VEQTYV3Point(node->GetRelativeTransformation().GetVector());
+            const auto read = [&](std::size_t first) {  // as it is stored, free of rounding
+                const auto get = [&](std::size_t k) { return force->GetParameters()[first + k].holder.GetValue(); };
+                const VEQTYV3Vector stored(get(0), get(1), get(2));
+                return force->isBodyFixed ? toLink * stored : stored;
+            };
+            const VEQDynWrench load{read(0), read(3)};
+            followed_.carriedLoads.push_back(
+                {i, point - VEQTYV3Point(link.inertia.GetCoG()), load, force->isBodyFixed});
+            TakeOut(*force);
+        }
+    }
+    if (!isDamped) followed_.damping.clear();
+}
+
+bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
+    if (row.manner == VEQDynConstraintRow::eForStep) return false;
+    work_.assign(state_.velocities.size(), 0.0);
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+        if (body.IsFixed()) continue;
+        if (body.tree != this) return false;
+        const double* j = row.jacobian + 6 * side;
+        dynamics_.AddLoad(body.link, {{j[0], j[1], j[2]}, {j[3], j[4], j[5]}}, work_);
+    }
+    // Along a coordinate the row stays as it is wherever the mechanism goes.
+    constexpr double rounding = 1e-9;
+    const auto isMoved = [&](double factor) { return std::abs(factor) > rounding; };
+    if (std::ranges::count_if(work_, isMoved) != 1) return false;
+    const auto place = std::ranges::find_if(work_, isMoved);
+    if (std::abs(std::abs(*place) - 1.0) > rounding) return false;
+    const int velocity = static_cast<int>(place - work_.begin());
+    const auto run = std::ranges::find_if(
+        layout_, [&](const CoordinateRun& r) { return velocity >= r.velocity && velocity < r.velocity + r.count; });
+    if (run->isQuaternion) return false;
+
+    FollowedDrives::Drive drive{};
+    drive.joint = &joint;
+    drive.row = number;
+    drive.velocity = static_cast<std::size_t>(velocity);
+    drive.position = static_cast<std::size_t>(run->position + velocity - run->velocity);
+    drive.sign = std::copysign(1.0, *place);
+    drive.isStop = row.manner == VEQDynConstraintRow::eStop;
+    drive.target = drive.isStop ? state_.positions[drive.position] + drive.sign * row.room : -drive.sign * row.bias;
+    drive.restitution = row.restitution;
+    drive.lower = drive.sign > 0.0 ? row.lowerForce : -row.upperForce;
+    drive.upper = drive.sign > 0.0 ? row.upperForce : -row.lowerForce;
+    followed_.drives.push_back(drive);
+    return true;
 }
 
 VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
@@ -370,8 +525,12 @@ void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
     const VEQDynPhysical& body = *force.GetPhysical();
     if (body.IsFixed()) return;
     VEQDynWrench& load = loads_[static_cast<std::size_t>(body.link)];
-    const VEQDynWrench own{force.GetForce(), force.GetTorque()};
-    load = load - VEQDynPhysicHelper::MoveForce(force.GetApplicationPoint(), own, body.GetState().comPosition);
+    const VEQDynWrench own = VEQDynPhysicHelper::MoveForce(
+        force.GetApplicationPoint(), {force.GetForce(), force.GetTorque()}, body.GetState().comPosition);
+    load = load - own;
+    constexpr double rounding = 1e-12;
+    if (load.force.Norm() <= rounding * own.force.Norm()) load.force = {};
+    if (load.torque.Norm() <= rounding * own.torque.Norm()) load.torque = {};
 }
 
 double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
@@ -445,7 +604,8 @@ void VEQDynRRTree::Displace() {
 int VEQDynRRTree::Advance() {
     bool hasArrived = true;
     if (method_ == TYVDyn_DASSL) {
-        hasArrived = exactIntegration_.Advance(step_, loads_, state_) >= 0;
+        followed_.loads = loads_;
+        hasArrived = exactIntegration_.Advance(step_, followed_, state_) >= 0;
     } else {
         integrator_.Integrate(method_, step_, GetAccelerations(), state_);
     }
@@ -453,7 +613,7 @@ int VEQDynRRTree::Advance() {
         loads_[i] += blows_[i];
     if (!correction_.empty() && state_.IsSound()) Displace();
     if (state_.IsSound()) CloseLoops();
-    if (isFloating_ && state_.IsSound()) KeepMomentum();
+    if (isFloating_ && state_.IsSound() && !HasChangingLoads()) KeepMomentum();
     exactIntegration_.Accept(state_);
     if (!hasArrived || !state_.IsSound()) {
         const double end = previous_.time + step_;
@@ -463,6 +623,7 @@ int VEQDynRRTree::Advance() {
     }
     WriteBodies(step_);
     WriteJoints();
+    StoreDriveForces();
     StoreReactions();
     return 0;
 }

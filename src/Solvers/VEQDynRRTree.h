@@ -25,6 +25,7 @@ public:
     /// That follows the motion to the tolerances of the configuration (TYVDyn_DASSL).
     MechanismIntegration& GetExactIntegration() { return exactIntegration_; }
     TreeDynamics& GetDynamics() { return dynamics_; }
+    const MechanismIntegration& GetExactIntegration() const { return exactIntegration_; }
     const VEQDynRRDataForIntegrator& GetState() const { return state_; }
 
     /// Takes the state from where the bodies are and how they move, when they are not as the last step left them.
@@ -38,6 +39,15 @@ public:
     /// Lets the joints know by which forces their locked degrees of freedom would stay at their present speeds.
     void FindHoldingForces();
 
+    // For who looks at other states
+
+    /// Shows the bodies as they are in another state, until the next step has been done.
+    void Show(const VEQDynRRDataForIntegrator& state);
+    /// Puts the mechanism into a state, as far as its joints allow.
+    void Place(const VEQDynRRDataForIntegrator& state);
+    /// What it would do if it were let go, with all forces that depend on where its bodies are.
+    void MeasureAccelerations(std::vector<double>& accelerations);
+
     /// False when all its bodies are nowhere or have left the world.
     bool IsActive() const;
 
@@ -45,6 +55,14 @@ public:
 
     /// Takes the forces that the bodies have gathered for the step.
     void BeginStep(TYVDynIntegratorType type, double h);
+    /// Lets the integration follow what a row of a joint asks, throughout the step. False: that cannot be said without
+    /// a step.
+    bool Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row);
+    /// What the last step followed, or has been asked to follow since.
+    const std::vector<FollowedDrives::Drive>& GetFollowedDrives() const { return followed_.drives; }
+    void ForgetFollowed() { followed_.drives.clear(); }
+    /// Forces that change in the step act by their mean values, and nothing is followed after all.
+    void TakeMeanForces();
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
     /// times its factor.
     double MeasureSpeed(const std::vector<double>& factors);
@@ -68,10 +86,18 @@ public:
     void AddDisplacement(const double* way);
     /// 0: success; −1: the state has got lost, and the one before the step holds.
     int Advance();
+    /// Remembers everything that a step changes.
+    void Keep();
     /// Everything is as it was before the step.
     void TakeBack();
     /// Moves on a little, in a direction in which everything moves that can. It can be taken back like a step.
     void MoveAside();
+
+    // A blow: velocities change, and nothing else. Rows are measured as in a step.
+
+    void BeginBlow();
+    /// The change stands in the coordinates of impulses.
+    void EndBlow(const double* change);
 
     // Snapshots (TreeSnapshot.cpp)
 
@@ -95,8 +121,11 @@ private:
     void ResetState();
     void ReadJoint(std::size_t first, std::size_t last);
     bool AreBodiesMoved() const;
+    void GatherLoads(double h);
     void TakeOut(const VEQDynForce& force);
     void ExpectBlows();
+    bool HasChangingLoads() const { return !followed_.damping.empty() || !followed_.carriedLoads.empty(); }
+    void ReadChangingLoads();
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void Displace();
     void PutTogether();
@@ -109,6 +138,7 @@ private:
     void WriteJoints();
     bool AreReactionsWanted() const;
     void StoreReactions();
+    void StoreDriveForces();
     VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
     static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
 
@@ -120,10 +150,11 @@ private:
     VEQDynRRDataForIntegrator expected_;  // after it, without forces that have bounds
     VEQDynTimeIntegrator integrator_;
     MechanismIntegration exactIntegration_;
-    std::vector<VEQDynWrench> loads_;       // on the bodies in this step, besides their weight
-    std::vector<VEQDynWrench> blows_;       // besides, as if they acted throughout
-    std::vector<VEQDynWrench> jointLoads_;  // those of them that come from the joints of the tree
-    std::vector<VEQDynWrench> loopDrives_;  // from the motors, friction and stops of the others, on body B
+    std::vector<VEQDynWrench> loads_;         // on the bodies in this step, besides their weight
+    std::vector<VEQDynWrench> blows_;         // besides, as if they acted throughout
+    std::vector<VEQDynWrench> jointLoads_;    // those of them that come from the joints of the tree
+    std::vector<VEQDynWrench> loopDrives_;    // from the motors, friction and stops of the others, on body B
+    MechanismIntegration::Actions followed_;  // the other things that act in this step; the loads are copied to it
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;

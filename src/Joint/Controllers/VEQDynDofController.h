@@ -30,6 +30,8 @@ public:
 
     /// Distance from the target or the limit, as formulas read it; 0 without a joint in a solver.
     virtual double GetDeltaTarget() const = 0;
+    /// Power with which a motor still has to work to get where it is wanted: its strength times what is missing.
+    virtual double GetPower() const { return 0.0; }
     /// Whether it sets its bodies in motion by itself, so that they must not sleep.
     virtual bool IsDriving() const { return false; }
 
@@ -109,6 +111,7 @@ public:
     void SetMotorType(TYVDynExpressionType type);
 
     double GetDeltaTarget() const override;
+    double GetPower() const override { return IsEnabled() ? GetMaxForce() * GetDeltaTarget() : 0.0; }
     bool IsDriving() const override { return IsEnabled() && motor_.IsDriving(GetValues().value); }
     std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(GetDofKind()); }
     double CorrectSpeed(double response, double h) const override { return motor_.CorrectSpeed(response, h); }

@@ -190,16 +190,23 @@ void VEQDynCollision::ComputeConstraintErrors(double* errors) {
         errors[row] = Dot(v, directions[row]);
 }
 
+double VEQDynCollision::ComputeReboundSpeed(double least) const {
+    const double approach = -Dot(sliding_, contact_.normal);
+    return approach > least && !extras_.isAnisotropic ? law_.restitution * approach : 0.0;
+}
+
+bool VEQDynCollision::IsParting() const {
+    constexpr double atOnce = 1e-3;  // seconds
+    return contact_.depth < atOnce * Dot(sliding_, contact_.normal);
+}
+
 /// An overdamped spring, integrated implicitly: its force follows from the depth at the end of the step. That is stable
 /// at any step, and what rests does not feel when the step changes.
 VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response) const {
-    const double approach = -Dot(sliding_, contact_.normal);
-    if (law_.restitution > 0.0 && approach > 0.0 && !extras_.isAnisotropic) {
-        // Bodies at rest don't rebound from the speed that their weight gives them in one step.
-        const VEQDynWorld* world = a_->GetWorld();
-        const double speed = law_.restitution * approach;
-        if (approach > (world ? h * world->GetGravity().Norm() : 0.0)) return {.drive = speed, .partingSpeed = speed};
-    }
+    // Bodies at rest don't rebound from the speed that their weight gives them in one step.
+    const VEQDynWorld* world = a_->GetWorld();
+    if (const double speed = ComputeReboundSpeed(world ? h * world->GetGravity().Norm() : 0.0); speed > 0.0)
+        return {.drive = speed, .partingSpeed = speed};
     double radius = std::numeric_limits<double>::infinity();
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (!collidable->IsFixed()) radius = std::min(radius, collidable->GetRadius());

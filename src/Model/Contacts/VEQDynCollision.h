@@ -103,6 +103,10 @@ public:
     const VEQTYV3Point* GetTriangle() const { return extras_.triangle ? extras_.triangle->vertices : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);
 
+    /// Speed at which the bodies fly apart if they have met at more than a given one; else 0.
+    double ComputeReboundSpeed(double least) const;
+    /// Whether the bodies fly apart by themselves, and are as good as apart.
+    bool IsParting() const;
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     VEQDynNormalLaw ComputeNormalLaw(double h, double response) const;
     /// Depends on the sliding speed.

@@ -22,6 +22,7 @@ VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Step() {
     const double start = data_.t;
     int nbCorrectorFailures = 0, nbErrorTestFailures = 0;
     for (;;) {
+        if (follower_) follower_->BeginStep(start);
         SetCoefficients();
         data_.t = start + data_.h;
         if (hasStopTime && data_.t > stopTime - 1e-12 * data_.h) data_.t = stopTime;

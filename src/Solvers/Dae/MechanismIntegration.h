@@ -1,6 +1,8 @@
 #pragma once
 
 #include "Model/VEQDynWrench.h"
+#include "Solvers/Dae/FollowedDrives.h"
+#include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/Dae/VEQDynDAEIntegrator.h"
 #include "Solvers/VEQDynRRDataForIntegrator.h"
 
@@ -10,31 +12,102 @@ class VEQDynSolverConfig;
 struct VEQDynDAEDataModel;
 
 /// Moves a mechanism as exactly as the host has asked. The variables are its velocities and then its positions. The
-/// solution goes on from step to step as long as nobody else changes the state or the loads.
+/// solution goes on from step to step as long as nobody else changes the state or what acts.
+///
+/// End stops, motors and friction act exactly, too: where one of them begins to do something else the integration ends,
+/// and another one starts from there.
 ///
 /// A mechanism that is not stiff needs no matrix: its accelerations already hold the masses and the loops.
-class MechanismIntegration final : private VEQDynDAEFunctionInterface {
+class MechanismIntegration final : private VEQDynDAEFunctionInterface,
+                                   private VEQDynDAERootFunctionInterface,
+                                   private VEQDynDAESolverInterface {
 public:
+    /// Somebody who wants to follow the steps of the integration; times are those of the solver.
+    class Observer {
+    public:
+        virtual ~Observer() = default;
+        virtual void BeginStep(double time) = 0;
+        virtual void EndStep(double time, const VEQDynRRDataForIntegrator& state) = 0;
+    };
+    /// Null: nobody.
+    void SetObserver(Observer* observer) {
+        observer_ = observer;
+        integrator_.SetSolverInterface(observer ? this : nullptr);
+    }
+
     MechanismIntegration(TreeDynamics& dynamics, const TreeEquations& equations);
 
-    /// Null: the settings of a new configuration.
-    void Configure(const VEQDynSolverConfig* configuration);
-    /// Moves the state by a time h under constant loads on the bodies, besides those in the equations.
-    TYVDynDAEFlagEnum Advance(double h, const std::vector<VEQDynWrench>& loads, VEQDynRRDataForIntegrator& state);
+    /// Null: the settings of a new configuration. A step may be as long as `maxStep`; 0: no limit.
+    void Configure(const VEQDynSolverConfig* configuration, double maxStep);
+    /// How messages name the host's step, and the time at which it begins.
+    void SetFrame(unsigned frame, double time) {
+        frame_ = frame;
+        frameTime_ = time;
+    }
+
+    /// What it is asked for, to the file that the host may want.
+    void WriteProblem() const { problem_.WriteToFile(); }
+
+    /// Rates at which a body loses its speeds.
+    struct Damping {
+        double linear = 0.0, angular = 0.0;
+
+        friend bool operator==(const Damping&, const Damping&) = default;
+    };
+    /// Force of the host that a link carries along; its torque about the centre of mass changes with the link.
+    struct CarriedLoad {
+        std::size_t link;
+        VEQTYV3Vector arm;  // from the centre of mass, in the link's frame
+        VEQDynWrench load;  // at the end of the arm
+        bool isInLink;      // the load stands in the link's axes and turns with them, too
+
+        friend bool operator==(const CarriedLoad& a, const CarriedLoad& b) {
+            return a.link == b.link && a.arm == b.arm && a.load.force == b.load.force &&
+                   a.load.torque == b.load.torque && a.isInLink == b.isInLink;
+        }
+    };
+    /// What acts on the mechanism besides what its equations hold.
+    struct Actions {
+        std::vector<VEQDynWrench> loads;  // constant ones on the bodies
+        std::vector<CarriedLoad> carriedLoads;
+        std::vector<Damping> damping;  // of the links; empty: none
+        std::vector<FollowedDrives::Drive> drives;
+    };
+    /// Moves the state by a time h. On failure it is where the solution has got to.
+    TYVDynDAEFlagEnum Advance(double h, const Actions& actions, VEQDynRRDataForIntegrator& state);
     /// The state has been tidied up since, but is still the one that was reached.
     void Accept(const VEQDynRRDataForIntegrator& state);
 
+    /// What the last step has ended with.
+    TYVDynDAEFlagEnum GetFlag() const { return flag_; }
+
+    /// Remembers how the integration stands, for a step that may be taken back.
+    void Keep();
+    void TakeBack();
+
+    /// With what they do at the end of the last step.
+    const std::vector<FollowedDrives::Drive>& GetDrives() const { return drives_.Get(); }
+    /// Adds what damping and carried loads do at the state that the equations were asked for last: about the centres of
+    /// mass, in world axes.
+    void AddChangingLoads(std::vector<VEQDynWrench>& loads) const;
+
     const VEQDynDAEIntegratorData& GetData() const { return integrator_.GetData(); }
+    /// Work of the last step.
+    unsigned GetNbResiduals() const { return nbResiduals_; }
+    unsigned GetNbJacobians() const { return nbJacobians_; }
 
     /// What a step leaves for the next one, besides the integrator's data.
     struct Memory {
-        std::vector<VEQDynWrench> loads;
+        Actions actions;  // whose drives do not count
+        std::vector<FollowedDrives::Drive> drives;
         VEQDynRRDataForIntegrator left;
         bool isStarted = false;
         bool isStiff = false;
         std::vector<double> byVelocity, byPosition, matrix;
     };
-    Memory GetMemory() const { return {loads_, left_, isStarted_, isStiff_, byVelocity_, byPosition_, matrix_}; }
+    Memory GetMemory() const {
+        return {actions_, drives_.Get(), left_, isStarted_, isStiff_, byVelocity_, byPosition_, matrix_};
+    }
     void Store(VEQDynDAEDataModel& model) const;
     /// Once it has been configured.
     void SetMemory(const Memory& memory, const VEQDynDAEDataModel& model);
@@ -47,25 +120,64 @@ private:
     DAEOutcome Factorize(double t, const State& state, double c, const Values& errors, bool hasFailed) override;
     bool IsBestFactorization() const override { return hasNewDerivatives_; }
     void Solve(double c, Values& residual) override;
+    int GetNbRootFunctions() const override { return static_cast<int>(drives_.GetNbConditions()); }
+    bool EvaluateRootFunctions(double t, const State& state, Values& values) override;
+    void BeginStep(double t) override { observer_->BeginStep(GetSolverTime(t)); }
+    bool CheckEvents(double, double, const State&, double&) override { return false; }
+    void UpdateAfterStep(double t, double h, const State& state) override;
+    double GetSolverTime(double t) const { return frameTime_ + t - begin_; }
 
-    void Restart(const std::vector<VEQDynWrench>& loads, const VEQDynRRDataForIntegrator& state);
+    void Restart(const VEQDynRRDataForIntegrator& state);
+    void MeetDrives();
+    void WatchDrives();
+    bool Recover(TYVDynDAEFlagEnum flag);
+    void Tell(const char* what, TYVDynDAEFlagEnum flag) const;
+    void ChooseFormulation(int formulation);
     void Load(const State& state);
+    void ComputeFreeAccelerations(const VEQDynRRDataForIntegrator& state, Values& accelerations);
+    void ComputeAccelerations(const VEQDynRRDataForIntegrator& state, Values& accelerations);
     void ComputeDerivatives();
 
     TreeDynamics& dynamics_;
     const TreeEquations& equations_;
     VEQDynDAEIntegrator integrator_;
-    bool closesPositions_ = true, closesVelocities_ = true;
     bool hasLoops_;
+    IntegrationProblem problem_;
+    Values resolution_;  // of the positions
+    Observer* observer_ = nullptr;
+    unsigned frame_ = 0;
+    double frameTime_ = 0.0;
 
-    std::vector<VEQDynWrench> loads_;
+    Actions actions_;
+    FollowedDrives drives_;
+    std::vector<VEQDynWrench> allLoads_;
+    double begin_ = 0.0;              // own time of the step's beginning
     VEQDynRRDataForIntegrator left_;  // as the last step left it
     bool isStarted_ = false;
+    TYVDynDAEFlagEnum flag_ = TYVDynDAEFlagSUCCESS;
+
+    // How the loops are closed (TYVDynDAEFormulationEnum): after failures in a simpler way, for a while.
+    int chosenFormulation_ = TYVDynDAEFormulation_PositionVelocityCst;
+    int formulation_ = TYVDynDAEFormulation_PositionVelocityCst;
+    bool closesPositions_ = true, closesVelocities_ = true;
+    int nbFailures_ = 0;  // in this step
+    int nbSolves_ = 0;    // since the integration started anew
+    int nbSolvesToReturn_ = 1;
+
+    struct Course {
+        VEQDynDAEIntegratorData data;
+        Actions actions;
+        std::vector<FollowedDrives::Drive> drives;
+        VEQDynRRDataForIntegrator left;
+        bool isStarted = false;
+    };
+    Course kept_;
 
     VEQDynRRDataForIntegrator at_;  // where the equations were evaluated
     State start_;
     Values lengths_;  // of its quaternions, before they were made unit ones
     Values accelerations_, rates_, velocities_, way_, turn_;
+    unsigned nbResiduals_ = 0, nbJacobians_ = 0;
 
     // For stiff mechanisms: derivatives of the accelerations, column by column
     bool isStiff_ = false;

@@ -60,6 +60,8 @@ public:
 class VEQDynDAESolverInterface {
 public:
     virtual ~VEQDynDAESolverInterface() = default;
+    /// A step is tried from this time on.
+    virtual void BeginStep(double t) = 0;
     /// True refuses a step that is exact enough. It is then repeated, `ratio` times as long, unless it is as short as
     /// steps may be.
     virtual bool CheckEvents(double t, double h, const VEQDynDAEStateVectors& state, double& ratio) = 0;

@@ -76,6 +76,7 @@ void VEQDynDAEIntegrator::SetData(const VEQDynDAEIntegratorData& data, bool hasM
     for (std::vector<double>* values : {&errors_, &correction_, &delta_, &work_})
         values->resize(n);
     data_.wantsMatrix |= !hasMatrix;
+    roots_.assign(data_.rootValues.size(), 0);
     isReady_ = problem_ && static_cast<std::size_t>(problem_->GetSize()) == n && relative_.size() == n;
 }
 

@@ -291,11 +291,32 @@ void Field(Bytes& bytes, VEQDynRRDataForIntegrator& state) {
     Visit(bytes, state.time, state.positions, state.velocities, state.accelerations);
 }
 template <class Bytes>
+void Field(Bytes& bytes, std::size_t& value) {
+    unsigned number = static_cast<unsigned>(value);
+    Field(bytes, number);
+    value = number;
+}
+template <class Bytes>
+void Field(Bytes& bytes, MechanismIntegration::Damping& damping) {
+    Visit(bytes, damping.linear, damping.angular);
+}
+template <class Bytes>
+void Field(Bytes& bytes, MechanismIntegration::CarriedLoad& carried) {
+    Visit(bytes, carried.link, carried.arm, carried.load, carried.isInLink);
+}
+/// Its joint is found again when the next step begins.
+template <class Bytes>
+void Field(Bytes& bytes, FollowedDrives::Drive& drive) {
+    Visit(bytes, drive.row, drive.position, drive.velocity, drive.sign, drive.isStop, drive.target, drive.restitution);
+    Visit(bytes, drive.lower, drive.upper, drive.manner, drive.force, drive.hasArrived, drive.hitTime, drive.rebound);
+}
+template <class Bytes>
 void FurtherFields(Bytes& bytes, VEQDynIslandDataModel& island) {
     VEQDynTimeIntegrator::Memory& steps = island.steps;
     Visit(bytes, steps.former, steps.hasFormer, steps.probes, steps.nbChoices, steps.isTooFast);
     MechanismIntegration::Memory& exact = island.exactSteps;
-    Visit(bytes, exact.loads, exact.left, exact.isStarted, exact.isStiff);
+    Visit(bytes, exact.actions.loads, exact.actions.carriedLoads, exact.actions.damping, exact.drives);
+    Visit(bytes, exact.left, exact.isStarted, exact.isStiff);
     Visit(bytes, exact.byVelocity, exact.byPosition, exact.matrix);
 }
 

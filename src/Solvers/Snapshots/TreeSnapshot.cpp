@@ -70,9 +70,16 @@ bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel
            (!island.steps.hasFormer || isState(island.steps.former)) &&
            std::ranges::all_of(island.steps.probes, isEmptyOr(nbVelocities)) &&
            std::ranges::all_of(std::array{exact.byVelocity, exact.byPosition, exact.matrix}, isMatrix) && hasMatrix &&
-           (!exact.isStarted || (exact.loads.size() == loads_.size() && isState(exact.left) && solution &&
-                                 solution->order >= 1 && solution->order <= VEQDynDAEIntegratorData::maxOrder &&
-                                 solution->orderUsed >= 0 && solution->orderUsed <= VEQDynDAEIntegratorData::maxOrder &&
+           std::ranges::all_of(exact.actions.carriedLoads,
+                               [&](const auto& carried) { return carried.link < loads_.size(); }) &&
+           (exact.actions.damping.empty() || exact.actions.damping.size() == loads_.size()) &&
+           std::ranges::all_of(
+               exact.drives,
+               [&](const auto& drive) { return drive.position < nbPositions && drive.velocity < nbVelocities; }) &&
+           (!exact.isStarted || (exact.actions.loads.size() == loads_.size() && isState(exact.left) && solution &&
+                                 solution->rootValues.size() == 2 * exact.drives.size() && solution->order >= 1 &&
+                                 solution->order <= VEQDynDAEIntegratorData::maxOrder && solution->orderUsed >= 0 &&
+                                 solution->orderUsed <= VEQDynDAEIntegratorData::maxOrder &&
                                  std::ranges::all_of(solution->phi, isSolution)));
 }
 

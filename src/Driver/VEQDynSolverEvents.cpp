@@ -1,0 +1,222 @@
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "Driver/VEQDynSolver.h"
+#include "Joint/Controllers/VEQDynKeyframedController.h"
+#include "Model/StateEvent.h"
+#include "Solvers/VEQDynMotionSolverImpSC.h"
+
+// Events: what ends a smooth motion. Where mechanisms are followed to a tolerance, so are they.
+
+namespace {
+
+/// Shorter than this, as a share of the time, nothing happens.
+constexpr double instant = 1e-14;
+
+/// Of what cannot be followed throughout a step.
+constexpr double longestStep = 0.01;
+
+/// One of the equal parts of a time that are not longer than a step.
+double Divide(double time, double step) {
+    return time > step ? time / std::ceil(time / step) : time;
+}
+
+bool IsBetweenBodies(const VEQDynCollision& contact) {
+    return contact.GetCollidableA()->GetObjectType() == eRigidBody &&
+           contact.GetCollidableB()->GetObjectType() == eRigidBody && contact.IsReaction() && !contact.StandsForPair();
+}
+
+}  // namespace
+
+void VEQDynSolver::AddStateEvent(StateEvent& event) {
+    stateEvents_.push_back({&event, HUGE_VAL, HUGE_VAL, HUGE_VAL});
+}
+
+void VEQDynSolver::RemoveStateEvent(StateEvent& event) {
+    std::erase_if(stateEvents_, [&](const AwaitedEvent& awaited) { return awaited.event == &event; });
+}
+
+/// What a trial step has run into.
+struct VEQDynSolver::Happening {
+    bool isContact = false, isStateEvent = false;
+    bool isExact = true;     // it ends just there
+    double time = HUGE_VAL;  // into the step, by what is known at its end
+
+    bool Is() const { return isContact || isStateEvent; }
+};
+
+/// In as many parts as there are events on the way.
+unsigned VEQDynSolver::FollowSubstep() {
+    const double whole = substep_, end = GetTime() + whole;
+    const double shortest = instant * (1.0 + std::abs(end));
+    unsigned outcome = eDone;
+    for (double left = whole; left > shortest && !hasStopped_; left = end - GetTime()) {
+        substep_ = GetLongestWay(left);
+        AwaitStateEvents();
+        int status = TryStep();
+        if (!mechanisms_->HasFollowedAll() && substep_ > longestStep) {
+            mechanisms_->TakeBackStep();
+            substep_ = Divide(left, longestStep);
+            status = TryStep();
+        }
+        const Happening met = FindEvent(status);
+        if (status != 0) outcome = eMotionFailed;
+        mechanisms_->FinishStep();
+        ReportTolerances();
+        SetTime(substep_ == left ? end : GetTime() + substep_);
+        if (met.isContact) Strike();
+        if (met.isStateEvent) MeetStateEvents(0.0);
+    }
+    substep_ = GetTime() - (end - whole);
+    CompleteSubstep();
+    substep_ = whole;
+    return outcome;
+}
+
+/// Contacts are looked for at the end of a step only. No body may go so far that it could pass another one.
+double VEQDynSolver::GetLongestWay(double left) const {
+    constexpr double shortest = 0.001;
+    double way = mechanisms_->HasFollowedAll() ? left : longestStep;
+    if (rules_.empty() && !detectionEnabled_) return Divide(left, way);
+    double wayOfShapes = HUGE_VAL;
+    int nbShapes = 0;
+    for (const auto& collidable : collidables_) {
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        if (!collidable->GetShape()) continue;
+        ++nbShapes;
+        if (!body || body->IsFixed()) continue;
+        const double speed = body->GetState().linearVelocity.Norm();
+        const double ownWay = speed > 0.0 ? 0.5 * body->GetRadius() / speed : longestStep;
+        wayOfShapes = std::min(wayOfShapes, std::clamp(ownWay, shortest, longestStep));
+    }
+    return Divide(left, nbShapes < 2 ? way : std::min(way, wayOfShapes));
+}
+
+double VEQDynSolver::GetPositionTolerance() const {
+    return configuration_ ? configuration_->translationPosition.absolute : 1e-5;
+}
+
+/// Shortens a step until it ends where the first event takes place, if there is any.
+VEQDynSolver::Happening VEQDynSolver::FindEvent(int& status) {
+    const bool detects = detectionEnabled_ || !rules_.empty();
+    const bool isKeyframed = keyframedController_ && keyframedController_->GetNbActions() > 0;
+    if ((!detects && stateEvents_.empty()) || isKeyframed) return {};
+    touchingPairs_.clear();
+    for (const auto& contact : detector_.GetCollisions()) {
+        if (!contact->IsParting()) touchingPairs_.emplace_back(contact->GetCollidableA(), contact->GetCollidableB());
+    }
+    constexpr int maxRounds = 60;
+    double before = 0.0, after = substep_;
+    Happening found;
+    for (int round = 0; round < maxRounds; ++round) {
+        formerContacts_.clear();
+        detector_.SwapCollisions(formerContacts_);
+        const Happening now = LookForEvents(before);
+        const bool isClose = after - before <= instant * (1.0 + std::abs(GetTime()));
+        if (now.Is()) {
+            found = now;
+            after = substep_;
+            if (now.isExact || isClose) return found;
+            for (AwaitedEvent& awaited : stateEvents_)
+                awaited.after = awaited.now;
+        } else if (round == 0) {
+            detector_.SwapCollisions(formerContacts_);  // the host wants to know what they have carried
+            return {};
+        } else {
+            before = substep_;
+            for (AwaitedEvent& awaited : stateEvents_)
+                awaited.before = awaited.now;
+            if (found.isStateEvent) found.time = EstimateStateEvent(before, after);
+        }
+        double next = isClose ? after : found.time;
+        if (!isClose && (!(next > before) || !(next < after) || round % 4 == 3)) next = 0.5 * (before + after);
+        mechanisms_->TakeBackStep();
+        ++counters_.rejectedRuns;
+        substep_ = next;
+        status = TryStep();
+    }
+    return found;
+}
+
+/// Where the first of the functions that have passed 0 did so, as if they were straight.
+double VEQDynSolver::EstimateStateEvent(double before, double after) const {
+    double first = HUGE_VAL;
+    for (const AwaitedEvent& awaited : stateEvents_) {
+        if (awaited.before < 0.0 && awaited.after >= 0.0)
+            first = std::min(first, std::lerp(before, after, awaited.before / (awaited.before - awaited.after)));
+    }
+    return first;
+}
+
+VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
+    constexpr double exact = 1e-3;  // share of the tolerance
+    DetectCollisions();
+    Happening found;
+    const double depth = exact * GetPositionTolerance();
+    for (const auto& contact : detector_.GetCollisions()) {
+        if (!IsBetweenBodies(*contact) || !contact->IsApproaching() || !(contact->GetContactInfo().depth > 0.0))
+            continue;
+        const std::pair<const VEQDynCollidable*, const VEQDynCollidable*> pair(contact->GetCollidableA(),
+                                                                               contact->GetCollidableB());
+        if (std::ranges::find(touchingPairs_, pair) != touchingPairs_.end()) continue;
+        const double speed = -Dot(contact->GetSliding(), contact->GetContactInfo().normal);
+        found.isContact = true;
+        found.isExact &= contact->GetContactInfo().depth <= depth;
+        found.time = std::min(found.time, substep_ - contact->GetContactInfo().depth / speed);
+    }
+    if (stateEvents_.empty()) return found;
+    RefreshOutputs();
+    MeasureStateEvents();
+    for (const AwaitedEvent& awaited : stateEvents_) {
+        const double near = 1e-3 * exact * awaited.event->GetTolerance();
+        if (!(awaited.before < 0.0) || !(awaited.now >= -near)) continue;
+        found.isStateEvent = true;
+        found.isExact &= awaited.now <= near;
+        found.time = std::min(
+            found.time, std::lerp(before, substep_, awaited.before / (awaited.before - std::max(awaited.now, 0.0))));
+    }
+    return found;
+}
+
+/// Lets bodies that have just met rebound. Bodies that would not leave each other by more than the tolerance stay
+/// together.
+void VEQDynSolver::Strike() {
+    constexpr double negligible = 1e-2;  // share of the tolerance
+    const double speed = std::sqrt(2.0 * world_->GetGravity().Norm() * negligible * GetPositionTolerance());
+    mechanisms_->Strike(detector_.GetCollisions(), speed);
+    events_->AddCollisionEvents(detector_.GetCollisions());
+}
+
+// Events of the state
+
+void VEQDynSolver::AwaitStateEvents() {
+    if (stateEvents_.empty() || !mechanisms_) return;
+    RefreshOutputs();
+    MeasureStateEvents();
+    for (AwaitedEvent& awaited : stateEvents_)
+        awaited.before = awaited.now;
+}
+
+void VEQDynSolver::MeasureStateEvents() {
+    for (AwaitedEvent& awaited : stateEvents_)
+        awaited.now = awaited.event->Measure();
+}
+
+bool VEQDynSolver::HasPassedStateEvent() const {
+    return std::ranges::any_of(stateEvents_, [](const AwaitedEvent& awaited) {
+        return awaited.before < 0.0 && awaited.now > awaited.event->GetTolerance();
+    });
+}
+
+/// Lets those happen that have waited and are there, up to a share of their tolerance early.
+void VEQDynSolver::MeetStateEvents(double early) {
+    constexpr double rounding = 1e-5;
+    const std::vector<AwaitedEvent> awaited = stateEvents_;  // an event may add others
+    for (const AwaitedEvent& event : awaited) {
+        const double nearest = -std::max(early, rounding) * event.event->GetTolerance();
+        if (!(event.before < 0.0) || !(event.now >= nearest)) continue;
+        if (event.event->Happen() == StateEvent::eStop) hasStopped_ = true;
+    }
+    if (hasStopped_) SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_STOP_EVENT, "Stop event");
+}

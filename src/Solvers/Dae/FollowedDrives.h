@@ -1,0 +1,79 @@
+#pragma once
+
+#include <vector>
+
+#include "Solvers/BoundedImpulses.h"
+#include "Solvers/VEQDynRRDataForIntegrator.h"
+#include "Support/DenseAlgebra.h"
+
+class TreeDynamics;
+class VEQDynJoint;
+
+/// End stops, motors and friction along single degrees of freedom, for who follows the motion to a tolerance.
+///
+/// At any moment each of them is idle, holds its degree of freedom, or pushes with all its strength. That lasts until a
+/// condition falls to zero: a stop is reached, a motor gets to its speed, what holds has to be stronger than it is.
+class FollowedDrives {
+public:
+    using Values = std::vector<double>;
+
+    struct Drive {
+        VEQDynJoint* joint;
+        int row;                         // of the joint
+        std::size_t position, velocity;  // the coordinate
+        double sign;                     // of the joint's row along it
+        bool isStop;
+        double target;        // speed; of a stop the place
+        double restitution;   // of a stop
+        double lower, upper;  // force; a stop pushes to one side only
+
+        enum Manner { eIdle, eHolds, ePushes };
+        Manner manner = eIdle;
+        double force = 0.0;       // or torque, along the coordinate
+        bool hasArrived = false;  // at its speed, by the last event
+        // The last time that the mechanism has hit the stop, and how fast it then left it
+        double hitTime = -1e300, rebound = 0.0;
+
+        /// On which side the range of a stop ends.
+        double GetSide() const { return upper == 0.0 ? 1.0 : -1.0; }
+    };
+
+    bool IsEmpty() const { return drives_.empty(); }
+    const std::vector<Drive>& Get() const { return drives_; }
+    /// False when they are those that act already.
+    bool Replace(const std::vector<Drive>& drives);
+    /// Takes drives back as they were at some time.
+    void Restore(const std::vector<Drive>& drives) { drives_ = drives; }
+
+    // Where something begins or ends; the state is the one that the equations were asked for last.
+
+    /// Lets the stops answer that the mechanism has run into; false: none. What would rebound less far than the
+    /// resolution of its coordinate stays.
+    bool Strike(TreeDynamics& dynamics, const Values& resolution, VEQDynRRDataForIntegrator& state);
+    /// Finds out what each drive does from now on, given the accelerations without them.
+    void Choose(TreeDynamics& dynamics, const Values& accelerations, const VEQDynRRDataForIntegrator& state);
+
+    // On the way
+
+    /// Adds what they do to the accelerations of a state.
+    void Act(TreeDynamics& dynamics, const VEQDynRRDataForIntegrator& state, Values& accelerations);
+    bool IsAnyHolding() const;
+    /// Conditions that have to stay positive, two for each drive, with the forces of the last `Act`.
+    void Measure(const VEQDynRRDataForIntegrator& state, Values& conditions) const;
+    std::size_t GetNbConditions() const { return 2 * drives_.size(); }
+    /// Takes note of the conditions that have fallen to 0 (others are 0 in the list). False when nothing changes.
+    bool TakeNote(const std::vector<int>& fallen);
+
+private:
+    bool IsAtStop(const Drive& drive, const VEQDynRRDataForIntegrator& state) const;
+    void AddRow(TreeDynamics& dynamics, const Drive& drive, double speed);
+    void Respond(TreeDynamics& dynamics, std::size_t velocity);
+
+    std::vector<Drive> drives_;
+
+    // Work space
+    BoundedImpulses impulses_;
+    std::vector<Drive*> asked_;
+    Values column_, change_, responses_, matrix_, forces_;
+    Dense::Factorisation factors_;
+};

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+
+#include <vector>
+
+#include "Solvers/Dae/FollowedDrives.h"
+
+class VEQDynRRTree;
+
+/// Finds out where a mechanism rests.
+///
+/// It creeps from where it is, as through something viscous, q' = a, which ends in an equilibrium that holds. The steps
+/// are implicit and grow while the accelerations fall, until they are Newton's (pseudo-transient continuation; Kelley
+/// and Keyes, Convergence Analysis of Pseudo-Transient Continuation, 1998).
+class StaticEquilibrium {
+public:
+    using Values = std::vector<double>;
+    using JointState = TYVDynStaticEquilibriumJointStateEnum;
+
+    /// What may be changed of each degree of freedom of the tree, and which acceleration still counts as rest.
+    StaticEquilibrium(VEQDynRRTree& tree, const std::vector<JointState>& states, const Values& tolerances);
+    /// False: there is none that can be reached; the mechanism is anywhere then.
+    bool Find();
+
+private:
+    struct Unknown {
+        std::size_t velocity;  // number of the degree of freedom
+        bool isPosition;
+    };
+
+    void Measure();
+    void ChooseUnknowns();
+    void Differentiate();
+    bool ComputeWay(double resistance);
+    void Move(double share);
+    double MeasureError() const;
+
+    VEQDynRRTree& tree_;
+    const std::vector<JointState>& states_;
+    const Values& tolerances_;
+    std::vector<FollowedDrives::Drive> stops_;
+
+    FollowedDrives holders_;  // of what may not move, and of what lies at a stop
+    std::vector<bool> isHeld_;
+    std::vector<Unknown> unknowns_;
+    Values accelerations_, start_, derivatives_, matrix_, way_, rates_;
+};
