@@ -8,6 +8,7 @@
 #include "Joint/VEQDynElasticJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysicHelper.h"
+#include "Solvers/TreeDumps.h"
 
 VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity)
     : equations_(factory, parts, gravity), dynamics_(equations_), exactIntegration_(dynamics_, equations_) {
@@ -32,6 +33,7 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
     isFloating_ = IsFloating();
     loads_.resize(parts.links.size());
     ReadBodies();
+    DumpFunctions(equations_);
 }
 
 namespace {
@@ -625,6 +627,7 @@ int VEQDynRRTree::Advance() {
     WriteJoints();
     StoreDriveForces();
     StoreReactions();
+    DumpTree(*this, step_);
     return 0;
 }
 

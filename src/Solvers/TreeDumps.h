@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+
+class TreeEquations;
+class VEQDynRRTree;
+
+// What is printed of a mechanism to find faults in it; the environment asks for it:
+//
+// - VEQDynRRSolverDumpTree: number of the call of `Simulate` in which each mechanism is drawn.
+// - VEQDynRRSolverDump: the same for the matrix of its equations of motion; below −1: in every call.
+// - TYVDynFunctionGraphStream: name of two files, .dot and .txt, with a drawing and a list of the functions of the
+//   equations that have been made last.
+// - TYVDynFunctionNameStream: regular expression of names of functions, which are told in full when equations are made.
+
+/// Bodies, joints with their degrees of freedom, controllers and variables of the host, as a cluster in the language of
+/// Graphviz.
+std::string DrawTree(const VEQDynRRTree& tree);
+
+/// After a step of a mechanism.
+void DumpTree(VEQDynRRTree& tree, double step);
+/// When equations have been made.
+void DumpFunctions(const TreeEquations& equations);
