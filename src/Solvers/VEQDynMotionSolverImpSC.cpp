@@ -38,6 +38,9 @@ constexpr char noSolutionText[] =
     "              \t- The number of iteration allowed is to small, try to increase it "
     "SetConvergenceMaxNumberIteration";
 
+constexpr char missingJointText[] =
+    "Cannot find one of the joint associate to a relation joint (gear, rack ,cable, equation ";
+
 /// Whether the host's own object wants to see every step of the integrator.
 bool AreInternalFramesWanted() {
     static const bool areWanted = [] {
@@ -157,7 +160,11 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
     for (const DofRelation& relation : relations_) {
         for (VEQDynJoint* tied : relation.joints) {
             VEQDynJoint& joint = tied->GetOriginalJoint(false);
-            if (joint.motionPlace >= 0) partition.LinkObjects(&relation.coupling->GetOriginalJoint(false), &joint);
+            if (joint.motionPlace >= 0) {
+                partition.LinkObjects(&relation.coupling->GetOriginalJoint(false), &joint);
+            } else {
+                solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_NULL_POINTER, missingJointText);
+            }
         }
     }
     for (const std::vector<VEQDynImplClass*>& group : partition.ComputeGroups()) {

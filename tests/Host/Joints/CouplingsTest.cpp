@@ -153,6 +153,21 @@ TEST(Couplings, AGearKeepsItsPlaceWhenTheModelChanges) {
     EXPECT_NEAR(m.Spin(second, {0, 0, 1}), 1.5, 1e-6);
 }
 
+/// The host hears of it once. The gear then goes by how its wheels turn in the world.
+TEST(Couplings, AGearSaysThatAHingeIsMissing) {
+    Machine m({.inJointCoordinates = true});
+    TYVDynRigidBody *first = m.Part(1.0, {0, 0, 0}), *second = m.Part(1.0, {1, 0, 0});
+    TYVDynHingeJoint *firstHinge = m.Pivot(first, {0, 0, 1}), *secondHinge = m.Pivot(second, {0, 0, 1});
+    m.Couple(m.Factory()->CreateGearJoint(first, second), 2.0, {0, 0, 1}, {0, 0, 1}, firstHinge, secondHinge);
+    m.solver->RemoveJoint(secondHinge);
+    m.SetVelocity(first, {}, {0, 0, 1.0});
+    m.Run(0.1);
+    EXPECT_NEAR(m.Spin(first, {0, 0, 1}), 0.2, 1e-6);
+    EXPECT_NEAR(m.Spin(second, {0, 0, 1}), 0.4, 1e-6);
+    ASSERT_EQ(m.messages.entries.size(), 1u);
+    EXPECT_EQ(m.messages.entries[0].id, TYVDynMessageID_DEV_NULL_POINTER);
+}
+
 /// Sun, planet and carrier: in joint coordinates a gearbox may turn as a whole.
 TEST(Couplings, APlanetRollsOnAFixedSun) {
     Machine m({.inJointCoordinates = true});
