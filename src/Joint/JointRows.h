@@ -50,6 +50,7 @@ public:
     double GetStep() const { return step_; }
     bool IsForPositions() const { return purpose_ == ePositions; }
     bool IsForVelocities() const { return purpose_ == eVelocities; }
+    bool IsForFollowing() const { return purpose_ == eFollowing; }
     int GetNbRows() const { return count_; }
 
     /// Lets B hold on at another point than its anchor, such as where A's anchor stands on a curve of B.

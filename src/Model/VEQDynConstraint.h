@@ -45,6 +45,7 @@ struct VEQDynConstraintRow {
     Manner manner;
     double room;
     double restitution;
+    double stiffness, damping;  // of a stop that gives way; 0: hard
 };
 
 /// Row protocol through which the motion solvers question joints, keyframe constraints and contacts alike. They never

@@ -131,7 +131,8 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
     const int nbRows = joint.BuildRows(1.0, JointRows::eFollowing, rows);
     for (int i = 0; i < nbRows; ++i) {
         const bool isHeld = !joint.isHeldByTree && IsHard(rows[i]);
-        const bool isStop = rows[i].manner == VEQDynConstraintRow::eStop && std::abs(rows[i].room) < arrived;
+        const bool isStop = rows[i].manner == VEQDynConstraintRow::eStop && std::abs(rows[i].room) < arrived &&
+                            rows[i].stiffness == 0.0 && rows[i].damping == 0.0;
         if (!isHeld && !isStop) continue;
         Measure(rows[i], joint, 1.0, impulses_.AddDrive());
     }

@@ -8,7 +8,9 @@
 StaticEquilibrium::StaticEquilibrium(VEQDynRRTree& tree, const std::vector<JointState>& states,
                                      const Values& tolerances)
     : tree_(tree), states_(states), tolerances_(tolerances) {
-    std::ranges::copy_if(tree.GetFollowedDrives(), std::back_inserter(stops_), &FollowedDrives::Drive::isStop);
+    for (const FollowedDrives::Drive& drive : tree.GetFollowedDrives()) {
+        if (drive.isStop) (drive.IsSoft() ? softStops_ : stops_).push_back(drive);
+    }
 }
 
 bool StaticEquilibrium::Find() {
@@ -64,7 +66,9 @@ void StaticEquilibrium::Measure() {
         const double beyond = stop.GetSide() * (state.positions[stop.position] - stop.target);
         if (beyond > -1e-9 && stop.GetSide() * accelerations_[stop.velocity] > 0.0) isHeld_[stop.velocity] = true;
     }
-    std::vector<FollowedDrives::Drive> drives;
+    std::vector<FollowedDrives::Drive> drives = softStops_;
+    for (FollowedDrives::Drive& stop : drives)
+        stop.manner = stop.GetDepth(state) > 0.0 ? FollowedDrives::Drive::eYields : FollowedDrives::Drive::eIdle;
     for (std::size_t i = 0; i < isHeld_.size(); ++i) {
         if (!isHeld_[i]) continue;
         FollowedDrives::Drive drive{};

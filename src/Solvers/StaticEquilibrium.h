@@ -39,7 +39,7 @@ private:
     VEQDynRRTree& tree_;
     const std::vector<JointState>& states_;
     const Values& tolerances_;
-    std::vector<FollowedDrives::Drive> stops_;
+    std::vector<FollowedDrives::Drive> stops_, softStops_;
 
     FollowedDrives holders_;  // of what may not move, and of what lies at a stop
     std::vector<bool> isHeld_;

@@ -49,7 +49,7 @@ void VEQDynRRTree::StoreDriveForces() {
     const TreeParts& parts = equations_.GetParts();
     for (const FollowedDrives::Drive& drive : exactIntegration_.GetDrives()) {
         drive.joint->StoreRowForce(drive.row, drive.sign * drive.force);
-        if (drive.isStop && drive.manner == FollowedDrives::Drive::eHolds)
+        if (drive.isStop && drive.manner != FollowedDrives::Drive::eIdle)
             drive.joint->RaiseLimitEvent(drive.GetSide() * drive.sign > 0.0 ? 1 : -1);
         if (drive.force == 0.0) continue;
         const int velocity = static_cast<int>(drive.velocity);

@@ -334,7 +334,8 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
             MechanismIntegration& integration = tree->GetExactIntegration();
             integration.Configure(solver_.GetConfiguration(), GetLongestStep());
             integration.SetFrame(solver_.GetCounters().runs, GetTime());
-            if (GetTime() == 0.0) integration.WriteProblem();
+            const VEQDynVTSEngine& engine = solver_.GetVariableStep();
+            if (GetTime() == 0.0) integration.WriteProblem(engine.GetMinimum(), engine.GetMaximum());
         }
         const int result = AdvanceTree(*tree);
         if (result == -1) ReportFailure(*tree);

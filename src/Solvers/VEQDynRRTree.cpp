@@ -508,6 +508,8 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
     drive.isStop = row.manner == VEQDynConstraintRow::eStop;
     drive.target = drive.isStop ? state_.positions[drive.position] + drive.sign * row.room : -drive.sign * row.bias;
     drive.restitution = row.restitution;
+    drive.stiffness = row.stiffness;
+    drive.damping = row.damping;
     drive.lower = drive.sign > 0.0 ? row.lowerForce : -row.upperForce;
     drive.upper = drive.sign > 0.0 ? row.upperForce : -row.lowerForce;
     followed_.drives.push_back(drive);

@@ -122,6 +122,15 @@ void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) {
         return rows.Limit(dof.kind, dof.axis, dof.unit * dof.value, limits);
     }
     const double beyond = dof.unit * (dof.value - GetLimit()), whole = rows.GetStep() * stiffness + damping;
+    if (rows.IsForFollowing()) {
+        VEQDynConstraintRow& stop = rows.Add(dof.kind, dof.axis);
+        stop.manner = VEQDynConstraintRow::eStop;
+        stop.room = -beyond;
+        (isLower_ ? stop.lowerForce : stop.upperForce) = 0.0;
+        stop.stiffness = stiffness;
+        stop.damping = damping;
+        return;
+    }
     if ((isLower_ ? beyond > 0.0 : beyond < 0.0) || !(whole > 0.0)) return;
     VEQDynConstraintRow& row = rows.Add(dof.kind, dof.axis);
     row.softness = 1.0 / whole;

@@ -24,8 +24,8 @@ bool IsNear(double a, double b) {
 bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
     const auto isSame = [](const Drive& a, const Drive& b) {
         return a.row == b.row && a.velocity == b.velocity && a.isStop == b.isStop && a.lower == b.lower &&
-               a.upper == b.upper && a.restitution == b.restitution &&
-               std::abs(a.target - b.target) <= 1e-3 * exact * (1.0 + std::abs(b.target));
+               a.upper == b.upper && a.restitution == b.restitution && a.stiffness == b.stiffness &&
+               a.damping == b.damping && std::abs(a.target - b.target) <= 1e-3 * exact * (1.0 + std::abs(b.target));
     };
     if (!std::ranges::equal(drives_, drives, isSame)) {
         drives_ = drives;
@@ -37,8 +37,7 @@ bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
 }
 
 bool FollowedDrives::IsAtStop(const Drive& drive, const VEQDynRRDataForIntegrator& state) const {
-    const double place = state.positions[drive.position];
-    return drive.GetSide() * (place - drive.target) > 0.0 || IsNear(place, drive.target);
+    return drive.GetDepth(state) > 0.0 || IsNear(state.positions[drive.position], drive.target);
 }
 
 /// What a force of one along a coordinate does, in coordinates in which the mass matrix is one.
@@ -62,7 +61,7 @@ bool FollowedDrives::Strike(TreeDynamics& dynamics, const Values& resolution, VE
     impulses_.Init(static_cast<int>(column_.size()));
     bool isHit = false;
     for (Drive& drive : drives_) {
-        if (!drive.isStop || !IsAtStop(drive, state)) continue;
+        if (!drive.isStop || drive.IsSoft() || !IsAtStop(drive, state)) continue;
         const double speed = state.velocities[drive.velocity], approach = drive.GetSide() * speed;
         if (!(approach > 0.0)) {
             AddRow(dynamics, drive, speed);
@@ -94,7 +93,12 @@ void FollowedDrives::Choose(TreeDynamics& dynamics, const Values& accelerations,
         const double speed = state.velocities[drive.velocity];
         drive.force = 0.0;
         drive.manner = Drive::eIdle;
-        if (drive.isStop) {
+        if (drive.isStop && drive.IsSoft()) {
+            if (!(drive.GetDepth(state) > 0.0) && !(IsAtStop(drive, state) && drive.GetSide() * speed > 0.0)) continue;
+            drive.manner = Drive::eYields;
+            drive.force = drive.ComputeLoad(state);
+            change_[drive.velocity] += drive.force;
+        } else if (drive.isStop) {
             if (IsAtStop(drive, state) && drive.GetSide() * speed > -exact) asked_.push_back(&drive);
         } else if (std::exchange(drive.hasArrived, false) || IsNear(speed, drive.target)) {
             asked_.push_back(&drive);
@@ -135,7 +139,8 @@ void FollowedDrives::Act(TreeDynamics& dynamics, const VEQDynRRDataForIntegrator
     bool isPushed = false;
     for (Drive& drive : drives_) {
         if (drive.manner == Drive::eHolds) asked_.push_back(&drive);
-        if (drive.manner != Drive::ePushes) continue;
+        if (drive.manner == Drive::eYields) drive.force = drive.ComputeLoad(state);
+        if (drive.manner != Drive::ePushes && drive.manner != Drive::eYields) continue;
         change_[drive.velocity] += drive.force;
         isPushed = true;
     }
@@ -191,8 +196,10 @@ void FollowedDrives::Measure(const VEQDynRRDataForIntegrator& state, Values& con
             if (drive.lower != 0.0) own[0] = drive.force - drive.lower;
             if (drive.upper != 0.0) own[1] = drive.upper - drive.force;
             if (drive.isStop) own[0] = -drive.GetSide() * drive.force;
+        } else if (drive.manner == Drive::eYields) {
+            own[0] = drive.GetDepth(state);
         } else if (drive.isStop) {
-            own[0] = drive.GetSide() * (drive.target - state.positions[drive.position]);
+            own[0] = -drive.GetDepth(state);
             own[1] = drive.GetSide() * speed;  // it may turn back beyond the stop
         } else {
             own[0] = drive.force > 0.0 ? drive.target - speed : speed - drive.target;
@@ -205,7 +212,7 @@ bool FollowedDrives::TakeNote(const std::vector<int>& fallen) {
     for (std::size_t i = 0; i < drives_.size(); ++i) {
         Drive& drive = drives_[i];
         const bool hasFallen[] = {fallen[2 * i] != 0, fallen[2 * i + 1] != 0};
-        const bool isTurning = drive.isStop && drive.manner != Drive::eHolds;  // that alone changes nothing
+        const bool isTurning = drive.isStop && drive.manner == Drive::eIdle;  // that alone changes nothing
         hasChanged |= hasFallen[0] || (hasFallen[1] && !isTurning);
         drive.hasArrived = drive.manner == Drive::ePushes && hasFallen[0];
     }

@@ -11,8 +11,9 @@ class VEQDynJoint;
 
 /// End stops, motors and friction along single degrees of freedom, for who follows the motion to a tolerance.
 ///
-/// At any moment each of them is idle, holds its degree of freedom, or pushes with all its strength. That lasts until a
-/// condition falls to zero: a stop is reached, a motor gets to its speed, what holds has to be stronger than it is.
+/// At any moment each of them is idle, holds its degree of freedom, pushes with all its strength, or yields as a spring
+/// does. That lasts until a condition falls to zero: a stop is reached, a motor gets to its speed, what holds has to be
+/// stronger than it is.
 class FollowedDrives {
 public:
     using Values = std::vector<double>;
@@ -23,11 +24,12 @@ public:
         std::size_t position, velocity;  // the coordinate
         double sign;                     // of the joint's row along it
         bool isStop;
-        double target;        // speed; of a stop the place
-        double restitution;   // of a stop
-        double lower, upper;  // force; a stop pushes to one side only
+        double target;              // speed; of a stop the place
+        double restitution;         // of a stop
+        double stiffness, damping;  // of a stop that gives way; 0: hard
+        double lower, upper;        // force; a stop pushes to one side only
 
-        enum Manner { eIdle, eHolds, ePushes };
+        enum Manner { eIdle, eHolds, ePushes, eYields };
         Manner manner = eIdle;
         double force = 0.0;       // or torque, along the coordinate
         bool hasArrived = false;  // at its speed, by the last event
@@ -36,6 +38,15 @@ public:
 
         /// On which side the range of a stop ends.
         double GetSide() const { return upper == 0.0 ? 1.0 : -1.0; }
+        bool IsSoft() const { return stiffness != 0.0 || damping != 0.0; }
+        /// How far a state is beyond the stop.
+        double GetDepth(const VEQDynRRDataForIntegrator& state) const {
+            return GetSide() * (state.positions[position] - target);
+        }
+        /// Of a soft stop, where it acts; its damping may pull as well.
+        double ComputeLoad(const VEQDynRRDataForIntegrator& state) const {
+            return -stiffness * (state.positions[position] - target) - damping * state.velocities[velocity];
+        }
     };
 
     bool IsEmpty() const { return drives_.empty(); }

@@ -54,7 +54,7 @@ void MechanismIntegration::Configure(const VEQDynSolverConfig* configuration, do
     addAll(::GetNbPositions, c ? c->translationPosition : usual, c ? c->rotationPosition : usual);
     integrator_.SetTolerances(relative, absolute);
     integrator_.maxOrder = c ? c->daeMaxOrder : VEQDynDAEIntegratorData::maxOrder;
-    integrator_.maxStep = problem_.maxStep = maxStep;
+    integrator_.maxStep = maxStep;
     problem_.duration = c ? c->duration : 0.0;
     problem_.samplingStep = c ? c->samplingStep : 0.0;
     constexpr double negligible = 1e-2;

@@ -46,7 +46,11 @@ public:
     }
 
     /// What it is asked for, to the file that the host may want.
-    void WriteProblem() const { problem_.WriteToFile(); }
+    void WriteProblem(double minStep, double maxStep) {
+        problem_.minStep = minStep;
+        problem_.maxStep = maxStep;
+        problem_.WriteToFile();
+    }
 
     /// Rates at which a body loses its speeds.
     struct Damping {

@@ -308,7 +308,8 @@ void Field(Bytes& bytes, MechanismIntegration::CarriedLoad& carried) {
 template <class Bytes>
 void Field(Bytes& bytes, FollowedDrives::Drive& drive) {
     Visit(bytes, drive.row, drive.position, drive.velocity, drive.sign, drive.isStop, drive.target, drive.restitution);
-    Visit(bytes, drive.lower, drive.upper, drive.manner, drive.force, drive.hasArrived, drive.hitTime, drive.rebound);
+    Visit(bytes, drive.stiffness, drive.damping, drive.lower, drive.upper, drive.manner, drive.force, drive.hasArrived,
+          drive.hitTime, drive.rebound);
 }
 template <class Bytes>
 void FurtherFields(Bytes& bytes, VEQDynIslandDataModel& island) {
