@@ -407,31 +407,23 @@ void VEQDynMotionSolverImpSC::TakeBackStep() {
 // Initial conditions
 
 template <class Visit>
-void VEQDynMotionSolverImpSC::ForEachPresolve(Visit visit) {
+void VEQDynMotionSolverImpSC::ForEachPresolve(bool withControllers, Visit visit) {
     Prepare();
     for (const auto& tree : trees_) {
         VelocityPresolve presolve(*tree);
         for (const auto& joint : joints_) {
             if (joint->GetBodyA().tree != tree.get() && joint->GetBodyB().tree != tree.get()) continue;
-            if (!joint->isOff) presolve.AddMotors(*joint);
+            if (!joint->isOff && (withControllers || joint->dofControllers.empty())) presolve.AddMotors(*joint);
         }
         visit(presolve);
     }
 }
 
 double VEQDynMotionSolverImpSC::MeasureMissingPower() {
-    Prepare();
     double sum = 0.0;
+    ForEachPresolve(false, [&](VelocityPresolve& presolve) { sum += presolve.MeasureMissingPower(); });
     for (const auto& controller : solver_.GetControllers(VEQDynSolver::eDofControllers))
         sum += std::abs(static_cast<const VEQDynDofController&>(*controller).GetPower());
-    for (const auto& tree : trees_) {
-        VelocityPresolve ownMotors(*tree);
-        for (const auto& joint : joints_) {
-            if (joint->GetBodyA().tree != tree.get() && joint->GetBodyB().tree != tree.get()) continue;
-            if (!joint->isOff && joint->dofControllers.empty()) ownMotors.AddMotors(*joint);
-        }
-        sum += ownMotors.MeasureMissingPower();
-    }
     return sum;
 }
 
@@ -478,7 +470,7 @@ bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const Equilibr
 
 int VEQDynMotionSolverImpSC::Presolve(const VEQDynInitialConditions* conditions) {
     int nbMissing = 0;
-    ForEachPresolve([&](VelocityPresolve& presolve) {
+    ForEachPresolve(true, [&](VelocityPresolve& presolve) {
         if (conditions) presolve.Add(*conditions);
         nbMissing += presolve.Solve();
     });

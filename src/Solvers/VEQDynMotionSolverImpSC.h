@@ -56,7 +56,7 @@ private:
     int Presolve(const VEQDynInitialConditions* conditions);
     bool FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search);
     template <class Visit>
-    void ForEachPresolve(Visit visit);
+    void ForEachPresolve(bool withControllers, Visit visit);
     void BuildTrees();
     void ForgetTrees();
     /// Calls `visit` with each joint and spring and its bodies.

@@ -218,6 +218,7 @@ void MechanismIntegration::Restart(const VEQDynRRDataForIntegrator& state) {
     start_.yp = accelerations_;
     start_.yp.insert(start_.yp.end(), rates_.begin(), rates_.end());
     WatchDrives();
+    areDerivativesOutdated_ = true;
     integrator_.Init(at_.time, start_);
 }
 
@@ -371,8 +372,8 @@ DAEOutcome MechanismIntegration::Factorize(double t, const State& state, double 
         IntegrationTrace::WriteJacobian(state, jacobian);
         ComputeResidual(t, state, residual);
     }
-    hasNewDerivatives_ = hasFailed;
-    if (hasFailed) ComputeDerivatives();
+    hasNewDerivatives_ = hasFailed || (isStiff_ && areDerivativesOutdated_);
+    if (hasNewDerivatives_) ComputeDerivatives();
     if (!hasFailed && !isStiff_) return DAEOutcome::eDone;
     const std::size_t n = at_.velocities.size();
     matrix_.resize(n * n);
@@ -395,6 +396,7 @@ DAEOutcome MechanismIntegration::Factorize(double t, const State& state, double 
 
 void MechanismIntegration::ComputeDerivatives() {
     ++nbJacobians_;
+    areDerivativesOutdated_ = false;
     const std::size_t n = at_.velocities.size();
     byVelocity_.resize(n * n);
     byPosition_.resize(n * n);

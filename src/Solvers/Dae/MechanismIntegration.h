@@ -186,6 +186,7 @@ private:
     // For stiff mechanisms: derivatives of the accelerations, column by column
     bool isStiff_ = false;
     bool hasNewDerivatives_ = false;
+    bool areDerivativesOutdated_ = false;  // something has changed at once
     Values byVelocity_, byPosition_, matrix_, moved_;
     VEQDynRRDataForIntegrator probe_;
     Dense::Factorisation factors_;

@@ -63,7 +63,7 @@ TEST(Events, BallsAndSlidersBounceWhereTheyHitTheGround) {
     }
 }
 
-/// A wheel that its motor brings to a speed, and that a stop then holds.
+/// A wheel that its motor brings to a speed, and presses against a stop until it no longer bounces.
 TEST(Events, MotorsPushUntilTheyHaveTheirSpeed) {
     for (const Case& c : cases) {
         FollowedScene scene(c, {});
@@ -71,15 +71,37 @@ TEST(Events, MotorsPushUntilTheyHaveTheirSpeed) {
         TYVDynHingeJoint* hinge = scene.Hinge(scene.ground, wheel, {}, {0, 0, 1});
         const double unit = c.metre * c.metre;
         hinge->SetMotor(2.0, 0.5 * 1.7 * unit);  // 1.7 rad/s²
-        hinge->SetUpperLimit(3.0, 0.0);
+        hinge->SetUpperLimit(3.0, 0.5);
         const double start = 2.0 / 1.7;
         scene.Run(1.5);
         double angle;
         hinge->ComputeAngle(angle);
         EXPECT_NEAR(angle, 0.5 * 1.7 * start * start + 2.0 * (scene.solver->GetTime() - start), 100.0 * c.tolerance);
-        scene.Run(1.0);
+        scene.Run(6.0);
         hinge->ComputeAngle(angle);
         EXPECT_NEAR(angle, 3.0, 100.0 * c.tolerance);
+    }
+}
+
+/// The motion goes on from where it was, as if the step had not been made.
+TEST(Events, ABlowThatIsTooHardIsLeftOut) {
+    for (const double impulse : {1e6, 1e30, 1e200, HUGE_VAL}) {
+        Vector ends[2];
+        for (const bool isHit : {false, true}) {
+            FollowedScene scene({1e-6, 0.1, 1.0});
+            TYVDynRigidBody* rod = scene.Rod(1.0, {0.5, 0, 0});
+            scene.Hinge(scene.ground, rod, {0, 0, 0}, {0, 1, 0});
+            scene.Run(0.1);
+            if (isHit) {
+                const double point[] = {1, 0, 0}, blow[] = {0, 0, impulse};
+                scene.solver->AddForceAtPoint(rod, point, blow, true);
+                EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::motionFailed);
+                EXPECT_EQ(scene.messages.entries.back().level, TYVDynMessageLevel_FATAL);
+            }
+            scene.Run(0.3);
+            ends[isHit] = scene.Position(rod);
+        }
+        EXPECT_LT((ends[0] - ends[1]).Norm(), 1e-5) << impulse;
     }
 }
 
