@@ -84,7 +84,7 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions
     const bool hasNewDrives = drives_.Replace(actions.drives);
     nbResiduals_ = nbJacobians_ = 0;
     nbFailures_ = 0;
-    if (!isSame || hasNewDrives) {
+    if (!isSame || hasNewDrives || HasLeftItsWay(state)) {
         actions_ = actions;
         Restart(state);
     }
@@ -92,7 +92,9 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions
     for (int nbEvents = 0;;) {
         const double shortest = 16.0 * std::numeric_limits<double>::epsilon() * (1.0 + std::abs(end));
         if (end - integrator_.GetData().t <= shortest && integrator_.GetData().nbSteps == 0) break;
-        flag = integrator_.Solve(end, at_.time, start_);
+        double reached;
+        flag = integrator_.Solve(end, reached, start_);
+        at_.time = reached;
         ++nbSolves_;
         if (flag < 0) {
             if (!Recover(flag)) break;
@@ -123,6 +125,20 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions
     state.accelerations.assign(start_.yp.begin(), start_.yp.begin() + equations_.GetNbVelocities());
     state.time = flag >= 0 ? end : at_.time;
     return flag;
+}
+
+/// The solution reaches beyond the end of the last step. What the equations themselves hold, such as the stiffness of a
+/// spring, may have changed since; then that part is wrong.
+bool MechanismIntegration::HasLeftItsWay(const VEQDynRRDataForIntegrator& state) {
+    constexpr double most = 10.0;  // in units of the tolerances
+    const double ahead = integrator_.GetData().t - state.time;
+    if (!(ahead > 0.0) || integrator_.GetSolution(state.time, start_) < 0) return false;
+    ComputeAccelerations(state, accelerations_);
+    for (std::size_t i = 0; i < accelerations_.size(); ++i) {
+        const double tolerance = problem_.relative[i] * std::abs(state.velocities[i]) + problem_.absolute[i];
+        if (!(ahead * std::abs(accelerations_[i] - start_.yp[i]) <= most * tolerance)) return true;
+    }
+    return false;
 }
 
 /// Starts anew from where the solution has got to: at first as before, then with loops that are closed in a simpler
@@ -235,7 +251,8 @@ void MechanismIntegration::MeetDrives() {
     drives_.Choose(dynamics_, accelerations_, at_);
 }
 
-bool MechanismIntegration::EvaluateRootFunctions(double, const State& state, Values& values) {
+bool MechanismIntegration::EvaluateRootFunctions(double t, const State& state, Values& values) {
+    at_.time = t;
     Load(state);
     if (drives_.IsAnyHolding()) ComputeAccelerations(at_, moved_);  // for the forces
     drives_.Measure(at_, values);
@@ -262,6 +279,7 @@ void MechanismIntegration::AddChangingLoads(std::vector<VEQDynWrench>& loads) co
 }
 
 void MechanismIntegration::ComputeFreeAccelerations(const VEQDynRRDataForIntegrator& state, Values& accelerations) {
+    equations_.SetElapsedTime(state.time - begin_);
     dynamics_.SetState(state.positions, state.velocities);
     if (actions_.damping.empty() && actions_.carriedLoads.empty())
         return dynamics_.ComputeAccelerations(actions_.loads, accelerations);
@@ -289,7 +307,8 @@ void MechanismIntegration::Load(const State& state) {
     }
 }
 
-DAEOutcome MechanismIntegration::ComputeResidual(double, const State& state, Values& residual) {
+DAEOutcome MechanismIntegration::ComputeResidual(double t, const State& state, Values& residual) {
+    at_.time = t;
     Load(state);
     if (!at_.IsSound()) return DAEOutcome::eRecoverable;
     ++nbResiduals_;

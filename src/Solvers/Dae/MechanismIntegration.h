@@ -131,6 +131,7 @@ private:
     void UpdateAfterStep(double t, double h, const State& state) override;
     double GetSolverTime(double t) const { return frameTime_ + t - begin_; }
 
+    bool HasLeftItsWay(const VEQDynRRDataForIntegrator& state);
     void Restart(const VEQDynRRDataForIntegrator& state);
     void MeetDrives();
     void WatchDrives();

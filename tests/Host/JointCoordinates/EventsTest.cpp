@@ -125,6 +125,26 @@ TEST(Events, SoftStopsActWhereTheyAreReached) {
     }
 }
 
+/// A force along a joint, which stands in the equations.
+TEST(Events, WhatTheHostChangesActsAtOnce) {
+    for (const Case& c : cases) {
+        FollowedScene scene(c, {});
+        TYVDynRigidBody* bead = scene.Rod(2.0, {0, 0, 0});
+        auto* slider = scene.Join(scene.Factory()->CreateSliderJoint(scene.ground, bead), {0, 0, 0}, {0, 0, 1});
+        double speed = 0.0, place = 0.0;
+        for (const double force : {4.0, 4.0, -6.0, 1.0, 0.0}) {
+            const double start = scene.solver->GetTime();
+            const double load[6] = {c.metre * force};
+            slider->SetActiveForces(load);
+            scene.Run(0.1);
+            const double time = scene.solver->GetTime() - start;
+            place += time * (speed + 0.25 * force * time);
+            speed += 0.5 * force * time;
+            EXPECT_NEAR(scene.Position(bead).z, place, 100.0 * c.tolerance) << c.tolerance;
+        }
+    }
+}
+
 /// (1 − damping) of the speed is left after a second.
 TEST(Events, DampingActsAllTheTime) {
     for (const Case& c : cases) {
