@@ -9,7 +9,7 @@ StaticEquilibrium::StaticEquilibrium(VEQDynRRTree& tree, const std::vector<Joint
                                      const Values& tolerances)
     : tree_(tree), states_(states), tolerances_(tolerances) {
     for (const FollowedDrives::Drive& drive : tree.GetFollowedDrives()) {
-        if (drive.isStop) (drive.IsSoft() ? softStops_ : stops_).push_back(drive);
+        if (drive.isStop && drive.terms.size() == 1) (drive.IsSoft() ? softStops_ : stops_).push_back(drive);
     }
 }
 
@@ -63,8 +63,8 @@ void StaticEquilibrium::Measure() {
     for (std::size_t i = 0; i < states_.size(); ++i)
         isHeld_[i] = states_[i] == sSENone;
     for (const FollowedDrives::Drive& stop : stops_) {
-        const double beyond = stop.GetSide() * (state.positions[stop.position] - stop.target);
-        if (beyond > -1e-9 && stop.GetSide() * accelerations_[stop.velocity] > 0.0) isHeld_[stop.velocity] = true;
+        const bool isPressed = stop.GetSide() * stop.GetRate(accelerations_) > 0.0;
+        if (stop.GetDepth(state) > -1e-9 && isPressed) isHeld_[stop.terms[0].velocity] = true;
     }
     std::vector<FollowedDrives::Drive> drives = softStops_;
     for (FollowedDrives::Drive& stop : drives)
@@ -72,7 +72,7 @@ void StaticEquilibrium::Measure() {
     for (std::size_t i = 0; i < isHeld_.size(); ++i) {
         if (!isHeld_[i]) continue;
         FollowedDrives::Drive drive{};
-        drive.velocity = i;
+        drive.terms = {{0, i, 1.0}};
         drive.target = state.velocities[i];
         drive.manner = FollowedDrives::Drive::eHolds;
         drives.push_back(drive);
@@ -146,8 +146,8 @@ void StaticEquilibrium::Move(double share) {
         (unknowns_[i].isPosition ? rates_ : state.velocities)[unknowns_[i].velocity] += share * way_[i];
     state.Move(1.0, rates_);
     for (const FollowedDrives::Drive& stop : stops_) {
-        double& place = state.positions[stop.position];
-        if (stop.GetSide() * (place - stop.target) > 0.0) place = stop.target;
+        const FollowedDrives::Drive::Term& term = stop.terms[0];
+        if (stop.GetDepth(state) > 0.0) state.positions[term.position] = term.factor * stop.target;
     }
     tree_.Place(state);
 }

@@ -45,29 +45,25 @@ bool VEQDynRRTree::AreReactionsWanted() const {
 /// What has acted besides the loads, for those who ask at the end of a step.
 void VEQDynRRTree::StoreDriveForces() {
     if (method_ == TYVDyn_DASSL) exactIntegration_.AddChangingLoads(loads_);
+    const std::vector<FollowedDrives::Drive>& drives = exactIntegration_.GetDrives();
     if (followed_.drives.empty()) return;
-    const TreeParts& parts = equations_.GetParts();
-    for (const FollowedDrives::Drive& drive : exactIntegration_.GetDrives()) {
-        drive.joint->StoreRowForce(drive.row, drive.sign * drive.force);
+    for (const FollowedDrives::Drive& drive : drives) {
+        if (drive.force == 0.0 || !AreReactionsWanted()) continue;
+        VEQDynJoint& joint = *drive.joint;
+        VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
+        if (joint.BuildRows(1.0, JointRows::eFollowing, rows) <= drive.row) continue;
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+            const double *j = rows[drive.row].jacobian + 6 * side, f = drive.force;
+            const VEQDynWrench load{{f * j[0], f * j[1], f * j[2]}, {f * j[3], f * j[4], f * j[5]}};
+            if (!body.IsFixed()) AddStepLoad(body.link, load, {}, joint.isTreeEdge ? &joint : nullptr);
+            if (side == 1 && !joint.isTreeEdge) AddLoopDrive(joint, load);
+        }
+    }
+    for (const FollowedDrives::Drive& drive : drives) {
+        drive.joint->StoreRowForce(drive.row, drive.force);
         if (drive.isStop && drive.manner != FollowedDrives::Drive::eIdle)
-            drive.joint->RaiseLimitEvent(drive.GetSide() * drive.sign > 0.0 ? 1 : -1);
-        if (drive.force == 0.0) continue;
-        const int velocity = static_cast<int>(drive.velocity);
-        const auto link = static_cast<std::size_t>(
-            std::ranges::find_if(equations_.GetLinks(),
-                                 [&](const TreeEquations::Link& l) {
-                                     return velocity >= l.firstVelocity && velocity < l.firstVelocity + l.nbVelocities;
-                                 }) -
-            equations_.GetLinks().begin());
-        const VEQDynWrench load = GetDofLoad(link, velocity, drive.force);
-        const auto add = [&](int i, double sign) {
-            if (i == TreeParts::ground) return;
-            const VEQTYV3Point center = parts.links[static_cast<std::size_t>(i)].body->GetState().comPosition;
-            const VEQDynWrench onBody = VEQDynPhysicHelper::MoveForce({}, load, center);
-            AddStepLoad(i, {sign * onBody.force, sign * onBody.torque}, {}, drive.joint);
-        };
-        add(static_cast<int>(link), 1.0);
-        add(parts.links[link].parent, -1.0);
+            drive.joint->RaiseLimitEvent(drive.GetSide() > 0.0 ? 1 : -1);
     }
 }
 

@@ -488,32 +488,45 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
         const double* j = row.jacobian + 6 * side;
         dynamics_.AddLoad(body.link, {{j[0], j[1], j[2]}, {j[3], j[4], j[5]}}, work_);
     }
-    // Along a coordinate the row stays as it is wherever the mechanism goes.
     constexpr double rounding = 1e-9;
-    const auto isMoved = [&](double factor) { return std::abs(factor) > rounding; };
-    if (std::ranges::count_if(work_, isMoved) != 1) return false;
-    const auto place = std::ranges::find_if(work_, isMoved);
-    if (std::abs(std::abs(*place) - 1.0) > rounding) return false;
-    const int velocity = static_cast<int>(place - work_.begin());
-    const auto run = std::ranges::find_if(
-        layout_, [&](const CoordinateRun& r) { return velocity >= r.velocity && velocity < r.velocity + r.count; });
-    if (run->isQuaternion) return false;
-
     FollowedDrives::Drive drive{};
+    for (const CoordinateRun& run : layout_) {
+        for (int i = 0; i < run.count; ++i) {
+            const double factor = work_[static_cast<std::size_t>(run.velocity + i)];
+            if (std::abs(factor) <= rounding) continue;
+            if (run.isQuaternion || std::abs(std::abs(factor) - 1.0) > rounding) return false;
+            drive.terms.push_back({static_cast<std::size_t>(run.position + i),
+                                   static_cast<std::size_t>(run.velocity + i), std::copysign(1.0, factor)});
+        }
+    }
+    // Along a coordinate the row stays as it is wherever the mechanism goes; along several only in a plane.
+    const double* onB = row.jacobian + 6;
+    const bool isTurn = onB[0] == 0.0 && onB[1] == 0.0 && onB[2] == 0.0;
+    const bool isSteady = drive.terms.size() == 1 || (isTurn && TurnsAbout({onB[3], onB[4], onB[5]}));
+    if (drive.terms.empty() || !isSteady) return false;
     drive.joint = &joint;
     drive.row = number;
-    drive.velocity = static_cast<std::size_t>(velocity);
-    drive.position = static_cast<std::size_t>(run->position + velocity - run->velocity);
-    drive.sign = std::copysign(1.0, *place);
     drive.isStop = row.manner == VEQDynConstraintRow::eStop;
-    drive.target = drive.isStop ? state_.positions[drive.position] + drive.sign * row.room : -drive.sign * row.bias;
+    drive.target = drive.isStop ? drive.GetPlace(state_) + row.room : -row.bias;
     drive.restitution = row.restitution;
     drive.stiffness = row.stiffness;
     drive.damping = row.damping;
-    drive.lower = drive.sign > 0.0 ? row.lowerForce : -row.upperForce;
-    drive.upper = drive.sign > 0.0 ? row.upperForce : -row.lowerForce;
+    drive.lower = row.lowerForce;
+    drive.upper = row.upperForce;
     followed_.drives.push_back(drive);
     return true;
+}
+
+/// Whether everything in the mechanism that turns does so about one direction.
+bool VEQDynRRTree::TurnsAbout(const VEQTYV3Vector& direction) {
+    constexpr double rounding = 1e-9;
+    if (std::abs(direction.SquareNorm() - 1.0) > rounding) return false;
+    return std::ranges::all_of(equations_.GetLinks(), [&](const TreeEquations::Link& link) {
+        return std::ranges::all_of(link.motion.axes, [&](const SpatialPtr& axis) {
+            const VEQTYV3Vector turn = link.inWorld->GetCurrentResult() * axis->GetCurrentResult().GetW();
+            return Cross(turn, direction).SquareNorm() <= rounding * rounding;
+        });
+    });
 }
 
 VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {

@@ -126,6 +126,7 @@ private:
     void ExpectBlows();
     bool HasChangingLoads() const { return !followed_.damping.empty() || !followed_.carriedLoads.empty(); }
     void ReadChangingLoads();
+    bool TurnsAbout(const VEQTYV3Vector& direction);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void Displace();
     void PutTogether();

@@ -23,7 +23,7 @@ bool IsNear(double a, double b) {
 
 bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
     const auto isSame = [](const Drive& a, const Drive& b) {
-        return a.row == b.row && a.velocity == b.velocity && a.isStop == b.isStop && a.lower == b.lower &&
+        return a.row == b.row && a.terms == b.terms && a.isStop == b.isStop && a.lower == b.lower &&
                a.upper == b.upper && a.restitution == b.restitution && a.stiffness == b.stiffness &&
                a.damping == b.damping && std::abs(a.target - b.target) <= 1e-3 * exact * (1.0 + std::abs(b.target));
     };
@@ -37,18 +37,18 @@ bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
 }
 
 bool FollowedDrives::IsAtStop(const Drive& drive, const VEQDynRRDataForIntegrator& state) const {
-    return drive.GetDepth(state) > 0.0 || IsNear(state.positions[drive.position], drive.target);
+    return drive.GetDepth(state) > 0.0 || IsNear(drive.GetPlace(state), drive.target);
 }
 
 /// What a force of one along a coordinate does, in coordinates in which the mass matrix is one.
-void FollowedDrives::Respond(TreeDynamics& dynamics, std::size_t velocity) {
+void FollowedDrives::Respond(TreeDynamics& dynamics, const Drive& drive) {
     std::ranges::fill(column_, 0.0);
-    column_[velocity] = 1.0;
+    drive.Push(1.0, column_);
     dynamics.ComputeResponse(column_);
 }
 
 void FollowedDrives::AddRow(TreeDynamics& dynamics, const Drive& drive, double speed) {
-    Respond(dynamics, drive.velocity);
+    Respond(dynamics, drive);
     BoundedImpulses::Row& row = impulses_.AddDrive();
     row.speed = speed;
     row.lower = drive.lower;
@@ -62,18 +62,19 @@ bool FollowedDrives::Strike(TreeDynamics& dynamics, const Values& resolution, VE
     bool isHit = false;
     for (Drive& drive : drives_) {
         if (!drive.isStop || drive.IsSoft() || !IsAtStop(drive, state)) continue;
-        const double speed = state.velocities[drive.velocity], approach = drive.GetSide() * speed;
+        const double speed = drive.GetRate(state.velocities), approach = drive.GetSide() * speed;
         if (!(approach > 0.0)) {
             AddRow(dynamics, drive, speed);
             continue;
         }
         isHit = true;
-        drive.joint->RaiseLimitEvent(drive.GetSide() * drive.sign > 0.0 ? 1 : -1);
+        drive.joint->RaiseLimitEvent(drive.GetSide() > 0.0 ? 1 : -1);
         // How soon it has come back tells what presses it against the stop.
         const double pressure = (drive.rebound + approach) / std::max(state.time - drive.hitTime, 1e-300);
         drive.hitTime = state.time;
         drive.rebound = drive.restitution * approach;
-        if (drive.rebound * drive.rebound <= 2.0 * pressure * resolution[drive.position]) drive.rebound = 0.0;
+        if (drive.rebound * drive.rebound <= 2.0 * pressure * resolution[drive.terms.front().position])
+            drive.rebound = 0.0;
         AddRow(dynamics, drive, speed + drive.GetSide() * drive.rebound);
     }
     if (!isHit) return false;
@@ -90,14 +91,14 @@ void FollowedDrives::Choose(TreeDynamics& dynamics, const Values& accelerations,
     change_.assign(column_.size(), 0.0);
     asked_.clear();
     for (Drive& drive : drives_) {
-        const double speed = state.velocities[drive.velocity];
+        const double speed = drive.GetRate(state.velocities);
         drive.force = 0.0;
         drive.manner = Drive::eIdle;
         if (drive.isStop && drive.IsSoft()) {
             if (!(drive.GetDepth(state) > 0.0) && !(IsAtStop(drive, state) && drive.GetSide() * speed > 0.0)) continue;
             drive.manner = Drive::eYields;
             drive.force = drive.ComputeLoad(state);
-            change_[drive.velocity] += drive.force;
+            drive.Push(drive.force, change_);
         } else if (drive.isStop) {
             if (IsAtStop(drive, state) && drive.GetSide() * speed > -exact) asked_.push_back(&drive);
         } else if (std::exchange(drive.hasArrived, false) || IsNear(speed, drive.target)) {
@@ -105,7 +106,7 @@ void FollowedDrives::Choose(TreeDynamics& dynamics, const Values& accelerations,
         } else {
             drive.manner = Drive::ePushes;
             drive.force = speed > drive.target ? drive.lower : drive.upper;
-            change_[drive.velocity] += drive.force;
+            drive.Push(drive.force, change_);
         }
     }
     if (asked_.empty()) return;
@@ -114,7 +115,7 @@ void FollowedDrives::Choose(TreeDynamics& dynamics, const Values& accelerations,
     dynamics.GetMassFactor().SolveFactor(change_.data());
     impulses_.Init(static_cast<int>(column_.size()));
     for (const Drive* drive : asked_)
-        AddRow(dynamics, *drive, accelerations[drive->velocity] + change_[drive->velocity]);
+        AddRow(dynamics, *drive, drive->GetRate(accelerations) + drive->GetRate(change_));
     impulses_.Solve();
     for (std::size_t i = 0; i < asked_.size(); ++i) {
         Drive& drive = *asked_[i];
@@ -141,7 +142,7 @@ void FollowedDrives::Act(TreeDynamics& dynamics, const VEQDynRRDataForIntegrator
         if (drive.manner == Drive::eHolds) asked_.push_back(&drive);
         if (drive.manner == Drive::eYields) drive.force = drive.ComputeLoad(state);
         if (drive.manner != Drive::ePushes && drive.manner != Drive::eYields) continue;
-        change_[drive.velocity] += drive.force;
+        drive.Push(drive.force, change_);
         isPushed = true;
     }
     if (isPushed) {
@@ -157,13 +158,12 @@ void FollowedDrives::Act(TreeDynamics& dynamics, const VEQDynRRDataForIntegrator
     forces_.resize(m);
     for (std::size_t k = 0; k < m; ++k) {
         const Drive& drive = *asked_[k];
-        Respond(dynamics, drive.velocity);
+        Respond(dynamics, drive);
         std::ranges::copy(column_, responses_.begin() + static_cast<std::ptrdiff_t>(k * n));
-        const double speed = state.velocities[drive.velocity];
-        const double wanted = drive.isStop
-                                  ? -pull * (2.0 * speed + pull * (state.positions[drive.position] - drive.target))
-                                  : -pull * (speed - drive.target);
-        forces_[k] = wanted - accelerations[drive.velocity];
+        const double speed = drive.GetRate(state.velocities);
+        const double wanted = drive.isStop ? -pull * (2.0 * speed + pull * (drive.GetPlace(state) - drive.target))
+                                           : -pull * (speed - drive.target);
+        forces_[k] = wanted - drive.GetRate(accelerations);
     }
     matrix_.resize(m * m);
     for (std::size_t i = 0; i < m; ++i) {
@@ -191,7 +191,7 @@ void FollowedDrives::Measure(const VEQDynRRDataForIntegrator& state, Values& con
     for (std::size_t i = 0; i < drives_.size(); ++i) {
         const Drive& drive = drives_[i];
         double* own = conditions.data() + 2 * i;
-        const double speed = state.velocities[drive.velocity];
+        const double speed = drive.GetRate(state.velocities);
         if (drive.manner == Drive::eHolds) {
             if (drive.lower != 0.0) own[0] = drive.force - drive.lower;
             if (drive.upper != 0.0) own[1] = drive.upper - drive.force;

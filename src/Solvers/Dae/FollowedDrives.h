@@ -9,7 +9,7 @@
 class TreeDynamics;
 class VEQDynJoint;
 
-/// End stops, motors and friction along single degrees of freedom, for who follows the motion to a tolerance.
+/// End stops, motors and friction along coordinates of a mechanism, for who follows the motion to a tolerance.
 ///
 /// At any moment each of them is idle, holds its degree of freedom, pushes with all its strength, or yields as a spring
 /// does. That lasts until a condition falls to zero: a stop is reached, a motor gets to its speed, what holds has to be
@@ -20,9 +20,15 @@ public:
 
     struct Drive {
         VEQDynJoint* joint;
-        int row;                         // of the joint
-        std::size_t position, velocity;  // the coordinate
-        double sign;                     // of the joint's row along it
+        int row;  // of the joint
+        /// What the row moves along: a coordinate, or, where a joint closes a loop in a plane, the sum of several.
+        struct Term {
+            std::size_t position, velocity;
+            double factor;
+
+            friend bool operator==(const Term&, const Term&) = default;
+        };
+        std::vector<Term> terms;
         bool isStop;
         double target;              // speed; of a stop the place
         double restitution;         // of a stop
@@ -31,7 +37,7 @@ public:
 
         enum Manner { eIdle, eHolds, ePushes, eYields };
         Manner manner = eIdle;
-        double force = 0.0;       // or torque, along the coordinate
+        double force = 0.0;       // or torque
         bool hasArrived = false;  // at its speed, by the last event
         // The last time that the mechanism has hit the stop, and how fast it then left it
         double hitTime = -1e300, rebound = 0.0;
@@ -39,13 +45,29 @@ public:
         /// On which side the range of a stop ends.
         double GetSide() const { return upper == 0.0 ? 1.0 : -1.0; }
         bool IsSoft() const { return stiffness != 0.0 || damping != 0.0; }
-        /// How far a state is beyond the stop.
-        double GetDepth(const VEQDynRRDataForIntegrator& state) const {
-            return GetSide() * (state.positions[position] - target);
+        double GetPlace(const VEQDynRRDataForIntegrator& state) const {
+            double sum = 0.0;
+            for (const Term& term : terms)
+                sum += term.factor * state.positions[term.position];
+            return sum;
         }
+        /// Of velocities, or accelerations.
+        double GetRate(const Values& rates) const {
+            double sum = 0.0;
+            for (const Term& term : terms)
+                sum += term.factor * rates[term.velocity];
+            return sum;
+        }
+        /// Adds a load of this size along it.
+        void Push(double load, Values& forces) const {
+            for (const Term& term : terms)
+                forces[term.velocity] += term.factor * load;
+        }
+        /// How far a state is beyond the stop.
+        double GetDepth(const VEQDynRRDataForIntegrator& state) const { return GetSide() * (GetPlace(state) - target); }
         /// Of a soft stop, where it acts; its damping may pull as well.
         double ComputeLoad(const VEQDynRRDataForIntegrator& state) const {
-            return -stiffness * (state.positions[position] - target) - damping * state.velocities[velocity];
+            return -stiffness * (GetPlace(state) - target) - damping * GetRate(state.velocities);
         }
     };
 
@@ -78,7 +100,7 @@ public:
 private:
     bool IsAtStop(const Drive& drive, const VEQDynRRDataForIntegrator& state) const;
     void AddRow(TreeDynamics& dynamics, const Drive& drive, double speed);
-    void Respond(TreeDynamics& dynamics, std::size_t velocity);
+    void Respond(TreeDynamics& dynamics, const Drive& drive);
 
     std::vector<Drive> drives_;
 

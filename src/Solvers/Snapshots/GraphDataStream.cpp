@@ -304,10 +304,14 @@ template <class Bytes>
 void Field(Bytes& bytes, MechanismIntegration::CarriedLoad& carried) {
     Visit(bytes, carried.link, carried.arm, carried.load, carried.isInLink);
 }
+template <class Bytes>
+void Field(Bytes& bytes, FollowedDrives::Drive::Term& term) {
+    Visit(bytes, term.position, term.velocity, term.factor);
+}
 /// Its joint is found again when the next step begins.
 template <class Bytes>
 void Field(Bytes& bytes, FollowedDrives::Drive& drive) {
-    Visit(bytes, drive.row, drive.position, drive.velocity, drive.sign, drive.isStop, drive.target, drive.restitution);
+    Visit(bytes, drive.row, drive.terms, drive.isStop, drive.target, drive.restitution);
     Visit(bytes, drive.stiffness, drive.damping, drive.lower, drive.upper, drive.manner, drive.force, drive.hasArrived,
           drive.hitTime, drive.rebound);
 }

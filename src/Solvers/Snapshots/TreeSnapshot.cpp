@@ -64,6 +64,11 @@ bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel
     const auto isSolution = [&](const std::vector<double>& values) {
         return values.size() == nbPositions + nbVelocities;
     };
+    const auto isDrive = [&](const FollowedDrives::Drive& drive) {
+        return !drive.terms.empty() && std::ranges::all_of(drive.terms, [&](const auto& term) {
+            return term.position < nbPositions && term.velocity < nbVelocities;
+        });
+    };
     return island.indexTables == DescribeTree(equations_.GetParts(), objects) && isState(island.integrator.state) &&
            island.integrator.state.accelerations.size() == nbVelocities &&
            island.matrixProblem1.tables[0].size() == equations_.GetRows().size() &&
@@ -73,9 +78,7 @@ bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel
            std::ranges::all_of(exact.actions.carriedLoads,
                                [&](const auto& carried) { return carried.link < loads_.size(); }) &&
            (exact.actions.damping.empty() || exact.actions.damping.size() == loads_.size()) &&
-           std::ranges::all_of(
-               exact.drives,
-               [&](const auto& drive) { return drive.position < nbPositions && drive.velocity < nbVelocities; }) &&
+           std::ranges::all_of(exact.drives, isDrive) &&
            (!exact.isStarted || (exact.actions.loads.size() == loads_.size() && isState(exact.left) && solution &&
                                  solution->rootValues.size() == 2 * exact.drives.size() && solution->order >= 1 &&
                                  solution->order <= VEQDynDAEIntegratorData::maxOrder && solution->orderUsed >= 0 &&
