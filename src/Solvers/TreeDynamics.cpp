@@ -119,10 +119,13 @@ void TreeDynamics::ComputeMassMatrix() {
 
 void TreeDynamics::ReadRows() {
     rows_.Init(mass_.GetSize(), static_cast<int>(errors_.size()));
+    double farthest = 0.0;
+    for (const VEQTYVTransformation* placement : placements_)
+        farthest = std::max(farthest, placement->GetVector().Norm());
+    rounding_ = 1e-12 + 4e-15 * farthest;
     // A row that holds what is held anyway has nothing but rounding errors, and must not be taken for one that counts.
-    constexpr double rounding = 1e-12;
     for (const Entry& entry : jacobian_) {
-        if (std::abs(*entry.value) > rounding) rows_.GetColumn(entry.row)[entry.dof] = *entry.value;
+        if (std::abs(*entry.value) > rounding_) rows_.GetColumn(entry.row)[entry.dof] = *entry.value;
     }
     for (int j = 0; j < rows_.GetNbColumns(); ++j)
         mass_.SolveTransposed(rows_.GetColumn(j));

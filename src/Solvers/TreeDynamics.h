@@ -44,6 +44,8 @@ public:
 
     /// Largest error of the rows at the positions that were set.
     double GetLargestError() const;
+    /// What errors and derivatives of rows may be by rounding alone: the more, the longer lengths are in their units.
+    double GetRounding() const { return rounding_; }
     /// Smallest displacement, measured by the masses that it moves, that takes the errors away to first order.
     void ComputeClosing(std::vector<double>& displacement);
     /// The same on top of a displacement that is made anyway, from where the errors were measured.
@@ -100,6 +102,7 @@ private:
     VEQTYV3Vector reference_;  // point that everything is written about
     TreeMatrix mass_;
     int nbSingularDofs_ = 0;
+    double rounding_ = 1e-12;
     ConstraintProjection rows_;  // in coordinates x = L a, where M = Lᵀ L
     std::vector<double> rightHandSides_;
     std::vector<double> change_;

@@ -274,7 +274,7 @@ void VEQDynRRTree::WriteJoints() {
 /// shortened until they help.
 void VEQDynRRTree::PutTogether() {
     constexpr int maxRounds = 200;
-    constexpr double open = 1e-9, closed = 1e-12;
+    const double closed = dynamics_.GetRounding(), open = 1e3 * closed;
     double error = dynamics_.GetLargestError();
     hasFailedToClose_ = false;
     if (!(error > open)) return;
@@ -302,8 +302,7 @@ void VEQDynRRTree::CloseLoops() {
     dynamics_.SetState(state_.positions, state_.velocities);
     if (equations_.GetRows().empty()) return;
     constexpr int maxRounds = 8;
-    constexpr double exact = 1e-12;
-    for (int round = 0; round < maxRounds && dynamics_.GetLargestError() > exact; ++round) {
+    for (int round = 0; round < maxRounds && dynamics_.GetLargestError() > dynamics_.GetRounding(); ++round) {
         dynamics_.ComputeClosing(work_);
         state_.Move(1.0, work_);
         dynamics_.SetState(state_.positions, state_.velocities);

@@ -111,7 +111,9 @@ TEST(BothModes, MoveAnyMechanismAlike) {
 /// centimetre.
 TEST(BothModes, MechanismsKeepTheirEnergyInLongSteps) {
     for (unsigned seed = 0; seed < 150; ++seed) {
-        RandomMechanism mechanism(seed, {.step = seed % 2 == 0 ? 0.1 : 0.02}, true);
+        const double metre = seed % 3 == 0 ? 1000.0 : 1.0, scale = seed % 3 == 0 ? 10.0 : 0.0;
+        RandomMechanism mechanism(seed, {.step = seed % 2 == 0 ? 0.1 : 0.02, .metre = metre, .scaleDistance = scale},
+                                  true);
         mechanism.solver->SetMaxTimeStep(0.1);
         mechanism.Run(0.1);
         const double start = mechanism.MeasureEnergy();
