@@ -1,6 +1,7 @@
 #include "Joint/VEQDynElasticJoint.h"
 
 #include <Eigen/Dense>
+#include <algorithm>
 
 #include "Model/Forces/VEQDynSpringBase.h"
 
@@ -75,10 +76,34 @@ VEQTYVTransformation VEQDynElasticJoint::GetFrameBPlacement() const {
     return GetPlacementInBody(element_.GetForceB());
 }
 
+/// For who follows the motion: a spring along a single direction. All others need steps, and say so by an empty row.
+void VEQDynElasticJoint::AddSpring(JointRows& rows) const {
+    const VEQDynElasticLaw law = element_.ComputeLaw();
+    const auto acts = [](double value) { return value != 0.0; };
+    const int nbValues = static_cast<int>(std::ranges::count_if(law.stiffness, acts)) +
+                         static_cast<int>(std::ranges::count_if(law.damping, acts));
+    int direction = 0;
+    while (direction < 5 && law.stiffness[7 * direction] == 0.0 && law.damping[7 * direction] == 0.0)
+        ++direction;
+    const double stiffness = law.stiffness[7 * direction], damping = law.damping[7 * direction];
+    const bool isSingle = nbValues > 0 && nbValues == acts(stiffness) + acts(damping);
+    if (!isSingle || element_.GetSpringState() == eCompression || element_.GetSpringState() == eExtension) {
+        rows.Add();
+        return;
+    }
+    rows.HoldAt(law.point);
+    VEQDynConstraintRow& row = rows.Add(direction < 3 ? DOF_TRANSLATE : DOF_ROTATE, law.axes.GetColumn(direction % 3));
+    row.manner = VEQDynConstraintRow::eSpring;
+    row.room = -law.displacement[direction];
+    row.stiffness = stiffness;
+    row.damping = damping;
+}
+
 /// With x the displacement and v its rate, the load in a step of length h is f = −K (x + α h v₀) − G v₁, where
 /// G = D + h K (β + braking), and α and β are the shares of the speeds. The rows need a diagonal softness: G = L P Lᵀ
 /// gives it, for the motions Lᵀ v.
 void VEQDynElasticJoint::AddRows(JointRows& rows) {
+    if (rows.IsForFollowing()) return AddSpring(rows);
     const VEQDynElasticLaw law = element_.ComputeLaw();
     rows.HoldAt(law.point);
     int directions[6], n = 0;

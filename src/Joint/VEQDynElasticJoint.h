@@ -24,6 +24,7 @@ public:
 private:
     ~VEQDynElasticJoint() override = default;
     void AddRows(JointRows& rows) override;
+    void AddSpring(JointRows& rows) const;
 
     /// Share of each direction in the rows that follow it, in the order of the directions that the law has: what its
     /// stiffness and damping leave of a triangular matrix with ones on its diagonal.

@@ -41,11 +41,12 @@ struct VEQDynConstraintRow {
         eForStep,  ///< nothing that could be said without a step
         eSteady,   ///< the same speed throughout
         eStop,     ///< the motion along the row ends when it has gone the way `room`
+        eSpring,   ///< it is drawn to where that way ends
     };
     Manner manner;
     double room;
     double restitution;
-    double stiffness, damping;  // of a stop that gives way; 0: hard
+    double stiffness, damping;  // of a spring, or of a stop that gives way; 0: a hard one
 };
 
 /// Row protocol through which the motion solvers question joints, keyframe constraints and contacts alike. They never

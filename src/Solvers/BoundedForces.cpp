@@ -122,7 +122,7 @@ void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<V
     }
 }
 
-/// A blow goes through motors and friction, but not through stops.
+/// A blow goes through motors, friction and springs, but not through stops.
 void BoundedForces::AddStops(VEQDynJoint& joint) {
     constexpr double arrived = 1e-6;
     for (const auto& part : joint.GetElementaryJoints())
@@ -130,7 +130,7 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
     VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
     const int nbRows = joint.BuildRows(1.0, JointRows::eFollowing, rows);
     for (int i = 0; i < nbRows; ++i) {
-        const bool isHeld = !joint.isHeldByTree && IsHard(rows[i]);
+        const bool isHeld = !joint.isHeldByTree && IsHard(rows[i]) && rows[i].manner != VEQDynConstraintRow::eSpring;
         const bool isStop = rows[i].manner == VEQDynConstraintRow::eStop && std::abs(rows[i].room) < arrived &&
                             rows[i].stiffness == 0.0 && rows[i].damping == 0.0;
         if (!isHeld && !isStop) continue;

@@ -506,7 +506,8 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
     drive.joint = &joint;
     drive.row = number;
     drive.isStop = row.manner == VEQDynConstraintRow::eStop;
-    drive.target = drive.isStop ? drive.GetPlace(state_) + row.room : -row.bias;
+    drive.isSpring = row.manner == VEQDynConstraintRow::eSpring;
+    drive.target = drive.isStop || drive.isSpring ? drive.GetPlace(state_) + row.room : -row.bias;
     drive.restitution = row.restitution;
     drive.stiffness = row.stiffness;
     drive.damping = row.damping;

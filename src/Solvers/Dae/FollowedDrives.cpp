@@ -23,9 +23,10 @@ bool IsNear(double a, double b) {
 
 bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
     const auto isSame = [](const Drive& a, const Drive& b) {
-        return a.row == b.row && a.terms == b.terms && a.isStop == b.isStop && a.lower == b.lower &&
-               a.upper == b.upper && a.restitution == b.restitution && a.stiffness == b.stiffness &&
-               a.damping == b.damping && std::abs(a.target - b.target) <= 1e-3 * exact * (1.0 + std::abs(b.target));
+        return a.row == b.row && a.terms == b.terms && a.isStop == b.isStop && a.isSpring == b.isSpring &&
+               a.lower == b.lower && a.upper == b.upper && a.restitution == b.restitution &&
+               a.stiffness == b.stiffness && a.damping == b.damping &&
+               std::abs(a.target - b.target) <= 1e-3 * exact * (1.0 + std::abs(b.target));
     };
     if (!std::ranges::equal(drives_, drives, isSame)) {
         drives_ = drives;
@@ -94,8 +95,10 @@ void FollowedDrives::Choose(TreeDynamics& dynamics, const Values& accelerations,
         const double speed = drive.GetRate(state.velocities);
         drive.force = 0.0;
         drive.manner = Drive::eIdle;
-        if (drive.isStop && drive.IsSoft()) {
-            if (!(drive.GetDepth(state) > 0.0) && !(IsAtStop(drive, state) && drive.GetSide() * speed > 0.0)) continue;
+        if (drive.isSpring || (drive.isStop && drive.IsSoft())) {
+            const bool isReached =
+                drive.GetDepth(state) > 0.0 || (IsAtStop(drive, state) && drive.GetSide() * speed > 0.0);
+            if (!drive.isSpring && !isReached) continue;
             drive.manner = Drive::eYields;
             drive.force = drive.ComputeLoad(state);
             drive.Push(drive.force, change_);
@@ -190,6 +193,7 @@ void FollowedDrives::Measure(const VEQDynRRDataForIntegrator& state, Values& con
     conditions.assign(GetNbConditions(), 1.0);
     for (std::size_t i = 0; i < drives_.size(); ++i) {
         const Drive& drive = drives_[i];
+        if (drive.isSpring) continue;
         double* own = conditions.data() + 2 * i;
         const double speed = drive.GetRate(state.velocities);
         if (drive.manner == Drive::eHolds) {

@@ -29,8 +29,8 @@ public:
             friend bool operator==(const Term&, const Term&) = default;
         };
         std::vector<Term> terms;
-        bool isStop;
-        double target;              // speed; of a stop the place
+        bool isStop, isSpring;
+        double target;              // speed; of a stop or a spring the place
         double restitution;         // of a stop
         double stiffness, damping;  // of a stop that gives way; 0: hard
         double lower, upper;        // force; a stop pushes to one side only
@@ -65,7 +65,7 @@ public:
         }
         /// How far a state is beyond the stop.
         double GetDepth(const VEQDynRRDataForIntegrator& state) const { return GetSide() * (GetPlace(state) - target); }
-        /// Of a soft stop, where it acts; its damping may pull as well.
+        /// Of a spring, and of a soft stop where it acts; its damping may pull as well.
         double ComputeLoad(const VEQDynRRDataForIntegrator& state) const {
             return -stiffness * (GetPlace(state) - target) - damping * GetRate(state.velocities);
         }

@@ -311,7 +311,7 @@ void Field(Bytes& bytes, FollowedDrives::Drive::Term& term) {
 /// Its joint is found again when the next step begins.
 template <class Bytes>
 void Field(Bytes& bytes, FollowedDrives::Drive& drive) {
-    Visit(bytes, drive.row, drive.terms, drive.isStop, drive.target, drive.restitution);
+    Visit(bytes, drive.row, drive.terms, drive.isStop, drive.isSpring, drive.target, drive.restitution);
     Visit(bytes, drive.stiffness, drive.damping, drive.lower, drive.upper, drive.manner, drive.force, drive.hasArrived,
           drive.hitTime, drive.rebound);
 }

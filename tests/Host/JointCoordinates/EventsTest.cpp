@@ -169,6 +169,22 @@ TEST(Events, WhatTheHostChangesActsAtOnce) {
     }
 }
 
+TEST(Events, SpringsOnJointsSwingAsOnPaper) {
+    for (const Case& c : cases) {
+        FollowedScene scene(c, {});
+        TYVDynRigidBody* wheel = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+        scene.SetVelocity(wheel, {}, {0, 0, 1});
+        TYVDynHingeJoint* hinge = scene.Hinge(wheel, scene.ground, {}, {0, 0, 1});
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(hinge, 0));
+        spring->SetStiffness(4.0 * c.metre * c.metre);
+        scene.solver->AddSpring(spring);
+        scene.Run(2.0);
+        double angle;
+        hinge->ComputeAngle(angle);
+        EXPECT_NEAR(angle, -0.5 * std::sin(2.0 * scene.solver->GetTime()), 100.0 * c.tolerance);
+    }
+}
+
 /// (1 − damping) of the speed is left after a second.
 TEST(Events, DampingActsAllTheTime) {
     for (const Case& c : cases) {
