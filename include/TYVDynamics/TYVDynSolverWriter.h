@@ -6,6 +6,7 @@ class TYVDynCollidable;
 class TYVDynCollisionLayer;
 class TYVDynCollisionRule;
 class TYVDynForce;
+class TYVDynJoint;
 class TYVDynSolver;
 class TYVDynWorld;
 
@@ -20,6 +21,7 @@ public:
     virtual void WriteSolver(TYVDynSolver& solver) = 0;
     /// Of the bodies, one body after the other; what springs do to them belongs to the springs.
     virtual void WriteForceElements(std::span<TYVDynForce* const> forces) = 0;
+    virtual void WriteJoints(std::span<TYVDynJoint* const> joints) = 0;
     virtual void WriteCollisionRules(std::span<TYVDynCollisionRule* const> rules) = 0;
     virtual void WriteCollisionLayers(std::span<TYVDynCollisionLayer* const> layers) = 0;
 };

@@ -7,6 +7,7 @@
 #include <TYVDynamics/TYVDynCollisionRule.h>
 #include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynForce.h>
+#include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynKeyframedController.h>
 #include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynSolverWriter.h>
@@ -430,6 +431,9 @@ void VEQDynSolver::WriteInput(TYVDynSolverWriter& writer) const {
             forces.push_back(force);
     }
     if (!forces.empty()) writer.WriteForceElements(forces);
+    const std::vector<TYVDynJoint*> joints =
+        publicObjects(motionSolver_->GetJoints(), static_cast<TYVDynJoint*>(nullptr));
+    if (!joints.empty()) writer.WriteJoints(joints);
     if (!rules_.empty()) {
         writer.WriteCollisionRules(publicObjects(rules_, static_cast<TYVDynCollisionRule*>(nullptr)));
     }

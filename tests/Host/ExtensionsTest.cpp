@@ -84,6 +84,9 @@ TEST(Extensions, WritersSeeWhatTheSolverWorksWith) {
         void WriteForceElements(std::span<TYVDynForce* const> forces) override {
             calls += ", forces " + std::to_string(forces.size());
         }
+        void WriteJoints(std::span<TYVDynJoint* const> joints) override {
+            calls += ", joints " + std::to_string(joints.size());
+        }
         void WriteCollisionRules(std::span<TYVDynCollisionRule* const> rules) override {
             calls += ", rules " + std::to_string(rules.size());
         }
@@ -101,8 +104,9 @@ TEST(Extensions, WritersSeeWhatTheSolverWorksWith) {
     scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, ball));
     scene.solver->AddForce(scene.Keep(scene.Factory()->CreateForce(ball)));
     scene.solver->AddSpring(scene.Keep(scene.Factory()->CreateSpring(floor, ball)));
+    scene.Hinge(floor, ball, {0, 0, 1}, {1, 0, 0});
     scene.solver->WriteInput(second);
-    EXPECT_EQ(second.calls, "collidables 2, world, solver, forces 1, rules 1");
+    EXPECT_EQ(second.calls, "collidables 2, world, solver, forces 1, joints 1, rules 1");
 }
 
 TEST(Extensions, StatesThatCannotBeWrittenAreReported) {
