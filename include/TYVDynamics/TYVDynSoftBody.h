@@ -11,7 +11,8 @@ class VEQDynSoftBody;
 /// added.
 ///
 /// Positions and velocities of vertices are in the body's own frame, unless said otherwise. Vertices have numbers from
-/// 0; those that do not exist are ignored. Creating a soft body fixes the units of its factory.
+/// 0; those that do not exist are ignored, and so are values that are not finite. Creating a soft body fixes the units
+/// of its factory.
 ///
 ///     TYVDynSoftBody* cushion = factory->CreateSoftBody(mesh, /*mass of an area of 1*/ 2.0);
 ///     cushion->SetGravityFromWorld(world);

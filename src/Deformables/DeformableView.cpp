@@ -3,6 +3,8 @@
 #include <TYVDynamics/TYVDynFactory.h>
 #include <TYVDynamics/TYVDynObject.h>
 
+#include "Shapes/Meshes/VEQDynMesh.h"
+
 DeformableView::DeformableView(const VEQDynPhysical& body)
     : placement(body.GetTransformationRef()), scale(body.GetScaleDistance()), massScale(1.0) {
     if (const TYVDynObject* object = body.GetPublicObject()) massScale = object->GetTYVDynFactory()->GetScaleMass();
@@ -21,6 +23,27 @@ void DeformableView::Place(VEQDynPositionable& other, const VEQTYVTransformation
     orientation.ImportMatrix(world.GetMatrix());
     other.SetPosition(position.x, position.y, position.z);
     other.SetOrientation(orientation);
+}
+
+std::optional<DeformableView::Touch> DeformableView::FindTouch(const VEQDynCollidable& other, const VEQTYV3Vector& x,
+                                                               double radius, double deepest, bool outside) const {
+    const VEQTYV3Point at = ToWorld(x);
+    const VEQDynShape* shape = other.GetShape();
+    VEQTYV3Vector normal;
+    double depth;
+    if (!shape || shape->GetKind() != eMesh || shape->GetDistanceField()) {
+        if (!other.ComputeSphereContact(at, scale * radius, normal, depth, outside)) return std::nullopt;
+        return Touch{TurnFromWorld(normal), depth / scale};
+    }
+    const double unit = other.GetScaleDistance();
+    const VEQTYV3Vector local = other.GetTransformationRef().Inverse() * at / unit;
+    VEQTYV3Vector closest;
+    const double front = unit / scale * static_cast<const VEQDynMesh*>(shape)->ComputeClosestPoint(local, &closest);
+    const double distance = outside ? front : -front;
+    if (!(distance < radius && distance > -deepest)) return std::nullopt;
+    normal = distance > 0.0 ? local - closest : closest - local;
+    if (!(normal.Normalize() > 0.0)) return std::nullopt;
+    return Touch{TurnFromWorld(other.GetTransformationRef() * normal), radius - distance};
 }
 
 VEQTYV3Vector DeformableView::SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const {

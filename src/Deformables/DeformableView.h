@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "Model/VEQDynPhysical.h"
 
 /// How a deformable body stands in the world: its vertices are in its own frame, in the units of the host.
@@ -14,6 +16,15 @@ struct DeformableView {
     VEQTYVTransformation See(const VEQDynPositionable& other) const;
     /// Puts another object where the body sees it.
     void Place(VEQDynPositionable& other, const VEQTYVTransformation& seen) const;
+
+    /// Contact of a ball around a vertex: from outside of a solid, or from inside of a container.
+    struct Touch {
+        VEQTYV3Vector normal;  // to the free side
+        double depth;
+    };
+    /// A mesh without a distance field is only a surface: what lies deeper than this is behind it, and free.
+    std::optional<Touch> FindTouch(const VEQDynCollidable& other, const VEQTYV3Vector& x, double radius, double deepest,
+                                   bool outside) const;
 
     /// Bodies that the host or nobody moves feel no push.
     static bool IsPushable(const VEQDynPhysical* other) {

@@ -250,7 +250,7 @@ void TetrahedronConstraints::Turn(const double (&a)[3][3][nbLanes], Block& block
             z += r[0][c][l] * a[1][c][l] - r[1][c][l] * a[0][c][l];
             agreement += r[0][c][l] * a[0][c][l] + r[1][c][l] * a[1][c][l] + r[2][c][l] * a[2][c][l];
         }
-        const double half = 0.5 / (std::abs(agreement) + 1e-9);
+        const double half = 0.75 / (std::abs(agreement) + 1e-9);
         x *= half;
         y *= half;
         z *= half;

@@ -49,6 +49,11 @@ void FixConstraints::SetPoint(const DeformableView& view, int i, const VEQTYV3Ve
     anchor.point = anchor.body ? view.See(*anchor.body).Inverse() * VEQTYV3Point(point) : VEQTYV3Point(point);
 }
 
+VEQDynPhysical* FixConstraints::GetBody(int i) const {
+    VEQDynPositionable* body = At(anchors_, i).body.Get();
+    return body && body->IsCollidable() ? static_cast<VEQDynCollidable*>(body)->AsPhysical() : nullptr;
+}
+
 void FixConstraints::Project(const DeformableView& view, const VertexVectors& x, VertexVectors& rightHandSide) const {
     for (int i = 0; i < GetNb(); ++i) {
         const int v = GetVertices(i)[0];

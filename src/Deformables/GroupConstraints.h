@@ -41,6 +41,12 @@ public:
     void Project(const DeformableView& view, const VertexVectors& x, VertexVectors& rightHandSide) const;
     VEQTYV3Vector GetPoint(const DeformableView& view, int i) const;
     void SetPoint(const DeformableView& view, int i, const VEQTYV3Vector& point);
+    /// That may feel the vertex; null for none.
+    VEQDynPhysical* GetBody(int i) const;
+    /// In the frame of the body.
+    const VEQTYV3Point& GetBodyPoint(int i) const { return anchors_[static_cast<std::size_t>(i)].point; }
+    /// Force for each unit of distance between vertex and point.
+    double GetStrength(int i) const { return GetWeight(i) * anchors_[static_cast<std::size_t>(i)].stiffness; }
 
 private:
     struct Anchor {

@@ -194,26 +194,6 @@ bool VEQDynCloth::AcceptContact(const VEQDynCollision& contact) {
 
 namespace {
 
-/// A mesh without a distance field looks for its nearest triangle.
-bool FindContact(const VEQDynCollidable& other, const VEQTYV3Point& at, double radius, VEQTYV3Vector& normal,
-                 double& depth) {
-    const VEQDynShape* shape = other.GetShape();
-    if (!shape || shape->GetKind() != eMesh || shape->GetDistanceField()) {
-        return other.ComputeSphereContact(at, radius, normal, depth, /*outside*/ true);
-    }
-    const double scale = other.GetScaleDistance();
-    const VEQTYV3Vector local = other.GetTransformationRef().Inverse() * at / scale;
-    VEQTYV3Vector closest;
-    const double distance = scale * static_cast<const VEQDynMesh*>(shape)->ComputeClosestPoint(local, &closest);
-    constexpr double deepest = 10.0;  // radii; what lies deeper is behind an open surface
-    if (!(distance < radius && distance > -deepest * radius)) return false;
-    normal = distance > 0.0 ? local - closest : closest - local;
-    if (!(normal.Normalize() > 0.0)) return false;
-    normal = other.GetTransformationRef() * normal;
-    depth = radius - distance;
-    return true;
-}
-
 /// In which a vertex may touch the other object; everywhere for a shape without bounds.
 VEQDynAABB FindRoom(const VEQDynCollidable& other, double radius) {
     const VEQTYVTransformation& placement = other.GetTransformationRef();
@@ -239,15 +219,14 @@ bool Contains(const VEQDynAABB& box, const VEQTYV3Vector& p) {
 void VEQDynCloth::FindContacts(double step) {
     std::fill(contacts_.begin(), contacts_.end(), Contact());
     const DeformableView view = GetView();
-    const double radius = GetVertexRadius();
     for (const auto& other : neighbours_) {
-        const VEQDynAABB room = FindRoom(*other, radius);
+        const VEQDynAABB room = FindRoom(*other, GetVertexRadius());
         for (std::size_t i = 0; i < positions_.size(); ++i) {
-            const VEQTYV3Point at = view.ToWorld(positions_[i]);
-            VEQTYV3Vector normal;
-            double depth;
-            if (!Contains(room, at) || !FindContact(*other, at, radius, normal, depth)) continue;
-            const Contact contact = {true, (depth - radius) / view.scale + thickness_, view.TurnFromWorld(normal),
+            if (!Contains(room, view.ToWorld(positions_[i]))) continue;
+            const auto touch =
+                view.FindTouch(*other, positions_[i], thickness_ + reach_, 10.0 * thickness_, /*outside*/ true);
+            if (!touch) continue;
+            const Contact contact = {true, touch->depth - reach_, touch->normal,
                                      view.SeeVelocity(other->AsPhysical(), positions_[i])};
             const VEQTYV3Vector way = step * (solver_->GetVelocity(static_cast<int>(i)) - contact.velocity);
             const bool arrives = contact.depth > 0.0 || Dot(way, contact.normal) < contact.depth;

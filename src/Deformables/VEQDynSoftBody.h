@@ -7,6 +7,7 @@
 #include "Deformables/ElementConstraints.h"
 #include "Deformables/GroupConstraints.h"
 #include "Deformables/SelfCollisions.h"
+#include "Deformables/SoftBodyCarriers.h"
 #include "Model/VEQDynPhysical.h"
 
 class VEQDynMesh;
@@ -179,7 +180,7 @@ private:
     void BuildGlobalMatrix(double h);
     void PredictPositions(double h);
     void ApplyDamping();
-    void FindPositions();
+    void FindPositions(double h);
     void ResolveContacts(double h);
     void UpdateVelocities(double h);
     void UpdateMesh();
@@ -206,6 +207,7 @@ private:
     CenterAlignments alignments_;
 
     ProjectiveSystem system_;
+    SoftBodyCarriers carriers_;
     bool needsMatrix_ = true;
     double step_ = 0.0;  // that the matrix is made for
     bool isDynamic_ = true;

@@ -37,8 +37,9 @@ void VEQDynSoftBody::ProjectiveStep(double h) {
         const Timer timer(timings_.matrix);
         if (needsMatrix_ || (isDynamic_ && h != step_)) BuildGlobalMatrix(h);
     }
+    start_ = x_;
     if (isDynamic_) PredictPositions(h);
-    FindPositions();
+    FindPositions(h);
     {
         const Timer timer(timings_.contacts);
         ResolveContacts(h);
@@ -79,13 +80,14 @@ void VEQDynSoftBody::BuildGlobalMatrix(double h) {
     reductions_.AddTo(system_);
     alignments_.AddTo(system_);
     system_.Prepare();
+    rightHandSide_.resize(x_.size());
+    if (isDynamic_) carriers_.Prepare(fixes_, system_, rightHandSide_);
     needsMatrix_ = false;
     step_ = h;
 }
 
 /// Where the vertices would go without constraints, which is also where inertia pulls them to.
 void VEQDynSoftBody::PredictPositions(double h) {
-    start_ = x_;
     const VEQTYV3Vector acceleration = GetView().TurnFromWorld(acceleration_);
     const bool isSecondOrder = scheme_ == eSecondOrder;
     if (isSecondOrder && !hasFormerState_) {  // as if it had been in free motion
@@ -99,7 +101,8 @@ void VEQDynSoftBody::PredictPositions(double h) {
     }
     if (isSecondOrder) work_ = velocities_;
     for (std::size_t i = 0; i < x_.size(); ++i) {
-        if (isFixed_[i]) continue;
+        // What holds a fixed vertex carries its weight, too, unless a body does that feels it.
+        if (isFixed_[i] && !DeformableView::IsPushable(fixes_.GetBody(fixOfVertex_[i]))) continue;
         VEQTYV3Vector& v = velocities_[i];
         v = isSecondOrder ? 4.0 / 3.0 * v - 1.0 / 3.0 * formerVelocities_[i] + 2.0 / 3.0 * h * acceleration
                           : v + h * acceleration;
@@ -143,8 +146,9 @@ void VEQDynSoftBody::ApplyDamping() {
         velocities_[i] += damping_ * (velocity + Cross(turn, x_[i] - centre) - velocities_[i]);
 }
 
-void VEQDynSoftBody::FindPositions() {
+void VEQDynSoftBody::FindPositions(double h) {
     const DeformableView view = GetView();
+    if (isDynamic_) carriers_.BeginStep(view, h);
     for (int iteration = 1; iteration <= maxIterations_; ++iteration) {
         ++nbIterations_;
         {
@@ -169,11 +173,13 @@ void VEQDynSoftBody::FindPositions() {
         const Timer timer(timings_.global);
         work_ = x_;
         system_.Solve(rightHandSide_, x_);
+        if (isDynamic_) carriers_.Yield(fixes_, x_);
         double largest = 0.0;
         for (std::size_t i = 0; i < x_.size(); ++i)
             largest = std::max(largest, (x_[i] - work_[i]).SquareNorm());
         if (largest < squareTolerance_) break;
     }
+    if (isDynamic_ && maxIterations_ > 0) carriers_.EndStep(view, h);
 }
 
 /// Pushes each vertex out of the first obstacle that it has sunk into, and the obstacle back.
@@ -183,15 +189,13 @@ void VEQDynSoftBody::ResolveContacts(double h) {
     std::fill(contacts_.begin(), contacts_.end(), Contact());
     for (std::size_t i = 0; i < x_.size(); ++i) {
         if (isFixed_[i]) continue;
+        // What lies deeper has not come through the surface in this step.
+        const double deepest = 10.0 * thickness_ + 2.0 * (x_[i] - start_[i]).Norm();
         for (const Obstacle& obstacle : obstacles_) {
-            const VEQTYV3Point at = view.ToWorld(x_[i]);
-            VEQTYV3Vector normal;
-            double depth;
-            if (!obstacle.collidable->ComputeSphereContact(at, view.scale * thickness_, normal, depth,
-                                                           obstacle.outside))
-                continue;
+            const auto touch = view.FindTouch(*obstacle.collidable, x_[i], thickness_, deepest, obstacle.outside);
+            if (!touch) continue;
             Contact& contact = contacts_[i];
-            contact = {true, view.TurnFromWorld(normal), {}, depth / view.scale};
+            contact = {true, touch->normal, {}, touch->depth};
             const VEQTYV3Vector push = contact.depth * contact.normal;
             VEQDynPhysical* body = obstacle.collidable->AsPhysical();
             if (isDynamic_) {

@@ -66,6 +66,7 @@ int TYVDynCloth::SetProperties(TYVDynClothProperties* properties) {
 }
 
 int TYVDynCloth::SetSurfaceDensity(double density) {
+    if (!std::isfinite(density)) return missing;
     GetTYVDynClothImpl().SetSurfaceDensity(density);
     return 0;
 }
@@ -86,6 +87,7 @@ int TYVDynCloth::FixVertex(int i, TYVDynCollidable* body) {
 }
 
 int TYVDynCloth::FixVertices(int n, const int* indices, TYVDynCollidable* body) {
+    if (!indices && n > 0) return missing;
     return std::all_of(indices, indices + std::max(n, 0), [&](int i) { return FixVertex(i, body) == 0; }) ? 0 : missing;
 }
 
@@ -125,6 +127,7 @@ int TYVDynCloth::ReleaseVertex(int i) {
 }
 
 int TYVDynCloth::ReleaseVertices(int n, const int* indices) {
+    if (!indices && n > 0) return missing;
     return std::all_of(indices, indices + std::max(n, 0), [&](int i) { return ReleaseVertex(i) == 0; }) ? 0 : missing;
 }
 
@@ -142,13 +145,16 @@ int TYVDynCloth::SetGravityFromWorld(TYVDynWorld* world) {
 }
 
 int TYVDynCloth::AddVertexForce(int i, double fx, double fy, double fz) {
+    const VEQTYV3Vector force(fx, fy, fz);
     if (!GetTYVDynClothImpl().IsVertex(i)) return noSuchVertex;
-    GetTYVDynClothImpl().AddVertexForce(i, {fx, fy, fz});
+    if (!IsFinite(force)) return missing;
+    GetTYVDynClothImpl().AddVertexForce(i, force);
     return 0;
 }
 
 int TYVDynCloth::SetThickness(double thickness) {
-    GetTYVDynClothImpl().SetThickness(thickness);
+    if (!std::isfinite(thickness)) return missing;
+    GetTYVDynClothImpl().SetThickness(std::max(thickness, 0.0));
     return 0;
 }
 
@@ -158,6 +164,7 @@ int TYVDynCloth::GetNbVertices() const {
 
 int TYVDynCloth::SetVertexPosition(int i, const double position[3]) {
     if (!GetTYVDynClothImpl().IsVertex(i)) return noSuchVertex;
+    if (!IsFinite(ReadVector(position))) return missing;
     GetTYVDynClothImpl().SetPosition(i, ReadVector(position));
     return 0;
 }

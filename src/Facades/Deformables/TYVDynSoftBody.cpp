@@ -66,7 +66,7 @@ void TYVDynSoftBody::SetGravityFromWorld(TYVDynWorld* world) {
 }
 
 void TYVDynSoftBody::AddAcceleration(const double acceleration[3]) {
-    GetTYVDynSoftBodyImpl()->AddAcceleration(ReadVector(acceleration));
+    if (IsFinite(ReadVector(acceleration))) GetTYVDynSoftBodyImpl()->AddAcceleration(ReadVector(acceleration));
 }
 
 // Masses
@@ -322,6 +322,7 @@ void TYVDynSoftBody::SetPressure(bool isRatio, double value) {
 }
 
 void TYVDynSoftBody::SetConstraintTarget(int vertex, double x, double y, double z) {
+    if (!IsFinite({x, y, z})) return;
     GetTYVDynSoftBodyImpl()->SetConstraintTarget(vertex, ToImplPosition(*GetTYVDynFactory(), {x, y, z}));
 }
 
@@ -331,7 +332,12 @@ void TYVDynSoftBody::SetConstraintTargets(const double* points) {
 }
 
 void TYVDynSoftBody::SetPositionsAndVelocities(const double* positions, const double* velocities) {
-    GetTYVDynSoftBodyImpl()->SetPositionsAndVelocities(positions, velocities);
+    const auto areFinite = [&](const double* values) {
+        return !values || std::all_of(values, values + 3 * GetNbVertices(), [](double v) { return std::isfinite(v); });
+    };
+    if (areFinite(positions) && areFinite(velocities)) {
+        GetTYVDynSoftBodyImpl()->SetPositionsAndVelocities(positions, velocities);
+    }
 }
 
 void TYVDynSoftBody::GetVertexState(int vertex, double position[3], double velocity[3]) const {
@@ -339,6 +345,7 @@ void TYVDynSoftBody::GetVertexState(int vertex, double position[3], double veloc
 }
 
 void TYVDynSoftBody::SetVertexState(int vertex, const double position[3], const double velocity[3]) {
+    if (!IsFinite(ReadVector(position)) || !IsFinite(ReadVector(velocity))) return;
     GetTYVDynSoftBodyImpl()->SetVertexState(vertex, position, velocity);
 }
 

@@ -215,4 +215,51 @@ TEST(SoftBody, LayersStayApart) {
     EXPECT_FALSE(sheets->DetectSelfCollisions());
 }
 
+TEST(SoftBody, SpinsOn) {
+    Scene scene({.gravity = {}});
+    SoftCube cube(scene, 3, 0.3, {}, 1.0);
+    cube.MakeElastic(1e5);
+    for (int i = 0; i < cube.body->GetNbVertices(); ++i) {
+        const Vector p = cube.GetVertex(i);
+        const double v[] = {3.0 * p.z, 0.0, -3.0 * p.x};
+        cube.body->SetVertexState(i, nullptr, v);
+    }
+    scene.Run(2.0);
+    double spin = 0.0, whole = 0.0;
+    for (int i = 0; i < cube.body->GetNbVertices(); ++i) {
+        const Vector p = cube.GetVertex(i);
+        double v[3];
+        cube.body->GetVertexState(i, nullptr, v);
+        spin += p.z * v[0] - p.x * v[2];
+        whole += 3.0 * (p.x * p.x + p.z * p.z);
+    }
+    EXPECT_GT(spin, 0.8 * whole);
+}
+
+/// A body of 10 kg moves up and takes a soft one of 5 kg with it, against gravity.
+TEST(SoftBody, IsFeltByTheBodyThatItIsFixedTo) {
+    Scene scene({.metre = 1000.0});
+    TYVDynRigidBody* plate = scene.Box({0.15, 0.15, 0.02}, 10.0, {0, 0, 0.17});
+    plate->SetLinearDamping(0.0);
+    SoftCube cube(scene, 3, 0.3, {}, 5.0);
+    cube.MakeElastic(1e5);
+    for (int x = 0; x <= 3; ++x) {
+        for (int y = 0; y <= 3; ++y)
+            cube.body->AddFixConstraint(1e6, cube.Find(x, y, 3), plate, 1.0);
+    }
+    scene.SetVelocity(plate, {0, 0, 3});
+    scene.Run(0.5);
+    EXPECT_NEAR(scene.Velocity(plate).z, 10.0 / 15.0 * 3.0 - 9.81 * 0.5, 0.05);
+}
+
+TEST(SoftBody, LandsOnAMesh) {
+    Scene scene;
+    SoftCube cube(scene, 3, 0.3, {0, 0, 0.4}, 5.0);
+    cube.MakeElastic(1e5);
+    cube.body->SetSelfCollisionThickness(0.005);
+    cube.body->AddCollidable(scene.TiledFloor(1.0, 10), 1);
+    scene.Run(2.0);
+    EXPECT_NEAR(cube.GetCenter().z, 0.15, 0.01);
+}
+
 }  // namespace
