@@ -4,6 +4,22 @@
 #include <cstdio>
 
 #include "Driver/VEQDynSolver.h"
+#include "Support/DisjointSets.h"
+
+namespace {
+
+/// Whether rigid joints tie two bodies together, over others or directly.
+bool AreWelded(const VEQDynMotionSolverImp& motion, const VEQDynPhysical& a, const VEQDynPhysical& b) {
+    DisjointSets groups;
+    groups.Reset(static_cast<int>(motion.GetPhysicals().size()));
+    for (const auto& joint : motion.GetJoints()) {
+        const int placeA = joint->GetBodyA().motionPlace, placeB = joint->GetBodyB().motionPlace;
+        if (joint->GetJointType() == eRigid && placeA >= 0 && placeB >= 0) groups.Join(placeA, placeB);
+    }
+    return groups.Find(a.motionPlace) == groups.Find(b.motionPlace);
+}
+
+}  // namespace
 
 VEQDynOptimizerRemodeling::VEQDynOptimizerRemodeling(VEQMemAllocator& allocator, TYVDynFactory& factory)
     : VEQDynOptimizer(allocator, factory, {eRigid, eSlider}),
@@ -54,6 +70,11 @@ void VEQDynOptimizerRemodeling::TryJoints(VEQDynSolver& solver) {
     for (std::size_t k = 0; k < removedJoints_.size();) {
         std::printf("RunOptimizeHeuristic step %d/%d\n", static_cast<int>(k), static_cast<int>(removedJoints_.size()));
         const JointRef joint = removedJoints_[k];
+        // Another weld makes nothing redundant but itself.
+        if (joint->motionPlace < 0 && AreWelded(motion, joint->GetBodyA(), joint->GetBodyB())) {
+            removedJoints_.erase(removedJoints_.begin() + static_cast<std::ptrdiff_t>(k));
+            continue;
+        }
         const auto report = [&](const char* format) {
             std::printf(format, joint->GetBodyA().GetUniqueStringId().str(),
                         joint->GetBodyB().GetUniqueStringId().str());
