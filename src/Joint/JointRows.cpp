@@ -141,7 +141,8 @@ VEQDynConstraintRow& JointRows::AddStop(VEQDynDofKind kind, const VEQTYV3Vector&
                                         double restitution) {
     VEQDynConstraintRow& row = Add(kind, direction);
     (side > 0 ? row.upperForce : row.lowerForce) = 0.0;  // the stop only pushes back into the range
-    row.manner = VEQDynConstraintRow::eStop;
+    // The speed of a row along a curve is not that of its coordinate for long.
+    row.manner = kind == DOF_UNKNOW ? VEQDynConstraintRow::eForStep : VEQDynConstraintRow::eStop;
     row.room = side * room;
     row.restitution = restitution;
     return row;
@@ -172,7 +173,8 @@ void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const 
         row.bias = -target;
         row.lowerForce = -maximum;
         row.upperForce = maximum;
-        row.manner = motor.isForStep ? VEQDynConstraintRow::eForStep : VEQDynConstraintRow::eSteady;
+        row.manner =
+            motor.isForStep || kind == DOF_UNKNOW ? VEQDynConstraintRow::eForStep : VEQDynConstraintRow::eSteady;
     };
     if (motor.isOn) add(motor.target, std::abs(motor.maximum));
     if (friction > 0.0) add(0.0, friction);

@@ -479,6 +479,8 @@ void VEQDynRRTree::ReadChangingLoads() {
 
 bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
     if (row.manner == VEQDynConstraintRow::eForStep) return false;
+    // Along a curve the row soon points elsewhere.
+    if (joint.GetNbDof() > 0 && joint.GetDofKind(0) == DOF_UNKNOW) return false;
     work_.assign(state_.velocities.size(), 0.0);
     for (const int side : {0, 1}) {
         const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
