@@ -114,6 +114,9 @@ class TYVDynSolverConfig;
 class TYVDynSphere;
 class TYVDynSphereSet;
 class TYVDynSpring;
+class TYVDynStateController;
+class TYVDynStateMachine;
+class TYVDynStaticAnalysisSolver;
 class TYVDynTorsionSpring;
 class TYVDynUniversalJoint;
 class TYVDynVehicle;
@@ -328,6 +331,10 @@ public:
     virtual TYVDynDofMotorController* CreateDofMotorController();
     virtual TYVDynPhysicalMotorController* CreatePhysicalMotorController();
     virtual TYVDynParamController* CreateParamController();
+    virtual TYVDynStateController* CreateStateController();
+    virtual TYVDynStateMachine* CreateStateMachine();
+
+    virtual TYVDynStaticAnalysisSolver* CreateStaticAnalysisSolver(TYVDynSolver* solver);
 
     // Optimizers of a model's joints
 

@@ -26,6 +26,7 @@ class TYVDynSoftBody;
 class TYVDynSolverConfig;
 class TYVDynSolverWriter;
 class TYVDynSpringBase;
+class TYVDynStateController;
 class TYVDynVehicle;
 class TYVDynWorld;
 class VEQDynSolver;
@@ -89,6 +90,12 @@ public:
     virtual int GetNbDofControllers() const;
     /// Null outside the list.
     virtual TYVDynDofController* GetDofController(int i) const;
+
+    virtual void AddStateController(TYVDynStateController* controller);
+    virtual void RemoveStateController(TYVDynStateController* controller);
+    virtual int GetNbStateControllers() const;
+    /// Null outside the list.
+    virtual TYVDynStateController* GetStateController(int i) const;
 
     virtual void AddParamController(TYVDynParamController* controller);
     virtual void RemoveParamController(TYVDynParamController* controller);

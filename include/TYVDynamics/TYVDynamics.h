@@ -79,6 +79,9 @@
 #include <TYVDynamics/TYVDynSphereSet.h>
 #include <TYVDynamics/TYVDynSphereSetDecompOp.h>
 #include <TYVDynamics/TYVDynSpring.h>
+#include <TYVDynamics/TYVDynStateController.h>
+#include <TYVDynamics/TYVDynStateMachine.h>
+#include <TYVDynamics/TYVDynStaticAnalysisSolver.h>
 #include <TYVDynamics/TYVDynSymmetryJoints.h>
 #include <TYVDynamics/TYVDynTangencyJoints.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>

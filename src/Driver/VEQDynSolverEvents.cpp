@@ -166,8 +166,11 @@ VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
         found.time = std::min(found.time, substep_ - contact->GetContactInfo().depth / speed);
     }
     if (stateEvents_.empty()) return found;
+    const double start = GetTime();
+    SetTime(start + substep_);  // formulas may depend on it
     RefreshOutputs();
     MeasureStateEvents();
+    SetTime(start);
     for (const AwaitedEvent& awaited : stateEvents_) {
         const double near = 1e-3 * exact * awaited.event->GetTolerance();
         if (!(awaited.before < 0.0) || !(awaited.now >= -near)) continue;
@@ -218,5 +221,7 @@ void VEQDynSolver::MeetStateEvents(double early) {
         if (!(event.before < 0.0) || !(event.now >= nearest)) continue;
         if (event.event->Happen() == StateEvent::eStop) hasStopped_ = true;
     }
+    for (const auto& controller : controllers_[eParamControllers])
+        controller->BeginStep();  // what it drives may depend on the state
     if (hasStopped_) SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_STOP_EVENT, "Stop event");
 }

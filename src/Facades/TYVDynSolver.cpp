@@ -20,6 +20,7 @@
 #include <TYVDynamics/TYVDynSoftBody.h>
 #include <TYVDynamics/TYVDynSolverConfig.h>
 #include <TYVDynamics/TYVDynSpring.h>
+#include <TYVDynamics/TYVDynStateController.h>
 #include <TYVDynamics/TYVDynVehicle.h>
 #include <TYVDynamics/TYVDynWorld.h>
 
@@ -284,6 +285,22 @@ int TYVDynSolver::GetNbDofControllers() const {
 
 TYVDynDofController* TYVDynSolver::GetDofController(int i) const {
     return Get<TYVDynDofController>(GetTYVDynSolverImpl(), VEQDynSolver::eDofControllers, i);
+}
+
+void TYVDynSolver::AddStateController(TYVDynStateController* controller) {
+    Add(GetTYVDynSolverImpl(), controller);
+}
+
+void TYVDynSolver::RemoveStateController(TYVDynStateController* controller) {
+    Remove(GetTYVDynSolverImpl(), controller);
+}
+
+int TYVDynSolver::GetNbStateControllers() const {
+    return Count(GetTYVDynSolverImpl(), VEQDynSolver::eStateControllers);
+}
+
+TYVDynStateController* TYVDynSolver::GetStateController(int i) const {
+    return Get<TYVDynStateController>(GetTYVDynSolverImpl(), VEQDynSolver::eStateControllers, i);
 }
 
 void TYVDynSolver::AddParamController(TYVDynParamController* controller) {

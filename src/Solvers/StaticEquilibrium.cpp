@@ -19,7 +19,10 @@ bool StaticEquilibrium::Find() {
     isHeld_.assign(states_.size(), false);
     Measure();
     double error = MeasureError(), resistance = 0.0;
-    for (int round = 0; round < maxRounds && error > exact; ++round) {
+    constexpr double rounding = 1e-9;  // of what pushes at the start
+    const double rest = std::max(1.0, rounding * error);
+    bool isCreeping = true;
+    for (int round = 0; round < maxRounds && error > exact && isCreeping; ++round) {
         ChooseUnknowns();
         if (unknowns_.empty()) break;
         Differentiate();
@@ -37,13 +40,14 @@ bool StaticEquilibrium::Find() {
         for (int attempt = 0;; ++attempt) {
             constexpr int maxAttempts = 40;
             constexpr double mostGrowth = 2.0;
-            if (attempt == maxAttempts) return error <= 1.0;
+            if (attempt == maxAttempts) return error <= rest;
             if (ComputeWay(resistance)) {
                 Move(1.0);
                 Measure();
                 const double next = MeasureError();
                 if (next <= mostGrowth * error) {
                     resistance *= std::min(next / error, 1.0);
+                    isCreeping = next != error;
                     error = next;
                     break;
                 }
@@ -53,7 +57,7 @@ bool StaticEquilibrium::Find() {
             resistance = 4.0 * resistance + 1e-12;
         }
     }
-    return error <= 1.0;
+    return error <= rest;
 }
 
 /// Accelerations as the mechanism stands, while what is held holds.

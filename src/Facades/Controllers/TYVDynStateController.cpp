@@ -1,0 +1,51 @@
+#include <TYVDynamics/TYVDynStateController.h>
+
+#include "Frame/PublishObject.h"
+#include "Model/Controllers/VEQDynStateController.h"
+
+TYVDynStateController* TYVDynFactory::CreateStateController() {
+    return Create<TYVDynStateController>(allocator_);
+}
+
+TYVDynStateController::TYVDynStateController(VEQDynStateController& implementation, TYVDynFactory& factory)
+    : TYVDynController(implementation, factory) {}
+
+VEQDynStateController& TYVDynStateController::GetTYVDynStateControllerImpl() const {
+    return static_cast<VEQDynStateController&>(*GetImplementation());
+}
+
+void TYVDynStateController::SetConditionTolerance(double tolerance) {
+    GetTYVDynStateControllerImpl().conditionTolerance = tolerance;
+}
+
+double TYVDynStateController::GetConditionTolerance() const {
+    return GetTYVDynStateControllerImpl().conditionTolerance;
+}
+
+void TYVDynStateController::SetConditionThreshold(double threshold) {
+    GetTYVDynStateControllerImpl().conditionThreshold = threshold;
+}
+
+double TYVDynStateController::GetConditionThreshold() const {
+    return GetTYVDynStateControllerImpl().conditionThreshold;
+}
+
+void TYVDynStateController::SetInitialState(double state) {
+    GetTYVDynStateControllerImpl().initialState = state;
+}
+
+double TYVDynStateController::GetInitialState() const {
+    return GetTYVDynStateControllerImpl().initialState;
+}
+
+void TYVDynStateController::SetFinalState(double state) {
+    GetTYVDynStateControllerImpl().finalState = state;
+}
+
+bool TYVDynStateController::HasFinalState() const {
+    return GetTYVDynStateControllerImpl().finalState.has_value();
+}
+
+double TYVDynStateController::GetFinalState() const {
+    return GetTYVDynStateControllerImpl().finalState.value_or(0.0);
+}

@@ -1,0 +1,49 @@
+#include <TYVDynamics/TYVDynStaticAnalysisSolver.h>
+
+#include <TYVDynamics/TYVDynJoint.h>
+#include <TYVDynamics/TYVDynSolver.h>
+
+#include "Driver/VEQDynStaticAnalysisSolver.h"
+#include "Frame/PublishObject.h"
+
+TYVDynStaticAnalysisSolver* TYVDynFactory::CreateStaticAnalysisSolver(TYVDynSolver* solver) {
+    return Create<TYVDynStaticAnalysisSolver>(allocator_, solver->GetTYVDynSolverImpl());
+}
+
+TYVDynStaticAnalysisSolver::TYVDynStaticAnalysisSolver(VEQDynStaticAnalysisSolver& implementation,
+                                                       TYVDynFactory& factory)
+    : TYVDynObject(factory, implementation) {}
+
+VEQDynStaticAnalysisSolver& TYVDynStaticAnalysisSolver::GetTYVDynStaticAnalysisSolverImpl() const {
+    return static_cast<VEQDynStaticAnalysisSolver&>(*GetImplementation());
+}
+
+int TYVDynStaticAnalysisSolver::Run() {
+    return GetTYVDynStaticAnalysisSolverImpl().Run();
+}
+
+void TYVDynStaticAnalysisSolver::SetMethod(TYVDynStaticEquilibriumMethodEnum method) {
+    GetTYVDynStaticAnalysisSolverImpl().method = method;
+}
+
+TYVDynStaticEquilibriumMethodEnum TYVDynStaticAnalysisSolver::GetMethod() const {
+    return GetTYVDynStaticAnalysisSolverImpl().method;
+}
+
+void TYVDynStaticAnalysisSolver::SetDefaultJointState(TYVDynStaticEquilibriumJointStateEnum state) {
+    GetTYVDynStaticAnalysisSolverImpl().defaultState = state;
+}
+
+TYVDynStaticEquilibriumJointStateEnum TYVDynStaticAnalysisSolver::GetDefaultJointState() const {
+    return GetTYVDynStaticAnalysisSolverImpl().defaultState;
+}
+
+void TYVDynStaticAnalysisSolver::SetJointState(TYVDynJoint* joint, int dof,
+                                               TYVDynStaticEquilibriumJointStateEnum state) {
+    if (joint) GetTYVDynStaticAnalysisSolverImpl().SetJointState(joint->GetTYVDynJointImpl(), dof, state);
+}
+
+TYVDynStaticEquilibriumJointStateEnum TYVDynStaticAnalysisSolver::GetJointState(TYVDynJoint* joint, int dof) const {
+    return joint ? GetTYVDynStaticAnalysisSolverImpl().GetJointState(joint->GetTYVDynJointImpl(), dof)
+                 : GetDefaultJointState();
+}
