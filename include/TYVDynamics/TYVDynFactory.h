@@ -47,6 +47,8 @@ class TYVDynDofSpring;
 class TYVDynEquationParameterJoint;
 class TYVDynExpression;
 class TYVDynFactory;
+class TYVDynFlexibleDescriptor;
+class TYVDynFlexibleNode;
 class TYVDynForce;
 class TYVDynForceField;
 class TYVDynGearJoint;
@@ -215,6 +217,8 @@ public:
     virtual TYVDynMaterial* CreateMaterial(double restitution, double friction, int* error = nullptr,
                                            bool allowRestitutionAboveOne = false);
     virtual TYVDynPositionableNode* CreatePositionableNode();
+    virtual TYVDynFlexibleDescriptor* CreateFlexibleDescriptor();
+    virtual TYVDynFlexibleNode* CreateFlexibleNode();
     /// Anything may be left out. Without an inertia the body has mass 1 and moments of inertia 1, whatever its shape.
     virtual TYVDynRigidBody* CreateRigidBody(TYVDynShape* shape, TYVDynMaterial* material = nullptr,
                                              TYVDynInertia* inertia = nullptr, int* error = nullptr);

@@ -36,6 +36,7 @@
 #include <TYVDynamics/TYVDynEventManager.h>
 #include <TYVDynamics/TYVDynExpression.h>
 #include <TYVDynamics/TYVDynFactory.h>
+#include <TYVDynamics/TYVDynFlexibleDescriptor.h>
 #include <TYVDynamics/TYVDynForce.h>
 #include <TYVDynamics/TYVDynForceField.h>
 #include <TYVDynamics/TYVDynGeometricElement.h>

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Equations/FlexibleBody.h"
 #include "Frame/VEQDynExpression.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
@@ -21,10 +22,13 @@ VEQTYVTransformation AppliedLoads::GetFrame(const VEQDynPhysical& body, const VE
                                             int link) const {
     const VEQTYVTransformation inWorld = node.GetTransformation();
     if (link == TreeParts::ground) return inWorld;
+    const TreeEquations::Link& carrier = links_[static_cast<std::size_t>(link)];
+    const int flexibleNode = carrier.flexible ? carrier.flexible->FindNode(&node) : -1;
+    if (flexibleNode >= 0) return carrier.frame.Inverse() * carrier.flexible->GetRestPlacement(flexibleNode);
     // The node's own placement, free of the rounding of the body's.
     const VEQTYVTransformation inBody =
         node.GetParent() == &body ? node.GetRelativeTransformation() : body.GetTransformationRef().Inverse() * inWorld;
-    return links_[static_cast<std::size_t>(link)].frame.Inverse() * inBody;
+    return carrier.frame.Inverse() * inBody;
 }
 
 bool AppliedLoads::IsUpToDate() const {
@@ -49,7 +53,7 @@ AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynPhysical& body, const VEQDy
     for (std::size_t i = 0; i < links_.size(); ++i) {
         if (parts_.links[i].body == &body && !parts_.links[i].isPart) number = static_cast<int>(i);
     }
-    Hold hold{number, GetFrame(body, node, number), {}, {}, {}, {}};
+    Hold hold{number, GetFrame(body, node, number), {}, {}, {}, {}, {}, {}};
     holds_.push_back({&body, &node, number, hold.frame});
     hold.axes = Constant(factory_, hold.frame.GetMatrix());
     const Vector arm = Constant(factory_, VEQTYV3Vector(hold.frame.GetVector()));
@@ -60,6 +64,20 @@ AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynPhysical& body, const VEQDy
     }
     const TreeEquations::Link& link = links_[static_cast<std::size_t>(number)];
     const auto axes = link.inWorld->GetRotation();
+    hold.arm = arm;
+    if (const int flexibleNode = link.flexible ? link.flexible->FindNode(&node) : -1; flexibleNode >= 0) {
+        const JointMotion motion =
+            link.flexible->BuildNodeMotion(factory_, flexibleNode, link.modes.data(), link.modeRates.data());
+        const PlacementPtr inLink = Constant(factory_, hold.frame) * motion.placement;
+        const SpatialPtr velocity = Inverse(inLink) * link.velocity + motion.velocity;
+        hold.arm = inLink->GetTranslation();
+        hold.axes = axes * inLink->GetRotation();
+        hold.position = link.inWorld->GetTranslation() + axes * hold.arm;
+        hold.velocity = hold.axes * velocity->GetV();
+        hold.spin = hold.axes * velocity->GetW();
+        hold.modes = motion.axes;
+        return hold;
+    }
     hold.position = link.inWorld->GetTranslation() + axes * arm;
     hold.velocity = axes * (link.velocity->GetV() + (link.velocity->GetW() ^ arm));
     hold.spin = axes * link.velocity->GetW();
@@ -71,11 +89,16 @@ void AppliedLoads::AddLoad(const Hold& at, const Vector& force, const Vector& to
     if (at.link == TreeParts::ground) return;
     const auto toLink = Transpose(links_[static_cast<std::size_t>(at.link)].inWorld->GetRotation());
     const Vector f = toLink * force;
-    const SpatialPtr load =
-        SpatialVector(toLink * torque + (Constant(factory_, VEQTYV3Vector(at.frame.GetVector())) ^ f), f,
-                      VEQDynRRSpatialVector::eForce);
+    const SpatialPtr load = SpatialVector(toLink * torque + (at.arm ^ f), f, VEQDynRRSpatialVector::eForce);
     SpatialPtr& sum = loads_[static_cast<std::size_t>(at.link)];
     sum = sum ? sum + load : load;
+    const TreeEquations::Link& link = links_[static_cast<std::size_t>(at.link)];
+    const auto toFrame = Transpose(at.axes);
+    for (std::size_t k = 0; k < at.modes.size(); ++k) {
+        const int dof = link.firstVelocity + link.nbVelocities - link.nbModes + static_cast<int>(k);
+        modalLoads_.emplace_back(dof,
+                                 at.modes[k]->GetW() * (toFrame * torque) + at.modes[k]->GetV() * (toFrame * force));
+    }
 }
 
 const VEQDynExpression* AppliedLoads::FindFormula(const VEQDynImplClass& owner, TYVDynOutputParamEnum id) {

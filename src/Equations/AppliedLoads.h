@@ -37,6 +37,8 @@ public:
 
     /// Sum of the loads on a link, in its frame; null: none.
     const SpatialPtr& GetLoad(std::size_t link) const { return loads_[link]; }
+    /// What they do along the modes of flexible bodies: degree of freedom and force.
+    const std::vector<std::pair<int, RealPtr>>& GetModalLoads() const { return modalLoads_; }
     void RefreshParameters() const;
     void SetElapsedTime(double time) const { formulas_.SetElapsedTime(time); }
     /// False when an element holds on elsewhere by now, or acts on another side.
@@ -49,6 +51,8 @@ private:
         VEQTYVTransformation frame;  // in the link's frame, or in the world
         Vector position, velocity, spin;
         VEQDynFunctionPtr<VEQDynMatrix3x3Function> axes;  // of the frame
+        Vector arm;                                       // from the link's frame, in its axes
+        std::vector<SpatialPtr> modes;  // velocity of the frame for each mode of the body, in its axes
     };
 
     Hold GetHold(const VEQDynPhysical& body, const VEQDynPositionableNode& node);
@@ -67,6 +71,7 @@ private:
     const TreeParts& parts_;
     const std::vector<TreeEquations::Link>& links_;
     std::vector<SpatialPtr> loads_;
+    std::vector<std::pair<int, RealPtr>> modalLoads_;
     std::vector<std::pair<VariablePtr, const VEQDynElementParameter*>> parameters_;
     struct ActiveForces {
         std::array<VariablePtr, 6> load;

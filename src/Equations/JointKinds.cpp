@@ -300,7 +300,8 @@ JointMotion FollowSkin(VEQDynFunctionFactory& factory, const JointKind::Skin& sk
                      inPlane - GuideErrors(*skin.follower, inPlane)[0] * normal, positions, rates, 2);
 }
 
-/// The same motion as the moving frame sees it.
+}  // namespace
+
 JointMotion Reverse(const JointMotion& motion) {
     JointMotion reversed{
         Inverse(motion.placement), {}, -(motion.placement * motion.velocity), -(motion.placement * motion.bias)};
@@ -309,7 +310,6 @@ JointMotion Reverse(const JointMotion& motion) {
     return reversed;
 }
 
-/// One motion after the other.
 JointMotion Then(const JointMotion& first, const JointMotion& second) {
     const PlacementPtr back = Inverse(second.placement);
     JointMotion both{first.placement * second.placement, {}, nullptr, nullptr};
@@ -322,8 +322,6 @@ JointMotion Then(const JointMotion& first, const JointMotion& second) {
     both.bias = back * first.bias + second.bias + Cross(carried, second.velocity);
     return both;
 }
-
-}  // namespace
 
 JointMotion BuildJointMotion(VEQDynFunctionFactory& factory, const JointKind& kind, bool isReversed,
                              const VariablePtr* positions, const VariablePtr* rates) {

@@ -95,6 +95,11 @@ struct JointMotion {
     SpatialPtr bias;               // rate of the velocity while the rates stay
 };
 
+/// One motion after the other.
+JointMotion Then(const JointMotion& first, const JointMotion& second);
+/// The same motion as the moving frame sees it.
+JointMotion Reverse(const JointMotion& motion);
+
 /// Motion of frame B relative to frame A or, reversed, of A relative to B. The coordinates mean the same in both.
 JointMotion BuildJointMotion(VEQDynFunctionFactory& factory, const JointKind& kind, bool isReversed,
                              const VariablePtr* positions, const VariablePtr* rates);

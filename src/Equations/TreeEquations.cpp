@@ -3,18 +3,35 @@
 #include <string>
 
 #include "Equations/AppliedLoads.h"
+#include "Equations/FlexibleBody.h"
 #include "Equations/GuideFunctions.h"
 #include "Joint/Curves/CurveFollower.h"
 #include "Joint/Curves/SkinFollower.h"
 #include "Joint/VEQDynJoint.h"
+#include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 
 namespace {
 
 constexpr auto eMotion = VEQDynRRSpatialVector::eMotion;
 
+const VEQDynPositionableNode* GetNode(const VEQDynJoint& joint, bool ofA) {
+    return ofA ? joint.GetFrameA() : joint.GetFrameB();
+}
+
+/// On its body, as if this were not deformed.
+VEQTYVTransformation GetFrame(const VEQDynJoint& joint, bool ofA) {
+    const VEQDynPhysical& body = ofA ? joint.GetBodyA() : joint.GetBodyB();
+    if (const VEQDynFlexibleDescriptor* descriptor = body.GetFlexibleDescriptor()) {
+        for (int i = 0; i < descriptor->GetNbNodes(); ++i) {
+            if (descriptor->GetNode(i) == GetNode(joint, ofA)) return descriptor->GetNode(i)->GetRestPlacement();
+        }
+    }
+    return ofA ? joint.GetFrameAPlacement() : joint.GetFrameBPlacement();
+}
+
 /// Placement in the body of the frame that moves with it: that of the joint, or the centre of mass of a free body.
 VEQTYVTransformation GetFrameOnBody(const TreeParts::Link& part) {
-    if (part.joint) return part.isReversed ? part.joint->GetFrameAPlacement() : part.joint->GetFrameBPlacement();
+    if (part.joint) return GetFrame(*part.joint, part.isReversed);
     const VEQDynInertia* inertia = part.body->GetInertia();
     return {inertia ? inertia->GetCenterOfGravity() : VEQTYV3Vector(), VEQTYV3x3Matrix()};
 }
@@ -80,10 +97,10 @@ void TreeEquations::SetElapsedTime(double time) const {
 }
 
 VEQTYVTransformation TreeEquations::GetFrameOnParent(const TreeParts::Link& part) const {
-    if (!part.joint) return {};
+    if (!part.joint)
+        return part.body->IsFixed() ? part.body->GetTransformationRef() * GetFrameOnBody(part) : VEQTYVTransformation();
     const VEQDynPhysical& parent = part.isReversed ? part.joint->GetBodyB() : part.joint->GetBodyA();
-    const VEQTYVTransformation onParent =
-        part.isReversed ? part.joint->GetFrameBPlacement() : part.joint->GetFrameAPlacement();
+    const VEQTYVTransformation onParent = GetFrame(*part.joint, !part.isReversed);
     return part.parent == TreeParts::ground ? parent.GetTransformationRef() * onParent
                                             : links_[static_cast<std::size_t>(part.parent)].frame.Inverse() * onParent;
 }
@@ -92,9 +109,13 @@ bool TreeEquations::IsUpToDate() const {
     for (std::size_t i = 0; i < links_.size(); ++i) {
         const TreeParts::Link& part = parts_.links[i];
         const VEQTYVTransformation frame = GetFrameOnBody(part);
-        if ((part.body->IsFixed() && !part.isPart) || !(frame == links_[i].frame) ||
+        const bool isFixed = part.body->IsFixed() && !part.isPart;
+        if (isFixed != links_[i].isFixed || !(frame == links_[i].frame) ||
             !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
             !(GetInertiaInFrame(part, frame) == links_[i].inertia))
+            return false;
+        const std::shared_ptr<const FlexibleBody>& flexible = links_[i].flexible;
+        if (flexible ? !flexible->IsUpToDate(*part.body) : !part.isPart && FlexibleBody::IsFlexible(*part.body))
             return false;
         const JointKind::Skin& skin = links_[i].kind.skin;
         if (skin.follower && skin.follower->GetVersion() != skin.version) return false;
@@ -120,9 +141,10 @@ bool TreeEquations::IsUpToDate() const {
 
 void TreeEquations::AddLink(const TreeParts::Link& part) {
     Link link;
+    link.isFixed = part.body->IsFixed() && !part.isPart;
     if (part.joint) {
         DescribeJoint(*part.joint, link.kind);
-    } else {
+    } else if (!link.isFixed) {
         link.kind = DescribeFreeMotion();
     }
     link.firstPosition = GetNbPositions();
@@ -143,6 +165,19 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
         add(accelerations, ::GetNbVelocities(step), slides ? TYVDynDim_Dist_Time2 : TYVDynDim_Angle_Time2);
         if (step == JointStep::eTurnFreely) positions[positions.size() - 4]->SetResult(1.0);
     }
+    if (!part.isPart) link.flexible = FlexibleBody::Make(*part.body);
+    if (link.flexible) {
+        link.nbModes = link.flexible->GetNbModes();
+        const auto add = [&](std::vector<VariablePtr>& variables, std::vector<VariablePtr>& ofLink) {
+            for (int i = 0; i < link.nbModes; ++i) {
+                ofLink.push_back(CreateVariable(factory_, 0.0, TYVDynDim_Unknown));
+                variables.push_back(ofLink.back());
+            }
+        };
+        add(positions, link.modes);
+        add(velocities, link.modeRates);
+        add(accelerations, link.modeAccelerations);
+    }
     link.nbPositions = GetNbPositions() - link.firstPosition;
     link.nbVelocities = GetNbVelocities() - link.firstVelocity;
 
@@ -152,6 +187,7 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
 
     link.motion = BuildJointMotion(factory_, link.kind, part.isReversed, positions.data() + link.firstPosition,
                                    velocities.data() + link.firstVelocity);
+    AddDeformations(part, link);
     link.inParent = Constant(factory_, link.frameOnParent) * link.motion.placement;
     const PlacementPtr fromParent = Inverse(link.inParent);
     SpatialPtr parentVelocity = Constant(factory_, VEQDynRRSpatialVector(eMotion));
@@ -173,29 +209,82 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
         const VariablePtr& a = accelerations[static_cast<std::size_t>(link.firstVelocity + i)];
         link.acceleration += a * link.motion.axes[static_cast<std::size_t>(i)];
     }
+    for (std::size_t k = 0; k < link.carriedAxes.size(); ++k) {
+        const Link& parent = links_[static_cast<std::size_t>(part.parent)];
+        link.acceleration += parent.modeAccelerations[k] * link.carriedAxes[k];
+    }
     links_.push_back(std::move(link));
+}
+
+/// Between the body that a joint holds on to and the next one the nodes move, too.
+void TreeEquations::AddDeformations(const TreeParts::Link& part, Link& link) {
+    const Link* parent = part.parent == TreeParts::ground ? nullptr : &links_[static_cast<std::size_t>(part.parent)];
+    if (part.joint) {
+        if (parent && parent->flexible)
+            link.parentNode = parent->flexible->FindNode(GetNode(*part.joint, !part.isReversed));
+        if (link.flexible) link.ownNode = link.flexible->FindNode(GetNode(*part.joint, part.isReversed));
+    }
+    if (link.parentNode >= 0) {
+        link.motion = Then(parent->flexible->BuildNodeMotion(factory_, link.parentNode, parent->modes.data(),
+                                                             parent->modeRates.data()),
+                           link.motion);
+    }
+    if (link.ownNode >= 0) {
+        link.motion = Then(link.motion, Reverse(link.flexible->BuildNodeMotion(
+                                            factory_, link.ownNode, link.modes.data(), link.modeRates.data())));
+    } else {
+        link.motion.axes.resize(link.motion.axes.size() + static_cast<std::size_t>(link.nbModes),
+                                Constant(factory_, VEQDynRRSpatialVector(eMotion)));
+    }
+    const auto own = link.motion.axes.end() - link.nbVelocities;
+    link.carriedAxes.assign(link.motion.axes.begin(), own);
+    link.motion.axes.erase(link.motion.axes.begin(), own);
+}
+
+/// Of the body alone; the forces along its modes go to the result.
+SpatialPtr TreeEquations::BuildFlexibleForce(const Link& link, bool withAccelerations,
+                                             std::vector<RealPtr>& result) const {
+    const PlacementPtr inBody = Constant(factory_, link.frame);
+    std::vector<RealPtr> modes(link.modes.begin(), link.modes.end());
+    modes.insert(modes.end(), link.modeRates.begin(), link.modeRates.end());
+    for (const VariablePtr& a : link.modeAccelerations)
+        modes.push_back(withAccelerations ? RealPtr(a) : Constant(factory_, 0.0));
+    const std::vector<RealPtr> f = FlexibleForces(link.flexible, inBody * link.velocity,
+                                                  inBody * (withAccelerations ? link.acceleration : link.bias), modes);
+    const std::size_t first = static_cast<std::size_t>(link.firstVelocity + link.nbVelocities - link.nbModes);
+    std::copy(f.begin() + 6, f.end(), result.begin() + static_cast<std::ptrdiff_t>(first));
+    return Inverse(inBody) *
+           SpatialVector(Vector3(f[0], f[1], f[2]), Vector3(f[3], f[4], f[5]), VEQDynRRSpatialVector::eForce);
 }
 
 void TreeEquations::BuildForces(bool withAccelerations, std::vector<RealPtr>& result) {
     std::vector<SpatialPtr> transmitted;
+    result.assign(velocities.size(), Constant(factory_, 0.0));
     for (const Link& link : links_) {
         const auto inertia = Constant(factory_, link.inertia);
-        transmitted.push_back(inertia * (withAccelerations ? link.acceleration : link.bias) +
-                              Cross(link.velocity, inertia * link.velocity));
+        transmitted.push_back(link.flexible ? BuildFlexibleForce(link, withAccelerations, result)
+                                            : inertia * (withAccelerations ? link.acceleration : link.bias) +
+                                                  Cross(link.velocity, inertia * link.velocity));
         const SpatialPtr& load = loads_->GetLoad(transmitted.size() - 1);
         if (load) transmitted.back() -= load;
     }
-    result.assign(velocities.size(), nullptr);
+    for (const auto& [dof, load] : loads_->GetModalLoads())
+        result[static_cast<std::size_t>(dof)] -= load;
+    const auto add = [&](int velocity, const SpatialPtr& axis, const SpatialPtr& force) {
+        result[static_cast<std::size_t>(velocity)] += axis->GetW() * force->GetW() + axis->GetV() * force->GetV();
+    };
     for (std::size_t i = links_.size(); i-- > 0;) {
         Link& link = links_[i];
         const SpatialPtr& force = transmitted[i];
         if (withAccelerations) link.force = force;
-        for (int k = 0; k < link.nbVelocities; ++k) {
-            const SpatialPtr& axis = link.motion.axes[static_cast<std::size_t>(k)];
-            result[static_cast<std::size_t>(link.firstVelocity + k)] =
-                axis->GetW() * force->GetW() + axis->GetV() * force->GetV();
-        }
+        for (int k = 0; k < link.nbVelocities; ++k)
+            add(link.firstVelocity + k, link.motion.axes[static_cast<std::size_t>(k)], force);
         const int parent = parts_.links[i].parent;
+        for (std::size_t k = 0; k < link.carriedAxes.size(); ++k) {
+            const Link& carrier = links_[static_cast<std::size_t>(parent)];
+            add(carrier.firstVelocity + carrier.nbVelocities - carrier.nbModes + static_cast<int>(k),
+                link.carriedAxes[k], force);
+        }
         if (parent != TreeParts::ground) transmitted[static_cast<std::size_t>(parent)] += link.inParent * force;
     }
 }
@@ -262,19 +351,42 @@ TreeEquations::LoopFrames TreeEquations::GetLoopFrames(const TreeParts::Loop& lo
         const VEQDynPhysical* body = parts_.links[static_cast<std::size_t>(loop.b)].body;
         return {getFrame(loop.a, body, {}), getFrame(loop.b, body, {})};
     }
-    return {getFrame(loop.a, &joint->GetBodyA(), joint->GetFrameAPlacement()),
-            getFrame(loop.b, &joint->GetBodyB(), joint->GetFrameBPlacement())};
+    return {getFrame(loop.a, &joint->GetBodyA(), GetFrame(*joint, true)),
+            getFrame(loop.b, &joint->GetBodyB(), GetFrame(*joint, false))};
+}
+
+TreeEquations::CarriedFrame TreeEquations::Carry(int number, const VEQTYVTransformation& frame,
+                                                 const VEQDynPositionableNode* node) const {
+    const PlacementPtr atRest = Constant(factory_, frame), toFrame = Inverse(atRest);
+    if (number == TreeParts::ground) {
+        const SpatialPtr acceleration = toFrame * groundAcceleration_;
+        return {atRest, Constant(factory_, VEQDynRRSpatialVector(eMotion)), acceleration, acceleration};
+    }
+    const Link& link = links_[static_cast<std::size_t>(number)];
+    const int flexibleNode = link.flexible ? link.flexible->FindNode(node) : -1;
+    if (flexibleNode < 0) return {atRest, toFrame * link.velocity, toFrame * link.acceleration, toFrame * link.bias};
+    const JointMotion motion =
+        link.flexible->BuildNodeMotion(factory_, flexibleNode, link.modes.data(), link.modeRates.data());
+    CarriedFrame carried{atRest * motion.placement, nullptr, nullptr, nullptr};
+    const PlacementPtr toNode = Inverse(carried.placement);
+    carried.velocity = toNode * link.velocity + motion.velocity;
+    const SpatialPtr ownBias = motion.bias + Cross(carried.velocity, motion.velocity);
+    carried.bias = toNode * link.bias + ownBias;
+    carried.acceleration = toNode * link.acceleration + ownBias;
+    for (std::size_t k = 0; k < motion.axes.size(); ++k)
+        carried.acceleration += link.modeAccelerations[k] * motion.axes[k];
+    return carried;
 }
 
 void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
     const VEQDynJoint* joint = loop.joint;
     loopFrames_.push_back(GetLoopFrames(loop));
-    const PlacementPtr frameA = Constant(factory_, loopFrames_.back().a),
-                       frameB = Constant(factory_, loopFrames_.back().b);
-    PlacementPtr wayA = frameA, wayB = frameB;
-    for (int a = loop.a, b = loop.b; a != b;) {
-        int& later = a > b ? a : b;
-        PlacementPtr& way = a > b ? wayA : wayB;
+    const CarriedFrame a = Carry(loop.a, loopFrames_.back().a, joint ? joint->GetFrameA() : nullptr),
+                       b = Carry(loop.b, loopFrames_.back().b, joint ? joint->GetFrameB() : nullptr);
+    PlacementPtr wayA = a.placement, wayB = b.placement;
+    for (int linkA = loop.a, linkB = loop.b; linkA != linkB;) {
+        int& later = linkA > linkB ? linkA : linkB;
+        PlacementPtr& way = linkA > linkB ? wayA : wayB;
         way = links_[static_cast<std::size_t>(later)].inParent * way;
         later = parts_.links[static_cast<std::size_t>(later)].parent;
     }
@@ -282,20 +394,10 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
     RelativeMotion motion;
     motion.placement = Inverse(wayA) * wayB;
     const PlacementPtr fromA = Inverse(motion.placement);
-    const auto carry = [&](int link, const PlacementPtr& frame, SpatialPtr Link::*member, const SpatialPtr& ofGround) {
-        return Inverse(frame) * (link == TreeParts::ground ? ofGround : links_[static_cast<std::size_t>(link)].*member);
-    };
-    const SpatialPtr still = Constant(factory_, VEQDynRRSpatialVector(eMotion));
-    const SpatialPtr velocityB = carry(loop.b, frameB, &Link::velocity, still);
-    const SpatialPtr velocityA = fromA * carry(loop.a, frameA, &Link::velocity, still);
-    motion.velocity = velocityB - velocityA;
-    const SpatialPtr turning = Cross(velocityB, velocityA);
-    const auto subtract = [&](SpatialPtr Link::*member) {
-        return carry(loop.b, frameB, member, groundAcceleration_) -
-               fromA * carry(loop.a, frameA, member, groundAcceleration_) + turning;
-    };
-    motion.acceleration = subtract(&Link::acceleration);
-    motion.bias = subtract(&Link::bias);
+    const SpatialPtr velocityA = fromA * a.velocity, turning = Cross(b.velocity, velocityA);
+    motion.velocity = b.velocity - velocityA;
+    motion.acceleration = b.acceleration - fromA * a.acceleration + turning;
+    motion.bias = b.bias - fromA * a.bias + turning;
 
     JointKind kind = DescribeWeld();
     if (joint) DescribeJoint(*joint, kind);

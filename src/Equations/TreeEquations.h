@@ -9,6 +9,8 @@
 #include "FunctionGraph/Values/VEQDynInertiaFunction.h"
 
 class AppliedLoads;
+class FlexibleBody;
+class VEQDynPositionableNode;
 
 /// The equations of motion of a mechanism, written in the function graph.
 ///
@@ -19,6 +21,9 @@ class AppliedLoads;
 /// Everything that concerns a link is written in the link's frame, which is the frame of its joint on its body: the
 /// recursive Newton-Euler method with spatial vectors (Featherstone, Rigid Body Dynamics Algorithms, 2008). Gravity
 /// enters as an acceleration of the ground, so that bodies without other loads need no force at all.
+///
+/// The modes of a flexible body are coordinates, too, and follow those of its joint. What holds on to one of its nodes
+/// moves with them.
 class TreeEquations {
 public:
     struct Link {
@@ -28,8 +33,14 @@ public:
         VEQTYVTransformation frame;          // of the joint on the body
         VEQTYVTransformation frameOnParent;  // of the joint on the parent's body, as the parent's frame sees it
         VEQDynRRInertia inertia;             // in the link's frame
-        JointMotion motion;                  // relative to the parent's joint frame
-        PlacementPtr inParent;               // of the link's frame in that of the parent
+        std::shared_ptr<const FlexibleBody> flexible;  // null: the body is rigid
+        int nbModes = 0;                               // the last ones of the coordinates:
+        std::vector<VariablePtr> modes, modeRates, modeAccelerations;
+        bool isFixed = false;                 // a flexible body that the host holds
+        int parentNode = -1, ownNode = -1;    // of flexible bodies, that the joint holds on to; −1: none
+        std::vector<SpatialPtr> carriedAxes;  // velocity for a rate of one of each mode of the parent; empty: none
+        JointMotion motion;                   // relative to the parent's joint frame
+        PlacementPtr inParent;                // of the link's frame in that of the parent
         PlacementPtr inWorld;
         SpatialPtr velocity;
         SpatialPtr acceleration;  // less gravity
@@ -91,6 +102,14 @@ private:
     template <class Visit>
     void ForEachJoint(Visit visit) const;
     VEQTYVTransformation GetFrameOnParent(const TreeParts::Link& part) const;
+    void AddDeformations(const TreeParts::Link& part, Link& link);
+    SpatialPtr BuildFlexibleForce(const Link& link, bool withAccelerations, std::vector<RealPtr>& result) const;
+    /// Frame that a link carries, or the ground: its placement there, and how it moves, in its own axes.
+    struct CarriedFrame {
+        PlacementPtr placement;
+        SpatialPtr velocity, acceleration, bias;
+    };
+    CarriedFrame Carry(int link, const VEQTYVTransformation& frame, const VEQDynPositionableNode* node) const;
     LoopFrames GetLoopFrames(const TreeParts::Loop& loop) const;
     void AddLink(const TreeParts::Link& part);
     void BuildForces(bool withAccelerations, std::vector<RealPtr>& result);

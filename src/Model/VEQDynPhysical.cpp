@@ -9,6 +9,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "GeometryOps/VEQDynWetBodyOp.h"
+#include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/FreeRotation.h"
 #include "Model/VEQDynWorld.h"
@@ -47,6 +48,20 @@ void VEQDynPhysical::SetMaterial(VEQDynMaterial* material) {
 void VEQDynPhysical::SetInertia(VEQDynInertia* inertia) {
     inertia_ = VEQDynPublicRef<VEQDynInertia>(inertia);
     UpdateCenterOfMass();
+}
+
+void VEQDynPhysical::SetFlexibleDescriptor(VEQDynFlexibleDescriptor* descriptor) {
+    if (flexibleDescriptor_ == descriptor) return;
+    const auto forEachNode = [this](auto visit) {
+        if (!flexibleDescriptor_) return;
+        for (int i = 0; i < flexibleDescriptor_->GetNbNodes(); ++i)
+            visit(flexibleDescriptor_->GetNode(i));
+        visit(flexibleDescriptor_->GetReferenceNode());
+    };
+    forEachNode([this](VEQDynFlexibleNode* node) { RemoveChild(node); });
+    flexibleDescriptor_ = VEQDynPublicRef<VEQDynFlexibleDescriptor>(descriptor);
+    forEachNode([this](VEQDynFlexibleNode* node) { AddChild(node); });
+    WakeUp();
 }
 
 // Placement

@@ -9,6 +9,7 @@
 #include "Model/VEQDynInertia.h"
 #include "Model/VEQDynMaterial.h"
 
+class VEQDynFlexibleDescriptor;
 class VEQDynForce;
 class VEQDynMSProximityIsland;
 class VEQDynMesh;
@@ -45,6 +46,9 @@ public:
     void SetMaterial(VEQDynMaterial* material);
     VEQDynInertia* GetInertia() const { return inertia_.Get(); }
     void SetInertia(VEQDynInertia* inertia);
+    /// What makes the body flexible in joint coordinates; null: it is rigid. The body carries the descriptor's nodes.
+    VEQDynFlexibleDescriptor* GetFlexibleDescriptor() const { return flexibleDescriptor_.Get(); }
+    void SetFlexibleDescriptor(VEQDynFlexibleDescriptor* descriptor);
 
     // State of motion
 
@@ -235,6 +239,7 @@ private:
     RestTimer rest_;
     VEQDynPublicRef<VEQDynMaterial> material_;
     VEQDynPublicRef<VEQDynInertia> inertia_;
+    VEQDynPublicRef<VEQDynFlexibleDescriptor> flexibleDescriptor_;
     int inertiaRevision_ = 0;
     std::vector<VEQDynCollisionMapItem> collisionMap_;
     std::unique_ptr<VEQDynWetBodyOp> wetBody_;

@@ -25,6 +25,13 @@ const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
     return collidable ? collidable->AsPhysical() : nullptr;
 }
 
+/// By which a joint holds on to its body A (0) or B (1); null for a contact.
+const VEQDynPositionableNode* GetFrame(const VEQDynConstraint& relation, int side) {
+    if (!relation.IsJoint()) return nullptr;
+    const auto& joint = static_cast<const VEQDynJoint&>(relation);
+    return side == 0 ? joint.GetFrameA() : joint.GetFrameB();
+}
+
 }  // namespace
 
 bool BoundedForces::Follow(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees) {
@@ -174,8 +181,8 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
 
 /// −1: nothing moves the body in this step.
 int BoundedForces::GetMover(const VEQDynPhysical* body) {
+    if (body && body->tree) return body->tree->place;
     if (!body || body->IsFixed()) return -1;
-    if (body->tree) return body->tree->place;
     return body->IsActive() ? body->solverIndex : -1;
 }
 
@@ -225,8 +232,9 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
             column_.assign(static_cast<std::size_t>(mover.tree->GetEquations().GetNbVelocities()), 0.0);
             for (const int other : {0, 1}) {
                 if (movers[other] != movers[side]) continue;
-                mover.tree->GetDynamics().AddLoad(bodies[other]->link, ReadLoad(row.jacobian + 6 * other, 1.0),
-                                                  column_);
+                const VEQDynWrench load = ReadLoad(row.jacobian + 6 * other, 1.0);
+                mover.tree->GetDynamics().AddLoad(bodies[other]->link, load, column_);
+                mover.tree->GetDynamics().AddNodeLoad(bodies[other]->link, GetFrame(relation, other), load, column_);
             }
             const double speed = mover.tree->MeasureSpeed(column_);
             measured.speed += speed;
@@ -297,6 +305,7 @@ void BoundedForces::Apply(double h) {
             if (GetMover(body) < 0 || !body->tree) continue;
             body->tree->AddStepLoad(body->link, loads[side], body->tree->TurnsFar() ? loads[side] : blows[side],
                                     joint && joint->isTreeEdge ? joint : nullptr);
+            body->tree->AddNodeLoad(body->link, GetFrame(relation, side), loads[side]);
             if (joint && !joint->isTreeEdge && (side == 1 || GetMover(GetBody(relation, 1)) < 0))
                 body->tree->AddLoopDrive(*joint, loads[1]);
         }

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "Equations/FlexibleBody.h"
 #include "Equations/JointKinds.h"
 #include "Joint/VEQDynJoint.h"
 
@@ -28,8 +29,11 @@ public:
         }
         for (VEQDynJoint* joint : joints) {
             for (VEQDynPhysical* body : GetEnds(*joint)) {
-                if (body->IsFixed() && places_.emplace(body, TreeParts::ground).second) PushJoints(*body, 0);
+                if (body->IsFixed() && !places_.contains(body)) AddFixedBody(*body);
             }
+        }
+        for (VEQDynPhysical* body : bodies) {
+            if (body->IsFixed() && !places_.contains(body)) AddFixedBody(*body);
         }
         Grow();
         for (VEQDynPhysical* body : bodies) {
@@ -68,6 +72,13 @@ private:
     static bool OnlyCloses(const VEQDynJoint& joint) {
         JointKind kind;
         return !joint.IsDecomposed() && DescribeJoint(joint, kind) && kind.onlyCloses;
+    }
+
+    /// It is the ground or, when it is flexible, bends there.
+    void AddFixedBody(VEQDynPhysical& body) {
+        places_[&body] = TreeParts::ground;
+        if (FlexibleBody::IsFlexible(body)) places_[&body] = AddLink({&body, nullptr, TreeParts::ground, false});
+        PushJoints(body, 0);
     }
 
     void PushJoints(VEQDynPhysical& body, int nbDof) {
@@ -202,8 +213,9 @@ private:
         std::unordered_map<const VEQDynPhysical*, int> nbParts;
         for (const TreeParts::Link& link : tree.links)
             ++nbParts[link.body];
+        // The modes of a flexible body belong to one part, and all the mass with them.
         for (TreeParts::Link& link : tree.links)
-            link.share = 1.0 / nbParts[link.body];
+            link.share = FlexibleBody::IsFlexible(*link.body) ? (link.isPart ? 0.0 : 1.0) : 1.0 / nbParts[link.body];
     }
 
     std::unordered_map<VEQDynPhysical*, std::vector<VEQDynJoint*>> jointsOfBody_;

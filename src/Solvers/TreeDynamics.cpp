@@ -47,6 +47,7 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
     }
     rightHandSides_.resize(errors_.size());
     multipliers_.resize(errors_.size());
+    FindFlexibleLinks();
     list_ = VEQDynEvaluationList(roots);
 }
 
@@ -66,9 +67,10 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
 
 void TreeDynamics::ChooseRows() {
     if (errors_.empty()) return;
+    const double leastOfModes = flexibleLinks_.empty() ? 0.0 : FindIdleRows();
     ReadRows();
     // An open loop makes redundant rows independent by about as much as it is open.
-    rows_.Choose(std::min(10.0 * GetLargestError(), 1e-4));
+    rows_.Choose(std::max(std::min(10.0 * GetLargestError(), 1e-4), leastOfModes));
 }
 
 /// Everything is written in world axes about one point: what hangs on a joint is then simply a sum.
@@ -88,6 +90,7 @@ void TreeDynamics::ComputeMassMatrix() {
                           {},
                           {}};
     }
+    if (!flexibleLinks_.empty()) UpdateModes();
     for (std::size_t i = composites_.size(); i-- > 0;) {
         const int parent = equations_.GetParts().links[i].parent;
         if (parent == TreeParts::ground) continue;
@@ -103,16 +106,13 @@ void TreeDynamics::ComputeMassMatrix() {
                           placement * At(axes_, i)->GetV() + Cross(angular, reference_ - placement.GetVector())};
     }
     for (int i = 0; i < mass_.GetSize(); ++i) {
-        const Composite& load = At(composites_, At(linkOfDof_, i));
-        const Twist& twist = At(twists_, i);
-        const VEQTYV3Vector force = load.mass * twist.linear + Cross(twist.angular, load.moment);
-        const VEQTYV3Vector torque = load.inertia * twist.angular + Cross(load.moment, twist.linear);
+        VEQDynWrench momentum = ComputeMomentum(At(composites_, At(linkOfDof_, i)), At(twists_, i));
+        if (!flexibleLinks_.empty()) AddModalMomentum(i, momentum);
         double* row = mass_.GetRow(i);
         const int* path = mass_.GetPath(i);
-        for (int k = mass_.GetPathLength(i) - 1; k >= 0; --k) {
-            const Twist& other = At(twists_, path[k]);
-            row[k] = Dot(other.angular, torque) + Dot(other.linear, force);
-        }
+        for (int k = mass_.GetPathLength(i) - 1; k >= 0; --k)
+            row[k] = ComputePower(At(twists_, path[k]), momentum);
+        if (!flexibleLinks_.empty()) CompleteRow(i, momentum);
     }
     nbSingularDofs_ = mass_.Factorize();
 }
@@ -125,6 +125,7 @@ void TreeDynamics::ReadRows() {
     rounding_ = 1e-12 + 4e-15 * farthest;
     // A row that holds what is held anyway has nothing but rounding errors, and must not be taken for one that counts.
     for (const Entry& entry : jacobian_) {
+        if (!isIdle_.empty() && At(isIdle_, entry.row)) continue;
         if (std::abs(*entry.value) > rounding_) rows_.GetColumn(entry.row)[entry.dof] = *entry.value;
     }
     for (int j = 0; j < rows_.GetNbColumns(); ++j)
@@ -148,9 +149,13 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
         }
         for (std::size_t i = 0; i < accelerations.size(); ++i) {
             const Composite& load = At(composites_, linkOfDof_[i]);
-            accelerations[i] += Dot(twists_[i].angular, load.torque) + Dot(twists_[i].linear, load.force);
+            accelerations[i] += ComputePower(twists_[i], {load.force, load.torque});
         }
+        for (std::size_t i = 0; i < composites_.size(); ++i)
+            AddToCarrier(static_cast<int>(i), {composites_[i].force, composites_[i].torque}, accelerations);
     }
+    for (std::size_t i = 0; i < dofForces.size(); ++i)
+        accelerations[i] += dofForces[i];
     mass_.SolveTransposed(accelerations.data());
     if (!errors_.empty()) {
         for (std::size_t j = 0; j < errors_.size(); ++j)
@@ -174,6 +179,8 @@ void TreeDynamics::AddLoad(int link, const VEQDynWrench& load, std::vector<doubl
             twist.angular.SquareNorm() * torque.SquareNorm() + twist.linear.SquareNorm() * load.force.SquareNorm();
         if (force * force > 1e-28 * squareSize) At(forces, path[k]) += force;
     }
+    for (int i = link; i != TreeParts::ground; i = At(equations_.GetParts().links, i).parent)
+        AddToCarrier(i, {load.force, torque}, forces);
 }
 
 void TreeDynamics::ComputeResponse(std::vector<double>& forces) const {
@@ -186,10 +193,25 @@ void TreeDynamics::ComputeResponse(std::vector<double>& forces) const {
     if (measure() < rounding * size) std::fill(forces.begin(), forces.end(), 0.0);  // held by the loops
 }
 
+int TreeDynamics::GetNbFreeDofs() const {
+    if (flexibleLinks_.empty()) return mass_.GetSize() - (errors_.empty() ? 0 : rows_.GetRank());
+    ConstraintProjection ofJoints;
+    ofJoints.Init(mass_.GetSize(), static_cast<int>(errors_.size()));
+    for (const Entry& entry : jacobian_) {
+        if (!FindMode(entry.dof)) ofJoints.GetColumn(entry.row)[entry.dof] = *entry.value;
+    }
+    ofJoints.Choose(1e-6);
+    int nbDofs = mass_.GetSize() - ofJoints.GetRank();
+    for (const FlexibleLink& flexible : flexibleLinks_)
+        nbDofs -= flexible.body->GetNbModes();
+    return nbDofs;
+}
+
 double TreeDynamics::GetLargestError() const {
     double largest = 0.0;
-    for (const double* error : errors_)
-        largest = std::max(largest, std::abs(*error));
+    for (std::size_t j = 0; j < errors_.size(); ++j) {
+        if (isIdle_.empty() || !isIdle_[j]) largest = std::max(largest, std::abs(*errors_[j]));
+    }
     return largest;
 }
 

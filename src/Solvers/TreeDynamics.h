@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "Equations/FlexibleBody.h"
 #include "Equations/TreeEquations.h"
 #include "Model/VEQDynWrench.h"
 #include "Solvers/ConstraintProjection.h"
@@ -33,14 +34,20 @@ public:
     void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
     const std::vector<double>& GetMultipliers() const { return multipliers_; }
 
+    /// Forces along the degrees of freedom that act besides; empty: none.
+    std::vector<double> dofForces;
+
     /// Adds what a load on a link's body (world axes, about the centre of mass) does along each degree of freedom.
     void AddLoad(int link, const VEQDynWrench& load, std::vector<double>& forces) const;
+    /// What it does besides along the body's modes when it acts on one of its nodes.
+    void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
+                     std::vector<double>& forces) const;
     /// Turns forces along the degrees of freedom into the change of velocity that an impulse of this size makes, in
     /// coordinates in which the mass matrix is one: the product of two responses is what either does along the other.
     void ComputeResponse(std::vector<double>& forces) const;
 
-    /// Degrees of freedom that the rows leave, as the mechanism stands.
-    int GetNbFreeDofs() const { return mass_.GetSize() - (errors_.empty() ? 0 : rows_.GetRank()); }
+    /// Degrees of freedom that the rows leave, as the mechanism stands; modes are none.
+    int GetNbFreeDofs() const;
 
     /// Largest error of the rows at the positions that were set.
     double GetLargestError() const;
@@ -57,14 +64,22 @@ public:
     /// The same with other wishes, as far as they can be fulfilled together.
     void ImposeRates(const WantedRates& wanted, std::vector<double>& velocities);
 
+    /// Of one body at the last state, in world axes.
+    struct BodyMomentum {
+        double mass;
+        VEQTYV3Point center;  // of mass
+        VEQTYV3Vector linear;
+        VEQTYV3Vector angular;    // about the centre
+        VEQTYV3x3Matrix inertia;  // likewise
+    };
+    BodyMomentum ComputeBodyMomentum(std::size_t link) const;
+
     const TreeMatrix& GetMassFactor() const { return mass_; }
     /// Bodies without inertia at the end of a branch, at the last state.
     int GetNbSingularDofs() const { return nbSingularDofs_; }
 
 private:
-    struct Twist {
-        VEQTYV3Vector angular, linear;  // linear: of the point of reference
-    };
+    using Twist = FlexibleBody::Twist;  // linear: of the point of reference
     /// Mass, first moment and moments of inertia about the point of reference.
     struct Composite {
         double mass;
@@ -76,9 +91,49 @@ private:
     VEQTYV3Point GetCenter(std::size_t link) const {
         return *placements_[link] * VEQTYV3Point(equations_.GetLinks()[link].inertia.GetCoG());
     }
+    /// What it takes to move it: momentum and angular momentum.
+    static VEQDynWrench ComputeMomentum(const Composite& composite, const Twist& twist) {
+        return {composite.mass * twist.linear + Cross(twist.angular, composite.moment),
+                composite.inertia * twist.angular + Cross(composite.moment, twist.linear)};
+    }
+    static double ComputePower(const Twist& twist, const VEQDynWrench& load) {
+        return Dot(twist.angular, load.torque) + Dot(twist.linear, load.force);
+    }
     void ComputeMassMatrix();
     void ReadRows();
     void AddSmallestChange(std::vector<double>& rates);
+
+    // Flexible bodies (TreeModes.cpp)
+
+    struct FlexibleLink {
+        int link;
+        int firstMode;  // among the degrees of freedom
+        const FlexibleBody* body;
+        std::vector<int> carried;  // links that hang on its nodes
+        // At the last state
+        std::vector<double> q;
+        FlexibleBody::Inertia inertia;
+        VEQTYVTransformation placement;     // of the body
+        std::vector<VEQDynWrench> momenta;  // of each mode at a rate of one
+    };
+    void FindFlexibleLinks();
+    void UpdateModes();
+    void ComputeNodeTwists(const FlexibleLink& flexible, int node, std::vector<Twist>& twists) const;
+    /// Of the body alone.
+    Composite GetComposite(const FlexibleLink& flexible) const;
+    const FlexibleLink* FindMode(int dof) const;
+    void AddModalMomentum(int dof, VEQDynWrench& momentum) const;
+    /// Deformations let rows seem to hold what the modes cannot do, such as the twist of a beam that only bends. Finds
+    /// these rows, and tells how independent all others have to be.
+    double FindIdleRows();
+    void CompleteRow(int dof, const VEQDynWrench& momentum);
+    /// Adds what a load on a link does along the modes of the body whose node it hangs on.
+    void AddToCarrier(int link, const VEQDynWrench& load, std::vector<double>& forces) const;
+
+    std::vector<FlexibleLink> flexibleLinks_;
+    std::vector<int> carriers_;                   // for each link the flexible one whose node it hangs on; −1: none
+    std::vector<char> isIdle_;                    // rows that only larger deformations would make count; empty: none
+    std::vector<std::vector<Twist>> nodeTwists_;  // for each link the motion of this node for each mode
 
     const TreeEquations& equations_;
     VEQDynEvaluationList list_;

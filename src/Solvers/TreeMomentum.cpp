@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "Model/Forces/VEQDynSpringBase.h"
+#include "Model/VEQDynPhysical.h"
 #include "Solvers/VEQDynRRTree.h"
 
 // Momentum of mechanisms that nothing ties to the ground. Integrators keep it only as well as they converge; it is
@@ -18,7 +19,9 @@ struct VEQDynRRTree::Momentum {
 bool VEQDynRRTree::IsFloating() const {
     const TreeParts& parts = equations_.GetParts();
     return std::ranges::all_of(parts.links,
-                               [](const auto& link) { return link.parent != TreeParts::ground || !link.joint; }) &&
+                               [](const auto& link) {
+                                   return link.parent != TreeParts::ground || (!link.joint && !link.body->IsFixed());
+                               }) &&
            std::ranges::all_of(parts.loops, [](const auto& loop) { return loop.a >= 0 && loop.b >= 0; }) &&
            std::ranges::none_of(parts.springs, [](const VEQDynSpringBase* spring) {
                return spring->GetBodyA().IsFixed() || spring->GetBodyB().IsFixed();
@@ -28,32 +31,26 @@ bool VEQDynRRTree::IsFloating() const {
 /// Of the state that the functions were asked for last.
 VEQDynRRTree::Momentum VEQDynRRTree::MeasureMomentum() const {
     Momentum sum;
-    const auto visit = [&](auto add) {
-        for (const TreeEquations::Link& link : equations_.GetLinks()) {
-            const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
-            const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
-            add(link.inertia, frame, VEQTYV3Vector(frame * VEQTYV3Point(link.inertia.GetCoG())),
-                frame * (v.GetV() + Cross(v.GetW(), link.inertia.GetCoG())), v.GetW());
-        }
+    const VEQTYV3Point reference = dynamics_.ComputeBodyMomentum(0).center;
+    VEQTYV3Vector moment;  // about the reference, as all sums
+    const auto ofPoint = [](double m, const VEQTYV3Vector& arm) {
+        const double square = m * arm.SquareNorm();
+        return VEQTYV3x3Matrix::Diagonal(square, square, square) - VEQTYV3x3Matrix::OuterProduct(m * arm, arm);
     };
-    visit([&](const VEQDynRRInertia& inertia, const auto&, const VEQTYV3Vector& center, const VEQTYV3Vector& velocity,
-              const auto&) {
-        sum.mass += inertia.GetM();
-        sum.center += inertia.GetM() * center;
-        sum.linear += inertia.GetM() * velocity;
-    });
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
+        const TreeDynamics::BodyMomentum body = dynamics_.ComputeBodyMomentum(i);
+        const VEQTYV3Vector arm = body.center - reference;
+        sum.mass += body.mass;
+        moment += body.mass * arm;
+        sum.linear += body.linear;
+        sum.angular += Cross(arm, body.linear) + body.angular;
+        sum.inertia += body.inertia + ofPoint(body.mass, arm);
+    }
     if (!(sum.mass > 0.0)) return sum;
-    sum.center = sum.center / sum.mass;
-    visit([&](const VEQDynRRInertia& inertia, const VEQTYVTransformation& frame, const VEQTYV3Vector& center,
-              const VEQTYV3Vector& velocity, const VEQTYV3Vector& spin) {
-        const VEQTYV3Vector arm = center - sum.center;
-        const double m = inertia.GetM(), square = arm.SquareNorm();
-        const VEQTYV3x3Matrix& r = frame.GetMatrix();
-        sum.angular += m * Cross(arm, velocity) + r * (inertia.GetI() * spin);
-        sum.inertia += r * inertia.GetI() * r.Transpose() +
-                       VEQTYV3x3Matrix::Diagonal(m * square, m * square, m * square) -
-                       VEQTYV3x3Matrix::OuterProduct(m * arm, arm);
-    });
+    const VEQTYV3Vector arm = moment / sum.mass;
+    sum.center = reference + arm;
+    sum.angular -= Cross(arm, sum.linear);
+    sum.inertia -= ofPoint(sum.mass, arm);
     return sum;
 }
 

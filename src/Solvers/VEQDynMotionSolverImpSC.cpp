@@ -12,10 +12,14 @@
 #include <utility>
 
 #include "Driver/VEQDynSolver.h"
+#include "Equations/FlexibleBody.h"
+#include "Frame/UnitScaling.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/VEQDynInitialConditions.h"
 #include "Joint/VEQDynJoint.h"
+#include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Model/Forces/VEQDynSpringBase.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 #include "Solvers/EquilibriumSearch.h"
 #include "Solvers/IslandTreeBuilder.h"
 #include "Solvers/StaticEquilibrium.h"
@@ -75,6 +79,40 @@ double MeasureExcess(const VEQDynDofLimitController& limit) {
     return std::max(limit.IsLower() ? -limit.GetDeltaTarget() : limit.GetDeltaTarget(), 0.0);
 }
 
+/// What all mechanisms may hang on. A fixed body that bends is a mechanism by itself.
+bool IsGround(const VEQDynPhysical& body) {
+    return body.IsFixed() && !FlexibleBody::IsFlexible(body);
+}
+
+/// A body with a structural model and a mesh gets its modes when it is known what holds it. Null: it moves freely.
+void FindModes(VEQDynPhysical& body, const VEQDynPositionableNode* frame, TYVDynJointTypeEnum joint) {
+    VEQDynFlexibleDescriptor* descriptor = body.GetFlexibleDescriptor();
+    if (!descriptor || !descriptor->GetStructuralData(VEQDynFlexibleDescriptor::eStructuralMass)) return;
+    const auto* mesh = dynamic_cast<const VEQDynMesh*>(body.GetShape());
+    const auto* interpolation = mesh ? dynamic_cast<const VEQDynRealMatrix*>(mesh->GetFirstLinkedObject()) : nullptr;
+    if (!interpolation) return;
+    VEQTYVMatrix coordinates(mesh->GetNbVertices(), 3);
+    mesh->GetVertexArray(coordinates.GetBuffer());
+    coordinates *= 1.0 / body.GetSolver()->GetFactory().GetScaleDistance();  // modal data stand in the host's units
+    descriptor->FillFromStructuralModel(frame, joint, *interpolation, coordinates);
+}
+
+void FindModes(const TreeParts::Link& link) {
+    if (link.isPart || link.isInner || link.body->IsFixed()) return;
+    if (!link.joint) return FindModes(*link.body, nullptr, eJoint);
+    FindModes(*link.body, link.isReversed ? link.joint->GetFrameA() : link.joint->GetFrameB(),
+              link.joint->GetJointType());
+}
+
+/// A fixed body is held at its origin.
+void FindModesOfFixedBody(VEQDynPhysical& body) {
+    const VEQDynFlexibleDescriptor* descriptor = body.GetFlexibleDescriptor();
+    for (int i = 0; descriptor && i < descriptor->GetNbNodes(); ++i) {
+        if (descriptor->GetNode(i)->GetRestPlacement().GetVector() == VEQTYV3Vector())
+            return FindModes(body, descriptor->GetNode(i), eRigid);
+    }
+}
+
 }  // namespace
 
 VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
@@ -104,6 +142,7 @@ void VEQDynMotionSolverImpSC::RemovePhysical(VEQDynPhysical* physical, bool remo
 /// A body without mass can be moved by what hangs on it; at the end of a branch its motion is anybody's guess.
 void VEQDynMotionSolverImpSC::CheckInertias() const {
     const auto hasInertia = [](const VEQDynPhysical& body) {
+        if (FlexibleBody::IsFlexible(body)) return true;
         const VEQDynInertia* inertia = body.GetInertia();
         if (!inertia) return !body.GetPublicObject();  // made by a joint
         const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
@@ -151,7 +190,8 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
     VEQDynIslandPartition partition;
     for (VEQDynPhysical* body : physicals_) {
         if (body->GetObjectType() != eRigidBody) continue;
-        body->IsFixed() ? partition.AddStaticObject(body) : partition.AddMovableObject(body);
+        if (body->IsFixed()) FindModesOfFixedBody(*body);
+        IsGround(*body) ? partition.AddStaticObject(body) : partition.AddMovableObject(body);
     }
     ForEachTie([&](VEQDynImplClass* relation, VEQDynPhysical& a, VEQDynPhysical& b) {
         partition.LinkObjects(relation, &a);
@@ -180,10 +220,15 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
                 bodies.push_back(static_cast<VEQDynPhysical*>(object));
             }
         }
-        if (joints.empty() && springs.empty()) continue;
+        if (bodies.size() == 1 && joints.empty() && !bodies[0]->IsFixed()) FindModes(*bodies[0], nullptr, eJoint);
+        if (joints.empty() && springs.empty() &&
+            std::ranges::none_of(bodies, [](const auto* body) { return FlexibleBody::IsFlexible(*body); }))
+            continue;
         TreeParts parts = BuildIslandTree(bodies, joints);
         parts.springs = std::move(springs);
         if (parts.links.empty()) continue;
+        for (const TreeParts::Link& link : parts.links)
+            FindModes(link);
         for (std::size_t i = 0; i < parts.links.size(); ++i) {
             if (!parts.links[i].isPart) parts.links[i].body->link = static_cast<int>(i);
         }
@@ -218,8 +263,10 @@ void VEQDynMotionSolverImpSC::Prepare() {
     relations_.swap(newRelations_);
     bool isUpToDate = !modified_;
     ForEachTie([&](const VEQDynImplClass*, const VEQDynPhysical& a, const VEQDynPhysical& b) {
-        isUpToDate &= a.IsFixed() == !a.tree && b.IsFixed() == !b.tree;
+        isUpToDate &= IsGround(a) == !a.tree && IsGround(b) == !b.tree;
     });
+    for (const VEQDynPhysical* body : physicals_)
+        isUpToDate &= body->tree || body->GetObjectType() != eRigidBody || !FlexibleBody::IsFlexible(*body);
     isUpToDate =
         isUpToDate && std::ranges::all_of(trees_, [](const auto& tree) { return tree->GetEquations().IsUpToDate(); });
     if (!isUpToDate) BuildTrees();
@@ -258,7 +305,17 @@ bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
 int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
     hasFollowedAll_ = true;
-    const int status = MoveBodies();
+    int status = MoveBodies();
+    // Islands are made of bodies that can move: those that only bend go on by themselves.
+    const auto isHeld = [](const TreeParts::Link& link) { return link.body->IsFixed(); };
+    treesOfIsland_.clear();
+    for (const auto& tree : trees_) {
+        if (!std::ranges::all_of(tree->GetEquations().GetParts().links, isHeld)) continue;
+        tree->BeginStep(GetIntegratorType(), GetStep());
+        treesOfIsland_.push_back(tree.get());
+    }
+    const int ofHeld = AdvanceTrees();
+    status = status == -1 || ofHeld == -1 ? -1 : std::max(status, ofHeld);
     if (!FollowsMotion()) return status;
     unsigned nbJacobians = 0, nbResiduals = 0;
     for (const auto& tree : trees_) {
@@ -326,6 +383,11 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
         solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
                             noSolutionText);
     }
+    return AdvanceTrees();
+}
+
+/// Those that have begun their step.
+int VEQDynMotionSolverImpSC::AdvanceTrees() {
     int status = 0;
     for (VEQDynRRTree* tree : treesOfIsland_) {
         tree->GetIntegrator().newmarkBeta = simulator_->newmarkBeta;

@@ -69,6 +69,7 @@ private:
     double GetLongestStep() const;
     int AdvanceIsland(VEQDynMSSimuIsland& island) override;
     int AdvanceTree(VEQDynRRTree& tree);
+    int AdvanceTrees();
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void ReportFailure(const VEQDynRRTree& tree) const;
 

@@ -20,6 +20,8 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
             position += GetNbPositions(step);
             velocity += GetNbVelocities(step);
         }
+        if (link.nbModes > 0) layout_.push_back({position, velocity, link.nbModes, false, false});
+        hasModes_ |= link.nbModes > 0;
     }
     for (const TreeParts::Link& link : parts.links) {
         for (int i = 0; link.joint && i < link.joint->GetNbDof(); ++i) {
@@ -110,9 +112,10 @@ bool VEQDynRRTree::AreBodiesMoved() const {
 }
 
 void VEQDynRRTree::ReadBodies() {
-    if (!AreBodiesMoved()) return;
+    if (!AreBodiesMoved() && !AreModesMoved()) return;
     integrator_.ForgetHistory();
     if (state_.positions.empty() || !state_.IsSound()) ResetState();
+    ReadModes();
     const auto& parts = equations_.GetParts().links;
     for (std::size_t first = 0, last = 0; last < parts.size(); first = ++last) {
         while (parts[last].isInner)
@@ -155,7 +158,8 @@ void VEQDynRRTree::ShareMomentum() {
 void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
     const auto& parts = equations_.GetParts().links;
     const auto& links = equations_.GetLinks();
-    const int begin = links[first].firstVelocity, end = links[last].firstVelocity + links[last].nbVelocities;
+    const auto getNbOwnVelocities = [&](std::size_t i) { return links[i].nbVelocities - links[i].nbModes; };
+    const int begin = links[first].firstVelocity, end = links[last].firstVelocity + getNbOwnVelocities(last);
     if (begin == end) return;
     const auto measure = [&](int link, VEQTYVTransformation& placement, VEQDynRRSpatialVector& velocity) {
         velocity = VEQDynRRSpatialVector(VEQDynRRSpatialVector::eMotion);
@@ -180,13 +184,16 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
 
     std::vector<VEQDynRRSpatialVector> axes(static_cast<std::size_t>(end - begin));
     std::vector<double> way(state_.velocities.size(), 0.0);
+    VEQDynRRSpatialVector ofModes;  // what moves the far end besides the joint
     constexpr int maxRounds = 50;
     for (int round = 0; round < maxRounds; ++round) {
         for (int k = links[first].firstPosition; k < links[last].firstPosition + links[last].nbPositions; ++k)
             equations_.positions[static_cast<std::size_t>(k)]->SetResult(state_.positions[static_cast<std::size_t>(k)]);
         VEQTYVTransformation fromLink;  // of the far end, in the link
+        ofModes = VEQDynRRSpatialVector(VEQDynRRSpatialVector::eMotion);
         for (std::size_t i = last + 1; i-- > first;) {
-            for (int k = 0; k < links[i].nbVelocities; ++k) {
+            ofModes += VEQDynRRSpatialVector::ApplyPlacement(fromLink.Inverse(), GetVelocityOfModes(i));
+            for (int k = 0; k < getNbOwnVelocities(i); ++k) {
                 axes[static_cast<std::size_t>(links[i].firstVelocity - begin + k)] =
                     VEQDynRRSpatialVector::ApplyPlacement(
                         fromLink.Inverse(), links[i].motion.axes[static_cast<std::size_t>(k)]->GetCurrentResult());
@@ -199,7 +206,7 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
         if (std::all_of(way.begin(), way.end(), [](double r) { return std::abs(r) < 1e-14; })) break;
         state_.Move(1.0, way);
     }
-    velocity -= VEQDynRRSpatialVector::ApplyPlacement(relative.Inverse(), parentVelocity);
+    velocity -= VEQDynRRSpatialVector::ApplyPlacement(relative.Inverse(), parentVelocity) + ofModes;
     std::fill_n(state_.velocities.data() + begin, end - begin, 0.0);
     for (int round = 0; round < 2; ++round)  // the second one for the last digits
         FitRates(axes, velocity, state_.velocities.data() + begin);
@@ -385,6 +392,7 @@ void VEQDynRRTree::GatherLoads(double h) {
         body.SetStepForce(body.GetAppliedForce(true));
         loads_[i] = body.GetAppliedForce(false);
     }
+    if (hasModes_) TakeNodeForces();
     equations_.RefreshParameters();
     for (const VEQDynSpringBase* spring : equations_.GetSprings()) {
         for (const VEQDynForce* force : {&spring->GetForceA(), &spring->GetForceB()})
@@ -542,10 +550,11 @@ VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
 /// The body has gathered a load that stands in the equations.
 void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
     const VEQDynPhysical& body = *force.GetPhysical();
-    if (body.IsFixed()) return;
-    VEQDynWrench& load = loads_[static_cast<std::size_t>(body.link)];
     const VEQDynWrench own = VEQDynPhysicHelper::MoveForce(
         force.GetApplicationPoint(), {force.GetForce(), force.GetTorque()}, body.GetState().comPosition);
+    AddNodeLoad(body.link, force.GetApplicationNode(), VEQDynWrench() - own);
+    if (body.IsFixed()) return;
+    VEQDynWrench& load = loads_[static_cast<std::size_t>(body.link)];
     load = load - own;
     constexpr double rounding = 1e-12;
     if (load.force.Norm() <= rounding * own.force.Norm()) load.force = {};
@@ -663,6 +672,8 @@ void VEQDynRRTree::WriteBodies(double h) {
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         if (equations_.GetParts().links[i].isPart) continue;
         written_[i] = GetMotion(i);
-        equations_.GetParts().links[i].body->TakeOverMotion(written_[i].placement, written_[i].velocity, h);
+        VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        if (!body.IsFixed()) body.TakeOverMotion(written_[i].placement, written_[i].velocity, h);
+        if (equations_.GetLinks()[i].flexible) WriteModes(i);
     }
 }

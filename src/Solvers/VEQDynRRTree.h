@@ -78,6 +78,10 @@ public:
     /// Load on a link's body in the step (world axes, about the centre of mass), and what of it comes as a blow at the
     /// beginning; the rest acts throughout. The joint that it comes from, or null.
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
+    /// The same at one of the body's flexible nodes: what it does along the modes.
+    void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load) {
+        if (hasModes_) dynamics_.AddNodeLoad(link, node, load, dynamics_.dofForces);
+    }
     /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
     void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
     /// What all blows together do to the velocities, in the coordinates of impulses.
@@ -122,6 +126,16 @@ private:
     void ReadJoint(std::size_t first, std::size_t last);
     bool AreBodiesMoved() const;
     void GatherLoads(double h);
+    // Modes of flexible bodies (TreeFlexibility.cpp)
+    /// Visits where each mode stands among positions and velocities, and its coordinate and rate as the host has them.
+    template <class Visit>
+    void ForEachMode(Visit visit) const;
+    bool AreModesMoved() const;
+    void ReadModes();
+    /// What the modes of its own body and of the one before it add to the velocity of a link, in the link's frame.
+    VEQDynRRSpatialVector GetVelocityOfModes(std::size_t link) const;
+    void WriteModes(std::size_t link) const;
+    void TakeNodeForces();
     void TakeOut(const VEQDynForce& force);
     void ExpectBlows();
     bool HasChangingLoads() const { return !followed_.damping.empty() || !followed_.carriedLoads.empty(); }
@@ -167,6 +181,7 @@ private:
     bool isFloating_;
     std::vector<Motion> written_;          // to the bodies
     std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have
+    bool hasModes_ = false;
     struct JointDof {
         VEQDynJoint* joint;
         int number;  // as the joint counts

@@ -29,7 +29,10 @@ void VelocityPresolve::AddMotors(VEQDynJoint& joint) {
             const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
             if (body.tree != &tree_ || body.IsFixed()) continue;
             const double* j = row.jacobian + 6 * side;
-            tree_.GetDynamics().AddLoad(body.link, {{j[0], j[1], j[2]}, {j[3], j[4], j[5]}}, wish.factors);
+            const VEQDynWrench load{{j[0], j[1], j[2]}, {j[3], j[4], j[5]}};
+            tree_.GetDynamics().AddLoad(body.link, load, wish.factors);
+            tree_.GetDynamics().AddNodeLoad(body.link, side == 0 ? joint.GetFrameA() : joint.GetFrameB(), load,
+                                            wish.factors);
         }
         wishes_.push_back(std::move(wish));
     }

@@ -48,6 +48,8 @@ TEST(CreateOperations, LeaveNothingBehindWithoutMemory) {
         {"compound", [](Factory& f) -> TYVDynObject* { return f.CreateCompound(3); }},
         {"material", [](Factory& f) -> TYVDynObject* { return f.CreateMaterial(0.5, 0.5); }},
         {"node", [](Factory& f) -> TYVDynObject* { return f.CreatePositionableNode(); }},
+        {"flexible node", [](Factory& f) -> TYVDynObject* { return f.CreateFlexibleNode(); }},
+        {"flexible descriptor", [](Factory& f) -> TYVDynObject* { return f.CreateFlexibleDescriptor(); }},
         {"body with its inertia", [](Factory& f) -> TYVDynObject* { return f.CreateRigidBody(nullptr); }},
         {"collidable", [](Factory& f) -> TYVDynObject* { return f.CreateCollidable(nullptr); }},
         {"spring",

@@ -1,10 +1,12 @@
 #include <TYVDynamics/TYVDynRigidBody.h>
 
+#include <TYVDynamics/TYVDynFlexibleDescriptor.h>
 #include <TYVDynamics/TYVDynInertia.h>
 #include <TYVDynamics/TYVDynMaterial.h>
 #include <TYVDynamics/TYVDynShape.h>
 
 #include "Frame/PublishObject.h"
+#include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Model/VEQDynPhysical.h"
 
 TYVDynRigidBody* TYVDynFactory::CreateRigidBody(TYVDynShape* shape, TYVDynMaterial* material, TYVDynInertia* inertia,
@@ -21,6 +23,16 @@ TYVDynRigidBody* TYVDynFactory::CreateRigidBody(TYVDynShape* shape, TYVDynMateri
 
 TYVDynRigidBody::TYVDynRigidBody(VEQDynRigidBody& implementation, TYVDynFactory& factory)
     : TYVDynPhysical(implementation, factory) {}
+
+void TYVDynRigidBody::SetFlexibleDescriptor(TYVDynFlexibleDescriptor* descriptor) {
+    GetTYVDynRigidBodyImpl().SetFlexibleDescriptor(descriptor ? &descriptor->GetTYVDynFlexibleDescriptorImpl()
+                                                              : nullptr);
+}
+
+TYVDynFlexibleDescriptor* TYVDynRigidBody::GetFlexibleDescriptor() const {
+    const VEQDynFlexibleDescriptor* descriptor = GetTYVDynRigidBodyImpl().GetFlexibleDescriptor();
+    return descriptor ? static_cast<TYVDynFlexibleDescriptor*>(descriptor->GetPublicObject()) : nullptr;
+}
 
 VEQDynRigidBody& TYVDynRigidBody::GetTYVDynRigidBodyImpl() const {
     return static_cast<VEQDynRigidBody&>(*GetImplementation());

@@ -47,6 +47,7 @@ void MechanismIntegration::Configure(const VEQDynSolverConfig* configuration, do
         for (const TreeEquations::Link& link : equations_.GetLinks()) {
             for (const JointStep step : link.kind.steps)
                 add(count(step), step < JointStep::eTurnX ? sliding : turning);
+            add(link.nbModes, sliding);
         }
     };
     const VEQDynSolverConfig* c = configuration;

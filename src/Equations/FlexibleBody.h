@@ -1,0 +1,113 @@
+#pragma once
+
+#include <array>
+#include <cmath>
+#include <memory>
+#include <vector>
+
+#include "Equations/JointKinds.h"
+
+class VEQDynFlexibleDescriptor;
+class VEQDynFlexibleNode;
+class VEQDynPhysical;
+class VEQDynPositionableNode;
+
+/// A flexible body in plain numbers: how its inertia and what moves it depend on the coordinates q of its modes.
+/// Implementation units, the body's axes, about its origin.
+///
+/// The displacements are linear in q. What this does to the inertia of the whole body counts to the second order, so
+/// that momentum and energy are kept.
+class FlexibleBody {
+public:
+    /// Whether the body has modes: its modal data have been accepted.
+    static bool IsFlexible(const VEQDynPhysical& body);
+    /// Null for a body without modes.
+    static std::shared_ptr<const FlexibleBody> Make(const VEQDynPhysical& body);
+
+    int GetNbModes() const { return nbModes_; }
+    /// By which the host's modal coordinates are multiplied here. Deformations are small, and integrators are to follow
+    /// them as exactly as large motions.
+    double GetModeUnit() const { return 100.0 * length_ * std::sqrt(massUnit_); }
+    double GetMass() const { return mass_; }
+    double GetModalMass(int i, int j) const { return pairs_[Index(i, j)].mass; }
+    /// Whether the data are still those that it was made from.
+    bool IsUpToDate(const VEQDynPhysical& body) const;
+
+    struct Inertia {
+        VEQTYV3Vector moment;                // mass times centre of mass
+        VEQTYV3x3Matrix inertia;             // about the origin
+        std::vector<VEQTYV3Vector> momenta;  // of each mode at a rate of one
+        std::vector<VEQTYV3Vector> spins;    // its angular momentum
+    };
+    void ComputeInertia(const double* q, Inertia& inertia) const;
+
+    /// Twelve numbers: angular and linear velocity of the body's frame, then its angular and linear acceleration (a
+    /// spatial one); then coordinates, rates and accelerations of the modes.
+    static constexpr int firstMode = 12;
+    /// Torque and force that the motion takes, then the force along each mode.
+    void ComputeForces(const double* motion, double* forces) const;
+
+    // Nodes
+
+    /// −1 when the frame is none that moves with the deformation.
+    int FindNode(const VEQDynPositionableNode* frame) const;
+    const VEQTYVTransformation& GetRestPlacement(int node) const { return nodes_[static_cast<std::size_t>(node)].rest; }
+    /// Placement in the body, as it is deformed.
+    VEQTYVTransformation GetPlacement(int node, const double* q) const;
+    /// Displacement, in the host's units, and the angles about x, y and z.
+    std::array<double, 6> GetDisplacement(int node, const double* q) const;
+    struct Twist {
+        VEQTYV3Vector angular, linear;
+    };
+    /// Velocity of the node at a rate of one of each mode.
+    void ComputeTwists(int node, const double* q, std::vector<Twist>& twists) const;
+    VEQTYV3Vector GetVelocity(int node, const double* rates) const;
+    /// Largest angle by which a node is turned.
+    double GetLargestTurn(const double* q) const;
+    /// Largest displacement and turn of a node at a coordinate of one.
+    double GetModeSize(int mode) const;
+    /// Motion of the node relative to its place at rest, in its own axes.
+    JointMotion BuildNodeMotion(VEQDynFunctionFactory& factory, int node, const VariablePtr* positions,
+                                const VariablePtr* rates) const;
+
+private:
+    struct Mode {
+        VEQTYV3Vector momentum, spin;
+        VEQTYV3x3Matrix gyroscopic;   // torque at a rate of one for each angular velocity
+        VEQTYV3x3Matrix centrifugal;  // force ω · C ω
+    };
+    /// What mode i feels of mode j.
+    struct Pair {
+        double mass, stiffness, damping;
+        VEQTYV3Vector momentum, spin;  // derivatives by q_j
+        VEQTYV3Vector gyroscopic;
+        VEQTYV3x3Matrix centrifugal;
+    };
+    struct Node {
+        const VEQDynFlexibleNode* node;
+        VEQTYVTransformation rest;
+        std::vector<VEQTYV3Vector> displacements, turns;  // of each mode
+        bool isStill;
+    };
+
+    FlexibleBody() = default;
+    void ReadNodes(const VEQDynFlexibleDescriptor& descriptor);
+    std::size_t Index(int i, int j) const { return static_cast<std::size_t>(i * nbModes_ + j); }
+    /// Half the turn as a Rodrigues vector.
+    VEQTYV3Vector GetTurn(const Node& node, const double* q) const;
+
+    int nbModes_ = 0;
+    double mass_ = 0.0;
+    VEQTYV3Vector moment_;
+    VEQTYV3x3Matrix inertia_;
+    std::vector<Mode> modes_;
+    std::vector<Pair> pairs_;
+    std::vector<Node> nodes_;
+    std::vector<const void*> sources_;  // matrices that it was made from
+    double length_ = 1.0, massUnit_ = 1.0;
+    mutable Inertia work_;
+};
+
+/// `FlexibleBody::ComputeForces` as functions of the body's motion.
+std::vector<RealPtr> FlexibleForces(const std::shared_ptr<const FlexibleBody>& body, const SpatialPtr& velocity,
+                                    const SpatialPtr& acceleration, const std::vector<RealPtr>& modes);

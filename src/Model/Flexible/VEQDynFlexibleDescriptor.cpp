@@ -1,0 +1,113 @@
+#include "Model/Flexible/VEQDynFlexibleDescriptor.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "Frame/MakeObject.h"
+
+namespace {
+
+bool Contains(const VEQDynMathDenseMatrix& matrix, int rows, int columns) {
+    return matrix.GetNbRows() >= rows && matrix.GetNbColumns() >= columns;
+}
+
+/// The derivatives' size is the one that hosts are told of, whichever part is wrong.
+void ReportSize(const char* name, const VEQRealTaylorMatrix& matrix, int rows, int columns) {
+    std::printf("Matrix %s have not the correct size %dx%d vs %dx%d !!!\n", name, rows, columns,
+                matrix.m1 ? matrix.m1->GetMatrix().GetNbRows() : 0,
+                matrix.m1 ? matrix.m1->GetMatrix().GetNbColumns() : 0);
+}
+
+}  // namespace
+
+bool VEQRealTaylorMatrix::HasSize(int rows, int columns, int nbModes) const {
+    const auto has = [&](const VEQDynRealMatrix& matrix, int width) {
+        return matrix.GetMatrix().GetNbRows() == rows && matrix.GetMatrix().GetNbColumns() == width;
+    };
+    return m0 && has(*m0, columns) && (!m1 || has(*m1, columns * nbModes));
+}
+
+VEQTYV3Vector VEQDynFlexibleNode::GetModeTranslation(int mode) const {
+    if (!translationShapes_ || mode < 0) return {};
+    const VEQDynMathDenseMatrix& m = translationShapes_->GetMatrix();
+    if (!Contains(m, 3, mode + 1)) return {};
+    return {m(0, mode), m(1, mode), m(2, mode)};
+}
+
+VEQTYV3x3Matrix VEQDynFlexibleNode::GetModeRotation(int mode) const {
+    VEQTYV3x3Matrix rotation(0.0);
+    if (!rotationBlocks_ || mode < 0) return rotation;
+    const VEQDynMathDenseMatrix& m = rotationBlocks_->GetMatrix();
+    if (!Contains(m, 3, 3 * mode + 3)) return rotation;
+    for (int i = 0; i < 3; ++i) {
+        for (int j = 0; j < 3; ++j)
+            rotation(i, j) = m(i, 3 * mode + j);
+    }
+    return rotation;
+}
+
+int VEQDynFlexibleDescriptor::AddNode(VEQDynFlexibleNode* node) {
+    const int count = GetNbNodes();
+    if (node) nodes_.emplace_back(node);
+    return count;
+}
+
+VEQDynFlexibleNode* VEQDynFlexibleDescriptor::GetNode(int i) const {
+    return i >= 0 && i < GetNbNodes() ? nodes_[static_cast<std::size_t>(i)].Get() : nullptr;
+}
+
+void VEQDynFlexibleDescriptor::GetModeData(int i, double& position, double& velocity, double& acceleration) const {
+    if (i < 0 || i >= GetNbModes()) return;
+    const Mode& mode = modes_[static_cast<std::size_t>(i)];
+    position = mode.position;
+    velocity = mode.velocity;
+    acceleration = mode.acceleration;
+}
+
+void VEQDynFlexibleDescriptor::SetModeData(int i, double position, double velocity, double acceleration) {
+    if (i >= 0 && i < GetNbModes()) modes_[static_cast<std::size_t>(i)] = {position, velocity, acceleration};
+}
+
+bool VEQDynFlexibleDescriptor::CheckSizes(int n, Report report) const {
+    const auto check = [&](const char* name, const VEQRealTaylorMatrix& matrix, int rows, int columns) {
+        const bool fits = matrix.HasSize(rows, columns, n);
+        if (!fits && report) report(name, matrix, rows, columns * n);
+        return fits;
+    };
+    const struct {
+        const char* name;
+        Block which;
+        int rows, columns;
+    } sizes[] = {{"_Me", eMe, n, n}, {"_Ke", eKe, n, n},     {"_De", eDe, n, n},     {"_Ct", eCt, n, 3},
+                 {"_Cr", eCr, n, 3}, {"_Gr", eGr, 3, 3 * n}, {"_Ge", eGe, n, 3 * n}, {"_Oe", eOe, n, 6}};
+    return std::ranges::all_of(sizes,
+                               [&](const auto& b) { return check(b.name, GetBlock(b.which), b.rows, b.columns); }) &&
+           std::ranges::all_of(nodes_, [&](const auto& node) {
+               return check("psi", node->GetPsi(), 3, n) && check("phi", node->GetPhi(), 3, n);
+           });
+}
+
+bool VEQDynFlexibleDescriptor::CheckMatrices() {
+    if (mass_ == 0.0) return false;
+    modes_.clear();
+    if (nodes_.empty() || !nodes_.front()->GetPsi().m0) return false;
+    const int n = nodes_.front()->GetPsi().m0->GetMatrix().GetNbColumns();
+    if (!CheckSizes(n, ReportSize)) return false;
+    VEQDynPublicRef<VEQDynFlexibleNode> reference;
+    for (const auto& node : nodes_) {
+        if (node->GetRestPlacement().GetVector() == VEQTYV3Vector()) reference = node;
+    }
+    if (!reference) {
+        reference = VEQDynPublicRef<VEQDynFlexibleNode>::Adopt(
+            MakeObject<VEQDynFlexibleNode>(GetMemAllocator(), GetMemAllocator()));
+        const auto still = VEQDynPublicRef<VEQDynRealMatrix>::Adopt(
+            MakeObject<VEQDynRealMatrix>(GetMemAllocator(), GetMemAllocator(), 3, n));
+        if (!reference || !still) return false;
+        reference->SetUniqueStringId(GetUniqueStringId() + "RefNode");
+        reference->SetPhi(still.Get(), nullptr);
+        reference->SetPsi(still.Get(), nullptr);
+    }
+    referenceNode_ = reference;
+    modes_.resize(static_cast<std::size_t>(n));
+    return true;
+}

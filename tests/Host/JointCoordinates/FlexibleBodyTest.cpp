@@ -1,0 +1,134 @@
+#include <gtest/gtest.h>
+
+#include "tests/Host/FlexibleBeam.h"
+
+namespace {
+
+constexpr double pi = std::numbers::pi;
+
+/// Beams of steel, 1 m long and 2 cm thick, in joint coordinates.
+struct Workshop : Scene {
+    explicit Workshop(const Setup& setup) : Scene(setup) {
+        solver->EnableRRMode();
+        solver->SetIntegratorType(TYVDyn_RK4);
+    }
+
+    TYVDynRigidBody* Ground() {
+        TYVDynRigidBody* ground = Rod(1.0, {0, 0, 0});
+        ground->SetFixed(true);
+        return ground;
+    }
+    /// Holds the beam by its first node.
+    void Clamp(const FlexibleBeam& beam, TYVDynRigidBody* to) {
+        TYVDynJoint* joint = Keep(Factory()->CreateRigidJoint(to, beam.body));
+        joint->SetFrameB(beam.nodes[0]);
+        solver->AddJoint(joint);
+    }
+    /// Rate in rad/s of what the function measures, from where it passes its mean value.
+    template <class Measure>
+    double MeasureRate(double seconds, const Measure& measure, double mean = 0.0) {
+        double first = -1.0, last = 0.0, former = measure() - mean;
+        int nbPasses = 0;
+        for (const double end = solver->GetTime() + seconds; solver->GetTime() < end;) {
+            const double before = solver->GetTime();
+            EXPECT_EQ(solver->Simulate(), TYVDynSolver::done);
+            const double value = measure() - mean;
+            if (former < 0.0 && value >= 0.0) {
+                last = before + (solver->GetTime() - before) * former / (former - value);
+                if (first < 0.0) first = last;
+                ++nbPasses;
+            }
+            former = value;
+        }
+        return 2.0 * pi * (nbPasses - 1) / (last - first);
+    }
+};
+
+TEST(FlexibleBody, SagsAndSwingsLikeAClampedBeam) {
+    const BeamModel beam;
+    Workshop scene({.step = 1e-3});
+    FlexibleBeam flexible(scene, beam, {0, 0, 0}, 200.0);
+    scene.Clamp(flexible, scene.Ground());
+    const double sag = beam.density * beam.GetArea() * 9.81 / (8.0 * beam.modulus * beam.GetSecondMoment());
+    double lowest = 0.0;
+    const double rate = scene.MeasureRate(
+        1.0,
+        [&] {
+            lowest = std::min(lowest, flexible.GetTip(scene).z);
+            return flexible.GetTip(scene).z;
+        },
+        -sag);
+    EXPECT_NEAR(rate / beam.GetBendingRate(1.8751041), 1.0, 2e-3);
+    EXPECT_NEAR(lowest / (-2.0 * sag), 1.0, 0.05);
+}
+
+TEST(FlexibleBody, CarriesAWeightAtItsEnd) {
+    const BeamModel beam;
+    Workshop scene({.gravity = {0, 0, 0}, .step = 1e-3});
+    FlexibleBeam flexible(scene, beam, {0, 0, 0}, 500.0);
+    scene.Clamp(flexible, scene.Ground());
+    TYVDynRigidBody* weight = scene.Body(nullptr, beam.GetMass(), {1e-6, 1e-6, 1e-6}, {1, 0, 0});
+    weight->SetAngularDamping(0.0);
+    TYVDynJoint* joint = scene.Keep(scene.Factory()->CreateRigidJoint(flexible.body, weight));
+    joint->SetFrameA(flexible.nodes.back());
+    joint->SetFrameB(scene.Keep(scene.Factory()->CreatePositionableNode()));
+    scene.solver->AddJoint(joint);
+    scene.SetVelocity(weight, {0, 0, 0.01});
+    // 1 + cos β cosh β = β (sin β cosh β − cos β sinh β) for a weight as heavy as the beam.
+    EXPECT_NEAR(scene.MeasureRate(1.0, [&] { return scene.Position(weight).z; }) / beam.GetBendingRate(1.2479174), 1.0,
+                5e-3);
+}
+
+/// A shaft that turns about its axis bends in the world as one that stands still: in its own axes gyroscopic and
+/// centrifugal forces split the rate.
+TEST(FlexibleBody, WhirlsLikeAShaft) {
+    const BeamModel beam;
+    Workshop scene({.gravity = {0, 0, 0}, .step = 1e-3});
+    FlexibleBeam flexible(scene, beam, {0, 0, 0}, 200.0);
+    TYVDynHingeJoint* hinge = scene.Keep(scene.Factory()->CreateHingeJoint(scene.Ground(), flexible.body));
+    hinge->SetFrameB(flexible.nodes[0]);
+    scene.solver->AddJoint(hinge);
+    scene.SetVelocity(flexible.body, {}, {60.0, 0, 0});
+    ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+    ASSERT_GT(flexible.descriptor->GetNbModes(), 1);
+    flexible.descriptor->SetModeData(0, 0.001, 0.0, 0.0);
+    for (const bool up : {false, true}) {
+        const double rate = scene.MeasureRate(1.0, [&] {
+            const Vector tip = flexible.GetTip(scene);
+            return up ? tip.z : tip.y;
+        });
+        EXPECT_NEAR(rate / beam.GetBendingRate(1.8751041), 1.0, 5e-3) << up;
+    }
+}
+
+/// A free hub with a beam on it: what the beam does, the hub feels, and their common centre of mass stays.
+TEST(FlexibleBody, LetsWhatHoldsItRecoil) {
+    const BeamModel beam;
+    Workshop scene({.gravity = {0, 0, 0}, .step = 1e-3});
+    FlexibleBeam flexible(scene, beam, {0, 0, 0}, 500.0);
+    TYVDynRigidBody* hub = scene.Body(nullptr, 5.0, {0.05, 0.05, 0.05}, {0, 0, 0});
+    hub->SetAngularDamping(0.0);
+    scene.Clamp(flexible, hub);
+    ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+    flexible.descriptor->SetModeData(0, 0.02, 0.0, 0.0);
+    ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+    const auto getCenter = [&] {
+        Vector sum = 5.0 * scene.Position(hub);
+        for (int i = 0; i < beam.nbElements; ++i) {
+            sum = sum + 0.5 * beam.GetMass() / beam.nbElements *
+                            (flexible.GetNodePosition(scene, i) + flexible.GetNodePosition(scene, i + 1));
+        }
+        return 1.0 / (5.0 + beam.GetMass()) * sum;
+    };
+    const Vector start = getCenter();
+    double farthest = 0.0, widest = 0.0;
+    for (int i = 0; i < 500; ++i) {
+        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+        farthest = std::max(farthest, (getCenter() - start).Norm());
+        widest = std::max(widest, scene.Position(hub).Norm());
+    }
+    EXPECT_GT(widest, 0.02);
+    EXPECT_LT(farthest, 0.02 * widest);  // the nodes are few
+}
+
+}  // namespace
