@@ -20,27 +20,40 @@ VEQDynBoxTree MakeBoxTree(const SolidHull& hull) {
 /// Tells how far it is from points in a convex solid to its surface.
 class HullReach {
 public:
-    explicit HullReach(const SolidHull& hull) : tree_(MakeBoxTree(hull)) {
-        for (const auto& [a, b, c] : hull.triangles)
-            normals_.push_back(TriangleShape(hull.vertices[a], hull.vertices[b], hull.vertices[c]).normal);
+    explicit HullReach(const SolidHull& hull) {
+        constexpr std::size_t worthATree = 64;  // faces
+        if (hull.triangles.size() > worthATree) tree_.emplace(MakeBoxTree(hull));
+        faces_.reserve(hull.triangles.size());
+        for (const auto& [a, b, c] : hull.triangles) {
+            const VEQTYV3Vector& corner = hull.vertices[a];
+            faces_.push_back({corner, TriangleShape(corner, hull.vertices[b], hull.vertices[c]).normal});
+        }
     }
 
     /// Along a unit direction. A face stops the ray with its whole plane, so that none slips out between two faces.
     double Measure(const VEQTYV3Vector& p, const VEQTYV3Vector& direction) const {
         constexpr double edgeOn = 1e-9;
         double reach = std::numeric_limits<double>::infinity();
-        tree_.VisitAlong(p, direction, 0.0, [&](const VEQDynBoxTree::Triangle& face) {
-            const VEQTYV3Vector& normal = normals_[face.index];
-            const double cosine = Dot(normal, direction);
-            if (cosine > edgeOn) reach = std::min(reach, std::max(0.0, Dot(normal, face.corners[0] - p) / cosine));
+        const auto stopAt = [&](const Face& face) {
+            const double cosine = Dot(face.normal, direction);
+            if (cosine > edgeOn) reach = std::min(reach, std::max(0.0, Dot(face.normal, face.corner - p) / cosine));
             return reach;
-        });
+        };
+        if (tree_) {
+            tree_->VisitAlong(p, direction, 0.0,
+                              [&](const VEQDynBoxTree::Triangle& face) { return stopAt(faces_[face.index]); });
+        } else {
+            std::for_each(faces_.begin(), faces_.end(), stopAt);
+        }
         return std::isfinite(reach) ? reach : 0.0;
     }
 
 private:
-    VEQDynBoxTree tree_;
-    std::vector<VEQTYV3Vector> normals_;
+    struct Face {
+        VEQTYV3Vector corner, normal;
+    };
+    std::vector<Face> faces_;
+    std::optional<VEQDynBoxTree> tree_;
 };
 
 }  // namespace
@@ -83,6 +96,8 @@ VEQDynACDPiece VEQDynACDCoreOperator::Measure(SurfacePiece surface) const {
             if (outward == VEQTYV3Vector()) continue;
             if (!reach) reach.emplace(piece.hull);
             const double middle = reach->Measure(fold.GetMiddle(), outward);
+            // Along the edge the reach is a concave function: nowhere more than twice as large as in the middle.
+            if (2.0 * middle < concavityThreshold_) continue;
             const double concavity =
                 std::max({middle, reach->Measure(fold.GetA(), outward), reach->Measure(fold.GetB(), outward)});
             if (concavity > concavityThreshold_)
