@@ -91,4 +91,41 @@ TEST(Unfolding, SpreadsTheStretchOfADome) {
     EXPECT_NEAR(change, 0.0, 0.02);
 }
 
+/// Two strips of a cylinder, cut apart: each keeps its shape, and the place that the plan gives it.
+TEST(Unfolding, LaysPiecesSideBySide) {
+    Scene scene;
+    constexpr int n = 8, nbOfPiece = 2 * (n + 1);
+    std::vector<double> surface, plan;
+    std::vector<int> triangles;
+    for (const double y : {0.0, 3.0}) {
+        const int first = static_cast<int>(surface.size() / 3);
+        for (int i = 0; i <= n; ++i) {
+            const double angle = 2.0 * i / n;
+            for (const double width : {0.0, 0.5}) {
+                surface.insert(surface.end(), {std::sin(angle), y + width, std::cos(angle)});
+                plan.insert(plan.end(), {0.8 * angle, y + width, 0.0});
+            }
+            const int a = first + 2 * i;
+            if (i < n) triangles.insert(triangles.end(), {a, a + 2, a + 3, a, a + 3, a + 1});
+        }
+    }
+    const int nbTriangles = static_cast<int>(triangles.size() / 3);
+    TYVDynMesh* mesh =
+        scene.Keep(scene.Factory()->CreateMesh(2 * nbOfPiece, nbTriangles, surface.data(), triangles.data()));
+    TYVDynMesh* flat =
+        scene.Keep(scene.Factory()->CreateMesh(2 * nbOfPiece, nbTriangles, plan.data(), triangles.data()));
+    TYVDynARAP* unfolding = scene.Keep(scene.Factory()->CreateARAP(mesh, flat, 1.0, 1e-6));
+    ASSERT_EQ(unfolding->Compute(500), 0);
+    std::vector<double> xy(4 * nbOfPiece);
+    double* out = xy.data();
+    unfolding->GetResult(&out);
+    const double length = 2.0 * n * std::sin(1.0 / n);  // of the polygon
+    for (const int first : {0, nbOfPiece}) {
+        const auto a = static_cast<std::size_t>(2 * first), b = a + 4 * n;
+        EXPECT_NEAR(std::hypot(xy[b] - xy[a], xy[b + 1] - xy[a + 1]), length, 2e-3);
+        EXPECT_NEAR(xy[a], 0.0, 1e-3);
+        EXPECT_NEAR(xy[a + 1], first ? 3.0 : 0.0, 1e-3);
+    }
+}
+
 }  // namespace
