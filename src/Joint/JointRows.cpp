@@ -60,6 +60,7 @@ void JointRows::SetOtherMotion(const double (&jacobian)[12]) {
 
 VEQDynConstraintRow& JointRows::Add(VEQDynDofKind kind, const VEQTYV3Vector& direction) {
     VEQDynConstraintRow& row = Add();
+    if (purpose_ == eErrors) return row;
     if (kind == DOF_UNKNOW) {
         std::copy_n(otherMotion_, 12, row.jacobian);
         return row;

@@ -37,18 +37,18 @@ double ContinueAngle(double angle, double former);
 ///     }
 ///
 /// The solver asks for the rows twice a step: for the velocities, and, after the bodies have moved, for their
-/// positions. Then only what holds counts, with its errors.
+/// positions. Then only what holds counts, with its errors, or its errors alone.
 class JointRows {
 public:
     /// `eFollowing`: for who follows the motion through the step; every end stop then has its row.
-    enum Purpose { eVelocities, ePositions, eCounting, eFollowing };
+    enum Purpose { eVelocities, ePositions, eErrors, eCounting, eFollowing };
 
     /// A joint may write up to `VEQDynJoint::maxRows` rows.
     JointRows(VEQDynJoint& joint, double step, VEQDynConstraintRow* rows, Purpose purpose);
 
     const JointPose& GetPose() const { return pose_; }
     double GetStep() const { return step_; }
-    bool IsForPositions() const { return purpose_ == ePositions; }
+    bool IsForPositions() const { return purpose_ == ePositions || purpose_ == eErrors; }
     bool IsForVelocities() const { return purpose_ == eVelocities; }
     bool IsForFollowing() const { return purpose_ == eFollowing; }
     int GetNbRows() const { return count_; }

@@ -464,7 +464,7 @@ int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstrain
     JointRows builder(*this, h, rows, purpose);
     AddRows(builder);
     AddFriction(builder);
-    if (purpose != JointRows::ePositions)
+    if (!builder.IsForPositions())
         ForEachController([&](VEQDynDofController& controller, int dof) { controller.AddRows(*this, dof, builder); });
     return builder.GetNbRows();
 }

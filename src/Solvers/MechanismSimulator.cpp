@@ -441,7 +441,7 @@ double MechanismSimulator::MeasureErrors(bool renewRows) {
     }
     errors_.assign(hardBias_.size(), 0.0);
     for (const Link& link : links_) {
-        const int nbRows = link.joint->BuildRows(1.0, JointRows::ePositions, rows);
+        const int nbRows = link.joint->BuildRows(1.0, renewRows ? JointRows::ePositions : JointRows::eErrors, rows);
         std::size_t k = static_cast<std::size_t>(link.firstHard);
         for (int i = 0; i < nbRows && k < static_cast<std::size_t>(link.firstHard + link.nbHard); ++i) {
             if (!IsHard(rows[i])) continue;
@@ -515,6 +515,10 @@ void MechanismSimulator::StoreReactions(double h) {
         onB += {force * ToVector(row.jacobian + 6), force * ToVector(row.jacobian + 9)};
     };
     for (const Link& link : links_) {
+        if (!link.joint->AreReactionsWanted() && !link.joint->isDrive) {
+            acting += link.nbRows - link.nbHard;
+            continue;
+        }
         VEQDynWrench onA, onB;
         int hard = link.firstHard;
         for (int k = 0; k < link.nbRows; ++k) {
