@@ -79,6 +79,15 @@ void VEQDynCloth::FinishSprings(const char* kind) {
         spring.stiffness = laws[spring.kind]->stiffness;
         spring.damping = laws[spring.kind]->damping;
     });
+    // Corners of triangles without area have springs, too, and nothing could hold what has no mass.
+    constexpr double leastShare = 1e-3;  // of what a vertex has on average
+    const double leastArea = leastShare * area_ / std::max(GetNbVertices(), 1);
+    for (const VEQDynClothSpring& spring : springs_.structural) {
+        for (const int end : {spring.a, spring.b}) {
+            double& area = areas_[static_cast<std::size_t>(end)];
+            area = std::max(area, leastArea);
+        }
+    }
     SetSurfaceDensity(values.surfaceDensity);
     const std::size_t nbSprings = springs_.structural.size() + springs_.shear.size() + springs_.bending.size();
     std::printf("%s Cloth generated : %d springs, %d vertices.\n", kind, static_cast<int>(nbSprings), GetNbVertices());

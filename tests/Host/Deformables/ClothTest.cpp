@@ -245,6 +245,51 @@ TEST(Cloth, IsPulledDownHoweverItIsTurned) {
     EXPECT_NEAR(x[0], 9.81 / 2, 0.1);  // its x axis points down
 }
 
+/// Exports of other programs hold such triangles. Cloths that are made of nothing else just hang in the air.
+TEST(Cloth, BearsLooseVerticesAndTrianglesWithoutArea) {
+    struct Case {
+        const char* name;
+        std::vector<double> vertices;
+        std::vector<int> triangles;
+    };
+    const std::vector<double> square = {0, 0, 0, 1, 0, 0, 1,   1, 0, 0, 1, 0, /* in the places of others */ 1,
+                                        1, 0, 0, 0, 0, 1, 0.8, 0};
+    const Case cases[] = {
+        {"a loose vertex", square, {0, 1, 2, 0, 2, 3}},   {"split edge", square, {0, 1, 2, 5, 4, 3}},
+        {"slivers", square, {0, 1, 2, 0, 2, 3, 1, 6, 4}}, {"single triangle", {0, 0, 0, 1, 0, 0, 0, 1, 0}, {0, 1, 2}},
+        {"line", {0, 0, 0, 1, 0, 0, 2, 0, 0}, {0, 1, 2}}, {"point", {0, 0, 0, 0, 0, 0, 0, 0, 0}, {0, 1, 2}},
+    };
+    for (const bool isProjective : {false, true}) {
+        if (isProjective) setenv("VEQDynClothFSM", "", 1);
+        for (const Case& c : cases) {
+            SCOPED_TRACE(c.name);
+            Scene scene({.step = 0.02});
+            scene.Floor();
+            TYVDynMesh* mesh = scene.Keep(scene.Factory()->CreateMesh(static_cast<int>(c.vertices.size() / 3),
+                                                                      static_cast<int>(c.triangles.size() / 3),
+                                                                      c.vertices.data(), c.triangles.data()));
+            TYVDynClothProperties* properties =
+                scene.Keep(scene.Factory()->CreateClothProperties(0.5, 500, 2, 200, 0, 2, 0));
+            TYVDynCloth* cloth = scene.Keep(scene.Factory()->CreateCloth(mesh, properties));
+            cloth->SetPosition(0, 0, 0.5);
+            cloth->SetThickness(0.01);
+            cloth->SetGravityFromWorld(scene.world);
+            cloth->FixVertex(0);
+            scene.solver->AddCloth(cloth);
+            for (int step = 0; step < 100; ++step) {
+                scene.Run(0.02);
+                if (step == 50) cloth->ReleaseVertex(0);
+                for (int i = 0; i < cloth->GetNbVertices(); ++i) {
+                    double p[3];
+                    cloth->GetVertex(i, p, nullptr);
+                    ASSERT_LT((Vector{p[0], p[1], p[2]}.Norm()), 10);
+                }
+            }
+        }
+    }
+    unsetenv("VEQDynClothFSM");
+}
+
 TEST(Cloth, PassesThroughWhatARuleTellsItToAndIsAddedLikeAnyBody) {
     Scene scene;
     TYVDynRigidBody* floor = scene.Floor();
