@@ -133,12 +133,16 @@ bool VEQDynVehicle::Touch(VEQDynWheel& wheel, VEQDynCollision& contact) const {
     const VEQTYV3Vector upward = contact.GetCollidableA() == this ? data.normal : -data.normal;
     const VEQTYV3Vector direction = GetTransformationRef().GetMatrix() * wheel.suspensionDirection;
     const double sign = Dot(direction, upward) < 0.0 ? -1.0 : 1.0;
-    if (data.depth < 0.0 || !wheel.isInContact) {
+    // Wheels stand a hair deep in the ground: where they find it by their shape, rounding would lift them off it.
+    const double hair = 1e-3 * wheel.radius;
+    double depth = data.depth - hair;
+    if (depth < 0.0 || !wheel.isInContact) {
         const double pressedIn = sign * wheel.suspensionPosition + data.depth;
         if (pressedIn < 0.0) return false;
-        wheel.suspensionPosition = sign * pressedIn;
-        contact.SetDepth(0.0);
+        wheel.suspensionPosition = sign * std::max(pressedIn - hair, 0.0);
+        depth = 0.0;
     }
+    contact.SetDepth(depth);
     VEQTYV3Vector forward = wheel.GetForwardDirection(GetTransformationRef());
     forward -= Dot(forward, data.normal) * data.normal;
     forward.Normalize();

@@ -123,6 +123,17 @@ TEST(VehicleOnTheRoad, FollowsItsFrontWheelsThroughACurve) {
     }
 }
 
+/// Rays see no boxes: the wheels feel the bridge by their shape.
+TEST(VehicleOnTheRoad, DrivesOverABridgeAsOnTheGround) {
+    Scene scene;
+    scene.Box({20, 5, 0.5}, 1, {0, 0, -0.5})->SetFixed(true);
+    Car car(scene, {}, {0, 0, 0.5});
+    car.Drive(600);
+    scene.Run(3);
+    EXPECT_NEAR(car.GetSpeed(), 6, 0.05);
+    EXPECT_NEAR(car.GetPosition().z, 0.5 - sag, 1e-3);
+}
+
 TEST(VehicleOnTheRoad, ClimbsARampOnAnyGround) {
     const auto height = [](double x, double) { return std::clamp(0.2 * (x - 6), 0.0, 1.0); };
     for (const bool isMesh : {false, true}) {
