@@ -11,6 +11,21 @@ bool IsFinite(const VEQTYV3Vector& v) {
     return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 
+/// The curve beyond its end for a body that turns with it: it bends on for a moment and then goes straight. If the bend
+/// ended at once, the body would resist less behind the end than before it, and bounce off the stop there.
+VEQDynCurve::Point GoOnFrom(const VEQDynCurve::Point& end, double t) {
+    constexpr double farthestTurn = 0.1;  // radians
+    const double squareSpeed = end.d1.SquareNorm();
+    const VEQTYV3Vector bend = end.d2 - Dot(end.d2, end.d1) / squareSpeed * end.d1;
+    if (!IsFinite(bend)) return {end.point + t * end.d1, end.d1, {}, {}};
+    const double longest = farthestTurn * std::sqrt(squareSpeed / std::max(bend.SquareNorm(), 1e-300));
+    const double bent = std::clamp(t, -longest, longest);
+    return {end.point + t * end.d1 + bent * (t - 0.5 * bent) * bend,
+            end.d1 + bent * bend,
+            bent == t ? bend : VEQTYV3Vector(),
+            {}};
+}
+
 }  // namespace
 
 void CurveFollower::SetCurve(VEQDynCurve* curve, const VEQDynPhysical& carrier) {
@@ -159,7 +174,9 @@ VEQTYV3x3Matrix CurveFollower::FindAxes(const VEQTYV3Point& worldPoint) const {
 
 VEQTYV3Vector CurveFollower::ComputeDerivative(double parameter, int order) const {
     if (!curve_) return {};
-    const VEQDynCurve::Point q = Evaluate(parameter);
+    const double inside = isClosed_ ? parameter : std::clamp(parameter, minimum_, maximum_);
+    VEQDynCurve::Point q = Evaluate(inside);
+    if (inside != parameter) q = GoOnFrom(q, parameter - inside);
     return order == 0 ? VEQTYV3Vector(q.point) : order == 1 ? q.d1 : order == 2 ? q.d2 : q.d3;
 }
 

@@ -43,7 +43,8 @@ public:
     /// In the carrier's frame.
     const VEQTYV3Vector& GetUpperSide() const { return upperSide_; }
     int GetForwards() const { return forwards_; }
-    /// The point on the curve or its derivative of an order up to 3; in the carrier's frame.
+    /// The point on the curve or its derivative of an order up to 3; in the carrier's frame. Beyond an end it bends on
+    /// a little.
     VEQTYV3Vector ComputeDerivative(double parameter, int order) const;
 
     int GetNbConditions() const override { return 2; }

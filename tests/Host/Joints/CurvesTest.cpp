@@ -284,31 +284,37 @@ TEST(SlideCurve, ACarOnACircleIsACompoundPendulum) {
     }
 }
 
-/// On a plane curve both follow the point; one lets the body turn about z, the other turns it with the curve.
+/// On a plane curve both follow the point; one lets the body turn about z, the other turns it with the curve. What hits
+/// an end stays there, however the step is taken.
 TEST(SlideCurve, AnOpenCurveHasEnds) {
     HostCurve arc = MakeCircle(0.5);
     arc.closed = false;
     arc.end = 1.0;
-    for (const bool turns : {false, true}) {
-        Scene scene({.gravity = {}});
-        scene.solver->EnableRRMode();
-        TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
-                        *car = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, arc.At(0.5));
-        ground->SetFixed(true);
-        TYVDynCurveJoint* joint = nullptr;
-        if (turns) {
-            joint = scene.Factory()->CreateSlideCurveJoint(car, ground);
-        } else {
-            joint = scene.Factory()->CreatePointCurveJoint2D(car, ground);
-        }
-        const Vector p = arc.At(0.5);
-        scene.Keep(joint)->SetAnchorPoint(p.x, p.y, p.z);
-        joint->SetCurve(&arc);
-        scene.solver->AddJoint(joint);
-        for (const double speed : {1.0, -1.0}) {
-            scene.SetVelocity(car, speed * arc.At(0.5, 1), {0.0, -speed, 0.0});
-            scene.Run(3.0);
-            EXPECT_LT((scene.Position(car) - arc.At(speed > 0.0 ? 1.0 : 0.0)).Norm(), 1e-5);
+    for (const TYVDynIntegratorType method :
+         {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_ImplicitEuler, TYVDyn_DASSL}) {
+        for (const bool turns : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "method " << method << ", turns " << turns);
+            Scene scene({.gravity = {}});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(method);
+            TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                            *car = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, arc.At(0.5));
+            ground->SetFixed(true);
+            TYVDynCurveJoint* joint = nullptr;
+            if (turns) {
+                joint = scene.Factory()->CreateSlideCurveJoint(car, ground);
+            } else {
+                joint = scene.Factory()->CreatePointCurveJoint2D(car, ground);
+            }
+            const Vector p = arc.At(0.5);
+            scene.Keep(joint)->SetAnchorPoint(p.x, p.y, p.z);
+            joint->SetCurve(&arc);
+            scene.solver->AddJoint(joint);
+            for (const double speed : {1.0, -1.0}) {
+                scene.SetVelocity(car, speed * arc.At(0.5, 1), {0.0, -speed, 0.0});
+                scene.Run(3.0);
+                EXPECT_LT((scene.Position(car) - arc.At(speed > 0.0 ? 1.0 : 0.0)).Norm(), 1e-5);
+            }
         }
     }
 }
