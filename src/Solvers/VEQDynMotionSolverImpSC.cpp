@@ -13,7 +13,6 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Equations/FlexibleBody.h"
-#include "Frame/UnitScaling.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/VEQDynInitialConditions.h"
 #include "Joint/VEQDynJoint.h"
@@ -91,9 +90,8 @@ void FindModes(VEQDynPhysical& body, const VEQDynPositionableNode* frame, TYVDyn
     const auto* mesh = dynamic_cast<const VEQDynMesh*>(body.GetShape());
     const auto* interpolation = mesh ? dynamic_cast<const VEQDynRealMatrix*>(mesh->GetFirstLinkedObject()) : nullptr;
     if (!interpolation) return;
-    VEQTYVMatrix coordinates(mesh->GetNbVertices(), 3);
+    VEQTYVMatrix coordinates(mesh->GetNbVertices(), 3);  // in the host's units, like the modal data
     mesh->GetVertexArray(coordinates.GetBuffer());
-    coordinates *= 1.0 / body.GetSolver()->GetFactory().GetScaleDistance();  // modal data stand in the host's units
     descriptor->FillFromStructuralModel(frame, joint, *interpolation, coordinates);
 }
 

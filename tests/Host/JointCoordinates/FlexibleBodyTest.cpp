@@ -101,6 +101,38 @@ TEST(FlexibleBody, WhirlsLikeAShaft) {
     }
 }
 
+/// A coupler between two cranks that hang down bends like a beam on two supports, whatever units the library chooses.
+TEST(FlexibleBody, BendsInAFourBarLinkage) {
+    const BeamModel beam;
+    const double sag = 5.0 / 384.0 * beam.density * beam.GetArea() * 9.81 / (beam.modulus * beam.GetSecondMoment());
+    for (const double scale : {1.0, 10.0, 0.1}) {
+        Workshop scene({.step = 1e-3, .scaleDistance = scale});
+        FlexibleBeam coupler(scene, beam, {0, 0, -1}, 500.0);
+        TYVDynRigidBody* ground = scene.Ground();
+        for (const double x : {0.0, 1.0}) {
+            TYVDynRigidBody* crank = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.001}, {x, 0, -0.5});
+            scene.Hinge(ground, crank, {x, 0, 0}, {0, 1, 0});
+            TYVDynPositionableNode* end = scene.Keep(scene.Factory()->CreatePositionableNode());
+            TYVDynFlexibleNode* node = x == 0.0 ? coupler.nodes.front() : coupler.nodes.back();
+            end->SetPosition(0, 0, -0.5);
+            const double alongY[] = {0, 0, std::sqrt(0.5), std::sqrt(0.5)};
+            EXPECT_EQ(end->SetOrientation(alongY), TYVDynSuccess);
+            EXPECT_EQ(node->SetOrientation(alongY), TYVDynSuccess);
+            TYVDynJoint* joint = scene.Keep(scene.Factory()->CreateHingeJoint(crank, coupler.body));
+            joint->SetFrameA(end);
+            joint->SetFrameB(node);
+            scene.solver->AddJoint(joint);
+        }
+        double lowest = 0.0;
+        for (int i = 0; i < 20; ++i) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            lowest = std::min(lowest, coupler.GetNodePosition(scene, beam.nbElements / 2).z + 1.0);
+        }
+        EXPECT_NEAR(lowest / (-2.0 * sag), 1.0, 0.02) << scale;
+        EXPECT_NEAR(coupler.GetTip(scene).z, -1.0, 1e-9) << scale;
+    }
+}
+
 /// A free hub with a beam on it: what the beam does, the hub feels, and their common centre of mass stays.
 TEST(FlexibleBody, LetsWhatHoldsItRecoil) {
     const BeamModel beam;
