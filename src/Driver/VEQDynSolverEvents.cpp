@@ -216,12 +216,15 @@ bool VEQDynSolver::HasPassedStateEvent() const {
 void VEQDynSolver::MeetStateEvents(double early) {
     constexpr double rounding = 1e-5;
     const std::vector<AwaitedEvent> awaited = stateEvents_;  // an event may add others
+    bool hasHappened = false;
     for (const AwaitedEvent& event : awaited) {
         const double nearest = -std::max(early, rounding) * event.event->GetTolerance();
         if (!(event.before < 0.0) || !(event.now >= nearest)) continue;
+        hasHappened = true;
         if (event.event->Happen() == StateEvent::eStop) hasStopped_ = true;
     }
     for (const auto& controller : controllers_[eParamControllers])
-        controller->BeginStep();  // what it drives may depend on the state
+        controller->BeginStep();        // what it drives may depend on the state
+    if (hasHappened) RefreshOutputs();  // the host reads them after the step
     if (hasStopped_) SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_STOP_EVENT, "Stop event");
 }

@@ -116,6 +116,18 @@ TEST(StateMachine, ChoosesAmongTransitions) {
     }
 }
 
+/// The host reads state and outputs after a step: both have to be of that step.
+TEST(StateMachine, TellsStateAndOutputsTogether) {
+    for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        Press press(integrator);
+        ASSERT_EQ(press.machine->BuildController(press.scene.solver), 0);
+        while (press.GetState() == eClosing && press.scene.solver->GetTime() < 1.0)
+            press.scene.solver->Simulate();
+        EXPECT_EQ(press.GetState(), eWaiting);
+        EXPECT_NEAR(press.lastChange->Eval(), 0.4, 0.02);
+    }
+}
+
 TEST(StateMachine, SaysWhatItCannotBind) {
     Press press(TYVDyn_Symplectic_Euler);
     press.machine->AddStateParameter(eOpen, press.motor, P_Stiffness, press.formulas.CreateRealConstant(1.0));
