@@ -15,28 +15,37 @@ StaticEquilibrium::StaticEquilibrium(VEQDynRRTree& tree, const std::vector<Joint
 
 bool StaticEquilibrium::Find() {
     constexpr int maxRounds = 500;
-    constexpr double exact = 1e-9;  // share of the tolerances, unless rounding errors are larger
+    constexpr double exact = 1e-9;                  // share of the tolerances, unless rounding errors are larger
+    constexpr double weak = 1e-3, weakest = 1e-12;  // resistances; by the last one it falls as far as any stop may be
+    const bool hasStops = !stops_.empty() || !softStops_.empty();
     isHeld_.assign(states_.size(), false);
+    Move(0.0);  // back to the stops that it has passed
     Measure();
-    double error = MeasureError(), resistance = 0.0;
+    double error = MeasureError(tolerances_), resistance = 0.0;
     constexpr double rounding = 1e-9;  // of what pushes at the start
     const double rest = std::max(1.0, rounding * error);
-    bool isCreeping = true;
+    // Whether a step is good does not depend on the tolerances, which may differ by orders of magnitude.
+    const Values alike(states_.size(), 1.0);
+    double push = MeasureError(alike);
+    bool isCreeping = true, isFalling = false;  // until it meets a stop
     for (int round = 0; round < maxRounds && error > exact && isCreeping; ++round) {
         ChooseUnknowns();
         if (unknowns_.empty()) break;
         Differentiate();
-        if (round == 0) {
+        if (resistance == 0.0) {
             for (std::size_t i = 0; i < unknowns_.size(); ++i) {
                 double sum = 0.0;
                 for (std::size_t k = 0; k < unknowns_.size(); ++k)
                     sum += std::abs(derivatives_[i + k * unknowns_.size()]);
                 resistance = std::max(resistance, 2.0 * sum);
             }
-            if (!(resistance > 0.0)) return false;  // nothing holds it anywhere
+            if (!hasStops && !(resistance > 0.0)) return false;  // nothing holds it anywhere
+            isFalling = hasStops && resistance < weak;
+            if (isFalling) resistance = 1.0;
         }
         const VEQDynRRDataForIntegrator here = tree_.GetState();
         const Values before = accelerations_;
+        const std::vector<bool> wasHeld = isHeld_;
         for (int attempt = 0;; ++attempt) {
             constexpr int maxAttempts = 40;
             constexpr double mostGrowth = 2.0;
@@ -44,11 +53,14 @@ bool StaticEquilibrium::Find() {
             if (ComputeWay(resistance)) {
                 Move(1.0);
                 Measure();
-                const double next = MeasureError();
-                if (next <= mostGrowth * error) {
-                    resistance *= std::min(next / error, 1.0);
-                    isCreeping = next != error;
-                    error = next;
+                const double next = MeasureError(alike);
+                const bool hasLanded = isFalling && isHeld_ != wasHeld;  // now other things accelerate
+                if (next <= mostGrowth * push || hasLanded) {
+                    isFalling = hasStops && next == push;
+                    resistance *= hasLanded ? 0.0 : isFalling ? 0.01 : std::min(next / push, 1.0);
+                    isCreeping = next != push || hasLanded || (isFalling && resistance > weakest);
+                    push = next;
+                    error = MeasureError(tolerances_);
                     break;
                 }
                 tree_.Place(here);
@@ -85,11 +97,11 @@ void StaticEquilibrium::Measure() {
     holders_.Act(tree_.GetDynamics(), state, accelerations_);
 }
 
-/// Sum of the accelerations in units of their tolerances.
-double StaticEquilibrium::MeasureError() const {
+/// Sum of the accelerations in these units.
+double StaticEquilibrium::MeasureError(const Values& units) const {
     double sum = 0.0;
     for (std::size_t i = 0; i < accelerations_.size(); ++i)
-        sum += isHeld_[i] ? 0.0 : std::abs(accelerations_[i]) / tolerances_[i];
+        sum += isHeld_[i] ? 0.0 : std::abs(accelerations_[i]) / units[i];
     return std::isfinite(sum) ? sum : HUGE_VAL;
 }
 
@@ -151,7 +163,9 @@ void StaticEquilibrium::Move(double share) {
     state.Move(1.0, rates_);
     for (const FollowedDrives::Drive& stop : stops_) {
         const FollowedDrives::Drive::Term& term = stop.terms[0];
-        if (stop.GetDepth(state) > 0.0) state.positions[term.position] = term.factor * stop.target;
+        const JointState allowed = states_[term.velocity];
+        const bool mayMove = allowed == sSEPosition || allowed == sSEPositionVelocity;
+        if (mayMove && stop.GetDepth(state) > 0.0) state.positions[term.position] = term.factor * stop.target;
     }
     tree_.Place(state);
 }

@@ -34,7 +34,7 @@ private:
     void Differentiate();
     bool ComputeWay(double resistance);
     void Move(double share);
-    double MeasureError() const;
+    double MeasureError(const Values& units) const;
 
     VEQDynRRTree& tree_;
     const std::vector<JointState>& states_;

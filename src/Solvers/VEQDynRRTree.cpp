@@ -430,9 +430,8 @@ void VEQDynRRTree::MeasureAccelerations(std::vector<double>& accelerations) {
                 const VEQDynPhysical& body = side == 0 ? joint->GetBodyA() : joint->GetBodyB();
                 if (body.tree != this) continue;
                 const double *j = rows[i].jacobian + 6 * side, force = -rows[i].bias / rows[i].softness;
-                AddStepLoad(body.link,
-                            {force * VEQTYV3Vector(j[0], j[1], j[2]), force * VEQTYV3Vector(j[3], j[4], j[5])}, {},
-                            nullptr);
+                loads_[static_cast<std::size_t>(body.link)] +=
+                    VEQDynWrench{force * VEQTYV3Vector(j[0], j[1], j[2]), force * VEQTYV3Vector(j[3], j[4], j[5])};
             }
         }
     }

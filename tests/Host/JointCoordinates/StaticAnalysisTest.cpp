@@ -32,6 +32,38 @@ TEST(StaticAnalysis, FindsWhereAChainHangs) {
     }
 }
 
+/// A carriage on an upright rail, from which a rod hangs: on a spring, at an end stop, or both. No step comes before.
+TEST(StaticAnalysis, RestsOnSpringsAndEndStops) {
+    struct Case {
+        const char* name;
+        double stiffness, lowest, height;
+    };
+    for (const Case& c :
+         {Case{"on a spring", 200.0, -1.0, -0.0981}, Case{"on a spring and a stop", 200.0, -0.05, -0.05},
+          Case{"far above a stop", 0.0, -20.0, -20.0}, Case{"below a stop", 0.0, 0.2, 0.2}}) {
+        for (const double metre : {1.0, 1000.0}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", " << metre);
+            Scene scene({.metre = metre});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 0}), *carriage = scene.Rod(1.0, {0, 0, 0}),
+                            *rod = scene.Rod(1.0, {0.5, 0, 0});
+            post->SetFixed(true);
+            TYVDynJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(post, carriage), {0, 0, 0}, {0, 0, 1});
+            scene.Hinge(carriage, rod, {0, 0, 0}, {0, 1, 0});
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
+            spring->SetStiffness(c.stiffness);
+            if (c.stiffness > 0.0) scene.solver->AddSpring(spring);
+            TYVDynDofLimitController* stop = scene.Keep(scene.Factory()->CreateDofLimitController());
+            stop->SetJoint(rail, 0);
+            stop->SetLimit(metre * c.lowest, 0.0, true);
+            scene.solver->AddDofController(stop);
+            ASSERT_EQ(scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver))->Run(), 0);
+            EXPECT_LT((scene.Position(carriage) - Vector{0, 0, c.height}).Norm(), 1e-6);
+            EXPECT_LT((scene.Position(rod) - Vector{0, 0, c.height - 0.5}).Norm(), 1e-6);
+        }
+    }
+}
+
 /// The first hinge is told to stay as it is; a default told later does not count for it.
 TEST(StaticAnalysis, LeavesAloneWhatItIsTold) {
     Scene scene;
