@@ -25,6 +25,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
+#include "Model/Controllers/VEQDynStateController.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/Snapshots/GraphDataStream.h"
@@ -449,13 +450,18 @@ std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inH
     model->stepSetting1 = variableStep_.GetNbSuccesses();
     model->stepSetting2 = variableStep_.successThreshold;
     model->stepFactor = variableStep_.growthFactor;
+    for (const auto& controller : controllers_[eStateControllers])
+        model->states.push_back(static_cast<const VEQDynStateController&>(*controller).GetState());
     return model;
 }
 
 bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) {
-    if (!mechanisms_ || !world_) return false;
+    const Controllers& stateControllers = controllers_[eStateControllers];
+    if (!mechanisms_ || !world_ || model.states.size() != stateControllers.size()) return false;
     TakeOverChanges();
     if (!mechanisms_->RebuildFromGraphDataModel(model)) return false;
+    for (std::size_t i = 0; i < stateControllers.size(); ++i)
+        static_cast<VEQDynStateController&>(*stateControllers[i]).SetState(model.states[i]);
     outputStep_ = model.stepping.outputStep;
     maximumStep_ = model.stepping.maximumStep;
     substep_ = model.stepping.substep;

@@ -17,6 +17,7 @@ public:
     std::optional<double> finalState;
 
     double GetState() const { return state_.value_or(initialState); }
+    void SetState(double state) { state_ = state; }
 
     void SetSolver(VEQDynSolver* solver) override;
     std::span<VEQDynElementParameter> GetParameters() override { return parameters_; }

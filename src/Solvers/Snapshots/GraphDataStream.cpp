@@ -387,7 +387,7 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     Visit(bytes, m.units, m.time, m.newmarkBeta, m.newmarkGamma);
     Visit(bytes, m.stepping.outputStep, m.stepping.maximumStep, m.stepping.substep);
     m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
-    Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers);
+    Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers, m.states);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
 #include "Joint/Couplings/VEQDynEquationParameterJoint.h"
+#include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Solvers/Snapshots/ModelObjects.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 #include "Solvers/VEQDynMotionSolverImpSC.h"
@@ -118,10 +119,16 @@ void ForEachOwnDof(const VEQDynJoint& joint, Visit visit) {
     }
 }
 
+/// A node of a flexible body: where it is without any deformation, which belongs to the mechanism.
+VEQTYVTransformation GetRestPlacement(const VEQDynPositionableNode* frame, const VEQTYVTransformation& placement) {
+    const auto* node = dynamic_cast<const VEQDynFlexibleNode*>(frame);
+    return node ? node->GetRestPlacement() : placement;
+}
+
 Model::JointMemory StoreJoint(const VEQDynJoint& joint) {
     Model::JointMemory memory;
-    memory.frameA = joint.GetFrameAPlacement();
-    memory.frameB = joint.GetFrameBPlacement();
+    memory.frameA = GetRestPlacement(joint.GetFrameA(), joint.GetFrameAPlacement());
+    memory.frameB = GetRestPlacement(joint.GetFrameB(), joint.GetFrameBPlacement());
     ForEachOwnDof(joint, [&](int i) { joint.GetDofValues(i, memory.dofs.emplace_back()); });
     joint.GetReactionWrenches(memory.reactionOnA, memory.reactionOnB);
     memory.constraintWrench = joint.constraintWrench;
@@ -129,7 +136,8 @@ Model::JointMemory StoreJoint(const VEQDynJoint& joint) {
 }
 
 void RestoreJoint(VEQDynJoint& joint, const Model::JointMemory& memory) {
-    const bool isSame = joint.GetFrameAPlacement() == memory.frameA && joint.GetFrameBPlacement() == memory.frameB;
+    const Model::JointMemory now = StoreJoint(joint);
+    const bool isSame = now.frameA == memory.frameA && now.frameB == memory.frameB;
     // As they were: a hinge would straighten them.
     if (!isSame) joint.VEQDynJoint::SetFramePlacements(memory.frameA, memory.frameB);
     std::size_t number = 0;

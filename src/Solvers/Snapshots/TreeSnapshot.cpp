@@ -110,5 +110,6 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
         }
         const VEQDynBodyState& state = link.body->GetState();
         written_[i] = {link.body->GetTransformationRef(), {state.linearVelocity, state.angularVelocity}};
+        if (equations_.GetLinks()[i].flexible) WriteModes(i);
     }
 }

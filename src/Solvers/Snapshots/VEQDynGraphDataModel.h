@@ -131,4 +131,5 @@ struct VEQDynGraphDataModel {
     std::vector<ContactMemory> contacts;
     std::vector<int> latestContacts;  // that collision rules know of
     std::vector<SleepMemory> sleepers;
+    std::vector<double> states;  // of the state controllers
 };

@@ -1,12 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <TYVDynamics/VEQKJFactory.h>
+
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
 
-#include "tests/Host/Scene.h"
+#include "tests/Host/FlexibleBeam.h"
 
 // A simulation goes on from its snapshot as if nothing had happened.
 
@@ -61,6 +63,19 @@ void BuildHammer(Scene& scene) {
     scene.Ball(0.1, 0.5, {5, 0, 0.5});
 }
 
+/// A beam that bends under a weight at its end.
+void BuildFlexibleBeam(Scene& scene) {
+    const FlexibleBeam beam(scene, BeamModel(), {0, 0, 0}, 200.0);
+    TYVDynJoint* clamp = scene.Keep(scene.Factory()->CreateRigidJoint(Ground(scene), beam.body));
+    clamp->SetFrameB(beam.nodes[0]);
+    scene.solver->AddJoint(clamp);
+    TYVDynRigidBody* weight = scene.Body(nullptr, 1.0, {1e-3, 1e-3, 1e-3}, {1, 0, 0});
+    TYVDynJoint* joint = scene.Keep(scene.Factory()->CreateRigidJoint(beam.body, weight));
+    joint->SetFrameA(beam.nodes.back());
+    joint->SetFrameB(scene.Keep(scene.Factory()->CreatePositionableNode()));
+    scene.solver->AddJoint(joint);
+}
+
 struct Case {
     const char* name;
     void (*build)(Scene& scene);
@@ -105,6 +120,7 @@ TEST(Snapshots, GoOnAsIfNothingHadHappened) {
         {"backward differences", BuildMachine, TYVDyn_BDF2Gear, 0.01},
         {"to a tolerance", BuildMachine, TYVDyn_DASSL, 0.01},
         {"pendulum to a tolerance", BuildPendulum, TYVDyn_DASSL, 0.1},
+        {"flexible", BuildFlexibleBeam, TYVDyn_RK4, 0.002},
         {"with contacts", BuildHammer, TYVDyn_Symplectic_Euler, 0.01},
         {"with contacts and Runge-Kutta", BuildHammer, TYVDyn_RK4, 0.01},
     };
@@ -154,6 +170,45 @@ TEST(Snapshots, KnowWhatHasHappenedToBodies) {
     EXPECT_TRUE(first.solver->RebuildFromGraphDataModel(snapshot));
     first.Run(1.0);
     ExpectSameMotion(first, second, 1e-12);
+}
+
+/// A motor turns the faster the higher the state is, which changes at 0.3 s and 0.9 s.
+TEST(Snapshots, KnowTheStateOfMachines) {
+    for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        SCOPED_TRACE(integrator);
+        const File file;
+        VEQKJFactory formulas;  // outlives the solvers
+        Scene first, second;
+        TYVDynStateMachine* machine = nullptr;
+        for (Scene* scene : {&first, &second}) {
+            scene->solver->EnableRRMode();
+            scene->solver->SetIntegratorType(integrator);
+            TYVDynJoint* hinge = scene->Hinge(Ground(*scene), scene->Rod(1.0, {0.5, 0, 0}), {0, 0, 0}, across);
+            auto* motor = scene->Keep(scene->Factory()->CreateDofMotorController());
+            motor->SetJoint(hinge, 0);
+            motor->SetTargetAndMaxForce(0.0, 1e4);
+            scene->solver->AddDofController(motor);
+            VEQKJVariable* time = formulas.CreateVariable();
+            scene->solver->MapOuputParamValue(O_Time, time);
+            machine = scene->Keep(scene->Factory()->CreateStateMachine());
+            machine->SetInitialState(1);
+            machine->AddThresholdTransition(1, 2, time, 0.3, 1e-4, true);
+            machine->AddThresholdTransition(2, 3, time, 0.9, 1e-4, true);
+            for (const int state : {1, 2, 3})
+                machine->AddStateParameter(state, motor, P_Target, formulas.CreateRealConstant(state));
+            ASSERT_EQ(machine->BuildController(scene->solver), 0);
+        }
+        first.Run(0.5);
+        first.solver->SaveState(file.GetPath());
+        second.solver->LoadState(file.GetPath());
+        EXPECT_EQ(machine->GetStateVariable()->Eval(), 2.0);
+        for (const double time : {0.2, 0.5}) {
+            first.Run(time);
+            second.Run(time);
+            ExpectSameMotion(first, second, 1e-12);
+        }
+        EXPECT_EQ(machine->GetStateVariable()->Eval(), 3.0);
+    }
 }
 
 TEST(Snapshots, RefuseWhatDoesNotFit) {
