@@ -190,8 +190,7 @@ void VEQDynVehicle::MoveOnSprings(double step) {
         const VEQTYV3Vector direction = before.GetMatrix() * wheel.suspensionDirection;
         centres[i] = before * VEQTYV3Point(wheel.GetCentre());
         const double load = -Dot(direction, fall.linear + Cross(fall.angular, centres[i] - GetState().comPosition));
-        const double speed = wheel.ComputeSuspensionForce() * step + wheel.suspensionVelocity + loadFactor * load;
-        moved[i] = centres[i] + speed * step * direction;
+        moved[i] = centres[i] + step * wheel.ComputeSuspensionVelocity(step, loadFactor * load) * direction;
     }
     const VEQTYVTransformation from = GetFrame(moved), to = GetFrame(centres);
     if (std::abs(from.GetMatrix().Determinant() * to.GetMatrix().Determinant() - 1.0) > 1e-3) return;  // on a line

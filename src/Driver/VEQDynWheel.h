@@ -51,7 +51,12 @@ public:
     /// In which the wheel rolls; world axes.
     VEQTYV3Vector GetForwardDirection(const VEQTYVTransformation& vehicle) const;
 
-    double ComputeSuspensionForce() const { return -stiffness * suspensionPosition - damping * suspensionVelocity; }
+    /// How fast the spring is pressed in after a step in which a load changes that by so much. Counts with the spring's
+    /// force at the end of the step, or stiff springs would throw the vehicle.
+    double ComputeSuspensionVelocity(double step, double change) const {
+        return (suspensionVelocity - step * stiffness * suspensionPosition + change) /
+               (1.0 + step * (damping + step * stiffness));
+    }
     /// What drive and brake do at the wheel's centre, world axes, for a speed of it. Below 1 m/s the brake holds the
     /// less the slower the wheel rolls, so that it does not throw it back.
     VEQTYV3Vector ComputeTyreForce(const VEQTYVTransformation& vehicle, const VEQTYV3Vector& velocity, double metre);

@@ -123,6 +123,19 @@ TEST(VehicleOnTheRoad, FollowsItsFrontWheelsThroughACurve) {
     }
 }
 
+TEST(VehicleOnTheRoad, StandsOnSpringsOfAnyStiffness) {
+    for (const double stiffness : {4e3, 4e5, 4e8}) {
+        Scene scene({.step = 0.03});
+        scene.Floor();
+        Car car(scene, {}, {0, 0, 0.5});
+        for (TYVDynWheel* wheel : car.wheels)
+            wheel->SetSuspensionStiffness(stiffness);
+        scene.Run(2);
+        EXPECT_NEAR(car.GetPosition().z, 0.5 - 50 * 9.81 / stiffness, 1e-3) << stiffness;
+        EXPECT_LT(car.GetSpeed(), 1e-3);
+    }
+}
+
 /// Rays see no boxes: the wheels feel the bridge by their shape.
 TEST(VehicleOnTheRoad, DrivesOverABridgeAsOnTheGround) {
     Scene scene;
