@@ -38,6 +38,7 @@ VEQDynPhysical::VEQDynPhysical(VEQMemAllocator& allocator, VEQDynShape* shape, V
 VEQDynPhysical::~VEQDynPhysical() {
     for (VEQDynForce* force : forces_)
         force->body_ = nullptr;
+    if (flexibleDescriptor_ && flexibleDescriptor_->GetCarrier() == this) flexibleDescriptor_->SetCarrier(nullptr);
 }
 
 void VEQDynPhysical::SetMaterial(VEQDynMaterial* material) {
@@ -59,7 +60,9 @@ void VEQDynPhysical::SetFlexibleDescriptor(VEQDynFlexibleDescriptor* descriptor)
         visit(flexibleDescriptor_->GetReferenceNode());
     };
     forEachNode([this](VEQDynFlexibleNode* node) { RemoveChild(node); });
+    if (flexibleDescriptor_ && flexibleDescriptor_->GetCarrier() == this) flexibleDescriptor_->SetCarrier(nullptr);
     flexibleDescriptor_ = VEQDynPublicRef<VEQDynFlexibleDescriptor>(descriptor);
+    if (descriptor) descriptor->SetCarrier(this);
     forEachNode([this](VEQDynFlexibleNode* node) { AddChild(node); });
     WakeUp();
 }

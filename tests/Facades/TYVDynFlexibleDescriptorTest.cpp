@@ -1,6 +1,8 @@
 #include <TYVDynamics/TYVDynamics.h>
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "tests/Support/TestFactory.h"
 
 namespace {
@@ -71,6 +73,35 @@ TEST(TYVDynFlexibleDescriptor, LendsItsNodesToTheBody) {
     EXPECT_EQ(y, 2.0);
     body->SetFlexibleDescriptor(nullptr);
     EXPECT_EQ(body->GetNbChildren(), 0);
+}
+
+TEST(TYVDynFlexibleDescriptor, LendsNodesThatComeLater) {
+    TestFactory factory;
+    TYVDynFlexibleDescriptor* descriptor = factory->CreateFlexibleDescriptor();
+    TYVDynRigidBody* body = factory->CreateRigidBody(nullptr);
+    body->SetPosition(0, 2, 0);
+    body->SetFlexibleDescriptor(descriptor);
+    TYVDynFlexibleNode* node = factory->CreateFlexibleNode();
+    descriptor->AddNode(node);
+    double x, y, z;
+    node->GetWorldPosition(x, y, z);
+    EXPECT_EQ(y, 2.0);
+    factory->Release(body);
+    descriptor->AddNode(node);
+    node->GetWorldPosition(x, y, z);
+    EXPECT_EQ(y, 0.0);
+    factory->Release(descriptor);
+    factory->Release(node);
+}
+
+TEST(TYVDynFlexibleDescriptor, KeepsModesFinite) {
+    Stretching model;
+    ASSERT_TRUE(model.descriptor->CheckMatrices());
+    model.descriptor->SetModeData(0, 1.0, 2.0, 3.0);
+    model.descriptor->SetModeData(0, std::numeric_limits<double>::quiet_NaN(), 0.0, 0.0);
+    double position, velocity, acceleration;
+    model.descriptor->GetModeData(0, &position, &velocity, &acceleration);
+    EXPECT_EQ(position, 1.0);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 #include "Frame/MakeObject.h"
@@ -48,7 +49,10 @@ VEQTYV3x3Matrix VEQDynFlexibleNode::GetModeRotation(int mode) const {
 
 int VEQDynFlexibleDescriptor::AddNode(VEQDynFlexibleNode* node) {
     const int count = GetNbNodes();
-    if (node) nodes_.emplace_back(node);
+    if (!node) return count;
+    nodes_.emplace_back(node);
+    if (carrier_) carrier_->AddChild(node);
+    heldBy_.reset();
     return count;
 }
 
@@ -65,7 +69,9 @@ void VEQDynFlexibleDescriptor::GetModeData(int i, double& position, double& velo
 }
 
 void VEQDynFlexibleDescriptor::SetModeData(int i, double position, double velocity, double acceleration) {
-    if (i >= 0 && i < GetNbModes()) modes_[static_cast<std::size_t>(i)] = {position, velocity, acceleration};
+    const bool isFinite = std::isfinite(position) && std::isfinite(velocity) && std::isfinite(acceleration);
+    if (i >= 0 && i < GetNbModes() && isFinite)
+        modes_[static_cast<std::size_t>(i)] = {position, velocity, acceleration};
 }
 
 bool VEQDynFlexibleDescriptor::CheckSizes(int n, Report report) const {
@@ -106,6 +112,10 @@ bool VEQDynFlexibleDescriptor::CheckMatrices() {
         reference->SetUniqueStringId(GetUniqueStringId() + "RefNode");
         reference->SetPhi(still.Get(), nullptr);
         reference->SetPsi(still.Get(), nullptr);
+    }
+    if (carrier_) {
+        carrier_->RemoveChild(referenceNode_.Get());
+        carrier_->AddChild(reference.Get());
     }
     referenceNode_ = reference;
     modes_.resize(static_cast<std::size_t>(n));

@@ -89,6 +89,9 @@ public:
     VEQDynFlexibleNode* GetNode(int i) const;
     /// The node at the body's origin, once the matrices have been checked.
     VEQDynFlexibleNode* GetReferenceNode() const { return referenceNode_.Get(); }
+    /// The body that the nodes are children of, also those that come later; null for none.
+    VEQDynParentPositionableNode* GetCarrier() const { return carrier_; }
+    void SetCarrier(VEQDynParentPositionableNode* body) { carrier_ = body; }
 
     // Structural model: matrices over six degrees of freedom for each node, and the points that the mass is lumped in,
     // a column each: mass, two numbers that do not count, then Ixx, Ixy, Iyy, Ixz, Iyz, Izz about the point
@@ -164,7 +167,7 @@ public:
     // Motion of the modes
 
     int GetNbModes() const { return static_cast<int>(modes_.size()); }
-    /// Coordinate, rate and acceleration. Numbers outside the list are ignored.
+    /// Coordinate, rate and acceleration. Numbers outside the list are ignored, and values that are not finite.
     void GetModeData(int i, double& position, double& velocity, double& acceleration) const;
     void SetModeData(int i, double position, double velocity, double acceleration);
 
@@ -186,6 +189,7 @@ private:
     VEQTYVString filenameId_;
     std::vector<VEQDynPublicRef<VEQDynFlexibleNode>> nodes_;
     VEQDynPublicRef<VEQDynFlexibleNode> referenceNode_;
+    VEQDynParentPositionableNode* carrier_ = nullptr;  // takes itself out at its end
     std::array<VEQDynPublicRef<VEQDynRealMatrix>, 4> structuralData_;
     std::vector<double> frequencies_;
     std::array<VEQRealTaylorMatrix, nbBlocks> blocks_;
