@@ -22,6 +22,18 @@ double GetFarthestTurn(TYVDynIntegratorType type) {
     }
 }
 
+/// Share by which a step lets a vibration grow that nothing damps; the step is so many radians of it.
+double GetGrowth(TYVDynIntegratorType type, double turn) {
+    switch (type) {
+        case TYVDyn_Euler:
+            return turn * turn / 2.0;
+        case TYVDyn_MidPoint:
+            return std::pow(turn, 4) / 8.0;
+        default:
+            return 0.0;
+    }
+}
+
 }  // namespace
 
 const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::midpoint = {2, {{}, {0.5}}, {0.0, 1.0}, {}};
@@ -150,7 +162,8 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
         damping = MeasureStiffness(1, accelerationsOf, state);
     }
     constexpr double fastest = 2.0;  // explicit methods diverge soon after
-    isTooFast_ = h * std::sqrt(stiffness) > fastest || h * damping > fastest;
+    const double turn = h * std::sqrt(stiffness), brake = h * damping;
+    isTooFast_ = turn > fastest || brake > fastest || GetGrowth(type, turn) > h + 0.5 * brake;
     return isTooFast_ ? TYVDyn_DOPRI45 : type;
 }
 

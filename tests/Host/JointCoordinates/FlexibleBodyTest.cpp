@@ -62,6 +62,24 @@ TEST(FlexibleBody, SagsAndSwingsLikeAClampedBeam) {
     EXPECT_NEAR(lowest / (-2.0 * sag), 1.0, 0.05);
 }
 
+/// Simple explicit methods alone would let it swing ever farther.
+TEST(FlexibleBody, KeepsSwingingAlikeWithSimpleMethods) {
+    const BeamModel beam;
+    for (const TYVDynIntegratorType type : {TYVDyn_Euler, TYVDyn_MidPoint}) {
+        Workshop scene({.step = 1e-3});
+        scene.solver->SetIntegratorType(type);
+        FlexibleBeam flexible(scene, beam, {0, 0, 0}, 200.0);
+        scene.Clamp(flexible, scene.Ground());
+        const double sag = beam.density * beam.GetArea() * 9.81 / (8.0 * beam.modulus * beam.GetSecondMoment());
+        double lowest = 0.0;
+        for (int i = 0; i < 300; ++i) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            lowest = std::min(lowest, flexible.GetTip(scene).z);
+        }
+        EXPECT_NEAR(lowest / (-2.0 * sag), 1.0, 0.05) << type;
+    }
+}
+
 TEST(FlexibleBody, CarriesAWeightAtItsEnd) {
     const BeamModel beam;
     Workshop scene({.gravity = {0, 0, 0}, .step = 1e-3});
