@@ -36,6 +36,7 @@ int MechanismIntegration::GetSize() const {
 void MechanismIntegration::Configure(const VEQDynSolverConfig* configuration, double maxStep) {
     using Tolerance = VEQDynSolverConfig::Tolerance;
     const Tolerance usual{1e-5, 1e-5};
+    constexpr double ofVibrations = 0.01;  // their errors add up from swing to swing
     Values &relative = problem_.relative, &absolute = problem_.absolute;
     relative.clear();
     absolute.clear();
@@ -47,7 +48,7 @@ void MechanismIntegration::Configure(const VEQDynSolverConfig* configuration, do
         for (const TreeEquations::Link& link : equations_.GetLinks()) {
             for (const JointStep step : link.kind.steps)
                 add(count(step), step < JointStep::eTurnX ? sliding : turning);
-            add(link.nbModes, sliding);
+            add(link.nbModes, {ofVibrations * sliding.relative, ofVibrations * sliding.absolute});
         }
     };
     const VEQDynSolverConfig* c = configuration;

@@ -62,17 +62,17 @@ TEST(FlexibleBody, SagsAndSwingsLikeAClampedBeam) {
     EXPECT_NEAR(lowest / (-2.0 * sag), 1.0, 0.05);
 }
 
-/// Simple explicit methods alone would let it swing ever farther.
-TEST(FlexibleBody, KeepsSwingingAlikeWithSimpleMethods) {
+/// Explicit methods alone would let it swing ever farther, and so would small errors that add up.
+TEST(FlexibleBody, KeepsSwingingAlikeWithAnyMethod) {
     const BeamModel beam;
-    for (const TYVDynIntegratorType type : {TYVDyn_Euler, TYVDyn_MidPoint}) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Euler, TYVDyn_MidPoint, TYVDyn_DASSL}) {
         Workshop scene({.step = 1e-3});
         scene.solver->SetIntegratorType(type);
         FlexibleBeam flexible(scene, beam, {0, 0, 0}, 200.0);
         scene.Clamp(flexible, scene.Ground());
         const double sag = beam.density * beam.GetArea() * 9.81 / (8.0 * beam.modulus * beam.GetSecondMoment());
         double lowest = 0.0;
-        for (int i = 0; i < 300; ++i) {
+        for (int i = 0; i < 2000; ++i) {
             ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
             lowest = std::min(lowest, flexible.GetTip(scene).z);
         }
