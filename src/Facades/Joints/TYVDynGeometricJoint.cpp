@@ -12,11 +12,9 @@ void TYVDynGeometricJoint::SetPoint(TYVDynGeometricElement element, double x, do
     GetGeometry().SetPoint(element, ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 
-void TYVDynGeometricJoint::SetPlanePoint(TYVDynGeometricElement element, double x, double y, double z,
+void TYVDynGeometricJoint::SetPlanePoint(TYVDynGeometricElement element, double x, double y, double /*z*/,
                                          TYVDynPhysical* relativeTo) {
-    VEQTYV3Point point = ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo);
-    point.z = 0.0;
-    GetGeometry().SetPoint(element, point, GetBody(relativeTo));
+    SetPoint(element, x, y, 0.0, relativeTo);
 }
 
 void TYVDynGeometricJoint::SetDirection(TYVDynGeometricElement element, double x, double y, double z,
