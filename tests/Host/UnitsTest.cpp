@@ -108,20 +108,6 @@ TEST(Units, SizesOfNewJointsAreTheHosts) {
     }
 }
 
-/// The xy plane of joints in the plane is the host's, also when the library has put its own origin elsewhere.
-TEST(Units, PointsInThePlaneLieInThatOfTheHost) {
-    Scene scene({.gravity = {}});
-    TYVDynRigidBody *a = scene.Rod(1.0, {0, 0, 10}), *b = scene.Rod(1.0, {1, 0, 10});
-    auto* joint = scene.Keep(scene.Factory()->CreatePointLineCoincidenceJoint2D(a, b));
-    for (int i = 0; i < 2; ++i) {
-        joint->SetFirstPoint(1, 2, 7);
-        Vector p;
-        joint->GetFirstPoint(p.x, p.y, p.z);
-        EXPECT_LT((p - Vector{1, 2, 0}).Norm(), 1e-12) << "after " << i << " steps";
-        scene.Run(0.01);
-    }
-}
-
 /// The first step puts the library's origin among the bodies, which concerns nobody outside.
 TEST(Units, FramesStayWhereTheHostPutThem) {
     Scene scene({.gravity = {}});

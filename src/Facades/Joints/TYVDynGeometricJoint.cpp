@@ -12,9 +12,11 @@ void TYVDynGeometricJoint::SetPoint(TYVDynGeometricElement element, double x, do
     GetGeometry().SetPoint(element, ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 
-void TYVDynGeometricJoint::SetPlanePoint(TYVDynGeometricElement element, double x, double y, double /*z*/,
+void TYVDynGeometricJoint::SetPlanePoint(TYVDynGeometricElement element, double x, double y, double z,
                                          TYVDynPhysical* relativeTo) {
-    SetPoint(element, x, y, 0.0, relativeTo);
+    VEQTYV3Point point = ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo);
+    point.z = 0.0;
+    GetGeometry().SetPoint(element, point, GetBody(relativeTo));
 }
 
 void TYVDynGeometricJoint::SetDirection(TYVDynGeometricElement element, double x, double y, double z,
