@@ -69,20 +69,9 @@ void Visit(Bytes& bytes, Fields&... fields) {
     (Field(bytes, fields), ...);
 }
 
-template <class Bytes>
-void Field(Bytes& bytes, int& value) {
-    bytes.Number(value);
-}
-template <class Bytes>
-void Field(Bytes& bytes, unsigned& value) {
-    bytes.Number(value);
-}
-template <class Bytes>
-void Field(Bytes& bytes, double& value) {
-    bytes.Number(value);
-}
-template <class Bytes>
-void Field(Bytes& bytes, char& value) {
+template <class Bytes, class Number>
+requires std::is_arithmetic_v<Number>
+void Field(Bytes& bytes, Number& value) {
     bytes.Number(value);
 }
 template <class Bytes>

@@ -319,83 +319,75 @@ TEST(SlideCurve, AnOpenCurveHasEnds) {
     }
 }
 
-/// A wheel's rim on a slope slides down or, when both curves count lengths alike, rolls.
-TEST(SlideCurveOnCurve, AWheelSlidesOrRollsDownASlope) {
-    constexpr double radius = 0.4, mass = 2.0, moment = 0.1, slope = 0.3;
+/// The rim of a wheel on a straight track that falls towards +x. The wheel slides down or, when both curves count
+/// lengths alike, rolls.
+struct WheelOnSlope : Scene {
+    static constexpr double radius = 0.4, mass = 2.0, moment = 0.1, slope = 0.3;
+
+    WheelOnSlope(const Setup& setup, bool rolls, bool swapped, double begin, double end) : Scene(Tilt(setup)) {
+        solver->EnableRRMode();
+        rim.start = {0.0, 0.0, radius};
+        track.along = {-radius, 0.0, 0.0};  // against the rim
+        track.begin = begin;
+        track.end = end;
+        rim.metre = track.metre = setup.metre;
+        TYVDynRigidBody* ground = Body(nullptr, 1.0, {1, 1, 1}, {});
+        wheel = Body(nullptr, mass, {moment, moment, moment}, rim.start);
+        ground->SetFixed(true);
+        wheel->SetAngularDamping(0.0);
+        TYVDynSlideCurveOnCurveJoint* joint =
+            Keep(Factory()->CreateSlideCurveOnCurveJoint(swapped ? ground : wheel, swapped ? wheel : ground));
+        joint->SetAnchorPoint(0.0, 0.0, 0.0);
+        joint->SetFirstCurve(swapped ? &track : &rim);
+        joint->SetSecondCurve(swapped ? &rim : &track);
+        joint->SetCurveValue(-1.0);
+        joint->SetCurveOption(rolls);
+        solver->AddJoint(joint);
+    }
+    static Setup Tilt(Setup setup) {
+        setup.gravity = {9.81 * std::sin(slope), 0.0, -9.81 * std::cos(slope)};
+        return setup;
+    }
+
+    HostCurve rim = MakeCircle(radius), track;
+    TYVDynRigidBody* wheel;
+};
+
+/// Both ways, with the bodies exchanged, too.
+template <class Test>
+void ForEachWheel(double begin, double end, Test test) {
     for (const Scene::Setup& setup : setups) {
         for (const bool rolls : {false, true}) {
             for (const bool swapped : {false, true}) {
                 SCOPED_TRACE(testing::Message() << "step " << setup.step << ", metre " << setup.metre << ", rolls "
                                                 << rolls << ", exchanged " << swapped);
-                Scene::Setup tilted = setup;
-                tilted.gravity = {9.81 * std::sin(slope), 0.0, -9.81 * std::cos(slope)};
-                Scene scene(tilted);
-                scene.solver->EnableRRMode();
-                HostCurve rim = MakeCircle(radius), track;
-                rim.start = {0.0, 0.0, radius};
-                track.along = {-radius, 0.0, 0.0};  // against the rim
-                track.begin = -100.0;
-                track.end = 100.0;
-                rim.metre = track.metre = setup.metre;
-                TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
-                                *wheel = scene.Body(nullptr, mass, {moment, moment, moment}, rim.start);
-                ground->SetFixed(true);
-                wheel->SetAngularDamping(0.0);
-                TYVDynSlideCurveOnCurveJoint* joint = scene.Keep(
-                    scene.Factory()->CreateSlideCurveOnCurveJoint(swapped ? ground : wheel, swapped ? wheel : ground));
-                joint->SetAnchorPoint(0.0, 0.0, 0.0);
-                joint->SetFirstCurve(swapped ? static_cast<TYVDynUserCurve*>(&track) : &rim);
-                joint->SetSecondCurve(swapped ? static_cast<TYVDynUserCurve*>(&rim) : &track);
-                joint->SetCurveValue(-1.0);
-                joint->SetCurveOption(rolls);
-                scene.solver->AddJoint(joint);
-                scene.Run(1.0);
-                const double slowness = rolls ? 1.0 + moment / (mass * radius * radius) : 1.0;
-                const double speed = 9.81 * std::sin(slope) / slowness;
-                Vector spin;
-                wheel->GetAngularVelocity(spin.x, spin.y, spin.z);
-                EXPECT_NEAR(scene.Velocity(wheel).x, speed, 1e-6);
-                EXPECT_NEAR(spin.y, rolls ? speed / radius : 0.0, 1e-6);
-                EXPECT_NEAR(scene.Position(wheel).z, radius, 1e-9);
+                WheelOnSlope scene(setup, rolls, swapped, begin, end);
+                test(scene, rolls);
             }
         }
     }
 }
 
-/// A wheel that slides or rolls down a short track stops where that ends.
+TEST(SlideCurveOnCurve, AWheelSlidesOrRollsDownASlope) {
+    ForEachWheel(-100.0, 100.0, [](WheelOnSlope& scene, bool rolls) {
+        scene.Run(1.0);
+        const double slowness = rolls ? 1.0 + scene.moment / (scene.mass * scene.radius * scene.radius) : 1.0;
+        const double speed = 9.81 * std::sin(scene.slope) / slowness;
+        Vector spin;
+        scene.wheel->GetAngularVelocity(spin.x, spin.y, spin.z);
+        EXPECT_NEAR(scene.Velocity(scene.wheel).x, speed, 1e-6);
+        EXPECT_NEAR(spin.y, rolls ? speed / scene.radius : 0.0, 1e-6);
+        EXPECT_NEAR(scene.Position(scene.wheel).z, scene.radius, 1e-9);
+    });
+}
+
+/// On a short track the wheel stops where that ends.
 TEST(SlideCurveOnCurve, TheEndOfATrackIsAStop) {
-    constexpr double radius = 0.4, slope = 0.3;
-    for (const Scene::Setup& setup : setups) {
-        for (const bool rolls : {false, true}) {
-            for (const bool swapped : {false, true}) {
-                SCOPED_TRACE(testing::Message() << "step " << setup.step << ", metre " << setup.metre << ", rolls "
-                                                << rolls << ", exchanged " << swapped);
-                Scene::Setup tilted = setup;
-                tilted.gravity = {9.81 * std::sin(slope), 0.0, -9.81 * std::cos(slope)};
-                Scene scene(tilted);
-                scene.solver->EnableRRMode();
-                HostCurve rim = MakeCircle(radius), track;
-                rim.start = {0.0, 0.0, radius};
-                track.along = {-radius, 0.0, 0.0};  // against the rim
-                track.begin = -2.0;
-                rim.metre = track.metre = setup.metre;
-                TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
-                                *wheel = scene.Body(nullptr, 2.0, {0.1, 0.1, 0.1}, rim.start);
-                ground->SetFixed(true);
-                TYVDynSlideCurveOnCurveJoint* joint = scene.Keep(
-                    scene.Factory()->CreateSlideCurveOnCurveJoint(swapped ? ground : wheel, swapped ? wheel : ground));
-                joint->SetAnchorPoint(0.0, 0.0, 0.0);
-                joint->SetFirstCurve(swapped ? static_cast<TYVDynUserCurve*>(&track) : &rim);
-                joint->SetSecondCurve(swapped ? static_cast<TYVDynUserCurve*>(&rim) : &track);
-                joint->SetCurveValue(-1.0);
-                joint->SetCurveOption(rolls);
-                scene.solver->AddJoint(joint);
-                scene.Run(2.0);
-                EXPECT_LT((scene.Position(wheel) - Vector{2.0 * radius, 0.0, radius}).Norm(), 1e-4);
-                EXPECT_LT(scene.Velocity(wheel).Norm(), 1e-6);
-            }
-        }
-    }
+    ForEachWheel(-2.0, 1.0, [](WheelOnSlope& scene, bool) {
+        scene.Run(2.0);
+        EXPECT_LT((scene.Position(scene.wheel) - Vector{2.0 * scene.radius, 0.0, scene.radius}).Norm(), 1e-4);
+        EXPECT_LT(scene.Velocity(scene.wheel).Norm(), 1e-6);
+    });
 }
 
 /// A joint begins to hold when it gets its curve, and lets go when that is taken away.
