@@ -350,6 +350,10 @@ VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::NewResponse(VEQDynCollidabl
         case CollisionModelRestitution:
             return adopt(new (allocator_) VEQDynImpulseBasedCollision(allocator_, a, b, contact, law));
         default: {
+            if (VEQDynCollision* free = IsSimple(law) ? worker.pool.Take() : nullptr) {
+                free->Renew(a, b, contact, law);
+                return VEQDynRef<VEQDynCollision>(free);
+            }
             const auto response = adopt(new (allocator_) VEQDynCollision(allocator_, a, b, contact, law));
             if (response && IsSimple(law)) worker.pool.Add(response);
             return response;

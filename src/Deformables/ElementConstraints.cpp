@@ -250,7 +250,10 @@ void TetrahedronConstraints::Turn(const double (&a)[3][3][nbLanes], Block& block
             z += r[0][c][l] * a[1][c][l] - r[1][c][l] * a[0][c][l];
             agreement += r[0][c][l] * a[0][c][l] + r[1][c][l] * a[1][c][l] + r[2][c][l] * a[2][c][l];
         }
-        const double half = 0.75 / (std::abs(agreement) + 1e-9);
+        const double determinant = a[0][0][l] * (a[1][1][l] * a[2][2][l] - a[1][2][l] * a[2][1][l]) -
+                                   a[0][1][l] * (a[1][0][l] * a[2][2][l] - a[1][2][l] * a[2][0][l]) +
+                                   a[0][2][l] * (a[1][0][l] * a[2][1][l] - a[1][1][l] * a[2][0][l]);
+        const double half = (determinant < 0.0 ? 0.5 : 0.75) / (std::abs(agreement) + 1e-9);
         x *= half;
         y *= half;
         z *= half;

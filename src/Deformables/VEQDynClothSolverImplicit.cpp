@@ -315,7 +315,7 @@ int VEQDynClothSolverImplicit::Solve() {
     Multiply(direction_, product_);
     FilterForces(product_);
     const double use = ::Multiply(direction_, residual_), cost = ::Multiply(direction_, product_);
-    advance(use > 0.0 ? use / cost : 0.0);
+    advance(use > 0.0 && cost > 0.0 ? use / cost : 0.0);
     double square = precondition();
     direction_ = preconditioned_;
     int nbIterations = 0;

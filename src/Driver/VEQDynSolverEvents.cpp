@@ -67,6 +67,11 @@ unsigned VEQDynSolver::FollowSubstep() {
         SetTime(substep_ == left ? end : GetTime() + substep_);
         if (met.isContact) Strike();
         if (met.isStateEvent) MeetStateEvents(0.0);
+        if (keyframedController_ && keyframedController_->GetNbActions() > 0 && !stateEvents_.empty()) {
+            RefreshOutputs();  // steps towards a keyframe are not divided
+            MeasureStateEvents();
+            MeetStateEvents(0.0);
+        }
     }
     substep_ = GetTime() - (end - whole);
     CompleteSubstep();

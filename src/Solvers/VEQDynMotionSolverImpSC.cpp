@@ -501,6 +501,7 @@ bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const Equilibr
     std::vector<TYVDynStaticEquilibriumJointStateEnum> states(n, sSEPosition);
     tree.ForgetFollowed();
     for (const auto& joint : joints_) {
+        if (joint->isOff) continue;
         if (joint->GetBodyA().tree != &tree && joint->GetBodyB().tree != &tree) continue;
         for (int i = 0; i < joint->GetNbDof(); ++i) {
             int dof = i;

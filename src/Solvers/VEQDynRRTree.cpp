@@ -334,7 +334,7 @@ void VEQDynRRTree::FindHoldingForces() {
         dof.joint->SetDofLockValue(dof.number, 0.0);
         if (dof.joint->IsDofLocked(dof.number)) locked.push_back(dof);
     }
-    std::vector<double> accelerations, forces(locked.size());
+    std::vector<double> accelerations, forces(locked.size()), missing(locked.size());
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.ComputeAccelerations(loads_, accelerations);
     ConstraintProjection holds;
@@ -343,11 +343,12 @@ void VEQDynRRTree::FindHoldingForces() {
         work_.assign(accelerations.size(), 0.0);
         work_[locked[k].velocity] = 1.0;
         dynamics_.ComputeResponse(work_);
-        dynamics_.GetMassFactor().SolveFactor(work_.data());
         std::ranges::copy(work_, holds.GetColumn(static_cast<int>(k)));
+        missing[k] = -accelerations[locked[k].velocity];
     }
     holds.Choose(1e-9);
-    holds.Project(std::vector<double>(locked.size()).data(), accelerations.data(), forces.data());
+    work_.assign(accelerations.size(), 0.0);
+    holds.Project(missing.data(), work_.data(), forces.data());
     for (std::size_t k = 0; k < locked.size(); ++k)
         locked[k].joint->SetDofLockValue(locked[k].number, forces[k]);
 }

@@ -73,6 +73,20 @@ TEST(Extensions, DetectorsOfTheHostHoldBodies) {
     EXPECT_EQ(detector.nbReferences, 0);
 }
 
+TEST(Extensions, ContactsOfTheHostTakeNoMoreMemoryWithTime) {
+    GroundDetector detector;
+    Scene scene({.metre = 1000.0});
+    detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
+    detector.ground->SetFixed(true);
+    detector.box = scene.Box({0.5, 0.5, 0.5}, 2.0, {0, 0, 0.5});
+    detector.box->SetAutoSleep(false);
+    scene.solver->AddCollisionDetector(&detector);
+    scene.Run(1.0);
+    const int nbBlocks = scene.Factory().allocator.GetNbBlocksOut();
+    scene.Run(1.0);
+    EXPECT_EQ(scene.Factory().allocator.GetNbBlocksOut(), nbBlocks);
+}
+
 TEST(Extensions, WritersSeeWhatTheSolverWorksWith) {
     class Writer final : public TYVDynSolverWriter {
     public:

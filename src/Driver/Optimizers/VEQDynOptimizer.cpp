@@ -77,14 +77,15 @@ VEQDynOptimizer::JointRef VEQDynOptimizer::MakeEquivalentJoint(VEQDynPhysical& a
 
 void VEQDynOptimizer::DropPassingJoints(VEQDynSolver& solver, Joints& joints) {
     if (joints.empty()) return;
-    constexpr double exact = 1e-6;  // radians, and of the way between the bodies
+    constexpr double exact = 1e-6;     // radians, and of the way between the bodies
+    constexpr double rounding = 1e-8;  // of loops that are closed
     solver.GetMotionSolver().MoveAside();
-    std::erase_if(joints, [](const JointRef& joint) {
+    std::erase_if(joints, [&](const JointRef& joint) {
         double error[6];
         joint->GetRelativePosition(error);
         const double length =
             (joint->GetBodyA().GetState().comPosition - joint->GetBodyB().GetState().comPosition).Norm();
-        return std::hypot(error[0], error[1], error[2]) > exact * length ||
+        return std::hypot(error[0], error[1], error[2]) > std::max(exact * length, rounding) ||
                std::hypot(error[3], error[4], error[5]) > exact;
     });
     solver.GetMotionSolver().MoveBack();

@@ -9,7 +9,7 @@ VEQDynParamController::~VEQDynParamController() {
 }
 
 void VEQDynParamController::SetParameter(VEQDynParameterForExpression* parameter) {
-    if (parameter_ == parameter) return;
+    if (parameter_ == parameter && (!parameter || parameter->GetController() == this)) return;
     if (parameter_ && parameter_->GetController() == this) {
         parameter_->UpdateOwner(nullptr);
         parameter_->SetController(nullptr);

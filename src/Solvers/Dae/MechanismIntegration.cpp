@@ -64,8 +64,9 @@ void MechanismIntegration::Configure(const VEQDynSolverConfig* configuration, do
     for (double& value : resolution_)
         value *= negligible;
 
-    static const char* const wanted = std::getenv("VEQDynDAEFormulation");
-    const int chosen = wanted ? std::atoi(wanted) : c ? c->daeFormulation : TYVDynDAEFormulation_PositionVelocityCst;
+    static const char* const text = std::getenv("VEQDynDAEFormulation");
+    static const int wanted = text ? std::atoi(text) : -1;  // -1: as configured
+    const int chosen = wanted >= 0 ? wanted : c ? c->daeFormulation : TYVDynDAEFormulation_PositionVelocityCst;
     if (std::exchange(chosenFormulation_, chosen) != chosen || formulation_ == chosen) ChooseFormulation(chosen);
 }
 
@@ -209,19 +210,19 @@ void MechanismIntegration::SetMemory(const Memory& memory, const VEQDynDAEDataMo
 }
 
 void MechanismIntegration::Keep() {
+    kept_.drives = drives_.Get();
     if (!std::exchange(kept_.isStarted, isStarted_) && !isStarted_) return;
     kept_.data = integrator_.GetData();
     kept_.actions = actions_;
-    kept_.drives = drives_.Get();
     kept_.left = left_;
 }
 
 void MechanismIntegration::TakeBack() {
     isStarted_ = kept_.isStarted;
+    drives_.Restore(kept_.drives);
     if (!isStarted_) return;
     integrator_.SetData(kept_.data);
     actions_ = kept_.actions;
-    drives_.Restore(kept_.drives);
     WatchDrives();
     left_ = kept_.left;
 }

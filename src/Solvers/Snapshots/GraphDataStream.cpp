@@ -240,7 +240,7 @@ void Field(Bytes& bytes, VEQDynDAEDataModel& dae) {
     Unused(bytes, 0.0);   // first step
     Unused(bytes, 1e-5);  // shortest step
     Visit(bytes, d.factorizedC, d.h, d.hUsed, d.t, d.rateFactor);
-    Unused(bytes, 0.0, 8);
+    Unused(bytes, 0.0, 7);
     Field(bytes, d.rootTime);
     Visit(bytes, d.nbResiduals, d.nbFactorizations, d.nbCorrectorFailures, d.nbErrorTestFailures);
     Visit(bytes, d.nbRootEvaluations);

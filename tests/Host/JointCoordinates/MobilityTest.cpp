@@ -110,6 +110,13 @@ TEST(Mobility, TellsWhatHoldsAJoint) {
         const double unit = 9.81 * metre * metre;  // newton metres of the host for a metre and a kilogram
         EXPECT_NEAR(joints[0]->GetDofLockValue(0), -2.0 * unit, 1e-9 * unit);
         EXPECT_NEAR(joints[1]->GetDofLockValue(0), 0.5 * unit, 1e-9 * unit);
+        // The lower rod falls: its end presses with what its weight does not speed up.
+        joints[1]->SetDofLocked(0, false);
+        EXPECT_EQ(scene.solver->UpdateMatrices(), 0);
+        const double across = 1.01 / 12.0, pressure = 1.0 - 0.25 / (across + 0.25);
+        EXPECT_NEAR(joints[0]->GetDofLockValue(0), -(0.5 + pressure) * unit, 1e-9 * unit);
+        joints[1]->SetDofLocked(0, true);
+        EXPECT_EQ(scene.solver->UpdateMatrices(), 0);
         for (TYVDynHingeJoint* joint : joints) {
             joint->EnableActiveForces();
             joint->SetDofActiveForce(0, joint->GetDofLockValue(0));
