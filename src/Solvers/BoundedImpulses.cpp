@@ -93,7 +93,8 @@ bool BoundedImpulses::Solve(double tolerance) {
     constexpr double jammed = 1e-6;
     for (const Contact& contact : contacts_) {
         Row* rows = &rows_[contact.normal];
-        if (contact.nbRows == 3 && jammed * rows[0].mass > std::max(rows[1].mass, rows[2].mass)) Silence(rows[0]);
+        const double slidingMass = contact.nbRows == 3 ? std::max(rows[1].mass, rows[2].mass) : 0.0;  // 0: cannot slide
+        if (slidingMass > 0.0 && jammed * rows[0].mass > slidingMass) Silence(rows[0]);
     }
     for (Row& row : rows_)
         Push(row, std::exchange(row.impulse, 0.0));
