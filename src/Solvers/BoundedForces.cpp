@@ -1,6 +1,7 @@
 #include "Solvers/BoundedForces.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "Joint/VEQDynElasticJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
@@ -18,6 +19,11 @@ VEQDynWrench ReadLoad(const double* jacobian, double factor) {
 
 bool IsHard(const VEQDynConstraintRow& row) {
     return row.lowerForce <= -VEQDynConstraint::unboundedForce && row.upperForce >= VEQDynConstraint::unboundedForce;
+}
+
+/// Whether the row is a hard end stop.
+bool IsStop(const VEQDynConstraintRow& row) {
+    return (row.lowerForce == 0.0) != (row.upperForce == 0.0) && row.stiffness == 0.0 && row.damping == 0.0;
 }
 
 const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
@@ -68,6 +74,7 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
 bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {
     GatherMovers(island, trees, h);
     acting_.clear();
+    stoppedJoints_.clear();
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (relation->GetConstraintKind() != VEQDynConstraint::eContactKind)
             AddJoint(static_cast<VEQDynJoint&>(*relation), h);
@@ -82,6 +89,40 @@ bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VE
     Apply(h);
     MoveBodies(h);
     return isSolved;
+}
+
+void BoundedForces::ReturnToStops(const std::vector<VEQDynRRTree*>& trees) {
+    constexpr int maxRounds = 10;
+    if (stoppedJoints_.empty()) return;
+    for (VEQDynRRTree* tree : trees) {
+        for (int round = 0; round < maxRounds && IsPastStop(*tree); ++round) {
+            impulses_.Solve();
+            tree->GoBack(impulses_.GetChanges().data());
+        }
+    }
+}
+
+/// Writes down how far each joint of the tree may go, as speeds in a time of one.
+bool BoundedForces::IsPastStop(VEQDynRRTree& tree) {
+    constexpr double rounding = 1e-9;
+    bool isPast = false;
+    impulses_.Init(tree.GetEquations().GetNbVelocities());
+    for (VEQDynJoint* joint : stoppedJoints_) {
+        if ((joint->GetBodyB().tree ? joint->GetBodyB().tree : joint->GetBodyA().tree) != &tree) continue;
+        VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
+        const int nbRows = joint->BuildRows(1.0, JointRows::eFollowing, rows);
+        for (int i = 0; i < nbRows; ++i) {
+            if (!IsStop(rows[i]) || !std::isfinite(rows[i].room)) continue;
+            isPast |= (rows[i].upperForce == 0.0 ? -rows[i].room : rows[i].room) > rounding;
+            BoundedImpulses::Row& row = impulses_.AddDrive();
+            row.speed = -rows[i].room;
+            row.lower = rows[i].lowerForce;
+            row.upper = rows[i].upperForce;
+            tree.ComputeResponse(*joint, rows[i], column_);
+            impulses_.AddPart(row, 0, static_cast<int>(column_.size()), column_.data());
+        }
+    }
+    return isPast;
 }
 
 void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double leastSpeed,
@@ -252,6 +293,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
     const int nbRows = joint.BuildRows(h, JointRows::eVelocities, rows);
     const std::size_t first = acting_.size();
+    if (std::any_of(rows, rows + nbRows, IsStop)) stoppedJoints_.push_back(&joint);
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && IsHard(rows[i])) continue;
         BoundedImpulses::Row& row = impulses_.AddDrive();

@@ -29,6 +29,9 @@ public:
     /// The trees are those of the island, and have begun their step; the other bodies of the island move here. False
     /// when no forces fulfil everything.
     bool Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
+    /// Once the trees have moved: a step that is long for them may have taken joints past their end stops, because what
+    /// stops them turns on the way. Brings them back.
+    void ReturnToStops(const std::vector<VEQDynRRTree*>& trees);
 
     /// Lets bodies that have just met part again: velocities change at once. They rebound when they have met at more
     /// than the given speed. Contacts report the blow as a force that lasts for a time h.
@@ -47,6 +50,7 @@ private:
     void AddJoint(VEQDynJoint& joint, double h);
     void AddContact(VEQDynCollision& contact, double h);
     void AddStops(VEQDynJoint& joint);
+    bool IsPastStop(VEQDynRRTree& tree);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
     /// What the row makes of those that its bodies belong to.
     void Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h, BoundedImpulses::Row& measured);
@@ -61,6 +65,7 @@ private:
         int number;  // of the row in its joint
     };
     std::vector<Acting> acting_;  // as the rows of `impulses_`
+    std::vector<VEQDynJoint*> stoppedJoints_;  // that have end stops near
     bool hasJumps_ = false;
     std::vector<double> column_;
     std::vector<double> changes_;  // of the velocities, in the impulses' coordinates

@@ -381,7 +381,9 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
         solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
                             noSolutionText);
     }
-    return AdvanceTrees();
+    const int status = AdvanceTrees();
+    if (!isFollowed) boundedForces_.ReturnToStops(treesOfIsland_);
+    return status;
 }
 
 /// Those that have begun their step.

@@ -629,6 +629,37 @@ void VEQDynRRTree::Displace() {
     ShareMomentum();
 }
 
+void VEQDynRRTree::ComputeResponse(const VEQDynJoint& joint, const VEQDynConstraintRow& row,
+                                   std::vector<double>& change) const {
+    change.assign(state_.velocities.size(), 0.0);
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+        if (body.tree != this) continue;
+        const double* j = row.jacobian + 6 * side;
+        const VEQDynWrench load{{j[0], j[1], j[2]}, {j[3], j[4], j[5]}};
+        dynamics_.AddLoad(body.link, load, change);
+        dynamics_.AddNodeLoad(body.link, side == 0 ? joint.GetFrameA() : joint.GetFrameB(), load, change);
+    }
+    dynamics_.ComputeResponse(change);
+}
+
+/// Puts right what the integration has left.
+void VEQDynRRTree::Settle() {
+    if (!correction_.empty() && state_.IsSound()) Displace();
+    if (state_.IsSound()) CloseLoops();
+    if (isFloating_ && state_.IsSound() && !HasChangingLoads()) KeepMomentum();
+    exactIntegration_.Accept(state_);
+}
+
+void VEQDynRRTree::GoBack(const double* way) {
+    integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    AddDisplacement(way);
+    Settle();
+    WriteBodies(0.0);
+    WriteJoints();
+}
+
 int VEQDynRRTree::Advance() {
     bool hasArrived = true;
     if (method_ == TYVDyn_DASSL) {
@@ -639,10 +670,7 @@ int VEQDynRRTree::Advance() {
     }
     for (std::size_t i = 0; i < loads_.size(); ++i)
         loads_[i] += blows_[i];
-    if (!correction_.empty() && state_.IsSound()) Displace();
-    if (state_.IsSound()) CloseLoops();
-    if (isFloating_ && state_.IsSound() && !HasChangingLoads()) KeepMomentum();
-    exactIntegration_.Accept(state_);
+    Settle();
     if (!hasArrived || !state_.IsSound()) {
         const double end = previous_.time + step_;
         TakeBack();

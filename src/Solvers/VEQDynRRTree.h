@@ -88,8 +88,12 @@ public:
     void Strike(const double* change);
     /// Way that the mechanism goes in the step without gaining speed, in the same coordinates.
     void AddDisplacement(const double* way);
+    /// What an impulse of one along a row of a joint does to the velocities, in the same coordinates.
+    void ComputeResponse(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& change) const;
     /// 0: success; −1: the state has got lost, and the one before the step holds.
     int Advance();
+    /// Goes a way after the step, in the coordinates of impulses, without changing how fast the bodies are.
+    void GoBack(const double* way);
     /// Remembers everything that a step changes.
     void Keep();
     /// Everything is as it was before the step.
@@ -143,6 +147,7 @@ private:
     bool TurnsAbout(const VEQTYV3Vector& direction);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void Displace();
+    void Settle();
     void PutTogether();
     void CloseLoops();
     struct Momentum;

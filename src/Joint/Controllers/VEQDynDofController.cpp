@@ -78,7 +78,8 @@ void VEQDynDofController::AddRows(VEQDynJoint& owner, int dof, JointRows& rows) 
     firstRow_ = endRow_ = rows.GetNbRows();
     const VEQDynDofInfo info = owner.GetDofInfo(dof);
     const VEQTYVTransformation& body = owner.GetBodyA().GetTransformationRef();
-    action_ = {0.0, body * info.origin, body * info.axis, info.kind};
+    const double force = rows.IsForFollowing() && IsEnabled() ? action_.force : 0.0;  // only looked at
+    action_ = {force, body * info.origin, body * info.axis, info.kind};
     constexpr int mostRows = 1;
     if (!IsEnabled() || rows.GetNbRows() + mostRows > VEQDynJoint::maxRows) return;
     VEQDynDofMotion motion{{}, 1.0};

@@ -71,11 +71,12 @@ bool VEQDynConeJoint::HoldSwing(JointRows& rows) const {
 
     const SwingTwist bend(pose);
     const VEQTYV3Vector spin = pose.velocityB.angular - pose.velocityA.angular;
+    const double step = rows.IsForFollowing() ? 0.0 : rows.GetStep();
     double swing[2], slope[2], length = 0.0;
     for (const int i : {0, 1}) {
         const VEQTYV3Vector axis = pose.GetAxisA(1 + i);
         swing[i] = bend.angle * Dot(bend.axis, axis);
-        const double next = swing[i] + rows.GetStep() * Dot(spin, axis);
+        const double next = swing[i] + step * Dot(spin, axis);
         slope[i] = IsLocked(i) ? 0.0 : next / (angles_[i] * angles_[i]);
         if (!IsLocked(i)) length += next * next / (angles_[i] * angles_[i]);
     }

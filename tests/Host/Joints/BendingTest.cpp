@@ -88,6 +88,36 @@ TEST(Cone, LeansAsFarAsItsAngles) {
     }
 }
 
+/// However fast it is and however long the steps are, a rod never leaves its cone.
+TEST(Cone, HoldsAFastRodAtItsEdge) {
+    constexpr double angles[] = {0.8, 0.3};
+    for (const double step : {0.001, 0.02}) {
+        for (const double speed : {5.0, 20.0}) {
+            for (const bool groundFirst : {true, false}) {
+                Machine m({.inJointCoordinates = true, .groundFirst = groundFirst, .step = step}, {0, 0, -9.81});
+                TYVDynRigidBody* rod = m.Part(1.0, 0.5 * z);
+                TYVDynConeJoint* joint = m.Carry(&TYVDynFactory::CreateConeJoint, rod);
+                joint->SetAnchorPoint(0, 0, 0);
+                joint->SetConeAxis(0, 0, 1);
+                joint->SetConeAngles(angles[0], angles[1]);
+                m.solver->AddJoint(joint);
+                const Vector spin = speed * Vector{0.6, 0.8, 0.1};
+                m.SetVelocity(rod, Cross(spin, 0.5 * z), spin);
+                for (int i = 0; i < 50; ++i) {
+                    m.Run(step);
+                    // Where the ground's axis leans as the rod sees it, when the cone is the rod's.
+                    double r[3][3];
+                    rod->GetRotationMatrix(r);
+                    const Vector lean = groundFirst ? Vector{r[0][2], r[1][2], 0} : Vector{r[2][0], r[2][1], 0};
+                    const double swing = std::atan2(lean.Norm(), r[2][2]) / std::max(lean.Norm(), 1e-9);
+                    ASSERT_LT(std::hypot(swing * lean.x / angles[0], swing * lean.y / angles[1]), 1.0 + 1e-6)
+                        << "speed " << speed << " after " << m.solver->GetTime();
+                }
+            }
+        }
+    }
+}
+
 TEST(Cone, TwistsBetweenItsStops) {
     for (const double restitution : {0.0, 1.0}) {
         for (const Case& c : cases) {

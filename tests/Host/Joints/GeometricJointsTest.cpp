@@ -409,6 +409,33 @@ TEST(GeometricJoint, BringsBackWhatTheHostMoves) {
     }
 }
 
+/// Cones that slide towards each other fast stop a tenth of a unit before their apexes meet, which may be very little.
+TEST(GeometricJoint, StopsShortOfTheApexInLongSteps) {
+    for (const Kind& kind : kinds) {
+        if (!kind.hasStop) continue;
+        for (const double metre : {1.0, 1000.0}) {
+            SCOPED_TRACE(kind.name + ", metre " + std::to_string(metre));
+            Model model({.metre = metre});
+            model.solver->SetTimeStep(0.02);
+            const Bodies bodies(model, model.a, model.b);
+            TYVDynJoint* joint = model.Keep(kind.make(model.Factory(), bodies));
+            model.solver->AddJoint(joint);
+            model.SetVelocity(model.a, 10.0 * (startB - startA));
+            const std::vector<double> kept = kind.measure(bodies);
+            double nearest = 1.0;
+            for (int i = 0; i < 50; ++i) {
+                model.Run(0.02);
+                const std::vector<double> now = kind.measure(bodies);
+                for (std::size_t k = 0; k < kept.size(); ++k)
+                    ASSERT_NEAR(now[k], kept[k], 1e-6) << "measure " << k << " after " << model.solver->GetTime();
+                nearest = std::min(nearest, (bodies.ofA.Point() - bodies.ofB.Point()).Norm());
+            }
+            EXPECT_GT(nearest, 0.1 / metre - 1e-6);
+            EXPECT_LT(nearest, 0.11);
+        }
+    }
+}
+
 /// A crank drives a rocker by a rod that is nothing but a distance: it goes round and round, as four bars on paper.
 TEST(GeometricJoint, ServesAsTheRodOfACrank) {
     constexpr double crankLength = 0.3, rodLength = 1.0, rockerLength = 0.8, base = 1.0, speed = 6.0;
