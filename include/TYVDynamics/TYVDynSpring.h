@@ -18,7 +18,8 @@ class VEQDynTorsionSpring;
 ///
 /// Beams and springs on degrees of freedom hold at any stiffness. With the others the bodies feel the element's force
 /// as it was at the beginning of a step. So the step has to be short against the time in which the element acts: a mass
-/// m on a stiffness k needs steps below 2 √(m/k), and swings well below a fifth of that.
+/// m on a stiffness k needs steps below 2 √(m/k), and swings well below a fifth of that. In joint coordinates these
+/// forces follow the bodies throughout a step, however long it is.
 class TYVDynSpringBase : public TYVDynObject {
 public:
     void ScaleMass(double factor) override;

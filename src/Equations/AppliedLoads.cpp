@@ -4,14 +4,21 @@
 
 #include "Equations/FlexibleBody.h"
 #include "Frame/VEQDynExpression.h"
+#include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
 #include "Joint/VEQDynJoint.h"
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Model/Forces/VEQDynBushing.h"
 
 bool AppliedLoads::AddSpring(VEQDynSpringBase& element) {
     states_.emplace_back(&element, element.GetSpringState());
     switch (element.GetSpringType()) {
         case eSpring:
             AddPointSpring(static_cast<VEQDynSpring&>(element));
+            return true;
+        case eTorsionSpring:
+            AddTorsionSpring(static_cast<VEQDynTorsionSpring&>(element));
+            return true;
+        case eBushing:
+            AddBushing(static_cast<VEQDynBushing&>(element));
             return true;
         default:
             return false;
@@ -33,12 +40,21 @@ VEQTYVTransformation AppliedLoads::GetFrame(const VEQDynPhysical& body, const VE
 
 bool AppliedLoads::IsUpToDate() const {
     const auto isPlaced = [&](const Known& hold) {
-        return (GetFrame(*hold.body, *hold.node, hold.link).GetVector() - hold.frame.GetVector()).Norm() <=
-               1e-12 * (1.0 + hold.frame.GetVector().Norm());
+        constexpr double rounding = 1e-12;
+        const VEQTYVTransformation frame = GetFrame(*hold.body, *hold.node, hold.link);
+        bool isTurned = false;
+        for (int i = 0; i < 3; ++i) {
+            const VEQTYV3Vector axis = hold.frame.GetMatrix().GetColumn(i);
+            isTurned |= !((frame.GetMatrix().GetColumn(i) - axis).Norm() <= rounding);
+        }
+        return !isTurned &&
+               (frame.GetVector() - hold.frame.GetVector()).Norm() <= rounding * (1.0 + hold.frame.GetVector().Norm());
     };
     return std::all_of(holds_.begin(), holds_.end(), isPlaced) &&
            std::all_of(states_.begin(), states_.end(),
                        [](const auto& state) { return state.first->GetSpringState() == state.second; }) &&
+           std::all_of(geometries_.begin(), geometries_.end(),
+                       [](const auto& geometry) { return geometry.first->GetGeometry() == geometry.second; }) &&
            std::all_of(knownFormulas_.begin(), knownFormulas_.end(), [](const KnownFormula& known) {
                return known.formula == InnerFormulas::Find(*known.owner, known.id);
            });
@@ -149,6 +165,60 @@ void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
     const Vector none = Constant(factory_, VEQTYV3Vector());
     AddLoad(a, pull * direction, none);
     AddLoad(b, -(pull * direction), none);
+}
+
+AppliedLoads::Vector AppliedLoads::GetDirection(const Hold& at, const VEQDynPhysical& body,
+                                                const VEQTYV3Vector& inBody) const {
+    if (at.link == TreeParts::ground) return Constant(factory_, body.GetTransformationRef() * inBody);
+    const TreeEquations::Link& link = links_[static_cast<std::size_t>(at.link)];
+    return link.inWorld->GetRotation() * Constant(factory_, link.frame.GetMatrix().MultTranspose(inBody));
+}
+
+void AppliedLoads::AddTorsionSpring(VEQDynTorsionSpring& spring) {
+    const VEQDynTorsionSpring::Geometry& geometry = spring.GetGeometry();
+    geometries_.emplace_back(&spring, geometry);
+    const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
+    const Vector axisA = GetDirection(a, spring.GetBodyA(), geometry.a.axis),
+                 axisB = GetDirection(b, spring.GetBodyB(), geometry.b.axis),
+                 reference = GetDirection(a, spring.GetBodyA(), geometry.a.reference);
+    const Vector across = axisA ^ (geometry.isBetweenAxes ? axisB : reference);
+    const RealPtr angle = atan2(geometry.isBetweenAxes ? across->GetNorm() : RealPtr(reference * axisB), axisA * axisB);
+    const Vector normal = geometry.isBetweenAxes ? Normalized(across) : across;
+
+    const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
+    const RealPtr stiffness = GetParameter(spring, parameters[0]), damping = GetParameter(spring, parameters[1]),
+                  rest = GetParameter(spring, parameters[2]), actuator = GetParameter(spring, parameters[3]);
+    const RealPtr acts = LimitToSide(spring, angle, rest, Constant(factory_, 1.0));
+    const Vector torque = acts * ((stiffness * (angle - rest) + actuator) * normal + damping * (b.spin - a.spin));
+    const Vector none = Constant(factory_, VEQTYV3Vector());
+    AddLoad(a, none, torque);
+    AddLoad(b, none, -torque);
+}
+
+void AppliedLoads::AddBushing(VEQDynBushing& bushing) {
+    const Hold a = GetHold(bushing.GetForceA()), b = GetHold(bushing.GetForceB());
+    const auto toA = Transpose(a.axes);
+    const Vector way = b.position - a.position, offset = toA * way;
+    RealPtr angles[3];
+    ExportAngles(toA * b.axes, angles);
+    const Vector turn = Vector3(angles[0], angles[1], angles[2]);
+    const Vector velocity = toA * (b.velocity - a.velocity), spin = toA * (b.spin - a.spin);
+
+    const std::span<VEQDynElementParameter> parameters = bushing.GetParameters();
+    // Force (0) or torque (3) on A.
+    const auto load = [&](std::size_t first, const Vector& displacement, const Vector& rate) {
+        RealPtr pull[3], actuator[3];
+        for (int i = 0; i < 3; ++i) {
+            const std::size_t k = first + static_cast<std::size_t>(i);
+            pull[i] = GetParameter(bushing, parameters[k]) * displacement[i] +
+                      GetParameter(bushing, parameters[6 + k]) * rate[i];
+            actuator[i] = GetParameter(bushing, parameters[12 + k]);
+        }
+        return a.axes * Vector3(pull[0], pull[1], pull[2]) + Vector3(actuator[0], actuator[1], actuator[2]);
+    };
+    const Vector force = load(0, offset, velocity), torque = load(3, turn, spin);
+    AddLoad(a, force, torque);
+    AddLoad(b, -force, -(torque - (way ^ force)));
 }
 
 namespace {

@@ -5,13 +5,12 @@
 #include "Equations/InnerFormulas.h"
 #include "Equations/TreeEquations.h"
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
+#include "Model/Forces/VEQDynTorsionSpring.h"
 
+class VEQDynBushing;
 class VEQDynForce;
 class VEQDynForceElement;
 class VEQDynPositionableNode;
-class VEQDynSpring;
-class VEQDynSpringBase;
-struct VEQDynElementParameter;
 
 /// Loads on the bodies of a mechanism as functions of where they are and how they move. A force element whose law
 /// stands here acts exactly at every stage of a step; all others push with a constant force.
@@ -66,6 +65,10 @@ private:
     RealPtr LimitToSide(const VEQDynSpringBase& element, const RealPtr& measure, const RealPtr& rest,
                         const RealPtr& load) const;
     void AddPointSpring(VEQDynSpring& spring);
+    void AddTorsionSpring(VEQDynTorsionSpring& spring);
+    void AddBushing(VEQDynBushing& bushing);
+    /// Direction that a body carries, in world axes.
+    Vector GetDirection(const Hold& at, const VEQDynPhysical& body, const VEQTYV3Vector& inBody) const;
 
     VEQDynFunctionFactory& factory_;
     const TreeParts& parts_;
@@ -87,6 +90,7 @@ private:
     };
     std::vector<Known> holds_;
     std::vector<std::pair<const VEQDynSpringBase*, TYVDynSpringStateEnum>> states_;
+    std::vector<std::pair<const VEQDynTorsionSpring*, VEQDynTorsionSpring::Geometry>> geometries_;
     InnerFormulas formulas_;
     struct KnownFormula {
         const VEQDynImplClass* owner;

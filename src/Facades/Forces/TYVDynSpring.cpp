@@ -225,8 +225,8 @@ void TYVDynTorsionSpring::GetAxisFrameA(double* x, double* y, double* z, double*
     const VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
     const VEQTYVTransformation& body = spring.GetBodyA().GetTransformationRef();
     GetApplicationPoint(spring.GetForceA(), *GetTYVDynFactory(), x, y, z);
-    WriteVector(body * spring.GetSideA().axis, *ax, *ay, *az);
-    WriteVector(body * spring.GetSideA().reference, *rx, *ry, *rz);
+    WriteVector(body * spring.GetGeometry().a.axis, *ax, *ay, *az);
+    WriteVector(body * spring.GetGeometry().a.reference, *rx, *ry, *rz);
 }
 
 void TYVDynTorsionSpring::GetAxisFrameB(double* x, double* y, double* z, double* ax, double* ay, double* az, double* rx,
@@ -234,8 +234,8 @@ void TYVDynTorsionSpring::GetAxisFrameB(double* x, double* y, double* z, double*
     const VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
     const VEQTYVTransformation& body = spring.GetBodyB().GetTransformationRef();
     GetApplicationPoint(spring.GetForceB(), *GetTYVDynFactory(), x, y, z);
-    WriteVector(body * spring.GetSideB().axis, *ax, *ay, *az);
-    WriteVector(body * spring.GetSideB().reference, *rx, *ry, *rz);
+    WriteVector(body * spring.GetGeometry().b.axis, *ax, *ay, *az);
+    WriteVector(body * spring.GetGeometry().b.reference, *rx, *ry, *rz);
 }
 
 void TYVDynTorsionSpring::SetStiffness(double stiffness) {

@@ -18,25 +18,25 @@ VEQDynTorsionSpring::Side MakeSide(const VEQDynPhysical& body, const VEQTYV3Vect
 
 void VEQDynTorsionSpring::SetSideA(const VEQTYV3Vector& axis, const VEQTYV3Vector* reference,
                                    const VEQDynPositionable* relativeTo) {
-    a_ = MakeSide(GetBodyA(), axis, reference, relativeTo);
-    isBetweenAxes_ = !reference;
+    geometry_.a = MakeSide(GetBodyA(), axis, reference, relativeTo);
+    geometry_.isBetweenAxes = !reference;
 }
 
 void VEQDynTorsionSpring::SetSideB(const VEQTYV3Vector& axis, const VEQTYV3Vector* reference,
                                    const VEQDynPositionable* relativeTo) {
-    b_ = MakeSide(GetBodyB(), axis, reference, relativeTo);
-    isBetweenAxes_ = !reference;
+    geometry_.b = MakeSide(GetBodyB(), axis, reference, relativeTo);
+    geometry_.isBetweenAxes = !reference;
 }
 
 VEQDynTorsionSpring::Angle VEQDynTorsionSpring::MeasureAngle() const {
-    const VEQTYV3Vector a = GetBodyA().GetTransformationRef() * a_.axis;
-    const VEQTYV3Vector b = GetBodyB().GetTransformationRef() * b_.axis;
-    if (isBetweenAxes_) {
+    const VEQTYV3Vector a = GetBodyA().GetTransformationRef() * geometry_.a.axis;
+    const VEQTYV3Vector b = GetBodyB().GetTransformationRef() * geometry_.b.axis;
+    if (geometry_.isBetweenAxes) {
         VEQTYV3Vector normal = Cross(a, b);
         normal.Normalize();
         return {a.AngleTo(b), normal};
     }
-    const VEQTYV3Vector reference = GetBodyA().GetTransformationRef() * a_.reference;
+    const VEQTYV3Vector reference = GetBodyA().GetTransformationRef() * geometry_.a.reference;
     return {std::atan2(Dot(reference, b), Dot(a, b)), Cross(a, reference)};
 }
 

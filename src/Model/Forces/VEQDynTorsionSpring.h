@@ -16,9 +16,16 @@ public:
     struct Side {
         VEQTYV3Vector axis;
         VEQTYV3Vector reference;
+
+        friend bool operator==(const Side&, const Side&) = default;
     };
-    const Side& GetSideA() const { return a_; }
-    const Side& GetSideB() const { return b_; }
+    struct Geometry {
+        Side a, b;
+        bool isBetweenAxes = false;
+
+        friend bool operator==(const Geometry&, const Geometry&) = default;
+    };
+    const Geometry& GetGeometry() const { return geometry_; }
     /// Directions in the axes of a positionable, null for the world. A reference direction, even zero, chooses the
     /// second way to measure; none chooses the first.
     void SetSideA(const VEQTYV3Vector& axis, const VEQTYV3Vector* reference, const VEQDynPositionable* relativeTo);
@@ -39,8 +46,7 @@ private:
     };
     Angle MeasureAngle() const;
 
-    Side a_, b_;
-    bool isBetweenAxes_ = false;
+    Geometry geometry_;
     std::array<VEQDynElementParameter, 4> parameters_{
         {{P_Stiffness, 2, 1}, {P_Damping, 2, 1}, {P_RestAngle, 0, 0}, {P_Actuator, 2, 1}}};
 };

@@ -148,4 +148,64 @@ TEST(BothModes, ABallJointBetweenWeldedBodiesDoesNoHarm) {
     }
 }
 
+/// A box on a bushing, and a rod that hinges on it and is turned against the post by torsion springs of both kinds.
+Vector SwingOnSprings(const Scene::Setup& setup, bool inJointCoordinates, bool isReversed) {
+    Scene scene(setup);
+    if (inJointCoordinates) scene.solver->EnableRRMode();
+    scene.solver->SetCollisionDetectionEnabled(false);
+    TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 0}), *box = scene.Box({0.3, 0.2, 0.1}, 2.0, {0.2, 0.1, 0.0}),
+                    *rod = scene.Rod(1.0, {0.7, 0, 0});
+    post->SetFixed(true);
+    for (TYVDynRigidBody* body : {box, rod}) {
+        body->SetLinearDamping(0.0);
+        body->SetAngularDamping(0.0);
+    }
+    scene.Hinge(box, rod, {0.2, 0, 0}, {0, 1, 1});
+
+    const double newton = setup.kilogram * setup.metre, turning = newton * setup.metre, m = setup.metre;
+    TYVDynFactory& factory = scene.Factory();
+    TYVDynBushing* bushing = scene.Keep(factory.CreateBushing(isReversed ? box : post, isReversed ? post : box));
+    const double upright[] = {0, 0, 0, 1}, turned[] = {0.1, 0.2, 0.0, std::sqrt(0.95)};
+    bushing->SetFrames(0.0, 0.0, 0.1 * m, upright, 0.1 * m, 0.0, 0.0, turned);
+    double stiffness[] = {500, 600, 700, 30, 40, 50}, damping[] = {1, 2, 3, 0.1, 0.2, 0.3},
+           actuator[] = {1, 2, 3, 0.4, 0.5, 0.6};
+    for (int i = 0; i < 6; ++i) {
+        stiffness[i] *= i < 3 ? setup.kilogram : turning;
+        damping[i] *= i < 3 ? setup.kilogram : turning;
+        actuator[i] *= (isReversed ? -1.0 : 1.0) * (i < 3 ? newton : turning);
+    }
+    bushing->SetStiffnessValues(stiffness);
+    bushing->SetDampingValues(damping);
+    bushing->SetActuatorValues(actuator);
+    scene.solver->AddSpring(bushing);
+    for (const bool hasReference : {false, true}) {
+        TYVDynTorsionSpring* spring = scene.Keep(factory.CreateTorsionSpring(post, rod));
+        if (hasReference) {
+            spring->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            spring->SetAxisFrameB(0, 0, 0, 0, 1, 1, 1, 0, 0);
+        } else {
+            spring->SetAxisA(0, 0, 0, 1, 0, 0);
+            spring->SetAxisB(0, 0, 0, 0, 0, 1);
+        }
+        spring->SetStiffness(10.0 * turning);
+        spring->SetDamping(0.05 * turning);
+        spring->SetRestAngle(1.0);
+        spring->SetActuatorTorque(0.5 * turning);
+        scene.solver->AddSpring(spring);
+    }
+    scene.Run(1.0);
+    return scene.Position(rod);
+}
+
+TEST(BothModes, BushingsAndTorsionSpringsActAlike) {
+    for (const bool isReversed : {false, true}) {
+        const Vector expected = SwingOnSprings({.step = 1e-4}, false, isReversed);
+        for (const Scene::Setup& setup :
+             {Scene::Setup{.step = 0.1}, {.step = 0.02, .metre = 1000.0}, {.scaleDistance = 10.0}}) {
+            SCOPED_TRACE(testing::Message() << "step " << setup.step << (isReversed ? ", reversed" : ""));
+            EXPECT_LT((SwingOnSprings(setup, true, isReversed) - expected).Norm(), 1e-3);
+        }
+    }
+}
+
 }  // namespace
