@@ -73,6 +73,39 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
 
 bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {
     GatherMovers(island, trees, h);
+    GatherRows(island, h);
+    bool isSolved = impulses_.IsEmpty() || impulses_.Solve();
+    if (std::ranges::any_of(trees, &VEQDynRRTree::HasMemory) && HasJolts()) {
+        const bool hadHistory =
+            std::ranges::any_of(trees, [](const VEQDynRRTree* tree) { return tree->GetShareInStep() < 1.0; });
+        for (VEQDynRRTree* tree : trees)
+            tree->ExpectJolt();
+        if (hadHistory) {
+            impulses_.Init(static_cast<int>(impulses_.GetChanges().size()));
+            GatherRows(island, h);
+            isSolved = impulses_.Solve();
+        }
+    }
+    hasJumps_ = !impulses_.IsEmpty() && impulses_.SolveJumps();
+    Apply(h);
+    MoveBodies(h);
+    return isSolved;
+}
+
+/// Whether a stop or a contact changes the speed of what comes against it, instead of holding it as before.
+bool BoundedForces::HasJolts() const {
+    constexpr double small = 0.01;
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const BoundedImpulses::Row& row = impulses_.GetRows()[i];
+        const bool isOneSided = (row.lower == 0.0) != (row.upper == 0.0);
+        if (!isOneSided || row.impulse == 0.0) continue;
+        const double end = acting_[i].freeSpeed + impulses_.MeasureChange(row);
+        if (std::abs(end - acting_[i].startSpeed) > small * std::abs(acting_[i].freeSpeed)) return true;
+    }
+    return false;
+}
+
+void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     acting_.clear();
     stoppedJoints_.clear();
     for (VEQDynConstraint* relation : island.GetRelations()) {
@@ -84,11 +117,6 @@ bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VE
     }
     for (VEQDynCollision* contact : island.GetFrictionContacts())
         AddContact(*contact, h);
-    const bool isSolved = impulses_.IsEmpty() || impulses_.Solve();
-    hasJumps_ = !impulses_.IsEmpty() && impulses_.SolveJumps();
-    Apply(h);
-    MoveBodies(h);
-    return isSolved;
 }
 
 void BoundedForces::ReturnToStops(const std::vector<VEQDynRRTree*>& trees) {
@@ -254,7 +282,7 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
     measured.way = -row.error;
     measured.lower = h * row.lowerForce;
     measured.upper = h * row.upperForce;
-    acting_.push_back({&relation, {}, 0});
+    acting_.push_back({&relation, {}, 0, 0.0, 0.0});
     std::copy_n(row.jacobian, 12, acting_.back().jacobian);
     const VEQDynPhysical* bodies[] = {GetBody(relation, 0), GetBody(relation, 1)};
     const int movers[] = {GetMover(bodies[0]), GetMover(bodies[1])};
@@ -266,7 +294,10 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
         if (!mover.tree) {
             const VEQDynTwist& v = mover.body.velocity;
             const VEQDynWrench load = ReadLoad(own, 1.0);
-            measured.speed += Dot(load.force, v.linear) + Dot(load.torque, v.angular);
+            const double speed = Dot(load.force, v.linear) + Dot(load.torque, v.angular);
+            measured.speed += speed;
+            acting_.back().startSpeed += speed;
+            acting_.back().freeSpeed += speed;
             column_.resize(UnitMassBody::width);
             mover.body.Measure(own, column_.data());
         } else {
@@ -278,9 +309,15 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
                 mover.tree->GetDynamics().AddNodeLoad(bodies[other]->link, GetFrame(relation, other), load, column_);
             }
             const double speed = mover.tree->MeasureSpeed(column_);
+            const double startSpeed = mover.tree->MeasureStartSpeed(column_);
             measured.speed += speed;
-            if (hasMeanSpeed) measured.gain += speed - mover.tree->MeasureStartSpeed(column_);
+            acting_.back().startSpeed += startSpeed;
+            acting_.back().freeSpeed += speed;
+            if (hasMeanSpeed) measured.gain += speed - startSpeed;
             mover.tree->GetDynamics().ComputeResponse(column_);
+            const double root = std::sqrt(mover.tree->GetShareInStep());  // of what an impulse does in the step
+            for (double& value : column_)
+                value *= root;
         }
         impulses_.AddPart(measured, mover.firstCoordinate, static_cast<int>(column_.size()), column_.data(),
                           hasMeanSpeed);

@@ -46,6 +46,8 @@ private:
     };
 
     void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
+    void GatherRows(const VEQDynMSSimuIsland& island, double h);
+    bool HasJolts() const;
     static int GetMover(const VEQDynPhysical* body);
     void AddJoint(VEQDynJoint& joint, double h);
     void AddContact(VEQDynCollision& contact, double h);
@@ -62,7 +64,8 @@ private:
     struct Acting {
         VEQDynConstraint* relation;
         double jacobian[12];
-        int number;  // of the row in its joint
+        int number;                    // of the row in its joint
+        double startSpeed, freeSpeed;  // along it, before the step and after it without any impulse
     };
     std::vector<Acting> acting_;  // as the rows of `impulses_`
     std::vector<VEQDynJoint*> stoppedJoints_;  // that have end stops near

@@ -53,10 +53,13 @@ public:
     /// the last sweep.
     bool Solve(double tolerance = 1e-4);
     std::vector<Row>& GetRows() { return rows_; }
+    const std::vector<Row>& GetRows() const { return rows_; }
     /// Speed that an impulse of one along the row gives the row itself.
     double ComputeResponse(const Row& row) const { return Multiply(row, row); }
     /// The same for another row.
     double ComputeResponse(const Row& row, const Row& from) const { return Multiply(row, from); }
+    /// Speed that all impulses together give a row.
+    double MeasureChange(const Row& row) const { return MeasureSpeed(row) - row.speed - row.softness * row.impulse; }
     /// Finds what of y comes at once, as in a blow, for those that go with their mean speed: what a row brings to the
     /// speed that it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard
     /// as it can, or gives way like a spring, takes the whole step. False: there is nothing.

@@ -227,7 +227,6 @@ void VEQDynRRTree::BeginBlow() {
 
 void VEQDynRRTree::EndBlow(const double* change) {
     Strike(change);
-    integrator_.ForgetHistory();
     dynamics_.SetState(state_.positions, state_.velocities);
     WriteBodies(0.0);
     WriteJoints();
@@ -379,7 +378,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
         TakeMeanForces();
     }
 
-    hasExpectedVelocities_ = turnsFar_ = false;
+    hasExpectedVelocities_ = turnsFar_ = isJolted_ = false;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
 }
 
@@ -582,6 +581,12 @@ void VEQDynRRTree::ExpectBlows() {
     expected_.AddVelocities(step_, work_);
 }
 
+void VEQDynRRTree::ExpectJolt() {
+    integrator_.ForgetHistory();
+    hasExpectedVelocities_ = false;
+    isJolted_ = true;
+}
+
 double VEQDynRRTree::MeasureStartSpeed(const std::vector<double>& factors) const {
     return std::inner_product(factors.begin(), factors.end(), state_.velocities.begin(), 0.0);
 }
@@ -605,11 +610,15 @@ void VEQDynRRTree::Strike(const double* change) {
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.GetMassFactor().SolveFactor(work_.data());
     state_.AddVelocities(1.0, work_);
+    integrator_.ForgetHistory();
 }
 
 void VEQDynRRTree::AddDisplacement(const double* way) {
     correction_.assign(way, way + state_.velocities.size());
     dynamics_.GetMassFactor().SolveFactor(correction_.data());
+    const double root = std::sqrt(GetShareInStep());
+    for (double& value : correction_)
+        value *= root;
 }
 
 /// Coordinates mean other velocities in another place; those of the bodies stay. A wide turn would lead astray.
@@ -625,6 +634,7 @@ void VEQDynRRTree::Displace() {
             turn = std::max(turn, std::abs(correction_[static_cast<std::size_t>(i)]));
     }
     state_.Move(std::min(widest / turn, 1.0), correction_);
+    integrator_.ForgetHistory();
     dynamics_.SetState(state_.positions, state_.velocities);
     ShareMomentum();
 }
@@ -667,6 +677,7 @@ int VEQDynRRTree::Advance() {
         hasArrived = exactIntegration_.Advance(step_, followed_, state_) >= 0;
     } else {
         integrator_.Integrate(method_, step_, GetAccelerations(), state_);
+        if (isJolted_) integrator_.ForgetHistory();
     }
     for (std::size_t i = 0; i < loads_.size(); ++i)
         loads_[i] += blows_[i];

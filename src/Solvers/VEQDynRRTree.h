@@ -75,6 +75,12 @@ public:
     /// Whether the mechanism turns so far in the step that no load can act throughout: all that have bounds have to
     /// come as blows.
     bool TurnsFar() const { return turnsFar_; }
+    /// How much of a load that acts throughout the step shows in the speed at its end.
+    double GetShareInStep() const { return turnsFar_ ? 1.0 : integrator_.GetShareInStep(method_, step_, state_); }
+    /// Whether the integrator goes on from the steps before.
+    bool HasMemory() const { return method_ == TYVDyn_BDF2Gear; }
+    /// Something stops the mechanism at once: neither this step nor the next one goes on from the motion before.
+    void ExpectJolt();
     /// Load on a link's body in the step (world axes, about the centre of mass), and what of it comes as a blow at the
     /// beginning; the rest acts throughout. The joint that it comes from, or null.
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
@@ -86,7 +92,8 @@ public:
     void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
     /// What all blows together do to the velocities, in the coordinates of impulses.
     void Strike(const double* change);
-    /// Way that the mechanism goes in the step without gaining speed, in the same coordinates.
+    /// Way that the mechanism goes in the step without gaining speed, in the coordinates of impulses that act
+    /// throughout the step.
     void AddDisplacement(const double* way);
     /// What an impulse of one along a row of a joint does to the velocities, in the same coordinates.
     void ComputeResponse(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& change) const;
@@ -179,6 +186,7 @@ private:
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;
     bool turnsFar_ = false;
+    bool isJolted_ = false;  // in this step
     bool hasFailedToClose_ = false;
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     std::vector<double> work_;                  // work space

@@ -280,9 +280,8 @@ bool VEQDynTimeIntegrator::StepNewmark(double h, const Accelerations& accelerati
 
 /// Gear's formula of second order; the first step is one of implicit Euler.
 bool VEQDynTimeIntegrator::StepBackwardDifferences(double h, const Accelerations& accelerationsOf, State& state) {
-    const bool hasHistory = hasFormer_ && std::abs(state.time - h - former_.time) < 0.5 * h;
     bool hasSettled;
-    if (!hasHistory) {
+    if (!HasHistory(h, state)) {
         hasSettled = Settle(h, h, 0.0, accelerationsOf, initial_, state);
     } else {
         start_ = initial_;

@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynEnumerations.h>
 
 #include <array>
+#include <cmath>
 #include <functional>
 
 #include "Solvers/VEQDynRRDataForIntegrator.h"
@@ -25,6 +26,11 @@ public:
     void Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
     /// The state has been changed from outside: methods with a memory begin anew.
     void ForgetHistory() { hasFormer_ = false; }
+    /// How much of an acceleration that is added for a step shows in the speed at its end. A method with a memory takes
+    /// the rest into the steps after it.
+    double GetShareInStep(TYVDynIntegratorType type, double h, const State& state) const {
+        return type == TYVDyn_BDF2Gear && HasHistory(h, state) ? 2.0 / 3.0 : 1.0;
+    }
 
     /// What a step leaves for the next one.
     struct Memory {
@@ -77,6 +83,10 @@ private:
     /// Solves v = base v + c a(x, v), x = base x moved by d v + e a, by iteration.
     bool Settle(double c, double d, double e, const Accelerations& accelerationsOf, const State& base, State& state);
     bool StepNewmark(double h, const Accelerations& accelerationsOf, State& state);
+    /// Whether the step before this one was as long.
+    bool HasHistory(double h, const State& state) const {
+        return hasFormer_ && std::abs(state.time - h - former_.time) < 0.5 * h;
+    }
     bool StepBackwardDifferences(double h, const Accelerations& accelerationsOf, State& state);
 
     std::array<Values, Tableau::maxStages> stageAccelerations_, stageRates_;

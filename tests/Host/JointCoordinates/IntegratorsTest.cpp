@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "tests/Host/Scene.h"
@@ -49,6 +50,43 @@ TEST(JointCoordinates, EveryIntegratorConvergesWithItsOrder) {
     // These choose their own steps, the second one by the tolerances of the solver's configuration.
     EXPECT_LT((SwingTop(TYVDyn_DOPRI45, 0.1) - exact).Norm(), 1e-5);
     EXPECT_LT((SwingTop(TYVDyn_DASSL, 0.1) - exact).Norm(), 1e-4);
+}
+
+/// A bead that falls on an end stop, a flap that falls on the floor and a bead that a motor lifts: who remembers former
+/// steps must not go on from before a blow, nor count a push twice.
+TEST(JointCoordinates, EveryIntegratorStopsAndLifts) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Euler, TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4,
+                                            TYVDyn_Verlet, TYVDyn_Newmark, TYVDyn_ImplicitEuler, TYVDyn_BDF2Gear}) {
+        for (const double step : {0.001, 0.02}) {
+            SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step);
+            Scene scene({.step = step});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(type);
+            scene.Floor();
+            TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 1}), *falling = scene.Rod(1.0, {0, 1, 1}),
+                            *lifted = scene.Rod(1.0, {0, 2, 1}),
+                            *flap = scene.Box({0.5, 0.1, 0.05}, 1.0, {0.5, 3, 0.3});
+            post->SetFixed(true);
+            flap->SetAutoSleep(false);
+            auto* rail = scene.Join(scene.Factory()->CreateSliderJoint(post, falling), {0, 1, 1}, {0, 0, 1});
+            TYVDynDofLimitController* limit = scene.Keep(scene.Factory()->CreateDofLimitController());
+            limit->SetJoint(rail, 0);
+            limit->SetLimit(-0.5, 0.0, true);
+            scene.solver->AddDofController(limit);
+            scene.Join(scene.Factory()->CreateSliderJoint(post, lifted), {0, 2, 1}, {0, 0, 1})->SetMotor(0.5, 1e5);
+            scene.Hinge(post, flap, {0, 3, 0.3}, {0, 1, 0});
+            double rebound = 0.0, lowest = 1.0;
+            while (scene.solver->GetTime() < 2.0) {
+                scene.Run(step);
+                rebound = std::max(rebound, scene.Velocity(falling).z);
+                lowest = std::min(lowest, scene.Position(falling).z);
+                ASSERT_NEAR(scene.Velocity(lifted).z, 0.5, 1e-6);
+            }
+            EXPECT_LT(rebound, 1e-6);
+            EXPECT_NEAR(lowest, 0.5, 1e-6);
+            EXPECT_LT(scene.Velocity(flap).Norm(), 1e-4);
+        }
+    }
 }
 
 }  // namespace
