@@ -134,7 +134,7 @@ void AppliedLoads::RefreshParameters() const {
     for (const auto& [variable, parameter] : parameters_)
         variable->SetResult(parameter->holder.GetValue());
     for (const auto& [variables, joint, innerDofs] : activeForces_) {
-        const VEQDynWrench load = joint->ComputeActiveLoad(innerDofs);
+        const VEQDynWrench load = joint->GetActiveForces(innerDofs);
         for (int i = 0; i < 6; ++i)
             variables[static_cast<std::size_t>(i)]->SetResult(i < 3 ? load.force[i] : load.torque[i - 3]);
     }

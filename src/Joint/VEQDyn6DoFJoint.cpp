@@ -50,7 +50,9 @@ int VEQDyn6DoFJoint::SetMainAxis(const VEQTYV3Vector& x, const VEQDynPositionabl
 
 double VEQDyn6DoFJoint::MeasureDof(const JointPose& pose, int i) const {
     if (i < 3) return Dot(pose.GetOffset(), pose.GetAxisA(i));
-    return ContinueAngle(MeasureAngle(pose, i - 3), dofs_[i].lastAngle);
+    VEQDynDofValues last;
+    GetDofValues(i, last);
+    return ContinueAngle(MeasureAngle(pose, i - 3), last.value);
 }
 
 int VEQDyn6DoFJoint::ComputeDofValue(int i, double& value) const {
@@ -70,13 +72,10 @@ void VEQDyn6DoFJoint::AddRows(JointRows& rows) {
     }
     HoldTurns(rows);
     for (int i = 0; i < 6; ++i) {
-        Dof& dof = dofs_[i];
+        const Dof& dof = dofs_[i];
         if (dof.isConstrained) continue;
         double value = 0.0;
-        if (dof.law.limits.IsOn()) {
-            value = MeasureDof(pose, i);
-            if (i >= 3) dof.lastAngle = value;
-        }
+        if (dof.law.limits.IsOn()) value = i < 3 ? MeasureDof(pose, i) : CountAngle(pose, i, i - 3);
         rows.AddLaw(GetKind(i), pose.GetAxisA(i % 3), value, dof.law, ComputeFriction(pose, i));
     }
 }
@@ -110,14 +109,13 @@ double VEQDyn6DoFJoint::ComputeFriction(const JointPose& pose, int i) const {
 }
 
 void VEQDyn6DoFJoint::UpdateDofValues(bool withPositions) {
-    VEQDynJoint::UpdateDofValues(withPositions);
+    VEQDynJoint::UpdateDofValues(false);
     if (!withPositions || IsDecomposed()) return;
     const JointPose pose(*this);
     for (int i = 0; i < 6; ++i) {
         VEQDynDofValues values;
         GetDofValues(i, values);
         values.value = MeasureDof(pose, i);
-        dofs_[i].lastAngle = values.value;
         SetDofValues(i, values);
     }
 }

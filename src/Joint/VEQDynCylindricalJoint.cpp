@@ -31,21 +31,13 @@ void VEQDynCylindricalJoint::AddRows(JointRows& rows) {
     }
     const VEQTYV3Vector axis = pose.GetAxisA(0);
     rows.AddLaw(DOF_TRANSLATE, axis, Dot(pose.GetOffset(), axis), laws_[1], frictionForce);
-    if (laws_[0].limits.IsOn()) lastAngle_ = ContinueAngle(MeasureAngle(pose, 0), lastAngle_);
-    rows.AddLaw(DOF_ROTATE, axis, lastAngle_, laws_[0], frictionTorque);
+    const double angle = laws_[0].limits.IsOn() ? CountAngle(pose, 0, 0) : 0.0;
+    rows.AddLaw(DOF_ROTATE, axis, angle, laws_[0], frictionTorque);
 }
 
 void VEQDynCylindricalJoint::GetRelativePosition(double (&position)[6]) const {
     VEQDynJoint::GetRelativePosition(position);
     position[0] = position[3] = 0.0;
-}
-
-void VEQDynCylindricalJoint::UpdateDofValues(bool withPositions) {
-    VEQDynJoint::UpdateDofValues(withPositions);
-    if (!withPositions || IsDecomposed()) return;
-    VEQDynDofValues turn;
-    GetDofValues(0, turn);
-    lastAngle_ = turn.value;
 }
 
 void VEQDynCylindricalJoint::ConvertUnits(const UnitChange& units) {

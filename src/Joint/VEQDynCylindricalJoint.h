@@ -25,7 +25,6 @@ public:
     const Bearing& GetFrictionGeometry() const { return bearing_; }
 
     void GetRelativePosition(double (&position)[6]) const override;
-    void UpdateDofValues(bool withPositions) override;
     void ConvertUnits(const UnitChange& units) override;
 
 private:
@@ -35,5 +34,4 @@ private:
 
     VEQDynDofLaw laws_[2];
     Bearing bearing_;
-    double lastAngle_ = 0.0;
 };

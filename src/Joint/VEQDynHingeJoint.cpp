@@ -3,7 +3,9 @@
 #include <cmath>
 
 double VEQDynHingeJoint::ComputeAngle() const {
-    return ContinueAngle(MeasureAngle(JointPose(*this), 0), lastAngle_);
+    VEQDynDofValues last;
+    GetDofValues(0, last);
+    return ContinueAngle(MeasureAngle(JointPose(*this), 0), last.value);
 }
 
 void VEQDynHingeJoint::SetFrictionGeometry(const Bearing& bearing) {
@@ -15,10 +17,10 @@ void VEQDynHingeJoint::AddRows(JointRows& rows) {
     const JointPose& pose = rows.GetPose();
     rows.HoldPoint();
     rows.HoldMainAxis();
-    if (law_.limits.IsOn()) lastAngle_ = ContinueAngle(MeasureAngle(pose, 0), lastAngle_);
+    const double angle = law_.limits.IsOn() ? CountAngle(pose, 0, 0) : 0.0;
     const double friction =
         HasFriction(law_.friction) ? bearing_.ComputeFriction(law_.friction, BearingLoad(*this, pose)) : 0.0;
-    rows.AddLaw(DOF_ROTATE, pose.GetAxisA(0), lastAngle_, law_, friction);
+    rows.AddLaw(DOF_ROTATE, pose.GetAxisA(0), angle, law_, friction);
 }
 
 double VEQDynHingeJoint::Bearing::ComputeFriction(const FrictionLaw& law, const BearingLoad& load) const {
@@ -43,11 +45,6 @@ void VEQDynHingeJoint::SetFramePlacements(const VEQTYVTransformation& a, const V
 void VEQDynHingeJoint::GetRelativePosition(double (&position)[6]) const {
     VEQDynJoint::GetRelativePosition(position);
     position[3] = 0.0;
-}
-
-void VEQDynHingeJoint::UpdateDofValues(bool withPositions) {
-    if (withPositions && !IsDecomposed()) lastAngle_ = ComputeAngle();
-    VEQDynJoint::UpdateDofValues(withPositions);
 }
 
 void VEQDynHingeJoint::ConvertUnits(const UnitChange& units) {

@@ -35,7 +35,6 @@ public:
     /// The hinge takes the origin and the x axis of frame A; its angle starts from 0.
     void SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b) override;
     void GetRelativePosition(double (&position)[6]) const override;
-    void UpdateDofValues(bool withPositions) override;
     void ConvertUnits(const UnitChange& units) override;
 
 private:
@@ -45,5 +44,4 @@ private:
 
     VEQDynDofLaw law_;
     Bearing bearing_;
-    double lastAngle_ = 0.0;  // the turn from which the angle counts on
 };

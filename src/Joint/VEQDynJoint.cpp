@@ -259,6 +259,11 @@ void VEQDynJoint::UpdateDofValues(bool withPositions) {
     }
 }
 
+double VEQDynJoint::CountAngle(const JointPose& pose, int dof, int axis) {
+    double& value = At(dofValues_, dof).value;
+    return value = ContinueAngle(MeasureAngle(pose, axis), value);
+}
+
 void VEQDynJoint::SetDofLocked(int i, bool locked) {
     if (i < 0) return;
     int local = i;
@@ -313,37 +318,37 @@ void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
     WakeBodies();
 }
 
-VEQDynWrench VEQDynJoint::GetActiveForces() const {
-    VEQDynWrench load;
-    for (int i = 0; i < 3; ++i) {
-        load.force[i] = At(activeForces_, i).holder.GetValue();
-        load.torque[i] = At(activeForces_, 3 + i).holder.GetValue();
+VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
+    VEQDynWrench load = GetHostLoad(), byFormulas;
+    for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
+        if ((drivenDofs_ & 1u << i) == 0) continue;
+        const VEQDynDofInfo info = GetDofInfo(i);
+        const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
+        const bool turns = info.kind == DOF_ROTATE;
+        VEQTYV3Vector& ofHost = turns ? load.torque : load.force;
+        ofHost -= Dot(ofHost, axis) * axis;
+        if ((withoutFormulas & 1u << i) == 0)
+            (turns ? byFormulas.torque : byFormulas.force) += At(activeForces_, i).holder.GetValue() * axis;
     }
+    load += byFormulas;
     return load;
 }
 
-VEQDynWrench VEQDynJoint::ComputeActiveLoad(unsigned without) const {
-    if (drivenDofs_ == 0) return GetActiveForces();
-    VEQDynWrench load;
-    for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
-        if (without & 1u << i) continue;
-        const VEQDynDofInfo info = GetDofInfo(i);
-        const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
-        (info.kind == DOF_ROTATE ? load.torque : load.force) += At(activeForces_, i).holder.GetValue() * axis;
-    }
-    return load;
+/// Formulas leave these values alone.
+VEQDynWrench VEQDynJoint::GetHostLoad() const {
+    const auto get = [&](int i) {
+        const VEQDynParameterHolder<double>& ofHost = At(activeForces_, i).holder;
+        return ofHost.GetValue();
+    };
+    return {{get(0), get(1), get(2)}, {get(3), get(4), get(5)}};
 }
 
 void VEQDynJoint::SetDofActiveForce(int i, double force) {
     VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (&owner != this) return owner.SetDofActiveForce(i, force);
-    if (drivenDofs_ != 0 && i >= 0 && i < 6) {
-        At(activeForces_, i).holder.SetValue(force);
-        return WakeBodies();
-    }
     const VEQDynDofInfo info = GetDofInfo(i);
     const VEQTYV3Vector load = GetFrameAPlacement().GetMatrix().MultTranspose(force * info.axis);
-    VEQDynWrench all = GetActiveForces();
+    VEQDynWrench all = GetHostLoad();
     (info.kind == DOF_ROTATE ? all.torque : all.force) = load;
     SetActiveForces(all);
 }
@@ -354,7 +359,7 @@ double VEQDynJoint::GetDofActiveForce(int i) const {
     if (i >= 6) return 0.0;
     const VEQDynDofInfo info = GetDofInfo(i);
     const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
-    const VEQDynWrench all = ComputeActiveLoad();
+    const VEQDynWrench all = GetActiveForces();
     return Dot(axis, info.kind == DOF_ROTATE ? all.torque : all.force);
 }
 
@@ -450,14 +455,20 @@ bool VEQDynJoint::UpdateEnabled() {
     if (IsEnabled() != isOff) return false;
     isOff = !isOff;
     if (isOff) return true;
-    SetAnchorPoint(GetAnchorPoint());
-    for (int i = 0; i < GetNbDof(); ++i) {
-        VEQDynDofValues values;
-        GetDofValues(i, values);
-        values.value = 0.0;
-        SetDofValues(i, values);
-    }
+    HoldAnew();
     return true;
+}
+
+/// Frame A keeps its place on its body.
+void VEQDynJoint::HoldAnew() {
+    for (const auto& part : elementaryJoints_)
+        part->HoldAnew();
+    for (VEQDynDofValues& values : dofValues_)
+        values.value = 0.0;  // angles count on from there
+    SetFrameOrientation(frames_[0]->GetTransformation().GetMatrix());
+    HoldAsTheyStand();
+    UpdateInternalJoints();
+    UpdateDofValues(true);
 }
 
 int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) {

@@ -124,10 +124,9 @@ public:
     /// Force and torque that the host applies along the joint, in the axes of frame A: on B, and backwards on A. They
     /// act in joint coordinates only.
     void SetActiveForces(const VEQDynWrench& load);
-    VEQDynWrench GetActiveForces() const;
-    /// The same as it acts. Where a formula drives one of the six values, they are forces and torques of the degrees of
-    /// freedom instead, in their order; the bits say which of them to leave out.
-    VEQDynWrench ComputeActiveLoad(unsigned without = 0) const;
+    /// As they act: a formula of the host, which tells the force or torque of one degree of freedom, takes the place of
+    /// what the host applies along that one. The bits say whose formulas to leave out.
+    VEQDynWrench GetActiveForces(unsigned withoutFormulas = 0) const;
     void EnableActiveForces() { hasActiveForces_ = true; }
     bool HasActiveForces() const { return hasActiveForces_; }
     void SetDofActiveForce(int i, double force);
@@ -144,6 +143,8 @@ public:
     double GetBreakingTorque() const { return breakingTorque_; }
     bool IsBreakable() const override { return breakingForce_ >= 0.0 || breakingTorque_ >= 0.0; }
     bool IsBroken() const override { return broken_; }
+    /// The step in which the joint has broken is taken back.
+    void Mend() { broken_ = false; }
     /// Whether anybody asks for what the joint carries, also for a joint that it is a part of.
     bool AreReactionsWanted() const {
         return IsReactionForceComputed() || IsBreakable() || isReactionRead_ ||
@@ -155,10 +156,14 @@ public:
     /// Loads at the joint.
     bool CheckBreak(const VEQDynWrench& onA, const VEQDynWrench& onB) override;
 
-    /// In joint coordinates a formula may switch a joint off. When it comes back, it holds its bodies where they are.
+    /// In joint coordinates a formula may switch a joint off. When it comes back, it holds its bodies as they stand.
     bool IsEnabled() const { return GetOriginalJoint(false).enabled_.GetValue(); }
     /// Takes notice of that; true after a change.
     bool UpdateEnabled();
+    /// Lets the joint hold its bodies as they stand now, with all degrees of freedom at 0.
+    virtual void HoldAnew();
+    /// For a joint that ties others to each other: from now on it counts from where these stand.
+    virtual void CoupleAnew() {}
     bool isOff = false;  // for the motion solver
 
     // What the motion solver asks
@@ -181,6 +186,8 @@ public:
     virtual std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const { return {}; }
     /// Which degrees of freedom it ties together in joint coordinates; false: none.
     virtual bool GetRelation(DofRelation& /*relation*/) { return false; }
+    /// The values from which these count, as far as the joint remembers any.
+    virtual std::span<double> GetReferences() { return {}; }
     /// A third body that the joint holds on to; null: none.
     virtual VEQDynPhysical* GetReferenceBody() const { return nullptr; }
     /// Tells the host that the joint is at its upper (+1) or lower (−1) end stop.
@@ -258,6 +265,8 @@ protected:
                                    double unit) const;
     /// Along or about an axis of frame A, through its origin.
     VEQDynDofInfo DofAlongFrameA(int axis, VEQDynDofKind kind) const;
+    /// For a turn about one of the common axes: counts on from its last value, and remembers the new one.
+    double CountAngle(const JointPose& pose, int dof, int axis);
     /// Moves frame B to frame A, so that the joint holds its bodies where they are.
     void HoldAsTheyStand() { SetAnchorPoint(GetAnchorPoint()); }
     /// Gives both frames this orientation in the world.
@@ -288,6 +297,7 @@ private:
     void ForEachController(Visit visit);
     void SetFrame(int side, VEQDynPositionableNode& node);
     void DetachFrame(int side);
+    VEQDynWrench GetHostLoad() const;
     void AddFriction(JointRows& rows);
     void ReportBadDof(const char* operation) const;
 
@@ -307,7 +317,8 @@ private:
     int priority_ = 0;
     bool keyframed_ = false;
 
-    // Parameters that formulas can drive: three forces and three torques of each kind.
+    // Parameters that formulas can drive: three forces and three torques of each kind for the host, but one value for
+    // each degree of freedom for its formulas.
     std::array<VEQDynElementParameter, 6> activeForces_;
     std::array<VEQDynElementParameter, 6> frictionForces_;
     VEQDynExpressionParameterHolder<bool> enabled_{true};

@@ -6,6 +6,12 @@ VEQDynRigidJoint::VEQDynRigidJoint(VEQMemAllocator& allocator, VEQDynPhysical& a
     if (IsComplete()) SetFrameOrientation(VEQTYV3x3Matrix());
 }
 
+void VEQDynRigidJoint::HoldAnew() {
+    VEQDynJoint::HoldAnew();
+    rotation_ =
+        GetBodyA().GetTransformationRef().GetMatrix().MultTranspose(GetBodyB().GetTransformationRef().GetMatrix());
+}
+
 void VEQDynRigidJoint::AddRows(JointRows& rows) {
     rows.HoldPoint();
     rows.HoldTurn(JointRows::ComputeTurn(GetBodyA().GetTransformationRef().GetMatrix() * rotation_,

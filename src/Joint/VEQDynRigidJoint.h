@@ -2,7 +2,7 @@
 
 #include "Joint/VEQDynJoint.h"
 
-/// Welds B to A as they stand when the joint is made.
+/// Welds B to A as they stand when the joint is made, or switched on again.
 class VEQDynRigidJoint final : public VEQDynJoint {
 public:
     VEQDynRigidJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
@@ -17,6 +17,7 @@ public:
     }
     bool LocksTranslation() const { return locksTranslation_; }
     bool LocksRotation() const { return locksRotation_; }
+    void HoldAnew() override;
 
 private:
     ~VEQDynRigidJoint() override = default;

@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include <cstddef>
 #include <utility>
 #include <vector>
 
@@ -50,6 +51,8 @@ public:
     const std::vector<VEQDynPublicRef<VEQDynImplClass>>& GetLimitEvents(bool upper) const {
         return limitEvents_[upper];
     }
+    /// Forgets those that have come since there were so many: the step in which they happened is taken back.
+    void TakeBackLimitEvents(bool upper, std::size_t count) { limitEvents_[upper].resize(count); }
 
     /// Counts for pairs of collidables that leave the choice to it.
     TYVDynEventGenerationMode generationMode = TYVDynEventGenerationMode_Always;

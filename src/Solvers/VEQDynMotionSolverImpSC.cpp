@@ -246,17 +246,34 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
     if (!inertiaIgnored_) CheckInertias();
 }
 
+/// A gear grips where its wheels stand when it comes back, or when one of their bearings does.
+void VEQDynMotionSolverImpSC::CoupleAnew(const std::vector<const VEQDynJoint*>& switched) {
+    modified_ = true;
+    const auto isBack = [&](const auto& joint) {
+        return !joint->isOff && std::ranges::find(switched, &*joint) != switched.end();
+    };
+    for (const auto& joint : joints_) {
+        if (isBack(joint) || std::ranges::any_of(joint->GetCoupledJoints(), isBack)) joint->CoupleAnew();
+    }
+}
+
 /// Whatever the host has done since the last step, its model holds. Only a change of gravity waits until something else
 /// changes the model.
 void VEQDynMotionSolverImpSC::Prepare() {
+    std::vector<const VEQDynJoint*> switched;
     for (const auto& joint : joints_) {
-        if (joint->UpdateEnabled()) modified_ = true;
+        if (joint->UpdateEnabled()) switched.push_back(joint.Get());
         joint->RenewInternalJoints();
     }
+    if (!switched.empty()) CoupleAnew(switched);
     newRelations_.clear();
     for (const auto& joint : joints_) {
         if (!joint->isOff) CollectRelations(*joint, newRelations_);
     }
+    std::erase_if(newRelations_, [](const DofRelation& relation) {
+        return std::ranges::any_of(relation.joints,
+                                   [](VEQDynJoint* tied) { return tied->GetOriginalJoint(false).isOff; });
+    });
     if (newRelations_ != relations_) modified_ = true;
     relations_.swap(newRelations_);
     bool isUpToDate = !modified_;
@@ -430,6 +447,8 @@ void VEQDynMotionSolverImpSC::KeepMotion() {
         keptMotions_.emplace_back(body, body->GetMotion());
     for (const auto& tree : trees_)
         tree->Keep();
+    for (const bool upper : {false, true})
+        nbKeptEvents_[upper] = solver_.GetEventManager().GetLimitEvents(upper).size();
     keptExcesses_.clear();
     for (const auto& controller : solver_.GetControllers(VEQDynSolver::eDofControllers)) {
         if (controller->GetControllerType() != eTYVDynDofLimitController) continue;
@@ -463,6 +482,10 @@ void VEQDynMotionSolverImpSC::TakeBackStep() {
         body->SetMotion(motion);
     for (const auto& tree : trees_)
         tree->TakeBack();
+    for (const auto& joint : joints_)
+        joint->Mend();
+    for (const bool upper : {false, true})
+        solver_.GetEventManager().TakeBackLimitEvents(upper, nbKeptEvents_[upper]);
     currentContacts_.clear();
 }
 

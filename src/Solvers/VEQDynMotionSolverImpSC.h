@@ -57,6 +57,7 @@ private:
     bool FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search);
     template <class Visit>
     void ForEachPresolve(bool withControllers, Visit visit);
+    void CoupleAnew(const std::vector<const VEQDynJoint*>& switched);
     void BuildTrees();
     void ForgetTrees();
     /// Calls `visit` with each joint and spring and its bodies.
@@ -86,6 +87,7 @@ private:
     bool hasFollowedAll_ = true;
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
     std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;
+    std::size_t nbKeptEvents_[2] = {};                   // of joints at their lower and upper limits
     VEQTYV3Vector gravity_;                              // that the trees were made for
     std::vector<DofRelation> relations_, newRelations_;  // likewise
 };

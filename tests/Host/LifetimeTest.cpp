@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <random>
 
+#include "tests/Host/HostCurve.h"
+#include "tests/Host/HostSkin.h"
 #include "tests/Host/Scene.h"
 
 // Hosts take things away and do things wrong while the simulation runs. `Scene` checks at its end that all memory has
@@ -78,6 +81,96 @@ TEST(Lifetime, AnythingMayGoAtAnyTime) {
         }
         for (TYVDynCollisionRule* rule : rules)
             factory.Release(rule);
+    }
+}
+
+/// Joints that hold on to third bodies, to other joints, and to curves and surfaces of the host.
+TEST(Lifetime, JointsAndWhatTheyNeedMayGoInAnyOrder) {
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        HostCurve circle;
+        circle.cosine = {1, 0, 0};
+        circle.sine = {0, 1, 0};
+        circle.end = 2.0 * std::numbers::pi;
+        circle.closed = true;
+        HostSphere sphere(1.0);
+        std::mt19937 random(seed);
+        const auto pick = [&](std::size_t n) { return std::uniform_int_distribution<std::size_t>(0, n - 1)(random); };
+        Scene scene;
+        if (seed % 2 == 0) scene.solver->EnableRRMode();
+        TYVDynFactory& factory = scene.Factory();
+        struct Member {
+            TYVDynObject* object;
+            std::function<void()> remove;
+        };
+        std::vector<Member> members;  // with the test's own references
+        const auto addBody = [&](const Vector& at) {
+            TYVDynInertia* inertia = factory.CreateInertia();
+            TYVDynRigidBody* body = factory.CreateRigidBody(nullptr, nullptr, inertia);
+            factory.Release(inertia);
+            body->SetPosition(at.x, at.y, at.z);
+            scene.solver->AddPhysical(body);
+            members.push_back({body, [&scene, body] { scene.solver->RemovePhysical(body); }});
+            return body;
+        };
+        const auto add = [&](auto* joint) {
+            scene.solver->AddJoint(joint);
+            members.push_back({joint, [&scene, joint] { scene.solver->RemoveJoint(joint); }});
+            return joint;
+        };
+        TYVDynRigidBody *ground = addBody({}), *wheels[] = {addBody({0, 0, 0}), addBody({0, 0, 0})};
+        ground->SetFixed(true);
+        TYVDynHingeJoint* hinges[2];
+        for (const int i : {0, 1})
+            hinges[i] = add(factory.CreateHingeJoint(ground, wheels[i]));
+        add(factory.CreateGearJoint(wheels[0], wheels[1]))->SetCoupledJoints(hinges[0], hinges[1]);
+        add(factory.CreateEquationParameterJoint(wheels[0], wheels[1]))->SetCoupledDofs(hinges[0], hinges[1], 0, 0);
+
+        auto* points = add(factory.CreatePointPointSymmetryJoint(addBody({1, 0, 0}), addBody({-1, 0, 0})));
+        points->SetReferenceBody(addBody({0, 0, 1}));
+        points->SetFirstVector(1, 0, 0);
+        auto* lines = add(factory.CreateLineLineSymmetryJoint2D(addBody({1, 0, 0}), addBody({-1, 0, 0})));
+        lines->SetReferenceBody(ground);
+        lines->SetThirdVector(0, 1, 0);
+        auto* shaft = add(factory.CreateCVJoint(addBody({1, 0, 0}), ground));
+        shaft->SetFirstAxis(1, 0, 0, 0, 1, 0);
+        shaft->SetThirdAxis(1, 0, 0, 0, 0, 1);
+        shaft->SetFourthAxis(1, 0, 0, 0, 1, 0);
+        shaft->SetSecondAxis(1, 0, 0, 0, 0, 1);
+        shaft->SetReferenceBody(addBody({0, 0, 0}));
+
+        TYVDynPointCurveJoint* bead = add(factory.CreatePointCurveJoint(addBody({1, 0, 0}), ground));
+        bead->SetAnchorPoint(1, 0, 0);
+        bead->SetCurve(&circle);
+        auto* car = add(factory.CreateSlideCurveJoint(addBody({0, 1, 0}), ground));
+        car->SetAnchorPoint(0, 1, 0);
+        car->SetCurve(&circle);
+        auto* foot = add(factory.CreatePointSkinJoint(addBody({0, 0, -1}), ground));
+        foot->SetAnchorPoint(0, 0, -1);
+        foot->SetSkin(&sphere, nullptr);
+        auto* post = add(factory.CreateLineSkinAntitangencyJoint(addBody({0, 0, 1}), ground));
+        post->SetFirstPoint(0, 0, 1);
+        post->SetFirstDirection(0, 0, 1);
+        post->SetSkin(&sphere, nullptr);
+        post->SetSkinBody(addBody({0, 0, 2}));
+        for (TYVDynJoint* joint : {static_cast<TYVDynJoint*>(hinges[0]), static_cast<TYVDynJoint*>(bead)}) {
+            TYVDynDofMotorController* motor = factory.CreateDofMotorController();
+            motor->SetJoint(joint, 0);
+            motor->SetTargetAndMaxForce(1.0, 1.0);
+            scene.solver->AddDofController(motor);
+            members.push_back({motor, [&scene, motor] { scene.solver->RemoveDofController(motor); }});
+        }
+        const auto step = [&] { ASSERT_NE(scene.solver->Simulate(), TYVDynSolver::motionFailed) << "seed " << seed; };
+        while (!members.empty()) {
+            for (std::size_t n = pick(3); n > 0; --n)
+                step();
+            const std::size_t i = pick(members.size());
+            const Member member = members[i];
+            members.erase(members.begin() + static_cast<std::ptrdiff_t>(i));
+            if (pick(2)) member.remove();
+            if (pick(2)) step();
+            factory.Release(member.object);
+        }
+        step();
     }
 }
 

@@ -78,9 +78,18 @@ bool VEQDynAxisCoupling::GetRelation(DofRelation& relation) {
     relation = {{dofs[0].joint, dofs[1].joint},
                 {dofs[0].dof, dofs[1].dof},
                 dofs[0].sign * dofs[1].sign * GetFactor(),
-                0.0,
+                offset_,
                 this};
     return true;
+}
+
+void VEQDynAxisCoupling::CoupleAnew() {
+    DofRelation relation;
+    if (!GetRelation(relation)) return;
+    VEQDynDofValues first, second;
+    relation.joints[0]->GetDofValues(relation.dofs[0], first);
+    relation.joints[1]->GetDofValues(relation.dofs[1], second);
+    offset_ = second.value - relation.ratio * first.value;
 }
 
 // Rows
@@ -103,6 +112,7 @@ VEQDynConstraintRow& VEQDynAxisCoupling::Tie(JointRows& rows, const Motion& firs
 void VEQDynAxisCoupling::AddRows(JointRows& rows) {
     TiedDof dofs[2];
     if (!FindDofs(dofs)) return HoldBodies(rows);
+    if (coupledJoints_[0]->isOff || coupledJoints_[1]->isOff) return;
     Tie(rows, dofs[0].motion, dofs[1].motion, GetFactor());
     if (isHeldByTree || rows.IsForPositions()) return;
     for (const auto& joint : coupledJoints_)  // they count their turns, in case that the mode changes

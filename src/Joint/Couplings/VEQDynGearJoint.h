@@ -24,6 +24,12 @@ public:
     }
     std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const override;
     bool GetRelation(DofRelation& relation) override;
+    void CoupleAnew() override;
+    std::span<double> GetReferences() override { return {&offset_, 1}; }
+    void ConvertUnits(const UnitChange& units) override {
+        VEQDynDualAxisJoint::ConvertUnits(units);
+        if (kinds_[1] == DOF_TRANSLATE) units.Length(offset_);
+    }
 
 protected:
     VEQDynAxisCoupling(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type,
@@ -63,6 +69,7 @@ private:
 
     VEQDynDofKind kinds_[2];
     VEQDynPublicRef<VEQDynJoint> coupledJoints_[2];
+    double offset_ = 0.0;  // of the second degree of freedom where the first one is at 0
 };
 
 /// B turns `ratio` times as fast as A.

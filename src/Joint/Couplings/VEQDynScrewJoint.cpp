@@ -31,16 +31,13 @@ void VEQDynScrewJoint::AddRows(JointRows& rows) {
     rows.HoldPoint(pose.GetAxisA(2));
     rows.HoldMainAxis();
 
-    VEQDynDofValues turn;
-    GetDofValues(0, turn);
-    turn.value = ContinueAngle(MeasureAngle(pose, 0), turn.value);
-    SetDofValues(0, turn);
+    const double angle = CountAngle(pose, 0, 0);
     VEQDynConstraintRow& row = rows.Add(DOF_TRANSLATE, axis);
     for (int i = 0; i < 3; ++i) {
         row.jacobian[3 + i] += GetLead() * axis[i];
         row.jacobian[9 + i] -= GetLead() * axis[i];
     }
-    row.error = Dot(pose.GetOffset(), axis) - GetLead() * turn.value;
+    row.error = Dot(pose.GetOffset(), axis) - GetLead() * angle;
     if (motor_.isOn) rows.Drive(motorKind_, axis, motor_, 0.0);
 }
 

@@ -39,6 +39,22 @@ void VEQDynUniversalJoint::AxesChanged() {
     GetFrameB()->SetWorldTransformation({GetFrameB()->GetTransformation().GetVector(), ofB});
 }
 
+void VEQDynUniversalJoint::HoldAnew() {
+    VEQDynJoint::HoldAnew();
+    if (!HasDirection(0) || !HasDirection(1)) return;
+    VEQTYV3Vector shaft = GetDirection(1), arm = GetSecondVector(1);
+    if (HasCross()) {
+        constexpr double parallel = 1e-6;
+        const VEQTYV3Vector armA = GetSecondVector(0);
+        arm -= Dot(arm, armA) * armA;
+        if (!(arm.Normalize() > parallel)) arm = AnyPerpendicular(armA);
+        shaft -= Dot(shaft, arm) * arm;
+        if (!(shaft.Norm() > parallel)) shaft = AnyPerpendicular(arm);
+    }
+    SetSecondAxis(shaft, arm);
+    UpdateDofValues(true);
+}
+
 /// Turn of the second shaft about itself besides the shortest turn that leads to it from the first one.
 double VEQDynUniversalJoint::MeasureTwist() const {
     VEQTYVQuaternion turn;

@@ -25,6 +25,8 @@ public:
     void SetFrictionGeometry(int arm, const VEQDynHingeJoint::Bearing& bearing);
     const VEQDynHingeJoint::Bearing& GetFrictionGeometry(int arm) const { return bearings_[arm]; }
 
+    /// B has its arm where it is nearest to the former one, square to that of A.
+    void HoldAnew() override;
     void UpdateDofValues(bool withPositions) override;
     /// The last angle is that by which the arms have left the square, or the shafts have turned apart.
     void GetRelativePosition(double (&position)[6]) const override;

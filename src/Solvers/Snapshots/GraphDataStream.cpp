@@ -347,7 +347,7 @@ void Field(Bytes& bytes, VEQDynDofValues& dof) {
 template <class Bytes>
 void Field(Bytes& bytes, VEQDynGraphDataModel::JointMemory& joint) {
     Visit(bytes, joint.frameA, joint.frameB, joint.dofs, joint.reactionOnA, joint.reactionOnB);
-    Field(bytes, joint.constraintWrench);
+    Visit(bytes, joint.constraintWrench, joint.references);
 }
 template <class Bytes>
 void Field(Bytes& bytes, VEQDynGraphDataModel::SleepMemory& sleepers) {

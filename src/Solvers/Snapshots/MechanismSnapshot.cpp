@@ -125,13 +125,14 @@ VEQTYVTransformation GetRestPlacement(const VEQDynPositionableNode* frame, const
     return node ? node->GetRestPlacement() : placement;
 }
 
-Model::JointMemory StoreJoint(const VEQDynJoint& joint) {
+Model::JointMemory StoreJoint(VEQDynJoint& joint) {
     Model::JointMemory memory;
     memory.frameA = GetRestPlacement(joint.GetFrameA(), joint.GetFrameAPlacement());
     memory.frameB = GetRestPlacement(joint.GetFrameB(), joint.GetFrameBPlacement());
     ForEachOwnDof(joint, [&](int i) { joint.GetDofValues(i, memory.dofs.emplace_back()); });
     joint.GetReactionWrenches(memory.reactionOnA, memory.reactionOnB);
     memory.constraintWrench = joint.constraintWrench;
+    memory.references.assign(joint.GetReferences().begin(), joint.GetReferences().end());
     return memory;
 }
 
@@ -144,6 +145,7 @@ void RestoreJoint(VEQDynJoint& joint, const Model::JointMemory& memory) {
     ForEachOwnDof(joint, [&](int i) { joint.SetDofValues(i, memory.dofs[number++]); });
     joint.SetReactionWrenches(memory.reactionOnA, memory.reactionOnB);
     joint.constraintWrench = memory.constraintWrench;
+    std::ranges::copy(memory.references, joint.GetReferences().begin());
 }
 
 Model::BodyMemory StoreBody(const VEQDynPhysical& body) {
@@ -196,10 +198,11 @@ bool AreObjectsThere(const Model& model, const ModelObjects& objects) {
     return areDifferent(places) && AreIn(places, places.size()) && areDifferent(sleepers) &&
            AreIn(sleepers, nbBodies) && AreIn(model.latestContacts, nbContacts) &&
            std::ranges::all_of(model.contacts, isBetweenBodies) &&
-           std::ranges::equal(model.jointMemories, objects.joints,
-                              [](const Model::JointMemory& memory, const VEQDynJoint* joint) {
-                                  return memory.dofs.size() == StoreJoint(*joint).dofs.size();
-                              });
+           std::ranges::equal(
+               model.jointMemories, objects.joints, [](const Model::JointMemory& memory, VEQDynJoint* joint) {
+                   const Model::JointMemory now = StoreJoint(*joint);
+                   return memory.dofs.size() == now.dofs.size() && memory.references.size() == now.references.size();
+               });
 }
 
 }  // namespace

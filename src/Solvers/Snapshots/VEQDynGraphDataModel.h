@@ -121,6 +121,7 @@ struct VEQDynGraphDataModel {
         VEQTYVTransformation frameA, frameB;
         std::vector<VEQDynDofValues> dofs;  // its own
         VEQDynWrench reactionOnA, reactionOnB, constraintWrench;
+        std::vector<double> references;  // from which a coupling counts
     };
     /// Bodies that sleep together, on others that are fixed.
     struct SleepMemory {

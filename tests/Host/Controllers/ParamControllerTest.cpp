@@ -220,4 +220,180 @@ TEST(ParamController, SwitchesAJointOff) {
     }
 }
 
+template <class Joint>
+Joint* AlongZ(Joint* joint) {
+    joint->SetAxis(0, 0, 1);
+    return joint;
+}
+
+/// Bodies that have turned and flown on meanwhile do not jump when the joint takes hold of them again.
+TEST(ParamController, SwitchesJointsOnWhereTheirBodiesAre) {
+    using Make = TYVDynJoint* (*)(TYVDynFactory&, TYVDynRigidBody*, TYVDynRigidBody*);
+    const std::pair<const char*, Make> kinds[] = {
+        {"weld", [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* { return f.CreateRigidJoint(a, b); }},
+        {"hinge", [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* { return AlongZ(f.CreateHingeJoint(a, b)); }},
+        {"slider",
+         [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* { return AlongZ(f.CreateSliderJoint(a, b)); }},
+        {"cylindrical joint",
+         [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* { return AlongZ(f.CreateCylindricalJoint(a, b)); }},
+        {"ball joint",
+         [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* { return f.CreatePointToPointJoint(a, b); }},
+        {"plane", [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* { return f.CreatePlanarJoint(a, b); }},
+        {"two slides",
+         [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* {
+             auto* joint = f.Create6DoFJoint(a, b);
+             for (const int dof : {2, 3, 4, 5})
+                 joint->ConstrainDof(dof);
+             return joint;
+         }},
+        {"universal joint",
+         [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* {
+             auto* joint = f.CreateUniversalJoint(a, b);
+             joint->SetFirstAxis(1, 0, 0);
+             joint->SetSecondAxis(0, 1, 0);
+             return joint;
+         }},
+        {"screw", [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* { return f.CreateScrewJoint(a, b); }},
+        {"distance",
+         [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* {
+             auto* joint = f.CreatePointPointDistanceJoint(a, b, true);
+             joint->SetSecondPoint(0.5, 0, 0);
+             return joint;
+         }},
+        {"line on a plane",
+         [](TYVDynFactory& f, auto* a, auto* b) -> TYVDynJoint* {
+             auto* joint = f.CreatePlaneLineDistanceJoint(a, b, true);
+             joint->SetPlaneParameters(0, 0, 1);
+             joint->SetFirstDirection(1, 0, 0);
+             return joint;
+         }},
+    };
+    for (const auto& [name, make] : kinds) {
+        for (const double step : {0.002, 0.02}) {
+            for (const bool reversed : {false, true}) {
+                SCOPED_TRACE(testing::Message() << name << ", step " << step << ", reversed " << reversed);
+                Host host({.gravity = {}, .step = step});
+                Scene& scene = host.scene;
+                scene.solver->EnableRRMode();
+                TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 1}), *body = scene.Body(nullptr, 1.0, {1, 2, 3}, {});
+                ground->SetFixed(true);
+                body->SetAngularDamping(0.0);
+                scene.SetVelocity(body, {0.5, 0.3, -0.4}, {1.0, 2.0, 3.0});
+                TYVDynJoint* joint =
+                    scene.Keep(reversed ? make(scene.Factory(), body, ground) : make(scene.Factory(), ground, body));
+                scene.solver->AddJoint(joint);
+                host.Drive(joint, P_Enabled, host.formulas.CreateLess(host.Number(0.4999), host.time));
+                Vector former[2];
+                const auto look = [&](Vector(&at)[2]) {
+                    double r[3][3];
+                    body->GetRotationMatrix(r);
+                    at[0] = scene.Position(body);
+                    at[1] = {r[0][0], r[1][1], r[2][2]};
+                };
+                look(former);
+                for (int i = 0; i * step < 1.0; ++i) {
+                    scene.solver->Simulate();
+                    Vector now[2];
+                    look(now);
+                    // It turns with up to 4 rad/s, and is up to 1 m from where it is held.
+                    for (const int k : {0, 1})
+                        ASSERT_LT((now[k] - former[k]).Norm(), 8.0 * step) << k << " at " << scene.solver->GetTime();
+                    std::copy_n(now, 2, former);
+                }
+            }
+        }
+    }
+}
+
+/// Two wheels on one shaft line: they keep how far they are turned, whether the gear between them or the bearing of one
+/// has let go meanwhile.
+TEST(ParamController, LetsGearsGripWhereWheelsStand) {
+    enum Coupling { eGear, eEquation };
+    for (const Coupling kind : {eGear, eEquation}) {
+        for (const bool isGearOff : {true, false}) {
+            SCOPED_TRACE(testing::Message() << "kind " << kind << ", gear " << isGearOff);
+            Host host({.gravity = {}});
+            Scene& scene = host.scene;
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 1}), *wheels[2];
+            ground->SetFixed(true);
+            TYVDynHingeJoint* hinges[2];
+            for (const int i : {0, 1}) {
+                wheels[i] = scene.Body(nullptr, 1.0, {1, 1, 1}, {0, 0, 1.0 * i});
+                wheels[i]->SetAngularDamping(0.0);
+                wheels[i]->SetAutoSleep(false);
+                hinges[i] = scene.Hinge(ground, wheels[i], {0, 0, 1.0 * i}, {0, 0, 1});
+            }
+            TYVDynJoint* coupling;
+            if (kind == eGear) {
+                auto* gear = scene.Keep(scene.Factory()->CreateGearJoint(wheels[0], wheels[1]));
+                gear->SetFirstAxisDirection(0, 0, 1);
+                gear->SetSecondAxisDirection(0, 0, 1);
+                gear->SetRatio(2.0);
+                gear->SetCoupledJoints(hinges[0], hinges[1]);
+                coupling = gear;
+            } else {
+                auto* equation = scene.Keep(scene.Factory()->CreateEquationParameterJoint(wheels[0], wheels[1]));
+                equation->SetCoupledDofs(hinges[1], hinges[0], 0, 0);
+                equation->SetCoefficient(2.0);
+                coupling = equation;
+            }
+            scene.solver->AddJoint(coupling);
+            host.Drive(isGearOff ? coupling : hinges[1], P_Enabled,
+                       host.formulas.CreateLess(host.Number(0.4999), host.time));
+            scene.SetVelocity(wheels[0], {}, {0, 0, 1});
+            scene.SetVelocity(wheels[1], {}, {0, 0, -1});
+            const auto getAngle = [&](int i) {
+                double r[3][3];
+                wheels[i]->GetRotationMatrix(r);
+                return std::atan2(r[1][0], r[0][0]);
+            };
+            scene.Run(0.5);
+            EXPECT_NEAR(getAngle(0), 0.5, 0.02);
+            EXPECT_NEAR(getAngle(1), -0.5, 0.02);
+            // What one gives the other: I (1 − w) = 2 I (2 w + 1).
+            const double speed = -0.2;
+            scene.Run(0.5);
+            EXPECT_NEAR(getAngle(0), 0.5 + 0.5 * speed, 0.02);
+            EXPECT_NEAR(getAngle(1), -0.5 + speed, 0.02);
+        }
+    }
+}
+
+/// What the host applies along the other degrees of freedom acts on, and along the driven one it comes back.
+TEST(ParamController, LeavesOtherForcesOfAJointAlone) {
+    for (const Scene::Setup& given : setups) {
+        Scene::Setup setup = given;
+        setup.gravity = {};
+        Host host(setup);
+        Scene& scene = host.scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 1}), *body = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+        ground->SetFixed(true);
+        body->SetAutoSleep(false);
+        body->SetAngularDamping(0.0);
+        body->SetLinearDamping(0.0);
+        auto* joint = scene.Join(scene.Factory()->CreateCylindricalJoint(ground, body), {}, {0, 1, 0});
+        const double unit = setup.kilogram * setup.metre, load[] = {3.0 * unit, 0, 0, 0.5 * unit * setup.metre, 0, 0};
+        joint->SetActiveForces(load);
+        TYVDynParamController* controller =
+            host.Drive(joint, P_ActiveForce_Dof0, host.Number(2.0 * unit * setup.metre));
+        const auto expectGain = [&](double slide, double turn) {
+            Vector spin, before;
+            body->GetAngularVelocity(before.x, before.y, before.z);
+            const Vector velocity = scene.Velocity(body);
+            scene.Run(0.4);
+            body->GetAngularVelocity(spin.x, spin.y, spin.z);
+            EXPECT_NEAR(scene.Velocity(body).y - velocity.y, 0.4 * slide, 1e-6);
+            EXPECT_NEAR(spin.y - before.y, 0.4 * turn, 1e-6);
+        };
+        expectGain(3.0, 2.0);
+        EXPECT_NEAR(joint->GetDofActiveForce(0), 2.0 * unit * setup.metre, 1e-9 * unit * setup.metre);
+        EXPECT_NEAR(joint->GetDofActiveForce(1), 3.0 * unit, 1e-9 * unit);
+        scene.solver->RemoveParamController(controller);
+        controller->SetParameter(nullptr);
+        expectGain(3.0, 0.5);
+    }
+}
+
 }  // namespace

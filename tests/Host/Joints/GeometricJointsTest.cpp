@@ -315,11 +315,13 @@ struct Setting {
     double metre = 1.0;
     double scaleDistance = 0.0;
     Vector gravity = {2, -3, -9};
+    double step = 2e-3;
 };
 
 struct Model : Scene {
     explicit Model(const Setting& s)
-        : Scene({.gravity = s.gravity, .step = 2e-3, .metre = s.metre, .scaleDistance = s.scaleDistance}), setting(s) {
+        : Scene({.gravity = s.gravity, .step = s.step, .metre = s.metre, .scaleDistance = s.scaleDistance}),
+          setting(s) {
         solver->EnableRRMode();
         solver->SetIntegratorType(TYVDyn_RK4);
         TYVDynSolverConfig* configuration = solver->GetConfiguration();
@@ -659,11 +661,11 @@ const std::vector<Symmetry> symmetries = {
 TEST(SymmetryJoint, KeepsMirrorImages) {
     enum { eReference, eA, eB, eAll };
     for (const Symmetry& symmetry : symmetries) {
-        for (const double metre : {1.0, 1000.0}) {
+        for (const Setting& setting : {Setting{.step = 1e-3}, Setting{.metre = 1000.0}, Setting{.step = 0.02}}) {
             for (const int fixed : {eReference, eA, eB, eAll}) {
                 SCOPED_TRACE(symmetry.name + ", body " + std::to_string(fixed) + " fixed, metre " +
-                             std::to_string(metre));
-                Model model({.metre = metre});
+                             std::to_string(setting.metre) + ", step " + std::to_string(setting.step));
+                Model model(setting);
                 model.b->SetFixed(fixed == eB);
                 model.a->SetFixed(fixed == eA || fixed == eAll);
                 TYVDynRigidBody* reference = model.Lump(1.0, {-0.3, 0.1, 0.2});
