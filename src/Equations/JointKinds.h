@@ -28,6 +28,9 @@ enum class JointStep : char {
     eOffSkin     // likewise; the frame's x axis is the normal
 };
 
+inline bool IsTurn(JointStep step) {
+    return step >= JointStep::eTurnX && step <= JointStep::eTurnFreely;
+}
 inline int GetNbPositions(JointStep step) {
     return step == JointStep::eTurnFreely ? 4 : step == JointStep::eOffSkin ? 2 : 1;  // a quaternion has 4
 }

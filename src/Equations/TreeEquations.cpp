@@ -1,5 +1,7 @@
 #include "Equations/TreeEquations.h"
 
+#include <algorithm>
+#include <cmath>
 #include <string>
 
 #include "Equations/AppliedLoads.h"
@@ -68,6 +70,7 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
       groundAcceleration_(Constant(factory, VEQDynRRSpatialVector({}, -gravity, eMotion))) {
     for (const TreeParts::Link& part : parts_.links)
         AddLink(part);
+    MeasureReach();
     loads_ = std::make_unique<AppliedLoads>(factory_, *this);
     for (VEQDynSpringBase* spring : parts_.springs) {
         if (loads_->AddSpring(*spring)) springs_.push_back(spring);
@@ -214,6 +217,20 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
         link.acceleration += parent.modeAccelerations[k] * link.carriedAxes[k];
     }
     links_.push_back(std::move(link));
+}
+
+void TreeEquations::MeasureReach() {
+    double farthest = 0.0;
+    for (std::size_t i = 0; i < links_.size(); ++i) {
+        const VEQDynRRInertia& inertia = links_[i].inertia;
+        const VEQTYV3x3Matrix& moments = inertia.GetI();
+        const double sum = moments(0, 0) + moments(1, 1) + moments(2, 2);
+        farthest = std::max(farthest, inertia.GetCoG().Norm());
+        if (inertia.GetM() > 0.0) farthest = std::max(farthest, std::sqrt(0.5 * sum / inertia.GetM()));
+        if (parts_.links[i].parent != TreeParts::ground)
+            farthest = std::max(farthest, links_[i].frameOnParent.GetVector().Norm());
+    }
+    if (farthest > 0.0 && std::isfinite(farthest)) reach_ = farthest;
 }
 
 /// Between the body that a joint holds on to and the next one the nodes move, too.

@@ -79,6 +79,9 @@ public:
     /// Number of the velocity or position that belongs to a degree of freedom of a joint; −1: there is none, as for the
     /// positions of a ball joint.
     int FindDof(const VEQDynJoint& joint, int dof, bool position) const;
+    /// The farthest that a link reaches from its joint, by its mass or by the next joint: what a length is long
+    /// against.
+    double GetReach() const { return reach_; }
     int GetNbPositions() const { return static_cast<int>(positions.size()); }
     int GetNbVelocities() const { return static_cast<int>(velocities.size()); }
 
@@ -113,6 +116,7 @@ private:
     LoopFrames GetLoopFrames(const TreeParts::Loop& loop) const;
     void AddLink(const TreeParts::Link& part);
     void BuildForces(bool withAccelerations, std::vector<RealPtr>& result);
+    void MeasureReach();
     void AddLoop(const TreeParts::Loop& loop);
     void AddRelation(const DofRelation& relation);
     void AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias);
@@ -121,6 +125,7 @@ private:
     TreeParts parts_;
     SpatialPtr groundAcceleration_;
     std::vector<Link> links_;
+    double reach_ = 1.0;
     std::unique_ptr<AppliedLoads> loads_;
     std::vector<VEQDynSpringBase*> springs_;
     std::vector<int> locks_;  // of the joints

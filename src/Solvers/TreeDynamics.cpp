@@ -22,6 +22,7 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
     for (const RealPtr& force : equations.biasForces)
         biasForces_.push_back(read(force));
     std::vector<int> parents;
+    std::vector<double> reaches;
     for (std::size_t i = 0; i < equations.GetLinks().size(); ++i) {
         const TreeEquations::Link& link = equations.GetLinks()[i];
         placements_.push_back(read(link.inWorld));
@@ -30,12 +31,16 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
         for (const SpatialPtr& axis : link.motion.axes) {
             axes_.push_back(read(axis));
             linkOfDof_.push_back(static_cast<int>(i));
+            reaches.push_back(1.0);
             parents.push_back(last);
             last = static_cast<int>(parents.size()) - 1;
         }
         lastDofOfLink_.push_back(last);
+        auto reach = reaches.begin() + link.firstVelocity;
+        for (const JointStep step : link.kind.steps)
+            reach = std::fill_n(reach, GetNbVelocities(step), IsTurn(step) ? equations.GetReach() : 1.0);
     }
-    mass_.SetStructure(parents);
+    mass_.SetStructure(parents, reaches);
     twists_.resize(parents.size());
     composites_.resize(placements_.size());
     for (const TreeEquations::Row& row : equations.GetRows()) {

@@ -5,11 +5,11 @@
 
 namespace {
 
-constexpr double leastShare = 1e-9;  // of the largest inertia
+constexpr double leastShare = 1e-9;  // of the largest mass
 
 }  // namespace
 
-void TreeMatrix::SetStructure(const std::vector<int>& parents) {
+void TreeMatrix::SetStructure(const std::vector<int>& parents, const std::vector<double>& reaches) {
     rows_.clear();
     paths_.clear();
     for (std::size_t i = 0; i < parents.size(); ++i) {
@@ -23,19 +23,23 @@ void TreeMatrix::SetStructure(const std::vector<int>& parents) {
         rows_.push_back({start, static_cast<int>(paths_.size() - start)});
     }
     values_.assign(paths_.size(), 0.0);
+    squareReaches_.clear();
+    for (const double reach : reaches)
+        squareReaches_.push_back(reach * reach);
 }
 
 int TreeMatrix::Factorize() {
     int nbBadPivots = 0;
     double largest = 0.0;
     for (int i = 0; i < GetSize(); ++i)
-        largest = std::max(largest, GetRow(i)[GetPathLength(i) - 1]);
+        largest = std::max(largest, GetRow(i)[GetPathLength(i) - 1] / squareReaches_[static_cast<std::size_t>(i)]);
     // Little enough to follow what holds it without a force that one would notice.
-    const double least = largest > 0.0 ? leastShare * largest : 1.0;
+    const double leastMass = largest > 0.0 ? leastShare * largest : 1.0;
     for (int i = GetSize() - 1; i >= 0; --i) {
         double* row = GetRow(i);
         const int* path = GetPath(i);
         const int last = GetPathLength(i) - 1;
+        const double least = leastMass * squareReaches_[static_cast<std::size_t>(i)];
         if (!(row[last] > 1e-6 * least)) {
             ++nbBadPivots;
             row[last] = least;

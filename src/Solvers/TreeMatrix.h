@@ -8,8 +8,9 @@
 /// Efficient Factorization of the Joint-Space Inertia Matrix for Branched Kinematic Trees, 2005).
 class TreeMatrix {
 public:
-    /// For each degree of freedom the one before it on the way to the ground, which has a smaller number; −1: none.
-    void SetStructure(const std::vector<int>& parents);
+    /// For each degree of freedom the one before it on the way to the ground, which has a smaller number (−1: none),
+    /// and how far a rate of one moves masses, about: without that, inertias could not be compared with masses.
+    void SetStructure(const std::vector<int>& parents, const std::vector<double>& reaches);
 
     int GetSize() const { return static_cast<int>(rows_.size()); }
     /// The degrees of freedom from the ground to i, i itself last, and the values of row i in this order.
@@ -33,4 +34,5 @@ private:
     std::vector<Row> rows_;
     std::vector<int> paths_;
     std::vector<double> values_;
+    std::vector<double> squareReaches_;
 };

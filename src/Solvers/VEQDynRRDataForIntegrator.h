@@ -8,7 +8,8 @@ struct CoordinateRun {
     int position, velocity;
     int count;  // of velocities
     bool isQuaternion;
-    bool turns;  // its velocities are angular
+    bool turns;         // its velocities are angular
+    double unit = 1.0;  // in which its errors count: the size of the mechanism for lengths
 };
 using CoordinateLayout = std::vector<CoordinateRun>;
 

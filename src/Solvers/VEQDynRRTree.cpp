@@ -16,7 +16,9 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
         int position = link.firstPosition, velocity = link.firstVelocity;
         for (const JointStep step : link.kind.steps) {
             const bool isQuaternion = step == JointStep::eTurnFreely;
-            layout_.push_back({position, velocity, GetNbVelocities(step), isQuaternion, step >= JointStep::eTurnX});
+            const bool turns = step >= JointStep::eTurnX;
+            layout_.push_back({position, velocity, GetNbVelocities(step), isQuaternion, turns,
+                               IsTurn(step) ? 1.0 : equations_.GetReach()});
             position += GetNbPositions(step);
             velocity += GetNbVelocities(step);
         }
@@ -32,6 +34,8 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
         }
     }
     state_.layout = &layout_;
+    if (!equations_.GetRows().empty())
+        integrator_.closeLoops = [this](VEQDynRRDataForIntegrator& state) { CloseLoops(state); };
     isFloating_ = IsFloating();
     loads_.resize(parts.links.size());
     ReadBodies();
@@ -131,7 +135,7 @@ void VEQDynRRTree::ReadBodies() {
     for (const TreeParts::Link& link : parts)
         velocities_.push_back(link.body->GetVelocity());
     ShareMomentum();
-    CloseLoops();
+    CloseLoops(state_);
 }
 
 /// Gives the bodies the velocities that are written down. Where the joints do not allow them, they pass on what a body
@@ -262,7 +266,7 @@ void VEQDynRRTree::MoveAside() {
     for (double length = 1.0; length > 0.01; length *= 0.5) {
         state_ = previous_;
         state_.Move(length, way);
-        CloseLoops();
+        CloseLoops(state_);
         if (dynamics_.GetLargestError() < closed) break;
     }
     WriteBodies(0.0);
@@ -304,17 +308,17 @@ void VEQDynRRTree::PutTogether() {
 }
 
 /// Newton's method, along the smallest displacement, measured by the masses that it moves.
-void VEQDynRRTree::CloseLoops() {
-    dynamics_.SetState(state_.positions, state_.velocities);
+void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
+    dynamics_.SetState(state.positions, state.velocities);
     if (equations_.GetRows().empty()) return;
     constexpr int maxRounds = 8;
     for (int round = 0; round < maxRounds && dynamics_.GetLargestError() > dynamics_.GetRounding(); ++round) {
         dynamics_.ComputeClosing(work_);
-        state_.Move(1.0, work_);
-        dynamics_.SetState(state_.positions, state_.velocities);
+        state.Move(1.0, work_);
+        dynamics_.SetState(state.positions, state.velocities);
     }
     dynamics_.ChooseRows();
-    dynamics_.ProjectVelocities(state_.velocities);
+    dynamics_.ProjectVelocities(state.velocities);
 }
 
 void VEQDynRRTree::ImposeRates(const TreeDynamics::WantedRates& wanted) {
@@ -410,7 +414,7 @@ void VEQDynRRTree::Show(const VEQDynRRDataForIntegrator& state) {
 
 void VEQDynRRTree::Place(const VEQDynRRDataForIntegrator& state) {
     state_ = state;
-    CloseLoops();
+    CloseLoops(state_);
     WriteBodies(0.0);
     WriteJoints();
 }
@@ -568,6 +572,7 @@ double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
         turnsFar_ = method_ != TYVDyn_DASSL && state_.MeasureTurn(step_, expected_) > far;
         if (turnsFar_) ExpectBlows();
         dynamics_.SetState(state_.positions, state_.velocities);  // where rows are measured
+        if (integrator_.closeLoops) dynamics_.ChooseRows();       // likewise
     }
     return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
 }
@@ -656,7 +661,7 @@ void VEQDynRRTree::ComputeResponse(const VEQDynJoint& joint, const VEQDynConstra
 /// Puts right what the integration has left.
 void VEQDynRRTree::Settle() {
     if (!correction_.empty() && state_.IsSound()) Displace();
-    if (state_.IsSound()) CloseLoops();
+    if (state_.IsSound()) CloseLoops(state_);
     if (isFloating_ && state_.IsSound() && !HasChangingLoads()) KeepMomentum();
     exactIntegration_.Accept(state_);
 }

@@ -156,7 +156,7 @@ private:
     void Displace();
     void Settle();
     void PutTogether();
-    void CloseLoops();
+    void CloseLoops(VEQDynRRDataForIntegrator& state);
     struct Momentum;
     bool IsFloating() const;
     Momentum MeasureMomentum() const;

@@ -188,8 +188,8 @@ void VEQDynTimeIntegrator::Combine(const State& from, double h, const double* we
 }
 
 void VEQDynTimeIntegrator::RunStages(const Tableau& method, double h, const Accelerations& accelerationsOf,
-                                     State& state) {
-    for (int k = 0; k < method.nbStages; ++k) {
+                                     State& state, bool hasFirstStage) {
+    for (int k = hasFirstStage ? 1 : 0; k < method.nbStages; ++k) {
         Combine(state, h, method.stages[k], k, stage_);
         stage_.time += h * std::accumulate(method.stages[k], method.stages[k] + k, 0.0);
         accelerationsOf(stage_, stageAccelerations_[static_cast<std::size_t>(k)]);
@@ -201,22 +201,23 @@ void VEQDynTimeIntegrator::RunStages(const Tableau& method, double h, const Acce
 }
 
 double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, double h) const {
-    const auto measure = [&](const auto& rates) {
-        double largest = 0.0;
-        for (std::size_t i = 0; i < rates[0].size(); ++i) {
-            double error = 0.0;
-            for (int k = 0; k < method.nbStages; ++k)
-                error += method.errors[k] * rates[static_cast<std::size_t>(k)][i];
-            if (!std::isfinite(error)) return HUGE_VAL;
-            largest = std::max(largest, std::abs(part * error));
-        }
-        return largest;
-    };
+    double ofPositions = 0.0, ofVelocities = 0.0, fastest = 0.0;
+    for (const CoordinateRun& run : *start_.layout) {
+        const auto measure = [&](const auto& rates, int first, int count, double& largest) {
+            for (int i = first; i < first + count; ++i) {
+                double error = 0.0;
+                for (int k = 0; k < method.nbStages; ++k)
+                    error += method.errors[k] * rates[static_cast<std::size_t>(k)][static_cast<std::size_t>(i)];
+                largest = std::isfinite(error) ? std::max(largest, std::abs(part * error) / run.unit) : HUGE_VAL;
+            }
+        };
+        measure(stageRates_, run.position, run.isQuaternion ? 4 : run.count, ofPositions);
+        measure(stageAccelerations_, run.velocity, run.count, ofVelocities);
+        for (int i = run.velocity; i < run.velocity + run.count; ++i)
+            fastest = std::max(fastest, std::abs(start_.velocities[static_cast<std::size_t>(i)]) / run.unit);
+    }
     // An error of the speed grows until the end of the step. What whips about far in that time may err by a share.
-    double fastest = 0.0;
-    for (const double v : stageRates_[0])
-        fastest = std::max(fastest, std::abs(v));
-    return std::max(measure(stageRates_), h * measure(stageAccelerations_) / (1.0 + h * fastest));
+    return std::max(ofPositions, h * ofVelocities / (1.0 + h * fastest));
 }
 
 /// Divides the step where it would be too rough: a light link that whips through its stretched position may need a
@@ -224,18 +225,25 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, do
 void VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
     constexpr int maxParts = 10000;  // then it has to end
     double done = 0.0, part = h;
+    bool hasFirstStage = false;
     for (int nbParts = 0; done < h; ++nbParts) {
         const double smallest = (nbParts < maxParts ? 1e-9 : 1e-3) * h;
         part = std::min(std::max(part, smallest), h - done);
         start_ = state;
-        RunStages(dormandPrince, part, accelerationsOf, state);
+        RunStages(dormandPrince, part, accelerationsOf, state, hasFirstStage);
         const double error = MeasureError(dormandPrince, part, h);
         const double growth =
             std::isfinite(error) ? std::clamp(0.9 * std::pow(tolerance / std::max(error, 1e-300), 0.2), 0.2, 5.0) : 0.2;
         if (!(error <= tolerance) && part > smallest) {
             state = start_;
+            hasFirstStage = true;
         } else {
             done = done + part >= h * (1.0 - 1e-12) ? h : done + part;
+            hasFirstStage = !closeLoops;
+            if (closeLoops && done < h) closeLoops(state);
+            // The last stage has been taken at the end of the part.
+            stageAccelerations_.front().swap(stageAccelerations_.back());
+            stageRates_.front().swap(stageRates_.back());
         }
         part *= growth;
     }

@@ -56,7 +56,9 @@ public:
 
     double newmarkBeta = 0.25;
     double newmarkGamma = 0.5;
-    double tolerance = 1e-7;  // of a position in a step, for the method that divides the step by itself
+    double tolerance = 1e-7;  // of a position in its unit in a step, for the method that divides the step by itself
+    /// Takes away what errors loops have gathered, between the parts of a step; null: there are no loops.
+    std::function<void(State& state)> closeLoops;
 
 private:
     /// How fast accelerations answer a displacement (0) or a change of velocity (1): the largest eigenvalue, by one
@@ -75,7 +77,8 @@ private:
 
     /// Moves on from a state by a mean of the stages' rates.
     void Combine(const State& from, double h, const double* weights, int nbStages, State& to);
-    void RunStages(const Tableau& method, double h, const Accelerations& accelerationsOf, State& state);
+    void RunStages(const Tableau& method, double h, const Accelerations& accelerationsOf, State& state,
+                   bool hasFirstStage = false);
     /// Of a part of the step.
     double MeasureError(const Tableau& method, double part, double h) const;
     void StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state);

@@ -122,6 +122,24 @@ TEST(BothModes, MechanismsKeepTheirEnergyInLongSteps) {
     }
 }
 
+/// A tiny machine passes its singular position many times within a step; bodies slide hundreds of metres away from one
+/// that swings, in tenths of millimetres.
+TEST(BothModes, EnergyIsKeptAtTheLimits) {
+    struct Case {
+        unsigned seed;
+        Scene::Setup setup;
+        double seconds;
+    };
+    for (const Case& c : {Case{352, {.gravity = {0.0, 0.0, -9810.0}, .step = 0.02}, 2.0},
+                          Case{142, {.step = 0.1, .metre = 1000.0, .scaleDistance = 10.0}, 10.0}}) {
+        RandomMechanism mechanism(c.seed, c.setup, true);
+        mechanism.solver->SetMaxTimeStep(0.1);
+        const double start = mechanism.MeasureEnergy();
+        mechanism.Run(c.seconds);
+        EXPECT_NEAR(mechanism.MeasureEnergy(), start, -1e-3 * c.setup.gravity.z) << "seed " << c.seed;
+    }
+}
+
 /// What a ball joint holds between welded bodies is held anyway, but for rounding errors.
 TEST(BothModes, ABallJointBetweenWeldedBodiesDoesNoHarm) {
     for (const double x : {0.37, -0.81, 0.59, 0.93}) {
