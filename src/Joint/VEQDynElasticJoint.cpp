@@ -4,27 +4,13 @@
 #include <algorithm>
 
 #include "Model/Forces/VEQDynSpringBase.h"
+#include "Model/ImplicitSpring.h"
 
 namespace {
 
 // As many rows and columns as a law has directions; without memory of their own.
 using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor, 6, 6>;
 using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, Eigen::ColMajor, 6, 1>;
-
-/// What of a step's way counts for the load: shares of h times the speed before and after the step.
-struct SpeedShares {
-    double before, after;
-};
-/// With these a swing keeps its energy, and its period is right up to the fourth order of the step (Numerov's method).
-constexpr SpeedShares forEndSpeed = {-1.0 / 12.0, 1.0 / 12.0};
-/// The midpoint rule, which does the same up to the second order.
-constexpr SpeedShares forMeanSpeed = {0.25, 0.25};
-
-/// Further share of the speed at the end that counts: nothing for what swings slowly, everything for what is too fast
-/// for the step. `a` is the square of the angle by which the mode swings on in a step.
-double GetBraking(double a) {
-    return a * a / (16.0 + a * a);
-}
 
 VEQTYVTransformation GetPlacementInBody(const VEQDynForce& force) {
     const VEQDynPositionableNode& node = *force.GetApplicationNode();
@@ -119,7 +105,7 @@ void VEQDynElasticJoint::AddRows(JointRows& rows) {
     if (n == 0) return;
     if (!rows.IsForPositions()) {
         const double h = rows.GetStep();
-        const SpeedShares shares = usesMeanSpeed ? forMeanSpeed : forEndSpeed;
+        const SpeedShares shares = GetSpeedShares(usesMeanSpeed);
         Matrix stiffness(n, n), damping(n, n), responses(n, n);
         Vector displacement(n), rate(n);
         const JointPose& pose = rows.GetPose();

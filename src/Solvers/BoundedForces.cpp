@@ -4,7 +4,9 @@
 #include <cmath>
 
 #include "Joint/VEQDynElasticJoint.h"
+#include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/ImplicitSpring.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
@@ -69,6 +71,16 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
         if (!body.tree->Follow(joint, i, rows[i])) return false;
     }
     return true;
+}
+
+bool BoundedForces::HasForceLaws(const VEQDynMSSimuIsland& island) {
+    return std::ranges::any_of(
+               island.GetFrictionContacts(),
+               [](const VEQDynCollision* contact) { return FindContactForceLaw(*contact).has_value(); }) ||
+           std::ranges::any_of(island.GetRelations(), [](VEQDynConstraint* relation) {
+               const VEQDynCollision* contact = relation->AsCollision();
+               return contact && FindContactForceLaw(*contact);
+           });
 }
 
 bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {
@@ -183,7 +195,7 @@ void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<V
             for (const int side : {0, 1})
                 loads[side] += ReadLoad(acting_[row].jacobian + 6 * side, impulses_.GetRows()[row].impulse / h);
         }
-        contact.SetReactionWrenches(loads[0], loads[1]);
+        contact.SetReactionForces(loads[0].force, loads[1].force);
     });
     for (const Mover& mover : movers_) {
         const double* change = impulses_.GetChanges().data() + mover.firstCoordinate;
@@ -217,7 +229,7 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
 void BoundedForces::AddBlow(VEQDynCollision& contact, double leastSpeed) {
     VEQDynConstraintRow rows[3] = {};
     const int nbRows = contact.StandsForPair() ? 0 : contact.GetNbConstraintRows();
-    if (nbRows != 3) return;
+    if (nbRows != 3 || FindContactForceLaw(contact)) return;
     contact.ComputeConstraintRows(1.0, rows);
     BoundedImpulses::Row measured[3];
     for (int i = 0; i < nbRows; ++i) {
@@ -355,9 +367,35 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double h) {
     if (!hasCone) return impulses_.AddContact(measured, nbRows, {-1.0, {}});
     measured[0].speed -= rows[0].bias;  // the law takes its place
     measured[0].way = 0.0;
+    if (const auto law = FindContactForceLaw(contact)) return AddSpringyContact(*law, contact, measured, h);
     impulses_.AddContact(
         measured, nbRows,
         {contact.ComputeFrictionCoefficient(), contact.ComputeNormalLaw(h, impulses_.ComputeResponse(measured[0]))});
+}
+
+/// As other stiff springs act: with x the depth and v the speed at which the bodies part, by
+/// f = K (x − α h v₀) − G v₁, where G = D + h K (β + braking), and α and β are the shares of the speeds.
+void BoundedForces::AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact,
+                                      BoundedImpulses::Row (&rows)[3], double h) {
+    bool usesMeanSpeed = false;
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* body = GetBody(contact, side);
+        usesMeanSpeed |= body && body->tree && body->tree->GoesByMeanSpeed();
+    }
+    const double response = impulses_.ComputeResponse(rows[0]);
+    const double parting = Dot(contact.GetSliding(), contact.GetContactInfo().normal);
+    const SpeedShares shares = GetSpeedShares(usesMeanSpeed);
+    constexpr double least = 1e-9;  // of what would stop the bodies in a step
+    const double damping =
+        std::max(law.damping + h * law.stiffness * (shares.after + GetBraking(h * h * law.stiffness * response)),
+                 response > 0.0 ? least / (h * response) : least);
+    const VEQDynNormalLaw normal{
+        .drive = (law.force - law.stiffness * shares.before * h * parting) / damping,
+        .softness = 1.0 / (h * damping),
+        // No faster than by all that the spring holds.
+        .partingSpeed = std::sqrt(parting * parting + response * law.force * contact.GetContactInfo().depth)};
+    const double pull = law.pulls ? h * law.damping * std::max(parting, 0.0) : 0.0;
+    impulses_.AddContact(rows, 3, {law.friction.coefficient, normal, true, pull, law.friction});
 }
 
 void BoundedForces::Apply(double h) {
@@ -376,7 +414,7 @@ void BoundedForces::Apply(double h) {
         }
         const bool isContact = relation.GetConstraintKind() == VEQDynConstraint::eContactKind;
         VEQDynJoint* joint = isContact ? nullptr : static_cast<VEQDynJoint*>(&relation);
-        if (isContact) relation.SetReactionWrenches(loads[0], loads[1]);
+        if (isContact) relation.AsCollision()->SetReactionForces(loads[0].force, loads[1].force);
         // The trees do not know the joints of springs.
         if (joint && joint->motionPlace < 0) joint->StoreReactions(loads[0], loads[1]);
         for (const int side : {0, 1}) {

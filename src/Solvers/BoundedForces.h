@@ -11,6 +11,7 @@ class VEQDynJoint;
 class VEQDynMSSimuIsland;
 class VEQDynPhysical;
 class VEQDynRRTree;
+struct ContactForceLaw;
 struct VEQDynConstraintRow;
 
 /// Finds the forces that act on mechanisms in a step and depend on each other: contacts, end stops, motors and
@@ -26,6 +27,8 @@ public:
     static bool Follow(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees);
     /// The same for a single joint.
     static bool Follow(VEQDynJoint& joint);
+    /// Whether bodies push each other by a law of the host instead of keeping apart, which only this class can do.
+    static bool HasForceLaws(const VEQDynMSSimuIsland& island);
     /// The trees are those of the island, and have begun their step; the other bodies of the island move here. False
     /// when no forces fulfil everything.
     bool Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
@@ -51,6 +54,8 @@ private:
     static int GetMover(const VEQDynPhysical* body);
     void AddJoint(VEQDynJoint& joint, double h);
     void AddContact(VEQDynCollision& contact, double h);
+    void AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact, BoundedImpulses::Row (&rows)[3],
+                           double h);
     void AddStops(VEQDynJoint& joint);
     bool IsPastStop(VEQDynRRTree& tree);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
@@ -67,7 +72,7 @@ private:
         int number;                    // of the row in its joint
         double startSpeed, freeSpeed;  // along it, before the step and after it without any impulse
     };
-    std::vector<Acting> acting_;  // as the rows of `impulses_`
+    std::vector<Acting> acting_;               // as the rows of `impulses_`
     std::vector<VEQDynJoint*> stoppedJoints_;  // that have end stops near
     bool hasJumps_ = false;
     std::vector<double> column_;

@@ -180,13 +180,20 @@ void BoundedImpulses::SolveContact(const Contact& contact) {
     const double driveMass = rows[0].mass / (1.0 + rows[0].mass * law.softness);
     const double byDrive = rows[0].impulse - driveMass * (speed - law.drive + law.softness * rows[0].impulse);
     const double byStop = rows[0].impulse - rows[0].mass * (speed - law.partingSpeed);
-    Push(rows[0], std::max(std::min(byDrive, byStop), 0.0));
+    Push(rows[0], std::max(std::min(byDrive, std::max(byStop, 0.0)), -contact.manner.pull));
+    const double pressure = std::max(rows[0].impulse, 0.0);
     // One mass for both tangents, or friction would not point against the sliding.
     double mass = std::min(rows[1].mass, rows[2].mass);
     if (mass == 0.0) mass = std::max(rows[1].mass, rows[2].mass);  // joints let it slide along one of them alone
     double t1 = rows[1].impulse - mass * MeasureSpeed(rows[1]);
     double t2 = rows[2].impulse - mass * MeasureSpeed(rows[2]);
-    const double limit = contact.manner.friction * rows[0].impulse, length = std::hypot(t1, t2);
+    const double length = std::hypot(t1, t2);
+    double limit = contact.manner.friction * pressure;
+    const GrowingFriction& creeping = contact.manner.creeping;
+    if (creeping.fullSpeed > 0.0 && mass > 0.0) {
+        const double free = length / mass;  // the sliding speed without friction
+        limit = pressure * creeping.GetCoefficient(creeping.Brake(free, pressure / mass));
+    }
     if (length > limit) {
         t1 *= limit / length;
         t2 *= limit / length;
@@ -226,7 +233,8 @@ bool BoundedImpulses::SolveJumps() {
     for (const Contact& contact : contacts_) {
         Row* rows = &rows_[contact.normal];
         if (contact.manner.friction < 0.0 || rows[0].impulse == 0.0) continue;
-        AddJumpingRow(rows[0]);
+        if (!contact.manner.isSpring) AddJumpingRow(rows[0]);
+        if (contact.manner.creeping.fullSpeed > 0.0) continue;
         if (std::hypot(rows[1].impulse, rows[2].impulse) > slips * contact.manner.friction * rows[0].impulse) continue;
         AddJumpingRow(rows[1]);
         AddJumpingRow(rows[2]);

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <vector>
 
+#include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Numerics/LemkePivoting.h"
 
@@ -35,8 +36,11 @@ public:
 
     /// How a contact answers.
     struct Manner {
-        double friction;         // negative: each row has bounds of its own
-        VEQDynNormalLaw normal;  // for the first row
+        double friction;             // negative: each row has bounds of its own
+        VEQDynNormalLaw normal;      // for the first row
+        bool isSpring = false;       // the first row pushes throughout the step, not at once
+        double pull = 0.0;           // most that it may pull
+        GrowingFriction creeping{};  // takes the place of the friction where that grows with the speed
     };
 
     /// Forgets all rows; y has this many coordinates.

@@ -535,6 +535,6 @@ void MechanismSimulator::StoreReactions(double h) {
             contact->GetRowMultipliers()[k] = acting->impulse / h;
             add(acting->row, acting->impulse / h, onA, onB);
         }
-        contact->SetReactionWrenches(onA, onB);
+        contact->SetReactionForces(onA.force, onB.force);
     }
 }

@@ -437,11 +437,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
             collision.GetRowMultipliers()[k] = forces[k];
         const Four push = forces[0] * c.directions[0] + forces[1] * c.directions[1] + forces[2] * c.directions[2];
         const VEQTYV3Vector force(push[0], push[1], push[2]);
-        const VEQTYV3Point& point = collision.GetContactInfo().point;
-        const auto arm = [&](int place) {
-            return point - VEQTYV3Point(bodies_[static_cast<std::size_t>(place)].comPosition);
-        };
-        collision.SetReactionWrenches({force, Cross(arm(c.a), force)}, {-force, Cross(force, arm(c.b))});
+        collision.SetReactionForces(force, -force);
     }
 }
 
@@ -461,7 +457,11 @@ void VEQDynMSOptimizedConstraintSolverSimulator::StoreReactions(double h) {
             onB += {force * ToVector(j + 6), force * ToVector(j + 9)};
         }
         if (constraint.IsBreakable()) constraint.CheckBreak(onA, onB);
-        if (isContact || constraint.IsReactionForceComputed()) constraint.SetReactionWrenches(onA, onB);
+        if (isContact) {
+            constraint.AsCollision()->SetReactionForces(onA.force, onB.force);
+        } else if (constraint.IsReactionForceComputed()) {
+            constraint.SetReactionWrenches(onA, onB);
+        }
     }
 }
 

@@ -388,7 +388,8 @@ void VEQDynMotionSolverImpSC::ReportFailure(const VEQDynRRTree& tree) const {
 
 int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     GatherTrees(island);
-    if (treesOfIsland_.empty()) return VEQDynMotionSolverImp::AdvanceIsland(island);
+    if (treesOfIsland_.empty() && !BoundedForces::HasForceLaws(island))
+        return VEQDynMotionSolverImp::AdvanceIsland(island);
     std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
     for (VEQDynRRTree* tree : treesOfIsland_)
         tree->BeginStep(GetIntegratorType(), GetStep());

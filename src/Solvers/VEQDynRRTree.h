@@ -69,9 +69,9 @@ public:
     /// The same at its beginning.
     double MeasureStartSpeed(const std::vector<double>& factors) const;
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
-    bool HasMeanSpeed() const {
-        return method_ != TYVDyn_DASSL && !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_;
-    }
+    bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_; }
+    /// The same where impulses may come at once at the beginning of the step.
+    bool HasMeanSpeed() const { return method_ != TYVDyn_DASSL && GoesByMeanSpeed(); }
     /// Whether the mechanism turns so far in the step that no load can act throughout: all that have bounds have to
     /// come as blows.
     bool TurnsFar() const { return turnsFar_; }

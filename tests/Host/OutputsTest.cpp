@@ -60,7 +60,7 @@ TEST_F(Outputs, TellThePlaceOfAFrameOnItsBodyAndInTheWorld) {
 
 TEST_F(Outputs, TellWhatARuleHasSeen) {
     TYVDynRigidBody* floor = scene.Floor();
-    TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.5}, 2.0, {0, 0, 0.5});
+    TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.5}, 2.0, {0, 2, 0.5});
     box->SetAutoSleep(false);
     TYVDynCollisionRule* rule = scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, box, floor));
     const VEQKJVariable &nbContacts = Map(*rule, O_NbCollision), &depth = Map(*rule, O_MaxDepth),
@@ -72,6 +72,14 @@ TEST_F(Outputs, TellWhatARuleHasSeen) {
     const double weight = 2000.0 * 9810.0;  // g mm/s²
     EXPECT_NEAR(force.GetValue(), weight, 1e-3 * weight);
     EXPECT_NEAR(torque.GetValue(), 0.0, 1.0 * weight) << "an arm of less than a millimetre";
+
+    // What a fixed body feels.
+    scene.solver->RemoveCollisionRule(rule);
+    TYVDynCollisionRule* other = scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, box));
+    const VEQKJVariable &onFloor = Map(*other, O_Fz_FromB_InA), &torqueOnFloor = Map(*other, O_Tx_FromB_InA);
+    scene.Run(0.5);
+    EXPECT_NEAR(onFloor.GetValue(), -weight, 1e-3 * weight);
+    EXPECT_NEAR(torqueOnFloor.GetValue(), -2000.0 * weight, 3.0 * weight);
 }
 
 TEST_F(Outputs, TellWhatSpringsDo) {

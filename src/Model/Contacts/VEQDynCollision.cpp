@@ -281,6 +281,16 @@ VEQTYV3Vector VEQDynCollision::GetBodyPointVelocity(int body) const {
     return PointVelocity((body == 0 ? a_ : b_)->AsPhysical(), contact_.point);
 }
 
+void VEQDynCollision::SetReactionForces(const VEQTYV3Vector& onA, const VEQTYV3Vector& onB) {
+    const VEQTYV3Vector force = MovableBody(a_) ? onA : -onB;
+    const auto at = [&](const VEQDynCollidable& collidable, const VEQTYV3Vector& push) {
+        const VEQDynPhysical* body = collidable.AsPhysical();
+        const VEQTYV3Point center = body ? body->GetState().comPosition : collidable.GetTransformationRef().GetVector();
+        return VEQDynWrench{push, Cross(contact_.point - center, push)};
+    };
+    SetReactionWrenches(at(*a_, force), at(*b_, -force));
+}
+
 int VEQDynCollision::Compare(const VEQDynCollision& a, const VEQDynCollision& b) {
     const auto key = [](const VEQDynContactData& c) { return std::tuple(c.indexA, c.indexB, c.featureA, c.featureB); };
     const auto ka = key(a.contact_), kb = key(b.contact_);

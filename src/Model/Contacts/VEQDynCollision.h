@@ -114,6 +114,10 @@ public:
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
     VEQTYV3Vector GetBodyPointVelocity(int body) const;
 
+    /// Stores what rows have pushed the bodies with at the contact point, as the reactions about their centres of mass.
+    /// Rows know nothing of the force on a body that cannot move: it is the opposite of the other one.
+    void SetReactionForces(const VEQTYV3Vector& onA, const VEQTYV3Vector& onB);
+
     /// How deep the bodies are taken to have sunk in, when something between them gives way.
     void SetDepth(double depth) { contact_.depth = depth; }
     /// Friction with a direction and force bounds of its own (tyres); call `UpdateContact` afterwards.

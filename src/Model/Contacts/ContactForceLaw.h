@@ -1,0 +1,30 @@
+#pragma once
+
+#include <optional>
+
+class VEQDynCollision;
+
+/// Friction coefficient that grows with the sliding speed up to a speed from which on it is full.
+struct GrowingFriction {
+    double coefficient = 0.0;  // the full one
+    double fullSpeed = 0.0;    // 0: friction holds what rests
+    bool beginsGently = false;
+
+    double GetCoefficient(double speed) const;
+    /// What is left of a sliding speed under a pressure that would take away `braking` at a coefficient of one.
+    double Brake(double speed, double braking) const;
+};
+
+/// How two bodies push each other when the host's model of their rule is a force: as a spring and damper do, and with a
+/// friction that may grow with the sliding. At the present depth and speed; implementation units.
+struct ContactForceLaw {
+    double force = 0.0;  // of the spring
+    double stiffness = 0.0;
+    double damping = 0.0;
+    bool pulls = false;  // the damper also holds back bodies that part
+    GrowingFriction friction;
+};
+
+/// None where the bodies are simply to keep apart: without such a model, without a stiffness or damping, or where a
+/// model counts by area and nobody has told the contact's.
+std::optional<ContactForceLaw> FindContactForceLaw(const VEQDynCollision& contact);

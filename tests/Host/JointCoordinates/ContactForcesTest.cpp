@@ -1,0 +1,128 @@
+#include <TYVDynamics/VEQKJExpression.h>
+#include <TYVDynamics/VEQKJFactory.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/Host/GroundDetector.h"
+
+// Rules whose model is a force: bodies sink in as far as it takes, as on paper.
+
+namespace {
+
+struct ForceScene : Scene {
+    explicit ForceScene(const Setup& setup) : Scene(setup), unit(setup.kilogram) { solver->EnableRRMode(); }
+
+    /// N/m and N s/m.
+    TYVDynImpactCollisionModel* MakeModel(double stiffness, double damping) {
+        TYVDynImpactCollisionModel* model = Keep(Factory()->CreateImpactCollisionModel());
+        model->SetStiffness(stiffness * unit);
+        model->SetDamping(damping * unit);
+        model->SetContactDistance(0.0);  // the damping is there from the beginning
+        return model;
+    }
+    TYVDynCollisionRule* MakeRule(TYVDynRigidBody* a, TYVDynRigidBody* b, TYVDynCollisionModel* model) {
+        TYVDynCollisionRule* rule = Keep(solver->CreateCollisionRule(CollisionReaction, a, b));
+        rule->SetCollisionModel(model);
+        return rule;
+    }
+
+    double unit;
+};
+
+/// A box of 2 kg on four springs of 10 kN/m, by itself or with a lid, so that it belongs to a mechanism. Friction that
+/// grows with the speed lets it creep down a slope.
+TEST(ContactForces, HoldABoxAsDeepAsItPressesThemIn) {
+    const Scene::Setup setups[] = {
+        {.step = 0.001}, {.step = 0.1}, {.step = 0.02, .metre = 1000.0, .kilogram = 1000.0}, {.scaleDistance = 10.0}};
+    for (const Scene::Setup& setup : setups) {
+        for (const bool hasLid : {false, true}) {
+            for (const double speed : {0.0, 0.1}) {
+                SCOPED_TRACE(testing::Message() << "step " << setup.step << ", " << setup.metre << " units a metre"
+                                                << (hasLid ? ", with a lid" : "") << ", full friction at " << speed);
+                ForceScene scene(setup);
+                constexpr double slope = 0.2;
+                TYVDynRigidBody *floor = scene.Floor(slope), *box = scene.Box({0.2, 0.2, 0.1}, 2.0, {0, 0, 0.1});
+                box->RotateAroundAxis(0, 0, 0, slope, 0, 1, 0);
+                box->SetAutoSleep(false);
+                if (hasLid) {
+                    TYVDynRigidBody* lid = scene.Body(nullptr, 1e-6, {1e-8, 1e-8, 1e-8}, scene.Position(box));
+                    scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(box, lid)));
+                }
+                TYVDynImpactCollisionModel* model = scene.MakeModel(1e4, 200.0);
+                model->SetDynamicFriction(0.5);
+                model->SetFriction(0.5);
+                model->SetDynamicFrictionSpeed(speed * setup.metre);
+                TYVDynCollisionRule* rule = scene.MakeRule(floor, box, model);
+                VEQKJFactory formulas;
+                VEQKJVariable* push = formulas.CreateVariable();
+                rule->MapOuputParamValue(O_Fz_FromB_InA, push);
+                scene.Run(2.0);
+                const Vector start = scene.Position(box);
+                scene.Run(1.0);
+                const Vector end = scene.Position(box);
+                const double weight = 2.0 * 9.81 * std::cos(slope);
+                EXPECT_NEAR(0.1 - end.z * std::cos(slope) - end.x * std::sin(slope), weight / 4e4, 1e-6);
+                EXPECT_NEAR(push->GetValue(), -weight * setup.kilogram * setup.metre,
+                            1e-3 * setup.kilogram * setup.metre);
+                // Where 0.5 t² (3 − 2 t) is the slope's tangent, t = speed / 0.1 m/s.
+                EXPECT_NEAR((end - start).Norm(), speed == 0.0 ? 0.0 : 0.04366, 3e-5);
+            }
+        }
+    }
+}
+
+/// Falls half a metre onto a spring.
+TEST(ContactForces, LetABallBounceAsHighAsItFell) {
+    for (const Scene::Setup& setup :
+         {Scene::Setup{.step = 0.001}, {.step = 0.001, .metre = 1000.0, .kilogram = 0.001}, {.step = 0.02}}) {
+        for (const double exponent : {1.0, 1.5}) {
+            for (const bool onRail : {false, true}) {
+                SCOPED_TRACE(testing::Message()
+                             << "step " << setup.step << ", exponent " << exponent << (onRail ? ", on a rail" : ""));
+                ForceScene scene(setup);
+                TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.1, 1.0, {0, 0, 0.6});
+                ball->SetLinearDamping(0.0);
+                if (onRail) scene.Join(scene.Factory()->CreateSliderJoint(floor, ball), {0, 0, 0.6}, {0, 0, 1});
+                TYVDynImpactCollisionModel* model = scene.MakeModel(1e4 * std::pow(setup.metre, 1.0 - exponent), 0.0);
+                model->SetForceExponent(exponent);
+                scene.MakeRule(floor, ball, model);
+                double lowest = 1.0, highest = 0.0;
+                for (int bounces = 0; scene.solver->GetTime() < 3.0;) {
+                    const bool fell = scene.Velocity(ball).z < 0.0;
+                    scene.Run(setup.step);
+                    bounces += fell && scene.Velocity(ball).z >= 0.0;
+                    lowest = std::min(lowest, scene.Position(ball).z);
+                    if (bounces > 0) highest = std::max(highest, scene.Position(ball).z);
+                }
+                // ½ k d² = m g (0.5 + d), or 1 / 2.5 k d^2.5
+                const double depth = exponent == 1.0 ? 0.03231 : 0.07228;
+                if (setup.step < 0.01) {
+                    EXPECT_NEAR(0.1 - lowest, depth, 5e-4);
+                    EXPECT_GT(highest, 0.59);
+                }
+                EXPECT_LT(highest, 0.61) << "it gains nothing";
+            }
+        }
+    }
+}
+
+/// Pressure by the area that a detector of the host tells: 4 × 0.01 m², 1e6 N/m³.
+TEST(ContactForces, CountByTheAreaOfContact) {
+    GroundDetector detector;
+    detector.area = 1e4;
+    ForceScene scene({.metre = 1000.0});
+    detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
+    detector.ground->SetFixed(true);
+    detector.box = scene.Box({0.5, 0.5, 0.5}, 20.0, {0, 0, 0.5});
+    detector.box->SetAutoSleep(false);
+    scene.solver->AddCollisionDetector(&detector);
+    TYVDynAreaCollisionModel* model = scene.Keep(scene.Factory()->CreateAreaCollisionModel());
+    model->SetStiffness(1e6 * 1e-6);  // kg s⁻² mm⁻²
+    model->SetDamping(1e5 * 1e-6);
+    scene.MakeRule(detector.ground, detector.box, model);
+    scene.Run(5.0);
+    EXPECT_NEAR(scene.Position(detector.box).z, 0.5 - 20.0 * 9.81 / 4e4, 1e-6);
+}
+
+}  // namespace
