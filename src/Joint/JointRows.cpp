@@ -17,6 +17,12 @@ void Write(const VEQTYV3Vector& v, double* place) {
     place[2] = v.z;
 }
 
+/// How far a point on a circle leaves its tangent during a turn, to second order; 0 for wide turns.
+VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn, const VEQTYV3Vector& arm) {
+    constexpr double widest = 0.5;
+    return turn.SquareNorm() < widest * widest ? 0.5 * Cross(turn, Cross(turn, arm)) : VEQTYV3Vector();
+}
+
 }  // namespace
 
 JointPose::JointPose(const VEQDynJoint& joint) {
@@ -48,7 +54,11 @@ JointRows::JointRows(VEQDynJoint& joint, double step, VEQDynConstraintRow* rows,
 
 VEQDynConstraintRow& JointRows::Add() {
     VEQDynConstraintRow& row = rows_[count_++];
-    row = {};
+    if (purpose_ == eErrors) {
+        row.error = 0.0;
+    } else {
+        row = {};
+    }
     row.lowerForce = -VEQDynConstraint::unboundedForce;
     row.upperForce = VEQDynConstraint::unboundedForce;
     return row;
@@ -83,9 +93,15 @@ void JointRows::HoldPoint(const VEQTYV3Vector& direction) {
 }
 
 void JointRows::HoldPoint() {
+    const int first = count_;
     HoldPoint({1.0, 0.0, 0.0});
     HoldPoint({0.0, 1.0, 0.0});
     HoldPoint({0.0, 0.0, 1.0});
+    if (purpose_ != eVelocities) return;
+    const VEQTYV3Vector swerve = ComputeSwerve(step_ * pose_.velocityB.angular, pose_.anchorB - pose_.centerB) -
+                                 ComputeSwerve(step_ * pose_.velocityA.angular, pose_.anchorA - pose_.centerA);
+    for (int i = 0; i < 3; ++i)
+        rows_[first + i].swerve = swerve[i];
 }
 
 void JointRows::HoldTurn(const VEQTYV3Vector& direction, double error) {

@@ -33,6 +33,7 @@ struct VEQDynConstraintRow {
     double upperForce;
     int normalRow;  // 0, or for a friction row the offset back to the normal row that limits it (−1, −2)
     double error;   // of the position, whose rate is J · v; put right after the bodies have moved
+    double swerve;  // how far the error grows in the step besides, as far as known: the bodies move along curves
     /// Speed with which the row gives way to a force of one, as a spring or damper does; 0: not at all.
     double softness;
 

@@ -12,10 +12,26 @@ constexpr double leastSoftness = 1e-10;
 
 constexpr int bodyWidth = 6;  // values of a row for one body
 
+/// Joints have few rows: loops of known length take half the time.
+template <class Visit>
+[[gnu::always_inline]] inline void WithSize(int size, Visit visit) {
+    switch (size) {
+        case 3:
+            return visit(std::integral_constant<int, 3>());
+        case 4:
+            return visit(std::integral_constant<int, 4>());
+        case 5:
+            return visit(std::integral_constant<int, 5>());
+        case 6:
+            return visit(std::integral_constant<int, 6>());
+        default:
+            return visit(size);
+    }
+}
+
 }  // namespace
 
 void JointSystem::SetJoints(const std::vector<Joint>& joints, int nbBodies) {
-    if (joints == joints_ && nbBodies == nbBodies_) return;
     joints_ = joints;
     nbBodies_ = nbBodies;
     FindStructure(OrderJoints(nbBodies));
@@ -154,7 +170,7 @@ void JointSystem::ListProducts(const std::vector<int>& columnOfJoint, int nbBodi
 
 // Values
 
-void JointSystem::Factorize(const double* rows, const double* softness) {
+void JointSystem::Factorize(const double* rows, const double* softness, double caution) {
     std::ranges::fill(values_, 0.0);
     for (const Product& p : products_) {
         double* target = values_.data() + p.values;
@@ -172,27 +188,11 @@ void JointSystem::Factorize(const double* rows, const double* softness) {
     for (const Column& column : columns_) {
         for (int i = 0; i < column.size; ++i) {
             double& diagonal = values_[column.diagonal + static_cast<std::size_t>(i * column.size + i)];
-            diagonal += leastSoftness * diagonal + softness[column.place + i];
+            diagonal += (leastSoftness + caution) * diagonal + softness[column.place + i];
         }
     }
     for (const Column& column : columns_)
-        FactorizeColumn(column);
-}
-
-void JointSystem::FactorizeColumn(const Column& column) {
-    // Joints have few rows: loops of known length take half the time.
-    switch (column.size) {
-        case 3:
-            return FactorizeColumn(column, std::integral_constant<int, 3>());
-        case 4:
-            return FactorizeColumn(column, std::integral_constant<int, 4>());
-        case 5:
-            return FactorizeColumn(column, std::integral_constant<int, 5>());
-        case 6:
-            return FactorizeColumn(column, std::integral_constant<int, 6>());
-        default:
-            return FactorizeColumn(column, column.size);
-    }
+        WithSize(column.size, [&](auto n) { FactorizeColumn(column, n); });
 }
 
 /// The diagonal block becomes its Cholesky factor L, with inverted diagonal entries; the blocks below B L⁻ᵀ.
@@ -249,44 +249,54 @@ void JointSystem::Solve(double* x, int firstJoint, int endJoint) {
     if (firstJoint >= endJoint) return;
     // The columns of a mechanism are those of its joints in another order, in the same places.
     const std::size_t first = static_cast<std::size_t>(firstJoint), end = static_cast<std::size_t>(endJoint);
-    for (std::size_t c = first; c < end; ++c) {
-        const Column& column = columns_[c];
-        const double* diagonal = values_.data() + column.diagonal;
-        double* own = x + column.place;
-        for (int i = 0; i < column.size; ++i) {
-            double sum = own[i];
-            for (int k = 0; k < i; ++k)
-                sum -= diagonal[i * column.size + k] * own[k];
-            own[i] = sum * diagonal[i * column.size + i];
-        }
-        for (int b = column.firstBlock; b < column.endBlock; ++b) {
-            const Block& block = blocks_[static_cast<std::size_t>(b)];
-            const double* values = values_.data() + block.values;
-            double* other = x + columns_[static_cast<std::size_t>(block.column)].place;
-            for (int i = 0; i < block.size; ++i) {
-                for (int k = 0; k < column.size; ++k)
-                    other[i] -= values[i * column.size + k] * own[k];
-            }
+    for (std::size_t c = first; c < end; ++c)
+        WithSize(columns_[c].size, [&](auto n) { Eliminate(columns_[c], n, x); });
+    for (std::size_t c = end; c-- > first;)
+        WithSize(columns_[c].size, [&](auto n) { Substitute(columns_[c], n, x); });
+}
+
+/// Solves for the column's own unknowns in L y = x, and takes them out of the rows below.
+template <class Size>
+void JointSystem::Eliminate(const Column& column, Size n, double* x) const {
+    const double* diagonal = values_.data() + column.diagonal;
+    double* own = x + column.place;
+    for (int i = 0; i < n; ++i) {
+        double sum = own[i];
+        for (int k = 0; k < i; ++k)
+            sum -= diagonal[i * n + k] * own[k];
+        own[i] = sum * diagonal[i * n + i];
+    }
+    for (int b = column.firstBlock; b < column.endBlock; ++b) {
+        const Block& block = blocks_[static_cast<std::size_t>(b)];
+        const double* values = values_.data() + block.values;
+        double* other = x + columns_[static_cast<std::size_t>(block.column)].place;
+        for (int i = 0; i < block.size; ++i) {
+            double sum = other[i];
+            for (int k = 0; k < n; ++k)
+                sum -= values[i * n + k] * own[k];
+            other[i] = sum;
         }
     }
-    for (std::size_t c = end; c-- > first;) {
-        const Column& column = columns_[c];
-        const double* diagonal = values_.data() + column.diagonal;
-        double* own = x + column.place;
-        for (int b = column.firstBlock; b < column.endBlock; ++b) {
-            const Block& block = blocks_[static_cast<std::size_t>(b)];
-            const double* values = values_.data() + block.values;
-            const double* other = x + columns_[static_cast<std::size_t>(block.column)].place;
-            for (int i = 0; i < block.size; ++i) {
-                for (int k = 0; k < column.size; ++k)
-                    own[k] -= values[i * column.size + k] * other[i];
-            }
+}
+
+/// The same for Lᵀ x = y, when those below are known.
+template <class Size>
+void JointSystem::Substitute(const Column& column, Size n, double* x) const {
+    const double* diagonal = values_.data() + column.diagonal;
+    double* own = x + column.place;
+    for (int b = column.firstBlock; b < column.endBlock; ++b) {
+        const Block& block = blocks_[static_cast<std::size_t>(b)];
+        const double* values = values_.data() + block.values;
+        const double* other = x + columns_[static_cast<std::size_t>(block.column)].place;
+        for (int i = 0; i < block.size; ++i) {
+            for (int k = 0; k < n; ++k)
+                own[k] -= values[i * n + k] * other[i];
         }
-        for (int i = column.size; i-- > 0;) {
-            double sum = own[i];
-            for (int k = i + 1; k < column.size; ++k)
-                sum -= diagonal[k * column.size + i] * own[k];
-            own[i] = sum * diagonal[i * column.size + i];
-        }
+    }
+    for (int i = n; i-- > 0;) {
+        double sum = own[i];
+        for (int k = i + 1; k < n; ++k)
+            sum -= diagonal[k * n + i] * own[k];
+        own[i] = sum * diagonal[i * n + i];
     }
 }

@@ -24,11 +24,14 @@ public:
         friend bool operator==(const Joint&, const Joint&) = default;
     };
 
-    /// Twelve values a row, six for either body; they stay the caller's. Steps in which the same joints come again are
-    /// cheap to prepare.
     void SetJoints(const std::vector<Joint>& joints, int nbBodies);
-    /// Computes A for these rows and factorises it.
-    void Factorize(const double* rows, const double* softness);
+    /// Whether these joints have been set.
+    bool IsFor(const std::vector<Joint>& joints, int nbBodies) const {
+        return nbBodies == nbBodies_ && joints == joints_;
+    }
+    /// Computes A for these rows, twelve values each, six for either body, and factorises it. Caution adds this share
+    /// to the diagonal of A: rows that hardly can be moved are left alone then.
+    void Factorize(const double* rows, const double* softness, double caution = 0.0);
     /// Solves for the joints with these numbers, which must be all of one or of several mechanisms. In place.
     void Solve(double* x, int firstJoint, int endJoint);
 
@@ -58,9 +61,12 @@ private:
     void FindStructure(const std::vector<int>& order);
     void ListProducts(const std::vector<int>& columnOfJoint, int nbBodies);
     std::size_t FindBlock(int row, int column) const;
-    void FactorizeColumn(const Column& column);
     template <class Size>
     void FactorizeColumn(const Column& column, Size n);
+    template <class Size>
+    void Eliminate(const Column& column, Size n, double* x) const;
+    template <class Size>
+    void Substitute(const Column& column, Size n, double* x) const;
 
     std::vector<Joint> joints_;
     int nbBodies_ = -1;

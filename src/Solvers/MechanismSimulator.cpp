@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
-#include "Support/DisjointSets.h"
 
 namespace {
 
@@ -37,6 +37,10 @@ double Dot6(const double* a, const double* b) {
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2] + a[3] * b[3] + a[4] * b[4] + a[5] * b[5];
 }
 
+double SumSquares(const std::vector<double>& values) {
+    return std::inner_product(values.begin(), values.end(), values.begin(), 0.0);
+}
+
 void Add6(double factor, const double* a, double* to) {
     for (int k = 0; k < 6; ++k)
         to[k] += factor * a[k];
@@ -47,16 +51,16 @@ void Add6(double factor, const double* a, double* to) {
 void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     GatherBodies(island, h);
     FindLinks(island);
-    MeasureJoints(h);
-    if (CloseGaps(h)) MeasureJoints(h);
-    system_.Factorize(hardRows_.data(), hardSoftness_.data());
+    MeasureJoints(h, true);
+    if (HasGaps()) MeasureJoints(h, CloseGaps(h));
+    system_->Factorize(hardRows_.data(), hardSoftness_.data());
     SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), changes_);
     AddBoundedRows(island, h);
     SolveBoundedRows();
 
     MoveBodies(h);
-    LeaveStops(h);
     HoldJoints(h);
+    if (LeaveStops(h)) CloseJoints(h);
     StoreReactions(h);
     for (const Body& body : bodies_)
         body.body->EndStep(h);
@@ -69,8 +73,7 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
     for (std::size_t i = 0; i < bodies.size(); ++i)
         bodies[i]->solverIndex = static_cast<int>(i);
-    DisjointSets groups;
-    groups.Reset(static_cast<int>(bodies.size()));
+    groups_.Reset(static_cast<int>(bodies.size()));
     // A spring may also hold on to a body that has left the solver.
     const auto isMoved = [&](const VEQDynPhysical& body) {
         const auto i = static_cast<std::size_t>(body.solverIndex);
@@ -80,14 +83,14 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
         if (relation->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
         const auto* joint = static_cast<const VEQDynJoint*>(relation);
         if (isMoved(joint->GetBodyA()) && isMoved(joint->GetBodyB())) {
-            groups.Join(joint->GetBodyA().solverIndex, joint->GetBodyB().solverIndex);
+            groups_.Join(joint->GetBodyA().solverIndex, joint->GetBodyB().solverIndex);
         }
     }
     mechanisms_.clear();
     mechanismOf_.assign(bodies.size(), -1);
-    std::vector<int> numbers(bodies.size(), -1);  // of the mechanism, by its first body
+    numbers_.assign(bodies.size(), -1);
     for (std::size_t i = 0; i < bodies.size(); ++i) {
-        int& number = numbers[static_cast<std::size_t>(groups.Find(static_cast<int>(i)))];
+        int& number = numbers_[static_cast<std::size_t>(groups_.Find(static_cast<int>(i)))];
         if (number < 0) {
             number = static_cast<int>(mechanisms_.size());
             mechanisms_.push_back({});
@@ -201,7 +204,8 @@ void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
     FindYieldingDrives();
 }
 
-void MechanismSimulator::MeasureJoints(double h) {
+/// Where joints are open, a forecast of the ways that they would have to follow leads astray.
+void MechanismSimulator::MeasureJoints(double h, bool withForecast) {
     for (Mechanism& mechanism : mechanisms_)
         mechanism.firstJoint = mechanism.endJoint = mechanism.nbSoftRows = 0;
     joints_.clear();
@@ -220,7 +224,7 @@ void MechanismSimulator::MeasureJoints(double h) {
             if (!IsHard(row)) continue;
             hardRows_.resize(hardRows_.size() + 12);
             MeasureRow(row.jacobian, link.a, link.b, &hardRows_[hardRows_.size() - 12]);
-            hardBias_.push_back(MeasureBias(row, link.a, link.b));
+            hardBias_.push_back(MeasureBias(row, link.a, link.b) + (withForecast ? row.swerve / h : 0.0));
             hardSoftness_.push_back(row.softness / h);
             formerErrors_.push_back(row.error);
             if (row.softness > 0.0) ++mechanism.nbSoftRows;
@@ -232,7 +236,24 @@ void MechanismSimulator::MeasureJoints(double h) {
         mechanism.endJoint = static_cast<int>(joints_.size());
     }
     hardImpulses_.assign(hardBias_.size(), 0.0);
-    system_.SetJoints(joints_, static_cast<int>(bodies_.size()));
+    ChooseSystem();
+}
+
+/// Islands come in the same order in every step, and many are alike: this one has the system of the last one, or the
+/// next.
+void MechanismSimulator::ChooseSystem() {
+    constexpr std::size_t most = 1000;
+    const int nbBodies = static_cast<int>(bodies_.size());
+    for (std::size_t i = 0; i < systems_.size(); ++i) {
+        system_ = &systems_[(lastSystem_ + i) % systems_.size()];
+        if (!system_->IsFor(joints_, nbBodies)) continue;
+        lastSystem_ = (lastSystem_ + i) % systems_.size();
+        return;
+    }
+    if (systems_.size() == most) systems_.clear();
+    lastSystem_ = systems_.size();
+    system_ = &systems_.emplace_back();
+    system_->SetJoints(joints_, nbBodies);
 }
 
 // Rows with bounds
@@ -329,7 +350,7 @@ void MechanismSimulator::ComputeResponse(const double* row, int a, int b, const 
         if (joint.a >= 0) unknowns_[k] -= Dot6(g, own + width * joint.a);
         if (joint.b >= 0) unknowns_[k] -= Dot6(g + width, own + width * joint.b);
     });
-    system_.Solve(unknowns_.data(), mechanism.firstJoint, mechanism.endJoint);
+    system_->Solve(unknowns_.data(), mechanism.firstJoint, mechanism.endJoint);
     forEachRow([&](const JointSystem::Joint& joint, std::size_t k, const double* g) {
         if (joint.a >= 0) Add6(unknowns_[k], g, own + width * joint.a);
         if (joint.b >= 0) Add6(unknowns_[k], g + width, own + width * joint.b);
@@ -363,7 +384,7 @@ void MechanismSimulator::SolveHardRows(int firstJoint, int endJoint, double* imp
             unknowns_[k] = -speed;
         }
     }
-    system_.Solve(unknowns_.data(), firstJoint, endJoint);
+    system_->Solve(unknowns_.data(), firstJoint, endJoint);
     for (int j = firstJoint; j < endJoint; ++j) {
         const JointSystem::Joint& joint = joints_[static_cast<std::size_t>(j)];
         for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
@@ -413,21 +434,36 @@ void MechanismSimulator::MoveBodies(double h) {
     }
 }
 
-void MechanismSimulator::Displace(double h) {
-    for (std::size_t i = 0; i < bodies_.size(); ++i)
-        bodies_[i].body->Displace(ToTwist(i, displacements_), h);
+/// Sets the ways of the bodies. Where they would turn too far, as when a long chain whips round, they only go the share
+/// that is returned.
+double MechanismSimulator::PlanWays(const Values& displacements) {
+    constexpr double widestTurn = 0.3;
+    double turn = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        bodies_[i].way = ToTwist(i, displacements);
+        turn = std::max(turn, bodies_[i].way.angular.SquareNorm());
+    }
+    if (!(turn > widestTurn * widestTurn)) return 1.0;
+    const double share = widestTurn / std::sqrt(turn);
+    for (Body& body : bodies_)
+        body.way = {share * body.way.linear, share * body.way.angular};
+    return share;
 }
 
-/// Takes joints back to the end stops that they are beyond, and bodies out of each other, without speed.
-void MechanismSimulator::LeaveStops(double h) {
-    if (bounded_.IsEmpty() || !bounded_.SolveWays(h)) return;
+/// Takes joints back to the end stops that they are beyond, and bodies out of each other, without speed. False: there
+/// was nothing to do.
+bool MechanismSimulator::LeaveStops(double h) {
+    if (bounded_.IsEmpty() || !bounded_.SolveWays(h)) return false;
     displacements_.resize(changes_.size());
     for (const Mechanism& mechanism : mechanisms_) {
         std::copy_n(bounded_.GetDisplacement(mechanism.firstCoordinate),
                     width * (mechanism.endBody - mechanism.firstBody),
                     &displacements_[static_cast<std::size_t>(width * mechanism.firstBody)]);
     }
-    Displace(h);
+    PlanWays(displacements_);
+    for (const Body& body : bodies_)
+        body.body->Displace(body.way, h);
+    return true;
 }
 
 /// Errors of the rows without bounds where the bodies stand now, less those that were there before the step; returns
@@ -439,6 +475,7 @@ double MechanismSimulator::MeasureErrors(bool renewRows) {
         for (Body& body : bodies_)
             body.MeasureInertia();
     }
+    std::swap(errors_, formerPassErrors_);
     errors_.assign(hardBias_.size(), 0.0);
     for (const Link& link : links_) {
         const int nbRows = link.joint->BuildRows(1.0, renewRows ? JointRows::ePositions : JointRows::eErrors, rows);
@@ -454,56 +491,82 @@ double MechanismSimulator::MeasureErrors(bool renewRows) {
     return largest;
 }
 
-/// Newton's method for impulses that take back the errors. A share of the way that they move the bodies becomes speed.
-void MechanismSimulator::TakeBackErrors(double speedShare, double h) {
+/// Newton's method for impulses that take back the errors.
+void MechanismSimulator::TakeBackErrors(double h) {
     displacements_.assign(changes_.size(), 0.0);
     wayImpulses_.assign(hardBias_.size(), 0.0);
     std::swap(hardBias_, errors_);
     SolveHardRows(0, static_cast<int>(joints_.size()), wayImpulses_.data(), displacements_);
     std::swap(hardBias_, errors_);
-    // Where a long chain whips round, a whole step of the method would overshoot.
-    constexpr double widestTurn = 0.3;
-    double turn = 0.0;
-    for (std::size_t i = 0; i < bodies_.size(); ++i)
-        turn = std::max(turn, ToTwist(i, displacements_).angular.Norm());
-    const double share = turn > widestTurn ? widestTurn / turn : 1.0;
+    const double share = PlanWays(displacements_);
+    for (double& impulse : wayImpulses_)
+        impulse *= share;
+    GoWays(1.0, h);
+}
+
+/// There, or back again.
+void MechanismSimulator::GoWays(double sign, double h) {
     for (std::size_t k = 0; k < wayImpulses_.size(); ++k)
-        hardImpulses_[k] += share * speedShare * wayImpulses_[k];
-    for (double& value : displacements_)
-        value *= share;
-    for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        const VEQDynTwist way = ToTwist(i, displacements_);
-        VEQDynPhysical& body = *bodies_[i].body;
-        if (speedShare > 0.0) {
-            body.SetVelocity(body.GetState().linearVelocity + speedShare * way.linear,
-                             body.GetState().angularVelocity + speedShare * way.angular);
-        }
-        body.Displace(way, h);
+        correctionImpulses_[k] += sign * wayImpulses_[k];
+    for (Body& body : bodies_) {
+        const VEQDynTwist way = {sign * body.way.linear, sign * body.way.angular};
+        body.correction.linear += way.linear;
+        body.correction.angular += way.angular;
+        body.body->Displace(way, h);
     }
+}
+
+/// Begins with the rows as they have been factorised, and renews them when they no longer help much. Joints may
+/// contradict each other, or stand where they can hardly move: then each pass brings them clearly nearer or is taken
+/// back, and the next one is more cautious (K. Levenberg, 1944; D. Marquardt, 1963). False: they cannot be closed.
+bool MechanismSimulator::CloseJoints(double h) {
+    constexpr double quick = 0.2, leastProgress = 0.01, firstCaution = 1e-6, mostCaution = 1.0;
+    correctionImpulses_.assign(hardBias_.size(), 0.0);
+    for (Body& body : bodies_)
+        body.correction = {};
+    double largest = MeasureErrors(false), caution = 0.0;
+    for (int pass = 0; pass < maxPasses && largest > closed; ++pass) {
+        TakeBackErrors(h);
+        const double former = std::exchange(largest, MeasureErrors(false));
+        if (largest <= closed || largest < quick * former) continue;
+        if (SumSquares(errors_) < (1.0 - leastProgress) * SumSquares(formerPassErrors_)) {
+            caution *= 0.1;
+        } else {
+            GoWays(-1.0, h);
+            caution = std::max(100.0 * caution, firstCaution);
+            if (caution > mostCaution) return false;
+        }
+        largest = MeasureErrors(true);
+        system_->Factorize(hardRows_.data(), hardSoftness_.data(), caution);
+    }
+    return largest <= closed;
+}
+
+bool MechanismSimulator::HasGaps() const {
+    return std::ranges::any_of(formerErrors_, [](double error) { return std::abs(error) > closed; });
 }
 
 /// Joints that are open before the step, such as one whose body the host has moved, close without speed. They do so
-/// first, or the bodies would have to swing about each other while they are apart.
+/// first, or the bodies would have to swing about each other while they are apart. False: some stay open.
 bool MechanismSimulator::CloseGaps(double h) {
-    if (std::ranges::all_of(formerErrors_, [](double error) { return std::abs(error) <= closed; })) return false;
     std::ranges::fill(formerErrors_, 0.0);
-    for (int pass = 0; pass < maxPasses && MeasureErrors(true) > closed; ++pass) {
-        system_.Factorize(hardRows_.data(), hardSoftness_.data());
-        TakeBackErrors(0.0, h);
-    }
-    return true;
+    system_->Factorize(hardRows_.data(), hardSoftness_.data());
+    const bool areClosed = CloseJoints(h);
+    for (Body& body : bodies_)
+        body.MeasureInertia();
+    return areClosed;
 }
 
+/// What it takes to hold the joints while the bodies move belongs to their speeds.
 void MechanismSimulator::HoldJoints(double h) {
-    double largest = MeasureErrors(false), former = HUGE_VAL;
-    for (int pass = 0; pass < maxPasses && largest > closed; ++pass) {
-        TakeBackErrors(largest < former ? 1.0 / h : 0.0, h);
-        former = std::exchange(largest, MeasureErrors(false));
-        // The rows act from where the bodies stood at the beginning, as long as that is near enough.
-        if (largest <= closed || largest < 0.2 * former) continue;
-        MeasureErrors(true);
-        system_.Factorize(hardRows_.data(), hardSoftness_.data());
+    if (!CloseJoints(h)) return;
+    for (const Body& body : bodies_) {
+        const VEQDynBodyState& state = body.body->GetState();
+        body.body->SetVelocity(state.linearVelocity + body.correction.linear / h,
+                               state.angularVelocity + body.correction.angular / h);
     }
+    for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
+        hardImpulses_[k] += correctionImpulses_[k] / h;
 }
 
 // Results

@@ -6,6 +6,7 @@
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/BoundedImpulses.h"
 #include "Solvers/JointSystem.h"
+#include "Support/DisjointSets.h"
 
 class VEQDynMSSimuIsland;
 
@@ -35,6 +36,7 @@ private:
         VEQDynTwist velocity;  // with the forces of the step, before any impulse
         double rootInverseMass = 0.0;
         VEQTYV3x3Matrix toPrincipalAxes{0.0};  // and times the root of the inverse moments
+        VEQDynTwist way, correction;           // to close the joints: in the last pass and altogether
 
         /// Reads the masses, as the body stands now.
         void MeasureInertia();
@@ -64,7 +66,8 @@ private:
 
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
     void FindLinks(VEQDynMSSimuIsland& island);
-    void MeasureJoints(double h);
+    void MeasureJoints(double h, bool withForecast);
+    void ChooseSystem();
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
@@ -86,12 +89,15 @@ private:
     void SolveBoundedRows();
 
     void MoveBodies(double h);
+    bool HasGaps() const;
     bool CloseGaps(double h);
     void HoldJoints(double h);
-    void LeaveStops(double h);
-    void Displace(double h);
+    bool LeaveStops(double h);
+    double PlanWays(const Values& displacements);
     double MeasureErrors(bool renewRows);
-    void TakeBackErrors(double speedShare, double h);
+    void TakeBackErrors(double h);
+    void GoWays(double sign, double h);
+    bool CloseJoints(double h);
     VEQDynTwist ToTwist(std::size_t body, const Values& changes) const;
     void StoreReactions(double h);
 
@@ -101,10 +107,16 @@ private:
     std::vector<Link> links_;
     std::vector<VEQDynConstraintRow> rows_;
     std::vector<JointSystem::Joint> joints_;
-    JointSystem system_;
+    std::vector<JointSystem> systems_;  // of islands that have been solved
+    std::size_t lastSystem_ = 0;
+    JointSystem* system_ = nullptr;  // of the present one
+    DisjointSets groups_;
+    std::vector<int> numbers_;        // of the mechanism, by its first body
     Values changes_, displacements_;  // w, and likewise for the places
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
-    Values formerErrors_, errors_, wayImpulses_, unknowns_;
+    Values formerErrors_;               // before the step
+    Values errors_, formerPassErrors_;  // now and before the last pass
+    Values wayImpulses_, correctionImpulses_, unknowns_;
     BoundedImpulses bounded_;
     std::vector<Acting> acting_;  // as the rows of `bounded_`: those of the joints, then those of the contacts
     std::vector<VEQDynCollision*> contacts_;

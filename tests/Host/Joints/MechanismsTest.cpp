@@ -56,6 +56,27 @@ TEST(Mechanisms, ALongChainWithAHeavyEndHoldsTogether) {
     }
 }
 
+/// The host has turned a rod far out of its cone. The way back ends where the joint holds it, and leaves no speed.
+TEST(Mechanisms, ARodReturnsIntoItsConeWithoutSpeed) {
+    for (const double step : {1e-4, 0.01}) {
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        TYVDynConeJoint* cone = scene.Keep(scene.Factory()->CreateConeJoint(ground, rod));
+        cone->SetAnchorPoint(0, 0, 0);
+        cone->SetConeAxis(1, 0, 0);
+        cone->SetConeAngles(0.2, 0.2);
+        scene.solver->AddJoint(cone);
+        rod->RotateAroundAxis(0, 0, 0, 1.5, 0, 1, 0);
+        for (int i = 0; i < 50; ++i) {
+            scene.solver->Simulate();
+            EXPECT_LT(scene.Velocity(rod).Norm(), 1e-6) << "step " << step;
+        }
+        EXPECT_NEAR(std::hypot(scene.Position(rod).y, scene.Position(rod).z), 0.5 * std::sin(0.2), 1e-3);
+        EXPECT_NEAR(scene.Position(rod).Norm(), 0.5, 1e-5);
+    }
+}
+
 TEST(Mechanisms, ASwingingChainKeepsItsEnergy) {
     Chain chain({.step = 1e-3}, 3, 1.0);
     const double start = chain.MeasureEnergy();
