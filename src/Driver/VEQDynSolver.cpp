@@ -33,12 +33,7 @@
 #include "Solvers/VEQDynMotionSolverImpSC.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
-namespace {
-
-/// Shortest step that the default mode accepts.
-constexpr double shortestStep = 1e-7;
-
-}  // namespace
+namespace {}  // namespace
 
 VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
     : VEQDynImplClass(allocator, true),
@@ -272,7 +267,7 @@ void VEQDynSolver::SetOutputTimeStep(double step) {
 }
 
 void VEQDynSolver::SetTimeStep(double step) {
-    if (mechanisms_ && variableStep_.GetMinimum() == variableStep_.GetMaximum()) return SetOutputTimeStep(step);
+    if (mechanisms_ && variableStep_.GetMinimum() == variableStep_.GetMaximum()) SetOutputTimeStep(step);
     variableStep_.SetTimeStep(step);
     outputStep_ = maximumStep_ = step;
 }

@@ -202,6 +202,7 @@ private:
     // Events (VEQDynSolverEvents.cpp)
     struct Happening;
     unsigned FollowSubstep();
+    double GetTimeLeftInRun() const;
     double GetLongestWay(double left) const;
     Happening FindEvent(int& status);
     Happening LookForEvents(double before);

@@ -53,7 +53,7 @@ void VEQDynSolver::PrepareModel() {
 
 /// Goes on until the host's sampling step is over, in as many steps as it takes.
 unsigned VEQDynSolver::SimulateSample() {
-    const double end = GetTime() + configuration_->samplingStep;
+    const double end = GetTime() + std::min(configuration_->samplingStep, GetTimeLeftInRun());
     unsigned outcome = eDone;
     do {
         PlanSubsteps();

@@ -46,9 +46,20 @@ struct VEQDynSolver::Happening {
     bool Is() const { return isContact || isStateEvent; }
 };
 
+/// Motions that are followed go on until the end of the run that the host has configured; the others know of none.
+double VEQDynSolver::GetTimeLeftInRun() const {
+    const bool hasEnd = mechanisms_ && mechanisms_->FollowsMotion() && configuration_ &&
+                        configuration_->samplingStep > 0.0 && configuration_->duration > 0.0;
+    if (!hasEnd) return HUGE_VAL;
+    constexpr double rounding = 1e-12;
+    const double left = configuration_->duration - GetTime();
+    return left > rounding * configuration_->duration ? left : 0.0;
+}
+
 /// In as many parts as there are events on the way.
 unsigned VEQDynSolver::FollowSubstep() {
-    const double whole = substep_, end = GetTime() + whole;
+    const double planned = substep_, whole = std::min(planned, GetTimeLeftInRun()), end = GetTime() + whole;
+    if (whole == 0.0) return eDone;
     const double shortest = instant * (1.0 + std::abs(end));
     unsigned outcome = eDone;
     for (double left = whole; left > shortest && !hasStopped_; left = end - GetTime()) {
@@ -75,7 +86,7 @@ unsigned VEQDynSolver::FollowSubstep() {
     }
     substep_ = GetTime() - (end - whole);
     CompleteSubstep();
-    substep_ = whole;
+    substep_ = planned;
     return outcome;
 }
 

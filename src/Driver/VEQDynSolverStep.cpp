@@ -50,7 +50,11 @@ unsigned GetPartFeature(const VEQDynCollidable& collidable, int part) {
 
 unsigned VEQDynSolver::Validate() const {
     if (!world_) return eNoWorld;
-    if (!(outputStep_ >= 1e-7) || !(maximumStep_ >= 1e-7)) return eStepTooSmall;
+    constexpr double shortest = 1e-7;  // of the default mode
+    const auto isSound = [&](double step) {
+        return step > 0.0 && (mechanisms_ || step >= shortest) && step < HUGE_VAL;
+    };
+    if (!isSound(outputStep_) || !isSound(maximumStep_)) return eStepTooSmall;
     return collidables_.empty() ? eNothingToSimulate : eDone;
 }
 
@@ -63,6 +67,11 @@ unsigned VEQDynSolver::Simulate() {
 unsigned VEQDynSolver::SimulateOn() {
     if (const unsigned reason = Validate()) return reason;
     ++counters_.runs;
+    if (GetTimeLeftInRun() == 0.0) {
+        SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
+                    "DAE solver cannot advance in time anymore. ");
+        return eMotionFailed;
+    }
     timesBeforeRun_ = times_;
     TakeOverChanges();
     events_->ResetEvents();
@@ -103,7 +112,8 @@ int VEQDynSolver::PlanSubsteps() {
         substep_ = outputStep_ = variableStep_.GetCurrent();
         return 1;
     }
-    const int n = outputStep_ > maximumStep_ ? static_cast<int>(outputStep_ / maximumStep_) + 1 : 1;
+    constexpr double most = 1e9;
+    const int n = outputStep_ > maximumStep_ ? static_cast<int>(std::min(outputStep_ / maximumStep_, most)) + 1 : 1;
     substep_ = outputStep_ / n;
     return n;
 }

@@ -620,8 +620,10 @@ unsigned TYVDynSolver::Simulate() {
 }
 
 void TYVDynSolver::SimulateToInitialConditions(double duration) {
+    constexpr double almost = 1.0 - 1e-9;  // the rest has rounding errors
     const double outputStep = GetOutputTimeStep(), maxStep = GetMaxTimeStep(), maxVariable = GetMaxVariableTimeStep();
-    for (double remaining = duration; remaining >= GetMinVariableTimeStep(); remaining -= GetOutputTimeStep()) {
+    for (double remaining = duration; remaining >= almost * GetMinVariableTimeStep();
+         remaining -= GetOutputTimeStep()) {
         if (GetOutputTimeStep() > remaining) SetTimeStep(remaining);
         SetMaxVariableTimeStep(std::min(remaining, maxVariable));
         const unsigned result = Run(*GetTYVDynFactory(), GetTYVDynSolverImpl(), &VEQDynSolver::SimulateOn);

@@ -74,9 +74,11 @@ void VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const 
             stage_ = state;
             stage_.AddVelocities(0.5 * h, formerA_);
             state.Move(h, stage_.velocities);
+            state.AddVelocities(h, formerA_);  // forces depend on how things move, too
             accelerationsOf(state, a_);
             for (std::size_t i = 0; i < a_.size(); ++i)
                 a_[i] = 0.5 * (a_[i] + formerA_[i]);
+            state.velocities = initial_.velocities;
             state.AddVelocities(h, a_);
             break;
         case TYVDyn_DOPRI45:

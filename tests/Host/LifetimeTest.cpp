@@ -367,10 +367,12 @@ TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
 
     TYVDynRigidBody* floor = scene.Floor();
     TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 0.5});
-    for (const double step : {0.0, -1.0, 1e-9, std::nan("")}) {
+    for (const double step : {0.0, -1.0, HUGE_VAL, std::nan("")}) {
         solver.SetTimeStep(step);
         EXPECT_EQ(solver.Simulate(), TYVDynSolver::stepTooSmall) << step;
     }
+    solver.SetTimeStep(1e-9);  // joint coordinates allow any step
+    EXPECT_EQ(solver.Simulate(), solver.IsRRModeEnabled() ? TYVDynSolver::done : TYVDynSolver::stepTooSmall);
     solver.SetTimeStep(0.01);
 
     EXPECT_EQ(floor->SetLinearVelocity(1, 0, 0), TYVDynPhysical::bodyIsFixed);

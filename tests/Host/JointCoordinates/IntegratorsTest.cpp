@@ -39,7 +39,7 @@ TEST(JointCoordinates, EveryIntegratorConvergesWithItsOrder) {
                           {TYVDyn_Symplectic_Euler, 1},
                           {TYVDyn_MidPoint, 2},
                           {TYVDyn_RK4, 4},
-                          {TYVDyn_Verlet, 1},
+                          {TYVDyn_Verlet, 2},
                           {TYVDyn_Newmark, 2},
                           {TYVDyn_ImplicitEuler, 1},
                           {TYVDyn_BDF2Gear, 2}}) {

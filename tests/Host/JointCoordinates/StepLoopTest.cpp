@@ -57,6 +57,45 @@ TEST(StepLoop, ShortensStepsThatEndTooDeepAndKeepsTheSamplingTime) {
     }
 }
 
+/// However the step has been set, and whether it may vary.
+TEST(StepLoop, AdvancesByWhatTheHostAsksFor) {
+    for (const bool isVariable : {true, false}) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        scene.solver->EnableVariableTimeStep(isVariable);
+        scene.Hinge(scene.Rod(1.0, {-0.5, 0, 0}), scene.Rod(1.0, {0.5, 0, 0}), {0, 0, 0}, {0, 1, 0});
+        double time = 0.0;
+        for (const double step : {0.01, 0.05, 1e-8, 0.02}) {
+            scene.solver->SetTimeStep(step);
+            EXPECT_EQ(scene.solver->GetMaxTimeStep(), step);
+            EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            EXPECT_NEAR(scene.solver->GetTime(), time += step, 1e-15);
+        }
+        scene.solver->SetOutputTimeStep(0.1);  // longer than the longest
+        EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+        EXPECT_NEAR(scene.solver->GetTime(), time += 0.1, 1e-15);
+        scene.solver->SetTimeStep(0.01);
+        scene.solver->SimulateToInitialConditions(0.03);
+        EXPECT_NEAR(scene.solver->GetTime(), time + 0.03, 1e-15);
+    }
+}
+
+/// Only motions that are followed know of the end of a run.
+TEST(StepLoop, EndsWithTheRunThatIsConfigured) {
+    for (const auto integrator : {TYVDyn_DASSL, TYVDyn_RK4}) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(integrator);
+        scene.solver->GetConfiguration()->SetDurationAndSampling(0.125, 0.05);
+        scene.Hinge(scene.Rod(1.0, {-0.5, 0, 0}), scene.Rod(1.0, {0.5, 0, 0}), {0, 0, 0}, {0, 1, 0});
+        scene.Run(0.125);
+        const bool ends = integrator == TYVDyn_DASSL;
+        EXPECT_NEAR(scene.solver->GetTime(), ends ? 0.125 : 0.15, 1e-15);
+        EXPECT_EQ(scene.solver->Simulate(), ends ? TYVDynSolver::motionFailed : TYVDynSolver::done);
+        EXPECT_EQ(CountMessages(scene, TYVDynMessageID_SOLVER_FAILED), ends ? 1 : 0);
+    }
+}
+
 TEST(StepLoop, SaysWhereBodiesClash) {
     Scene scene;
     scene.solver->EnableRRMode();
