@@ -30,6 +30,7 @@ void ConstraintProjection::Init(int size, int nbColumns) {
     const auto count = static_cast<std::size_t>(nbColumns);
     columns_.assign(static_cast<std::size_t>(size) * count, 0.0);
     scale_.resize(count);
+    weights_.assign(count, 1.0);
     if (isChosen_.size() != count) isChosen_.assign(count, 1);
     order_.resize(count);
     lengths_.resize(count);
@@ -38,26 +39,28 @@ void ConstraintProjection::Init(int size, int nbColumns) {
 }
 
 void ConstraintProjection::Factorize() {
-    Orthogonalize(smallestIndependence);
+    Orthogonalize(smallestIndependence, 0.0);
 }
 
-void ConstraintProjection::Choose(double leastIndependence) {
+void ConstraintProjection::Choose(double leastIndependence, double leastOfMore) {
     std::fill(isChosen_.begin(), isChosen_.end(), 1);
-    Orthogonalize(std::max(leastIndependence, smallestIndependence));
+    Orthogonalize(std::max(leastIndependence, smallestIndependence), leastOfMore);
     std::fill(isChosen_.begin(), isChosen_.end(), 0);
+    nbChosen_ = rank_;
     for (int k = 0; k < rank_; ++k)
         isChosen_[static_cast<std::size_t>(order_[static_cast<std::size_t>(k)])] = 1;
 }
 
 /// Gram-Schmidt with exchanges of columns; each direction is made orthogonal twice, which is enough (Kahan, Parlett).
-void ConstraintProjection::Orthogonalize(double leastIndependence) {
+void ConstraintProjection::Orthogonalize(double leastIndependence, double leastOfMore) {
     std::iota(order_.begin(), order_.end(), 0);
     for (int j = 0; j < nbColumns_; ++j) {
         double* column = GetColumn(j);
         const double length = std::sqrt(Dot(column, column, size_));
-        const double scale = length > 0.0 ? 1.0 / length : 0.0;
+        const double weight = weights_[static_cast<std::size_t>(j)], scale = length > 0.0 ? weight / length : 0.0;
         scale_[static_cast<std::size_t>(j)] = scale;
-        lengths_[static_cast<std::size_t>(j)] = length > 0.0 && isChosen_[static_cast<std::size_t>(j)] ? 1.0 : 0.0;
+        lengths_[static_cast<std::size_t>(j)] =
+            length > 0.0 && isChosen_[static_cast<std::size_t>(j)] ? weight * weight : 0.0;
         for (int i = 0; i < size_; ++i)
             column[i] *= scale;
     }
@@ -82,7 +85,7 @@ void ConstraintProjection::Orthogonalize(double leastIndependence) {
             AddMultiple(direction, -share, other, size_);
         }
         const double length = std::sqrt(Dot(direction, direction, size_));
-        if (!(length > leastIndependence)) {
+        if (!(length > leastIndependence) || (rank_ >= nbChosen_ && !(length > leastOfMore))) {
             at(lengths_, *first) = 0.0;  // and look for another one
             --rank_;
             continue;

@@ -22,7 +22,6 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
     for (const RealPtr& force : equations.biasForces)
         biasForces_.push_back(read(force));
     std::vector<int> parents;
-    std::vector<double> reaches;
     for (std::size_t i = 0; i < equations.GetLinks().size(); ++i) {
         const TreeEquations::Link& link = equations.GetLinks()[i];
         placements_.push_back(read(link.inWorld));
@@ -31,16 +30,16 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
         for (const SpatialPtr& axis : link.motion.axes) {
             axes_.push_back(read(axis));
             linkOfDof_.push_back(static_cast<int>(i));
-            reaches.push_back(1.0);
+            reaches_.push_back(1.0);
             parents.push_back(last);
             last = static_cast<int>(parents.size()) - 1;
         }
         lastDofOfLink_.push_back(last);
-        auto reach = reaches.begin() + link.firstVelocity;
+        auto reach = reaches_.begin() + link.firstVelocity;
         for (const JointStep step : link.kind.steps)
             reach = std::fill_n(reach, GetNbVelocities(step), IsTurn(step) ? equations.GetReach() : 1.0);
     }
-    mass_.SetStructure(parents, reaches);
+    mass_.SetStructure(parents, reaches_);
     twists_.resize(parents.size());
     composites_.resize(placements_.size());
     for (const TreeEquations::Row& row : equations.GetRows()) {
@@ -49,6 +48,10 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
         rowBiases_.push_back(read(row.bias));
         for (const auto& [dof, derivative] : row.jacobian)
             jacobian_.push_back({number, dof, read(derivative)});
+    }
+    for (std::size_t loop = 0; loop < equations.GetParts().loops.size(); ++loop) {
+        for (const JointCondition& condition : equations.GetConditions(loop))
+            isPoint_.push_back(condition.type == JointCondition::ePoint || condition.type == JointCondition::eGuided);
     }
     rightHandSides_.resize(errors_.size());
     multipliers_.resize(errors_.size());
@@ -70,12 +73,28 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
     rows_.Factorize();
 }
 
-void TreeDynamics::ChooseRows() {
+void TreeDynamics::ChooseRows(bool isChanged) {
     if (errors_.empty()) return;
+    constexpr double misfit = 1e-5;  // of a model, as a share of its size
     const double leastOfModes = flexibleLinks_.empty() ? 0.0 : FindIdleRows();
     ReadRows();
+    WeighRows();
+    if (isChanged) rows_.ForgetChoice();
     // An open loop makes redundant rows independent by about as much as it is open.
-    rows_.Choose(std::max(std::min(10.0 * GetLargestError(), 1e-4), leastOfModes));
+    rows_.Choose(std::max(std::min(10.0 * GetLargestError(), 1e-4), leastOfModes), misfit);
+}
+
+/// A row that hardly anything could break is a short one, although its derivatives are all that it has.
+void TreeDynamics::WeighRows() {
+    weights_.assign(errors_.size(), 0.0);
+    for (const Entry& entry : jacobian_) {
+        const bool isPoint = static_cast<std::size_t>(entry.row) < isPoint_.size() && At(isPoint_, entry.row);
+        const double size = std::abs(*entry.value) / (isPoint ? At(reaches_, entry.dof) : 1.0);
+        At(weights_, entry.row) = std::max(At(weights_, entry.row), size);
+    }
+    // What a rate of a mode or of a geared joint does has no size to compare with.
+    for (std::size_t j = 0; flexibleLinks_.empty() && j < isPoint_.size(); ++j)
+        rows_.SetWeight(static_cast<int>(j), std::min(weights_[j], 1.0));
 }
 
 /// Everything is written in world axes about one point: what hangs on a joint is then simply a sum.
@@ -212,9 +231,10 @@ int TreeDynamics::GetNbFreeDofs() const {
     return nbDofs;
 }
 
-double TreeDynamics::GetLargestError() const {
+double TreeDynamics::GetLargestError(bool ofIndependentRows) const {
     double largest = 0.0;
     for (std::size_t j = 0; j < errors_.size(); ++j) {
+        if (ofIndependentRows && !rows_.IsChosen(static_cast<int>(j))) continue;
         if (isIdle_.empty() || !isIdle_[j]) largest = std::max(largest, std::abs(*errors_[j]));
     }
     return largest;

@@ -23,7 +23,11 @@ public:
     void SetState(const std::vector<double>& positions, const std::vector<double>& velocities);
     /// Finds out which rows are redundant, for the states to come as well. Where loops are open, redundant rows seem to
     /// contradict each other, so this has to be done where they are closed.
-    void ChooseRows();
+    ///
+    /// Models come with rounded coordinates: a door hangs on two hinges that are not quite in line. Rows that hold only
+    /// because of that are redundant, too. What has counted before goes on to do so, however near a mechanism comes to
+    /// a singular position, unless it was changed from outside.
+    void ChooseRows(bool isChanged = false);
     /// What was found: 1 for each row that counts, 0 for the redundant ones. Takes effect with the next state.
     std::vector<int> GetIndependentRows() const { return rows_.GetChoice(); }
     void SetIndependentRows(const std::vector<int>& rows) {
@@ -49,8 +53,8 @@ public:
     /// Degrees of freedom that the rows leave, as the mechanism stands; modes are none.
     int GetNbFreeDofs() const;
 
-    /// Largest error of the rows at the positions that were set.
-    double GetLargestError() const;
+    /// Largest error of the rows at the positions that were set, or of those that count.
+    double GetLargestError(bool ofIndependentRows = false) const;
     /// What errors and derivatives of rows may be by rounding alone: the more, the longer lengths are in their units.
     double GetRounding() const { return rounding_; }
     /// Smallest displacement, measured by the masses that it moves, that takes the errors away to first order.
@@ -101,6 +105,7 @@ private:
     }
     void ComputeMassMatrix();
     void ReadRows();
+    void WeighRows();
     void AddSmallestChange(std::vector<double>& rates);
 
     // Flexible bodies (TreeModes.cpp)
@@ -150,6 +155,9 @@ private:
         const double* value;
     };
     std::vector<Entry> jacobian_;
+    std::vector<double> reaches_;  // of each degree of freedom: how far a rate of one moves masses, about
+    std::vector<char> isPoint_;    // rows that hold a point
+    std::vector<double> weights_;  // of the rows, work space
 
     std::vector<double> factorizedPositions_;  // for which the matrices hold
     std::vector<Twist> twists_;

@@ -130,7 +130,7 @@ void VEQDynRRTree::ReadBodies() {
         equations_.velocities[i]->SetResult(state_.velocities[i]);
     dynamics_.SetState(state_.positions, state_.velocities);
     PutTogether();
-    dynamics_.ChooseRows();
+    dynamics_.ChooseRows(true);
     velocities_.clear();
     for (const TreeParts::Link& link : parts)
         velocities_.push_back(link.body->GetVelocity());
@@ -307,14 +307,23 @@ void VEQDynRRTree::PutTogether() {
     hasFailedToClose_ = error > open;
 }
 
-/// Newton's method, along the smallest displacement, measured by the masses that it moves.
+/// Newton's method, along the smallest displacement, measured by the masses that it moves. It must not make things
+/// worse where the rows do not say how to go on.
 void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
     dynamics_.SetState(state.positions, state.velocities);
     if (equations_.GetRows().empty()) return;
     constexpr int maxRounds = 8;
-    for (int round = 0; round < maxRounds && dynamics_.GetLargestError() > dynamics_.GetRounding(); ++round) {
+    const double open = dynamics_.GetLargestError(true);
+    double error = open;
+    if (open > dynamics_.GetRounding()) open_ = state.positions;
+    for (int round = 0; round < maxRounds && error > dynamics_.GetRounding(); ++round) {
         dynamics_.ComputeClosing(work_);
         state.Move(1.0, work_);
+        dynamics_.SetState(state.positions, state.velocities);
+        error = dynamics_.GetLargestError(true);
+    }
+    if (!(error <= open)) {
+        state.positions = open_;
         dynamics_.SetState(state.positions, state.velocities);
     }
     dynamics_.ChooseRows();

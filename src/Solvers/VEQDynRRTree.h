@@ -190,6 +190,7 @@ private:
     bool hasFailedToClose_ = false;
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     std::vector<double> work_;                  // work space
+    std::vector<double> open_;                  // positions before loops were closed
     std::vector<double> correction_;            // in this step, without speed; empty: none
     bool isFloating_;
     std::vector<Motion> written_;          // to the bodies
