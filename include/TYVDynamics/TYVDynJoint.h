@@ -46,7 +46,8 @@ public:
     virtual void ComputeReactionForces(double onA[6], double onB[6]) const;
     /// The same in the axes of frame A (1), on A, or of frame B (2), on B. Anything else writes nothing.
     virtual void GetReactionForceInFrame(int frame, double wrench[6]) const;
-    /// Of the solution in joint coordinates.
+    /// What the controllers of the joint's degrees of freedom did to B in the last step, in the axes of the frame by
+    /// which the joint holds the body farther from the ground.
     virtual void GetConstraintWrench(double wrench[6]) const;
     /// Load on B, and backwards on A, in the axes of frame A. It acts in joint coordinates only.
     virtual void SetActiveForces(const double load[6]);

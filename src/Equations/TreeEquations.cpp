@@ -67,6 +67,7 @@ void TreeEquations::ForEachJoint(Visit visit) const {
 TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity)
     : factory_(factory),
       parts_(parts),
+      gravity_(gravity),
       groundAcceleration_(Constant(factory, VEQDynRRSpatialVector({}, -gravity, eMotion))) {
     for (const TreeParts::Link& part : parts_.links)
         AddLink(part);

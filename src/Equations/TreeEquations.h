@@ -72,6 +72,7 @@ public:
 
     VEQDynFunctionFactory& GetFactory() const { return factory_; }
     const TreeParts& GetParts() const { return parts_; }
+    const VEQTYV3Vector& GetGravity() const { return gravity_; }
     const std::vector<Link>& GetLinks() const { return links_; }
     const std::vector<Row>& GetRows() const { return rows_; }
     /// What a loop holds, in the order of its rows.
@@ -123,6 +124,7 @@ private:
 
     VEQDynFunctionFactory& factory_;
     TreeParts parts_;
+    VEQTYV3Vector gravity_;
     SpatialPtr groundAcceleration_;
     std::vector<Link> links_;
     double reach_ = 1.0;

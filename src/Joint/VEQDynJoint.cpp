@@ -509,6 +509,20 @@ void VEQDynJoint::StoreRowForce(int row, double force) {
     });
 }
 
+void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
+    VEQDynWrench load;
+    bool isControlled = false;
+    ForEachController([&](const VEQDynDofController& controller, int dof) {
+        if (!controller.IsEnabled()) return;
+        isControlled = true;
+        const VEQDynDofInfo info = GetOwnDofInfo(dof);
+        const VEQTYV3Vector along = axes.MultTranspose(bodyA_->GetTransformationRef() * info.axis);
+        (info.kind == DOF_ROTATE ? load.torque : load.force) += controller.GetLastAction().force * along;
+    });
+    for (VEQDynJoint* joint = this; isControlled && joint; joint = joint->parentJoint_)
+        joint->constraintWrench = load;
+}
+
 int VEQDynJoint::GetNbConstraintRows() {
     VEQDynConstraintRow rows[maxRows];
     return rowCount_ = BuildRows(1.0, JointRows::eCounting, rows);

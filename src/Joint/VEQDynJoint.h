@@ -239,6 +239,8 @@ public:
     /// What the host's controllers want of a row: further speed, given the speed that an impulse of one makes of it.
     virtual double CorrectRowSpeed(int row, double response, double h);
     virtual void StoreRowForce(int row, double force);
+    /// Takes down what those controllers did to body B together in the step, in these axes.
+    void StoreControllerLoad(const VEQTYV3x3Matrix& axes);
 
     // Kept by the motion solvers
 
@@ -246,7 +248,7 @@ public:
     bool isDrive = false;           // in the other list, of the joints by which controllers drive bodies
     bool isTreeEdge = false;        // in joint coordinates: the tree passes through the joint
     bool isHeldByTree = false;      // in joint coordinates: the equations hold the joint; if not, its rows do
-    VEQDynWrench constraintWrench;  // of the solution in joint coordinates, in implementation units
+    VEQDynWrench constraintWrench;  // see `StoreControllerLoad`; implementation units
 
     /// Two unit vectors that make a right-handed basis with the direction: direction, u, w.
     static void ComputeOrthonormalBasis(VEQTYV3Vector direction, VEQTYV3Vector& u, VEQTYV3Vector& w);

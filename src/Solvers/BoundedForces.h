@@ -53,6 +53,8 @@ private:
     bool HasJolts() const;
     static int GetMover(const VEQDynPhysical* body);
     void AddJoint(VEQDynJoint& joint, double h);
+    void Rebound(const VEQDynConstraintRow& row, double h, BoundedImpulses::Row& measured) const;
+    void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
     void AddContact(VEQDynCollision& contact, double h);
     void AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact, BoundedImpulses::Row (&rows)[3],
                            double h);

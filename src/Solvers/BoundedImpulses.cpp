@@ -76,6 +76,14 @@ void BoundedImpulses::Push(Row& row, double impulse) {
     }
 }
 
+void BoundedImpulses::AddChange(const Row& row, double impulse, int first, std::vector<double>& y) const {
+    for (const Row::Part& part : row.parts) {
+        if (part.first != first) continue;
+        for (std::size_t i = 0; i < static_cast<std::size_t>(part.size); ++i)
+            y[i] += impulse * values_[part.values + i];
+    }
+}
+
 void BoundedImpulses::Relax(Row& row) {
     Push(row, std::clamp(row.impulse - row.mass * MeasureSpeed(row), row.lower, row.upper));
 }

@@ -64,6 +64,8 @@ public:
     double ComputeResponse(const Row& row, const Row& from) const { return Multiply(row, from); }
     /// Speed that all impulses together give a row.
     double MeasureChange(const Row& row) const { return MeasureSpeed(row) - row.speed - row.softness * row.impulse; }
+    /// Adds what an impulse along the row does to the coordinates from this one on.
+    void AddChange(const Row& row, double impulse, int first, std::vector<double>& y) const;
     /// Finds what of y comes at once, as in a blow, for those that go with their mean speed: what a row brings to the
     /// speed that it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard
     /// as it can, or gives way like a spring, takes the whole step. False: there is nothing.

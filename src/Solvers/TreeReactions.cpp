@@ -70,6 +70,17 @@ void VEQDynRRTree::StoreDriveForces() {
     }
 }
 
+void VEQDynRRTree::StoreControllerLoads() {
+    const TreeParts& parts = equations_.GetParts();
+    for (std::size_t i = 0; i < parts.links.size(); ++i) {
+        VEQDynJoint* joint = parts.links[i].joint;
+        if (joint) joint->StoreControllerLoad(equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix());
+    }
+    for (const TreeParts::Loop& loop : parts.loops) {
+        if (loop.joint) loop.joint->StoreControllerLoad(JointPose(*loop.joint).axesB);
+    }
+}
+
 /// A joint carries what its branch needs to move as it does, less what acts on the branch from elsewhere.
 void VEQDynRRTree::StoreReactions() {
     if (!AreReactionsWanted()) return;

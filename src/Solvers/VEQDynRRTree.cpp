@@ -605,6 +605,27 @@ double VEQDynRRTree::MeasureStartSpeed(const std::vector<double>& factors) const
     return std::inner_product(factors.begin(), factors.end(), state_.velocities.begin(), 0.0);
 }
 
+VEQDynTwist VEQDynRRTree::MeasureDrift(int number, const VEQTYV3Point& point) const {
+    const TreeEquations::Link& link = equations_.GetLinks()[static_cast<std::size_t>(number)];
+    const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
+    const VEQDynRRSpatialVector &v = link.velocity->GetCurrentResult(), &a = link.bias->GetCurrentResult();
+    const VEQTYV3Vector arm = frame.Inverse() * point;
+    const VEQTYV3Vector ofPoint = a.GetV() + Cross(a.GetW(), arm) + Cross(v.GetW(), v.GetV() + Cross(v.GetW(), arm));
+    return {frame * ofPoint + equations_.GetGravity(), frame * a.GetW()};
+}
+
+double VEQDynRRTree::MeasureAngularAcceleration(std::vector<double>& change) const {
+    dynamics_.GetMassFactor().SolveFactor(change.data());
+    double largest = 0.0;
+    for (const CoordinateRun& run : layout_) {
+        for (int k = run.velocity; run.turns && k < run.velocity + run.count; ++k) {
+            const auto i = static_cast<std::size_t>(k);
+            largest = std::max(largest, std::abs(expected_.velocities[i] + change[i] - state_.velocities[i]));
+        }
+    }
+    return largest / step_;
+}
+
 void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
     const auto i = static_cast<std::size_t>(link);
     loads_[i] += load - blow;
@@ -705,6 +726,7 @@ int VEQDynRRTree::Advance() {
     WriteBodies(step_);
     WriteJoints();
     StoreDriveForces();
+    StoreControllerLoads();
     StoreReactions();
     DumpTree(*this, step_);
     return 0;

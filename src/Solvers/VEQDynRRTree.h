@@ -63,6 +63,11 @@ public:
     void ForgetFollowed() { followed_.drives.clear(); }
     /// Forces that change in the step act by their mean values, and nothing is followed after all.
     void TakeMeanForces();
+    /// Something pushes along a direction of the world, as hard as it takes. An implicit method would let that force
+    /// act where the mechanism has turned to by the end of the step; another one takes its place.
+    void DivideStep() {
+        if (VEQDynTimeIntegrator::UsesEndSpeed(method_)) method_ = TYVDyn_DOPRI45;
+    }
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
     /// times its factor.
     double MeasureSpeed(const std::vector<double>& factors);
@@ -81,6 +86,11 @@ public:
     bool HasMemory() const { return method_ == TYVDyn_BDF2Gear; }
     /// Something stops the mechanism at once: neither this step nor the next one goes on from the motion before.
     void ExpectJolt();
+    /// How the velocity of a body's point changes while the joints keep their speeds; world axes.
+    VEQDynTwist MeasureDrift(int link, const VEQTYV3Point& point) const;
+    /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in
+    /// the coordinates of impulses.
+    double MeasureAngularAcceleration(std::vector<double>& change) const;
     /// Load on a link's body in the step (world axes, about the centre of mass), and what of it comes as a blow at the
     /// beginning; the rest acts throughout. The joint that it comes from, or null.
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
@@ -166,6 +176,7 @@ private:
     bool AreReactionsWanted() const;
     void StoreReactions();
     void StoreDriveForces();
+    void StoreControllerLoads();
     VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
     static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
 

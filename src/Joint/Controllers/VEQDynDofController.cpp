@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "Driver/VEQDynSolver.h"
 #include "Frame/VEQDynInputForExpression.h"
 
 // What they have in common
@@ -76,12 +77,13 @@ std::optional<VEQDynForceElement::Output> VEQDynDofController::ComputeOutput(TYV
 
 void VEQDynDofController::AddRows(VEQDynJoint& owner, int dof, JointRows& rows) {
     firstRow_ = endRow_ = rows.GetNbRows();
+    if (!IsEnabled()) return;  // what it did last is still told
     const VEQDynDofInfo info = owner.GetDofInfo(dof);
     const VEQTYVTransformation& body = owner.GetBodyA().GetTransformationRef();
-    const double force = rows.IsForFollowing() && IsEnabled() ? action_.force : 0.0;  // only looked at
+    const double force = rows.IsForFollowing() ? action_.force : 0.0;  // only looked at
     action_ = {force, body * info.origin, body * info.axis, info.kind};
     constexpr int mostRows = 1;
-    if (!IsEnabled() || rows.GetNbRows() + mostRows > VEQDynJoint::maxRows) return;
+    if (rows.GetNbRows() + mostRows > VEQDynJoint::maxRows) return;
     VEQDynDofMotion motion{{}, 1.0};
     if (info.kind == DOF_UNKNOW) {
         motion = owner.GetOwnDofMotion(dof);
@@ -161,7 +163,9 @@ double VEQDynDofMotorController::GetDeltaTarget() const {
 void VEQDynDofMotorController::StoreForce(double force) {
     VEQDynDofController::StoreForce(force);
     const double maximum = GetMaxForce();
-    if (maximum > 0.0 && force >= maximum * (1.0 - 1e-9)) {
+    // Who follows the motion meets this as an event.
+    const bool isFollowed = GetSolver()->GetMotionSolver().GetIntegratorType() == TYVDyn_DASSL;
+    if (!isFollowed && maximum > 0.0 && force >= maximum * (1.0 - 1e-9)) {
         SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_MOTOR_MAXFORCE,
                     "DofMotorController used the max force specify.");
     }

@@ -101,11 +101,12 @@ public:
         const double size = reached.norm();
         return size > 0.0 ? (wanted - reached).norm() / size : 0.0;
     }
-    /// Impulses that make a motion within reach.
-    Vector ComputeImpulses(const Vector& motion) const {
+    /// Impulses that make a motion within reach. With some damping they leave out what would take large ones.
+    Vector ComputeImpulses(const Vector& motion, double damping = 0.0) const {
         Vector shares = GetShares(motion.cwiseQuotient(units_));
         for (int i = 0; i < shares.size(); ++i) {
-            if (shares(i) != 0.0) shares(i) /= modes_.eigenvalues()(i);
+            const double response = modes_.eigenvalues()(i);
+            if (shares(i) != 0.0) shares(i) /= response + damping * damping / response;
         }
         return (modes_.eigenvectors() * shares).cwiseQuotient(units_);
     }
@@ -165,6 +166,29 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
     reach.Project(changes);
     for (int i = 0; i < n; ++i)
         speeds[i] = rows_[i].rate + changes(i);
+}
+
+void VEQDynKeyframeConstraint::Calm(const double* responses, const Whirl& whirl, double* missing) const {
+    constexpr double leastDamping = 1e-4, growth = 3.0;
+    const double calm = GetSolver()->IsSpecialModeActive() ? 2000.0 : 200.0;  // rad/s²
+    const int n = nbDriven_;
+    if (n == 0) return;
+    Reach::Vector motion(n), units(n), impulses(nbRows_);
+    for (int i = 0; i < n; ++i) {
+        motion(i) = missing[i];
+        units(i) = rows_[i].response > 0.0 ? std::sqrt(rows_[i].response) : 1.0;
+    }
+    const Reach reach(responses, nbRows_, units);
+    impulses.setZero();
+    for (double damping = 0.0; damping < 1.0; damping = std::max(growth * damping, leastDamping)) {
+        impulses.head(n) = reach.ComputeImpulses(motion, damping);
+        if (whirl(impulses.data()) <= calm) break;
+    }
+    for (int i = 0; i < nbRows_; ++i) {
+        missing[i] = 0.0;
+        for (int k = 0; k < n; ++k)
+            missing[i] += responses[i * nbRows_ + k] * impulses(k);
+    }
 }
 
 /// Angle by which impulses along the driven rows turn the body.

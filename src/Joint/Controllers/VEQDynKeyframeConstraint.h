@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "Joint/VEQDynJoint.h"
@@ -34,6 +35,10 @@ public:
     /// Speeds that the rows of this step ask for. The responses tell how fast an impulse of one along each row makes
     /// all rows, line by line; null: nothing else holds the body.
     void ChooseSpeeds(const double* responses, double h, double* speeds) const;
+    /// Tells for impulses along the rows how fast the joints of the body's mechanism gain angular speed.
+    using Whirl = std::function<double(const double* impulses)>;
+    /// Lowers the speeds that the rows still lack to what joints let them get by calm motions.
+    void Calm(const double* responses, const Whirl& whirl, double* missing) const;
 
 private:
     ~VEQDynKeyframeConstraint() override = default;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "tests/Host/Scene.h"
@@ -106,6 +107,28 @@ TEST(DofLimit, ThrowsBackOrHolds) {
     }
 }
 
+/// A ball that bounces loses its height, and in the end lies still.
+TEST(DofLimit, GivesBackItsShareAndNoMore) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4, TYVDyn_BDF2Gear}) {
+        for (const double step : {0.001, 0.02}) {
+            SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step);
+            Bead bead(cases[0], {0, 0, -1});
+            bead.scene.solver->SetIntegratorType(type);
+            bead.scene.solver->SetTimeStep(step);
+            bead.scene.solver->SetMaxTimeStep(step);
+            auto* stop = bead.Attach(bead.GetFactory().CreateDofLimitController());
+            stop->SetLimit(1.0, 0.8, false);
+            const double fall = std::sqrt(2.0 / 9.81);
+            bead.scene.Run(fall * (1.0 + 2.0 * 0.8 + 0.64));  // the top of the second bounce
+            EXPECT_NEAR(1.0 - bead.Value(), std::pow(0.8, 4), type == TYVDyn_BDF2Gear ? 0.2 : 0.07);
+            bead.scene.Run(fall * 10.0);
+            EXPECT_NEAR(bead.Value(), 1.0, 1e-5);
+            EXPECT_NEAR(bead.Rate(), 0.0, 1e-4);
+            EXPECT_NEAR(stop->GetForceUsed(), -9.81, 1e-2);
+        }
+    }
+}
+
 TEST(DofLimit, GivesWayLikeASpring) {
     for (const Case& c : cases) {
         for (const double stiffness : {100.0, 1e8}) {
@@ -117,6 +140,61 @@ TEST(DofLimit, GivesWayLikeASpring) {
             bead.scene.Run(3.0);
             EXPECT_NEAR(bead.Value(), -0.1 - 9.81 / stiffness, 1e-4);
         }
+    }
+}
+
+TEST(DofMotor, KeepsItsSpeedUnderAChangingLoadWithEveryMethod) {
+    for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
+        Bead bead(cases[0], {0, 1, 0}, /*turns*/ true);
+        bead.scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(type));
+        bead.Attach(bead.GetFactory().CreateDofMotorController())->SetTargetAndMaxForce(0.7, 1e4);
+        bead.scene.Run(2.0);
+        EXPECT_NEAR(bead.Rate(), 0.7, 1e-3) << "integrator " << type;
+        EXPECT_NEAR(bead.Value(), 1.4, 2e-3) << "integrator " << type;
+    }
+}
+
+/// Both motors of a cylindrical joint together, and still after they have been switched off.
+TEST(DofMotor, TellsTheLoadAtItsJoint) {
+    for (const Case& c : cases) {
+        Scene scene({.gravity = {}, .metre = c.metre, .scaleDistance = 10.0 / c.metre});
+        scene.solver->EnableRRMode();
+        TYVDynFactory& factory = scene.Factory();
+        auto *ground = scene.Floor(), *rod = scene.Rod(1.0, {0, 0, 5});
+        auto* joint = scene.Join(
+            c.isReversed ? factory.CreateCylindricalJoint(rod, ground) : factory.CreateCylindricalJoint(ground, rod),
+            {0, 0, 5}, {0, 0, 1});
+        const double unit[] = {c.metre * c.metre, c.metre};
+        TYVDynDofMotorController* motors[2];
+        for (const int dof : {0, 1}) {
+            motors[dof] = scene.Keep(factory.CreateDofMotorController());
+            motors[dof]->SetJoint(joint, dof);
+            motors[dof]->SetTargetAndMaxForce(1e6, (2.0 + dof) * unit[dof]);
+            scene.solver->AddDofController(motors[dof]);
+        }
+        for (const bool isOn : {true, false}) {
+            for (auto* motor : motors)
+                motor->SetEnabled(isOn);
+            scene.Run(0.05);
+            const double expected[] = {3, 0, 0, 2, 0, 0};
+            double wrench[6];
+            joint->GetConstraintWrench(wrench);
+            for (int i = 0; i < 6; ++i)
+                EXPECT_NEAR(wrench[i] / unit[i < 3], expected[i], 1e-6) << i;
+            EXPECT_NEAR(motors[0]->GetForceUsed() / unit[0], 2.0, 1e-6);
+        }
+    }
+}
+
+/// Who chooses a tolerance gets an event instead.
+TEST(DofMotor, WarnsWhenItIsTooWeak) {
+    for (const TYVDynIntegratorType type : {TYVDyn_RK4, TYVDyn_DASSL}) {
+        Bead bead(cases[0], {1, 0, 0});
+        bead.scene.solver->SetIntegratorType(type);
+        bead.Attach(bead.GetFactory().CreateDofMotorController())->SetTargetAndMaxForce(1.0, 2.0);
+        bead.scene.Run(0.1);
+        const auto isWarning = [](const auto& entry) { return entry.id == TYVDynMessageID_SOLVER_MOTOR_MAXFORCE; };
+        EXPECT_EQ(std::ranges::count_if(bead.scene.messages.entries, isWarning), type == TYVDyn_DASSL ? 0 : 10);
     }
 }
 

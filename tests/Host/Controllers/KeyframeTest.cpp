@@ -184,6 +184,31 @@ TEST(Keyframe, FollowsGentlyInJointCoordinates) {
     }
 }
 
+/// From the position in which its end cannot come nearer at first.
+TEST(Keyframe, BendsAnOutstretchedArmCalmly) {
+    for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
+        for (const double metre : {1.0, 1000.0}) {
+            SCOPED_TRACE(testing::Message() << "integrator " << type << ", " << metre << " units a metre");
+            Scene scene({.metre = metre});
+            if (!scene.solver->IsRRModeEnabled()) scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(type));
+            TYVDynRigidBody *ground = scene.Floor(), *upper = scene.Rod(2.0, {0.5, 0, 5}),
+                            *lower = scene.Rod(1.0, {1.5, 0, 5});
+            scene.Hinge(ground, upper, {0, 0, 5}, {0, 1, 0});
+            scene.Hinge(lower, upper, {1, 0, 5}, {0, 1, 0});
+            Keyframes keyframes(scene);
+            double fastest = 0.0;
+            for (int i = 0; i < 300; ++i) {
+                keyframes.MoveCenter(lower, {1, 0, 5.5});
+                scene.Run(0.01);
+                fastest = std::max(fastest, scene.Velocity(lower).Norm());
+            }
+            EXPECT_LT(fastest, 1.5);
+            EXPECT_NEAR((scene.Position(lower) - Vector{1, 0, 5.5}).Norm(), 0.0, 1e-4);
+        }
+    }
+}
+
 TEST(Keyframe, RefusesWhatItCannotDo) {
     Scene scene;
     auto* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0});
