@@ -49,11 +49,11 @@ public:
 
     /// The circle's centre in the world.
     virtual void SetCircle(double x, double y, double z) { SetPoint(ePointOfB, x, y, z); }
-    /// The circle's axis.
+    /// The circle's axis; the getter tells it with the length that was set.
     virtual void SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr) {
         SetDirection(eDirectionOfB, x, y, z, relativeTo);
     }
-    virtual void GetFirstDirection(double& x, double& y, double& z) const { GetDirection(eDirectionOfB, x, y, z); }
+    virtual void GetFirstDirection(double& x, double& y, double& z) const { GetVector(eDirectionOfB, x, y, z); }
     virtual VEQDynPointCircleCoincidenceJoint& GetTYVDynPointCircleCoincidenceJointImpl() const;
 };
 

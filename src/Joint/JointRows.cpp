@@ -130,17 +130,23 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
     if (!limits.IsOn() || IsForPositions()) return;
     const double rate = MeasureRate(kind, direction);
     const auto getRoom = [&](int side) {
+        constexpr double absurd = 1e30;
         const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
-        return limit.isOn ? side * (limit.value - value) : HUGE_VAL;
+        const double room = side * (limit.value - value);
+        return limit.isOn && std::abs(room) < absurd ? room : HUGE_VAL;  // no stop is at infinity
     };
     if (purpose_ == eFollowing) {
-        if (limits.upper.isOn) AddStop(kind, direction, 1, getRoom(1), limits.upper.restitution);
-        if (limits.lower.isOn) AddStop(kind, direction, -1, getRoom(-1), limits.lower.restitution);
+        for (const int side : {1, -1}) {
+            const double room = getRoom(side);
+            if (room < HUGE_VAL)
+                AddStop(kind, direction, side, room, (side > 0 ? limits.upper : limits.lower).restitution);
+        }
         return;
     }
     const int side = getRoom(1) - step_ * rate <= getRoom(-1) + step_ * rate ? 1 : -1;
     const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
     const double room = getRoom(side), speed = side * rate;  // towards the stop
+    if (room == HUGE_VAL) return;
     // A turn that is far from its stop cannot reach it in one step.
     constexpr double fastTurn = 100.0;
     if (kind == DOF_ROTATE && room > step_ * (2.0 * std::abs(speed) + fastTurn)) return;
@@ -187,6 +193,7 @@ void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const 
                       double friction) {
     if (IsForPositions()) return;
     const auto add = [&](double target, double maximum) {
+        if (std::isnan(target + maximum)) return;
         VEQDynConstraintRow& row = Add(kind, direction);
         row.bias = -target;
         row.lowerForce = -maximum;

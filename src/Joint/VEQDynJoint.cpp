@@ -100,6 +100,7 @@ void VEQDynJoint::SetFramePlacements(const VEQTYVTransformation& a, const VEQTYV
 
 void VEQDynJoint::SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
     const VEQTYV3Point world = relativeTo ? relativeTo->GetTransformation() * point : point;
+    if (!std::isfinite(world.SquareNorm())) return;
     for (const auto& frame : frames_) {
         VEQTYVTransformation placement = frame->GetTransformation();
         placement.SetVector(world);
@@ -134,7 +135,8 @@ VEQTYV3x3Matrix VEQDynJoint::MakeAxes(const VEQTYV3Vector& direction) {
 
 void VEQDynJoint::SetAxis(VEQTYV3Vector direction, const VEQDynPositionable* relativeTo) {
     constexpr double shortest = 1e-6;
-    if (!(direction.Normalize() > shortest)) {
+    const double length = direction.Normalize();
+    if (!(length > shortest) || !std::isfinite(length)) {
         valid_ = false;
         return;
     }

@@ -76,11 +76,13 @@ public:
     void SetFrameA(VEQDynPositionableNode& node) { SetFrame(0, node); }
     void SetFrameB(VEQDynPositionableNode& node) { SetFrame(1, node); }
 
-    /// Moves both frames to one point, given relative to something or in the world. They keep their orientation.
+    /// Moves both frames to one point, given relative to something or in the world. They keep their orientation. A
+    /// point that is not finite changes nothing.
     virtual void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr);
     /// Origin of frame A in the world.
     virtual VEQTYV3Point GetAnchorPoint() const;
-    /// Turns both frames so that their x axes follow a direction. One without length leaves the joint invalid.
+    /// Turns both frames so that their x axes follow a direction. One without length, or without end, leaves the joint
+    /// invalid.
     virtual void SetAxis(VEQTYV3Vector direction, const VEQDynPositionable* relativeTo = nullptr);
     /// World direction of frame B's x axis.
     virtual VEQTYV3Vector GetAxis() const;

@@ -27,6 +27,7 @@ TEST(GeometricJointElements, AreConvertedByWhatTheyAre) {
     b->RotateAroundAxis(1, 1, 1, std::acos(-1.0) / 2.0, 0, 0, 1);  // x goes to y
     auto* sphere = factory->CreatePointSphereCoincidenceJoint(a, b);
     auto* plane = factory->CreatePointPlaneCoincidenceJoint(a, b);
+    auto* circle = factory->CreatePointCircleCoincidenceJoint(a, b);
     auto* points = factory->CreatePointPointSymmetryJoint2D(a, b);
     auto* lines = factory->CreateLineLineSymmetryJoint2D(a, b);
     auto* cylinder = factory->CreatePlaneCylinderTangencyJoint(a, b);
@@ -69,6 +70,13 @@ TEST(GeometricJointElements, AreConvertedByWhatTheyAre) {
          {0, 0, 5},
          [&](double* v) { plane->GetFirstVector(&v[0], &v[1], &v[2]); },
          {0, 0, 5}},
+        {"axis of a circle",
+         of(circle),
+         eDirectionOfB,
+         [&] { circle->SetFirstDirection(0, 3, 0, b); },
+         {-3, 0, 0},
+         [&](double* v) { circle->GetFirstDirection(v[0], v[1], v[2]); },
+         {-3, 0, 0}},
         {"point in the plane",
          of(points),
          ePointOfA,
@@ -108,7 +116,8 @@ TEST(GeometricJointElements, AreConvertedByWhatTheyAre) {
         row.get(read.data());
         ExpectNear(read, row.read, row.what);
     }
-    for (TYVDynObject* object : std::initializer_list<TYVDynObject*>{sphere, plane, points, lines, cylinder, a, b})
+    for (TYVDynObject* object :
+         std::initializer_list<TYVDynObject*>{sphere, plane, circle, points, lines, cylinder, a, b})
         factory->Release(object);
 }
 

@@ -348,6 +348,37 @@ TEST(Misuse, ShapesThatReachToInfinityEndNoStep) {
     }
 }
 
+/// Places, directions and end stops that are no numbers, or beyond all of them, leave a pendulum as it is.
+TEST(Misuse, JointsBearWhatIsNowhere) {
+    for (const bool inJointCoordinates : {false, true}) {
+        Vector expected;
+        for (const double value : {0.0, std::nan(""), double(INFINITY), -double(INFINITY)}) {
+            Scene scene;
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynFactory& factory = scene.Factory();
+            TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0}),
+                            *end = scene.Rod(1.0, {1.5, 0, 0});
+            ground->SetFixed(true);
+            TYVDynHingeJoint* hinge = scene.Hinge(ground, rod, {0, 0, 0}, {0, 1, 0});
+            auto* cross = scene.Keep(factory.CreateUniversalJoint(rod, end));
+            cross->SetAnchorPoint(1, 0, 0);
+            cross->SetFirstAxis(0, 1, 0);
+            cross->SetSecondAxis(0, 0, 1);
+            scene.solver->AddJoint(cross);
+            if (value != 0.0) {
+                hinge->SetAnchorPoint(value, 0, 0);
+                hinge->SetAxis(0, value, 0);
+                hinge->SetUpperLimit(value, 0.5);
+                hinge->SetLowerLimit(value, 0.5);
+                cross->SetAnchorPoint(1, value, 0);
+            }
+            scene.Run(0.5);
+            if (value == 0.0) expected = scene.Position(end);
+            EXPECT_LT((scene.Position(end) - expected).Norm(), 1e-9) << value;
+        }
+    }
+}
+
 TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
     Scene scene;
     TYVDynFactory& factory = scene.Factory();

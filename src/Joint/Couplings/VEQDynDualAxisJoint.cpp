@@ -14,9 +14,10 @@ VEQDynDualAxisJoint::VEQDynDualAxisJoint(VEQMemAllocator& allocator, VEQDynPhysi
 void VEQDynDualAxisJoint::SetAxisOf(int axis, VEQTYV3Vector direction, VEQTYV3Vector second,
                                     const VEQDynPositionable* relativeTo) {
     constexpr double squareEnough = 1e-6;
-    const bool isGiven = second.Normalize() > 0.0;
+    const double length = direction.Normalize(), across = second.Normalize();
+    const bool isGiven = across > 0.0;
     Axis& own = axes_[axis];
-    if (!(direction.Normalize() > 0.0) || std::abs(Dot(direction, second)) > squareEnough) {
+    if (!(length > 0.0) || !std::isfinite(length + across) || std::abs(Dot(direction, second)) > squareEnough) {
         own.direction = {};
     } else {
         VEQTYV3Vector third = Cross(direction, second);
@@ -36,6 +37,7 @@ void VEQDynDualAxisJoint::SetAxisOf(int axis, VEQTYV3Vector direction, VEQTYV3Ve
 /// Both frames stand at the first point.
 void VEQDynDualAxisJoint::SetPointOf(int axis, const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
     const VEQTYV3Point world = relativeTo ? relativeTo->GetTransformation() * point : point;
+    if (!std::isfinite(world.SquareNorm())) return;
     axes_[axis].point = GetCarrier(axis).GetTransformationRef().Inverse() * world;
     SetAnchorPoint(GetPoint(0));
 }

@@ -1,5 +1,6 @@
 #include "Joint/Couplings/VEQDynScrewJoint.h"
 
+#include <cmath>
 #include <numbers>
 
 double VEQDynScrewJoint::GetLead() const {
@@ -7,6 +8,7 @@ double VEQDynScrewJoint::GetLead() const {
 }
 
 void VEQDynScrewJoint::SetRatio(double pitch) {
+    if (!std::isfinite(pitch)) return;
     pitch_ = pitch;
     WakeBodies();
 }

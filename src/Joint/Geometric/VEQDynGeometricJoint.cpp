@@ -215,7 +215,7 @@ void VEQDynGeometricJoint::GetRelativePosition(double (&position)[6]) const {
     std::fill_n(position, 6, 0.0);
     const Measures now = Measure();
     position[0] = now.length - kept_.length;
-    position[3] = now.angle - kept_.angle;
+    position[3] = std::abs(now.angle - kept_.angle);
 }
 
 void VEQDynGeometricJoint::ConvertUnits(const UnitChange& units) {
