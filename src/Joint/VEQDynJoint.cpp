@@ -345,6 +345,17 @@ VEQDynWrench VEQDynJoint::GetHostLoad() const {
     return {{get(0), get(1), get(2)}, {get(3), get(4), get(5)}};
 }
 
+void VEQDynJoint::ReportActiveForces() const {
+    for (const auto& joint : elementaryJoints_)
+        joint->ReportActiveForces();
+    if (!hasActiveForces_) return;
+    const VEQTYV3x3Matrix axes = bodyA_->GetTransformationRef().GetMatrix() * GetFrameAPlacement().GetMatrix();
+    const VEQTYV3Point point = (bodyB_->GetTransformationRef() * GetFrameBPlacement()).GetVector();
+    const VEQDynWrench onB = RotateForce(axes, GetActiveForces());
+    bodyA_->AddStepForce(point, VEQDynWrench() - onB);
+    bodyB_->AddStepForce(point, onB);
+}
+
 void VEQDynJoint::SetDofActiveForce(int i, double force) {
     VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (&owner != this) return owner.SetDofActiveForce(i, force);
@@ -476,7 +487,9 @@ void VEQDynJoint::HoldAnew() {
 int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) {
     JointRows builder(*this, h, rows, purpose);
     AddRows(builder);
+    firstFrictionRow_ = builder.GetNbRows();
     AddFriction(builder);
+    endOfFrictionRows_ = builder.GetNbRows();
     if (!builder.IsForPositions())
         ForEachController([&](VEQDynDofController& controller, int dof) { controller.AddRows(*this, dof, builder); });
     return builder.GetNbRows();

@@ -131,6 +131,8 @@ public:
     VEQDynWrench GetActiveForces(unsigned withoutFormulas = 0) const;
     void EnableActiveForces() { hasActiveForces_ = true; }
     bool HasActiveForces() const { return hasActiveForces_; }
+    /// Lets the bodies know of these forces, which the equations of a mechanism hold, for their outputs.
+    void ReportActiveForces() const;
     void SetDofActiveForce(int i, double force);
     double GetDofActiveForce(int i) const;
 
@@ -243,6 +245,8 @@ public:
     virtual void StoreRowForce(int row, double force);
     /// Takes down what those controllers did to body B together in the step, in these axes.
     void StoreControllerLoad(const VEQTYV3x3Matrix& axes);
+    /// Whether a row stands for friction that formulas tell.
+    bool IsFrictionRow(int row) const { return row >= firstFrictionRow_ && row < endOfFrictionRows_; }
 
     // Kept by the motion solvers
 
@@ -329,7 +333,8 @@ private:
     bool hasActiveForces_ = false;
     unsigned drivenDofs_ = 0;         // bits of those whose active force a formula tells
     bool hasFrictionForces_ = false;  // likewise; those of the degrees of freedom
-    bool isReactionRead_ = false;     // by formulas
+    int firstFrictionRow_ = 0, endOfFrictionRows_ = 0;
+    bool isReactionRead_ = false;  // by formulas
 };
 
 /// Makes a joint between two bodies; null when one is missing or memory runs out.

@@ -134,6 +134,10 @@ public:
     /// What acted in the last step, as the integrator recorded it.
     const VEQDynWrench& GetStepForce() const { return stepForce_; }
     void SetStepForce(const VEQDynWrench& wrench) { stepForce_ = wrench; }
+    /// A load that the solver has found only with the motion.
+    void AddStepForce(const VEQTYV3Point& at, const VEQDynWrench& wrench) {
+        if (IsActive()) stepForce_ += {wrench.force, wrench.torque + Cross(at - state_.comPosition, wrench.force)};
+    }
     void ScaleAppliedImpulsesForDistance(double factor);
     void ScaleAppliedImpulsesForMass(double factor);
     /// Velocity that an impulse of one at the second contact gives the body's point at the first one, each in the

@@ -33,6 +33,12 @@ const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
     return collidable ? collidable->AsPhysical() : nullptr;
 }
 
+/// For the outputs of the body.
+void ReportFriction(const VEQDynConstraint& joint, int side, const VEQDynWrench& load) {
+    VEQDynPhysical& body = side == 0 ? *joint.GetCollidableA()->AsPhysical() : *joint.GetCollidableB()->AsPhysical();
+    body.AddStepForce(body.GetState().comPosition, load);
+}
+
 /// By which a joint holds on to its body A (0) or B (1); null for a contact.
 const VEQDynPositionableNode* GetFrame(const VEQDynConstraint& relation, int side) {
     if (!relation.IsJoint()) return nullptr;
@@ -465,9 +471,15 @@ void BoundedForces::Apply(double h) {
         for (int row = 0; i < acting_.size() && acting_[i].relation == &relation; ++i, ++row) {
             const double impulse = impulses_.GetRows()[i].impulse, jump = impulses_.GetRows()[i].jump;
             if (multipliers) multipliers[row] = impulse / h;
-            if (relation.IsJoint()) static_cast<VEQDynJoint&>(relation).StoreRowForce(acting_[i].number, impulse / h);
+            bool isFriction = false;
+            if (relation.IsJoint()) {
+                auto& joint = static_cast<VEQDynJoint&>(relation);
+                joint.StoreRowForce(acting_[i].number, impulse / h);
+                isFriction = joint.IsFrictionRow(acting_[i].number);
+            }
             for (const int side : {0, 1}) {
                 if (impulse != 0.0) loads[side] += ReadLoad(acting_[i].jacobian + 6 * side, impulse / h);
+                if (isFriction) ReportFriction(relation, side, ReadLoad(acting_[i].jacobian + 6 * side, impulse / h));
                 if (jump != 0.0) blows[side] += ReadLoad(acting_[i].jacobian + 6 * side, jump / h);
             }
         }

@@ -49,14 +49,16 @@ void VEQDynRRTree::StoreDriveForces() {
     if (followed_.drives.empty()) return;
     for (const FollowedDrives::Drive& drive : drives) {
         VEQDynJoint& joint = *drive.joint;
-        if (!drive.isSpring && (drive.force == 0.0 || !AreReactionsWanted())) continue;
+        const bool isFriction = joint.IsFrictionRow(drive.row);
+        if (!drive.isSpring && !isFriction && (drive.force == 0.0 || !AreReactionsWanted())) continue;
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
         if (joint.BuildRows(1.0, JointRows::eFollowing, rows) <= drive.row) continue;
         VEQDynWrench loads[2];
         for (const int side : {0, 1}) {
-            const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+            VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
             const double *j = rows[drive.row].jacobian + 6 * side, f = drive.force;
             const VEQDynWrench load{{f * j[0], f * j[1], f * j[2]}, {f * j[3], f * j[4], f * j[5]}};
+            if (isFriction) body.AddStepForce(body.GetState().comPosition, load);
             if (!body.IsFixed()) AddStepLoad(body.link, load, {}, joint.isTreeEdge ? &joint : nullptr);
             if (side == 1 && !joint.isTreeEdge) AddLoopDrive(joint, load);
             loads[side] = load;

@@ -331,6 +331,9 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     }
     const int ofHeld = AdvanceTrees();
     status = status == -1 || ofHeld == -1 ? -1 : std::max(status, ofHeld);
+    for (const auto& joint : joints_) {
+        if (!joint->isOff) joint->ReportActiveForces();
+    }
     if (!FollowsMotion()) return status;
     unsigned nbJacobians = 0, nbResiduals = 0;
     for (const auto& tree : trees_) {

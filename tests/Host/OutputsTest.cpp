@@ -110,4 +110,57 @@ TEST_F(Outputs, TellWhatSpringsDo) {
     EXPECT_EQ(scene.messages.entries.size(), 1u) << "a spring between points has no angle";
 }
 
+/// Along a rail nothing but forces acts: their sum is what speeds the body up.
+TEST(Forces, OnABodyHoldWhatEverythingDoesToIt) {
+    enum Push { eDofSpring, eBushing, eForce, eActiveForce, eFriction };
+    for (const Push push : {eDofSpring, eBushing, eForce, eActiveForce, eFriction}) {
+        for (const bool isReversed : {false, true}) {
+            for (const TYVDynIntegratorType method : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+                SCOPED_TRACE(testing::Message()
+                             << "push " << push << (isReversed ? ", reversed" : "") << ", method " << method);
+                VEQKJFactory formulas;
+                Scene scene({.step = 0.001, .metre = 1000.0});
+                if (push >= eActiveForce) scene.solver->EnableRRMode();
+                scene.solver->SetIntegratorType(method);
+                TYVDynFactory& factory = scene.Factory();
+                TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 0}), *car = scene.Rod(2.0, {1, 0, 0});
+                post->SetFixed(true);
+                car->SetLinearDamping(0.0);
+                TYVDynRigidBody *a = isReversed ? car : post, *b = isReversed ? post : car;
+                TYVDynSliderJoint* rail = scene.Join(factory.CreateSliderJoint(a, b), {1, 0, 0}, {1, 0, 0});
+                scene.SetVelocity(car, {1, 0, 0});
+                if (push == eDofSpring) {
+                    TYVDynDofSpring* spring = scene.Keep(factory.CreateDofSpring(rail, 0));
+                    spring->SetStiffness(100);
+                    spring->SetActuator(3000);
+                    scene.solver->AddSpring(spring);
+                } else if (push == eBushing) {
+                    TYVDynBushing* bushing = scene.Keep(factory.CreateBushing(a, b));
+                    const double stiffness[6] = {20, 0, 0, 0, 0, 0};
+                    bushing->SetStiffnessValues(stiffness);
+                    scene.solver->AddSpring(bushing);
+                } else if (push == eForce) {
+                    TYVDynForce* force = scene.Keep(factory.CreateForce(car));
+                    force->SetForce(5000, 0, 0);
+                    scene.solver->AddForce(force);
+                } else if (push == eActiveForce) {
+                    rail->SetDofActiveForce(0, 5000);
+                } else {
+                    rail->AddFrictionController(0.3, 0.0, 0.3, 1.0, 0.0, 0.0);
+                }
+                const auto map = [&](TYVDynOutputParamEnum id) {
+                    VEQKJVariable* variable = formulas.CreateVariable();
+                    car->MapOuputParamValue(id, variable);
+                    return variable;
+                };
+                const VEQKJVariable *force = map(O_GFx), *acceleration = map(O_ddGx), *weight = map(O_GFz);
+                scene.Run(0.2);
+                EXPECT_GT(std::abs(acceleration->GetValue()), 1000.0);
+                EXPECT_NEAR(force->GetValue(), 2.0 * acceleration->GetValue(), 50.0);
+                EXPECT_NEAR(weight->GetValue(), -2.0 * 9810.0, 1e-6);
+            }
+        }
+    }
+}
+
 }  // namespace

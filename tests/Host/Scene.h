@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynamics.h>
 
+#include <bit>
 #include <cmath>
 #include <cstdlib>
 #include <numbers>
@@ -320,7 +321,10 @@ public:
     void Run(double seconds) {
         for (double end = solver->GetTime() + seconds - 1e-9; solver->GetTime() < end;)
             ASSERT_EQ(solver->Simulate(), TYVDynSolver::done);
+        if (inspect && std::has_single_bit(++nbRuns_)) inspect(*solver);
     }
+    /// Looks at every model that the tests move, now and then.
+    static inline void (*inspect)(TYVDynSolver&) = nullptr;
 
     TestFactory& Factory() { return factory_; }
 
@@ -331,6 +335,7 @@ public:
 
 private:
     Setup setup_;
+    unsigned nbRuns_ = 0;
     TestFactory factory_;
     std::vector<TYVDynObject*> objects_;
 };

@@ -7,6 +7,7 @@
 #include <random>
 #include <vector>
 
+#include "Joint/VEQDynJoint.h"
 #include "Solvers/VEQDynRRTree.h"
 
 /// Holds the equations of a mechanism against each other and against central differences, at random states near the
@@ -30,6 +31,19 @@ public:
         }
     }
 
+    /// The same for a single state and without derivatives by every unknown: cheap enough for each mechanism that comes
+    /// along. Afterwards everything is as before.
+    void RunBriefly() {
+        const VEQDynRRDataForIntegrator start = state_;
+        state_.Move(1e-3, MakeRandom());  // away from the ends of curves, where these bend at once
+        state_.velocities = MakeRandom();
+        CheckMassMatrix();
+        CheckRates();
+        const auto pushes = [](const TreeParts::Link& link) { return link.joint && link.joint->HasActiveForces(); };
+        if (equations_.GetSprings().empty() && std::ranges::none_of(equations_.GetParts().links, pushes)) CheckPower();
+        dynamics_.SetState(start.positions, start.velocities);
+    }
+
 private:
     using Values = std::vector<double>;
 
@@ -44,8 +58,9 @@ private:
         for (std::size_t i = 0; i < values.size(); ++i)
             variables[i]->SetResult(values[i]);
     }
-    static void ExpectSame(double value, double expected, double accuracy) {
-        EXPECT_NEAR(value, expected, accuracy * (1.0 + std::abs(expected)));
+    /// The size is that of the terms whose sum the value is.
+    static void ExpectSame(double value, double expected, double accuracy, double size = 0.0) {
+        EXPECT_NEAR(value, expected, accuracy * (1.0 + std::abs(expected) + size));
     }
 
     /// The forces grow with the accelerations by M = Lᵀ L.
@@ -54,17 +69,20 @@ private:
         const Values a = MakeRandom();
         Write(equations_.accelerations, a);
         const TreeMatrix& l = dynamics_.GetMassFactor();
-        Values la(a.size(), 0.0), ma = la;
+        Values la(a.size(), 0.0), ma = la, sizes = la;
         for (int i = 0; i < l.GetSize(); ++i) {
             for (int k = 0; k < l.GetPathLength(i); ++k)
                 la[Index(i)] += l.GetRow(i)[k] * a[Index(l.GetPath(i)[k])];
         }
         for (int i = 0; i < l.GetSize(); ++i) {
-            for (int k = 0; k < l.GetPathLength(i); ++k)
-                ma[Index(l.GetPath(i)[k])] += l.GetRow(i)[k] * la[Index(i)];
+            for (int k = 0; k < l.GetPathLength(i); ++k) {
+                const double term = l.GetRow(i)[k] * la[Index(i)];
+                ma[Index(l.GetPath(i)[k])] += term;
+                sizes[Index(l.GetPath(i)[k])] += std::abs(term);
+            }
         }
         for (std::size_t i = 0; i < a.size(); ++i)
-            ExpectSame(Read(equations_.forces[i]), ma[i] + Read(equations_.biasForces[i]), 1e-9);
+            ExpectSame(Read(equations_.forces[i]), ma[i] + Read(equations_.biasForces[i]), 1e-9, sizes[i]);
     }
 
     void CheckDerivatives() {
@@ -129,18 +147,23 @@ private:
             }
             return energy;
         };
+        double size = 0.0;
         const auto measurePower = [&](double share) {
             Values velocities = state_.velocities;
             for (double& v : velocities)
                 v *= share;
             dynamics_.SetState(state_.positions, velocities);
             double power = 0.0;
-            for (std::size_t i = 0; i < velocities.size(); ++i)
-                power += Read(equations_.biasForces[i]) * state_.velocities[i];
+            for (std::size_t i = 0; i < velocities.size(); ++i) {
+                const double term = Read(equations_.biasForces[i]) * state_.velocities[i];
+                power += term;
+                size += std::abs(term);
+            }
             return power;
         };
         // At rest the forces hold the weight alone.
-        ExpectSame((measureEnergy(h) - measureEnergy(-h)) / (2.0 * h), measurePower(1.0) - measurePower(0.0), 1e-6);
+        const double power = measurePower(1.0) - measurePower(0.0);
+        ExpectSame((measureEnergy(h) - measureEnergy(-h)) / (2.0 * h), power, 1e-6, size + measureEnergy(0.0));
     }
 
     static std::size_t Index(int i) { return static_cast<std::size_t>(i); }

@@ -27,6 +27,7 @@ void VEQDynSpringBase::AddElasticForces() {
     const auto add = [](VEQDynForce& force, const VEQDynWrench& load) {
         force.SetForce(force.GetForce() + load.force);
         force.SetTorque(force.GetTorque() + load.torque);
+        force.GetPhysical()->AddStepForce(force.GetApplicationPoint(), load);
     };
     add(*forceA_, onA);
     add(*forceB_, onB);
