@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 VEQDyn6DoFJoint::VEQDyn6DoFJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
     : VEQDynJoint(allocator, a, b, e6DoF, 6) {
@@ -120,11 +121,24 @@ void VEQDyn6DoFJoint::UpdateDofValues(bool withPositions) {
     }
 }
 
+/// By which angles the turns that are held have gone astray, as `HoldTurns` sees them: however far the others go, there
+/// is nothing in it of these.
 void VEQDyn6DoFJoint::GetRelativePosition(double (&position)[6]) const {
     VEQDynJoint::GetRelativePosition(position);
     for (int i = 0; i < 6; ++i) {
         if (!dofs_[i].isConstrained) position[i] = 0.0;
     }
+    const VEQTYV3x3Matrix turn = ComputeRelativeFramePlacement().GetMatrix();
+    const auto measure = [&](int axisOfA, int axisOfB) {
+        return std::asin(std::clamp(turn(axisOfA, axisOfB), -1.0, 1.0));
+    };
+    const bool x = dofs_[3].isConstrained, y = dofs_[4].isConstrained, z = dofs_[5].isConstrained;
+    if (x + y + z == 1) position[x ? 3 : y ? 4 : 5] = x ? -measure(1, 2) : y ? measure(0, 2) : -measure(0, 1);
+    if (x + y + z != 2) return;
+    const int axis = !x ? 0 : !y ? 1 : 2, next = (axis + 1) % 3, last = (axis + 2) % 3;
+    position[3 + next] = -measure(last, axis);
+    position[3 + last] = measure(next, axis);
+    if (turn(axis, axis) < 0.0) position[3 + next] = std::numbers::pi;  // it points backwards
 }
 
 void VEQDyn6DoFJoint::ConvertUnits(const UnitChange& units) {

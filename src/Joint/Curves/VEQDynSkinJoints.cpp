@@ -1,6 +1,7 @@
 #include "Joint/Curves/VEQDynSkinJoints.h"
 
 #include <algorithm>
+#include <numbers>
 #include <utility>
 
 #include "Driver/VEQDynSolver.h"
@@ -108,7 +109,7 @@ void VEQDynPlaneSkinTangencyJoint::TakeHold() {
 }
 
 /// Far from where it touches the surface, the tangent plane tells places badly. Then it is laid on anew.
-void VEQDynPlaneSkinTangencyJoint::AddRows(JointRows& /*rows*/) {
+void VEQDynPlaneSkinTangencyJoint::RenewInternalJoints() {
     if (!isHeldByTree || !GetSkin()) return;
     VEQDynDofValues a, b;
     GetDofValues(3, a);
@@ -122,6 +123,22 @@ void VEQDynPlaneSkinTangencyJoint::AddRows(JointRows& /*rows*/) {
     LayOnPlane(origin, cosine < 0.0 ? -normal : normal, plane_.along);
     plane_.a = a.value;  // the degrees of freedom count on
     plane_.b = b.value;
+}
+
+void VEQDynPlaneSkinTangencyJoint::GetRelativePosition(double (&position)[6]) const {
+    std::fill_n(position, 6, 0.0);
+    VEQDynDofValues a, b;
+    GetDofValues(3, a);
+    GetDofValues(4, b);
+    const VEQTYV3Point point = plane_.GetPoint(a.value, b.value);
+    const VEQTYV3Vector ofSkin = follower_.ComputeSlopes(point).GetRow(0);
+    if (ofSkin == VEQTYV3Vector()) return;
+    const VEQTYV3Point touching = point - follower_.ComputeErrors(point).x * ofSkin;
+    const VEQTYV3Vector normal = GetBodyA().GetTransformationRef() * normalOfA_;
+    const VEQTYVTransformation& bodyB = GetBodyB().GetTransformationRef();
+    position[0] = Dot(bodyB * touching - GetAnchorPoint(), normal);
+    const double angle = normal.AngleTo(bodyB * ofSkin);
+    position[3] = std::min(angle, std::numbers::pi - angle);  // whichever side it looks to
 }
 
 VEQDynDofInfo VEQDynPlaneSkinTangencyJoint::GetOwnDofInfo(int i) const {

@@ -69,12 +69,14 @@ public:
         units.Length(plane_.unit);
         follower_.IncrementVersion();
     }
+    void RenewInternalJoints() override;
     /// Only the equations know where plane and surface touch.
     void UpdateDofValues(bool /*withPositions*/) override {}
+    /// How far the place where they touch is from the plane, and fourth, the angle between them.
+    void GetRelativePosition(double (&position)[6]) const override;
 
 private:
     ~VEQDynPlaneSkinTangencyJoint() override = default;
-    void AddRows(JointRows& rows) override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
     void TakeHold();
     void LayOnPlane(const VEQTYV3Point& origin, const VEQTYV3Vector& normal, const VEQTYV3Vector& along);
@@ -103,6 +105,7 @@ public:
     void SetSkinBody(VEQDynPhysical* body);
     VEQDynPhysical* GetReferenceBody() const override;
 
+    void RenewInternalJoints() override { GetPlane().RenewInternalJoints(); }
     void GetRelativePosition(double (&position)[6]) const override { GetPlane().GetRelativePosition(position); }
 
 private:

@@ -255,4 +255,32 @@ TEST(SixDof, HoldsWhatIsConstrained) {
     }
 }
 
+/// However far the free turns go, the held ones have no error, and nobody complains of an open joint.
+TEST(SixDof, TellsErrorsOfHeldTurnsAlone) {
+    for (int held = 0; held < 8; ++held) {
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        TYVDynSolverConfig* configuration = scene.solver->GetConfiguration();
+        configuration->SetDAEOptionFlag(true);
+        configuration->SetAngularTolerance(1e-6);
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *body = scene.Body(nullptr, 1.0, {1, 2, 3}, {});
+        ground->SetFixed(true);
+        scene.SetVelocity(body, {}, {1, 2, 1.5});
+        TYVDyn6DoFJoint* joint = scene.Keep(scene.Factory()->Create6DoFJoint(ground, body));
+        for (int i = 0; i < 6; ++i) {
+            if (i < 3 || (held >> (i - 3) & 1) != 0) joint->ConstrainDof(i);
+        }
+        scene.solver->AddJoint(joint);
+        for (int i = 0; i < 30; ++i) {
+            scene.Run(0.1);
+            double errors[6];
+            joint->GetRelativePosition(errors);
+            for (const double error : errors)
+                EXPECT_NEAR(error, 0.0, 1e-6) << "held " << held;
+        }
+        for (const MessageLog::Entry& message : scene.messages.entries)
+            EXPECT_NE(message.id, TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN) << message.text;
+    }
+}
+
 }  // namespace

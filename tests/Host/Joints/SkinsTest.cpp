@@ -163,6 +163,9 @@ TEST(PlaneSkin, ABoardSlidesDownFromABall) {
             const Vector p = scene.Position(board);
             EXPECT_NEAR(r[0][2] * p.x + r[1][2] * p.y + r[2][2] * p.z, radius + height, 1e-9);
             lowest = std::min(lowest, r[2][2]);
+            double errors[6];
+            joint->GetRelativePosition(errors);
+            EXPECT_LT(std::abs(errors[0]) / setup.metre + std::abs(errors[3]), 1e-6);
         }
         EXPECT_LT(lowest, 0.5);
         EXPECT_NEAR(scene.Energy(board), energy, 100.0 * setup.step);
