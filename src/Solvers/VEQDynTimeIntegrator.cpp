@@ -14,6 +14,7 @@ double GetFarthestTurn(TYVDynIntegratorType type) {
         case TYVDyn_MidPoint:
         case TYVDyn_Verlet:
         case TYVDyn_Newmark:
+        case TYVDyn_BDF2Gear:
             return 0.05;
         case TYVDyn_RK4:
             return 0.2;
@@ -165,7 +166,8 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
     }
     constexpr double fastest = 2.0;  // explicit methods diverge soon after
     const double turn = h * std::sqrt(stiffness), brake = h * damping;
-    isTooFast_ = turn > fastest || brake > fastest || GetGrowth(type, turn) > h + 0.5 * brake;
+    constexpr double slow = 0.1;  // growth a second that nobody sees for minutes
+    isTooFast_ = turn > fastest || brake > fastest || GetGrowth(type, turn) > slow * h + 0.5 * brake;
     return isTooFast_ ? TYVDyn_DOPRI45 : type;
 }
 

@@ -129,21 +129,26 @@ TEST(JointCoordinates, ABodyOnASpringSwingsAsOnPaper) {
 
 /// Ten rods that whip about, with steps in which they turn far.
 TEST(JointCoordinates, AWhippingChainGainsNoEnergyInLongSteps) {
-    for (const double step : {0.1, 0.02, 0.01}) {
-        Scene scene({.step = step});
-        scene.solver->EnableRRMode();
-        std::vector<TYVDynRigidBody*> rods = {scene.Rod(1.0, {-0.5, 0, 0})};
-        rods[0]->SetFixed(true);
-        for (int i = 0; i < 10; ++i) {
-            rods.push_back(scene.Rod(1.0, {i + 0.5, 0, 0}));
-            scene.Hinge(rods[rods.size() - 2], rods.back(), {1.0 * i, 0, 0}, {0, 1, 0});
-        }
-        for (int second = 0; second < 20; ++second) {
-            scene.Run(1.0);
-            double energy = 0.0;
-            for (std::size_t i = 1; i < rods.size(); ++i)
-                energy += scene.Energy(rods[i]);
-            ASSERT_NEAR(energy, 0.0, 10.0) << "of some 490 J that it moves, step " << step;
+    for (const auto integrator :
+         {TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4, TYVDyn_Verlet, TYVDyn_Newmark, TYVDyn_BDF2Gear}) {
+        for (const double step : {0.1, 0.02, 0.01}) {
+            Scene scene({.step = step});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(integrator);
+            std::vector<TYVDynRigidBody*> rods = {scene.Rod(1.0, {-0.5, 0, 0})};
+            rods[0]->SetFixed(true);
+            for (int i = 0; i < 10; ++i) {
+                rods.push_back(scene.Rod(1.0, {i + 0.5, 0, 0}));
+                scene.Hinge(rods[rods.size() - 2], rods.back(), {1.0 * i, 0, 0}, {0, 1, 0});
+            }
+            for (int second = 0; second < 20; ++second) {
+                scene.Run(1.0);
+                double energy = 0.0;
+                for (std::size_t i = 1; i < rods.size(); ++i)
+                    energy += scene.Energy(rods[i]);
+                ASSERT_NEAR(energy, 0.0, 10.0)
+                    << "of some 490 J that it moves, integrator " << integrator << ", step " << step;
+            }
         }
     }
 }
