@@ -10,6 +10,7 @@
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
+#include "Solvers/VEQDynMSSingleBodySimulator.h"
 #include "Solvers/VEQDynRRTree.h"
 
 namespace {
@@ -433,9 +434,15 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double h) {
     measured[0].speed -= rows[0].bias;  // the law takes its place
     measured[0].way = 0.0;
     if (const auto law = FindContactForceLaw(contact)) return AddSpringyContact(*law, contact, measured, h);
-    impulses_.AddContact(
-        measured, nbRows,
-        {contact.ComputeFrictionCoefficient(), contact.ComputeNormalLaw(h, impulses_.ComputeResponse(measured[0]))});
+    const VEQDynPhysical *a = GetBody(contact, 0), *b = GetBody(contact, 1);
+    const VEQDynRRTree* tree = a && a->tree ? a->tree : b ? b->tree : nullptr;
+    const bool hasLag = tree && !tree->HasMemory();
+    const double parting = Dot(contact.GetSliding(), contact.GetContactInfo().normal);
+    impulses_.AddContact(measured, nbRows,
+                         {contact.ComputeFrictionCoefficient(),
+                          contact.ComputeNormalLaw(h, impulses_.ComputeResponse(measured[0]),
+                                                   {parting - measured[0].speed,
+                                                    hasLag ? 0.5 - GetShareOfNewVelocity(tree->GetMethod()) : 0.0})});
 }
 
 /// As other stiff springs act: with x the depth and v the speed at which the bodies part, by

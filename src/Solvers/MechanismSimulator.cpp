@@ -302,9 +302,11 @@ void MechanismSimulator::AddContact(VEQDynCollision& contact, double h) {
     if (!hasCone) return bounded_.AddContact(measured, nbRows, {-1.0, {}});
     measured[0].speed -= rows[0].bias;  // the law takes its place
     measured[0].way = 0.0;
+    const double parting = Dot(contact.GetSliding(), contact.GetContactInfo().normal);
     bounded_.AddContact(
         measured, nbRows,
-        {contact.ComputeFrictionCoefficient(), contact.ComputeNormalLaw(h, bounded_.ComputeResponse(measured[0]))});
+        {contact.ComputeFrictionCoefficient(),
+         contact.ComputeNormalLaw(h, bounded_.ComputeResponse(measured[0]), {parting - measured[0].speed})});
 }
 
 /// The joints without bounds have been solved already.

@@ -7,6 +7,7 @@
 
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
+#include "Solvers/VEQDynMSSingleBodySimulator.h"
 
 namespace {
 
@@ -350,7 +351,9 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
         return (i == j ? inverseMass : 0.0) +
                Sum(contact.angularA[i] * contact.angularA[j] + contact.angularB[i] * contact.angularB[j]);
     };
-    contact.law = collision.ComputeNormalLaw(h, product(0, 0));
+    const double parting = Dot(collision.GetSliding(), data.normal);
+    contact.law = collision.ComputeNormalLaw(h, product(0, 0),
+                                             {parting - contact.bias[0], 0.5 - GetShareOfNewVelocity(integratorType)});
     contact.normalResponse = product(0, 0);
     contact.normalMass = Invert(contact.normalResponse);
     contact.driveMass = Invert(contact.normalResponse + contact.law.softness);

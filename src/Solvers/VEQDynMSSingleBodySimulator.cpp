@@ -5,10 +5,6 @@
 
 #include "Model/VEQDynPhysical.h"
 
-namespace {
-
-/// The forces on a free body do not change within a step, so every method moves it by h (v + θ h a) and differs from
-/// the others only in θ: the share of the new velocity in the mean one.
 double GetShareOfNewVelocity(TYVDynIntegratorType type) {
     switch (type) {
         case TYVDyn_Euler:
@@ -21,6 +17,8 @@ double GetShareOfNewVelocity(TYVDynIntegratorType type) {
             return 0.5;
     }
 }
+
+namespace {
 
 /// How a damping that is proportional to the speed changes a motion under a constant acceleration a, for a time h:
 /// v(h) = kept · v + h · mean · a, and the mean velocity is mean · v + h · gain · a.

@@ -4,6 +4,10 @@
 
 class VEQDynPhysical;
 
+/// The forces on a free body do not change within a step, so every method moves it by h (v + θ h a) and differs from
+/// the others only in θ: the share of the new velocity in the mean one.
+double GetShareOfNewVelocity(TYVDynIntegratorType type);
+
 /// Advances one free rigid body by one step with a plain time integrator.
 class VEQDynMSSingleBodySimulator {
 public:

@@ -393,6 +393,11 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
 
     hasExpectedVelocities_ = turnsFar_ = isJolted_ = false;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
+    const auto isStruck = [](const TreeParts::Link& link) {
+        const VEQDynWrench impulse = link.body->GetMotion().appliedImpulse;
+        return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
+    };
+    if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isStruck)) ExpectJolt();
 }
 
 /// What pushes the bodies, besides what stands in the equations.

@@ -73,6 +73,7 @@ public:
     double MeasureSpeed(const std::vector<double>& factors);
     /// The same at its beginning.
     double MeasureStartSpeed(const std::vector<double>& factors) const;
+    TYVDynIntegratorType GetMethod() const { return method_; }
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
     bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_; }
     /// The same where impulses may come at once at the beginning of the step.

@@ -88,6 +88,31 @@ TEST(Rebound, ReachesTheSquareOfTheRestitution) {
     }
 }
 
+/// However long the steps are, and whether the ball is free or on a rail.
+TEST(Rebound, EndsAtRestWithEveryMethod) {
+    for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
+        for (const double step : {0.001, 0.02}) {
+            for (const bool isOnRail : {false, true}) {
+                SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step << ", rail " << isOnRail);
+                constexpr double restitution = 0.8;
+                Scene scene({.restitution = restitution, .step = step});
+                scene.solver->SetMaxTimeStep(step);
+                scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(type));
+                TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.1, 1.0, {0, 0, 1.1});
+                ball->SetLinearDamping(0.0);
+                ball->SetAutoSleep(false);
+                if (isOnRail) scene.Join(scene.Factory()->CreateSliderJoint(floor, ball), {0, 0, 1.1}, {0, 0, 1});
+                const double fall = std::sqrt(2.0 / 9.81);
+                scene.Run(fall * (1.0 + 2.0 * restitution + restitution * restitution));  // the second top
+                EXPECT_NEAR(scene.Position(ball).z, 0.1 + std::pow(restitution, 4), 0.05);
+                scene.Run(10.0 * fall);
+                EXPECT_NEAR(scene.Position(ball).z, 0.1, 1e-3);
+                EXPECT_NEAR(scene.Velocity(ball).Norm(), 0.0, 1e-3);
+            }
+        }
+    }
+}
+
 TEST(Slope, HoldsABoxOrLetsItSlide) {
     struct Case {
         double degrees, friction;

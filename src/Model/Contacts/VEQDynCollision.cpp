@@ -200,13 +200,25 @@ bool VEQDynCollision::IsParting() const {
     return contact_.depth < atOnce * Dot(sliding_, contact_.normal);
 }
 
+/// The bodies have met somewhere in the last step and have fallen on; now they go apart for a whole step with this
+/// speed. It is such that of the energy with which they met they keep just the share that they rebound with.
+double VEQDynCollision::SlowRebound(double speed, double h, const Pressure& pressure) const {
+    const double share = law_.restitution * law_.restitution, approach = speed / law_.restitution;
+    const double fall = (1.0 + pressure.lag) * pressure.gain;
+    return std::sqrt(fall * fall + share * approach * std::max(approach - 2.0 * pressure.lag * pressure.gain, 0.0) +
+                     2.0 * pressure.gain / h * contact_.depth * (1.0 - share)) -
+           fall;
+}
+
 /// An overdamped spring, integrated implicitly: its force follows from the depth at the end of the step. That is stable
 /// at any step, and what rests does not feel when the step changes.
-VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response) const {
+VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, const Pressure& pressure) const {
     // Bodies at rest don't rebound from the speed that their weight gives them in one step.
     const VEQDynWorld* world = a_->GetWorld();
-    if (const double speed = ComputeReboundSpeed(world ? h * world->GetGravity().Norm() : 0.0); speed > 0.0)
+    if (double speed = ComputeReboundSpeed(world ? h * world->GetGravity().Norm() : 0.0); speed > 0.0) {
+        if (pressure.gain > 0.0) speed = SlowRebound(speed, h, pressure);
         return {.drive = speed, .partingSpeed = speed};
+    }
     double radius = std::numeric_limits<double>::infinity();
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (!collidable->IsFixed()) radius = std::min(radius, collidable->GetRadius());

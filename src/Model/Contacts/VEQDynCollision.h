@@ -107,8 +107,14 @@ public:
     double ComputeReboundSpeed(double least) const;
     /// Whether the bodies fly apart by themselves, and are as good as apart.
     bool IsParting() const;
+    /// What brings the bodies together besides their speed.
+    struct Pressure {
+        double gain = 0.0;  // of speed towards each other in the step, without the contact
+        double lag = -0.5;  // in steps, of the speeds that the integrator tells of a free flight behind its places
+    };
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
-    VEQDynNormalLaw ComputeNormalLaw(double h, double response) const;
+    VEQDynNormalLaw ComputeNormalLaw(double h, double response) const { return ComputeNormalLaw(h, response, {}); }
+    VEQDynNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
     /// Depends on the sliding speed.
     double ComputeFrictionCoefficient() const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
@@ -138,6 +144,7 @@ protected:
     VEQDynContactLaw law_;
 
 private:
+    double SlowRebound(double speed, double h, const Pressure& pressure) const;
     double GetFrictionForceBound(int direction, double friction) const;
 
     enum Row : unsigned char { eNormal = 1, eFriction1 = 2, eFriction2 = 4 };

@@ -89,4 +89,24 @@ TEST(JointCoordinates, EveryIntegratorStopsAndLifts) {
     }
 }
 
+/// 3 N s on 2 kg, in the middle of the run.
+TEST(JointCoordinates, EveryIntegratorTakesAnImpulseAtOnce) {
+    for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(type));
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 0}), *rod = scene.Rod(2.0, {0, 0, 1});
+        ground->SetFixed(true);
+        rod->SetLinearDamping(0.0);
+        scene.Join(scene.Factory()->CreateSliderJoint(rod, ground), {0, 0, 1}, {0, 0, 1});
+        scene.Run(0.03);
+        const double point[] = {0, 0, 1}, impulse[] = {0, 0, 3};
+        scene.solver->AddForceAtPoint(rod, point, impulse, true);
+        for (int i = 0; i < 3; ++i) {
+            scene.Run(0.01);
+            EXPECT_NEAR(scene.Velocity(rod).z, 1.5, 1e-9) << "integrator " << type;
+        }
+    }
+}
+
 }  // namespace
