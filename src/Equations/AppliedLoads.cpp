@@ -129,8 +129,15 @@ RealPtr AppliedLoads::GetParameter(const VEQDynForceElement& element, const VEQD
     return parameters_.back().first;
 }
 
+RealPtr AppliedLoads::GetElasticShare(const VEQDynSpringBase& element) {
+    elasticShares_.emplace_back(CreateVariable(factory_, 1.0, TYVDynDim_Unknown), &element);
+    return elasticShares_.back().first;
+}
+
 void AppliedLoads::RefreshParameters() const {
     formulas_.Refresh();
+    for (const auto& [share, element] : elasticShares_)
+        share->SetResult(element->IsElastic() ? 0.0 : 1.0);
     for (const auto& [variable, parameter] : parameters_)
         variable->SetResult(parameter->holder.GetValue());
     for (const auto& [variables, joint, innerDofs] : activeForces_) {
@@ -159,8 +166,9 @@ void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
     const RealPtr length = way->GetNorm(), rate = direction * (b.velocity - a.velocity);
 
     const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
-    const RealPtr stiffness = GetParameter(spring, parameters[0]), damping = GetParameter(spring, parameters[1]),
-                  rest = GetParameter(spring, parameters[2]), actuator = GetParameter(spring, parameters[3]);
+    const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),
+                  damping = share * GetParameter(spring, parameters[1]), rest = GetParameter(spring, parameters[2]),
+                  actuator = GetParameter(spring, parameters[3]);
     const RealPtr pull = actuator + LimitToSide(spring, length, rest, stiffness * (length - rest) + damping * rate);
     const Vector none = Constant(factory_, VEQTYV3Vector());
     AddLoad(a, pull * direction, none);
@@ -186,8 +194,9 @@ void AppliedLoads::AddTorsionSpring(VEQDynTorsionSpring& spring) {
     const Vector normal = geometry.isBetweenAxes ? Normalized(across) : across;
 
     const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
-    const RealPtr stiffness = GetParameter(spring, parameters[0]), damping = GetParameter(spring, parameters[1]),
-                  rest = GetParameter(spring, parameters[2]), actuator = GetParameter(spring, parameters[3]);
+    const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),
+                  damping = share * GetParameter(spring, parameters[1]), rest = GetParameter(spring, parameters[2]),
+                  actuator = GetParameter(spring, parameters[3]);
     const RealPtr acts = LimitToSide(spring, angle, rest, Constant(factory_, 1.0));
     const Vector torque = acts * ((stiffness * (angle - rest) + actuator) * normal + damping * (b.spin - a.spin));
     const Vector none = Constant(factory_, VEQTYV3Vector());
@@ -205,13 +214,14 @@ void AppliedLoads::AddBushing(VEQDynBushing& bushing) {
     const Vector velocity = toA * (b.velocity - a.velocity), spin = toA * (b.spin - a.spin);
 
     const std::span<VEQDynElementParameter> parameters = bushing.GetParameters();
+    const RealPtr share = GetElasticShare(bushing);
     // Force (0) or torque (3) on A.
     const auto load = [&](std::size_t first, const Vector& displacement, const Vector& rate) {
         RealPtr pull[3], actuator[3];
         for (int i = 0; i < 3; ++i) {
             const std::size_t k = first + static_cast<std::size_t>(i);
-            pull[i] = GetParameter(bushing, parameters[k]) * displacement[i] +
-                      GetParameter(bushing, parameters[6 + k]) * rate[i];
+            pull[i] = share * (GetParameter(bushing, parameters[k]) * displacement[i] +
+                               GetParameter(bushing, parameters[6 + k]) * rate[i]);
             actuator[i] = GetParameter(bushing, parameters[12 + k]);
         }
         return a.axes * Vector3(pull[0], pull[1], pull[2]) + Vector3(actuator[0], actuator[1], actuator[2]);

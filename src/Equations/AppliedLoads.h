@@ -59,6 +59,8 @@ private:
     VEQTYVTransformation GetFrame(const VEQDynPhysical& body, const VEQDynPositionableNode& node, int link) const;
     void AddLoad(const Hold& at, const Vector& force, const Vector& torque);
     RealPtr GetParameter(const VEQDynForceElement& element, const VEQDynElementParameter& parameter);
+    /// 1, or 0 in steps in which the solver finds the element's elastic load.
+    RealPtr GetElasticShare(const VEQDynSpringBase& element);
     /// The formula that drives a parameter inside the equations, if there is one; the equations then depend on it.
     const VEQDynExpression* FindFormula(const VEQDynImplClass& owner, TYVDynOutputParamEnum id);
     /// 0 where a one-sided element does not act.
@@ -76,6 +78,7 @@ private:
     std::vector<SpatialPtr> loads_;
     std::vector<std::pair<int, RealPtr>> modalLoads_;
     std::vector<std::pair<VariablePtr, const VEQDynElementParameter*>> parameters_;
+    std::vector<std::pair<VariablePtr, const VEQDynSpringBase*>> elasticShares_;
     struct ActiveForces {
         std::array<VariablePtr, 6> load;
         const VEQDynJoint* joint;

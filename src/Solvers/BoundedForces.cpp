@@ -90,6 +90,13 @@ bool BoundedForces::HasForceLaws(const VEQDynMSSimuIsland& island) {
            });
 }
 
+bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
+    const int nbRows = joint.BuildRows(h, JointRows::eCounting, rows);
+    return !std::all_of(rows, rows + nbRows,
+                        [&](const VEQDynConstraintRow& row) { return joint.isHeldByTree && IsHard(row); });
+}
+
 bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (!relation->IsJoint() || !static_cast<VEQDynJoint*>(relation)->isDrive) continue;

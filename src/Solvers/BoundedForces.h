@@ -29,6 +29,8 @@ public:
     static bool Follow(VEQDynJoint& joint);
     /// Whether bodies push each other by a law of the host instead of keeping apart, which only this class can do.
     static bool HasForceLaws(const VEQDynMSSimuIsland& island);
+    /// Whether anything of the joint has to be solved besides its tree.
+    static bool HasRows(VEQDynJoint& joint, double h);
     /// The trees are those of the island, and have begun their step; the other bodies of the island move here. False
     /// when no forces fulfil everything.
     bool Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);

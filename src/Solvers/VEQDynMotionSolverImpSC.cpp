@@ -313,6 +313,43 @@ void VEQDynMotionSolverImpSC::TieBodies() {
     }
 }
 
+/// The equations follow every spring exactly, but only alone: a motor or a contact that is found for a whole step does
+/// not see how a stiff one answers within it.
+void VEQDynMotionSolverImpSC::ChooseElasticSprings() {
+    const auto getTree = [](const VEQDynSpringBase& spring) {
+        return spring.GetBodyB().tree ? spring.GetBodyB().tree : spring.GetBodyA().tree;
+    };
+    treesOfIsland_.clear();  // those with a stiff spring
+    for (const auto& spring : springs_) {
+        if (spring->IsAlwaysElastic()) continue;
+        spring->SetElastic(false);
+        VEQDynRRTree* tree = getTree(*spring);
+        if (FollowsMotion() || !tree || std::ranges::find(treesOfIsland_, tree) != treesOfIsland_.end()) continue;
+        if (spring->IsStiffFor(GetStep())) treesOfIsland_.push_back(tree);
+    }
+    if (treesOfIsland_.empty()) return;
+    std::erase_if(treesOfIsland_, [&](const VEQDynRRTree* tree) { return !HasBoundedForces(*tree); });
+    for (const auto& spring : springs_) {
+        if (std::ranges::find(treesOfIsland_, getTree(*spring)) != treesOfIsland_.end())
+            spring->SetElastic(spring->IsStiffFor(GetStep()));
+    }
+}
+
+bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
+    const auto belongs = [&](const VEQDynPhysical& a, const VEQDynPhysical& b) {
+        return a.tree == &tree || b.tree == &tree;
+    };
+    return std::ranges::any_of(pairs_, [&](const TouchingPair& pair) { return belongs(*pair.a, *pair.b); }) ||
+           std::ranges::any_of(actingJoints_,
+                               [&](VEQDynJoint* joint) {
+                                   return belongs(joint->GetBodyA(), joint->GetBodyB()) &&
+                                          BoundedForces::HasRows(*joint, GetStep());
+                               }) ||
+           std::ranges::any_of(springs_, [&](const auto& spring) {
+               return spring->IsAlwaysElastic() && belongs(spring->GetBodyA(), spring->GetBodyB());
+           });
+}
+
 bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
     return !VEQDynTimeIntegrator::UsesEndSpeed(GetIntegratorType());
 }

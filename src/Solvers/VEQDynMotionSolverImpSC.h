@@ -65,6 +65,8 @@ private:
     void ForEachTie(Visit visit) const;
     void CheckInertias() const;
     void TieBodies() override;
+    void ChooseElasticSprings() override;
+    bool HasBoundedForces(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
     bool UsesMeanSpeed() const override;
     double GetLongestStep() const;

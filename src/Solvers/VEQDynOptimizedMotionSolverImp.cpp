@@ -402,6 +402,7 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     }
     for (const auto& drive : drives_)
         addJoint(drive.Get());
+    ChooseElasticSprings();
     for (const auto& spring : springs_)
         addJoint(spring->GetElasticJoint());
     for (VEQDynJoint* joint : actingJoints_) {
@@ -435,6 +436,12 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         islands_[static_cast<std::size_t>(body.islandIndex)]->AddConstraint(joint);
     }
     modified_ = false;
+}
+
+void VEQDynOptimizedMotionSolverImp::ChooseElasticSprings() {
+    for (const auto& spring : springs_) {
+        if (!spring->IsAlwaysElastic()) spring->SetElastic(spring->IsStiffFor(GetStep()));
+    }
 }
 
 int VEQDynOptimizedMotionSolverImp::StepIslands() {

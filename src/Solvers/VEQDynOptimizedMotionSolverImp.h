@@ -25,6 +25,8 @@ protected:
     int MoveBodies();
     void FinishStep();
     /// Ties bodies together that have to move as one island, besides those that touch or have joints.
+    /// Those that are solved together with the joints in this step.
+    virtual void ChooseElasticSprings();
     virtual void TieBodies() {}
     bool IsMoved(const VEQDynPhysical& body) const;
     /// Whether bodies that have nearly come to rest may sleep.
@@ -36,7 +38,6 @@ protected:
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
     bool recomputeDamping_ = true;
 
-private:
     /// Contacts of one pair of bodies: a range of the step's list.
     struct TouchingPair {
         VEQDynPhysical* a;
@@ -44,6 +45,11 @@ private:
         std::size_t first, end;
     };
 
+    // Work space that lives across steps
+    std::vector<TouchingPair> pairs_;
+    std::vector<VEQDynJoint*> actingJoints_;  // also those of stiff springs
+
+private:
     void FindPairs();
     void WakeHitIslands();
     void WakeDisturbedIslands();
@@ -58,9 +64,6 @@ private:
     void PutRestingGroupsToSleep();
     void PutToSleep();
 
-    // Work space that lives across steps
-    std::vector<TouchingPair> pairs_;
-    std::vector<VEQDynJoint*> actingJoints_;  // also those of stiff springs
     struct GroupState {
         bool rests = true;
         bool isSupported = false;

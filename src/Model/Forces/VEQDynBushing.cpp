@@ -28,7 +28,8 @@ void VEQDynBushing::ComputeForces() {
     VEQTYV3Vector load[2], actuator[2];  // force and torque on A
     for (int i = 0; i < 6; ++i) {
         const auto value = [&](int kind) { return GetValue(parameters_[static_cast<std::size_t>(6 * kind + i)]); };
-        load[i / 3][i % 3] = value(0) * displacement.position[i] + value(1) * displacement.velocity[i];
+        if (!IsElastic())
+            load[i / 3][i % 3] = value(0) * displacement.position[i] + value(1) * displacement.velocity[i];
         actuator[i / 3][i % 3] = value(2);
     }
     const VEQTYV3x3Matrix axes = GetForceA().GetApplicationNode()->GetTransformation().GetMatrix();
@@ -39,6 +40,20 @@ void VEQDynBushing::ComputeForces() {
     const VEQTYV3Vector arm = GetForceA().GetApplicationPoint() - GetForceB().GetApplicationPoint();
     GetForceB().SetForce(-force);
     GetForceB().SetTorque(-(torque + Cross(arm, force)));
+}
+
+/// The force acts where frame A is.
+VEQDynElasticLaw VEQDynBushing::ComputeLaw() const {
+    const Displacement displacement = MeasureDisplacement();
+    VEQDynElasticLaw law;
+    law.point = GetForceA().GetApplicationPoint();
+    law.axes = GetForceA().GetApplicationNode()->GetTransformation().GetMatrix();
+    for (int i = 0; i < 6; ++i) {
+        law.displacement[i] = displacement.position[i];
+        law.stiffness[7 * i] = GetValue(parameters_[static_cast<std::size_t>(i)]);
+        law.damping[7 * i] = GetValue(parameters_[static_cast<std::size_t>(6 + i)]);
+    }
+    return law;
 }
 
 std::optional<VEQDynForceElement::Output> VEQDynBushing::ComputeOutput(TYVDynOutputParamEnum id) const {

@@ -12,6 +12,7 @@ public:
 
     TYVDynSpringTypeEnum GetSpringType() const override { return eBushing; }
     void ComputeForces() override;
+    VEQDynElasticLaw ComputeLaw() const override;
     /// Stiffnesses, dampings, then actuator values: each for x, y and z, then about x, y and z.
     std::span<VEQDynElementParameter> GetParameters() override { return parameters_; }
 

@@ -1,15 +1,19 @@
 #include "Model/Forces/VEQDynSpringBase.h"
 
+#include <algorithm>
+
 #include "Joint/VEQDynElasticJoint.h"
 
-VEQDynSpringBase::VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, bool isStiff)
+VEQDynSpringBase::VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b,
+                                   bool isAlwaysElastic)
     : VEQDynForceElement(allocator, true),
       bodyA_(&a),
       bodyB_(&b),
       forceA_(VEQDynRef<VEQDynForce>::Adopt(new (allocator) VEQDynForce(allocator, a, true))),
       forceB_(VEQDynRef<VEQDynForce>::Adopt(new (allocator) VEQDynForce(allocator, b, true))),
-      isStiff_(isStiff) {
-    if (isStiff && forceA_ && forceB_)
+      isAlwaysElastic_(isAlwaysElastic),
+      isElastic_(isAlwaysElastic) {
+    if (forceA_ && forceB_)
         elasticJoint_ =
             VEQDynRef<VEQDynElasticJoint>::Adopt(MakeObject<VEQDynElasticJoint>(allocator, allocator, *this));
 }
@@ -17,11 +21,11 @@ VEQDynSpringBase::VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a
 VEQDynSpringBase::~VEQDynSpringBase() = default;
 
 bool VEQDynSpringBase::IsComplete() const {
-    return forceA_ && forceB_ && forceA_->IsComplete() && forceB_->IsComplete() && (elasticJoint_ || !isStiff_);
+    return forceA_ && forceB_ && forceA_->IsComplete() && forceB_->IsComplete() && elasticJoint_;
 }
 
 void VEQDynSpringBase::AddElasticForces() {
-    if (!elasticJoint_) return;
+    if (!isElastic_) return;
     VEQDynWrench onA, onB;
     elasticJoint_->GetReactionWrenches(onA, onB);
     const auto add = [](VEQDynForce& force, const VEQDynWrench& load) {
@@ -31,6 +35,26 @@ void VEQDynSpringBase::AddElasticForces() {
     };
     add(*forceA_, onA);
     add(*forceB_, onB);
+}
+
+bool VEQDynSpringBase::IsStiffFor(double step) const {
+    constexpr double fast = 0.5;  // radians of a swing, and share of a speed that is lost
+    const VEQDynElasticLaw law = ComputeLaw();
+    for (int i = 0; i < 6; ++i) {
+        const double stiffness = law.stiffness[7 * i], damping = law.damping[7 * i];
+        if (stiffness == 0.0 && damping == 0.0) continue;
+        const VEQTYV3Vector direction = law.axes.GetColumn(i % 3);
+        double response = 0.0;  // acceleration for a load of one
+        for (const VEQDynPhysical* body : {bodyA_.Get(), bodyB_.Get()}) {
+            if (body->IsFixed()) continue;
+            const VEQDynBodyState& state = body->GetState();
+            const VEQTYV3Vector turn =
+                i < 3 ? Cross(law.point - VEQTYV3Vector(state.comPosition), direction) : direction;
+            response += (i < 3 ? state.inverseMass : 0.0) + Dot(turn, state.worldInverseInertia * turn);
+        }
+        if (std::max(step * step * stiffness * response, fast * step * damping * response) > fast * fast) return true;
+    }
+    return false;
 }
 
 void VEQDynSpringBase::WakeBodies() {
@@ -57,11 +81,26 @@ void VEQDynSpring::ComputeForces() {
     const Line line = MeasureLine();
     const double rest = GetValue(restLength);
     double pull = GetValue(actuator);
-    if (ActsAt(line.length, rest)) {
+    if (!IsElastic() && ActsAt(line.length, rest)) {
         pull += GetValue(stiffness) * (line.length - rest) + GetValue(damping) * line.rate;
     }
     GetForceA().SetForce(pull * line.direction);
     GetForceB().SetForce(-pull * line.direction);
+}
+
+VEQDynElasticLaw VEQDynSpring::ComputeLaw() const {
+    const auto& [stiffness, damping, restLength, actuator] = parameters_;
+    const Line line = MeasureLine();
+    VEQDynElasticLaw law;
+    if (line.length == 0.0 || !ActsAt(line.length, GetValue(restLength))) return law;
+    law.point = GetForceB().GetApplicationPoint();
+    VEQTYV3Vector u, w;
+    VEQDynJoint::ComputeOrthonormalBasis(line.direction, u, w);
+    law.axes = VEQTYV3x3Matrix::FromColumns(line.direction, u, w);
+    law.displacement[0] = line.length - GetValue(restLength);
+    law.stiffness[0] = GetValue(stiffness);
+    law.damping[0] = GetValue(damping);
+    return law;
 }
 
 double VEQDynSpring::ComputePotentialEnergy() const {

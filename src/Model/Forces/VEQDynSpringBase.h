@@ -19,9 +19,9 @@ struct VEQDynElasticLaw {
 /// Element that pushes two bodies against each other, by a law over their placements and velocities. The load on each
 /// body is a force of its own, whose application node is the element's frame on that body.
 ///
-/// A force that is computed once a step cannot be stiff. A stiff element therefore tells its law (`ComputeLaw`), and
-/// the motion solver finds its load together with those of the joints; `ComputeForces` then writes only what is
-/// constant.
+/// A force that is computed once a step cannot be stiff. Each element therefore tells its law (`ComputeLaw`). Where it
+/// is stiff for a step, the motion solver finds its load together with those of the joints (`IsElastic`), and
+/// `ComputeForces` writes only what is constant.
 class VEQDynSpringBase : public VEQDynForceElement {
 public:
     bool IsSpring() const override { return true; }
@@ -44,13 +44,19 @@ public:
     virtual double ComputePotentialEnergy() const { return 0.0; }
 
     /// What a stiff element looks like to the motion solver; null for the others.
-    VEQDynElasticJoint* GetElasticJoint() const { return elasticJoint_.Get(); }
-    virtual VEQDynElasticLaw ComputeLaw() const { return {}; }
+    VEQDynElasticJoint* GetElasticJoint() const { return isElastic_ ? elasticJoint_.Get() : nullptr; }
+    virtual VEQDynElasticLaw ComputeLaw() const = 0;
+    /// Whether the solver finds its load in this step. Some elements are always treated so.
+    bool IsElastic() const { return isElastic_; }
+    bool IsAlwaysElastic() const { return isAlwaysElastic_; }
+    void SetElastic(bool elastic) { isElastic_ = elastic || isAlwaysElastic_; }
+    /// Whether its bodies, if they were free, would swing or slow down so fast that its load changes much in a step.
+    bool IsStiffFor(double step) const;
     /// Adds to the loads on the bodies what the solver has found in the last step.
     void AddElasticForces();
 
 protected:
-    VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, bool isStiff = false);
+    VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, bool isAlwaysElastic = false);
     ~VEQDynSpringBase() override;
 
     /// Whether a one-sided element acts at this length or angle.
@@ -62,7 +68,7 @@ private:
     VEQDynPublicRef<VEQDynPhysical> bodyB_;
     VEQDynRef<VEQDynForce> forceA_;
     VEQDynRef<VEQDynForce> forceB_;
-    bool isStiff_;
+    bool isAlwaysElastic_, isElastic_;
     VEQDynRef<VEQDynElasticJoint> elasticJoint_;
     TYVDynSpringStateEnum state_ = eUnknown;
 };
@@ -75,6 +81,7 @@ public:
 
     TYVDynSpringTypeEnum GetSpringType() const override { return eSpring; }
     void ComputeForces() override;
+    VEQDynElasticLaw ComputeLaw() const override;
     double ComputePotentialEnergy() const override;
     std::span<VEQDynElementParameter> GetParameters() override { return parameters_; }
 

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "Joint/VEQDynJoint.h"
+
 namespace {
 
 VEQDynTorsionSpring::Side MakeSide(const VEQDynPhysical& body, const VEQTYV3Vector& axis,
@@ -46,11 +48,33 @@ void VEQDynTorsionSpring::ComputeForces() {
     const double rest = GetValue(restAngle);
     VEQTYV3Vector torque;
     if (ActsAt(angle.value, rest)) {
-        torque = (GetValue(stiffness) * (angle.value - rest) + GetValue(actuator)) * angle.axis +
-                 GetValue(damping) * (GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity);
+        torque = GetValue(actuator) * angle.axis;
+        if (!IsElastic()) {
+            torque +=
+                GetValue(stiffness) * (angle.value - rest) * angle.axis +
+                GetValue(damping) * (GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity);
+        }
     }
     GetForceA().SetTorque(torque);
     GetForceB().SetTorque(-torque);
+}
+
+VEQDynElasticLaw VEQDynTorsionSpring::ComputeLaw() const {
+    const auto& [stiffness, damping, restAngle, actuator] = parameters_;
+    const Angle angle = MeasureAngle();
+    VEQDynElasticLaw law;
+    if (!ActsAt(angle.value, GetValue(restAngle))) return law;
+    law.point = GetForceB().GetApplicationPoint();
+    if (angle.axis != VEQTYV3Vector()) {
+        VEQTYV3Vector u, w;
+        VEQDynJoint::ComputeOrthonormalBasis(angle.axis, u, w);
+        law.axes = VEQTYV3x3Matrix::FromColumns(angle.axis, u, w);
+        law.displacement[3] = angle.value - GetValue(restAngle);
+        law.stiffness[7 * 3] = GetValue(stiffness);
+    }
+    for (int i = 3; i < 6; ++i)
+        law.damping[7 * i] = GetValue(damping);
+    return law;
 }
 
 double VEQDynTorsionSpring::ComputePotentialEnergy() const {

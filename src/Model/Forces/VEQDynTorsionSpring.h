@@ -33,6 +33,7 @@ public:
 
     TYVDynSpringTypeEnum GetSpringType() const override { return eTorsionSpring; }
     void ComputeForces() override;
+    VEQDynElasticLaw ComputeLaw() const override;
     double ComputePotentialEnergy() const override;
     std::span<VEQDynElementParameter> GetParameters() override { return parameters_; }
 
