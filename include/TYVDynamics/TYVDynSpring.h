@@ -16,10 +16,9 @@ class VEQDynTorsionSpring;
 ///
 /// Points and directions that are given relative to a body are in its frame; null stands for the world.
 ///
-/// Beams and springs on degrees of freedom hold at any stiffness. With the others the bodies feel the element's force
-/// as it was at the beginning of a step. So the step has to be short against the time in which the element acts: a mass
-/// m on a stiffness k needs steps below 2 √(m/k), and swings well below a fifth of that. In joint coordinates these
-/// forces follow the bodies throughout a step, however long it is.
+/// Elements hold at any stiffness. One that is slow against the step swings as it should; in joint coordinates these
+/// forces follow the bodies throughout a step. What is too fast for it comes to rest: to see a mass m swing on a
+/// stiffness k, take steps below 0.2 √(m/k).
 class TYVDynSpringBase : public TYVDynObject {
 public:
     void ScaleMass(double factor) override;

@@ -92,6 +92,7 @@ public:
 
     /// Forces that the last solve found, one a row: the next solve starts from them. Null: start from zero.
     double* GetRowMultipliers() { return rowMultipliers_; }
+    const double* GetRowMultipliers() const { return rowMultipliers_; }
 
     // Marks of the motion solver, rewritten whenever it builds an island.
     int firstRow = 0;

@@ -118,6 +118,17 @@ bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VE
             isSolved = impulses_.Solve();
         }
     }
+    constexpr int nbAnswers = 2;
+    const auto answers = [](const VEQDynRRTree* tree) { return tree->answersInStep; };
+    for (int i = 0; i < nbAnswers && isSolved && !impulses_.IsEmpty() && std::ranges::any_of(trees, answers); ++i) {
+        changes_ = impulses_.GetChanges();
+        for (const Mover& mover : movers_) {
+            if (mover.tree && answers(mover.tree)) mover.tree->ExpectAnswer(changes_.data() + mover.firstCoordinate);
+        }
+        impulses_.Init(static_cast<int>(changes_.size()));
+        GatherRows(island, h);
+        isSolved = impulses_.Solve();
+    }
     hasJumps_ = !impulses_.IsEmpty() && impulses_.SolveJumps();
     Apply(h);
     MoveBodies(h);
@@ -143,6 +154,13 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (relation->GetConstraintKind() != VEQDynConstraint::eContactKind)
             AddJoint(static_cast<VEQDynJoint&>(*relation), h);
+    }
+    // A motor has to know what hangs on it, by stiff springs as well.
+    impulses_.GatherSprings(h * VEQDynConstraint::unboundedForce);
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        BoundedImpulses::Row& row = impulses_.GetRows()[i];
+        const double response = impulses_.ComputeResponseOnWay(row, h * std::abs(acting_[i].target), row.upper / h, h);
+        row.speed += static_cast<VEQDynJoint*>(acting_[i].relation)->CorrectRowSpeed(acting_[i].number, response, h);
     }
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (VEQDynCollision* contact = relation->AsCollision()) AddContact(*contact, h);
@@ -314,7 +332,7 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
     measured.way = -row.error;
     measured.lower = h * row.lowerForce;
     measured.upper = h * row.upperForce;
-    acting_.push_back({&relation, {}, 0, 0.0, 0.0});
+    acting_.push_back({&relation, {}, 0, 0.0, 0.0, 0.0});
     std::copy_n(row.jacobian, 12, acting_.back().jacobian);
     const VEQDynPhysical* bodies[] = {GetBody(relation, 0), GetBody(relation, 1)};
     const int movers[] = {GetMover(bodies[0]), GetMover(bodies[1])};
@@ -368,8 +386,8 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
         BoundedImpulses::Row& row = impulses_.AddDrive();
         Measure(rows[i], joint, h, row);
         Rebound(rows[i], h, row);
-        row.speed += joint.CorrectRowSpeed(i, impulses_.ComputeResponse(row), h);
         acting_.back().number = i;
+        acting_.back().target = -rows[i].bias;
     }
     AimKeyframe(joint, impulses_, first, h);
     AimInMechanism(joint, first, h);

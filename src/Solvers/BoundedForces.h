@@ -75,6 +75,7 @@ private:
         double jacobian[12];
         int number;                    // of the row in its joint
         double startSpeed, freeSpeed;  // along it, before the step and after it without any impulse
+        double target;                 // speed that a joint wants
     };
     std::vector<Acting> acting_;               // as the rows of `impulses_`
     std::vector<VEQDynJoint*> stoppedJoints_;  // that have end stops near

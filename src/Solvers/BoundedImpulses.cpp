@@ -88,6 +88,53 @@ void BoundedImpulses::Relax(Row& row) {
     Push(row, std::clamp(row.impulse - row.mass * MeasureSpeed(row), row.lower, row.upper));
 }
 
+void BoundedImpulses::GatherSprings(double unboundedImpulse) {
+    springs_.clear();
+    for (std::size_t i = 0; i < rows_.size(); ++i) {
+        const Row& row = rows_[i];
+        if (row.softness > 0.0 && row.upper >= unboundedImpulse && row.lower <= -unboundedImpulse)
+            springs_.push_back(i);
+    }
+    springMatrix_.clear();
+    for (const std::size_t i : springs_) {
+        for (const std::size_t k : springs_)
+            springMatrix_.push_back(Multiply(rows_[i], rows_[k]));
+    }
+}
+
+/// `yielding`: how much more the springs give way than in a step.
+double BoundedImpulses::ComputeResponseWithSprings(const Row& row, double yielding) {
+    const std::size_t n = springs_.size();
+    double response = Multiply(row, row);
+    springFactor_ = springMatrix_;
+    springResponses_.clear();
+    for (std::size_t i = 0; i < n; ++i) {  // Cholesky
+        double* own = &springFactor_[i * n];
+        own[i] += yielding * rows_[springs_[i]].softness;
+        const double whole = own[i];
+        for (std::size_t k = 0; k <= i; ++k) {
+            const double* other = &springFactor_[k * n];
+            const double left = own[k] - std::inner_product(own, own + k, other, 0.0);
+            own[k] = i == k ? std::sqrt(std::max(left, 1e-12 * whole)) : left / other[k];
+        }
+        const double left = Multiply(row, rows_[springs_[i]]) -
+                            std::inner_product(springResponses_.begin(), springResponses_.end(), own, 0.0);
+        springResponses_.push_back(left / own[i]);
+        response -= springResponses_.back() * springResponses_.back();
+    }
+    return std::max(response, 0.0);
+}
+
+double BoundedImpulses::ComputeResponseOnWay(const Row& row, double way, double force, double h) {
+    constexpr int nbRounds = 8;
+    double response = Multiply(row, row);
+    for (int round = 0; round < nbRounds && !springs_.empty() && way * force * response > 0.0; ++round) {
+        const double nbSteps = std::max(std::sqrt(way / (force * response)) / h, 1.0);
+        response = ComputeResponseWithSprings(row, 1.0 / (nbSteps * nbSteps));
+    }
+    return response;
+}
+
 bool BoundedImpulses::Solve(double tolerance) {
     if (contacts_.empty()) nbDrives_ = rows_.size();
     for (Row& row : rows_) {

@@ -66,6 +66,11 @@ public:
     double MeasureChange(const Row& row) const { return MeasureSpeed(row) - row.speed - row.softness * row.impulse; }
     /// Adds what an impulse along the row does to the coordinates from this one on.
     void AddChange(const Row& row, double impulse, int first, std::vector<double>& y) const;
+    /// Speed that an impulse of one gives a row that is to go a way with a force, both of them given. Springs
+    /// take along what they can carry in that time; they are rows that give way without bounds.
+    double ComputeResponseOnWay(const Row& row, double way, double force, double h);
+    /// Finds the springs among the rows: no impulse is too large for them.
+    void GatherSprings(double unboundedImpulse);
     /// Finds what of y comes at once, as in a blow, for those that go with their mean speed: what a row brings to the
     /// speed that it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard
     /// as it can, or gives way like a spring, takes the whole step. False: there is nothing.
@@ -87,6 +92,7 @@ private:
     };
 
     double Multiply(const Row& a, const Row& b) const;
+    double ComputeResponseWithSprings(const Row& row, double yielding);
     double MeasureSpeed(const Row& row) const;
     /// A row that comes to its speed at once, as far as its parts go with their mean speed.
     struct JumpingRow {
@@ -113,4 +119,6 @@ private:
     double largestChange_ = 0.0;  // of a speed, in the sweep under way
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;
     LemkePivoting pivoting_;
+    std::vector<std::size_t> springs_;  // rows
+    std::vector<double> springMatrix_, springFactor_, springResponses_;
 };

@@ -316,22 +316,23 @@ void VEQDynMotionSolverImpSC::TieBodies() {
 /// The equations follow every spring exactly, but only alone: a motor or a contact that is found for a whole step does
 /// not see how a stiff one answers within it.
 void VEQDynMotionSolverImpSC::ChooseElasticSprings() {
-    const auto getTree = [](const VEQDynSpringBase& spring) {
-        return spring.GetBodyB().tree ? spring.GetBodyB().tree : spring.GetBodyA().tree;
-    };
-    treesOfIsland_.clear();  // those with a stiff spring
+    constexpr double noticeable = 0.02;
+    livelyTrees_.clear();
+    for (const auto& tree : trees_)
+        tree->answersInStep = false;
     for (const auto& spring : springs_) {
-        if (spring->IsAlwaysElastic()) continue;
+        VEQDynRRTree* tree = spring->GetBodyB().tree ? spring->GetBodyB().tree : spring->GetBodyA().tree;
         spring->SetElastic(false);
-        VEQDynRRTree* tree = getTree(*spring);
-        if (FollowsMotion() || !tree || std::ranges::find(treesOfIsland_, tree) != treesOfIsland_.end()) continue;
-        if (spring->IsStiffFor(GetStep())) treesOfIsland_.push_back(tree);
-    }
-    if (treesOfIsland_.empty()) return;
-    std::erase_if(treesOfIsland_, [&](const VEQDynRRTree* tree) { return !HasBoundedForces(*tree); });
-    for (const auto& spring : springs_) {
-        if (std::ranges::find(treesOfIsland_, getTree(*spring)) != treesOfIsland_.end())
-            spring->SetElastic(spring->IsStiffFor(GetStep()));
+        if (!tree || FollowsMotion() || spring->IsAlwaysElastic()) continue;
+        const double change = spring->MeasureChange(GetStep());
+        if (change < noticeable) continue;
+        auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
+        if (known == livelyTrees_.end()) {
+            livelyTrees_.push_back({tree, HasBoundedForces(*tree)});
+            known = livelyTrees_.end() - 1;
+        }
+        spring->SetElastic(known->hasBoundedForces && change > VEQDynSpringBase::mostChange);
+        tree->answersInStep |= known->hasBoundedForces && !spring->IsElastic();
     }
 }
 

@@ -86,6 +86,11 @@ private:
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
     std::vector<VEQDynRRTree*> treesOfIsland_;
     BoundedForces boundedForces_;
+    struct LivelyTree {
+        VEQDynRRTree* tree;
+        bool hasBoundedForces;
+    };
+    std::vector<LivelyTree> livelyTrees_;  // whose springs change their loads within the step
     bool hasFollowedAll_ = true;
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
     std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;

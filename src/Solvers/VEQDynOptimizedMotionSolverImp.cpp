@@ -440,7 +440,8 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
 
 void VEQDynOptimizedMotionSolverImp::ChooseElasticSprings() {
     for (const auto& spring : springs_) {
-        if (!spring->IsAlwaysElastic()) spring->SetElastic(spring->IsStiffFor(GetStep()));
+        if (!spring->IsAlwaysElastic())
+            spring->SetElastic(spring->MeasureChange(GetStep()) > VEQDynSpringBase::mostChange);
     }
 }
 

@@ -600,6 +600,26 @@ void VEQDynRRTree::ExpectBlows() {
     expected_.AddVelocities(step_, work_);
 }
 
+void VEQDynRRTree::ExpectAnswer(const double* change) {
+    if (turnsFar_ || method_ == TYVDyn_DASSL) return;
+    std::vector<double> pushed(change, change + state_.velocities.size());
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.GetMassFactor().SolveFactor(pushed.data());
+    const auto accelerationsOf = GetAccelerations();
+    expected_ = state_;
+    integrator_.Predict(
+        method_, step_,
+        [&](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+            accelerationsOf(state, accelerations);
+            for (std::size_t i = 0; i < pushed.size(); ++i)
+                accelerations[i] += pushed[i] / step_;
+        },
+        expected_);
+    expected_.AddVelocities(-1.0, pushed);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    if (integrator_.closeLoops) dynamics_.ChooseRows();
+}
+
 void VEQDynRRTree::ExpectJolt() {
     integrator_.ForgetHistory();
     hasExpectedVelocities_ = false;

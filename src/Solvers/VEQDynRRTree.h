@@ -71,6 +71,8 @@ public:
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
     /// times its factor.
     double MeasureSpeed(const std::vector<double>& factors);
+    /// Expects the speeds that the impulses leave, in their coordinates, when the springs answer them in the step.
+    void ExpectAnswer(const double* change);
     /// The same at its beginning.
     double MeasureStartSpeed(const std::vector<double>& factors) const;
     TYVDynIntegratorType GetMethod() const { return method_; }
@@ -134,6 +136,8 @@ public:
     void Restore(const VEQDynIslandDataModel& island);
 
     int place = -1;  // among what moves in the island being solved
+    /// Whether springs in the equations answer within a step what bounded forces do.
+    bool answersInStep = false;
 
 private:
     /// Of a body: its placement, and the velocity of its centre of mass.

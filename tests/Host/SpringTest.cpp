@@ -290,4 +290,86 @@ TEST(Spring, TakesItsFramesAlong) {
     EXPECT_EQ(a->GetNbChildren() + b->GetNbChildren(), 0);
 }
 
+/// A hundred newton metres a radian, and some damping.
+TYVDynSpringBase* MakeStiffElement(Scene& scene, TYVDynSpringTypeEnum type, TYVDynRigidBody* a, TYVDynRigidBody* b,
+                                   TYVDynJoint* joint) {
+    constexpr double stiffness = 100.0, damping = 0.1;
+    if (type == eBushing) {
+        TYVDynBushing* bushing = scene.Factory()->CreateBushing(a, b);
+        const double k[] = {0, 0, 0, 0, 0, stiffness}, c[] = {0, 0, 0, 0, 0, damping};
+        bushing->SetStiffnessValues(k);
+        bushing->SetDampingValues(c);
+        return bushing;
+    }
+    const auto setUp = [&](auto* spring) {
+        spring->SetStiffness(stiffness);
+        spring->SetDamping(damping);
+        return spring;
+    };
+    if (type != eTorsionSpring) return setUp(scene.Factory()->CreateDofSpring(joint, 0));
+    TYVDynTorsionSpring* spring = scene.Factory()->CreateTorsionSpring(a, b);
+    spring->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+    spring->SetAxisFrameB(0, 0, 0, 1, 0, 0, 0, 1, 0);
+    return setUp(spring);
+}
+
+/// A motor turns a light crank, and a wheel hangs on that by an element that is stiff for its mass. A wheel alone would
+/// come to the speed in 0.04 s.
+TEST(Spring, MotorsDriveThroughStiffElementsInStepsOfAnyLength) {
+    for (const TYVDynSpringTypeEnum type : {eTorsionSpring, eBushing, eDofSpring}) {
+        for (const bool goesToPlace : {false, true}) {
+            for (const double step : {1e-4, 1e-3, 0.01, 0.02}) {
+                SCOPED_TRACE(testing::Message() << type << " to a place: " << goesToPlace << " step " << step);
+                Scene scene({.gravity = {}, .step = step});
+                scene.solver->SetMaxTimeStep(step);
+                scene.solver->EnableRRMode();
+                TYVDynRigidBody *ground = MakeAnchor(scene), *crank = scene.Body(nullptr, 0.01, {1e-6, 1e-6, 1e-6}, {}),
+                                *wheel = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {});
+                for (TYVDynRigidBody* body : {crank, wheel})
+                    body->SetAngularDamping(0.0);
+                TYVDynHingeJoint* bearing = scene.Hinge(ground, crank, {}, {0, 0, 1});
+                TYVDynHingeJoint* shaft = scene.Hinge(crank, wheel, {}, {0, 0, 1});
+                TYVDynDofMotorController* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+                motor->SetJoint(bearing, 0);
+                motor->SetMotorType(goesToPlace ? TYVDyn_PositionMotor : TYVDyn_VelocityMotor);
+                motor->SetTargetAndMaxForce(goesToPlace ? 0.7 : 2.0, 0.5);
+                scene.solver->AddDofController(motor);
+                scene.solver->AddSpring(scene.Keep(MakeStiffElement(scene, type, crank, wheel, shaft)));
+                scene.Run(0.4);
+                double angle;
+                bearing->ComputeAngle(angle);
+                EXPECT_NEAR(angle, goesToPlace ? 0.7 : 0.8 - 0.5 * 0.04 * 2.0, 0.5 * step + 0.01);
+                shaft->ComputeAngle(angle);
+                EXPECT_NEAR(angle, 0.0, 5e-3);
+            }
+        }
+    }
+}
+
+/// A plunger of 100 g, pressed to the floor by a thousand newtons.
+TEST(Spring, PressesLightBodiesToTheFloor) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {1e-4, 1e-3, 3e-3}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << " step " << step);
+            Scene scene({.step = step});
+            scene.solver->SetMaxTimeStep(step);
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            scene.Floor();
+            TYVDynRigidBody *anchor = MakeAnchor(scene, {0, 0, 1}),
+                            *plunger = scene.Box({0.01, 0.01, 0.01}, 0.1, {0, 0, 0.01});
+            scene.Join(scene.Factory()->CreateSliderJoint(anchor, plunger), {}, {0, 0, 1});
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(anchor, plunger));
+            spring->SetStiffness(1e5);
+            spring->SetRestLength(1.0);
+            scene.solver->AddSpring(spring);
+            scene.Run(0.5);
+            EXPECT_NEAR(scene.Position(plunger).z, 0.01, 1e-4);
+            EXPECT_LT(scene.Velocity(plunger).Norm(), 1e-3);
+            double onAnchor[6], onPlunger[6];
+            spring->GetForces(onAnchor, onPlunger);
+            EXPECT_NEAR(onPlunger[2], -1000.0, 20.0);
+        }
+    }
+}
+
 }  // namespace

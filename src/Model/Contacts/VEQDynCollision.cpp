@@ -15,6 +15,8 @@ namespace {
 /// Contacts are springs so stiff that a cube sinks into the floor by about this share of its half edge under its own
 /// weight on earth, whatever its mass. Softer ones would let high stacks buckle, harder ones take long to solve.
 constexpr double restingDepth = 1.5e-4;
+/// What presses harder than so many times the weight meets a stiffer contact: a light follower on its cam.
+constexpr double mostWeights = 30.0;
 
 /// Damping over the critical one: the springs creep back.
 constexpr double dampingRatio = 7.0;
@@ -223,7 +225,8 @@ VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, con
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (!collidable->IsFixed()) radius = std::min(radius, collidable->GetRadius());
     }
-    const double squarePeriod = restingDepth * radius / (gravityOnEarth * GetMetre(*this));  // over 2π
+    const double gravity = gravityOnEarth * GetMetre(*this), load = response * GetRowMultipliers()[0];
+    const double squarePeriod = restingDepth * radius / std::max(gravity, load / mostWeights);  // over 2π
     const double rate = 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));  // at which it takes back its depth
     return {.drive = contact_.depth * rate,
             .softness = response * rate * squarePeriod / h,

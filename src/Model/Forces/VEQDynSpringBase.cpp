@@ -1,6 +1,7 @@
 #include "Model/Forces/VEQDynSpringBase.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "Joint/VEQDynElasticJoint.h"
 
@@ -37,8 +38,8 @@ void VEQDynSpringBase::AddElasticForces() {
     add(*forceB_, onB);
 }
 
-bool VEQDynSpringBase::IsStiffFor(double step) const {
-    constexpr double fast = 0.5;  // radians of a swing, and share of a speed that is lost
+double VEQDynSpringBase::MeasureChange(double step) const {
+    double change = 0.0;
     const VEQDynElasticLaw law = ComputeLaw();
     for (int i = 0; i < 6; ++i) {
         const double stiffness = law.stiffness[7 * i], damping = law.damping[7 * i];
@@ -52,9 +53,9 @@ bool VEQDynSpringBase::IsStiffFor(double step) const {
                 i < 3 ? Cross(law.point - VEQTYV3Vector(state.comPosition), direction) : direction;
             response += (i < 3 ? state.inverseMass : 0.0) + Dot(turn, state.worldInverseInertia * turn);
         }
-        if (std::max(step * step * stiffness * response, fast * step * damping * response) > fast * fast) return true;
+        change = std::max({change, step * std::sqrt(std::max(stiffness, 0.0) * response), step * damping * response});
     }
-    return false;
+    return change;
 }
 
 void VEQDynSpringBase::WakeBodies() {

@@ -50,8 +50,11 @@ public:
     bool IsElastic() const { return isElastic_; }
     bool IsAlwaysElastic() const { return isAlwaysElastic_; }
     void SetElastic(bool elastic) { isElastic_ = elastic || isAlwaysElastic_; }
-    /// Whether its bodies, if they were free, would swing or slow down so fast that its load changes much in a step.
-    bool IsStiffFor(double step) const;
+    /// How far its bodies would swing in a step if they were free, in radians, or which share of their speed they would
+    /// lose, whatever is more.
+    double MeasureChange(double step) const;
+    /// A load that changes by more cannot be taken as constant.
+    static constexpr double mostChange = 0.5;
     /// Adds to the loads on the bodies what the solver has found in the last step.
     void AddElasticForces();
 
