@@ -17,7 +17,8 @@ void VEQDynHingeJoint::AddRows(JointRows& rows) {
     const JointPose& pose = rows.GetPose();
     rows.HoldPoint();
     rows.HoldMainAxis();
-    const double angle = law_.limits.IsOn() ? CountAngle(pose, 0, 0) : 0.0;
+    // Hosts may ask for the angle after many turns.
+    const double angle = law_.limits.IsOn() || rows.IsForVelocities() ? CountAngle(pose, 0, 0) : 0.0;
     const double friction =
         HasFriction(law_.friction) ? bearing_.ComputeFriction(law_.friction, BearingLoad(*this, pose)) : 0.0;
     rows.AddLaw(DOF_ROTATE, pose.GetAxisA(0), angle, law_, friction);

@@ -105,6 +105,19 @@ bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VE
         }
     }
     GatherMovers(island, trees, h);
+    for (VEQDynRRTree* tree : trees)
+        tree->isTouched = false;
+    const auto touch = [](const VEQDynCollision& contact) {
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical* body = GetBody(contact, side);
+            if (body && body->tree) body->tree->isTouched = true;
+        }
+    };
+    for (VEQDynConstraint* relation : island.GetRelations()) {
+        if (const VEQDynCollision* contact = relation->AsCollision()) touch(*contact);
+    }
+    for (const VEQDynCollision* contact : island.GetFrictionContacts())
+        touch(*contact);
     GatherRows(island, h);
     bool isSolved = impulses_.IsEmpty() || impulses_.Solve();
     if (std::ranges::any_of(trees, &VEQDynRRTree::HasMemory) && HasJolts()) {
@@ -523,8 +536,12 @@ void BoundedForces::Apply(double h) {
         for (const int side : {0, 1}) {
             const VEQDynPhysical* body = GetBody(relation, side);
             if (GetMover(body) < 0 || !body->tree) continue;
-            body->tree->AddStepLoad(body->link, loads[side], body->tree->TurnsFar() ? loads[side] : blows[side],
-                                    joint && joint->isTreeEdge ? joint : nullptr);
+            if (joint) {
+                body->tree->AddInnerLoad(body->link, loads[side], blows[side], joint->isTreeEdge ? joint : nullptr);
+            } else {
+                body->tree->AddStepLoad(body->link, loads[side], body->tree->TurnsFar() ? loads[side] : blows[side],
+                                        nullptr);
+            }
             body->tree->AddNodeLoad(body->link, GetFrame(relation, side), loads[side]);
             if (joint && !joint->isTreeEdge && (side == 1 || GetMover(GetBody(relation, 1)) < 0))
                 body->tree->AddLoopDrive(*joint, loads[1]);

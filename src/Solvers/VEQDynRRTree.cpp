@@ -377,6 +377,8 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     correction_.clear();
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     blows_.assign(loads_.size(), VEQDynWrench());
+    innerLoads_.assign(loads_.size(), VEQDynWrench());
+    innerForces_.assign(state_.velocities.size(), 0.0);
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (const TreeParts::Link& link : equations_.GetParts().links) {
         if (!link.isPart) link.body->BeginStep();
@@ -583,7 +585,7 @@ double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
         expected_ = state_;
         integrator_.Predict(method_, step_, GetAccelerations(), expected_);
         constexpr double far = 0.2;  // radians
-        turnsFar_ = method_ != TYVDyn_DASSL && state_.MeasureTurn(step_, expected_) > far;
+        turnsFar_ = isTouched && method_ != TYVDyn_DASSL && state_.MeasureTurn(step_, expected_) > far;
         if (turnsFar_) ExpectBlows();
         dynamics_.SetState(state_.positions, state_.velocities);  // where rows are measured
         if (integrator_.closeLoops) dynamics_.ChooseRows();       // likewise
@@ -654,6 +656,16 @@ double VEQDynRRTree::MeasureAngularAcceleration(std::vector<double>& change) con
 void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
     const auto i = static_cast<std::size_t>(link);
     loads_[i] += load - blow;
+    blows_[i] += blow;
+    if (joint) jointLoads_[i] += load;
+}
+
+void VEQDynRRTree::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow,
+                                const VEQDynJoint* joint) {
+    if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, turnsFar_ ? load : blow, joint);
+    const auto i = static_cast<std::size_t>(link);
+    dynamics_.AddLoad(link, load - blow, innerForces_);
+    innerLoads_[i] += load - blow;
     blows_[i] += blow;
     if (joint) jointLoads_[i] += load;
 }
@@ -736,11 +748,20 @@ int VEQDynRRTree::Advance() {
         followed_.loads = loads_;
         hasArrived = exactIntegration_.Advance(step_, followed_, state_) >= 0;
     } else {
+        const auto pushAlong = [&](double sign) {
+            dynamics_.dofForces.resize(innerForces_.size());
+            for (std::size_t i = 0; i < innerForces_.size(); ++i)
+                dynamics_.dofForces[i] += sign * innerForces_[i];
+        };
+        pushAlong(1.0);
         integrator_.Integrate(method_, step_, GetAccelerations(), state_);
+        pushAlong(-1.0);
         if (isJolted_) integrator_.ForgetHistory();
     }
-    for (std::size_t i = 0; i < loads_.size(); ++i)
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
         loads_[i] += blows_[i];
+        loads_[i] += innerLoads_[i];
+    }
     Settle();
     if (!hasArrived || !state_.IsSound()) {
         const double end = previous_.time + step_;

@@ -97,6 +97,8 @@ public:
     /// Load on a link's body in the step (world axes, about the centre of mass), and what of it comes as a blow at the
     /// beginning; the rest acts throughout. The joint that it comes from, or null.
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
+    /// The same from a joint of any kind: it turns with the mechanism, as a force along the coordinates.
+    void AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
     /// The same at one of the body's flexible nodes: what it does along the modes.
     void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load) {
         if (hasModes_) dynamics_.AddNodeLoad(link, node, load, dynamics_.dofForces);
@@ -136,6 +138,8 @@ public:
     void Restore(const VEQDynIslandDataModel& island);
 
     int place = -1;  // among what moves in the island being solved
+    /// Whether something touches the mechanism in this step.
+    bool isTouched = false;
     /// Whether springs in the equations answer within a step what bounded forces do.
     bool answersInStep = false;
 
@@ -195,6 +199,8 @@ private:
     MechanismIntegration exactIntegration_;
     std::vector<VEQDynWrench> loads_;         // on the bodies in this step, besides their weight
     std::vector<VEQDynWrench> blows_;         // besides, as if they acted throughout
+    std::vector<VEQDynWrench> innerLoads_;    // of joints, which act by the next ones
+    std::vector<double> innerForces_;         // along the degrees of freedom
     std::vector<VEQDynWrench> jointLoads_;    // those of them that come from the joints of the tree
     std::vector<VEQDynWrench> loopDrives_;    // from the motors, friction and stops of the others, on body B
     MechanismIntegration::Actions followed_;  // the other things that act in this step; the loads are copied to it

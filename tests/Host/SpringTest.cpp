@@ -346,6 +346,37 @@ TEST(Spring, MotorsDriveThroughStiffElementsInStepsOfAnyLength) {
     }
 }
 
+/// A lever on a hinge, lifted against a spring that leans over as it turns.
+TEST(Spring, CarriesALeverAlikeInStepsOfAnyLength) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 0.01, 0.02}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << " step " << step);
+            Scene scene({.step = step});
+            scene.solver->SetMaxTimeStep(step);
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = MakeAnchor(scene, {-1, 0, 0}), *lever = scene.Rod(3.0, {0.5, 0, 0});
+            scene.Hinge(ground, lever, {}, {0, 1, 0});
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(ground, lever));
+            spring->SetPointA(0.5, 0, 0.8);
+            spring->SetPointB(0.5, 0, 0);
+            spring->SetRestLength(0.8);
+            spring->SetStiffness(6e4);
+            spring->SetDamping(4e3);
+            scene.solver->AddSpring(spring);
+            TYVDynForce* lift = scene.Keep(scene.Factory()->CreateForce(lever));
+            lift->SetApplicationPoint(1.0, 0, 0);
+            lift->SetForce(0, 0, 4000);
+            scene.solver->AddForce(lift);
+            scene.Run(3.0);
+            const Vector middle = scene.Position(lever),
+                         way = Vector{0.5, 0, 0.8} - middle;  // the spring is there, too
+            const double pull = 6e4 * (way.Norm() - 0.8) / way.Norm();
+            const double torque = middle.x * (2 * 4000 - 3 * 9.81 + pull * way.z) - middle.z * pull * way.x;
+            EXPECT_NEAR(torque, 0.0, 0.01);
+        }
+    }
+}
+
 /// A plunger of 100 g, pressed to the floor by a thousand newtons.
 TEST(Spring, PressesLightBodiesToTheFloor) {
     for (const bool inJointCoordinates : {false, true}) {

@@ -87,6 +87,8 @@ void VEQDynSpring::ComputeForces() {
     }
     GetForceA().SetForce(pull * line.direction);
     GetForceB().SetForce(-pull * line.direction);
+    GetForceA().SetTorque({});
+    GetForceB().SetTorque({});
 }
 
 VEQDynElasticLaw VEQDynSpring::ComputeLaw() const {

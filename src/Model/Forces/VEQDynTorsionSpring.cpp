@@ -55,6 +55,8 @@ void VEQDynTorsionSpring::ComputeForces() {
                 GetValue(damping) * (GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity);
         }
     }
+    GetForceA().SetForce({});
+    GetForceB().SetForce({});
     GetForceA().SetTorque(torque);
     GetForceB().SetTorque(-torque);
 }

@@ -101,6 +101,34 @@ TEST(Couplings, AScrewAdvancesByItsPitchInATurn) {
     }
 }
 
+/// The light spindle of a jack would whirl round under its load in every step. Its angle counts on over the turns.
+TEST(Couplings, AJackLiftsAsFastAsItsMotorTurns) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 0.01, 0.02}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << " step " << step);
+            Scene scene({.step = step});
+            scene.solver->SetMaxTimeStep(step);
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                            *spindle = scene.Body(nullptr, 1.0, {1e-4, 1e-4, 1e-4}, {}),
+                            *load = scene.Body(nullptr, 1000.0, {10, 10, 10}, {0, 0, 0.2});
+            ground->SetFixed(true);
+            TYVDynHingeJoint* bearing = scene.Hinge(ground, spindle, {}, {0, 0, 1});
+            scene.Join(scene.Factory()->CreateSliderJoint(ground, load), {0, 0, 0.2}, {0, 0, 1});
+            TYVDynScrewJoint* screw = scene.Keep(scene.Factory()->CreateScrewJoint(spindle, load));
+            screw->SetAxisDirection(0, 0, 1);
+            screw->SetPitch(0.005);
+            scene.solver->AddJoint(screw);
+            bearing->SetMotor(-2.0 * std::numbers::pi, 100.0);
+            scene.Run(3.0);
+            double angle;
+            bearing->ComputeAngle(angle);
+            EXPECT_NEAR(angle, -6.0 * std::numbers::pi, 0.01);
+            EXPECT_NEAR(scene.Position(load).z, 0.215, 1e-5);
+        }
+    }
+}
+
 /// A slider follows a hinge from where both stand, also when the coefficient is set before the joints.
 TEST(Couplings, AnEquationTiesAnyTwoDegreesOfFreedom) {
     for (const Case& c : cases) {
