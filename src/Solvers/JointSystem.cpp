@@ -5,10 +5,16 @@
 #include <cmath>
 #include <type_traits>
 
+#include "Support/DisjointSets.h"
+
 namespace {
 
 /// Share of a diagonal entry that is added to it, so that rows which say the same can share their load.
 constexpr double leastSoftness = 1e-10;
+
+/// What a row that closes a loop has to say besides the others, as a share of what it says alone. Joints that only
+/// rounding keeps from fitting exactly would block each other otherwise.
+constexpr double leastNews = 1e-7;
 
 constexpr int bodyWidth = 6;  // values of a row for one body
 
@@ -104,6 +110,8 @@ void JointSystem::FindStructure(const std::vector<int>& order) {
     blocks_.clear();
     updates_.clear();
     std::size_t nbValues = 0;
+    DisjointSets held;  // by the joints so far; what is fixed counts as one body
+    held.Reset(nbBodies_ + 1);
     for (std::size_t k = 0; k < n; ++k) {
         std::vector<int>& rows = below[k];
         std::ranges::sort(rows);
@@ -113,7 +121,11 @@ void JointSystem::FindStructure(const std::vector<int>& order) {
             heir.insert(heir.end(), rows.begin() + 1, rows.end());
         }
         const Joint& joint = joints_[static_cast<std::size_t>(order[k])];
-        Column column{order[k], joint.nbRows, joint.firstRow, nbValues, static_cast<int>(blocks_.size()), 0, 0};
+        const int a = joint.a == fixedBody ? nbBodies_ : joint.a, b = joint.b == fixedBody ? nbBodies_ : joint.b;
+        const bool closesLoop = held.Find(a) == held.Find(b);
+        held.Join(a, b);
+        Column column{order[k], joint.nbRows, joint.firstRow, nbValues, static_cast<int>(blocks_.size()), 0,
+                      0,        closesLoop};
         nbValues += static_cast<std::size_t>(joint.nbRows * joint.nbRows);
         for (const int row : rows) {
             const int size = joints_[static_cast<std::size_t>(order[static_cast<std::size_t>(row)])].nbRows;
@@ -124,6 +136,7 @@ void JointSystem::FindStructure(const std::vector<int>& order) {
         columns_.push_back(column);
     }
     values_.resize(nbValues);
+    least_.resize(joints_.empty() ? 0 : static_cast<std::size_t>(joints_.back().firstRow + joints_.back().nbRows));
     for (Column& column : columns_) {
         column.firstUpdate = updates_.size();
         for (int i = column.firstBlock; i < column.endBlock; ++i) {
@@ -185,9 +198,14 @@ void JointSystem::Factorize(const double* rows, const double* softness, double c
             }
         }
     }
+    std::ranges::fill(least_, 0.0);
+    leavesRowsOut_ = false;
     for (const Column& column : columns_) {
         for (int i = 0; i < column.size; ++i) {
             double& diagonal = values_[column.diagonal + static_cast<std::size_t>(i * column.size + i)];
+            if (column.closesLoop && softness[column.place + i] == 0.0) {
+                least_[static_cast<std::size_t>(column.place + i)] = leastNews * diagonal;
+            }
             diagonal += (leastSoftness + caution) * diagonal + softness[column.place + i];
         }
     }
@@ -213,7 +231,9 @@ void JointSystem::FactorizeColumn(const Column& column, Size n) {
         for (int k = 0; k < i; ++k)
             rest -= row[k] * row[k];
         // A row that says nothing new, or nothing at all, transmits nothing.
-        row[i] = rest > 1e-14 * whole && rest > 0.0 ? 1.0 / std::sqrt(rest) : 0.0;
+        const double least = least_[static_cast<std::size_t>(column.place + i)];
+        row[i] = rest > std::max(1e-14 * whole, least) && rest > 0.0 ? 1.0 / std::sqrt(rest) : 0.0;
+        leavesRowsOut_ |= rest < least;
     }
     std::size_t update = column.firstUpdate;
     for (int b = column.firstBlock; b < column.endBlock; ++b) {

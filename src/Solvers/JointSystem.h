@@ -9,7 +9,7 @@
 /// Two joints meet in A where they share a body. The joints are eliminated from the ends of each tree towards its root,
 /// and those that close loops come last, so trees take time in proportion to their number and small loops little more
 /// (block Cholesky factorisation without fill-in for trees). What one joint holds twice does no harm: its rows get a
-/// small softness.
+/// small softness. Nor does what a loop holds twice, or nearly so: the last rows that say it are left out.
 ///
 /// Joints of one mechanism stand side by side, and so do their unknowns.
 class JointSystem {
@@ -30,8 +30,10 @@ public:
         return nbBodies == nbBodies_ && joints == joints_;
     }
     /// Computes A for these rows, twelve values each, six for either body, and factorises it. Caution adds this share
-    /// to the diagonal of A: rows that hardly can be moved are left alone then.
+    /// to the diagonal of A: what can hardly be moved is left alone then.
     void Factorize(const double* rows, const double* softness, double caution = 0.0);
+    /// Whether some row of a joint that closes a loop says nothing new, so that the others carry its load.
+    bool LeavesRowsOut() const { return leavesRowsOut_; }
     /// Solves for the joints with these numbers, which must be all of one or of several mechanisms. In place.
     void Solve(double* x, int firstJoint, int endJoint);
 
@@ -43,6 +45,7 @@ private:
         std::size_t diagonal;      // of its block in `values_`
         int firstBlock, endBlock;  // below the diagonal
         std::size_t firstUpdate;   // targets of its updates, pair by pair of its blocks
+        bool closesLoop;           // with those before it
     };
     struct Block {
         int column;  // whose unknowns the rows belong to
@@ -76,4 +79,6 @@ private:
     std::vector<std::size_t> updates_;
     std::vector<Product> products_;
     std::vector<double> values_;
+    std::vector<double> least_;  // pivots that count, by row
+    bool leavesRowsOut_ = false;
 };

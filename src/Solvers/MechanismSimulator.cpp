@@ -14,6 +14,7 @@ namespace {
 // Closing joints by Newton's method
 constexpr int maxPasses = 20;
 constexpr double closed = 1e-6;  // largest error of a joint that counts as closed
+constexpr double misfit = 1e-3;  // of joints that should fit each other, but for rounding
 
 VEQTYV3Vector ToVector(const double* v) {
     return {v[0], v[1], v[2]};
@@ -52,7 +53,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     GatherBodies(island, h);
     FindLinks(island);
     MeasureJoints(h, true);
-    if (HasGaps()) MeasureJoints(h, CloseGaps(h));
+    if (MeasureGap() > closed) MeasureJoints(h, CloseGaps(h) < misfit);
     system_->Factorize(hardRows_.data(), hardSoftness_.data());
     SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), changes_);
     AddBoundedRows(island, h);
@@ -60,7 +61,8 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
 
     MoveBodies(h);
     HoldJoints(h);
-    if (LeaveStops(h)) CloseJoints(h);
+    if (LeaveStops(h)) CloseJoints(h, closed);
+    ShareLoads();
     StoreReactions(h);
     for (const Body& body : bodies_)
         body.body->EndStep(h);
@@ -520,58 +522,113 @@ void MechanismSimulator::GoWays(double sign, double h) {
 
 /// Begins with the rows as they have been factorised, and renews them when they no longer help much. Joints may
 /// contradict each other, or stand where they can hardly move: then each pass brings them clearly nearer or is taken
-/// back, and the next one is more cautious (K. Levenberg, 1944; D. Marquardt, 1963). False: they cannot be closed.
-bool MechanismSimulator::CloseJoints(double h) {
+/// back, and the next one is more cautious (K. Levenberg, 1944; D. Marquardt, 1963). Returns the largest error left.
+double MechanismSimulator::CloseJoints(double h, double tolerance) {
     constexpr double quick = 0.2, leastProgress = 0.01, firstCaution = 1e-6, mostCaution = 1.0;
     correctionImpulses_.assign(hardBias_.size(), 0.0);
     for (Body& body : bodies_)
         body.correction = {};
     double largest = MeasureErrors(false), caution = 0.0;
-    for (int pass = 0; pass < maxPasses && largest > closed; ++pass) {
+    for (int pass = 0; pass < maxPasses && largest > tolerance; ++pass) {
         TakeBackErrors(h);
         const double former = std::exchange(largest, MeasureErrors(false));
-        if (largest <= closed || largest < quick * former) continue;
+        if (largest <= tolerance || largest < quick * former) continue;
         if (SumSquares(errors_) < (1.0 - leastProgress) * SumSquares(formerPassErrors_)) {
             caution *= 0.1;
         } else {
             GoWays(-1.0, h);
             caution = std::max(100.0 * caution, firstCaution);
-            if (caution > mostCaution) return false;
+            if (caution > mostCaution || (pass > 0 && former < misfit)) return MeasureErrors(false);
         }
         largest = MeasureErrors(true);
         system_->Factorize(hardRows_.data(), hardSoftness_.data(), caution);
     }
-    return largest <= closed;
+    return largest;
 }
 
-bool MechanismSimulator::HasGaps() const {
-    return std::ranges::any_of(formerErrors_, [](double error) { return std::abs(error) > closed; });
+/// Largest error of the joints before the step.
+double MechanismSimulator::MeasureGap() const {
+    double largest = 0.0;
+    for (const double error : formerErrors_)
+        largest = std::max(largest, std::abs(error));
+    return largest;
 }
 
 /// Joints that are open before the step, such as one whose body the host has moved, close without speed. They do so
-/// first, or the bodies would have to swing about each other while they are apart. False: some stay open.
-bool MechanismSimulator::CloseGaps(double h) {
+/// first, or the bodies would have to swing about each other while they are apart. Returns the largest error left.
+double MechanismSimulator::CloseGaps(double h) {
     std::ranges::fill(formerErrors_, 0.0);
     system_->Factorize(hardRows_.data(), hardSoftness_.data());
-    const bool areClosed = CloseJoints(h);
+    const double left = CloseJoints(h, closed);
     for (Body& body : bodies_)
         body.MeasureInertia();
-    return areClosed;
+    return left;
 }
 
-/// What it takes to hold the joints while the bodies move belongs to their speeds.
+/// What it takes to hold the joints while the bodies move belongs to their speeds. Joints that do not quite fit each
+/// other are held about as well as they fit.
 void MechanismSimulator::HoldJoints(double h) {
-    if (!CloseJoints(h)) return;
+    const double gap = MeasureGap(), tolerance = std::clamp(0.1 * gap, closed, 0.1 * misfit);
+    const bool areHeld = CloseJoints(h, tolerance) <= tolerance;
+    const double share = (areHeld && gap <= closed ? 1.0 : ChooseShare(h)) / h;
     for (const Body& body : bodies_) {
         const VEQDynBodyState& state = body.body->GetState();
-        body.body->SetVelocity(state.linearVelocity + body.correction.linear / h,
-                               state.angularVelocity + body.correction.angular / h);
+        body.body->SetVelocity(state.linearVelocity + share * body.correction.linear,
+                               state.angularVelocity + share * body.correction.angular);
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
-        hardImpulses_[k] += correctionImpulses_[k] / h;
+        hardImpulses_[k] += share * correctionImpulses_[k];
+}
+
+/// What holds bodies on their ways is at right angles to these, and small beside them in a short step. Where joints do
+/// not fit, it may be anything: then only the share counts that slows the bodies down.
+double MechanismSimulator::ChooseShare(double h) const {
+    constexpr double mostGain = 0.02;               // of the energy
+    double moving = 0.0, along = 0.0, added = 0.0;  // twice the energies
+    for (const Body& body : bodies_) {
+        const VEQDynInertia* inertia = body.body->GetInertia();
+        if (!inertia) continue;
+        const VEQDynBodyState& state = body.body->GetState();
+        const VEQTYV3Vector v = state.linearVelocity, dv = 1.0 / h * body.correction.linear;
+        const VEQTYV3Vector w = state.principalAxes.MultTranspose(state.angularVelocity),
+                            dw = 1.0 / h * state.principalAxes.MultTranspose(body.correction.angular);
+        const auto multiply = [&](const VEQTYV3Vector& v1, const VEQTYV3Vector& v2, const VEQTYV3Vector& w1,
+                                  const VEQTYV3Vector& w2) {
+            const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
+            return inertia->GetMass() * Dot(v1, v2) + moments.x * w1.x * w2.x + moments.y * w1.y * w2.y +
+                   moments.z * w1.z * w2.z;
+        };
+        moving += multiply(v, v, w, w);
+        along += multiply(v, dv, w, dw);
+        added += multiply(dv, dv, dw, dw);
+    }
+    if (2.0 * along + added <= mostGain * moving) return 1.0;
+    return std::clamp(-along / added, 0.0, 1.0);
 }
 
 // Results
+
+/// Joints that hold the same share the load, where somebody wants to know it.
+void MechanismSimulator::ShareLoads() {
+    if (!system_->LeavesRowsOut()) return;
+    if (std::ranges::none_of(links_, [](const Link& link) { return link.joint->AreReactionsWanted(); })) return;
+    constexpr double caution = 1e-6;
+    constexpr int nbRounds = 2;
+    displacements_.assign(changes_.size(), 0.0);
+    for (const JointSystem::Joint& joint : joints_) {
+        for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
+            const std::size_t k = static_cast<std::size_t>(i);
+            const double impulse = std::exchange(hardImpulses_[k], 0.0);
+            hardBias_[k] = -hardSoftness_[k] * impulse;
+            const double* row = &hardRows_[12 * k];
+            if (joint.a >= 0) Add6(-impulse, row, &displacements_[width * static_cast<std::size_t>(joint.a)]);
+            if (joint.b >= 0) Add6(-impulse, row + width, &displacements_[width * static_cast<std::size_t>(joint.b)]);
+        }
+    }
+    system_->Factorize(hardRows_.data(), hardSoftness_.data(), caution);
+    for (int round = 0; round < nbRounds; ++round)
+        SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), displacements_);
+}
 
 void MechanismSimulator::StoreReactions(double h) {
     const Acting* acting = acting_.data();

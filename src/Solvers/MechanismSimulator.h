@@ -89,16 +89,18 @@ private:
     void SolveBoundedRows();
 
     void MoveBodies(double h);
-    bool HasGaps() const;
-    bool CloseGaps(double h);
+    double MeasureGap() const;
+    double CloseGaps(double h);
     void HoldJoints(double h);
     bool LeaveStops(double h);
     double PlanWays(const Values& displacements);
+    double ChooseShare(double h) const;
     double MeasureErrors(bool renewRows);
     void TakeBackErrors(double h);
     void GoWays(double sign, double h);
-    bool CloseJoints(double h);
+    double CloseJoints(double h, double tolerance);
     VEQDynTwist ToTwist(std::size_t body, const Values& changes) const;
+    void ShareLoads();
     void StoreReactions(double h);
 
     std::vector<Body> bodies_;

@@ -131,7 +131,11 @@ TEST(Machines, ADoorHangsOnThreeHinges) {
         for (TYVDynHingeJoint* hinge : hinges) {
             double onA[6], onB[6];
             hinge->GetReactionForces(onA, onB);
-            weight += doorFirst ? onA[2] : onB[2];
+            const double share = doorFirst ? onA[2] : onB[2];
+            if (!std::getenv("IN_JOINT_COORDINATES")) {  // there one of them may carry everything
+                EXPECT_NEAR(share, 20.0 * 9.81 / 3.0, 1.0);
+            }
+            weight += share;
         }
         EXPECT_NEAR(weight, 20.0 * 9.81, 0.1);
     }

@@ -56,6 +56,27 @@ TEST(Mechanisms, ALongChainWithAHeavyEndHoldsTogether) {
     }
 }
 
+/// Rounded coordinates: the pins of a flap on three hinges lie up to 0.01 mm off one line. It swings all the same.
+TEST(Mechanisms, AFlapSwingsOnHingesThatDoNotQuiteFit) {
+    for (const double step : {1e-3, 0.01}) {
+        Scene scene({.step = step});
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *flap = scene.Rod(6.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        for (const double y : {-0.5, 0.0, 0.5}) {
+            TYVDynHingeJoint* hinge = scene.Hinge(ground, flap, {0, y, 0}, {0, 1, 0});
+            hinge->GetFrameB()->SetPosition(-0.5 + 1e-5 * std::sin(7 * y), y, 1e-5 * std::cos(5 * y));
+        }
+        const double start = scene.Energy(flap);
+        double lowest = 0.0;
+        for (double time = 0.0; time < 3.0; time += step) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            lowest = std::min(lowest, scene.Position(flap).z);
+            EXPECT_NEAR(scene.Energy(flap), start, 60 * step) << "of 29 J that it moves";
+        }
+        EXPECT_NEAR(lowest, -0.5, 1e-3);
+    }
+}
+
 /// The host has turned a rod far out of its cone. The way back ends where the joint holds it, and leaves no speed.
 TEST(Mechanisms, ARodReturnsIntoItsConeWithoutSpeed) {
     for (const double step : {1e-4, 0.01}) {
