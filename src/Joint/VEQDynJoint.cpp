@@ -496,6 +496,10 @@ int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstrain
 }
 
 bool VEQDynJoint::IsDriven() const {
+    if (hasActiveForces_ && GetSolver() && GetSolver()->IsInJointCoordinates()) {
+        const VEQDynWrench load = GetActiveForces();
+        if (load.force != VEQTYV3Vector() || load.torque != VEQTYV3Vector()) return true;
+    }
     return IsDriving() || std::ranges::any_of(dofControllers, &VEQDynDofController::IsDriving);
 }
 

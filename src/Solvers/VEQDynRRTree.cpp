@@ -1,6 +1,7 @@
 #include "Solvers/VEQDynRRTree.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 #include <utility>
@@ -28,10 +29,16 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
     for (const TreeParts::Link& link : parts.links) {
         for (int i = 0; link.joint && i < link.joint->GetNbDof(); ++i) {
             const int position = equations_.FindDof(*link.joint, i, true);
+            if (position < 0 && (measuredJoints_.empty() || measuredJoints_.back() != link.joint))
+                measuredJoints_.push_back(link.joint);
             if (position < 0) continue;
             jointDofs_.push_back({link.joint, i, static_cast<std::size_t>(position),
                                   static_cast<std::size_t>(equations_.FindDof(*link.joint, i, false))});
         }
+    }
+    for (const TreeParts::Loop& loop : parts.loops) {
+        const bool isMeasured = loop.joint && loop.joint->GetNbDof() > 0 && loop.joint->GetDofKind(0) != DOF_UNKNOW;
+        if (isMeasured) measuredJoints_.push_back(loop.joint);
     }
     state_.layout = &layout_;
     if (!equations_.GetRows().empty())
@@ -272,8 +279,22 @@ void VEQDynRRTree::MoveAside() {
     WriteBodies(0.0);
 }
 
-/// Values, rates and accelerations of the degrees of freedom, for the host.
-void VEQDynRRTree::WriteJoints() {
+/// Values, rates and accelerations of the degrees of freedom, for the host. Where these are no coordinates, the bodies
+/// tell them after a step of length h.
+void VEQDynRRTree::WriteJoints(double h) {
+    for (VEQDynJoint* joint : measuredJoints_) {
+        std::array<VEQDynDofValues, 6> former{};
+        const int nbDofs = std::min(joint->GetNbDof(), 6);
+        for (int i = 0; i < nbDofs; ++i)
+            joint->GetDofValues(i, former[static_cast<std::size_t>(i)]);
+        joint->UpdateDofValues(true);
+        for (int i = 0; h > 0.0 && i < nbDofs; ++i) {
+            VEQDynDofValues values;
+            joint->GetDofValues(i, values);
+            values.acceleration = (values.rate - former[static_cast<std::size_t>(i)].rate) / h;
+            joint->SetDofValues(i, values);
+        }
+    }
     for (const JointDof& dof : jointDofs_) {
         dof.joint->SetDofValues(dof.number, {state_.positions[dof.position], state_.velocities[dof.velocity],
                                              state_.accelerations[dof.velocity]});
@@ -770,7 +791,7 @@ int VEQDynRRTree::Advance() {
         return -1;
     }
     WriteBodies(step_);
-    WriteJoints();
+    WriteJoints(step_);
     StoreDriveForces();
     StoreControllerLoads();
     StoreReactions();

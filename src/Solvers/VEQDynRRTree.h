@@ -181,7 +181,7 @@ private:
     Momentum MeasureMomentum() const;
     void KeepMomentum();
     void WriteBodies(double h);
-    void WriteJoints();
+    void WriteJoints(double h = 0.0);
     bool AreReactionsWanted() const;
     void StoreReactions();
     void StoreDriveForces();
@@ -224,4 +224,6 @@ private:
         std::size_t position, velocity;
     };
     std::vector<JointDof> jointDofs_;
+    std::vector<VEQDynJoint*>
+        measuredJoints_;  // that turn freely or close a loop: not all of their dofs are coordinates
 };

@@ -108,6 +108,43 @@ TEST(JointCoordinates, AForceAlongAJointPushesBForward) {
     }
 }
 
+/// Also a hinge that closes a loop, and a ball joint.
+TEST(JointCoordinates, EveryJointTellsItsMotionAfterAStep) {
+    const auto read = [](const TYVDynJoint& joint, int dof) {
+        Vector v;
+        joint.GetDofValues(dof, v.x, v.y, v.z);
+        return v;
+    };
+    Scene scene({.step = 1e-3});
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 2}), *lower = scene.Rod(1.0, {0.5, 0, 0}),
+                    *upright = scene.Rod(1.0, {1, 0, 0.5}), *upper = scene.Rod(1.0, {0.5, 0, 1});
+    ground->SetFixed(true);
+    upright->RotateAroundAxis(1, 0, 0.5, Degrees(90), 0, 1, 0);
+    const TYVDynJoint* hinges[] = {
+        scene.Hinge(ground, lower, {0, 0, 0}, {0, 1, 0}), scene.Hinge(lower, upright, {1, 0, 0}, {0, 1, 0}),
+        scene.Hinge(upright, upper, {1, 0, 1}, {0, 1, 0}), scene.Hinge(upper, ground, {0, 0, 1}, {0, 1, 0})};
+    scene.Run(0.3);
+    const Vector first = read(*hinges[0], 0);
+    EXPECT_GT(first.Norm(), 1.0);
+    for (int i = 1; i < 4; ++i)  // a parallelogram
+        EXPECT_LT((read(*hinges[i], 0) - (i == 2 ? 1.0 : -1.0) * first).Norm(), 0.02) << "hinge " << i;
+
+    // 2 N m along the third axis of the frames, which points from A to B, on 1 kg m².
+    for (const bool isReversed : {false, true}) {
+        TYVDynRigidBody* top = scene.Body(nullptr, 1.0, {1, 1, 1}, {0, 0, isReversed ? 5.0 : -5.0});
+        top->SetAngularDamping(0.0);
+        TYVDynPointToPointJoint* ball =
+            scene.Keep(scene.Factory()->CreatePointToPointJoint(isReversed ? top : ground, isReversed ? ground : top));
+        ball->SetAnchorPoint(0, 0, isReversed ? 5 : -5);
+        const double torque[6] = {0, 0, 0, 0, 0, 2.0};
+        ball->SetActiveForces(torque);
+        scene.solver->AddJoint(ball);
+        scene.Run(1.0);
+        EXPECT_LT((read(*ball, 2) - Vector{1, 2, 2}).Norm(), 1e-6) << isReversed;
+    }
+}
+
 /// The force of a spring follows the body within a step.
 TEST(JointCoordinates, ABodyOnASpringSwingsAsOnPaper) {
     Scene scene({.gravity = {0, 0, 0}, .step = 1e-3});
