@@ -97,6 +97,8 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
     }
     joint.motionPlace = static_cast<int>(joints_.size());
     joints_.emplace_back(&joint);
+    if (joint.GetJointType() != eEquationParameter)
+        joint.CoupleAnew();  // that one has values of the host to count from
     if (markModified) SetModified(true);
     joint.WakeBodies();
 }

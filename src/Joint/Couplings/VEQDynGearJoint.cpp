@@ -21,6 +21,7 @@ void AddVector(double factor, const VEQTYV3Vector& v, double* to) {
 }  // namespace
 
 void VEQDynAxisCoupling::SetRatio(double ratio) {
+    if (ratio != ratio_) CoupleAnew();
     ratio_ = ratio;
     WakeBodies();
 }
@@ -28,6 +29,7 @@ void VEQDynAxisCoupling::SetRatio(double ratio) {
 void VEQDynAxisCoupling::SetCoupledJoints(VEQDynJoint* first, VEQDynJoint* second) {
     coupledJoints_[0] = VEQDynPublicRef<VEQDynJoint>(first);
     coupledJoints_[1] = VEQDynPublicRef<VEQDynJoint>(second);
+    CoupleAnew();
     WakeBodies();
 }
 
@@ -78,18 +80,23 @@ bool VEQDynAxisCoupling::GetRelation(DofRelation& relation) {
     relation = {{dofs[0].joint, dofs[1].joint},
                 {dofs[0].dof, dofs[1].dof},
                 dofs[0].sign * dofs[1].sign * GetFactor(),
-                offset_,
+                0.0,
                 this};
+    if (!isEngaged_) Engage(relation);
+    relation.offset = offset_;
     return true;
 }
 
-void VEQDynAxisCoupling::CoupleAnew() {
-    DofRelation relation;
-    if (!GetRelation(relation)) return;
-    VEQDynDofValues first, second;
-    relation.joints[0]->GetDofValues(relation.dofs[0], first);
-    relation.joints[1]->GetDofValues(relation.dofs[1], second);
-    offset_ = second.value - relation.ratio * first.value;
+void VEQDynAxisCoupling::Engage(const DofRelation& relation) {
+    constexpr double rounding = 1e-12;
+    VEQDynDofValues values[2];
+    for (const int i : {0, 1}) {
+        relation.joints[i]->UpdateDofValues(true);
+        relation.joints[i]->GetDofValues(relation.dofs[i], values[i]);
+    }
+    offset_ = values[1].value - relation.ratio * values[0].value;
+    if (std::abs(offset_) < rounding) offset_ = 0.0;
+    isEngaged_ = true;
 }
 
 // Rows
@@ -114,9 +121,6 @@ void VEQDynAxisCoupling::AddRows(JointRows& rows) {
     if (!FindDofs(dofs)) return HoldBodies(rows);
     if (coupledJoints_[0]->isOff || coupledJoints_[1]->isOff) return;
     Tie(rows, dofs[0].motion, dofs[1].motion, GetFactor());
-    if (isHeldByTree || rows.IsForPositions()) return;
-    for (const auto& joint : coupledJoints_)  // they count their turns, in case that the mode changes
-        joint->UpdateDofValues(true);
 }
 
 void VEQDynAxisCoupling::FindHeldDirections(VEQTYV3Vector& u, VEQTYV3Vector& w) const {

@@ -9,7 +9,8 @@
 /// holds its bodies together, apart from the one motion that it allows.
 ///
 /// Its rows tie speeds in the world. In joint coordinates it ties the degrees of freedom of the coupled joints, also
-/// where these move along with something else.
+/// where these move along with something else, from where they stand when it takes hold of them: at the beginning,
+/// after a change of the ratio, or when it comes back.
 class VEQDynAxisCoupling : public VEQDynDualAxisJoint {
 public:
     /// How far the second axis goes for one of the first; a rack's ratio is its way for one turn.
@@ -24,7 +25,7 @@ public:
     }
     std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const override;
     bool GetRelation(DofRelation& relation) override;
-    void CoupleAnew() override;
+    void CoupleAnew() override { isEngaged_ = false; }
     std::span<double> GetReferences() override { return {&offset_, 1}; }
     void ConvertUnits(const UnitChange& units) override {
         VEQDynDualAxisJoint::ConvertUnits(units);
@@ -64,12 +65,14 @@ private:
         double sign;  // of the motion for a positive rate
         Motion motion;
     };
+    void Engage(const DofRelation& relation);
     TiedDof FindDof(int side, VEQDynJoint& joint, VEQDynDofKind kind) const;
     bool FindDofs(TiedDof (&dofs)[2]) const;
 
     VEQDynDofKind kinds_[2];
     VEQDynPublicRef<VEQDynJoint> coupledJoints_[2];
-    double offset_ = 0.0;  // of the second degree of freedom where the first one is at 0
+    double offset_ = 0.0;     // of the second degree of freedom where the first one is at 0
+    bool isEngaged_ = false;  // the offset is that of the wheels as they stood when the coupling took hold of them
 };
 
 /// B turns `ratio` times as fast as A.

@@ -181,6 +181,40 @@ TEST(Couplings, AGearKeepsItsPlaceWhenTheModelChanges) {
     EXPECT_NEAR(m.Spin(second, {0, 0, 1}), 1.5, 1e-6);
 }
 
+/// Wheels keep their places when the host changes the ratio, or takes the gear out and puts it in again later.
+TEST(Couplings, AGearGripsWhereItsWheelsStand) {
+    for (const bool inJointCoordinates : {false, true}) {
+        Machine m({.inJointCoordinates = inJointCoordinates, .step = 0.01});
+        TYVDynRigidBody *first = m.Part(1.0, {0, 0, 0}), *second = m.Part(1.0, {1, 0, 0});
+        TYVDynHingeJoint *firstHinge = m.Pivot(first, {0, 0, 1}), *secondHinge = m.Pivot(second, {0, 0, 1});
+        TYVDynGearJoint* gear =
+            m.Couple(m.Factory()->CreateGearJoint(first, second), 1.0, {0, 0, 1}, {0, 0, 1}, firstHinge, secondHinge);
+        m.SetVelocity(first, {}, {0, 0, 1});
+        m.SetVelocity(second, {}, {0, 0, 1});
+        double angles[2], now[2];
+        const auto getAngles = [&](double(&to)[2]) {
+            firstHinge->ComputeAngle(to[0]);
+            secondHinge->ComputeAngle(to[1]);
+        };
+        const auto expectSteadyStep = [&] {
+            getAngles(angles);
+            m.Run(0.01);
+            getAngles(now);
+            for (const int i : {0, 1})
+                EXPECT_NEAR(now[i], angles[i], 0.02) << "joint coordinates: " << inJointCoordinates;
+        };
+        m.Run(2.0);
+        gear->SetRatio(2.0);
+        expectSteadyStep();
+        m.solver->RemoveJoint(gear);
+        m.SetVelocity(second, {}, {0, 0, -1});
+        m.Run(1.0);
+        m.solver->AddJoint(gear);
+        expectSteadyStep();
+        EXPECT_NEAR(m.Spin(second, {0, 0, 1}), 2.0 * m.Spin(first, {0, 0, 1}), 1e-6);
+    }
+}
+
 /// The host hears of it once. The gear then goes by how its wheels turn in the world.
 TEST(Couplings, AGearSaysThatAHingeIsMissing) {
     Machine m({.inJointCoordinates = true});
