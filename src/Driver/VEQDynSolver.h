@@ -211,6 +211,7 @@ private:
     void Strike();
     void AwaitStateEvents();
     void MeasureStateEvents();
+    void MeasureStateEventsAtEnd();
     bool HasPassedStateEvent() const;
     void MeetStateEvents(double tolerance);
     void ReportPenetration(bool isNewModel);

@@ -80,8 +80,7 @@ bool VEQDynSolver::ShortenStep(int status) {
     } else if (status == 1 || AreJointsOpen()) {
         share = 0.6;
     } else if (!stateEvents_.empty()) {
-        RefreshOutputs();
-        MeasureStateEvents();
+        MeasureStateEventsAtEnd();
         if (HasPassedStateEvent()) share = 0.55;
     }
     if (share == 1.0) {

@@ -182,11 +182,7 @@ VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
         found.time = std::min(found.time, substep_ - contact->GetContactInfo().depth / speed);
     }
     if (stateEvents_.empty()) return found;
-    const double start = GetTime();
-    SetTime(start + substep_);  // formulas may depend on it
-    RefreshOutputs();
-    MeasureStateEvents();
-    SetTime(start);
+    MeasureStateEventsAtEnd();
     for (const AwaitedEvent& awaited : stateEvents_) {
         const double near = 1e-3 * exact * awaited.event->GetTolerance();
         if (!(awaited.before < 0.0) || !(awaited.now >= -near)) continue;
@@ -220,6 +216,15 @@ void VEQDynSolver::AwaitStateEvents() {
 void VEQDynSolver::MeasureStateEvents() {
     for (AwaitedEvent& awaited : stateEvents_)
         awaited.now = awaited.event->Measure();
+}
+
+/// Of a step that may still be taken back.
+void VEQDynSolver::MeasureStateEventsAtEnd() {
+    const double start = GetTime();
+    SetTime(start + substep_);  // formulas may depend on it
+    RefreshOutputs();
+    MeasureStateEvents();
+    SetTime(start);
 }
 
 bool VEQDynSolver::HasPassedStateEvent() const {

@@ -116,6 +116,22 @@ TEST(StateMachine, ChoosesAmongTransitions) {
     }
 }
 
+/// What waits for a time meets it as exactly as what waits for a place, where steps may get shorter.
+TEST(StateMachine, ChangesBetweenStepsWhereTheyMayVary) {
+    for (const bool waitsForTime : {true, false}) {
+        Press press(TYVDyn_Symplectic_Euler);
+        press.scene.solver->SetMinVariableTimeStep(1e-6);
+        press.motor->SetTargetAndMaxForce(1.0, 1e5);
+        TYVDynStateMachine* machine = press.scene.Keep(press.scene.Factory()->CreateStateMachine());
+        machine->AddThresholdTransition(0, 1, waitsForTime ? press.time : press.way, 0.0577, 1e-4, true);
+        machine->AddOutput(press.lastChange, press.time);
+        ASSERT_EQ(machine->BuildController(press.scene.solver), 0);
+        press.scene.Run(0.1);
+        EXPECT_EQ(machine->GetStateVariable()->Eval(), 1);
+        EXPECT_NEAR(press.lastChange->Eval(), 0.0577, 1.1e-4);
+    }
+}
+
 /// The host reads state and outputs after a step: both have to be of that step.
 TEST(StateMachine, TellsStateAndOutputsTogether) {
     for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
