@@ -30,7 +30,7 @@ void BoundedImpulses::AddPart(Row& row, int first, int size, const double* g, bo
 
 void BoundedImpulses::AddContact(const Row (&rows)[3], int nbRows, const Manner& manner) {
     if (contacts_.empty()) nbDrives_ = rows_.size();
-    contacts_.push_back({rows_.size(), nbRows, manner});
+    contacts_.push_back({rows_.size(), nbRows, manner, false});
     rows_.insert(rows_.end(), rows, rows + nbRows);
 }
 
@@ -61,6 +61,20 @@ void BoundedImpulses::Silence(Row& row) {
     for (const Row::Part& part : row.parts)
         std::fill_n(values_.begin() + static_cast<std::ptrdiff_t>(part.values), part.size, 0.0);
     row.speed = row.softness = row.impulse = row.mass = row.way = row.gain = 0.0;
+}
+
+/// Whether bodies can only part by sliding, which their friction prevents: the harder they push, the harder it holds.
+bool BoundedImpulses::IsJammed(const Row* rows, double friction) const {
+    constexpr double rounding = 1e-6;
+    const double normal = Multiply(rows[0], rows[0]), a = Multiply(rows[0], rows[1]), b = Multiply(rows[0], rows[2]);
+    const double t11 = Multiply(rows[1], rows[1]), t12 = Multiply(rows[1], rows[2]), t22 = Multiply(rows[2], rows[2]);
+    const double sum = t11 + t22, determinant = t11 * t22 - t12 * t12;
+    if (!(normal > 0.0) || !(sum > 0.0)) return false;
+    // Friction for a push of one that keeps them from sliding; where they slide in one direction only, along that.
+    const bool isPlane = determinant > rounding * sum * sum;
+    const double f1 = isPlane ? (t22 * a - t12 * b) / determinant : a / sum,
+                 f2 = isPlane ? (t11 * b - t12 * a) / determinant : b / sum;
+    return std::hypot(f1, f2) <= friction && normal - f1 * a - f2 * b <= rounding * normal;
 }
 
 void BoundedImpulses::Push(Row& row, double impulse) {
@@ -146,10 +160,13 @@ bool BoundedImpulses::Solve(double tolerance) {
     }
     // Joints may let a body only slide along what it touches: however hard that pushes, it parts them no faster.
     constexpr double jammed = 1e-6;
-    for (const Contact& contact : contacts_) {
+    for (Contact& contact : contacts_) {
+        if (contact.nbRows != 3) continue;
         Row* rows = &rows_[contact.normal];
-        const double slidingMass = contact.nbRows == 3 ? std::max(rows[1].mass, rows[2].mass) : 0.0;  // 0: cannot slide
-        if (slidingMass > 0.0 && jammed * rows[0].mass > slidingMass) Silence(rows[0]);
+        const auto getResponse = [](const Row& row) { return row.mass > 0.0 ? 1.0 / row.mass : 0.0; };
+        if (getResponse(rows[0]) < jammed * (getResponse(rows[1]) + getResponse(rows[2])))
+            std::for_each(rows, rows + 3, [&](Row& row) { Silence(row); });
+        contact.isJammed = !contact.manner.isSpring && IsJammed(rows, contact.manner.friction);
     }
     for (Row& row : rows_)
         Push(row, std::exchange(row.impulse, 0.0));
@@ -233,8 +250,9 @@ void BoundedImpulses::SolveContact(const Contact& contact) {
     // Driven apart, and giving way under load; but never faster than bodies may part.
     const VEQDynNormalLaw& law = contact.manner.normal;
     const double driveMass = rows[0].mass / (1.0 + rows[0].mass * law.softness);
-    const double byDrive = rows[0].impulse - driveMass * (speed - law.drive + law.softness * rows[0].impulse);
-    const double byStop = rows[0].impulse - rows[0].mass * (speed - law.partingSpeed);
+    const double drive = contact.isJammed ? 0.0 : law.drive, partingSpeed = contact.isJammed ? 0.0 : law.partingSpeed;
+    const double byDrive = rows[0].impulse - driveMass * (speed - drive + law.softness * rows[0].impulse);
+    const double byStop = rows[0].impulse - rows[0].mass * (speed - partingSpeed);
     Push(rows[0], std::max(std::min(byDrive, std::max(byStop, 0.0)), -contact.manner.pull));
     const double pressure = std::max(rows[0].impulse, 0.0);
     // One mass for both tangents, or friction would not point against the sliding.

@@ -89,6 +89,7 @@ private:
         std::size_t normal;
         int nbRows;
         Manner manner;
+        bool isJammed = false;  // nothing drives the bodies apart
     };
 
     double Multiply(const Row& a, const Row& b) const;
@@ -104,6 +105,7 @@ private:
     double MeasureJump(const Row& row, const std::vector<double>& y) const;
     void Push(Row& row, double impulse);
     void Silence(Row& row);
+    bool IsJammed(const Row* rows, double friction) const;
     void Relax(Row& row);
     void MeasureDrives();
     bool SolveDrives();

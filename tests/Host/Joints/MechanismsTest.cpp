@@ -122,4 +122,20 @@ TEST(Guide, LandsOnAFloorAcrossIt) {
     }
 }
 
+/// Two blocks overlap a little, and a rail that lies almost in their common face holds them to it: they would have to
+/// go very far to part.
+TEST(Mechanisms, BlocksOnARailAlongTheirCommonFaceStayWhereTheyAre) {
+    for (const double turn : {0.0, 0.03, 0.3}) {
+        for (const double tilt : {1e-9, 1e-4, 0.01, 0.1}) {
+            Scene scene({.gravity = {}});
+            TYVDynRigidBody *lower = scene.Box({0.2, 0.2, 0.1}, 1.0, {0, 0, 0}),
+                            *upper = scene.Box({0.2, 0.2, 0.1}, 1.0, {0, 0, 0.199});
+            scene.Join(scene.Factory()->CreateSliderJoint(lower, upper), {0, 0, 0.1}, {1, turn, tilt});
+            scene.Run(0.1);
+            EXPECT_LT(scene.Velocity(upper).Norm(), 1e-6) << turn << ", " << tilt;
+            EXPECT_LT((scene.Position(upper) - Vector{0, 0, 0.199}).Norm(), 1e-6) << turn << ", " << tilt;
+        }
+    }
+}
+
 }  // namespace
