@@ -175,23 +175,10 @@ void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
     AddLoad(b, -(pull * direction), none);
 }
 
-AppliedLoads::Vector AppliedLoads::GetDirection(const Hold& at, const VEQDynPhysical& body,
-                                                const VEQTYV3Vector& inBody) const {
-    if (at.link == TreeParts::ground) return Constant(factory_, body.GetTransformationRef() * inBody);
-    const TreeEquations::Link& link = links_[static_cast<std::size_t>(at.link)];
-    return link.inWorld->GetRotation() * Constant(factory_, link.frame.GetMatrix().MultTranspose(inBody));
-}
-
 void AppliedLoads::AddTorsionSpring(VEQDynTorsionSpring& spring) {
-    const VEQDynTorsionSpring::Geometry& geometry = spring.GetGeometry();
-    geometries_.emplace_back(&spring, geometry);
+    geometries_.emplace_back(&spring, spring.GetGeometry());
     const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
-    const Vector axisA = GetDirection(a, spring.GetBodyA(), geometry.a.axis),
-                 axisB = GetDirection(b, spring.GetBodyB(), geometry.b.axis),
-                 reference = GetDirection(a, spring.GetBodyA(), geometry.a.reference);
-    const Vector across = axisA ^ (geometry.isBetweenAxes ? axisB : reference);
-    const RealPtr angle = atan2(geometry.isBetweenAxes ? across->GetNorm() : RealPtr(reference * axisB), axisA * axisB);
-    const Vector normal = geometry.isBetweenAxes ? Normalized(across) : across;
+    const auto [angle, normal] = formulas_.MeasureTurn(spring);
 
     const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
     const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),

@@ -69,8 +69,6 @@ private:
     void AddPointSpring(VEQDynSpring& spring);
     void AddTorsionSpring(VEQDynTorsionSpring& spring);
     void AddBushing(VEQDynBushing& bushing);
-    /// Direction that a body carries, in world axes.
-    Vector GetDirection(const Hold& at, const VEQDynPhysical& body, const VEQTYV3Vector& inBody) const;
 
     VEQDynFunctionFactory& factory_;
     const TreeParts& parts_;

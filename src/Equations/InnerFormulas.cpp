@@ -8,9 +8,10 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "FunctionGraph/HostFormulas.h"
-#include "Joint/VEQDynJoint.h"
+#include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
+#include "Joint/VEQDynDofSpring.h"
 #include "Model/Controllers/VEQDynParamController.h"
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Model/Forces/VEQDynTorsionSpring.h"
 
 VEQDynExpression* InnerFormulas::Find(const VEQDynImplClass& owner, TYVDynOutputParamEnum id) {
     const VEQDynParameterForExpression* parameter = owner.FindParameterForExpression(id);
@@ -43,12 +44,14 @@ RealPtr InnerFormulas::Read(VEQDynInputForExpression& input) {
 RealPtr InnerFormulas::ReadJoint(const VEQDynInputForExpression& input) const {
     const int id = input.GetOutputParam() - O_Dof0;
     if (id < 0 || id >= 18 || id % 3 == 2) return nullptr;
-    int dof = id / 3;
-    const bool isPosition = id % 3 == 0;
-    const VEQDynJoint& joint = static_cast<VEQDynJoint*>(input.GetOwner())->GetElementaryJointOfDof(dof);
+    return ReadDof(*static_cast<VEQDynJoint*>(input.GetOwner()), id / 3, id % 3 == 0);
+}
+
+RealPtr InnerFormulas::ReadDof(const VEQDynJoint& whole, int dof, bool isPosition) const {
+    const VEQDynJoint& joint = whole.GetElementaryJointOfDof(dof);
     const int place = HasCoordinate(joint, dof) ? equations_.FindDof(joint, dof, isPosition) : -1;
     if (place < 0) return nullptr;
-    const TYVDynFactory& host = input.GetExpressionManager()->GetFactory();
+    const TYVDynFactory& host = whole.GetExpressionManager()->GetFactory();
     const double unit = joint.GetDofKind(dof) == DOF_TRANSLATE ? 1.0 / host.GetScaleDistance() : 1.0;
     return unit * (isPosition ? equations_.positions : equations_.velocities)[static_cast<std::size_t>(place)];
 }
@@ -69,14 +72,28 @@ RealPtr InnerFormulas::ReadBody(const VEQDynInputForExpression& input) const {
     if (id >= O_dGx && id <= O_dGz) return unit * FindPoint(*body, center).velocity[id - O_dGx];
     if (id >= O_dGWx && id <= O_dGWz) return (link->inWorld->GetRotation() * link->velocity->GetW())[id - O_dGWx];
     if (id >= O_Ox && id <= O_Oz) return tellPlace({}, id - O_Ox);
+    if (id >= O_GRx && id <= O_GRz && body->GetInertia()) {
+        const VEQTYV3x3Matrix axes =
+            link->frame.GetMatrix().Transpose() * body->GetInertia()->GetPrincipalAxes().GetMatrix();
+        RealPtr angles[3];
+        ExportAngles(link->inWorld->GetRotation() * Constant(factory_, axes), angles);
+        return angles[id - O_GRx];
+    }
     return nullptr;
 }
 
 RealPtr InnerFormulas::ReadSpring(const VEQDynInputForExpression& input) const {
     const auto& spring = *static_cast<const VEQDynSpringBase*>(input.GetOwner());
-    const bool isLength = input.GetOutputParam() == O_SpringLength;
-    if (spring.GetSpringType() != eSpring || (!isLength && input.GetOutputParam() != O_SpringVelocity)) return nullptr;
     if (!FindLink(spring.GetBodyA()) && !FindLink(spring.GetBodyB())) return nullptr;
+    const bool isLength = input.GetOutputParam() == O_SpringLength;
+    if (spring.GetSpringType() == eTorsionSpring && input.GetOutputParam() == O_SpringAngle)
+        return MeasureTurn(static_cast<const VEQDynTorsionSpring&>(spring)).angle;
+    if (!isLength && input.GetOutputParam() != O_SpringVelocity) return nullptr;
+    if (spring.GetSpringType() == eDofSpring) {
+        const auto& ofDof = static_cast<const VEQDynDofSpring&>(spring);
+        return ReadDof(ofDof.GetJoint(), ofDof.GetDofIndex(), isLength);
+    }
+    if (spring.GetSpringType() != eSpring) return nullptr;
     const auto find = [&](const VEQDynForce& force) {
         const VEQDynPhysical& body = *force.GetPhysical();
         return FindPoint(body, body.GetTransformationRef().Inverse() * VEQTYV3Point(force.GetApplicationPoint()));
@@ -104,6 +121,24 @@ InnerFormulas::Point InnerFormulas::FindPoint(const VEQDynPhysical& body, const 
     const auto axes = link->inWorld->GetRotation();
     return {link->inWorld->GetTranslation() + axes * arm,
             axes * (link->velocity->GetV() + (link->velocity->GetW() ^ arm))};
+}
+
+InnerFormulas::Vector InnerFormulas::FindDirection(const VEQDynPhysical& body, const VEQTYV3Vector& direction) const {
+    const TreeEquations::Link* link = FindLink(body);
+    if (!link) return Constant(factory_, body.GetTransformationRef() * direction);
+    return link->inWorld->GetRotation() * Constant(factory_, link->frame.GetMatrix().MultTranspose(direction));
+}
+
+InnerFormulas::Turn InnerFormulas::MeasureTurn(const VEQDynTorsionSpring& spring) const {
+    const VEQDynTorsionSpring::Geometry& geometry = spring.GetGeometry();
+    const Vector axisA = FindDirection(spring.GetBodyA(), geometry.a.axis),
+                 axisB = FindDirection(spring.GetBodyB(), geometry.b.axis);
+    if (geometry.isBetweenAxes) {
+        const Vector across = axisA ^ axisB;
+        return {atan2(across->GetNorm(), axisA * axisB), Normalized(across)};
+    }
+    const Vector reference = FindDirection(spring.GetBodyA(), geometry.a.reference);
+    return {atan2(reference * axisB, axisA * axisB), axisA ^ reference};
 }
 
 void InnerFormulas::Refresh() const {

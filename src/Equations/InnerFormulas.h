@@ -5,6 +5,8 @@
 #include "Frame/VEQDynInputForExpression.h"
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
 
+class VEQDynTorsionSpring;
+
 /// Formulas of the host inside the equations of a mechanism. What a formula reads of where the mechanism is and how it
 /// moves changes throughout a step, like the time: coordinates of joints, places and velocities of bodies, lengths of
 /// springs. Everything else stays as it was at the beginning of the step.
@@ -23,8 +25,15 @@ public:
     /// How much of the step has passed.
     void SetElapsedTime(double time) const;
 
-private:
     using Vector = VEQDynFunctionPtr<VEQDynVector3Function>;
+    /// What a torsion spring measures, and the axis about which it turns its body A to make that smaller.
+    struct Turn {
+        RealPtr angle;
+        Vector normal;
+    };
+    Turn MeasureTurn(const VEQDynTorsionSpring& spring) const;
+
+private:
     /// Point of a body, in world axes.
     struct Point {
         Vector position, velocity;
@@ -35,10 +44,12 @@ private:
     RealPtr ReadJoint(const VEQDynInputForExpression& input) const;
     RealPtr ReadBody(const VEQDynInputForExpression& input) const;
     RealPtr ReadSpring(const VEQDynInputForExpression& input) const;
+    RealPtr ReadDof(const VEQDynJoint& whole, int dof, bool isPosition) const;
     /// Null for a body outside the mechanism.
     const TreeEquations::Link* FindLink(const VEQDynPhysical& body) const;
-    /// Given in the body's frame.
+    // Given in the body's frame
     Point FindPoint(const VEQDynPhysical& body, const VEQTYV3Point& point) const;
+    Vector FindDirection(const VEQDynPhysical& body, const VEQTYV3Vector& direction) const;
 
     VEQDynFunctionFactory& factory_;
     const TreeEquations& equations_;

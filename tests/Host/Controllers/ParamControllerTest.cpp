@@ -170,6 +170,40 @@ TEST(ParamController, FollowsTheMotionThroughoutAStep) {
     }
 }
 
+/// The same for what tells how far a body has turned: 100 N m a radian on 1 kg m².
+TEST(ParamController, FollowsATurnThroughoutAStep) {
+    for (const Scene::Setup& setup : setups) {
+        for (const TYVDynOutputParamEnum id : {O_GRz, O_SpringAngle, O_SpringLength}) {
+            SCOPED_TRACE(testing::Message() << "step " << setup.step << ", output " << id);
+            Host host(setup);
+            Scene& scene = host.scene;
+            scene.solver->EnableRRMode();
+            TYVDynFactory& factory = scene.Factory();
+            TYVDynRigidBody *floor = scene.Floor(), *wheel = scene.Body(nullptr, 1.0, {1, 1, 1}, {0, 0, 1});
+            wheel->SetAngularDamping(0.0);
+            wheel->SetAutoSleep(false);
+            TYVDynHingeJoint* hinge = scene.Hinge(floor, wheel, {0, 0, 1}, {0, 0, 1});
+            TYVDynTorsionSpring* protractor = scene.Keep(factory.CreateTorsionSpring(floor, wheel));
+            protractor->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            protractor->SetAxisFrameB(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            TYVDynDofSpring* counter = scene.Keep(factory.CreateDofSpring(hinge, 0));
+            scene.solver->AddSpring(protractor);
+            scene.solver->AddSpring(counter);
+            VEQKJVariable* angle = host.formulas.CreateVariable();
+            TYVDynObject* owner = id == O_GRz ? static_cast<TYVDynObject*>(wheel) : protractor;
+            (id == O_SpringLength ? counter : owner)->MapOuputParamValue(id, angle);
+            const double unit = -100.0 * setup.kilogram * setup.metre * setup.metre;
+            host.Drive(hinge, P_ActiveForce_Dof0, host.formulas.CreateProduct(host.Number(unit), angle))
+                ->SetInternal(true);
+            scene.SetVelocity(wheel, {}, {0, 0, 5});
+            scene.Run(3.0);
+            double value, rate, acceleration;
+            hinge->GetDofValues(0, value, rate, acceleration);
+            EXPECT_NEAR(value, 0.5 * std::sin(30.0), 1e-5);
+        }
+    }
+}
+
 /// A strong motor is where the host wants it, or as fast, at the end of every step.
 TEST(ParamController, LetsAMotorFollowTheTime) {
     for (const Scene::Setup& setup : setups) {
