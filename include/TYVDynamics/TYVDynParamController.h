@@ -14,6 +14,10 @@ class VEQDynParamController;
 ///     controller->SetExpression(factory->CreateExpression(formula));
 ///     solver->AddParamController(controller);
 ///
+/// A force that depends on the motion, like that of a gas on a piston, feeds energy to it when it stays the same
+/// throughout a step. Let the actuator of a spring or the active force of a joint follow the formula instead of a
+/// `TYVDynForce`, and make it internal (`SetInternal`): it then keeps the energy in steps of any length.
+///
 /// The formula is written in the host's units and is computed before each step. While it is no finite number, the
 /// parameter keeps its last value. The object's own value waits until the controller is destroyed or gets another
 /// parameter. A parameter follows one controller, the last one that has got it.

@@ -192,6 +192,8 @@ public:
 
     /// A spring or a field pushes the body in this step; its force depends on where the body is and how it moves.
     bool isForceVariable = false;
+    /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
+    double springForces = 0.0;
     std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step, contacts apart
     int nbContacts = 0;                          // in this step
     VEQDynMSProximityIsland* proximityIsland = nullptr;

@@ -23,26 +23,26 @@ void TreeMatrix::SetStructure(const std::vector<int>& parents, const std::vector
         rows_.push_back({start, static_cast<int>(paths_.size() - start)});
     }
     values_.assign(paths_.size(), 0.0);
-    squareReaches_.clear();
+    perSquareReach_.clear();
     for (const double reach : reaches)
-        squareReaches_.push_back(reach * reach);
+        perSquareReach_.push_back(1.0 / (reach * reach));
 }
 
 int TreeMatrix::Factorize() {
     int nbBadPivots = 0;
     double largest = 0.0;
     for (int i = 0; i < GetSize(); ++i)
-        largest = std::max(largest, GetRow(i)[GetPathLength(i) - 1] / squareReaches_[static_cast<std::size_t>(i)]);
+        largest = std::max(largest, GetRow(i)[GetPathLength(i) - 1] * perSquareReach_[static_cast<std::size_t>(i)]);
     // Little enough to follow what holds it without a force that one would notice.
     const double leastMass = largest > 0.0 ? leastShare * largest : 1.0;
     for (int i = GetSize() - 1; i >= 0; --i) {
         double* row = GetRow(i);
         const int* path = GetPath(i);
         const int last = GetPathLength(i) - 1;
-        const double least = leastMass * squareReaches_[static_cast<std::size_t>(i)];
-        if (!(row[last] > 1e-6 * least)) {
+        const double toMass = perSquareReach_[static_cast<std::size_t>(i)];
+        if (!(row[last] * toMass > 1e-6 * leastMass)) {
             ++nbBadPivots;
-            row[last] = least;
+            row[last] = leastMass / toMass;
         }
         row[last] = std::sqrt(row[last]);
         const double inverse = 1.0 / row[last];

@@ -34,5 +34,5 @@ private:
     std::vector<Row> rows_;
     std::vector<int> paths_;
     std::vector<double> values_;
-    std::vector<double> squareReaches_;
+    std::vector<double> perSquareReach_;
 };

@@ -315,25 +315,18 @@ void VEQDynMotionSolverImpSC::TieBodies() {
 
 /// The equations follow every spring exactly, but only alone: a motor or a contact that is found for a whole step does
 /// not see how a stiff one answers within it.
-void VEQDynMotionSolverImpSC::ChooseElasticSprings() {
+bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double change) {
     constexpr double noticeable = 0.02;
-    livelyTrees_.clear();
-    for (const auto& tree : trees_)
-        tree->answersInStep = false;
-    for (const auto& spring : springs_) {
-        VEQDynRRTree* tree = spring->GetBodyB().tree ? spring->GetBodyB().tree : spring->GetBodyA().tree;
-        spring->SetElastic(false);
-        if (!tree || FollowsMotion() || spring->IsAlwaysElastic()) continue;
-        const double change = spring->MeasureChange(GetStep());
-        if (change < noticeable) continue;
-        auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
-        if (known == livelyTrees_.end()) {
-            livelyTrees_.push_back({tree, HasBoundedForces(*tree)});
-            known = livelyTrees_.end() - 1;
-        }
-        spring->SetElastic(known->hasBoundedForces && change > VEQDynSpringBase::mostChange);
-        tree->answersInStep |= known->hasBoundedForces && !spring->IsElastic();
+    VEQDynRRTree* tree = spring.GetBodyB().tree ? spring.GetBodyB().tree : spring.GetBodyA().tree;
+    if (!tree || FollowsMotion() || spring.IsAlwaysElastic() || change < noticeable) return false;
+    auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
+    if (known == livelyTrees_.end()) {
+        livelyTrees_.push_back({tree, HasBoundedForces(*tree)});
+        known = livelyTrees_.end() - 1;
     }
+    const bool isElastic = known->hasBoundedForces && change > VEQDynSpringBase::mostChange;
+    tree->answersInStep |= known->hasBoundedForces && !isElastic;
+    return isElastic;
 }
 
 bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
@@ -357,6 +350,9 @@ bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
 
 int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
+    livelyTrees_.clear();
+    for (const auto& tree : trees_)
+        tree->answersInStep = false;
     hasFollowedAll_ = true;
     int status = MoveBodies();
     // Islands are made of bodies that can move: those that only bend go on by themselves.

@@ -65,7 +65,7 @@ private:
     void ForEachTie(Visit visit) const;
     void CheckInertias() const;
     void TieBodies() override;
-    void ChooseElasticSprings() override;
+    bool IsElastic(const VEQDynSpringBase& spring, double change) override;
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
     bool UsesMeanSpeed() const override;

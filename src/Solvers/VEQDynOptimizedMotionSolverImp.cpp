@@ -381,6 +381,7 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         body->solverIndex = index++;
         body->islandIndex = -1;
         body->nbContacts = 0;
+        body->springForces = 0.0;
     }
     std::erase_if(pairs_, [&](const TouchingPair& pair) { return currentContacts_[pair.first]->StandsForPair(); });
     for (const TouchingPair& pair : pairs_) {
@@ -402,7 +403,12 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     }
     for (const auto& drive : drives_)
         addJoint(drive.Get());
-    ChooseElasticSprings();
+    for (const auto& spring : springs_) {
+        const auto [change, force] = spring->MeasureLiveliness(GetStep());
+        spring->GetBodyA().springForces += force;
+        spring->GetBodyB().springForces += force;
+        spring->SetElastic(IsElastic(*spring, change));
+    }
     for (const auto& spring : springs_)
         addJoint(spring->GetElasticJoint());
     for (VEQDynJoint* joint : actingJoints_) {
@@ -438,11 +444,8 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     modified_ = false;
 }
 
-void VEQDynOptimizedMotionSolverImp::ChooseElasticSprings() {
-    for (const auto& spring : springs_) {
-        if (!spring->IsAlwaysElastic())
-            spring->SetElastic(spring->MeasureChange(GetStep()) > VEQDynSpringBase::mostChange);
-    }
+bool VEQDynOptimizedMotionSolverImp::IsElastic(const VEQDynSpringBase& /*spring*/, double change) {
+    return change > VEQDynSpringBase::mostChange;
 }
 
 int VEQDynOptimizedMotionSolverImp::StepIslands() {

@@ -25,8 +25,8 @@ protected:
     int MoveBodies();
     void FinishStep();
     /// Ties bodies together that have to move as one island, besides those that touch or have joints.
-    /// Those that are solved together with the joints in this step.
-    virtual void ChooseElasticSprings();
+    /// Those that are solved together with the joints in this step. The change is what `MeasureLiveliness` tells.
+    virtual bool IsElastic(const VEQDynSpringBase& spring, double change);
     virtual void TieBodies() {}
     bool IsMoved(const VEQDynPhysical& body) const;
     /// Whether bodies that have nearly come to rest may sleep.

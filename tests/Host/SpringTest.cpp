@@ -394,7 +394,7 @@ TEST(Spring, PressesLightBodiesToTheFloor) {
             spring->SetRestLength(1.0);
             scene.solver->AddSpring(spring);
             scene.Run(0.5);
-            EXPECT_NEAR(scene.Position(plunger).z, 0.01, 1e-4);
+            EXPECT_NEAR(scene.Position(plunger).z, 0.01, 2e-5);
             EXPECT_LT(scene.Velocity(plunger).Norm(), 1e-3);
             double onAnchor[6], onPlunger[6];
             spring->GetForces(onAnchor, onPlunger);

@@ -43,6 +43,21 @@ TEST(Stack, DoesNotFeelWhenTheStepChanges) {
     }
 }
 
+/// Two cubes of a kilogram carry one of a hundred.
+TEST(Stack, LightCubesCarryAHeavyOne) {
+    Scene scene;
+    scene.Floor();
+    std::vector<TYVDynRigidBody*> cubes;
+    for (const double mass : {1.0, 1.0, 100.0}) {
+        cubes.push_back(scene.Box({0.1, 0.1, 0.1}, mass, {0, 0, 0.1 + 0.2 * static_cast<double>(cubes.size())}));
+        cubes.back()->SetAutoSleep(false);
+    }
+    scene.Run(4.0);
+    const Vector top = scene.Position(cubes.back());
+    EXPECT_NEAR(top.z, 0.5, 0.01);
+    EXPECT_LT(std::hypot(top.x, top.y), 0.005);
+}
+
 TEST(Contact, NeverThrowsWhatHasSunkIn) {
     for (const double step : {0.02, 0.01, 1e-3, 1e-4, 1e-5}) {
         for (const double depth : {1e-4, 8e-4, 0.02}) {

@@ -15,8 +15,10 @@ namespace {
 /// Contacts are springs so stiff that a cube sinks into the floor by about this share of its half edge under its own
 /// weight on earth, whatever its mass. Softer ones would let high stacks buckle, harder ones take long to solve.
 constexpr double restingDepth = 1.5e-4;
-/// What presses harder than so many times the weight meets a stiffer contact: a light follower on its cam.
-constexpr double mostWeights = 30.0;
+
+/// What springs press harder than so many times its weight meets a stiffer contact: a light follower on its cam. Loads
+/// from other bodies do not count, or light ones would jump out from under them.
+constexpr double mostWeights = 10.0;
 
 /// Damping over the critical one: the springs creep back.
 constexpr double dampingRatio = 7.0;
@@ -221,12 +223,16 @@ VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, con
         if (pressure.gain > 0.0) speed = SlowRebound(speed, h, pressure);
         return {.drive = speed, .partingSpeed = speed};
     }
-    double radius = std::numeric_limits<double>::infinity();
+    double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0;
     for (const VEQDynCollidable* collidable : {a_, b_}) {
-        if (!collidable->IsFixed()) radius = std::min(radius, collidable->GetRadius());
+        if (collidable->IsFixed()) continue;
+        radius = std::min(radius, collidable->GetRadius());
+        if (const VEQDynPhysical* body = collidable->AsPhysical())
+            acceleration = std::max(acceleration, body->GetState().inverseMass * body->springForces);
     }
-    const double gravity = gravityOnEarth * GetMetre(*this), load = response * GetRowMultipliers()[0];
-    const double squarePeriod = restingDepth * radius / std::max(gravity, load / mostWeights);  // over 2π
+    acceleration = std::min(acceleration, response * GetRowMultipliers()[0]);
+    const double gravity = gravityOnEarth * GetMetre(*this);
+    const double squarePeriod = restingDepth * radius / std::max(gravity, acceleration / mostWeights);  // over 2π
     const double rate = 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));  // at which it takes back its depth
     return {.drive = contact_.depth * rate,
             .softness = response * rate * squarePeriod / h,

@@ -38,7 +38,7 @@ void VEQDynSpringBase::AddElasticForces() {
     add(*forceB_, onB);
 }
 
-double VEQDynSpringBase::MeasureChange(double step) const {
+VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step) const {
     double change = 0.0;
     const VEQDynElasticLaw law = ComputeLaw();
     for (int i = 0; i < 6; ++i) {
@@ -55,7 +55,10 @@ double VEQDynSpringBase::MeasureChange(double step) const {
         }
         change = std::max({change, step * std::sqrt(std::max(stiffness, 0.0) * response), step * damping * response});
     }
-    return change;
+    VEQTYV3Vector force;
+    for (int i = 0; i < 18; ++i)
+        force[i / 6] += law.stiffness[i] * law.displacement[i % 6];
+    return {change, force.Norm()};
 }
 
 void VEQDynSpringBase::WakeBodies() {

@@ -51,8 +51,12 @@ public:
     bool IsAlwaysElastic() const { return isAlwaysElastic_; }
     void SetElastic(bool elastic) { isElastic_ = elastic || isAlwaysElastic_; }
     /// How far its bodies would swing in a step if they were free, in radians, or which share of their speed they would
-    /// lose, whatever is more.
-    double MeasureChange(double step) const;
+    /// lose, whatever is more; and the force by which it pushes them as they stand.
+    struct Liveliness {
+        double change = 0.0;
+        double force = 0.0;
+    };
+    Liveliness MeasureLiveliness(double step) const;
     /// A load that changes by more cannot be taken as constant.
     static constexpr double mostChange = 0.5;
     /// Adds to the loads on the bodies what the solver has found in the last step.
