@@ -27,6 +27,11 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
         placements_.push_back(read(link.inWorld));
         const int parentLink = equations.GetParts().links[i].parent;
         int last = parentLink == TreeParts::ground ? -1 : At(lastDofOfLink_, parentLink);
+        int dof = static_cast<int>(axes_.size());
+        for (const JointStep step : link.kind.steps) {
+            if (step == JointStep::eOffSkin) placeDofs_.insert(placeDofs_.end(), {dof, dof + 1});
+            dof += GetNbVelocities(step);
+        }
         for (const SpatialPtr& axis : link.motion.axes) {
             axes_.push_back(read(axis));
             linkOfDof_.push_back(static_cast<int>(i));
@@ -138,7 +143,21 @@ void TreeDynamics::ComputeMassMatrix() {
             row[k] = ComputePower(At(twists_, path[k]), momentum);
         if (!flexibleLinks_.empty()) CompleteRow(i, momentum);
     }
+    AddInertiaOfPlaces();
     nbSingularDofs_ = mass_.Factorize();
+}
+
+/// Where a plane touches a surface along a whole line, such as that of a roller, no body moves with the place that
+/// stands for it. It resists a little, or it would run away while the bodies turn.
+void TreeDynamics::AddInertiaOfPlaces() {
+    constexpr double share = 1e-10;
+    if (placeDofs_.empty()) return;
+    const auto getOwn = [this](int dof) -> double& { return mass_.GetRow(dof)[mass_.GetPathLength(dof) - 1]; };
+    double largest = 0.0;
+    for (int i = 0; i < mass_.GetSize(); ++i)
+        largest = std::max(largest, getOwn(i));
+    for (const int dof : placeDofs_)
+        getOwn(dof) += share * largest;
 }
 
 void TreeDynamics::ReadRows() {

@@ -104,6 +104,7 @@ private:
         return Dot(twist.angular, load.torque) + Dot(twist.linear, load.force);
     }
     void ComputeMassMatrix();
+    void AddInertiaOfPlaces();
     void ReadRows();
     void WeighRows();
     void AddSmallestChange(std::vector<double>& rates);
@@ -149,6 +150,7 @@ private:
     std::vector<const VEQDynRRSpatialVector*> axes_;
     std::vector<int> linkOfDof_;
     std::vector<int> lastDofOfLink_;  // that moves the link; −1: none
+    std::vector<int> placeDofs_;      // of places on surfaces
     std::vector<const double*> errors_, rowBiases_;
     struct Entry {
         int row, dof;

@@ -38,11 +38,21 @@ SkinFollower::Form SkinFollower::Projection::GetBends(const VEQTYV3Vector& direc
     return {Dot(skin.duu, direction), Dot(skin.duv, direction), Dot(skin.dvv, direction)};
 }
 
-void SkinFollower::Projection::ComputeRates(const VEQTYV3Vector& velocity, double& u, double& v) const {
+SkinFollower::Form SkinFollower::Projection::GetDistanceBends() const {
     const Form lengths = GetLengths(), bends = GetBends(offset);
+    return {lengths.uu - bends.uu, lengths.uv - bends.uv, lengths.vv - bends.vv};
+}
+
+bool SkinFollower::Projection::IsNearest() const {
+    const auto [uu, uv, vv] = GetDistanceBends();
+    constexpr double rounding = 1e-12;
+    return uu >= 0.0 && vv >= 0.0 && uu * vv - uv * uv >= -rounding * uu * vv;
+}
+
+void SkinFollower::Projection::ComputeRates(const VEQTYV3Vector& velocity, double& u, double& v) const {
     u = Dot(velocity, skin.du);
     v = Dot(velocity, skin.dv);
-    if (!Form{lengths.uu - bends.uu, lengths.uv - bends.uv, lengths.vv - bends.vv}.Solve(u, v)) u = v = 0.0;
+    if (!GetDistanceBends().Solve(u, v)) u = v = 0.0;
 }
 
 SkinFollower::Projection SkinFollower::Project(const VEQTYV3Point& point,
@@ -76,7 +86,7 @@ SkinFollower::Projection SkinFollower::Project(const VEQTYV3Point& point,
     return projection;
 }
 
-/// Newton's method for an offset across both tangents. False where it leads astray.
+/// Newton's method for an offset across both tangents. False where it leads astray, such as to the farthest place.
 bool SkinFollower::Refine(const VEQTYV3Point& point, Projection& place) const {
     constexpr int nbSteps = 20;
     constexpr double exact = 1e-14;
@@ -86,9 +96,9 @@ bool SkinFollower::Refine(const VEQTYV3Point& point, Projection& place) const {
         place.ComputeRates(place.offset, u, v);
         const double way = (u * place.skin.du + v * place.skin.dv).Norm();
         const double across = (place.offset - Dot(place.offset, place.normal) * place.normal).Norm();
-        if (across <= exact) return true;
+        if (across <= exact) return place.IsNearest();
         if (place.slack > 0.0) return false;
-        if (way == 0.0 || !(way < former)) return across <= 1e-10;
+        if (way == 0.0 || !(way < former)) return across <= 1e-10 && place.IsNearest();
         former = way;
         place = Project(point, skin_->GetClosePoint(*place.place, u, v, eStopAtBoundary));
     }

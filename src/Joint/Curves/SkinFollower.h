@@ -64,6 +64,10 @@ private:
 
         Form GetLengths() const;
         Form GetBends(const VEQTYV3Vector& direction) const;
+        /// How half the squared distance from the point grows around the place, along the parameters.
+        Form GetDistanceBends() const;
+        /// And not the farthest place, where the offset is upright as well.
+        bool IsNearest() const;
         /// Of the parameters of the nearest place, while the point moves.
         void ComputeRates(const VEQTYV3Vector& velocity, double& u, double& v) const;
     };

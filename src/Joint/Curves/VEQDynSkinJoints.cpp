@@ -1,6 +1,7 @@
 #include "Joint/Curves/VEQDynSkinJoints.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numbers>
 #include <utility>
 
@@ -108,21 +109,36 @@ void VEQDynPlaneSkinTangencyJoint::TakeHold() {
     SetDofValues(4, {});
 }
 
-/// Far from where it touches the surface, the tangent plane tells places badly. Then it is laid on anew.
+/// Far from where it touches the surface, the tangent plane tells places badly. Then it is laid on anew, where the
+/// plane of A will touch in the middle of the step.
 void VEQDynPlaneSkinTangencyJoint::RenewInternalJoints() {
     if (!isHeldByTree || !GetSkin()) return;
+    const auto findNearest = [this](const VEQTYV3Point& point) -> SkinFollower::Place {
+        const VEQTYV3Vector normal = follower_.ComputeSlopes(point).GetRow(0);
+        return {point - follower_.ComputeErrors(point).x * normal, normal};
+    };
     VEQDynDofValues a, b;
     GetDofValues(3, a);
     GetDofValues(4, b);
-    const VEQTYV3Point point = plane_.GetPoint(a.value, b.value);
-    const VEQTYV3Vector normal = follower_.ComputeSlopes(point).GetRow(0);
-    const double cosine = Dot(normal, plane_.normal);
+    const SkinFollower::Place now = findNearest(plane_.GetPoint(a.value, b.value));
+    const double h = GetSolver() ? GetSolver()->GetMotionSolver().GetStep() : 0.0, speed = std::hypot(a.rate, b.rate);
+    VEQTYV3Vector way;  // of the place in the step
+    if (h * speed > 0.0) {
+        const double moment = 1e-3 / speed;
+        const VEQTYV3Point soon = plane_.GetPoint(a.value + moment * a.rate, b.value + moment * b.rate);
+        way = h / moment * (findNearest(soon).point - now.point);
+        way = std::min(1.0, plane_.unit / way.Norm()) * way;
+    }
     constexpr double tooFar = 0.8;
-    if (normal == VEQTYV3Vector() || std::abs(cosine) > tooFar) return;
-    const VEQTYV3Point origin = point - follower_.ComputeErrors(point).x * normal;
-    LayOnPlane(origin, cosine < 0.0 ? -normal : normal, plane_.along);
-    plane_.a = a.value;  // the degrees of freedom count on
-    plane_.b = b.value;
+    const double cosine = Dot(now.normal, plane_.normal),
+                 later = Dot(findNearest(now.point + way).normal, plane_.normal);
+    if (now.normal == VEQTYV3Vector() || std::min(std::abs(cosine), std::abs(later)) > tooFar) return;
+    const SkinFollower::Place next = findNearest(now.point + 0.5 * way);
+    const VEQTYV3Vector along = plane_.along, across = Cross(plane_.normal, along), ahead = next.point - now.point;
+    const double unit = plane_.unit;
+    LayOnPlane(next.point, cosine < 0.0 ? -next.normal : next.normal, along);
+    plane_.a = a.value + Dot(ahead, along) / unit;  // the degrees of freedom count on
+    plane_.b = b.value + Dot(ahead, across) / unit;
 }
 
 void VEQDynPlaneSkinTangencyJoint::GetRelativePosition(double (&position)[6]) const {

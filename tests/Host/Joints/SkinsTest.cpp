@@ -204,6 +204,67 @@ TEST(PlaneSkin, ABoardRocksOnARoller) {
     }
 }
 
+/// It turns about its normal as well, past where it lies along the roller and across.
+TEST(PlaneSkin, ABoardSpinsOnARoller) {
+    for (const double step : {0.001, 0.02}) {
+        HostCylinder roller(1.0);
+        Scene scene({.gravity = {}, .step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                        *board = scene.Body(nullptr, 2.0, {0.5, 0.4, 0.3}, {0.9, 0.1, 0.0});
+        ground->SetFixed(true);
+        board->SetAutoSleep(false);
+        board->SetAngularDamping(0.0);
+        TYVDynPlaneSkinTangencyJoint* joint = scene.Keep(scene.Factory()->CreatePlaneSkinTangencyJoint(board, ground));
+        joint->SetFirstPoint(1.0, 0.2, 0.0);
+        joint->SetNormal(1.0, 0.0, 0.0);
+        joint->SetSkin(&roller, nullptr);
+        scene.solver->AddJoint(joint);
+        scene.SetVelocity(board, {0.0, 0.3, 0.4}, {5.0, 0.0, 0.3});
+        scene.Run(step);
+        const double energy = scene.Energy(board);
+        scene.Run(2.0);
+        EXPECT_NEAR(scene.Energy(board), energy, 1e-5);
+    }
+}
+
+/// A weight that is a ball outside tumbles on a board: every place of the ball comes to touch it.
+TEST(PlaneSkin, ABallTumblesOnABoard) {
+    constexpr double radius = 0.5;
+    for (const Scene::Setup& setup : setups) {
+        for (const Vector& spin : {Vector{3, 1, -1}, Vector{-2, 4, 2}, Vector{1, -3, 5}}) {
+            SCOPED_TRACE(testing::Message() << "step " << setup.step << ", metre " << setup.metre << spin.x);
+            HostSphere sphere(radius);
+            sphere.metre = setup.metre;
+            Scene scene(setup);
+            scene.solver->EnableRRMode();
+            const Vector weight = {0.1, 0.2, -0.1};  // the ball is around the origin
+            TYVDynRigidBody *ball = scene.Body(nullptr, 1.0, {0.05, 0.06, 0.08}, weight),
+                            *board = scene.Body(nullptr, 1.0, {1, 1, 1}, {0, 0, -1});
+            board->SetFixed(true);
+            ball->SetAutoSleep(false);
+            ball->SetAngularDamping(0.0);
+            TYVDynPlaneSkinTangencyJoint* joint =
+                scene.Keep(scene.Factory()->CreatePlaneSkinTangencyJoint(board, ball));
+            joint->SetFirstPoint(0.0, 0.0, -radius * setup.metre);
+            joint->SetNormal(0.0, 0.0, 1.0);
+            joint->SetSkin(&sphere, nullptr);
+            scene.solver->AddJoint(joint);
+            scene.SetVelocity(ball, {}, spin);
+            scene.Run(setup.step);
+            const double energy = scene.Energy(ball);
+            for (int i = 0; i < 20; ++i) {
+                scene.Run(0.1);
+                double r[3][3];
+                ball->GetRotationMatrix(r);
+                const double toCenter = -(r[2][0] * weight.x + r[2][1] * weight.y + r[2][2] * weight.z);
+                ASSERT_NEAR(scene.Position(ball).z + toCenter, 0.0, 1e-6);
+                ASSERT_NEAR(scene.Energy(ball), energy, 1e-3);
+            }
+        }
+    }
+}
+
 /// A post on a ball, and a ring that slides on the post's line as the ball saw it first; either the ball or the ring is
 /// held.
 TEST(LineSkin, StandsUprightAndGuidesAThirdBody) {
