@@ -57,10 +57,7 @@ VEQDynRRTree::Momentum VEQDynRRTree::MeasureMomentum() const {
 /// Takes back what the step has done to the angular momentum, by turning the whole mechanism. What pushes it from
 /// outside would change it by an amount that depends on the way.
 void VEQDynRRTree::KeepMomentum() {
-    const auto setVelocities = [this](const VEQDynRRDataForIntegrator& state) {
-        dynamics_.SetState(state.positions, state.velocities);
-    };
-    setVelocities(previous_);
+    dynamics_.SetState(previous_.positions, previous_.velocities);
     const Momentum before = MeasureMomentum();
     VEQTYV3Vector force, torque;
     double forces = 0.0, torques = 0.0;  // their sizes
@@ -71,8 +68,12 @@ void VEQDynRRTree::KeepMomentum() {
         forces += loads_[i].force.Norm();
         torques += loads_[i].torque.Norm() + arm.Norm() * loads_[i].force.Norm();
     }
-    setVelocities(state_);
+    dynamics_.SetState(state_.positions, state_.velocities);
     if (force.Norm() > 1e-9 * forces || torque.Norm() > 1e-9 * torques) return;
+    RestoreMomentum(before);
+}
+
+void VEQDynRRTree::RestoreMomentum(const Momentum& before) {
     const Momentum after = MeasureMomentum();
     const VEQTYV3Vector turn = after.inertia.Inverse() * (before.angular - after.angular);
     if (!std::isfinite(turn.SquareNorm())) return;  // it has no inertia about some axis
@@ -88,4 +89,17 @@ void VEQDynRRTree::KeepMomentum() {
             rates[k + 3] += ownTurn[k];
         }
     }
+}
+
+void VEQDynRRTree::GoBack(const double* way) {
+    integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    const Momentum before = MeasureMomentum();
+    AddDisplacement(way);
+    Displace();
+    CloseLoops(state_);
+    if (isFloating_) RestoreMomentum(before);
+    exactIntegration_.Accept(state_);
+    WriteBodies(0.0);
+    WriteJoints();
 }

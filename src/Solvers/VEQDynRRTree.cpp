@@ -746,23 +746,6 @@ void VEQDynRRTree::ComputeResponse(const VEQDynJoint& joint, const VEQDynConstra
     dynamics_.ComputeResponse(change);
 }
 
-/// Puts right what the integration has left.
-void VEQDynRRTree::Settle() {
-    if (!correction_.empty() && state_.IsSound()) Displace();
-    if (state_.IsSound()) CloseLoops(state_);
-    if (isFloating_ && state_.IsSound() && !HasChangingLoads()) KeepMomentum();
-    exactIntegration_.Accept(state_);
-}
-
-void VEQDynRRTree::GoBack(const double* way) {
-    integrator_.ForgetHistory();
-    dynamics_.SetState(state_.positions, state_.velocities);
-    AddDisplacement(way);
-    Settle();
-    WriteBodies(0.0);
-    WriteJoints();
-}
-
 int VEQDynRRTree::Advance() {
     bool hasArrived = true;
     if (method_ == TYVDyn_DASSL) {
@@ -783,7 +766,10 @@ int VEQDynRRTree::Advance() {
         loads_[i] += blows_[i];
         loads_[i] += innerLoads_[i];
     }
-    Settle();
+    if (!correction_.empty() && state_.IsSound()) Displace();
+    if (state_.IsSound()) CloseLoops(state_);
+    if (isFloating_ && state_.IsSound() && !HasChangingLoads()) KeepMomentum();
+    exactIntegration_.Accept(state_);
     if (!hasArrived || !state_.IsSound()) {
         const double end = previous_.time + step_;
         TakeBack();

@@ -173,13 +173,14 @@ private:
     bool TurnsAbout(const VEQTYV3Vector& direction);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void Displace();
-    void Settle();
     void PutTogether();
     void CloseLoops(VEQDynRRDataForIntegrator& state);
     struct Momentum;
     bool IsFloating() const;
     Momentum MeasureMomentum() const;
     void KeepMomentum();
+    /// The same angular momentum as before.
+    void RestoreMomentum(const Momentum& before);
     void WriteBodies(double h);
     void WriteJoints(double h = 0.0);
     bool AreReactionsWanted() const;

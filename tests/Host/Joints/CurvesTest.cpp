@@ -158,6 +158,30 @@ TEST(PointCurve, ABeadAndItsCarrierKeepTheirMomenta) {
     }
 }
 
+/// However far a long step would take it past the end.
+TEST(PointCurve, ABeadPushesItsWireOnAtTheEnd) {
+    for (const double step : {0.001, 0.02}) {
+        HostCurve arc = MakeCircle(0.5);
+        arc.closed = false;
+        arc.end = 1.0;
+        Wire wire({.gravity = {}, .step = step});
+        wire.solver->EnableRRMode();
+        wire.Thread(arc, arc.At(0.3));
+        wire.carrier->SetFixed(false);
+        wire.carrier->SetAngularDamping(0.0);
+        wire.SetVelocity(wire.bead, 10.0 * arc.At(0.3, 1));
+        const auto measure = [&] { return wire.AngularMomentum(wire.bead) + wire.AngularMomentum(wire.carrier); };
+        const Vector spin = measure();
+        wire.Run(1.0);
+        EXPECT_LT((measure() - spin).Norm(), 1e-9);
+        EXPECT_LT(wire.MeasureGap(), 1e-10);
+        wire.joint->UpdateDofValues();
+        double parameter, rate, acceleration;
+        wire.joint->GetDofValues(0, parameter, rate, acceleration);
+        EXPECT_NEAR(parameter, 1.0, 1e-6);
+    }
+}
+
 /// It stops at the end of a sloping wire, a motor moves it back, and it falls off when the wire is taken away.
 TEST(PointCurve, AnOpenCurveHasEnds) {
     for (const Scene::Setup& setup : setups) {
