@@ -6,6 +6,7 @@
 #include <numeric>
 #include <utility>
 
+#include "Joint/Curves/PointGuide.h"
 #include "Joint/VEQDynElasticJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysicHelper.h"
@@ -132,6 +133,12 @@ void VEQDynRRTree::ReadBodies() {
         while (parts[last].isInner)
             ++last;
         ReadJoint(first, last);
+    }
+    // Guides have seen the mechanism in states that it was never in.
+    for (std::size_t i = 0; i < equations_.GetParts().loops.size(); ++i) {
+        for (const JointCondition& condition : equations_.GetConditions(i)) {
+            if (condition.guide) condition.guide->LookAround();
+        }
     }
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Model/VEQDynPhysical.h"
 
@@ -105,13 +106,16 @@ double CurveFollower::FindAnew(const VEQTYV3Point& point) const {
 }
 
 void CurveFollower::Follow(const VEQTYV3Point& point) const {
-    if (!curve_ || (isPlaced_ && point == lastPoint_)) return;
+    const bool looksAround = std::exchange(looksAround_, false);
+    if (!curve_ || (isPlaced_ && !looksAround && point == lastPoint_)) return;
     Projection place;
     if (isPlaced_) place = Project(point, last_.parameter);
-    if (!isPlaced_ || !Refine(point, place)) {
-        place = Project(point, FindAnew(point));
-        Projection refined = place;
-        if (Refine(point, refined) && refined.offset.SquareNorm() <= place.offset.SquareNorm()) place = refined;
+    const bool isFollowed = isPlaced_ && Refine(point, place);
+    if (!isFollowed || looksAround) {
+        Projection other = Project(point, FindAnew(point)), refined = other;
+        if (Refine(point, refined) && refined.offset.SquareNorm() <= other.offset.SquareNorm()) other = refined;
+        constexpr double rounding = 1e-9;
+        if (!isFollowed || other.offset.Norm() + rounding < place.offset.Norm()) place = other;
     }
     last_ = place;
     lastPoint_ = point;

@@ -20,12 +20,16 @@ public:
     virtual VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const = 0;
     /// The rate of the slopes while the point moves with a velocity.
     virtual VEQTYV3x3Matrix ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const = 0;
+    /// The next point may be far from the last one, or that one meant nothing: looks at all places for the nearest.
+    void LookAround() const { looksAround_ = true; }
     /// Another number after each change of the guide.
     int GetVersion() const { return version_; }
     void IncrementVersion() { ++version_; }
 
 protected:
     ~PointGuide() = default;
+
+    mutable bool looksAround_ = false;
 
 private:
     int version_ = 0;

@@ -106,13 +106,17 @@ bool SkinFollower::Refine(const VEQTYV3Point& point, Projection& place) const {
 }
 
 void SkinFollower::Follow(const VEQTYV3Point& point) const {
-    if (!skin_ || (isPlaced_ && point == lastPoint_)) return;
+    const bool looksAround = std::exchange(looksAround_, false);
+    if (!skin_ || (isPlaced_ && !looksAround && point == lastPoint_)) return;
     Projection place = Project(point, last_.place);
-    if (!Refine(point, place)) {
-        place = Project(point, skin_->ProjectPointInFrame(point));
-        Projection refined = place;
-        if (Refine(point, refined) && refined.offset.SquareNorm() <= place.offset.SquareNorm())
-            place = std::move(refined);
+    const bool isFollowed = Refine(point, place);
+    if (!isFollowed || looksAround) {
+        Projection other = Project(point, skin_->ProjectPointInFrame(point)), refined = other;
+        if (Refine(point, refined) && refined.offset.SquareNorm() <= other.offset.SquareNorm())
+            other = std::move(refined);
+        constexpr double rounding = 1e-9;
+        if (!isFollowed || (other.isSound && other.offset.Norm() + rounding < place.offset.Norm()))
+            place = std::move(other);
     }
     isPlaced_ = place.isSound;
     if (isPlaced_) last_ = std::move(place);

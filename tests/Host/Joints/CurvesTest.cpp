@@ -158,6 +158,25 @@ TEST(PointCurve, ABeadAndItsCarrierKeepTheirMomenta) {
     }
 }
 
+/// Other turns pass near, and the mechanism may be set up from anywhere.
+TEST(PointCurve, ABeadStaysOnItsTurnOfASpiral) {
+    for (const double start : {0.2, 1.7, 3.1, 4.4, 5.8}) {
+        for (const bool isLoose : {false, true}) {
+            HostCurve spiral = MakeCircle(0.6);
+            spiral.closed = false;
+            spiral.along = {0.0, 0.1, 0.0};
+            spiral.begin = -30.0;
+            spiral.end = 30.0;
+            Wire wire({});
+            wire.solver->EnableRRMode();
+            wire.Thread(spiral, spiral.At(start));
+            wire.carrier->SetFixed(!isLoose);
+            wire.Run(0.01);
+            EXPECT_LT((wire.Position(wire.bead) - spiral.At(start)).Norm(), 1e-3) << start << isLoose;
+        }
+    }
+}
+
 /// However far a long step would take it past the end.
 TEST(PointCurve, ABeadPushesItsWireOnAtTheEnd) {
     for (const double step : {0.001, 0.02}) {
