@@ -10,6 +10,8 @@ namespace {
 
 /// Nearer to a stop than this, a joint is there.
 constexpr double arrived = 1e-6;
+/// A turn that is farther from its stop than this speed takes it in a step cannot reach it.
+constexpr double fastTurn = 100.0;
 
 void Write(const VEQTYV3Vector& v, double* place) {
     place[0] = v.x;
@@ -147,8 +149,6 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
     const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
     const double room = getRoom(side), speed = side * rate;  // towards the stop
     if (room == HUGE_VAL) return;
-    // A turn that is far from its stop cannot reach it in one step.
-    constexpr double fastTurn = 100.0;
     if (kind == DOF_ROTATE && room > step_ * (2.0 * std::abs(speed) + fastTurn)) return;
 
     VEQDynConstraintRow& row = AddStop(kind, direction, side, room, limit.restitution);
@@ -159,6 +159,16 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
     if (arrives && side * row.bias < limit.restitution * speed) row.restitution = 0.0;  // no room to fly freely
     if (room < 0.0) row.error = -side * room;
     if ((room <= arrived || arrives) && purpose_ == eVelocities) joint_.RaiseLimitEvent(side);
+}
+
+void JointRows::HoldBehind(const VEQTYV3Vector& direction, double room, double speed) {
+    const double rate = MeasureRate(DOF_ROTATE, direction);
+    if (purpose_ != eFollowing && speed > 2.0 * std::abs(rate) + fastTurn) return;
+    VEQDynConstraintRow& row = AddStop(DOF_ROTATE, direction, 1, room, 0.0);
+    if (purpose_ == eFollowing) return;
+    row.bias = -speed;
+    if (room < 0.0) row.error = -room;
+    if ((room <= arrived || rate > speed) && purpose_ == eVelocities) joint_.RaiseLimitEvent(1);
 }
 
 VEQDynConstraintRow& JointRows::AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,

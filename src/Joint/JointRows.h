@@ -73,6 +73,9 @@ public:
     /// End stops of a sliding or turning degree of freedom, whose value is given. Raises the limit event when the joint
     /// is at one of them or reaches it in this step.
     void Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits);
+    /// End stop of a turn whose range depends on other turns: how far B may still turn about the direction, and how
+    /// fast in this step.
+    void HoldBehind(const VEQTYV3Vector& direction, double room, double speed);
     /// Motor and friction, each with its own row, so that a motor holds what friction alone would let go, and the other
     /// way round. The friction is a force or a torque.
     void Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor, double friction);

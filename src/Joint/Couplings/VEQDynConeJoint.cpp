@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Driver/VEQDynSolver.h"
 #include "Joint/Couplings/SwingTwist.h"
 
 void VEQDynConeJoint::SetConeAxis(const VEQTYV3Vector& first, const VEQTYV3Vector& second,
@@ -56,8 +57,29 @@ void VEQDynConeJoint::AddRows(JointRows& rows) {
     if (HasFriction(friction_[0]) || HasFriction(friction_[1])) AddFriction(rows, isAtEdge);
 }
 
-/// True at the edge of the cone. With the swing s = (s₁, s₂) and f(s) = |(s₁/θ₁, s₂/θ₂)|, B has to stay where f ≤ 1;
-/// the row holds it behind the edge's tangent in the direction in which it is going to be swung.
+/// With the swing s = (s₁, s₂), f(s) = |(s₁/θ₁, s₂/θ₂)| is 1 at the edge. Its slope is the one by which it grows as B
+/// turns: the swing's length follows the turn about its axis k; its direction, which is wound around the cone, a turn
+/// about k × b.
+VEQDynConeJoint::Height VEQDynConeJoint::MeasureHeight(const JointPose& pose, const VEQTYV3Vector& axisOfB) const {
+    VEQTYV3Vector axis = Cross(pose.GetAxisA(0), axisOfB);
+    const double sine = axis.Normalize(), angle = std::atan2(sine, Dot(pose.GetAxisA(0), axisOfB));
+    VEQTYV3Vector gradient;
+    double square = 0.0;
+    for (const int i : {0, 1}) {
+        if (IsLocked(i)) continue;
+        const double swing = angle * Dot(axis, pose.GetAxisA(1 + i)) / angles_[i];
+        square += swing * swing;
+        gradient += swing / angles_[i] * pose.GetAxisA(1 + i);
+    }
+    const double value = std::sqrt(square);
+    if (!(value > 0.0)) return {};
+    const double winding = angle / std::max(sine, 1e-6);
+    const VEQTYV3Vector around = Cross(pose.GetAxisA(0), axis);
+    return {value, 1.0 / value * (Dot(gradient, axis) * axis - winding * Dot(gradient, around) * Cross(axis, axisOfB))};
+}
+
+/// True at the edge of the cone. The row pushes B back from where it meets the edge, just so much that it is there at
+/// the end of the step. In the default mode it so glides along the edge without losing speed.
 bool VEQDynConeJoint::HoldSwing(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
     if (IsLocked(0) && IsLocked(1)) {
@@ -69,32 +91,30 @@ bool VEQDynConeJoint::HoldSwing(JointRows& rows) const {
     if (IsLocked(1)) rows.HoldSquare(pose.GetAxisA(1), pose.GetAxisB(0));
     if (rows.IsForPositions()) return false;
 
-    const SwingTwist bend(pose);
     const VEQTYV3Vector spin = pose.velocityB.angular - pose.velocityA.angular;
+    const auto measureAfter = [&](double time) {
+        const VEQTYV3Vector axis = pose.GetAxisB(0);
+        VEQTYV3Vector around = spin;
+        const double turn = time * around.Normalize();
+        return MeasureHeight(pose, std::cos(turn) * axis + std::sin(turn) * Cross(around, axis) +
+                                       (1.0 - std::cos(turn)) * Dot(around, axis) * around);
+    };
     const double step = rows.IsForFollowing() ? 0.0 : rows.GetStep();
-    double swing[2], slope[2], length = 0.0;
-    for (const int i : {0, 1}) {
-        const VEQTYV3Vector axis = pose.GetAxisA(1 + i);
-        swing[i] = bend.angle * Dot(bend.axis, axis);
-        const double next = swing[i] + step * Dot(spin, axis);
-        slope[i] = IsLocked(i) ? 0.0 : next / (angles_[i] * angles_[i]);
-        if (!IsLocked(i)) length += next * next / (angles_[i] * angles_[i]);
+    const Height now = measureAfter(0.0), end = measureAfter(step);
+    Height edge = end;
+    if (end.value > 1.0) {
+        const double arrival = step * std::clamp((1.0 - now.value) / (end.value - now.value), 0.0, 1.0);
+        // In joint coordinates the row acts throughout the rest of the step, and must not drive B on.
+        const VEQDynSolver* solver = GetSolver();
+        edge = measureAfter(solver && solver->IsInJointCoordinates() ? 0.5 * (arrival + step) : arrival);
     }
-    if (!(length > 0.0)) return false;
-    const VEQTYV3Vector gradient =
-        1.0 / std::sqrt(length) * (slope[0] * pose.GetAxisA(1) + slope[1] * pose.GetAxisA(2));
-    // How f changes as B turns: the swing's length follows the turn about its axis k; its direction, which is wound
-    // around the cone, a turn about k × b.
-    const VEQTYV3Vector around = Cross(pose.GetAxisA(0), bend.axis);
-    const double winding = bend.angle > 1e-6 ? bend.angle / std::max(std::sin(bend.angle), 1e-6) : 1.0;
-    VEQTYV3Vector outwards =
-        Dot(gradient, bend.axis) * bend.axis - winding * Dot(gradient, around) * Cross(bend.axis, pose.GetAxisB(0));
+    VEQTYV3Vector outwards = edge.slope;
     const double steepness = outwards.Normalize();
-    const double value = (Dot(gradient, swing[0] * pose.GetAxisA(1) + swing[1] * pose.GetAxisA(2)) - 1.0) / steepness;
-    VEQDynDofLimits edge;
-    edge.upper.Set(0.0, 0.0);
-    rows.Limit(DOF_ROTATE, outwards, value, edge);
-    return value > -leastAngle;
+    if (!(steepness > 0.0)) return false;
+    const double room = (1.0 - now.value) / steepness;
+    const double excess = (end.value - std::max(now.value, 1.0)) / steepness;
+    rows.HoldBehind(outwards, room, Dot(spin, outwards) - (step > 0.0 ? excess / step : 0.0));
+    return room < leastAngle;
 }
 
 void VEQDynConeJoint::AddFriction(JointRows& rows, bool isAtEdge) const {

@@ -49,6 +49,12 @@ private:
     ~VEQDynConeJoint() override = default;
     void AddRows(JointRows& rows) override;
     bool HoldSwing(JointRows& rows) const;
+    /// How far B has swung: 1 at the edge.
+    struct Height {
+        double value = 0.0;
+        VEQTYV3Vector slope;  // its rate is the product of this and B's angular velocity relative to A
+    };
+    Height MeasureHeight(const JointPose& pose, const VEQTYV3Vector& axisOfB) const;
     void AddFriction(JointRows& rows, bool isAtEdge) const;
 
     static constexpr double leastAngle = 1e-3;

@@ -88,6 +88,28 @@ TEST(Cone, LeansAsFarAsItsAngles) {
     }
 }
 
+/// Nothing rubs there: a rod that lies on the edge goes on around the cone.
+TEST(Cone, LetsARodGlideAlongItsEdge) {
+    constexpr double lean = 0.5, speed = 1.0;
+    for (const Case& c : cases) {
+        Machine m(c, {0, 0, -9.81});
+        TYVDynRigidBody* rod = m.Part(1.0, 0.5 * z);
+        TYVDynConeJoint* joint = m.Carry(&TYVDynFactory::CreateConeJoint, rod);
+        joint->SetAnchorPoint(0, 0, 0);
+        joint->SetConeAxis(0, 0, 1);
+        joint->SetConeAngles(lean, lean);
+        m.solver->AddJoint(joint);
+        rod->RotateAroundAxis(0, 0, 0, lean, 0, 1, 0);
+        const Vector along = {std::sin(lean), 0, std::cos(lean)};
+        const Vector spin = speed * Vector{-std::cos(lean), 0, std::sin(lean)};
+        m.SetVelocity(rod, Cross(spin, 0.5 * along), spin);
+        const double height = 9.81 * 0.5 * std::cos(lean), energy = m.Energy(rod) - height;
+        m.Run(2.0);
+        EXPECT_GT(m.Energy(rod) - height, 0.92 * energy);
+        EXPECT_LT(m.Energy(rod) - height, 1.01 * energy);
+    }
+}
+
 /// However fast it is and however long the steps are, a rod never leaves its cone.
 TEST(Cone, HoldsAFastRodAtItsEdge) {
     constexpr double angles[] = {0.8, 0.3};
