@@ -75,3 +75,13 @@ JointChain VEQDynConeConeTangencyJoint::PlanChain() const {
     }
     return chain.Turn(apexB, GetDirection(eDirectionOfB)).End(eBodyB);
 }
+
+/// The axes keep their angles with the line between the apexes, too.
+VEQDynGeometricJoint::Measures VEQDynConeConeTangencyJoint::Measure() const {
+    const VEQTYV3Vector way = GetPoint(ePointOfA) - GetPoint(ePointOfB);
+    Measures measures{.length = isInternal_ ? way.Norm() : 0.0, .angle = MeasureAxisAngle()};
+    if (IsSamePoint(way, {})) return measures;
+    measures.tiltOfA = GetDirection(eDirectionOfA).AngleTo(way);
+    measures.tiltOfB = GetDirection(eDirectionOfB).AngleTo(way);
+    return measures;
+}

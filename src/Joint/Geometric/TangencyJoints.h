@@ -70,7 +70,7 @@ public:
 private:
     ~VEQDynConeConeTangencyJoint() override = default;
     JointChain PlanChain() const override;
-    Measures Measure() const override { return {.angle = MeasureAxisAngle()}; }
+    Measures Measure() const override;
 
     bool isInternal_ = false;
 };

@@ -216,6 +216,8 @@ void VEQDynGeometricJoint::GetRelativePosition(double (&position)[6]) const {
     const Measures now = Measure();
     position[0] = now.length - kept_.length;
     position[3] = std::abs(now.angle - kept_.angle);
+    position[4] = std::abs(now.tiltOfA - kept_.tiltOfA);
+    position[5] = std::abs(now.tiltOfB - kept_.tiltOfB);
 }
 
 void VEQDynGeometricJoint::ConvertUnits(const UnitChange& units) {

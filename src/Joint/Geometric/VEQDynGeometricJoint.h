@@ -37,7 +37,7 @@ public:
     void UpdateInternalJoints() override;
     void RenewInternalJoints() override;
 
-    /// How far the relation is from the one that the joint keeps: a length first, an angle fourth.
+    /// How far the relation is from the one that the joint keeps: a length first, angles from the fourth on.
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
 
@@ -62,6 +62,7 @@ protected:
     struct Measures {
         double length = 0.0;
         double angle = 0.0;
+        double tiltOfA = 0.0, tiltOfB = 0.0;
     };
     virtual Measures Measure() const { return {}; }
     /// Unit vectors: along a way, and two across it. A way without length counts as the z axis of body A.

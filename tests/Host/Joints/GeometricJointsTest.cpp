@@ -411,6 +411,30 @@ TEST(GeometricJoint, BringsBackWhatTheHostMoves) {
     }
 }
 
+/// Whoever moves a cone off the other one can read how far.
+TEST(GeometricJoint, TellsHowFarConesAreFromTouching) {
+    Model model({});
+    const Bodies bodies(model, model.a, model.b);
+    auto* joint = SetLines(model.Factory()->CreateConeConeTangencyJoint(model.a, model.b), bodies.p, bodies.q, alongB);
+    model.solver->AddJoint(model.Keep(joint));
+    const auto getTilts = [&] {
+        const Vector way = bodies.ofA.Point() - bodies.ofB.Point();
+        return std::pair(std::acos(Dot(way, bodies.ofA.Direction()) / way.Norm()),
+                         std::acos(Dot(way, bodies.ofB.Direction()) / way.Norm()));
+    };
+    const auto kept = getTilts();
+    double error[6];
+    model.Run(0.1);
+    joint->GetRelativePosition(error);
+    for (const double value : error)
+        EXPECT_NEAR(value, 0.0, 1e-6);
+    model.moving->Translate(0.0, 0.2, 0.1);
+    joint->GetRelativePosition(error);
+    EXPECT_NEAR(error[4], std::abs(getTilts().first - kept.first), 1e-6);
+    EXPECT_NEAR(error[5], std::abs(getTilts().second - kept.second), 1e-6);
+    EXPECT_GT(error[4], 0.01);
+}
+
 /// Cones that slide towards each other fast stop a tenth of a unit before their apexes meet, which may be very little.
 TEST(GeometricJoint, StopsShortOfTheApexInLongSteps) {
     for (const Kind& kind : kinds) {
