@@ -33,7 +33,8 @@ public:
     virtual TYVDynExpression* GetExpression() const;
     /// Lets the equations of motion hold the formula, in joint coordinates: a control loop on the active force of a
     /// joint, or on a spring, then works throughout a step and stays stable however stiff it is. Of what the formula
-    /// reads, positions and speeds of joints change within the step. The friction of joints is so from the start.
+    /// reads, positions and speeds of joints and bodies, and what springs measure, change within the step. The friction
+    /// of joints is so from the start.
     virtual void SetInternal(bool internal);
     virtual bool IsInternal() const;
     virtual VEQDynParamController& GetTYVDynParamControllerImpl() const;

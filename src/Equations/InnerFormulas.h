@@ -8,8 +8,8 @@
 class VEQDynTorsionSpring;
 
 /// Formulas of the host inside the equations of a mechanism. What a formula reads of where the mechanism is and how it
-/// moves changes throughout a step, like the time: coordinates of joints, places and velocities of bodies, lengths of
-/// springs. Everything else stays as it was at the beginning of the step.
+/// moves changes throughout a step, like the time: coordinates of joints, places, turns and velocities of bodies, and
+/// what springs measure. Everything else stays as it was at the beginning of the step.
 class InnerFormulas {
 public:
     InnerFormulas(VEQDynFunctionFactory& factory, const TreeEquations& equations)

@@ -44,7 +44,11 @@ bool VEQDynRRTree::AreReactionsWanted() const {
 
 /// What has acted besides the loads, for those who ask at the end of a step.
 void VEQDynRRTree::StoreDriveForces() {
-    if (method_ == TYVDyn_DASSL) exactIntegration_.AddChangingLoads(loads_);
+    if (method_ == TYVDyn_DASSL) {
+        exactIntegration_.AddChangingLoads(loads_);
+    } else {
+        MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, loads_);
+    }
     const std::vector<FollowedDrives::Drive>& drives = exactIntegration_.GetDrives();
     if (followed_.drives.empty()) return;
     for (const FollowedDrives::Drive& drive : drives) {

@@ -415,8 +415,9 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     followed_.carriedLoads.clear();
     followed_.damping.clear();
     followed_.drives.clear();
+    ReadCarriedLoads();
     if (type == TYVDyn_DASSL) {
-        ReadChangingLoads();
+        ReadDamping();
     } else {
         TakeMeanForces();
     }
@@ -488,8 +489,6 @@ void VEQDynRRTree::MeasureAccelerations(std::vector<double>& accelerations) {
 }
 
 void VEQDynRRTree::TakeMeanForces() {
-    if (!followed_.carriedLoads.empty()) GatherLoads(step_);
-    followed_.carriedLoads.clear();
     followed_.damping.clear();
     followed_.drives.clear();
     for (std::size_t i = 0; i < loads_.size(); ++i) {
@@ -498,21 +497,28 @@ void VEQDynRRTree::TakeMeanForces() {
     }
 }
 
-/// Damping, and the forces of the host that its bodies carry along.
-void VEQDynRRTree::ReadChangingLoads() {
+void VEQDynRRTree::ReadDamping() {
     constexpr double whole = 1.0 - 1e-15;  // a body that is to stop at once stops soon
     const auto getRate = [&](double factor, double damping) {
         return factor == 1.0 ? 0.0 : -std::log1p(-std::min(damping, whole));
     };
     bool isDamped = false;
-    const auto& parts = equations_.GetParts().links;
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-        const VEQDynPhysical& body = *parts[i].body;
+    for (const TreeParts::Link& part : equations_.GetParts().links) {
+        const VEQDynPhysical& body = *part.body;
         followed_.damping.push_back({getRate(body.GetLinearDampingFactor(), body.GetLinearDamping()),
                                      getRate(body.GetAngularDampingFactor(), body.GetAngularDamping())});
         isDamped |= !(followed_.damping.back() == MechanismIntegration::Damping());
-        if (parts[i].isPart) continue;
+    }
+    if (!isDamped) followed_.damping.clear();
+}
+
+/// Forces of the host that its bodies carry along throughout the step.
+void VEQDynRRTree::ReadCarriedLoads() {
+    const auto& parts = equations_.GetParts().links;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
         const TreeEquations::Link& link = equations_.GetLinks()[i];
+        if (parts[i].isPart || link.flexible) continue;
+        const VEQDynPhysical& body = *parts[i].body;
         for (const auto& force : body.GetForceElements()) {
             const VEQDynPositionableNode* node = force->GetApplicationNode();
             if (force->IsOfSpring() || node->GetParent() != &body) continue;
@@ -529,7 +535,6 @@ void VEQDynRRTree::ReadChangingLoads() {
             TakeOut(*force);
         }
     }
-    if (!isDamped) followed_.damping.clear();
 }
 
 bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
@@ -590,8 +595,16 @@ VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
     return [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
         equations_.SetElapsedTime(state.time - previous_.time);
         dynamics_.SetState(state.positions, state.velocities);
-        dynamics_.ComputeAccelerations(loads_, accelerations);
+        dynamics_.ComputeAccelerations(GetLoads(), accelerations);
     };
+}
+
+/// At the state that has been set.
+const std::vector<VEQDynWrench>& VEQDynRRTree::GetLoads() {
+    if (followed_.carriedLoads.empty()) return loads_;
+    allLoads_ = loads_;
+    MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, allLoads_);
+    return allLoads_;
 }
 
 /// The body has gathered a load that stands in the equations.
@@ -625,7 +638,7 @@ double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
 void VEQDynRRTree::ExpectBlows() {
     work_.assign(state_.velocities.size(), 0.0);
     dynamics_.SetState(state_.positions, work_);
-    dynamics_.ComputeAccelerations(loads_, work_);
+    dynamics_.ComputeAccelerations(GetLoads(), work_);
     expected_ = state_;
     expected_.AddVelocities(step_, work_);
 }

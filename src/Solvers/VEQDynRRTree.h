@@ -169,7 +169,9 @@ private:
     void TakeOut(const VEQDynForce& force);
     void ExpectBlows();
     bool HasChangingLoads() const { return !followed_.damping.empty() || !followed_.carriedLoads.empty(); }
-    void ReadChangingLoads();
+    void ReadDamping();
+    void ReadCarriedLoads();
+    const std::vector<VEQDynWrench>& GetLoads();
     bool TurnsAbout(const VEQTYV3Vector& direction);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void Displace();
@@ -199,6 +201,7 @@ private:
     VEQDynTimeIntegrator integrator_;
     MechanismIntegration exactIntegration_;
     std::vector<VEQDynWrench> loads_;         // on the bodies in this step, besides their weight
+    std::vector<VEQDynWrench> allLoads_;      // with those that the bodies carry along; work space
     std::vector<VEQDynWrench> blows_;         // besides, as if they acted throughout
     std::vector<VEQDynWrench> innerLoads_;    // of joints, which act by the next ones
     std::vector<double> innerForces_;         // along the degrees of freedom

@@ -272,8 +272,13 @@ void MechanismIntegration::AddChangingLoads(std::vector<VEQDynWrench>& loads) co
             {-damping.linear * link.inertia.GetM() * (axes * (v.GetV() + Cross(v.GetW(), link.inertia.GetCoG()))),
              -damping.angular * (axes * (link.inertia.GetI() * v.GetW()))};
     }
-    for (const CarriedLoad& carried : actions_.carriedLoads) {
-        const VEQTYV3x3Matrix& axes = equations_.GetLinks()[carried.link].inWorld->GetCurrentResult().GetMatrix();
+    AddCarriedLoads(equations_, actions_.carriedLoads, loads);
+}
+
+void MechanismIntegration::AddCarriedLoads(const TreeEquations& equations, const std::vector<CarriedLoad>& carriedLoads,
+                                           std::vector<VEQDynWrench>& loads) {
+    for (const CarriedLoad& carried : carriedLoads) {
+        const VEQTYV3x3Matrix& axes = equations.GetLinks()[carried.link].inWorld->GetCurrentResult().GetMatrix();
         VEQDynWrench load = carried.load;
         if (carried.isInLink) load = {axes * load.force, axes * load.torque};
         load.torque += Cross(axes * carried.arm, load.force);

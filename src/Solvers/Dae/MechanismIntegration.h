@@ -94,6 +94,8 @@ public:
     /// Adds what damping and carried loads do at the state that the equations were asked for last: about the centres of
     /// mass, in world axes.
     void AddChangingLoads(std::vector<VEQDynWrench>& loads) const;
+    static void AddCarriedLoads(const TreeEquations& equations, const std::vector<CarriedLoad>& carriedLoads,
+                                std::vector<VEQDynWrench>& loads);
 
     const VEQDynDAEIntegratorData& GetData() const { return integrator_.GetData(); }
     /// Work of the last step.

@@ -145,6 +145,32 @@ TEST(JointCoordinates, EveryJointTellsItsMotionAfterAStep) {
     }
 }
 
+/// 10 N along an axis of a body of 1 kg that glides over a plane and turns at 5 rad/s.
+TEST(JointCoordinates, AThrusterTurnsWithItsBodyWithinAStep) {
+    for (const TYVDynIntegratorType method : {TYVDyn_Symplectic_Euler, TYVDyn_RK4}) {
+        for (const double step : {0.02, 0.001}) {
+            SCOPED_TRACE(testing::Message() << "method " << method << ", step " << step);
+            Scene scene({.gravity = {0, 0, 0}, .step = step, .metre = 1000.0});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(method);
+            TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, -1}),
+                            *disc = scene.Body(nullptr, 1.0, {1, 1, 1}, {0, 0, 0});
+            ground->SetFixed(true);
+            disc->SetLinearDamping(0.0);
+            disc->SetAngularDamping(0.0);
+            TYVDynForce* thrust = scene.Keep(scene.Factory()->CreateForce(disc));
+            thrust->SetBodyFixed(true);
+            thrust->SetForce(1e4, 0.0, 0.0);
+            scene.solver->AddForce(thrust);
+            scene.Hinge(scene.Rod(1e-3, {0, 0, 0}), disc, {0, 0, 0}, {0, 0, 1});
+            scene.SetVelocity(disc, {0, 0, 0}, {0, 0, 5});
+            scene.Run(2.0);
+            const Vector expected = {2.0 * std::sin(10.0), 2.0 * (1.0 - std::cos(10.0)), 0.0};
+            EXPECT_LT((scene.Velocity(disc) - expected).Norm(), 0.01);
+        }
+    }
+}
+
 /// The force of a spring follows the body within a step.
 TEST(JointCoordinates, ABodyOnASpringSwingsAsOnPaper) {
     Scene scene({.gravity = {0, 0, 0}, .step = 1e-3});
