@@ -162,6 +162,7 @@ void VEQDynSolver::SetWorld(VEQDynWorld* world) {
     world_ = VEQDynPublicRef<VEQDynWorld>(world);
     worldRevision_ = -1;
     motionSolver_->SetWorld(world);
+    motionSolver_->SetModified(true);
     for (const auto& collidable : collidables_)
         collidable->SetSolver(this);
 }

@@ -97,4 +97,19 @@ TEST(ChangedMechanism, FollowsWhatTheHostSets) {
     }
 }
 
+TEST(ChangedMechanism, TurnsOnEvenlyInAWorldWithoutGravity) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0});
+    ground->SetFixed(true);
+    scene.Hinge(ground, rod, {0, 0, 0}, {0, 1, 0});
+    scene.Run(0.2);
+    const double speed = scene.Velocity(rod).Norm();
+    TYVDynWorld* space = scene.Keep(scene.Factory()->CreateWorld());
+    space->SetGravity(0, 0, 0);
+    scene.solver->SetWorld(space);
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Velocity(rod).Norm(), speed, 1e-9);
+}
+
 }  // namespace
