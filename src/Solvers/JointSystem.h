@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <vector>
 
@@ -32,6 +33,9 @@ public:
     /// Computes A for these rows, twelve values each, six for either body, and factorises it. Caution adds this share
     /// to the diagonal of A: what can hardly be moved is left alone then.
     void Factorize(const double* rows, const double* softness, double caution = 0.0);
+    bool HasLoops() const {
+        return std::ranges::any_of(columns_, [](const Column& column) { return column.closesLoop; });
+    }
     /// Whether some row of a joint that closes a loop says nothing new, so that the others carry its load.
     bool LeavesRowsOut() const { return leavesRowsOut_; }
     /// Solves for the joints with these numbers, which must be all of one or of several mechanisms. In place.

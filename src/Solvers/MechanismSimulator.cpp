@@ -528,17 +528,19 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
     correctionImpulses_.assign(hardBias_.size(), 0.0);
     for (Body& body : bodies_)
         body.correction = {};
+    const bool mayMisfit = system_->LeavesRowsOut();
     double largest = MeasureErrors(false), caution = 0.0;
     for (int pass = 0; pass < maxPasses && largest > tolerance; ++pass) {
         TakeBackErrors(h);
         const double former = std::exchange(largest, MeasureErrors(false));
         if (largest <= tolerance || largest < quick * former) continue;
-        if (SumSquares(errors_) < (1.0 - leastProgress) * SumSquares(formerPassErrors_)) {
+        // A tree can always be closed, but a long one may open further on the way.
+        if (!system_->HasLoops() || SumSquares(errors_) < (1.0 - leastProgress) * SumSquares(formerPassErrors_)) {
             caution *= 0.1;
         } else {
             GoWays(-1.0, h);
             caution = std::max(100.0 * caution, firstCaution);
-            if (caution > mostCaution || (pass > 0 && former < misfit)) return MeasureErrors(false);
+            if (caution > mostCaution || (mayMisfit && pass > 0 && former < misfit)) return MeasureErrors(false);
         }
         largest = MeasureErrors(true);
         system_->Factorize(hardRows_.data(), hardSoftness_.data(), caution);
