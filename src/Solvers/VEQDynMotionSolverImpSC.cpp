@@ -324,16 +324,30 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
         livelyTrees_.push_back({tree, HasBoundedForces(*tree)});
         known = livelyTrees_.end() - 1;
     }
-    const bool isElastic = known->hasBoundedForces && change > VEQDynSpringBase::mostChange;
+    // The rows of a step do not turn with what whirls freely on a spring. They are needed where it touches something.
+    const bool turnsFreely =
+        spring.GetSpringType() == eSpring && IsFree(spring.GetBodyA()) && IsFree(spring.GetBodyB());
+    const bool isElastic =
+        known->hasBoundedForces && change > VEQDynSpringBase::mostChange && !(turnsFreely && !IsTouched(*tree));
     tree->answersInStep |= known->hasBoundedForces && !isElastic;
     return isElastic;
+}
+
+/// Whether no joint bends the body's way.
+bool VEQDynMotionSolverImpSC::IsFree(const VEQDynPhysical& body) {
+    return !body.tree || !body.tree->GetEquations().GetParts().links[static_cast<std::size_t>(body.link)].joint;
+}
+
+bool VEQDynMotionSolverImpSC::IsTouched(const VEQDynRRTree& tree) const {
+    return std::ranges::any_of(
+        pairs_, [&](const TouchingPair& pair) { return pair.a->tree == &tree || pair.b->tree == &tree; });
 }
 
 bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
     const auto belongs = [&](const VEQDynPhysical& a, const VEQDynPhysical& b) {
         return a.tree == &tree || b.tree == &tree;
     };
-    return std::ranges::any_of(pairs_, [&](const TouchingPair& pair) { return belongs(*pair.a, *pair.b); }) ||
+    return IsTouched(tree) ||
            std::ranges::any_of(actingJoints_,
                                [&](VEQDynJoint* joint) {
                                    return belongs(joint->GetBodyA(), joint->GetBodyB()) &&

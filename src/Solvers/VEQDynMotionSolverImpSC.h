@@ -67,6 +67,8 @@ private:
     void TieBodies() override;
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
+    static bool IsFree(const VEQDynPhysical& body);
+    bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
     bool UsesMeanSpeed() const override;
     double GetLongestStep() const;

@@ -377,6 +377,27 @@ TEST(Spring, CarriesALeverAlikeInStepsOfAnyLength) {
     }
 }
 
+/// A body whirls on a stiff spring, and a motor turns a wheel on it.
+TEST(Spring, KeepsTheEnergyOfWhatWhirlsOnIt) {
+    for (const double step : {1e-3, 0.01}) {
+        Scene scene({.gravity = {}, .step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *anchor = MakeAnchor(scene), *body = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {1, 0, 0}),
+                        *wheel = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {1, 0, 0});
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(anchor, body));
+        spring->SetStiffness(1e5);
+        spring->SetRestLength(1.0);
+        scene.solver->AddSpring(spring);
+        scene.Hinge(body, wheel, {1, 0, 0}, {0, 0, 1})->SetMotor(1.0, 1.0);
+        for (TYVDynRigidBody* moved : {body, wheel}) {
+            moved->SetLinearDamping(0.0);
+            scene.SetVelocity(moved, {0, 3, 0});
+        }
+        scene.Run(3.0);
+        EXPECT_NEAR(scene.Velocity(body).Norm(), 3.0, 0.05) << "step " << step;
+    }
+}
+
 /// A plunger of 100 g, pressed to the floor by a thousand newtons.
 TEST(Spring, PressesLightBodiesToTheFloor) {
     for (const bool inJointCoordinates : {false, true}) {
