@@ -74,6 +74,7 @@ unsigned VEQDynSolver::FollowSubstep() {
         const Happening met = FindEvent(status);
         if (status != 0) outcome = eMotionFailed;
         mechanisms_->FinishStep();
+        ResetSpecialModeVelocities();
         ReportTolerances();
         SetTime(substep_ == left ? end : GetTime() + substep_);
         if (met.isContact) Strike();

@@ -149,6 +149,7 @@ unsigned VEQDynSolver::Substep() {
             status = TryStep();
         }
         mechanisms_->FinishStep();
+        ResetSpecialModeVelocities();
         ReportTolerances();
     }
     motionSolver_->SetTime(motionSolver_->GetTime() + substep_);

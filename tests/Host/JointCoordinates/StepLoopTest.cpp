@@ -96,6 +96,28 @@ TEST(StepLoop, EndsWithTheRunThatIsConfigured) {
     }
 }
 
+/// Each step begins at rest, and so does the first one after the mode.
+TEST(StepLoop, TakesTheVelocitiesAwayInTheSpecialMode) {
+    for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(integrator);
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        scene.Hinge(ground, rod, {0, 0, 0}, {0, 1, 0});
+        scene.solver->SetSpecialMode(true);
+        const double acceleration = 0.25 * 9.81 / (0.25 + 1.01 / 12.0);  // of its centre, which was level
+        for (int i = 1; i <= 10; ++i) {
+            scene.Run(0.01);
+            EXPECT_EQ(scene.Velocity(rod).Norm(), 0.0);
+            EXPECT_NEAR(scene.Position(rod).z, -0.5 * acceleration * 1e-4 * i, 1e-7);
+        }
+        scene.solver->SetSpecialMode(false);
+        scene.Run(0.01);
+        EXPECT_NEAR(scene.Velocity(rod).Norm(), 0.01 * acceleration, 1e-5);
+    }
+}
+
 TEST(StepLoop, SaysWhereBodiesClash) {
     Scene scene;
     scene.solver->EnableRRMode();
