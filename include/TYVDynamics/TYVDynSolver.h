@@ -187,7 +187,9 @@ public:
     static constexpr unsigned noWorld = 6;
     static constexpr unsigned nothingToSimulate = 3;
     static constexpr unsigned stepTooSmall = 2;
-    /// Advances by the output time step, or only part of it when memory runs out (`motionFailed`). The first time, the
+    /// Advances by the output time step, or only part of it when memory runs out (`motionFailed`). In joint coordinates
+    /// the same result tells that a mechanism has stayed as it was, because its joints cannot be put together or its
+    /// forces know no bounds. Messages say more, and it goes on when the host has mended it. The first time, the
     /// factory chooses the units that the host has left open.
     virtual unsigned Simulate();
 
@@ -258,13 +260,14 @@ public:
     virtual void GetMaxJointErrors(double& linear, double& angular) const;
 
     /// Gives the model these velocities at once, with as little change as possible; joints hold, and velocity motors
-    /// run at their speeds. 0: done; above: number of speeds that cannot be had; −2: works in joint coordinates only.
+    /// run at their speeds. 0: done; above: number of speeds that cannot be had; −1: joints cannot be put together; −2:
+    /// works in joint coordinates only.
     virtual int RunInitialConditions(TYVDynInitialConditions* conditions);
     /// Starts motors before the first step. `settle` simulates for as long as they come nearer to their speeds;
     /// `velocities` lets them run at these speeds at once. False when they do not get there.
     virtual bool PreSolve(bool settle, bool velocities);
     /// Finds by which forces the locked degrees of freedom would stay as they are (`TYVDynJoint::GetDofLockValue`). 0:
-    /// done; −2: works in joint coordinates only.
+    /// done; −1: joints cannot be put together; −2: works in joint coordinates only.
     virtual int UpdateMatrices();
     virtual void SetTime(double time);
     virtual double GetTime() const;

@@ -92,6 +92,8 @@ public:
     unsigned SimulateOn();
     /// Tells the host when a joint gapes or has turned more than the configuration allows.
     void ReportTolerances(const VEQDynJoint& joint);
+    /// Whether it has come apart so far that no mechanism of this size can have it.
+    bool IsBroken(const VEQDynJoint& joint, double size) const;
     /// Starts the motors; false when they do not get to their speeds.
     bool PreSolve(bool settle, bool velocities);
     /// Why `Simulate` would do nothing; `eDone` when it would work.

@@ -1,3 +1,6 @@
+#include <TYVDynamics/TYVDynJoint.h>
+#include <TYVDynamics/TYVDynMessage.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -160,13 +163,14 @@ void VEQDynSolver::ReportPenetration(bool isNewModel) {
     if (isNewModel) {
         std::snprintf(text, sizeof(text), "Clash At Init %.17g > maxdepttol( %.17g)", startPenetrationRatio_,
                       FromImplDistance(factory_, configuration_->maxPenetrationDepth));
-        SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT, text);
+        SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT, text, nullptr);
     } else {
         std::snprintf(text, sizeof(text),
                       "Penetration is too big   %.17gtry to reduce speed,force or timestep or increase the penetration "
                       "tolerance.",
                       startPenetrationRatio_);
-        SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX, text);
+        SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX, text,
+                    &startPenetrationRatio_);
     }
 }
 
@@ -182,14 +186,28 @@ void VEQDynSolver::ReportTolerances() {
 
 void VEQDynSolver::ReportTolerances(const VEQDynJoint& joint) {
     if (!configuration_ || !IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
+    TYVDynJointError error = {};
+    const auto [linear, angular] = MeasureError(joint, error.errors);
+    for (int i = 0; i < 3; ++i)
+        error.errors[i] = FromImplDistance(factory_, error.errors[i]);
+    error.isLinearBroken = linear > configuration_->linearTolerance;
+    error.isAngularBroken = angular > configuration_->angularTolerance;
+    error.joint = static_cast<TYVDynJoint*>(joint.GetPublicObject());
+    const auto report = [&](const char* kind, const double* e) {
+        char numbers[96];
+        std::snprintf(numbers, sizeof(numbers), "%.17g, %.17g, %.17g", e[0], e[1], e[2]);
+        const std::string name = error.joint ? joint.GetUniqueStringId().GetText() : "";
+        SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN,
+                    ("This joint " + name + " break the " + kind + " tolerance. " + numbers).c_str(), &error);
+    };
+    if (error.isLinearBroken) report("linear", error.errors);
+    if (error.isAngularBroken) report("angular", error.errors + 3);
+}
+
+bool VEQDynSolver::IsBroken(const VEQDynJoint& joint, double size) const {
+    constexpr double misfit = 1e-3, tilt = 1e-2;  // far more than what rounded coordinates do
     double position[6];
     const auto [linear, angular] = MeasureError(joint, position);
-    const auto report = [&](const char* kind, int first) {
-        std::string text = "This joint " + joint.GetUniqueStringId().GetText() + " break the " + kind + " tolerance. ";
-        for (int i = first; i < first + 3; ++i)
-            text += std::to_string(position[i]) + (i < first + 2 ? ", " : "");
-        joint.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN, text.c_str());
-    };
-    if (linear > configuration_->linearTolerance) report("linear", 0);
-    if (angular > configuration_->angularTolerance) report("angular", 3);
+    return linear > std::max(configuration_ ? configuration_->linearTolerance : 0.0, misfit * size) ||
+           angular > std::max(configuration_ ? configuration_->angularTolerance : 0.0, tilt);
 }

@@ -248,5 +248,5 @@ void VEQDynSolver::MeetStateEvents(double early) {
     for (const auto& controller : controllers_[eParamControllers])
         controller->BeginStep();        // what it drives may depend on the state
     if (hasHappened) RefreshOutputs();  // the host reads them after the step
-    if (hasStopped_) SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_STOP_EVENT, "Stop event");
+    if (hasStopped_) SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_STOP_EVENT, "Stop event", nullptr);
 }

@@ -522,6 +522,12 @@ double VEQDynJoint::CorrectRowSpeed(int row, double response, double h) {
     return speed;
 }
 
+void VEQDynJoint::NoteRowResponse(int row, double response) {
+    ForEachController([&](VEQDynDofController& controller, int) {
+        if (controller.HasRow(row)) controller.NoteResponse(response);
+    });
+}
+
 void VEQDynJoint::StoreRowForce(int row, double force) {
     ForEachController([&](VEQDynDofController& controller, int) {
         if (controller.HasRow(row)) controller.StoreForce(force);

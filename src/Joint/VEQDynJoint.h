@@ -242,6 +242,8 @@ public:
     std::vector<VEQDynDofController*> dofControllers;
     /// What the host's controllers want of a row: further speed, given the speed that an impulse of one makes of it.
     virtual double CorrectRowSpeed(int row, double response, double h);
+    /// Lets them know whether the row can be moved at all.
+    void NoteRowResponse(int row, double response);
     virtual void StoreRowForce(int row, double force);
     /// Takes down what those controllers did to body B together in the step, in these axes.
     void StoreControllerLoad(const VEQTYV3x3Matrix& axes);

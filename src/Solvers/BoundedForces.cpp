@@ -97,7 +97,8 @@ bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
                         [&](const VEQDynConstraintRow& row) { return joint.isHeldByTree && IsHard(row); });
 }
 
-bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {
+BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees,
+                                              double h) {
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (!relation->IsJoint() || !static_cast<VEQDynJoint*>(relation)->isDrive) continue;
         for (const int side : {0, 1}) {
@@ -119,7 +120,7 @@ bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VE
     for (const VEQDynCollision* contact : island.GetFrictionContacts())
         touch(*contact);
     GatherRows(island, h);
-    bool isSolved = impulses_.IsEmpty() || impulses_.Solve();
+    BoundedImpulses::Outcome outcome = impulses_.IsEmpty() ? BoundedImpulses::eSettled : impulses_.Solve();
     if (std::ranges::any_of(trees, &VEQDynRRTree::HasMemory) && HasJolts()) {
         const bool hadHistory =
             std::ranges::any_of(trees, [](const VEQDynRRTree* tree) { return tree->GetShareInStep() < 1.0; });
@@ -128,24 +129,26 @@ bool BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VE
         if (hadHistory) {
             impulses_.Init(static_cast<int>(impulses_.GetChanges().size()));
             GatherRows(island, h);
-            isSolved = impulses_.Solve();
+            outcome = impulses_.Solve();
         }
     }
     constexpr int nbAnswers = 2;
     const auto answers = [](const VEQDynRRTree* tree) { return tree->answersInStep; };
-    for (int i = 0; i < nbAnswers && isSolved && !impulses_.IsEmpty() && std::ranges::any_of(trees, answers); ++i) {
+    for (int i = 0; i < nbAnswers && outcome == BoundedImpulses::eSettled && !impulses_.IsEmpty() &&
+                    std::ranges::any_of(trees, answers);
+         ++i) {
         changes_ = impulses_.GetChanges();
         for (const Mover& mover : movers_) {
             if (mover.tree && answers(mover.tree)) mover.tree->ExpectAnswer(changes_.data() + mover.firstCoordinate);
         }
         impulses_.Init(static_cast<int>(changes_.size()));
         GatherRows(island, h);
-        isSolved = impulses_.Solve();
+        outcome = impulses_.Solve();
     }
     hasJumps_ = !impulses_.IsEmpty() && impulses_.SolveJumps();
     Apply(h);
     MoveBodies(h);
-    return isSolved;
+    return outcome;
 }
 
 /// Whether a stop or a contact changes the speed of what comes against it, instead of holding it as before.
@@ -399,6 +402,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
         BoundedImpulses::Row& row = impulses_.AddDrive();
         Measure(rows[i], joint, h, row);
         Rebound(rows[i], h, row);
+        joint.NoteRowResponse(i, impulses_.ComputeResponse(row));
         acting_.back().number = i;
         acting_.back().target = -rows[i].bias;
     }

@@ -53,9 +53,18 @@ public:
     /// with the speed at its end, or with the mean speed.
     void AddPart(Row& row, int first, int size, const double* g, bool hasMeanSpeed = false);
 
-    /// False when the drives have no solution. The tolerance is the largest relative change of a contact's impulse in
-    /// the last sweep.
-    bool Solve(double tolerance = 1e-4);
+    /// How good the impulses are. What is left out acts no more.
+    enum Outcome {
+        eSettled,
+        eContradicting,        ///< motors, stops and friction have no solution; the stops hold
+        eApproximate,          ///< too many contacts to solve for them at once
+        eWithoutFriction,      ///< contacts have no solution with friction
+        eInvalidWithFriction,  ///< nor is the one that was found any good
+        eWithoutDrives,        ///< contacts have no solution with what drives the bodies
+        eNothing,              ///< nor without: the impulses are those that came nearest
+    };
+    /// The tolerance is the largest relative change of a contact's impulse in the last sweep.
+    Outcome Solve(double tolerance = 1e-4);
     std::vector<Row>& GetRows() { return rows_; }
     const std::vector<Row>& GetRows() const { return rows_; }
     /// Speed that an impulse of one along the row gives the row itself.
@@ -90,6 +99,12 @@ private:
         int nbRows;
         Manner manner;
         bool isJammed = false;  // nothing drives the bodies apart
+
+        VEQDynNormalLaw GetNormalLaw() const {
+            VEQDynNormalLaw law = manner.normal;
+            if (isJammed) law.drive = law.partingSpeed = 0.0;
+            return law;
+        }
     };
 
     double Multiply(const Row& a, const Row& b) const;
@@ -110,6 +125,16 @@ private:
     void MeasureDrives();
     bool SolveDrives();
     void SolveContact(const Contact& contact);
+    // ContactPivoting.cpp
+    Outcome SolveAtOnce();
+    bool Pivot(std::size_t nbDrives, bool withFriction);
+    bool IsValid() const;
+    double MeasureScale() const;
+
+    /// A little softness keeps rows apart that ask the same, such as a motor and the friction beside it. It is a share
+    /// of the row's own response, and less for an end stop, so that no motor breaks it.
+    static double GetNegligibleSoftness(const Row& row);
+    bool Contradict() const;
 
     std::vector<Row> rows_;
     std::vector<Contact> contacts_;
@@ -118,7 +143,8 @@ private:
     std::vector<double> changes_;  // y
     std::vector<double> jump_;     // what of it comes at once
     std::vector<JumpingRow> jumpingRows_;
-    double largestChange_ = 0.0;  // of a speed, in the sweep under way
+    double largestChange_ = 0.0;       // of an impulse, in the sweep under way
+    double largestSpeedChange_ = 0.0;  // that such a change would make of its row alone
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;
     LemkePivoting pivoting_;
     std::vector<std::size_t> springs_;  // rows

@@ -50,6 +50,8 @@ public:
     /// coordinates in which the mass matrix is one: the product of two responses is what either does along the other.
     void ComputeResponse(std::vector<double>& forces) const;
 
+    /// How many rows count.
+    int GetNbIndependentRows() const { return errors_.empty() ? 0 : rows_.GetRank(); }
     /// Degrees of freedom that the rows leave, as the mechanism stands; modes are none.
     int GetNbFreeDofs() const;
 

@@ -16,6 +16,16 @@ void VEQDynMSSimuIsland::RemoveJoint(const VEQDynConstraint* relation) {
     std::erase(relations_, relation);
 }
 
+int VEQDynMSSimuIsland::CountContacts() const {
+    return static_cast<int>(frictionContacts_.size()) +
+           static_cast<int>(std::ranges::count_if(relations_, [](auto* relation) { return relation->AsCollision(); }));
+}
+
+void VEQDynMSSimuIsland::RemoveContacts() {
+    frictionContacts_.clear();
+    std::erase_if(relations_, [](auto* relation) { return relation->AsCollision(); });
+}
+
 void VEQDynMSSimuIsland::Reset() {
     bodies_.clear();
     frictionContacts_.clear();

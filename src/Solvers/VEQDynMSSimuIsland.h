@@ -15,6 +15,8 @@ public:
     /// Files the relation by the way it is solved.
     void AddConstraint(VEQDynConstraint* relation);
     void RemoveJoint(const VEQDynConstraint* relation);
+    int CountContacts() const;
+    void RemoveContacts();
     void Reset();
 
     /// Numbers the rows in solving order: contacts with friction, then all others. Returns their number.

@@ -2,10 +2,12 @@
 
 #include <TYVDynamics/TYVDynInternalFrameObserver.h>
 #include <TYVDynamics/TYVDynSolver.h>
+#include <TYVDynamics/TYVDynTimeMeasure.h>
 
 #include <algorithm>
 #include <cctype>
 #include <cmath>
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 #include <unordered_map>
@@ -157,10 +159,10 @@ void VEQDynMotionSolverImpSC::CheckInertias() const {
         }
         if (!isPositive)
             solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_INERTIA,
-                                "Inertia null or less than 0");
+                                "Inertia null or less than 0", nullptr);
         if (!isSafe) {
             solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_INVALID_INERTIA,
-                                "Invalid inertia, solve is not safe");
+                                "Invalid inertia, solve is not safe", nullptr);
         }
     }
 }
@@ -174,6 +176,15 @@ void VEQDynMotionSolverImpSC::ForEachTie(Visit visit) const {
     }
     for (const auto& spring : springs_)
         visit(spring.Get(), spring->GetBodyA(), spring->GetBodyB());
+}
+
+std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts& parts) const {
+    TYVDynTimeMeasure watch;
+    watch.Start();
+    auto tree = std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_);
+    watch.Stop();
+    std::printf("Formal mapping take %g s \n", watch.GetWallTime());
+    return tree;
 }
 
 /// Mechanisms that have not changed keep their equations.
@@ -201,7 +212,9 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
             if (joint.motionPlace >= 0) {
                 partition.LinkObjects(&relation.coupling->GetOriginalJoint(false), &joint);
             } else {
-                solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_NULL_POINTER, missingJointText);
+                solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_NULL_POINTER, missingJointText,
+                                    nullptr);
+                std::printf("One of the joint in relation cannot be found\n");
             }
         }
     }
@@ -234,8 +247,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
         const bool isSame = isSameWorld && former != treeOfBody.end() &&
                             (*former->second)->GetEquations().GetParts() == parts &&
                             (*former->second)->GetEquations().IsUpToDate();
-        trees_.push_back(isSame ? std::move(*former->second)
-                                : std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_));
+        trees_.push_back(isSame ? std::move(*former->second) : MakeTree(parts));
         for (const TreeParts::Link& link : parts.links) {
             if (!link.isPart) link.body->tree = trees_.back().get();
         }
@@ -288,10 +300,13 @@ void VEQDynMotionSolverImpSC::Prepare() {
     for (const auto& tree : trees_) {
         tree->ReadBodies();
         if (!tree->TakeFailureToClose()) continue;
+        bool isBroken = false;
         for (const auto& joint : joints_) {
-            if (joint->GetBodyA().tree == tree.get() || joint->GetBodyB().tree == tree.get())
-                solver_.ReportTolerances(*joint);
+            if (joint->GetBodyA().tree != tree.get() && joint->GetBodyB().tree != tree.get()) continue;
+            solver_.ReportTolerances(*joint);
+            isBroken |= solver_.IsBroken(*joint, tree->MeasureSize());
         }
+        if (isBroken) tree->GiveUp();
     }
     if (isUpToDate) return;
     nbDof_ = 0;
@@ -373,6 +388,12 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     const auto isHeld = [](const TreeParts::Link& link) { return link.body->IsFixed(); };
     treesOfIsland_.clear();
     for (const auto& tree : trees_) {
+        if (tree->HasGivenUp()) {
+            tree->Rest(GetStep());
+            ReportFailure(*tree);
+            status = -1;
+            continue;
+        }
         if (!std::ranges::all_of(tree->GetEquations().GetParts().links, isHeld)) continue;
         tree->BeginStep(GetIntegratorType(), GetStep());
         treesOfIsland_.push_back(tree.get());
@@ -423,21 +444,67 @@ double VEQDynMotionSolverImpSC::GetLongestStep() const {
 }
 
 void VEQDynMotionSolverImpSC::ReportFailure(const VEQDynRRTree& tree) const {
-    const TYVDynDAEFlagEnum flag = tree.GetExactIntegration().GetFlag();
+    const TYVDynDAEFlagEnum flag = tree.HasGivenUp() ? TYVDynDAEFlagCONV_FAIL : tree.GetExactIntegration().GetFlag();
     if (!FollowsMotion() || flag >= 0) {
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
-                            "ForwardDynamicsLagrangian errro in resolution ");
+                            "ForwardDynamicsLagrangian errro in resolution ", nullptr);
     } else if (flag == TYVDynDAEFlagCONV_FAIL) {
         solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_DASSL_CONVERGENCE_FAILED,
-                            "Dassl convergence error");
+                            "Dassl convergence error", &flag);
+    } else if (flag == TYVDynDAEFlagILL_INPUT) {
+        const double time = GetTime();
+        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
+                            "DAE solver cannot advance in time anymore. ", &time);
     } else {
-        solver_.SendMessage(
-            TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
-            flag == TYVDynDAEFlagILL_INPUT ? "DAE solver cannot advance in time anymore. " : "Dassl error ");
+        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED, "Dassl error ", &flag);
     }
 }
 
+/// What had to be left out to find the forces of a step.
+void VEQDynMotionSolverImpSC::Report(BoundedImpulses::Outcome outcome) const {
+    const auto warn = [&](TYVDynMessageID id, const char* text) {
+        solver_.SendMessage(TYVDynMessageLevel_WARNING, id, text, nullptr);
+    };
+    switch (outcome) {
+        case BoundedImpulses::eSettled:
+            return;
+        case BoundedImpulses::eContradicting:
+            return solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
+                                       noSolutionText);
+        case BoundedImpulses::eApproximate:
+            return warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_QK,
+                        "Cannot find an exact solution with LCP , MAX iteration reached ");
+        case BoundedImpulses::eInvalidWithFriction:
+            return warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_WITH_FRICTION,
+                        "Cannot find a solution with friction (The proposed solution is invalid , very ill problem )");
+        case BoundedImpulses::eWithoutFriction:
+        case BoundedImpulses::eWithoutDrives:
+        case BoundedImpulses::eNothing:
+            break;
+    }
+    warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_WITH_FRICTION, "Cannot find a solution with friction");
+    if (outcome == BoundedImpulses::eWithoutFriction) return;
+    warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION, "Cannot find a solution with with motor/limit");
+    if (outcome == BoundedImpulses::eWithoutDrives) return;
+    solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION,
+                        "Cannot find a solution with even without friction", nullptr);
+}
+
+void VEQDynMotionSolverImpSC::ReportSingularity(VEQDynRRTree& tree) const {
+    const VEQDynRRTree::Ranks ranks = tree.TakeSingularRanks();
+    if (ranks.singular == ranks.usual) return;
+    const std::string text = "Singular Configuration of system : SVD and gauss have different rank result" +
+                             std::to_string(ranks.singular) + "!=" + std::to_string(ranks.usual);
+    solver_.SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_RANK_WARNING, text.c_str(), nullptr);
+}
+
 int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
+    constexpr int tooMany = 1000;
+    if (const int nbContacts = island.CountContacts(); nbContacts >= tooMany) {
+        solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION, "Too much collision",
+                            &nbContacts);
+        island.RemoveContacts();
+    }
     GatherTrees(island);
     if (treesOfIsland_.empty() && !BoundedForces::HasForceLaws(island))
         return VEQDynMotionSolverImp::AdvanceIsland(island);
@@ -446,10 +513,7 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
         tree->BeginStep(GetIntegratorType(), GetStep());
     const bool isFollowed = FollowsMotion() && BoundedForces::Follow(island, treesOfIsland_);
     hasFollowedAll_ &= isFollowed;
-    if (!isFollowed && !boundedForces_.Solve(island, treesOfIsland_, GetStep())) {
-        solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
-                            noSolutionText);
-    }
+    if (!isFollowed) Report(boundedForces_.Solve(island, treesOfIsland_, GetStep()));
     const int status = AdvanceTrees();
     if (!isFollowed) boundedForces_.ReturnToStops(treesOfIsland_);
     return status;
@@ -470,6 +534,7 @@ int VEQDynMotionSolverImpSC::AdvanceTrees() {
         }
         const int result = AdvanceTree(*tree);
         if (result == -1) ReportFailure(*tree);
+        ReportSingularity(*tree);
         status = result == -1 || status == -1 ? -1 : std::max(status, result);
     }
     return status;
@@ -477,9 +542,14 @@ int VEQDynMotionSolverImpSC::AdvanceTrees() {
 
 int VEQDynMotionSolverImpSC::UpdateMatrices() {
     Prepare();
-    for (const auto& tree : trees_)
-        tree->FindHoldingForces();
-    return 0;
+    for (const auto& tree : trees_) {
+        if (!tree->HasGivenUp()) tree->FindHoldingForces();
+    }
+    return HasGivenUpAny() ? -1 : 0;
+}
+
+bool VEQDynMotionSolverImpSC::HasGivenUpAny() const {
+    return std::ranges::any_of(trees_, [](const auto& tree) { return tree->HasGivenUp(); });
 }
 
 int VEQDynMotionSolverImpSC::AdvanceTree(VEQDynRRTree& tree) {
@@ -547,6 +617,7 @@ template <class Visit>
 void VEQDynMotionSolverImpSC::ForEachPresolve(bool withControllers, Visit visit) {
     Prepare();
     for (const auto& tree : trees_) {
+        if (tree->HasGivenUp()) continue;
         VelocityPresolve presolve(*tree);
         for (const auto& joint : joints_) {
             if (joint->GetBodyA().tree != tree.get() && joint->GetBodyB().tree != tree.get()) continue;
@@ -567,6 +638,7 @@ double VEQDynMotionSolverImpSC::MeasureMissingPower() {
 bool VEQDynMotionSolverImpSC::PreSolvePositions(const EquilibriumSearch& search) {
     if (search.method < eSEDefault || search.method > eSESymplecticEuler) return false;
     Prepare();
+    if (HasGivenUpAny()) return false;
     KeepMotion();
     if (std::ranges::all_of(trees_, [&](const auto& tree) { return FindEquilibrium(*tree, search); })) return true;
     TakeBackStep();
@@ -615,7 +687,12 @@ int VEQDynMotionSolverImpSC::Presolve(const VEQDynInitialConditions* conditions)
     if (nbMissing > 0) {
         solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PRESOLVE_VELOCITY_FAILED,
                             "Presolve velocity failed may be due to inconsitent input of dof controller (try to remove "
-                            "some of the controller )");
+                            "some of the controller )",
+                            nullptr);
+    }
+    if (HasGivenUpAny()) {
+        std::printf("ERROR:RunPreSolveVelocityController some variable seems to be redundant !!! \n");
+        return -1;
     }
     return nbMissing;
 }

@@ -59,6 +59,7 @@ private:
     void ForEachPresolve(bool withControllers, Visit visit);
     void CoupleAnew(const std::vector<const VEQDynJoint*>& switched);
     void BuildTrees();
+    std::unique_ptr<VEQDynRRTree> MakeTree(const TreeParts& parts) const;
     void ForgetTrees();
     /// Calls `visit` with each joint and spring and its bodies.
     template <class Visit>
@@ -77,6 +78,10 @@ private:
     int AdvanceTrees();
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void ReportFailure(const VEQDynRRTree& tree) const;
+    void Report(BoundedImpulses::Outcome outcome) const;
+    void ReportSingularity(VEQDynRRTree& tree) const;
+    /// Whether a mechanism cannot be put together, and waits for the host to mend it.
+    bool HasGivenUpAny() const;
 
     // Snapshots (MechanismSnapshot.cpp)
     void StoreMotion(const ModelObjects& objects, VEQDynGraphDataModel& model) const;

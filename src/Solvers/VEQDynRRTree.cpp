@@ -125,6 +125,7 @@ bool VEQDynRRTree::AreBodiesMoved() const {
 
 void VEQDynRRTree::ReadBodies() {
     if (!AreBodiesMoved() && !AreModesMoved()) return;
+    hasGivenUp_ = false;
     integrator_.ForgetHistory();
     if (state_.positions.empty() || !state_.IsSound()) ResetState();
     ReadModes();
@@ -145,6 +146,7 @@ void VEQDynRRTree::ReadBodies() {
     dynamics_.SetState(state_.positions, state_.velocities);
     PutTogether();
     dynamics_.ChooseRows(true);
+    WatchRank();
     velocities_.clear();
     for (const TreeParts::Link& link : parts)
         velocities_.push_back(link.body->GetVelocity());
@@ -258,18 +260,25 @@ void VEQDynRRTree::TakeBack() {
     WriteBodies(0.0);
 }
 
+double VEQDynRRTree::MeasureSize() const {
+    VEQTYV3Vector low(HUGE_VAL, HUGE_VAL, HUGE_VAL), high = -low;
+    for (const TreeEquations::Link& link : equations_.GetLinks()) {
+        for (const VEQTYV3Vector& inFrame : {VEQTYV3Vector(), link.inertia.GetCoG()}) {
+            const VEQTYV3Point point = link.inWorld->GetCurrentResult() * VEQTYV3Point(inFrame);
+            for (int i = 0; i < 3; ++i) {
+                low[i] = std::min(low[i], point[i]);
+                high[i] = std::max(high[i], point[i]);
+            }
+        }
+    }
+    return (high - low).Norm();
+}
+
 void VEQDynRRTree::MoveAside() {
     constexpr double angle = 0.1, share = 0.05;  // radians, and of the mechanism's size
     constexpr double closed = 1e-9;
     previous_ = state_;
-    VEQTYV3Vector low(HUGE_VAL, HUGE_VAL, HUGE_VAL), high = -low;
-    for (const TreeParts::Link& link : equations_.GetParts().links) {
-        for (int i = 0; i < 3; ++i) {
-            low[i] = std::min(low[i], link.body->GetState().comPosition[i]);
-            high[i] = std::max(high[i], link.body->GetState().comPosition[i]);
-        }
-    }
-    std::vector<double> way(state_.velocities.size(), share * (high - low).Norm());
+    std::vector<double> way(state_.velocities.size(), share * MeasureSize());
     for (const CoordinateRun& run : layout_) {
         if (run.turns) std::fill_n(way.begin() + run.velocity, run.count, angle);
     }
@@ -316,6 +325,9 @@ void VEQDynRRTree::PutTogether() {
     double error = dynamics_.GetLargestError();
     hasFailedToClose_ = false;
     if (!(error > open)) return;
+    found_.clear();
+    for (const TreeParts::Link& link : equations_.GetParts().links)
+        found_.push_back(link.body->GetMotion());
     for (int round = 0; round < maxRounds && error > closed; ++round) {
         dynamics_.ChooseRows();
         dynamics_.ComputeClosing(work_);
@@ -333,6 +345,22 @@ void VEQDynRRTree::PutTogether() {
     }
     WriteBodies(0.0);
     hasFailedToClose_ = error > open;
+}
+
+void VEQDynRRTree::GiveUp() {
+    hasGivenUp_ = true;
+    written_.resize(found_.size());
+    for (std::size_t i = 0; i < found_.size(); ++i) {
+        VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        if (!body.IsFixed()) body.SetMotion(found_[i]);
+        written_[i] = {body.GetTransformationRef(), body.GetVelocity()};
+    }
+}
+
+void VEQDynRRTree::Rest(double h) {
+    state_.time += h;
+    for (const TreeParts::Link& link : equations_.GetParts().links)
+        link.body->ResetForces();
 }
 
 /// Newton's method, along the smallest displacement, measured by the masses that it moves. It must not make things
@@ -356,6 +384,18 @@ void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
     }
     dynamics_.ChooseRows();
     dynamics_.ProjectVelocities(state.velocities);
+}
+
+/// Rows that count elsewhere follow from the others in a singular position. Who begins in one knows it afterwards.
+void VEQDynRRTree::WatchRank() {
+    const double open = 1e3 * dynamics_.GetRounding();
+    if (equations_.GetRows().empty() || dynamics_.GetLargestError() > open) return;
+    const int rank = dynamics_.GetNbIndependentRows(), nbDof = equations_.GetNbVelocities();
+    const int former = std::exchange(usualRank_, std::max(usualRank_, rank));
+    const bool wasSingular = former >= 0 && former < rank, isSingular = rank < usualRank_;
+    if (wasSingular || (isSingular && !isSingular_))
+        singularRanks_ = {nbDof + std::min(former, rank), nbDof + usualRank_};
+    isSingular_ = isSingular;
 }
 
 void VEQDynRRTree::ImposeRates(const TreeDynamics::WantedRates& wanted) {
@@ -395,7 +435,7 @@ void VEQDynRRTree::FindHoldingForces() {
 
 bool VEQDynRRTree::IsActive() const {
     const auto& links = equations_.GetParts().links;
-    return state_.IsSound() &&
+    return !hasGivenUp_ && state_.IsSound() &&
            std::any_of(links.begin(), links.end(), [](const auto& link) { return link.body->IsActive(); });
 }
 
@@ -548,6 +588,11 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
         if (body.tree != this) return false;
         const double* j = row.jacobian + 6 * side;
         dynamics_.AddLoad(body.link, {{j[0], j[1], j[2]}, {j[3], j[4], j[5]}}, work_);
+    }
+    if (!joint.GetOriginalJoint(false).dofControllers.empty()) {
+        std::vector<double> response = work_;
+        dynamics_.ComputeResponse(response);
+        joint.NoteRowResponse(number, std::inner_product(response.begin(), response.end(), response.begin(), 0.0));
     }
     constexpr double rounding = 1e-9;
     FollowedDrives::Drive drive{};
@@ -787,7 +832,10 @@ int VEQDynRRTree::Advance() {
         loads_[i] += innerLoads_[i];
     }
     if (!correction_.empty() && state_.IsSound()) Displace();
-    if (state_.IsSound()) CloseLoops(state_);
+    if (state_.IsSound()) {
+        CloseLoops(state_);
+        WatchRank();
+    }
     if (isFloating_ && state_.IsSound() && !HasChangingLoads()) KeepMomentum();
     exactIntegration_.Accept(state_);
     if (!hasArrived || !state_.IsSound()) {

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "Model/VEQDynPhysical.h"
 #include "Solvers/Dae/MechanismIntegration.h"
 #include "Solvers/TreeDynamics.h"
 #include "Solvers/VEQDynTimeIntegrator.h"
@@ -32,6 +33,20 @@ public:
     void ReadBodies();
     /// Whether the bodies were found where their joints cannot be put together. It tells that once.
     bool TakeFailureToClose() { return std::exchange(hasFailedToClose_, false); }
+    /// Of the box around its joints and centres of mass.
+    double MeasureSize() const;
+    /// Puts the bodies back to where they were found. There they stay until the host has mended the mechanism.
+    void GiveUp();
+    bool HasGivenUp() const { return hasGivenUp_; }
+    /// A step for a mechanism that has given up: nothing moves, and what pushed the bodies is forgotten.
+    void Rest(double h);
+
+    /// Numbers of equations that count in a singular position, such as a dead centre, and elsewhere.
+    struct Ranks {
+        int singular = 0, usual = 0;
+    };
+    /// What the last step has found out, once for each time that the mechanism gets there; two equal ones: nothing.
+    Ranks TakeSingularRanks() { return std::exchange(singularRanks_, {}); }
 
     /// Gives the mechanism these speeds at once, as far as its joints allow.
     void ImposeRates(const TreeDynamics::WantedRates& wanted);
@@ -177,6 +192,7 @@ private:
     void Displace();
     void PutTogether();
     void CloseLoops(VEQDynRRDataForIntegrator& state);
+    void WatchRank();
     struct Momentum;
     bool IsFloating() const;
     Momentum MeasureMomentum() const;
@@ -213,11 +229,16 @@ private:
     bool hasExpectedVelocities_ = false;
     bool turnsFar_ = false;
     bool isJolted_ = false;  // in this step
+    int usualRank_ = -1;     // the highest so far of the rows; −1: not known yet
+    bool isSingular_ = false;
+    Ranks singularRanks_;
     bool hasFailedToClose_ = false;
-    std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
-    std::vector<double> work_;                  // work space
-    std::vector<double> open_;                  // positions before loops were closed
-    std::vector<double> correction_;            // in this step, without speed; empty: none
+    bool hasGivenUp_ = false;
+    std::vector<VEQDynPhysical::Motion> found_;  // of the bodies, when their joints gaped
+    std::vector<VEQDynWrench> loadsElsewhere_;   // work space of the reactions
+    std::vector<double> work_;                   // work space
+    std::vector<double> open_;                   // positions before loops were closed
+    std::vector<double> correction_;             // in this step, without speed; empty: none
     bool isFloating_;
     std::vector<Motion> written_;          // to the bodies
     std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have

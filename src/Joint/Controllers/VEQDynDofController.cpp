@@ -160,6 +160,15 @@ double VEQDynDofMotorController::GetDeltaTarget() const {
     return motor_.GetDeltaTarget(values.value, values.rate);
 }
 
+void VEQDynDofMotorController::NoteResponse(double response) {
+    const bool isStuck = !(response > 0.0);
+    if (isStuck && !isStuck_) {
+        SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_RANK_WARNING,
+                    "Motor equation are removed due to too small numerical value.");
+    }
+    isStuck_ = isStuck;
+}
+
 void VEQDynDofMotorController::StoreForce(double force) {
     VEQDynDofController::StoreForce(force);
     const double maximum = GetMaxForce();

@@ -46,6 +46,8 @@ public:
     void AddRows(VEQDynJoint& owner, int dof, JointRows& rows);
     /// Speed that a row is to have besides what it asks by itself, given the speed that an impulse of one makes of it.
     virtual double CorrectSpeed(double /*response*/, double /*h*/) const { return 0.0; }
+    /// Of this response in each step.
+    virtual void NoteResponse(double /*response*/) {}
     bool HasRow(int row) const { return row >= firstRow_ && row < endRow_; }
     virtual void StoreForce(double force) { action_.force = force; }
 
@@ -115,6 +117,8 @@ public:
     bool IsDriving() const override { return IsEnabled() && motor_.IsDriving(GetValues().value); }
     std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(GetDofKind()); }
     double CorrectSpeed(double response, double h) const override { return motor_.CorrectSpeed(response, h); }
+    /// Tells the host when the mechanism no longer lets the motor move anything, as in a dead centre.
+    void NoteResponse(double response) override;
     void StoreForce(double force) override;
 
 private:
@@ -124,4 +128,5 @@ private:
     }
 
     ControllerMotor motor_;
+    bool isStuck_ = false;
 };

@@ -221,7 +221,7 @@ VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, con
     const VEQDynWorld* world = a_->GetWorld();
     if (double speed = ComputeReboundSpeed(world ? h * world->GetGravity().Norm() : 0.0); speed > 0.0) {
         if (pressure.gain > 0.0) speed = SlowRebound(speed, h, pressure);
-        return {.drive = speed, .partingSpeed = speed};
+        return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }
     double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0;
     for (const VEQDynCollidable* collidable : {a_, b_}) {
@@ -237,7 +237,8 @@ VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, con
     return {.drive = contact_.depth * rate,
             .softness = response * rate * squarePeriod / h,
             .partingSpeed = std::min(contact_.depth, partingDepth * radius) * rate,
-            .deepestWay = std::min(correctionRate * h, 1.0) * std::max(contact_.depth - deepDepth * radius, 0.0)};
+            .deepestWay = std::min(correctionRate * h, 1.0) * std::max(contact_.depth - deepDepth * radius, 0.0),
+            .leastSpeed = std::min(contact_.depth - 2.0 * deepDepth * radius, 0.0) / h};
 }
 
 void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 
 #include "Frame/VEQDynRef.h"
@@ -43,6 +44,14 @@ struct VEQDynNormalLaw {
     double softness = 0.0;      // how much the speed falls for an impulse of one
     double partingSpeed = 0.0;  // most that the bodies get of the speed
     double deepestWay = 0.0;    // most that they go apart in the step besides
+    /// No load brings them nearer faster than this: it would squeeze them through each other. Contacts of mechanisms
+    /// need it, whose motors may be far stronger than their bodies are heavy.
+    double leastSpeed = -std::numeric_limits<double>::infinity();
+
+    /// Speed at which the bodies part under an impulse.
+    double ComputeSpeed(double impulse) const {
+        return std::min(std::max(drive - softness * impulse, leastSpeed), partingSpeed);
+    }
 
     /// The way apart that the bodies still have to go in the step, without gaining speed; negative when their own speed
     /// takes them far enough.

@@ -54,7 +54,9 @@ TEST(Dumps, WriteTheFunctionsOfTheEquations) {
     const std::string name = (std::filesystem::temp_directory_path() / "TYVDynamicsDumpsTest").string();
     {
         const EnvironmentVariable variable("TYVDynFunctionGraphStream", name.c_str());
-        EXPECT_EQ(SwingTwoRods(), "");
+        const std::string output = SwingTwoRods();
+        EXPECT_EQ(output.rfind("Formal mapping take ", 0), 0u);
+        EXPECT_EQ(Count(output, "\n"), 1);
     }
     std::stringstream graph, list;
     graph << std::ifstream(name + ".dot").rdbuf();

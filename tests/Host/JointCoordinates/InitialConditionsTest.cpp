@@ -107,7 +107,7 @@ TEST(InitialConditions, PutGapingMechanismsTogetherFirst) {
     EXPECT_TRUE(m.messages.entries.empty());
 
     Parallelogram tooLong({}, 5.0);
-    tooLong.Run(0.01);
+    EXPECT_EQ(tooLong.solver->Simulate(), TYVDynSolver::motionFailed);
     EXPECT_TRUE(std::ranges::any_of(tooLong.messages.entries, [](const auto& message) {
         return message.id == TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN;
     }));

@@ -1,0 +1,215 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <limits>
+#include <ostream>
+#include <string>
+#include <vector>
+
+#include "tests/Host/Scene.h"
+
+// What the host hears of mechanisms that are singular, contradictory or too much, and that they go on when it has
+// mended them.
+
+namespace {
+
+/// A rod on a hinge of the ground. It falls.
+struct Mechanism : Scene {
+    explicit Mechanism(const Setup& setup) : Scene(setup) {
+        solver->EnableRRMode();
+        ground = Rod(1.0, {-0.5, 0, 0});
+        ground->SetFixed(true);
+        rod = Rod(1.0, {0.5, 0, 0});
+        hinge = Hinge(ground, rod, {0, 0, 0}, across);
+    }
+    TYVDynDofMotorController* AddMotor(TYVDynJoint* joint, double speed, double maximum) {
+        auto* motor = Keep(Factory()->CreateDofMotorController());
+        motor->SetJoint(joint, 0);
+        motor->SetTargetAndMaxForce(speed, maximum);
+        solver->AddDofController(motor);
+        return motor;
+    }
+    /// A second hinge, between the rod's far end and a place on the ground that this may not reach.
+    void HoldFarEnd(double gap) {
+        TYVDynHingeJoint* second = Hinge(ground, rod, {1, 0, 0}, across);
+        second->GetFrameB()->SetPosition(GetMetre() * (0.5 + gap), 0, 0);
+        mend = [this, second] { solver->RemoveJoint(second); };
+    }
+
+    static constexpr Vector across = {0, 1, 0};
+    TYVDynRigidBody *ground, *rod;
+    TYVDynHingeJoint* hinge;
+    std::function<void()> mend = [] {};
+};
+
+struct Situation {
+    const char* name;
+    std::function<void(Mechanism&)> arrange;
+    unsigned status;
+    std::vector<MessageLog::Entry> messages;  // of the first step, by their beginnings
+    bool moves;                               // in spite of everything
+    bool isInMetres = false;                  // only then: motors are as strong as numbers in the host's units can tell
+
+    friend std::ostream& operator<<(std::ostream& out, const Situation& s) { return out << s.name; }
+};
+
+constexpr double infinite = std::numeric_limits<double>::infinity();
+constexpr auto done = TYVDynSolver::done, failed = TYVDynSolver::motionFailed;
+const MessageLog::Entry noResolution = {TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
+                                        "ForwardDynamicsLagrangian errro in resolution ", nullptr};
+const MessageLog::Entry noSolution = {
+    TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
+    "The LCP solver cannot find a valid numerical solution the reason can be:\n              \t- A motor try", nullptr};
+
+const Situation situations[] = {
+    {"the same hinge twice",
+     [](Mechanism& m) {
+         m.Hinge(m.ground, m.rod, {0, 0, 0}, m.across);
+     },
+     done,
+     {},
+     true},
+    {"hinges that lock each other", [](Mechanism& m) { m.HoldFarEnd(0.0); }, done, {}, false},
+    {"hinges too far apart",
+     [](Mechanism& m) { m.HoldFarEnd(0.2); },
+     failed,
+     {{TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN, "This joint ", nullptr}, noResolution},
+     false},
+    {"all fixed",
+     [](Mechanism& m) {
+         m.rod->SetFixed(true);
+         m.mend = [&m] { m.rod->SetFixed(false); };
+     },
+     done,
+     {},
+     false},
+    {"a force without bounds",
+     [](Mechanism& m) {
+         const double point[] = {m.GetMetre(), 0, 0}, impulse[] = {0, 0, infinite};
+         m.solver->AddForceAtPoint(m.rod, point, impulse, true);
+     },
+     failed,
+     {noResolution},
+     false},
+    {"a body without mass at the end",
+     [](Mechanism& m) {
+         TYVDynRigidBody* light = m.Rod(1.0, {1.5, 0, 0});
+         light->GetInertia()->SetMass(0.0);
+         m.Hinge(m.rod, light, {1, 0, 0}, m.across);
+     },
+     done,
+     {{TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_INERTIA, "Inertia null or less than 0", nullptr},
+      {TYVDynMessageLevel_ERROR, TYVDynMessageID_INVALID_INERTIA, "Invalid inertia, solve is not safe", nullptr}},
+     true},
+    {"a motor that no stop can hold",
+     [](Mechanism& m) {
+         m.hinge->SetUpperLimit(0.0, 0.0);
+         auto* motor = m.AddMotor(m.hinge, 1.0, 1e20);
+         m.mend = [&m, motor] {
+             motor->SetEnabled(false);
+             m.hinge->RemoveUpperLimit();
+         };
+     },
+     done,
+     {noSolution},
+     false,
+     true},
+    {"a motor in a dead centre",
+     [](Mechanism& m) {
+         TYVDynRigidBody *link = m.Rod(1.0, {1.5, 0, 0}), *piston = m.Rod(1.0, {2.5, 0, 0});
+         m.Hinge(m.rod, link, {1, 0, 0}, m.across);
+         m.Hinge(link, piston, {2, 0, 0}, m.across);
+         auto* slide = m.Join(m.Factory()->CreateSliderJoint(m.ground, piston), {2, 0, 0}, {1, 0, 0});
+         m.AddMotor(slide, -1.0, 100.0);
+         m.world->SetGravity(0, 0, 0);
+         m.mend = [&m, slide] {
+             m.world->SetGravity(0, 0, -9.81 * m.GetMetre());
+             m.solver->RemoveJoint(slide);
+         };
+     },
+     done,
+     {{TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_RANK_WARNING,
+       "Motor equation are removed due to too small numerical value.", nullptr}},
+     false},
+    {"a parallelogram lying flat",
+     [](Mechanism& m) {
+         TYVDynRigidBody *crank = m.Rod(1.0, {1.5, 0, 0}), *coupler = m.Rod(1.0, {1.5, 0, 0});
+         m.Hinge(m.ground, crank, {1, 0, 0}, m.across);
+         m.Hinge(m.rod, coupler, {1, 0, 0}, m.across);
+         m.Hinge(crank, coupler, {2, 0, 0}, m.across);
+     },
+     done,
+     {{TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_RANK_WARNING,
+       "Singular Configuration of system : SVD and gauss have different rank result4!=5", nullptr}},
+     true},
+    {"a gear without one of its joints",
+     [](Mechanism& m) {
+         TYVDynRigidBody* wheel = m.Rod(1.0, {0.5, 0, 2});
+         TYVDynHingeJoint* bearing = m.Hinge(m.ground, wheel, {0, 0, 2}, m.across);
+         auto* gear = m.Keep(m.Factory()->CreateGearJoint(m.rod, wheel));
+         gear->SetCoupledJoints(m.hinge, bearing);
+         m.solver->AddJoint(gear);
+         m.solver->RemoveJoint(bearing);
+     },
+     done,
+     {{TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_NULL_POINTER,
+       "Cannot find one of the joint associate to a relation joint (gear, rack ,cable, equation ", nullptr}},
+     true},
+};
+
+/// In each situation the step tells what is wrong, leaves the rod where it was if it cannot move, and lets it fall once
+/// the host has mended the mechanism.
+class Messages : public testing::TestWithParam<Situation> {};
+INSTANTIATE_TEST_SUITE_P(Hosts, Messages, testing::ValuesIn(situations));
+
+TEST_P(Messages, TellWhatIsWrongUntilTheHostMendsIt) {
+    const Situation& situation = GetParam();
+    for (const Scene::Setup& setup : {Scene::Setup(), {.step = 0.02, .metre = 1000.0}, {.scaleDistance = 10.0}}) {
+        if (situation.isInMetres && (setup.metre != 1.0 || setup.scaleDistance != 0.0)) continue;
+        SCOPED_TRACE(testing::Message() << "step " << setup.step << ", scale " << setup.scaleDistance);
+        Mechanism m(setup);
+        situation.arrange(m);
+        EXPECT_EQ(m.solver->Simulate(), situation.status);
+        const auto& said = m.messages.entries;
+        ASSERT_EQ(said.size(), situation.messages.size()) << (said.empty() ? "" : said.back().text);
+        for (std::size_t i = 0; i < said.size(); ++i) {
+            EXPECT_EQ(said[i].level, situation.messages[i].level);
+            EXPECT_EQ(said[i].id, situation.messages[i].id);
+            EXPECT_EQ(said[i].text.rfind(situation.messages[i].text, 0), 0u) << said[i].text;
+        }
+        EXPECT_EQ(std::abs(m.Position(m.rod).z) > setup.step * setup.step, situation.moves) << m.Position(m.rod).z;
+        m.mend();
+        m.Run(0.2);
+        EXPECT_LT(m.Position(m.rod).z, -0.05);
+    }
+}
+
+/// A plate on hundreds of balls is one problem, and too large a one: the host hears how large, and everything falls.
+TEST(ManyContacts, AreNotSolved) {
+    struct : MessageLog {
+        void ReceiveMessage(const TYVDynMessage* message) override {
+            if (message->id == TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION)
+                nbContacts = *static_cast<const int*>(message->sender);
+            MessageLog::ReceiveMessage(message);
+        }
+        int nbContacts = 0;
+    } log;
+    Scene scene;
+    scene.Factory()->SetTYVDynMessageReceiver(&log);
+    scene.solver = scene.Keep(scene.Factory()->CreateSolver(scene.Keep(scene.Factory()->CreateSolverConfig())));
+    scene.solver->SetWorld(scene.world);
+    scene.solver->EnableRRMode();
+    scene.Floor();
+    constexpr int nb = 23;
+    for (int i = 0; i < nb * nb; ++i)
+        scene.Ball(0.05, 1.0, {0.11 * (i % nb), 0.11 * (i / nb), 0.0495});
+    TYVDynRigidBody* plate = scene.Box({2, 2, 0.1}, 1.0, {1.2, 1.2, 0.198});
+    EXPECT_EQ(scene.solver->Simulate(), done);
+    EXPECT_GE(log.nbContacts, 1000);
+    ASSERT_FALSE(log.entries.empty());
+    EXPECT_EQ(log.entries[0].text, "Too much collision");
+    EXPECT_NEAR(scene.Velocity(plate).z, -0.0981, 1e-6);
+}
+
+}  // namespace
