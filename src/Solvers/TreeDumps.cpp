@@ -13,7 +13,7 @@
 #include "FunctionGraph/FunctionDumps.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Model/Controllers/VEQDynParamController.h"
-#include "Numerics/VEQDynMathMatrixHelper.h"
+#include "Solvers/ProblemDump.h"
 #include "Solvers/VEQDynRRTree.h"
 #include "Support/Environment.h"
 #include "Support/VEQTYVStream.h"
@@ -34,12 +34,6 @@ std::string Quote(const std::string& text) {
         quoted += c == '\n' ? "\\n" : std::string(1, c);
     }
     return quoted + '"';
-}
-
-/// Not all objects have names.
-std::string GetName(const VEQDynImplClass& object) {
-    const std::string& name = object.GetUniqueStringId().GetText();
-    return name.empty() ? "Object_" + std::to_string(object.GetTag()) : name;
 }
 
 class TreeDrawing {
@@ -155,54 +149,6 @@ private:
     std::set<const VEQDynPhysical*> known_;
 };
 
-/// The matrix of  M a + h = f + Gᵀ λ,  G a + γ = 0  with its solution beside it.
-void PrintProblem(VEQDynRRTree& tree, double step) {
-    const TreeEquations& equations = tree.GetEquations();
-    TreeDynamics& dynamics = tree.GetDynamics();
-    dynamics.SetState(tree.GetState().positions, tree.GetState().velocities);
-    const TreeMatrix& l = dynamics.GetMassFactor();
-    const int nbDof = l.GetSize(), nbRows = static_cast<int>(equations.GetRows().size()), n = nbDof + nbRows;
-    VEQTYVMatrix matrix(n, n);
-    for (int i = 0; i < nbDof; ++i) {
-        const int* path = l.GetPath(i);
-        for (int j = 0; j < l.GetPathLength(i); ++j) {
-            for (int k = 0; k < l.GetPathLength(i); ++k)
-                matrix(path[j], path[k]) += l.GetRow(i)[j] * l.GetRow(i)[k];
-        }
-    }
-    std::vector<double> solution = tree.GetState().accelerations;
-    solution.insert(solution.end(), dynamics.GetMultipliers().begin(), dynamics.GetMultipliers().end());
-    for (int r = 0; r < nbRows; ++r) {
-        for (const auto& [dof, derivative] : equations.GetRows()[static_cast<std::size_t>(r)].jacobian)
-            matrix(nbDof + r, dof) = matrix(dof, nbDof + r) = derivative->GetCurrentResult();
-    }
-    std::printf("/* ---------------------------------------------------------\nGlobal info size of proble [%dx%d] : \n",
-                n, n);
-    std::printf("\tVariableDof : %d, System Dof : %d\n", nbDof, dynamics.GetNbFreeDofs());
-    std::printf("\tNbLoop,DofLoop : %d,%d\n", static_cast<int>(equations.GetParts().loops.size()), nbRows);
-    std::printf("\t\tGearEquation : %d\n", static_cast<int>(equations.GetParts().relations.size()));
-    std::printf("    _DeltaTimeStep : %f\n", step);
-    std::printf("First lines (%d) are about Dof (joint description )\n", nbDof);
-    const auto getType = [](const VEQDynJoint& joint) {
-        return TYVDynGetStringTYVDynJointTypeEnum(joint.GetJointType());
-    };
-    for (std::size_t i = 0; i < equations.GetLinks().size(); ++i) {
-        VEQDynJoint* joint = equations.GetParts().links[i].joint;
-        for (int k = 0; k < equations.GetLinks()[i].nbVelocities; ++k) {
-            if (!joint) {
-                std::printf("%s;%d\n", GetName(*equations.GetParts().links[i].body).c_str(), k);
-                continue;
-            }
-            const VEQDynJoint& whole = joint->GetOriginalJoint(false);
-            std::printf("%s(%s);%s(%s);%d\n", GetName(*joint).c_str(), getType(*joint), GetName(whole).c_str(),
-                        getType(whole), k);
-        }
-    }
-    VEQDynMathMatrixHelper::PrintSystem(matrix, solution.data(), nullptr, nullptr);
-    std::printf("----------------------------------------------------------*/\n");
-    std::fflush(stdout);
-}
-
 /// −1 for a variable that is not set.
 int ReadFrame(const char* variable) {
     const char* text = std::getenv(variable);
@@ -210,6 +156,11 @@ int ReadFrame(const char* variable) {
 }
 
 }  // namespace
+
+std::string GetName(const VEQDynImplClass& object) {
+    const std::string& name = object.GetUniqueStringId().GetText();
+    return name.empty() ? "Object_" + std::to_string(object.GetTag()) : name;
+}
 
 std::string DrawTree(const VEQDynRRTree& tree) {
     return TreeDrawing(tree).TakeText();
@@ -226,7 +177,7 @@ void DumpTree(VEQDynRRTree& tree, double step) {
         std::printf("dot -Tsvg MyTree.dot -o filepath/MyTree.html\n");
         std::fflush(stdout);
     }
-    if (frame == problemFrame || problemFrame < -1) PrintProblem(tree, step);
+    if (frame == problemFrame || problemFrame < -1) DumpProblem(tree, step);
 }
 
 void DumpFunctions(const TreeEquations& equations) {

@@ -3,15 +3,19 @@
 #include <string>
 
 class TreeEquations;
+class VEQDynImplClass;
 class VEQDynRRTree;
 
 // What is printed of a mechanism to find faults in it; the environment asks for it:
 //
 // - VEQDynRRSolverDumpTree: number of the call of `Simulate` in which each mechanism is drawn.
-// - VEQDynRRSolverDump: the same for the matrix of its equations of motion; below −1: in every call.
+// - VEQDynRRSolverDump: the same for its equations of motion (`ProblemDump`); below −1: in every call.
 // - TYVDynFunctionGraphStream: name of two files, .dot and .txt, with a drawing and a list of the functions of the
 //   equations that have been made last.
 // - TYVDynFunctionNameStream: regular expression of names of functions, which are told in full when equations are made.
+
+/// Not all objects have names.
+std::string GetName(const VEQDynImplClass& object);
 
 /// Bodies, joints with their degrees of freedom, controllers and variables of the host, as a cluster in the language of
 /// Graphviz.

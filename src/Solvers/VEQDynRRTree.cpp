@@ -504,6 +504,11 @@ void VEQDynRRTree::Place(const VEQDynRRDataForIntegrator& state) {
     WriteJoints();
 }
 
+void VEQDynRRTree::SolveAgain(std::vector<double>& accelerations) {
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, accelerations);
+}
+
 void VEQDynRRTree::MeasureAccelerations(std::vector<double>& accelerations) {
     for (VEQDynSpringBase* spring : equations_.GetParts().springs)
         spring->ComputeForces();

@@ -66,6 +66,9 @@ public:
     /// False when all its bodies are nowhere or have left the world.
     bool IsActive() const;
 
+    /// What it does at the end of a step under the forces of that step, which also tells the multipliers.
+    void SolveAgain(std::vector<double>& accelerations);
+
     // A step
 
     /// Takes the forces that the bodies have gathered for the step.

@@ -4,7 +4,9 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <sstream>
+#include <vector>
 
 #include "tests/Host/Scene.h"
 #include "tests/Support/EnvironmentVariable.h"
@@ -48,6 +50,56 @@ TEST(Dumps, DrawAMechanismInOneStep) {
 TEST(Dumps, PrintTheMatrixOfEveryStep) {
     const EnvironmentVariable variable("VEQDynRRSolverDump", "-2");
     EXPECT_EQ(Count(SwingTwoRods(), "Global info size of proble [2x2] : \n"), 2);
+}
+
+/// The numbers between two texts.
+std::vector<double> Read(const std::string& dump, const std::string& from, const std::string& to) {
+    const std::size_t begin = dump.find(from) + from.size();
+    std::string text = dump.substr(begin, dump.find(to, begin) - begin);
+    std::ranges::replace_if(
+        text, [](char c) { return c == ';' || c == ',' || c == ':'; }, ' ');
+    std::stringstream stream(text);
+    return {std::istream_iterator<double>(stream), {}};
+}
+
+/// A door that a motor turns, on two hinges: the rows of the second one, the bounds of the motor, and how it answers
+/// itself.
+TEST(Dumps, PrintLoopsAndControllersOfAMechanism) {
+    const EnvironmentVariable variable("VEQDynRRSolverDump", "2");
+    testing::internal::CaptureStdout();
+    {
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *crank = scene.Rod(1.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        TYVDynHingeJoint* hinge = scene.Hinge(ground, crank, {0, 0, 0}, {0, 1, 0});
+        scene.Hinge(ground, crank, {0, 1, 0}, {0, 1, 0});  // holds what is held
+        auto* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+        motor->SetJoint(hinge, 0);
+        motor->SetTargetAndMaxForce(100.0, 5.0);
+        scene.solver->AddDofController(motor);
+        scene.Run(0.03);
+    }
+    const std::string dump = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(Count(dump, "Global info size of proble [7x7] : \n"), 1);
+    EXPECT_EQ(Count(dump, "\t\tNbDofControl : 1\n"), 1);
+    EXPECT_EQ(Count(dump, "(loop_eHinge_on_"), 5);
+    const std::vector<double> whole =
+        Read(dump, "mA:\n\n---------------------------------\nSize[ Row=7 ,Line7]", "\nReduce");
+    ASSERT_EQ(whole.size(), 7u * 10u);
+    const double inertia = 0.25 + 1.01 / 12.0;  // of a rod about its end
+    EXPECT_NEAR(whole[0], inertia, 1e-9);
+    EXPECT_NEAR(whole[7], 5.0 / inertia, 1e-6) << "acceleration";
+    EXPECT_NEAR(whole[17], -5.0, 1e-6) << "torque of the motor";
+    EXPECT_EQ(whole[18], -5.0);
+    EXPECT_EQ(whole[19], 5.0);
+    const std::vector<double> singular = Read(dump, "SVD value:\n", "\n"),
+                              response =
+                                  Read(dump, "Alcp\n---------------------------------\nSize[ Row=1 ,Line1]", "\n-");
+    ASSERT_EQ(singular.size(), 1u) << "all rows of the loop are redundant";
+    EXPECT_NEAR(singular[0], inertia, 1e-9);
+    ASSERT_EQ(response.size(), 1u);
+    EXPECT_NEAR(response[0], 1.0 / inertia, 1e-9);
 }
 
 TEST(Dumps, WriteTheFunctionsOfTheEquations) {
