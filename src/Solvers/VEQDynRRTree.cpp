@@ -595,9 +595,9 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
         dynamics_.AddLoad(body.link, {{j[0], j[1], j[2]}, {j[3], j[4], j[5]}}, work_);
     }
     if (!joint.GetOriginalJoint(false).dofControllers.empty()) {
-        std::vector<double> response = work_;
-        dynamics_.ComputeResponse(response);
-        joint.NoteRowResponse(number, std::inner_product(response.begin(), response.end(), response.begin(), 0.0));
+        response_ = work_;
+        dynamics_.ComputeResponse(response_);
+        joint.NoteRowResponse(number, std::inner_product(response_.begin(), response_.end(), response_.begin(), 0.0));
     }
     constexpr double rounding = 1e-9;
     FollowedDrives::Drive drive{};

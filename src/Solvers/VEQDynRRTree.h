@@ -240,6 +240,7 @@ private:
     std::vector<VEQDynPhysical::Motion> found_;  // of the bodies, when their joints gaped
     std::vector<VEQDynWrench> loadsElsewhere_;   // work space of the reactions
     std::vector<double> work_;                   // work space
+    std::vector<double> response_;               // work space
     std::vector<double> open_;                   // positions before loops were closed
     std::vector<double> correction_;             // in this step, without speed; empty: none
     bool isFloating_;
