@@ -406,8 +406,31 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
         acting_.back().number = i;
         acting_.back().target = -rows[i].bias;
     }
+    ReboundBetweenStops(first);
     AimKeyframe(joint, impulses_, first, h);
     AimInMechanism(joint, first, h);
+}
+
+/// Stops on both sides of a motion do not know of each other: the one that throws it back in this step must not throw
+/// it beyond the other.
+void BoundedForces::ReboundBetweenStops(std::size_t firstRow) {
+    std::vector<BoundedImpulses::Row>& rows = impulses_.GetRows();
+    for (std::size_t i = firstRow; i < rows.size(); ++i) {
+        for (std::size_t k = firstRow; k < rows.size(); ++k) {
+            BoundedImpulses::Row &lower = rows[i], &upper = rows[k];
+            const bool areStops = lower.lower == 0.0 && lower.upper > 0.0 && upper.upper == 0.0 && upper.lower < 0.0;
+            if (!areStops || !(lower.speed < upper.speed) ||
+                !std::ranges::equal(acting_[i].jacobian, acting_[k].jacobian))
+                continue;
+            if (lower.speed >= 0.0) {
+                upper.speed = lower.speed;
+                upper.way = 0.0;
+            } else if (upper.speed <= 0.0) {
+                lower.speed = upper.speed;
+                lower.way = 0.0;
+            }
+        }
+    }
 }
 
 /// An elastic stop gives back the speed of the arrival, somewhere in the step; for the rest of it the joint is pushed

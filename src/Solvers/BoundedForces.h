@@ -55,6 +55,7 @@ private:
     static int GetMover(const VEQDynPhysical* body);
     void AddJoint(VEQDynJoint& joint, double h);
     void Rebound(const VEQDynConstraintRow& row, double h, BoundedImpulses::Row& measured) const;
+    void ReboundBetweenStops(std::size_t firstRow);
     void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
     void AddContact(VEQDynCollision& contact, double h);
     void AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact, BoundedImpulses::Row (&rows)[3],

@@ -353,12 +353,26 @@ bool BoundedImpulses::SolveJumps() {
 }
 
 bool BoundedImpulses::SolveWays(double h) {
+    bool isWanted = false;
+    for (Row& row : rows_) {
+        isWanted |= row.way != 0.0;
+        double side = row.way > 0.0 ? 1.0 : row.way < 0.0 ? -1.0 : 0.0;
+        bool isExact = false;
+        if ((row.lower == 0.0) != (row.upper == 0.0)) {
+            side = row.lower == 0.0 ? 1.0 : -1.0;
+            isExact = row.impulse != 0.0 && side * row.way < 0.0;  // bounces, and gets farther than its speed tells
+            if (!isExact) row.way -= h * MeasureSpeed(row);        // the others may push it as far as the stop
+        }
+        row.lower = side < 0.0 || isExact ? -HUGE_VAL : 0.0;
+        row.upper = side > 0.0 || isExact ? HUGE_VAL : 0.0;
+    }
     for (const Contact& contact : contacts_) {
         Row& normal = rows_[contact.normal];
         if (contact.manner.friction < 0.0) continue;
-        normal.way = std::max(contact.manner.normal.ComputeCorrection(h, normal.impulse, MeasureSpeed(normal)), 0.0);
+        normal.way = contact.manner.normal.ComputeCorrection(h, normal.impulse, MeasureSpeed(normal));
+        isWanted |= normal.way > 0.0;
     }
-    if (std::none_of(rows_.begin(), rows_.end(), [](const Row& row) { return row.way != 0.0; })) return false;
+    if (!isWanted) return false;
     std::fill(changes_.begin(), changes_.end(), 0.0);
     constexpr int nbSweeps = 5;
     for (Row& row : rows_) {
@@ -367,9 +381,7 @@ bool BoundedImpulses::SolveWays(double h) {
     }
     for (int sweep = 0; sweep < nbSweeps; ++sweep) {
         for (Row& row : rows_) {
-            if (row.way == 0.0) continue;
-            const double impulse = row.impulse - row.mass * MeasureSpeed(row);
-            Push(row, row.way > 0.0 ? std::max(impulse, 0.0) : std::min(impulse, 0.0));
+            if (row.lower != row.upper) Relax(row);
         }
     }
     return true;

@@ -55,6 +55,14 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
 
 void VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                      State& state) {
+    Predict(type, h, accelerationsOf, state);
+    if (type != TYVDyn_BDF2Gear) return;
+    former_ = initial_;
+    hasFormer_ = true;
+}
+
+void VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
+                                   State& state) {
     const double end = state.time + h;
     bool hasSettled = true;
     initial_ = state;
@@ -106,19 +114,6 @@ void VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const 
     state.time = end;
 }
 
-void VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
-                                   State& state) {
-    if (type != TYVDyn_BDF2Gear) {
-        Integrate(type, h, accelerationsOf, state);
-        return;
-    }
-    const State former = former_;  // a look ahead leaves no trace
-    const bool hadFormer = hasFormer_;
-    Integrate(type, h, accelerationsOf, state);
-    former_ = former;
-    hasFormer_ = hadFormer;
-}
-
 // How rough a step may be
 
 double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& accelerationsOf, const State& state) {
@@ -127,18 +122,23 @@ double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& acc
     stage_ = state;
     kind == 0 ? stage_.Move(small, probe) : stage_.AddVelocities(small, probe);
     accelerationsOf(stage_, formerA_);
-    double size = 0.0;
-    for (std::size_t i = 0; i < probe.size(); ++i) {
-        probe[i] = (formerA_[i] - a_[i]) / small;
-        size += probe[i] * probe[i];
+    double square = 0.0, squareOfAll = 0.0;
+    for (const CoordinateRun& run : *state.layout) {
+        for (int k = run.velocity; k < run.velocity + run.count; ++k) {
+            const auto i = static_cast<std::size_t>(k);
+            const double change = (formerA_[i] - a_[i]) / run.unit, whole = a_[i] / run.unit;
+            square += change * change;
+            squareOfAll += whole * whole;
+        }
     }
-    size = std::sqrt(size);
+    const double size = std::sqrt(square) / small;
     if (!std::isfinite(size)) {
         probe.clear();  // begin anew next time
         return 0.0;
     }
-    for (double& value : probe)
-        value /= size > 0.0 ? size : 1.0;
+    constexpr double rounding = 1e-9;  // such a change has no direction worth following
+    for (std::size_t i = 0; square > rounding * rounding * squareOfAll && i < probe.size(); ++i)
+        probe[i] = (formerA_[i] - a_[i]) / (small * size);
     return size;
 }
 
@@ -152,8 +152,10 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
     if (isFirst) {
         for (Values& probe : probes_) {
             probe.resize(state.velocities.size());
-            for (std::size_t i = 0; i < probe.size(); ++i)
-                probe[i] = std::sin(1.0 + 2.0 * static_cast<double>(i));  // all directions take part
+            for (const CoordinateRun& run : *state.layout) {
+                for (int i = run.velocity; i < run.velocity + run.count; ++i)
+                    probe[static_cast<std::size_t>(i)] = run.unit * std::sin(1.0 + 2.0 * i);  // all take part
+            }
         }
     }
     if (!isFirst && ++nbChoices_ % interval != 0) return isTooFast_ ? TYVDyn_DOPRI45 : type;
@@ -264,9 +266,12 @@ bool VEQDynTimeIntegrator::Settle(double c, double d, double e, const Accelerati
     for (int round = 0; round < maxRounds; ++round) {
         accelerationsOf(state, a_);
         double change = 0.0, size = 0.0;
-        for (std::size_t i = 0; i < a_.size(); ++i) {
-            change = std::max(change, std::abs(a_[i] - formerA_[i]));
-            size = std::max(size, std::abs(a_[i]));
+        for (const CoordinateRun& run : *base.layout) {
+            for (int k = run.velocity; k < run.velocity + run.count; ++k) {
+                const auto i = static_cast<std::size_t>(k);
+                change = std::max(change, std::abs(a_[i] - formerA_[i]) / run.unit);
+                size = std::max(size, std::abs(a_[i]) / run.unit);
+            }
         }
         state = base;
         state.AddVelocities(c, a_);
@@ -292,16 +297,9 @@ bool VEQDynTimeIntegrator::StepNewmark(double h, const Accelerations& accelerati
 
 /// Gear's formula of second order; the first step is one of implicit Euler.
 bool VEQDynTimeIntegrator::StepBackwardDifferences(double h, const Accelerations& accelerationsOf, State& state) {
-    bool hasSettled;
-    if (!HasHistory(h, state)) {
-        hasSettled = Settle(h, h, 0.0, accelerationsOf, initial_, state);
-    } else {
-        start_ = initial_;
-        start_.Extrapolate(1.0 / 3.0, former_);
-        state = start_;
-        hasSettled = Settle(2.0 * h / 3.0, 2.0 * h / 3.0, 0.0, accelerationsOf, start_, state);
-    }
-    former_ = initial_;
-    hasFormer_ = true;
-    return hasSettled;
+    if (!HasHistory(h, state)) return Settle(h, h, 0.0, accelerationsOf, initial_, state);
+    start_ = initial_;
+    start_.Extrapolate(1.0 / 3.0, former_);
+    state = start_;
+    return Settle(2.0 * h / 3.0, 2.0 * h / 3.0, 0.0, accelerationsOf, start_, state);
 }

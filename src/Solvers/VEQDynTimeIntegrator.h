@@ -20,10 +20,10 @@ public:
     /// feed energy to mechanisms: a Runge-Kutta method takes its place.
     TYVDynIntegratorType ChooseMethod(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                       const State& state);
-    /// The same as `Integrate`, for a look ahead.
-    void Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
     /// A method that does not settle, or in whose step the mechanism turns too far, gives way to one that divides it.
     void Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
+    /// The same for a look ahead, which leaves no trace.
+    void Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
     /// The state has been changed from outside: methods with a memory begin anew.
     void ForgetHistory() { hasFormer_ = false; }
     /// How much of an acceleration that is added for a step shows in the speed at its end. A method with a memory takes
