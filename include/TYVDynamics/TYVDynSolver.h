@@ -210,7 +210,8 @@ public:
     /// Bodies lose their velocities after every step: they move only as long as something pushes them.
     virtual void SetSpecialMode(bool enabled);
     virtual bool IsSpecialModeActive() const;
-    /// As the special mode, and all bodies answer contacts as if they had the same mass.
+    /// As the special mode, and all bodies answer contacts as if they had the same mass. In joint coordinates each
+    /// degree of freedom answers all forces as if its mass or moment were one, whatever hangs on it.
     virtual void SetInertiaIgnored(bool ignored);
     virtual bool IsInertiaIgnored() const;
     /// From now on mechanisms move in joint coordinates: their joints hold to the last digits, and their forces can be

@@ -36,8 +36,11 @@ void VEQDynPhysical::ComputeResultantForce(double step) {
     if (IsFixed()) return;
     const double rate = step != 0.0 ? 1.0 / step : 0.0;
     resultant_ = {rate * contactImpulse_.force, rate * contactImpulse_.torque};
-    if (IsInertiaIgnored()) return;
-    resultant_ += {rate * appliedImpulse_.force, rate * appliedImpulse_.torque + appliedTorque_};
+    if (!IsInertiaIgnored()) {
+        resultant_ += {rate * appliedImpulse_.force, rate * appliedImpulse_.torque + appliedTorque_};
+    } else if (!tree) {
+        return;  // mechanisms feel their springs all the same
+    }
     for (const auto& element : forceElements_) {
         const VEQTYV3Vector force = element->GetForce(), arm = element->GetApplicationPoint() - state_.comPosition;
         resultant_ += {force, element->GetTorque() + Cross(arm, force)};

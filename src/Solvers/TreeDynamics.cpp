@@ -64,11 +64,16 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
     list_ = VEQDynEvaluationList(roots);
 }
 
+void TreeDynamics::IgnoreInertia(bool isIgnored) {
+    isInertiaIgnored_ = isIgnored;
+    factorizedPositions_.clear();
+}
+
 void TreeDynamics::SetState(const std::vector<double>& positions, const std::vector<double>& velocities) {
     for (std::size_t i = 0; i < positions.size(); ++i)
         equations_.positions[i]->SetResult(positions[i]);
     for (std::size_t i = 0; i < velocities.size(); ++i)
-        equations_.velocities[i]->SetResult(velocities[i]);
+        equations_.velocities[i]->SetResult(isInertiaIgnored_ ? 0.0 : velocities[i]);
     list_.Update();
     if (positions == factorizedPositions_) return;
     factorizedPositions_ = positions;
@@ -135,6 +140,10 @@ void TreeDynamics::ComputeMassMatrix() {
                           placement * At(axes_, i)->GetV() + Cross(angular, reference_ - placement.GetVector())};
     }
     for (int i = 0; i < mass_.GetSize(); ++i) {
+        if (isInertiaIgnored_) {
+            FillRowWithoutInertia(i);
+            continue;
+        }
         VEQDynWrench momentum = ComputeMomentum(At(composites_, At(linkOfDof_, i)), At(twists_, i));
         if (!flexibleLinks_.empty()) AddModalMomentum(i, momentum);
         double* row = mass_.GetRow(i);
@@ -145,6 +154,21 @@ void TreeDynamics::ComputeMassMatrix() {
     }
     AddInertiaOfPlaces();
     nbSingularDofs_ = mass_.Factorize();
+}
+
+/// Only the axes of one joint know of each other, and so do the modes of one body, which keep their masses.
+void TreeDynamics::FillRowWithoutInertia(int dof) {
+    const FlexibleLink* flexible = FindMode(dof);
+    const VEQDynRRSpatialVector& axis = *At(axes_, dof);
+    const int* path = mass_.GetPath(dof);
+    for (int k = 0; k < mass_.GetPathLength(dof); ++k) {
+        double& value = mass_.GetRow(dof)[k];
+        value = 0.0;
+        if (At(linkOfDof_, path[k]) != At(linkOfDof_, dof) || FindMode(path[k]) != flexible) continue;
+        const VEQDynRRSpatialVector& other = *At(axes_, path[k]);
+        value = flexible ? flexible->body->GetModalMass(dof - flexible->firstMode, path[k] - flexible->firstMode)
+                         : Dot(axis.GetW(), other.GetW()) + Dot(axis.GetV(), other.GetV());
+    }
 }
 
 /// Where a plane touches a surface along a whole line, such as that of a roller, no body moves with the place that

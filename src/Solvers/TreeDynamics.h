@@ -19,6 +19,11 @@ class TreeDynamics {
 public:
     explicit TreeDynamics(const TreeEquations& equations);
 
+    /// Whether every degree of freedom answers as if its mass, or moment, were one and nothing else moved with it.
+    /// Velocities then count as zero, or those of heavy bodies would throw it about.
+    void IgnoreInertia(bool isIgnored);
+    bool IsInertiaIgnored() const { return isInertiaIgnored_; }
+
     /// Computes everything for this state.
     void SetState(const std::vector<double>& positions, const std::vector<double>& velocities);
     /// Finds out which rows are redundant, for the states to come as well. Where loops are open, redundant rows seem to
@@ -106,6 +111,7 @@ private:
         return Dot(twist.angular, load.torque) + Dot(twist.linear, load.force);
     }
     void ComputeMassMatrix();
+    void FillRowWithoutInertia(int dof);
     void AddInertiaOfPlaces();
     void ReadRows();
     void WeighRows();
@@ -169,6 +175,7 @@ private:
     VEQTYV3Vector reference_;  // point that everything is written about
     TreeMatrix mass_;
     int nbSingularDofs_ = 0;
+    bool isInertiaIgnored_ = false;
     double rounding_ = 1e-12;
     ConstraintProjection rows_;  // in coordinates x = L a, where M = Lᵀ L
     std::vector<double> rightHandSides_;

@@ -298,6 +298,7 @@ void VEQDynMotionSolverImpSC::Prepare() {
         isUpToDate && std::ranges::all_of(trees_, [](const auto& tree) { return tree->GetEquations().IsUpToDate(); });
     if (!isUpToDate) BuildTrees();
     for (const auto& tree : trees_) {
+        tree->IgnoreInertia(inertiaIgnored_);
         tree->ReadBodies();
         if (!tree->TakeFailureToClose()) continue;
         bool isBroken = false;

@@ -123,6 +123,12 @@ bool VEQDynRRTree::AreBodiesMoved() const {
     return written_.empty();
 }
 
+void VEQDynRRTree::IgnoreInertia(bool isIgnored) {
+    if (dynamics_.IsInertiaIgnored() == isIgnored) return;
+    dynamics_.IgnoreInertia(isIgnored);
+    integrator_.SetMemory({});  // it vibrates at other rates
+}
+
 void VEQDynRRTree::ReadBodies() {
     if (!AreBodiesMoved() && !AreModesMoved()) return;
     hasGivenUp_ = false;
@@ -841,7 +847,7 @@ int VEQDynRRTree::Advance() {
         CloseLoops(state_);
         WatchRank();
     }
-    if (isFloating_ && state_.IsSound() && !HasChangingLoads()) KeepMomentum();
+    if (isFloating_ && state_.IsSound() && !HasChangingLoads() && !dynamics_.IsInertiaIgnored()) KeepMomentum();
     exactIntegration_.Accept(state_);
     if (!hasArrived || !state_.IsSound()) {
         const double end = previous_.time + step_;

@@ -29,6 +29,8 @@ public:
     const MechanismIntegration& GetExactIntegration() const { return exactIntegration_; }
     const VEQDynRRDataForIntegrator& GetState() const { return state_; }
 
+    /// See `TreeDynamics::IgnoreInertia`.
+    void IgnoreInertia(bool isIgnored);
     /// Takes the state from where the bodies are and how they move, when they are not as the last step left them.
     void ReadBodies();
     /// Whether the bodies were found where their joints cannot be put together. It tells that once.

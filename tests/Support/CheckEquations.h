@@ -34,6 +34,7 @@ public:
     /// The same for a single state and without derivatives by every unknown: cheap enough for each mechanism that comes
     /// along. Afterwards everything is as before.
     void RunBriefly() {
+        if (dynamics_.IsInertiaIgnored()) return;  // then the mass matrix is none of the equations'
         const VEQDynRRDataForIntegrator start = state_;
         state_.Move(1e-3, MakeRandom());  // away from the ends of curves, where these bend at once
         state_.velocities = MakeRandom();

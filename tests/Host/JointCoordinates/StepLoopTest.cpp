@@ -118,6 +118,48 @@ TEST(StepLoop, TakesTheVelocitiesAwayInTheSpecialMode) {
     }
 }
 
+/// Two level rods: each hinge turns by its own torque alone, as if the moment of what hangs on it were one.
+TEST(IgnoredInertia, LetsEachJointAnswerAlone) {
+    for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_DASSL}) {
+        for (const double mass : {1.0, 30.0}) {
+            SCOPED_TRACE(testing::Message() << integrator << ", " << mass);
+            Scene scene({.step = 1e-3});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(integrator);
+            TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *upper = scene.Rod(mass, {0.5, 0, 0}),
+                            *lower = scene.Rod(mass, {1.5, 0, 0});
+            ground->SetFixed(true);
+            scene.Hinge(ground, upper, {0, 0, 0}, {0, 1, 0});
+            scene.Hinge(upper, lower, {1, 0, 0}, {0, 1, 0});
+            scene.Run(1e-3);
+            const double upperBefore = scene.Position(upper).z, lowerBefore = scene.Position(lower).z;
+            scene.solver->SetInertiaIgnored(true);
+            scene.Run(1e-3);
+            const double turn = 0.5e-6 * 9.81 * 2.0 * mass, ofLower = 0.5e-6 * 9.81 * 0.5 * mass;
+            EXPECT_NEAR((scene.Position(upper).z - upperBefore) / (-0.5 * turn), 1.0, 1e-3);
+            EXPECT_NEAR((scene.Position(lower).z - lowerBefore) / (-1.5 * turn - 0.5 * ofLower), 1.0, 1e-3);
+            EXPECT_EQ(scene.Velocity(lower).Norm(), 0.0);
+        }
+    }
+}
+
+/// Weights and springs are what they are.
+TEST(IgnoredInertia, LetsMechanismsSettleWhereTheirForcesBalance) {
+    for (const double mass : {0.1, 4.0}) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        scene.solver->SetInertiaIgnored(true);
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *carriage = scene.Rod(mass, {0, 0, 0});
+        ground->SetFixed(true);
+        TYVDynJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(ground, carriage), {0, 0, 0}, {0, 0, 1});
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
+        spring->SetStiffness(500.0);
+        scene.solver->AddSpring(spring);
+        scene.Run(5.0);
+        EXPECT_NEAR(scene.Position(carriage).z, -mass * 9.81 / 500.0, 1e-5);
+    }
+}
+
 TEST(StepLoop, SaysWhereBodiesClash) {
     Scene scene;
     scene.solver->EnableRRMode();
