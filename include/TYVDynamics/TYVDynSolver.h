@@ -128,7 +128,7 @@ public:
     /// Moves free bodies; bodies that touch are always moved by the symplectic Euler method, which is also the default.
     /// In joint coordinates `TYVDyn_DASSL` follows mechanisms, and what flies freely, to the tolerances of the
     /// configuration, however long a step is: end stops, motors and blows begin and end where they do in between. What
-    /// stays in touch is moved in short steps.
+    /// stays in touch is moved in short steps. A number that is no integrator is a message and changes nothing.
     virtual void SetIntegratorType(TYVDynIntegratorType type);
     virtual void SetNewmarkParameters(double beta, double gamma);
     /// What one call of `Simulate` advances the time by; 0.01 at first.

@@ -26,6 +26,7 @@
 
 #include <algorithm>
 #include <new>
+#include <string>
 
 #include "Deformables/VEQDynCloth.h"
 #include "Deformables/VEQDynSoftBody.h"
@@ -472,6 +473,10 @@ void TYVDynSolver::AddCollisionDetector(ExternalCollisionDetector* detector) {
 // Method
 
 void TYVDynSolver::SetIntegratorType(TYVDynIntegratorType type) {
+    if (type < TYVDyn_Euler || type > TYVDyn_DASSL) {
+        const std::string text = "There is no integrator " + std::to_string(static_cast<int>(type));
+        return GetTYVDynSolverImpl().SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_INTEGRATOR, text.c_str());
+    }
     GetTYVDynSolverImpl().GetMotionSolver().SetIntegratorType(type);
 }
 

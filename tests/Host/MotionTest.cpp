@@ -34,6 +34,19 @@ TEST(FreeFall, FollowsTheParabolaWithEveryIntegrator) {
     }
 }
 
+TEST(FreeFall, GoesOnWhenTheHostAsksForAnIntegratorThatDoesNotExist) {
+    for (const int number : {0, 11, -1}) {
+        Scene scene;
+        scene.solver->SetIntegratorType(TYVDyn_RK4);
+        scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(number));
+        EXPECT_EQ(scene.solver->GetIntegratorType(), TYVDyn_RK4);
+        EXPECT_EQ(scene.messages.entries.size(), 1u);
+        const TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 10});
+        scene.Run(0.1);
+        EXPECT_NEAR(scene.Position(ball).z, 10.0 - 0.5 * 9.81 * 0.01, 1e-6);
+    }
+}
+
 TEST(Rotation, TumblesAboutTheMiddleAxis) {
     Scene scene({.gravity = {}});
     TYVDynRigidBody* box = scene.Box({0.1, 0.3, 0.2}, 1.0, {0, 0, 0});
