@@ -2,18 +2,58 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "Solvers/VEQDynRRTree.h"
 
 StaticEquilibrium::StaticEquilibrium(VEQDynRRTree& tree, const std::vector<JointState>& states,
                                      const Values& tolerances)
     : tree_(tree), states_(states), tolerances_(tolerances) {
+    const bool hasLoops = !tree.GetEquations().GetRows().empty();
     for (const FollowedDrives::Drive& drive : tree.GetFollowedDrives()) {
-        if (drive.isStop && drive.terms.size() == 1) (drive.IsSoft() ? softStops_ : stops_).push_back(drive);
+        if (!drive.isStop) continue;
+        if (!drive.IsSoft() && !hasLoops) {
+            stops_.push_back(drive);
+            continue;
+        }
+        // A coordinate that is set to its stop would open the loops again.
+        softStops_.push_back(drive);
+        stiffnesses_.push_back(drive.IsSoft() ? drive.stiffness : HUGE_VAL);
     }
 }
 
+/// Who falls against a stiff spring is thrown about by it. So stops begin soft, and grow as stiff as they are, or until
+/// nobody sees how far they give way.
 bool StaticEquilibrium::Find() {
+    const TreeEquations& equations = tree_.GetEquations();
+    const double square = std::max(equations.GetGravity().Norm() / equations.GetReach(), 1.0);  // of a usual frequency
+    bool isFound = false, areStiff = softStops_.empty();
+    if (areStiff) return Search(false);
+    for (const double times : {1e2, 1e4, 1e6}) {
+        if (!areStiff) areStiff = Stiffen(times * square);
+        isFound = Search(isFound);
+        if (areStiff) break;
+    }
+    return isFound;
+}
+
+/// Lets what presses against a stop swing on it with no more than this square of a frequency. True: no stop is any
+/// stiffer.
+bool StaticEquilibrium::Stiffen(double square) {
+    bool areStiff = true;
+    for (std::size_t i = 0; i < softStops_.size(); ++i) {
+        Values column(states_.size(), 0.0);
+        softStops_[i].Push(1.0, column);
+        tree_.GetDynamics().ComputeResponse(column);
+        const double response = std::inner_product(column.begin(), column.end(), column.begin(), 0.0);
+        const double most = response > 0.0 ? square / response : 0.0;
+        softStops_[i].stiffness = std::min(stiffnesses_[i], most);
+        areStiff &= stiffnesses_[i] <= most;
+    }
+    return areStiff;
+}
+
+bool StaticEquilibrium::Search(bool isNear) {
     constexpr int maxRounds = 500;
     constexpr double exact = 1e-9;                  // share of the tolerances, unless rounding errors are larger
     constexpr double weak = 1e-3, weakest = 1e-12;  // resistances; by the last one it falls as far as any stop may be
@@ -25,7 +65,9 @@ bool StaticEquilibrium::Find() {
     constexpr double rounding = 1e-9;  // of what pushes at the start
     const double rest = std::max(1.0, rounding * error);
     // Whether a step is good does not depend on the tolerances, which may differ by orders of magnitude.
-    const Values alike(states_.size(), 1.0);
+    Values alike(states_.size(), 1.0);
+    for (const CoordinateRun& run : *tree_.GetState().layout)
+        std::fill_n(alike.begin() + run.velocity, run.count, run.unit);
     double push = MeasureError(alike);
     bool isCreeping = true, isFalling = false;  // until it meets a stop
     for (int round = 0; round < maxRounds && error > exact && isCreeping; ++round) {
@@ -41,7 +83,11 @@ bool StaticEquilibrium::Find() {
             }
             if (!hasStops && !(resistance > 0.0)) return false;  // nothing holds it anywhere
             isFalling = hasStops && resistance < weak;
-            if (isFalling) resistance = 1.0;
+            if (isFalling) {
+                resistance = 1.0;
+            } else if (isNear) {
+                resistance *= 1e-8;
+            }
         }
         const VEQDynRRDataForIntegrator here = tree_.GetState();
         const Values before = accelerations_;
@@ -57,7 +103,7 @@ bool StaticEquilibrium::Find() {
                 const bool hasLanded = isFalling && isHeld_ != wasHeld;  // now other things accelerate
                 if (next <= mostGrowth * push || hasLanded) {
                     isFalling = hasStops && next == push;
-                    resistance *= hasLanded ? 0.0 : isFalling ? 0.01 : std::min(next / push, 1.0);
+                    resistance *= hasLanded ? 0.0 : isFalling ? 0.01 : std::min(next / push, attempt == 0 ? 0.8 : 1.0);
                     isCreeping = next != push || hasLanded || (isFalling && resistance > weakest);
                     push = next;
                     error = MeasureError(tolerances_);

@@ -29,6 +29,8 @@ private:
         bool isPosition;
     };
 
+    bool Search(bool isNear);
+    bool Stiffen(double square);
     void Measure();
     void ChooseUnknowns();
     void Differentiate();
@@ -40,6 +42,7 @@ private:
     const std::vector<JointState>& states_;
     const Values& tolerances_;
     std::vector<FollowedDrives::Drive> stops_, softStops_;
+    Values stiffnesses_;  // that the soft ones are to have in the end; infinite: hard
 
     FollowedDrives holders_;  // of what may not move, and of what lies at a stop
     std::vector<bool> isHeld_;

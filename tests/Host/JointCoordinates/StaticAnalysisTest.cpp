@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "tests/Host/Scene.h"
 
 // Where mechanisms rest.
@@ -61,6 +63,58 @@ TEST(StaticAnalysis, RestsOnSpringsAndEndStops) {
             EXPECT_LT((scene.Position(carriage) - Vector{0, 0, c.height}).Norm(), 1e-6);
             EXPECT_LT((scene.Position(rod) - Vector{0, 0, c.height - 0.5}).Norm(), 1e-6);
         }
+    }
+}
+
+/// Two level rods and a post that they carry: a stop in any of the four hinges holds them all.
+TEST(StaticAnalysis, RestsAtAStopAnywhereInALoop) {
+    for (const double metre : {1.0, 1000.0}) {
+        for (const double stiffness : {0.0, 300.0}) {
+            for (const int stopped : {0, 1, 2, 3}) {
+                SCOPED_TRACE(testing::Message() << "hinge " << stopped << ", " << stiffness << ", " << metre);
+                Scene scene({.metre = metre});
+                scene.solver->EnableRRMode();
+                TYVDynRigidBody *wall = scene.Rod(1.0, {0, 0, 0}), *post = scene.Rod(2.0, {1, 0, 0.5});
+                wall->SetFixed(true);
+                TYVDynHingeJoint* hinges[4];
+                for (const int i : {0, 1}) {
+                    TYVDynRigidBody* rod = scene.Rod(1.0, {0.5, 0, 1.0 * i});
+                    hinges[i] = scene.Hinge(wall, rod, {0, 0, 1.0 * i}, {0, 1, 0});
+                    hinges[2 + i] = scene.Hinge(post, rod, {1, 0, 1.0 * i}, {0, 1, 0});
+                }
+                auto* stop = scene.Keep(scene.Factory()->CreateDofLimitController());
+                stop->SetJoint(hinges[stopped], 0);
+                stop->SetLimit(0.2, 0.0, false);
+                stop->SetStiffness(metre * metre * stiffness);
+                scene.solver->AddDofController(stop);
+                ASSERT_EQ(scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver))->Run(), 0);
+                const Vector center = scene.Position(post);
+                const double angle = std::asin(0.5 - center.z), torque = 3.0 * 9.81 * std::cos(angle);
+                EXPECT_NEAR(angle, 0.2 + (stiffness > 0.0 ? torque / stiffness : 0.0), 1e-5);
+            }
+        }
+    }
+}
+
+/// A rod is pushed up by a stop that it begins far below, and another one hangs on it.
+TEST(StaticAnalysis, RestsOnStiffSprings) {
+    for (const double stiffness : {1e3, 1e5, 1e8}) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 0}), *upper = scene.Rod(1.0, {0.5, 0, 0}),
+                        *lower = scene.Rod(1.0, {1.5, 0, 0});
+        post->SetFixed(true);
+        TYVDynJoint* hinge = scene.Hinge(post, upper, {0, 0, 0}, {0, 1, 0});
+        scene.Hinge(upper, lower, {1, 0, 0}, {0, 1, 0});
+        auto* stop = scene.Keep(scene.Factory()->CreateDofLimitController());
+        stop->SetJoint(hinge, 0);
+        stop->SetLimit(-0.2, 0.0, false);
+        stop->SetStiffness(stiffness);
+        scene.solver->AddDofController(stop);
+        ASSERT_EQ(scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver))->Run(), 0) << stiffness;
+        const double angle = -std::asin(scene.Position(upper).z / 0.5);
+        EXPECT_NEAR(angle, -0.2 + 1.5 * 9.81 * std::cos(angle) / stiffness, 1e-5) << stiffness;
+        EXPECT_NEAR(scene.Position(lower).x, std::cos(angle), 1e-5);
     }
 }
 
