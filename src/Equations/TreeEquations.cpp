@@ -1,7 +1,10 @@
 #include "Equations/TreeEquations.h"
 
+#include <TYVDynamics/TYVDynTimeMeasure.h>
+
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <string>
 
 #include "Equations/AppliedLoads.h"
@@ -84,10 +87,16 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
     });
     BuildForces(true, forces);
     BuildForces(false, biasForces);
+    TYVDynTimeMeasure watch;
+    watch.Start();
     for (const TreeParts::Loop& loop : parts_.loops)
         AddLoop(loop);
     for (const DofRelation& relation : parts_.relations)
         AddRelation(relation);
+    if (rows_.empty()) return;
+    DifferentiateRows();
+    watch.Stop();
+    std::printf("Build Impact Formulation %g s \n", watch.GetWallTime());
 }
 
 TreeEquations::~TreeEquations() = default;
@@ -467,10 +476,18 @@ int TreeEquations::FindDof(const VEQDynJoint& joint, int dof, bool position) con
 }
 
 void TreeEquations::AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias) {
-    Row row{position, acceleration, bias, {}};
-    for (int i = 0; i < GetNbVelocities(); ++i) {
-        const RealPtr derivative = acceleration->Differentiate(accelerations[static_cast<std::size_t>(i)]);
-        if (!derivative->IsZero()) row.jacobian.emplace_back(i, derivative);
+    rows_.push_back({position, acceleration, bias, {}});
+}
+
+void TreeEquations::DifferentiateRows() {
+    TYVDynTimeMeasure watch;
+    watch.Start();
+    for (Row& row : rows_) {
+        for (int i = 0; i < GetNbVelocities(); ++i) {
+            const RealPtr derivative = row.acceleration->Differentiate(accelerations[static_cast<std::size_t>(i)]);
+            if (!derivative->IsZero()) row.jacobian.emplace_back(i, derivative);
+        }
     }
-    rows_.push_back(std::move(row));
+    watch.Stop();
+    std::printf("Differenciate take %g s \n", watch.GetWallTime());
 }

@@ -121,6 +121,7 @@ private:
     void AddLoop(const TreeParts::Loop& loop);
     void AddRelation(const DofRelation& relation);
     void AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias);
+    void DifferentiateRows();
 
     VEQDynFunctionFactory& factory_;
     TreeParts parts_;

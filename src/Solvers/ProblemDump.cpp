@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <numeric>
 #include <string>
 #include <vector>
@@ -193,8 +194,9 @@ private:
             return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
         };
         std::printf("\nDiagonalisation coeff\n");
+        static const bool isUnscaled = std::getenv("VEQDynDiagMatrix") != nullptr;
         const auto printFactor = [](double diagonal) {
-            std::printf("%f,", diagonal > 0.0 ? 1.0 / std::sqrt(diagonal) : 1.0);
+            std::printf("%f,", diagonal > 0.0 && !isUnscaled ? 1.0 / std::sqrt(diagonal) : 1.0);
         };
         for (int i = 0; i < nbDof_; ++i)
             printFactor(matrix_(i, i));

@@ -81,6 +81,8 @@ TEST(Dumps, PrintLoopsAndControllersOfAMechanism) {
         scene.Run(0.03);
     }
     const std::string dump = testing::internal::GetCapturedStdout();
+    for (const char* timing : {"Formal mapping take ", "Differenciate take ", "Build Impact Formulation "})
+        EXPECT_EQ(Count(dump, timing), 1) << timing;
     EXPECT_EQ(Count(dump, "Global info size of proble [7x7] : \n"), 1);
     EXPECT_EQ(Count(dump, "\t\tNbDofControl : 1\n"), 1);
     EXPECT_EQ(Count(dump, "(loop_eHinge_on_"), 5);
