@@ -1,6 +1,7 @@
 #include "Equations/FlexibleBody.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include <TYVDynamics/TYVDynObject.h>
 
@@ -10,6 +11,7 @@
 #include "FunctionGraph/Values/VEQDynMatrix3x3Function.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Model/VEQDynPhysical.h"
+#include "Support/Environment.h"
 
 namespace {
 
@@ -29,18 +31,22 @@ bool HasSize(const VEQRealTaylorMatrix& matrix, int rows, int columns) {
     return matrix.m0 && matrix.m0->GetMatrix().GetNbRows() == rows && matrix.m0->GetMatrix().GetNbColumns() == columns;
 }
 
-std::vector<const void*> ListSources(const VEQDynFlexibleDescriptor& descriptor) {
-    std::vector<const void*> sources;
-    const auto add = [&](const VEQRealTaylorMatrix& matrix) {
-        sources.push_back(matrix.m0.Get());
-        sources.push_back(matrix.m1.Get());
+std::vector<std::pair<const void*, int>> ListSources(const VEQDynFlexibleDescriptor& descriptor) {
+    std::vector<std::pair<const void*, int>> sources;
+    const auto add = [&](const VEQDynRealMatrix* matrix) {
+        sources.emplace_back(matrix, matrix ? matrix->GetRevision() : 0);
+    };
+    const auto addBoth = [&](const VEQRealTaylorMatrix& matrix) {
+        add(matrix.m0.Get());
+        add(matrix.m1.Get());
     };
     for (int i = 0; i < Descriptor::nbBlocks; ++i)
-        add(descriptor.GetBlock(static_cast<Descriptor::Block>(i)));
+        addBoth(descriptor.GetBlock(static_cast<Descriptor::Block>(i)));
     for (int i = 0; i < descriptor.GetNbNodes(); ++i) {
-        add(descriptor.GetNode(i)->GetPhi());
-        add(descriptor.GetNode(i)->GetPsi());
+        addBoth(descriptor.GetNode(i)->GetPhi());
+        addBoth(descriptor.GetNode(i)->GetPsi());
     }
+    sources.emplace_back(nullptr, descriptor.GetStructuralRevision());
     return sources;
 }
 
@@ -102,26 +108,53 @@ std::shared_ptr<const FlexibleBody> FlexibleBody::Make(const VEQDynPhysical& phy
             body->pairs_.push_back(pair);
         }
     }
+    body->ReadNodes(*descriptor);
+    body->ReadInertia(physical);
+    body->leftOut_ = VEQTYVGetEnvI("VEQDynDisableFlexMatrix");
+    body->TellLeftOut();
+    return body;
+}
+
+bool FlexibleBody::HasInertia(const VEQDynPhysical& physical) {
+    return physical.GetInertia() || HasSize(physical.GetFlexibleDescriptor()->GetBlock(Descriptor::eJ), 3, 3);
+}
+
+void FlexibleBody::ReadInertia(const VEQDynPhysical& physical) {
+    const Descriptor& descriptor = *physical.GetFlexibleDescriptor();
     const VEQDynInertia* inertia = physical.GetInertia();
-    if (HasSize(block(Descriptor::eMdCM), 3, 1)) {
-        const VEQDynMathDenseMatrix& m = constant(Descriptor::eMdCM);
-        body->moment_ = moment * VEQTYV3Vector(m(0, 0), m(1, 0), m(2, 0));
+    const double moment = massUnit_ * length_, energy = moment * length_;
+    const auto addPoint = [this](double mass, const VEQTYV3Vector& at) {
+        const double square = mass * at.SquareNorm();
+        inertia_ += VEQTYV3x3Matrix::Diagonal(square, square, square) - VEQTYV3x3Matrix::OuterProduct(mass * at, at);
+    };
+    if (HasSize(descriptor.GetBlock(Descriptor::eMdCM), 3, 1)) {
+        const VEQDynMathDenseMatrix& m = descriptor.GetBlock(Descriptor::eMdCM).m0->GetMatrix();
+        moment_ = moment * VEQTYV3Vector(m(0, 0), m(1, 0), m(2, 0));
     } else if (inertia) {
-        body->moment_ = body->mass_ * inertia->GetCenterOfGravity();
+        moment_ = mass_ * inertia->GetCenterOfGravity();
     }
-    if (HasSize(block(Descriptor::eJ), 3, 3)) {
+    if (HasSize(descriptor.GetBlock(Descriptor::eJ), 3, 3)) {
+        const VEQDynMathDenseMatrix& m = descriptor.GetBlock(Descriptor::eJ).m0->GetMatrix();
         for (int k = 0; k < 9; ++k)
-            body->inertia_(k / 3, k % 3) = energy * constant(Descriptor::eJ)(k / 3, k % 3);
+            inertia_(k / 3, k % 3) = energy * m(k / 3, k % 3);
     } else if (inertia) {
         const VEQTYV3x3Matrix axes = inertia->GetPrincipalAxes().GetMatrix();
-        const VEQTYV3Vector &moments = inertia->GetPrincipalMoments(), &center = inertia->GetCenterOfGravity();
-        const double m = inertia->GetMass(), square = m * center.SquareNorm();
-        body->inertia_ = axes * VEQTYV3x3Matrix::Diagonal(moments.x, moments.y, moments.z) * axes.Transpose() +
-                         VEQTYV3x3Matrix::Diagonal(square, square, square) -
-                         VEQTYV3x3Matrix::OuterProduct(m * center, center);
+        const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
+        inertia_ = axes * VEQTYV3x3Matrix::Diagonal(moments.x, moments.y, moments.z) * axes.Transpose();
+        addPoint(inertia->GetMass(), inertia->GetCenterOfGravity());
+    } else {
+        addPoint(mass_, moment_ / mass_);
     }
-    body->ReadNodes(*descriptor);
-    return body;
+}
+
+void FlexibleBody::TellLeftOut() const {
+    const std::pair<int, const char*> terms[] = {{eOnModes | eOnBody, "CtdvCrdw"},  {eOnModes | eOnBody, "Ct_T_qeV3"},
+                                                 {eOnModes | eOnBody, "Cr_T_qeV3"}, {eCoriolis, "wtildeCtTdqe"},
+                                                 {eGyroscopicOnBody, "GrwV3"},      {eGyroscopicOnModes, "Gedqew"},
+                                                 {eCentrifugal, "OeOMEGA"}};
+    for (const auto& [term, name] : terms) {
+        if (leftOut_ & term) std::printf("[info] Disable the flex force part %s\n", name);
+    }
 }
 
 bool FlexibleBody::IsUpToDate(const VEQDynPhysical& physical) const {
@@ -161,6 +194,9 @@ void FlexibleBody::ComputeForces(const double* motion, double* forces) const {
     const VEQTYV3Vector w = read(0), v = read(3), turning = read(6), a = read(9) + Cross(w, v);
     const double *q = motion + firstMode, *rates = q + nbModes_, *accelerations = rates + nbModes_;
     ComputeInertia(q, work_);
+    const auto keep = [this](int term) { return leftOut_ & term ? 0.0 : 1.0; };
+    const double coupling = AreModesCoupled() ? 1.0 : 0.0, coriolis = 2.0 * keep(eCoriolis),
+                 onBody = keep(eGyroscopicOnBody), onModes = keep(eGyroscopicOnModes), spread = keep(eCentrifugal);
 
     VEQTYV3Vector force = mass_ * a + Cross(turning, work_.moment) + Cross(w, Cross(w, work_.moment)),
                   torque = Cross(work_.moment, a) + work_.inertia * turning + Cross(w, work_.inertia * w);
@@ -169,18 +205,19 @@ void FlexibleBody::ComputeForces(const double* motion, double* forces) const {
         const Mode& mode = modes_[static_cast<std::size_t>(i)];
         const VEQTYV3Vector &momentum = work_.momenta[static_cast<std::size_t>(i)],
                             &spin = work_.spins[static_cast<std::size_t>(i)];
-        double sum = Dot(momentum, a) + Dot(spin, turning) + Dot(w, mode.centrifugal * w);
+        double sum = coupling * (Dot(momentum, a) + Dot(spin, turning)) + spread * Dot(w, mode.centrifugal * w);
         VEQTYV3Vector change;
         for (int j = 0; j < nbModes_; ++j, ++pair) {
             const VEQTYV3Vector centrifugal = pair->centrifugal * w;
             sum += pair->mass * accelerations[j] + pair->stiffness * q[j] + pair->damping * rates[j] +
-                   rates[j] * Dot(pair->gyroscopic, w) + q[j] * Dot(w, centrifugal);
+                   onModes * rates[j] * Dot(pair->gyroscopic, w) + spread * q[j] * Dot(w, centrifugal);
             change += rates[j] * pair->momentum;
             // What the deformation itself adds to the gyroscopic torque.
             torque -= (rates[i] * q[j] + q[i] * rates[j]) * centrifugal;
         }
-        force += accelerations[i] * momentum + rates[i] * (2.0 * Cross(w, momentum) + change);
-        torque += accelerations[i] * spin + rates[i] * (mode.gyroscopic * w + Cross(w, spin - mode.spin));
+        force += coupling * accelerations[i] * momentum + rates[i] * (coriolis * Cross(w, momentum) + change);
+        torque +=
+            coupling * accelerations[i] * spin + onBody * rates[i] * (mode.gyroscopic * w + Cross(w, spin - mode.spin));
         forces[6 + i] = sum;
     }
     std::copy_n(&torque.x, 3, forces);

@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "Equations/JointKinds.h"
@@ -21,6 +22,8 @@ class FlexibleBody {
 public:
     /// Whether the body has modes: its modal data have been accepted.
     static bool IsFlexible(const VEQDynPhysical& body);
+    /// False when neither its modal data nor the host say how it resists turning: then it does so as one point.
+    static bool HasInertia(const VEQDynPhysical& body);
     /// Null for a body without modes.
     static std::shared_ptr<const FlexibleBody> Make(const VEQDynPhysical& body);
 
@@ -30,6 +33,8 @@ public:
     double GetModeUnit() const { return 100.0 * length_ * std::sqrt(massUnit_); }
     double GetMass() const { return mass_; }
     double GetModalMass(int i, int j) const { return pairs_[Index(i, j)].mass; }
+    /// Whether modes and body feel each other's accelerations.
+    bool AreModesCoupled() const { return !(leftOut_ & (eOnModes | eOnBody)); }
     /// Whether the data are still those that it was made from.
     bool IsUpToDate(const VEQDynPhysical& body) const;
 
@@ -90,7 +95,20 @@ private:
         bool isStill;
     };
 
+    /// Terms that VEQDynDisableFlexMatrix leaves out, to find out what they do. The first two are one here: what the
+    /// body does to its modes, they do to it.
+    enum Term {
+        eOnModes = 1,
+        eOnBody = 2,
+        eCoriolis = 4,
+        eGyroscopicOnBody = 8,
+        eGyroscopicOnModes = 16,
+        eCentrifugal = 32
+    };
+
     FlexibleBody() = default;
+    void ReadInertia(const VEQDynPhysical& body);
+    void TellLeftOut() const;
     void ReadNodes(const VEQDynFlexibleDescriptor& descriptor);
     std::size_t Index(int i, int j) const { return static_cast<std::size_t>(i * nbModes_ + j); }
     /// Half the turn as a Rodrigues vector.
@@ -99,11 +117,12 @@ private:
     int nbModes_ = 0;
     double mass_ = 0.0;
     VEQTYV3Vector moment_;
-    VEQTYV3x3Matrix inertia_;
+    VEQTYV3x3Matrix inertia_{0.0};
     std::vector<Mode> modes_;
     std::vector<Pair> pairs_;
     std::vector<Node> nodes_;
-    std::vector<const void*> sources_;  // matrices that it was made from
+    std::vector<std::pair<const void*, int>> sources_;  // matrices that it was made from, and their revisions
+    int leftOut_ = 0;
     double length_ = 1.0, massUnit_ = 1.0;
     mutable Inertia work_;
 };

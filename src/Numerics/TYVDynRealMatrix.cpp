@@ -18,7 +18,9 @@ TYVDynRealMatrix::TYVDynRealMatrix(VEQDynRealMatrix& implementation, TYVDynFacto
 
 void TYVDynRealMatrix::SetValue(int i, int j, double value) {
     VEQDynMathDenseMatrix& matrix = GetTYVDynRealMatrixImpl()->GetMatrix();
-    if (Contains(matrix, i, j)) matrix(i, j) = value;
+    if (!Contains(matrix, i, j) || matrix.GetValue(i, j) == value) return;
+    matrix(i, j) = value;
+    GetTYVDynRealMatrixImpl()->SetChanged();
 }
 
 double TYVDynRealMatrix::GetValue(int i, int j) const {

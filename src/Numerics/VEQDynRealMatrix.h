@@ -15,6 +15,11 @@ public:
     VEQDynMathDenseMatrix& GetMatrix() { return matrix_; }
     const VEQDynMathDenseMatrix& GetMatrix() const { return matrix_; }
 
+    /// Called when the host changes a value: who has read the matrix sees by the count that it has to do so again.
+    void SetChanged() { ++revision_; }
+    int GetRevision() const { return revision_; }
+
 private:
     VEQDynMathDenseMatrix matrix_;
+    int revision_ = 0;
 };

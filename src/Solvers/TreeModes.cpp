@@ -70,6 +70,7 @@ void TreeDynamics::UpdateModes() {
             flexible.momenta.push_back(
                 {momentum, flexible.placement * flexible.inertia.spins[k] + Cross(arm, momentum)});
         }
+        if (!flexible.body->AreModesCoupled()) std::ranges::fill(flexible.momenta, VEQDynWrench());
         for (const int carried : flexible.carried) {
             ComputeNodeTwists(flexible, At(equations_.GetLinks(), carried).parentNode, At(nodeTwists_, carried));
         }

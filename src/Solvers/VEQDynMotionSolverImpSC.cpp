@@ -5,6 +5,7 @@
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 
 #include <algorithm>
+#include <bitset>
 #include <cctype>
 #include <cmath>
 #include <cstdio>
@@ -24,9 +25,11 @@
 #include "Solvers/EquilibriumSearch.h"
 #include "Solvers/IslandTreeBuilder.h"
 #include "Solvers/StaticEquilibrium.h"
+#include "Solvers/TreeDumps.h"
 #include "Solvers/VEQDynIslandPartition.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VelocityPresolve.h"
+#include "Support/Environment.h"
 
 namespace {
 
@@ -94,7 +97,11 @@ void FindModes(VEQDynPhysical& body, const VEQDynPositionableNode* frame, TYVDyn
     if (!interpolation) return;
     VEQTYVMatrix coordinates(mesh->GetNbVertices(), 3);  // in the host's units, like the modal data
     mesh->GetVertexArray(coordinates.GetBuffer());
-    descriptor->FillFromStructuralModel(frame, joint, *interpolation, coordinates);
+    if (descriptor->FillFromStructuralModel(frame, joint, *interpolation, coordinates) || !body.GetSolver()) return;
+    const std::string text =
+        "Flexible body " + GetName(body) +
+        " stays rigid: its joint holds on to none of its nodes, or its structural data do not fit each other";
+    body.GetSolver()->SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE, text.c_str());
 }
 
 void FindModes(const TreeParts::Link& link) {
@@ -142,7 +149,7 @@ void VEQDynMotionSolverImpSC::RemovePhysical(VEQDynPhysical* physical, bool remo
 /// A body without mass can be moved by what hangs on it; at the end of a branch its motion is anybody's guess.
 void VEQDynMotionSolverImpSC::CheckInertias() const {
     const auto hasInertia = [](const VEQDynPhysical& body) {
-        if (FlexibleBody::IsFlexible(body)) return true;
+        if (FlexibleBody::IsFlexible(body)) return FlexibleBody::HasInertia(body);
         const VEQDynInertia* inertia = body.GetInertia();
         if (!inertia) return !body.GetPublicObject();  // made by a joint
         const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
@@ -179,6 +186,9 @@ void VEQDynMotionSolverImpSC::ForEachTie(Visit visit) const {
 }
 
 std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts& parts) const {
+    if (const int leftOut = VEQTYVGetEnvI("VEQDynDisableFlexMatrix"))
+        std::printf("[info] VEQDynDisableFlexMatrix value %s\n",
+                    std::bitset<8>(static_cast<unsigned>(leftOut)).to_string().c_str());
     TYVDynTimeMeasure watch;
     watch.Start();
     auto tree = std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_);

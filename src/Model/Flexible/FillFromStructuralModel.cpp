@@ -87,7 +87,8 @@ bool VEQDynFlexibleDescriptor::FillFromStructuralModel(const VEQDynPositionableN
                                                        TYVDynJointTypeEnum jointType,
                                                        const VEQDynRealMatrix& interpolation,
                                                        const VEQTYVMatrix& coordinates) {
-    if (heldBy_ == std::pair(jointFrame, jointType)) return true;
+    const std::tuple holding(jointFrame, jointType, GetStructuralRevision());
+    if (heldBy_ == holding) return true;
     int reference = -1;
     for (int i = 0; i < GetNbNodes(); ++i) {
         if (GetNode(i) == jointFrame) reference = i;
@@ -176,6 +177,6 @@ bool VEQDynFlexibleDescriptor::FillFromStructuralModel(const VEQDynPositionableN
         GetNode(i)->SetRotationBlocks(make(MakeCrossProducts(record.psi)).Get());
     }
     if (!CheckMatrices()) return false;
-    heldBy_ = {jointFrame, jointType};
+    heldBy_ = holding;
     return true;
 }

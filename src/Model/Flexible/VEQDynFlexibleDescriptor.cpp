@@ -56,6 +56,13 @@ int VEQDynFlexibleDescriptor::AddNode(VEQDynFlexibleNode* node) {
     return count;
 }
 
+int VEQDynFlexibleDescriptor::GetStructuralRevision() const {
+    int sum = 0;
+    for (const auto& matrix : structuralData_)
+        sum += matrix ? matrix->GetRevision() : 0;
+    return sum;
+}
+
 VEQDynFlexibleNode* VEQDynFlexibleDescriptor::GetNode(int i) const {
     return i >= 0 && i < GetNbNodes() ? nodes_[static_cast<std::size_t>(i)].Get() : nullptr;
 }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <optional>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -102,6 +103,8 @@ public:
         heldBy_.reset();
     }
     VEQDynRealMatrix* GetStructuralData(StructuralData which) const { return structuralData_[which].Get(); }
+    /// Grows with every value that the host changes in them.
+    int GetStructuralRevision() const;
     void SetStructuralMass(VEQDynRealMatrix* matrix) { SetStructuralData(eStructuralMass, matrix); }
     void SetStructuralStiffness(VEQDynRealMatrix* matrix) { SetStructuralData(eStructuralStiffness, matrix); }
     void SetStructuralDamping(VEQDynRealMatrix* matrix) { SetStructuralData(eStructuralDamping, matrix); }
@@ -198,5 +201,6 @@ private:
     double lowerCutOff_ = 0.01;
     double upperCutOff_ = 1e16;
     double scalarD_ = 0.02;
-    std::optional<std::pair<const VEQDynPositionableNode*, TYVDynJointTypeEnum>> heldBy_;  // when the modes were found
+    /// What the modes were found for: the joint, and the revision of the structural data.
+    std::optional<std::tuple<const VEQDynPositionableNode*, TYVDynJointTypeEnum, int>> heldBy_;
 };

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/Host/FlexibleBeam.h"
+#include "tests/Support/EnvironmentVariable.h"
 
 namespace {
 
@@ -149,6 +150,50 @@ TEST(FlexibleBody, BendsInAFourBarLinkage) {
         EXPECT_NEAR(lowest / (-2.0 * sag), 1.0, 0.02) << scale;
         EXPECT_NEAR(coupler.GetTip(scene).z, -1.0, 1e-9) << scale;
     }
+}
+
+/// The host writes other values into the matrix that it has given: four times as stiff, the beam swings twice as fast.
+TEST(FlexibleBody, FollowsMatricesThatTheHostChangesInPlace) {
+    const BeamModel beam;
+    Workshop scene({.step = 1e-3});
+    FlexibleBeam flexible(scene, beam, {0, 0, 0}, 200.0);
+    scene.Clamp(flexible, scene.Ground());
+    ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+    auto* stiffness = static_cast<TYVDynRealMatrix*>(flexible.descriptor->GetObject2());
+    for (int i = 0; i < stiffness->GetNbRows(); ++i) {
+        for (int j = 0; j < stiffness->GetNbColumns(); ++j)
+            stiffness->SetValue(i, j, 4.0 * stiffness->GetValue(i, j));
+    }
+    const double sag = beam.density * beam.GetArea() * 9.81 / (32.0 * beam.modulus * beam.GetSecondMoment());
+    const double rate = scene.MeasureRate(
+        1.0, [&] { return flexible.GetTip(scene).z; }, -sag);
+    EXPECT_NEAR(rate / beam.GetBendingRate(1.8751041), 2.0, 5e-3);
+}
+
+TEST(FlexibleBody, SaysWhyItStaysRigid) {
+    Workshop scene({.step = 1e-3});
+    FlexibleBeam flexible(scene, BeamModel(), {0, 0, 0}, 200.0);
+    scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(scene.Ground(), flexible.body)));
+    scene.Run(0.01);
+    EXPECT_EQ(flexible.descriptor->GetNbModes(), 0);
+    ASSERT_EQ(scene.messages.entries.size(), 1u);
+    EXPECT_NE(scene.messages.entries[0].text.find("stays rigid"), std::string::npos);
+}
+
+/// Without what the body does to its modes nothing bends it.
+TEST(FlexibleBody, LeavesOutTermsWhenTheEnvironmentAsksForIt) {
+    const EnvironmentVariable variable("VEQDynDisableFlexMatrix", "33");
+    testing::internal::CaptureStdout();
+    Workshop scene({.step = 1e-3});
+    FlexibleBeam flexible(scene, BeamModel(), {0, 0, 0}, 200.0);
+    scene.Clamp(flexible, scene.Ground());
+    scene.Run(0.05);
+    const std::string text = testing::internal::GetCapturedStdout();
+    EXPECT_NE(text.find("[info] VEQDynDisableFlexMatrix value 00100001\n"), std::string::npos);
+    for (const char* part : {"CtdvCrdw", "OeOMEGA"})
+        EXPECT_NE(text.find("[info] Disable the flex force part " + std::string(part)), std::string::npos);
+    EXPECT_GT(flexible.descriptor->GetNbModes(), 0);
+    EXPECT_NEAR(flexible.GetTip(scene).z, 0.0, 1e-12);
 }
 
 /// A free hub with a beam on it: what the beam does, the hub feels, and their common centre of mass stays.
