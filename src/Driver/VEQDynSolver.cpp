@@ -33,8 +33,6 @@
 #include "Solvers/VEQDynMotionSolverImpSC.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
-namespace {}  // namespace
-
 VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
     : VEQDynImplClass(allocator, true),
       factory_(factory),

@@ -96,7 +96,6 @@ bool VEQDynSolver::ShortenStep(int status) {
     return true;
 }
 
-/// Forces let bodies sink in as much as they need; what counts is that they do not sink much more in one step.
 bool VEQDynSolver::PreSolve(bool settle, bool velocities) {
     constexpr double settled = 0.001;
     if (settle) {
@@ -110,6 +109,7 @@ bool VEQDynSolver::PreSolve(bool settle, bool velocities) {
     return !velocities || motionSolver_->PreSolveVelocities() == 0;
 }
 
+/// Forces let bodies sink in as much as they need; what counts is that they do not sink much more in one step.
 bool VEQDynSolver::IsSunkTooDeep() const {
     const double ratio = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
     const TYVDynCollisionModelType type = defaultModel_->GetType();

@@ -99,56 +99,64 @@ bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
 
 BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees,
                                               double h) {
-    for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (!relation->IsJoint() || !static_cast<VEQDynJoint*>(relation)->isDrive) continue;
-        for (const int side : {0, 1}) {
-            if (GetBody(*relation, side)->tree) GetBody(*relation, side)->tree->DivideStep();
-        }
-    }
+    FindOutWhatActs(island, trees);
     GatherMovers(island, trees, h);
-    for (VEQDynRRTree* tree : trees)
-        tree->isTouched = false;
-    const auto touch = [](const VEQDynCollision& contact) {
-        for (const int side : {0, 1}) {
-            const VEQDynPhysical* body = GetBody(contact, side);
-            if (body && body->tree) body->tree->isTouched = true;
-        }
-    };
-    for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (const VEQDynCollision* contact = relation->AsCollision()) touch(*contact);
-    }
-    for (const VEQDynCollision* contact : island.GetFrictionContacts())
-        touch(*contact);
-    GatherRows(island, h);
-    BoundedImpulses::Outcome outcome = impulses_.IsEmpty() ? BoundedImpulses::eSettled : impulses_.Solve();
-    if (std::ranges::any_of(trees, &VEQDynRRTree::HasMemory) && HasJolts()) {
-        const bool hadHistory =
-            std::ranges::any_of(trees, [](const VEQDynRRTree* tree) { return tree->GetShareInStep() < 1.0; });
-        for (VEQDynRRTree* tree : trees)
-            tree->ExpectJolt();
-        if (hadHistory) {
-            impulses_.Init(static_cast<int>(impulses_.GetChanges().size()));
-            GatherRows(island, h);
-            outcome = impulses_.Solve();
-        }
-    }
-    constexpr int nbAnswers = 2;
-    const auto answers = [](const VEQDynRRTree* tree) { return tree->answersInStep; };
-    for (int i = 0; i < nbAnswers && outcome == BoundedImpulses::eSettled && !impulses_.IsEmpty() &&
-                    std::ranges::any_of(trees, answers);
-         ++i) {
-        changes_ = impulses_.GetChanges();
-        for (const Mover& mover : movers_) {
-            if (mover.tree && answers(mover.tree)) mover.tree->ExpectAnswer(changes_.data() + mover.firstCoordinate);
-        }
-        impulses_.Init(static_cast<int>(changes_.size()));
+    const auto solve = [&] {
         GatherRows(island, h);
-        outcome = impulses_.Solve();
-    }
+        return impulses_.IsEmpty() ? BoundedImpulses::eSettled : impulses_.Solve();
+    };
+    BoundedImpulses::Outcome outcome = solve();
+    if (MeetJolts(trees)) outcome = solve();
+    constexpr int nbAnswers = 2;
+    for (int i = 0; i < nbAnswers && outcome == BoundedImpulses::eSettled && ExpectAnswers(); ++i)
+        outcome = solve();
     hasJumps_ = !impulses_.IsEmpty() && impulses_.SolveJumps();
     Apply(h);
     MoveBodies(h);
     return outcome;
+}
+
+/// Tells the trees which of them something drives through the world or touches.
+void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees) {
+    for (VEQDynRRTree* tree : trees)
+        tree->isTouched = false;
+    const auto forEachTree = [](const VEQDynConstraint& relation, auto visit) {
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical* body = GetBody(relation, side);
+            if (body && body->tree) visit(*body->tree);
+        }
+    };
+    const auto touch = [](VEQDynRRTree& tree) { tree.isTouched = true; };
+    for (const VEQDynCollision* contact : island.GetFrictionContacts())
+        forEachTree(*contact, touch);
+    for (VEQDynConstraint* relation : island.GetRelations()) {
+        if (relation->AsCollision()) {
+            forEachTree(*relation, touch);
+        } else if (relation->IsJoint() && static_cast<VEQDynJoint*>(relation)->isDrive) {
+            forEachTree(*relation, [](VEQDynRRTree& tree) { tree.DivideStep(); });
+        }
+    }
+}
+
+/// Where something stops a mechanism at once, methods with a memory forget it. True: they expected to go on from it.
+bool BoundedForces::MeetJolts(const std::vector<VEQDynRRTree*>& trees) const {
+    if (std::ranges::none_of(trees, &VEQDynRRTree::HasMemory) || !HasJolts()) return false;
+    const bool hadHistory =
+        std::ranges::any_of(trees, [](const VEQDynRRTree* tree) { return tree->GetShareInStep() < 1.0; });
+    for (VEQDynRRTree* tree : trees)
+        tree->ExpectJolt();
+    return hadHistory;
+}
+
+/// Lets springs in the equations answer the impulses. False: there are none that would.
+bool BoundedForces::ExpectAnswers() {
+    bool hasAny = false;
+    for (const Mover& mover : movers_) {
+        if (impulses_.IsEmpty() || !mover.tree || !mover.tree->answersInStep) continue;
+        mover.tree->ExpectAnswer(impulses_.GetChanges().data() + mover.firstCoordinate);
+        hasAny = true;
+    }
+    return hasAny;
 }
 
 /// Whether a stop or a contact changes the speed of what comes against it, instead of holding it as before.
@@ -165,6 +173,7 @@ bool BoundedForces::HasJolts() const {
 }
 
 void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
+    impulses_.Init(nbCoordinates_);
     acting_.clear();
     stoppedJoints_.clear();
     for (VEQDynConstraint* relation : island.GetRelations()) {
@@ -224,6 +233,7 @@ void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<V
     for (VEQDynRRTree* tree : trees)
         tree->BeginBlow();
     GatherMovers(island, trees, 0.0);
+    impulses_.Init(nbCoordinates_);
     acting_.clear();
     const auto forEachContact = [&](auto visit) {
         for (VEQDynConstraint* relation : island.GetRelations()) {
@@ -298,20 +308,19 @@ void BoundedForces::AddBlow(VEQDynCollision& contact, double leastSpeed) {
 
 void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {
     movers_.clear();
-    int nbCoordinates = 0;
+    nbCoordinates_ = 0;
     for (VEQDynRRTree* tree : trees) {
         tree->place = static_cast<int>(movers_.size());
-        movers_.push_back({tree, {}, nbCoordinates});
-        nbCoordinates += tree->GetEquations().GetNbVelocities();
+        movers_.push_back({tree, {}, nbCoordinates_});
+        nbCoordinates_ += tree->GetEquations().GetNbVelocities();
     }
     for (VEQDynPhysical* body : island.GetBodies()) {
         if (body->tree) continue;
         body->solverIndex = static_cast<int>(movers_.size());
-        movers_.push_back({nullptr, {}, nbCoordinates});
+        movers_.push_back({nullptr, {}, nbCoordinates_});
         movers_.back().body.Begin(*body, h);
-        nbCoordinates += UnitMassBody::width;
+        nbCoordinates_ += UnitMassBody::width;
     }
-    impulses_.Init(nbCoordinates);
 }
 
 /// −1: nothing moves the body in this step.
@@ -566,10 +575,9 @@ void BoundedForces::Apply(double h) {
             if (joint) {
                 body->tree->AddInnerLoad(body->link, loads[side], blows[side], joint->isTreeEdge ? joint : nullptr);
             } else {
-                body->tree->AddStepLoad(body->link, loads[side], body->tree->TurnsFar() ? loads[side] : blows[side],
-                                        nullptr);
+                body->tree->AddStepLoad(body->link, loads[side], blows[side], nullptr);
             }
-            body->tree->AddNodeLoad(body->link, GetFrame(relation, side), loads[side]);
+            body->tree->AddNodeLoad(body->link, GetFrame(relation, side), loads[side], blows[side]);
             if (joint && !joint->isTreeEdge && (side == 1 || GetMover(GetBody(relation, 1)) < 0))
                 body->tree->AddLoopDrive(*joint, loads[1]);
         }

@@ -49,9 +49,12 @@ private:
         int firstCoordinate;  // in the impulses' coordinates
     };
 
+    static void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees);
     void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
     void GatherRows(const VEQDynMSSimuIsland& island, double h);
     bool HasJolts() const;
+    bool MeetJolts(const std::vector<VEQDynRRTree*>& trees) const;
+    bool ExpectAnswers();
     static int GetMover(const VEQDynPhysical* body);
     void AddJoint(VEQDynJoint& joint, double h);
     void Rebound(const VEQDynConstraintRow& row, double h, BoundedImpulses::Row& measured) const;
@@ -69,6 +72,7 @@ private:
     void MoveBodies(double h);
 
     std::vector<Mover> movers_;
+    int nbCoordinates_ = 0;
     BoundedImpulses impulses_;
     struct Acting {
         VEQDynConstraint* relation;

@@ -109,8 +109,8 @@ void VEQDynRRTree::TakeNodeForces() {
         for (const auto& element : body.GetForceElements()) {
             const VEQTYV3Vector force = element->GetForce();
             const VEQTYV3Vector arm = element->GetApplicationPoint() - body.GetState().comPosition;
-            AddNodeLoad(static_cast<int>(i), element->GetApplicationNode(),
-                        {force, element->GetTorque() + Cross(arm, force)});
+            dynamics_.AddNodeLoad(static_cast<int>(i), element->GetApplicationNode(),
+                                  {force, element->GetTorque() + Cross(arm, force)}, dynamics_.dofForces);
         }
     }
 }

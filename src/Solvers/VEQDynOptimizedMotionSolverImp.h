@@ -24,9 +24,9 @@ protected:
     /// The two halves of a step: the second one is for steps that hold.
     int MoveBodies();
     void FinishStep();
-    /// Ties bodies together that have to move as one island, besides those that touch or have joints.
-    /// Those that are solved together with the joints in this step. The change is what `MeasureLiveliness` tells.
+    /// Whether a spring is solved together with the joints in this step. The change is what `MeasureLiveliness` tells.
     virtual bool IsElastic(const VEQDynSpringBase& spring, double change);
+    /// Ties bodies together that have to move as one island, besides those that touch or have joints.
     virtual void TieBodies() {}
     bool IsMoved(const VEQDynPhysical& body) const;
     /// Whether bodies that have nearly come to rest may sleep.

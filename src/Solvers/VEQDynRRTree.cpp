@@ -453,6 +453,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     blows_.assign(loads_.size(), VEQDynWrench());
     innerLoads_.assign(loads_.size(), VEQDynWrench());
     innerForces_.assign(state_.velocities.size(), 0.0);
+    nodeBlows_.assign(hasModes_ ? state_.velocities.size() : 0, 0.0);
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (const TreeParts::Link& link : equations_.GetParts().links) {
         if (!link.isPart) link.body->BeginStep();
@@ -649,10 +650,14 @@ bool VEQDynRRTree::TurnsAbout(const VEQTYV3Vector& direction) {
 
 VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
     return [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
-        equations_.SetElapsedTime(state.time - previous_.time);
-        dynamics_.SetState(state.positions, state.velocities);
-        dynamics_.ComputeAccelerations(GetLoads(), accelerations);
+        ComputeAccelerations(state, accelerations);
     };
+}
+
+void VEQDynRRTree::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+    equations_.SetElapsedTime(state.time - previous_.time);
+    dynamics_.SetState(state.positions, state.velocities);
+    dynamics_.ComputeAccelerations(GetLoads(), accelerations);
 }
 
 /// At the state that has been set.
@@ -668,7 +673,8 @@ void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
     const VEQDynPhysical& body = *force.GetPhysical();
     const VEQDynWrench own = VEQDynPhysicHelper::MoveForce(
         force.GetApplicationPoint(), {force.GetForce(), force.GetTorque()}, body.GetState().comPosition);
-    AddNodeLoad(body.link, force.GetApplicationNode(), VEQDynWrench() - own);
+    if (hasModes_)
+        dynamics_.AddNodeLoad(body.link, force.GetApplicationNode(), VEQDynWrench() - own, dynamics_.dofForces);
     if (body.IsFixed()) return;
     VEQDynWrench& load = loads_[static_cast<std::size_t>(body.link)];
     load = load - own;
@@ -679,15 +685,20 @@ void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
 
 double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
     if (!std::exchange(hasExpectedVelocities_, true)) {
-        expected_ = state_;
-        integrator_.Predict(method_, step_, GetAccelerations(), expected_);
+        LookAhead(GetAccelerations());
         constexpr double far = 0.2;  // radians
         turnsFar_ = isTouched && method_ != TYVDyn_DASSL && state_.MeasureTurn(step_, expected_) > far;
         if (turnsFar_) ExpectBlows();
-        dynamics_.SetState(state_.positions, state_.velocities);  // where rows are measured
-        if (integrator_.closeLoops) dynamics_.ChooseRows();       // likewise
     }
     return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
+}
+
+/// Rows are measured where the mechanism stands, so it comes back there.
+void VEQDynRRTree::LookAhead(const VEQDynTimeIntegrator::Accelerations& accelerationsOf) {
+    expected_ = state_;
+    integrator_.Predict(method_, step_, accelerationsOf, expected_);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    if (integrator_.closeLoops) dynamics_.ChooseRows();
 }
 
 /// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
@@ -697,26 +708,20 @@ void VEQDynRRTree::ExpectBlows() {
     dynamics_.ComputeAccelerations(GetLoads(), work_);
     expected_ = state_;
     expected_.AddVelocities(step_, work_);
+    dynamics_.SetState(state_.positions, state_.velocities);
 }
 
 void VEQDynRRTree::ExpectAnswer(const double* change) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return;
-    std::vector<double> pushed(change, change + state_.velocities.size());
-    dynamics_.SetState(state_.positions, state_.velocities);
-    dynamics_.GetMassFactor().SolveFactor(pushed.data());
-    const auto accelerationsOf = GetAccelerations();
-    expected_ = state_;
-    integrator_.Predict(
-        method_, step_,
-        [&](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
-            accelerationsOf(state, accelerations);
-            for (std::size_t i = 0; i < pushed.size(); ++i)
-                accelerations[i] += pushed[i] / step_;
-        },
-        expected_);
-    expected_.AddVelocities(-1.0, pushed);
-    dynamics_.SetState(state_.positions, state_.velocities);
-    if (integrator_.closeLoops) dynamics_.ChooseRows();
+    response_.assign(change, change + state_.velocities.size());
+    dynamics_.GetMassFactor().SolveFactor(response_.data());
+    LookAhead([this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+        ComputeAccelerations(state, accelerations);
+        for (std::size_t i = 0; i < response_.size(); ++i)
+            accelerations[i] += response_[i] / step_;
+    });
+    expected_.AddVelocities(-1.0, response_);
+    hasExpectedVelocities_ = true;
 }
 
 void VEQDynRRTree::ExpectJolt() {
@@ -752,14 +757,23 @@ double VEQDynRRTree::MeasureAngularAcceleration(std::vector<double>& change) con
 
 void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
     const auto i = static_cast<std::size_t>(link);
-    loads_[i] += load - blow;
-    blows_[i] += blow;
+    const VEQDynWrench& atOnce = turnsFar_ ? load : blow;
+    loads_[i] += load - atOnce;
+    blows_[i] += atOnce;
     if (joint) jointLoads_[i] += load;
+}
+
+void VEQDynRRTree::AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
+                               const VEQDynWrench& blow) {
+    if (!hasModes_) return;
+    const VEQDynWrench& atOnce = turnsFar_ ? load : blow;
+    dynamics_.AddNodeLoad(link, node, load - atOnce, dynamics_.dofForces);
+    dynamics_.AddNodeLoad(link, node, atOnce, nodeBlows_);
 }
 
 void VEQDynRRTree::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow,
                                 const VEQDynJoint* joint) {
-    if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, turnsFar_ ? load : blow, joint);
+    if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, blow, joint);
     const auto i = static_cast<std::size_t>(link);
     dynamics_.AddLoad(link, load - blow, innerForces_);
     innerLoads_[i] += load - blow;
@@ -842,6 +856,8 @@ int VEQDynRRTree::Advance() {
         loads_[i] += blows_[i];
         loads_[i] += innerLoads_[i];
     }
+    for (std::size_t i = 0; i < nodeBlows_.size(); ++i)
+        dynamics_.dofForces[i] += nodeBlows_[i];
     if (!correction_.empty() && state_.IsSound()) Displace();
     if (state_.IsSound()) {
         CloseLoops(state_);

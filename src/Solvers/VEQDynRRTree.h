@@ -91,10 +91,11 @@ public:
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
     /// times its factor.
     double MeasureSpeed(const std::vector<double>& factors);
-    /// Expects the speeds that the impulses leave, in their coordinates, when the springs answer them in the step.
-    void ExpectAnswer(const double* change);
     /// The same at its beginning.
     double MeasureStartSpeed(const std::vector<double>& factors) const;
+    /// From now on `MeasureSpeed` tells what the springs in the equations make of these impulses besides, which stand
+    /// in their coordinates.
+    void ExpectAnswer(const double* change);
     TYVDynIntegratorType GetMethod() const { return method_; }
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
     bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_; }
@@ -119,10 +120,8 @@ public:
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
     /// The same from a joint of any kind: it turns with the mechanism, as a force along the coordinates.
     void AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
-    /// The same at one of the body's flexible nodes: what it does along the modes.
-    void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load) {
-        if (hasModes_) dynamics_.AddNodeLoad(link, node, load, dynamics_.dofForces);
-    }
+    /// What such a load does besides along the modes of the body, when it acts on one of its flexible nodes.
+    void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load, const VEQDynWrench& blow);
     /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
     void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
     /// What all blows together do to the velocities, in the coordinates of impulses.
@@ -187,6 +186,7 @@ private:
     void WriteModes(std::size_t link) const;
     void TakeNodeForces();
     void TakeOut(const VEQDynForce& force);
+    void LookAhead(const VEQDynTimeIntegrator::Accelerations& accelerationsOf);
     void ExpectBlows();
     bool HasChangingLoads() const { return !followed_.damping.empty() || !followed_.carriedLoads.empty(); }
     void ReadDamping();
@@ -194,6 +194,7 @@ private:
     const std::vector<VEQDynWrench>& GetLoads();
     bool TurnsAbout(const VEQTYV3Vector& direction);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
+    void ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations);
     void Displace();
     void PutTogether();
     void CloseLoops(VEQDynRRDataForIntegrator& state);
@@ -226,6 +227,7 @@ private:
     std::vector<VEQDynWrench> blows_;         // besides, as if they acted throughout
     std::vector<VEQDynWrench> innerLoads_;    // of joints, which act by the next ones
     std::vector<double> innerForces_;         // along the degrees of freedom
+    std::vector<double> nodeBlows_;           // along the modes, as if they acted throughout
     std::vector<VEQDynWrench> jointLoads_;    // those of them that come from the joints of the tree
     std::vector<VEQDynWrench> loopDrives_;    // from the motors, friction and stops of the others, on body B
     MechanismIntegration::Actions followed_;  // the other things that act in this step; the loads are copied to it

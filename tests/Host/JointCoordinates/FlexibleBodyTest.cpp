@@ -226,4 +226,39 @@ TEST(FlexibleBody, LetsWhatHoldsItRecoil) {
     EXPECT_LT(farthest, 0.02 * widest);  // the nodes are few
 }
 
+/// A motor at its end that starts at once, and the blow of a weight that turns against stops there, bend the beam as
+/// far with any method.
+TEST(FlexibleBody, FeelsWhatHappensAtItsEndOnce) {
+    for (const bool hasMotor : {true, false}) {
+        std::vector<double> heights;
+        for (const TYVDynIntegratorType type : {TYVDyn_DASSL, TYVDyn_RK4, TYVDyn_Newmark}) {
+            Workshop scene({.gravity = {0, 0, 0}, .step = 1e-4});
+            scene.solver->SetIntegratorType(type);
+            FlexibleBeam flexible(scene, {}, {0, 0, 0}, 200.0);
+            scene.Clamp(flexible, scene.Ground());
+            TYVDynRigidBody* weight = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, {1, 0, 0});
+            TYVDynHingeJoint* hinge = scene.Keep(scene.Factory()->CreateHingeJoint(flexible.body, weight));
+            TYVDynPositionableNode* node = scene.Keep(scene.Factory()->CreatePositionableNode());
+            const double alongY[] = {0, 0, std::sqrt(0.5), std::sqrt(0.5)};
+            node->SetOrientation(alongY);
+            flexible.nodes.back()->SetOrientation(alongY);
+            hinge->SetFrameA(flexible.nodes.back());
+            hinge->SetFrameB(node);
+            scene.solver->AddJoint(hinge);
+            if (hasMotor) {
+                hinge->SetMotor(5.0, 1e6);
+            } else {
+                hinge->SetLowerLimit(-0.01, 0.0);
+                hinge->SetUpperLimit(0.01, 0.0);
+                scene.SetVelocity(weight, {}, {0, 3, 0});
+            }
+            scene.Run(0.01);
+            heights.push_back(flexible.GetTip(scene).z);
+        }
+        EXPECT_GT(std::abs(heights[0]), 1e-3);
+        for (const double height : heights)
+            EXPECT_NEAR(height / heights[0], 1.0, 0.02);
+    }
+}
+
 }  // namespace
