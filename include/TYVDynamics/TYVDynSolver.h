@@ -282,8 +282,8 @@ public:
                              unsigned& passesWithContacts) const;
 
     // Snapshots, in joint coordinates: a simulation goes on from one as if nothing had happened, in the same solver or
-    // in another one whose model has been built in the same way and in the same units. Moves of a keyframed controller,
-    // cloth and soft bodies are not part of it.
+    // in another one whose model has been built in the same way and in the same units. Cloth and soft bodies are not
+    // part of it.
 
     /// Failures are messages; what cannot be loaded changes nothing. In the default mode the file is empty.
     virtual void SaveState(const VEQTYVString& fileName) const;

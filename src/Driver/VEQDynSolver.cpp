@@ -21,6 +21,7 @@
 #include <string_view>
 #include <utility>
 
+#include "Driver/SnapshotParts.h"
 #include "Frame/PublishObject.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
@@ -29,6 +30,7 @@
 #include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/Snapshots/GraphDataStream.h"
+#include "Solvers/Snapshots/ModelObjects.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 #include "Solvers/VEQDynMotionSolverImpSC.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
@@ -446,6 +448,7 @@ std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inH
     model->stepFactor = variableStep_.growthFactor;
     for (const auto& controller : controllers_[eStateControllers])
         model->states.push_back(static_cast<const VEQDynStateController&>(*controller).GetState());
+    StoreParts(ModelObjects(*this, motionSolver_->GetJoints()), keyframedController_.Get(), *model);
     return model;
 }
 
@@ -453,7 +456,11 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
     const Controllers& stateControllers = controllers_[eStateControllers];
     if (!mechanisms_ || !world_ || model.states.size() != stateControllers.size()) return false;
     TakeOverChanges();
+    const ModelObjects objects(*this, motionSolver_->GetJoints());
+    VEQDynKeyframedController* moves = model.moves.empty() ? keyframedController_.Get() : GetKeyframedController();
+    if (!DoPartsFit(objects, model) || (!moves && !model.moves.empty())) return false;
     if (!mechanisms_->RebuildFromGraphDataModel(model)) return false;
+    RestoreParts(objects, moves, model);
     for (std::size_t i = 0; i < stateControllers.size(); ++i)
         static_cast<VEQDynStateController&>(*stateControllers[i]).SetState(model.states[i]);
     outputStep_ = model.stepping.outputStep;

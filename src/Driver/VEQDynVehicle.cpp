@@ -208,10 +208,32 @@ void VEQDynVehicle::MoveOnSprings(double step) {
 void VEQDynVehicle::Advance(double step) {
     if (GetMaterial()) GetMaterial()->hasChanged = false;
     if (!chassis_) return;
-    for (const Mounted& mounted : wheels_) {
-        mounted.wheel->Roll(*this, step);
+    MoveParts(step);
+    for (const Mounted& mounted : wheels_)
         mounted.wheel->UpdateSlidingState(*this, step);
-    }
+}
+
+/// The bodies that show where the parts are.
+void VEQDynVehicle::MoveParts(double step) {
+    for (const Mounted& mounted : wheels_)
+        mounted.wheel->Roll(*this, step);
     chassis_->SetTransformation(GetTransformationRef());
     chassis_->SetVelocity(GetVelocity().linear, GetVelocity().angular);
+}
+
+std::vector<WheelState> VEQDynVehicle::GetWheelStates() const {
+    std::vector<WheelState> states;
+    for (const Mounted& mounted : wheels_)
+        states.push_back(*mounted.wheel);
+    return states;
+}
+
+void VEQDynVehicle::SetWheelStates(const std::vector<WheelState>& states) {
+    nbWheelsInContact_ = 0;
+    for (std::size_t i = 0; i < wheels_.size(); ++i) {
+        static_cast<WheelState&>(*wheels_[i].wheel) = states[i];
+        nbWheelsInContact_ += states[i].isInContact;
+    }
+    PlaceWheels();
+    if (chassis_) MoveParts(0.0);
 }

@@ -29,6 +29,11 @@ public:
     /// Builds shape and inertia from the bodies of chassis and wheels, and keeps where these stand to each other.
     void Initialize(TYVDynFactory& factory);
 
+    /// What the next step begins with besides the motion of the whole, for snapshots. The parts take their places when
+    /// it is set.
+    std::vector<WheelState> GetWheelStates() const;
+    void SetWheelStates(const std::vector<WheelState>& states);
+
     /// In the last step.
     int GetNbWheelsInContact() const { return nbWheelsInContact_; }
     /// A locked vehicle does not move on its springs.
@@ -57,6 +62,7 @@ private:
     bool Touch(VEQDynWheel& wheel, VEQDynCollision& contact) const;
     void MoveOnSprings(double step);
     void PlaceWheels();
+    void MoveParts(double step);
 
     VEQDynPublicRef<VEQDynPhysical> chassis_;
     std::vector<Mounted> wheels_;

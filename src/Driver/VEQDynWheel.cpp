@@ -30,7 +30,7 @@ VEQTYV3Vector VEQDynWheel::ComputeTyreForce(const VEQTYVTransformation& vehicle,
     const VEQTYV3Vector forward = GetForwardDirection(vehicle);
     const double speed = std::clamp(Dot(forward, velocity) / metre, -1.0, 1.0);
     const double force = (driveTorque - speed * brakeTorque) / radius;
-    isForceLimited_ |= std::abs(force) > driveForceLimit;
+    isForceLimited |= std::abs(force) > driveForceLimit;
     return std::clamp(force, -driveForceLimit, driveForceLimit) * forward;
 }
 
@@ -55,7 +55,7 @@ void VEQDynWheel::UpdateSlidingState(const VEQDynPhysical& vehicle, double step)
     const VEQTYV3Vector velocity = vehicle.GetPointVelocity(placement * VEQTYV3Point(GetCentre()));
     const double speed = velocity.Norm(), across = Dot(placement.GetMatrix() * GetAxes().GetColumn(1), velocity);
     const bool isSkidding = speed * step > slowest * radius && std::abs(across) > mostAslant * speed;
-    isSliding = std::exchange(isForceLimited_, false) || isSkidding;
+    isSliding = std::exchange(isForceLimited, false) || isSkidding;
 }
 
 void VEQDynWheel::ConvertDistances(double factor) {

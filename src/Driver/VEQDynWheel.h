@@ -4,13 +4,14 @@
 
 #include "Frame/VEQDynPublicRef.h"
 #include "Model/VEQDynPhysical.h"
+#include "Model/WheelState.h"
 #include "Shapes/Queries/VEQDynRay.h"
 
 /// Wheel of a vehicle: where it hangs, what drives it, and how far its spring is pressed in.
 ///
 /// Vectors are in the vehicle's frame, values in implementation units unless said otherwise. The vehicle's placement is
 /// given where it is needed.
-class VEQDynWheel final : public VEQDynImplClass {
+class VEQDynWheel final : public VEQDynImplClass, public WheelState {
 public:
     explicit VEQDynWheel(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, false) {}
 
@@ -34,14 +35,6 @@ public:
     TYVDynWheelSlidingMode slidingMode = NotSliding;
     std::optional<VEQDynRay> ray;  // looks for the ground; from the wheel's centre
     VEQTYVTransformation mount;    // of the body in the wheel's frame
-
-    // Results
-
-    double suspensionPosition = 0.0, suspensionVelocity = 0.0;  // how far and how fast the spring is pressed in
-    double angularSpeed = 0.0, spinAngle = 0.0;
-    bool isInContact = false;
-    bool isSliding = false;
-    VEQTYV3Vector worldSuspensionDirection;
 
     /// Axes of the wheel: forward, the steered axle, and the suspension direction.
     VEQTYV3x3Matrix GetAxes() const;
@@ -72,5 +65,4 @@ private:
     ~VEQDynWheel() override = default;
 
     VEQDynPublicRef<VEQDynPhysical> body_;
-    bool isForceLimited_ = false;  // since the last look at sliding
 };

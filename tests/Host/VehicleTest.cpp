@@ -1,6 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cstdio>
+#include <optional>
+#include <string>
 
 #include "tests/Host/Scene.h"
 
@@ -120,6 +125,40 @@ TEST(VehicleOnTheRoad, FollowsItsFrontWheelsThroughACurve) {
         car.vehicle->GetAngularVelocity(w.x, w.y, w.z);
         EXPECT_NEAR(w.z, car.GetSpeed() * std::tan(0.1) / Car::wheelbase, 0.005);
         EXPECT_GT(car.GetSpeed(), 3.5);
+    }
+}
+
+/// In a curve and under way, on another copy of the road.
+TEST(VehicleOnTheRoad, DrivesOnFromASnapshot) {
+    for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        Scene first, second;
+        std::optional<Car> cars[2];
+        for (const int i : {0, 1}) {
+            Scene& scene = i == 0 ? first : second;
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(integrator);
+            scene.Floor();
+            cars[i].emplace(scene, Scene::Setup{}, Vector{0, 0, 0.5});
+            cars[i]->Drive(600);
+            cars[i]->Steer(0.05);
+        }
+        first.Run(1.5);
+        const std::string file = testing::TempDir() + "vehicle" + std::to_string(::getpid());
+        first.solver->SaveState(file.c_str());
+        second.solver->LoadState(file.c_str());
+        std::remove(file.c_str());
+        EXPECT_TRUE(second.messages.entries.empty());
+        for (int i = 0; i < 20; ++i) {
+            EXPECT_LT((cars[0]->GetPosition() - cars[1]->GetPosition()).Norm(), 1e-10) << integrator << ", " << i;
+            for (const int k : {0, 1, 2, 3}) {
+                const TYVDynWheel *a = cars[0]->wheels[k], *b = cars[1]->wheels[k];
+                EXPECT_EQ(a->IsInContact(), b->IsInContact());
+                EXPECT_NEAR(a->GetAngularSpeed(), b->GetAngularSpeed(), 1e-8);
+                EXPECT_LT((cars[0]->GetPosition(a->GetBody()) - cars[1]->GetPosition(b->GetBody())).Norm(), 1e-10);
+            }
+            first.Run(0.05);
+            second.Run(0.05);
+        }
     }
 }
 

@@ -17,10 +17,29 @@ VEQDynKeyframedController::~VEQDynKeyframedController() {
 }
 
 void VEQDynKeyframedController::LeaveSolver() {
+    ForgetActions();
+    SetSolver(nullptr);
+}
+
+void VEQDynKeyframedController::ForgetActions() {
     for (VEQDynKeyframedControlAction& action : actions_)
         LetGo(action);
     actions_.clear();
-    SetSolver(nullptr);
+}
+
+std::optional<VEQDynKeyframedController::Hold> VEQDynKeyframedController::GetHold(
+    const VEQDynKeyframedControlAction& action) {
+    if (!action.constraint) return std::nullopt;
+    return Hold{action.constraint->GetTarget(), action.constraint->maximumForce, action.constraint->maximumTorque};
+}
+
+void VEQDynKeyframedController::ResumeAction(VEQDynKeyframedControlAction action, const std::optional<Hold>& hold) {
+    if (hold) HoldBody(action, hold->target);
+    if (action.constraint) {
+        action.constraint->maximumForce = hold->maximumForce;
+        action.constraint->maximumTorque = hold->maximumTorque;
+    }
+    actions_.push_back(std::move(action));
 }
 
 // Moves
@@ -128,13 +147,13 @@ void VEQDynKeyframedController::ApplyActions(double h, double share) {
             now.ImportMatrix(placement.GetMatrix());
             target.rotation = VEQTYVQuaternion::Slerp(now, action.orientation, share).GetMatrix();
         }
-        usesConstraint_ ? Hold(action, target) : Push(action, target, h);
+        usesConstraint_ ? HoldBody(action, target) : Push(action, target, h);
         body.WakeUp();
     }
 }
 
-void VEQDynKeyframedController::Hold(VEQDynKeyframedControlAction& action,
-                                     const VEQDynKeyframeConstraint::Target& target) {
+void VEQDynKeyframedController::HoldBody(VEQDynKeyframedControlAction& action,
+                                         const VEQDynKeyframeConstraint::Target& target) {
     VEQMemAllocator& allocator = GetMemAllocator();
     if (!action.constraint) {
         const auto ground =

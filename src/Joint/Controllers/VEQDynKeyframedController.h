@@ -56,6 +56,18 @@ public:
     void ApplyActions(double h, double share);
     /// After an output step.
     void RemoveFinishedActions();
+
+    // Snapshots
+
+    /// How a body is held until the next step.
+    struct Hold {
+        VEQDynKeyframeConstraint::Target target;
+        double maximumForce = 0.0, maximumTorque = 0.0;
+    };
+    static std::optional<Hold> GetHold(const VEQDynKeyframedControlAction& action);
+    void ForgetActions();
+    /// Goes on with a move.
+    void ResumeAction(VEQDynKeyframedControlAction action, const std::optional<Hold>& hold);
     /// The solver goes.
     void LeaveSolver();
 
@@ -63,7 +75,7 @@ private:
     ~VEQDynKeyframedController() override;
 
     bool AddAction(VEQDynKeyframedControlAction action, bool start);
-    void Hold(VEQDynKeyframedControlAction& action, const VEQDynKeyframeConstraint::Target& target);
+    void HoldBody(VEQDynKeyframedControlAction& action, const VEQDynKeyframeConstraint::Target& target);
     static void Push(const VEQDynKeyframedControlAction& action, const VEQDynKeyframeConstraint::Target& target,
                      double h);
     void LetGo(VEQDynKeyframedControlAction& action);

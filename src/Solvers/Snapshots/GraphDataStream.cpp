@@ -25,6 +25,7 @@ public:
         bytes.append(reinterpret_cast<const char*>(&value), sizeof(T));
     }
     void Require(bool) const {}
+    bool HasMore(bool hasMore) const { return hasMore; }
     bool IsSound() const { return true; }
 
     std::string bytes;
@@ -45,6 +46,7 @@ public:
         next_ += sizeof(T);
     }
     void Require(bool condition) { isSound_ &= condition; }
+    bool HasMore(bool) const { return isSound_ && next_ != end_; }
     bool IsSound() const { return isSound_; }
     std::size_t GetNbBytesLeft() const { return static_cast<std::size_t>(end_ - next_); }
 
@@ -355,6 +357,30 @@ void Field(Bytes& bytes, VEQDynGraphDataModel::SleepMemory& sleepers) {
 }
 
 template <class Bytes>
+void Field(Bytes& bytes, WheelState& wheel) {
+    Visit(bytes, wheel.suspensionPosition, wheel.suspensionVelocity, wheel.angularSpeed, wheel.spinAngle);
+    Visit(bytes, wheel.isInContact, wheel.isSliding, wheel.isForceLimited, wheel.worldSuspensionDirection);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynGraphDataModel::VehicleMemory& vehicle) {
+    Visit(bytes, vehicle.body, vehicle.stepForce, vehicle.wheels);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynKeyframedController::Hold& hold) {
+    VEQTYV3Vector point = hold.target.point, position = hold.target.position.value_or(VEQTYV3Point());
+    bool hasPosition = hold.target.position.has_value();
+    Visit(bytes, point, hasPosition, position, hold.target.rotation, hold.target.freeDirection);
+    Visit(bytes, hold.maximumForce, hold.maximumTorque);
+    hold.target.point = VEQTYV3Point(point);
+    if (hasPosition) hold.target.position = VEQTYV3Point(position);
+}
+template <class Bytes>
+void Field(Bytes& bytes, VEQDynGraphDataModel::MoveMemory& move) {
+    Visit(bytes, move.body, move.kind, move.point, move.position, move.orientation, move.maximumForce);
+    Visit(bytes, move.maximumTorque, move.freeDirection, move.isFinished, move.hold);
+}
+
+template <class Bytes>
 void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     int version = 0;
     Field(bytes, version);
@@ -377,6 +403,8 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     Visit(bytes, m.stepping.outputStep, m.stepping.maximumStep, m.stepping.substep);
     m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
     Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers, m.states);
+    // Older files end here, and so do those without vehicles and moves, for older readers.
+    if (bytes.HasMore(!m.vehicles.empty() || !m.moves.empty())) Visit(bytes, m.vehicles, m.moves);
 }
 
 }  // namespace

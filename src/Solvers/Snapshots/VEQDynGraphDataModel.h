@@ -4,9 +4,12 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <vector>
 
+#include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Joint/VEQDynJoint.h"
+#include "Model/WheelState.h"
 #include "Solvers/VEQDynRRTree.h"
 #include "Solvers/VEQDynVTSEngine.h"
 #include "Support/VEQTYVMatrix.h"
@@ -133,4 +136,23 @@ struct VEQDynGraphDataModel {
     std::vector<int> latestContacts;  // that collision rules know of
     std::vector<SleepMemory> sleepers;
     std::vector<double> states;  // of the state controllers
+
+    struct VehicleMemory {
+        int body = 0;
+        VEQDynWrench stepForce;
+        std::vector<WheelState> wheels;
+    };
+    /// Body on its way to a keyframe.
+    struct MoveMemory {
+        int body = 0;
+        VEQDynKeyframedControlAction::Kind kind = VEQDynKeyframedControlAction::ePointToPoint;
+        VEQTYV3Vector point, position;
+        VEQTYVQuaternion orientation;
+        double maximumForce = 0.0, maximumTorque = 0.0;
+        std::optional<VEQTYV3Vector> freeDirection;
+        bool isFinished = false;
+        std::optional<VEQDynKeyframedController::Hold> hold;
+    };
+    std::vector<VehicleMemory> vehicles;
+    std::vector<MoveMemory> moves;
 };

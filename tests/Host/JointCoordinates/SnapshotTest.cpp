@@ -211,6 +211,35 @@ TEST(Snapshots, KnowTheStateOfMachines) {
     }
 }
 
+/// One body is on its way, and another one is held where it has got to, alone and in a mechanism.
+TEST(Snapshots, KnowWhereBodiesAreTakenTo) {
+    for (const int nbSteps : {0, 1}) {
+        const File file;
+        Scene first, second;
+        for (Scene* scene : {&first, &second}) {
+            scene->solver->EnableRRMode();
+            BuildPendulum(*scene);
+            scene->Ball(0.1, 1.0, {0, 3, 0});
+        }
+        TYVDynKeyframedController* moves = first.Keep(first.solver->GetKeyframedController());
+        for (const int body : {1, 2}) {
+            const double target[] = {0.4, body == 2 ? 3.1 : 0.0, 0.3};
+            ASSERT_EQ(moves->AddCoGToPointMove(first.solver->GetPhysical(body), target, true, 1e3, -1.0), 0);
+        }
+        first.Run(0.01 * nbSteps);
+        ASSERT_EQ(moves->GetNbActions(), 2);
+        first.solver->SaveState(file.GetPath());
+        second.solver->LoadState(file.GetPath());
+        EXPECT_TRUE(second.messages.entries.empty());
+        for (int i = 0; i < 5; ++i) {
+            first.Run(0.01);
+            second.Run(0.01);
+            ExpectSameMotion(first, second, 1e-12);
+        }
+        EXPECT_EQ(second.Keep(second.solver->GetKeyframedController())->GetNbActions(), 0);
+    }
+}
+
 TEST(Snapshots, RefuseWhatDoesNotFit) {
     const File file;
     Scene source, target, larger, other({.scaleDistance = 10.0});
