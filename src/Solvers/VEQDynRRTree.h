@@ -71,7 +71,7 @@ public:
     /// What it does at the end of a step under the forces of that step, which also tells the multipliers.
     void SolveAgain(std::vector<double>& accelerations);
 
-    // A step
+    // A step (TreeStep.cpp)
 
     /// Takes the forces that the bodies have gathered for the step.
     void BeginStep(TYVDynIntegratorType type, double h);
@@ -170,11 +170,19 @@ private:
     };
     /// As the functions have it.
     Motion GetMotion(std::size_t link) const;
-    void ShareMomentum();
+    void WriteBodies(double h);
+    void WriteJoints(double h = 0.0);
+
+    // From the bodies to closed loops (TreeAssembly.cpp)
+    bool AreBodiesMoved() const;
     void ResetState();
     void ReadJoint(std::size_t first, std::size_t last);
-    bool AreBodiesMoved() const;
-    void GatherLoads(double h);
+    void PutTogether();
+    void ShareMomentum();
+    void CloseLoops(VEQDynRRDataForIntegrator& state);
+    void WatchRank();
+    void Displace();
+
     // Modes of flexible bodies (TreeFlexibility.cpp)
     /// Visits where each mode stands among positions and velocities, and its coordinate and rate as the host has them.
     template <class Visit>
@@ -185,28 +193,29 @@ private:
     VEQDynRRSpatialVector GetVelocityOfModes(std::size_t link) const;
     void WriteModes(std::size_t link) const;
     void TakeNodeForces();
+
+    // A step
+    void GatherLoads(double h);
     void TakeOut(const VEQDynForce& force);
-    void LookAhead(const VEQDynTimeIntegrator::Accelerations& accelerationsOf);
-    void ExpectBlows();
-    bool HasChangingLoads() const { return !followed_.damping.empty() || !followed_.carriedLoads.empty(); }
     void ReadDamping();
     void ReadCarriedLoads();
+    bool HasChangingLoads() const { return !followed_.damping.empty() || !followed_.carriedLoads.empty(); }
     const std::vector<VEQDynWrench>& GetLoads();
     bool TurnsAbout(const VEQTYV3Vector& direction);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations);
-    void Displace();
-    void PutTogether();
-    void CloseLoops(VEQDynRRDataForIntegrator& state);
-    void WatchRank();
+    void LookAhead(const VEQDynTimeIntegrator::Accelerations& accelerationsOf);
+    void ExpectBlows();
+
+    // Momentum (TreeMomentum.cpp)
     struct Momentum;
     bool IsFloating() const;
     Momentum MeasureMomentum() const;
     void KeepMomentum();
     /// The same angular momentum as before.
     void RestoreMomentum(const Momentum& before);
-    void WriteBodies(double h);
-    void WriteJoints(double h = 0.0);
+
+    // What joints carry (TreeReactions.cpp)
     bool AreReactionsWanted() const;
     void StoreReactions();
     void StoreDriveForces();
