@@ -12,6 +12,10 @@ constexpr double defaultSleepTime = 0.05f;
 /// The default sleep velocity is this share of the radius a second.
 constexpr double sleepVelocityShare = 0.1f;
 
+/// A body between two others has to be so much slower than one that rests, for so long a time. One that tips over
+/// would have gained speed by then.
+constexpr double stillShare = 1e-3, stillTime = 1.0;
+
 }  // namespace
 
 void RestTimer::SetDefaults(double radius) {
@@ -29,13 +33,14 @@ bool RestTimer::HasDefaultVelocity(double radius) const {
 }
 
 void RestTimer::Advance(double step, const VEQDynTwist& velocity, double radius, const VEQTYV3Vector& acceleration,
-                        double gravity, bool isSupported) {
+                        double gravity, Support support) {
     const bool gainsSpeed = IsGainingSpeed(acceleration, gravity);
-    if (!enabled || !isSupported || IsMoving(velocity, radius) || gainsSpeed) {
+    const bool isHeld = support == Support::eFirm || (support == Support::eBetween && IsStill(velocity, radius));
+    if (!enabled || !isHeld || IsMoving(velocity, radius) || gainsSpeed) {
         restTime_ = 0.0;
         filteredVelocity_ = Clamp(velocity, radius);
     } else {
-        restTime_ += step;
+        restTime_ += support == Support::eFirm ? step : std::min(sleepTime / stillTime, 1.0) * step;
     }
 }
 
@@ -68,6 +73,10 @@ bool RestTimer::IsMoving(const VEQDynTwist& velocity, double radius) {
     const double linear = smooth(filteredVelocity_.linear, clamped.linear);
     const double angular = smooth(filteredVelocity_.angular, clamped.angular);
     return std::max(linear, angular) > sleepVelocity * sleepVelocity;
+}
+
+bool RestTimer::IsStill(const VEQDynTwist& velocity, double radius) const {
+    return std::max(velocity.linear.Norm(), radius * velocity.angular.Norm()) < stillShare * sleepVelocity;
 }
 
 /// A body that was fast does not take longer to come to rest in the smoothed values than in truth.

@@ -20,9 +20,16 @@ public:
     double GetRestTime() const { return restTime_; }
     bool HasRested() const { return restTime_ > sleepTime; }
 
-    /// One step later. A body without enough support does not rest, however slow it is.
+    /// What carries the body.
+    enum class Support {
+        eNone,     // it does not rest, however slow it is
+        eBetween,  // two others, which may hold it or let it tip over
+        eFirm
+    };
+
+    /// One step later.
     void Advance(double step, const VEQDynTwist& velocity, double radius, const VEQTYV3Vector& acceleration,
-                 double gravity, bool isSupported);
+                 double gravity, Support support);
     /// Something has happened to the body.
     void Restart(const VEQDynTwist& velocity, double radius);
     /// The body is slow, but still on its way.
@@ -39,6 +46,7 @@ public:
 private:
     bool IsGainingSpeed(const VEQTYV3Vector& acceleration, double gravity);
     bool IsMoving(const VEQDynTwist& velocity, double radius);
+    bool IsStill(const VEQDynTwist& velocity, double radius) const;
     VEQDynTwist Clamp(const VEQDynTwist& velocity, double radius) const;
 
     double restTime_ = 0.0;

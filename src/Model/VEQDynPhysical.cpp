@@ -142,7 +142,7 @@ void VEQDynPhysical::EndStep(double step) {
     }
     const double gravity = GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0;
     rest_.Advance(step, {state_.linearVelocity, state_.angularVelocity}, GetRadius(), acceleration_[0], gravity,
-                  HasEnoughSupports());
+                  GetSupport());
 }
 
 void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
@@ -328,13 +328,15 @@ void VEQDynPhysical::UpdateBoundingData() {
 }
 
 /// A sphere rests on one contact, a capsule on two, a box on three. A joint may hold anything.
-bool VEQDynPhysical::HasEnoughSupports() const {
+RestTimer::Support VEQDynPhysical::GetSupport() const {
     const int nbSupports = nbContacts + static_cast<int>(constraints.size());
     const int needed = GetShape() ? GetShape()->GetNbRestingContacts() : 3;
-    return nbSupports >= std::min(needed, 3) ||
-           std::any_of(constraints.begin(), constraints.end(), [](const VEQDynConstraint* c) {
-               return c->GetConstraintKind() == VEQDynConstraint::eJointKind;
-           });
+    const bool isFirm = nbSupports >= std::min(needed, 3) ||
+                        std::any_of(constraints.begin(), constraints.end(), [](const VEQDynConstraint* c) {
+                            return c->GetConstraintKind() == VEQDynConstraint::eJointKind;
+                        });
+    if (isFirm) return RestTimer::Support::eFirm;
+    return nbTouched > 1 ? RestTimer::Support::eBetween : RestTimer::Support::eNone;
 }
 
 // Contacts of recent steps

@@ -196,6 +196,7 @@ public:
     double springForces = 0.0;
     std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step, contacts apart
     int nbContacts = 0;                          // in this step
+    int nbTouched = 0;                           // bodies, in this step
     VEQDynMSProximityIsland* proximityIsland = nullptr;
     int islandIndex = -1;
     int motionPlace = -1;          // in the motion solver's list
@@ -225,7 +226,7 @@ private:
         state_.principalAxes = orientation.GetMatrix();
     }
     void UpdateWorldInertia();
-    bool HasEnoughSupports() const;
+    RestTimer::Support GetSupport() const;
 
     VEQDynBodyState state_;
     PreviousState previous_;

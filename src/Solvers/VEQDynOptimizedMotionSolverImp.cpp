@@ -380,14 +380,17 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     for (VEQDynPhysical* body : physicals_) {
         body->solverIndex = index++;
         body->islandIndex = -1;
-        body->nbContacts = 0;
+        body->nbContacts = body->nbTouched = 0;
         body->springForces = 0.0;
     }
     std::erase_if(pairs_, [&](const TouchingPair& pair) { return currentContacts_[pair.first]->StandsForPair(); });
     for (const TouchingPair& pair : pairs_) {
         const int nbContacts = static_cast<int>(pair.end - pair.first);
-        if (pair.a->IsActive()) pair.a->nbContacts += nbContacts;
-        if (pair.b->IsActive()) pair.b->nbContacts += nbContacts;
+        for (VEQDynPhysical* body : {pair.a, pair.b}) {
+            if (!body->IsActive()) continue;
+            body->nbContacts += nbContacts;
+            ++body->nbTouched;
+        }
         if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->solverIndex, pair.b->solverIndex);
     }
     actingJoints_.clear();

@@ -190,6 +190,17 @@ TEST(Resting, BodiesThatMayNotSleepLieStill) {
     }
 }
 
+TEST(Resting, BoardThatLiesStillOnTwoBallsFallsAsleep) {
+    Scene scene;
+    for (double x : {-0.3, 0.3})
+        scene.Ball(0.2, 1.0, {x, 0, 0})->SetFixed(true);
+    TYVDynRigidBody* board = scene.Box({0.5, 0.05, 0.02}, 1.0, {0, 0, 0.22});
+    scene.Run(0.5);
+    EXPECT_TRUE(board->IsAwakeDynamic()) << "it might still tip over";
+    scene.Run(3.0);
+    EXPECT_FALSE(board->IsAwakeDynamic());
+}
+
 TEST(Resting, BodiesStayWhereTheyLandOnTheEdgeOfATable) {
     for (const int nbSides : {4, 6, 40}) {
         for (const double drop : {0.0, 0.3}) {

@@ -220,7 +220,7 @@ VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, con
     // Bodies at rest don't rebound from the speed that their weight gives them in one step.
     const VEQDynWorld* world = a_->GetWorld();
     if (double speed = ComputeReboundSpeed(world ? h * world->GetGravity().Norm() : 0.0); speed > 0.0) {
-        if (pressure.gain > 0.0) speed = SlowRebound(speed, h, pressure);
+        if (pressure.gain > 0.0) speed = std::min(SlowRebound(speed, h, pressure), speed);
         return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }
     double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0;
