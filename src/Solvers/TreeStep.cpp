@@ -241,14 +241,17 @@ void VEQDynRRTree::ExpectBlows() {
 
 void VEQDynRRTree::ExpectAnswer(const double* change) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return;
+    const double share = GetShareInStep();
     response_.assign(change, change + state_.velocities.size());
     dynamics_.GetMassFactor().SolveFactor(response_.data());
+    for (double& value : response_)
+        value /= std::sqrt(share);
     LookAhead([this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
         ComputeAccelerations(state, accelerations);
         for (std::size_t i = 0; i < response_.size(); ++i)
             accelerations[i] += response_[i] / step_;
     });
-    expected_.AddVelocities(-1.0, response_);
+    expected_.AddVelocities(-share, response_);
     hasExpectedVelocities_ = true;
 }
 
@@ -273,11 +276,12 @@ VEQDynTwist VEQDynRRTree::MeasureDrift(int number, const VEQTYV3Point& point) co
 
 double VEQDynRRTree::MeasureAngularAcceleration(std::vector<double>& change) const {
     dynamics_.GetMassFactor().SolveFactor(change.data());
+    const double root = std::sqrt(GetShareInStep());
     double largest = 0.0;
     for (const CoordinateRun& run : layout_) {
         for (int k = run.velocity; run.turns && k < run.velocity + run.count; ++k) {
             const auto i = static_cast<std::size_t>(k);
-            largest = std::max(largest, std::abs(expected_.velocities[i] + change[i] - state_.velocities[i]));
+            largest = std::max(largest, std::abs(expected_.velocities[i] + root * change[i] - state_.velocities[i]));
         }
     }
     return largest / step_;

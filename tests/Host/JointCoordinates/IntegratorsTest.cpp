@@ -109,4 +109,32 @@ TEST(JointCoordinates, EveryIntegratorTakesAnImpulseAtOnce) {
     }
 }
 
+/// A weight that a spring pulls against an end stop. The spring answers the stop within each step.
+TEST(JointCoordinates, EveryIntegratorRestsOnAStopUnderASpring) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Euler, TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4,
+                                            TYVDyn_Verlet, TYVDyn_Newmark, TYVDyn_ImplicitEuler, TYVDyn_BDF2Gear}) {
+        SCOPED_TRACE(testing::Message() << "integrator " << type);
+        Scene scene({.gravity = {}, .step = 0.01});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(type);
+        TYVDynRigidBody *post = scene.Rod(1.0, {}), *weight = scene.Rod(1.0, {});
+        post->SetFixed(true);
+        auto* rail = scene.Join(scene.Factory()->CreateSliderJoint(post, weight), {}, {1, 0, 0});
+        TYVDynDofLimitController* limit = scene.Keep(scene.Factory()->CreateDofLimitController());
+        limit->SetJoint(rail, 0);
+        limit->SetLimit(0.1, 0.0, false);
+        scene.solver->AddDofController(limit);
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, weight));
+        spring->SetPointA(2, 0, 0);
+        spring->SetStiffness(200.0);
+        scene.solver->AddSpring(spring);
+        scene.Run(0.5);
+        for (int i = 0; i < 20; ++i) {
+            scene.Run(0.01);
+            ASSERT_NEAR(scene.Position(weight).x, 0.1, 1e-6);
+            ASSERT_NEAR(scene.Velocity(weight).x, 0.0, 1e-4);
+        }
+    }
+}
+
 }  // namespace
