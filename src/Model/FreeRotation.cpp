@@ -26,12 +26,14 @@ VEQTYVQuaternion TurnFreely(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, co
     if (!(inverse.x > 0.0 && inverse.y > 0.0 && inverse.z > 0.0) || gaps[k] + gaps[i] == 0.0) {
         q = MakeTurn(angularVelocity * time) * q;
     } else {
-        const VEQTYV3Vector w = q.GetMatrix().MultTranspose(angularVelocity);
-        const VEQTYV3Vector momentum = q.GetMatrix() * VEQTYV3Vector(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z);
+        const VEQTYV3x3Matrix axes = q.GetMatrix();
+        const VEQTYV3Vector w = axes.MultTranspose(angularVelocity);
+        const VEQTYV3Vector momentum = axes * VEQTYV3Vector(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z);
         const auto turnAbout = [&](int axis, double duration) {
+            if (inverse[axis] == inverse[j]) return;
             VEQTYV3Vector turn;
             turn[axis] = duration * (inverse[axis] - inverse[j]) * q.GetMatrix().MultTranspose(momentum)[axis];
-            if (turn[axis] != 0.0) q = q * MakeTurn(turn);
+            q = q * MakeTurn(turn);
         };
         turnAbout(i, 0.5 * time);
         turnAbout(k, time);

@@ -121,7 +121,6 @@ void VEQDynPhysical::FollowCenterOfMass() {
     const VEQTYV3x3Matrix rotation =
         axes == VEQTYVQuaternion() ? state_.principalAxes : (state_.comOrientation * axes.Conjugate()).GetMatrix();
     transformation_ = {state_.comPosition - rotation * inertia_->GetCenterOfGravity(), rotation};
-    UpdateWorldInertia();
 }
 
 void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step) {
@@ -129,10 +128,18 @@ void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity,
     EndStep(step);
 }
 
-void VEQDynPhysical::Move(const VEQDynTwist& meanVelocity, double step) {
-    TurnCenterOfMass(meanVelocity.angular, step);
-    state_.comPosition += step * meanVelocity.linear;
+void VEQDynPhysical::GoFrom(const VEQTYV3Vector& position, const VEQTYVQuaternion& orientation,
+                            const VEQDynTwist& meanVelocity, double step) {
+    const VEQTYV3Vector inverse = inertia_ ? inertia_->GetInversePrincipalMoments() : VEQTYV3Vector(1, 1, 1);
+    SetComOrientation(TurnFreely(orientation, inverse, meanVelocity.angular, step));
+    state_.comPosition = position + step * meanVelocity.linear;
     FollowCenterOfMass();
+}
+
+void VEQDynPhysical::Arrive(const VEQTYV3Vector& spin) {
+    if (!inertia_) return;
+    UpdateWorldInertia();
+    state_.angularVelocity = state_.worldInverseInertia * spin;
 }
 
 void VEQDynPhysical::EndStep(double step) {
@@ -151,6 +158,7 @@ void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
     SetComOrientation(turn * state_.comOrientation);
     state_.angularVelocity = turn.GetMatrix() * state_.angularVelocity;
     FollowCenterOfMass();
+    UpdateWorldInertia();
     if (displacement.linear.Norm() > 0.25 * rest_.sleepVelocity * step) rest_.Interrupt();
 }
 
@@ -161,27 +169,11 @@ void VEQDynPhysical::TakeOverMotion(const VEQTYVTransformation& placement, const
     if (step > 0.0) EndStep(step);
 }
 
-void VEQDynPhysical::TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step) {
-    const VEQTYV3Vector spin = ComputeSpin();
-    const VEQTYV3Vector inverse = inertia_ ? inertia_->GetInversePrincipalMoments() : VEQTYV3Vector(1, 1, 1);
-    SetComOrientation(TurnFreely(state_.comOrientation, inverse, angularVelocity, step));
-    SetSpin(spin);
-}
-
-VEQTYV3Vector VEQDynPhysical::ComputeSpin() const {
-    if (!inertia_) return state_.angularVelocity;
-    const VEQTYV3x3Matrix& r = state_.principalAxes;
-    const VEQTYV3Vector w = r.MultTranspose(state_.angularVelocity);
+VEQTYV3Vector VEQDynPhysical::ComputeSpin(const VEQTYV3Vector& angularVelocity, const VEQTYV3x3Matrix& r) const {
+    if (!inertia_) return angularVelocity;
+    const VEQTYV3Vector w = r.MultTranspose(angularVelocity);
     const VEQTYV3Vector& inverse = inertia_->GetInversePrincipalMoments();
     return r * VEQTYV3Vector(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z);
-}
-
-void VEQDynPhysical::SetSpin(const VEQTYV3Vector& spin) {
-    if (!inertia_) return;
-    const VEQTYV3x3Matrix& r = state_.principalAxes;
-    const VEQTYV3Vector l = r.MultTranspose(spin);
-    const VEQTYV3Vector& inverse = inertia_->GetInversePrincipalMoments();
-    state_.angularVelocity = r * VEQTYV3Vector(l.x * inverse.x, l.y * inverse.y, l.z * inverse.z);
 }
 
 void VEQDynPhysical::IntegrateStep(double step, bool withGravity, double shareOfNewVelocity) {

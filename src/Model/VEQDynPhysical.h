@@ -67,8 +67,20 @@ public:
     void ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity, double step);
     /// The same in two parts, for solvers that change the velocity once more in between. What the body did in the step
     /// gives its acceleration, and tells whether it has come to rest.
-    void Move(const VEQDynTwist& meanVelocity, double step);
+    void Move(const VEQDynTwist& meanVelocity, double step) {
+        const VEQTYV3Vector spin = ComputeSpin();
+        GoFrom(state_.comPosition, state_.comOrientation, meanVelocity, step);
+        Arrive(spin);
+    }
     void EndStep(double step);
+    /// The way itself, from where centre of mass and principal axes begin it. Velocity and inertia stay as they were
+    /// there until the body arrives. No torque acts on the way: it keeps its spin, unlike its angular velocity.
+    void GoFrom(const VEQTYV3Vector& position, const VEQTYVQuaternion& orientation, const VEQDynTwist& meanVelocity,
+                double step);
+    void Arrive(const VEQTYV3Vector& spin);
+    /// Angular momentum about the centre of mass.
+    VEQTYV3Vector ComputeSpin() const { return ComputeSpin(state_.angularVelocity, state_.principalAxes); }
+    VEQTYV3Vector ComputeSpin(const VEQTYV3Vector& angularVelocity, const VEQTYV3x3Matrix& principalAxes) const;
     /// Puts the place right that the body has reached in a step. The displacement does not speed it up.
     void Displace(const VEQDynTwist& displacement, double step);
     /// Takes over where a solver has moved the body in a step, and the velocity of its centre of mass there.
@@ -213,11 +225,6 @@ protected:
 private:
     friend class VEQDynForce;
 
-    /// Turns the body for one step that begins with this angular velocity. No torque acts: the spin stays.
-    void TurnCenterOfMass(const VEQTYV3Vector& angularVelocity, double step);
-    /// Angular momentum about the centre of mass. It stays when the body turns, unlike the angular velocity.
-    VEQTYV3Vector ComputeSpin() const;
-    void SetSpin(const VEQTYV3Vector& spin);
     void UpdateCenterOfMass();
     /// The other way round: the body follows its centre of mass.
     void FollowCenterOfMass();

@@ -47,6 +47,11 @@ void Add6(double factor, const double* a, double* to) {
         to[k] += factor * a[k];
 }
 
+void AddLoad(const VEQDynConstraintRow& row, double force, VEQDynWrench& onA, VEQDynWrench& onB) {
+    onA += {force * ToVector(row.jacobian), force * ToVector(row.jacobian + 3)};
+    onB += {force * ToVector(row.jacobian + 6), force * ToVector(row.jacobian + 9)};
+}
+
 }  // namespace
 
 void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
@@ -60,7 +65,6 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     SolveBoundedRows();
 
     MoveBodies(h);
-    HoldJoints(h);
     if (LeaveStops(h)) CloseJoints(h, closed);
     ShareLoads();
     StoreReactions(h);
@@ -198,7 +202,8 @@ void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (relation->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
         auto* joint = static_cast<VEQDynJoint*>(relation);
-        links_.push_back({joint, GetPlace(&joint->GetBodyA()), GetPlace(&joint->GetBodyB()), 0, 0, 0, 0, false});
+        links_.push_back(
+            {joint, GetPlace(&joint->GetBodyA()), GetPlace(&joint->GetBodyB()), 0, 0, 0, 0, false, {}, {}});
     }
     if (mechanisms_.size() > 1) {
         std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });
@@ -238,6 +243,7 @@ void MechanismSimulator::MeasureJoints(double h, bool withForecast) {
         mechanism.endJoint = static_cast<int>(joints_.size());
     }
     hardImpulses_.assign(hardBias_.size(), 0.0);
+    formerImpulses_.assign(hardBias_.size(), 0.0);
     ChooseSystem();
 }
 
@@ -427,14 +433,90 @@ VEQDynTwist MechanismSimulator::ToTwist(std::size_t body, const Values& changes)
     return {bodies_[body].rootInverseMass * ToVector(w), bodies_[body].toPrincipalAxes.MultTranspose(ToVector(w + 3))};
 }
 
+/// Where the axis of a fast rotor turns, the step is taken in parts.
 void MechanismSimulator::MoveBodies(double h) {
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        VEQDynPhysical& body = *bodies_[i].body;
+        Body& b = bodies_[i];
         const VEQDynTwist change = ToTwist(i, changes_);
-        const VEQTYV3Vector v = bodies_[i].velocity.linear + change.linear;
-        const VEQTYV3Vector w = bodies_[i].velocity.angular + change.angular;
-        body.SetVelocity(v * body.GetLinearDampingFactor(), w * body.GetAngularDampingFactor());
-        body.Move({v, w}, h);
+        b.velocity = {b.velocity.linear + change.linear, b.velocity.angular + change.angular};
+        b.body->SetVelocity(b.velocity.linear * b.body->GetLinearDampingFactor(),
+                            b.velocity.angular * b.body->GetAngularDampingFactor());
+    }
+    nbParts_ = 0;
+    bool areHeld = Glide(h);
+    const int nbParts = std::max(nbParts_, 1);
+    if (nbParts > 1) {
+        for (const Body& b : bodies_)
+            b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
+        for (int part = 0; part < nbParts; ++part) {
+            if (part > 0) {
+                KeepVelocities(areHeld, h / nbParts);
+                ShareLoads();
+                CarryLoads();
+            }
+            BeginPart();
+            areHeld = Glide(h / nbParts);
+        }
+    }
+    KeepVelocities(areHeld, h / nbParts);
+}
+
+/// The bodies go their ways, on which the joints hold them. Joints that do not quite fit each other are held about as
+/// well as they fit. False: they did not close.
+bool MechanismSimulator::Glide(double h) {
+    for (Body& b : bodies_) {
+        b.startPosition = b.body->GetState().comPosition;
+        b.startOrientation = b.body->GetState().comOrientation;
+        b.spin = b.body->ComputeSpin();
+        b.body->GoFrom(b.startPosition, b.startOrientation, b.velocity, h);
+    }
+    const double tolerance = std::clamp(0.1 * MeasureGap(), closed, 0.1 * misfit);
+    isHolding_ = true;
+    const bool areHeld = CloseJoints(h, tolerance) <= tolerance;
+    isHolding_ = false;
+    return areHeld;
+}
+
+/// A rotor answers a push at right angles to its axis by whirling, so that after half a turn it stands where it would
+/// have stood without. The pushes of the joints must follow each other after a small part of such a turn.
+int MechanismSimulator::CountParts(double h) const {
+    constexpr double widestTurn = 0.5, mostParts = 100.0;
+    double turn = 0.0;
+    for (const Body& body : bodies_) {
+        if (!body.body->GetInertia()) continue;
+        const VEQTYV3Vector& moments = body.body->GetInertia()->GetPrincipalMoments();
+        const double medium =
+            std::max(std::min(moments.x, moments.y), std::min(std::max(moments.x, moments.y), moments.z));
+        const double most = std::max({moments.x, moments.y, moments.z});
+        if (!(medium > 0.0) || h * body.velocity.angular.Norm() * most <= widestTurn * medium) continue;
+        const double push = body.correction.angular.Norm();
+        if (push == 0.0) continue;
+        const VEQTYV3x3Matrix axes = body.startOrientation.GetMatrix();
+        const VEQTYV3Vector w = axes.MultTranspose(body.velocity.angular),
+                            spin(moments.x * w.x, moments.y * w.y, moments.z * w.z);
+        turn = std::max(turn, h * Cross(spin, axes.MultTranspose(body.correction.angular)).Norm() / (medium * push));
+    }
+    return std::max(1, static_cast<int>(std::ceil(std::min(turn / widestTurn, mostParts))));
+}
+
+/// The joints push the bodies where they stand now.
+void MechanismSimulator::BeginPart() {
+    for (Body& b : bodies_)
+        b.velocity = b.body->GetVelocity();
+    MeasureErrors(true);
+    system_->Factorize(hardRows_.data(), hardSoftness_.data());
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    for (const Link& link : links_) {
+        if (!link.joint->AreReactionsWanted()) continue;
+        const VEQDynConstraintRow* const end = rows + link.joint->BuildRows(1.0, JointRows::ePositions, rows);
+        const VEQDynConstraintRow* renewed = rows;
+        for (int k = 0; k < link.nbRows; ++k) {
+            VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
+            if (!IsHard(row)) continue;
+            renewed = std::find_if(renewed, end, IsHard);
+            if (renewed == end) break;  // what only drives the joint
+            std::ranges::copy((renewed++)->jacobian, row.jacobian);
+        }
     }
 }
 
@@ -516,7 +598,14 @@ void MechanismSimulator::GoWays(double sign, double h) {
         const VEQDynTwist way = {sign * body.way.linear, sign * body.way.angular};
         body.correction.linear += way.linear;
         body.correction.angular += way.angular;
-        body.body->Displace(way, h);
+        if (isHolding_) {
+            body.body->GoFrom(body.startPosition, body.startOrientation,
+                              {body.velocity.linear + 1.0 / h * body.correction.linear,
+                               body.velocity.angular + 1.0 / h * body.correction.angular},
+                              h);
+        } else {
+            body.body->Displace(way, h);
+        }
     }
 }
 
@@ -524,7 +613,8 @@ void MechanismSimulator::GoWays(double sign, double h) {
 /// contradict each other, or stand where they can hardly move: then each pass brings them clearly nearer or is taken
 /// back, and the next one is more cautious (K. Levenberg, 1944; D. Marquardt, 1963). Returns the largest error left.
 double MechanismSimulator::CloseJoints(double h, double tolerance) {
-    constexpr double quick = 0.2, leastProgress = 0.01, firstCaution = 1e-6, mostCaution = 1.0;
+    const double quick = isHolding_ ? 0.5 : 0.2;  // renewed rows would push the bodies where they have not been yet
+    constexpr double leastProgress = 0.01, firstCaution = 1e-6, mostCaution = 1.0;
     correctionImpulses_.assign(hardBias_.size(), 0.0);
     for (Body& body : bodies_)
         body.correction = {};
@@ -532,6 +622,10 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
     double largest = MeasureErrors(false), caution = 0.0;
     for (int pass = 0; pass < maxPasses && largest > tolerance; ++pass) {
         TakeBackErrors(h);
+        if (isHolding_ && nbParts_ == 0) {
+            nbParts_ = MeasureGap() <= closed ? CountParts(h) : 1;
+            if (nbParts_ > 1) return largest;
+        }
         const double former = std::exchange(largest, MeasureErrors(false));
         if (largest <= tolerance || largest < quick * former) continue;
         // A tree can always be closed, but a long one may open further on the way.
@@ -567,16 +661,14 @@ double MechanismSimulator::CloseGaps(double h) {
     return left;
 }
 
-/// What it takes to hold the joints while the bodies move belongs to their speeds. Joints that do not quite fit each
-/// other are held about as well as they fit.
-void MechanismSimulator::HoldJoints(double h) {
-    const double gap = MeasureGap(), tolerance = std::clamp(0.1 * gap, closed, 0.1 * misfit);
-    const bool areHeld = CloseJoints(h, tolerance) <= tolerance;
-    const double share = (areHeld && gap <= closed ? 1.0 : ChooseShare(h)) / h;
+/// What it takes to hold the joints while the bodies move belongs to their speeds.
+void MechanismSimulator::KeepVelocities(bool areHeld, double h) {
+    const double share = (areHeld && MeasureGap() <= closed ? 1.0 : ChooseShare(h)) / h;
     for (const Body& body : bodies_) {
         const VEQDynBodyState& state = body.body->GetState();
-        body.body->SetVelocity(state.linearVelocity + share * body.correction.linear,
-                               state.angularVelocity + share * body.correction.angular);
+        body.body->SetVelocity(state.linearVelocity + share * body.correction.linear, state.angularVelocity);
+        body.body->Arrive(body.spin +
+                          share * body.body->ComputeSpin(body.correction.angular, body.startOrientation.GetMatrix()));
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
         hardImpulses_[k] += share * correctionImpulses_[k];
@@ -592,8 +684,9 @@ double MechanismSimulator::ChooseShare(double h) const {
         if (!inertia) continue;
         const VEQDynBodyState& state = body.body->GetState();
         const VEQTYV3Vector v = state.linearVelocity, dv = 1.0 / h * body.correction.linear;
-        const VEQTYV3Vector w = state.principalAxes.MultTranspose(state.angularVelocity),
-                            dw = 1.0 / h * state.principalAxes.MultTranspose(body.correction.angular);
+        const VEQTYV3x3Matrix axes = body.startOrientation.GetMatrix();
+        const VEQTYV3Vector w = axes.MultTranspose(state.angularVelocity),
+                            dw = 1.0 / h * axes.MultTranspose(body.correction.angular);
         const auto multiply = [&](const VEQTYV3Vector& v1, const VEQTYV3Vector& v2, const VEQTYV3Vector& w1,
                                   const VEQTYV3Vector& w2) {
             const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
@@ -632,32 +725,44 @@ void MechanismSimulator::ShareLoads() {
         SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), displacements_);
 }
 
+/// What the joints have carried in a part of the step.
+void MechanismSimulator::CarryLoads() {
+    for (Link& link : links_) {
+        int hard = link.firstHard;
+        for (int k = 0; k < link.nbRows; ++k) {
+            const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
+            if (IsHard(row)) AddLoad(row, hardImpulses_[static_cast<std::size_t>(hard++)], link.onA, link.onB);
+        }
+    }
+    for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
+        formerImpulses_[k] += std::exchange(hardImpulses_[k], 0.0);
+}
+
 void MechanismSimulator::StoreReactions(double h) {
     const Acting* acting = acting_.data();
-    const auto add = [&](const VEQDynConstraintRow& row, double force, VEQDynWrench& onA, VEQDynWrench& onB) {
-        onA += {force * ToVector(row.jacobian), force * ToVector(row.jacobian + 3)};
-        onB += {force * ToVector(row.jacobian + 6), force * ToVector(row.jacobian + 9)};
-    };
     for (const Link& link : links_) {
         if (!link.joint->AreReactionsWanted() && !link.joint->isDrive) {
             acting += link.nbRows - link.nbHard;
             continue;
         }
-        VEQDynWrench onA, onB;
-        int hard = link.firstHard;
+        VEQDynWrench onA = link.onA, onB = link.onB;
+        std::size_t hard = static_cast<std::size_t>(link.firstHard);
         for (int k = 0; k < link.nbRows; ++k) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
-            const double impulse = IsHard(row) ? hardImpulses_[static_cast<std::size_t>(hard++)] : (acting++)->impulse;
-            add(row, impulse / h, onA, onB);
-            if (link.joint->isDrive) link.joint->StoreRowForce(k, impulse / h);
+            const bool isHard = IsHard(row);
+            const double impulse = isHard ? hardImpulses_[hard] : (acting++)->impulse;
+            AddLoad(row, impulse, onA, onB);
+            const double former = isHard ? formerImpulses_[hard++] : 0.0;
+            if (link.joint->isDrive) link.joint->StoreRowForce(k, (former + impulse) / h);
         }
-        link.joint->StoreReactions(onA, onB);
+        link.joint->StoreReactions({1.0 / h * onA.force, 1.0 / h * onA.torque},
+                                   {1.0 / h * onB.force, 1.0 / h * onB.torque});
     }
     for (VEQDynCollision* contact : contacts_) {
         VEQDynWrench onA, onB;
         for (int k = 0; k < contact->GetNbConstraintRows(); ++k, ++acting) {
             contact->GetRowMultipliers()[k] = acting->impulse / h;
-            add(acting->row, acting->impulse / h, onA, onB);
+            AddLoad(acting->row, acting->impulse / h, onA, onB);
         }
         contact->SetReactionForces(onA.force, onB.force);
     }

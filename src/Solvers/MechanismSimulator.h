@@ -33,7 +33,10 @@ private:
 
     struct Body {
         VEQDynPhysical* body;
-        VEQDynTwist velocity;  // with the forces of the step, before any impulse
+        VEQDynTwist velocity;  // with the forces of the step, before any impulse; later that which it moves with
+        // Where it begins to move, and with what angular momentum.
+        VEQTYV3Vector startPosition, spin;
+        VEQTYVQuaternion startOrientation;
         double rootInverseMass = 0.0;
         VEQTYV3x3Matrix toPrincipalAxes{0.0};  // and times the root of the inverse moments
         VEQDynTwist way, correction;           // to close the joints: in the last pass and altogether
@@ -56,6 +59,7 @@ private:
         int firstHard, nbHard;  // those without bounds, in `hard...`
         /// Drives of a body that joints hold: they are stronger.
         bool yields;
+        VEQDynWrench onA, onB;  // impulses of the parts of the step that have passed
     };
     /// Row with bounds, of a joint or a contact.
     struct Acting {
@@ -89,9 +93,12 @@ private:
     void SolveBoundedRows();
 
     void MoveBodies(double h);
+    bool Glide(double h);
+    int CountParts(double h) const;
+    void BeginPart();
+    void KeepVelocities(bool areHeld, double h);
     double MeasureGap() const;
     double CloseGaps(double h);
-    void HoldJoints(double h);
     bool LeaveStops(double h);
     double PlanWays(const Values& displacements);
     double ChooseShare(double h) const;
@@ -101,9 +108,12 @@ private:
     double CloseJoints(double h, double tolerance);
     VEQDynTwist ToTwist(std::size_t body, const Values& changes) const;
     void ShareLoads();
+    void CarryLoads();
     void StoreReactions(double h);
 
     std::vector<Body> bodies_;
+    bool isHolding_ = false;        // closing joints counts for the velocities
+    int nbParts_ = 0;               // of the step; 0: not known yet
     std::vector<int> mechanismOf_;  // by body
     std::vector<Mechanism> mechanisms_;
     std::vector<Link> links_;
@@ -116,6 +126,7 @@ private:
     std::vector<int> numbers_;        // of the mechanism, by its first body
     Values changes_, displacements_;  // w, and likewise for the places
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
+    Values formerImpulses_;             // of the parts of the step that have passed
     Values formerErrors_;               // before the step
     Values errors_, formerPassErrors_;  // now and before the last pass
     Values wayImpulses_, correctionImpulses_, unknowns_;
