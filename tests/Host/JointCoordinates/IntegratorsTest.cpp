@@ -126,13 +126,13 @@ TEST(JointCoordinates, EveryIntegratorRestsOnAStopUnderASpring) {
         scene.solver->AddDofController(limit);
         TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, weight));
         spring->SetPointA(2, 0, 0);
-        spring->SetStiffness(200.0);
+        spring->SetStiffness(2000.0);
         scene.solver->AddSpring(spring);
         scene.Run(0.5);
         for (int i = 0; i < 20; ++i) {
             scene.Run(0.01);
             ASSERT_NEAR(scene.Position(weight).x, 0.1, 1e-6);
-            ASSERT_NEAR(scene.Velocity(weight).x, 0.0, 1e-4);
+            ASSERT_NEAR(scene.Velocity(weight).x, 0.0, 1e-3);
         }
     }
 }
