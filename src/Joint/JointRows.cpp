@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "Joint/VEQDynJoint.h"
+#include "Model/VEQDynWorld.h"
 
 namespace {
 
@@ -12,6 +13,8 @@ namespace {
 constexpr double arrived = 1e-6;
 /// A turn that is farther from its stop than this speed takes it in a step cannot reach it.
 constexpr double fastTurn = 100.0;
+/// Nor can it get to the stop on the other side, unless it is nearer than this speed takes it. Radians or metres.
+constexpr double quick = 10.0, quickSlide = 1.0;
 
 void Write(const VEQTYV3Vector& v, double* place) {
     place[0] = v.x;
@@ -127,14 +130,17 @@ void JointRows::HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& ax
 }
 
 /// The stop that the joint comes near in this step gets a row, which lets it come just as far. It bounces by the speed
-/// with which it arrives, but not beyond the other stop.
-void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits) {
+/// with which it arrives, but not beyond the other stop. Where that is so near that a motor might throw the joint there
+/// instead, it gets a row, too. Stops that contradict each other hold the joint at the upper one.
+void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
+                      double drivenSpeed) {
     if (!limits.IsOn() || IsForPositions()) return;
     const double rate = MeasureRate(kind, direction);
     const auto getRoom = [&](int side) {
         constexpr double absurd = 1e30;
         const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
-        const double room = side * (limit.value - value);
+        const double place = limits.upper.isOn ? std::min(limit.value, limits.upper.value) : limit.value;
+        const double room = side * (place - value);
         return limit.isOn && std::abs(room) < absurd ? room : HUGE_VAL;  // no stop is at infinity
     };
     if (purpose_ == eFollowing) {
@@ -157,8 +163,11 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
                    ? side * std::min(limit.restitution * speed, std::max(getRoom(-side), 0.0) / step_)
                    : -side * std::max(room, 0.0) / step_;
     if (arrives && side * row.bias < limit.restitution * speed) row.restitution = 0.0;  // no room to fly freely
-    if (room < 0.0) row.error = -side * room;
     if ((room <= arrived || arrives) && purpose_ == eVelocities) joint_.RaiseLimitEvent(side);
+
+    const double otherRoom = getRoom(-side), reach = kind == DOF_ROTATE ? quick : quickSlide * GetMetre();
+    if (otherRoom > step_ * (2.0 * std::abs(speed) + std::abs(drivenSpeed) + reach)) return;
+    AddStop(kind, direction, -side, otherRoom, 0.0).bias = side * std::max(otherRoom, 0.0) / step_;
 }
 
 void JointRows::HoldBehind(const VEQTYV3Vector& direction, double room, double speed) {
@@ -167,7 +176,6 @@ void JointRows::HoldBehind(const VEQTYV3Vector& direction, double room, double s
     VEQDynConstraintRow& row = AddStop(DOF_ROTATE, direction, 1, room, 0.0);
     if (purpose_ == eFollowing) return;
     row.bias = -speed;
-    if (room < 0.0) row.error = -room;
     if ((room <= arrived || rate > speed) && purpose_ == eVelocities) joint_.RaiseLimitEvent(1);
 }
 
@@ -179,7 +187,21 @@ VEQDynConstraintRow& JointRows::AddStop(VEQDynDofKind kind, const VEQTYV3Vector&
     row.manner = kind == DOF_UNKNOW ? VEQDynConstraintRow::eForStep : VEQDynConstraintRow::eStop;
     row.room = side * room;
     row.restitution = restitution;
+    if (room < 0.0) row.error = side * (purpose_ == eCounting ? -room : ComputeReturn(kind, -room));
     return row;
+}
+
+/// How far a joint goes back in the step that is beyond a stop, because a host has moved one of them: calmly, and what
+/// rounding and long steps leave at once.
+double JointRows::ComputeReturn(VEQDynDofKind kind, double depth) const {
+    constexpr double rate = 10.0, leastSpeed = 0.1;  // 1/s; radians or metres a second
+    const double least = step_ * leastSpeed * (kind == DOF_ROTATE ? 1.0 : GetMetre());
+    return std::min(depth, least - std::expm1(-rate * step_) * depth);
+}
+
+double JointRows::GetMetre() const {
+    const VEQDynWorld* world = joint_.GetBodyA().GetWorld();
+    return world ? world->GetMetre() : 1.0;
 }
 
 double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const {

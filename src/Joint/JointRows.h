@@ -71,8 +71,9 @@ public:
     void HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB);
 
     /// End stops of a sliding or turning degree of freedom, whose value is given. Raises the limit event when the joint
-    /// is at one of them or reaches it in this step.
-    void Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits);
+    /// is at one of them or reaches it in this step. A motor may drive it at the given speed.
+    void Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
+               double drivenSpeed = 0.0);
     /// End stop of a turn whose range depends on other turns: how far B may still turn about the direction, and how
     /// fast in this step.
     void HoldBehind(const VEQTYV3Vector& direction, double room, double speed);
@@ -85,7 +86,7 @@ public:
 
     void AddLaw(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLaw& law,
                 double friction) {
-        Limit(kind, direction, value, law.limits);
+        Limit(kind, direction, value, law.limits, law.motor.isOn ? law.motor.target : 0.0);
         Drive(kind, direction, law.motor, friction);
     }
 
@@ -104,6 +105,8 @@ private:
     VEQDynConstraintRow& AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
                                  double restitution);
     double MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const;
+    double ComputeReturn(VEQDynDofKind kind, double depth) const;
+    double GetMetre() const;
 
     VEQDynJoint& joint_;
     JointPose pose_;

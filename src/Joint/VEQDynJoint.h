@@ -50,7 +50,7 @@ struct VEQDynDofMotion {
 class VEQDynJoint : public VEQDynConstraint {
 public:
     /// Most rows that a joint may have.
-    static constexpr int maxRows = 18;
+    static constexpr int maxRows = 24;
 
     bool IsJoint() const override { return true; }
     TYVDynJointTypeEnum GetJointType() const { return type_; }

@@ -189,6 +189,7 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     impulses_.Init(nbCoordinates_);
     acting_.clear();
     stoppedJoints_.clear();
+    rests_.clear();
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (relation->GetConstraintKind() != VEQDynConstraint::eContactKind)
             AddJoint(static_cast<VEQDynJoint&>(*relation), h);
@@ -223,15 +224,18 @@ bool BoundedForces::IsPastStop(VEQDynRRTree& tree) {
     constexpr double rounding = 1e-9;
     bool isPast = false;
     impulses_.Init(tree.GetEquations().GetNbVelocities());
-    for (VEQDynJoint* joint : stoppedJoints_) {
+    for (const auto& [joint, firstRest, endRest] : stoppedJoints_) {
         if ((joint->GetBodyB().tree ? joint->GetBodyB().tree : joint->GetBodyA().tree) != &tree) continue;
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
         const int nbRows = joint->BuildRows(1.0, JointRows::eFollowing, rows);
         for (int i = 0; i < nbRows; ++i) {
             if (!IsStop(rows[i]) || !std::isfinite(rows[i].room)) continue;
-            isPast |= (rows[i].upperForce == 0.0 ? -rows[i].room : rows[i].room) > rounding;
+            const double side = rows[i].upperForce == 0.0 ? 1.0 : -1.0;
+            const std::size_t k = firstRest + static_cast<std::size_t>(i);
+            const double room = rows[i].room + (k < endRest ? side * rests_[k] : 0.0);
+            isPast |= -side * room > rounding;
             BoundedImpulses::Row& row = impulses_.AddDrive();
-            row.speed = -rows[i].room;
+            row.speed = -room;
             row.lower = rows[i].lowerForce;
             row.upper = rows[i].upperForce;
             tree.ComputeResponse(*joint, rows[i], column_);
@@ -418,7 +422,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
     const int nbRows = joint.BuildRows(h, JointRows::eVelocities, rows);
     const std::size_t first = acting_.size();
-    if (std::any_of(rows, rows + nbRows, IsStop)) stoppedJoints_.push_back(&joint);
+    NoteStops(joint, {rows, static_cast<std::size_t>(nbRows)}, h);
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && IsHard(rows[i])) continue;
         BoundedImpulses::Row& row = impulses_.AddDrive();
@@ -431,6 +435,18 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     ReboundBetweenStops(first);
     AimKeyframe(joint, impulses_, first, h);
     AimInMechanism(joint, first, h);
+}
+
+void BoundedForces::NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows, double h) {
+    if (std::ranges::none_of(rows, IsStop)) return;
+    const std::size_t first = rests_.size();
+    if (std::ranges::any_of(rows, [](const auto& row) { return IsStop(row) && row.error != 0.0; })) {
+        VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows] = {};
+        const int nbStops = joint.BuildRows(h, JointRows::eFollowing, stops);
+        for (const VEQDynConstraintRow& stop : std::span(stops, static_cast<std::size_t>(nbStops)))
+            rests_.push_back(stop.error != 0.0 ? std::abs(stop.room) - std::abs(stop.error) : 0.0);
+    }
+    stoppedJoints_.push_back({&joint, first, rests_.size()});
 }
 
 /// Stops on both sides of a motion do not know of each other: the one that throws it back in this step must not throw

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+#include <span>
 #include <vector>
 
 #include "Solvers/BoundedImpulses.h"
@@ -81,8 +83,15 @@ private:
         double startSpeed, freeSpeed;  // along it, before the step and after it without any impulse
         double target;                 // speed that a joint wants
     };
-    std::vector<Acting> acting_;               // as the rows of `impulses_`
-    std::vector<VEQDynJoint*> stoppedJoints_;  // that have end stops near
+    std::vector<Acting> acting_;  // as the rows of `impulses_`
+    /// That has end stops near.
+    struct StoppedJoint {
+        VEQDynJoint* joint;
+        std::size_t firstRest, endRest;  // in `rests_`; empty: it is not beyond any stop
+    };
+    void NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows, double h);
+    std::vector<StoppedJoint> stoppedJoints_;
+    std::vector<double> rests_;  // how far a joint that goes back slowly stays beyond its stops in this step
     bool hasJumps_ = false;
     std::vector<double> column_;
     std::vector<double> changes_;  // of the velocities, in the impulses' coordinates

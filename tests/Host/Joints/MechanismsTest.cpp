@@ -77,24 +77,83 @@ TEST(Mechanisms, AFlapSwingsOnHingesThatDoNotQuiteFit) {
     }
 }
 
-/// The host has turned a rod far out of its cone. The way back ends where the joint holds it, and leaves no speed.
-TEST(Mechanisms, ARodReturnsIntoItsConeWithoutSpeed) {
-    for (const double step : {1e-4, 0.01}) {
-        Scene scene({.gravity = {}, .step = step});
-        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0});
-        ground->SetFixed(true);
-        TYVDynConeJoint* cone = scene.Keep(scene.Factory()->CreateConeJoint(ground, rod));
-        cone->SetAnchorPoint(0, 0, 0);
-        cone->SetConeAxis(1, 0, 0);
-        cone->SetConeAngles(0.2, 0.2);
-        scene.solver->AddJoint(cone);
-        rod->RotateAroundAxis(0, 0, 0, 1.5, 0, 1, 0);
-        for (int i = 0; i < 50; ++i) {
-            scene.solver->Simulate();
-            EXPECT_LT(scene.Velocity(rod).Norm(), 1e-6) << "step " << step;
+/// The host has set a stop beyond the place of a joint. The rod behind it goes back without gaining speed, at the same
+/// pace in any step: it has gone two thirds of the way after a tenth of a second, and has arrived after half a second.
+TEST(Mechanisms, JointsGoBackCalmlyWhenTheirStopsAreMoved) {
+    enum Motion { eHinge, eTurn, eSlide, eTwist, eSwing };
+    for (const double metre : {1.0, 1000.0}) {
+        for (const double step : {1e-4, 0.01, 0.02}) {
+            for (const Motion motion : {eHinge, eTurn, eSlide, eTwist, eSwing}) {
+                SCOPED_TRACE(testing::Message() << "motion " << motion << ", step " << step << ", metre " << metre);
+                Scene scene({.gravity = {}, .step = step, .metre = metre});
+                TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0});
+                TYVDynRigidBody* next = scene.Rod(0.1, {1.5, 0, 0});
+                ground->SetFixed(true);
+                scene.Hinge(rod, next, {1, 0, 0}, {0, 0, 1});
+                TYVDynFactory& factory = scene.Factory();
+                if (motion == eHinge) {
+                    scene.Hinge(ground, rod, {0, 0, 0}, {0, 0, 1})->SetUpperLimit(-1.5, 1.0);
+                } else if (motion == eTurn || motion == eSlide) {
+                    TYVDynCylindricalJoint* joint =
+                        scene.Join(factory.CreateCylindricalJoint(ground, rod), {0, 0, 0}, {0, 0, 1});
+                    motion == eTurn ? joint->SetLowerRotationLimit(1.5, 1.0) : joint->SetLowerLimit(1.5 * metre, 1.0);
+                } else {
+                    TYVDynConeJoint* joint = scene.Keep(factory.CreateConeJoint(ground, rod));
+                    joint->SetAnchorPoint(0, 0, 0);
+                    joint->SetConeAxis(1, 0, 0);
+                    joint->SetConeAngles(0.2, 0.2);
+                    scene.solver->AddJoint(joint);
+                    if (motion == eTwist) joint->SetFirstLimit(1.5, 1.0);
+                    if (motion == eSwing) {
+                        rod->RotateAroundAxis(0, 0, 0, 1.7, 0, 0, 1);
+                        next->RotateAroundAxis(0, 0, 0, 1.7, 0, 0, 1);
+                    }
+                }
+                double start[3][3];
+                rod->GetRotationMatrix(start);
+                const double height = scene.Position(rod).z;
+                const auto measureWay = [&] {
+                    double now[3][3], trace = 0.0;
+                    rod->GetRotationMatrix(now);
+                    for (int i = 0; i < 9; ++i)
+                        trace += start[i / 3][i % 3] * now[i / 3][i % 3];
+                    return std::acos(std::clamp((trace - 1.0) / 2.0, -1.0, 1.0)) + scene.Position(rod).z - height;
+                };
+                for (int i = 0; i < 5; ++i) {
+                    scene.Run(0.1);
+                    EXPECT_LT(scene.Velocity(rod).Norm(), 1e-6);
+                    EXPECT_NEAR(measureWay(), i == 0 ? 1.0 : 1.5, i == 0 ? 0.1 : 0.3);
+                }
+                EXPECT_NEAR(measureWay(), 1.5, 1e-3);
+            }
         }
-        EXPECT_NEAR(std::hypot(scene.Position(rod).y, scene.Position(rod).z), 0.5 * std::sin(0.2), 1e-3);
-        EXPECT_NEAR(scene.Position(rod).Norm(), 0.5, 1e-5);
+    }
+}
+
+/// However near to each other its stops are, and however its motor throws it about. Stops that contradict each other
+/// hold the joint at the upper one.
+TEST(Mechanisms, MotorsDoNotThrowJointsBeyondCloseStops) {
+    struct Case {
+        double lower, upper, least, most;
+    };
+    for (const Case& c : {Case{-0.3, 0.3, -0.3, 0.3}, {-1e-3, 1e-3, -1e-3, 1e-3}, {0, 0, 0, 0}, {0.3, 0.1, 0.1, 0.1}}) {
+        for (const double step : {1e-4, 0.01, 0.02}) {
+            Scene scene({.step = step});
+            TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0});
+            ground->SetFixed(true);
+            TYVDynHingeJoint* hinge = scene.Hinge(ground, rod, {0, 0, 0}, {0, 1, 0});
+            hinge->SetLowerLimit(c.lower, 0.0);
+            hinge->SetUpperLimit(c.upper, 0.0);
+            scene.Run(0.5);
+            for (int i = 0; i < 100; ++i) {
+                hinge->SetMotor(i % 3 == 0 ? 20.0 : -20.0, 1e6);
+                scene.Run(step);
+                double angle = 0.0;
+                hinge->ComputeAngle(angle);
+                ASSERT_GE(angle, c.least - 2e-3) << "step " << step << ", stops " << c.lower << " and " << c.upper;
+                ASSERT_LE(angle, c.most + 2e-3) << "step " << step << ", stops " << c.lower << " and " << c.upper;
+            }
+        }
     }
 }
 
