@@ -14,9 +14,9 @@ class VEQDynParamController;
 ///     controller->SetExpression(factory->CreateExpression(formula));
 ///     solver->AddParamController(controller);
 ///
-/// A force that depends on the motion, like that of a gas on a piston, feeds energy to it when it stays the same
-/// throughout a step. Let the actuator of a spring or the active force of a joint follow the formula instead of a
-/// `TYVDynForce`, and make it internal (`SetInternal`): it then keeps the energy in steps of any length.
+/// A force that depends on the motion, like that of a gas on a piston, is a `TYVDynForce` that follows a formula. In
+/// joint coordinates it does so throughout each step, and keeps the energy however long the steps are. What is to act
+/// the same way along a joint or by the actuator of a spring has to be internal (`SetInternal`).
 ///
 /// The formula is written in the host's units and is computed before each step. While it is no finite number, the
 /// parameter keeps its last value. The object's own value waits until the controller is destroyed or gets another
@@ -34,7 +34,7 @@ public:
     /// Lets the equations of motion hold the formula, in joint coordinates: a control loop on the active force of a
     /// joint, or on a spring, then works throughout a step and stays stable however stiff it is. Of what the formula
     /// reads, positions and speeds of joints and bodies, and what springs measure, change within the step. The friction
-    /// of joints is so from the start.
+    /// of joints and forces on bodies are so from the start.
     virtual void SetInternal(bool internal);
     virtual bool IsInternal() const;
     virtual VEQDynParamController& GetTYVDynParamControllerImpl() const;

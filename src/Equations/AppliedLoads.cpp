@@ -160,6 +160,20 @@ RealPtr AppliedLoads::LimitToSide(const VEQDynSpringBase& element, const RealPtr
     }
 }
 
+void AppliedLoads::AddForce(VEQDynForce& force) {
+    const Hold at = GetHold(force);
+    const std::span<VEQDynElementParameter> parameters = force.GetParameters();
+    const TreeEquations::Link& link = links_[static_cast<std::size_t>(at.link)];
+    const auto axes = link.inWorld->GetRotation() * Constant(factory_, link.frame.GetMatrix().Transpose());
+    const auto read = [&](std::size_t first) {
+        const Vector stored =
+            Vector3(GetParameter(force, parameters[first]), GetParameter(force, parameters[first + 1]),
+                    GetParameter(force, parameters[first + 2]));
+        return force.isBodyFixed ? axes * stored : stored;
+    };
+    AddLoad(at, read(0), read(3));
+}
+
 void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
     const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
     const Vector way = b.position - a.position, direction = Normalized(way);

@@ -31,6 +31,8 @@ public:
 
     /// False when there is no law for this kind.
     bool AddSpring(VEQDynSpringBase& element);
+    /// A load of the host's on a body of the mechanism.
+    void AddForce(VEQDynForce& force);
     /// What the host applies along a joint: on body B, and backwards on A, where B's frame is.
     void AddActiveForces(const VEQDynJoint& joint);
 

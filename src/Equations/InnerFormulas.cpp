@@ -16,7 +16,9 @@
 VEQDynExpression* InnerFormulas::Find(const VEQDynImplClass& owner, TYVDynOutputParamEnum id) {
     const VEQDynParameterForExpression* parameter = owner.FindParameterForExpression(id);
     const auto* controller = parameter ? static_cast<VEQDynParamController*>(parameter->GetController()) : nullptr;
-    return controller && controller->IsInternal() && controller->GetSolver() ? controller->GetExpression() : nullptr;
+    if (!controller || !controller->GetSolver()) return nullptr;
+    const bool isOfForce = id >= P_Fx && id <= P_Tz;
+    return isOfForce || controller->IsInternal() ? controller->GetExpression() : nullptr;
 }
 
 RealPtr InnerFormulas::Write(const VEQDynExpression& formula, int distancePower, int massPower) {

@@ -15,7 +15,8 @@ public:
     InnerFormulas(VEQDynFunctionFactory& factory, const TreeEquations& equations)
         : factory_(factory), equations_(equations) {}
 
-    /// The formula that drives a parameter of an object in this way; null: none.
+    /// The formula that drives a parameter of an object in this way; null: none. Forces of the host always follow
+    /// theirs, all else where the host has chosen it.
     static VEQDynExpression* Find(const VEQDynImplClass& owner, TYVDynOutputParamEnum id);
 
     /// The parameter as a function, in implementation units, whose powers of length and mass are given.

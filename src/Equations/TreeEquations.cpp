@@ -79,6 +79,9 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
     for (VEQDynSpringBase* spring : parts_.springs) {
         if (loads_->AddSpring(*spring)) springs_.push_back(spring);
     }
+    drivenForces_ = FindDrivenForces();
+    for (const DrivenForce& driven : drivenForces_)
+        loads_->AddForce(*driven.force);
     ForEachJoint([&](const VEQDynJoint& joint) {
         locks_.push_back(joint.GetLocks());
         if (!joint.HasActiveForces()) return;
@@ -100,6 +103,26 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
 }
 
 TreeEquations::~TreeEquations() = default;
+
+/// Only those that the body carries along.
+std::vector<TreeEquations::DrivenForce> TreeEquations::FindDrivenForces() const {
+    std::vector<DrivenForce> found;
+    for (const TreeParts::Link& part : parts_.links) {
+        if (part.isPart || part.body->IsFixed()) continue;
+        for (const auto& force : part.body->GetForceElements()) {
+            VEQDynPositionableNode* node = force->GetApplicationNode();
+            if (force->IsOfSpring() || force->hasConstantValues || node->GetParent() != part.body) continue;
+            const bool isDriven = std::ranges::any_of(force->GetParameters(), [&](const VEQDynElementParameter& p) {
+                return InnerFormulas::Find(*force, p.id) != nullptr;
+            });
+            if (isDriven) {
+                found.push_back(
+                    {VEQDynRef<VEQDynForce>(force.Get()), VEQDynRef<VEQDynPositionableNode>(node), force->isBodyFixed});
+            }
+        }
+    }
+    return found;
+}
 
 void TreeEquations::RefreshParameters() const {
     loads_->RefreshParameters();
@@ -149,7 +172,8 @@ bool TreeEquations::IsUpToDate() const {
         nbActiveJoints += joint.HasActiveForces();
         hasNewLocks |= joint.GetLocks() != locks_[number++];
     });
-    return !hasNewLocks && nbActiveJoints == nbActiveJoints_ && loads_->IsUpToDate();
+    return !hasNewLocks && nbActiveJoints == nbActiveJoints_ && drivenForces_ == FindDrivenForces() &&
+           loads_->IsUpToDate();
 }
 
 void TreeEquations::AddLink(const TreeParts::Link& part) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -7,6 +8,7 @@
 #include "Equations/JointKinds.h"
 #include "Equations/TreeParts.h"
 #include "FunctionGraph/Values/VEQDynInertiaFunction.h"
+#include "Model/Forces/VEQDynForce.h"
 
 class AppliedLoads;
 class FlexibleBody;
@@ -62,6 +64,18 @@ public:
 
     /// Springs whose forces the equations hold.
     const std::vector<VEQDynSpringBase*>& GetSprings() const { return springs_; }
+    /// The same for forces of the host that follow a formula.
+    struct DrivenForce {
+        VEQDynRef<VEQDynForce> force;
+        VEQDynRef<VEQDynPositionableNode> node;
+        bool isBodyFixed;
+
+        friend bool operator==(const DrivenForce&, const DrivenForce&) = default;
+    };
+    const std::vector<DrivenForce>& GetDrivenForces() const { return drivenForces_; }
+    bool Drives(const VEQDynForce& force) const {
+        return std::ranges::any_of(drivenForces_, [&](const DrivenForce& driven) { return driven.force == &force; });
+    }
     /// Takes over what the host has set of them.
     void RefreshParameters() const;
     /// How much of the step has passed, for formulas that read the time.
@@ -114,6 +128,7 @@ private:
         SpatialPtr velocity, acceleration, bias;
     };
     CarriedFrame Carry(int link, const VEQTYVTransformation& frame, const VEQDynPositionableNode* node) const;
+    std::vector<DrivenForce> FindDrivenForces() const;
     LoopFrames GetLoopFrames(const TreeParts::Loop& loop) const;
     void AddLink(const TreeParts::Link& part);
     void BuildForces(bool withAccelerations, std::vector<RealPtr>& result);
@@ -131,6 +146,7 @@ private:
     double reach_ = 1.0;
     std::unique_ptr<AppliedLoads> loads_;
     std::vector<VEQDynSpringBase*> springs_;
+    std::vector<DrivenForce> drivenForces_;
     std::vector<int> locks_;  // of the joints
     int nbActiveJoints_ = 0;  // on which the host applies forces
     std::vector<Row> rows_;

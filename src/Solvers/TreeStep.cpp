@@ -66,6 +66,8 @@ void VEQDynRRTree::GatherLoads(double h) {
         for (const VEQDynForce* force : {&spring->GetForceA(), &spring->GetForceB()})
             TakeOut(*force);
     }
+    for (const TreeEquations::DrivenForce& driven : equations_.GetDrivenForces())
+        TakeOut(*driven.force);
 }
 
 void VEQDynRRTree::TakeMeanForces() {
@@ -101,7 +103,7 @@ void VEQDynRRTree::ReadCarriedLoads() {
         const VEQDynPhysical& body = *parts[i].body;
         for (const auto& force : body.GetForceElements()) {
             const VEQDynPositionableNode* node = force->GetApplicationNode();
-            if (force->IsOfSpring() || node->GetParent() != &body) continue;
+            if (force->IsOfSpring() || node->GetParent() != &body || equations_.Drives(*force)) continue;
             const VEQTYVTransformation toLink = link.frame.Inverse();
             const VEQTYV3Point point = toLink * VEQTYV3Point(node->GetRelativeTransformation().GetVector());
             const auto read = [&](std::size_t first) {  // as it is stored, free of rounding

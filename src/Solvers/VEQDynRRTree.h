@@ -199,7 +199,9 @@ private:
     void TakeOut(const VEQDynForce& force);
     void ReadDamping();
     void ReadCarriedLoads();
-    bool HasChangingLoads() const { return !followed_.damping.empty() || !followed_.carriedLoads.empty(); }
+    bool HasChangingLoads() const {
+        return !followed_.damping.empty() || !followed_.carriedLoads.empty() || !equations_.GetDrivenForces().empty();
+    }
     const std::vector<VEQDynWrench>& GetLoads();
     bool TurnsAbout(const VEQTYV3Vector& direction);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "tests/Host/Scene.h"
@@ -29,6 +31,12 @@ struct Host {
         scene.solver->AddParamController(controller);
         return controller;
     }
+    /// Without a load yet.
+    TYVDynForce* Push(TYVDynRigidBody* body) {
+        TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(body));
+        scene.solver->AddForce(force);
+        return force;
+    }
     VEQKJExpression* Number(double value) { return formulas.CreateRealConstant(value); }
 
     VEQKJFactory formulas;
@@ -44,9 +52,8 @@ TEST(ParamController, LetsAForceFollowTheTime) {
         Host host(setup);
         TYVDynRigidBody* body = host.scene.Body(nullptr, 1.0, {1, 1, 1}, {});
         body->SetLinearDamping(0.0);
-        TYVDynForce* force = host.scene.Keep(host.scene.Factory()->CreateForce(body));
-        host.scene.solver->AddForce(force);
-        host.Drive(force, P_Fx, host.formulas.CreateProduct(host.Number(setup.metre * setup.kilogram), host.time));
+        host.Drive(host.Push(body), P_Fx,
+                   host.formulas.CreateProduct(host.Number(setup.metre * setup.kilogram), host.time));
         host.scene.Run(2.0);
         EXPECT_NEAR(host.scene.Velocity(body).x, 2.0, 1.1 * setup.step);
         EXPECT_NEAR(host.scene.Position(body).x, 8.0 / 6.0, 2.2 * setup.step);
@@ -137,11 +144,14 @@ TEST(ParamController, BalancesAPole) {
 }
 
 /// Whatever tells how far a body is, a formula inside the equations makes a spring of it that keeps its energy; and a
-/// force that grows with the time acts as on paper.
+/// force that grows with the time acts as on paper. It pushes along the joint, or the body.
 TEST(ParamController, FollowsTheMotionThroughoutAStep) {
     for (const Scene::Setup& setup : setups) {
-        for (const TYVDynOutputParamEnum id : {O_Dof0, O_Gx, O_Ox, O_SpringLength, O_Time}) {
-            SCOPED_TRACE(testing::Message() << "step " << setup.step << ", output " << id);
+        for (int i = 0; i < 10; ++i) {
+            const TYVDynOutputParamEnum id =
+                std::array{O_Dof0, O_Gx, O_Ox, O_SpringLength, O_Time}[static_cast<std::size_t>(i / 2)];
+            const bool isOnBody = i % 2 == 1;
+            SCOPED_TRACE(testing::Message() << "step " << setup.step << ", output " << id << ", on body " << isOnBody);
             Host host(setup);
             Scene& scene = host.scene;
             scene.solver->EnableRRMode();
@@ -162,7 +172,11 @@ TEST(ParamController, FollowsTheMotionThroughoutAStep) {
             const auto way = f.CreateDifference(host.Number(rest * setup.metre), place);
             const auto growing = f.CreateProduct(host.Number(setup.metre * setup.kilogram), place);
             const auto pull = f.CreateProduct(host.Number(100.0 * setup.kilogram), way);
-            host.Drive(rail, P_ActiveForce_Dof0, id == O_Time ? growing : pull)->SetInternal(true);
+            if (isOnBody) {
+                host.Drive(host.Push(car), P_Fx, id == O_Time ? growing : pull);
+            } else {
+                host.Drive(rail, P_ActiveForce_Dof0, id == O_Time ? growing : pull)->SetInternal(true);
+            }
             scene.Run(3.0);
             const double expected = id == O_Time ? 2.0 + 27.0 / 6.0 : 1.0 + std::cos(30.0);
             EXPECT_NEAR(scene.Position(car).x, expected, 1e-5);
@@ -170,10 +184,38 @@ TEST(ParamController, FollowsTheMotionThroughoutAStep) {
     }
 }
 
+/// 100 N/m on 1 kg, on a rail or free, in either mode: the swing stays as wide as it was.
+TEST(ParamController, AForceThatDependsOnThePlaceFeedsNoEnergy) {
+    for (const Scene::Setup& setup : setups) {
+        for (int i = 0; i < 4; ++i) {
+            const bool inJointCoordinates = i % 2 == 1, isFree = i / 2 == 1;
+            SCOPED_TRACE(testing::Message() << "step " << setup.step << ", joint coordinates " << inJointCoordinates
+                                            << ", free " << isFree);
+            Host host(setup);
+            Scene& scene = host.scene;
+            scene.world->SetGravity(0, 0, 0);
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *floor = scene.Floor(), *car = scene.Body(nullptr, 1.0, {1, 1, 1}, {1, 0, 5});
+            car->SetLinearDamping(0.0);
+            car->SetAutoSleep(false);
+            if (!isFree) scene.Join(scene.Factory()->CreateSliderJoint(floor, car), {0, 0, 5}, {1, 0, 0});
+            VEQKJVariable* place = host.formulas.CreateVariable();
+            car->MapOuputParamValue(O_Gx, place);
+            host.Drive(host.Push(car), P_Fx, host.formulas.CreateProduct(host.Number(-100.0 * setup.kilogram), place));
+            scene.Run(50.0);
+            double farthest = 0.0;
+            for (double end = scene.solver->GetTime() + 1.0; scene.solver->GetTime() < end; scene.Run(setup.step))
+                farthest = std::max(farthest, std::abs(scene.Position(car).x));
+            EXPECT_NEAR(farthest, 1.0, 0.02);
+        }
+    }
+}
+
 /// The same for what tells how far a body has turned: 100 N m a radian on 1 kg m².
 TEST(ParamController, FollowsATurnThroughoutAStep) {
     for (const Scene::Setup& setup : setups) {
-        for (const TYVDynOutputParamEnum id : {O_GRz, O_SpringAngle, O_SpringLength}) {
+        // The last one by a thruster on the rim.
+        for (const TYVDynOutputParamEnum id : {O_GRz, O_SpringAngle, O_SpringLength, O_Dof0}) {
             SCOPED_TRACE(testing::Message() << "step " << setup.step << ", output " << id);
             Host host(setup);
             Scene& scene = host.scene;
@@ -190,11 +232,20 @@ TEST(ParamController, FollowsATurnThroughoutAStep) {
             scene.solver->AddSpring(protractor);
             scene.solver->AddSpring(counter);
             VEQKJVariable* angle = host.formulas.CreateVariable();
-            TYVDynObject* owner = id == O_GRz ? static_cast<TYVDynObject*>(wheel) : protractor;
+            TYVDynObject* owner = id == O_GRz    ? static_cast<TYVDynObject*>(wheel)
+                                  : id == O_Dof0 ? static_cast<TYVDynObject*>(hinge)
+                                                 : protractor;
             (id == O_SpringLength ? counter : owner)->MapOuputParamValue(id, angle);
-            const double unit = -100.0 * setup.kilogram * setup.metre * setup.metre;
-            host.Drive(hinge, P_ActiveForce_Dof0, host.formulas.CreateProduct(host.Number(unit), angle))
-                ->SetInternal(true);
+            const double unit = -100.0 * setup.kilogram * setup.metre;
+            if (id == O_Dof0) {
+                TYVDynForce* thruster = host.Push(wheel);
+                thruster->SetBodyFixed(true);
+                thruster->SetApplicationPoint(setup.metre, 0, setup.metre);
+                host.Drive(thruster, P_Fy, host.formulas.CreateProduct(host.Number(unit), angle));
+            } else {
+                const auto torque = host.formulas.CreateProduct(host.Number(unit * setup.metre), angle);
+                host.Drive(hinge, P_ActiveForce_Dof0, torque)->SetInternal(true);
+            }
             scene.SetVelocity(wheel, {}, {0, 0, 5});
             scene.Run(3.0);
             double value, rate, acceleration;
