@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <bitset>
 #include <cctype>
-#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -17,34 +16,17 @@
 #include "Driver/VEQDynSolver.h"
 #include "Equations/FlexibleBody.h"
 #include "Joint/Controllers/VEQDynDofController.h"
-#include "Joint/VEQDynInitialConditions.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
-#include "Solvers/EquilibriumSearch.h"
 #include "Solvers/IslandTreeBuilder.h"
-#include "Solvers/StaticEquilibrium.h"
 #include "Solvers/TreeDumps.h"
 #include "Solvers/VEQDynIslandPartition.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
-#include "Solvers/VelocityPresolve.h"
 #include "Support/Environment.h"
 
 namespace {
-
-constexpr char noSolutionText[] =
-    "The LCP solver cannot find a valid numerical solution the reason can be:\n"
-    "              \t- A motor try to break a mecanism (user limit, mechanical limit), you should try to reduce the "
-    "max "
-    "force on the motor.\n"
-    "              \t- The mechanical system is in a singular or asymptotic configuration, this model may be is not "
-    "valid physicaly.\n"
-    "              \t- A motor is opposite to a collision, you should try to reduce the max force on the motor or "
-    "reduce "
-    "the timestep.\n"
-    "              \t- The number of iteration allowed is to small, try to increase it "
-    "SetConvergenceMaxNumberIteration";
 
 constexpr char missingJointText[] =
     "Cannot find one of the joint associate to a relation joint (gear, rack ,cable, equation ";
@@ -454,61 +436,6 @@ double VEQDynMotionSolverImpSC::GetLongestStep() const {
     return engine.GetMinimum() < engine.GetMaximum() ? engine.GetMaximum() : 0.0;
 }
 
-void VEQDynMotionSolverImpSC::ReportFailure(const VEQDynRRTree& tree) const {
-    const TYVDynDAEFlagEnum flag = tree.HasGivenUp() ? TYVDynDAEFlagCONV_FAIL : tree.GetExactIntegration().GetFlag();
-    if (!FollowsMotion() || flag >= 0) {
-        solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
-                            "ForwardDynamicsLagrangian errro in resolution ", nullptr);
-    } else if (flag == TYVDynDAEFlagCONV_FAIL) {
-        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_DASSL_CONVERGENCE_FAILED,
-                            "Dassl convergence error", &flag);
-    } else if (flag == TYVDynDAEFlagILL_INPUT) {
-        const double time = GetTime();
-        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
-                            "DAE solver cannot advance in time anymore. ", &time);
-    } else {
-        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED, "Dassl error ", &flag);
-    }
-}
-
-/// What had to be left out to find the forces of a step.
-void VEQDynMotionSolverImpSC::Report(BoundedImpulses::Outcome outcome) const {
-    const auto warn = [&](TYVDynMessageID id, const char* text) {
-        solver_.SendMessage(TYVDynMessageLevel_WARNING, id, text, nullptr);
-    };
-    switch (outcome) {
-        case BoundedImpulses::eSettled:
-            return;
-        case BoundedImpulses::eContradicting:
-            return solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
-                                       noSolutionText);
-        case BoundedImpulses::eApproximate:
-            return warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_QK,
-                        "Cannot find an exact solution with LCP , MAX iteration reached ");
-        case BoundedImpulses::eInvalidWithFriction:
-            return warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_WITH_FRICTION,
-                        "Cannot find a solution with friction (The proposed solution is invalid , very ill problem )");
-        case BoundedImpulses::eWithoutFriction:
-        case BoundedImpulses::eWithoutDrives:
-        case BoundedImpulses::eNothing:
-            break;
-    }
-    warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_WITH_FRICTION, "Cannot find a solution with friction");
-    if (outcome == BoundedImpulses::eWithoutFriction) return;
-    warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION, "Cannot find a solution with with motor/limit");
-    if (outcome == BoundedImpulses::eWithoutDrives) return;
-    solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION,
-                        "Cannot find a solution with even without friction", nullptr);
-}
-
-void VEQDynMotionSolverImpSC::ReportSingularity(VEQDynRRTree& tree) const {
-    const VEQDynRRTree::Ranks ranks = tree.TakeSingularRanks();
-    if (ranks.singular == ranks.usual) return;
-    const std::string text = "Singular Configuration of system : SVD and gauss have different rank result" +
-                             std::to_string(ranks.singular) + "!=" + std::to_string(ranks.usual);
-    solver_.SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_RANK_WARNING, text.c_str(), nullptr);
-}
-
 int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     constexpr int tooMany = 1000;
     if (const int nbContacts = island.CountContacts(); nbContacts >= tooMany) {
@@ -620,109 +547,4 @@ void VEQDynMotionSolverImpSC::TakeBackStep() {
     for (const bool upper : {false, true})
         solver_.GetEventManager().TakeBackLimitEvents(upper, nbKeptEvents_[upper]);
     currentContacts_.clear();
-}
-
-// Initial conditions
-
-template <class Visit>
-void VEQDynMotionSolverImpSC::ForEachPresolve(bool withControllers, Visit visit) {
-    Prepare();
-    for (const auto& tree : trees_) {
-        if (tree->HasGivenUp()) continue;
-        VelocityPresolve presolve(*tree);
-        for (const auto& joint : joints_) {
-            if (joint->GetBodyA().tree != tree.get() && joint->GetBodyB().tree != tree.get()) continue;
-            if (!joint->isOff && (withControllers || joint->dofControllers.empty())) presolve.AddMotors(*joint);
-        }
-        visit(presolve);
-    }
-}
-
-double VEQDynMotionSolverImpSC::MeasureMissingPower() {
-    double sum = 0.0;
-    ForEachPresolve(false, [&](VelocityPresolve& presolve) { sum += presolve.MeasureMissingPower(); });
-    for (const auto& controller : solver_.GetControllers(VEQDynSolver::eDofControllers))
-        sum += std::abs(static_cast<const VEQDynDofController&>(*controller).GetPower());
-    return sum;
-}
-
-bool VEQDynMotionSolverImpSC::PreSolvePositions(const EquilibriumSearch& search) {
-    if (search.method < eSEDefault || search.method > eSESymplecticEuler) return false;
-    Prepare();
-    if (HasGivenUpAny()) return false;
-    KeepMotion();
-    if (std::ranges::all_of(trees_, [&](const auto& tree) { return FindEquilibrium(*tree, search); })) return true;
-    TakeBackStep();
-    return false;
-}
-
-bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search) {
-    const auto n = static_cast<std::size_t>(tree.GetEquations().GetNbVelocities());
-    std::vector<TYVDynStaticEquilibriumJointStateEnum> states(n, sSEPosition);
-    tree.ForgetFollowed();
-    for (const auto& joint : joints_) {
-        if (joint->isOff) continue;
-        if (joint->GetBodyA().tree != &tree && joint->GetBodyB().tree != &tree) continue;
-        for (int i = 0; i < joint->GetNbDof(); ++i) {
-            int dof = i;
-            const VEQDynJoint& owner = joint->GetElementaryJointOfDof(dof);
-            const int place = tree.GetEquations().FindDof(owner, dof, false);
-            if (place < 0) continue;
-            const bool turnsFreely = tree.GetEquations().FindDof(owner, dof, true) < 0;
-            states[static_cast<std::size_t>(place)] = search.getJointState(*joint, turnsFreely ? 0 : i);
-        }
-        BoundedForces::Follow(*joint);
-    }
-    const auto changesSpeed = [](auto state) { return state == sSEPositionVelocity || state == sSEVelocity; };
-    if (search.method == eSESymplecticEuler && std::ranges::any_of(states, changesSpeed)) return false;
-    const VEQDynSolverConfig* configuration = solver_.GetConfiguration();
-    constexpr double usual = 1e-4;
-    std::vector<double> tolerances(n, configuration ? configuration->linearTolerance : usual);
-    for (const TreeEquations::Link& link : tree.GetEquations().GetLinks()) {
-        auto place = tolerances.begin() + link.firstVelocity;
-        for (const JointStep step : link.kind.steps) {
-            if (step >= JointStep::eTurnX && configuration)
-                std::fill_n(place, GetNbVelocities(step), configuration->angularTolerance);
-            place += GetNbVelocities(step);
-        }
-    }
-    return StaticEquilibrium(tree, states, tolerances).Find();
-}
-
-int VEQDynMotionSolverImpSC::Presolve(const VEQDynInitialConditions* conditions) {
-    int nbMissing = 0;
-    ForEachPresolve(true, [&](VelocityPresolve& presolve) {
-        if (conditions) presolve.Add(*conditions);
-        nbMissing += presolve.Solve();
-    });
-    if (nbMissing > 0) {
-        solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PRESOLVE_VELOCITY_FAILED,
-                            "Presolve velocity failed may be due to inconsitent input of dof controller (try to remove "
-                            "some of the controller )",
-                            nullptr);
-    }
-    if (HasGivenUpAny()) {
-        std::printf("ERROR:RunPreSolveVelocityController some variable seems to be redundant !!! \n");
-        return -1;
-    }
-    return nbMissing;
-}
-
-int VEQDynMotionSolverImpSC::RunInitialConditions(const VEQDynInitialConditions& conditions) {
-    const int nbMissing = Presolve(&conditions);
-    // Bodies without joints move as they are told.
-    for (const auto& [body, angularVelocity] : conditions.GetBodySpins()) {
-        if (!body->tree && !body->IsFixed()) body->SetVelocity(body->GetState().linearVelocity, angularVelocity);
-    }
-    for (const auto& [body, point, velocity] : conditions.GetBodyVelocities()) {
-        if (body->tree || body->IsFixed()) continue;
-        const VEQTYV3Vector spin = body->GetState().angularVelocity;
-        const VEQTYV3Vector arm = body->GetState().comPosition - VEQTYV3Vector(point);
-        body->SetVelocity(velocity + Cross(spin, arm), spin);
-    }
-    for (const auto& entry : conditions.GetBodyVelocities())
-        entry.body->WakeUp();
-    for (const auto& entry : conditions.GetBodySpins())
-        entry.body->WakeUp();
-    return nbMissing;
 }

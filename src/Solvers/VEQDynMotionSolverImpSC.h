@@ -53,10 +53,6 @@ public:
     void Prepare();
 
 private:
-    int Presolve(const VEQDynInitialConditions* conditions);
-    bool FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search);
-    template <class Visit>
-    void ForEachPresolve(bool withControllers, Visit visit);
     void CoupleAnew(const std::vector<const VEQDynJoint*>& switched);
     void BuildTrees();
     std::unique_ptr<VEQDynRRTree> MakeTree(const TreeParts& parts) const;
@@ -77,11 +73,19 @@ private:
     int AdvanceTree(VEQDynRRTree& tree);
     int AdvanceTrees();
     void GatherTrees(const VEQDynMSSimuIsland& island);
+    /// Whether a mechanism cannot be put together, and waits for the host to mend it.
+    bool HasGivenUpAny() const;
+
+    // What the host hears (MechanismMessages.cpp)
     void ReportFailure(const VEQDynRRTree& tree) const;
     void Report(BoundedImpulses::Outcome outcome) const;
     void ReportSingularity(VEQDynRRTree& tree) const;
-    /// Whether a mechanism cannot be put together, and waits for the host to mend it.
-    bool HasGivenUpAny() const;
+
+    // Initial conditions (MechanismPresolve.cpp)
+    int Presolve(const VEQDynInitialConditions* conditions);
+    bool FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search);
+    template <class Visit>
+    void ForEachPresolve(bool withControllers, Visit visit);
 
     // Snapshots (MechanismSnapshot.cpp)
     void StoreMotion(const ModelObjects& objects, VEQDynGraphDataModel& model) const;
