@@ -352,8 +352,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
                Sum(contact.angularA[i] * contact.angularA[j] + contact.angularB[i] * contact.angularB[j]);
     };
     const double parting = Dot(collision.GetSliding(), data.normal);
-    contact.law = collision.ComputeNormalLaw(h, product(0, 0),
-                                             {parting - contact.bias[0], 0.5 - GetShareOfNewVelocity(integratorType)});
+    contact.law = collision.ComputeNormalLaw(
+        h, product(0, 0), {parting - contact.bias[0], 0.5 - GetShareOfNewVelocity(integratorType), true});
     contact.normalResponse = product(0, 0);
     contact.normalMass = Invert(contact.normalResponse);
     contact.driveMass = Invert(contact.normalResponse + contact.law.softness);

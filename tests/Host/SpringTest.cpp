@@ -398,6 +398,32 @@ TEST(Spring, KeepsTheEnergyOfWhatWhirlsOnIt) {
     }
 }
 
+/// The host presses 100 g to the floor with a thousand newtons: a loose block, or a plunger in its guide.
+TEST(Forces, PressLightBodiesToTheFloor) {
+    struct Case {
+        double step, metre, loose, guided;  // how deep they may sink, in millimetres
+    };
+    for (const Case& c : {Case{1e-4, 1, 0.2, 0.2}, {1e-3, 1, 0.2, 0.2}, {1e-3, 1000, 0.2, 0.2}, {0.01, 1, 3.5, 0.1}}) {
+        for (int i = 0; i < 4; ++i) {
+            const bool inJointCoordinates = i % 2 == 1, isGuided = i / 2 == 1;
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << isGuided << " step " << c.step);
+            Scene scene({.step = c.step, .metre = c.metre});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *floor = scene.Floor(), *block = scene.Box({0.05, 0.05, 0.05}, 0.1, {0, 0, 0.05});
+            block->SetAutoSleep(false);
+            if (isGuided) scene.Join(scene.Factory()->CreateSliderJoint(floor, block), {}, {0, 0, 1});
+            scene.Run(0.1);
+            TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(block));
+            force->SetForce(0, 0, -1000.0 * c.metre);
+            scene.solver->AddForce(force);
+            for (int k = 0; k < 100; ++k) {
+                scene.Run(c.step);
+                ASSERT_NEAR(scene.Position(block).z, 0.05, 1e-3 * (isGuided ? c.guided : c.loose));
+            }
+        }
+    }
+}
+
 /// A plunger of 100 g, pressed to the floor by a thousand newtons.
 TEST(Spring, PressesLightBodiesToTheFloor) {
     for (const bool inJointCoordinates : {false, true}) {

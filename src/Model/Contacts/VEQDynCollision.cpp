@@ -16,8 +16,8 @@ namespace {
 /// weight on earth, whatever its mass. Softer ones would let high stacks buckle, harder ones take long to solve.
 constexpr double restingDepth = 1.5e-4;
 
-/// What springs press harder than so many times its weight meets a stiffer contact: a light follower on its cam. Loads
-/// from other bodies do not count, or light ones would jump out from under them.
+/// What springs or the host press harder than so many times its weight meets a stiffer contact: a light follower on its
+/// cam. Loads from other bodies do not count, or light ones would jump out from under them.
 constexpr double mostWeights = 10.0;
 
 /// Damping over the critical one: the springs creep back.
@@ -223,14 +223,19 @@ VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, con
         if (pressure.gain > 0.0) speed = std::min(SlowRebound(speed, h, pressure), speed);
         return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }
-    double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0;
+    double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0, pressing = 0.0;
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (collidable->IsFixed()) continue;
         radius = std::min(radius, collidable->GetRadius());
-        if (const VEQDynPhysical* body = collidable->AsPhysical())
-            acceleration = std::max(acceleration, body->GetState().inverseMass * body->springForces);
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        if (!body) continue;
+        const double inverseMass = body->GetState().inverseMass, side = collidable == a_ ? -1.0 : 1.0;
+        acceleration = std::max(acceleration, inverseMass * body->springForces);
+        pressing = std::max(pressing, side * inverseMass * Dot(body->GetAppliedForce(false).force, contact_.normal));
     }
-    acceleration = std::min(acceleration, response * GetRowMultipliers()[0]);
+    // Held hard but not exactly, a body that falls its own size in a step would soon be out of touch.
+    if (pressure.isRough) pressing = std::min(pressing, radius / (h * h));
+    acceleration = std::max(pressing, std::min(acceleration, response * GetRowMultipliers()[0]));
     const double gravity = gravityOnEarth * GetMetre(*this);
     const double squarePeriod = restingDepth * radius / std::max(gravity, acceleration / mostWeights);  // over 2π
     const double rate = 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));  // at which it takes back its depth

@@ -120,6 +120,8 @@ public:
     struct Pressure {
         double gain = 0.0;  // of speed towards each other in the step, without the contact
         double lag = -0.5;  // in steps, of the speeds that the integrator tells of a free flight behind its places
+        /// The solver finds only roughly what holds against it.
+        bool isRough = false;
     };
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     VEQDynNormalLaw ComputeNormalLaw(double h, double response) const { return ComputeNormalLaw(h, response, {}); }
