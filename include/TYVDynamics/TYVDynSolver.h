@@ -211,7 +211,8 @@ public:
     virtual void SetSpecialMode(bool enabled);
     virtual bool IsSpecialModeActive() const;
     /// As the special mode, and all bodies answer contacts as if they had the same mass. In joint coordinates each
-    /// degree of freedom answers all forces as if its mass or moment were one, whatever hangs on it.
+    /// degree of freedom answers all forces as if it moved a mass of one, or that at the distance of a metre, whatever
+    /// hangs on it. Mechanisms that nothing holds fall as fast as ever.
     virtual void SetInertiaIgnored(bool ignored);
     virtual bool IsInertiaIgnored() const;
     /// From now on mechanisms move in joint coordinates: their joints hold to the last digits, and their forces can be

@@ -40,7 +40,8 @@ public:
     /// found to half the scale, which must be positive; a transition without such a scale is ignored.
     virtual void AddThresholdTransition(int from, int to, VEQKJExpression* expression, double threshold, double scale,
                                         bool above);
-    /// Leaves a state when the formula becomes positive. Among several at once the one with the highest target wins.
+    /// Leaves a state when the formula becomes positive; one that is so already when the state begins has to fall below
+    /// 0 first. Among several at once the one with the highest target wins.
     virtual void AddTransition(int from, int to, VEQKJExpression* expression, double scale);
 
     /// Value of an object's parameter in one state. It is 0 in the states that are given none.

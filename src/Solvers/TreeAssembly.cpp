@@ -82,9 +82,10 @@ bool VEQDynRRTree::AreBodiesMoved() const {
     return written_.empty();
 }
 
-void VEQDynRRTree::IgnoreInertia(bool isIgnored) {
-    if (dynamics_.IsInertiaIgnored() == isIgnored) return;
-    dynamics_.IgnoreInertia(isIgnored);
+void VEQDynRRTree::SetUnitInertia(const TreeDynamics::UnitInertia& unit) {
+    if (unitInertia_ == unit) return;
+    unitInertia_ = unit;
+    dynamics_.SetUnitInertia(unit);
     integrator_.SetMemory({});  // it vibrates at other rates
 }
 

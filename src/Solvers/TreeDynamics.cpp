@@ -64,8 +64,8 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
     list_ = VEQDynEvaluationList(roots);
 }
 
-void TreeDynamics::IgnoreInertia(bool isIgnored) {
-    isInertiaIgnored_ = isIgnored;
+void TreeDynamics::SetUnitInertia(const UnitInertia& unit) {
+    unitInertia_ = unit;
     factorizedPositions_.clear();
 }
 
@@ -73,7 +73,7 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
     for (std::size_t i = 0; i < positions.size(); ++i)
         equations_.positions[i]->SetResult(positions[i]);
     for (std::size_t i = 0; i < velocities.size(); ++i)
-        equations_.velocities[i]->SetResult(isInertiaIgnored_ ? 0.0 : velocities[i]);
+        equations_.velocities[i]->SetResult(IsInertiaIgnored() ? 0.0 : velocities[i]);
     list_.Update();
     if (positions == factorizedPositions_) return;
     factorizedPositions_ = positions;
@@ -140,7 +140,7 @@ void TreeDynamics::ComputeMassMatrix() {
                           placement * At(axes_, i)->GetV() + Cross(angular, reference_ - placement.GetVector())};
     }
     for (int i = 0; i < mass_.GetSize(); ++i) {
-        if (isInertiaIgnored_) {
+        if (IsInertiaIgnored()) {
             FillRowWithoutInertia(i);
             continue;
         }
@@ -156,18 +156,24 @@ void TreeDynamics::ComputeMassMatrix() {
     nbSingularDofs_ = mass_.Factorize();
 }
 
-/// Only the axes of one joint know of each other, and so do the modes of one body, which keep their masses.
+/// Only the axes of one joint know of each other, and so do the modes of one body, which keep their masses. A mechanism
+/// that nothing holds falls as fast as any body.
 void TreeDynamics::FillRowWithoutInertia(int dof) {
     const FlexibleLink* flexible = FindMode(dof);
     const VEQDynRRSpatialVector& axis = *At(axes_, dof);
     const int* path = mass_.GetPath(dof);
+    const double squareMetre = unitInertia_.metre * unitInertia_.metre;
+    const bool isFree = !At(equations_.GetParts().links, At(linkOfDof_, dof)).joint;
+    const VEQDynWrench momentum = ComputeMomentum(At(composites_, At(linkOfDof_, dof)), At(twists_, dof));
     for (int k = 0; k < mass_.GetPathLength(dof); ++k) {
         double& value = mass_.GetRow(dof)[k];
         value = 0.0;
         if (At(linkOfDof_, path[k]) != At(linkOfDof_, dof) || FindMode(path[k]) != flexible) continue;
         const VEQDynRRSpatialVector& other = *At(axes_, path[k]);
         value = flexible ? flexible->body->GetModalMass(dof - flexible->firstMode, path[k] - flexible->firstMode)
-                         : Dot(axis.GetW(), other.GetW()) + Dot(axis.GetV(), other.GetV());
+                : isFree ? ComputePower(At(twists_, path[k]), momentum)
+                         : unitInertia_.mass *
+                               (squareMetre * Dot(axis.GetW(), other.GetW()) + Dot(axis.GetV(), other.GetV()));
     }
 }
 

@@ -19,10 +19,16 @@ class TreeDynamics {
 public:
     explicit TreeDynamics(const TreeEquations& equations);
 
-    /// Whether every degree of freedom answers as if its mass, or moment, were one and nothing else moved with it.
-    /// Velocities then count as zero, or those of heavy bodies would throw it about.
-    void IgnoreInertia(bool isIgnored);
-    bool IsInertiaIgnored() const { return isInertiaIgnored_; }
+    /// What every degree of freedom moves when inertia is ignored: a mass, or its moment at the distance of a metre.
+    struct UnitInertia {
+        double mass = 0.0, metre = 1.0;  // 0: real masses count
+
+        friend bool operator==(const UnitInertia&, const UnitInertia&) = default;
+    };
+    /// Velocities then count as zero, or those of heavy bodies would throw the mechanism about.
+    void SetUnitInertia(const UnitInertia& unit);
+    const UnitInertia& GetUnitInertia() const { return unitInertia_; }
+    bool IsInertiaIgnored() const { return unitInertia_.mass > 0.0; }
 
     /// Computes everything for this state.
     void SetState(const std::vector<double>& positions, const std::vector<double>& velocities);
@@ -175,7 +181,7 @@ private:
     VEQTYV3Vector reference_;  // point that everything is written about
     TreeMatrix mass_;
     int nbSingularDofs_ = 0;
-    bool isInertiaIgnored_ = false;
+    UnitInertia unitInertia_;
     double rounding_ = 1e-12;
     ConstraintProjection rows_;  // in coordinates x = L a, where M = Lᵀ L
     std::vector<double> rightHandSides_;

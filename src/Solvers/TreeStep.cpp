@@ -31,6 +31,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
         if (!link.isPart) link.body->BeginStep();
     }
     GatherLoads(h);
+    if (dynamics_.IsInertiaIgnored()) EaseUnitInertia(h);
     followed_.carriedLoads.clear();
     followed_.damping.clear();
     followed_.drives.clear();
@@ -48,6 +49,25 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
         return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
     };
     if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isStruck)) ExpectJolt();
+}
+
+/// Heavy bodies would whirl about in a long step. There everything gets more inertia, so that nothing goes too far.
+void VEQDynRRTree::EaseUnitInertia(double h) {
+    constexpr double farthest = 0.3;  // radians, or share of the size
+    dynamics_.SetUnitInertia(unitInertia_);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, work_);
+    double way = 0.0;
+    for (const TreeEquations::Link& link : equations_.GetLinks()) {
+        std::size_t dof = static_cast<std::size_t>(link.firstVelocity);
+        for (const JointStep step : link.kind.steps) {
+            const double unit = IsTurn(step) ? 1.0 : equations_.GetReach();
+            for (int i = 0; i < GetNbVelocities(step); ++i)
+                way = std::max(way, 0.5 * h * h * std::abs(work_[dof++]) / unit);
+        }
+    }
+    if (!(way > farthest) || !std::isfinite(way)) return;
+    dynamics_.SetUnitInertia({unitInertia_.mass * way / farthest, unitInertia_.metre});
 }
 
 /// What pushes the bodies, besides what stands in the equations.

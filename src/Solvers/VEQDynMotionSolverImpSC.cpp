@@ -1,5 +1,6 @@
 #include "Solvers/VEQDynMotionSolverImpSC.h"
 
+#include <TYVDynamics/TYVDynFactory.h>
 #include <TYVDynamics/TYVDynInternalFrameObserver.h>
 #include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
@@ -289,8 +290,10 @@ void VEQDynMotionSolverImpSC::Prepare() {
     isUpToDate =
         isUpToDate && std::ranges::all_of(trees_, [](const auto& tree) { return tree->GetEquations().IsUpToDate(); });
     if (!isUpToDate) BuildTrees();
+    TreeDynamics::UnitInertia unit;
+    if (inertiaIgnored_) unit = {solver_.GetFactory().GetScaleMass(), world_ ? world_->GetMetre() : 1.0};
     for (const auto& tree : trees_) {
-        tree->IgnoreInertia(inertiaIgnored_);
+        tree->SetUnitInertia(unit);
         tree->ReadBodies();
         if (!tree->TakeFailureToClose()) continue;
         bool isBroken = false;

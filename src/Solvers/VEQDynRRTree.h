@@ -29,8 +29,7 @@ public:
     const MechanismIntegration& GetExactIntegration() const { return exactIntegration_; }
     const VEQDynRRDataForIntegrator& GetState() const { return state_; }
 
-    /// See `TreeDynamics::IgnoreInertia`.
-    void IgnoreInertia(bool isIgnored);
+    void SetUnitInertia(const TreeDynamics::UnitInertia& unit);
     /// Takes the state from where the bodies are and how they move, when they are not as the last step left them.
     void ReadBodies();
     /// Whether the bodies were found where their joints cannot be put together. It tells that once.
@@ -196,6 +195,7 @@ private:
 
     // A step
     void GatherLoads(double h);
+    void EaseUnitInertia(double h);
     void TakeOut(const VEQDynForce& force);
     void ReadDamping();
     void ReadCarriedLoads();
@@ -232,6 +232,7 @@ private:
     VEQDynRRDataForIntegrator previous_;  // before the step
     VEQDynRRDataForIntegrator expected_;  // after it, without forces that have bounds
     VEQDynTimeIntegrator integrator_;
+    TreeDynamics::UnitInertia unitInertia_;
     MechanismIntegration exactIntegration_;
     std::vector<VEQDynWrench> loads_;         // on the bodies in this step, besides their weight
     std::vector<VEQDynWrench> allLoads_;      // with those that the bodies carry along; work space

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "tests/Host/Scene.h"
@@ -121,9 +122,9 @@ TEST(StepLoop, TakesTheVelocitiesAwayInTheSpecialMode) {
 /// Two level rods: each hinge turns by its own torque alone, as if the moment of what hangs on it were one.
 TEST(IgnoredInertia, LetsEachJointAnswerAlone) {
     for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_DASSL}) {
-        for (const double mass : {1.0, 30.0}) {
-            SCOPED_TRACE(testing::Message() << integrator << ", " << mass);
-            Scene scene({.step = 1e-3});
+        for (const auto& [mass, metre, scale] : {std::array{1.0, 1.0, 0.0}, {30.0, 1.0, 10.0}, {30.0, 1000.0, 0.0}}) {
+            SCOPED_TRACE(testing::Message() << integrator << ", " << mass << ", " << metre);
+            Scene scene({.step = 1e-3, .metre = metre, .scaleDistance = scale});
             scene.solver->EnableRRMode();
             scene.solver->SetIntegratorType(integrator);
             TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *upper = scene.Rod(mass, {0.5, 0, 0}),
