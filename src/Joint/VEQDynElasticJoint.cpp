@@ -2,6 +2,7 @@
 
 #include <Eigen/Dense>
 #include <algorithm>
+#include <cmath>
 
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/ImplicitSpring.h"
@@ -85,21 +86,69 @@ void VEQDynElasticJoint::AddSpring(JointRows& rows) const {
     row.damping = damping;
 }
 
+void VEQDynElasticJoint::Remember(const VEQDynElasticLaw& law, const JointRows& rows) {
+    const JointPose& pose = rows.GetPose();
+    std::copy_n(law.displacement, 3, start_.displacement);
+    start_.axes = pose.axesA.Transpose() * pose.axesB;
+    start_.offset = pose.axesA.MultTranspose(pose.GetOffset());
+    start_.directions = pose.axesA.Transpose() * law.axes;
+    start_.turn = rows.GetStep() * pose.axesA.MultTranspose(pose.velocityB.angular - pose.velocityA.angular);
+}
+
+bool VEQDynElasticJoint::IsLine() const {
+    return element_.GetSpringType() == eSpring;
+}
+
+/// The law chooses the directions across the line as it likes.
+void VEQDynElasticJoint::KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const {
+    const VEQTYV3x3Matrix axes = pose.axesA * start_.directions;
+    law.axes = VEQTYV3x3Matrix::FromColumns(law.axes.GetColumn(0), axes.GetColumn(1), axes.GetColumn(2));
+}
+
+/// Along the directions of the law, and about them. Turns count on beyond half a turn.
+VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const {
+    VEQTYVQuaternion q;
+    q.ImportMatrix(pose.axesA.Transpose() * pose.axesB * start_.axes.Transpose());
+    VEQTYV3Vector turn = q.GetVectorPart();
+    const double sine = turn.Normalize();
+    turn = ContinueAngle(2.0 * std::atan2(sine, q.w), Dot(start_.turn, turn)) * (pose.axesA * turn);
+    Values way;
+    for (int i = 0; i < 3; ++i) {
+        way[static_cast<std::size_t>(i)] = law.displacement[i] - start_.displacement[i];
+        way[static_cast<std::size_t>(3 + i)] = Dot(turn, law.axes.GetColumn(i));
+    }
+    if (IsLine()) {
+        const VEQTYV3Vector across = pose.axesA.MultTranspose(pose.GetOffset()) - start_.offset;
+        for (const int i : {1, 2})
+            way[static_cast<std::size_t>(i)] = Dot(across, start_.directions.GetColumn(i));
+    }
+    return way;
+}
+
 /// With x the displacement and v its rate, the load in a step of length h is f = −K (x + α h v₀) − G v₁, where
 /// G = D + h K (β + braking), and α and β are the shares of the speeds. The rows need a diagonal softness: G = L P Lᵀ
 /// gives it, for the motions Lᵀ v.
 void VEQDynElasticJoint::AddRows(JointRows& rows) {
     if (rows.IsForFollowing()) return AddSpring(rows);
-    const VEQDynElasticLaw law = element_.ComputeLaw();
+    VEQDynElasticLaw law = element_.ComputeLaw();
+    // A mechanism turns the line with its ends while it moves.
+    if (IsLine() && (GetBodyA().tree || GetBodyB().tree)) law.stiffness[7 * 1] = law.stiffness[7 * 2] = 0.0;
+    if (rows.IsForPositions()) {
+        if (IsLine()) KeepCrossAxes(law, rows.GetPose());
+    } else {
+        Remember(law, rows);
+    }
     rows.HoldAt(law.point);
     int directions[6], n = 0;
     VEQDynConstraintRow* own[6];
+    const Values way = MeasureWay(law, rows.GetPose());
     for (int i = 0; i < 6; ++i) {
         bool acts = false;
         for (int j = 0; j < 6; ++j)
             acts |= law.stiffness[6 * i + j] != 0.0 || law.damping[6 * i + j] != 0.0;
         if (!acts) continue;
         own[n] = &rows.Add(i < 3 ? DOF_TRANSLATE : DOF_ROTATE, law.axes.GetColumn(i % 3));
+        own[n]->error = way[static_cast<std::size_t>(i)];
         directions[n++] = i;
     }
     if (n == 0) return;
@@ -147,6 +196,7 @@ void VEQDynElasticJoint::AddRows(JointRows& rows) {
         for (int i = k + 1; i < n; ++i) {
             for (int c = 0; c < 12; ++c)
                 own[k]->jacobian[c] += shares_[i][k] * own[i]->jacobian[c];
+            own[k]->error += shares_[i][k] * own[i]->error;
         }
     }
 }

@@ -1,7 +1,11 @@
 #pragma once
 
+#include <array>
+
+#include "Joint/JointRows.h"
 #include "Joint/VEQDynJoint.h"
 
+struct VEQDynElasticLaw;
 class VEQDynSpringBase;
 
 /// How a stiff spring or beam acts on its bodies: as rows that give way. Their loads are those at the end of a step, so
@@ -18,6 +22,9 @@ public:
     VEQTYVTransformation GetFrameAPlacement() const override;
     VEQTYVTransformation GetFrameBPlacement() const override;
 
+    /// Whether the element pulls along a line that turns with its ends.
+    bool IsLine() const;
+
     /// How the motion solver moves bodies: by the mean of their speeds before and after the step, or by the latter.
     bool usesMeanSpeed = false;
 
@@ -25,6 +32,21 @@ private:
     ~VEQDynElasticJoint() override = default;
     void AddRows(JointRows& rows) override;
     void AddSpring(JointRows& rows) const;
+
+    using Values = std::array<double, 6>;
+    void Remember(const VEQDynElasticLaw& law, const JointRows& rows);
+    /// How far B has moved relative to A since the beginning of the step.
+    Values MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const;
+    void KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const;
+
+    struct Start {
+        double displacement[3] = {};
+        VEQTYV3x3Matrix axes;        // of frame B in frame A
+        VEQTYV3Vector turn;          // that the speeds promise; like all that follows, in the axes of frame A
+        VEQTYV3Vector offset;        // of frame B
+        VEQTYV3x3Matrix directions;  // of the law
+    };
+    Start start_;
 
     /// Share of each direction in the rows that follow it, in the order of the directions that the law has: what its
     /// stiffness and damping leave of a triangular matrix with ones on its diagonal.

@@ -56,7 +56,7 @@ private:
     void GatherRows(const VEQDynMSSimuIsland& island, double h);
     bool HasJolts() const;
     bool MeetJolts(const std::vector<VEQDynRRTree*>& trees) const;
-    bool ExpectAnswers();
+    bool ExpectAnswers(double h);
     static int GetMover(const VEQDynPhysical* body);
     void AddJoint(VEQDynJoint& joint, double h);
     void Rebound(const VEQDynConstraintRow& row, double h, BoundedImpulses::Row& measured) const;
@@ -82,6 +82,7 @@ private:
         int number;                    // of the row in its joint
         double startSpeed, freeSpeed;  // along it, before the step and after it without any impulse
         double target;                 // speed that a joint wants
+        int springRow;                 // in its tree; −1: it is none of a stiff spring there
     };
     std::vector<Acting> acting_;  // as the rows of `impulses_`
     /// That has end stops near.
@@ -94,5 +95,6 @@ private:
     std::vector<double> rests_;  // how far a joint that goes back slowly stays beyond its stops in this step
     bool hasJumps_ = false;
     std::vector<double> column_;
-    std::vector<double> changes_;  // of the velocities, in the impulses' coordinates
+    std::vector<double> springSpeeds_;  // without impulses, where the springs get to; empty: not known
+    std::vector<double> changes_;       // of the velocities, in the impulses' coordinates
 };

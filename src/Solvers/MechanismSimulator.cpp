@@ -244,6 +244,7 @@ void MechanismSimulator::MeasureJoints(double h, bool withForecast) {
     }
     hardImpulses_.assign(hardBias_.size(), 0.0);
     formerImpulses_.assign(hardBias_.size(), 0.0);
+    foreseenWays_.assign(hardBias_.size(), 0.0);
     ChooseSystem();
 }
 
@@ -470,11 +471,25 @@ bool MechanismSimulator::Glide(double h) {
         b.spin = b.body->ComputeSpin();
         b.body->GoFrom(b.startPosition, b.startOrientation, b.velocity, h);
     }
+    ForeseeWays(h);
     const double tolerance = std::clamp(0.1 * MeasureGap(), closed, 0.1 * misfit);
     isHolding_ = true;
     const bool areHeld = CloseJoints(h, tolerance) <= tolerance;
     isHolding_ = false;
     return areHeld;
+}
+
+/// Springs have been solved for bodies that go straight on. Only what these do otherwise changes their loads.
+void MechanismSimulator::ForeseeWays(double h) {
+    for (const Link& link : links_) {
+        std::size_t k = static_cast<std::size_t>(link.firstHard);
+        for (int i = 0; i < link.nbRows; ++i) {
+            const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(i)];
+            if (!IsHard(row)) continue;
+            if (hardSoftness_[k] > 0.0) foreseenWays_[k] += h * (MeasureBias(row, link.a, link.b) - row.bias);
+            ++k;
+        }
+    }
 }
 
 /// A rotor answers a push at right angles to its axis by whirling, so that after half a turn it stands where it would
@@ -504,6 +519,9 @@ void MechanismSimulator::BeginPart() {
     for (Body& b : bodies_)
         b.velocity = b.body->GetVelocity();
     MeasureErrors(true);
+    for (std::size_t k = 0; k < errors_.size(); ++k) {
+        if (hardSoftness_[k] > 0.0) foreseenWays_[k] += errors_[k] - hardSoftness_[k] * correctionImpulses_[k];
+    }
     system_->Factorize(hardRows_.data(), hardSoftness_.data());
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     for (const Link& link : links_) {
@@ -552,6 +570,13 @@ bool MechanismSimulator::LeaveStops(double h) {
     return true;
 }
 
+/// A stiff spring turns small errors into large forces, and these into ways: how far it would throw its bodies.
+double MechanismSimulator::GetWeight(std::size_t hardRow) const {
+    constexpr double most = 1e6;  // beyond that errors are rounding
+    const double *row = &hardRows_[12 * hardRow], softness = hardSoftness_[hardRow];
+    return softness > 0.0 ? 1.0 + std::min((Dot6(row, row) + Dot6(row + width, row + width)) / softness, most) : 1.0;
+}
+
 /// Errors of the rows without bounds where the bodies stand now, less those that were there before the step; returns
 /// the largest one. The rows themselves are renewed as well, if wanted.
 double MechanismSimulator::MeasureErrors(bool renewRows) {
@@ -568,8 +593,9 @@ double MechanismSimulator::MeasureErrors(bool renewRows) {
         std::size_t k = static_cast<std::size_t>(link.firstHard);
         for (int i = 0; i < nbRows && k < static_cast<std::size_t>(link.firstHard + link.nbHard); ++i) {
             if (!IsHard(rows[i])) continue;
-            errors_[k] = rows[i].error - formerErrors_[k];
-            largest = std::max(largest, std::abs(errors_[k]));
+            errors_[k] =
+                rows[i].error - formerErrors_[k] - foreseenWays_[k] + hardSoftness_[k] * correctionImpulses_[k];
+            largest = std::max(largest, GetWeight(k) * std::abs(errors_[k]));
             if (renewRows) MeasureRow(rows[i].jacobian, link.a, link.b, &hardRows_[12 * k]);
             ++k;
         }
@@ -670,8 +696,10 @@ void MechanismSimulator::KeepVelocities(bool areHeld, double h) {
         body.body->Arrive(body.spin +
                           share * body.body->ComputeSpin(body.correction.angular, body.startOrientation.GetMatrix()));
     }
-    for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
+    for (std::size_t k = 0; k < hardImpulses_.size(); ++k) {
         hardImpulses_[k] += share * correctionImpulses_[k];
+        foreseenWays_[k] -= hardSoftness_[k] * correctionImpulses_[k];
+    }
 }
 
 /// What holds bodies on their ways is at right angles to these, and small beside them in a short step. Where joints do

@@ -94,6 +94,7 @@ private:
 
     void MoveBodies(double h);
     bool Glide(double h);
+    void ForeseeWays(double h);
     int CountParts(double h) const;
     void BeginPart();
     void KeepVelocities(bool areHeld, double h);
@@ -102,6 +103,7 @@ private:
     bool LeaveStops(double h);
     double PlanWays(const Values& displacements);
     double ChooseShare(double h) const;
+    double GetWeight(std::size_t hardRow) const;
     double MeasureErrors(bool renewRows);
     void TakeBackErrors(double h);
     void GoWays(double sign, double h);
@@ -128,6 +130,7 @@ private:
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
     Values formerImpulses_;             // of the parts of the step that have passed
     Values formerErrors_;               // before the step
+    Values foreseenWays_;               // of rows that give way
     Values errors_, formerPassErrors_;  // now and before the last pass
     Values wayImpulses_, correctionImpulses_, unknowns_;
     BoundedImpulses bounded_;

@@ -25,6 +25,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     blows_.assign(loads_.size(), VEQDynWrench());
     innerLoads_.assign(loads_.size(), VEQDynWrench());
     innerForces_.assign(state_.velocities.size(), 0.0);
+    springRows_.clear();
     nodeBlows_.assign(hasModes_ ? state_.velocities.size() : 0, 0.0);
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (const TreeParts::Link& link : equations_.GetParts().links) {
@@ -212,9 +213,10 @@ void VEQDynRRTree::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, 
 
 /// At the state that has been set.
 const std::vector<VEQDynWrench>& VEQDynRRTree::GetLoads() {
-    if (followed_.carriedLoads.empty()) return loads_;
+    if (followed_.carriedLoads.empty() && springRows_.empty()) return loads_;
     allLoads_ = loads_;
     MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, allLoads_);
+    AddSpringLoads(allLoads_);
     return allLoads_;
 }
 
@@ -261,18 +263,23 @@ void VEQDynRRTree::ExpectBlows() {
     dynamics_.SetState(state_.positions, state_.velocities);
 }
 
-void VEQDynRRTree::ExpectAnswer(const double* change) {
+void VEQDynRRTree::ExpectAnswer(const double* change, const double* bySpringRows) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return;
     const double share = GetShareInStep();
-    response_.assign(change, change + state_.velocities.size());
-    dynamics_.GetMassFactor().SolveFactor(response_.data());
-    for (double& value : response_)
-        value /= std::sqrt(share);
+    const auto toVelocities = [&](const double* impulses, std::vector<double>& velocities) {
+        velocities.assign(impulses, impulses + state_.velocities.size());
+        dynamics_.GetMassFactor().SolveFactor(velocities.data());
+        for (double& value : velocities)
+            value /= std::sqrt(share);
+    };
+    toVelocities(change, response_);
+    toVelocities(bySpringRows, work_);
     LookAhead([this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
         ComputeAccelerations(state, accelerations);
         for (std::size_t i = 0; i < response_.size(); ++i)
-            accelerations[i] += response_[i] / step_;
+            accelerations[i] += (response_[i] - work_[i]) / step_;
     });
+    MeasureSpringRows(expected_);
     expected_.AddVelocities(-share, response_);
     hasExpectedVelocities_ = true;
 }

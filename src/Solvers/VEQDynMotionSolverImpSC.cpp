@@ -325,9 +325,10 @@ void VEQDynMotionSolverImpSC::TieBodies() {
 }
 
 /// The equations follow every spring exactly, but only alone: a motor or a contact that is found for a whole step does
-/// not see how a stiff one answers within it.
+/// not see how a stiff one answers within it. And what is far too fast for the step would take thousands of parts of
+/// it.
 bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double change) {
-    constexpr double noticeable = 0.02;
+    constexpr double noticeable = 0.02, tooFast = 20.0;
     VEQDynRRTree* tree = spring.GetBodyB().tree ? spring.GetBodyB().tree : spring.GetBodyA().tree;
     if (!tree || FollowsMotion() || spring.IsAlwaysElastic() || change < noticeable) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
@@ -335,18 +336,9 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
         livelyTrees_.push_back({tree, HasBoundedForces(*tree)});
         known = livelyTrees_.end() - 1;
     }
-    // The rows of a step do not turn with what whirls freely on a spring. They are needed where it touches something.
-    const bool turnsFreely =
-        spring.GetSpringType() == eSpring && IsFree(spring.GetBodyA()) && IsFree(spring.GetBodyB());
-    const bool isElastic =
-        known->hasBoundedForces && change > VEQDynSpringBase::mostChange && !(turnsFreely && !IsTouched(*tree));
-    tree->answersInStep |= known->hasBoundedForces && !isElastic;
+    const bool isElastic = change > (known->hasBoundedForces ? VEQDynSpringBase::mostChange : tooFast);
+    tree->answersInStep |= !isElastic;
     return isElastic;
-}
-
-/// Whether no joint bends the body's way.
-bool VEQDynMotionSolverImpSC::IsFree(const VEQDynPhysical& body) {
-    return !body.tree || !body.tree->GetEquations().GetParts().links[static_cast<std::size_t>(body.link)].joint;
 }
 
 bool VEQDynMotionSolverImpSC::IsTouched(const VEQDynRRTree& tree) const {

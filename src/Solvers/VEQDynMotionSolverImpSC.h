@@ -64,7 +64,6 @@ private:
     void TieBodies() override;
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
-    static bool IsFree(const VEQDynPhysical& body);
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
     bool UsesMeanSpeed() const override;

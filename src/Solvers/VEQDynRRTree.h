@@ -9,6 +9,7 @@
 #include "Solvers/TreeDynamics.h"
 #include "Solvers/VEQDynTimeIntegrator.h"
 
+class VEQDynElasticJoint;
 class VEQDynForce;
 struct ModelObjects;
 struct VEQDynIslandDataModel;
@@ -93,8 +94,8 @@ public:
     /// The same at its beginning.
     double MeasureStartSpeed(const std::vector<double>& factors) const;
     /// From now on `MeasureSpeed` tells what the springs in the equations make of these impulses besides, which stand
-    /// in their coordinates.
-    void ExpectAnswer(const double* change);
+    /// in their coordinates. Part of them comes from the rows of stiff springs, whose pull has been told.
+    void ExpectAnswer(const double* change, const double* bySpringRows);
     TYVDynIntegratorType GetMethod() const { return method_; }
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
     bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_; }
@@ -119,6 +120,17 @@ public:
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
     /// The same from a joint of any kind: it turns with the mechanism, as a force along the coordinates.
     void AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
+    /// The same from a stiff spring, which pulls by its rows.
+    void AddSpringLoad(int link, const VEQDynWrench& load) { innerLoads_[static_cast<std::size_t>(link)] += load; }
+    /// Row of a stiff spring as it stands at the beginning of the step. Gives its number.
+    int AddSpringRow(const VEQDynElasticJoint& joint, const double* jacobian);
+    void ForgetSpringRows() { springRows_.clear(); }
+    /// The load along the row, throughout the step.
+    void SetPull(int springRow, double pull) { springRows_[static_cast<std::size_t>(springRow)].pull = pull; }
+    /// How fast the row moves at the end of the step, as `ExpectAnswer` has found.
+    double GetEndSpeed(int springRow) const { return springRows_[static_cast<std::size_t>(springRow)].endSpeed; }
+    /// Whether loads can turn with the mechanism.
+    bool TakesSpringRows() const { return !turnsFar_ && method_ != TYVDyn_DASSL && !hasModes_; }
     /// What such a load does besides along the modes of the body, when it acts on one of its flexible nodes.
     void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load, const VEQDynWrench& blow);
     /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
@@ -225,6 +237,27 @@ private:
     VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
     static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
 
+    // Stiff springs (TreeSprings.cpp)
+    struct SpringRow {
+        int a, b;             // links
+        VEQTYV3Point pointA;  // where the spring holds on, in the frame of that link
+        VEQTYV3Point pointB;  // likewise
+        VEQDynWrench onB;     // there, for a pull of one; in the axes of link A
+        VEQTYV3Vector line;   // between the points, likewise; zero: the spring keeps to body A
+        double pull = 0.0;
+        double endSpeed = 0.0;
+    };
+    struct PlacedSpringRow {
+        VEQTYV3Point point;
+        VEQDynWrench onB;
+        double speed;
+    };
+    struct Carrier;
+    Carrier GetCarrier(int link) const;
+    PlacedSpringRow Place(const SpringRow& row) const;
+    void AddSpringLoads(std::vector<VEQDynWrench>& loads) const;
+    void MeasureSpringRows(const VEQDynRRDataForIntegrator& end);
+
     TreeEquations equations_;
     TreeDynamics dynamics_;
     CoordinateLayout layout_;
@@ -238,6 +271,7 @@ private:
     std::vector<VEQDynWrench> allLoads_;      // with those that the bodies carry along; work space
     std::vector<VEQDynWrench> blows_;         // besides, as if they acted throughout
     std::vector<VEQDynWrench> innerLoads_;    // of joints, which act by the next ones
+    std::vector<SpringRow> springRows_;       // in this step
     std::vector<double> innerForces_;         // along the degrees of freedom
     std::vector<double> nodeBlows_;           // along the modes, as if they acted throughout
     std::vector<VEQDynWrench> jointLoads_;    // those of them that come from the joints of the tree

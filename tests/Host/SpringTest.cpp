@@ -450,4 +450,77 @@ TEST(Spring, PressesLightBodiesToTheFloor) {
     }
 }
 
+/// Weights of 10 kg on springs, with 10 g between any two of them, swing down from level. Strong damping alone leaves
+/// them as they were, too.
+TEST(Spring, CarriesHeavyBodiesOnLightOnesHoweverStiffOrDamped) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double stiffness : {1e5, 1e9}) {
+            for (const double damping : {0.0, 1e3, 1e7}) {
+                for (const double step : {1e-3, 0.01, 0.02}) {
+                    SCOPED_TRACE(testing::Message() << inJointCoordinates << " stiffness " << stiffness << " damping "
+                                                    << damping << " step " << step);
+                    Scene scene({.step = step});
+                    scene.solver->SetMaxTimeStep(step);
+                    if (inJointCoordinates) scene.solver->EnableRRMode();
+                    std::vector<TYVDynRigidBody*> bodies = {MakeAnchor(scene)};
+                    double energy = 0.0;
+                    for (int i = 1; i <= 4; ++i) {
+                        const double mass = i % 2 ? 0.01 : 10.0, moment = 0.01 * mass;
+                        bodies.push_back(scene.Body(nullptr, mass, {moment, moment, moment}, {1.0 * i, 0, 0}));
+                        bodies.back()->SetLinearDamping(0.0);
+                        bodies.back()->SetAutoSleep(false);
+                        TYVDynSpring* spring =
+                            scene.Keep(scene.Factory()->CreateSpring(bodies[bodies.size() - 2], bodies.back()));
+                        spring->SetStiffness(stiffness);
+                        spring->SetDamping(damping);
+                        spring->SetRestLength(1.0);
+                        scene.solver->AddSpring(spring);
+                    }
+                    scene.Run(0.6);
+                    for (std::size_t i = 1; i < bodies.size(); ++i) {
+                        energy += scene.Energy(bodies[i]);
+                        const double length = (scene.Position(bodies[i]) - scene.Position(bodies[i - 1])).Norm();
+                        EXPECT_NEAR(length, 1.0, 0.002 + 400.0 / stiffness);
+                    }
+                    EXPECT_LT(scene.Position(bodies.back()).z, -1.0);
+                    EXPECT_LT(energy, 3.0) << "of some 300 joules";
+                    EXPECT_GT(energy, -15.0);
+                }
+            }
+        }
+    }
+}
+
+/// Two rods tumble as one.
+TEST(Bushing, WeldsBodiesHoweverStiffOrDamped) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const auto& [stiffness, damping] : {std::pair{1e5, 1e5}, {1e7, 0.0}, {1e9, 1e3}, {1e5, 1e7}}) {
+            for (const double step : {1e-3, 0.01, 0.02}) {
+                SCOPED_TRACE(testing::Message()
+                             << inJointCoordinates << " " << stiffness << " " << damping << " step " << step);
+                Scene scene({.gravity = {}, .step = step});
+                scene.solver->SetMaxTimeStep(step);
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *a = scene.Rod(1.0, {-0.5, 0, 0}), *b = scene.Rod(2.0, {0.5, 0, 0});
+                TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(a, b));
+                const double k[] = {stiffness, stiffness, stiffness, stiffness, stiffness, stiffness},
+                             d[] = {damping, damping, damping, damping, damping, damping};
+                bushing->SetFramesPosition(0, 0, 0);
+                bushing->SetStiffnessValues(k);
+                bushing->SetDampingValues(d);
+                scene.solver->AddSpring(bushing);
+                const Vector spin = {1, 2, 3};
+                scene.SetVelocity(a, Cross(spin, {-0.5, 0, 0}), spin);
+                scene.SetVelocity(b, Cross(spin, {0.5, 0, 0}), spin);
+                for (TYVDynRigidBody* body : {a, b})
+                    body->SetLinearDamping(0.0);
+                const double energy = scene.Energy(a) + scene.Energy(b);
+                scene.Run(1.0);
+                EXPECT_NEAR((scene.Position(a) - scene.Position(b)).Norm(), 1.0, 1e-3);
+                EXPECT_NEAR(scene.Energy(a) + scene.Energy(b), energy, 0.015 * energy);
+            }
+        }
+    }
+}
+
 }  // namespace

@@ -38,6 +38,22 @@ void VEQDynSpringBase::AddElasticForces() {
     add(*forceB_, onB);
 }
 
+void VEQDynSpringBase::SetElastic(bool elastic) {
+    if (!elastic && isElastic_ && !isAlwaysElastic_) elasticJoint_->SetReactionWrenches({}, {});
+    isElastic_ = elastic || isAlwaysElastic_;
+}
+
+VEQDynSpringBase::ElasticMemory VEQDynSpringBase::GetElasticMemory() const {
+    ElasticMemory memory{isElastic_, {}, {}};
+    elasticJoint_->GetReactionWrenches(memory.onA, memory.onB);
+    return memory;
+}
+
+void VEQDynSpringBase::SetElasticMemory(const ElasticMemory& memory) {
+    isElastic_ = memory.isElastic || isAlwaysElastic_;
+    elasticJoint_->SetReactionWrenches(memory.onA, memory.onB);
+}
+
 VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step) const {
     double change = 0.0;
     const VEQDynElasticLaw law = ComputeLaw();
@@ -106,6 +122,10 @@ VEQDynElasticLaw VEQDynSpring::ComputeLaw() const {
     law.displacement[0] = line.length - GetValue(restLength);
     law.stiffness[0] = GetValue(stiffness);
     law.damping[0] = GetValue(damping);
+    // What pulls holds its ends in line, too.
+    const double elastic =
+        IsElastic() ? Dot(GetElasticMemory().onA.force, line.direction) : law.stiffness[0] * law.displacement[0];
+    law.stiffness[7 * 1] = law.stiffness[7 * 2] = std::max(elastic + GetValue(actuator), 0.0) / line.length;
     return law;
 }
 

@@ -49,7 +49,14 @@ public:
     /// Whether the solver finds its load in this step. Some elements are always treated so.
     bool IsElastic() const { return isElastic_; }
     bool IsAlwaysElastic() const { return isAlwaysElastic_; }
-    void SetElastic(bool elastic) { isElastic_ = elastic || isAlwaysElastic_; }
+    void SetElastic(bool elastic);
+    /// What a step leaves for the next one.
+    struct ElasticMemory {
+        bool isElastic = false;
+        VEQDynWrench onA, onB;  // that the solver has found
+    };
+    ElasticMemory GetElasticMemory() const;
+    void SetElasticMemory(const ElasticMemory& memory);
     /// How far its bodies would swing in a step if they were free, in radians, or which share of their speed they would
     /// lose, whatever is more; and the force by which it pushes them as they stand.
     struct Liveliness {

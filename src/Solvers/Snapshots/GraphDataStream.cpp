@@ -1,5 +1,6 @@
 #include "Solvers/Snapshots/GraphDataStream.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <istream>
@@ -357,6 +358,10 @@ void Field(Bytes& bytes, VEQDynGraphDataModel::SleepMemory& sleepers) {
 }
 
 template <class Bytes>
+void Field(Bytes& bytes, VEQDynSpringBase::ElasticMemory& spring) {
+    Visit(bytes, spring.isElastic, spring.onA, spring.onB);
+}
+template <class Bytes>
 void Field(Bytes& bytes, WheelState& wheel) {
     Visit(bytes, wheel.suspensionPosition, wheel.suspensionVelocity, wheel.angularSpeed, wheel.spinAngle);
     Visit(bytes, wheel.isInContact, wheel.isSliding, wheel.isForceLimited, wheel.worldSuspensionDirection);
@@ -403,8 +408,10 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     Visit(bytes, m.stepping.outputStep, m.stepping.maximumStep, m.stepping.substep);
     m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
     Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers, m.states);
-    // Older files end here, and so do those without vehicles and moves, for older readers.
-    if (bytes.HasMore(!m.vehicles.empty() || !m.moves.empty())) Visit(bytes, m.vehicles, m.moves);
+    // Older files end here, and so do those without vehicles, moves and stiff springs, for older readers.
+    const bool hasSprings = std::ranges::any_of(m.springs, &VEQDynSpringBase::ElasticMemory::isElastic);
+    if (bytes.HasMore(!m.vehicles.empty() || !m.moves.empty() || hasSprings)) Visit(bytes, m.vehicles, m.moves);
+    if (bytes.HasMore(hasSprings)) Visit(bytes, m.springs);
 }
 
 }  // namespace

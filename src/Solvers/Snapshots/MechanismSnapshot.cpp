@@ -252,6 +252,8 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
         contacts.Add(rule->GetResponses(VEQDynCollisionRule::eHandedOver), model.latestContacts);
     for (VEQDynJoint* joint : objects.joints)
         model.jointMemories.push_back(StoreJoint(*joint));
+    for (const auto& spring : springs_)
+        model.springs.push_back(spring->GetElasticMemory());
     for (const auto& island : asleep_) {
         Model::SleepMemory& group = model.sleepers.emplace_back();
         for (const VEQDynPhysical* body : island->GetBodies())
@@ -264,6 +266,7 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
 bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
     const ModelObjects objects(solver_, joints_);
     if (model.units != GetUnits(solver_.GetFactory()) || !AreObjectsThere(model, objects)) return false;
+    if (!model.springs.empty() && model.springs.size() != springs_.size()) return false;
     Model former;
     for (const VEQDynPhysical* body : objects.bodies)
         former.bodyMemories.push_back(StoreBody(*body));
@@ -310,6 +313,8 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
 
     for (std::size_t i = 0; i < objects.joints.size(); ++i)
         RestoreJoint(*objects.joints[i], model.jointMemories[i]);
+    for (std::size_t i = 0; i < springs_.size(); ++i)
+        springs_[i]->SetElasticMemory(model.springs.empty() ? VEQDynSpringBase::ElasticMemory() : model.springs[i]);
     for (std::size_t i = 0; i < objects.bodies.size(); ++i)
         objects.bodies[i]->SetTransformation(model.bodyMemories[i].motion.placement);
     Prepare();  // for joints that are made of others: these may have changed since

@@ -9,6 +9,7 @@
 
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Joint/VEQDynJoint.h"
+#include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/WheelState.h"
 #include "Solvers/VEQDynRRTree.h"
 #include "Solvers/VEQDynVTSEngine.h"
@@ -155,4 +156,5 @@ struct VEQDynGraphDataModel {
     };
     std::vector<VehicleMemory> vehicles;
     std::vector<MoveMemory> moves;
+    std::vector<VEQDynSpringBase::ElasticMemory> springs;
 };
