@@ -39,8 +39,10 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
         if (isMeasured) measuredJoints_.push_back(loop.joint);
     }
     state_.layout = &layout_;
-    if (!equations_.GetRows().empty())
+    if (!equations_.GetRows().empty()) {
         integrator_.closeLoops = [this](VEQDynRRDataForIntegrator& state) { CloseLoops(state); };
+        exactIntegration_.closeLoops = integrator_.closeLoops;
+    }
     isFloating_ = IsFloating();
     loads_.resize(parts.links.size());
     ReadBodies();

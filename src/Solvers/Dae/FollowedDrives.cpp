@@ -83,6 +83,8 @@ bool FollowedDrives::Strike(TreeDynamics& dynamics, const Values& resolution, VE
     change_ = impulses_.GetChanges();
     dynamics.GetMassFactor().SolveFactor(change_.data());
     state.AddVelocities(1.0, change_);
+    for (Drive& drive : drives_)
+        drive.hasArrived &= std::abs(drive.GetRate(change_)) <= exact;
     return true;
 }
 
@@ -128,6 +130,30 @@ void FollowedDrives::Choose(TreeDynamics& dynamics, const Values& accelerations,
         } else {
             drive.manner = drive.force <= drive.lower || drive.force >= drive.upper ? Drive::ePushes : Drive::eHolds;
         }
+    }
+}
+
+bool FollowedDrives::LetGo() {
+    bool isAny = false;
+    for (Drive& drive : drives_) {
+        if (drive.manner != Drive::eHolds || (drive.force > drive.lower && drive.force < drive.upper)) continue;
+        isAny = true;
+        drive.force = std::clamp(drive.force, drive.lower, drive.upper);
+        drive.manner = drive.isStop ? Drive::eIdle : Drive::ePushes;
+    }
+    return isAny;
+}
+
+/// A condition has to begin above 0, or nobody sees it fall. What moves away from a stop, or towards it, does so by
+/// itself.
+void FollowedDrives::Begin(const VEQDynRRDataForIntegrator& state) {
+    for (Drive& drive : drives_) {
+        const double speed = drive.GetRate(state.velocities);
+        const double past = drive.isStop        ? drive.GetDepth(state)
+                            : drive.force > 0.0 ? speed - drive.target
+                                                : drive.target - speed;
+        const bool isFree = drive.isStop && !(IsAtStop(drive, state) && drive.GetSide() * speed > -exact);
+        drive.head = isFree ? 0.0 : std::max(past, 0.0) + exact * (1.0 + std::abs(drive.target));
     }
 }
 
@@ -203,10 +229,10 @@ void FollowedDrives::Measure(const VEQDynRRDataForIntegrator& state, Values& con
         } else if (drive.manner == Drive::eYields) {
             own[0] = drive.GetDepth(state);
         } else if (drive.isStop) {
-            own[0] = -drive.GetDepth(state);
+            own[0] = drive.head - drive.GetDepth(state);
             own[1] = drive.GetSide() * speed;  // it may turn back beyond the stop
         } else {
-            own[0] = drive.force > 0.0 ? drive.target - speed : speed - drive.target;
+            own[0] = drive.head + (drive.force > 0.0 ? drive.target - speed : speed - drive.target);
         }
     }
 }
@@ -220,5 +246,7 @@ bool FollowedDrives::TakeNote(const std::vector<int>& fallen) {
         hasChanged |= hasFallen[0] || (hasFallen[1] && !isTurning);
         drive.hasArrived = drive.manner == Drive::ePushes && hasFallen[0];
     }
+    for (Drive& drive : drives_)
+        drive.hasArrived |= hasChanged && drive.manner == Drive::eHolds;
     return hasChanged;
 }

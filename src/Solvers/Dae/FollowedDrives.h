@@ -39,6 +39,7 @@ public:
         Manner manner = eIdle;
         double force = 0.0;       // or torque
         bool hasArrived = false;  // at its speed, by the last event
+        double head = 0.0;        // how far it was past its target when it began to do what it does, and a little more
         // The last time that the mechanism has hit the stop, and how fast it then left it
         double hitTime = -1e300, rebound = 0.0;
 
@@ -85,6 +86,11 @@ public:
     bool Strike(TreeDynamics& dynamics, const Values& resolution, VEQDynRRDataForIntegrator& state);
     /// Finds out what each drive does from now on, given the accelerations without them.
     void Choose(TreeDynamics& dynamics, const Values& accelerations, const VEQDynRRDataForIntegrator& state);
+    /// Lets those go that would have to hold more than they can, by the forces of the last `Act`. False: there are
+    /// none.
+    bool LetGo();
+    /// What they do now has been chosen.
+    void Begin(const VEQDynRRDataForIntegrator& state);
 
     // On the way
 

@@ -109,8 +109,7 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions
                 break;
             }
             Tell("Event", flag);
-            Load(start_);
-            Restart(at_);
+            RestartFromSolution();
             flag = TYVDynDAEFlagSUCCESS;
         }
     }
@@ -159,8 +158,14 @@ bool MechanismIntegration::Recover(TYVDynDAEFlagEnum flag) {
         return false;
     }
     nbSolves_ = 0;
+    return RestartFromSolution();
+}
+
+/// What the loops still gape would close at once, like a blow, which events would take for one.
+bool MechanismIntegration::RestartFromSolution() {
     Load(start_);
     if (!at_.IsSound()) return false;
+    if (closeLoops) closeLoops(at_);
     Restart(at_);
     return true;
 }
@@ -230,7 +235,10 @@ void MechanismIntegration::TakeBack() {
 void MechanismIntegration::Restart(const VEQDynRRDataForIntegrator& state) {
     if (&state != &at_) at_ = state;
     if (!drives_.IsEmpty()) MeetDrives();
-    ComputeAccelerations(at_, accelerations_);
+    do {
+        ComputeAccelerations(at_, accelerations_);
+    } while (drives_.LetGo());
+    drives_.Begin(at_);
     at_.ComputePositionRates(rates_);
     start_.y = at_.velocities;
     start_.y.insert(start_.y.end(), at_.positions.begin(), at_.positions.end());

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "Model/VEQDynWrench.h"
 #include "Solvers/Dae/FollowedDrives.h"
 #include "Solvers/Dae/IntegrationTrace.h"
@@ -36,6 +38,9 @@ public:
     }
 
     MechanismIntegration(TreeDynamics& dynamics, const TreeEquations& equations);
+
+    /// Takes away what errors loops have gathered; null: there are no loops.
+    std::function<void(VEQDynRRDataForIntegrator& state)> closeLoops;
 
     /// Null: the settings of a new configuration. A step may be as long as `maxStep`; 0: no limit.
     void Configure(const VEQDynSolverConfig* configuration, double maxStep);
@@ -135,6 +140,7 @@ private:
 
     bool HasLeftItsWay(const VEQDynRRDataForIntegrator& state);
     void Restart(const VEQDynRRDataForIntegrator& state);
+    bool RestartFromSolution();
     void MeetDrives();
     void WatchDrives();
     bool Recover(TYVDynDAEFlagEnum flag);

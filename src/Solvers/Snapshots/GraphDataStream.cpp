@@ -305,7 +305,7 @@ template <class Bytes>
 void Field(Bytes& bytes, FollowedDrives::Drive& drive) {
     Visit(bytes, drive.row, drive.terms, drive.isStop, drive.isSpring, drive.target, drive.restitution);
     Visit(bytes, drive.stiffness, drive.damping, drive.lower, drive.upper, drive.manner, drive.force, drive.hasArrived,
-          drive.hitTime, drive.rebound);
+          drive.head, drive.hitTime, drive.rebound);
 }
 template <class Bytes>
 void FurtherFields(Bytes& bytes, VEQDynIslandDataModel& island) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "tests/Host/Scene.h"
@@ -101,6 +102,44 @@ TEST(Events, MotorsPushUntilTheyHaveTheirSpeed) {
         scene.Run(6.0);
         hinge->ComputeAngle(angle);
         EXPECT_NEAR(angle, 3.0, 100.0 * c.tolerance);
+    }
+}
+
+/// A motor turns one of two hanging cranks whose tips are joined by a coupler: 2 kg half a metre below the ground and
+/// 1 kg a metre below it. At 31° they get too heavy for it; what it still gives goes into height.
+TEST(Events, MotorsGiveWayToWhatIsTooHeavyForThem) {
+    constexpr double torque = 10.0, speed = 1.0, weight = 2.0 * 9.81, inertia = 2.0 * (1.01 / 12.0 + 0.25) + 1.0;
+    const double limit = std::asin(torque / weight);
+    for (const Case& c : {Case{1e-3, 0.1, 1.0}, {1e-4, 0.01, 1000.0}, {1e-8, 0.001, 1.0}}) {
+        FollowedScene scene(c);
+        TYVDynRigidBody* cranks[2];
+        TYVDynRigidBody* coupler = scene.Rod(1.0, {0.5, 0, -1});
+        TYVDynHingeJoint* hinge = nullptr;
+        for (const int i : {1, 0}) {
+            const double x = i;
+            cranks[i] = scene.Rod(1.0, {x, 0, -0.5});
+            cranks[i]->RotateAroundAxis(x * c.metre, 0, -0.5 * c.metre, Degrees(90), 0, 1, 0);
+            hinge = scene.Hinge(scene.ground, cranks[i], {x, 0, 0}, {0, 1, 0});
+            scene.Hinge(coupler, cranks[i], {x, 0, -1}, {0, 1, 0});
+        }
+        for (TYVDynRigidBody* body : {cranks[0], cranks[1], coupler})
+            body->SetLinearDamping(0.0);
+        hinge->SetMotor(speed, torque * c.metre * c.metre);
+        double highest = 0.0;
+        while (scene.solver->GetTime() < 1.5) {
+            scene.Run(c.step);
+            double angle = 0.0;
+            hinge->ComputeAngle(angle);
+            const double height = std::cos(limit) - std::cos(angle);
+            const double rate = scene.Velocity(coupler).Norm();
+            if (angle > limit + 0.01) {
+                EXPECT_NEAR(0.5 * inertia * (speed * speed - rate * rate) + torque * (angle - limit), weight * height,
+                            100.0 * c.tolerance);
+            }
+            highest = std::max(highest, angle);
+        }
+        EXPECT_GT(highest, limit + 0.1);
+        EXPECT_LT(highest, limit + 1.0);
     }
 }
 
