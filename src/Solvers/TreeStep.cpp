@@ -52,23 +52,33 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isStruck)) ExpectJolt();
 }
 
-/// Heavy bodies would whirl about in a long step. There everything gets more inertia, so that nothing goes too far.
+/// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so
+/// that nothing goes too far, and no farther than to where it comes to rest.
 void VEQDynRRTree::EaseUnitInertia(double h) {
-    constexpr double farthest = 0.3;  // radians, or share of the size
+    constexpr double farthest = 0.3, small = 1e-4;  // radians, or share of the size
     dynamics_.SetUnitInertia(unitInertia_);
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.ComputeAccelerations(loads_, work_);
-    double way = 0.0;
+    double largest = 0.0;
     for (const TreeEquations::Link& link : equations_.GetLinks()) {
-        std::size_t dof = static_cast<std::size_t>(link.firstVelocity);
+        auto acceleration = work_.begin() + link.firstVelocity;
         for (const JointStep step : link.kind.steps) {
             const double unit = IsTurn(step) ? 1.0 : equations_.GetReach();
             for (int i = 0; i < GetNbVelocities(step); ++i)
-                way = std::max(way, 0.5 * h * h * std::abs(work_[dof++]) / unit);
+                largest = std::max(largest, std::abs(*acceleration++) / unit);
         }
     }
-    if (!(way > farthest) || !std::isfinite(way)) return;
-    dynamics_.SetUnitInertia({unitInertia_.mass * way / farthest, unitInertia_.metre});
+    if (!(largest > 0.0) || !std::isfinite(largest)) return;
+    VEQDynRRDataForIntegrator moved = state_;
+    moved.Move(small / largest, work_);
+    dynamics_.SetState(moved.positions, moved.velocities);
+    dynamics_.ComputeAccelerations(loads_, response_);
+    const auto multiply = [this](const std::vector<double>& a) {
+        return std::inner_product(a.begin(), a.end(), work_.begin(), 0.0);
+    };
+    const double square = (1.0 - multiply(response_) / multiply(work_)) * largest / small;  // of the frequency
+    const double excess = h * h * std::max(0.5 * largest / farthest, square);
+    if (excess > 1.0) dynamics_.SetUnitInertia({unitInertia_.mass * excess, unitInertia_.metre});
 }
 
 /// What pushes the bodies, besides what stands in the equations.

@@ -161,6 +161,20 @@ TEST(IgnoredInertia, LetsMechanismsSettleWhereTheirForcesBalance) {
     }
 }
 
+/// Heavy pendulums neither whirl about nor swing for ever.
+TEST(IgnoredInertia, LetsHeavyPendulumsComeToHangInLongSteps) {
+    for (const double step : {0.02, 0.1}) {
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        scene.solver->SetInertiaIgnored(true);
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(5000.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        scene.Hinge(ground, rod, {0, 0, 0}, {0, 1, 0});
+        scene.Run(100 * step);
+        EXPECT_LT((scene.Position(rod) - Vector{0, 0, -0.5}).Norm(), 1e-4) << step;
+    }
+}
+
 TEST(StepLoop, SaysWhereBodiesClash) {
     Scene scene;
     scene.solver->EnableRRMode();
