@@ -273,6 +273,14 @@ void VEQDynRRTree::ExpectBlows() {
     dynamics_.SetState(state_.positions, state_.velocities);
 }
 
+/// Blows hold against what presses on the mechanism throughout the step as if it, too, came at once. Then it has to go
+/// the way that belongs to that, or it would hop.
+void VEQDynRRTree::FallAtOnce() {
+    correction_.resize(state_.velocities.size(), 0.0);
+    for (std::size_t i = 0; i < correction_.size(); ++i)
+        correction_[i] += 0.5 * step_ * (expected_.velocities[i] - previous_.velocities[i]);
+}
+
 void VEQDynRRTree::ExpectAnswer(const double* change, const double* bySpringRows) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return;
     const double share = GetShareInStep();
@@ -411,6 +419,7 @@ int VEQDynRRTree::Advance() {
     }
     for (std::size_t i = 0; i < nodeBlows_.size(); ++i)
         dynamics_.dofForces[i] += nodeBlows_[i];
+    if (turnsFar_) FallAtOnce();
     if (!correction_.empty() && state_.IsSound()) Displace();
     if (state_.IsSound()) {
         CloseLoops(state_);

@@ -220,6 +220,7 @@ private:
     void ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations);
     void LookAhead(const VEQDynTimeIntegrator::Accelerations& accelerationsOf);
     void ExpectBlows();
+    void FallAtOnce();
 
     // Momentum (TreeMomentum.cpp)
     struct Momentum;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "tests/Host/Joints/Machine.h"
@@ -133,6 +134,44 @@ TEST(ReactionFriction, FollowsAFormulaOfTheHost) {
         m.Run(1.0);
         EXPECT_NEAR(m.Velocity(box).x, 0.0, 1e-9);
     });
+}
+
+/// Two discs, of which 200 N press one against the other: it drags at their rims, and they stay in touch.
+TEST(Clutch, BringsBothSidesToOneSpeed) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 0.01, 0.02}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << " step " << step);
+            Scene scene({.gravity = {}, .friction = 0.3, .step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {0, 0, -1}),
+                            *driving = scene.Cylinder(0.05, 0.01, 2.0, {}),
+                            *driven = scene.Cylinder(0.05, 0.01, 2.0, {0, 0, 0.02});
+            frame->SetFixed(true);
+            for (TYVDynRigidBody* disc : {driving, driven}) {
+                disc->SetAngularDamping(0.0);
+                disc->SetAutoSleep(false);
+            }
+            scene.Hinge(frame, driving, {}, {0, 0, 1});
+            scene.Join(scene.Factory()->CreateCylindricalJoint(frame, driven), {}, {0, 0, 1});
+            TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(driven));
+            force->SetForce(0, 0, -200);
+            scene.solver->AddForce(force);
+            scene.SetVelocity(driving, {}, {0, 0, 500});
+            const auto getSpin = [](const TYVDynRigidBody* disc) {
+                double x, y, z;
+                disc->GetAngularVelocity(x, y, z);
+                return z;
+            };
+            const double torque = 0.3 * 200 * 0.05, moment = 0.5 * 2.0 * 0.05 * 0.05;
+            while (scene.solver->GetTime() < 0.5 - 1e-9) {
+                scene.Run(step);
+                const double dragged = std::min(torque / moment * scene.solver->GetTime(), 250.0);
+                EXPECT_NEAR(getSpin(driven), dragged, 4.0);
+                EXPECT_NEAR(getSpin(driving), 500.0 - dragged, 4.0);
+                EXPECT_NEAR(scene.Position(driven).z, 0.02, 1e-4);
+            }
+        }
+    }
 }
 
 }  // namespace
