@@ -434,7 +434,7 @@ VEQDynTwist MechanismSimulator::ToTwist(std::size_t body, const Values& changes)
     return {bodies_[body].rootInverseMass * ToVector(w), bodies_[body].toPrincipalAxes.MultTranspose(ToVector(w + 3))};
 }
 
-/// Where the axis of a fast rotor turns, the step is taken in parts.
+/// Where the axis of a fast rotor turns or a chain whips round, the step is taken in parts.
 void MechanismSimulator::MoveBodies(double h) {
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         Body& b = bodies_[i];
@@ -638,8 +638,17 @@ void MechanismSimulator::GoWays(double sign, double h) {
 /// Begins with the rows as they have been factorised, and renews them when they no longer help much. Joints may
 /// contradict each other, or stand where they can hardly move: then each pass brings them clearly nearer or is taken
 /// back, and the next one is more cautious (K. Levenberg, 1944; D. Marquardt, 1963). Returns the largest error left.
+///
+/// While the joints hold bodies on their way, renewed rows would push them where they have not been yet, which takes
+/// energy from what whips about. Such a step has to be taken in parts: then it ends early, with their number set.
 double MechanismSimulator::CloseJoints(double h, double tolerance) {
-    const double quick = isHolding_ ? 0.5 : 0.2;  // renewed rows would push the bodies where they have not been yet
+    // Shares of the error that a pass may leave; one that leaves more on the way tells of bodies that whip round.
+    constexpr double quick = 0.2, quickOnWay = 0.5, calm = 0.15;
+    constexpr double slight = 1e-4;  // errors that matter to no energy
+    constexpr int nbPartsOfWhip = 4;
+    // Springs push throughout the step as it is.
+    const bool mayDivide = isHolding_ && nbParts_ <= 1 && MeasureGap() <= closed &&
+                           std::ranges::none_of(mechanisms_, [](const Mechanism& m) { return m.nbSoftRows > 0; });
     constexpr double leastProgress = 0.01, firstCaution = 1e-6, mostCaution = 1.0;
     correctionImpulses_.assign(hardBias_.size(), 0.0);
     for (Body& body : bodies_)
@@ -653,7 +662,12 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
             if (nbParts_ > 1) return largest;
         }
         const double former = std::exchange(largest, MeasureErrors(false));
-        if (largest <= tolerance || largest < quick * former) continue;
+        const double wanted = !isHolding_ ? quick : mayDivide && largest > slight ? calm : quickOnWay;
+        if (largest <= tolerance || largest < wanted * former) continue;
+        if (mayDivide) {
+            nbParts_ = nbPartsOfWhip;
+            return largest;
+        }
         // A tree can always be closed, but a long one may open further on the way.
         if (!system_->HasLoops() || SumSquares(errors_) < (1.0 - leastProgress) * SumSquares(formerPassErrors_)) {
             caution *= 0.1;
