@@ -76,7 +76,8 @@ void VEQDyn6DoFJoint::AddRows(JointRows& rows) {
         const Dof& dof = dofs_[i];
         if (dof.isConstrained) continue;
         double value = 0.0;
-        if (dof.law.limits.IsOn()) value = i < 3 ? MeasureDof(pose, i) : CountAngle(pose, i, i - 3);
+        if (i >= 3 && (dof.law.limits.IsOn() || rows.IsForVelocities())) value = CountAngle(pose, i, i - 3);
+        if (i < 3 && dof.law.limits.IsOn()) value = MeasureDof(pose, i);
         rows.AddLaw(GetKind(i), pose.GetAxisA(i % 3), value, dof.law, ComputeFriction(pose, i));
     }
 }

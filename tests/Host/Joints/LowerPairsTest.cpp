@@ -283,4 +283,26 @@ TEST(SixDof, TellsErrorsOfHeldTurnsAlone) {
     }
 }
 
+/// The host may ask for an angle after many turns, whatever the kind of the joint.
+TEST(LowerPairs, CountTheirTurns) {
+    for (const Case& c : cases) {
+        Fixture f(c, {});
+        f.scene.SetVelocity(f.body, {}, {5, 0, 0});
+        std::vector<std::pair<TYVDynJoint*, int>> joints;  // with the number of the turn
+        TYVDyn6DoFJoint* general = f.scene.Keep(f.Create(&TYVDynFactory::Create6DoFJoint));
+        general->SetAnchorPoint(0, 0, 0);
+        f.scene.solver->AddJoint(general);
+        joints.emplace_back(f.scene.Join(f.Create(&TYVDynFactory::CreateHingeJoint), {}, {1, 0, 0}), 0);
+        joints.emplace_back(f.scene.Join(f.Create(&TYVDynFactory::CreateCylindricalJoint), {}, {1, 0, 0}), 0);
+        joints.emplace_back(general, 3);
+        f.scene.Run(4.0);
+        for (const auto& [joint, dof] : joints) {
+            double angle, rate, acceleration;
+            joint->UpdateDofValues();
+            joint->GetDofValues(dof, angle, rate, acceleration);
+            EXPECT_NEAR(angle, f.AsSeenFromA(20.0), 1e-3) << "kind " << joint->GetJointType();
+        }
+    }
+}
+
 }  // namespace
