@@ -243,36 +243,49 @@ void BoundedForces::ReturnToStops(const std::vector<VEQDynRRTree*>& trees) {
     if (stoppedJoints_.empty()) return;
     for (VEQDynRRTree* tree : trees) {
         for (int round = 0; round < maxRounds && IsPastStop(*tree); ++round) {
+            GatherStops(*tree);
             impulses_.Solve();
             tree->GoBack(impulses_.GetChanges().data());
         }
     }
 }
 
-/// Writes down how far each joint of the tree may go, as speeds in a time of one.
-bool BoundedForces::IsPastStop(VEQDynRRTree& tree) {
-    constexpr double rounding = 1e-9;
-    bool isPast = false;
-    impulses_.Init(tree.GetEquations().GetNbVelocities());
+/// As rows that tell how far the joints of the tree may go.
+template <class Visit>
+void BoundedForces::ForEachStop(const VEQDynRRTree& tree, Visit visit) const {
     for (const auto& [joint, firstRest, endRest] : stoppedJoints_) {
         if ((joint->GetBodyB().tree ? joint->GetBodyB().tree : joint->GetBodyA().tree) != &tree) continue;
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
         const int nbRows = joint->BuildRows(1.0, JointRows::eFollowing, rows);
         for (int i = 0; i < nbRows; ++i) {
             if (!IsStop(rows[i]) || !std::isfinite(rows[i].room)) continue;
-            const double side = rows[i].upperForce == 0.0 ? 1.0 : -1.0;
             const std::size_t k = firstRest + static_cast<std::size_t>(i);
-            const double room = rows[i].room + (k < endRest ? side * rests_[k] : 0.0);
-            isPast |= -side * room > rounding;
-            BoundedImpulses::Row& row = impulses_.AddDrive();
-            row.speed = -room;
-            row.lower = rows[i].lowerForce;
-            row.upper = rows[i].upperForce;
-            tree.ComputeResponse(*joint, rows[i], column_);
-            impulses_.AddPart(row, 0, static_cast<int>(column_.size()), column_.data());
+            if (k < endRest) rows[i].room += (rows[i].upperForce == 0.0 ? 1.0 : -1.0) * rests_[k];
+            visit(*joint, rows[i]);
         }
     }
+}
+
+bool BoundedForces::IsPastStop(const VEQDynRRTree& tree) const {
+    constexpr double rounding = 1e-9;
+    bool isPast = false;
+    ForEachStop(tree, [&](const VEQDynJoint&, const VEQDynConstraintRow& row) {
+        isPast |= (row.upperForce == 0.0 ? -row.room : row.room) > rounding;
+    });
     return isPast;
+}
+
+/// Ways as speeds in a time of one.
+void BoundedForces::GatherStops(const VEQDynRRTree& tree) {
+    impulses_.Init(tree.GetEquations().GetNbVelocities());
+    ForEachStop(tree, [&](const VEQDynJoint& joint, const VEQDynConstraintRow& row) {
+        BoundedImpulses::Row& way = impulses_.AddDrive();
+        way.speed = -row.room;
+        way.lower = row.lowerForce;
+        way.upper = row.upperForce;
+        tree.ComputeResponse(joint, row, column_);
+        impulses_.AddPart(way, 0, static_cast<int>(column_.size()), column_.data());
+    });
 }
 
 void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double leastSpeed,
@@ -575,13 +588,11 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double h) {
     if (const auto law = FindContactForceLaw(contact)) return AddSpringyContact(*law, contact, measured, h);
     const VEQDynPhysical *a = GetBody(contact, 0), *b = GetBody(contact, 1);
     const VEQDynRRTree* tree = a && a->tree ? a->tree : b ? b->tree : nullptr;
-    const bool hasLag = tree && !tree->HasMemory();
-    const double parting = Dot(contact.GetSliding(), contact.GetContactInfo().normal);
+    VEQDynCollision::Pressure pressure{Dot(contact.GetSliding(), contact.GetContactInfo().normal) - measured[0].speed};
+    if (tree) pressure.lag = tree->HasMemory() ? 0.0 : 0.5 - GetShareOfNewVelocity(tree->GetMethod());
     impulses_.AddContact(measured, nbRows,
                          {contact.ComputeFrictionCoefficient(),
-                          contact.ComputeNormalLaw(h, impulses_.ComputeResponse(measured[0]),
-                                                   {parting - measured[0].speed,
-                                                    hasLag ? 0.5 - GetShareOfNewVelocity(tree->GetMethod()) : 0.0})});
+                          contact.ComputeNormalLaw(h, impulses_.ComputeResponse(measured[0]), pressure)});
 }
 
 /// As other stiff springs act: with x the depth and v the speed at which the bodies part, by

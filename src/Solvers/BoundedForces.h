@@ -66,7 +66,10 @@ private:
     void AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact, BoundedImpulses::Row (&rows)[3],
                            double h);
     void AddStops(VEQDynJoint& joint);
-    bool IsPastStop(VEQDynRRTree& tree);
+    template <class Visit>
+    void ForEachStop(const VEQDynRRTree& tree, Visit visit) const;
+    bool IsPastStop(const VEQDynRRTree& tree) const;
+    void GatherStops(const VEQDynRRTree& tree);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
     /// What the row makes of those that its bodies belong to.
     void Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h, BoundedImpulses::Row& measured);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <vector>
 
@@ -102,7 +103,9 @@ private:
 
         VEQDynNormalLaw GetNormalLaw() const {
             VEQDynNormalLaw law = manner.normal;
-            if (isJammed) law.drive = law.partingSpeed = 0.0;
+            if (!isJammed) return law;
+            law.drive = law.partingSpeed = 0.0;
+            law.leastSpeed = std::min(law.leastSpeed, 0.0);  // nor do they rebound
             return law;
         }
     };
