@@ -138,6 +138,8 @@ public:
     void ComputeResultantForce(double step);
     /// The force of the step about the centre of mass, with or without the weight.
     VEQDynWrench GetAppliedForce(bool withGravity) const;
+    /// The same without gravity.
+    const VEQDynWrench& GetAppliedLoad() const { return resultant_; }
     void SetAppliedForce(const VEQDynWrench& wrench) { resultant_ = wrench; }
     /// What the force of the step makes of a free body.
     VEQDynTwist ComputeAcceleration(bool withGravity) const;

@@ -310,17 +310,18 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     OrderContacts();
     const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
+    const double lag = 0.5 - GetShareOfNewVelocity(integratorType);
     contacts_.resize(contacts.size());
     corrections_.clear();
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         Contact& c = contacts_[places_[i]];
         c.a = GetPlace(contacts[i]->GetCollidableA(), places_[i]);
         c.b = GetPlace(contacts[i]->GetCollidableB(), places_[i]);
-        BuildContact(*contacts[i], h, c);
+        BuildContact(*contacts[i], h, lag, c);
     }
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& collision, double h,
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& collision, double h, double lag,
                                                               Contact& contact) const {
     const Body& a = bodies_[static_cast<std::size_t>(contact.a)];
     const Body& b = bodies_[static_cast<std::size_t>(contact.b)];
@@ -352,8 +353,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
                Sum(contact.angularA[i] * contact.angularA[j] + contact.angularB[i] * contact.angularB[j]);
     };
     const double parting = Dot(collision.GetSliding(), data.normal);
-    contact.law = collision.ComputeNormalLaw(
-        h, product(0, 0), {parting - contact.bias[0], 0.5 - GetShareOfNewVelocity(integratorType), true});
+    contact.law = collision.ComputeNormalLaw(h, product(0, 0), {parting - contact.bias[0], lag, true});
     contact.normalResponse = product(0, 0);
     contact.normalMass = Invert(contact.normalResponse);
     contact.driveMass = Invert(contact.normalResponse + contact.law.softness);
@@ -432,15 +432,21 @@ void VEQDynMSOptimizedConstraintSolverSimulator::SolveVelocities() {
 /// Contacts also learn their reactions here: hosts read them from the collision events.
 void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
     const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
+    const std::size_t nbMoved = bodies_.size() - nbWalls;
+    const double perStep = 1.0 / h;
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         VEQDynCollision& collision = *contacts[i];
         const Contact& c = contacts_[places_[i]];
-        const Four forces = c.impulse / h;
+        const Four forces = perStep * c.impulse;
         for (int k = 0; k < 3; ++k)
             collision.GetRowMultipliers()[k] = forces[k];
         const Four push = forces[0] * c.directions[0] + forces[1] * c.directions[1] + forces[2] * c.directions[2];
         const VEQTYV3Vector force(push[0], push[1], push[2]);
-        collision.SetReactionForces(force, -force);
+        const auto getCenter = [&](int place, int side) {
+            const auto k = static_cast<std::size_t>(place);
+            return k < nbMoved ? VEQTYV3Point(bodies_[k].comPosition) : collision.GetBodyCenter(side);
+        };
+        collision.SetReactionForce(force, getCenter(c.a, 0), getCenter(c.b, 1));
     }
 }
 

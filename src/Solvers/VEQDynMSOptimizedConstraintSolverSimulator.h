@@ -89,7 +89,8 @@ private:
     void GatherBodies(double h);
     void OrderContacts();
     void BuildContacts(double h);
-    void BuildContact(VEQDynCollision& collision, double h, Contact& contact) const;
+    /// The lag is that of `VEQDynCollision::Pressure`.
+    void BuildContact(VEQDynCollision& collision, double h, double lag, Contact& contact) const;
     void BuildRows(double h);
     void BuildRow(const VEQDynConstraintRow& from, double h, Row& row);
     void SolveVelocities();

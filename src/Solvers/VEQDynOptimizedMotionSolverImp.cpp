@@ -407,9 +407,11 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     for (const auto& drive : drives_)
         addJoint(drive.Get());
     for (const auto& spring : springs_) {
+        VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
+        if (!a.IsActive() && !b.IsActive()) continue;
         const auto [change, force] = spring->MeasureLiveliness(GetStep());
-        spring->GetBodyA().springForces += force;
-        spring->GetBodyB().springForces += force;
+        a.springForces += force;
+        b.springForces += force;
         spring->SetElastic(IsElastic(*spring, change));
     }
     for (const auto& spring : springs_)

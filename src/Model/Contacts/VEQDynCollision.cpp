@@ -223,27 +223,30 @@ VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, con
         if (pressure.gain > 0.0) speed = std::min(SlowRebound(speed, h, pressure), speed);
         return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }
-    double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0, pressing = 0.0;
+    double radius = std::numeric_limits<double>::infinity(), pressing = 0.0, bySprings = 0.0;  // accelerations
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (collidable->IsFixed()) continue;
         radius = std::min(radius, collidable->GetRadius());
         const VEQDynPhysical* body = collidable->AsPhysical();
         if (!body) continue;
         const double inverseMass = body->GetState().inverseMass, side = collidable == a_ ? -1.0 : 1.0;
-        acceleration = std::max(acceleration, inverseMass * body->springForces);
-        pressing = std::max(pressing, side * inverseMass * Dot(body->GetAppliedForce(false).force, contact_.normal));
+        pressing = std::max(pressing, side * inverseMass * Dot(body->GetAppliedLoad().force, contact_.normal));
+        bySprings = std::max(bySprings, inverseMass * body->springForces);
     }
-    // Held hard but not exactly, a body that falls its own size in a step would soon be out of touch.
-    if (pressure.isRough) pressing = std::min(pressing, radius / (h * h));
-    acceleration = std::max(pressing, std::min(acceleration, response * GetRowMultipliers()[0]));
-    const double gravity = gravityOnEarth * GetMetre(*this);
-    const double squarePeriod = restingDepth * radius / std::max(gravity, acceleration / mostWeights);  // over 2π
+    const double metre = GetMetre(*this), perStep = 1.0 / h;
+    double squarePeriod = restingDepth / gravityOnEarth * radius / metre;  // over 2π
+    if (pressing + bySprings > 0.0) {
+        // Held hard but not exactly, a body that falls its own size in a step would soon be out of touch.
+        if (pressure.isRough) pressing = std::min(pressing, radius * perStep * perStep);
+        pressing = std::max(pressing, std::min(bySprings, response * GetRowMultipliers()[0]));
+        squarePeriod /= std::max(pressing / (mostWeights * gravityOnEarth * metre), 1.0);
+    }
     const double rate = 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));  // at which it takes back its depth
     return {.drive = contact_.depth * rate,
-            .softness = response * rate * squarePeriod / h,
+            .softness = response * squarePeriod * perStep * rate,
             .partingSpeed = std::min(contact_.depth, partingDepth * radius) * rate,
             .deepestWay = std::min(correctionRate * h, 1.0) * std::max(contact_.depth - deepDepth * radius, 0.0),
-            .leastSpeed = std::min(contact_.depth - 2.0 * deepDepth * radius, 0.0) / h};
+            .leastSpeed = std::min(contact_.depth - 2.0 * deepDepth * radius, 0.0) * perStep};
 }
 
 void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
@@ -308,14 +311,14 @@ VEQTYV3Vector VEQDynCollision::GetBodyPointVelocity(int body) const {
     return PointVelocity((body == 0 ? a_ : b_)->AsPhysical(), contact_.point);
 }
 
+VEQTYV3Point VEQDynCollision::GetBodyCenter(int body) const {
+    const VEQDynCollidable& collidable = body == 0 ? *a_ : *b_;
+    const VEQDynPhysical* physical = collidable.AsPhysical();
+    return physical ? physical->GetState().comPosition : collidable.GetTransformationRef().GetVector();
+}
+
 void VEQDynCollision::SetReactionForces(const VEQTYV3Vector& onA, const VEQTYV3Vector& onB) {
-    const VEQTYV3Vector force = MovableBody(a_) ? onA : -onB;
-    const auto at = [&](const VEQDynCollidable& collidable, const VEQTYV3Vector& push) {
-        const VEQDynPhysical* body = collidable.AsPhysical();
-        const VEQTYV3Point center = body ? body->GetState().comPosition : collidable.GetTransformationRef().GetVector();
-        return VEQDynWrench{push, Cross(contact_.point - center, push)};
-    };
-    SetReactionWrenches(at(*a_, force), at(*b_, -force));
+    SetReactionForce(MovableBody(a_) ? onA : -onB, GetBodyCenter(0), GetBodyCenter(1));
 }
 
 int VEQDynCollision::Compare(const VEQDynCollision& a, const VEQDynCollision& b) {

@@ -130,9 +130,14 @@ public:
     double ComputeFrictionCoefficient() const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
     VEQTYV3Vector GetBodyPointVelocity(int body) const;
+    /// Centre of mass of the first (0) or second (1) body.
+    VEQTYV3Point GetBodyCenter(int body) const;
 
-    /// Stores what rows have pushed the bodies with at the contact point, as the reactions about their centres of mass.
-    /// Rows know nothing of the force on a body that cannot move: it is the opposite of the other one.
+    /// Stores the force at the contact point, and its opposite on B, as reactions about the centres of mass.
+    void SetReactionForce(const VEQTYV3Vector& onA, const VEQTYV3Point& centerA, const VEQTYV3Point& centerB) {
+        SetReactionWrenches({onA, Cross(contact_.point - centerA, onA)}, {-onA, Cross(onA, contact_.point - centerB)});
+    }
+    /// The same from what rows have pushed the bodies with. They know nothing of the force on one that cannot move.
     void SetReactionForces(const VEQTYV3Vector& onA, const VEQTYV3Vector& onB);
 
     /// How deep the bodies are taken to have sunk in, when something between them gives way.

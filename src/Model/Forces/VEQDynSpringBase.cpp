@@ -90,7 +90,7 @@ bool VEQDynSpringBase::ActsAt(double measure, double rest) const {
 
 VEQDynSpring::Line VEQDynSpring::MeasureLine() const {
     const VEQTYV3Point a = GetForceA().GetApplicationPoint(), b = GetForceB().GetApplicationPoint();
-    Line line{b - a, 0.0, 0.0};
+    Line line{b - a, 0.0, 0.0, b};
     line.length = line.direction.Normalize();
     line.rate = Dot(line.direction, GetBodyB().GetPointVelocity(b) - GetBodyA().GetPointVelocity(a));
     return line;
@@ -115,7 +115,7 @@ VEQDynElasticLaw VEQDynSpring::ComputeLaw() const {
     const Line line = MeasureLine();
     VEQDynElasticLaw law;
     if (line.length == 0.0 || !ActsAt(line.length, GetValue(restLength))) return law;
-    law.point = GetForceB().GetApplicationPoint();
+    law.point = line.end;
     VEQTYV3Vector u, w;
     VEQDynJoint::ComputeOrthonormalBasis(line.direction, u, w);
     law.axes = VEQTYV3x3Matrix::FromColumns(line.direction, u, w);

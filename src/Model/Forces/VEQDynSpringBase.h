@@ -107,6 +107,7 @@ private:
         VEQTYV3Vector direction;  // from A to B; zero where the points meet
         double length;
         double rate;
+        VEQTYV3Point end;  // on B
     };
     Line MeasureLine() const;
 
