@@ -50,6 +50,12 @@ bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const Equilibr
     const auto n = static_cast<std::size_t>(tree.GetEquations().GetNbVelocities());
     std::vector<TYVDynStaticEquilibriumJointStateEnum> states(n, sSEPosition);
     tree.ForgetFollowed();
+    std::vector<VEQDynJoint*> unfollowed;
+    const auto addWithParts = [&](auto& self, VEQDynJoint& joint) -> void {
+        unfollowed.push_back(&joint);
+        for (const auto& part : joint.GetElementaryJoints())
+            self(self, *part);
+    };
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
         if (joint->GetBodyA().tree != &tree && joint->GetBodyB().tree != &tree) continue;
@@ -61,7 +67,7 @@ bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const Equilibr
             const bool turnsFreely = tree.GetEquations().FindDof(owner, dof, true) < 0;
             states[static_cast<std::size_t>(place)] = search.getJointState(*joint, turnsFreely ? 0 : i);
         }
-        BoundedForces::Follow(*joint);
+        if (!BoundedForces::Follow(*joint)) addWithParts(addWithParts, *joint);
     }
     const auto changesSpeed = [](auto state) { return state == sSEPositionVelocity || state == sSEVelocity; };
     if (search.method == eSESymplecticEuler && std::ranges::any_of(states, changesSpeed)) return false;
@@ -76,7 +82,7 @@ bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const Equilibr
             place += GetNbVelocities(step);
         }
     }
-    return StaticEquilibrium(tree, states, tolerances).Find();
+    return StaticEquilibrium(tree, states, tolerances, unfollowed).Find();
 }
 
 int VEQDynMotionSolverImpSC::Presolve(const VEQDynInitialConditions* conditions) {

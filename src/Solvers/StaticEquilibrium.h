@@ -19,7 +19,9 @@ public:
     using JointState = TYVDynStaticEquilibriumJointStateEnum;
 
     /// What may be changed of each degree of freedom of the tree, and which acceleration still counts as rest.
-    StaticEquilibrium(VEQDynRRTree& tree, const std::vector<JointState>& states, const Values& tolerances);
+    /// Joints that the tree cannot follow have stops all the same.
+    StaticEquilibrium(VEQDynRRTree& tree, const std::vector<JointState>& states, const Values& tolerances,
+                      const std::vector<VEQDynJoint*>& unfollowed);
     /// False: there is none that can be reached; the mechanism is anywhere then.
     bool Find();
 
@@ -30,11 +32,14 @@ private:
     };
 
     bool Search(bool isNear);
-    bool Stiffen(double square);
+    bool Stiffen();
+    bool Soften(FollowedDrives::Drive& stop, double stiffness);
+    void AddTurningStops(VEQDynJoint& joint, std::vector<FollowedDrives::Drive>& drives);
     void Measure();
     void ChooseUnknowns();
     void Differentiate();
     bool ComputeWay(double resistance);
+    void Shorten();
     void Move(double share);
     double MeasureError(const Values& units) const;
 
@@ -42,7 +47,9 @@ private:
     const std::vector<JointState>& states_;
     const Values& tolerances_;
     std::vector<FollowedDrives::Drive> stops_, softStops_;
-    Values stiffnesses_;  // that the soft ones are to have in the end; infinite: hard
+    Values stiffnesses_;                    // that the soft ones are to have in the end; infinite: hard
+    double square_ = 0.0;                   // of the highest frequency that they may have for now
+    std::vector<VEQDynJoint*> unfollowed_;  // with stops that push along other coordinates wherever the mechanism goes
 
     FollowedDrives holders_;  // of what may not move, and of what lies at a stop
     std::vector<bool> isHeld_;

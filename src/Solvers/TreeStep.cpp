@@ -150,39 +150,23 @@ void VEQDynRRTree::ReadCarriedLoads() {
     }
 }
 
-bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
-    if (row.manner == VEQDynConstraintRow::eForStep) return false;
-    // Along a curve the row soon points elsewhere.
-    if (joint.GetNbDof() > 0 && joint.GetDofKind(0) == DOF_UNKNOW) return false;
+FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
+    constexpr double rounding = 1e-9;
     work_.assign(state_.velocities.size(), 0.0);
     for (const int side : {0, 1}) {
         const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
-        if (body.IsFixed()) continue;
-        if (body.tree != this) return false;
+        if (body.IsFixed() || body.tree != this) continue;
         const double* j = row.jacobian + 6 * side;
         dynamics_.AddLoad(body.link, {{j[0], j[1], j[2]}, {j[3], j[4], j[5]}}, work_);
     }
-    if (!joint.GetOriginalJoint(false).dofControllers.empty()) {
-        response_ = work_;
-        dynamics_.ComputeResponse(response_);
-        joint.NoteRowResponse(number, std::inner_product(response_.begin(), response_.end(), response_.begin(), 0.0));
-    }
-    constexpr double rounding = 1e-9;
     FollowedDrives::Drive drive{};
     for (const CoordinateRun& run : layout_) {
         for (int i = 0; i < run.count; ++i) {
-            const double factor = work_[static_cast<std::size_t>(run.velocity + i)];
-            if (std::abs(factor) <= rounding) continue;
-            if (run.isQuaternion || std::abs(std::abs(factor) - 1.0) > rounding) return false;
-            drive.terms.push_back({static_cast<std::size_t>(run.position + i),
-                                   static_cast<std::size_t>(run.velocity + i), std::copysign(1.0, factor)});
+            const auto velocity = static_cast<std::size_t>(run.velocity + i);
+            if (std::abs(work_[velocity]) > rounding)
+                drive.terms.push_back({static_cast<std::size_t>(run.position + i), velocity, work_[velocity]});
         }
     }
-    // Along a coordinate the row stays as it is wherever the mechanism goes; along several only in a plane.
-    const double* onB = row.jacobian + 6;
-    const bool isTurn = onB[0] == 0.0 && onB[1] == 0.0 && onB[2] == 0.0;
-    const bool isSteady = drive.terms.size() == 1 || (isTurn && TurnsAbout({onB[3], onB[4], onB[5]}));
-    if (drive.terms.empty() || !isSteady) return false;
     drive.joint = &joint;
     drive.row = number;
     drive.isStop = row.manner == VEQDynConstraintRow::eStop;
@@ -193,6 +177,39 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
     drive.damping = row.damping;
     drive.lower = row.lowerForce;
     drive.upper = row.upperForce;
+    return drive;
+}
+
+bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
+    if (row.manner == VEQDynConstraintRow::eForStep) return false;
+    // Along a curve the row soon points elsewhere.
+    if (joint.GetNbDof() > 0 && joint.GetDofKind(0) == DOF_UNKNOW) return false;
+    for (const VEQDynPhysical* body : {&joint.GetBodyA(), &joint.GetBodyB()}) {
+        if (!body->IsFixed() && body->tree != this) return false;
+    }
+    FollowedDrives::Drive drive = Linearize(joint, number, row);
+    if (!joint.GetOriginalJoint(false).dofControllers.empty()) {
+        response_ = work_;
+        dynamics_.ComputeResponse(response_);
+        joint.NoteRowResponse(number, std::inner_product(response_.begin(), response_.end(), response_.begin(), 0.0));
+    }
+    constexpr double rounding = 1e-9;
+    const auto isOfQuaternion = [this](const FollowedDrives::Drive::Term& term) {
+        return std::ranges::any_of(layout_, [&](const CoordinateRun& run) {
+            const int place = static_cast<int>(term.velocity) - run.velocity;
+            return run.isQuaternion && place >= 0 && place < run.count;
+        });
+    };
+    for (FollowedDrives::Drive::Term& term : drive.terms) {
+        if (std::abs(std::abs(term.factor) - 1.0) > rounding || isOfQuaternion(term)) return false;
+        term.factor = std::copysign(1.0, term.factor);
+    }
+    if (drive.isStop || drive.isSpring) drive.target = drive.GetPlace(state_) + row.room;
+    // Along a coordinate the row stays as it is wherever the mechanism goes; along several only in a plane.
+    const double* onB = row.jacobian + 6;
+    const bool isTurn = onB[0] == 0.0 && onB[1] == 0.0 && onB[2] == 0.0;
+    const bool isSteady = drive.terms.size() == 1 || (isTurn && TurnsAbout({onB[3], onB[4], onB[5]}));
+    if (drive.terms.empty() || !isSteady) return false;
     followed_.drives.push_back(drive);
     return true;
 }

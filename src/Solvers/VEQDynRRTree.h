@@ -78,6 +78,8 @@ public:
     /// Lets the integration follow what a row of a joint asks, throughout the step. False: that cannot be said without
     /// a step.
     bool Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row);
+    /// The same for any row, as long as the mechanism stands about as it does.
+    FollowedDrives::Drive Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row);
     /// What the last step followed, or has been asked to follow since.
     const std::vector<FollowedDrives::Drive>& GetFollowedDrives() const { return followed_.drives; }
     void ForgetFollowed() { followed_.drives.clear(); }

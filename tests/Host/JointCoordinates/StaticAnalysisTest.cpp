@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <utility>
 
 #include "tests/Host/Scene.h"
 
@@ -92,6 +93,37 @@ TEST(StaticAnalysis, RestsAtAStopAnywhereInALoop) {
                 const double angle = std::asin(0.5 - center.z), torque = 3.0 * 9.81 * std::cos(angle);
                 EXPECT_NEAR(angle, 0.2 + (stiffness > 0.0 ? torque / stiffness : 0.0), 1e-5);
             }
+        }
+    }
+}
+
+/// An arm on a cylinder, which may get 0.2 m shorter. Any of its joints may be the one that closes the loop.
+TEST(StaticAnalysis, RestsOnACylinderThatIsPushedIn) {
+    const double longest = std::hypot(0.8, 1.0);
+    for (const auto& [isArmFirst, metre] : {std::pair{false, 1.0}, {true, 1.0}, {true, 1000.0}}) {
+        for (const double stiffness : {0.0, 1e5}) {
+            Scene scene({.metre = metre});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *wall = scene.Rod(1.0, {0, 0, 0}), *arm = scene.Rod(10.0, {0.5, 0, 0}),
+                            *tube = scene.Ball(0.05, 1.0, {0, 0, -1}), *piston = scene.Ball(0.05, 1.0, {0.8, 0, 0});
+            wall->SetFixed(true);
+            if (isArmFirst) scene.Hinge(wall, arm, {0, 0, 0}, {0, 1, 0});
+            scene.Hinge(piston, arm, {0.8, 0, 0}, {0, 1, 0});
+            TYVDynJoint* cylinder = scene.Join(scene.Factory()->CreateSliderJoint(tube, piston), {0.4, 0, -0.5},
+                                               {0.8 / longest, 0, 1.0 / longest});
+            scene.Hinge(wall, tube, {0, 0, -1}, {0, 1, 0});
+            if (!isArmFirst) scene.Hinge(wall, arm, {0, 0, 0}, {0, 1, 0});
+            auto* stop = scene.Keep(scene.Factory()->CreateDofLimitController());
+            stop->SetJoint(cylinder, 0);
+            stop->SetLimit(-0.2 * metre, 0.0, true);
+            stop->SetStiffness(stiffness);
+            scene.solver->AddDofController(stop);
+            ASSERT_EQ(scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver))->Run(), 0);
+            const double length = (scene.Position(piston) - scene.Position(tube)).Norm();
+            const double angle = std::asin(-2.0 * scene.Position(arm).z);
+            // The arm's weight and the piston's, by how fast the cylinder gets shorter.
+            const double force = 9.81 * (10.0 * 0.5 + 0.8) * std::cos(angle) / (0.8 * std::cos(angle) / length);
+            EXPECT_NEAR(length, longest - 0.2 - (stiffness > 0.0 ? force / stiffness : 0.0), 1e-5);
         }
     }
 }
