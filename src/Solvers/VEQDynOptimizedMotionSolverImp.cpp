@@ -149,6 +149,31 @@ void VEQDynOptimizedMotionSolverImp::FindPairs() {
     }
 }
 
+/// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one.
+void VEQDynOptimizedMotionSolverImp::KeepTouch() {
+    const std::size_t nbFound = currentContacts_.size();
+    const auto isPushed = [](const VEQDynPhysical* body) {
+        return body && body->IsActive() && (body->springForces != 0.0 || !body->GetForceElements().empty());
+    };
+    for (VEQDynPhysical* body : physicals_) {
+        if (!body->IsActive()) continue;
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            if (item.GetAge() != -1 || item.GetCollisions().empty()) continue;
+            if (!isPushed(body) && !isPushed(item.GetOther()->AsPhysical())) continue;
+            const auto isOfPair = [&](const VEQDynRef<VEQDynCollision>& contact) {
+                const VEQDynCollidable *a = contact->GetCollidableA(), *b = contact->GetCollidableB();
+                return (a == body && b == item.GetOther()) || (b == body && a == item.GetOther());
+            };
+            if (std::any_of(currentContacts_.begin(), currentContacts_.begin() + static_cast<std::ptrdiff_t>(nbFound),
+                            isOfPair))
+                continue;
+            for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions()) {
+                if (contact->HoldsAcrossGap(GetStep())) currentContacts_.push_back(contact);
+            }
+        }
+    }
+}
+
 /// Lets the contacts start from the impulses of the last step, and the bodies know them for the next one.
 void VEQDynOptimizedMotionSolverImp::RememberContacts() {
     for (const TouchingPair& pair : pairs_) {
@@ -346,6 +371,7 @@ int VEQDynOptimizedMotionSolverImp::MoveBodies() {
 
 void VEQDynOptimizedMotionSolverImp::GatherIslands() {
     pairs_.clear();
+    if (GetIntegratorType() != TYVDyn_DASSL) KeepTouch();
     FindPairs();
     WakeHitIslands();
     WakeDisturbedIslands();

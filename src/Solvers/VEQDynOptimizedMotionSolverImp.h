@@ -51,6 +51,7 @@ protected:
 
 private:
     void FindPairs();
+    void KeepTouch();
     void WakeHitIslands();
     void WakeDisturbedIslands();
     void Wake(VEQDynMSProximityIsland& island);

@@ -398,6 +398,33 @@ TEST(Spring, KeepsTheEnergyOfWhatWhirlsOnIt) {
     }
 }
 
+/// An eccentric disc lifts a follower of 100 g once a second; its spring takes it back, a hundred times its weight.
+TEST(Spring, HoldsAFollowerOnItsCam) {
+    constexpr double radius = 0.03, eccentricity = 0.01, pi = std::numbers::pi;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 0.01, 0.02}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << " step " << step);
+            Scene scene({.friction = 0.1, .step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *anchor = MakeAnchor(scene, {0, 0, 1}), *cam = scene.Cylinder(radius, 0.01, 1.0, {}),
+                            *follower = scene.Box({0.04, 0.01, 0.005}, 0.1, {0, 0, radius + 0.005});
+            cam->RotateAroundAxis(0, 0, 0, pi / 2, 1, 0, 0);
+            cam->SetPosition(eccentricity, 0, 0);
+            scene.Hinge(anchor, cam, {}, {0, 1, 0})->SetMotor(2 * pi, 1e3);
+            auto* guide = scene.Join(scene.Factory()->CreateSliderJoint(anchor, follower), {}, {0, 0, 1});
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(guide, 0));
+            spring->SetStiffness(2000);
+            spring->SetRestDof(-0.05);
+            scene.solver->AddSpring(spring);
+            while (scene.solver->GetTime() < 3.0) {
+                scene.Run(step);
+                const double lifted = scene.Position(cam).z + radius + 0.005;
+                ASSERT_NEAR(scene.Position(follower).z, lifted, 1e-4 + 0.025 * step) << scene.solver->GetTime();
+            }
+        }
+    }
+}
+
 /// The host presses 100 g to the floor with a thousand newtons: a loose block, or a plunger in its guide.
 TEST(Forces, PressLightBodiesToTheFloor) {
     struct Case {

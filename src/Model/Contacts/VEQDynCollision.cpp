@@ -204,6 +204,35 @@ bool VEQDynCollision::IsParting() const {
     return contact_.depth < atOnce * Dot(sliding_, contact_.normal);
 }
 
+bool VEQDynCollision::HoldsAcrossGap(double h) {
+    constexpr double farthest = 0.5;  // that it may slide in a step, as a share of the radius
+    if (StandsForPair() || !(multipliers_[0] > 0.0) || contact_.depth < 0.0) return false;
+    double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0;
+    VEQTYV3Vector ways[2];  // of the points that have touched
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* body = MovableBody(side == 0 ? a_ : b_);
+        if (!body) continue;
+        const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
+        const VEQDynBodyState& state = body->GetState();
+        const VEQTYV3Vector arm =
+            former.comOrientation.GetMatrix().MultTranspose(contact_.point - VEQTYV3Point(former.comPosition));
+        ways[side] = state.comPosition + state.principalAxes * arm - VEQTYV3Vector(contact_.point);
+        radius = std::min(radius, body->GetRadius());
+        const double push = std::max(body->springForces, body->GetAppliedForce(false).force.Norm());
+        acceleration = std::max(acceleration, state.inverseMass * push);
+    }
+    const VEQTYV3Vector apart = ways[0] - ways[1];
+    const double gap = Dot(apart, contact_.normal) - contact_.depth;
+    if (gap <= 0.0) return false;  // the host no longer wants them to collide
+    if (acceleration <= mostWeights * gravityOnEarth * GetMetre(*this) || gap > 0.5 * h * h * acceleration)
+        return false;
+    if ((apart - Dot(apart, contact_.normal) * contact_.normal).Norm() > farthest * radius) return false;
+    contact_.point += 0.5 * (ways[0] + ways[1]);
+    contact_.depth = -gap;
+    ComputeContactFrame();
+    return true;
+}
+
 /// The bodies have met somewhere in the last step and have fallen on; now they go apart for a whole step with this
 /// speed. It is such that of the energy with which they met they keep just the share that they rebound with.
 double VEQDynCollision::SlowRebound(double speed, double h, const Pressure& pressure) const {
@@ -219,7 +248,8 @@ double VEQDynCollision::SlowRebound(double speed, double h, const Pressure& pres
 VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, const Pressure& pressure) const {
     // Bodies at rest don't rebound from the speed that their weight gives them in one step.
     const VEQDynWorld* world = a_->GetWorld();
-    if (double speed = ComputeReboundSpeed(world ? h * world->GetGravity().Norm() : 0.0); speed > 0.0) {
+    const bool touches = contact_.depth >= 0.0;
+    if (double speed = touches ? ComputeReboundSpeed(world ? h * world->GetGravity().Norm() : 0.0) : 0.0; speed > 0.0) {
         if (pressure.gain > 0.0) speed = std::min(SlowRebound(speed, h, pressure), speed);
         return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }

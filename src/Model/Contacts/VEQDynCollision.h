@@ -140,6 +140,9 @@ public:
     /// The same from what rows have pushed the bodies with. They know nothing of the force on one that cannot move.
     void SetReactionForces(const VEQTYV3Vector& onA, const VEQTYV3Vector& onB);
 
+    /// Whether the bodies of a contact of the last step, which have come apart since, are pressed together so hard that
+    /// they would meet again in this one, and go through each other. Then the contact goes on, across the gap.
+    bool HoldsAcrossGap(double h);
     /// How deep the bodies are taken to have sunk in, when something between them gives way.
     void SetDepth(double depth) { contact_.depth = depth; }
     /// Friction with a direction and force bounds of its own (tyres); call `UpdateContact` afterwards.
