@@ -25,7 +25,8 @@ public:
     virtual void SetLinearTolerance(double tolerance);
 
     // Of the variables of the DAE integrator: degrees of freedom and their velocities, loop constraints, and the
-    // multipliers that stand for the forces in the joints.
+    // multipliers that stand for the forces in the joints. An error of a millionth, of a value or of the mechanism's
+    // size, is the largest that it makes in a step, however much it may: vibrations would grow otherwise.
 
     virtual void SetTranslationPositionTolerances(double absolute, double relative);
     virtual void GetTranslationPositionTolerances(double& absolute, double& relative) const;

@@ -37,30 +37,39 @@ void MechanismIntegration::Configure(const VEQDynSolverConfig* configuration, do
     using Tolerance = VEQDynSolverConfig::Tolerance;
     const Tolerance usual{1e-5, 1e-5};
     constexpr double ofVibrations = 0.01;  // their errors add up from swing to swing
+    // Share of the mechanism's size, and of a value: what swings no farther than some hundred times the tolerance would
+    // gain energy from step to step.
+    constexpr double coarsest = 1e-6;
     Values &relative = problem_.relative, &absolute = problem_.absolute;
-    relative.clear();
-    absolute.clear();
-    const auto add = [&](int count, const Tolerance& tolerance) {
-        relative.insert(relative.end(), static_cast<std::size_t>(count), tolerance.relative);
-        absolute.insert(absolute.end(), static_cast<std::size_t>(count), tolerance.absolute);
+    for (Values* values : {&relative, &absolute, &relative_, &absolute_})
+        values->clear();
+    const auto add = [&](int count, const Tolerance& tolerance, double unit) {
+        const auto number = static_cast<std::size_t>(count);
+        relative.insert(relative.end(), number, tolerance.relative);
+        absolute.insert(absolute.end(), number, tolerance.absolute);
+        relative_.insert(relative_.end(), number, std::min(tolerance.relative, coarsest));
+        absolute_.insert(absolute_.end(), number, std::min(tolerance.absolute, coarsest * unit));
     };
+    const double size = equations_.GetReach();
     const auto addAll = [&](int (*count)(JointStep), const Tolerance& sliding, const Tolerance& turning) {
         for (const TreeEquations::Link& link : equations_.GetLinks()) {
-            for (const JointStep step : link.kind.steps)
-                add(count(step), step < JointStep::eTurnX ? sliding : turning);
-            add(link.nbModes, {ofVibrations * sliding.relative, ofVibrations * sliding.absolute});
+            for (const JointStep step : link.kind.steps) {
+                const bool slides = step < JointStep::eTurnX;
+                add(count(step), slides ? sliding : turning, slides ? size : 1.0);
+            }
+            add(link.nbModes, {ofVibrations * sliding.absolute, ofVibrations * sliding.relative}, size);
         }
     };
     const VEQDynSolverConfig* c = configuration;
     addAll(::GetNbVelocities, c ? c->translationVelocity : usual, c ? c->rotationVelocity : usual);
     addAll(::GetNbPositions, c ? c->translationPosition : usual, c ? c->rotationPosition : usual);
-    integrator_.SetTolerances(relative, absolute);
+    integrator_.SetTolerances(relative_, absolute_);
     integrator_.maxOrder = c ? c->daeMaxOrder : VEQDynDAEIntegratorData::maxOrder;
     integrator_.maxStep = maxStep;
     problem_.duration = c ? c->duration : 0.0;
     problem_.samplingStep = c ? c->samplingStep : 0.0;
     constexpr double negligible = 1e-2;
-    resolution_.assign(absolute.begin() + equations_.GetNbVelocities(), absolute.end());
+    resolution_.assign(absolute_.begin() + equations_.GetNbVelocities(), absolute_.end());
     for (double& value : resolution_)
         value *= negligible;
 
@@ -79,6 +88,7 @@ void MechanismIntegration::ChooseFormulation(int formulation) {
 
 TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions, VEQDynRRDataForIntegrator& state) {
     constexpr int mostEvents = 10000;
+    constexpr double leastProgress = 0.1;  // share of the step, of a call of the integrator
     const double end = state.time + h;
     begin_ = state.time;
     const bool isSame = isStarted_ && state.time == left_.time && state.positions == left_.positions &&
@@ -95,10 +105,12 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions
     for (int nbEvents = 0;;) {
         const double shortest = 16.0 * std::numeric_limits<double>::epsilon() * (1.0 + std::abs(end));
         if (end - integrator_.GetData().t <= shortest && integrator_.GetData().nbSteps == 0) break;
+        const double former = integrator_.GetData().t;
         double reached;
         flag = integrator_.Solve(end, reached, start_);
         at_.time = reached;
         ++nbSolves_;
+        if (flag == TYVDynDAEFlagTOO_MUCH_WORK && reached - former > leastProgress * h) continue;
         if (flag < 0) {
             if (!Recover(flag)) break;
         } else if (flag != TYVDynDAEFlagRootFound) {
@@ -137,7 +149,7 @@ bool MechanismIntegration::HasLeftItsWay(const VEQDynRRDataForIntegrator& state)
     if (!(ahead > 0.0) || integrator_.GetSolution(state.time, start_) < 0) return false;
     ComputeAccelerations(state, accelerations_);
     for (std::size_t i = 0; i < accelerations_.size(); ++i) {
-        const double tolerance = problem_.relative[i] * std::abs(state.velocities[i]) + problem_.absolute[i];
+        const double tolerance = relative_[i] * std::abs(state.velocities[i]) + absolute_[i];
         if (!(ahead * std::abs(accelerations_[i] - start_.yp[i]) <= most * tolerance)) return true;
     }
     return false;

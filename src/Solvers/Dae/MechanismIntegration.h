@@ -156,7 +156,8 @@ private:
     VEQDynDAEIntegrator integrator_;
     bool hasLoops_;
     IntegrationProblem problem_;
-    Values resolution_;  // of the positions
+    Values relative_, absolute_;  // tolerances that are kept
+    Values resolution_;           // of the positions
     Observer* observer_ = nullptr;
     unsigned frame_ = 0;
     double frameTime_ = 0.0;

@@ -52,6 +52,36 @@ TEST(JointCoordinates, EveryIntegratorConvergesWithItsOrder) {
     EXPECT_LT((SwingTop(TYVDyn_DASSL, 0.1) - exact).Norm(), 1e-4);
 }
 
+/// A box on an elastic mounting, for 10 s, by somebody who has set no tolerance.
+TEST(JointCoordinates, VibrationsKeepTheirSizeWithoutAnySettings) {
+    for (const Scene::Setup& setup : {Scene::Setup{.gravity = {}, .step = 0.1},
+                                      {.gravity = {}, .step = 0.003},
+                                      {.gravity = {}, .metre = 1000.0},
+                                      {.gravity = {}, .scaleDistance = 10.0}}) {
+        for (const double frequency : {1.0, 30.0, 150.0}) {  // radians a second
+            for (const double amplitude : {0.1, 0.001}) {
+                Scene scene(setup);
+                scene.solver->EnableRRMode();
+                scene.solver->SetIntegratorType(TYVDyn_DASSL);
+                TYVDynRigidBody *ground = scene.Rod(1.0, {}), *box = scene.Box({0.2, 0.1, 0.1}, 2.0, {});
+                ground->SetFixed(true);
+                box->SetLinearDamping(0.0);
+                TYVDynBushing* mounting = scene.Keep(scene.Factory()->CreateBushing(ground, box));
+                mounting->SetFramesPosition(0, 0, 0);
+                const double along = 2.0 * frequency * frequency, about = along * setup.metre * setup.metre;
+                const double stiffness[] = {along, along, along, about, about, about};
+                mounting->SetStiffnessValues(stiffness);
+                scene.solver->AddSpring(mounting);
+                scene.SetVelocity(box, {0.6 * frequency * amplitude, 0.8 * frequency * amplitude, 0});
+                scene.Run(10.0);
+                EXPECT_NEAR(std::hypot(scene.Position(box).Norm(), scene.Velocity(box).Norm() / frequency), amplitude,
+                            0.03 * amplitude)
+                    << "frequency " << frequency << ", metre " << setup.metre << ", step " << setup.step;
+            }
+        }
+    }
+}
+
 /// A bead that falls on an end stop, a flap that falls on the floor and a bead that a motor lifts: who remembers former
 /// steps must not go on from before a blow, nor count a push twice.
 TEST(JointCoordinates, EveryIntegratorStopsAndLifts) {
