@@ -162,7 +162,6 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
     row.bias = arrives && limit.restitution > 0.0
                    ? side * std::min(limit.restitution * speed, std::max(getRoom(-side), 0.0) / step_)
                    : -side * std::max(room, 0.0) / step_;
-    if (arrives && side * row.bias < limit.restitution * speed) row.restitution = 0.0;  // no room to fly freely
     if ((room <= arrived || arrives) && purpose_ == eVelocities) joint_.RaiseLimitEvent(side);
 
     const double otherRoom = getRoom(-side), reach = kind == DOF_ROTATE ? quick : quickSlide * GetMetre();

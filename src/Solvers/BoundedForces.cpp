@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Joint/VEQDynElasticJoint.h"
 #include "Model/Contacts/ContactForceLaw.h"
@@ -502,19 +503,16 @@ void BoundedForces::NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstrai
 /// it beyond the other.
 void BoundedForces::ReboundBetweenStops(std::size_t firstRow) {
     std::vector<BoundedImpulses::Row>& rows = impulses_.GetRows();
+    const auto isStop = [](double none, double some) { return none == 0.0 && some != 0.0; };
     for (std::size_t i = firstRow; i < rows.size(); ++i) {
-        for (std::size_t k = firstRow; k < rows.size(); ++k) {
-            BoundedImpulses::Row &lower = rows[i], &upper = rows[k];
-            const bool areStops = lower.lower == 0.0 && lower.upper > 0.0 && upper.upper == 0.0 && upper.lower < 0.0;
-            if (!areStops || !(lower.speed < upper.speed) ||
-                !std::ranges::equal(acting_[i].jacobian, acting_[k].jacobian))
-                continue;
-            if (lower.speed >= 0.0) {
-                upper.speed = lower.speed;
-                upper.way = 0.0;
-            } else if (upper.speed <= 0.0) {
-                lower.speed = upper.speed;
-                lower.way = 0.0;
+        for (std::size_t k = firstRow; isStop(rows[i].lower, rows[i].upper) && k < rows.size(); ++k) {
+            if (!isStop(rows[k].upper, rows[k].lower)) continue;
+            if (!std::ranges::equal(acting_[i].jacobian, acting_[k].jacobian)) continue;
+            const double free = acting_[i].freeSpeed, least = free - rows[i].speed, most = free - rows[k].speed;
+            if (!(most < least)) continue;
+            const double speed = free - std::clamp(0.0, most, least);  // a stop that throws nothing back lets it rest
+            for (BoundedImpulses::Row* row : {&rows[i], &rows[k]}) {
+                if (std::exchange(row->speed, speed) != speed) row->way = 0.0;
             }
         }
     }

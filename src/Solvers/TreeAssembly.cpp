@@ -296,13 +296,17 @@ void VEQDynRRTree::Displace() {
     velocities_.clear();
     for (std::size_t i = 0; i < loads_.size(); ++i)
         velocities_.push_back(GetMotion(i).velocity);
-    double turn = 0.0;
+    double turn = 0.0, farthest = 0.0;
     for (const CoordinateRun& run : layout_) {
-        for (int i = run.velocity; run.turns && i < run.velocity + run.count; ++i)
-            turn = std::max(turn, std::abs(correction_[static_cast<std::size_t>(i)]));
+        for (int i = run.velocity; i < run.velocity + run.count; ++i) {
+            const double way = std::abs(correction_[static_cast<std::size_t>(i)]) / run.unit;
+            farthest = std::max(farthest, way);
+            if (run.turns) turn = std::max(turn, way);
+        }
     }
     state_.Move(std::min(widest / turn, 1.0), correction_);
-    integrator_.ForgetHistory();
+    constexpr double negligible = 1e-7;  // who rests on a stop is taken back to it in every step
+    if (farthest > negligible) integrator_.ForgetHistory();
     dynamics_.SetState(state_.positions, state_.velocities);
     ShareMomentum();
 }

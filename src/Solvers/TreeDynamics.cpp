@@ -153,7 +153,7 @@ void TreeDynamics::ComputeMassMatrix() {
         if (!flexibleLinks_.empty()) CompleteRow(i, momentum);
     }
     AddInertiaOfPlaces();
-    nbSingularDofs_ = mass_.Factorize();
+    mass_.Factorize();
 }
 
 /// Only the axes of one joint know of each other, and so do the modes of one body, which keep their masses. A mechanism

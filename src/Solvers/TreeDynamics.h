@@ -92,8 +92,6 @@ public:
     BodyMomentum ComputeBodyMomentum(std::size_t link) const;
 
     const TreeMatrix& GetMassFactor() const { return mass_; }
-    /// Bodies without inertia at the end of a branch, at the last state.
-    int GetNbSingularDofs() const { return nbSingularDofs_; }
 
 private:
     using Twist = FlexibleBody::Twist;  // linear: of the point of reference
@@ -180,7 +178,6 @@ private:
     std::vector<Composite> composites_;
     VEQTYV3Vector reference_;  // point that everything is written about
     TreeMatrix mass_;
-    int nbSingularDofs_ = 0;
     UnitInertia unitInertia_;
     double rounding_ = 1e-12;
     ConstraintProjection rows_;  // in coordinates x = L a, where M = Lᵀ L

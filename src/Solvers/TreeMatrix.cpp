@@ -28,8 +28,7 @@ void TreeMatrix::SetStructure(const std::vector<int>& parents, const std::vector
         perSquareReach_.push_back(1.0 / (reach * reach));
 }
 
-int TreeMatrix::Factorize() {
-    int nbBadPivots = 0;
+void TreeMatrix::Factorize() {
     double largest = 0.0;
     for (int i = 0; i < GetSize(); ++i)
         largest = std::max(largest, GetRow(i)[GetPathLength(i) - 1] * perSquareReach_[static_cast<std::size_t>(i)]);
@@ -40,10 +39,7 @@ int TreeMatrix::Factorize() {
         const int* path = GetPath(i);
         const int last = GetPathLength(i) - 1;
         const double toMass = perSquareReach_[static_cast<std::size_t>(i)];
-        if (!(row[last] * toMass > 1e-6 * leastMass)) {
-            ++nbBadPivots;
-            row[last] = leastMass / toMass;
-        }
+        if (!(row[last] * toMass > 1e-6 * leastMass)) row[last] = leastMass / toMass;
         row[last] = std::sqrt(row[last]);
         const double inverse = 1.0 / row[last];
         for (int k = 0; k < last; ++k)
@@ -55,7 +51,6 @@ int TreeMatrix::Factorize() {
                 above[j] -= factor * row[j];
         }
     }
-    return nbBadPivots;
 }
 
 void TreeMatrix::SolveTransposed(double* x) const {

@@ -19,9 +19,8 @@ public:
     double* GetRow(int i) { return values_.data() + rows_[static_cast<std::size_t>(i)].start; }
     const double* GetRow(int i) const { return values_.data() + rows_[static_cast<std::size_t>(i)].start; }
 
-    /// The values become those of L. What moves no mass gets a tiny one; the result is the number of such degrees of
-    /// freedom.
-    int Factorize();
+    /// The values become those of L. What moves no mass gets a tiny one.
+    void Factorize();
     /// Solve Lᵀ x = b and L x = b in place; one after the other they solve for the matrix.
     void SolveTransposed(double* x) const;
     void SolveFactor(double* x) const;

@@ -92,7 +92,6 @@ void VEQDynRRTree::RestoreMomentum(const Momentum& before) {
 }
 
 void VEQDynRRTree::GoBack(const double* way) {
-    integrator_.ForgetHistory();
     dynamics_.SetState(state_.positions, state_.velocities);
     const Momentum before = MeasureMomentum();
     AddDisplacement(way);

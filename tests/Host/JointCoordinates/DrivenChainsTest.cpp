@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
 #include <utility>
 #include <vector>
@@ -8,7 +9,7 @@
 
 namespace {
 
-/// Up to three bodies, each on a joint of the one before, with motors and with end stops that may throw them back.
+/// Up to three bodies, each on a joint of the one before, with motors, springs, and end stops that may throw them back.
 /// Returns where they are after half a second.
 std::vector<Vector> MoveChain(unsigned seed, TYVDynIntegratorType type, const Scene::Setup& setup, bool isReversed) {
     std::mt19937 random(seed);
@@ -49,6 +50,12 @@ std::vector<Vector> MoveChain(unsigned seed, TYVDynIntegratorType type, const Sc
             limit->SetLimit(sign * end * farthest * length, restitution, sign * end < 0.0);
             scene.solver->AddDofController(limit);
         }
+        if (choose(3) == 0) {
+            TYVDynSpring* spring = scene.Keep(factory.CreateSpring(bodies[0], bodies.back()));
+            spring->SetStiffness(setup.kilogram * std::pow(10.0, draw(1.0, 3.0)));
+            spring->SetRestLength(setup.metre * (i + 0.4));
+            scene.solver->AddSpring(spring);
+        }
     }
     scene.Run(0.5);
     std::vector<Vector> places;
@@ -75,6 +82,39 @@ TEST(DrivenChains, MoveAlikeInAnyUnitsAndWithTheirBodiesExchanged) {
                         << (isReversed ? ", exchanged" : "") << ", scale " << setup.metre + setup.scaleDistance;
                 }
             }
+        }
+    }
+}
+
+/// A weight on a spring that flies to and fro between elastic stops, however often in a step.
+TEST(DrivenChains, StayBetweenElasticStops) {
+    for (const double step : {0.002, 0.02, 0.1}) {
+        for (const double stiffness : {0.0, 100.0, 1000.0}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", stiffness " << stiffness);
+            Scene scene({.gravity = {}, .step = step});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *post = scene.Rod(1.0, {}), *weight = scene.Rod(1.0, {});
+            post->SetFixed(true);
+            weight->SetLinearDamping(0.0);
+            auto* rail = scene.Join(scene.Factory()->CreateSliderJoint(post, weight), {}, {1, 0, 0});
+            for (const double end : {-0.1, 0.3}) {
+                auto* limit = scene.Keep(scene.Factory()->CreateDofLimitController());
+                limit->SetJoint(rail, 0);
+                limit->SetLimit(end, 0.9, end < 0.0);
+                scene.solver->AddDofController(limit);
+            }
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, weight));
+            spring->SetPointA(-1, 0, 0);
+            spring->SetRestLength(1.0);
+            spring->SetStiffness(stiffness);
+            scene.solver->AddSpring(spring);
+            scene.SetVelocity(weight, {6, 0, 0});
+            for (int i = 0; i < 50; ++i) {
+                scene.Run(step);
+                ASSERT_NEAR(scene.Position(weight).x, 0.1, 0.2 + 1e-6);
+                ASSERT_LT(scene.Energy(weight), 20.0);  // it starts with 18 J
+            }
+            EXPECT_TRUE(scene.messages.entries.empty());
         }
     }
 }
