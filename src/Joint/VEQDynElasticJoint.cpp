@@ -33,20 +33,34 @@ double GetResponse(const VEQDynConstraintRow& row, const VEQDynConstraintRow& ot
     return state.inverseMass * Dot3(i, j) + Dot(VEQTYV3Vector(i[3], i[4], i[5]), turn);
 }
 
-/// Damping that stands for the stiffness over a step: h K, mode by mode as far as it is to count.
-Matrix ComputeImplicitDamping(const Matrix& stiffness, const Matrix& responses, double h, double share) {
-    const Eigen::LLT<Matrix> root(responses);
-    if (root.info() != Eigen::Success) return h * stiffness;
-    const Matrix l = root.matrixL();
-    const Eigen::SelfAdjointEigenSolver<Matrix> modes(l.transpose() * stiffness * l);
-    Vector values = modes.eigenvalues();  // squares of the angular frequencies
-    for (double& value : values) {
-        value = std::max(value, 0.0);
-        value *= h * (share + GetBraking(h * h * value));
+/// What the stiffness makes of the speeds during a step: h K, mode by mode as far as each speed is to count.
+struct ImplicitDamping {
+    ImplicitDamping(const Matrix& stiffness, const Matrix& responses, double h, bool usesMeanSpeed, bool isBeam) {
+        const Eigen::LLT<Matrix> root(responses);
+        if (root.info() != Eigen::Success) {
+            after = h * stiffness;
+            before = former = Matrix::Zero(stiffness.rows(), stiffness.cols());
+            return;
+        }
+        const Matrix l = root.matrixL();
+        const Eigen::SelfAdjointEigenSolver<Matrix> modes(l.transpose() * stiffness * l);
+        const Vector values = modes.eigenvalues().cwiseMax(0.0);  // squares of the angular frequencies
+        const Matrix toModes = l.transpose().triangularView<Eigen::Upper>().solve(modes.eigenvectors());
+        const SpeedShares slow = GetSpeedShares(usesMeanSpeed);
+        const StiffSpeedShares stiff =
+            isBeam ? GetStiffSpeedShares(usesMeanSpeed) : StiffSpeedShares{0.0, slow.before, slow.after + 1.0};
+        const auto compute = [&](double ofSlow, double ofStiff) -> Matrix {
+            Vector shares = values;
+            for (double& value : shares)
+                value *= h * std::lerp(ofSlow, ofStiff, GetBraking(h * h * value));
+            return toModes * shares.asDiagonal() * toModes.transpose();
+        };
+        former = compute(0.0, stiff.former);
+        before = compute(slow.before, stiff.before);
+        after = compute(slow.after, stiff.after);
     }
-    const Matrix toModes = l.transpose().triangularView<Eigen::Upper>().solve(modes.eigenvectors());
-    return toModes * values.asDiagonal() * toModes.transpose();
-}
+    Matrix former, before, after;
+};
 
 }  // namespace
 
@@ -99,6 +113,10 @@ bool VEQDynElasticJoint::IsLine() const {
     return element_.GetSpringType() == eSpring;
 }
 
+bool VEQDynElasticJoint::TurnsWithBodies() const {
+    return !element_.IsAlwaysElastic();
+}
+
 /// The law chooses the directions across the line as it likes.
 void VEQDynElasticJoint::KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const {
     const VEQTYV3x3Matrix axes = pose.axesA * start_.directions;
@@ -125,11 +143,12 @@ VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw
     return way;
 }
 
-/// With x the displacement and v its rate, the load in a step of length h is f = −K (x + α h v₀) − G v₁, where
-/// G = D + h K (β + braking), and α and β are the shares of the speeds. The rows need a diagonal softness: G = L P Lᵀ
+/// With x the displacement and v its rate, the load in a step of length h is f = −K (x + h (γ v₋₁ + α v₀)) − G v₁,
+/// where G = D + h K β, and γ, α and β are the shares of the speeds. The rows need a diagonal softness: G = L P Lᵀ
 /// gives it, for the motions Lᵀ v.
 void VEQDynElasticJoint::AddRows(JointRows& rows) {
     if (rows.IsForFollowing()) return AddSpring(rows);
+    if (!element_.IsElastic()) return;
     VEQDynElasticLaw law = element_.ComputeLaw();
     // A mechanism turns the line with its ends while it moves.
     if (IsLine() && (GetBodyA().tree || GetBodyB().tree)) law.stiffness[7 * 1] = law.stiffness[7 * 2] = 0.0;
@@ -154,9 +173,8 @@ void VEQDynElasticJoint::AddRows(JointRows& rows) {
     if (n == 0) return;
     if (!rows.IsForPositions()) {
         const double h = rows.GetStep();
-        const SpeedShares shares = GetSpeedShares(usesMeanSpeed);
         Matrix stiffness(n, n), damping(n, n), responses(n, n);
-        Vector displacement(n), rate(n);
+        Vector displacement(n), rate(n), formerRate(n);
         const JointPose& pose = rows.GetPose();
         for (int i = 0; i < n; ++i) {
             for (int j = 0; j < n; ++j) {
@@ -169,11 +187,16 @@ void VEQDynElasticJoint::AddRows(JointRows& rows) {
             const double* jacobian = own[i]->jacobian;
             rate(i) = Dot3(jacobian, &pose.velocityA.linear.x) + Dot3(jacobian + 3, &pose.velocityA.angular.x) +
                       Dot3(jacobian + 6, &pose.velocityB.linear.x) + Dot3(jacobian + 9, &pose.velocityB.angular.x);
+            rates_[static_cast<std::size_t>(directions[i])] = rate(i);
+            formerRate(i) = formerRates_[static_cast<std::size_t>(directions[i])];
         }
+        if (!hasFormerRates_ || rate.isZero(0.0)) formerRate = rate;
         const Matrix symmetric = 0.5 * (damping + damping.transpose());
-        const Matrix whole =
-            symmetric + ComputeImplicitDamping(0.5 * (stiffness + stiffness.transpose()), responses, h, shares.after);
-        Vector load = stiffness * (displacement + shares.before * h * rate) + (damping - symmetric) * rate;
+        const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, usesMeanSpeed,
+                                          element_.GetSpringType() == eBeam);
+        const Matrix whole = symmetric + ofStiffness.after;
+        Vector load = stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +
+                      (damping - symmetric) * rate;
 
         Matrix rest = whole;
         for (int k = 0; k < n; ++k) {

@@ -22,8 +22,19 @@ public:
     VEQTYVTransformation GetFrameAPlacement() const override;
     VEQTYVTransformation GetFrameBPlacement() const override;
 
+    /// Whether its load turns with the bodies within a step. That of a beam only bends it, and a spring on a degree of
+    /// freedom pushes along a coordinate.
+    bool TurnsWithBodies() const;
     /// Whether the element pulls along a line that turns with its ends.
     bool IsLine() const;
+
+    /// How fast the ends have moved before the last step, along and about the axes of the law; null: not known.
+    const std::array<double, 6>* GetFormerRates() const { return hasFormerRates_ ? &formerRates_ : nullptr; }
+    void SetFormerRates(const std::array<double, 6>* rates) {
+        hasFormerRates_ = rates;
+        if (rates) formerRates_ = *rates;
+    }
+    void EndStep() { SetFormerRates(&rates_); }
 
     /// How the motion solver moves bodies: by the mean of their speeds before and after the step, or by the latter.
     bool usesMeanSpeed = false;
@@ -51,6 +62,9 @@ private:
     /// Share of each direction in the rows that follow it, in the order of the directions that the law has: what its
     /// stiffness and damping leave of a triangular matrix with ones on its diagonal.
     double shares_[6][6] = {};
+
+    Values rates_ = {}, formerRates_ = {};  // at the beginning of this step and of the one before
+    bool hasFormerRates_ = false;
 
     const VEQDynSpringBase& element_;
 };

@@ -13,8 +13,20 @@ constexpr SpeedShares GetSpeedShares(bool usesMeanSpeed) {
     return usesMeanSpeed ? SpeedShares{0.25, 0.25} : SpeedShares{-1.0 / 12.0, 1.0 / 12.0};
 }
 
-/// Further share of the speed at the end that counts: nothing for what swings slowly, everything for what is too fast
-/// for the step. `a` is the square of the angle by which the spring swings on in a step.
+/// For beams, which may be stiff for the step and yet parts of a long one that swings slowly. What swings slowly keeps its energy up to the third order of the step, what is too fast comes to rest within a
+/// few steps. That takes the speed before the former step, too (as in the method of H. Hilber, T. Hughes and R. Taylor,
+/// 1977, with their α = −1/3, or in a like one for bodies that go by the mean speed).
+struct StiffSpeedShares {
+    double former, before, after;
+};
+constexpr StiffSpeedShares GetStiffSpeedShares(bool usesMeanSpeed) {
+    return usesMeanSpeed ? StiffSpeedShares{-0.05, 0.225, 0.325}
+                         : StiffSpeedShares{-1.0 / 27.0, -7.0 / 27.0, 8.0 / 27.0};
+}
+
+/// How stiff a spring is for the step, from 0 to 1; or a further share of the speed at the end that counts: nothing for
+/// what swings slowly, everything for what is too fast for the step. `a` is the square of the angle by which the spring
+/// swings on in a step.
 constexpr double GetBraking(double a) {
     return a * a / (16.0 + a * a);
 }

@@ -57,6 +57,7 @@ private:
     bool HasJolts() const;
     bool MeetJolts(const std::vector<VEQDynRRTree*>& trees) const;
     bool ExpectAnswers(double h);
+    void GiveUpTurning(const std::vector<VEQDynRRTree*>& trees);
     static int GetMover(const VEQDynPhysical* body);
     void AddJoint(VEQDynJoint& joint, double h);
     void Rebound(const VEQDynConstraintRow& row, double h, BoundedImpulses::Row& measured) const;
@@ -97,6 +98,7 @@ private:
     std::vector<StoppedJoint> stoppedJoints_;
     std::vector<double> rests_;  // how far a joint that goes back slowly stays beyond its stops in this step
     bool hasJumps_ = false;
+    bool springsTurn_ = true;  // with their bodies, in this step
     std::vector<double> column_;
     std::vector<double> springSpeeds_;  // without impulses, where the springs get to; empty: not known
     std::vector<double> changes_;       // of the velocities, in the impulses' coordinates

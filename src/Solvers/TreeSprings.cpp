@@ -1,4 +1,7 @@
+#include <algorithm>
+
 #include "Joint/VEQDynElasticJoint.h"
+#include "Model/Forces/VEQDynSpringBase.h"
 #include "Solvers/VEQDynRRTree.h"
 
 // Stiff springs whose loads are found for a whole step. They turn with the bodies that they stand between: a load that
@@ -80,4 +83,19 @@ void VEQDynRRTree::MeasureSpringRows(const VEQDynRRDataForIntegrator& end) {
     for (SpringRow& row : springRows_)
         row.endSpeed = Place(row).speed;
     dynamics_.SetState(state_.positions, state_.velocities);
+}
+
+void VEQDynRRTree::FollowSprings() {
+    constexpr double mostChange = 300.0;
+    const auto& springs = equations_.GetParts().springs;
+    if (std::ranges::any_of(springs, [&](const VEQDynSpringBase* spring) {
+            return spring->MeasureLiveliness(step_).change > mostChange;
+        }))
+        return;
+    for (VEQDynSpringBase* spring : springs) {
+        if (!spring->IsElastic() || spring->IsAlwaysElastic()) continue;
+        spring->SetElastic(false);
+        spring->ComputeForces();  // for the host; the equations have their own
+    }
+    equations_.RefreshParameters();
 }

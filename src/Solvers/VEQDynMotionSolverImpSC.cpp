@@ -333,10 +333,13 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     if (!tree || FollowsMotion() || spring.IsAlwaysElastic() || change < noticeable) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {
-        livelyTrees_.push_back({tree, HasBoundedForces(*tree)});
+        const bool isAnyTooFast = std::ranges::any_of(
+            tree->GetEquations().GetParts().springs,
+            [&](const VEQDynSpringBase* other) { return other->MeasureLiveliness(GetStep()).change > tooFast; });
+        livelyTrees_.push_back({tree, isAnyTooFast || HasBoundedForces(*tree)});
         known = livelyTrees_.end() - 1;
     }
-    const bool isElastic = change > (known->hasBoundedForces ? VEQDynSpringBase::mostChange : tooFast);
+    const bool isElastic = known->hasBoundedForces && change > VEQDynSpringBase::mostChange;
     tree->answersInStep |= !isElastic;
     return isElastic;
 }

@@ -127,6 +127,13 @@ public:
     /// Row of a stiff spring as it stands at the beginning of the step. Gives its number.
     int AddSpringRow(const VEQDynElasticJoint& joint, const double* jacobian);
     void ForgetSpringRows() { springRows_.clear(); }
+    /// Leaves stiff springs to the equations in this step, unless that would take too long.
+    void FollowSprings();
+    /// `MeasureSpeed` no longer knows of any answer.
+    void LookAheadAgain() {
+        ForgetSpringRows();
+        hasExpectedVelocities_ = false;
+    }
     /// The load along the row, throughout the step.
     void SetPull(int springRow, double pull) { springRows_[static_cast<std::size_t>(springRow)].pull = pull; }
     /// How fast the row moves at the end of the step, as `ExpectAnswer` has found.

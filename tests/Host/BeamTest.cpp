@@ -96,6 +96,61 @@ TEST(Beam, SwingsWithItsOwnFrequencyAndKeepsItsEnergy) {
     }
 }
 
+/// A steel rod, 2 m long and 20 mm thick, made of ten beams with its mass between them.
+TEST(Beam, TenInARowSwingLikeALongOneAndKeepTheirEnergy) {
+    constexpr double length = 2.0, part = length / 10.0, density = 7850.0;
+    constexpr double area = std::numbers::pi * 1e-4, mass = density * area * part;
+    const double frequency =
+        std::pow(1.8751 / length, 2) * std::sqrt(steel * Cantilever::secondMoment / (density * area));
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const Case& c : cases) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << c.wallFirst << " step " << c.step);
+            Scene scene({.gravity = {}, .step = c.step, .metre = c.metre, .kilogram = c.kilogram});
+            scene.solver->SetMaxTimeStep(c.step);
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody* last = scene.Rod(1.0, {});
+            last->SetFixed(true);
+            for (int i = 1; i <= 10; ++i) {
+                const double m = i < 10 ? mass : 0.5 * mass, across = m * part * part / 12.0, x = i * part;
+                TYVDynRigidBody* next = scene.Body(nullptr, m, {5e-5 * m, across, across}, {x, 0, 0});
+                next->SetAutoSleep(false);
+                next->SetLinearDamping(0.0);
+                next->SetAngularDamping(0.0);
+                // About the first mode.
+                scene.SetVelocity(next, {0, 0, 0.05 * x * x * (3.0 * length - x)},
+                                  {0, -0.15 * x * (2.0 * length - x), 0});
+                TYVDynBeam* beam = scene.Keep(c.wallFirst ? scene.Factory()->CreateBeam(last, next)
+                                                          : scene.Factory()->CreateBeam(next, last));
+                if (!c.wallFirst) {
+                    const double turned[] = {0, 0, 1, 0};
+                    beam->SetFrameAOrientation(turned);
+                    beam->SetFrameBOrientation(turned);
+                }
+                beam->SetLength(part * c.metre);
+                const double second = Cantilever::secondMoment * std::pow(c.metre, 4),
+                             moments[] = {2.0 * second, second, second};
+                beam->SetSectionProperties(area * c.metre * c.metre, steel * c.kilogram / c.metre, 0.3, moments, 0.0);
+                scene.solver->AddSpring(beam);
+                last = next;
+            }
+            double lastCrossing = 0.0, before = 0.0, highest = 0.0;
+            int nbCrossings = 0;
+            for (double time = c.step; time < 2.0; time += c.step) {
+                scene.Run(c.step);
+                const double now = scene.Position(last).z;
+                if (now >= 0.0 && before < 0.0) {
+                    lastCrossing = time - c.step * now / (now - before);
+                    ++nbCrossings;
+                }
+                if (time > 1.6) highest = std::max(highest, now);
+                before = now;
+            }
+            EXPECT_NEAR(nbCrossings * 2.0 * std::numbers::pi / lastCrossing, frequency, 0.04 * frequency);
+            EXPECT_NEAR(highest, 0.8 / frequency, 0.12 * 0.8 / frequency);
+        }
+    }
+}
+
 namespace {
 
 /// A weight of 2 kg on a slider, or a rod of 3 kg on a hinge, with a spring on the degree of freedom.

@@ -27,6 +27,7 @@ bool VEQDynSpringBase::IsComplete() const {
 
 void VEQDynSpringBase::AddElasticForces() {
     if (!isElastic_) return;
+    elasticJoint_->EndStep();
     VEQDynWrench onA, onB;
     elasticJoint_->GetReactionWrenches(onA, onB);
     const auto add = [](VEQDynForce& force, const VEQDynWrench& load) {
@@ -39,19 +40,24 @@ void VEQDynSpringBase::AddElasticForces() {
 }
 
 void VEQDynSpringBase::SetElastic(bool elastic) {
-    if (!elastic && isElastic_ && !isAlwaysElastic_) elasticJoint_->SetReactionWrenches({}, {});
+    if (!elastic && isElastic_ && !isAlwaysElastic_) SetElasticMemory({});
     isElastic_ = elastic || isAlwaysElastic_;
 }
 
 VEQDynSpringBase::ElasticMemory VEQDynSpringBase::GetElasticMemory() const {
-    ElasticMemory memory{isElastic_, {}, {}};
+    ElasticMemory memory{isElastic_, {}, {}, {}, false};
     elasticJoint_->GetReactionWrenches(memory.onA, memory.onB);
+    if (const auto* rates = elasticJoint_->GetFormerRates()) {
+        memory.formerRates = *rates;
+        memory.hasFormerRates = true;
+    }
     return memory;
 }
 
 void VEQDynSpringBase::SetElasticMemory(const ElasticMemory& memory) {
     isElastic_ = memory.isElastic || isAlwaysElastic_;
     elasticJoint_->SetReactionWrenches(memory.onA, memory.onB);
+    elasticJoint_->SetFormerRates(memory.hasFormerRates ? &memory.formerRates : nullptr);
 }
 
 VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step) const {

@@ -54,6 +54,8 @@ public:
     struct ElasticMemory {
         bool isElastic = false;
         VEQDynWrench onA, onB;  // that the solver has found
+        std::array<double, 6> formerRates = {};
+        bool hasFormerRates = false;
     };
     ElasticMemory GetElasticMemory() const;
     void SetElasticMemory(const ElasticMemory& memory);

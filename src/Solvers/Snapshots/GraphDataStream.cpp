@@ -359,7 +359,7 @@ void Field(Bytes& bytes, VEQDynGraphDataModel::SleepMemory& sleepers) {
 
 template <class Bytes>
 void Field(Bytes& bytes, VEQDynSpringBase::ElasticMemory& spring) {
-    Visit(bytes, spring.isElastic, spring.onA, spring.onB);
+    Visit(bytes, spring.isElastic, spring.onA, spring.onB, spring.formerRates, spring.hasFormerRates);
 }
 template <class Bytes>
 void Field(Bytes& bytes, WheelState& wheel) {
