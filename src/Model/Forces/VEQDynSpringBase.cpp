@@ -63,6 +63,8 @@ void VEQDynSpringBase::SetElasticMemory(const ElasticMemory& memory) {
 VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step) const {
     double change = 0.0;
     const VEQDynElasticLaw law = ComputeLaw();
+    // A line pulls each body at its own end.
+    const VEQTYV3Point onA = GetSpringType() == eSpring ? forceA_->GetApplicationPoint() : VEQTYV3Point(law.point);
     for (int i = 0; i < 6; ++i) {
         const double stiffness = law.stiffness[7 * i], damping = law.damping[7 * i];
         if (stiffness == 0.0 && damping == 0.0) continue;
@@ -71,8 +73,8 @@ VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step) co
         for (const VEQDynPhysical* body : {bodyA_.Get(), bodyB_.Get()}) {
             if (body->IsFixed()) continue;
             const VEQDynBodyState& state = body->GetState();
-            const VEQTYV3Vector turn =
-                i < 3 ? Cross(law.point - VEQTYV3Vector(state.comPosition), direction) : direction;
+            const VEQTYV3Vector arm = (body == bodyA_.Get() ? onA : VEQTYV3Point(law.point)) - state.comPosition,
+                                turn = i < 3 ? Cross(arm, direction) : direction;
             response += (i < 3 ? state.inverseMass : 0.0) + Dot(turn, state.worldInverseInertia * turn);
         }
         change = std::max({change, step * std::sqrt(std::max(stiffness, 0.0) * response), step * damping * response});
