@@ -122,4 +122,28 @@ TEST(Tops, StandOnAUniversalJoint) {
     }
 }
 
+/// A satellite with a fast wheel in it tumbles freely.
+TEST(Tops, KeepTheMomentumOfWhatCarriesThem) {
+    for (const Case& c : someCases) {
+        Rotors scene(c);
+        TYVDynRigidBody *hull = scene.Body(nullptr, 10.0, {1, 1.5, 2}, {}),
+                        *wheel = scene.Rotor({2e-2, 1.1e-2, 1.1e-2}, {0.3, 0, 0});
+        hull->SetAutoSleep(false);
+        for (TYVDynRigidBody* body : {hull, wheel}) {
+            body->SetLinearDamping(0.0);
+            body->SetAngularDamping(0.0);
+        }
+        c.groundFirst ? scene.Hinge(hull, wheel, {0.3, 0, 0}, {1, 0, 0})
+                      : scene.Hinge(wheel, hull, {0.3, 0, 0}, {1, 0, 0});
+        scene.SetVelocity(hull, {}, {0, 1, 0.2});
+        scene.SetVelocity(wheel, {0, 0.06, -0.3}, {300, 1, 0.2});
+        const auto measure = [&] { return scene.AngularMomentum(hull) + scene.AngularMomentum(wheel); };
+        const Vector momentum = measure();
+        const double energy = scene.Energy(hull) + scene.Energy(wheel);
+        scene.Run(5.0);
+        EXPECT_LT((measure() - momentum).Norm(), 1e-3 * momentum.Norm()) << c;
+        EXPECT_NEAR(scene.Energy(hull) + scene.Energy(wheel), energy, 1e-4 * energy) << c;
+    }
+}
+
 }  // namespace
