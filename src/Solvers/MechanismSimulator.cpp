@@ -54,7 +54,7 @@ void AddLoad(const VEQDynConstraintRow& row, double force, VEQDynWrench& onA, VE
 
 }  // namespace
 
-void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
+void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double tolerance) {
     GatherBodies(island, h);
     FindLinks(island);
     MeasureJoints(h, true);
@@ -62,7 +62,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     system_->Factorize(hardRows_.data(), hardSoftness_.data());
     SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), changes_);
     AddBoundedRows(island, h);
-    SolveBoundedRows();
+    SolveBoundedRows(tolerance);
 
     MoveBodies(h);
     if (LeaveStops(h)) CloseJoints(h, closed);
@@ -411,9 +411,9 @@ void MechanismSimulator::SolveHardRows(int firstJoint, int endJoint, double* imp
 }
 
 /// The joints carry what the bounded rows do to them, too.
-void MechanismSimulator::SolveBoundedRows() {
+void MechanismSimulator::SolveBoundedRows(double tolerance) {
     if (bounded_.IsEmpty()) return;
-    bounded_.Solve();
+    bounded_.Solve(tolerance);
     std::ranges::fill(changes_, 0.0);
     std::ranges::fill(hardImpulses_, 0.0);
     for (std::size_t i = 0; i < acting_.size(); ++i) {

@@ -25,7 +25,8 @@ class VEQDynMSSimuIsland;
 /// rows are G = J M^-½.
 class MechanismSimulator {
 public:
-    void Advance(VEQDynMSSimuIsland& island, double h);
+    /// The tolerance is that of the impulses with bounds, as a share of the largest one.
+    void Advance(VEQDynMSSimuIsland& island, double h, double tolerance = 1e-4);
 
 private:
     using Values = std::vector<double>;
@@ -90,7 +91,7 @@ private:
     }
 
     void SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes);
-    void SolveBoundedRows();
+    void SolveBoundedRows(double tolerance);
 
     void MoveBodies(double h);
     bool Glide(double h);

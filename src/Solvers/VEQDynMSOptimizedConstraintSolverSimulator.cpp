@@ -36,6 +36,18 @@ int ReadMaxIterations() {
     return value && *value ? std::atoi(value) : defaultIterations;
 }
 
+/// What falls farther than its own size in a step, as under a press, is held exactly or not at all. That takes long
+/// where many bodies touch.
+bool IsPressedHard(const VEQDynMSSimuIsland& island, double h) {
+    constexpr std::size_t mostBodies = 20;
+    const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
+    return bodies.size() <= mostBodies && std::ranges::any_of(bodies, [&](VEQDynPhysical* body) {
+               body->ComputeResultantForce(h);
+               const double push = body->GetAppliedForce(false).force.Norm() * body->GetState().inverseMass;
+               return h * h * push > body->GetRadius();
+           });
+}
+
 /// Bodies that are fixed or asleep hold like walls.
 const VEQDynPhysical* ActiveBody(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
@@ -227,8 +239,13 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
 
 int VEQDynMSOptimizedConstraintSolverSimulator::Advance(double) {
     if (!island_ || !(step > 0.0)) return 0;
+    constexpr double exact = 1e-9;
     if (island_->HasJoints()) {
         mechanisms_.Advance(*island_, step);
+        return 0;
+    }
+    if (IsPressedHard(*island_, step)) {
+        mechanisms_.Advance(*island_, step, exact);
         return 0;
     }
     GatherBodies(step);

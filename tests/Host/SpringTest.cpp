@@ -425,18 +425,23 @@ TEST(Spring, HoldsAFollowerOnItsCam) {
     }
 }
 
-/// The host presses 100 g to the floor with a thousand newtons: a loose block, or a plunger in its guide.
+/// The host presses 100 g or less to the floor with a thousand newtons: a loose block, or a plunger in its guide.
 TEST(Forces, PressLightBodiesToTheFloor) {
     struct Case {
-        double step, metre, loose, guided;  // how deep they may sink, in millimetres
+        double step, metre, mass, deepest;  // in millimetres
     };
-    for (const Case& c : {Case{1e-4, 1, 0.2, 0.2}, {1e-3, 1, 0.2, 0.2}, {1e-3, 1000, 0.2, 0.2}, {0.01, 1, 3.5, 0.1}}) {
+    for (const Case& c : {Case{1e-4, 1, 0.1, 0.2},
+                          {1e-3, 1, 0.1, 0.2},
+                          {1e-3, 1000, 0.1, 0.2},
+                          {0.01, 1, 0.1, 0.2},
+                          {0.02, 1, 0.1, 1.0},
+                          {0.01, 1, 0.001, 1.0}}) {
         for (int i = 0; i < 4; ++i) {
             const bool inJointCoordinates = i % 2 == 1, isGuided = i / 2 == 1;
             SCOPED_TRACE(testing::Message() << inJointCoordinates << isGuided << " step " << c.step);
             Scene scene({.step = c.step, .metre = c.metre});
             if (inJointCoordinates) scene.solver->EnableRRMode();
-            TYVDynRigidBody *floor = scene.Floor(), *block = scene.Box({0.05, 0.05, 0.05}, 0.1, {0, 0, 0.05});
+            TYVDynRigidBody *floor = scene.Floor(), *block = scene.Box({0.05, 0.05, 0.05}, c.mass, {0, 0, 0.05});
             block->SetAutoSleep(false);
             if (isGuided) scene.Join(scene.Factory()->CreateSliderJoint(floor, block), {}, {0, 0, 1});
             scene.Run(0.1);
@@ -445,7 +450,7 @@ TEST(Forces, PressLightBodiesToTheFloor) {
             scene.solver->AddForce(force);
             for (int k = 0; k < 100; ++k) {
                 scene.Run(c.step);
-                ASSERT_NEAR(scene.Position(block).z, 0.05, 1e-3 * (isGuided ? c.guided : c.loose));
+                ASSERT_NEAR(scene.Position(block).z, 0.05, 1e-3 * c.deepest);
             }
         }
     }

@@ -266,8 +266,8 @@ VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, con
     const double metre = GetMetre(*this), perStep = 1.0 / h;
     double squarePeriod = restingDepth / gravityOnEarth * radius / metre;  // over 2π
     if (pressing + bySprings > 0.0) {
-        // Held hard but not exactly, a body that falls its own size in a step would soon be out of touch.
-        if (pressure.isRough) pressing = std::min(pressing, radius * perStep * perStep);
+        // Held harder than it is exactly, a body that falls far in a step would soon be out of touch.
+        pressing = std::min(pressing, (pressure.isRough ? 1.0 : 10.0) * radius * perStep * perStep);
         pressing = std::max(pressing, std::min(bySprings, response * GetRowMultipliers()[0]));
         squarePeriod /= std::max(pressing / (mostWeights * gravityOnEarth * metre), 1.0);
     }
