@@ -40,6 +40,9 @@ VEQTYVQuaternion TurnFreely(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, co
         q = MakeTurn(momentum * (inverse[j] * time)) * q;
         turnAbout(i, 0.5 * time);
     }
+    // Only rounding has changed its length: one step of Newton's method takes that back.
+    const double excess = q.w * q.w + q.x * q.x + q.y * q.y + q.z * q.z - 1.0;
+    if (std::abs(excess) < 1e-8) return q * (1.0 - 0.5 * excess);
     q.Normalize();
     return q;
 }
