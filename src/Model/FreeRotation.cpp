@@ -28,11 +28,13 @@ VEQTYVQuaternion TurnFreely(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, co
     } else {
         const VEQTYV3x3Matrix axes = q.GetMatrix();
         const VEQTYV3Vector w = axes.MultTranspose(angularVelocity);
-        const VEQTYV3Vector momentum = axes * VEQTYV3Vector(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z);
+        const VEQTYV3Vector inBody(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z), momentum = axes * inBody;
+        const bool isSymmetric = inverse[i] == inverse[j];
         const auto turnAbout = [&](int axis, double duration) {
             if (inverse[axis] == inverse[j]) return;
+            const double along = isSymmetric ? inBody[axis] : q.GetMatrix().MultTranspose(momentum)[axis];
             VEQTYV3Vector turn;
-            turn[axis] = duration * (inverse[axis] - inverse[j]) * q.GetMatrix().MultTranspose(momentum)[axis];
+            turn[axis] = duration * (inverse[axis] - inverse[j]) * along;
             q = q * MakeTurn(turn);
         };
         turnAbout(i, 0.5 * time);
