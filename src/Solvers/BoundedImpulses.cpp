@@ -171,6 +171,7 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(double tolerance) {
             std::for_each(rows, rows + 3, [&](Row& row) { Silence(row); });
         contact.isJammed = !contact.manner.isSpring && IsJammed(rows, contact.manner.friction);
     }
+    std::ranges::fill(changes_, 0.0);
     for (Row& row : rows_)
         Push(row, std::exchange(row.impulse, 0.0));
     MeasureDrives();

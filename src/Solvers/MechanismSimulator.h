@@ -92,6 +92,9 @@ private:
 
     void SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes);
     void SolveBoundedRows(double tolerance);
+    void ApplyBoundedRows();
+    double MeasureEnergy() const;
+    bool DoStopsAddEnergy(double former) const;
 
     void MoveBodies(double h);
     bool Glide(double h);
