@@ -223,8 +223,10 @@ double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction
 void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor,
                       double friction) {
     if (IsForPositions()) return;
-    const auto add = [&](double target, double maximum) {
-        if (std::isnan(target + maximum)) return;
+    constexpr double strongest = 0.1 * VEQDynConstraint::unboundedForce;  // no motor belongs to what the joint holds
+    const auto add = [&](double target, double strength) {
+        if (std::isnan(target + strength)) return;
+        const double maximum = std::min(strength, strongest);
         VEQDynConstraintRow& row = Add(kind, direction);
         row.bias = -target;
         row.lowerForce = -maximum;

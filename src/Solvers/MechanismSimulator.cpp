@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
@@ -32,6 +33,16 @@ bool IsHard(const VEQDynConstraintRow& row) {
 
 bool IsStop(const VEQDynConstraintRow& row) {
     return row.manner == VEQDynConstraintRow::eStop && (row.lowerForce == 0.0) != (row.upperForce == 0.0);
+}
+
+/// Whether this is still the same stop, after the bodies have moved.
+bool IsSameStop(const VEQDynConstraintRow& row, const VEQDynConstraintRow& moved) {
+    constexpr double similar = 0.5;
+    const auto slides = [](const VEQDynConstraintRow& r) { return ToVector(r.jacobian + 6) != VEQTYV3Vector(); };
+    if (!IsStop(moved) || slides(row) != slides(moved) || (row.upperForce == 0.0) != (moved.upperForce == 0.0))
+        return false;
+    const int first = slides(row) ? 6 : 9;
+    return Dot(ToVector(row.jacobian + first), ToVector(moved.jacobian + first)) > similar;
 }
 
 bool IsKeyframe(const VEQDynJoint& joint) {
@@ -625,10 +636,40 @@ double MechanismSimulator::PlanWays(const Values& displacements) {
     return share;
 }
 
+/// Finds out where the bodies have really taken joints that press against their end stops: far in a long step, they go
+/// past them, because their ways are not straight.
+void MechanismSimulator::MeetStops(double h) {
+    VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
+    std::size_t first = 0;
+    for (const Link& link : links_) {
+        const std::span rows = std::span(acting_).subspan(first, static_cast<std::size_t>(link.nbRows - link.nbHard));
+        const std::size_t place = std::exchange(first, first + rows.size());
+        const auto isPressed = [](const Acting& acting) { return acting.impulse != 0.0 && IsStop(acting.row); };
+        if (std::ranges::none_of(rows, isPressed)) continue;
+        const int nbStops = link.joint->BuildRows(h, JointRows::eFollowing, stops);
+        for (std::size_t i = 0; i < rows.size(); ++i) {
+            const VEQDynConstraintRow& row = rows[i].row;
+            const VEQDynConstraintRow* stop = std::find_if(
+                stops, stops + nbStops, [&](const VEQDynConstraintRow& other) { return IsSameStop(row, other); });
+            if (!IsStop(row) || stop == stops + nbStops) continue;
+            const double side = row.upperForce == 0.0 ? 1.0 : -1.0;
+            const double rest = row.error != 0.0 ? std::abs(row.room) - std::abs(row.error) : 0.0;
+            const double past = -side * stop->room - rest;
+            if (past <= closed) continue;
+            BoundedImpulses::Row& measured = bounded_.GetRows()[place + i];
+            measured.way =
+                h * (measured.speed + measured.softness * measured.impulse + bounded_.MeasureChange(measured)) -
+                side * past;  // less what its speed tells
+        }
+    }
+}
+
 /// Takes joints back to the end stops that they are beyond, and bodies out of each other, without speed. False: there
 /// was nothing to do.
 bool MechanismSimulator::LeaveStops(double h) {
-    if (bounded_.IsEmpty() || !bounded_.SolveWays(h)) return false;
+    if (bounded_.IsEmpty()) return false;
+    MeetStops(h);
+    if (!bounded_.SolveWays(h)) return false;
     displacements_.resize(changes_.size());
     for (const Mechanism& mechanism : mechanisms_) {
         std::copy_n(bounded_.GetDisplacement(mechanism.firstCoordinate),

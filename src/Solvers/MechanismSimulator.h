@@ -104,6 +104,7 @@ private:
     void KeepVelocities(bool areHeld, double h);
     double MeasureGap() const;
     double CloseGaps(double h);
+    void MeetStops(double h);
     bool LeaveStops(double h);
     double PlanWays(const Values& displacements);
     double ChooseShare(double h) const;

@@ -174,7 +174,7 @@ TEST(Mechanisms, MotorsDoNotThrowJointsBeyondCloseStops) {
         double lower, upper, least, most;
     };
     for (const Case& c : {Case{-0.3, 0.3, -0.3, 0.3}, {-1e-3, 1e-3, -1e-3, 1e-3}, {0, 0, 0, 0}, {0.3, 0.1, 0.1, 0.1}}) {
-        for (const double step : {1e-4, 0.01, 0.02}) {
+        for (const auto& [step, strength] : {std::pair{1e-4, 1e6}, {0.01, HUGE_VAL}, {0.02, 1e6}, {0.02, 1e300}}) {
             Scene scene({.step = step});
             TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0});
             ground->SetFixed(true);
@@ -183,12 +183,12 @@ TEST(Mechanisms, MotorsDoNotThrowJointsBeyondCloseStops) {
             hinge->SetUpperLimit(c.upper, 0.0);
             scene.Run(0.5);
             for (int i = 0; i < 100; ++i) {
-                hinge->SetMotor(i % 3 == 0 ? 20.0 : -20.0, 1e6);
+                hinge->SetMotor(i % 3 == 0 ? 50.0 : -50.0, strength);
                 scene.Run(step);
                 double angle = 0.0;
                 hinge->ComputeAngle(angle);
-                ASSERT_GE(angle, c.least - 2e-3) << "step " << step << ", stops " << c.lower << " and " << c.upper;
-                ASSERT_LE(angle, c.most + 2e-3) << "step " << step << ", stops " << c.lower << " and " << c.upper;
+                ASSERT_GE(angle, c.least - 1e-3) << "step " << step << ", stops " << c.lower << " and " << c.upper;
+                ASSERT_LE(angle, c.most + 1e-3) << "step " << step << ", stops " << c.lower << " and " << c.upper;
             }
         }
     }
