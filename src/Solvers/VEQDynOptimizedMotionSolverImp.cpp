@@ -155,6 +155,7 @@ void VEQDynOptimizedMotionSolverImp::KeepTouch() {
     const auto isPushed = [](const VEQDynPhysical* body) {
         return body && body->IsActive() && (body->springForces != 0.0 || !body->GetForceElements().empty());
     };
+    if (std::ranges::none_of(physicals_, isPushed)) return;
     for (VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
