@@ -11,9 +11,9 @@ class VEQDynKeyframedController;
 /// free again then; a host that drags a body, or lets it follow a path, gives a new target in every step. In joint
 /// coordinates the body follows its target within some steps, gently.
 ///
-/// A body has one move at a time. When it has one already, the new one takes its place; a body without any begins to
-/// move only if `start` is set. The move holds the body against whatever pushes it, with at most the given force and
-/// torque; negative ones stand for whatever it takes. Its joints hold all the same: it then goes as far as they let it.
+/// A body has one move at a time, and a new one takes its place; a body without any begins to move only if `start` is
+/// set. A move has at most the given force and torque. Negative ones leave those of a move of the same kind as they
+/// are; else they stand for whatever it takes. Joints hold all the same: the body then goes as far as they let it.
 ///
 /// Operations that add a move return 0, or 10 when nothing has come of it. Quaternions have the order
 /// that `VEQDynXYZWAutoSwapActive` tells.

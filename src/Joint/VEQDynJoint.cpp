@@ -696,6 +696,7 @@ void VEQDynJoint::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpre
         return SetOutputValue(
             entry, i < 3 ? FromImplForce(factory, onA.force[i]) : FromImplTorque(factory, onA.torque[i - 3]));
     }
+    if (id == P_Enabled) return SetOutputValue(entry, IsEnabled() ? 1.0 : 0.0);
     VEQDynImplClass::UpdateOutputParamValue(tree, entry);
 }
 

@@ -66,6 +66,8 @@ void VEQDynDofController::UpdateInnerParameter(VEQDynParameterForExpression* par
 
 std::optional<VEQDynForceElement::Output> VEQDynDofController::ComputeOutput(TYVDynOutputParamEnum id) const {
     switch (id) {
+        case P_Enabled:
+            return Output{IsEnabled() ? 1.0 : 0.0};
         case O_DeltaTarget:
             return Output{GetDeltaTarget(), GetDofKind() == DOF_TRANSLATE};
         case O_ForceUsed:
@@ -113,7 +115,7 @@ void VEQDynDofLimitController::SetSide(bool isLower, double restitution) {
 }
 
 double VEQDynDofLimitController::GetDeltaTarget() const {
-    return HasDof() ? GetValues().value - GetLimit() : 0.0;
+    return HasDof() && GetJoint()->GetSolver() ? GetValues().value - GetLimit() : 0.0;
 }
 
 /// A stop that gives way has the load that belongs to the end of the step: K (x + h v) + D v.

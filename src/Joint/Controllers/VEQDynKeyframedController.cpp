@@ -51,7 +51,11 @@ bool VEQDynKeyframedController::AddAction(VEQDynKeyframedControlAction action, b
     if (known == actions_.end()) {
         actions_.push_back(std::move(action));
     } else {
-        action.constraint = known->constraint;
+        if (action.kind == known->kind) {
+            action.constraint = known->constraint;
+        } else {
+            LetGo(*known);
+        }
         *known = std::move(action);
     }
     return true;
@@ -147,7 +151,12 @@ void VEQDynKeyframedController::ApplyActions(double h, double share) {
             now.ImportMatrix(placement.GetMatrix());
             target.rotation = VEQTYVQuaternion::Slerp(now, action.orientation, share).GetMatrix();
         }
-        usesConstraint_ ? HoldBody(action, target) : Push(action, target, h);
+        if (usesConstraint_) {
+            HoldBody(action, target);
+        } else {
+            LetGo(action);
+            Push(action, target, h);
+        }
         body.WakeUp();
     }
 }

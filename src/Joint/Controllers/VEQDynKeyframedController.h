@@ -14,7 +14,7 @@ struct VEQDynKeyframedControlAction {
     VEQTYV3Point point;     // of the body, in its frame
     VEQTYV3Point position;  // that the point goes to
     VEQTYVQuaternion orientation;
-    double maximumForce;  // negative: whatever it takes
+    double maximumForce;  // negative: as before, and at first whatever it takes
     double maximumTorque;
     std::optional<VEQTYV3Vector> freeDirection;
     VEQDynRef<VEQDynKeyframeConstraint> constraint;  // from the first step on

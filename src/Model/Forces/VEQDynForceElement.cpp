@@ -57,7 +57,9 @@ void VEQDynForceElement::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVaria
 }
 
 void VEQDynForceElement::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {
-    const std::optional<Output> output = ComputeOutput(entry->GetOutputParam());
+    const TYVDynOutputParamEnum id = entry->GetOutputParam();
+    if (FindParameter(id)) return SetOutputValue(entry, GetHostValue(id));
+    const std::optional<Output> output = ComputeOutput(id);
     if (!output) return VEQDynImplClass::UpdateOutputParamValue(tree, entry);
     const TYVDynFactory& factory = GetExpressionManager()->GetFactory();
     SetOutputValue(entry, output->value / GetUnit(factory, output->distancePower, output->massPower));

@@ -77,6 +77,7 @@ TEST(KeyframeAtOnce, FollowsAPath) {
         keyframes.controller->SetUseConstraint(usesConstraint);
         Vector corner = {1, 0, 0};
         for (int i = 1; i <= 300; ++i) {
+            if (i == 200) keyframes.controller->SetUseConstraint(!usesConstraint);
             const double angle = 0.01 * i;
             const Vector place = {std::cos(angle), std::sin(angle), 0};
             ASSERT_EQ(keyframes.MovePoint(dragged, corner, place), 0);
@@ -149,6 +150,22 @@ TEST(Keyframe, LeavesADirectionFree) {
     }
     EXPECT_NEAR(scene.Position(box).z, -0.5 * 9.81 * 0.25, 0.05);
     EXPECT_NEAR(std::hypot(scene.Position(box).x, scene.Position(box).y), 0.0, 1e-9);
+}
+
+/// A new target without limits leaves those of the move alone; a move of another kind begins with its own.
+TEST(KeyframeAtOnce, KeepsItsStrengthUntilAnotherKindOfMoveBegins) {
+    Scene scene;
+    scene.Floor();
+    auto* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+    Keyframes keyframes(scene);
+    for (const double force : {5.0, whateverItTakes}) {
+        keyframes.MoveCenter(box, {0, 0, 0.5}, force);
+        scene.Run(0.01);
+        EXPECT_NEAR(scene.Position(box).z, 0.1, 1e-3);
+    }
+    keyframes.Place(box, {0, 0, 0.5}, 0.0);
+    scene.Run(0.01);
+    EXPECT_NEAR(scene.Position(box).z, 0.5, 1e-6);
 }
 
 TEST(KeyframeAtOnce, PushesWhatStandsInItsWay) {

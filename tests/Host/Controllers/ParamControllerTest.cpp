@@ -111,6 +111,48 @@ TEST(ParamController, OutlivesWhatItDrives) {
     EXPECT_EQ(scene.solver->GetNbParamControllers(), 2);
 }
 
+/// One slide goes twice as fast as another one, which the host drives, while that one's motor and joint are on.
+TEST(ParamController, ReadsParametersOfOthers) {
+    for (const Scene::Setup& setup : setups) {
+        SCOPED_TRACE(testing::Message() << "step " << setup.step << ", " << setup.metre << " units a metre");
+        Host host(setup);
+        Scene& scene = host.scene;
+        if (!scene.solver->IsRRModeEnabled()) scene.solver->EnableRRMode();
+        TYVDynRigidBody* floor = scene.Floor();
+        struct Slide {
+            TYVDynRigidBody* body;
+            TYVDynSliderJoint* joint;
+            TYVDynDofMotorController* motor;
+        } slides[2];
+        for (Slide& slide : slides) {
+            const double z = &slide == slides ? 1.0 : 2.0, newtons = 1000.0 * setup.metre * setup.kilogram;
+            slide.body = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, z});
+            slide.joint = scene.Join(scene.Factory()->CreateSliderJoint(floor, slide.body), {0, 0, z}, {1, 0, 0});
+            slide.motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+            slide.motor->SetJoint(slide.joint, 0);
+            slide.motor->SetTargetAndMaxForce(0.0, newtons);
+            scene.solver->AddDofController(slide.motor);
+        }
+        auto& [first, second] = slides;
+        VEQKJFactory& f = host.formulas;
+        VEQKJVariable *speed = f.CreateVariable(), *motorIsOn = f.CreateVariable(), *jointIsOn = f.CreateVariable();
+        first.motor->MapOuputParamValue(P_Target, speed);
+        first.motor->MapOuputParamValue(P_Enabled, motorIsOn);
+        first.joint->MapOuputParamValue(P_Enabled, jointIsOn);
+        host.Drive(second.motor, P_Target,
+                   f.CreateProduct(f.CreateProduct(host.Number(2.0), speed), f.CreateProduct(motorIsOn, jointIsOn)));
+        for (const double target : {1.0, -0.5}) {
+            first.motor->SetTargetAndMaxForce(target * setup.metre, 1000.0 * setup.metre * setup.kilogram);
+            scene.Run(0.2);
+            EXPECT_NEAR(scene.Velocity(first.body).x, target, 1e-6);
+            EXPECT_NEAR(scene.Velocity(second.body).x, 2.0 * target, 1e-6);
+        }
+        first.motor->SetEnabled(false);
+        scene.Run(0.2);
+        EXPECT_NEAR(scene.Velocity(second.body).x, 0.0, 1e-6);
+    }
+}
+
 /// A formula closes a control loop: it holds a pole upright by what its hinge does. Inside the equations it may be as
 /// stiff as it likes.
 TEST(ParamController, BalancesAPole) {
