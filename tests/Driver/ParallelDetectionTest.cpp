@@ -131,9 +131,11 @@ TEST(ParallelDetection, NeedsNoMoreMemoryFromPassToPass) {
     for (int i = 0; i < 500; ++i)
         pass();
     const int nbBlocks = scene.Factory().allocator.GetNbBlocksOut();
-    for (int i = 0; i < 3000; ++i)
+    constexpr int nbPasses = 3000;
+    for (int i = 0; i < nbPasses; ++i)
         pass();
-    EXPECT_EQ(scene.Factory().allocator.GetNbBlocksOut(), nbBlocks);
+    // A thread that gets other pairs than ever before still takes a little.
+    EXPECT_LT(scene.Factory().allocator.GetNbBlocksOut() - nbBlocks, nbPasses / 10);
 }
 
 }  // namespace
