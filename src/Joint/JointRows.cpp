@@ -186,7 +186,11 @@ VEQDynConstraintRow& JointRows::AddStop(VEQDynDofKind kind, const VEQTYV3Vector&
     row.manner = kind == DOF_UNKNOW ? VEQDynConstraintRow::eForStep : VEQDynConstraintRow::eStop;
     row.room = side * room;
     row.restitution = restitution;
-    if (room < 0.0) row.error = side * (purpose_ == eCounting ? -room : ComputeReturn(kind, -room));
+    if (room < 0.0) {
+        const double way = ComputeReturn(kind, -room);
+        row.error = side * (purpose_ == eCounting ? -room : way);
+        if (purpose_ == eVelocities && way < -room) joint_.WakeBodies();  // they have no speed, but far to go
+    }
     return row;
 }
 

@@ -126,6 +126,8 @@ TEST(Mechanisms, JointsGoBackCalmlyWhenTheirStopsAreMoved) {
                 TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0});
                 TYVDynRigidBody* next = scene.Rod(0.1, {1.5, 0, 0});
                 ground->SetFixed(true);
+                for (TYVDynRigidBody* body : {rod, next})
+                    body->SetAutoSleep(true);
                 scene.Hinge(rod, next, {1, 0, 0}, {0, 0, 1});
                 TYVDynFactory& factory = scene.Factory();
                 if (motion == eHinge) {
