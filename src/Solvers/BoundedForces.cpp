@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "Joint/VEQDynElasticJoint.h"
@@ -239,6 +240,7 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     acting_.clear();
     stoppedJoints_.clear();
     rests_.clear();
+    elasticStops_.clear();
     for (const Mover& mover : movers_) {
         if (mover.tree) mover.tree->ForgetSpringRows();
     }
@@ -255,6 +257,7 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
         const double response = impulses_.ComputeResponseOnWay(row, h * std::abs(acting_[i].target), row.upper / h, h);
         row.speed += static_cast<VEQDynJoint*>(acting_[i].relation)->CorrectRowSpeed(acting_[i].number, response, h);
     }
+    ReboundFromStops(h);
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (VEQDynCollision* contact = relation->AsCollision()) AddContact(*contact, h);
     }
@@ -496,7 +499,9 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
         if (joint.isHeldByTree && IsHard(rows[i])) continue;
         BoundedImpulses::Row& row = impulses_.AddDrive();
         Measure(rows[i], joint, h, row);
-        Rebound(rows[i], h, row);
+        if (rows[i].manner == VEQDynConstraintRow::eStop && rows[i].restitution > 0.0)
+            elasticStops_.push_back(
+                {acting_.size() - 1, rows[i].upperForce == 0.0 ? 1.0 : -1.0, rows[i].room, rows[i].restitution});
         joint.NoteRowResponse(i, impulses_.ComputeResponse(row));
         acting_.back().number = i;
         acting_.back().target = -rows[i].bias;
@@ -505,7 +510,6 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
             if (!springSpeeds_.empty()) row.speed += springSpeeds_[acting_.size() - 1] - acting_.back().freeSpeed;
         }
     }
-    ReboundBetweenStops(first);
     AimKeyframe(joint, impulses_, first, h);
     AimInMechanism(joint, first, h);
 }
@@ -522,14 +526,76 @@ void BoundedForces::NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstrai
     stoppedJoints_.push_back({&joint, first, rests_.size()});
 }
 
+void BoundedForces::ReboundFromStops(double h) {
+    MeasurePushes(h);
+    for (const ElasticStop& stop : elasticStops_) {
+        BoundedImpulses::Row& row = impulses_.GetRows()[stop.row];
+        const Bounce bounce = Foresee(stop, h);
+        const double room = std::max(stop.side * stop.room, 0.0);
+        double wanted = room / h;
+        if (bounce.back > std::max(bounce.gain, 0.0)) {
+            wanted = bounce.gain * bounce.rest - bounce.back;
+            // The row has this speed throughout the step; the joint gets where the two parts of its way lead.
+            row.way +=
+                stop.side * (room - h * wanted + h * bounce.rest * (0.5 * bounce.gain * bounce.rest - bounce.back));
+        }
+        row.speed = acting_[stop.row].freeSpeed - stop.side * wanted;
+    }
+    ReboundBetweenStops();
+}
+
+/// Finds what motors, springs and friction do to joints that rebound: the stops give them the blow, and the others then
+/// act as if there were no stops.
+void BoundedForces::MeasurePushes(double h) {
+    std::vector<BoundedImpulses::Row>& rows = impulses_.GetRows();
+    if (elasticStops_.size() == rows.size()) return;
+    bool isAnyStruck = false;
+    for (ElasticStop& stop : elasticStops_) {
+        const Bounce bounce = Foresee(stop, h);
+        const double response = impulses_.ComputeResponse(rows[stop.row]);
+        if (bounce.back > 0.0 && response > 0.0)
+            stop.blow = -stop.side * (1.0 + 1.0 / stop.restitution) * bounce.back / response;
+        isAnyStruck |= stop.blow != 0.0;
+    }
+    if (!isAnyStruck) return;
+    std::vector<std::pair<double, double>> bounds;
+    for (const ElasticStop& stop : elasticStops_) {
+        BoundedImpulses::Row& row = rows[stop.row];
+        bounds.emplace_back(std::exchange(row.lower, stop.blow), std::exchange(row.upper, stop.blow));
+    }
+    impulses_.Solve();
+    for (std::size_t i = 0; i < bounds.size(); ++i) {
+        ElasticStop& stop = elasticStops_[i];
+        BoundedImpulses::Row& row = rows[stop.row];
+        std::tie(row.lower, row.upper) = bounds[i];
+        stop.push = impulses_.MeasureChange(row);
+        for (const ElasticStop& other : elasticStops_)
+            stop.push -= other.blow * impulses_.ComputeResponse(row, rows[other.row]);
+    }
+    for (BoundedImpulses::Row& row : rows)
+        row.impulse = 0.0;
+}
+
+/// An elastic stop gives back the speed of the arrival, somewhere in the step; for the rest of it the joint is pushed
+/// on as before. Who would be back at once comes to rest.
+BoundedForces::Bounce BoundedForces::Foresee(const ElasticStop& stop, double h) const {
+    const Acting& acting = acting_[stop.row];
+    // Speeds towards the stop
+    const double start = stop.side * acting.startSpeed;
+    const double gain = stop.side * (acting.freeSpeed + stop.push) - start, room = std::max(stop.side * stop.room, 0.0);
+    const double arrival = std::sqrt(std::max(start * start + 2.0 * gain * room / h, 0.0));
+    const double share = start + arrival > 0.0 ? 2.0 * room / (h * (start + arrival)) : HUGE_VAL;  // of the step
+    return {gain, share <= 1.0 ? stop.restitution * arrival : 0.0, 1.0 - share};
+}
+
 /// Stops on both sides of a motion do not know of each other: the one that throws it back in this step must not throw
 /// it beyond the other.
-void BoundedForces::ReboundBetweenStops(std::size_t firstRow) {
+void BoundedForces::ReboundBetweenStops() {
     std::vector<BoundedImpulses::Row>& rows = impulses_.GetRows();
     const auto isStop = [](double none, double some) { return none == 0.0 && some != 0.0; };
-    for (std::size_t i = firstRow; i < rows.size(); ++i) {
-        for (std::size_t k = firstRow; isStop(rows[i].lower, rows[i].upper) && k < rows.size(); ++k) {
-            if (!isStop(rows[k].upper, rows[k].lower)) continue;
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        for (std::size_t k = 0; isStop(rows[i].lower, rows[i].upper) && k < rows.size(); ++k) {
+            if (acting_[i].relation != acting_[k].relation || !isStop(rows[k].upper, rows[k].lower)) continue;
             if (!std::ranges::equal(acting_[i].jacobian, acting_[k].jacobian)) continue;
             const double free = acting_[i].freeSpeed, least = free - rows[i].speed, most = free - rows[k].speed;
             if (!(most < least)) continue;
@@ -539,26 +605,6 @@ void BoundedForces::ReboundBetweenStops(std::size_t firstRow) {
             }
         }
     }
-}
-
-/// An elastic stop gives back the speed of the arrival, somewhere in the step; for the rest of it the joint is pushed
-/// on as before. Who would be back at once comes to rest.
-void BoundedForces::Rebound(const VEQDynConstraintRow& row, double h, BoundedImpulses::Row& measured) const {
-    if (row.manner != VEQDynConstraintRow::eStop || !(row.restitution > 0.0)) return;
-    const double side = row.upperForce == 0.0 ? 1.0 : -1.0;
-    // Speeds towards the stop
-    const double start = side * acting_.back().startSpeed, end = side * acting_.back().freeSpeed, gain = end - start;
-    const double room = std::max(side * row.room, 0.0);
-    const double arrival = std::sqrt(std::max(start * start + 2.0 * gain * room / h, 0.0));
-    const double share = start + arrival > 0.0 ? 2.0 * room / (h * (start + arrival)) : HUGE_VAL;  // of the step
-    const double back = row.restitution * arrival, rest = 1.0 - share;
-    double wanted = room / h;
-    if (rest >= 0.0 && arrival > 0.0 && back > gain) {
-        wanted = gain * rest - back;
-        // The row has this speed throughout the step; the joint gets where the two parts of its way lead.
-        measured.way += side * (room - h * wanted + h * rest * (0.5 * gain * rest - back));
-    }
-    measured.speed = side * (end - wanted);
 }
 
 /// The point turns with its mechanism, which changes its speed besides. And where an arm is nearly stretched, small

@@ -60,8 +60,22 @@ private:
     void GiveUpTurning(const std::vector<VEQDynRRTree*>& trees);
     static int GetMover(const VEQDynPhysical* body);
     void AddJoint(VEQDynJoint& joint, double h);
-    void Rebound(const VEQDynConstraintRow& row, double h, BoundedImpulses::Row& measured) const;
-    void ReboundBetweenStops(std::size_t firstRow);
+    struct ElasticStop {
+        std::size_t row;
+        double side, room, restitution;
+        double blow = 0.0;  // impulse that throws the joint back
+        double push = 0.0;  // speed that motors, springs and friction give it in the step
+    };
+    /// Speeds towards the stop.
+    struct Bounce {
+        double gain;  // in a whole step, but for the stop
+        double back;  // with which it leaves the stop, against it; 0: it does not get there
+        double rest;  // share of the step that is then left
+    };
+    void ReboundFromStops(double h);
+    void MeasurePushes(double h);
+    Bounce Foresee(const ElasticStop& stop, double h) const;
+    void ReboundBetweenStops();
     void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
     void AddContact(VEQDynCollision& contact, double h);
     void AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact, BoundedImpulses::Row (&rows)[3],
@@ -96,6 +110,7 @@ private:
     };
     void NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows, double h);
     std::vector<StoppedJoint> stoppedJoints_;
+    std::vector<ElasticStop> elasticStops_;
     std::vector<double> rests_;  // how far a joint that goes back slowly stays beyond its stops in this step
     bool hasJumps_ = false;
     bool springsTurn_ = true;  // with their bodies, in this step

@@ -107,12 +107,14 @@ TEST(DofLimit, ThrowsBackOrHolds) {
     }
 }
 
-/// A ball that bounces loses its height, and in the end lies still.
+/// A ball that bounces loses its height, and in the end lies still; the same upwards, where a motor carries it twice.
 TEST(DofLimit, GivesBackItsShareAndNoMore) {
     for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4, TYVDyn_BDF2Gear}) {
-        for (const double step : {0.001, 0.02}) {
-            SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step);
-            Bead bead(cases[0], {0, 0, -1});
+        for (const auto& [step, isDriven] : {std::pair(0.001, false), {0.02, false}, {0.001, true}, {0.02, true}}) {
+            SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step << ", driven " << isDriven);
+            Bead bead(cases[0], {0, 0, isDriven ? 1.0 : -1.0});
+            if (isDriven)
+                bead.Attach(bead.GetFactory().CreateDofMotorController())->SetTargetAndMaxForce(100.0, 2.0 * 9.81);
             bead.scene.solver->SetIntegratorType(type);
             bead.scene.solver->SetTimeStep(step);
             bead.scene.solver->SetMaxTimeStep(step);
@@ -125,6 +127,41 @@ TEST(DofLimit, GivesBackItsShareAndNoMore) {
             EXPECT_NEAR(bead.Value(), 1.0, 1e-5);
             EXPECT_NEAR(bead.Rate(), 0.0, 1e-4);
             EXPECT_NEAR(stop->GetForceUsed(), -9.81, 1e-2);
+        }
+    }
+}
+
+/// Against its weight, so that only this keeps it at the stop.
+TEST(DofLimit, BringsToRestWhateverPressesOnIt) {
+    enum Presser { eMotor, eStrongMotor, eLoad, eSpring };
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_BDF2Gear}) {
+        for (const double step : {0.001, 0.02, 0.1}) {
+            for (const Presser presser : {eMotor, eStrongMotor, eLoad, eSpring}) {
+                SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step << ", by " << presser);
+                Bead bead(cases[0], {0, 0, 1});
+                bead.scene.solver->SetIntegratorType(type);
+                bead.scene.solver->SetTimeStep(step);
+                bead.scene.solver->SetMaxTimeStep(step);
+                auto* stop = bead.Attach(bead.GetFactory().CreateDofLimitController());
+                stop->SetLimit(0.2, 0.8, false);
+                const double force = presser == eStrongMotor ? 1e5 : 3.0 * 9.81, load[6] = {force};
+                if (presser == eLoad) {
+                    bead.joint->SetActiveForces(load);
+                } else if (presser == eSpring) {
+                    TYVDynSpring* spring = bead.scene.Keep(bead.GetFactory().CreateSpring(bead.ground, bead.body));
+                    spring->SetStiffness(1000.0);
+                    spring->SetRestLength(5.2 + force / 1000.0);
+                    bead.scene.solver->AddSpring(spring);
+                } else {
+                    bead.Attach(bead.GetFactory().CreateDofMotorController())->SetTargetAndMaxForce(2.0, force);
+                }
+                bead.scene.Run(5.0);
+                for (int i = 0; i < 5; ++i) {
+                    bead.scene.Run(step);
+                    EXPECT_NEAR(bead.Value(), 0.2, 1e-5);
+                    EXPECT_NEAR(stop->GetForceUsed(), 9.81 - force, 1e-5 * force);
+                }
+            }
         }
     }
 }
