@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 #include <utility>
 
 #include "Joint/VEQDynElasticJoint.h"
@@ -544,36 +543,43 @@ void BoundedForces::ReboundFromStops(double h) {
     ReboundBetweenStops();
 }
 
-/// Finds what motors, springs and friction do to joints that rebound: the stops give them the blow, and the others then
-/// act as if there were no stops.
+/// Finds what motors, springs and friction do to joints that rebound. What acts along such a joint answers the blow
+/// that the stop gives it. Everything else takes part in the blow, so it pushes as if there were none.
 void BoundedForces::MeasurePushes(double h) {
     std::vector<BoundedImpulses::Row>& rows = impulses_.GetRows();
     if (elasticStops_.size() == rows.size()) return;
-    bool isAnyStruck = false;
     for (ElasticStop& stop : elasticStops_) {
-        const Bounce bounce = Foresee(stop, h);
-        const double response = impulses_.ComputeResponse(rows[stop.row]);
-        if (bounce.back > 0.0 && response > 0.0)
-            stop.blow = -stop.side * (1.0 + 1.0 / stop.restitution) * bounce.back / response;
-        isAnyStruck |= stop.blow != 0.0;
+        const double response = impulses_.ComputeResponse(rows[stop.row]), back = Foresee(stop, h).back;
+        if (response > 0.0) stop.blow = -stop.side * (1.0 + 1.0 / stop.restitution) * back / response;
     }
-    if (!isAnyStruck) return;
-    std::vector<std::pair<double, double>> bounds;
-    for (const ElasticStop& stop : elasticStops_) {
-        BoundedImpulses::Row& row = rows[stop.row];
-        bounds.emplace_back(std::exchange(row.lower, stop.blow), std::exchange(row.upper, stop.blow));
-    }
+    const auto isStruck = [](const ElasticStop& stop) { return stop.blow != 0.0; };
+    if (std::ranges::none_of(elasticStops_, isStruck)) return;
+    const auto isAlong = [&](const BoundedImpulses::Row& row, const ElasticStop& stop) {
+        constexpr double exact = 1.0 - 1e-9;
+        const BoundedImpulses::Row& other = rows[stop.row];
+        const double common = impulses_.ComputeResponse(row, other);
+        return isStruck(stop) &&
+               common * common >= exact * impulses_.ComputeResponse(row) * impulses_.ComputeResponse(other);
+    };
+    const std::vector<BoundedImpulses::Row> former = rows;
+    for (const ElasticStop& stop : elasticStops_)
+        rows[stop.row].lower = rows[stop.row].upper = 0.0;
     impulses_.Solve();
-    for (std::size_t i = 0; i < bounds.size(); ++i) {
-        ElasticStop& stop = elasticStops_[i];
-        BoundedImpulses::Row& row = rows[stop.row];
-        std::tie(row.lower, row.upper) = bounds[i];
-        stop.push = impulses_.MeasureChange(row);
-        for (const ElasticStop& other : elasticStops_)
-            stop.push -= other.blow * impulses_.ComputeResponse(row, rows[other.row]);
+    for (BoundedImpulses::Row& row : rows) {
+        if (std::ranges::none_of(elasticStops_, [&](const ElasticStop& stop) { return isAlong(row, stop); }))
+            row.lower = row.upper = row.impulse;
     }
-    for (BoundedImpulses::Row& row : rows)
-        row.impulse = 0.0;
+    for (const ElasticStop& stop : elasticStops_)
+        rows[stop.row].lower = rows[stop.row].upper = stop.blow;
+    impulses_.Solve();
+    for (ElasticStop& stop : elasticStops_) {
+        double push = impulses_.MeasureChange(rows[stop.row]);
+        for (const ElasticStop& other : elasticStops_)
+            push -= other.blow * impulses_.ComputeResponse(rows[stop.row], rows[other.row]);
+        // Springs pull back from behind the stop, where the joint never gets.
+        stop.push = stop.side * std::max(stop.side * push, 0.0);
+    }
+    rows = former;
 }
 
 /// An elastic stop gives back the speed of the arrival, somewhere in the step; for the rest of it the joint is pushed

@@ -64,7 +64,7 @@ private:
         std::size_t row;
         double side, room, restitution;
         double blow = 0.0;  // impulse that throws the joint back
-        double push = 0.0;  // speed that motors, springs and friction give it in the step
+        double push = 0.0;  // speed towards the stop that motors, springs and friction give it in the step
     };
     /// Speeds towards the stop.
     struct Bounce {

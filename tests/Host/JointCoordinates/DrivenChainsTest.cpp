@@ -119,4 +119,34 @@ TEST(DrivenChains, StayBetweenElasticStops) {
     }
 }
 
+/// Two rods in a row that swing as one, because a motor holds the hinge between them.
+TEST(DrivenChains, AreThrownBackAsAWhole) {
+    for (const double step : {0.001, 0.02}) {
+        for (const double torque : {0.0, 3.0}) {  // Nm, which press them on
+            SCOPED_TRACE(testing::Message() << "step " << step << ", torque " << torque);
+            Scene scene({.gravity = {}, .step = step});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *post = scene.Rod(1.0, {}),
+                            *rods[] = {scene.Rod(1.0, {0.5, 0, 0}), scene.Rod(1.0, {1.5, 0, 0})};
+            post->SetFixed(true);
+            TYVDynHingeJoint* shoulder = scene.Hinge(post, rods[0], {0, 0, 0}, {0, 0, 1});
+            scene.Hinge(rods[0], rods[1], {1, 0, 0}, {0, 0, 1})->SetMotor(0.0, 1e6);
+            if (torque > 0.0) shoulder->SetMotor(50.0, torque);
+            constexpr double way = 0.35, restitution = 0.5, inertia = 8.0 / 3.0;
+            shoulder->SetUpperLimit(way, restitution);
+            for (const int i : {0, 1}) {
+                rods[i]->SetLinearDamping(0.0);
+                scene.SetVelocity(rods[i], {0, 1.0 + 2.0 * i, 0}, {0, 0, 2});
+            }
+            double value, rate = 0.0, acceleration;
+            while (rate >= 0.0 && scene.solver->GetTime() < 0.5) {
+                scene.Run(step);
+                shoulder->GetDofValues(0, value, rate, acceleration);
+            }
+            const double arrival = std::sqrt(4.0 + 2.0 * torque / inertia * way);
+            EXPECT_NEAR(rate, -restitution * arrival, 0.005 + step * torque / inertia);
+        }
+    }
+}
+
 }  // namespace
