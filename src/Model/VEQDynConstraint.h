@@ -48,6 +48,9 @@ struct VEQDynConstraintRow {
     double room;
     double restitution;
     double stiffness, damping;  // of a spring, or of a stop that gives way; 0: a hard one
+
+    /// Whether it holds against any force.
+    bool IsUnbounded() const;
 };
 
 /// Row protocol through which the motion solvers question joints, keyframe constraints and contacts alike. They never
@@ -117,3 +120,7 @@ private:
     VEQDynWrench reactionOnA_;
     VEQDynWrench reactionOnB_;
 };
+
+inline bool VEQDynConstraintRow::IsUnbounded() const {
+    return lowerForce <= -VEQDynConstraint::unboundedForce && upperForce >= VEQDynConstraint::unboundedForce;
+}

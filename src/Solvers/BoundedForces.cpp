@@ -21,10 +21,6 @@ VEQDynWrench ReadLoad(const double* jacobian, double factor) {
             factor * VEQTYV3Vector(jacobian[3], jacobian[4], jacobian[5])};
 }
 
-bool IsHard(const VEQDynConstraintRow& row) {
-    return row.lowerForce <= -VEQDynConstraint::unboundedForce && row.upperForce >= VEQDynConstraint::unboundedForce;
-}
-
 /// Whether the row is a hard end stop.
 bool IsStop(const VEQDynConstraintRow& row) {
     return (row.lowerForce == 0.0) != (row.upperForce == 0.0) && row.stiffness == 0.0 && row.damping == 0.0;
@@ -91,7 +87,7 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
     const VEQDynPhysical& body = joint.GetBodyB().tree ? joint.GetBodyB() : joint.GetBodyA();
     if (nbRows >= VEQDynJoint::maxRows || !body.tree) return false;  // it may have had no room for all
     for (int i = 0; i < nbRows; ++i) {
-        if (joint.isHeldByTree && IsHard(rows[i])) continue;
+        if (joint.isHeldByTree && rows[i].IsUnbounded()) continue;
         if (!body.tree->Follow(joint, i, rows[i])) return false;
     }
     return true;
@@ -111,7 +107,7 @@ bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
     const int nbRows = joint.BuildRows(h, JointRows::eCounting, rows);
     return !std::all_of(rows, rows + nbRows,
-                        [&](const VEQDynConstraintRow& row) { return joint.isHeldByTree && IsHard(row); });
+                        [&](const VEQDynConstraintRow& row) { return joint.isHeldByTree && row.IsUnbounded(); });
 }
 
 BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees,
@@ -368,7 +364,8 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
     VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
     const int nbRows = joint.BuildRows(1.0, JointRows::eFollowing, rows);
     for (int i = 0; i < nbRows; ++i) {
-        const bool isHeld = !joint.isHeldByTree && IsHard(rows[i]) && rows[i].manner != VEQDynConstraintRow::eSpring;
+        const bool isHeld =
+            !joint.isHeldByTree && rows[i].IsUnbounded() && rows[i].manner != VEQDynConstraintRow::eSpring;
         const bool isStop = rows[i].manner == VEQDynConstraintRow::eStop && std::abs(rows[i].room) < arrived &&
                             rows[i].stiffness == 0.0 && rows[i].damping == 0.0;
         if (!isHeld && !isStop) continue;
@@ -495,7 +492,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(&joint);
     VEQDynRRTree* tree = GetTree(joint);
     for (int i = 0; i < nbRows; ++i) {
-        if (joint.isHeldByTree && IsHard(rows[i])) continue;
+        if (joint.isHeldByTree && rows[i].IsUnbounded()) continue;
         BoundedImpulses::Row& row = impulses_.AddDrive();
         Measure(rows[i], joint, h, row);
         if (rows[i].manner == VEQDynConstraintRow::eStop && rows[i].restitution > 0.0)

@@ -30,7 +30,9 @@ public:
 
 private:
     using Values = std::vector<double>;
-    static constexpr int width = 6;  // values of a body
+    static constexpr int width = 6;         // values of a body
+    static constexpr double closed = 1e-6;  // largest error of a joint that counts as closed
+    static constexpr double misfit = 1e-3;  // of joints that should fit each other, but for rounding
 
     struct Body {
         VEQDynPhysical* body;

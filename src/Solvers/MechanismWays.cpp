@@ -1,0 +1,374 @@
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+#include "Model/Contacts/VEQDynCollision.h"
+#include "Solvers/BodyValues.h"
+#include "Solvers/MechanismSimulator.h"
+
+// The ways of the bodies in a step, on which the joints hold them.
+
+namespace {
+
+constexpr int maxPasses = 20;  // of Newton's method that closes joints
+
+/// Whether this is still the same stop, after the bodies have moved.
+bool IsSameStop(const VEQDynConstraintRow& row, const VEQDynConstraintRow& moved) {
+    constexpr double similar = 0.5;
+    const auto slides = [](const VEQDynConstraintRow& r) { return ToVector(r.jacobian + 6) != VEQTYV3Vector(); };
+    if (!IsStop(moved) || slides(row) != slides(moved) || (row.upperForce == 0.0) != (moved.upperForce == 0.0))
+        return false;
+    const int first = slides(row) ? 6 : 9;
+    return Dot(ToVector(row.jacobian + first), ToVector(moved.jacobian + first)) > similar;
+}
+
+double SumSquares(const std::vector<double>& values) {
+    return std::inner_product(values.begin(), values.end(), values.begin(), 0.0);
+}
+
+}  // namespace
+
+VEQDynTwist MechanismSimulator::ToTwist(std::size_t body, const Values& changes) const {
+    const double* w = &changes[width * body];
+    return {bodies_[body].rootInverseMass * ToVector(w), bodies_[body].toPrincipalAxes.MultTranspose(ToVector(w + 3))};
+}
+
+/// Where the axis of a fast rotor turns or a chain whips round, the step is taken in parts.
+void MechanismSimulator::MoveBodies(double h) {
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        Body& b = bodies_[i];
+        const VEQDynTwist change = ToTwist(i, changes_);
+        b.velocity = {b.velocity.linear + change.linear, b.velocity.angular + change.angular};
+        b.body->SetVelocity(b.velocity.linear * b.body->GetLinearDampingFactor(),
+                            b.velocity.angular * b.body->GetAngularDampingFactor());
+    }
+    nbParts_ = 0;
+    bool areHeld = Glide(h);
+    const int nbParts = std::max(nbParts_, 1);
+    if (nbParts > 1) {
+        for (const Body& b : bodies_)
+            b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
+        for (int part = 0; part < nbParts; ++part) {
+            if (part > 0) {
+                KeepVelocities(areHeld, h / nbParts);
+                ShareLoads();
+                CarryLoads();
+            }
+            BeginPart();
+            areHeld = Glide(h / nbParts);
+        }
+    }
+    KeepVelocities(areHeld, h / nbParts);
+}
+
+/// The bodies go their ways, on which the joints hold them. Joints that do not quite fit each other are held about as
+/// well as they fit. False: they did not close.
+bool MechanismSimulator::Glide(double h) {
+    for (Body& b : bodies_) {
+        b.startPosition = b.body->GetState().comPosition;
+        b.startOrientation = b.body->GetState().comOrientation;
+        b.spin = b.body->ComputeSpin();
+        b.body->GoFrom(b.startPosition, b.startOrientation, b.velocity, h);
+    }
+    ForeseeWays(h);
+    const double tolerance = std::clamp(0.1 * MeasureGap(), closed, 0.1 * misfit);
+    isHolding_ = true;
+    const bool areHeld = CloseJoints(h, tolerance) <= tolerance;
+    isHolding_ = false;
+    return areHeld;
+}
+
+/// Springs have been solved for bodies that go straight on. Only what these do otherwise changes their loads.
+void MechanismSimulator::ForeseeWays(double h) {
+    for (const Link& link : links_) {
+        std::size_t k = static_cast<std::size_t>(link.firstHard);
+        for (int i = 0; i < link.nbRows; ++i) {
+            const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(i)];
+            if (!row.IsUnbounded()) continue;
+            if (hardSoftness_[k] > 0.0) foreseenWays_[k] += h * (MeasureBias(row, link.a, link.b) - row.bias);
+            ++k;
+        }
+    }
+}
+
+/// A rotor answers a push at right angles to its axis by whirling, so that after half a turn it stands where it would
+/// have stood without. The pushes of the joints must follow each other after a small part of such a turn.
+int MechanismSimulator::CountParts(double h) const {
+    constexpr double widestTurn = 0.5, mostParts = 100.0;
+    double turn = 0.0;
+    for (const Body& body : bodies_) {
+        if (!body.body->GetInertia()) continue;
+        const VEQTYV3Vector& moments = body.body->GetInertia()->GetPrincipalMoments();
+        const double medium =
+            std::max(std::min(moments.x, moments.y), std::min(std::max(moments.x, moments.y), moments.z));
+        const double most = std::max({moments.x, moments.y, moments.z});
+        if (!(medium > 0.0) || h * body.velocity.angular.Norm() * most <= widestTurn * medium) continue;
+        const double push = body.correction.angular.Norm();
+        if (push == 0.0) continue;
+        const VEQTYV3x3Matrix axes = body.startOrientation.GetMatrix();
+        const VEQTYV3Vector w = axes.MultTranspose(body.velocity.angular),
+                            spin(moments.x * w.x, moments.y * w.y, moments.z * w.z);
+        turn = std::max(turn, h * Cross(spin, axes.MultTranspose(body.correction.angular)).Norm() / (medium * push));
+    }
+    return std::max(1, static_cast<int>(std::ceil(std::min(turn / widestTurn, mostParts))));
+}
+
+/// The joints push the bodies where they stand now.
+void MechanismSimulator::BeginPart() {
+    for (Body& b : bodies_)
+        b.velocity = b.body->GetVelocity();
+    MeasureErrors(true);
+    for (std::size_t k = 0; k < errors_.size(); ++k) {
+        if (hardSoftness_[k] > 0.0) foreseenWays_[k] += errors_[k] - hardSoftness_[k] * correctionImpulses_[k];
+    }
+    system_->Factorize(hardRows_.data(), hardSoftness_.data());
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    for (const Link& link : links_) {
+        if (!link.joint->AreReactionsWanted()) continue;
+        const VEQDynConstraintRow* const end = rows + link.joint->BuildRows(1.0, JointRows::ePositions, rows);
+        const VEQDynConstraintRow* renewed = rows;
+        for (int k = 0; k < link.nbRows; ++k) {
+            VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
+            if (!row.IsUnbounded()) continue;
+            renewed = std::find_if(renewed, end, [](const auto& r) { return r.IsUnbounded(); });
+            if (renewed == end) break;  // what only drives the joint
+            std::ranges::copy((renewed++)->jacobian, row.jacobian);
+        }
+    }
+}
+
+/// Sets the ways of the bodies. Where they would turn too far, as when a long chain whips round, they only go the share
+/// that is returned.
+double MechanismSimulator::PlanWays(const Values& displacements) {
+    constexpr double widestTurn = 0.3;
+    double turn = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        bodies_[i].way = ToTwist(i, displacements);
+        turn = std::max(turn, bodies_[i].way.angular.SquareNorm());
+    }
+    if (!(turn > widestTurn * widestTurn)) return 1.0;
+    const double share = widestTurn / std::sqrt(turn);
+    for (Body& body : bodies_)
+        body.way = {share * body.way.linear, share * body.way.angular};
+    return share;
+}
+
+/// Finds out where the bodies have really taken joints that press against their end stops: far in a long step, they go
+/// past them, because their ways are not straight.
+void MechanismSimulator::MeetStops(double h) {
+    VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
+    std::size_t first = 0;
+    for (const Link& link : links_) {
+        const std::span rows = std::span(acting_).subspan(first, static_cast<std::size_t>(link.nbRows - link.nbHard));
+        const std::size_t place = std::exchange(first, first + rows.size());
+        const auto isPressed = [](const Acting& acting) { return acting.impulse != 0.0 && IsStop(acting.row); };
+        if (std::ranges::none_of(rows, isPressed)) continue;
+        const int nbStops = link.joint->BuildRows(h, JointRows::eFollowing, stops);
+        for (std::size_t i = 0; i < rows.size(); ++i) {
+            const VEQDynConstraintRow& row = rows[i].row;
+            const VEQDynConstraintRow* stop = std::find_if(
+                stops, stops + nbStops, [&](const VEQDynConstraintRow& other) { return IsSameStop(row, other); });
+            if (!IsStop(row) || stop == stops + nbStops) continue;
+            const double side = row.upperForce == 0.0 ? 1.0 : -1.0;
+            const double rest = row.error != 0.0 ? std::abs(row.room) - std::abs(row.error) : 0.0;
+            const double past = -side * stop->room - rest;
+            if (past <= closed) continue;
+            BoundedImpulses::Row& measured = bounded_.GetRows()[place + i];
+            measured.way =
+                h * (measured.speed + measured.softness * measured.impulse + bounded_.MeasureChange(measured)) -
+                side * past;  // less what its speed tells
+        }
+    }
+}
+
+/// Takes joints back to the end stops that they are beyond, and bodies out of each other, without speed. False: there
+/// was nothing to do.
+bool MechanismSimulator::LeaveStops(double h) {
+    if (bounded_.IsEmpty()) return false;
+    MeetStops(h);
+    if (!bounded_.SolveWays(h)) return false;
+    displacements_.resize(changes_.size());
+    for (const Mechanism& mechanism : mechanisms_) {
+        std::copy_n(bounded_.GetDisplacement(mechanism.firstCoordinate),
+                    width * (mechanism.endBody - mechanism.firstBody),
+                    &displacements_[static_cast<std::size_t>(width * mechanism.firstBody)]);
+    }
+    PlanWays(displacements_);
+    for (const Body& body : bodies_)
+        body.body->Displace(body.way, h);
+    return true;
+}
+
+/// A stiff spring turns small errors into large forces, and these into ways: how far it would throw its bodies.
+double MechanismSimulator::GetWeight(std::size_t hardRow) const {
+    constexpr double most = 1e6;  // beyond that errors are rounding
+    const double *row = &hardRows_[12 * hardRow], softness = hardSoftness_[hardRow];
+    return softness > 0.0 ? 1.0 + std::min((Dot6(row, row) + Dot6(row + width, row + width)) / softness, most) : 1.0;
+}
+
+/// Errors of the rows without bounds where the bodies stand now, less those that were there before the step; returns
+/// the largest one. The rows themselves are renewed as well, if wanted.
+double MechanismSimulator::MeasureErrors(bool renewRows) {
+    double largest = 0.0;
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    if (renewRows) {
+        for (Body& body : bodies_)
+            body.MeasureInertia();
+    }
+    std::swap(errors_, formerPassErrors_);
+    errors_.assign(hardBias_.size(), 0.0);
+    for (const Link& link : links_) {
+        const int nbRows = link.joint->BuildRows(1.0, renewRows ? JointRows::ePositions : JointRows::eErrors, rows);
+        std::size_t k = static_cast<std::size_t>(link.firstHard);
+        for (int i = 0; i < nbRows && k < static_cast<std::size_t>(link.firstHard + link.nbHard); ++i) {
+            if (!rows[i].IsUnbounded()) continue;
+            errors_[k] =
+                rows[i].error - formerErrors_[k] - foreseenWays_[k] + hardSoftness_[k] * correctionImpulses_[k];
+            largest = std::max(largest, GetWeight(k) * std::abs(errors_[k]));
+            if (renewRows) MeasureRow(rows[i].jacobian, link.a, link.b, &hardRows_[12 * k]);
+            ++k;
+        }
+    }
+    return largest;
+}
+
+/// Newton's method for impulses that take back the errors.
+void MechanismSimulator::TakeBackErrors(double h) {
+    displacements_.assign(changes_.size(), 0.0);
+    wayImpulses_.assign(hardBias_.size(), 0.0);
+    std::swap(hardBias_, errors_);
+    SolveHardRows(0, static_cast<int>(joints_.size()), wayImpulses_.data(), displacements_);
+    std::swap(hardBias_, errors_);
+    const double share = PlanWays(displacements_);
+    for (double& impulse : wayImpulses_)
+        impulse *= share;
+    GoWays(1.0, h);
+}
+
+/// There, or back again.
+void MechanismSimulator::GoWays(double sign, double h) {
+    for (std::size_t k = 0; k < wayImpulses_.size(); ++k)
+        correctionImpulses_[k] += sign * wayImpulses_[k];
+    for (Body& body : bodies_) {
+        const VEQDynTwist way = {sign * body.way.linear, sign * body.way.angular};
+        body.correction.linear += way.linear;
+        body.correction.angular += way.angular;
+        if (isHolding_) {
+            body.body->GoFrom(body.startPosition, body.startOrientation,
+                              {body.velocity.linear + 1.0 / h * body.correction.linear,
+                               body.velocity.angular + 1.0 / h * body.correction.angular},
+                              h);
+        } else {
+            body.body->Displace(way, h);
+        }
+    }
+}
+
+/// Begins with the rows as they have been factorised, and renews them when they no longer help much. Joints may
+/// contradict each other, or stand where they can hardly move: then each pass brings them clearly nearer or is taken
+/// back, and the next one is more cautious (K. Levenberg, 1944; D. Marquardt, 1963). Returns the largest error left.
+///
+/// While the joints hold bodies on their way, renewed rows would push them where they have not been yet, which takes
+/// energy from what whips about. Such a step has to be taken in parts: then it ends early, with their number set.
+double MechanismSimulator::CloseJoints(double h, double tolerance) {
+    // Shares of the error that a pass may leave; one that leaves more on the way tells of bodies that whip round.
+    constexpr double quick = 0.2, quickOnWay = 0.5, calm = 0.15;
+    constexpr double slight = 1e-4;  // errors that matter to no energy
+    constexpr int nbPartsOfWhip = 4;
+    // Springs push throughout the step as it is.
+    const bool mayDivide = isHolding_ && nbParts_ <= 1 && MeasureGap() <= closed &&
+                           std::ranges::none_of(mechanisms_, [](const Mechanism& m) { return m.nbSoftRows > 0; });
+    constexpr double leastProgress = 0.01, firstCaution = 1e-6, mostCaution = 1.0;
+    correctionImpulses_.assign(hardBias_.size(), 0.0);
+    for (Body& body : bodies_)
+        body.correction = {};
+    const bool mayMisfit = system_->LeavesRowsOut();
+    double largest = MeasureErrors(false), caution = 0.0;
+    for (int pass = 0; pass < maxPasses && largest > tolerance; ++pass) {
+        TakeBackErrors(h);
+        if (isHolding_ && nbParts_ == 0) {
+            nbParts_ = MeasureGap() <= closed ? CountParts(h) : 1;
+            if (nbParts_ > 1) return largest;
+        }
+        const double former = std::exchange(largest, MeasureErrors(false));
+        const double wanted = !isHolding_ ? quick : mayDivide && largest > slight ? calm : quickOnWay;
+        if (largest <= tolerance || largest < wanted * former) continue;
+        if (mayDivide) {
+            nbParts_ = nbPartsOfWhip;
+            return largest;
+        }
+        // A tree can always be closed, but a long one may open further on the way.
+        if (!system_->HasLoops() || SumSquares(errors_) < (1.0 - leastProgress) * SumSquares(formerPassErrors_)) {
+            caution *= 0.1;
+        } else {
+            GoWays(-1.0, h);
+            caution = std::max(100.0 * caution, firstCaution);
+            if (caution > mostCaution || (mayMisfit && pass > 0 && former < misfit)) return MeasureErrors(false);
+        }
+        largest = MeasureErrors(true);
+        system_->Factorize(hardRows_.data(), hardSoftness_.data(), caution);
+    }
+    return largest;
+}
+
+/// Largest error of the joints before the step.
+double MechanismSimulator::MeasureGap() const {
+    double largest = 0.0;
+    for (const double error : formerErrors_)
+        largest = std::max(largest, std::abs(error));
+    return largest;
+}
+
+/// Joints that are open before the step, such as one whose body the host has moved, close without speed. They do so
+/// first, or the bodies would have to swing about each other while they are apart. Returns the largest error left.
+double MechanismSimulator::CloseGaps(double h) {
+    std::ranges::fill(formerErrors_, 0.0);
+    system_->Factorize(hardRows_.data(), hardSoftness_.data());
+    const double left = CloseJoints(h, closed);
+    for (Body& body : bodies_)
+        body.MeasureInertia();
+    return left;
+}
+
+/// What it takes to hold the joints while the bodies move belongs to their speeds.
+void MechanismSimulator::KeepVelocities(bool areHeld, double h) {
+    const double share = (areHeld && MeasureGap() <= closed ? 1.0 : ChooseShare(h)) / h;
+    for (const Body& body : bodies_) {
+        const VEQDynBodyState& state = body.body->GetState();
+        body.body->SetVelocity(state.linearVelocity + share * body.correction.linear, state.angularVelocity);
+        body.body->Arrive(body.spin +
+                          share * body.body->ComputeSpin(body.correction.angular, body.startOrientation.GetMatrix()));
+    }
+    for (std::size_t k = 0; k < hardImpulses_.size(); ++k) {
+        hardImpulses_[k] += share * correctionImpulses_[k];
+        foreseenWays_[k] -= hardSoftness_[k] * correctionImpulses_[k];
+    }
+}
+
+/// What holds bodies on their ways is at right angles to these, and small beside them in a short step. Where joints do
+/// not fit, it may be anything: then only the share counts that slows the bodies down.
+double MechanismSimulator::ChooseShare(double h) const {
+    constexpr double mostGain = 0.02;               // of the energy
+    double moving = 0.0, along = 0.0, added = 0.0;  // twice the energies
+    for (const Body& body : bodies_) {
+        const VEQDynInertia* inertia = body.body->GetInertia();
+        if (!inertia) continue;
+        const VEQDynBodyState& state = body.body->GetState();
+        const VEQTYV3Vector v = state.linearVelocity, dv = 1.0 / h * body.correction.linear;
+        const VEQTYV3x3Matrix axes = body.startOrientation.GetMatrix();
+        const VEQTYV3Vector w = axes.MultTranspose(state.angularVelocity),
+                            dw = 1.0 / h * axes.MultTranspose(body.correction.angular);
+        const auto multiply = [&](const VEQTYV3Vector& v1, const VEQTYV3Vector& v2, const VEQTYV3Vector& w1,
+                                  const VEQTYV3Vector& w2) {
+            const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
+            return inertia->GetMass() * Dot(v1, v2) + moments.x * w1.x * w2.x + moments.y * w1.y * w2.y +
+                   moments.z * w1.z * w2.z;
+        };
+        moving += multiply(v, v, w, w);
+        along += multiply(v, dv, w, dw);
+        added += multiply(dv, dv, dw, dw);
+    }
+    if (2.0 * along + added <= mostGain * moving) return 1.0;
+    return std::clamp(-along / added, 0.0, 1.0);
+}
