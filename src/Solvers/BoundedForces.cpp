@@ -253,11 +253,14 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
         row.speed += static_cast<VEQDynJoint*>(acting_[i].relation)->CorrectRowSpeed(acting_[i].number, response, h);
     }
     ReboundFromStops(h);
+    std::vector<VEQDynCollision*> contacts;
     for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (VEQDynCollision* contact = relation->AsCollision()) AddContact(*contact, h);
+        if (VEQDynCollision* contact = relation->AsCollision()) contacts.push_back(contact);
     }
-    for (VEQDynCollision* contact : island.GetFrictionContacts())
-        AddContact(*contact, h);
+    contacts.insert(contacts.end(), island.GetFrictionContacts().begin(), island.GetFrictionContacts().end());
+    const std::vector<double> pushes = MeasurePushesOnContacts(contacts, h);
+    for (std::size_t i = 0; i < contacts.size(); ++i)
+        AddContact(*contacts[i], pushes.empty() ? 0.0 : pushes[i], h);
 }
 
 void BoundedForces::ReturnToStops(const std::vector<VEQDynRRTree*>& trees) {
@@ -523,7 +526,7 @@ void BoundedForces::NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstrai
 }
 
 void BoundedForces::ReboundFromStops(double h) {
-    MeasurePushes(h);
+    MeasurePushes(elasticStops_, h);
     for (const ElasticStop& stop : elasticStops_) {
         BoundedImpulses::Row& row = impulses_.GetRows()[stop.row];
         const Bounce bounce = Foresee(stop, h);
@@ -542,15 +545,18 @@ void BoundedForces::ReboundFromStops(double h) {
 
 /// Finds what motors, springs and friction do to joints that rebound. What acts along such a joint answers the blow
 /// that the stop gives it. Everything else takes part in the blow, so it pushes as if there were none.
-void BoundedForces::MeasurePushes(double h) {
+void BoundedForces::MeasurePushes(std::vector<ElasticStop>& stops, double h) {
     std::vector<BoundedImpulses::Row>& rows = impulses_.GetRows();
-    if (elasticStops_.size() == rows.size()) return;
-    for (ElasticStop& stop : elasticStops_) {
-        const double response = impulses_.ComputeResponse(rows[stop.row]), back = Foresee(stop, h).back;
-        if (response > 0.0) stop.blow = -stop.side * (1.0 + 1.0 / stop.restitution) * back / response;
+    if (stops.size() == rows.size()) return;
+    for (ElasticStop& stop : stops) {
+        const double own = impulses_.ComputeResponse(rows[stop.row]), back = Foresee(stop, h).back;
+        double response = 0.0;  // to all of them together
+        for (const ElasticStop& other : stops)
+            response += stop.side * other.side * impulses_.ComputeResponse(rows[stop.row], rows[other.row]);
+        if (own > 0.0) stop.blow = -stop.side * (1.0 + 1.0 / stop.restitution) * back / std::max(own, response);
     }
     const auto isStruck = [](const ElasticStop& stop) { return stop.blow != 0.0; };
-    if (std::ranges::none_of(elasticStops_, isStruck)) return;
+    if (std::ranges::none_of(stops, isStruck)) return;
     const auto isAlong = [&](const BoundedImpulses::Row& row, const ElasticStop& stop) {
         constexpr double exact = 1.0 - 1e-9;
         const BoundedImpulses::Row& other = rows[stop.row];
@@ -559,24 +565,50 @@ void BoundedForces::MeasurePushes(double h) {
                common * common >= exact * impulses_.ComputeResponse(row) * impulses_.ComputeResponse(other);
     };
     const std::vector<BoundedImpulses::Row> former = rows;
-    for (const ElasticStop& stop : elasticStops_)
+    for (const ElasticStop& stop : stops)
         rows[stop.row].lower = rows[stop.row].upper = 0.0;
     impulses_.Solve();
     for (BoundedImpulses::Row& row : rows) {
-        if (std::ranges::none_of(elasticStops_, [&](const ElasticStop& stop) { return isAlong(row, stop); }))
+        if (std::ranges::none_of(stops, [&](const ElasticStop& stop) { return isAlong(row, stop); }))
             row.lower = row.upper = row.impulse;
     }
-    for (const ElasticStop& stop : elasticStops_)
+    for (const ElasticStop& stop : stops)
         rows[stop.row].lower = rows[stop.row].upper = stop.blow;
     impulses_.Solve();
-    for (ElasticStop& stop : elasticStops_) {
+    for (ElasticStop& stop : stops) {
         double push = impulses_.MeasureChange(rows[stop.row]);
-        for (const ElasticStop& other : elasticStops_)
+        for (const ElasticStop& other : stops)
             push -= other.blow * impulses_.ComputeResponse(rows[stop.row], rows[other.row]);
         // Springs pull back from behind the stop, where the joint never gets.
         stop.push = stop.side * std::max(stop.side * push, 0.0);
     }
     rows = former;
+}
+
+/// The same for bodies that rebound from each other: speeds towards each other. Empty: nothing pushes them.
+std::vector<double> BoundedForces::MeasurePushesOnContacts(const std::vector<VEQDynCollision*>& contacts, double h) {
+    std::vector<BoundedImpulses::Row>& rows = impulses_.GetRows();
+    const std::size_t nbDrives = rows.size();
+    std::vector<ElasticStop> struck;
+    std::vector<std::size_t> places;
+    for (std::size_t i = 0; i < contacts.size() && nbDrives > 0; ++i) {
+        VEQDynCollision& contact = *contacts[i];
+        if (contact.StandsForPair() || contact.GetNbConstraintRows() != 3 || FindContactForceLaw(contact)) continue;
+        if (!(contact.ComputeReboundSpeed(h, 0.0) > 0.0)) continue;
+        VEQDynConstraintRow normal[3] = {};
+        contact.ComputeConstraintRows(h, normal);
+        Measure(normal[0], contact, h, impulses_.AddDrive());
+        struck.push_back({rows.size() - 1, -1.0, 0.0, contact.GetRestitution()});
+        places.push_back(i);
+    }
+    if (struck.empty()) return {};
+    MeasurePushes(struck, h);
+    std::vector<double> pushes(contacts.size());
+    for (std::size_t i = 0; i < places.size(); ++i)
+        pushes[places[i]] = -struck[i].push;
+    rows.resize(nbDrives);
+    acting_.resize(nbDrives);
+    return pushes;
 }
 
 /// An elastic stop gives back the speed of the arrival, somewhere in the step; for the rest of it the joint is pushed
@@ -641,7 +673,7 @@ void BoundedForces::AimInMechanism(const VEQDynJoint& drive, std::size_t firstRo
         rows[i].speed = -missing[i];
 }
 
-void BoundedForces::AddContact(VEQDynCollision& contact, double h) {
+void BoundedForces::AddContact(VEQDynCollision& contact, double push, double h) {
     const int nbRows = contact.StandsForPair() ? 0 : contact.GetNbConstraintRows();
     if (nbRows == 0) return;
     VEQDynConstraintRow rows[3] = {};
@@ -658,7 +690,8 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double h) {
     if (const auto law = FindContactForceLaw(contact)) return AddSpringyContact(*law, contact, measured, h);
     const VEQDynPhysical *a = GetBody(contact, 0), *b = GetBody(contact, 1);
     const VEQDynRRTree* tree = a && a->tree ? a->tree : b ? b->tree : nullptr;
-    VEQDynCollision::Pressure pressure{Dot(contact.GetSliding(), contact.GetContactInfo().normal) - measured[0].speed};
+    const double parting = Dot(contact.GetSliding(), contact.GetContactInfo().normal);
+    VEQDynCollision::Pressure pressure{parting - measured[0].speed + push};
     if (tree) pressure.lag = tree->HasMemory() ? 0.0 : 0.5 - GetShareOfNewVelocity(tree->GetMethod());
     impulses_.AddContact(measured, nbRows,
                          {contact.ComputeFrictionCoefficient(),

@@ -73,11 +73,12 @@ private:
         double rest;  // share of the step that is then left
     };
     void ReboundFromStops(double h);
-    void MeasurePushes(double h);
+    void MeasurePushes(std::vector<ElasticStop>& stops, double h);
+    std::vector<double> MeasurePushesOnContacts(const std::vector<VEQDynCollision*>& contacts, double h);
     Bounce Foresee(const ElasticStop& stop, double h) const;
     void ReboundBetweenStops();
     void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
-    void AddContact(VEQDynCollision& contact, double h);
+    void AddContact(VEQDynCollision& contact, double push, double h);
     void AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact, BoundedImpulses::Row (&rows)[3],
                            double h);
     void AddStops(VEQDynJoint& joint);

@@ -199,6 +199,13 @@ double VEQDynCollision::ComputeReboundSpeed(double least) const {
     return approach > least && !extras_.isAnisotropic ? law_.restitution * approach : 0.0;
 }
 
+double VEQDynCollision::ComputeReboundSpeed(double h, double gain) const {
+    // Bodies at rest don't rebound from the speed that their weight gives them in one step.
+    const VEQDynWorld* world = a_->GetWorld();
+    const double byWeight = world ? h * world->GetGravity().Norm() : 0.0;
+    return contact_.depth >= 0.0 ? ComputeReboundSpeed(std::max(byWeight, gain)) : 0.0;
+}
+
 bool VEQDynCollision::IsParting() const {
     constexpr double atOnce = 1e-3;  // seconds
     return contact_.depth < atOnce * Dot(sliding_, contact_.normal);
@@ -246,10 +253,7 @@ double VEQDynCollision::SlowRebound(double speed, double h, const Pressure& pres
 /// An overdamped spring, integrated implicitly: its force follows from the depth at the end of the step. That is stable
 /// at any step, and what rests does not feel when the step changes.
 VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, const Pressure& pressure) const {
-    // Bodies at rest don't rebound from the speed that their weight gives them in one step.
-    const VEQDynWorld* world = a_->GetWorld();
-    const bool touches = contact_.depth >= 0.0;
-    if (double speed = touches ? ComputeReboundSpeed(world ? h * world->GetGravity().Norm() : 0.0) : 0.0; speed > 0.0) {
+    if (double speed = ComputeReboundSpeed(h, pressure.gain); speed > 0.0) {
         if (pressure.gain > 0.0) speed = std::min(SlowRebound(speed, h, pressure), speed);
         return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }

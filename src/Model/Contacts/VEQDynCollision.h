@@ -101,6 +101,7 @@ public:
     VEQDynCollisionRule* GetCollisionRule() const { return rule_.Get(); }
     /// Whether the two collidables may only touch, or push each other as well.
     bool IsReaction() const { return law_.type != CollisionNoReaction && law_.type != NoCollisionNoReaction; }
+    double GetRestitution() const { return law_.restitution; }
     bool IsApproaching() const { return approaching_; }
     /// Along the sliding, or any tangent of surfaces at rest.
     const VEQTYV3Vector& GetFrictionDirection() const { return friction1_; }
@@ -114,6 +115,8 @@ public:
 
     /// Speed at which the bodies fly apart if they have met at more than a given one; else 0.
     double ComputeReboundSpeed(double least) const;
+    /// The same in a step, for bodies that touch. They don't rebound from the speed that they gain in it either.
+    double ComputeReboundSpeed(double h, double gain) const;
     /// Whether the bodies fly apart by themselves, and are as good as apart.
     bool IsParting() const;
     /// What brings the bodies together besides their speed.

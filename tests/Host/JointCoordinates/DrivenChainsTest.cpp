@@ -149,4 +149,36 @@ TEST(DrivenChains, AreThrownBackAsAWhole) {
     }
 }
 
+/// It bounces as under twice its weight, and in the end lies still.
+TEST(DrivenChains, LetABallThatAMotorPressesComeToRest) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_RK4}) {
+        for (const double step : {0.001, 0.02}) {
+            for (const double target : {-100.0, -2.0}) {
+                SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step << ", to " << target);
+                constexpr double restitution = 0.8, weight = 9.81 / 2.0;
+                Scene scene({.gravity = {0, 0, -weight}, .restitution = restitution, .step = step});
+                scene.solver->EnableRRMode();
+                scene.solver->SetIntegratorType(type);
+                scene.solver->SetMaxTimeStep(step);
+                TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.1, 1.0, {0, 0, 1.1});
+                ball->SetLinearDamping(0.0);
+                ball->SetAutoSleep(false);
+                scene.Join(scene.Factory()->CreateSliderJoint(floor, ball), {0, 0, 1.1}, {0, 0, 1})
+                    ->SetMotor(target, weight);
+                const double fall = std::sqrt(2.0 / 9.81);
+                if (target == -100.0) {
+                    scene.Run(fall * (1.0 + 2.0 * restitution + restitution * restitution));  // the second top
+                    EXPECT_NEAR(scene.Position(ball).z, 0.1 + std::pow(restitution, 4), 0.05);
+                }
+                scene.Run(15.0 * fall);
+                for (int i = 0; i < 5; ++i) {
+                    scene.Run(step);
+                    EXPECT_NEAR(scene.Position(ball).z, 0.1, 1e-3);
+                    EXPECT_NEAR(scene.Velocity(ball).z, 0.0, 1e-3);
+                }
+            }
+        }
+    }
+}
+
 }  // namespace
