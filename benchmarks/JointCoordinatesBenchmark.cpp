@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "Driver/VEQDynSolver.h"
-#include "Solvers/VEQDynMotionSolverImpSC.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 namespace {
 

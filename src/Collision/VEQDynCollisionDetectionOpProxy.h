@@ -2,7 +2,7 @@
 
 #include "Collision/CollisionOperators.h"
 #include "Collision/VEQDynHashRecordCollisionDescription.h"
-#include "Frame/VEQDynElementPool.h"
+#include "Frame/Memory/VEQDynElementPool.h"
 
 /// Keys from the addresses of the two shapes.
 void VEQDynHashKeyCallBack_Default(VEQDynShape* const shapes[2], int keys[2]);

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Support/SparseDirectSolver.h"
 #include "Support/VEQTYV3Vector.h"
 

@@ -29,10 +29,10 @@
 #include "Model/Controllers/VEQDynStateController.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/Snapshots/GraphDataStream.h"
 #include "Solvers/Snapshots/ModelObjects.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
-#include "Solvers/VEQDynMotionSolverImpSC.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
 VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)

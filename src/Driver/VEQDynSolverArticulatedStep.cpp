@@ -11,7 +11,7 @@
 #include "Frame/UnitScaling.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Joint/VEQDyn6DoFJoint.h"
-#include "Solvers/VEQDynMotionSolverImpSC.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 // What the step of mechanisms in joint coordinates has besides: it is done again, shorter, when its result is too
 // rough.

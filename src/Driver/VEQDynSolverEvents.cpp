@@ -5,7 +5,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Model/StateEvent.h"
-#include "Solvers/VEQDynMotionSolverImpSC.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 // Events: what ends a smooth motion. Where mechanisms are followed to a tolerance, so are they.
 

@@ -16,7 +16,7 @@
 #include "Model/Forces/VEQDynForceField.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Shapes/VEQDynCompound.h"
-#include "Solvers/VEQDynMotionSolverImpSC.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 // The step of the default mode.
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Solvers/EquilibriumSearch.h"
+#include "Solvers/JointCoordinates/EquilibriumSearch.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Facades/HostValues.h"
 #include "Joint/VEQDynJoint.h"
-#include "Solvers/RelativeMobility.h"
+#include "Solvers/JointCoordinates/RelativeMobility.h"
 
 // What the joints of a model leave free, told to the host.
 

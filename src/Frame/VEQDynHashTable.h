@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "Frame/VEQDynElementPool.h"
+#include "Frame/Memory/VEQDynElementPool.h"
 
 /// Record that a hash table finds again by its contents.
 class VEQDynHashRecord {

@@ -3,7 +3,7 @@
 #include <utility>
 #include <vector>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Numerics/VEQDynIMatrix.h"
 #include "Numerics/VEQDynMathDenseVector.h"
 #include "Support/DenseAlgebra.h"

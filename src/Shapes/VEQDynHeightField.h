@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Shapes/Queries/VEQDynBitArray.h"
 #include "Shapes/VEQDynShape.h"
 #include "Support/OnDemand.h"

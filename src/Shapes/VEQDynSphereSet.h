@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Shapes/VEQDynShape.h"
 
 /// Union of balls.

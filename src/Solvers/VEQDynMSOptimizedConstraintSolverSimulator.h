@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/MechanismSimulator.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"

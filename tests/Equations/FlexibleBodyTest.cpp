@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "Driver/VEQDynSolver.h"
-#include "Solvers/VEQDynMotionSolverImpSC.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "tests/Host/FlexibleBeam.h"
 #include "tests/Support/CheckEquations.h"
 

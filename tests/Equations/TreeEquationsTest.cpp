@@ -2,7 +2,7 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynJoint.h"
-#include "Solvers/VEQDynMotionSolverImpSC.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "tests/Host/HostCurve.h"
 #include "tests/Host/HostSkin.h"
 #include "tests/Host/Scene.h"

@@ -1,4 +1,4 @@
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 
 #include <gtest/gtest.h>
 

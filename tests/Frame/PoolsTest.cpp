@@ -5,9 +5,9 @@
 #include <random>
 #include <set>
 
+#include "Frame/Memory/VEQDynPooledArray.h"
+#include "Frame/Memory/VEQDynPooledStack.h"
 #include "Frame/VEQDynDebugGlobals.h"
-#include "Frame/VEQDynPooledArray.h"
-#include "Frame/VEQDynPooledStack.h"
 #include "tests/CountingAllocator.h"
 
 namespace {

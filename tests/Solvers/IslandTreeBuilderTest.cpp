@@ -1,4 +1,4 @@
-#include "Solvers/IslandTreeBuilder.h"
+#include "Solvers/JointCoordinates/IslandTreeBuilder.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include "Joint/VEQDynHingeJoint.h"
 #include "Joint/VEQDynPointToPointJoint.h"
 #include "Joint/VEQDynSliderJoint.h"
-#include "Solvers/VEQDynMotionSolverImpSC.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "tests/Host/Scene.h"
 #include "tests/Support/CheckEquations.h"
 

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "Driver/VEQDynSolver.h"
-#include "Solvers/EquilibriumSearch.h"
+#include "Solvers/JointCoordinates/EquilibriumSearch.h"
 #include "tests/Host/Scene.h"
 
 namespace {

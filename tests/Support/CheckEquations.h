@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "Joint/VEQDynJoint.h"
-#include "Solvers/VEQDynRRTree.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 /// Holds the equations of a mechanism against each other and against central differences, at random states near the
 /// present one: mass matrix, derivatives of forces and rows by every unknown, and the rows' errors, rates and

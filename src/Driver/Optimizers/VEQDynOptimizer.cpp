@@ -6,7 +6,7 @@
 #include "Driver/EquivalentJoint.h"
 #include "Driver/VEQDynSolver.h"
 #include "Joint/Controllers/VEQDynDofController.h"
-#include "Solvers/RelativeMobility.h"
+#include "Solvers/JointCoordinates/RelativeMobility.h"
 
 void VEQDynOptimizer::AddKind(int kind) {
     if (std::ranges::find(kinds_, kind) == kinds_.end()) kinds_.push_back(kind);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Driver/VEQDynSolver.h"
-#include "Solvers/RelativeMobility.h"
+#include "Solvers/JointCoordinates/RelativeMobility.h"
 
 int VEQDynOptimizerRedundantConstraints::RemoveCandidateJoint(const VEQDynJoint& joint) {
     std::erase_if(candidates_, [&](const JointRef& candidate) { return candidate == &joint; });

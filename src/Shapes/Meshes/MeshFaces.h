@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Shapes/VEQDynShape.h"
 
 class MeshPlaces;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 
 class VEQDynMesh;
 

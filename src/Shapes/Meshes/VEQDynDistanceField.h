@@ -4,7 +4,7 @@
 
 #include <TYVDynamics/TYVDynHRESULT.h>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Support/VEQTYV3Vector.h"
 
 class VEQDynMesh;

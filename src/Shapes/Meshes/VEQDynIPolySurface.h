@@ -4,7 +4,7 @@
 
 #include <TYVDynamics/TYVDynHRESULT.h>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Frame/VEQDynAddRefClass.h"
 #include "Support/VEQTYV3Vector.h"
 #include "Support/VEQTYVArray.h"

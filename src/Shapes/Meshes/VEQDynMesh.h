@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Shapes/Meshes/VEQDynIPolyMesh.h"
 #include "Shapes/Meshes/VEQDynMeshTopology.h"
 #include "Shapes/Queries/VEQDynSpatialHashTable.h"

@@ -3,7 +3,7 @@
 #include <span>
 #include <utility>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 
 class VEQDynIPolyMesh;
 

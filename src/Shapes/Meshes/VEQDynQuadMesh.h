@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Shapes/VEQDynShape.h"
 
 /// Surface of quadrilaterals, such as a piece of cloth.

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Support/VEQTYVTransformation.h"
 
 class VEQDynMesh;

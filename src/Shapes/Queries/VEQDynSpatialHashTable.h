@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "Frame/ModelArray.h"
+#include "Frame/Memory/ModelArray.h"
 #include "Support/VEQTYV3Vector.h"
 #include "Support/VEQTYVArray.h"
 

@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "Joint/VEQDynJoint.h"
-#include "Solvers/TreeDynamics.h"
+#include "Solvers/JointCoordinates/TreeDynamics.h"
 
 namespace {
 

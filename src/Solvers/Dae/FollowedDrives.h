@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "Solvers/BoundedImpulses.h"
-#include "Solvers/VEQDynRRDataForIntegrator.h"
+#include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
 #include "Support/DenseAlgebra.h"
 
 class TreeDynamics;

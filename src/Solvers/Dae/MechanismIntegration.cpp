@@ -10,8 +10,8 @@
 
 #include "Equations/TreeEquations.h"
 #include "Solvers/Dae/IntegrationTrace.h"
+#include "Solvers/JointCoordinates/TreeDynamics.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
-#include "Solvers/TreeDynamics.h"
 #include "Solvers/VEQDynSolverConfig.h"
 #include "Support/VEQTYVQuaternion.h"
 

@@ -6,7 +6,7 @@
 #include "Solvers/Dae/FollowedDrives.h"
 #include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/Dae/VEQDynDAEIntegrator.h"
-#include "Solvers/VEQDynRRDataForIntegrator.h"
+#include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
 
 class TreeDynamics;
 class TreeEquations;

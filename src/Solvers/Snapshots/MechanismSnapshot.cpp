@@ -5,9 +5,9 @@
 #include "Frame/UnitScaling.h"
 #include "Joint/Couplings/VEQDynEquationParameterJoint.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/Snapshots/ModelObjects.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
-#include "Solvers/VEQDynMotionSolverImpSC.h"
 
 // Snapshots of simulations in joint coordinates.
 

@@ -1,8 +1,8 @@
 #include <algorithm>
 
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Solvers/Snapshots/ModelObjects.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
-#include "Solvers/VEQDynRRTree.h"
 
 // What a mechanism remembers from step to step.
 

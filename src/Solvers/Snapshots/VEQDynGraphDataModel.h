@@ -11,7 +11,7 @@
 #include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/WheelState.h"
-#include "Solvers/VEQDynRRTree.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Solvers/VEQDynVTSEngine.h"
 #include "Support/VEQTYVMatrix.h"
 

@@ -1,5 +1,5 @@
 #include "Driver/VEQDynSolver.h"
-#include "Solvers/VEQDynMotionSolverImpSC.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "tests/Host/Scene.h"
 #include "tests/Support/CheckEquations.h"
 

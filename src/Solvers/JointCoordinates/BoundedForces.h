@@ -1,0 +1,121 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "Solvers/BoundedImpulses.h"
+#include "Solvers/JointCoordinates/UnitMassBody.h"
+
+class VEQDynCollision;
+class VEQDynConstraint;
+class VEQDynJoint;
+class VEQDynMSSimuIsland;
+class VEQDynPhysical;
+class VEQDynRRTree;
+struct ContactForceLaw;
+struct VEQDynConstraintRow;
+
+/// Finds the forces that act on mechanisms in a step and depend on each other: contacts, end stops, motors and
+/// friction, all within bounds, and those of stiff springs and beams.
+///
+/// They come as the rows that the default mode knows, asked where the bodies stand at the beginning of the step for
+/// speeds at its end. A row sees the mechanism that it pushes, with all its joints, as if it were one body. The forces
+/// then act throughout the step, except for what stops or drives a motion to its speed (`BoundedImpulses::SolveJumps`).
+class BoundedForces {
+public:
+    /// Lets the trees follow everything exactly that acts on them, where each thing pushes along one degree of freedom.
+    /// False: something does not, or the trees touch something; then steps have to be solved.
+    static bool Follow(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees);
+    /// The same for a single joint.
+    static bool Follow(VEQDynJoint& joint);
+    /// Whether bodies push each other by a law of the host instead of keeping apart, which only this class can do.
+    static bool HasForceLaws(const VEQDynMSSimuIsland& island);
+    /// Whether anything of the joint has to be solved besides its tree.
+    static bool HasRows(VEQDynJoint& joint, double h);
+    /// The trees are those of the island, and have begun their step; the other bodies of the island move here.
+    BoundedImpulses::Outcome Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
+    /// Once the trees have moved: a step that is long for them may have taken joints past their end stops, because what
+    /// stops them turns on the way. Brings them back.
+    void ReturnToStops(const std::vector<VEQDynRRTree*>& trees);
+
+    /// Lets bodies that have just met part again: velocities change at once. They rebound when they have met at more
+    /// than the given speed. Contacts report the blow as a force that lasts for a time h.
+    void Strike(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double leastSpeed, double h);
+
+private:
+    /// What answers as a whole: a mechanism, or a body that belongs to none.
+    struct Mover {
+        VEQDynRRTree* tree;
+        UnitMassBody body;
+        int firstCoordinate;  // in the impulses' coordinates
+    };
+
+    static void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees);
+    void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
+    void GatherRows(const VEQDynMSSimuIsland& island, double h);
+    bool HasJolts() const;
+    bool MeetJolts(const std::vector<VEQDynRRTree*>& trees) const;
+    bool ExpectAnswers(double h);
+    void GiveUpTurning(const std::vector<VEQDynRRTree*>& trees);
+    static int GetMover(const VEQDynPhysical* body);
+    void AddJoint(VEQDynJoint& joint, double h);
+    struct ElasticStop {
+        std::size_t row;
+        double side, room, restitution;
+        double blow = 0.0;  // impulse that throws the joint back
+        double push = 0.0;  // speed towards the stop that motors, springs and friction give it in the step
+    };
+    /// Speeds towards the stop.
+    struct Bounce {
+        double gain;  // in a whole step, but for the stop
+        double back;  // with which it leaves the stop, against it; 0: it does not get there
+        double rest;  // share of the step that is then left
+    };
+    void ReboundFromStops(double h);
+    void MeasurePushes(std::vector<ElasticStop>& stops, double h);
+    std::vector<double> MeasurePushesOnContacts(const std::vector<VEQDynCollision*>& contacts, double h);
+    Bounce Foresee(const ElasticStop& stop, double h) const;
+    void ReboundBetweenStops();
+    void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
+    void AddContact(VEQDynCollision& contact, double push, double h);
+    void AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact, BoundedImpulses::Row (&rows)[3],
+                           double h);
+    void AddStops(VEQDynJoint& joint);
+    template <class Visit>
+    void ForEachStop(const VEQDynRRTree& tree, Visit visit) const;
+    bool IsPastStop(const VEQDynRRTree& tree) const;
+    void GatherStops(const VEQDynRRTree& tree);
+    void AddBlow(VEQDynCollision& contact, double leastSpeed);
+    /// What the row makes of those that its bodies belong to.
+    void Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h, BoundedImpulses::Row& measured);
+    void Apply(double h);
+    void MoveBodies(double h);
+
+    std::vector<Mover> movers_;
+    int nbCoordinates_ = 0;
+    BoundedImpulses impulses_;
+    struct Acting {
+        VEQDynConstraint* relation;
+        double jacobian[12];
+        int number;                    // of the row in its joint
+        double startSpeed, freeSpeed;  // along it, before the step and after it without any impulse
+        double target;                 // speed that a joint wants
+        int springRow;                 // in its tree; −1: it is none of a stiff spring there
+    };
+    std::vector<Acting> acting_;  // as the rows of `impulses_`
+    /// That has end stops near.
+    struct StoppedJoint {
+        VEQDynJoint* joint;
+        std::size_t firstRest, endRest;  // in `rests_`; empty: it is not beyond any stop
+    };
+    void NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows, double h);
+    std::vector<StoppedJoint> stoppedJoints_;
+    std::vector<ElasticStop> elasticStops_;
+    std::vector<double> rests_;  // how far a joint that goes back slowly stays beyond its stops in this step
+    bool hasJumps_ = false;
+    bool springsTurn_ = true;  // with their bodies, in this step
+    std::vector<double> column_;
+    std::vector<double> springSpeeds_;  // without impulses, where the springs get to; empty: not known
+    std::vector<double> changes_;       // of the velocities, in the impulses' coordinates
+};

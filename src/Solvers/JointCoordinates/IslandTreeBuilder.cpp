@@ -1,0 +1,245 @@
+#include "Solvers/JointCoordinates/IslandTreeBuilder.h"
+
+#include <algorithm>
+#include <queue>
+#include <tuple>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "Equations/FlexibleBody.h"
+#include "Equations/JointKinds.h"
+#include "Joint/VEQDynJoint.h"
+
+namespace {
+
+class TreeGrowth {
+public:
+    TreeGrowth(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints) {
+        for (VEQDynJoint* joint : joints)
+            CollectRelations(*joint, relations_);
+        for (const DofRelation& relation : relations_)
+            coupled_.insert(std::begin(relation.joints), std::end(relation.joints));
+        for (VEQDynJoint* joint : joints) {
+            joint->isTreeEdge = false;
+            joint->isHeldByTree = !FindPath(*joint, joint->GetBodyA(), joint->GetBodyB()).empty();
+            if (!joint->isHeldByTree) continue;
+            if (OnlyCloses(*joint)) continue;
+            for (VEQDynPhysical* body : GetEnds(*joint))
+                jointsOfBody_[body].push_back(joint);
+        }
+        for (VEQDynJoint* joint : joints) {
+            for (VEQDynPhysical* body : GetEnds(*joint)) {
+                if (body->IsFixed() && !places_.contains(body)) AddFixedBody(*body);
+            }
+        }
+        for (VEQDynPhysical* body : bodies) {
+            if (body->IsFixed() && !places_.contains(body)) AddFixedBody(*body);
+        }
+        Grow();
+        for (VEQDynPhysical* body : bodies) {
+            if (body->IsFixed() || places_.contains(body)) continue;
+            places_[body] = AddLink({body, nullptr, TreeParts::ground, false});
+            PushJoints(*body, 0);
+            Grow();
+        }
+        for (VEQDynJoint* joint : joints) {
+            if (joint->isHeldByTree && OnlyCloses(*joint) && places_[&joint->GetBodyA()] != places_[&joint->GetBodyB()])
+                CloseLoop(*joint);
+        }
+        ShareMasses();
+        AddRelations();
+    }
+
+    TreeParts tree;
+
+private:
+    struct Candidate {
+        int priority;
+        int nbDof;  // from the ground to the far end
+        int number;
+        VEQDynJoint* joint;
+
+        bool operator<(const Candidate& other) const {  // the smallest comes first
+            return std::tie(other.priority, other.nbDof, other.number) < std::tie(priority, nbDof, number);
+        }
+    };
+    /// From one body to the next.
+    struct Step {
+        VEQDynJoint* joint;
+        VEQDynPhysical* to;
+    };
+
+    static bool OnlyCloses(const VEQDynJoint& joint) {
+        JointKind kind;
+        return !joint.IsDecomposed() && DescribeJoint(joint, kind) && kind.onlyCloses;
+    }
+
+    /// It is the ground or, when it is flexible, bends there.
+    void AddFixedBody(VEQDynPhysical& body) {
+        places_[&body] = TreeParts::ground;
+        if (FlexibleBody::IsFlexible(body)) places_[&body] = AddLink({&body, nullptr, TreeParts::ground, false});
+        PushJoints(body, 0);
+    }
+
+    void PushJoints(VEQDynPhysical& body, int nbDof) {
+        for (VEQDynJoint* joint : jointsOfBody_[&body])
+            candidates_.push({joint->GetPriority(), nbDof + joint->GetNbDof(true), nbCandidates_++, joint});
+    }
+
+    int AddLink(const TreeParts::Link& link) {
+        tree.links.push_back(link);
+        return static_cast<int>(tree.links.size()) - 1;
+    }
+
+    void Grow() {
+        while (!candidates_.empty()) {
+            const Candidate next = candidates_.top();
+            candidates_.pop();
+            VEQDynJoint& joint = *next.joint;
+            if (!used_.insert(&joint).second) continue;
+            std::vector<VEQDynPhysical*> ends = GetEnds(joint);
+            // From the ground, if the joint reaches it, else from the first body that is known.
+            std::ranges::stable_partition(ends, [&](VEQDynPhysical* body) { return places_.contains(body); });
+            std::ranges::stable_partition(ends, [](const VEQDynPhysical* body) { return body->IsFixed(); });
+            joint.isTreeEdge = false;
+            for (std::size_t i = 1; i < ends.size(); ++i) {
+                VEQDynPhysical& far = *ends[i];
+                if (!places_.contains(&far)) {
+                    places_[&far] = AddPath(joint, *ends[0], far, false);
+                    PushJoints(far, next.nbDof);
+                    joint.isTreeEdge = true;
+                } else if (ends.size() > 2) {
+                    if (!ends.back()->IsFixed()) CloseLoop(joint, *ends[0], far);
+                } else if (places_[&far] != places_[ends[0]]) {
+                    CloseLoop(joint);
+                }
+            }
+        }
+    }
+
+    /// The bodies that a joint holds on to; of three the one between the others comes first.
+    static std::vector<VEQDynPhysical*> GetEnds(VEQDynJoint& joint) {
+        VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB(), *third = joint.GetReferenceBody();
+        if (!third) return {&a, &b};
+        const std::vector<Step> path = FindPath(joint, a, *third);
+        const bool isBBetween = std::ranges::any_of(path, [&](const Step& step) { return step.to == &b; });
+        return isBBetween ? std::vector{&b, &a, third} : std::vector{third, &a, &b};
+    }
+
+    void CloseLoop(VEQDynJoint& joint) {
+        JointKind kind;
+        if (!joint.IsDecomposed() && !coupled_.contains(&joint) && DescribeJoint(joint, kind) &&
+            !kind.HasGuidedSteps()) {
+            tree.loops.push_back({&joint, places_[&joint.GetBodyA()], places_[&joint.GetBodyB()]});
+            return;
+        }
+        VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
+        b.IsFixed() ? CloseLoop(joint, b, a) : CloseLoop(joint, a, b);
+    }
+    /// The path ends in a part of the far body.
+    void CloseLoop(VEQDynJoint& joint, VEQDynPhysical& near, VEQDynPhysical& far) {
+        const int part = AddPath(joint, near, far, true);
+        tree.loops.push_back({nullptr, places_[&far], part});
+    }
+
+    /// Adds the joint with its far end or, for a joint that is made of others, these with the massless bodies between
+    /// them. Where several ends hang on these, the paths share their beginning.
+    int AddPath(VEQDynJoint& joint, VEQDynPhysical& near, VEQDynPhysical& far, bool isPart) {
+        int place = places_[&near];
+        for (const Step& step : FindPath(joint, near, far)) {
+            const bool isEnd = step.to == &far;
+            if (!isEnd && places_.contains(step.to)) {
+                place = places_[step.to];
+                continue;
+            }
+            place = AddLink({step.to, step.joint, place, &step.joint->GetBodyA() == step.to, isEnd && isPart});
+            step.joint->isTreeEdge = step.joint->isHeldByTree = true;
+            if (isEnd) continue;
+            tree.links.back().isInner = true;
+            places_[step.to] = place;
+        }
+        return place;
+    }
+
+    /// Empty when the joint has no place in joint coordinates.
+    static std::vector<Step> FindPath(VEQDynJoint& joint, VEQDynPhysical& from, VEQDynPhysical& to) {
+        if (!joint.IsDecomposed()) {
+            JointKind kind;
+            return DescribeJoint(joint, kind) ? std::vector<Step>{{&joint, &to}} : std::vector<Step>();
+        }
+        std::vector<VEQDynJoint*> joints;
+        CollectElementaryJoints(joint, joints);
+        std::vector<Step> path;
+        std::unordered_set<const VEQDynPhysical*> passed = {&from};
+        return Search(joints, from, to, passed, path) ? path : std::vector<Step>();
+    }
+    static void CollectElementaryJoints(VEQDynJoint& joint, std::vector<VEQDynJoint*>& joints) {
+        JointKind kind;
+        for (const auto& part : joint.GetElementaryJoints()) {
+            if (part->IsDecomposed()) {
+                CollectElementaryJoints(*part, joints);
+            } else if (DescribeJoint(*part, kind)) {
+                joints.push_back(part.Get());
+            }
+        }
+    }
+    static bool Search(const std::vector<VEQDynJoint*>& joints, VEQDynPhysical& from, VEQDynPhysical& to,
+                       std::unordered_set<const VEQDynPhysical*>& passed, std::vector<Step>& path) {
+        for (VEQDynJoint* joint : joints) {
+            if (!joint->Involves(&from)) continue;
+            VEQDynPhysical& next = &joint->GetBodyA() == &from ? joint->GetBodyB() : joint->GetBodyA();
+            if (!passed.insert(&next).second) continue;
+            path.push_back({joint, &next});
+            if (&next == &to || Search(joints, next, to, passed, path)) return true;
+            path.pop_back();
+        }
+        return false;
+    }
+
+    void AddRelations() {
+        const auto hasCoordinate = [&](const VEQDynJoint* joint, int dof) {
+            return HasCoordinate(*joint, dof) &&
+                   std::ranges::any_of(tree.links, [&](const TreeParts::Link& link) { return link.joint == joint; });
+        };
+        for (const DofRelation& relation : relations_) {
+            if (!hasCoordinate(relation.joints[0], relation.dofs[0])) continue;
+            if (!hasCoordinate(relation.joints[1], relation.dofs[1])) continue;
+            relation.coupling->isHeldByTree = true;
+            tree.relations.push_back(relation);
+        }
+    }
+
+    void ShareMasses() {
+        std::unordered_map<const VEQDynPhysical*, int> nbParts;
+        for (const TreeParts::Link& link : tree.links)
+            ++nbParts[link.body];
+        // The modes of a flexible body belong to one part, and all the mass with them.
+        for (TreeParts::Link& link : tree.links)
+            link.share = FlexibleBody::IsFlexible(*link.body) ? (link.isPart ? 0.0 : 1.0) : 1.0 / nbParts[link.body];
+    }
+
+    std::unordered_map<VEQDynPhysical*, std::vector<VEQDynJoint*>> jointsOfBody_;
+    std::unordered_map<VEQDynPhysical*, int> places_;
+    std::unordered_set<const VEQDynJoint*> used_;
+    std::vector<DofRelation> relations_;
+    std::unordered_set<const VEQDynJoint*> coupled_;  // need coordinates
+    std::priority_queue<Candidate> candidates_;
+    int nbCandidates_ = 0;
+};
+
+}  // namespace
+
+TreeParts BuildIslandTree(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints) {
+    return std::move(TreeGrowth(bodies, joints).tree);
+}
+
+void CollectRelations(VEQDynJoint& joint, std::vector<DofRelation>& relations) {
+    for (const auto& part : joint.GetElementaryJoints())
+        CollectRelations(*part, relations);
+    DofRelation relation;
+    if (!joint.GetRelation(relation)) return;
+    for (const int i : {0, 1})
+        relation.joints[i] = &relation.joints[i]->GetElementaryJointOfDof(relation.dofs[i]);
+    relation.coupling = &joint;
+    relations.push_back(relation);
+}

@@ -1,0 +1,78 @@
+#include <string>
+
+#include "Driver/VEQDynSolver.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+
+// What the host hears of mechanisms that do not move as they should.
+
+namespace {
+
+constexpr char noSolutionText[] =
+    "The LCP solver cannot find a valid numerical solution the reason can be:\n"
+    "              \t- A motor try to break a mecanism (user limit, mechanical limit), you should try to reduce the "
+    "max "
+    "force on the motor.\n"
+    "              \t- The mechanical system is in a singular or asymptotic configuration, this model may be is not "
+    "valid physicaly.\n"
+    "              \t- A motor is opposite to a collision, you should try to reduce the max force on the motor or "
+    "reduce "
+    "the timestep.\n"
+    "              \t- The number of iteration allowed is to small, try to increase it "
+    "SetConvergenceMaxNumberIteration";
+
+}  // namespace
+
+void VEQDynMotionSolverImpSC::ReportFailure(const VEQDynRRTree& tree) const {
+    const TYVDynDAEFlagEnum flag = tree.HasGivenUp() ? TYVDynDAEFlagCONV_FAIL : tree.GetExactIntegration().GetFlag();
+    if (!FollowsMotion() || flag >= 0) {
+        solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
+                            "ForwardDynamicsLagrangian errro in resolution ", nullptr);
+    } else if (flag == TYVDynDAEFlagCONV_FAIL) {
+        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_DASSL_CONVERGENCE_FAILED,
+                            "Dassl convergence error", &flag);
+    } else if (flag == TYVDynDAEFlagILL_INPUT) {
+        const double time = GetTime();
+        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
+                            "DAE solver cannot advance in time anymore. ", &time);
+    } else {
+        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED, "Dassl error ", &flag);
+    }
+}
+
+/// What had to be left out to find the forces of a step.
+void VEQDynMotionSolverImpSC::Report(BoundedImpulses::Outcome outcome) const {
+    const auto warn = [&](TYVDynMessageID id, const char* text) {
+        solver_.SendMessage(TYVDynMessageLevel_WARNING, id, text, nullptr);
+    };
+    switch (outcome) {
+        case BoundedImpulses::eSettled:
+            return;
+        case BoundedImpulses::eContradicting:
+            return solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
+                                       noSolutionText);
+        case BoundedImpulses::eApproximate:
+            return warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_QK,
+                        "Cannot find an exact solution with LCP , MAX iteration reached ");
+        case BoundedImpulses::eInvalidWithFriction:
+            return warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_WITH_FRICTION,
+                        "Cannot find a solution with friction (The proposed solution is invalid , very ill problem )");
+        case BoundedImpulses::eWithoutFriction:
+        case BoundedImpulses::eWithoutDrives:
+        case BoundedImpulses::eNothing:
+            break;
+    }
+    warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_WITH_FRICTION, "Cannot find a solution with friction");
+    if (outcome == BoundedImpulses::eWithoutFriction) return;
+    warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION, "Cannot find a solution with with motor/limit");
+    if (outcome == BoundedImpulses::eWithoutDrives) return;
+    solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION,
+                        "Cannot find a solution with even without friction", nullptr);
+}
+
+void VEQDynMotionSolverImpSC::ReportSingularity(VEQDynRRTree& tree) const {
+    const VEQDynRRTree::Ranks ranks = tree.TakeSingularRanks();
+    if (ranks.singular == ranks.usual) return;
+    const std::string text = "Singular Configuration of system : SVD and gauss have different rank result" +
+                             std::to_string(ranks.singular) + "!=" + std::to_string(ranks.usual);
+    solver_.SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_RANK_WARNING, text.c_str(), nullptr);
+}

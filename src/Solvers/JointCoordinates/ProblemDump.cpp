@@ -1,0 +1,255 @@
+#include "Solvers/JointCoordinates/ProblemDump.h"
+
+#include <TYVDynamics/TYVDynEnumerationTexts.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <numeric>
+#include <string>
+#include <vector>
+
+#include "Joint/Controllers/VEQDynDofController.h"
+#include "Numerics/VEQDynMathMatrixHelper.h"
+#include "Solvers/JointCoordinates/TreeDumps.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+
+namespace {
+
+/// What stands behind the degrees of freedom, in the order of the matrix.
+struct Row {
+    std::vector<double> factors;  // of the accelerations
+    double force = 0.0, lower = 0.0, upper = 0.0;
+    bool isController = false;
+    bool isRedundant = false;
+};
+
+class ProblemDump {
+public:
+    explicit ProblemDump(VEQDynRRTree& tree)
+        : tree_(tree), equations_(tree.GetEquations()), nbDof_(equations_.GetNbVelocities()) {
+        tree.SolveAgain(solution_);
+        FindControllers();
+        const auto nbRelations = static_cast<int>(equations_.GetParts().relations.size());
+        const auto nbRows = static_cast<int>(equations_.GetRows().size());
+        for (int i = nbRows - nbRelations; i < nbRows; ++i)
+            AddRow(i);
+        for (const VEQDynDofController* controller : controllers_)
+            AddController(*controller);
+        for (int i = 0; i < nbRows - nbRelations; ++i)
+            AddRow(i);
+        FillMatrix();
+    }
+
+    void Print(double step) const {
+        const int n = matrix_.GetNbRows(), nbLoops = static_cast<int>(equations_.GetParts().loops.size());
+        std::printf("/* ---------------------------------------------------------\n");
+        std::printf("Global info size of proble [%dx%d] : \n", n, n);
+        std::printf("\tVariableDof : %d, System Dof : %d\n", nbDof_, tree_.GetDynamics().GetNbFreeDofs());
+        std::printf("\tNbLoop,DofLoop : %d,%d\n", nbLoops, n - nbDof_);
+        std::printf("\t\tGearEquation : %d\n", static_cast<int>(equations_.GetParts().relations.size()));
+        std::printf("\t\tNbDofControl : %d\n", static_cast<int>(controllers_.size()));
+        std::printf("\t\tNbDofKeyframe : %d\n", CountKeyframes());
+        std::printf("    ForImpulseTest : 0\n    _DeltaTimeStep : %f\n", step);
+        std::printf("Global Matrix and Result (mA:B mA:X) : \nData about the matrix line :\n");
+        std::printf("First lines (%d) are about Dof (joint description )\n", nbDof_);
+        std::printf("Then gear equation (joint description )\n");
+        std::printf("Then dof controller equation (dofcontroller description )\n");
+        std::printf("Then loop (joint description )\n");
+        std::printf("ObjectName(Type);OriginalObjectName(OriginalType);other:\n");
+        PrintMeanings();
+        PrintNumbers();
+        std::printf("----------------------------------------------------------*/\n");
+        std::fflush(stdout);
+    }
+
+private:
+    static std::string Describe(const VEQDynJoint& joint) {
+        return GetName(joint) + "(" + TYVDynGetStringTYVDynJointTypeEnum(joint.GetJointType()) + ")";
+    }
+
+    void FindControllers() {
+        for (const TreeParts::Link& link : equations_.GetParts().links) {
+            if (!link.joint) continue;
+            for (const VEQDynDofController* controller : link.joint->GetOriginalJoint(false).dofControllers) {
+                const bool acts = controller->GetSolver() == link.body->GetSolver();
+                if (acts && std::ranges::find(controllers_, controller) == controllers_.end())
+                    controllers_.push_back(controller);
+            }
+        }
+    }
+
+    int CountKeyframes() const {
+        int count = 0;
+        for (const TreeParts::Link& link : equations_.GetParts().links)
+            count += static_cast<int>(std::ranges::count_if(link.body->constraints, [](const auto* constraint) {
+                return constraint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
+            }));
+        return count;
+    }
+
+    void AddRow(int number) {
+        const auto i = static_cast<std::size_t>(number);
+        Row row{.factors = std::vector<double>(static_cast<std::size_t>(nbDof_))};
+        for (const auto& [dof, derivative] : equations_.GetRows()[i].jacobian)
+            row.factors[static_cast<std::size_t>(dof)] = derivative->GetCurrentResult();
+        row.force = tree_.GetDynamics().GetMultipliers()[i];
+        row.isRedundant = tree_.GetDynamics().GetIndependentRows()[i] == 0;
+        rows_.push_back(std::move(row));
+    }
+
+    void AddController(const VEQDynDofController& controller) {
+        Row row{.factors = std::vector<double>(static_cast<std::size_t>(nbDof_)), .isController = true};
+        int dof = controller.GetDofIndex();
+        const VEQDynJoint& owner = controller.GetJoint()->GetElementaryJointOfDof(dof);
+        if (const int place = equations_.FindDof(owner, dof, false); place >= 0)
+            row.factors[static_cast<std::size_t>(place)] = 1.0;
+        row.force = controller.GetLastAction().force;
+        if (controller.GetControllerType() == eTYVDynDofMotorController) {
+            row.upper = static_cast<const VEQDynDofMotorController&>(controller).GetMaxForce();
+            row.lower = -row.upper;
+        } else {
+            const bool isLower = static_cast<const VEQDynDofLimitController&>(controller).IsLower();
+            (isLower ? row.upper : row.lower) = (isLower ? 1.0 : -1.0) * VEQDynConstraint::unboundedForce;
+        }
+        rows_.push_back(std::move(row));
+    }
+
+    /// The mass matrix is known by its factor.
+    void FillMatrix() {
+        const int n = nbDof_ + static_cast<int>(rows_.size());
+        matrix_ = VEQTYVMatrix(n, n);
+        const TreeMatrix& factor = tree_.GetDynamics().GetMassFactor();
+        for (int i = 0; i < nbDof_; ++i) {
+            const int* path = factor.GetPath(i);
+            for (int j = 0; j < factor.GetPathLength(i); ++j) {
+                for (int k = 0; k < factor.GetPathLength(i); ++k)
+                    matrix_(path[j], path[k]) += factor.GetRow(i)[j] * factor.GetRow(i)[k];
+            }
+        }
+        for (int r = nbDof_; r < n; ++r) {
+            const Row& row = rows_[static_cast<std::size_t>(r - nbDof_)];
+            for (int i = 0; i < nbDof_; ++i)
+                matrix_(r, i) = matrix_(i, r) = row.factors[static_cast<std::size_t>(i)];
+            solution_.push_back(-row.force);
+        }
+    }
+
+    void PrintMeanings() const {
+        for (std::size_t i = 0; i < equations_.GetLinks().size(); ++i) {
+            const VEQDynJoint* joint = equations_.GetParts().links[i].joint;
+            for (int k = 0; k < equations_.GetLinks()[i].nbVelocities; ++k) {
+                if (joint) {
+                    std::printf("%s;%s;%d\n", Describe(*joint).c_str(),
+                                Describe(joint->GetOriginalJoint(false)).c_str(), k);
+                } else {
+                    std::printf("%s;%d\n", GetName(*equations_.GetParts().links[i].body).c_str(), k);
+                }
+            }
+        }
+        for (const DofRelation& relation : equations_.GetParts().relations)
+            std::printf("%s;%s;-1\n", Describe(*relation.coupling).c_str(),
+                        Describe(relation.coupling->GetOriginalJoint(false)).c_str());
+        for (const VEQDynDofController* controller : controllers_) {
+            int dof = controller->GetDofIndex();
+            const VEQDynJoint& owner = controller->GetJoint()->GetElementaryJointOfDof(dof);
+            std::printf("%s(%s:%d);(%s:%d);\n", GetName(*controller).c_str(), GetName(*controller->GetJoint()).c_str(),
+                        controller->GetDofIndex(), GetName(owner).c_str(), dof);
+        }
+        const char* const directions[] = {"WX", "WY", "WZ", "TX", "TY", "TZ"};
+        for (std::size_t i = 0; i < equations_.GetParts().loops.size(); ++i) {
+            const VEQDynJoint* joint = equations_.GetParts().loops[i].joint;
+            for (std::size_t k = 0; k < equations_.GetConditions(i).size(); ++k) {
+                const char* direction = k < std::size(directions) ? directions[k] : "";
+                if (!joint) {
+                    std::printf("Weld;Weld(loop_%s);\n", direction);
+                    continue;
+                }
+                const VEQDynJoint& whole = joint->GetOriginalJoint(false);
+                std::printf("%s;%s(loop_%s_on_%s);\n", Describe(*joint).c_str(), GetName(whole).c_str(),
+                            TYVDynGetStringTYVDynJointTypeEnum(whole.GetJointType()), direction);
+            }
+        }
+    }
+
+    void PrintNumbers() const {
+        const int n = matrix_.GetNbRows();
+        std::vector<double> rightSide(static_cast<std::size_t>(n)), lower(rightSide), upper(rightSide);
+        for (int i = 0; i < n; ++i) {
+            for (int k = 0; k < n; ++k)
+                rightSide[static_cast<std::size_t>(i)] += matrix_(i, k) * solution_[static_cast<std::size_t>(k)];
+        }
+        for (std::size_t i = 0; i < rows_.size(); ++i) {
+            lower[static_cast<std::size_t>(nbDof_) + i] = rows_[i].lower;
+            upper[static_cast<std::size_t>(nbDof_) + i] = rows_[i].upper;
+        }
+        std::vector<std::vector<double>> responses;  // of the rows
+        for (const Row& row : rows_) {
+            responses.push_back(row.factors);
+            row.isController ? tree_.GetDynamics().ComputeResponse(responses.back())
+                             : tree_.GetDynamics().GetMassFactor().SolveTransposed(responses.back().data());
+        }
+        const auto multiply = [](const std::vector<double>& a, const std::vector<double>& b) {
+            return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
+        };
+        std::printf("\nDiagonalisation coeff\n");
+        static const bool isUnscaled = std::getenv("VEQDynDiagMatrix") != nullptr;
+        const auto printFactor = [](double diagonal) {
+            std::printf("%f,", diagonal > 0.0 && !isUnscaled ? 1.0 / std::sqrt(diagonal) : 1.0);
+        };
+        for (int i = 0; i < nbDof_; ++i)
+            printFactor(matrix_(i, i));
+        for (const std::vector<double>& response : responses)
+            printFactor(multiply(response, response));
+        std::printf("\n");
+        VEQDynMathMatrixHelper::PrintSystem(matrix_, rightSide.data(), nullptr, nullptr);
+        std::printf("mA:\n");
+        VEQDynMathMatrixHelper::PrintSystem(matrix_, solution_.data(), lower.data(), upper.data());
+
+        std::vector<int> kept(static_cast<std::size_t>(nbDof_));
+        std::iota(kept.begin(), kept.end(), 0);
+        std::vector<std::size_t> controllers;
+        for (std::size_t i = 0; i < rows_.size(); ++i) {
+            if (rows_[i].isController) controllers.push_back(i);
+            if (!rows_[i].isController && !rows_[i].isRedundant) kept.push_back(nbDof_ + static_cast<int>(i));
+        }
+        const auto print = [](std::size_t size, auto getEntry) {
+            const int nb = static_cast<int>(size);
+            VEQTYVMatrix m(nb, nb);
+            for (int i = 0; i < nb; ++i) {
+                for (int k = 0; k < nb; ++k)
+                    m(i, k) = getEntry(static_cast<std::size_t>(i), static_cast<std::size_t>(k));
+            }
+            VEQDynMathMatrixHelper::PrintSystem(m, nullptr, nullptr, nullptr);
+            return m;
+        };
+        std::printf("\nReduce problem for LCP\nH");
+        const VEQTYVMatrix reduced =
+            print(kept.size(), [&](std::size_t i, std::size_t k) { return matrix_(kept[i], kept[k]); });
+        VEQTYVMatrix u, v;
+        std::vector<double> singularValues;
+        reduced.FactorisationSVD(u, singularValues, v);
+        std::printf("SVD value:\n");
+        for (const double value : singularValues)
+            std::printf("%.10E;", value);
+        std::printf("\n\nAlcp");
+        print(controllers.size(), [&](std::size_t i, std::size_t k) {
+            return multiply(responses[controllers[i]], responses[controllers[k]]);
+        });
+    }
+
+    VEQDynRRTree& tree_;
+    const TreeEquations& equations_;
+    int nbDof_;
+    std::vector<const VEQDynDofController*> controllers_;
+    std::vector<Row> rows_;
+    VEQTYVMatrix matrix_;
+    std::vector<double> solution_;
+};
+
+}  // namespace
+
+void DumpProblem(VEQDynRRTree& tree, double step) {
+    ProblemDump(tree).Print(step);
+}

@@ -1,0 +1,312 @@
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "Joint/Curves/PointGuide.h"
+#include "Joint/VEQDynJoint.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+
+// How a mechanism comes from its bodies, which the host may have moved: coordinates that put them where they are, and
+// loops that are closed.
+
+namespace {
+
+/// Motion that takes a frame from where it is to a placement given in its own axes, in the time of one.
+VEQDynRRSpatialVector ComputeWay(const VEQTYVTransformation& placement) {
+    VEQTYVQuaternion q;
+    q.ImportMatrix(placement.GetMatrix());
+    const VEQTYV3Vector v = q.GetVectorPart();
+    const double sine = v.Norm();
+    const VEQTYV3Vector turn = sine > 1e-12 ? 2.0 * std::atan2(sine, q.w) / sine * v : 2.0 * v;
+    return {turn, placement.GetVector(), VEQDynRRSpatialVector::eMotion};
+}
+
+/// Adds the smallest rates along the axes that come nearest to a motion, and takes what they do from it.
+void FitRates(const std::vector<VEQDynRRSpatialVector>& axes, VEQDynRRSpatialVector& motion, double* rates) {
+    double matrix[6][7] = {};  // A Aᵀ + ε, and the motion
+    double largest = 0.0;
+    for (int i = 0; i < 6; ++i) {
+        for (const VEQDynRRSpatialVector& axis : axes) {
+            for (int j = 0; j < 6; ++j)
+                matrix[i][j] += axis(i) * axis(j);
+        }
+        largest = std::max(largest, matrix[i][i]);
+        matrix[i][6] = motion(i);
+    }
+    for (int i = 0; i < 6; ++i)
+        matrix[i][i] += 1e-12 * largest + 1e-300;
+    for (int k = 0; k < 6; ++k) {
+        for (int i = 0; i < 6; ++i) {
+            if (i == k) continue;
+            const double factor = matrix[i][k] / matrix[k][k];
+            for (int j = k; j < 7; ++j)
+                matrix[i][j] -= factor * matrix[k][j];
+        }
+    }
+    for (const VEQDynRRSpatialVector& axis : axes) {
+        double rate = 0.0;
+        for (int k = 0; k < 6; ++k)
+            rate += axis(k) * matrix[k][6] / matrix[k][k];
+        *rates++ += rate;
+        motion -= axis * rate;
+    }
+}
+
+}  // namespace
+
+void VEQDynRRTree::ResetState() {
+    state_.positions.assign(equations_.positions.size(), 0.0);
+    for (const CoordinateRun& run : layout_) {
+        if (run.isQuaternion) state_.positions[static_cast<std::size_t>(run.position)] = 1.0;
+    }
+    // Turns count on from what the joints know.
+    for (const JointDof& dof : jointDofs_) {
+        VEQDynDofValues values;
+        dof.joint->GetDofValues(dof.number, values);
+        if (std::isfinite(values.value)) state_.positions[dof.position] = values.value;
+    }
+    state_.velocities.assign(equations_.velocities.size(), 0.0);
+    state_.accelerations = state_.velocities;
+}
+
+bool VEQDynRRTree::AreBodiesMoved() const {
+    for (std::size_t i = 0; i < written_.size(); ++i) {
+        if (equations_.GetParts().links[i].isPart) continue;
+        const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        const Motion& motion = written_[i];
+        if (!(body.GetTransformationRef() == motion.placement) ||
+            !(body.GetState().linearVelocity == motion.velocity.linear) ||
+            !(body.GetState().angularVelocity == motion.velocity.angular))
+            return true;
+    }
+    return written_.empty();
+}
+
+void VEQDynRRTree::SetUnitInertia(const TreeDynamics::UnitInertia& unit) {
+    if (unitInertia_ == unit) return;
+    unitInertia_ = unit;
+    dynamics_.SetUnitInertia(unit);
+    integrator_.SetMemory({});  // it vibrates at other rates
+}
+
+void VEQDynRRTree::ReadBodies() {
+    if (!AreBodiesMoved() && !AreModesMoved()) return;
+    hasGivenUp_ = false;
+    integrator_.ForgetHistory();
+    if (state_.positions.empty() || !state_.IsSound()) ResetState();
+    ReadModes();
+    const auto& parts = equations_.GetParts().links;
+    for (std::size_t first = 0, last = 0; last < parts.size(); first = ++last) {
+        while (parts[last].isInner)
+            ++last;
+        ReadJoint(first, last);
+    }
+    // Guides have seen the mechanism in states that it was never in.
+    for (std::size_t i = 0; i < equations_.GetParts().loops.size(); ++i) {
+        for (const JointCondition& condition : equations_.GetConditions(i)) {
+            if (condition.guide) condition.guide->LookAround();
+        }
+    }
+    for (std::size_t i = 0; i < state_.velocities.size(); ++i)
+        equations_.velocities[i]->SetResult(state_.velocities[i]);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    PutTogether();
+    dynamics_.ChooseRows(true);
+    WatchRank();
+    velocities_.clear();
+    for (const TreeParts::Link& link : parts)
+        velocities_.push_back(link.body->GetVelocity());
+    ShareMomentum();
+    CloseLoops(state_);
+}
+
+/// Gives the bodies the velocities that are written down. Where the joints do not allow them, they pass on what a body
+/// cannot keep, as after a blow.
+void VEQDynRRTree::ShareMomentum() {
+    work_.assign(state_.velocities.size(), 0.0);
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
+        const VEQDynRRInertia& inertia = equations_.GetLinks()[i].inertia;
+        const Motion motion = GetMotion(i);
+        const VEQTYV3x3Matrix& r = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
+        const VEQDynTwist& v = velocities_[i];
+        const VEQTYV3Vector missingTurn = r.MultTranspose(v.angular - motion.velocity.angular);
+        dynamics_.AddLoad(static_cast<int>(i),
+                          {inertia.GetM() * (v.linear - motion.velocity.linear), r * (inertia.GetI() * missingTurn)},
+                          work_);
+    }
+    dynamics_.GetMassFactor().SolveTransposed(work_.data());
+    dynamics_.GetMassFactor().SolveFactor(work_.data());
+    state_.AddVelocities(1.0, work_);
+}
+
+/// Finds the coordinates of a joint, or of several ones with massless bodies between them, for which its far end is
+/// where the body is (Newton's method; a joint with one axis needs one round). Angles stay near their former values.
+void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
+    const auto& parts = equations_.GetParts().links;
+    const auto& links = equations_.GetLinks();
+    const auto getNbOwnVelocities = [&](std::size_t i) { return links[i].nbVelocities - links[i].nbModes; };
+    const int begin = links[first].firstVelocity, end = links[last].firstVelocity + getNbOwnVelocities(last);
+    if (begin == end) return;
+    const auto measure = [&](int link, VEQTYVTransformation& placement, VEQDynRRSpatialVector& velocity) {
+        velocity = VEQDynRRSpatialVector(VEQDynRRSpatialVector::eMotion);
+        if (link == TreeParts::ground) return;
+        if (parts[static_cast<std::size_t>(link)].isInner) {  // read before
+            placement = links[static_cast<std::size_t>(link)].inWorld->GetCurrentResult();
+            velocity = links[static_cast<std::size_t>(link)].velocity->GetCurrentResult();
+            return;
+        }
+        const VEQDynPhysical& body = *parts[static_cast<std::size_t>(link)].body;
+        placement = body.GetTransformationRef() * links[static_cast<std::size_t>(link)].frame;
+        const VEQDynTwist v = body.GetVelocity();
+        const VEQTYV3Vector linear = v.linear + Cross(v.angular, placement.GetVector() - body.GetState().comPosition);
+        velocity = {placement.GetMatrix().MultTranspose(v.angular), placement.GetMatrix().MultTranspose(linear),
+                    VEQDynRRSpatialVector::eMotion};
+    };
+    VEQTYVTransformation parent, placement;
+    VEQDynRRSpatialVector parentVelocity, velocity;
+    measure(parts[first].parent, parent, parentVelocity);
+    measure(static_cast<int>(last), placement, velocity);
+    const VEQTYVTransformation relative = parent.Inverse() * placement;
+
+    std::vector<VEQDynRRSpatialVector> axes(static_cast<std::size_t>(end - begin));
+    std::vector<double> way(state_.velocities.size(), 0.0);
+    VEQDynRRSpatialVector ofModes;  // what moves the far end besides the joint
+    constexpr int maxRounds = 50;
+    for (int round = 0; round < maxRounds; ++round) {
+        for (int k = links[first].firstPosition; k < links[last].firstPosition + links[last].nbPositions; ++k)
+            equations_.positions[static_cast<std::size_t>(k)]->SetResult(state_.positions[static_cast<std::size_t>(k)]);
+        VEQTYVTransformation fromLink;  // of the far end, in the link
+        ofModes = VEQDynRRSpatialVector(VEQDynRRSpatialVector::eMotion);
+        for (std::size_t i = last + 1; i-- > first;) {
+            ofModes += VEQDynRRSpatialVector::ApplyPlacement(fromLink.Inverse(), GetVelocityOfModes(i));
+            for (int k = 0; k < getNbOwnVelocities(i); ++k) {
+                axes[static_cast<std::size_t>(links[i].firstVelocity - begin + k)] =
+                    VEQDynRRSpatialVector::ApplyPlacement(
+                        fromLink.Inverse(), links[i].motion.axes[static_cast<std::size_t>(k)]->GetCurrentResult());
+            }
+            fromLink = links[i].inParent->GetCurrentResult() * fromLink;
+        }
+        std::fill(way.begin(), way.end(), 0.0);
+        VEQDynRRSpatialVector missing = ComputeWay(fromLink.Inverse() * relative);
+        FitRates(axes, missing, way.data() + begin);
+        if (std::all_of(way.begin(), way.end(), [](double r) { return std::abs(r) < 1e-14; })) break;
+        state_.Move(1.0, way);
+    }
+    velocity -= VEQDynRRSpatialVector::ApplyPlacement(relative.Inverse(), parentVelocity) + ofModes;
+    std::fill_n(state_.velocities.data() + begin, end - begin, 0.0);
+    for (int round = 0; round < 2; ++round)  // the second one for the last digits
+        FitRates(axes, velocity, state_.velocities.data() + begin);
+    for (int k = begin; k < end; ++k)
+        equations_.velocities[static_cast<std::size_t>(k)]->SetResult(state_.velocities[static_cast<std::size_t>(k)]);
+}
+
+double VEQDynRRTree::MeasureSize() const {
+    VEQTYV3Vector low(HUGE_VAL, HUGE_VAL, HUGE_VAL), high = -low;
+    for (const TreeEquations::Link& link : equations_.GetLinks()) {
+        for (const VEQTYV3Vector& inFrame : {VEQTYV3Vector(), link.inertia.GetCoG()}) {
+            const VEQTYV3Point point = link.inWorld->GetCurrentResult() * VEQTYV3Point(inFrame);
+            for (int i = 0; i < 3; ++i) {
+                low[i] = std::min(low[i], point[i]);
+                high[i] = std::max(high[i], point[i]);
+            }
+        }
+    }
+    return (high - low).Norm();
+}
+
+/// Closes loops that the host has left open, as far as they can be closed: Newton's method with steps that are
+/// shortened until they help.
+void VEQDynRRTree::PutTogether() {
+    constexpr int maxRounds = 200;
+    const double closed = dynamics_.GetRounding(), open = 1e3 * closed;
+    double error = dynamics_.GetLargestError();
+    hasFailedToClose_ = false;
+    if (!(error > open)) return;
+    found_.clear();
+    for (const TreeParts::Link& link : equations_.GetParts().links)
+        found_.push_back(link.body->GetMotion());
+    for (int round = 0; round < maxRounds && error > closed; ++round) {
+        dynamics_.ChooseRows();
+        dynamics_.ComputeClosing(work_);
+        const VEQDynRRDataForIntegrator start = state_;
+        double share = 1.0, next;
+        for (;; share *= 0.5) {
+            state_ = start;
+            state_.Move(share, work_);
+            dynamics_.SetState(state_.positions, state_.velocities);
+            next = dynamics_.GetLargestError();
+            if (next < (1.0 - 0.1 * share) * error || share < 1e-3) break;
+        }
+        if (!(next < error)) break;
+        error = next;
+    }
+    WriteBodies(0.0);
+    hasFailedToClose_ = error > open;
+}
+
+void VEQDynRRTree::GiveUp() {
+    hasGivenUp_ = true;
+    written_.resize(found_.size());
+    for (std::size_t i = 0; i < found_.size(); ++i) {
+        VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        if (!body.IsFixed()) body.SetMotion(found_[i]);
+        written_[i] = {body.GetTransformationRef(), body.GetVelocity()};
+    }
+}
+
+/// Newton's method, along the smallest displacement, measured by the masses that it moves. It must not make things
+/// worse where the rows do not say how to go on.
+void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
+    dynamics_.SetState(state.positions, state.velocities);
+    if (equations_.GetRows().empty()) return;
+    constexpr int maxRounds = 8;
+    const double open = dynamics_.GetLargestError(true);
+    double error = open;
+    if (open > dynamics_.GetRounding()) open_ = state.positions;
+    for (int round = 0; round < maxRounds && error > dynamics_.GetRounding(); ++round) {
+        dynamics_.ComputeClosing(work_);
+        state.Move(1.0, work_);
+        dynamics_.SetState(state.positions, state.velocities);
+        error = dynamics_.GetLargestError(true);
+    }
+    if (!(error <= open)) {
+        state.positions = open_;
+        dynamics_.SetState(state.positions, state.velocities);
+    }
+    dynamics_.ChooseRows();
+    dynamics_.ProjectVelocities(state.velocities);
+}
+
+/// Rows that count elsewhere follow from the others in a singular position. Who begins in one knows it afterwards.
+void VEQDynRRTree::WatchRank() {
+    const double open = 1e3 * dynamics_.GetRounding();
+    if (equations_.GetRows().empty() || dynamics_.GetLargestError() > open) return;
+    const int rank = dynamics_.GetNbIndependentRows(), nbDof = equations_.GetNbVelocities();
+    const int former = std::exchange(usualRank_, std::max(usualRank_, rank));
+    const bool wasSingular = former >= 0 && former < rank, isSingular = rank < usualRank_;
+    if (wasSingular || (isSingular && !isSingular_))
+        singularRanks_ = {nbDof + std::min(former, rank), nbDof + usualRank_};
+    isSingular_ = isSingular;
+}
+
+/// Coordinates mean other velocities in another place; those of the bodies stay. A wide turn would lead astray.
+void VEQDynRRTree::Displace() {
+    constexpr double widest = 0.1;  // radians
+    dynamics_.SetState(state_.positions, state_.velocities);
+    velocities_.clear();
+    for (std::size_t i = 0; i < loads_.size(); ++i)
+        velocities_.push_back(GetMotion(i).velocity);
+    double turn = 0.0, farthest = 0.0;
+    for (const CoordinateRun& run : layout_) {
+        for (int i = run.velocity; i < run.velocity + run.count; ++i) {
+            const double way = std::abs(correction_[static_cast<std::size_t>(i)]) / run.unit;
+            farthest = std::max(farthest, way);
+            if (run.turns) turn = std::max(turn, way);
+        }
+    }
+    state_.Move(std::min(widest / turn, 1.0), correction_);
+    constexpr double negligible = 1e-7;  // who rests on a stop is taken back to it in every step
+    if (farthest > negligible) integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    ShareMomentum();
+}

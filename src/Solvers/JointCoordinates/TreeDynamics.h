@@ -1,0 +1,187 @@
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "Equations/FlexibleBody.h"
+#include "Equations/TreeEquations.h"
+#include "Model/VEQDynWrench.h"
+#include "Solvers/JointCoordinates/ConstraintProjection.h"
+#include "Solvers/JointCoordinates/TreeMatrix.h"
+
+/// Solves the equations of a mechanism for one state after the other:
+///
+///     M a + h = f + Gᵀ λ,   G a + γ = 0
+///
+/// The equations give the forces h, the rows' derivatives G and what their acceleration is at a = 0, γ. The mass matrix
+/// M is that of the composite-rigid-body method, summed up in plain numbers about a point of the mechanism.
+class TreeDynamics {
+public:
+    explicit TreeDynamics(const TreeEquations& equations);
+
+    /// What every degree of freedom moves when inertia is ignored: a mass, or its moment at the distance of a metre.
+    struct UnitInertia {
+        double mass = 0.0, metre = 1.0;  // 0: real masses count
+
+        friend bool operator==(const UnitInertia&, const UnitInertia&) = default;
+    };
+    /// Velocities then count as zero, or those of heavy bodies would throw the mechanism about.
+    void SetUnitInertia(const UnitInertia& unit);
+    const UnitInertia& GetUnitInertia() const { return unitInertia_; }
+    bool IsInertiaIgnored() const { return unitInertia_.mass > 0.0; }
+
+    /// Computes everything for this state.
+    void SetState(const std::vector<double>& positions, const std::vector<double>& velocities);
+    /// Finds out which rows are redundant, for the states to come as well. Where loops are open, redundant rows seem to
+    /// contradict each other, so this has to be done where they are closed.
+    ///
+    /// Models come with rounded coordinates: a door hangs on two hinges that are not quite in line. Rows that hold only
+    /// because of that are redundant, too. What has counted before goes on to do so, however near a mechanism comes to
+    /// a singular position, unless it was changed from outside.
+    void ChooseRows(bool isChanged = false);
+    /// What was found: 1 for each row that counts, 0 for the redundant ones. Takes effect with the next state.
+    std::vector<int> GetIndependentRows() const { return rows_.GetChoice(); }
+    void SetIndependentRows(const std::vector<int>& rows) {
+        rows_.SetChoice(rows);
+        factorizedPositions_.clear();
+    }
+    /// For the state that was set, under loads on the bodies (world axes, about the centres of mass).
+    void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
+    const std::vector<double>& GetMultipliers() const { return multipliers_; }
+
+    /// Forces along the degrees of freedom that act besides; empty: none.
+    std::vector<double> dofForces;
+
+    /// Adds what a load on a link's body (world axes, about the centre of mass) does along each degree of freedom.
+    void AddLoad(int link, const VEQDynWrench& load, std::vector<double>& forces) const;
+    /// What it does besides along the body's modes when it acts on one of its nodes.
+    void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
+                     std::vector<double>& forces) const;
+    /// Turns forces along the degrees of freedom into the change of velocity that an impulse of this size makes, in
+    /// coordinates in which the mass matrix is one: the product of two responses is what either does along the other.
+    void ComputeResponse(std::vector<double>& forces) const;
+
+    /// How many rows count.
+    int GetNbIndependentRows() const { return errors_.empty() ? 0 : rows_.GetRank(); }
+    /// Degrees of freedom that the rows leave, as the mechanism stands; modes are none.
+    int GetNbFreeDofs() const;
+
+    /// Largest error of the rows at the positions that were set, or of those that count.
+    double GetLargestError(bool ofIndependentRows = false) const;
+    /// What errors and derivatives of rows may be by rounding alone: the more, the longer lengths are in their units.
+    double GetRounding() const { return rounding_; }
+    /// Smallest displacement, measured by the masses that it moves, that takes the errors away to first order.
+    void ComputeClosing(std::vector<double>& displacement);
+    /// The same on top of a displacement that is made anyway, from where the errors were measured.
+    void CompleteClosing(std::vector<double>& displacement);
+    /// Changes the velocities as little as possible so that the rows hold.
+    void ProjectVelocities(std::vector<double>& velocities);
+    /// Sums of the velocities, each times its factor, that are to have a value.
+    using WantedRates = std::vector<std::pair<std::vector<double>, double>>;
+    /// The same with other wishes, as far as they can be fulfilled together.
+    void ImposeRates(const WantedRates& wanted, std::vector<double>& velocities);
+
+    /// Of one body at the last state, in world axes.
+    struct BodyMomentum {
+        double mass;
+        VEQTYV3Point center;  // of mass
+        VEQTYV3Vector linear;
+        VEQTYV3Vector angular;    // about the centre
+        VEQTYV3x3Matrix inertia;  // likewise
+    };
+    BodyMomentum ComputeBodyMomentum(std::size_t link) const;
+
+    const TreeMatrix& GetMassFactor() const { return mass_; }
+
+private:
+    using Twist = FlexibleBody::Twist;  // linear: of the point of reference
+    /// Mass, first moment and moments of inertia about the point of reference.
+    struct Composite {
+        double mass;
+        VEQTYV3Vector moment;
+        VEQTYV3x3Matrix inertia;
+        VEQTYV3Vector force, torque;  // loads
+    };
+
+    VEQTYV3Point GetCenter(std::size_t link) const {
+        return *placements_[link] * VEQTYV3Point(equations_.GetLinks()[link].inertia.GetCoG());
+    }
+    /// What it takes to move it: momentum and angular momentum.
+    static VEQDynWrench ComputeMomentum(const Composite& composite, const Twist& twist) {
+        return {composite.mass * twist.linear + Cross(twist.angular, composite.moment),
+                composite.inertia * twist.angular + Cross(composite.moment, twist.linear)};
+    }
+    static double ComputePower(const Twist& twist, const VEQDynWrench& load) {
+        return Dot(twist.angular, load.torque) + Dot(twist.linear, load.force);
+    }
+    void ComputeMassMatrix();
+    void FillRowWithoutInertia(int dof);
+    void AddInertiaOfPlaces();
+    void ReadRows();
+    void WeighRows();
+    void AddSmallestChange(std::vector<double>& rates);
+
+    // Flexible bodies (TreeModes.cpp)
+
+    struct FlexibleLink {
+        int link;
+        int firstMode;  // among the degrees of freedom
+        const FlexibleBody* body;
+        std::vector<int> carried;  // links that hang on its nodes
+        // At the last state
+        std::vector<double> q;
+        FlexibleBody::Inertia inertia;
+        VEQTYVTransformation placement;     // of the body
+        std::vector<VEQDynWrench> momenta;  // of each mode at a rate of one
+    };
+    void FindFlexibleLinks();
+    void UpdateModes();
+    void ComputeNodeTwists(const FlexibleLink& flexible, int node, std::vector<Twist>& twists) const;
+    /// Of the body alone.
+    Composite GetComposite(const FlexibleLink& flexible) const;
+    const FlexibleLink* FindMode(int dof) const;
+    void AddModalMomentum(int dof, VEQDynWrench& momentum) const;
+    /// Deformations let rows seem to hold what the modes cannot do, such as the twist of a beam that only bends. Finds
+    /// these rows, and tells how independent all others have to be.
+    double FindIdleRows();
+    void CompleteRow(int dof, const VEQDynWrench& momentum);
+    /// Adds what a load on a link does along the modes of the body whose node it hangs on.
+    void AddToCarrier(int link, const VEQDynWrench& load, std::vector<double>& forces) const;
+
+    std::vector<FlexibleLink> flexibleLinks_;
+    std::vector<int> carriers_;                   // for each link the flexible one whose node it hangs on; −1: none
+    std::vector<char> isIdle_;                    // rows that only larger deformations would make count; empty: none
+    std::vector<std::vector<Twist>> nodeTwists_;  // for each link the motion of this node for each mode
+
+    const TreeEquations& equations_;
+    VEQDynEvaluationList list_;
+
+    // Where the functions keep their values
+    std::vector<const double*> biasForces_;
+    std::vector<const VEQTYVTransformation*> placements_;
+    std::vector<const VEQDynRRSpatialVector*> axes_;
+    std::vector<int> linkOfDof_;
+    std::vector<int> lastDofOfLink_;  // that moves the link; −1: none
+    std::vector<int> placeDofs_;      // of places on surfaces
+    std::vector<const double*> errors_, rowBiases_;
+    struct Entry {
+        int row, dof;
+        const double* value;
+    };
+    std::vector<Entry> jacobian_;
+    std::vector<double> reaches_;  // of each degree of freedom: how far a rate of one moves masses, about
+    std::vector<char> isPoint_;    // rows that hold a point
+    std::vector<double> weights_;  // of the rows, work space
+
+    std::vector<double> factorizedPositions_;  // for which the matrices hold
+    std::vector<Twist> twists_;
+    std::vector<Composite> composites_;
+    VEQTYV3Vector reference_;  // point that everything is written about
+    TreeMatrix mass_;
+    UnitInertia unitInertia_;
+    double rounding_ = 1e-12;
+    ConstraintProjection rows_;  // in coordinates x = L a, where M = Lᵀ L
+    std::vector<double> rightHandSides_;
+    std::vector<double> change_;
+    std::vector<double> multipliers_;
+};

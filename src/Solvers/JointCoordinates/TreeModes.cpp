@@ -1,0 +1,196 @@
+#include <algorithm>
+
+#include "Solvers/JointCoordinates/TreeDynamics.h"
+
+// What the modes of flexible bodies add to the mass matrix, and what loads do along them. A mode moves its body's
+// frame, which its other coordinates do as well, and besides each node with all that hangs on it.
+
+namespace {
+
+template <class Array>
+auto& At(Array& array, int i) {
+    return array[static_cast<std::size_t>(i)];
+}
+
+}  // namespace
+
+void TreeDynamics::FindFlexibleLinks() {
+    const auto& links = equations_.GetLinks();
+    carriers_.assign(links.size(), -1);
+    nodeTwists_.resize(links.size());
+    std::vector<int> places(links.size(), -1);
+    for (std::size_t i = 0; i < links.size(); ++i) {
+        const TreeEquations::Link& link = links[i];
+        if (link.parentNode >= 0) {
+            carriers_[i] = At(places, equations_.GetParts().links[i].parent);
+            At(flexibleLinks_, carriers_[i]).carried.push_back(static_cast<int>(i));
+        }
+        if (!link.flexible) continue;
+        places[i] = static_cast<int>(flexibleLinks_.size());
+        flexibleLinks_.push_back({static_cast<int>(i),
+                                  link.firstVelocity + link.nbVelocities - link.nbModes,
+                                  link.flexible.get(),
+                                  {},
+                                  {},
+                                  {},
+                                  {},
+                                  {}});
+    }
+}
+
+const TreeDynamics::FlexibleLink* TreeDynamics::FindMode(int dof) const {
+    for (const FlexibleLink& flexible : flexibleLinks_) {
+        if (dof >= flexible.firstMode && dof < flexible.firstMode + flexible.body->GetNbModes()) return &flexible;
+    }
+    return nullptr;
+}
+
+void TreeDynamics::ComputeNodeTwists(const FlexibleLink& flexible, int node, std::vector<Twist>& twists) const {
+    flexible.body->ComputeTwists(node, flexible.q.data(), twists);
+    const VEQTYV3Vector at =
+        flexible.placement * VEQTYV3Point(flexible.body->GetPlacement(node, flexible.q.data()).GetVector());
+    for (Twist& twist : twists) {
+        const VEQTYV3Vector angular = flexible.placement * twist.angular;
+        twist = {angular, flexible.placement * twist.linear + Cross(angular, reference_ - at)};
+    }
+}
+
+void TreeDynamics::UpdateModes() {
+    for (FlexibleLink& flexible : flexibleLinks_) {
+        const TreeEquations::Link& link = At(equations_.GetLinks(), flexible.link);
+        flexible.q.clear();
+        for (const VariablePtr& mode : link.modes)
+            flexible.q.push_back(mode->GetResult());
+        flexible.body->ComputeInertia(flexible.q.data(), flexible.inertia);
+        flexible.placement = *At(placements_, flexible.link) * link.frame.Inverse();
+        const VEQTYV3Vector arm = flexible.placement.GetVector() - reference_;
+        flexible.momenta.clear();
+        for (std::size_t k = 0; k < flexible.q.size(); ++k) {
+            const VEQTYV3Vector momentum = flexible.placement * flexible.inertia.momenta[k];
+            flexible.momenta.push_back(
+                {momentum, flexible.placement * flexible.inertia.spins[k] + Cross(arm, momentum)});
+        }
+        if (!flexible.body->AreModesCoupled()) std::ranges::fill(flexible.momenta, VEQDynWrench());
+        for (const int carried : flexible.carried) {
+            ComputeNodeTwists(flexible, At(equations_.GetLinks(), carried).parentNode, At(nodeTwists_, carried));
+        }
+        At(composites_, flexible.link) = GetComposite(flexible);
+    }
+}
+
+TreeDynamics::Composite TreeDynamics::GetComposite(const FlexibleLink& flexible) const {
+    const double m = flexible.body->GetMass();
+    const VEQTYV3x3Matrix& r = flexible.placement.GetMatrix();
+    const VEQTYV3Vector moment = r * flexible.inertia.moment, arm = flexible.placement.GetVector() - reference_;
+    const double trace = Dot(2.0 * moment + m * arm, arm);
+    return {m,
+            moment + m * arm,
+            r * flexible.inertia.inertia * r.Transpose() + VEQTYV3x3Matrix::Diagonal(trace, trace, trace) -
+                VEQTYV3x3Matrix::OuterProduct(moment + m * arm, arm) - VEQTYV3x3Matrix::OuterProduct(arm, moment),
+            {},
+            {}};
+}
+
+void TreeDynamics::AddModalMomentum(int dof, VEQDynWrench& momentum) const {
+    const FlexibleLink* flexible = FindMode(dof);
+    if (!flexible) return;
+    const int mode = dof - flexible->firstMode;
+    momentum += At(flexible->momenta, mode);
+    for (const int carried : flexible->carried)
+        momentum += ComputeMomentum(At(composites_, carried), At(At(nodeTwists_, carried), mode));
+}
+
+double TreeDynamics::FindIdleRows() {
+    double turn = 0.0;
+    for (const FlexibleLink& flexible : flexibleLinks_)
+        turn = std::max(turn, flexible.body->GetLargestTurn(flexible.q.data()));
+    const double least = std::min(10.0 * turn, 0.1);
+    isIdle_.assign(errors_.size(), 1);
+    for (const Entry& entry : jacobian_) {
+        const FlexibleLink* flexible = FindMode(entry.dof);
+        const double size = flexible ? flexible->body->GetModeSize(entry.dof - flexible->firstMode) : 0.0;
+        if (std::abs(*entry.value) > std::max(least * size, 1e-12)) At(isIdle_, entry.row) = 0;
+    }
+    return std::min(turn, 0.01);
+}
+
+/// The row holds already what all degrees of freedom do by moving the frames of the bodies.
+void TreeDynamics::CompleteRow(int dof, const VEQDynWrench& momentum) {
+    double* row = mass_.GetRow(dof);
+    const auto at = [&](int other) -> double& { return row[mass_.GetPathLength(other) - 1]; };
+    for (int i = At(linkOfDof_, dof); i != TreeParts::ground; i = At(equations_.GetParts().links, i).parent) {
+        if (At(carriers_, i) < 0) continue;
+        const int first = At(flexibleLinks_, At(carriers_, i)).firstMode;
+        for (std::size_t k = 0; k < At(nodeTwists_, i).size(); ++k)
+            at(first + static_cast<int>(k)) += ComputePower(At(nodeTwists_, i)[k], momentum);
+    }
+    const FlexibleLink* flexible = FindMode(dof);
+    if (!flexible) return;
+    const int mode = dof - flexible->firstMode;
+    const Twist& own = At(twists_, dof);
+    for (int k = 0; k <= mode; ++k)
+        at(flexible->firstMode + k) +=
+            flexible->body->GetModalMass(mode, k) + ComputePower(own, At(flexible->momenta, k));
+    for (const int carried : flexible->carried) {
+        const std::vector<Twist>& twists = At(nodeTwists_, carried);
+        const Twist& node = At(twists, mode);
+        const VEQDynWrench moved =
+            ComputeMomentum(At(composites_, carried), {own.angular + node.angular, own.linear + node.linear});
+        for (int k = 0; k <= mode; ++k)
+            at(flexible->firstMode + k) += ComputePower(At(twists, k), moved);
+    }
+}
+
+void TreeDynamics::AddToCarrier(int link, const VEQDynWrench& load, std::vector<double>& forces) const {
+    if (At(carriers_, link) < 0) return;
+    const int first = At(flexibleLinks_, At(carriers_, link)).firstMode;
+    const std::vector<Twist>& twists = At(nodeTwists_, link);
+    for (std::size_t k = 0; k < twists.size(); ++k)
+        At(forces, first + static_cast<int>(k)) += ComputePower(twists[k], load);
+}
+
+void TreeDynamics::AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
+                               std::vector<double>& forces) const {
+    for (const FlexibleLink& flexible : flexibleLinks_) {
+        const int number = flexible.link == link ? flexible.body->FindNode(node) : -1;
+        if (number < 0) continue;
+        const VEQTYV3Vector torque =
+            load.torque + Cross(GetCenter(static_cast<std::size_t>(link)) - reference_, load.force);
+        std::vector<Twist> twists;
+        ComputeNodeTwists(flexible, number, twists);
+        for (std::size_t k = 0; k < twists.size(); ++k)
+            At(forces, flexible.firstMode + static_cast<int>(k)) += ComputePower(twists[k], {load.force, torque});
+    }
+}
+
+TreeDynamics::BodyMomentum TreeDynamics::ComputeBodyMomentum(std::size_t number) const {
+    const TreeEquations::Link& link = equations_.GetLinks()[number];
+    const VEQTYVTransformation& frame = *placements_[number];
+    const VEQTYV3x3Matrix& axes = frame.GetMatrix();
+    const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
+    const VEQTYV3Vector spin = axes * v.GetW();
+    if (!link.flexible) {
+        const VEQDynRRInertia& inertia = link.inertia;
+        return {inertia.GetM(), GetCenter(number),
+                inertia.GetM() * (axes * (v.GetV() + Cross(v.GetW(), inertia.GetCoG()))),
+                axes * (inertia.GetI() * v.GetW()), axes * inertia.GetI() * axes.Transpose()};
+    }
+    const FlexibleLink& flexible = *std::ranges::find(flexibleLinks_, static_cast<int>(number), &FlexibleLink::link);
+    const VEQTYV3x3Matrix& r = flexible.placement.GetMatrix();
+    const VEQTYV3Vector& origin = flexible.placement.GetVector();
+    const double m = flexible.body->GetMass(), inverse = 1.0 / m;
+    const VEQTYV3Vector moment = r * flexible.inertia.moment, arm = inverse * moment;
+    const VEQTYV3Vector velocity = axes * v.GetV() + Cross(spin, origin - frame.GetVector());
+    VEQTYV3x3Matrix inertia = r * flexible.inertia.inertia * r.Transpose();
+    BodyMomentum sum{m, origin + arm, m * velocity + Cross(spin, moment), Cross(moment, velocity) + inertia * spin, {}};
+    for (std::size_t k = 0; k < flexible.q.size(); ++k) {
+        const double rate = link.modeRates[k]->GetResult();
+        sum.linear += rate * (r * flexible.inertia.momenta[k]);
+        sum.angular += rate * (r * flexible.inertia.spins[k]);
+    }
+    sum.angular -= Cross(arm, sum.linear);
+    const double square = Dot(moment, arm);
+    sum.inertia =
+        inertia - VEQTYV3x3Matrix::Diagonal(square, square, square) + VEQTYV3x3Matrix::OuterProduct(moment, arm);
+    return sum;
+}

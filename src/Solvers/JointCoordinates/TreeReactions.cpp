@@ -1,0 +1,178 @@
+#include <algorithm>
+
+#include "Joint/Curves/PointGuide.h"
+#include "Joint/VEQDynJoint.h"
+#include "Model/VEQDynPhysicHelper.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+
+// What the joints of a mechanism do to their bodies, at the end of a step.
+
+namespace {
+
+VEQTYV3Vector GetAxis(const VEQTYVTransformation& frame, int i) {
+    return frame.GetMatrix().GetColumn(i);
+}
+
+/// Load on body B for a multiplier of one, at the origin of frame B.
+VEQDynWrench GetLoadOfCondition(const JointCondition& condition, const VEQTYVTransformation& frameA,
+                                const VEQTYVTransformation& frameB, const VEQTYVTransformation& bodyB) {
+    if (condition.type == JointCondition::eGuided) {
+        const VEQTYV3Point point = bodyB.Inverse() * VEQTYV3Point(frameA.GetVector());
+        const VEQTYV3Vector force = -(bodyB * condition.guide->ComputeSlopes(point).GetRow(condition.a));
+        return {force, Cross(frameA.GetVector() - frameB.GetVector(), force)};
+    }
+    if (condition.type == JointCondition::ePoint) return {GetAxis(frameA, condition.a), {}};
+    const auto hold = [&](int a, int b) { return Cross(GetAxis(frameB, b), GetAxis(frameA, a)); };
+    const VEQTYV3Vector torque = hold(condition.a, condition.b);
+    if (condition.type == JointCondition::eTwist) return {{}, torque - hold(condition.b, condition.a)};
+    return {{}, torque};
+}
+
+void Subtract(VEQDynWrench& sum, const VEQDynWrench& load) {
+    sum = sum - load;
+}
+
+}  // namespace
+
+bool VEQDynRRTree::AreReactionsWanted() const {
+    const auto isWanted = [](const auto& part) { return part.joint && part.joint->AreReactionsWanted(); };
+    const TreeParts& parts = equations_.GetParts();
+    return std::any_of(parts.links.begin(), parts.links.end(), isWanted) ||
+           std::any_of(parts.loops.begin(), parts.loops.end(), isWanted) ||
+           std::ranges::any_of(parts.relations, &VEQDynJoint::AreReactionsWanted, &DofRelation::coupling);
+}
+
+/// What has acted besides the loads, for those who ask at the end of a step.
+void VEQDynRRTree::StoreDriveForces() {
+    if (method_ == TYVDyn_DASSL) {
+        exactIntegration_.AddChangingLoads(loads_);
+    } else {
+        MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, loads_);
+    }
+    const std::vector<FollowedDrives::Drive>& drives = exactIntegration_.GetDrives();
+    if (followed_.drives.empty()) return;
+    for (const FollowedDrives::Drive& drive : drives) {
+        VEQDynJoint& joint = *drive.joint;
+        const bool isFriction = joint.IsFrictionRow(drive.row);
+        if (!drive.isSpring && !isFriction && (drive.force == 0.0 || !AreReactionsWanted())) continue;
+        VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
+        if (joint.BuildRows(1.0, JointRows::eFollowing, rows) <= drive.row) continue;
+        VEQDynWrench loads[2];
+        for (const int side : {0, 1}) {
+            VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+            const double *j = rows[drive.row].jacobian + 6 * side, f = drive.force;
+            const VEQDynWrench load{{f * j[0], f * j[1], f * j[2]}, {f * j[3], f * j[4], f * j[5]}};
+            if (isFriction) body.AddStepForce(body.GetState().comPosition, load);
+            if (!body.IsFixed()) AddStepLoad(body.link, load, {}, joint.isTreeEdge ? &joint : nullptr);
+            if (side == 1 && !joint.isTreeEdge) AddLoopDrive(joint, load);
+            loads[side] = load;
+        }
+        if (drive.isSpring) joint.StoreReactions(loads[0], loads[1]);
+    }
+    for (const FollowedDrives::Drive& drive : drives) {
+        drive.joint->StoreRowForce(drive.row, drive.force);
+        if (drive.isStop && drive.manner != FollowedDrives::Drive::eIdle)
+            drive.joint->RaiseLimitEvent(drive.GetSide() > 0.0 ? 1 : -1);
+    }
+}
+
+void VEQDynRRTree::StoreControllerLoads() {
+    const TreeParts& parts = equations_.GetParts();
+    for (std::size_t i = 0; i < parts.links.size(); ++i) {
+        VEQDynJoint* joint = parts.links[i].joint;
+        if (joint) joint->StoreControllerLoad(equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix());
+    }
+    for (const TreeParts::Loop& loop : parts.loops) {
+        if (loop.joint) loop.joint->StoreControllerLoad(JointPose(*loop.joint).axesB);
+    }
+}
+
+/// A joint carries what its branch needs to move as it does, less what acts on the branch from elsewhere.
+void VEQDynRRTree::StoreReactions() {
+    if (!AreReactionsWanted()) return;
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, work_);
+    for (std::size_t i = 0; i < work_.size(); ++i)
+        equations_.accelerations[i]->SetResult(work_[i]);
+
+    // Loads from elsewhere on each branch, about the world's origin.
+    const TreeParts& parts = equations_.GetParts();
+    const VEQTYV3Point origin;
+    std::vector<VEQDynWrench>& elsewhere = loadsElsewhere_;
+    elsewhere.resize(parts.links.size());
+    for (std::size_t i = 0; i < parts.links.size(); ++i) {
+        elsewhere[i] = VEQDynPhysicHelper::MoveForce(parts.links[i].body->GetState().comPosition,
+                                                     loads_[i] - jointLoads_[i], origin);
+    }
+    std::size_t row = 0;
+    for (std::size_t i = 0; i < parts.loops.size(); ++i) {
+        const TreeParts::Loop& loop = parts.loops[i];
+        const VEQDynPhysical* body = loop.joint ? nullptr : parts.links[static_cast<std::size_t>(loop.b)].body;
+        const VEQDynPhysical &a = body ? *body : loop.joint->GetBodyA(), &b = body ? *body : loop.joint->GetBodyB();
+        const VEQTYVTransformation frameA =
+            a.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetFrameAPlacement());
+        const VEQTYVTransformation frameB =
+            b.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetFrameBPlacement());
+        VEQDynWrench onB;
+        for (const JointCondition& condition : equations_.GetConditions(i)) {
+            const VEQDynWrench load = GetLoadOfCondition(condition, frameA, frameB, b.GetTransformationRef());
+            const double multiplier = dynamics_.GetMultipliers()[row++];
+            onB += {multiplier * load.force, multiplier * load.torque};
+        }
+        onB = VEQDynPhysicHelper::MoveForce(frameB.GetVector(), onB, origin);
+        onB += VEQDynPhysicHelper::MoveForce(b.GetState().comPosition, loopDrives_[i], origin);
+        if (loop.b != TreeParts::ground) elsewhere[static_cast<std::size_t>(loop.b)] += onB;
+        if (loop.a != TreeParts::ground) Subtract(elsewhere[static_cast<std::size_t>(loop.a)], onB);
+        if (loop.joint) StoreReaction(*loop.joint, onB);
+    }
+    for (const DofRelation& relation : parts.relations) {
+        const double multiplier = dynamics_.GetMultipliers()[row++];
+        VEQDynJoint& coupling = *relation.coupling;
+        if (relation.joints[0] == &coupling) continue;  // what a joint ties in itself, it carries
+        VEQDynWrench onA, onB;
+        for (const int end : {0, 1}) {
+            const double force = end == 0 ? -relation.ratio * multiplier : multiplier;
+            const std::size_t link = static_cast<std::size_t>(
+                std::ranges::find(parts.links, relation.joints[end], &TreeParts::Link::joint) - parts.links.begin());
+            const VEQDynWrench load =
+                GetDofLoad(link, equations_.FindDof(*relation.joints[end], relation.dofs[end], false), force);
+            elsewhere[link] += load;
+            const int parent = parts.links[link].parent;
+            if (parent != TreeParts::ground) Subtract(elsewhere[static_cast<std::size_t>(parent)], load);
+            const VEQDynPhysical& body = *parts.links[link].body;
+            const VEQDynWrench onBody = VEQDynPhysicHelper::MoveForce(origin, load, body.GetState().comPosition);
+            if (&body == &coupling.GetBodyA()) onA += onBody;
+            if (&body == &coupling.GetBodyB()) onB += onBody;
+        }
+        coupling.StoreReactions(onA, onB);
+    }
+    for (std::size_t i = parts.links.size(); i-- > 0;) {
+        const TreeParts::Link& part = parts.links[i];
+        if (part.parent != TreeParts::ground) elsewhere[static_cast<std::size_t>(part.parent)] += elsewhere[i];
+        if (!part.joint) continue;
+        const VEQTYVTransformation& frame = equations_.GetLinks()[i].inWorld->GetCurrentResult();
+        const VEQDynRRSpatialVector& force = equations_.GetLinks()[i].force->GetCurrentResult();
+        VEQDynWrench onChild =
+            VEQDynPhysicHelper::MoveForce(frame.GetVector(), {frame * force.GetV(), frame * force.GetW()}, origin);
+        Subtract(onChild, elsewhere[i]);
+        StoreReaction(*part.joint, part.isReversed ? VEQDynWrench() - onChild : onChild);
+    }
+}
+
+/// Load on a link, about the world's origin, that pushes it along one of its degrees of freedom.
+VEQDynWrench VEQDynRRTree::GetDofLoad(std::size_t link, int velocity, double force) const {
+    const TreeEquations::Link& l = equations_.GetLinks()[link];
+    const VEQDynRRSpatialVector& axis =
+        l.motion.axes[static_cast<std::size_t>(velocity - l.firstVelocity)]->GetCurrentResult();
+    const VEQTYVTransformation& frame = l.inWorld->GetCurrentResult();
+    if (axis.GetW().SquareNorm() > 0.0) return {{}, force * (frame * axis.GetW())};
+    return VEQDynPhysicHelper::MoveForce(frame.GetVector(), {force * (frame * axis.GetV()), {}}, {});
+}
+
+/// The load on body B stands about the world's origin.
+void VEQDynRRTree::StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB) {
+    const auto moveTo = [](const VEQDynPhysical& body, const VEQDynWrench& load) {
+        return VEQDynPhysicHelper::MoveForce({}, load, body.GetState().comPosition);
+    };
+    joint.StoreReactions(moveTo(joint.GetBodyA(), VEQDynWrench() - onB), moveTo(joint.GetBodyB(), onB));
+}

@@ -1,0 +1,101 @@
+#include <algorithm>
+
+#include "Joint/VEQDynElasticJoint.h"
+#include "Model/Forces/VEQDynSpringBase.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+
+// Stiff springs whose loads are found for a whole step. They turn with the bodies that they stand between: a load that
+// kept its direction would drive whatever whirls on a spring.
+
+/// Where a link stands; what is fixed stands in the world.
+struct VEQDynRRTree::Carrier {
+    VEQTYVTransformation frame;
+    VEQDynTwist velocity;  // of the frame's origin, in world axes
+
+    VEQTYV3Vector GetVelocity(const VEQTYV3Point& point) const {
+        return velocity.linear + Cross(velocity.angular, point - frame.GetVector());
+    }
+};
+
+VEQDynRRTree::Carrier VEQDynRRTree::GetCarrier(int link) const {
+    if (link == TreeParts::ground) return {};
+    const TreeEquations::Link& carrier = equations_.GetLinks()[static_cast<std::size_t>(link)];
+    const VEQTYVTransformation& frame = carrier.inWorld->GetCurrentResult();
+    const VEQDynRRSpatialVector& v = carrier.velocity->GetCurrentResult();
+    return {frame, {frame * v.GetV(), frame * v.GetW()}};
+}
+
+/// Its place now, for a load of one: the line between two points turns, everything else goes with body A.
+VEQDynRRTree::PlacedSpringRow VEQDynRRTree::Place(const SpringRow& row) const {
+    const Carrier a = GetCarrier(row.a), b = GetCarrier(row.b);
+    PlacedSpringRow placed{b.frame * row.pointB, {a.frame * row.onB.force, a.frame * row.onB.torque}, 0.0};
+    if (row.line != VEQTYV3Vector()) {
+        VEQTYV3Vector line = placed.point - a.frame * row.pointA;
+        line.Normalize();
+        const VEQTYV3Vector former = a.frame * row.line;
+        placed.onB.force += Dot(placed.onB.force, former) * (line - former);
+    }
+    placed.speed = Dot(placed.onB.force, b.GetVelocity(placed.point) - a.GetVelocity(placed.point)) +
+                   Dot(placed.onB.torque, b.velocity.angular - a.velocity.angular);
+    return placed;
+}
+
+int VEQDynRRTree::AddSpringRow(const VEQDynElasticJoint& joint, const double* jacobian) {
+    const VEQDynPhysical &bodyA = joint.GetBodyA(), &bodyB = joint.GetBodyB();
+    const auto getLink = [](const VEQDynPhysical& body) { return body.tree ? body.link : TreeParts::ground; };
+    SpringRow row{getLink(bodyA), getLink(bodyB), {}, {}, {}, {}, 0.0};
+    const VEQTYVTransformation toA = GetCarrier(row.a).frame.Inverse(), toB = GetCarrier(row.b).frame.Inverse();
+    const VEQTYV3Point pointA = (bodyA.GetTransformationRef() * joint.GetFrameAPlacement()).GetVector(),
+                       pointB = (bodyB.GetTransformationRef() * joint.GetFrameBPlacement()).GetVector();
+    const VEQTYV3Vector force(jacobian[6], jacobian[7], jacobian[8]), torque(jacobian[9], jacobian[10], jacobian[11]);
+    row.pointA = toA * pointA;
+    row.pointB = toB * pointB;
+    row.onB = {toA * force, toA * (torque - Cross(pointB - bodyB.GetState().comPosition, force))};
+    if (joint.IsLine()) {
+        VEQTYV3Vector line = pointB - pointA;
+        line.Normalize();
+        row.line = toA * line;
+    }
+    springRows_.push_back(row);
+    return static_cast<int>(springRows_.size()) - 1;
+}
+
+/// About the centres of mass, in world axes.
+void VEQDynRRTree::AddSpringLoads(std::vector<VEQDynWrench>& loads) const {
+    for (const SpringRow& row : springRows_) {
+        if (row.pull == 0.0) continue;
+        const PlacedSpringRow placed = Place(row);
+        for (const int link : {row.a, row.b}) {
+            if (link == TreeParts::ground) continue;
+            const TreeEquations::Link& carrier = equations_.GetLinks()[static_cast<std::size_t>(link)];
+            const VEQTYV3Point center = carrier.inWorld->GetCurrentResult() * VEQTYV3Point(carrier.inertia.GetCoG());
+            const double factor = link == row.b ? row.pull : -row.pull;
+            const VEQTYV3Vector force = factor * placed.onB.force;
+            loads[static_cast<std::size_t>(link)] +=
+                VEQDynWrench{force, factor * placed.onB.torque + Cross(placed.point - center, force)};
+        }
+    }
+}
+
+void VEQDynRRTree::MeasureSpringRows(const VEQDynRRDataForIntegrator& end) {
+    if (springRows_.empty()) return;
+    dynamics_.SetState(end.positions, end.velocities);
+    for (SpringRow& row : springRows_)
+        row.endSpeed = Place(row).speed;
+    dynamics_.SetState(state_.positions, state_.velocities);
+}
+
+void VEQDynRRTree::FollowSprings() {
+    constexpr double mostChange = 300.0;
+    const auto& springs = equations_.GetParts().springs;
+    if (std::ranges::any_of(springs, [&](const VEQDynSpringBase* spring) {
+            return spring->MeasureLiveliness(step_).change > mostChange;
+        }))
+        return;
+    for (VEQDynSpringBase* spring : springs) {
+        if (!spring->IsElastic() || spring->IsAlwaysElastic()) continue;
+        spring->SetElastic(false);
+        spring->ComputeForces();  // for the host; the equations have their own
+    }
+    equations_.RefreshParameters();
+}

@@ -1,0 +1,460 @@
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+#include "Joint/VEQDynJoint.h"
+#include "Model/Forces/VEQDynSpringBase.h"
+#include "Model/VEQDynPhysicHelper.h"
+#include "Solvers/JointCoordinates/TreeDumps.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+
+// A step of a mechanism: what acts on it, how fast it would be, and where it gets.
+
+void VEQDynRRTree::Rest(double h) {
+    state_.time += h;
+    for (const TreeParts::Link& link : equations_.GetParts().links)
+        link.body->ResetForces();
+}
+
+void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
+    step_ = h;
+    Keep();
+    correction_.clear();
+    jointLoads_.assign(loads_.size(), VEQDynWrench());
+    blows_.assign(loads_.size(), VEQDynWrench());
+    innerLoads_.assign(loads_.size(), VEQDynWrench());
+    innerForces_.assign(state_.velocities.size(), 0.0);
+    springRows_.clear();
+    nodeBlows_.assign(hasModes_ ? state_.velocities.size() : 0, 0.0);
+    loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
+    for (const TreeParts::Link& link : equations_.GetParts().links) {
+        if (!link.isPart) link.body->BeginStep();
+    }
+    GatherLoads(h);
+    if (dynamics_.IsInertiaIgnored()) EaseUnitInertia(h);
+    followed_.carriedLoads.clear();
+    followed_.damping.clear();
+    followed_.drives.clear();
+    ReadCarriedLoads();
+    if (type == TYVDyn_DASSL) {
+        ReadDamping();
+    } else {
+        TakeMeanForces();
+    }
+
+    hasExpectedVelocities_ = turnsFar_ = isJolted_ = false;
+    method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
+    const auto isStruck = [](const TreeParts::Link& link) {
+        const VEQDynWrench impulse = link.body->GetMotion().appliedImpulse;
+        return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
+    };
+    if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isStruck)) ExpectJolt();
+}
+
+/// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so
+/// that nothing goes too far, and no farther than to where it comes to rest.
+void VEQDynRRTree::EaseUnitInertia(double h) {
+    constexpr double farthest = 0.3, small = 1e-4;  // radians, or share of the size
+    dynamics_.SetUnitInertia(unitInertia_);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, work_);
+    double largest = 0.0;
+    for (const TreeEquations::Link& link : equations_.GetLinks()) {
+        auto acceleration = work_.begin() + link.firstVelocity;
+        for (const JointStep step : link.kind.steps) {
+            const double unit = IsTurn(step) ? 1.0 : equations_.GetReach();
+            for (int i = 0; i < GetNbVelocities(step); ++i)
+                largest = std::max(largest, std::abs(*acceleration++) / unit);
+        }
+    }
+    if (!(largest > 0.0) || !std::isfinite(largest)) return;
+    VEQDynRRDataForIntegrator moved = state_;
+    moved.Move(small / largest, work_);
+    dynamics_.SetState(moved.positions, moved.velocities);
+    dynamics_.ComputeAccelerations(loads_, response_);
+    const auto multiply = [this](const std::vector<double>& a) {
+        return std::inner_product(a.begin(), a.end(), work_.begin(), 0.0);
+    };
+    const double square = (1.0 - multiply(response_) / multiply(work_)) * largest / small;  // of the frequency
+    const double excess = h * h * std::max(0.5 * largest / farthest, square);
+    if (excess > 1.0) dynamics_.SetUnitInertia({unitInertia_.mass * excess, unitInertia_.metre});
+}
+
+/// What pushes the bodies, besides what stands in the equations.
+void VEQDynRRTree::GatherLoads(double h) {
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
+        loads_[i] = VEQDynWrench();
+        if (equations_.GetParts().links[i].isPart) continue;
+        VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        body.ComputeResultantForce(h);
+        body.SetStepForce(body.GetAppliedForce(true));
+        loads_[i] = body.GetAppliedForce(false);
+    }
+    if (hasModes_) TakeNodeForces();
+    equations_.RefreshParameters();
+    for (const VEQDynSpringBase* spring : equations_.GetSprings()) {
+        for (const VEQDynForce* force : {&spring->GetForceA(), &spring->GetForceB()})
+            TakeOut(*force);
+    }
+    for (const TreeEquations::DrivenForce& driven : equations_.GetDrivenForces())
+        TakeOut(*driven.force);
+}
+
+void VEQDynRRTree::TakeMeanForces() {
+    followed_.damping.clear();
+    followed_.drives.clear();
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
+        const TreeParts::Link& link = equations_.GetParts().links[i];
+        if (!link.isPart) loads_[i] += link.body->ComputeDampingForce(step_);
+    }
+}
+
+void VEQDynRRTree::ReadDamping() {
+    constexpr double whole = 1.0 - 1e-15;  // a body that is to stop at once stops soon
+    const auto getRate = [&](double factor, double damping) {
+        return factor == 1.0 ? 0.0 : -std::log1p(-std::min(damping, whole));
+    };
+    bool isDamped = false;
+    for (const TreeParts::Link& part : equations_.GetParts().links) {
+        const VEQDynPhysical& body = *part.body;
+        followed_.damping.push_back({getRate(body.GetLinearDampingFactor(), body.GetLinearDamping()),
+                                     getRate(body.GetAngularDampingFactor(), body.GetAngularDamping())});
+        isDamped |= !(followed_.damping.back() == MechanismIntegration::Damping());
+    }
+    if (!isDamped) followed_.damping.clear();
+}
+
+/// Forces of the host that its bodies carry along throughout the step.
+void VEQDynRRTree::ReadCarriedLoads() {
+    const auto& parts = equations_.GetParts().links;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const TreeEquations::Link& link = equations_.GetLinks()[i];
+        if (parts[i].isPart || link.flexible) continue;
+        const VEQDynPhysical& body = *parts[i].body;
+        for (const auto& force : body.GetForceElements()) {
+            const VEQDynPositionableNode* node = force->GetApplicationNode();
+            if (force->IsOfSpring() || node->GetParent() != &body || equations_.Drives(*force)) continue;
+            const VEQTYVTransformation toLink = link.frame.Inverse();
+            const VEQTYV3Point point = toLink * VEQTYV3Point(node->GetRelativeTransformation().GetVector());
+            const auto read = [&](std::size_t first) {  // as it is stored, free of rounding
+                const auto get = [&](std::size_t k) { return force->GetParameters()[first + k].holder.GetValue(); };
+                const VEQTYV3Vector stored(get(0), get(1), get(2));
+                return force->isBodyFixed ? toLink * stored : stored;
+            };
+            const VEQDynWrench load{read(0), read(3)};
+            followed_.carriedLoads.push_back(
+                {i, point - VEQTYV3Point(link.inertia.GetCoG()), load, force->isBodyFixed});
+            TakeOut(*force);
+        }
+    }
+}
+
+FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
+    constexpr double rounding = 1e-9;
+    work_.assign(state_.velocities.size(), 0.0);
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+        if (body.IsFixed() || body.tree != this) continue;
+        const double* j = row.jacobian + 6 * side;
+        dynamics_.AddLoad(body.link, {{j[0], j[1], j[2]}, {j[3], j[4], j[5]}}, work_);
+    }
+    FollowedDrives::Drive drive{};
+    for (const CoordinateRun& run : layout_) {
+        for (int i = 0; i < run.count; ++i) {
+            const auto velocity = static_cast<std::size_t>(run.velocity + i);
+            if (std::abs(work_[velocity]) > rounding)
+                drive.terms.push_back({static_cast<std::size_t>(run.position + i), velocity, work_[velocity]});
+        }
+    }
+    drive.joint = &joint;
+    drive.row = number;
+    drive.isStop = row.manner == VEQDynConstraintRow::eStop;
+    drive.isSpring = row.manner == VEQDynConstraintRow::eSpring;
+    drive.target = drive.isStop || drive.isSpring ? drive.GetPlace(state_) + row.room : -row.bias;
+    drive.restitution = row.restitution;
+    drive.stiffness = row.stiffness;
+    drive.damping = row.damping;
+    drive.lower = row.lowerForce;
+    drive.upper = row.upperForce;
+    return drive;
+}
+
+bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
+    if (row.manner == VEQDynConstraintRow::eForStep) return false;
+    // Along a curve the row soon points elsewhere.
+    if (joint.GetNbDof() > 0 && joint.GetDofKind(0) == DOF_UNKNOW) return false;
+    for (const VEQDynPhysical* body : {&joint.GetBodyA(), &joint.GetBodyB()}) {
+        if (!body->IsFixed() && body->tree != this) return false;
+    }
+    FollowedDrives::Drive drive = Linearize(joint, number, row);
+    if (!joint.GetOriginalJoint(false).dofControllers.empty()) {
+        response_ = work_;
+        dynamics_.ComputeResponse(response_);
+        joint.NoteRowResponse(number, std::inner_product(response_.begin(), response_.end(), response_.begin(), 0.0));
+    }
+    constexpr double rounding = 1e-9;
+    const auto isOfQuaternion = [this](const FollowedDrives::Drive::Term& term) {
+        return std::ranges::any_of(layout_, [&](const CoordinateRun& run) {
+            const int place = static_cast<int>(term.velocity) - run.velocity;
+            return run.isQuaternion && place >= 0 && place < run.count;
+        });
+    };
+    for (FollowedDrives::Drive::Term& term : drive.terms) {
+        if (std::abs(std::abs(term.factor) - 1.0) > rounding || isOfQuaternion(term)) return false;
+        term.factor = std::copysign(1.0, term.factor);
+    }
+    if (drive.isStop || drive.isSpring) drive.target = drive.GetPlace(state_) + row.room;
+    // Along a coordinate the row stays as it is wherever the mechanism goes; along several only in a plane.
+    const double* onB = row.jacobian + 6;
+    const bool isTurn = onB[0] == 0.0 && onB[1] == 0.0 && onB[2] == 0.0;
+    const bool isSteady = drive.terms.size() == 1 || (isTurn && TurnsAbout({onB[3], onB[4], onB[5]}));
+    if (drive.terms.empty() || !isSteady) return false;
+    followed_.drives.push_back(drive);
+    return true;
+}
+
+/// Whether everything in the mechanism that turns does so about one direction.
+bool VEQDynRRTree::TurnsAbout(const VEQTYV3Vector& direction) {
+    constexpr double rounding = 1e-9;
+    if (std::abs(direction.SquareNorm() - 1.0) > rounding) return false;
+    return std::ranges::all_of(equations_.GetLinks(), [&](const TreeEquations::Link& link) {
+        return std::ranges::all_of(link.motion.axes, [&](const SpatialPtr& axis) {
+            const VEQTYV3Vector turn = link.inWorld->GetCurrentResult() * axis->GetCurrentResult().GetW();
+            return Cross(turn, direction).SquareNorm() <= rounding * rounding;
+        });
+    });
+}
+
+VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
+    return [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+        ComputeAccelerations(state, accelerations);
+    };
+}
+
+void VEQDynRRTree::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+    equations_.SetElapsedTime(state.time - previous_.time);
+    dynamics_.SetState(state.positions, state.velocities);
+    dynamics_.ComputeAccelerations(GetLoads(), accelerations);
+}
+
+/// At the state that has been set.
+const std::vector<VEQDynWrench>& VEQDynRRTree::GetLoads() {
+    if (followed_.carriedLoads.empty() && springRows_.empty()) return loads_;
+    allLoads_ = loads_;
+    MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, allLoads_);
+    AddSpringLoads(allLoads_);
+    return allLoads_;
+}
+
+/// The body has gathered a load that stands in the equations.
+void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
+    const VEQDynPhysical& body = *force.GetPhysical();
+    const VEQDynWrench own = VEQDynPhysicHelper::MoveForce(
+        force.GetApplicationPoint(), {force.GetForce(), force.GetTorque()}, body.GetState().comPosition);
+    if (hasModes_)
+        dynamics_.AddNodeLoad(body.link, force.GetApplicationNode(), VEQDynWrench() - own, dynamics_.dofForces);
+    if (body.IsFixed()) return;
+    VEQDynWrench& load = loads_[static_cast<std::size_t>(body.link)];
+    load = load - own;
+    constexpr double rounding = 1e-12;
+    if (load.force.Norm() <= rounding * own.force.Norm()) load.force = {};
+    if (load.torque.Norm() <= rounding * own.torque.Norm()) load.torque = {};
+}
+
+double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
+    if (!std::exchange(hasExpectedVelocities_, true)) {
+        LookAhead(GetAccelerations());
+        constexpr double far = 0.2;  // radians
+        turnsFar_ = isTouched && method_ != TYVDyn_DASSL && state_.MeasureTurn(step_, expected_) > far;
+        if (turnsFar_) ExpectBlows();
+    }
+    return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
+}
+
+/// Rows are measured where the mechanism stands, so it comes back there.
+void VEQDynRRTree::LookAhead(const VEQDynTimeIntegrator::Accelerations& accelerationsOf) {
+    expected_ = state_;
+    integrator_.Predict(method_, step_, accelerationsOf, expected_);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    if (integrator_.closeLoops) dynamics_.ChooseRows();
+}
+
+/// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
+void VEQDynRRTree::ExpectBlows() {
+    work_.assign(state_.velocities.size(), 0.0);
+    dynamics_.SetState(state_.positions, work_);
+    dynamics_.ComputeAccelerations(GetLoads(), work_);
+    expected_ = state_;
+    expected_.AddVelocities(step_, work_);
+    dynamics_.SetState(state_.positions, state_.velocities);
+}
+
+/// Blows hold against what presses on the mechanism throughout the step as if it, too, came at once. Then it has to go
+/// the way that belongs to that, or it would hop.
+void VEQDynRRTree::FallAtOnce() {
+    correction_.resize(state_.velocities.size(), 0.0);
+    for (std::size_t i = 0; i < correction_.size(); ++i)
+        correction_[i] += 0.5 * step_ * (expected_.velocities[i] - previous_.velocities[i]);
+}
+
+void VEQDynRRTree::ExpectAnswer(const double* change, const double* bySpringRows) {
+    if (turnsFar_ || method_ == TYVDyn_DASSL) return;
+    const double share = GetShareInStep();
+    const auto toVelocities = [&](const double* impulses, std::vector<double>& velocities) {
+        velocities.assign(impulses, impulses + state_.velocities.size());
+        dynamics_.GetMassFactor().SolveFactor(velocities.data());
+        for (double& value : velocities)
+            value /= std::sqrt(share);
+    };
+    toVelocities(change, response_);
+    toVelocities(bySpringRows, work_);
+    LookAhead([this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+        ComputeAccelerations(state, accelerations);
+        for (std::size_t i = 0; i < response_.size(); ++i)
+            accelerations[i] += (response_[i] - work_[i]) / step_;
+    });
+    MeasureSpringRows(expected_);
+    expected_.AddVelocities(-share, response_);
+    hasExpectedVelocities_ = true;
+}
+
+void VEQDynRRTree::ExpectJolt() {
+    integrator_.ForgetHistory();
+    hasExpectedVelocities_ = false;
+    isJolted_ = true;
+}
+
+double VEQDynRRTree::MeasureStartSpeed(const std::vector<double>& factors) const {
+    return std::inner_product(factors.begin(), factors.end(), state_.velocities.begin(), 0.0);
+}
+
+VEQDynTwist VEQDynRRTree::MeasureDrift(int number, const VEQTYV3Point& point) const {
+    const TreeEquations::Link& link = equations_.GetLinks()[static_cast<std::size_t>(number)];
+    const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
+    const VEQDynRRSpatialVector &v = link.velocity->GetCurrentResult(), &a = link.bias->GetCurrentResult();
+    const VEQTYV3Vector arm = frame.Inverse() * point;
+    const VEQTYV3Vector ofPoint = a.GetV() + Cross(a.GetW(), arm) + Cross(v.GetW(), v.GetV() + Cross(v.GetW(), arm));
+    return {frame * ofPoint + equations_.GetGravity(), frame * a.GetW()};
+}
+
+double VEQDynRRTree::MeasureAngularAcceleration(std::vector<double>& change) const {
+    dynamics_.GetMassFactor().SolveFactor(change.data());
+    const double root = std::sqrt(GetShareInStep());
+    double largest = 0.0;
+    for (const CoordinateRun& run : layout_) {
+        for (int k = run.velocity; run.turns && k < run.velocity + run.count; ++k) {
+            const auto i = static_cast<std::size_t>(k);
+            largest = std::max(largest, std::abs(expected_.velocities[i] + root * change[i] - state_.velocities[i]));
+        }
+    }
+    return largest / step_;
+}
+
+void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
+    const auto i = static_cast<std::size_t>(link);
+    const VEQDynWrench& atOnce = turnsFar_ ? load : blow;
+    loads_[i] += load - atOnce;
+    blows_[i] += atOnce;
+    if (joint) jointLoads_[i] += load;
+}
+
+void VEQDynRRTree::AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
+                               const VEQDynWrench& blow) {
+    if (!hasModes_) return;
+    const VEQDynWrench& atOnce = turnsFar_ ? load : blow;
+    dynamics_.AddNodeLoad(link, node, load - atOnce, dynamics_.dofForces);
+    dynamics_.AddNodeLoad(link, node, atOnce, nodeBlows_);
+}
+
+void VEQDynRRTree::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow,
+                                const VEQDynJoint* joint) {
+    if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, blow, joint);
+    const auto i = static_cast<std::size_t>(link);
+    dynamics_.AddLoad(link, load - blow, innerForces_);
+    innerLoads_[i] += load - blow;
+    blows_[i] += blow;
+    if (joint) jointLoads_[i] += load;
+}
+
+void VEQDynRRTree::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) {
+    const auto& loops = equations_.GetParts().loops;
+    for (std::size_t i = 0; i < loops.size(); ++i) {
+        if (loops[i].joint == &joint) loopDrives_[i] += load;
+    }
+}
+
+void VEQDynRRTree::Strike(const double* change) {
+    work_.assign(change, change + state_.velocities.size());
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.GetMassFactor().SolveFactor(work_.data());
+    state_.AddVelocities(1.0, work_);
+    integrator_.ForgetHistory();
+}
+
+void VEQDynRRTree::AddDisplacement(const double* way) {
+    correction_.assign(way, way + state_.velocities.size());
+    dynamics_.GetMassFactor().SolveFactor(correction_.data());
+    const double root = std::sqrt(GetShareInStep());
+    for (double& value : correction_)
+        value *= root;
+}
+
+void VEQDynRRTree::ComputeResponse(const VEQDynJoint& joint, const VEQDynConstraintRow& row,
+                                   std::vector<double>& change) const {
+    change.assign(state_.velocities.size(), 0.0);
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+        if (body.tree != this) continue;
+        const double* j = row.jacobian + 6 * side;
+        const VEQDynWrench load{{j[0], j[1], j[2]}, {j[3], j[4], j[5]}};
+        dynamics_.AddLoad(body.link, load, change);
+        dynamics_.AddNodeLoad(body.link, side == 0 ? joint.GetFrameA() : joint.GetFrameB(), load, change);
+    }
+    dynamics_.ComputeResponse(change);
+}
+
+int VEQDynRRTree::Advance() {
+    bool hasArrived = true;
+    if (method_ == TYVDyn_DASSL) {
+        followed_.loads = loads_;
+        hasArrived = exactIntegration_.Advance(step_, followed_, state_) >= 0;
+    } else {
+        const auto pushAlong = [&](double sign) {
+            dynamics_.dofForces.resize(innerForces_.size());
+            for (std::size_t i = 0; i < innerForces_.size(); ++i)
+                dynamics_.dofForces[i] += sign * innerForces_[i];
+        };
+        pushAlong(1.0);
+        integrator_.Integrate(method_, step_, GetAccelerations(), state_);
+        pushAlong(-1.0);
+        if (isJolted_) integrator_.ForgetHistory();
+    }
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
+        loads_[i] += blows_[i];
+        loads_[i] += innerLoads_[i];
+    }
+    for (std::size_t i = 0; i < nodeBlows_.size(); ++i)
+        dynamics_.dofForces[i] += nodeBlows_[i];
+    if (turnsFar_) FallAtOnce();
+    if (!correction_.empty() && state_.IsSound()) Displace();
+    if (state_.IsSound()) {
+        CloseLoops(state_);
+        WatchRank();
+    }
+    if (isFloating_ && state_.IsSound() && !HasChangingLoads() && !dynamics_.IsInertiaIgnored()) KeepMomentum();
+    exactIntegration_.Accept(state_);
+    if (!hasArrived || !state_.IsSound()) {
+        const double end = previous_.time + step_;
+        TakeBack();
+        state_.time = end;
+        return -1;
+    }
+    WriteBodies(step_);
+    WriteJoints(step_);
+    StoreDriveForces();
+    StoreControllerLoads();
+    StoreReactions();
+    DumpTree(*this, step_);
+    return 0;
+}

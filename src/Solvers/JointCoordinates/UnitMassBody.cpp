@@ -1,0 +1,52 @@
+#include "Solvers/JointCoordinates/UnitMassBody.h"
+
+#include <cmath>
+
+#include "Model/VEQDynPhysical.h"
+
+namespace {
+
+VEQTYV3Vector ToVector(const double* v) {
+    return {v[0], v[1], v[2]};
+}
+
+void Write(const VEQTYV3Vector& v, double* to) {
+    to[0] = v.x;
+    to[1] = v.y;
+    to[2] = v.z;
+}
+
+}  // namespace
+
+void UnitMassBody::Begin(VEQDynPhysical& moved, double h) {
+    body = &moved;
+    moved.BeginStep();
+    moved.ComputeResultantForce(h);
+    moved.SetStepForce(moved.GetAppliedForce(true));
+    const VEQDynTwist v = moved.GetVelocity(), acceleration = moved.ComputeAcceleration(true);
+    velocity = {v.linear + h * acceleration.linear, v.angular + h * acceleration.angular};
+    const VEQDynInertia* inertia = moved.GetInertia();
+    if (!inertia) return;
+    const bool isIgnored = moved.IsInertiaIgnored();
+    const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : inertia->GetInversePrincipalMoments();
+    rootInverseMass = isIgnored ? 1.0 : std::sqrt(moved.GetState().inverseMass);
+    toPrincipalAxes = VEQTYV3x3Matrix::Diagonal(std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z)) *
+                      moved.GetState().principalAxes.Transpose();
+}
+
+void UnitMassBody::Measure(const double* row, double* w) const {
+    Write(rootInverseMass * ToVector(row), w);
+    Write(toPrincipalAxes * ToVector(row + 3), w + 3);
+}
+
+VEQDynTwist UnitMassBody::ToTwist(const double* w) const {
+    return {rootInverseMass * ToVector(w), toPrincipalAxes.MultTranspose(ToVector(w + 3))};
+}
+
+void UnitMassBody::Move(const double* w, const double* way, double h) const {
+    const VEQDynTwist change = ToTwist(w);
+    const VEQTYV3Vector linear = velocity.linear + change.linear, angular = velocity.angular + change.angular;
+    body->SetVelocity(linear * body->GetLinearDampingFactor(), angular * body->GetAngularDampingFactor());
+    body->ApplyCenterOfMassPlacement({linear, angular}, h);
+    if (way) body->Displace(ToTwist(way), h);
+}

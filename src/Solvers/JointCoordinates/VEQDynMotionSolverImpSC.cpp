@@ -1,0 +1,548 @@
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+
+#include <TYVDynamics/TYVDynFactory.h>
+#include <TYVDynamics/TYVDynInternalFrameObserver.h>
+#include <TYVDynamics/TYVDynSolver.h>
+#include <TYVDynamics/TYVDynTimeMeasure.h>
+
+#include <algorithm>
+#include <bitset>
+#include <cctype>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <unordered_map>
+#include <utility>
+
+#include "Driver/VEQDynSolver.h"
+#include "Equations/FlexibleBody.h"
+#include "Joint/Controllers/VEQDynDofController.h"
+#include "Joint/VEQDynJoint.h"
+#include "Model/Flexible/VEQDynFlexibleDescriptor.h"
+#include "Model/Forces/VEQDynSpringBase.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
+#include "Solvers/JointCoordinates/IslandTreeBuilder.h"
+#include "Solvers/JointCoordinates/TreeDumps.h"
+#include "Solvers/VEQDynIslandPartition.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
+#include "Support/Environment.h"
+
+namespace {
+
+constexpr char missingJointText[] =
+    "Cannot find one of the joint associate to a relation joint (gear, rack ,cable, equation ";
+
+/// Whether the host's own object wants to see every step of the integrator.
+bool AreInternalFramesWanted() {
+    static const bool areWanted = [] {
+        const char* value = std::getenv("TYVDynTStopInternalFrames");
+        std::string text = value ? value : "";
+        std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });
+        return text == "1" || text == "true";
+    }();
+    return areWanted;
+}
+
+/// Tells the host's object of the steps of one mechanism.
+class InternalFrames final : public MechanismIntegration::Observer {
+public:
+    InternalFrames(TYVDynSolver& solver, VEQDynRRTree& tree) : solver_(solver), tree_(tree) {}
+    void BeginStep(double time) override { GetHost().BeginInternalFrame(time, &solver_); }
+    void EndStep(double time, const VEQDynRRDataForIntegrator& state) override {
+        tree_.Show(state);
+        GetHost().EndInternalFrame(time, &solver_);
+    }
+
+private:
+    TYVDynInternalFrameObserver& GetHost() const {
+        return *static_cast<TYVDynInternalFrameObserver*>(solver_.GetUserPointer());
+    }
+    TYVDynSolver& solver_;
+    VEQDynRRTree& tree_;
+};
+
+/// How far the joint is past the limit; 0 within its range.
+double MeasureExcess(const VEQDynDofLimitController& limit) {
+    return std::max(limit.IsLower() ? -limit.GetDeltaTarget() : limit.GetDeltaTarget(), 0.0);
+}
+
+/// What all mechanisms may hang on. A fixed body that bends is a mechanism by itself.
+bool IsGround(const VEQDynPhysical& body) {
+    return body.IsFixed() && !FlexibleBody::IsFlexible(body);
+}
+
+/// A body with a structural model and a mesh gets its modes when it is known what holds it. Null: it moves freely.
+void FindModes(VEQDynPhysical& body, const VEQDynPositionableNode* frame, TYVDynJointTypeEnum joint) {
+    VEQDynFlexibleDescriptor* descriptor = body.GetFlexibleDescriptor();
+    if (!descriptor || !descriptor->GetStructuralData(VEQDynFlexibleDescriptor::eStructuralMass)) return;
+    const auto* mesh = dynamic_cast<const VEQDynMesh*>(body.GetShape());
+    const auto* interpolation = mesh ? dynamic_cast<const VEQDynRealMatrix*>(mesh->GetFirstLinkedObject()) : nullptr;
+    if (!interpolation) return;
+    VEQTYVMatrix coordinates(mesh->GetNbVertices(), 3);  // in the host's units, like the modal data
+    mesh->GetVertexArray(coordinates.GetBuffer());
+    if (descriptor->FillFromStructuralModel(frame, joint, *interpolation, coordinates) || !body.GetSolver()) return;
+    const std::string text =
+        "Flexible body " + GetName(body) +
+        " stays rigid: its joint holds on to none of its nodes, or its structural data do not fit each other";
+    body.GetSolver()->SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE, text.c_str());
+}
+
+void FindModes(const TreeParts::Link& link) {
+    if (link.isPart || link.isInner || link.body->IsFixed()) return;
+    if (!link.joint) return FindModes(*link.body, nullptr, eJoint);
+    FindModes(*link.body, link.isReversed ? link.joint->GetFrameA() : link.joint->GetFrameB(),
+              link.joint->GetJointType());
+}
+
+/// A fixed body is held at its origin.
+void FindModesOfFixedBody(VEQDynPhysical& body) {
+    const VEQDynFlexibleDescriptor* descriptor = body.GetFlexibleDescriptor();
+    for (int i = 0; descriptor && i < descriptor->GetNbNodes(); ++i) {
+        if (descriptor->GetNode(i)->GetRestPlacement().GetVector() == VEQTYV3Vector())
+            return FindModes(body, descriptor->GetNode(i), eRigid);
+    }
+}
+
+}  // namespace
+
+VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
+    : VEQDynOptimizedMotionSolverImp(solver),
+      functions_(VEQDynRef<VEQDynFunctionFactory>::Adopt(new (solver.GetMemAllocator())
+                                                             VEQDynFunctionFactory(solver.GetMemAllocator(), solver))) {
+}
+
+VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
+    ForgetTrees();
+    trees_.clear();
+    functions_->ClearCache();
+}
+
+void VEQDynMotionSolverImpSC::ForgetTrees() {
+    for (VEQDynPhysical* body : physicals_) {
+        body->tree = nullptr;
+        body->link = -1;
+    }
+}
+
+void VEQDynMotionSolverImpSC::RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) {
+    VEQDynOptimizedMotionSolverImp::RemovePhysical(physical, removeJoints, markModified);
+    if (physical) physical->tree = nullptr;
+}
+
+/// A body without mass can be moved by what hangs on it; at the end of a branch its motion is anybody's guess.
+void VEQDynMotionSolverImpSC::CheckInertias() const {
+    const auto hasInertia = [](const VEQDynPhysical& body) {
+        if (FlexibleBody::IsFlexible(body)) return FlexibleBody::HasInertia(body);
+        const VEQDynInertia* inertia = body.GetInertia();
+        if (!inertia) return !body.GetPublicObject();  // made by a joint
+        const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
+        return inertia->GetMass() > 0.0 && moments.x > 0.0 && moments.y > 0.0 && moments.z > 0.0;
+    };
+    for (const auto& tree : trees_) {
+        const auto& links = tree->GetEquations().GetParts().links;
+        bool isPositive = true, isSafe = true;
+        for (std::size_t i = 0; i < links.size(); ++i) {
+            if (links[i].isPart || hasInertia(*links[i].body)) continue;
+            isPositive = false;
+            isSafe &= std::any_of(links.begin(), links.end(),
+                                  [&](const auto& link) { return link.parent == static_cast<int>(i); });
+        }
+        if (!isPositive)
+            solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_INERTIA,
+                                "Inertia null or less than 0", nullptr);
+        if (!isSafe) {
+            solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_INVALID_INERTIA,
+                                "Invalid inertia, solve is not safe", nullptr);
+        }
+    }
+}
+
+template <class Visit>
+void VEQDynMotionSolverImpSC::ForEachTie(Visit visit) const {
+    for (const auto& joint : joints_) {
+        if (joint->isOff) continue;
+        visit(joint.Get(), joint->GetBodyA(), joint->GetBodyB());
+        if (joint->GetReferenceBody()) visit(joint.Get(), joint->GetBodyA(), *joint->GetReferenceBody());
+    }
+    for (const auto& spring : springs_)
+        visit(spring.Get(), spring->GetBodyA(), spring->GetBodyB());
+}
+
+std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts& parts) const {
+    if (const int leftOut = VEQTYVGetEnvI("VEQDynDisableFlexMatrix"))
+        std::printf("[info] VEQDynDisableFlexMatrix value %s\n",
+                    std::bitset<8>(static_cast<unsigned>(leftOut)).to_string().c_str());
+    TYVDynTimeMeasure watch;
+    watch.Start();
+    auto tree = std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_);
+    watch.Stop();
+    std::printf("Formal mapping take %g s \n", watch.GetWallTime());
+    return tree;
+}
+
+/// Mechanisms that have not changed keep their equations.
+void VEQDynMotionSolverImpSC::BuildTrees() {
+    const VEQTYV3Vector gravity = world_ ? world_->GetGravity() : VEQTYV3Vector();
+    const bool isSameWorld = std::exchange(gravity_, gravity) == gravity;
+    auto formerTrees = std::exchange(trees_, {});
+    std::unordered_map<const VEQDynPhysical*, std::unique_ptr<VEQDynRRTree>*> treeOfBody;  // by its first one
+    for (auto& tree : formerTrees)
+        treeOfBody[tree->GetEquations().GetParts().links.front().body] = &tree;
+    ForgetTrees();
+    VEQDynIslandPartition partition;
+    for (VEQDynPhysical* body : physicals_) {
+        if (body->GetObjectType() != eRigidBody) continue;
+        if (body->IsFixed()) FindModesOfFixedBody(*body);
+        IsGround(*body) ? partition.AddStaticObject(body) : partition.AddMovableObject(body);
+    }
+    ForEachTie([&](VEQDynImplClass* relation, VEQDynPhysical& a, VEQDynPhysical& b) {
+        partition.LinkObjects(relation, &a);
+        partition.LinkObjects(relation, &b);
+    });
+    for (const DofRelation& relation : relations_) {
+        for (VEQDynJoint* tied : relation.joints) {
+            VEQDynJoint& joint = tied->GetOriginalJoint(false);
+            if (joint.motionPlace >= 0) {
+                partition.LinkObjects(&relation.coupling->GetOriginalJoint(false), &joint);
+            } else {
+                solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_NULL_POINTER, missingJointText,
+                                    nullptr);
+                std::printf("One of the joint in relation cannot be found\n");
+            }
+        }
+    }
+    for (const std::vector<VEQDynImplClass*>& group : partition.ComputeGroups()) {
+        std::vector<VEQDynPhysical*> bodies;
+        std::vector<VEQDynJoint*> joints;
+        std::vector<VEQDynSpringBase*> springs;
+        for (VEQDynImplClass* object : group) {
+            if (object->IsJoint()) {
+                joints.push_back(static_cast<VEQDynJoint*>(object));
+            } else if (object->IsSpring()) {
+                springs.push_back(static_cast<VEQDynSpringBase*>(object));
+            } else {
+                bodies.push_back(static_cast<VEQDynPhysical*>(object));
+            }
+        }
+        if (bodies.size() == 1 && joints.empty() && !bodies[0]->IsFixed()) FindModes(*bodies[0], nullptr, eJoint);
+        if (joints.empty() && springs.empty() &&
+            std::ranges::none_of(bodies, [](const auto* body) { return FlexibleBody::IsFlexible(*body); }))
+            continue;
+        TreeParts parts = BuildIslandTree(bodies, joints);
+        parts.springs = std::move(springs);
+        if (parts.links.empty()) continue;
+        for (const TreeParts::Link& link : parts.links)
+            FindModes(link);
+        for (std::size_t i = 0; i < parts.links.size(); ++i) {
+            if (!parts.links[i].isPart) parts.links[i].body->link = static_cast<int>(i);
+        }
+        const auto former = treeOfBody.find(parts.links.front().body);
+        const bool isSame = isSameWorld && former != treeOfBody.end() &&
+                            (*former->second)->GetEquations().GetParts() == parts &&
+                            (*former->second)->GetEquations().IsUpToDate();
+        trees_.push_back(isSame ? std::move(*former->second) : MakeTree(parts));
+        for (const TreeParts::Link& link : parts.links) {
+            if (!link.isPart) link.body->tree = trees_.back().get();
+        }
+    }
+    formerTrees.clear();
+    functions_->ClearCache();
+    modified_ = false;
+    if (!inertiaIgnored_) CheckInertias();
+}
+
+/// A gear grips where its wheels stand when it comes back, or when one of their bearings does.
+void VEQDynMotionSolverImpSC::CoupleAnew(const std::vector<const VEQDynJoint*>& switched) {
+    modified_ = true;
+    const auto isBack = [&](const auto& joint) {
+        return !joint->isOff && std::ranges::find(switched, &*joint) != switched.end();
+    };
+    for (const auto& joint : joints_) {
+        if (isBack(joint) || std::ranges::any_of(joint->GetCoupledJoints(), isBack)) joint->CoupleAnew();
+    }
+}
+
+/// Whatever the host has done since the last step, its model holds. Only a change of gravity waits until something else
+/// changes the model.
+void VEQDynMotionSolverImpSC::Prepare() {
+    std::vector<const VEQDynJoint*> switched;
+    for (const auto& joint : joints_) {
+        if (joint->UpdateEnabled()) switched.push_back(joint.Get());
+        joint->RenewInternalJoints();
+    }
+    if (!switched.empty()) CoupleAnew(switched);
+    newRelations_.clear();
+    for (const auto& joint : joints_) {
+        if (!joint->isOff) CollectRelations(*joint, newRelations_);
+    }
+    std::erase_if(newRelations_, [](const DofRelation& relation) {
+        return std::ranges::any_of(relation.joints,
+                                   [](VEQDynJoint* tied) { return tied->GetOriginalJoint(false).isOff; });
+    });
+    if (newRelations_ != relations_) modified_ = true;
+    relations_.swap(newRelations_);
+    bool isUpToDate = !modified_;
+    ForEachTie([&](const VEQDynImplClass*, const VEQDynPhysical& a, const VEQDynPhysical& b) {
+        isUpToDate &= IsGround(a) == !a.tree && IsGround(b) == !b.tree;
+    });
+    for (const VEQDynPhysical* body : physicals_)
+        isUpToDate &= body->tree || body->GetObjectType() != eRigidBody || !FlexibleBody::IsFlexible(*body);
+    isUpToDate =
+        isUpToDate && std::ranges::all_of(trees_, [](const auto& tree) { return tree->GetEquations().IsUpToDate(); });
+    if (!isUpToDate) BuildTrees();
+    TreeDynamics::UnitInertia unit;
+    if (inertiaIgnored_) unit = {solver_.GetFactory().GetScaleMass(), world_ ? world_->GetMetre() : 1.0};
+    for (const auto& tree : trees_) {
+        tree->SetUnitInertia(unit);
+        tree->ReadBodies();
+        if (!tree->TakeFailureToClose()) continue;
+        bool isBroken = false;
+        for (const auto& joint : joints_) {
+            if (joint->GetBodyA().tree != tree.get() && joint->GetBodyB().tree != tree.get()) continue;
+            solver_.ReportTolerances(*joint);
+            isBroken |= solver_.IsBroken(*joint, tree->MeasureSize());
+        }
+        if (isBroken) tree->GiveUp();
+    }
+    if (isUpToDate) return;
+    nbDof_ = 0;
+    for (const auto& tree : trees_)
+        nbDof_ += tree->GetDynamics().GetNbFreeDofs();
+    for (const VEQDynPhysical* body : physicals_)
+        nbDof_ += body->GetObjectType() == eRigidBody && !body->IsFixed() && !body->tree ? 6 : 0;
+}
+
+/// A mechanism moves as a whole.
+void VEQDynMotionSolverImpSC::TieBodies() {
+    for (const auto& tree : trees_) {
+        const VEQDynPhysical* former = nullptr;
+        for (const TreeParts::Link& link : tree->GetEquations().GetParts().links) {
+            if (!IsMoved(*link.body)) continue;
+            if (former) groups_.Join(former->solverIndex, link.body->solverIndex);
+            former = link.body;
+        }
+    }
+}
+
+/// The equations follow every spring exactly, but only alone: a motor or a contact that is found for a whole step does
+/// not see how a stiff one answers within it. And what is far too fast for the step would take thousands of parts of
+/// it.
+bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double change) {
+    constexpr double noticeable = 0.02, tooFast = 20.0;
+    VEQDynRRTree* tree = spring.GetBodyB().tree ? spring.GetBodyB().tree : spring.GetBodyA().tree;
+    if (!tree || FollowsMotion() || spring.IsAlwaysElastic() || change < noticeable) return false;
+    auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
+    if (known == livelyTrees_.end()) {
+        const bool isAnyTooFast = std::ranges::any_of(
+            tree->GetEquations().GetParts().springs,
+            [&](const VEQDynSpringBase* other) { return other->MeasureLiveliness(GetStep()).change > tooFast; });
+        livelyTrees_.push_back({tree, isAnyTooFast || HasBoundedForces(*tree)});
+        known = livelyTrees_.end() - 1;
+    }
+    const bool isElastic = known->hasBoundedForces && change > VEQDynSpringBase::mostChange;
+    tree->answersInStep |= !isElastic;
+    return isElastic;
+}
+
+bool VEQDynMotionSolverImpSC::IsTouched(const VEQDynRRTree& tree) const {
+    return std::ranges::any_of(
+        pairs_, [&](const TouchingPair& pair) { return pair.a->tree == &tree || pair.b->tree == &tree; });
+}
+
+bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
+    const auto belongs = [&](const VEQDynPhysical& a, const VEQDynPhysical& b) {
+        return a.tree == &tree || b.tree == &tree;
+    };
+    return IsTouched(tree) ||
+           std::ranges::any_of(actingJoints_,
+                               [&](VEQDynJoint* joint) {
+                                   return belongs(joint->GetBodyA(), joint->GetBodyB()) &&
+                                          BoundedForces::HasRows(*joint, GetStep());
+                               }) ||
+           std::ranges::any_of(springs_, [&](const auto& spring) {
+               return spring->IsAlwaysElastic() && belongs(spring->GetBodyA(), spring->GetBodyB());
+           });
+}
+
+bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
+    return !VEQDynTimeIntegrator::UsesEndSpeed(GetIntegratorType());
+}
+
+int VEQDynMotionSolverImpSC::StepBodies() {
+    Prepare();
+    livelyTrees_.clear();
+    for (const auto& tree : trees_)
+        tree->answersInStep = false;
+    hasFollowedAll_ = true;
+    int status = MoveBodies();
+    // Islands are made of bodies that can move: those that only bend go on by themselves.
+    const auto isHeld = [](const TreeParts::Link& link) { return link.body->IsFixed(); };
+    treesOfIsland_.clear();
+    for (const auto& tree : trees_) {
+        if (tree->HasGivenUp()) {
+            tree->Rest(GetStep());
+            ReportFailure(*tree);
+            status = -1;
+            continue;
+        }
+        if (!std::ranges::all_of(tree->GetEquations().GetParts().links, isHeld)) continue;
+        tree->BeginStep(GetIntegratorType(), GetStep());
+        treesOfIsland_.push_back(tree.get());
+    }
+    const int ofHeld = AdvanceTrees();
+    status = status == -1 || ofHeld == -1 ? -1 : std::max(status, ofHeld);
+    for (const auto& joint : joints_) {
+        if (!joint->isOff) joint->ReportActiveForces();
+    }
+    if (!FollowsMotion()) return status;
+    unsigned nbJacobians = 0, nbResiduals = 0;
+    for (const auto& tree : trees_) {
+        nbJacobians += tree->GetExactIntegration().GetNbJacobians();
+        nbResiduals += tree->GetExactIntegration().GetNbResiduals();
+    }
+    solver_.CountSolverCalls(nbJacobians, nbResiduals);
+    return status;
+}
+
+/// What flies apart by itself is left out: it would only keep its bodies from being followed.
+void VEQDynMotionSolverImpSC::AddCollisionResponses(const VEQDynCollisionList& responses) {
+    VEQDynOptimizedMotionSolverImp::AddCollisionResponses(responses);
+    if (FollowsMotion()) std::erase_if(currentContacts_, [](const auto& contact) { return contact->IsParting(); });
+}
+
+void VEQDynMotionSolverImpSC::Strike(const VEQDynCollisionList& contacts, double leastSpeed) {
+    AddCollisionResponses(contacts);
+    GatherIslands();
+    for (const auto& island : islands_) {
+        GatherTrees(*island);
+        boundedForces_.Strike(*island, treesOfIsland_, leastSpeed, solver_.GetOutputTimeStep());
+    }
+    UpdateCollisionRules();
+}
+
+void VEQDynMotionSolverImpSC::GatherTrees(const VEQDynMSSimuIsland& island) {
+    treesOfIsland_.clear();
+    for (const VEQDynPhysical* body : island.GetBodies()) {
+        if (body->tree && std::ranges::find(treesOfIsland_, body->tree) == treesOfIsland_.end())
+            treesOfIsland_.push_back(body->tree);
+    }
+}
+
+/// 0 unless the host has set one.
+double VEQDynMotionSolverImpSC::GetLongestStep() const {
+    const VEQDynVTSEngine& engine = solver_.GetVariableStep();
+    return engine.GetMinimum() < engine.GetMaximum() ? engine.GetMaximum() : 0.0;
+}
+
+int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
+    constexpr int tooMany = 1000;
+    if (const int nbContacts = island.CountContacts(); nbContacts >= tooMany) {
+        solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION, "Too much collision",
+                            &nbContacts);
+        island.RemoveContacts();
+    }
+    GatherTrees(island);
+    if (treesOfIsland_.empty() && !BoundedForces::HasForceLaws(island))
+        return VEQDynMotionSolverImp::AdvanceIsland(island);
+    std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
+    for (VEQDynRRTree* tree : treesOfIsland_)
+        tree->BeginStep(GetIntegratorType(), GetStep());
+    const bool isFollowed = FollowsMotion() && BoundedForces::Follow(island, treesOfIsland_);
+    hasFollowedAll_ &= isFollowed;
+    if (!isFollowed) Report(boundedForces_.Solve(island, treesOfIsland_, GetStep()));
+    const int status = AdvanceTrees();
+    if (!isFollowed) boundedForces_.ReturnToStops(treesOfIsland_);
+    return status;
+}
+
+/// Those that have begun their step.
+int VEQDynMotionSolverImpSC::AdvanceTrees() {
+    int status = 0;
+    for (VEQDynRRTree* tree : treesOfIsland_) {
+        tree->GetIntegrator().newmarkBeta = simulator_->newmarkBeta;
+        tree->GetIntegrator().newmarkGamma = simulator_->newmarkGamma;
+        if (FollowsMotion()) {
+            MechanismIntegration& integration = tree->GetExactIntegration();
+            integration.Configure(solver_.GetConfiguration(), GetLongestStep());
+            integration.SetFrame(solver_.GetCounters().runs, GetTime());
+            const VEQDynVTSEngine& engine = solver_.GetVariableStep();
+            if (GetTime() == 0.0) integration.WriteProblem(engine.GetMinimum(), engine.GetMaximum());
+        }
+        const int result = AdvanceTree(*tree);
+        if (result == -1) ReportFailure(*tree);
+        ReportSingularity(*tree);
+        status = result == -1 || status == -1 ? -1 : std::max(status, result);
+    }
+    return status;
+}
+
+int VEQDynMotionSolverImpSC::UpdateMatrices() {
+    Prepare();
+    for (const auto& tree : trees_) {
+        if (!tree->HasGivenUp()) tree->FindHoldingForces();
+    }
+    return HasGivenUpAny() ? -1 : 0;
+}
+
+bool VEQDynMotionSolverImpSC::HasGivenUpAny() const {
+    return std::ranges::any_of(trees_, [](const auto& tree) { return tree->HasGivenUp(); });
+}
+
+int VEQDynMotionSolverImpSC::AdvanceTree(VEQDynRRTree& tree) {
+    auto* host =
+        AreInternalFramesWanted() && FollowsMotion() ? static_cast<TYVDynSolver*>(solver_.GetPublicObject()) : nullptr;
+    if (!host || !host->GetUserPointer()) return tree.Advance();
+    InternalFrames frames(*host, tree);
+    tree.GetExactIntegration().SetObserver(&frames);
+    const int result = tree.Advance();
+    tree.GetExactIntegration().SetObserver(nullptr);
+    return result;
+}
+
+void VEQDynMotionSolverImpSC::KeepMotion() {
+    keptMotions_.clear();
+    for (VEQDynPhysical* body : physicals_)
+        keptMotions_.emplace_back(body, body->GetMotion());
+    for (const auto& tree : trees_)
+        tree->Keep();
+    for (const bool upper : {false, true})
+        nbKeptEvents_[upper] = solver_.GetEventManager().GetLimitEvents(upper).size();
+    keptExcesses_.clear();
+    for (const auto& controller : solver_.GetControllers(VEQDynSolver::eDofControllers)) {
+        if (controller->GetControllerType() != eTYVDynDofLimitController) continue;
+        const auto& limit = static_cast<const VEQDynDofLimitController&>(*controller);
+        if (limit.IsEnabled()) keptExcesses_.emplace_back(&limit, MeasureExcess(limit));
+    }
+}
+
+bool VEQDynMotionSolverImpSC::IsLimitViolated() const {
+    const VEQDynSolverConfig* configuration = solver_.GetConfiguration();
+    constexpr double mostGrowth = 1.2;
+    return configuration && std::ranges::any_of(keptExcesses_, [&](const auto& kept) {
+               const auto& [limit, before] = kept;
+               const bool turns = limit->GetDofKind() == DOF_ROTATE;
+               const double tolerance =
+                   2.0 * (turns ? configuration->angularTolerance : configuration->linearTolerance);
+               const double excess = MeasureExcess(*limit);
+               return excess >= tolerance && excess > 0.0 && !(excess <= mostGrowth * before);
+           });
+}
+
+void VEQDynMotionSolverImpSC::MoveAside() {
+    Prepare();
+    KeepMotion();
+    for (const auto& tree : trees_)
+        tree->MoveAside();
+}
+
+void VEQDynMotionSolverImpSC::TakeBackStep() {
+    for (const auto& [body, motion] : keptMotions_)
+        body->SetMotion(motion);
+    for (const auto& tree : trees_)
+        tree->TakeBack();
+    for (const auto& joint : joints_)
+        joint->Mend();
+    for (const bool upper : {false, true})
+        solver_.GetEventManager().TakeBackLimitEvents(upper, nbKeptEvents_[upper]);
+    currentContacts_.clear();
+}

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "Model/VEQDynPhysical.h"
+#include "Solvers/JointCoordinates/BoundedForces.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Solvers/VEQDynOptimizedMotionSolverImp.h"
+
+struct ModelObjects;
+class VEQDynDofLimitController;
+
+/// Motion solver of mechanisms in joint coordinates: each mechanism is a tree whose joints hold exactly, with equations
+/// of motion in the function graph. Bodies that neither joints nor springs tie to others move as in the default mode.
+class VEQDynMotionSolverImpSC final : public VEQDynOptimizedMotionSolverImp {
+public:
+    explicit VEQDynMotionSolverImpSC(VEQDynSolver& solver);
+    ~VEQDynMotionSolverImpSC() override;
+
+    VEQDynFunctionFactory& GetFunctionFactory() { return *functions_; }
+    const std::vector<std::unique_ptr<VEQDynRRTree>>& GetTrees() const { return trees_; }
+
+    void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
+
+    int PreSolveVelocities() override { return Presolve(nullptr); }
+    int RunInitialConditions(const VEQDynInitialConditions& conditions) override;
+    double MeasureMissingPower() override;
+    int UpdateMatrices() override;
+    bool PreSolvePositions(const EquilibriumSearch& search) override;
+
+    /// One attempt at a step. It has to be finished or taken back.
+    int StepBodies() override;
+    using VEQDynOptimizedMotionSolverImp::FinishStep;
+    /// Whether mechanisms are followed to the tolerances of the configuration. Contacts and events are then met where
+    /// they happen.
+    bool FollowsMotion() const { return GetIntegratorType() == TYVDyn_DASSL; }
+    /// Whether everything in the last step could be followed. What touches something, or has laws that are made for
+    /// steps, cannot: its forces were constant throughout the step.
+    bool HasFollowedAll() const { return hasFollowedAll_; }
+    void AddCollisionResponses(const VEQDynCollisionList& responses) override;
+    /// Lets bodies part that have just met at more than a given speed, between two steps.
+    void Strike(const VEQDynCollisionList& contacts, double leastSpeed);
+    /// Remembers everything that a step changes, for `TakeBackStep`.
+    void KeepMotion();
+    void TakeBackStep();
+
+    std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits) override;
+    bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) override;
+    void MoveAside() override;
+    void MoveBack() override { TakeBackStep(); }
+    /// Whether the step has taken a joint much farther past the limit of a controller than it was before.
+    bool IsLimitViolated() const;
+
+    /// Builds the equations of what has changed, and follows what the host has done to bodies.
+    void Prepare();
+
+private:
+    void CoupleAnew(const std::vector<const VEQDynJoint*>& switched);
+    void BuildTrees();
+    std::unique_ptr<VEQDynRRTree> MakeTree(const TreeParts& parts) const;
+    void ForgetTrees();
+    /// Calls `visit` with each joint and spring and its bodies.
+    template <class Visit>
+    void ForEachTie(Visit visit) const;
+    void CheckInertias() const;
+    void TieBodies() override;
+    bool IsElastic(const VEQDynSpringBase& spring, double change) override;
+    bool HasBoundedForces(const VEQDynRRTree& tree) const;
+    bool IsTouched(const VEQDynRRTree& tree) const;
+    bool MaySleep() const override { return !FollowsMotion(); }
+    bool UsesMeanSpeed() const override;
+    double GetLongestStep() const;
+    int AdvanceIsland(VEQDynMSSimuIsland& island) override;
+    int AdvanceTree(VEQDynRRTree& tree);
+    int AdvanceTrees();
+    void GatherTrees(const VEQDynMSSimuIsland& island);
+    /// Whether a mechanism cannot be put together, and waits for the host to mend it.
+    bool HasGivenUpAny() const;
+
+    // What the host hears (MechanismMessages.cpp)
+    void ReportFailure(const VEQDynRRTree& tree) const;
+    void Report(BoundedImpulses::Outcome outcome) const;
+    void ReportSingularity(VEQDynRRTree& tree) const;
+
+    // Initial conditions (MechanismPresolve.cpp)
+    int Presolve(const VEQDynInitialConditions* conditions);
+    bool FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search);
+    template <class Visit>
+    void ForEachPresolve(bool withControllers, Visit visit);
+
+    // Snapshots (MechanismSnapshot.cpp)
+    void StoreMotion(const ModelObjects& objects, VEQDynGraphDataModel& model) const;
+    void ArrangeBodies(const ModelObjects& objects, const VEQDynGraphDataModel& model);
+    void RestoreMotion(const ModelObjects& objects, const VEQDynGraphDataModel& model);
+    void RestoreContacts(const ModelObjects& objects, const VEQDynGraphDataModel& model);
+
+    VEQDynRef<VEQDynFunctionFactory> functions_;
+    std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
+    std::vector<VEQDynRRTree*> treesOfIsland_;
+    BoundedForces boundedForces_;
+    struct LivelyTree {
+        VEQDynRRTree* tree;
+        bool hasBoundedForces;
+    };
+    std::vector<LivelyTree> livelyTrees_;  // whose springs change their loads within the step
+    bool hasFollowedAll_ = true;
+    std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
+    std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;
+    std::size_t nbKeptEvents_[2] = {};                   // of joints at their lower and upper limits
+    VEQTYV3Vector gravity_;                              // that the trees were made for
+    std::vector<DofRelation> relations_, newRelations_;  // likewise
+};

@@ -1,0 +1,225 @@
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+#include "Joint/VEQDynElasticJoint.h"
+#include "Model/Forces/VEQDynSpringBase.h"
+#include "Solvers/JointCoordinates/TreeDumps.h"
+
+VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity)
+    : equations_(factory, parts, gravity), dynamics_(equations_), exactIntegration_(dynamics_, equations_) {
+    for (const TreeEquations::Link& link : equations_.GetLinks()) {
+        int position = link.firstPosition, velocity = link.firstVelocity;
+        for (const JointStep step : link.kind.steps) {
+            const bool isQuaternion = step == JointStep::eTurnFreely;
+            const bool turns = step >= JointStep::eTurnX;
+            layout_.push_back({position, velocity, GetNbVelocities(step), isQuaternion, turns,
+                               IsTurn(step) ? 1.0 : equations_.GetReach()});
+            position += GetNbPositions(step);
+            velocity += GetNbVelocities(step);
+        }
+        if (link.nbModes > 0) layout_.push_back({position, velocity, link.nbModes, false, false});
+        hasModes_ |= link.nbModes > 0;
+    }
+    for (const TreeParts::Link& link : parts.links) {
+        for (int i = 0; link.joint && i < link.joint->GetNbDof(); ++i) {
+            const int position = equations_.FindDof(*link.joint, i, true);
+            if (position < 0 && (measuredJoints_.empty() || measuredJoints_.back() != link.joint))
+                measuredJoints_.push_back(link.joint);
+            if (position < 0) continue;
+            jointDofs_.push_back({link.joint, i, static_cast<std::size_t>(position),
+                                  static_cast<std::size_t>(equations_.FindDof(*link.joint, i, false))});
+        }
+    }
+    for (const TreeParts::Loop& loop : parts.loops) {
+        const bool isMeasured = loop.joint && loop.joint->GetNbDof() > 0 && loop.joint->GetDofKind(0) != DOF_UNKNOW;
+        if (isMeasured) measuredJoints_.push_back(loop.joint);
+    }
+    state_.layout = &layout_;
+    if (!equations_.GetRows().empty()) {
+        integrator_.closeLoops = [this](VEQDynRRDataForIntegrator& state) { CloseLoops(state); };
+        exactIntegration_.closeLoops = integrator_.closeLoops;
+    }
+    isFloating_ = IsFloating();
+    loads_.resize(parts.links.size());
+    ReadBodies();
+    DumpFunctions(equations_);
+}
+
+void VEQDynRRTree::Keep() {
+    previous_ = state_;
+    exactIntegration_.Keep();
+}
+
+void VEQDynRRTree::BeginBlow() {
+    dynamics_.SetState(state_.positions, state_.velocities);
+    expected_ = state_;
+    hasExpectedVelocities_ = true;
+}
+
+void VEQDynRRTree::EndBlow(const double* change) {
+    Strike(change);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
+    WriteJoints();
+}
+
+void VEQDynRRTree::TakeBack() {
+    state_ = previous_;
+    exactIntegration_.TakeBack();
+    integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
+}
+
+void VEQDynRRTree::MoveAside() {
+    constexpr double angle = 0.1, share = 0.05;  // radians, and of the mechanism's size
+    constexpr double closed = 1e-9;
+    previous_ = state_;
+    std::vector<double> way(state_.velocities.size(), share * MeasureSize());
+    for (const CoordinateRun& run : layout_) {
+        if (run.turns) std::fill_n(way.begin() + run.velocity, run.count, angle);
+    }
+    for (std::size_t i = 0; i < way.size(); ++i)
+        way[i] *= std::sin(1.0 + 2.0 * static_cast<double>(i));
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ProjectVelocities(way);
+    for (double length = 1.0; length > 0.01; length *= 0.5) {
+        state_ = previous_;
+        state_.Move(length, way);
+        CloseLoops(state_);
+        if (dynamics_.GetLargestError() < closed) break;
+    }
+    WriteBodies(0.0);
+}
+
+/// Values, rates and accelerations of the degrees of freedom, for the host. Where these are no coordinates, the bodies
+/// tell them after a step of length h.
+void VEQDynRRTree::WriteJoints(double h) {
+    for (VEQDynJoint* joint : measuredJoints_) {
+        std::array<VEQDynDofValues, 6> former{};
+        const int nbDofs = std::min(joint->GetNbDof(), 6);
+        for (int i = 0; i < nbDofs; ++i)
+            joint->GetDofValues(i, former[static_cast<std::size_t>(i)]);
+        joint->UpdateDofValues(true);
+        for (int i = 0; h > 0.0 && i < nbDofs; ++i) {
+            VEQDynDofValues values;
+            joint->GetDofValues(i, values);
+            values.acceleration = (values.rate - former[static_cast<std::size_t>(i)].rate) / h;
+            joint->SetDofValues(i, values);
+        }
+    }
+    for (const JointDof& dof : jointDofs_) {
+        dof.joint->SetDofValues(dof.number, {state_.positions[dof.position], state_.velocities[dof.velocity],
+                                             state_.accelerations[dof.velocity]});
+    }
+}
+
+void VEQDynRRTree::ImposeRates(const TreeDynamics::WantedRates& wanted) {
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ImposeRates(wanted, state_.velocities);
+    dynamics_.ProjectVelocities(state_.velocities);
+    integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
+    WriteJoints();
+}
+
+void VEQDynRRTree::FindHoldingForces() {
+    std::vector<JointDof> locked;
+    for (const JointDof& dof : jointDofs_) {
+        dof.joint->SetDofLockValue(dof.number, 0.0);
+        if (dof.joint->IsDofLocked(dof.number)) locked.push_back(dof);
+    }
+    std::vector<double> accelerations, forces(locked.size()), missing(locked.size());
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, accelerations);
+    ConstraintProjection holds;
+    holds.Init(static_cast<int>(accelerations.size()), static_cast<int>(locked.size()));
+    for (std::size_t k = 0; k < locked.size(); ++k) {
+        work_.assign(accelerations.size(), 0.0);
+        work_[locked[k].velocity] = 1.0;
+        dynamics_.ComputeResponse(work_);
+        std::ranges::copy(work_, holds.GetColumn(static_cast<int>(k)));
+        missing[k] = -accelerations[locked[k].velocity];
+    }
+    holds.Choose(1e-9);
+    work_.assign(accelerations.size(), 0.0);
+    holds.Project(missing.data(), work_.data(), forces.data());
+    for (std::size_t k = 0; k < locked.size(); ++k)
+        locked[k].joint->SetDofLockValue(locked[k].number, forces[k]);
+}
+
+bool VEQDynRRTree::IsActive() const {
+    const auto& links = equations_.GetParts().links;
+    return !hasGivenUp_ && state_.IsSound() &&
+           std::any_of(links.begin(), links.end(), [](const auto& link) { return link.body->IsActive(); });
+}
+
+void VEQDynRRTree::Show(const VEQDynRRDataForIntegrator& state) {
+    const VEQDynRRDataForIntegrator own = std::exchange(state_, state);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
+    WriteJoints();
+    state_ = own;
+}
+
+void VEQDynRRTree::Place(const VEQDynRRDataForIntegrator& state) {
+    state_ = state;
+    CloseLoops(state_);
+    WriteBodies(0.0);
+    WriteJoints();
+}
+
+void VEQDynRRTree::SolveAgain(std::vector<double>& accelerations) {
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, accelerations);
+}
+
+void VEQDynRRTree::MeasureAccelerations(std::vector<double>& accelerations) {
+    for (VEQDynSpringBase* spring : equations_.GetParts().springs)
+        spring->ComputeForces();
+    GatherLoads(0.0);
+    for (VEQDynSpringBase* spring : equations_.GetParts().springs) {
+        VEQDynElasticJoint* joint = spring->GetElasticJoint();
+        if (!joint) continue;
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
+        const int nbRows = joint->BuildRows(1.0, JointRows::eVelocities, rows);
+        for (int i = 0; i < nbRows; ++i) {
+            if (!(rows[i].softness > 0.0)) continue;
+            for (const int side : {0, 1}) {
+                const VEQDynPhysical& body = side == 0 ? joint->GetBodyA() : joint->GetBodyB();
+                if (body.tree != this) continue;
+                const double *j = rows[i].jacobian + 6 * side, force = -rows[i].bias / rows[i].softness;
+                loads_[static_cast<std::size_t>(body.link)] +=
+                    VEQDynWrench{force * VEQTYV3Vector(j[0], j[1], j[2]), force * VEQTYV3Vector(j[3], j[4], j[5])};
+            }
+        }
+    }
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, accelerations);
+}
+
+VEQDynRRTree::Motion VEQDynRRTree::GetMotion(std::size_t i) const {
+    const TreeEquations::Link& link = equations_.GetLinks()[i];
+    const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
+    const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
+    const VEQTYV3Vector center = Cross(v.GetW(), link.inertia.GetCoG());
+    return {frame * link.frame.Inverse(), {frame * (v.GetV() + center), frame * v.GetW()}};
+}
+
+void VEQDynRRTree::WriteBodies(double h) {
+    for (std::size_t i = 0; i < state_.velocities.size(); ++i)
+        equations_.velocities[i]->SetResult(state_.velocities[i]);
+    written_.resize(loads_.size());
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
+        if (equations_.GetParts().links[i].isPart) continue;
+        written_[i] = GetMotion(i);
+        VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        if (!body.IsFixed()) body.TakeOverMotion(written_[i].placement, written_[i].velocity, h);
+        if (equations_.GetLinks()[i].flexible) WriteModes(i);
+    }
+}
