@@ -94,6 +94,7 @@ VEQDynConstraintRow& JointRows::Add(VEQDynDofKind kind, const VEQTYV3Vector& dir
 }
 
 void JointRows::HoldPoint(const VEQTYV3Vector& direction) {
+    if (IsForStops()) return;
     Add(DOF_TRANSLATE, direction).error = Dot(pose_.GetOffset(), direction);
 }
 
@@ -110,6 +111,7 @@ void JointRows::HoldPoint() {
 }
 
 void JointRows::HoldTurn(const VEQTYV3Vector& direction, double error) {
+    if (IsForStops()) return;
     Add(DOF_ROTATE, direction).error = error;
 }
 
@@ -120,6 +122,7 @@ void JointRows::HoldTurn(const VEQTYV3Vector& error) {
 }
 
 void JointRows::HoldMainAxis(int axis) {
+    if (IsForStops()) return;
     const VEQTYV3Vector turn = Cross(pose_.GetAxisA(axis), pose_.GetAxisB(axis));
     for (const int across : {(axis + 1) % 3, (axis + 2) % 3})
         HoldTurn(pose_.GetAxisA(across), Dot(turn, pose_.GetAxisA(across)));
@@ -135,7 +138,6 @@ void JointRows::HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& ax
 void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
                       double drivenSpeed) {
     if (!limits.IsOn() || IsForPositions()) return;
-    const double rate = MeasureRate(kind, direction);
     const auto getRoom = [&](int side) {
         constexpr double absurd = 1e30;
         const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
@@ -143,7 +145,7 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
         const double room = side * (place - value);
         return limit.isOn && std::abs(room) < absurd ? room : HUGE_VAL;  // no stop is at infinity
     };
-    if (purpose_ == eFollowing) {
+    if (IsForFollowing()) {
         for (const int side : {1, -1}) {
             const double room = getRoom(side);
             if (room < HUGE_VAL)
@@ -151,6 +153,7 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
         }
         return;
     }
+    const double rate = MeasureRate(kind, direction);
     const int side = getRoom(1) - step_ * rate <= getRoom(-1) + step_ * rate ? 1 : -1;
     const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
     const double room = getRoom(side), speed = side * rate;  // towards the stop
@@ -171,9 +174,9 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
 
 void JointRows::HoldBehind(const VEQTYV3Vector& direction, double room, double speed) {
     const double rate = MeasureRate(DOF_ROTATE, direction);
-    if (purpose_ != eFollowing && speed > 2.0 * std::abs(rate) + fastTurn) return;
+    if (!IsForFollowing() && speed > 2.0 * std::abs(rate) + fastTurn) return;
     VEQDynConstraintRow& row = AddStop(DOF_ROTATE, direction, 1, room, 0.0);
-    if (purpose_ == eFollowing) return;
+    if (IsForFollowing()) return;
     row.bias = -speed;
     if ((room <= arrived || rate > speed) && purpose_ == eVelocities) joint_.RaiseLimitEvent(1);
 }
@@ -226,7 +229,7 @@ double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction
 
 void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor,
                       double friction) {
-    if (IsForPositions()) return;
+    if (IsForPositions() || IsForStops()) return;
     constexpr double strongest = 0.1 * VEQDynConstraint::unboundedForce;  // no motor belongs to what the joint holds
     const auto add = [&](double target, double strength) {
         if (std::isnan(target + strength)) return;
@@ -243,7 +246,7 @@ void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const 
 }
 
 void JointRows::Rub(VEQDynDofKind kind, const VEQTYV3Vector& direction, const FrictionLaw& law, double load) {
-    if (IsForPositions() || !(load > 0.0)) return;
+    if (IsForPositions() || IsForStops() || !(load > 0.0)) return;
     const double speed = std::abs(MeasureRate(kind, direction));
     double coefficient = law.staticCoefficient;
     if (speed >= law.highSpeed) {

@@ -40,8 +40,9 @@ double ContinueAngle(double angle, double former);
 /// positions. Then only what holds counts, with its errors, or its errors alone.
 class JointRows {
 public:
-    /// `eFollowing`: for who follows the motion through the step; every end stop then has its row.
-    enum Purpose { eVelocities, ePositions, eErrors, eCounting, eFollowing };
+    /// `eFollowing`: for who follows the motion through the step; every end stop then has its row. `eStops`: the same,
+    /// without what holds, drives and brakes the joint.
+    enum Purpose { eVelocities, ePositions, eErrors, eCounting, eFollowing, eStops };
 
     /// A joint may write up to `VEQDynJoint::maxRows` rows.
     JointRows(VEQDynJoint& joint, double step, VEQDynConstraintRow* rows, Purpose purpose);
@@ -50,7 +51,8 @@ public:
     double GetStep() const { return step_; }
     bool IsForPositions() const { return purpose_ == ePositions || purpose_ == eErrors; }
     bool IsForVelocities() const { return purpose_ == eVelocities; }
-    bool IsForFollowing() const { return purpose_ == eFollowing; }
+    bool IsForFollowing() const { return purpose_ == eFollowing || IsForStops(); }
+    bool IsForStops() const { return purpose_ == eStops; }
     int GetNbRows() const { return count_; }
 
     /// Lets B hold on at another point than its anchor, such as where A's anchor stands on a curve of B.
@@ -62,7 +64,9 @@ public:
     /// B does not turn about a direction relative to A; the error is the angle by which it has done so.
     void HoldTurn(const VEQTYV3Vector& direction, double error);
     /// The frames keep the same directions, all three of them.
-    void HoldAxes() { HoldTurn(ComputeTurn(pose_.axesA, pose_.axesB)); }
+    void HoldAxes() {
+        if (!IsForStops()) HoldTurn(ComputeTurn(pose_.axesA, pose_.axesB));
+    }
     /// The same for a turn of B that has gone astray: three rows.
     void HoldTurn(const VEQTYV3Vector& error);
     /// One axis of both frames, the x axes at first, stays parallel: two rows.

@@ -487,9 +487,11 @@ void VEQDynJoint::HoldAnew() {
 int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) {
     JointRows builder(*this, h, rows, purpose);
     AddRows(builder);
-    firstFrictionRow_ = builder.GetNbRows();
-    AddFriction(builder);
-    endOfFrictionRows_ = builder.GetNbRows();
+    if (!builder.IsForStops()) {
+        firstFrictionRow_ = builder.GetNbRows();
+        AddFriction(builder);
+        endOfFrictionRows_ = builder.GetNbRows();
+    }
     if (!builder.IsForPositions())
         ForEachController([&](VEQDynDofController& controller, int dof) { controller.AddRows(*this, dof, builder); });
     return builder.GetNbRows();

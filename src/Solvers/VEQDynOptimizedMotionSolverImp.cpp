@@ -436,7 +436,7 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     for (const auto& spring : springs_) {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
-        const auto [change, force] = spring->MeasureLiveliness(GetStep());
+        const auto [change, force] = spring->MeasureLiveliness(GetStep(), GetNoticeableChange());
         a.springForces += force;
         b.springForces += force;
         spring->SetElastic(IsElastic(*spring, change));
@@ -478,6 +478,10 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
 
 bool VEQDynOptimizedMotionSolverImp::IsElastic(const VEQDynSpringBase& /*spring*/, double change) {
     return change > VEQDynSpringBase::mostChange;
+}
+
+double VEQDynOptimizedMotionSolverImp::GetNoticeableChange() const {
+    return VEQDynSpringBase::mostChange;
 }
 
 int VEQDynOptimizedMotionSolverImp::StepIslands() {

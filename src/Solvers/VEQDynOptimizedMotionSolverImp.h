@@ -26,6 +26,8 @@ protected:
     void FinishStep();
     /// Whether a spring is solved together with the joints in this step. The change is what `MeasureLiveliness` tells.
     virtual bool IsElastic(const VEQDynSpringBase& spring, double change);
+    /// Changes below this one make no difference to that.
+    virtual double GetNoticeableChange() const;
     /// Ties bodies together that have to move as one island, besides those that touch or have joints.
     virtual void TieBodies() {}
     bool IsMoved(const VEQDynPhysical& body) const;

@@ -78,7 +78,8 @@ std::optional<VEQDynForceElement::Output> VEQDynDofController::ComputeOutput(TYV
 }
 
 void VEQDynDofController::AddRows(VEQDynJoint& owner, int dof, JointRows& rows) {
-    firstRow_ = endRow_ = rows.GetNbRows();
+    const bool isForStep = !rows.IsForStops();
+    if (isForStep) firstRow_ = endRow_ = rows.GetNbRows();
     if (!IsEnabled()) return;  // what it did last is still told
     const VEQDynDofInfo info = owner.GetDofInfo(dof);
     const VEQTYVTransformation& body = owner.GetBodyA().GetTransformationRef();
@@ -96,7 +97,7 @@ void VEQDynDofController::AddRows(VEQDynJoint& owner, int dof, JointRows& rows) 
     owner.UpdateDofValues(true);
     owner.GetDofValues(dof, values);
     AddRows({values.value, info.kind, action_.direction, motion.unit}, rows);
-    endRow_ = rows.GetNbRows();
+    if (isForStep) endRow_ = rows.GetNbRows();
 }
 
 // Limits

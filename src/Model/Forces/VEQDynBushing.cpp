@@ -13,7 +13,7 @@ VEQDynBushing::Displacement VEQDynBushing::MeasureDisplacement() const {
                                                                GetBodyA().GetPointVelocity(a.GetVector()));
     const VEQTYV3Vector spin =
         a.GetMatrix().MultTranspose(GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity);
-    Displacement displacement;
+    Displacement displacement{a, b.GetVector(), {}, {}};
     for (int i = 0; i < 3; ++i) {
         displacement.position[i] = relative.GetVector()[i];
         displacement.position[3 + i] = angles[i];
@@ -32,12 +32,12 @@ void VEQDynBushing::ComputeForces() {
             load[i / 3][i % 3] = value(0) * displacement.position[i] + value(1) * displacement.velocity[i];
         actuator[i / 3][i % 3] = value(2);
     }
-    const VEQTYV3x3Matrix axes = GetForceA().GetApplicationNode()->GetTransformation().GetMatrix();
+    const VEQTYV3x3Matrix& axes = displacement.frameA.GetMatrix();
     const VEQTYV3Vector force = axes * load[0] + actuator[0], torque = axes * load[1] + actuator[1];
     GetForceA().SetForce(force);
     GetForceA().SetTorque(torque);
     // The same load about the other frame's origin.
-    const VEQTYV3Vector arm = GetForceA().GetApplicationPoint() - GetForceB().GetApplicationPoint();
+    const VEQTYV3Vector arm = displacement.frameA.GetVector() - displacement.originB;
     GetForceB().SetForce(-force);
     GetForceB().SetTorque(-(torque + Cross(arm, force)));
 }
@@ -46,8 +46,8 @@ void VEQDynBushing::ComputeForces() {
 VEQDynElasticLaw VEQDynBushing::ComputeLaw() const {
     const Displacement displacement = MeasureDisplacement();
     VEQDynElasticLaw law;
-    law.point = GetForceA().GetApplicationPoint();
-    law.axes = GetForceA().GetApplicationNode()->GetTransformation().GetMatrix();
+    law.point = displacement.frameA.GetVector();
+    law.axes = displacement.frameA.GetMatrix();
     for (int i = 0; i < 6; ++i) {
         law.displacement[i] = displacement.position[i];
         law.stiffness[7 * i] = GetValue(parameters_[static_cast<std::size_t>(i)]);

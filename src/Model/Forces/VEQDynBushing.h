@@ -22,6 +22,8 @@ private:
 
     /// Of frame B against frame A, along and about the axes of A.
     struct Displacement {
+        VEQTYVTransformation frameA;  // in the world
+        VEQTYV3Vector originB;
         double position[6];
         double velocity[6];
     };

@@ -44,6 +44,12 @@ void VEQDynForce::SetApplicationPoint(const VEQTYV3Point& point, const VEQDynPos
     node_->SetWorldTransformation(placement);
 }
 
+/// Mostly the frame stands on the body itself; its axes are not needed.
+VEQTYV3Point VEQDynForce::GetApplicationPoint() const {
+    if (!body_ || node_->GetParent() != body_) return node_->GetTransformation().GetVector();
+    return body_->GetTransformationRef() * VEQTYV3Point(node_->GetRelativeTransformation().GetVector());
+}
+
 VEQTYV3Point VEQDynForce::GetApplicationPointInBody() const {
     const VEQTYV3Point point = GetApplicationPoint();
     return body_ ? body_->GetTransformationRef().Inverse() * point : point;

@@ -27,7 +27,7 @@ public:
     void SetApplicationNode(VEQDynPositionableNode& node);
     /// Moves that frame.
     void SetApplicationPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo);
-    VEQTYV3Point GetApplicationPoint() const { return node_->GetTransformation().GetVector(); }
+    VEQTYV3Point GetApplicationPoint() const;
     VEQTYV3Point GetApplicationPointInBody() const;
 
     /// A load in body axes turns with the body. Changing this does not convert the present load.

@@ -60,24 +60,47 @@ void VEQDynSpringBase::SetElasticMemory(const ElasticMemory& memory) {
     elasticJoint_->SetFormerRates(memory.hasFormerRates ? &memory.formerRates : nullptr);
 }
 
-VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step) const {
-    double change = 0.0;
+VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step, double noticeable) const {
     const VEQDynElasticLaw law = ComputeLaw();
     // A line pulls each body at its own end.
     const VEQTYV3Point onA = GetSpringType() == eSpring ? forceA_->GetApplicationPoint() : VEQTYV3Point(law.point);
-    for (int i = 0; i < 6; ++i) {
-        const double stiffness = law.stiffness[7 * i], damping = law.damping[7 * i];
-        if (stiffness == 0.0 && damping == 0.0) continue;
-        const VEQTYV3Vector direction = law.axes.GetColumn(i % 3);
-        double response = 0.0;  // acceleration for a load of one
+    const auto forEachMovingBody = [&](auto visit) {
         for (const VEQDynPhysical* body : {bodyA_.Get(), bodyB_.Get()}) {
             if (body->IsFixed()) continue;
-            const VEQDynBodyState& state = body->GetState();
-            const VEQTYV3Vector arm = (body == bodyA_.Get() ? onA : VEQTYV3Point(law.point)) - state.comPosition,
-                                turn = i < 3 ? Cross(arm, direction) : direction;
-            response += (i < 3 ? state.inverseMass : 0.0) + Dot(turn, state.worldInverseInertia * turn);
+            const VEQTYV3Point end = body == bodyA_.Get() ? onA : VEQTYV3Point(law.point);
+            visit(body->GetState(), end - body->GetState().comPosition);
         }
-        change = std::max({change, step * std::sqrt(std::max(stiffness, 0.0) * response), step * damping * response});
+    };
+    const auto measureChange = [&](auto getResponse) {  // acceleration for a load of one
+        double change = 0.0;
+        for (int i = 0; i < 6; ++i) {
+            const double stiffness = law.stiffness[7 * i], damping = law.damping[7 * i];
+            if (stiffness == 0.0 && damping == 0.0) continue;
+            const double response = getResponse(i);
+            change =
+                std::max({change, step * std::sqrt(std::max(stiffness, 0.0) * response), step * damping * response});
+        }
+        return change;
+    };
+    double most[2] = {};  // response to a force and to a torque, whatever their direction
+    forEachMovingBody([&](const VEQDynBodyState& state, const VEQTYV3Vector& arm) {
+        const VEQTYV3x3Matrix& inverse = state.worldInverseInertia;
+        const double turning =
+            std::sqrt(inverse.GetRow(0).SquareNorm() + inverse.GetRow(1).SquareNorm() + inverse.GetRow(2).SquareNorm());
+        most[0] += state.inverseMass + arm.SquareNorm() * turning;
+        most[1] += turning;
+    });
+    double change = measureChange([&](int i) { return most[i / 3]; });
+    if (!(change < noticeable)) {
+        change = measureChange([&](int i) {
+            const VEQTYV3Vector direction = law.axes.GetColumn(i % 3);
+            double response = 0.0;
+            forEachMovingBody([&](const VEQDynBodyState& state, const VEQTYV3Vector& arm) {
+                const VEQTYV3Vector turn = i < 3 ? Cross(arm, direction) : direction;
+                response += (i < 3 ? state.inverseMass : 0.0) + Dot(turn, state.worldInverseInertia * turn);
+            });
+            return response;
+        });
     }
     VEQTYV3Vector force;
     for (int i = 0; i < 18; ++i)

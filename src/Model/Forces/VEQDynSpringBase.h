@@ -65,7 +65,8 @@ public:
         double change = 0.0;
         double force = 0.0;
     };
-    Liveliness MeasureLiveliness(double step) const;
+    /// A change that is surely below `noticeable` may be told as more than it is, but stays below.
+    Liveliness MeasureLiveliness(double step, double noticeable = 0.0) const;
     /// A load that changes by more cannot be taken as constant.
     static constexpr double mostChange = 0.5;
     /// Adds to the loads on the bodies what the solver has found in the last step.

@@ -104,7 +104,7 @@ bool BoundedForces::HasForceLaws(const VEQDynMSSimuIsland& island) {
 }
 
 bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
-    VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     const int nbRows = joint.BuildRows(h, JointRows::eCounting, rows);
     return !std::all_of(rows, rows + nbRows,
                         [&](const VEQDynConstraintRow& row) { return joint.isHeldByTree && row.IsUnbounded(); });
@@ -267,50 +267,46 @@ void BoundedForces::ReturnToStops(const std::vector<VEQDynRRTree*>& trees) {
     constexpr int maxRounds = 10;
     if (stoppedJoints_.empty()) return;
     for (VEQDynRRTree* tree : trees) {
-        for (int round = 0; round < maxRounds && IsPastStop(*tree); ++round) {
-            GatherStops(*tree);
+        for (int round = 0; round < maxRounds && FindStops(*tree); ++round) {
+            AddWaysToStops(*tree);
             impulses_.Solve();
             tree->GoBack(impulses_.GetChanges().data());
         }
     }
 }
 
-/// As rows that tell how far the joints of the tree may go.
-template <class Visit>
-void BoundedForces::ForEachStop(const VEQDynRRTree& tree, Visit visit) const {
+/// As rows that tell how far the joints of the tree may go. False: none is past a stop.
+bool BoundedForces::FindStops(const VEQDynRRTree& tree) {
+    constexpr double rounding = 1e-9;
+    bool isAnyPast = false;
+    stops_.clear();
     for (const auto& [joint, firstRest, endRest] : stoppedJoints_) {
         if ((joint->GetBodyB().tree ? joint->GetBodyB().tree : joint->GetBodyA().tree) != &tree) continue;
-        VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
-        const int nbRows = joint->BuildRows(1.0, JointRows::eFollowing, rows);
+        VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows];
+        const int nbRows = joint->BuildRows(1.0, JointRows::eStops, rows);
         for (int i = 0; i < nbRows; ++i) {
             if (!IsStop(rows[i]) || !std::isfinite(rows[i].room)) continue;
+            const double side = rows[i].upperForce == 0.0 ? 1.0 : -1.0;
             const std::size_t k = firstRest + static_cast<std::size_t>(i);
-            if (k < endRest) rows[i].room += (rows[i].upperForce == 0.0 ? 1.0 : -1.0) * rests_[k];
-            visit(*joint, rows[i]);
+            if (k < endRest) rows[i].room += side * rests_[k];
+            isAnyPast |= -side * rows[i].room > rounding;
+            stops_.push_back({joint, rows[i]});
         }
     }
-}
-
-bool BoundedForces::IsPastStop(const VEQDynRRTree& tree) const {
-    constexpr double rounding = 1e-9;
-    bool isPast = false;
-    ForEachStop(tree, [&](const VEQDynJoint&, const VEQDynConstraintRow& row) {
-        isPast |= (row.upperForce == 0.0 ? -row.room : row.room) > rounding;
-    });
-    return isPast;
+    return isAnyPast;
 }
 
 /// Ways as speeds in a time of one.
-void BoundedForces::GatherStops(const VEQDynRRTree& tree) {
+void BoundedForces::AddWaysToStops(const VEQDynRRTree& tree) {
     impulses_.Init(tree.GetEquations().GetNbVelocities());
-    ForEachStop(tree, [&](const VEQDynJoint& joint, const VEQDynConstraintRow& row) {
+    for (const auto& [joint, row] : stops_) {
         BoundedImpulses::Row& way = impulses_.AddDrive();
         way.speed = -row.room;
         way.lower = row.lowerForce;
         way.upper = row.upperForce;
-        tree.ComputeResponse(joint, row, column_);
+        tree.ComputeResponse(*joint, row, column_);
         impulses_.AddPart(way, 0, static_cast<int>(column_.size()), column_.data());
-    });
+    }
 }
 
 void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double leastSpeed,
@@ -488,7 +484,7 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
 void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     for (const auto& part : joint.GetElementaryJoints())
         AddJoint(*part, h);
-    VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     const int nbRows = joint.BuildRows(h, JointRows::eVelocities, rows);
     const std::size_t first = acting_.size();
     NoteStops(joint, {rows, static_cast<std::size_t>(nbRows)}, h);
@@ -517,8 +513,8 @@ void BoundedForces::NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstrai
     if (std::ranges::none_of(rows, IsStop)) return;
     const std::size_t first = rests_.size();
     if (std::ranges::any_of(rows, [](const auto& row) { return IsStop(row) && row.error != 0.0; })) {
-        VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows] = {};
-        const int nbStops = joint.BuildRows(h, JointRows::eFollowing, stops);
+        VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
+        const int nbStops = joint.BuildRows(h, JointRows::eStops, stops);
         for (const VEQDynConstraintRow& stop : std::span(stops, static_cast<std::size_t>(nbStops)))
             rests_.push_back(stop.error != 0.0 ? std::abs(stop.room) - std::abs(stop.error) : 0.0);
     }

@@ -4,17 +4,16 @@
 #include <span>
 #include <vector>
 
+#include "Model/VEQDynConstraint.h"
 #include "Solvers/BoundedImpulses.h"
 #include "Solvers/JointCoordinates/UnitMassBody.h"
 
 class VEQDynCollision;
-class VEQDynConstraint;
 class VEQDynJoint;
 class VEQDynMSSimuIsland;
 class VEQDynPhysical;
 class VEQDynRRTree;
 struct ContactForceLaw;
-struct VEQDynConstraintRow;
 
 /// Finds the forces that act on mechanisms in a step and depend on each other: contacts, end stops, motors and
 /// friction, all within bounds, and those of stiff springs and beams.
@@ -82,10 +81,8 @@ private:
     void AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact, BoundedImpulses::Row (&rows)[3],
                            double h);
     void AddStops(VEQDynJoint& joint);
-    template <class Visit>
-    void ForEachStop(const VEQDynRRTree& tree, Visit visit) const;
-    bool IsPastStop(const VEQDynRRTree& tree) const;
-    void GatherStops(const VEQDynRRTree& tree);
+    bool FindStops(const VEQDynRRTree& tree);
+    void AddWaysToStops(const VEQDynRRTree& tree);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
     /// What the row makes of those that its bodies belong to.
     void Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h, BoundedImpulses::Row& measured);
@@ -112,6 +109,11 @@ private:
     void NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows, double h);
     std::vector<StoppedJoint> stoppedJoints_;
     std::vector<ElasticStop> elasticStops_;
+    struct Stop {
+        const VEQDynJoint* joint;
+        VEQDynConstraintRow row;
+    };
+    std::vector<Stop> stops_;    // of a tree that has moved
     std::vector<double> rests_;  // how far a joint that goes back slowly stays beyond its stops in this step
     bool hasJumps_ = false;
     bool springsTurn_ = true;  // with their bodies, in this step

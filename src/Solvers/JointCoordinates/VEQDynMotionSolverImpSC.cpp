@@ -328,9 +328,9 @@ void VEQDynMotionSolverImpSC::TieBodies() {
 /// not see how a stiff one answers within it. And what is far too fast for the step would take thousands of parts of
 /// it.
 bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double change) {
-    constexpr double noticeable = 0.02, tooFast = 20.0;
+    constexpr double tooFast = 20.0;
     VEQDynRRTree* tree = spring.GetBodyB().tree ? spring.GetBodyB().tree : spring.GetBodyA().tree;
-    if (!tree || FollowsMotion() || spring.IsAlwaysElastic() || change < noticeable) return false;
+    if (!tree || FollowsMotion() || spring.IsAlwaysElastic() || change < GetNoticeableChange()) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {
         const bool isAnyTooFast = std::ranges::any_of(

@@ -63,6 +63,7 @@ private:
     void CheckInertias() const;
     void TieBodies() override;
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
+    double GetNoticeableChange() const override { return 0.02; }
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
