@@ -60,6 +60,17 @@ TEST(DoubleCardan, HoldsNothingWithoutABodyBetween) {
     }
 }
 
+/// A rod of 1 m on the tip of a cone that opens upwards.
+TYVDynRigidBody* StandInCone(Machine& m, double firstAngle, double secondAngle) {
+    TYVDynRigidBody* rod = m.Part(1.0, 0.5 * z);
+    TYVDynConeJoint* joint = m.Carry(&TYVDynFactory::CreateConeJoint, rod);
+    joint->SetAnchorPoint(0, 0, 0);
+    joint->SetConeAxis(0, 0, 1);
+    joint->SetConeAngles(firstAngle, secondAngle);
+    m.solver->AddJoint(joint);
+    return rod;
+}
+
 /// A rod that stands on its cone's tip leans over until it lies on the cone.
 TEST(Cone, LeansAsFarAsItsAngles) {
     struct Row {
@@ -72,12 +83,7 @@ TEST(Cone, LeansAsFarAsItsAngles) {
           Row{{0.0, 0.3}, {0.3, 1, 0}, 0.3}, Row{{0, 0}, x, 0}}) {
         for (const Case& c : cases) {
             Machine m(c, {0, 0, -9.81});
-            TYVDynRigidBody* rod = m.Part(1.0, 0.5 * z);
-            TYVDynConeJoint* joint = m.Carry(&TYVDynFactory::CreateConeJoint, rod);
-            joint->SetAnchorPoint(0, 0, 0);
-            joint->SetConeAxis(0, 0, 1);
-            joint->SetConeAngles(angles[0], angles[1]);
-            m.solver->AddJoint(joint);
+            TYVDynRigidBody* rod = StandInCone(m, angles[0], angles[1]);
             const Vector spin = Cross(z, push);
             m.SetVelocity(rod, 0.5 * push, spin);
             m.Run(4.0);
@@ -93,12 +99,7 @@ TEST(Cone, LetsARodGlideAlongItsEdge) {
     constexpr double lean = 0.5, speed = 1.0;
     for (const Case& c : cases) {
         Machine m(c, {0, 0, -9.81});
-        TYVDynRigidBody* rod = m.Part(1.0, 0.5 * z);
-        TYVDynConeJoint* joint = m.Carry(&TYVDynFactory::CreateConeJoint, rod);
-        joint->SetAnchorPoint(0, 0, 0);
-        joint->SetConeAxis(0, 0, 1);
-        joint->SetConeAngles(lean, lean);
-        m.solver->AddJoint(joint);
+        TYVDynRigidBody* rod = StandInCone(m, lean, lean);
         rod->RotateAroundAxis(0, 0, 0, lean, 0, 1, 0);
         const Vector along = {std::sin(lean), 0, std::cos(lean)};
         const Vector spin = speed * Vector{-std::cos(lean), 0, std::sin(lean)};
@@ -117,12 +118,7 @@ TEST(Cone, HoldsAFastRodAtItsEdge) {
         for (const double speed : {5.0, 20.0}) {
             for (const bool groundFirst : {true, false}) {
                 Machine m({.inJointCoordinates = true, .groundFirst = groundFirst, .step = step}, {0, 0, -9.81});
-                TYVDynRigidBody* rod = m.Part(1.0, 0.5 * z);
-                TYVDynConeJoint* joint = m.Carry(&TYVDynFactory::CreateConeJoint, rod);
-                joint->SetAnchorPoint(0, 0, 0);
-                joint->SetConeAxis(0, 0, 1);
-                joint->SetConeAngles(angles[0], angles[1]);
-                m.solver->AddJoint(joint);
+                TYVDynRigidBody* rod = StandInCone(m, angles[0], angles[1]);
                 const Vector spin = speed * Vector{0.6, 0.8, 0.1};
                 m.SetVelocity(rod, Cross(spin, 0.5 * z), spin);
                 for (int i = 0; i < 50; ++i) {

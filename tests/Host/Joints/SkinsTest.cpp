@@ -173,22 +173,27 @@ TEST(PlaneSkin, ABoardSlidesDownFromABall) {
     }
 }
 
+/// The board touches it with its right face, at x = 1 m.
+TYVDynRigidBody* LayOnRoller(Scene& scene, HostCylinder& roller, TYVDynRigidBody* board) {
+    TYVDynRigidBody* ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+    ground->SetFixed(true);
+    board->SetAutoSleep(false);
+    board->SetAngularDamping(0.0);
+    TYVDynPlaneSkinTangencyJoint* joint = scene.Keep(scene.Factory()->CreatePlaneSkinTangencyJoint(board, ground));
+    joint->SetFirstPoint(1.0, 0.2, 0.0);
+    joint->SetNormal(1.0, 0.0, 0.0);
+    joint->SetSkin(&roller, nullptr);
+    scene.solver->AddJoint(joint);
+    return board;
+}
+
 /// Along a roller's axis the place where they touch is anybody's guess.
 TEST(PlaneSkin, ABoardRocksOnARoller) {
     for (const double step : {0.001, 0.01}) {
         HostCylinder roller(1.0);
         Scene scene({.gravity = {-9.81, 0.0, 0.0}, .step = step});
         scene.solver->EnableRRMode();
-        TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
-                        *board = scene.Body(nullptr, 2.0, {0.5, 0.5, 0.5}, {0.9, 0.0, 0.0});
-        ground->SetFixed(true);
-        board->SetAutoSleep(false);
-        board->SetAngularDamping(0.0);
-        TYVDynPlaneSkinTangencyJoint* joint = scene.Keep(scene.Factory()->CreatePlaneSkinTangencyJoint(board, ground));
-        joint->SetFirstPoint(1.0, 0.2, 0.0);
-        joint->SetNormal(1.0, 0.0, 0.0);
-        joint->SetSkin(&roller, nullptr);
-        scene.solver->AddJoint(joint);
+        TYVDynRigidBody* board = LayOnRoller(scene, roller, scene.Body(nullptr, 2.0, {0.5, 0.5, 0.5}, {0.9, 0.0, 0.0}));
         scene.SetVelocity(board, {0.0, 0.0, 0.4}, {0.0, 0.0, 0.1});
         const double energy = scene.Energy(board);
         for (int i = 0; i < 30; ++i) {
@@ -210,16 +215,7 @@ TEST(PlaneSkin, ABoardSpinsOnARoller) {
         HostCylinder roller(1.0);
         Scene scene({.gravity = {}, .step = step});
         scene.solver->EnableRRMode();
-        TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
-                        *board = scene.Body(nullptr, 2.0, {0.5, 0.4, 0.3}, {0.9, 0.1, 0.0});
-        ground->SetFixed(true);
-        board->SetAutoSleep(false);
-        board->SetAngularDamping(0.0);
-        TYVDynPlaneSkinTangencyJoint* joint = scene.Keep(scene.Factory()->CreatePlaneSkinTangencyJoint(board, ground));
-        joint->SetFirstPoint(1.0, 0.2, 0.0);
-        joint->SetNormal(1.0, 0.0, 0.0);
-        joint->SetSkin(&roller, nullptr);
-        scene.solver->AddJoint(joint);
+        TYVDynRigidBody* board = LayOnRoller(scene, roller, scene.Body(nullptr, 2.0, {0.5, 0.4, 0.3}, {0.9, 0.1, 0.0}));
         scene.SetVelocity(board, {0.0, 0.3, 0.4}, {5.0, 0.0, 0.3});
         scene.Run(step);
         const double energy = scene.Energy(board);
