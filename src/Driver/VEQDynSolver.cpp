@@ -460,6 +460,10 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
     VEQDynKeyframedController* moves = model.moves.empty() ? keyframedController_.Get() : GetKeyframedController();
     if (!DoPartsFit(objects, model) || (!moves && !model.moves.empty())) return false;
     if (!mechanisms_->RebuildFromGraphDataModel(model)) return false;
+    if (moves && moves->GetNbActions() > 0) {  // letting go of bodies wakes them
+        moves->ForgetActions();
+        mechanisms_->RebuildFromGraphDataModel(model);
+    }
     RestoreParts(objects, moves, model);
     for (std::size_t i = 0; i < stateControllers.size(); ++i)
         static_cast<VEQDynStateController&>(*stateControllers[i]).SetState(model.states[i]);

@@ -68,8 +68,9 @@ unsigned VEQDynSolver::SimulateOn() {
     if (const unsigned reason = Validate()) return reason;
     ++counters_.runs;
     if (GetTimeLeftInRun() == 0.0) {
+        const double time = GetTime();
         SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
-                    "DAE solver cannot advance in time anymore. ");
+                    "DAE solver cannot advance in time anymore. ", &time);
         return eMotionFailed;
     }
     timesBeforeRun_ = times_;

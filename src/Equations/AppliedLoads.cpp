@@ -50,7 +50,9 @@ bool AppliedLoads::IsUpToDate() const {
         return !isTurned &&
                (frame.GetVector() - hold.frame.GetVector()).Norm() <= rounding * (1.0 + hold.frame.GetVector().Norm());
     };
-    return std::all_of(holds_.begin(), holds_.end(), isPlaced) &&
+    return std::all_of(ends_.begin(), ends_.end(),
+                       [](const End& end) { return end.node == end.force->GetApplicationNode(); }) &&
+           std::all_of(holds_.begin(), holds_.end(), isPlaced) &&
            std::all_of(states_.begin(), states_.end(),
                        [](const auto& state) { return state.first->GetSpringState() == state.second; }) &&
            std::all_of(geometries_.begin(), geometries_.end(),
@@ -61,6 +63,7 @@ bool AppliedLoads::IsUpToDate() const {
 }
 
 AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynForce& force) {
+    ends_.push_back({&force, VEQDynPublicRef<VEQDynPositionableNode>(force.GetApplicationNode())});
     return GetHold(*force.GetPhysical(), *force.GetApplicationNode());
 }
 

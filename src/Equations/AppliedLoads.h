@@ -92,6 +92,12 @@ private:
         VEQTYVTransformation frame;
     };
     std::vector<Known> holds_;
+    /// Keeps the frame alive that the equations go by, also when the host gives the element another one.
+    struct End {
+        const VEQDynForce* force;
+        VEQDynPublicRef<VEQDynPositionableNode> node;
+    };
+    std::vector<End> ends_;
     std::vector<std::pair<const VEQDynSpringBase*, TYVDynSpringStateEnum>> states_;
     std::vector<std::pair<const VEQDynTorsionSpring*, VEQDynTorsionSpring::Geometry>> geometries_;
     InnerFormulas formulas_;

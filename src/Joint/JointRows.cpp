@@ -168,7 +168,7 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
     if ((room <= arrived || arrives) && purpose_ == eVelocities) joint_.RaiseLimitEvent(side);
 
     const double otherRoom = getRoom(-side), reach = kind == DOF_ROTATE ? quick : quickSlide * GetMetre();
-    if (otherRoom > step_ * (2.0 * std::abs(speed) + std::abs(drivenSpeed) + reach)) return;
+    if (otherRoom == HUGE_VAL || otherRoom > step_ * (2.0 * std::abs(speed) + std::abs(drivenSpeed) + reach)) return;
     AddStop(kind, direction, -side, otherRoom, 0.0).bias = side * std::max(otherRoom, 0.0) / step_;
 }
 

@@ -13,9 +13,10 @@ constexpr SpeedShares GetSpeedShares(bool usesMeanSpeed) {
     return usesMeanSpeed ? SpeedShares{0.25, 0.25} : SpeedShares{-1.0 / 12.0, 1.0 / 12.0};
 }
 
-/// For beams, which may be stiff for the step and yet parts of a long one that swings slowly. What swings slowly keeps its energy up to the third order of the step, what is too fast comes to rest within a
-/// few steps. That takes the speed before the former step, too (as in the method of H. Hilber, T. Hughes and R. Taylor,
-/// 1977, with their α = −1/3, or in a like one for bodies that go by the mean speed).
+/// For beams, which may be stiff for the step and yet parts of a long one that swings slowly. What swings slowly keeps
+/// its energy up to the third order of the step, what is too fast comes to rest within a few steps. That takes the
+/// speed before the former step, too (as in the method of H. Hilber, T. Hughes and R. Taylor, 1977, with their α =
+/// −1/3, or in a like one for bodies that go by the mean speed).
 struct StiffSpeedShares {
     double former, before, after;
 };

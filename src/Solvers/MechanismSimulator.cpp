@@ -221,7 +221,7 @@ void MechanismSimulator::MeasureJoints(double h, bool withForecast) {
 /// Islands come in the same order in every step, and many are alike: this one has the system of the last one, or the
 /// next.
 void MechanismSimulator::ChooseSystem() {
-    constexpr std::size_t most = 1000;
+    constexpr std::size_t most = 1000, mostJoints = 50000;
     const int nbBodies = static_cast<int>(bodies_.size());
     for (std::size_t i = 0; i < systems_.size(); ++i) {
         system_ = &systems_[(lastSystem_ + i) % systems_.size()];
@@ -229,7 +229,11 @@ void MechanismSimulator::ChooseSystem() {
         lastSystem_ = (lastSystem_ + i) % systems_.size();
         return;
     }
-    if (systems_.size() == most) systems_.clear();
+    if (systems_.size() == most || nbJointsInSystems_ + joints_.size() > mostJoints) {
+        systems_.clear();
+        nbJointsInSystems_ = 0;
+    }
+    nbJointsInSystems_ += joints_.size();
     lastSystem_ = systems_.size();
     system_ = &systems_.emplace_back();
     system_->SetJoints(joints_, nbBodies);

@@ -129,7 +129,7 @@ private:
     std::vector<VEQDynConstraintRow> rows_;
     std::vector<JointSystem::Joint> joints_;
     std::vector<JointSystem> systems_;  // of islands that have been solved
-    std::size_t lastSystem_ = 0;
+    std::size_t lastSystem_ = 0, nbJointsInSystems_ = 0;
     JointSystem* system_ = nullptr;  // of the present one
     DisjointSets groups_;
     std::vector<int> numbers_;        // of the mechanism, by its first body

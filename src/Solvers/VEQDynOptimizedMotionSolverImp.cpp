@@ -427,7 +427,7 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
         addJoint(joint.Get());
-        if (!joint->ActsThroughParts()) continue;
+        if (!joint->ActsThroughParts() || solver_.IsInJointCoordinates()) continue;  // there it asks them itself
         for (const auto& part : joint->GetElementaryJoints())
             addJoint(part.Get());
     }

@@ -6,6 +6,17 @@
 
 namespace {
 
+TEST(Collision, LivelyMaterialsThrowOverlappingBodiesApart) {
+    Scene scene;
+    scene.material->SetRestitution(1.5, true);
+    scene.Floor();
+    TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 0.09});
+    scene.SetVelocity(ball, {0, 0, -0.2});
+    scene.solver->Simulate();
+    EXPECT_GT(scene.Velocity(ball).z, 0.0);
+    EXPECT_LT(scene.Velocity(ball).z, 0.5);
+}
+
 TEST(Collision, KeepsMomentumAndAngularMomentum) {
     struct Case {
         const char* what;

@@ -346,6 +346,29 @@ TEST(Spring, MotorsDriveThroughStiffElementsInStepsOfAnyLength) {
     }
 }
 
+TEST(Spring, HangsWhereItsHostHangsItAnew) {
+    for (const bool inJointCoordinates : {false, true}) {
+        Scene scene;
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        TYVDynRigidBody *anchor = MakeAnchor(scene, {0, 0, 1}), *weight = scene.Rod(1.0, {});
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(anchor, weight));
+        spring->SetStiffness(981.0);
+        spring->SetDamping(60.0);
+        spring->SetRestLength(0.0);
+        spring->SetPointA(0, 0, 1);
+        spring->SetPointB(0, 0, 0);
+        scene.solver->AddSpring(spring);
+        scene.Run(2.0);
+        EXPECT_NEAR(scene.Position(weight).z, 0.99, 1e-5);
+        TYVDynPositionableNode* frame = scene.Keep(scene.Factory()->CreatePositionableNode());
+        anchor->AddChild(frame);
+        frame->SetPosition(0, 0, -0.5);  // from the anchor
+        spring->SetFrameA(frame);
+        scene.Run(2.0);
+        EXPECT_NEAR(scene.Position(weight).z, 0.49, 1e-5);
+    }
+}
+
 /// A lever on a hinge, lifted against a spring that leans over as it turns.
 TEST(Spring, CarriesALeverAlikeInStepsOfAnyLength) {
     for (const bool inJointCoordinates : {false, true}) {

@@ -246,7 +246,7 @@ double VEQDynCollision::SlowRebound(double speed, double h, const Pressure& pres
     const double share = law_.restitution * law_.restitution, approach = speed / law_.restitution;
     const double fall = (1.0 + pressure.lag) * pressure.gain;
     return std::sqrt(fall * fall + share * approach * std::max(approach - 2.0 * pressure.lag * pressure.gain, 0.0) +
-                     2.0 * pressure.gain / h * contact_.depth * (1.0 - share)) -
+                     2.0 * pressure.gain / h * contact_.depth * std::max(1.0 - share, 0.0)) -
            fall;
 }
 

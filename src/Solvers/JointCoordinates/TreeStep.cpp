@@ -12,6 +12,7 @@
 // A step of a mechanism: what acts on it, how fast it would be, and where it gets.
 
 void VEQDynRRTree::Rest(double h) {
+    Keep();
     state_.time += h;
     for (const TreeParts::Link& link : equations_.GetParts().links)
         link.body->ResetForces();
@@ -308,11 +309,11 @@ void VEQDynRRTree::ExpectAnswer(const double* change, const double* bySpringRows
             value /= std::sqrt(share);
     };
     toVelocities(change, response_);
-    toVelocities(bySpringRows, work_);
+    toVelocities(bySpringRows, rowResponse_);
     LookAhead([this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
         ComputeAccelerations(state, accelerations);
         for (std::size_t i = 0; i < response_.size(); ++i)
-            accelerations[i] += (response_[i] - work_[i]) / step_;
+            accelerations[i] += (response_[i] - rowResponse_[i]) / step_;
     });
     MeasureSpringRows(expected_);
     expected_.AddVelocities(-share, response_);

@@ -415,6 +415,7 @@ void VEQDynMotionSolverImpSC::Strike(const VEQDynCollisionList& contacts, double
     GatherIslands();
     for (const auto& island : islands_) {
         GatherTrees(*island);
+        std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
         boundedForces_.Strike(*island, treesOfIsland_, leastSpeed, solver_.GetOutputTimeStep());
     }
     UpdateCollisionRules();

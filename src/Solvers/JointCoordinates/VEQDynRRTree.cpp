@@ -71,6 +71,7 @@ void VEQDynRRTree::TakeBack() {
     state_ = previous_;
     exactIntegration_.TakeBack();
     integrator_.ForgetHistory();
+    if (hasGivenUp_) return;  // its bodies stand where the host has left them
     dynamics_.SetState(state_.positions, state_.velocities);
     WriteBodies(0.0);
 }

@@ -297,12 +297,12 @@ private:
     Ranks singularRanks_;
     bool hasFailedToClose_ = false;
     bool hasGivenUp_ = false;
-    std::vector<VEQDynPhysical::Motion> found_;  // of the bodies, when their joints gaped
-    std::vector<VEQDynWrench> loadsElsewhere_;   // work space of the reactions
-    std::vector<double> work_;                   // work space
-    std::vector<double> response_;               // work space
-    std::vector<double> open_;                   // positions before loops were closed
-    std::vector<double> correction_;             // in this step, without speed; empty: none
+    std::vector<VEQDynPhysical::Motion> found_;   // of the bodies, when their joints gaped
+    std::vector<VEQDynWrench> loadsElsewhere_;    // work space of the reactions
+    std::vector<double> work_;                    // work space
+    std::vector<double> response_, rowResponse_;  // work space
+    std::vector<double> open_;                    // positions before loops were closed
+    std::vector<double> correction_;              // in this step, without speed; empty: none
     bool isFloating_;
     std::vector<Motion> written_;          // to the bodies
     std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have

@@ -56,7 +56,10 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
 void VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                      State& state) {
     Predict(type, h, accelerationsOf, state);
-    if (type != TYVDyn_BDF2Gear) return;
+    if (type != TYVDyn_BDF2Gear) {
+        hasFormer_ = false;
+        return;
+    }
     former_ = initial_;
     hasFormer_ = true;
 }
@@ -106,7 +109,7 @@ void VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
         default:
             break;
     }
-    if (!hasSettled || initial_.MeasureTurn(h, state) > GetFarthestTurn(type)) {
+    if (!hasSettled || (type != TYVDyn_BDF2Gear && initial_.MeasureTurn(h, state) > GetFarthestTurn(type))) {
         state = initial_;
         StepWithErrorControl(h, accelerationsOf, state);
     }
@@ -147,6 +150,8 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
     constexpr int interval = 8, nbFirstRounds = 6;
     if (type == TYVDyn_Symplectic_Euler) type = TYVDyn_DOPRI45;
     if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return type;
+    // Impulses go by the method that takes the step, so it has to be known before.
+    if (type == TYVDyn_BDF2Gear && state.MeasureTurn(h, state) > GetFarthestTurn(type)) return TYVDyn_DOPRI45;
     const bool isFirst =
         std::ranges::any_of(probes_, [&](const Values& probe) { return probe.size() != state.velocities.size(); });
     if (isFirst) {

@@ -305,7 +305,7 @@ template <class Bytes>
 void Field(Bytes& bytes, FollowedDrives::Drive& drive) {
     Visit(bytes, drive.row, drive.terms, drive.isStop, drive.isSpring, drive.target, drive.restitution);
     Visit(bytes, drive.stiffness, drive.damping, drive.lower, drive.upper, drive.manner, drive.force, drive.hasArrived,
-          drive.head, drive.hitTime, drive.rebound);
+          drive.hitTime, drive.rebound);
 }
 template <class Bytes>
 void FurtherFields(Bytes& bytes, VEQDynIslandDataModel& island) {
@@ -350,7 +350,7 @@ void Field(Bytes& bytes, VEQDynDofValues& dof) {
 template <class Bytes>
 void Field(Bytes& bytes, VEQDynGraphDataModel::JointMemory& joint) {
     Visit(bytes, joint.frameA, joint.frameB, joint.dofs, joint.reactionOnA, joint.reactionOnB);
-    Visit(bytes, joint.constraintWrench, joint.references);
+    Field(bytes, joint.constraintWrench);
 }
 template <class Bytes>
 void Field(Bytes& bytes, VEQDynGraphDataModel::SleepMemory& sleepers) {
@@ -385,6 +385,17 @@ void Field(Bytes& bytes, VEQDynGraphDataModel::MoveMemory& move) {
     Visit(bytes, move.maximumTorque, move.freeDirection, move.isFinished, move.hold);
 }
 
+/// Where gears and drives have begun.
+template <class Visitor>
+void ForEachBeginning(VEQDynGraphDataModel& m, Visitor visit) {
+    for (VEQDynGraphDataModel::JointMemory& joint : m.jointMemories)
+        visit(joint.references);
+    for (std::size_t i = 0; i <= m.furtherIslands.size(); ++i) {
+        for (FollowedDrives::Drive& drive : m.GetIsland(i).exactSteps.drives)
+            visit(drive.head);
+    }
+}
+
 template <class Bytes>
 void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     int version = 0;
@@ -408,10 +419,15 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     Visit(bytes, m.stepping.outputStep, m.stepping.maximumStep, m.stepping.substep);
     m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
     Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers, m.states);
-    // Older files end here, and so do those without vehicles, moves and stiff springs, for older readers.
-    const bool hasSprings = std::ranges::any_of(m.springs, &VEQDynSpringBase::ElasticMemory::isElastic);
+    // Older files end here, and so do those of models that need no more, for older readers.
+    bool hasBeginnings = false;
+    ForEachBeginning(m,
+                     [&](const auto& beginning) { hasBeginnings |= beginning != std::decay_t<decltype(beginning)>(); });
+    const bool hasSprings =
+        hasBeginnings || std::ranges::any_of(m.springs, &VEQDynSpringBase::ElasticMemory::isElastic);
     if (bytes.HasMore(!m.vehicles.empty() || !m.moves.empty() || hasSprings)) Visit(bytes, m.vehicles, m.moves);
     if (bytes.HasMore(hasSprings)) Visit(bytes, m.springs);
+    if (bytes.HasMore(hasBeginnings)) ForEachBeginning(m, [&](auto& beginning) { Field(bytes, beginning); });
 }
 
 }  // namespace

@@ -201,7 +201,8 @@ bool AreObjectsThere(const Model& model, const ModelObjects& objects) {
            std::ranges::equal(
                model.jointMemories, objects.joints, [](const Model::JointMemory& memory, VEQDynJoint* joint) {
                    const Model::JointMemory now = StoreJoint(*joint);
-                   return memory.dofs.size() == now.dofs.size() && memory.references.size() == now.references.size();
+                   return memory.dofs.size() == now.dofs.size() &&
+                          (memory.references.empty() || memory.references.size() == now.references.size());
                });
 }
 
