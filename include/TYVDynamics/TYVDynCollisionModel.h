@@ -12,10 +12,10 @@ class VEQDynRestitutionCollisionModel;
 /// How touching bodies answer each other, with the parameters of the answer. Every collision rule has a model of its
 /// own; the solver's default one is copied into new rules. Values are stored as they are given.
 ///
-/// In joint coordinates the impact and the area model are forces, as soon as they have a stiffness or a damping; an area
-/// comes from a detector of the host. Everything else is answered as a constraint, with the restitution and friction of
-/// the rule's model, whatever its kind; penalty models have no restitution. Contacts without a rule take both from the
-/// materials.
+/// In joint coordinates the impact and the area model are forces, as soon as they have a stiffness or a damping; an
+/// area comes from a detector of the host. Everything else is answered as a constraint, with the restitution and
+/// friction of the rule's model, whatever its kind; penalty models have no restitution. Contacts without a rule take
+/// both from the materials.
 class TYVDynCollisionModel : public TYVDynObject {
 public:
     virtual TYVDynCollisionModelType GetType() const;

@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "Support/VEQTYV3Vector.h"
-#include "Support/VEQTYV3Vector.h"
 #include "Support/VEQTYVArray.h"
 
 class VEQDynMesh;
@@ -17,8 +16,9 @@ public:
     /// The vertices c and d across an edge between two triangles. With a list they both have to be in it.
     static bool GetOppositeVertices(const VEQDynMesh* mesh, int a, int b, int& c, int& d, int count, const int* list);
 
-    /// Parts of a triangle's area around its corners: what lies nearest to each, or, in an obtuse one, on its side of the
-    /// middle of the edges (Meyer et al., Discrete Differential-Geometry Operators for Triangulated 2-Manifolds, 2003).
+    /// Parts of a triangle's area around its corners: what lies nearest to each, or, in an obtuse one, on its side of
+    /// the middle of the edges (Meyer et al., Discrete Differential-Geometry Operators for Triangulated 2-Manifolds,
+    /// 2003).
     static void DivideArea(const VEQTYV3Vector (&p)[3], double (&areas)[3]);
     /// Density times the area around each vertex. Without a list for all triangles; vertices without area keep their
     /// mass.
