@@ -216,8 +216,8 @@ void VEQDynPhysical::StandStill() {
 }
 
 VEQDynPhysical::Motion VEQDynPhysical::GetMotion() const {
-    return {transformation_, state_,          previous_,      {acceleration_[0], acceleration_[1]},
-            appliedImpulse_, contactImpulse_, appliedTorque_, rest_};
+    return {transformation_, state_, previous_, {acceleration_[0], acceleration_[1]}, appliedImpulse_, contactImpulse_,
+            appliedTorque_,  rest_,  tension};
 }
 
 void VEQDynPhysical::SetMotion(const Motion& motion) {
@@ -229,6 +229,7 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     contactImpulse_ = motion.contactImpulse;
     appliedTorque_ = motion.appliedTorque;
     rest_ = motion.rest;
+    tension = motion.tension;
 }
 
 void VEQDynPhysical::SetDamping(double linear, double angular) {

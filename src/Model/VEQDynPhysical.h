@@ -25,6 +25,13 @@ struct VEQDynBodyState {
     VEQTYV3Vector angularVelocity;
     VEQTYV3x3Matrix worldInverseInertia{0.0};
     double inverseMass = 0.0;
+
+    /// Speed along one direction for an impulse of one along another. Each is a load: three linear values, then three
+    /// angular ones.
+    double ComputeResponse(const double* along, const double* from) const {
+        const auto read = [](const double* v) { return VEQTYV3Vector(v[0], v[1], v[2]); };
+        return inverseMass * Dot(read(along), read(from)) + Dot(read(along + 3), worldInverseInertia * read(from + 3));
+    }
 };
 
 /// Body that moves: rigid bodies here, cloths, soft bodies and vehicles above. Without an inertia it has a placement
@@ -114,6 +121,7 @@ public:
         VEQDynWrench appliedImpulse, contactImpulse;
         VEQTYV3Vector appliedTorque;
         RestTimer rest;
+        VEQTYV3x3Matrix tension{0.0};
     };
     Motion GetMotion() const;
     void SetMotion(const Motion& motion);
@@ -208,6 +216,9 @@ public:
     bool isForceVariable = false;
     /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
     double springForces = 0.0;
+    /// What the tension of its joints has added to its moments of inertia in the last step, as a share of them and in
+    /// its principal axes; 0 where they were not taut.
+    VEQTYV3x3Matrix tension{0.0};
     std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step, contacts apart
     int nbContacts = 0;                          // in this step
     int nbTouched = 0;                           // bodies, in this step

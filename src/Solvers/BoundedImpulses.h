@@ -23,6 +23,7 @@ public:
         double impulse = 0.0;  // start and result
         double jump = 0.0;     // what of it comes at once, by `SolveJumps`
         double way = 0.0;      // to go in the step besides, without speed
+        double alone = 0.0;    // of a contact: speed that an impulse of one would give it if its bodies were loose
         double gain = 0.0;     // of speed without any impulse, of those parts that go on with their mean speed
 
         // Set by `AddPart`

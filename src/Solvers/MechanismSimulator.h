@@ -41,11 +41,15 @@ private:
         VEQTYV3Vector startPosition, spin;
         VEQTYVQuaternion startOrientation;
         double rootInverseMass = 0.0;
-        VEQTYV3x3Matrix toPrincipalAxes{0.0};  // and times the root of the inverse moments
-        VEQDynTwist way, correction;           // to close the joints: in the last pass and altogether
+        VEQTYV3x3Matrix toPrincipalAxes{0.0};  // and times the root of the inverse moments, tension included
+        bool isTaut = false;
+        VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
+        VEQTYV3x3Matrix softening;     // what is left by that of the root of the inverse moments
+        VEQDynTwist way, correction;   // to close the joints: in the last pass and altogether
 
         /// Reads the masses, as the body stands now.
         void MeasureInertia();
+        void Stiffen(double share);
     };
     /// Bodies that joints tie together, and these joints; both stand side by side.
     struct Mechanism {
@@ -73,7 +77,9 @@ private:
 
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
     void FindLinks(VEQDynMSSimuIsland& island);
-    void MeasureJoints(double h, bool withForecast);
+    void AskJoints(double h, bool withForecast);
+    void MeasureJoints(double h);
+    void SolveImpulses(VEQDynMSSimuIsland& island, double h, double tolerance);
     void ChooseSystem();
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
@@ -92,6 +98,10 @@ private:
         return mechanismOf_[static_cast<std::size_t>(std::max(link.a, link.b))];
     }
 
+    // What taut joints do (MechanismTension.cpp)
+    bool FollowTension(double h);
+    void SumTensions(double h);
+    double MeasureStiffness(const Mechanism& mechanism);
     void SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes);
     void SolveBoundedRows(double tolerance);
     void ApplyBoundedRows();
@@ -99,6 +109,7 @@ private:
     bool DoStopsAddEnergy(double former) const;
 
     void MoveBodies(double h);
+    int CountPartsByWork(double h) const;
     bool Glide(double h);
     void ForeseeWays(double h);
     int CountParts(double h) const;

@@ -331,6 +331,18 @@ double VEQDynCollision::GetFrictionForceBound(int direction, double friction) co
     return ToImplMass(solver->GetFactory(), ToImplDistance(solver->GetFactory(), bound));
 }
 
+double VEQDynCollision::ComputeLooseResponse(const VEQDynConstraintRow& row) const {
+    double response = 0.0;
+    for (const int side : {0, 1}) {
+        const VEQDynCollidable* collidable = side == 0 ? a_ : b_;
+        const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
+        if (!body || !body->IsActive() || body->IsInertiaIgnored()) continue;
+        const double* own = row.jacobian + 6 * side;
+        response += body->GetState().ComputeResponse(own, own);
+    }
+    return response;
+}
+
 double VEQDynCollision::ComputeFrictionCoefficient() const {
     const double sliding = law_.friction, resting = law_.dynamicFriction;
     if (std::abs(sliding - resting) <= 1e-3) return sliding;

@@ -129,6 +129,8 @@ public:
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     VEQDynNormalLaw ComputeNormalLaw(double h, double response) const { return ComputeNormalLaw(h, response, {}); }
     VEQDynNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
+    /// Speed that an impulse of one along a row would give the row itself if nothing else held the bodies.
+    double ComputeLooseResponse(const VEQDynConstraintRow& row) const;
     /// Depends on the sliding speed.
     double ComputeFrictionCoefficient() const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.

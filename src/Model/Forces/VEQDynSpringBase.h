@@ -14,6 +14,7 @@ struct VEQDynElasticLaw {
     VEQTYV3x3Matrix axes;
     double displacement[6] = {};
     double stiffness[36] = {}, damping[36] = {};  // row by row
+    double side = 0.0;                            // +1, −1: it acts only where the displacement has this sign
 };
 
 /// Element that pushes two bodies against each other, by a law over their placements and velocities. The load on each

@@ -33,6 +33,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
         if (!link.isPart) link.body->BeginStep();
     }
     GatherLoads(h);
+    if (type != TYVDyn_DASSL) Stiffen(h);
     if (dynamics_.IsInertiaIgnored()) EaseUnitInertia(h);
     followed_.carriedLoads.clear();
     followed_.damping.clear();
@@ -430,6 +431,7 @@ int VEQDynRRTree::Advance() {
         integrator_.Integrate(method_, step_, GetAccelerations(), state_);
         pushAlong(-1.0);
         if (isJolted_) integrator_.ForgetHistory();
+        Soften();
     }
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         loads_[i] += blows_[i];

@@ -51,6 +51,7 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
 
 void VEQDynRRTree::Keep() {
     previous_ = state_;
+    previousTension_ = tension_;
     exactIntegration_.Keep();
 }
 
@@ -69,6 +70,7 @@ void VEQDynRRTree::EndBlow(const double* change) {
 
 void VEQDynRRTree::TakeBack() {
     state_ = previous_;
+    tension_ = previousTension_;
     exactIntegration_.TakeBack();
     integrator_.ForgetHistory();
     if (hasGivenUp_) return;  // its bodies stand where the host has left them

@@ -247,6 +247,12 @@ private:
     VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
     static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
 
+    // Tension (TreeTension.cpp)
+    bool HasTension() const { return isTouched && method_ != TYVDyn_DASSL; }
+    void AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at);
+    void Stiffen(double h);
+    void Soften();
+
     // Stiff springs (TreeSprings.cpp)
     struct SpringRow {
         int a, b;             // links
@@ -277,16 +283,20 @@ private:
     VEQDynTimeIntegrator integrator_;
     TreeDynamics::UnitInertia unitInertia_;
     MechanismIntegration exactIntegration_;
-    std::vector<VEQDynWrench> loads_;         // on the bodies in this step, besides their weight
-    std::vector<VEQDynWrench> allLoads_;      // with those that the bodies carry along; work space
-    std::vector<VEQDynWrench> blows_;         // besides, as if they acted throughout
-    std::vector<VEQDynWrench> innerLoads_;    // of joints, which act by the next ones
-    std::vector<SpringRow> springRows_;       // in this step
-    std::vector<double> innerForces_;         // along the degrees of freedom
-    std::vector<double> nodeBlows_;           // along the modes, as if they acted throughout
-    std::vector<VEQDynWrench> jointLoads_;    // those of them that come from the joints of the tree
-    std::vector<VEQDynWrench> loopDrives_;    // from the motors, friction and stops of the others, on body B
-    MechanismIntegration::Actions followed_;  // the other things that act in this step; the loads are copied to it
+    // How the joints' loads held the bodies against turns at the end of the last step, by link; empty: nothing is known
+    // of that, or nothing touched the mechanism.
+    std::vector<VEQTYV3x3Matrix> tension_, previousTension_;
+    std::vector<VEQTYV3Vector> tensionTorques_;  // that keep the bodies' momentum while it counts; empty: it does not
+    std::vector<VEQDynWrench> loads_;            // on the bodies in this step, besides their weight
+    std::vector<VEQDynWrench> allLoads_;         // with those that the bodies carry along; work space
+    std::vector<VEQDynWrench> blows_;            // besides, as if they acted throughout
+    std::vector<VEQDynWrench> innerLoads_;       // of joints, which act by the next ones
+    std::vector<SpringRow> springRows_;          // in this step
+    std::vector<double> innerForces_;            // along the degrees of freedom
+    std::vector<double> nodeBlows_;              // along the modes, as if they acted throughout
+    std::vector<VEQDynWrench> jointLoads_;       // those of them that come from the joints of the tree
+    std::vector<VEQDynWrench> loopDrives_;       // from the motors, friction and stops of the others, on body B
+    MechanismIntegration::Actions followed_;     // the other things that act in this step; the loads are copied to it
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;

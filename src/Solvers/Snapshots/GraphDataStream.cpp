@@ -396,6 +396,22 @@ void ForEachBeginning(VEQDynGraphDataModel& m, Visitor visit) {
     }
 }
 
+bool IsSlack(const VEQTYV3x3Matrix& body) {
+    return body == VEQTYV3x3Matrix(0.0);
+}
+bool IsSlack(const std::vector<VEQTYV3x3Matrix>& links) {
+    return std::ranges::all_of(links, [](const VEQTYV3x3Matrix& link) { return IsSlack(link); });
+}
+
+/// Of the joints that hold the bodies.
+template <class Visitor>
+void ForEachTension(VEQDynGraphDataModel& m, Visitor visit) {
+    for (std::size_t i = 0; i <= m.furtherIslands.size(); ++i)
+        visit(m.GetIsland(i).tension);
+    for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+        visit(body.motion.tension);
+}
+
 template <class Bytes>
 void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     int version = 0;
@@ -420,7 +436,9 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
     Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers, m.states);
     // Older files end here, and so do those of models that need no more, for older readers.
-    bool hasBeginnings = false;
+    bool hasTension = false;
+    ForEachTension(m, [&](const auto& tension) { hasTension |= !IsSlack(tension); });
+    bool hasBeginnings = hasTension;
     ForEachBeginning(m,
                      [&](const auto& beginning) { hasBeginnings |= beginning != std::decay_t<decltype(beginning)>(); });
     const bool hasSprings =
@@ -428,6 +446,7 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     if (bytes.HasMore(!m.vehicles.empty() || !m.moves.empty() || hasSprings)) Visit(bytes, m.vehicles, m.moves);
     if (bytes.HasMore(hasSprings)) Visit(bytes, m.springs);
     if (bytes.HasMore(hasBeginnings)) ForEachBeginning(m, [&](auto& beginning) { Field(bytes, beginning); });
+    if (bytes.HasMore(hasTension)) ForEachTension(m, [&](auto& tension) { Field(bytes, tension); });
 }
 
 }  // namespace

@@ -63,6 +63,26 @@ void BuildHammer(Scene& scene) {
     scene.Ball(0.1, 0.5, {5, 0, 0.5});
 }
 
+/// A heavy ball leans on a wall that gives way, on a chain so light that the ball's weight holds its links against
+/// turns.
+void BuildWreckingBall(Scene& scene) {
+    constexpr int nbLinks = 8;
+    const Vector along = {0.05, 0, -0.25};
+    Vector end = {0, 0, 2.5};
+    TYVDynRigidBody *floor = scene.Floor(), *last = floor;
+    for (int i = 0; i < nbLinks; ++i) {
+        TYVDynRigidBody* link = scene.Body(nullptr, 0.2, {1e-3, 1e-3, 1e-3}, end + 0.5 * along);
+        scene.Hinge(last, link, end, across);
+        last = link;
+        end = end + along;
+    }
+    TYVDynRigidBody* ball = scene.Ball(0.2, 500.0, end);
+    scene.Hinge(last, ball, end, across);
+    TYVDynRigidBody* wall = scene.Box({0.1, 1, 0.2}, 5000.0, end - Vector{0.3, 0, 0});
+    scene.Join(scene.Factory()->CreateSliderJoint(floor, wall), scene.Position(wall), {1, 0, 0});
+    scene.SetVelocity(wall, {-0.2, 0, 0});
+}
+
 /// A beam that bends under a weight at its end.
 void BuildFlexibleBeam(Scene& scene) {
     const FlexibleBeam beam(scene, BeamModel(), {0, 0, 0}, 200.0);
@@ -123,6 +143,7 @@ TEST(Snapshots, GoOnAsIfNothingHadHappened) {
         {"flexible", BuildFlexibleBeam, TYVDyn_RK4, 0.002},
         {"with contacts", BuildHammer, TYVDyn_Symplectic_Euler, 0.01},
         {"with contacts and Runge-Kutta", BuildHammer, TYVDyn_RK4, 0.01},
+        {"under tension", BuildWreckingBall, TYVDyn_Symplectic_Euler, 0.01},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);

@@ -1,0 +1,32 @@
+#include "Solvers/Tension.h"
+
+#include <Eigen/Dense>
+
+namespace {
+
+/// The same matrix with other eigenvalues.
+template <class Change>
+VEQTYV3x3Matrix ChangeEigenvalues(const VEQTYV3x3Matrix& symmetric, Change change) {
+    using Matrix = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+    const Eigen::SelfAdjointEigenSolver<Matrix> modes(Eigen::Map<const Matrix>(symmetric.GetBuffer()));
+    VEQTYV3x3Matrix changed;
+    Eigen::Map<Matrix>(changed.GetBuffer()) =
+        modes.eigenvectors() * modes.eigenvalues().unaryExpr(change).asDiagonal() * modes.eigenvectors().transpose();
+    return changed;
+}
+
+}  // namespace
+
+VEQTYV3x3Matrix ComputeTension(const VEQTYV3Vector& force, const VEQTYV3Vector& arm) {
+    const double along = Dot(force, arm);
+    const VEQTYV3x3Matrix across = VEQTYV3x3Matrix::OuterProduct(0.5 * force, arm);
+    return VEQTYV3x3Matrix::Diagonal(along, along, along) - across - across.Transpose();
+}
+
+VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness) {
+    return ChangeEigenvalues(stiffness, [](double value) { return std::max(value, 0.0); });
+}
+
+VEQTYV3x3Matrix ComputeSoftening(const VEQTYV3x3Matrix& stiffening) {
+    return ChangeEigenvalues(stiffening, [](double value) { return 1.0 / std::sqrt(1.0 + std::max(value, 0.0)); });
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cmath>
+#include <numeric>
+#include <vector>
+
+#include "Support/VEQTYV3x3Matrix.h"
+
+// Joints under load hold their bodies against turns, as a taut rope holds a bead. A step in which these loads keep
+// their directions does not see that, and explodes where the mechanism swings too fast for it. There the bodies move as
+// if they were heavier to turn (Tournier, Nesme, Gilles, Faure, 2015; Andrews, Teichmann, Kry, 2017).
+
+/// Stiffness against turns of a body that a force pulls at the arm from its centre of mass: with f the force and r the
+/// arm, K = (f·r) 1 − ½ (f rᵀ + r fᵀ).
+VEQTYV3x3Matrix ComputeTension(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
+
+/// Only the part of a symmetric matrix that pulls back. What is pressed together gives way by itself, and a step that
+/// looked ahead would help it.
+VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness);
+
+/// (1 + M)^-½ of a symmetric matrix that pulls back.
+VEQTYV3x3Matrix ComputeSoftening(const VEQTYV3x3Matrix& stiffening);
+
+/// Largest eigenvalue of a symmetric matrix without negative ones, or a little less: by the power method. `multiply`
+/// replaces a vector by its product with the matrix.
+template <class Multiply>
+double FindLargestEigenvalue(std::size_t size, Multiply multiply) {
+    constexpr int nbRounds = 10;
+    std::vector<double> y(size), product;
+    double value = 0.0;
+    for (std::size_t i = 0; i < size; ++i)
+        y[i] = std::sin(1.0 + static_cast<double>(i * i));  // as good as any, and at right angles to nothing
+    for (int round = 0; round < nbRounds; ++round) {
+        const double length = std::sqrt(std::inner_product(y.begin(), y.end(), y.begin(), 0.0));
+        if (!(length > 0.0)) break;
+        for (double& entry : y)
+            entry /= length;
+        product = y;
+        multiply(product);
+        value = std::inner_product(y.begin(), y.end(), product.begin(), 0.0);
+        y.swap(product);
+    }
+    return value;
+}

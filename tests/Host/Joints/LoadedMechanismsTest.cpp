@@ -1,0 +1,226 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "tests/Host/Scene.h"
+
+// Heavy loads on light mechanisms, and light parts between heavy ones, in steps that are long for them.
+
+namespace {
+
+constexpr double g = 9.81;
+
+struct Case {
+    bool inJointCoordinates;
+    double step;
+    double mass;  // of the load
+};
+
+struct LoadedScene : Scene {
+    explicit LoadedScene(const Case& c, const Vector& gravity = {0, 0, -g})
+        : Scene({.gravity = gravity, .step = c.step}), step(c.step) {
+        if (c.inJointCoordinates) solver->EnableRRMode();
+        post = Part(1.0, 1.0, {});
+        post->SetFixed(true);
+    }
+    /// Nothing touches it, and all its moments of inertia are the same.
+    TYVDynRigidBody* Part(double mass, double moment, const Vector& at) {
+        TYVDynRigidBody* part = Body(nullptr, mass, {moment, moment, moment}, at);
+        return Free(part);
+    }
+    TYVDynRigidBody* Free(TYVDynRigidBody* body) {
+        body->SetAutoSleep(false);
+        body->SetAngularDamping(0.0);
+        bodies.push_back(body);
+        return body;
+    }
+    /// Of all that moves.
+    double MeasureEnergy() const {
+        double energy = 0.0;
+        for (const TYVDynRigidBody* body : bodies)
+            energy += body == post ? 0.0 : Energy(body);
+        return energy;
+    }
+
+    double step;
+    TYVDynRigidBody* post;
+    std::vector<TYVDynRigidBody*> bodies;
+};
+
+/// Twelve metres from post to post, in links along an arc.
+struct Arc {
+    static constexpr int nbLinks = 24;
+    static constexpr double span = 12.0, half = 0.12;  // of its angle
+
+    static Vector At(int i) {
+        const double radius = span / 2 / std::sin(half), angle = half * (2.0 * i / nbLinks - 1.0);
+        return {span / 2 + radius * std::sin(angle), 0.0, radius * (std::cos(half) - std::cos(angle))};
+    }
+    /// Of its middle, when both halves are straight.
+    static double GetLowest() {
+        const double length = nbLinks / 2 * (At(1) - At(0)).Norm();
+        return -std::sqrt(length * length - span * span / 4);
+    }
+};
+
+TEST(LoadedMechanisms, ARopeBetweenPostsNeitherStretchesNorThrowsItsLoad) {
+    for (const Case& c : {Case{false, 0.002, 1.0},
+                          {false, 0.002, 100.0},
+                          {false, 0.01, 100.0},
+                          {false, 0.01, 1000.0},
+                          {true, 0.002, 100.0},
+                          {true, 0.01, 1000.0}}) {
+        LoadedScene scene(c);
+        TYVDynRigidBody* last = scene.post;
+        const auto join = [&](TYVDynRigidBody* next, const Vector& at) {
+            auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+            joint->SetAnchorPoint(at.x, at.y, at.z);
+            scene.solver->AddJoint(joint);
+            last = next;
+        };
+        for (int i = 0; i < Arc::nbLinks; ++i)
+            join(scene.Part(1.0, 0.02, 0.5 * (Arc::At(i) + Arc::At(i + 1))), Arc::At(i));
+        TYVDynRigidBody* middle = scene.bodies[1 + Arc::nbLinks / 2];
+        join(scene.post, Arc::At(Arc::nbLinks));
+        const Vector hook = Arc::At(Arc::nbLinks / 2);
+        TYVDynRigidBody* load = scene.Part(c.mass, 0.01 * c.mass, hook - Vector{0, 0, 0.5});
+        last = middle;
+        join(load, hook);
+        const double start = scene.MeasureEnergy(), drop = (c.mass + Arc::nbLinks) * g * (hook.z - Arc::GetLowest());
+        double most = start, lowest = 0.0;
+        for (int i = 0; i < 2.0 / c.step; ++i) {
+            scene.Run(c.step);
+            most = std::max(most, scene.MeasureEnergy());
+            lowest = std::min(lowest, scene.Position(load).z);
+        }
+        EXPECT_LT(most - start, 0.01 * drop) << c.inJointCoordinates << ", " << c.step << " s, " << c.mass << " kg";
+        EXPECT_GT(lowest, Arc::GetLowest() - 0.5 - 0.01) << c.inJointCoordinates << ", " << c.step << " s, " << c.mass;
+    }
+}
+
+TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
+    constexpr double thickness = 0.06, radius = 0.25;
+    for (const Case& c : {Case{false, 0.002, 500.0},
+                          {false, 0.01, 2000.0},
+                          {false, 0.02, 50.0},
+                          {true, 0.005, 500.0},
+                          {true, 0.01, 2000.0},
+                          {true, 0.02, 500.0}}) {
+        LoadedScene scene(c);
+        TYVDynRigidBody* last = scene.post;
+        for (int i = 0; i < Arc::nbLinks; ++i) {
+            const Vector along = Arc::At(i + 1) - Arc::At(i),
+                         at = 0.5 * (Arc::At(i) + Arc::At(i + 1)) - Vector{0, 0, thickness / 2};
+            TYVDynRigidBody* plank = scene.Free(scene.Box({along.Norm() / 2 - 0.01, 1.2, thickness / 2}, 42.0, at));
+            plank->RotateAroundAxis(at.x, at.y, at.z, -std::atan2(along.z, along.x), 0, 1, 0);
+            scene.Hinge(last, plank, Arc::At(i), {0, 1, 0});
+            if (i > 0) scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, last, plank));
+            last = plank;
+        }
+        scene.Hinge(last, scene.post, Arc::At(Arc::nbLinks), {0, 1, 0});
+        const double start = Arc::At(Arc::nbLinks / 2).z;
+        TYVDynRigidBody* ball = scene.Free(scene.Ball(radius, c.mass, {Arc::span / 2, 0, start + radius + 0.01}));
+        double highest = start, lowest = start;
+        for (int i = 0; i < 3.0 / c.step; ++i) {
+            scene.Run(c.step);
+            const double underside = scene.Position(ball).z - radius;
+            highest = std::max(highest, underside);
+            lowest = std::min(lowest, underside);
+        }
+        EXPECT_LT(highest, start + 0.02) << c.inJointCoordinates << ", " << c.step << " s, " << c.mass << " kg";
+        EXPECT_GT(lowest, Arc::GetLowest() - thickness / 2)
+            << c.inJointCoordinates << ", " << c.step << " s, " << c.mass;
+    }
+}
+
+TEST(LoadedMechanisms, AnEngineThatCoastsKeepsItsEnergy) {
+    constexpr double speed = 100.0, crank = 0.04, rod = 0.14;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double flywheel : {0.1, 0.005}) {
+            for (const double turn : {0.25, 0.5}) {  // radians a step
+                LoadedScene scene({inJointCoordinates, turn / speed, 0.0}, {});
+                TYVDynRigidBody* shaft = scene.Part(10.0, flywheel, {});
+                scene.Hinge(scene.post, shaft, {}, {1, 0, 0});
+                scene.SetVelocity(shaft, {}, {speed, 0, 0});
+                for (const int i : {0, 1, 2, 3}) {
+                    const double x = 0.1 * i, pin = i == 0 || i == 3 ? crank : -crank;
+                    const Vector top{x, 0, pin + rod};
+                    TYVDynRigidBody* link = scene.Part(0.5, 8e-4, {x, 0, pin + rod / 2});
+                    TYVDynRigidBody* piston = scene.Part(0.8, 1e-3, top);
+                    scene.Hinge(shaft, link, {x, 0, pin}, {1, 0, 0});
+                    scene.Hinge(link, piston, top, {1, 0, 0});
+                    scene.Join(scene.Factory()->CreateSliderJoint(scene.post, piston), top, {0, 0, 1});
+                    scene.SetVelocity(link, {0, -speed * pin / 2, 0}, {-speed * pin / rod, 0, 0});
+                }
+                const double start = scene.MeasureEnergy();
+                double most = start;
+                for (int i = 0; i < 1.0 / scene.step; ++i) {
+                    scene.Run(scene.step);
+                    most = std::max(most, scene.MeasureEnergy());
+                }
+                EXPECT_LT(most, 1.1 * start) << inJointCoordinates << ", flywheel " << flywheel << ", " << turn;
+                EXPECT_GT(scene.MeasureEnergy(), 0.9 * start) << inJointCoordinates << ", " << flywheel << ", " << turn;
+            }
+        }
+    }
+}
+
+/// Whatever holds against the ground's push has to go on balancing it while the finger turns.
+TEST(LoadedMechanisms, ALightFingerBearsAHeavyArm) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.001, 0.01}) {
+            for (const double strength : {1.0, 100.0}) {
+                for (const double height : {0.5, 0.6, 0.7, 0.8}) {
+                    LoadedScene scene({inJointCoordinates, step, 15.0});
+                    scene.Floor();
+                    TYVDynRigidBody* arm = scene.Part(15.0, 1.0, {0.45, 0, height});
+                    TYVDynRigidBody* finger = scene.Free(scene.Box({0.03, 0.01, 0.01}, 0.044, {0.93, 0, height}));
+                    TYVDynHingeJoint* shoulder = scene.Hinge(scene.post, arm, {0, 0, height}, {0, 1, 0});
+                    TYVDynHingeJoint* knuckle = scene.Hinge(arm, finger, {0.9, 0, height}, {0, 1, 0});
+                    shoulder->SetMotor(0.0, 20.0);
+                    double most = 0.0;
+                    for (int i = 0; i < 2.0 / step; ++i) {
+                        double angle;
+                        knuckle->ComputeAngle(angle);
+                        knuckle->SetMotor(-std::min(20.0, 0.3 / step) * angle, strength);
+                        scene.Run(step);
+                        most = std::max(most, arm->GetKineticEnergy() + finger->GetKineticEnergy());
+                    }
+                    EXPECT_LT(most, 15.0 * g * height)
+                        << inJointCoordinates << ", " << step << " s, " << strength << " Nm, from " << height << " m";
+                }
+            }
+        }
+    }
+}
+
+TEST(LoadedMechanisms, ABoltRestsOnAStiffOneSidedSpring) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.001, 0.005, 0.02}) {
+            LoadedScene scene({inJointCoordinates, step, 0.156}, {});
+            TYVDynRigidBody* bolt = scene.Part(0.156, 1e-4, {});
+            TYVDynSliderJoint* guide = scene.Join(scene.Factory()->CreateSliderJoint(scene.post, bolt), {}, {1, 0, 0});
+            const auto add = [&](double stiffness, double rest, double damping) {
+                TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(guide, 0));
+                spring->SetStiffness(stiffness);
+                spring->SetRestDof(rest);
+                spring->SetDamping(damping);
+                scene.solver->AddSpring(spring);
+                return spring;
+            };
+            add(1000.0, 0.005, 2.0);
+            add(1e5, 0.0, 20.0)->SetSpringState(eExtension);
+            bolt->SetPosition(-0.01, 0, 0);
+            scene.Run(2.0);
+            for (int i = 0; i < 20; ++i) {
+                scene.Run(step);
+                EXPECT_NEAR(scene.Position(bolt).x, 1000.0 * 0.005 / (1000.0 + 1e5), 1e-6)
+                    << inJointCoordinates << ", " << step << " s";
+            }
+        }
+    }
+}
+
+}  // namespace
