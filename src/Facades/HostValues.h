@@ -1,9 +1,12 @@
 #pragma once
 
+#include <TYVDynamics/TYVDynHRESULT.h>
+#include <TYVDynamics/TYVDynObject.h>
 #include <TYVDynamics/VEQDynXYZWAutoSwap.h>
 
 #include <algorithm>
 #include <cmath>
+#include <source_location>
 
 #include "Frame/UnitScaling.h"
 
@@ -42,4 +45,64 @@ inline void WriteOrientation(const VEQTYV3x3Matrix& rotation, double* values) {
     VEQTYVQuaternion q;
     q.ImportMatrix(rotation);
     WriteQuaternion(q, values);
+}
+
+// Numbers that are none. An operation that takes numbers of a host begins by refusing NaN and infinity; it then changes
+// nothing, and the host's message receiver learns which operation it was:
+//
+//     void TYVDynSpring::SetStiffness(double stiffness) {
+//         if (RefuseBadNumbers(*this, stiffness)) return;
+//
+//     TYVDynHRESULT TYVDynPhysical::SetLinearVelocity(double vx, double vy, double vz) {
+//         if (RefuseBadNumbers(*this, vx, vy, vz)) return TYVDynBadValue;
+//
+// Create operations begin in the same way. Arrays tell their length, and what may be infinite, as the strength of a
+// motor or an end stop, says so:
+//
+//         if (RefuseBadNumbers(*this, ReadVector(point), HostArray{stiffness, 36}, OrInfinite{maxForce})) return;
+
+/// Null counts as sound: what it means is for the operation to say.
+struct HostArray {
+    const double* values;
+    int count;
+};
+struct OrInfinite {
+    double value;
+};
+
+inline bool IsSound(double value) {
+    return std::isfinite(value);
+}
+inline bool IsSound(const VEQTYV3Vector& v) {
+    return IsFinite(v);
+}
+inline bool IsSound(OrInfinite number) {
+    return !std::isnan(number.value);
+}
+inline bool IsSound(HostArray array) {
+    return !array.values || std::all_of(array.values, array.values + std::max(array.count, 0),
+                                        [](double value) { return std::isfinite(value); });
+}
+
+/// The operation that a host is calling.
+struct HostCall {
+    HostCall(const TYVDynFactory& called, std::source_location here = std::source_location::current())
+        : factory(called), object(nullptr), place(here) {}
+    HostCall(const TYVDynObject& called, std::source_location here = std::source_location::current())
+        : factory(*called.GetTYVDynFactory()), object(&called), place(here) {}
+
+    const TYVDynFactory& factory;
+    const TYVDynObject* object;  // null for one of the factory's own operations
+    std::source_location place;
+};
+
+/// Tells the host that a number given to this operation is none.
+void ReportBadNumber(const HostCall& call);
+
+/// Whether one of them is none, which the host is told.
+template <class... Numbers>
+bool RefuseBadNumbers(const HostCall& call, const Numbers&... numbers) {
+    const bool areSound = (IsSound(numbers) && ...);
+    if (!areSound) ReportBadNumber(call);
+    return !areSound;
 }

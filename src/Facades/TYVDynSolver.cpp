@@ -347,6 +347,7 @@ void TYVDynSolver::RemoveForce(TYVDynForce* force) {
 }
 
 void TYVDynSolver::AddForceAtPoint(TYVDynPhysical* body, const double point[3], const double impulse[3], bool wake) {
+    if (RefuseBadNumbers(*this, ReadVector(point), ReadVector(impulse))) return;
     if (!body) return;
     TYVDynFactory& factory = *GetTYVDynFactory();
     body->GetTYVDynPhysicalImpl().AddImpulseAtPoint(ToImplPosition(factory, ReadVector(point)),
@@ -430,6 +431,9 @@ TYVDynCollisionRule* TYVDynSolver::GetCollisionRule(int i) const {
 void TYVDynSolver::SetMaterialPairProperties(TYVDynMaterial* a, TYVDynMaterial* b, double restitution, double friction,
                                              double dynamicFriction, double secondFriction, double frictionSpeed,
                                              double dynamicFrictionSpeed, double hostValue) {
+    if (RefuseBadNumbers(*this, restitution, friction, dynamicFriction, secondFriction, frictionSpeed,
+                         dynamicFrictionSpeed, hostValue))
+        return;
     if (!a || !b) return;
     TYVDynFactory& factory = *GetTYVDynFactory();
     GetTYVDynSolverImpl().GetMaterialPairs().SetPairProperties(
@@ -485,10 +489,12 @@ TYVDynIntegratorType TYVDynSolver::GetIntegratorType() const {
 }
 
 void TYVDynSolver::SetNewmarkParameters(double beta, double gamma) {
+    if (RefuseBadNumbers(*this, beta, gamma)) return;
     GetTYVDynSolverImpl().GetMotionSolver().SetNewmarkParameters(beta, gamma);
 }
 
 void TYVDynSolver::SetTolerance(double tolerance) {
+    if (RefuseBadNumbers(*this, tolerance)) return;
     GetTYVDynSolverImpl().GetMotionSolver().GetSimulator().SetTolerance(tolerance);
 }
 

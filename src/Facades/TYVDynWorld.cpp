@@ -42,6 +42,7 @@ void TYVDynWorld::TranslateOrigin(double x, double y, double z) {
 }
 
 void TYVDynWorld::SetGravity(double gx, double gy, double gz) {
+    if (RefuseBadNumbers(*this, gx, gy, gz)) return;
     GetTYVDynWorldImpl().SetGravity(ToImplDistanceVector(*GetTYVDynFactory(), {gx, gy, gz}));
 }
 
@@ -50,6 +51,7 @@ void TYVDynWorld::GetGravity(double* gx, double* gy, double* gz) const {
 }
 
 void TYVDynWorld::SetBoxCenter(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynWorldImpl().SetBoxCenter(ToImplPosition(*GetTYVDynFactory(), {x, y, z}));
 }
 

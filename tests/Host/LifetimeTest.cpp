@@ -323,7 +323,7 @@ TEST(World, TakesInBodiesThatWereWokenOutside) {
 TEST(Misuse, KeepsToTheBodyThatIsNowhere) {
     Scene scene;
     scene.Floor();
-    TYVDynRigidBody* lost = scene.Box({0.2, 0.2, 0.2}, 1.0, {std::nan(""), 0, 0});
+    TYVDynRigidBody* lost = scene.Box({0.2, 0.2, 0.2}, 1.0, {1e300, 0, 0});
     TYVDynRigidBody* box = scene.Box({0.2, 0.2, 0.2}, 1.0, {0, 0, 0.5});
     scene.Run(1.0);
     EXPECT_NEAR(scene.Position(box).z, 0.2, 1e-3);

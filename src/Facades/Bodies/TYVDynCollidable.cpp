@@ -47,15 +47,18 @@ TYVDynShape* TYVDynCollidable::GetShape() const {
 // Moves
 
 void TYVDynCollidable::SetOrientationValues(double w, double x, double y, double z) {
+    if (RefuseBadNumbers(*this, w, x, y, z)) return;
     GetTYVDynCollidableImpl().SetOrientationValues(w, x, y, z);
 }
 
 void TYVDynCollidable::Rotate(double w, double x, double y, double z) {
+    if (RefuseBadNumbers(*this, w, x, y, z)) return;
     GetTYVDynCollidableImpl().Rotate(w, x, y, z);
 }
 
 void TYVDynCollidable::RotateAroundAxis(double px, double py, double pz, double angle, double ax, double ay,
                                         double az) {
+    if (RefuseBadNumbers(*this, px, py, pz, angle, ax, ay, az)) return;
     const VEQTYV3Vector p = ToImplPosition(*GetTYVDynFactory(), {px, py, pz});
     GetTYVDynCollidableImpl().RotateAroundAxis(p.x, p.y, p.z, angle, ax, ay, az);
 }
@@ -74,6 +77,7 @@ void TYVDynCollidable::GetRotationMatrix(double rotation[3][3]) const {
 }
 
 void TYVDynCollidable::Translate(double dx, double dy, double dz) {
+    if (RefuseBadNumbers(*this, dx, dy, dz)) return;
     const VEQTYV3Vector d = ToImplDistanceVector(*GetTYVDynFactory(), {dx, dy, dz});
     GetTYVDynCollidableImpl().Translate(d.x, d.y, d.z);
 }

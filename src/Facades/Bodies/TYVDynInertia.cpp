@@ -33,6 +33,7 @@ void TYVDynInertia::ScaleDistance(double factor) {
 }
 
 void TYVDynInertia::SetMass(double mass) {
+    if (RefuseBadNumbers(*this, mass)) return;
     GetTYVDynInertiaImpl().SetMass(ToImplMass(*GetTYVDynFactory(), mass));
 }
 
@@ -41,6 +42,7 @@ double TYVDynInertia::GetMass() const {
 }
 
 void TYVDynInertia::SetCenterOfGravity(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynInertiaImpl().SetCenterOfGravity(ToImplDistanceVector(*GetTYVDynFactory(), {x, y, z}));
 }
 
@@ -49,6 +51,7 @@ void TYVDynInertia::GetCenterOfGravity(double* x, double* y, double* z) const {
 }
 
 TYVDynHRESULT TYVDynInertia::SetPrincipalInertia(const double moments[3], const double axes[4]) {
+    if (RefuseBadNumbers(*this, ReadVector(moments))) return TYVDynBadValue;
     VEQTYVQuaternion orientation;
     if (!ReadQuaternion(axes, orientation)) return noOrientation;
     GetTYVDynInertiaImpl().SetPrincipalInertia(ToImplTorque(*GetTYVDynFactory(), ReadVector(moments)), orientation);

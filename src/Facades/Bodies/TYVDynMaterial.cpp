@@ -130,6 +130,7 @@ void TYVDynMaterial::ScaleDistance(double factor) {
 
 void TYVDynMaterial::SetMotor(const double v[3], const double a[3], const double w[3], double forceLimit,
                               TYVDynRigidBody* body, bool active) {
+    if (RefuseBadNumbers(*this, ReadVector(v), ReadVector(a), ReadVector(w), OrInfinite{forceLimit})) return;
     TYVDynFactory& factory = *GetTYVDynFactory();
     VEQTYV3Vector velocity = ToImplDistanceVector(factory, ReadVector(v)), angularVelocity = ReadVector(w);
     VEQTYV3Point axisPoint = ToImplDistanceVector(factory, ReadVector(a));

@@ -46,6 +46,7 @@ TYVDynInertia* TYVDynPhysical::GetInertia() const {
 // Motion
 
 TYVDynHRESULT TYVDynPhysical::SetLinearVelocity(double vx, double vy, double vz) {
+    if (RefuseBadNumbers(*this, vx, vy, vz)) return TYVDynBadValue;
     VEQDynPhysical& body = GetTYVDynPhysicalImpl();
     if (body.IsFixed()) return bodyIsFixed;
     body.SetVelocity(ToImplDistanceVector(*GetTYVDynFactory(), {vx, vy, vz}), body.GetState().angularVelocity);
@@ -59,6 +60,7 @@ void TYVDynPhysical::GetLinearVelocity(double& vx, double& vy, double& vz) const
 }
 
 TYVDynHRESULT TYVDynPhysical::SetAngularVelocity(double wx, double wy, double wz) {
+    if (RefuseBadNumbers(*this, wx, wy, wz)) return TYVDynBadValue;
     VEQDynPhysical& body = GetTYVDynPhysicalImpl();
     if (body.IsFixed()) return bodyIsFixed;
     body.SetVelocity(body.GetState().linearVelocity, {wx, wy, wz});
@@ -110,6 +112,7 @@ void TYVDynPhysical::GetCenterOfMassPosition(double& x, double& y, double& z) co
 }
 
 void TYVDynPhysical::SetLinearDamping(double damping) {
+    if (RefuseBadNumbers(*this, damping)) return;
     GetTYVDynPhysicalImpl().SetDamping(damping, GetAngularDamping());
     GetTYVDynPhysicalImpl().NotifyChanged();
 }
@@ -119,6 +122,7 @@ double TYVDynPhysical::GetLinearDamping() const {
 }
 
 void TYVDynPhysical::SetAngularDamping(double damping) {
+    if (RefuseBadNumbers(*this, damping)) return;
     GetTYVDynPhysicalImpl().SetDamping(GetLinearDamping(), damping);
     GetTYVDynPhysicalImpl().NotifyChanged();
 }
@@ -144,6 +148,7 @@ bool TYVDynPhysical::IsAutoSleep() const {
 }
 
 void TYVDynPhysical::SetSleepTimeThreshold(double seconds) {
+    if (RefuseBadNumbers(*this, OrInfinite{seconds})) return;
     SetAutoSleep(true);
     GetTYVDynPhysicalImpl().SetSleepParameters(-1, seconds, -1.0);
 }
@@ -153,6 +158,7 @@ double TYVDynPhysical::GetSleepTimeThreshold() const {
 }
 
 void TYVDynPhysical::SetSleepVelocityThreshold(double speed) {
+    if (RefuseBadNumbers(*this, speed)) return;
     SetAutoSleep(true);
     GetTYVDynPhysicalImpl().SetSleepParameters(-1, -1.0, ToImplDistance(*GetTYVDynFactory(), speed));
 }

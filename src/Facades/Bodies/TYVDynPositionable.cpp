@@ -14,6 +14,7 @@ TYVDynPositionable::TYVDynPositionable(VEQDynPositionable& implementation, TYVDy
     : TYVDynObject(factory, implementation) {}
 
 void TYVDynPositionable::SetPosition(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     const VEQTYV3Vector p = ToImplPosition(*GetTYVDynFactory(), {x, y, z});
     GetTYVDynPositionableImpl().SetPosition(p.x, p.y, p.z);
 }
@@ -31,6 +32,7 @@ TYVDynHRESULT TYVDynPositionable::SetOrientation(const double quaternion[4]) {
 }
 
 TYVDynHRESULT TYVDynPositionable::SetRotationMatrix(const double rotation[3][3]) {
+    if (RefuseBadNumbers(*this, HostArray{&rotation[0][0], 9})) return TYVDynBadValue;
     const auto& r = rotation;
     GetTYVDynPositionableImpl().SetRotationMatrix(
         {r[0][0], r[0][1], r[0][2], r[1][0], r[1][1], r[1][2], r[2][0], r[2][1], r[2][2]});
@@ -83,6 +85,7 @@ TYVDynPositionableNode::TYVDynPositionableNode(VEQDynPositionableNode& implement
     : TYVDynParentPositionableNode(implementation, factory) {}
 
 void TYVDynPositionableNode::SetPosition(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     const VEQTYV3Vector p = ToImplDistanceVector(*GetTYVDynFactory(), {x, y, z});
     GetTYVDynPositionableNodeImpl().SetPosition(p.x, p.y, p.z);
 }
@@ -106,6 +109,7 @@ void TYVDynPositionableNode::GetWorldOrientation(double quaternion[4]) const {
 }
 
 void TYVDynPositionableNode::SetWorldPosition(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     VEQTYVTransformation placement = GetTYVDynPositionableNodeImpl().GetTransformation();
     placement.SetVector(ToImplPosition(*GetTYVDynFactory(), {x, y, z}));
     GetTYVDynPositionableNodeImpl().SetWorldTransformation(placement);

@@ -77,11 +77,13 @@ void WritePointInBody(TYVDynFactory& factory, const VEQDynForce& force, double* 
 }  // namespace
 
 void TYVDynBeam::SetPointA(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     SetApplicationPoint(GetTYVDynBeamImpl().GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     GetTYVDynBeamImpl().WakeBodies();
 }
 
 void TYVDynBeam::SetPointB(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     SetApplicationPoint(GetTYVDynBeamImpl().GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     GetTYVDynBeamImpl().WakeBodies();
 }
@@ -131,6 +133,7 @@ void TYVDynBeam::GetFrameBOrientationInBody(double quaternion[4]) const {
 // Elasticity
 
 void TYVDynBeam::SetLength(double length) {
+    if (RefuseBadNumbers(*this, length)) return;
     GetTYVDynBeamImpl().length = ToImplDistance(*GetTYVDynFactory(), length);
     GetTYVDynBeamImpl().WakeBodies();
 }
@@ -140,6 +143,7 @@ double TYVDynBeam::GetLength() const {
 }
 
 void TYVDynBeam::SetStiffnessMatrix(const double stiffness[36]) {
+    if (RefuseBadNumbers(*this, HostArray{stiffness, 36})) return;
     ToImplMatrix(*GetTYVDynFactory(), stiffness, GetTYVDynBeamImpl().stiffness);
     GetTYVDynBeamImpl().WakeBodies();
 }
@@ -149,6 +153,7 @@ void TYVDynBeam::GetStiffnessMatrix(double stiffness[36]) const {
 }
 
 void TYVDynBeam::SetDampingMatrix(const double damping[36]) {
+    if (RefuseBadNumbers(*this, HostArray{damping, 36})) return;
     ToImplMatrix(*GetTYVDynFactory(), damping, GetTYVDynBeamImpl().damping);
     GetTYVDynBeamImpl().WakeBodies();
 }
@@ -168,6 +173,8 @@ TYVDynHRESULT TYVDynBeam::SetSection(TYVDynBeamSection* section, double youngMod
 /// Euler–Bernoulli beam, clamped at frame A and loaded at frame B.
 TYVDynHRESULT TYVDynBeam::SetSectionProperties(double area, double youngModulus, double poissonRatio,
                                                const double moments[3], double dampingRatio) {
+    if (RefuseBadNumbers(*this, area, youngModulus, poissonRatio, ReadVector(moments), dampingRatio))
+        return TYVDynBadValue;
     const double l = GetLength(), e = youngModulus, shearModulus = e / (2.0 * (1.0 + poissonRatio));
     if (l == 0.0) return TYVDynFailure;
     const double torsion = moments[0], iy = moments[1], iz = moments[2];

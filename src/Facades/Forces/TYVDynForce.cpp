@@ -52,6 +52,7 @@ bool TYVDynForce::HasConstantValues() const {
 // Where it applies
 
 void TYVDynForce::SetApplicationPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     ::SetApplicationPoint(GetTYVDynForceImpl(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
 }
 
@@ -78,22 +79,26 @@ const VEQDynPositionable* GetFrame(const TYVDynPositionable* frame) {
 }  // namespace
 
 void TYVDynForce::SetForce(double fx, double fy, double fz, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, fx, fy, fz)) return;
     GetTYVDynForceImpl().SetForce(ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)), GetFrame(relativeTo));
     GetTYVDynForceImpl().WakeBodies();
 }
 
 void TYVDynForce::SetForceInBodyFrame(double fx, double fy, double fz, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, fx, fy, fz)) return;
     GetTYVDynForceImpl().SetForce(ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)), GetFrame(relativeTo),
                                   true);
     GetTYVDynForceImpl().WakeBodies();
 }
 
 void TYVDynForce::SetTorque(double tx, double ty, double tz, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, tx, ty, tz)) return;
     GetTYVDynForceImpl().SetTorque(ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)), GetFrame(relativeTo));
     GetTYVDynForceImpl().WakeBodies();
 }
 
 void TYVDynForce::SetTorqueInBodyFrame(double tx, double ty, double tz, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, tx, ty, tz)) return;
     GetTYVDynForceImpl().SetTorque(ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)), GetFrame(relativeTo),
                                    true);
     GetTYVDynForceImpl().WakeBodies();

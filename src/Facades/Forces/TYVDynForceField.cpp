@@ -1,7 +1,7 @@
 #include <TYVDynamics/TYVDynForceField.h>
 
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
-#include "Frame/UnitScaling.h"
 #include "Model/Forces/VEQDynForceField.h"
 
 TYVDynForceField* TYVDynFactory::CreateForceField() {
@@ -32,23 +32,28 @@ void TYVDynForceField::ScaleDistance(double factor) {
 }
 
 void TYVDynForceField::SetForce(double fx, double fy, double fz) {
+    if (RefuseBadNumbers(*this, fx, fy, fz)) return;
     GetTYVDynForceFieldImpl().force = ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz));
 }
 
 void TYVDynForceField::SetPositionCoefficients(double k1, double k2) {
+    if (RefuseBadNumbers(*this, k1, k2)) return;
     GetTYVDynForceFieldImpl().positionCoefficient1 = ToImplForce(*GetTYVDynFactory(), k1);
     GetTYVDynForceFieldImpl().positionCoefficient2 = ToImplMass(*GetTYVDynFactory(), k2);
 }
 
 void TYVDynForceField::SetForceRate(double gx, double gy, double gz) {
+    if (RefuseBadNumbers(*this, gx, gy, gz)) return;
     GetTYVDynForceFieldImpl().forceRate = ToImplMassVector(*GetTYVDynFactory(), {gx, gy, gz});
 }
 
 void TYVDynForceField::SetTorque(double tx, double ty, double tz) {
+    if (RefuseBadNumbers(*this, tx, ty, tz)) return;
     GetTYVDynForceFieldImpl().torque = ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz));
 }
 
 void TYVDynForceField::SetTorqueRate(double tx, double ty, double tz) {
+    if (RefuseBadNumbers(*this, tx, ty, tz)) return;
     GetTYVDynForceFieldImpl().torqueRate = ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz));
 }
 
@@ -65,6 +70,7 @@ double GetDensityScale(const TYVDynFactory& factory) {
 }  // namespace
 
 TYVDynBuoyancy* TYVDynFactory::CreateBuoyancy(double fluidDensity, double factor) {
+    if (RefuseBadNumbers(*this, fluidDensity, factor)) return nullptr;
     return Publish<TYVDynBuoyancy>(MakeObject<VEQDynBuoyancy>(allocator_, allocator_), fluidDensity, factor);
 }
 
@@ -92,6 +98,7 @@ void TYVDynBuoyancy::ScaleDistance(double factor) {
 }
 
 void TYVDynBuoyancy::SetFluidDensity(double density) {
+    if (RefuseBadNumbers(*this, density)) return;
     GetTYVDynBuoyancyImpl().SetFluidDensity(density * GetDensityScale(*GetTYVDynFactory()));
 }
 
@@ -100,6 +107,7 @@ double TYVDynBuoyancy::GetFluidDensity() const {
 }
 
 void TYVDynBuoyancy::SetFactor(double factor) {
+    if (RefuseBadNumbers(*this, factor)) return;
     GetTYVDynBuoyancyImpl().SetFactor(factor);
 }
 

@@ -65,6 +65,7 @@ TYVDynRigidBody* GetRigidBody(const VEQDynPhysical& body) {
 }  // namespace
 
 void TYVDynSpringBase::SetParameter(TYVDynOutputParamEnum id, double value) {
+    if (RefuseBadNumbers(*this, value)) return;
     GetTYVDynSpringBaseImpl().SetHostValue(id, value);
 }
 
@@ -128,11 +129,13 @@ VEQDynSpring& TYVDynSpring::GetTYVDynSpringImpl() const {
 }
 
 void TYVDynSpring::SetPointA(double x, double y, double z, TYVDynRigidBody* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     SetApplicationPoint(GetTYVDynSpringImpl().GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     GetTYVDynSpringImpl().WakeBodies();
 }
 
 void TYVDynSpring::SetPointB(double x, double y, double z, TYVDynRigidBody* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     SetApplicationPoint(GetTYVDynSpringImpl().GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     GetTYVDynSpringImpl().WakeBodies();
 }
@@ -188,6 +191,7 @@ VEQDynTorsionSpring& TYVDynTorsionSpring::GetTYVDynTorsionSpringImpl() const {
 
 void TYVDynTorsionSpring::SetAxisA(double x, double y, double z, double ax, double ay, double az,
                                    TYVDynRigidBody* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z, ax, ay, az)) return;
     VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
     SetApplicationPoint(spring.GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     spring.SetSideA({ax, ay, az}, nullptr, GetBody(relativeTo));
@@ -196,6 +200,7 @@ void TYVDynTorsionSpring::SetAxisA(double x, double y, double z, double ax, doub
 
 void TYVDynTorsionSpring::SetAxisB(double x, double y, double z, double ax, double ay, double az,
                                    TYVDynRigidBody* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z, ax, ay, az)) return;
     VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
     SetApplicationPoint(spring.GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     spring.SetSideB({ax, ay, az}, nullptr, GetBody(relativeTo));
@@ -204,6 +209,7 @@ void TYVDynTorsionSpring::SetAxisB(double x, double y, double z, double ax, doub
 
 void TYVDynTorsionSpring::SetAxisFrameA(double x, double y, double z, double ax, double ay, double az, double rx,
                                         double ry, double rz, TYVDynRigidBody* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z, ax, ay, az, rx, ry, rz)) return;
     VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
     const VEQTYV3Vector reference(rx, ry, rz);
     SetApplicationPoint(spring.GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
@@ -213,6 +219,7 @@ void TYVDynTorsionSpring::SetAxisFrameA(double x, double y, double z, double ax,
 
 void TYVDynTorsionSpring::SetAxisFrameB(double x, double y, double z, double ax, double ay, double az, double rx,
                                         double ry, double rz, TYVDynRigidBody* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z, ax, ay, az, rx, ry, rz)) return;
     VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
     const VEQTYV3Vector reference(rx, ry, rz);
     SetApplicationPoint(spring.GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
@@ -354,6 +361,7 @@ VEQTYVTransformation GetInBody(const VEQDynForce& force) {
 }  // namespace
 
 void TYVDynBushing::SetFramesPosition(double x, double y, double z, TYVDynRigidBody* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     const VEQDynBushing& bushing = GetTYVDynBushingImpl();
     SetApplicationPoint(bushing.GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     SetApplicationPoint(bushing.GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
@@ -373,6 +381,7 @@ void TYVDynBushing::SetFramesOrientation(const double quaternion[4], TYVDynRigid
 void TYVDynBushing::SetFrames(double xA, double yA, double zA, const double quaternionA[4], double xB, double yB,
                               double zB, const double quaternionB[4], TYVDynRigidBody* relativeToA,
                               TYVDynRigidBody* relativeToB) {
+    if (RefuseBadNumbers(*this, xA, yA, zA, xB, yB, zB)) return;
     VEQDynBushing& bushing = GetTYVDynBushingImpl();
     TYVDynFactory& factory = *GetTYVDynFactory();
     bushing.GetForceA().GetApplicationNode()->SetWorldTransformation(
@@ -435,6 +444,7 @@ void TYVDynBushing::GetParameters(TYVDynOutputParamEnum first, double* values) c
 }
 
 void TYVDynBushing::SetStiffnessValues(const double stiffness[6]) {
+    if (RefuseBadNumbers(*this, HostArray{stiffness, 6})) return;
     SetParameters(P_Stiffness_TX, stiffness);
 }
 
@@ -443,6 +453,7 @@ void TYVDynBushing::GetStiffnessValues(double stiffness[6]) const {
 }
 
 void TYVDynBushing::SetDampingValues(const double damping[6]) {
+    if (RefuseBadNumbers(*this, HostArray{damping, 6})) return;
     SetParameters(P_Damping_TX, damping);
 }
 
@@ -451,6 +462,7 @@ void TYVDynBushing::GetDampingValues(double damping[6]) const {
 }
 
 void TYVDynBushing::SetActuatorValues(const double actuator[6]) {
+    if (RefuseBadNumbers(*this, HostArray{actuator, 6})) return;
     SetParameters(P_Actuator_TX, actuator);
 }
 

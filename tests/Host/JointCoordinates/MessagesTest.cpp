@@ -54,7 +54,6 @@ struct Situation {
     friend std::ostream& operator<<(std::ostream& out, const Situation& s) { return out << s.name; }
 };
 
-constexpr double infinite = std::numeric_limits<double>::infinity();
 constexpr auto done = TYVDynSolver::done, failed = TYVDynSolver::motionFailed;
 const MessageLog::Entry noResolution = {TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
                                         "ForwardDynamicsLagrangian errro in resolution ", nullptr};
@@ -86,7 +85,7 @@ const Situation situations[] = {
      false},
     {"a force without bounds",
      [](Mechanism& m) {
-         const double point[] = {m.GetMetre(), 0, 0}, impulse[] = {0, 0, infinite};
+         const double point[] = {m.GetMetre(), 0, 0}, impulse[] = {0, 0, 1e300};
          m.solver->AddForceAtPoint(m.rod, point, impulse, true);
      },
      failed,

@@ -1,0 +1,27 @@
+#include "Facades/HostValues.h"
+
+#include <TYVDynamics/TYVDynMessage.h>
+
+#include <cstdio>
+#include <string_view>
+
+namespace {
+
+/// `Class::Operation` of a signature.
+std::string_view FindName(std::string_view signature) {
+    signature = signature.substr(0, signature.find('('));
+    return signature.substr(signature.rfind(' ') + 1);
+}
+
+}  // namespace
+
+void ReportBadNumber(const HostCall& call) {
+    TYVDynMessageReceiverInterface* receiver = call.factory.GetTYVDynMessageReceiver();
+    if (!receiver || !receiver->IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
+    const std::string_view name = FindName(call.place.function_name());
+    char text[200];
+    std::snprintf(text, sizeof text, "%.*s: a number is NaN or infinite; nothing has been changed",
+                  static_cast<int>(name.size()), name.data());
+    const TYVDynMessage message{TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, text, call.object};
+    receiver->ReceiveMessage(&message);
+}

@@ -1,0 +1,60 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "tests/Host/Scene.h"
+
+namespace {
+
+/// A host that computes NaN or infinity is told which operation has refused it, and everything stays as it was.
+TEST(BadNumbers, AreRefusedWhereTheHostGivesThem) {
+    for (const double bad : {std::nan(""), HUGE_VAL, -HUGE_VAL}) {
+        Scene scene;
+        TYVDynFactory& factory = scene.Factory();
+        TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 5});
+        TYVDynForce* force = scene.Keep(factory.CreateForce(box));
+        TYVDynSpring* spring = scene.Keep(factory.CreateSpring(scene.Rod(1.0, {0, 0, 9}), box));
+        scene.solver->AddForce(force);
+        scene.solver->AddSpring(spring);
+        const struct {
+            const char* operation;
+            std::function<void()> call;
+        } cases[] = {
+            {"TYVDynPhysical::SetLinearVelocity",
+             [&] { EXPECT_EQ(box->SetLinearVelocity(0, bad, 0), TYVDynBadValue); }},
+            {"TYVDynPhysical::SetAngularVelocity",
+             [&] { EXPECT_EQ(box->SetAngularVelocity(0, bad, 0), TYVDynBadValue); }},
+            {"TYVDynPositionable::SetPosition", [&] { box->SetPosition(0, 0, bad); }},
+            {"TYVDynCollidable::Translate", [&] { box->Translate(bad, 0, 0); }},
+            {"TYVDynForce::SetForce", [&] { force->SetForce(bad, 0, 0); }},
+            {"TYVDynSpringBase::SetParameter", [&] { spring->SetStiffness(bad); }},
+            {"TYVDynWorld::SetGravity", [&] { scene.world->SetGravity(0, 0, bad); }},
+            {"TYVDynSolver::AddForceAtPoint",
+             [&] {
+                 const double point[3] = {}, impulse[] = {0, bad, 0};
+                 scene.solver->AddForceAtPoint(box, point, impulse, true);
+             }},
+            {"TYVDynFactory::CreateBuoyancy", [&] { EXPECT_EQ(factory.CreateBuoyancy(bad, 1.0), nullptr); }},
+        };
+        for (const auto& [operation, call] : cases) {
+            scene.messages.entries.clear();
+            call();
+            ASSERT_EQ(scene.messages.entries.size(), 1u) << operation;
+            EXPECT_EQ(scene.messages.entries[0].text.find(operation), 0u) << scene.messages.entries[0].text;
+        }
+        scene.Run(0.5);
+        EXPECT_NEAR(scene.Velocity(box).z, -9.81 * 0.5, 1e-6);
+    }
+}
+
+/// What has no bound is told by infinity.
+TEST(BadNumbers, InfiniteStrengthIsNone) {
+    Scene scene;
+    TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 5});
+    box->SetSleepTimeThreshold(HUGE_VAL);
+    EXPECT_EQ(box->GetSleepTimeThreshold(), HUGE_VAL);
+    box->SetSleepTimeThreshold(std::nan(""));
+    EXPECT_EQ(box->GetSleepTimeThreshold(), HUGE_VAL);
+}
+
+}  // namespace
