@@ -63,6 +63,39 @@ void SupportFaceClipper::FlatFace::KeepLineTowards(double up) {
     face.id = face.corners[0].edgeId;
 }
 
+std::pair<double, double> SupportFaceClipper::FlatFace::GetExtent(double x, double y) const {
+    const auto [from, to] = std::minmax_element(corners.begin(), corners.end(), [&](const Corner& p, const Corner& q) {
+        return p.x * x + p.y * y < q.x * x + q.y * y;
+    });
+    return {from->x * x + from->y * y, to->x * x + to->y * y};
+}
+
+bool SupportFaceClipper::AreBeside(double margin) const {
+    if (a_.corners.size() < 2 || b_.corners.size() < 2) return false;
+    // Mostly the overlap is wide.
+    for (std::size_t i = 2; i < points_.size(); ++i) {
+        const double dx = points_[1].x - points_[0].x, dy = points_[1].y - points_[0].y;
+        const double ex = points_[i].x - points_[0].x, ey = points_[i].y - points_[0].y;
+        const double area = std::abs(dx * ey - dy * ex);
+        if (area > margin * std::max(std::hypot(dx, dy), std::hypot(ex, ey))) return false;
+    }
+    const auto isMargin = [&](double x, double y) {  // across such an edge
+        const double length = std::hypot(x, y);
+        if (!(length > 0.0)) return false;
+        const auto [fromA, toA] = a_.GetExtent(x / length, y / length);
+        const auto [fromB, toB] = b_.GetExtent(x / length, y / length);
+        const double narrower = std::min(toA - fromA, toB - fromB);
+        return narrower > margin && std::min(toA, toB) - std::max(fromA, fromB) < std::min(margin, 0.25 * narrower);
+    };
+    for (const FlatFace* flat : {&a_, &b_}) {
+        for (std::size_t i = 0; i < flat->corners.size(); ++i) {
+            const FlatFace::Corner &p = flat->corners[i], &q = flat->corners[flat->Next(i)];
+            if (flat->IsPolygon() ? isMargin(q.y - p.y, p.x - q.x) : isMargin(q.x - p.x, q.y - p.y)) return true;
+        }
+    }
+    return false;
+}
+
 bool SupportFaceClipper::LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Vector& direction, double depth,
                                        VEQDynSupportFace& face) {
     constexpr double upright = 0.9;  // cosine; the ends then lie nearly above each other

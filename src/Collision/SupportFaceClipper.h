@@ -1,5 +1,6 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "Collision/VEQDynCollisionDetectionOp.h"
@@ -20,6 +21,8 @@ public:
     /// The deepest contact is given, and comes back first unless a corner says the same. Everything is in the frame of
     /// A. Lengths below the tolerance count as nothing.
     const std::vector<VEQDynCDContact>& Run(const Pair& pair, const VEQDynCDContact& deepest, double tolerance);
+    /// Whether the faces of the last run lie beside each other but for a margin no wider than this.
+    bool AreBeside(double margin) const;
 
 private:
     /// A face in the plane across the contact normal, with heights along the normal.
@@ -35,6 +38,8 @@ private:
         std::size_t Next(std::size_t i) const { return i + 1 < corners.size() ? i + 1 : 0; }
         double GetHeight(double x, double y) const;
         void KeepLineTowards(double up);
+        /// Along a direction of the plane: from, to.
+        std::pair<double, double> GetExtent(double x, double y) const;
     };
     /// Corner of the overlap. Where two features cross, these are edges.
     struct Point {
@@ -58,6 +63,6 @@ private:
     bool isLeaning_ = false;  // a capsule, of which only the ends lie on the line between them
     VEQTYV3Vector origin_, ex_, ey_, normal_;
     FlatFace a_, b_;
-    std::vector<Point> points_, clipped_;
+    std::vector<Point> points_, clipped_;  // the first: corners of the overlap
     std::vector<VEQDynCDContact> contacts_;
 };

@@ -19,6 +19,7 @@ private:
     void TestSeparatingAxes();
     void SetSeparated(double distance, const VEQTYV3Vector& normal);
     void SetIntersecting(const VEQTYV3Vector& axis);
+    double GetEdgeDepth() const;
 
     const VEQDynBox& BoxA() const { return static_cast<const VEQDynBox&>(*a_); }
     const VEQDynBox& BoxB() const { return static_cast<const VEQDynBox&>(*b_); }

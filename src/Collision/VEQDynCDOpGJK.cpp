@@ -75,6 +75,7 @@ TYVDynHRESULT VEQDynCDOpGJK::ComputeContacts() {
         contact.normal = placementA_ * contact.normal;
         contacts_.push_back(contact);
     }
+    metAlongEdges_ = deepest.depth < GetRestingDepth() && clipper_.AreBeside(GetRestingDepth());
     KeepWantedContacts();
     return TYVDynSuccess;
 }

@@ -117,7 +117,7 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::Compute() {
 TYVDynHRESULT VEQDynCollisionDetectionOp::RunStage(int stage) {
     TYVDynHRESULT status = TYVDynSuccess;
     if (stage == 0) {
-        intersecting_ = inProximity_ = false;
+        intersecting_ = inProximity_ = metAlongEdges_ = false;
         distance_ = -1.0;
         separationNormal_ = {};
         contacts_.clear();
@@ -129,6 +129,12 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::RunStage(int stage) {
     }
     std::erase_if(contacts_, [](const VEQDynCDContact& contact) { return !contact.IsSound(); });
     return status;
+}
+
+double VEQDynCollisionDetectionOp::GetRestingDepth() const {
+    constexpr double ofDiameter = 0.004;  // contacts let bodies stay so deep
+    const auto [smaller, larger] = std::minmax({a_->GetDiameter(), b_->GetDiameter()});
+    return ofDiameter * (smaller > 0.0 ? smaller : larger);
 }
 
 double VEQDynCollisionDetectionOp::ComputeTolerance() const {

@@ -74,6 +74,10 @@ public:
     /// From B towards A, for shapes that are apart; zero when it was not found.
     const VEQTYV3Vector& GetSeparationNormal() const { return separationNormal_; }
     const std::vector<VEQDynCDContact>& GetContacts() const { return contacts_; }
+    /// Whether the shapes have met only along an edge of each, as a crate and the next tile of the floor that it slides
+    /// over: beside each other as well as above, by no more than bodies at rest sink into each other. The shortest way
+    /// out then says nothing of the way on which they have met. Known after the contacts have been looked for.
+    bool HaveMetAlongEdges() const { return metAlongEdges_; }
     int GetNbContacts() const { return static_cast<int>(contacts_.size()); }
     /// Lengths below this count as nothing; grows with the smaller shape and with the error of the rotations.
     double GetTolerance() const { return tolerance_; }
@@ -100,6 +104,9 @@ protected:
     VEQDynCDContact* AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA,
                                 int elementB);
 
+    /// As deep as bodies at rest may sink into each other.
+    double GetRestingDepth() const;
+
     const VEQDynShape* a_;
     const VEQDynShape* b_;
     VEQTYVTransformation placementA_;
@@ -107,6 +114,7 @@ protected:
     std::vector<VEQDynCDContact> contacts_;
     bool intersecting_ = false;
     bool inProximity_ = false;
+    bool metAlongEdges_ = false;
     double distance_ = -1.0;
     VEQTYV3Vector separationNormal_;
 

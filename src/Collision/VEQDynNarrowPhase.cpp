@@ -156,7 +156,7 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     } else {
         op->Run();
     }
-    if (!op->IsIntersecting()) return false;
+    if (!op->IsIntersecting() || op->HaveMetAlongEdges()) return false;
     if (!contacts) return true;
     for (VEQDynCDContact contact : op->GetContacts()) {
         contact.elementA += static_cast<unsigned>(a.elementOffset);

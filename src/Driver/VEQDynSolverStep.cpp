@@ -260,7 +260,7 @@ void VEQDynSolver::AddExternalContacts(const ExternalCollisionDetector& detector
     }
 }
 
-/// A body gets a field's force once, however many contacts it has with the collidable.
+/// A body gets a field's force once, where it is deepest in the collidable.
 void VEQDynSolver::ApplyForceFields() {
     bool hasFields = false;
     for (const auto& collidable : collidables_) {
@@ -279,10 +279,18 @@ void VEQDynSolver::ApplyForceFields() {
         field->ApplyToPhysical(*other.AsPhysical(), contact, substep_);
         other.AsPhysical()->isForceVariable = true;
     };
-    for (const VEQDynRef<VEQDynCollision>& collision : detector_.GetCollisions()) {
-        if (collision->StandsForPair() || !collision->IsReaction()) continue;
-        const VEQDynContactData& c = collision->GetContactInfo();
-        VEQDynCollidable &a = *collision->GetCollidableA(), &b = *collision->GetCollidableB();
+    const auto& collisions = detector_.GetCollisions();
+    for (std::size_t i = 0; i < collisions.size();) {  // the contacts of a pair follow each other
+        VEQDynCollidable &a = *collisions[i]->GetCollidableA(), &b = *collisions[i]->GetCollidableB();
+        const VEQDynContactData* deepest = nullptr;
+        for (; i < collisions.size() && collisions[i]->GetCollidableA() == &a && collisions[i]->GetCollidableB() == &b;
+             ++i) {
+            if (collisions[i]->StandsForPair() || !collisions[i]->IsReaction()) continue;
+            const VEQDynContactData& contact = collisions[i]->GetContactInfo();
+            if (!deepest || contact.depth > deepest->depth) deepest = &contact;
+        }
+        if (!deepest) continue;
+        const VEQDynContactData& c = *deepest;
         apply(a, b, c.indexB, {c.point, -c.normal, c.depth});
         apply(b, a, c.indexA, {c.point + c.depth * c.normal, c.normal, c.depth});
     }

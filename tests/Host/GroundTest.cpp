@@ -71,4 +71,27 @@ TEST(Ground, CatchesScrewsThatFallOnAFlatField) {
         EXPECT_NEAR(scene.Position(screw).z, 0.0065, 0.0045);
 }
 
+/// Whatever is flat below glides from one slab to the next of the same height, however little of it is over there at
+/// the end of a step.
+TEST(Ground, HasNoBumpsWhereSlabsMeet) {
+    const struct {
+        int kind;
+        double reach, height;
+    } cases[] = {{block, 0.1, 0.06}, {can, 0.07, 0.1}, {prism, 0.1, 0.1}};
+    for (const auto& [kind, reach, height] : cases) {
+        for (int i = 0; i < 20; ++i) {
+            Scene scene({.friction = 0.0});
+            for (const double x : {-1.0, 1.0})
+                scene.Box({1, 1, 0.5}, 1.0, {x, 0, -0.5})->SetFixed(true);
+            TYVDynRigidBody* body = MakeBody(scene, kind, 0.2, {2e-6 * i - reach - 0.2, 0, height});
+            scene.SetVelocity(body, {0.5, 0, 0});
+            for (int k = 0; k < 80; ++k) {
+                scene.Run(0.01);
+                ASSERT_LT(scene.Position(body).z, height + 1e-4) << names[kind] << ' ' << i;
+                ASSERT_GT(scene.Velocity(body).x, 0.499) << names[kind] << ' ' << i;
+            }
+        }
+    }
+}
+
 }  // namespace

@@ -176,4 +176,21 @@ TEST(ForceField, PushesWhatTouchesItsCollidable) {
     }
 }
 
+TEST(ForceField, PushesAsHardAsTheDeepestPointIsDeep) {
+    for (const double lean : {0.3, -0.3}) {
+        Scene scene({.gravity = {}});
+        TYVDynForceField* field = scene.Keep(scene.Factory()->CreateForceField());
+        field->SetPositionCoefficients(0.0, 2.0);
+        TYVDynCollidable* zone =
+            scene.Keep(scene.Factory()->CreateCollidable(scene.Keep(scene.Factory()->CreatePlane())));
+        zone->SetForceField(field);
+        scene.solver->AddCollidable(zone);
+        TYVDynRigidBody* cube = scene.Box({0.1, 0.1, 0.1}, 1, {0, 0, 0.05});
+        cube->RotateAroundAxis(0, 0, 0.05, lean, 0, 1, 0);
+        scene.Run(0.01);
+        const double depth = 0.1 * (std::cos(lean) + std::abs(std::sin(lean))) - 0.05;
+        EXPECT_NEAR(scene.Velocity(cube).z, 0.01 * 2.0 * depth, 1e-9);
+    }
+}
+
 }  // namespace
