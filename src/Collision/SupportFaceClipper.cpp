@@ -71,7 +71,7 @@ std::pair<double, double> SupportFaceClipper::FlatFace::GetExtent(double x, doub
 }
 
 bool SupportFaceClipper::AreBeside(double margin) const {
-    if (a_.corners.size() < 2 || b_.corners.size() < 2) return false;
+    if (points_.empty()) return false;
     // Mostly the overlap is wide.
     for (std::size_t i = 2; i < points_.size(); ++i) {
         const double dx = points_[1].x - points_[0].x, dy = points_[1].y - points_[0].y;

@@ -225,6 +225,24 @@ void VEQDynCDOpShapeMesh::PushAlongNormal(Hit& hit) {
 }
 
 TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {
+    if (!IsSunkDeep()) LeaveNearby();
+    if (contacts_.empty()) LeaveSideBySide();
+    for (VEQDynCDContact& contact : contacts_) {
+        contact.point = placementA_ * VEQTYV3Point(contact.point);
+        contact.normal = placementA_ * contact.normal;
+    }
+    FollowCustomDirection();
+    KeepWantedContacts();
+    return contacts_.empty() ? TYVDynFailure : TYVDynSuccess;
+}
+
+bool VEQDynCDOpShapeMesh::IsSunkDeep() const {
+    const double deep = GetRestingDepth();
+    return std::any_of(hits_.begin(), hits_.end(), [&](const Hit& hit) { return hit.deepest.depth > deep; });
+}
+
+/// A shape that hardly touches leaves each triangle for itself.
+void VEQDynCDOpShapeMesh::LeaveNearby() {
     double deepestFree = -std::numeric_limits<double>::infinity();
     for (const Hit& hit : hits_) {
         if (hit.way != eFree) continue;
@@ -244,23 +262,42 @@ TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {
         PushAlongNormal(hit);
         AddContacts(hit);
     }
-    if (contacts_.empty()) {  // sunk in deep: each triangle points at another one
-        double least = std::numeric_limits<double>::infinity();
+}
+
+/// The triangles that look the same way are one side of the mesh, in which the shape is as deep as in the deepest one.
+/// It leaves by the nearest side; another one counts if the shape is still in it then.
+void VEQDynCDOpShapeMesh::LeaveSideBySide() {
+    constexpr double sameWay = 0.95;  // cosine
+    for (Hit& hit : hits_) {
+        if (hit.way != eFree) PushAlongNormal(hit);
+    }
+    std::sort(hits_.begin(), hits_.end(),
+              [](const Hit& hit, const Hit& other) { return hit.deepest.depth > other.deepest.depth; });
+    sides_.clear();
+    for (Hit& hit : hits_) {
+        const auto side = std::find_if(sides_.begin(), sides_.end(), [&](const VEQTYV3Vector& way) {
+            return Dot(way, hit.deepest.normal) > sameWay * way.Norm();
+        });
+        hit.side = static_cast<int>(side - sides_.begin());
+        if (side == sides_.end()) sides_.push_back((hit.deepest.depth + 2.0 * GetTolerance()) * hit.deepest.normal);
+    }
+    for (int side = static_cast<int>(sides_.size()); side-- > 0;) {
+        bool isIn = false;
         for (Hit& hit : hits_) {
-            PushAlongNormal(hit);
-            least = std::min(least, hit.deepest.depth);
+            if (hit.side != side || hit.isCleared) continue;
+            isIn = hit.isCleared = true;
+            AddContacts(hit);
         }
-        for (const Hit& hit : hits_) {
-            if (hit.deepest.depth <= 1.1 * least) AddContacts(hit);
-        }
+        if (!isIn) continue;
+        for (Hit& hit : hits_)
+            hit.isCleared = hit.isCleared || IsClearedBy(sides_[static_cast<std::size_t>(side)], hit);
     }
-    for (VEQDynCDContact& contact : contacts_) {
-        contact.point = placementA_ * VEQTYV3Point(contact.point);
-        contact.normal = placementA_ * contact.normal;
-    }
-    FollowCustomDirection();
-    KeepWantedContacts();
-    return contacts_.empty() ? TYVDynFailure : TYVDynSuccess;
+}
+
+bool VEQDynCDOpShapeMesh::IsClearedBy(const VEQTYV3Vector& way, const Hit& hit) {
+    triangle_->SetVertices(hit.corners[0], hit.corners[1], hit.corners[2]);
+    return !pair_.Set(*a_, *triangle_, VEQTYVTransformation(-way, {})) ||
+           pair_.FindGap(way, GetTolerance()).distance > GetTolerance();
 }
 
 void VEQDynCDOpShapeMesh::AddContacts(const Hit& hit) {

@@ -34,6 +34,8 @@ private:
         VEQTYV3Vector normal;      // of the triangle
         VEQDynCDContact deepest;
         Way way;
+        int side = 0;            // that the shape leaves the mesh by, when it is in deep
+        bool isCleared = false;  // on the way out by other triangles
     };
 
     void ComputeProximity() override;
@@ -44,6 +46,10 @@ private:
     bool LeavesByFace(Hit& hit);
     Way FindWay(const Hit& hit) const;
     void PushAlongNormal(Hit& hit);
+    bool IsSunkDeep() const;
+    void LeaveNearby();
+    void LeaveSideBySide();
+    bool IsClearedBy(const VEQTYV3Vector& way, const Hit& hit);
     void AddContacts(const Hit& hit);
     void AddMerged(const VEQDynCDContact& contact);
     const VEQDynMesh& Mesh() const;
@@ -54,4 +60,5 @@ private:
     SupportFaceClipper clipper_;
     VEQDynSupportFace face_;
     std::vector<Hit> hits_;
+    std::vector<VEQTYV3Vector> sides_;  // the way out by each side of the mesh, the farthest first
 };

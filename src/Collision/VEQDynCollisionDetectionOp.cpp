@@ -132,7 +132,7 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::RunStage(int stage) {
 }
 
 double VEQDynCollisionDetectionOp::GetRestingDepth() const {
-    constexpr double ofDiameter = 0.004;  // contacts let bodies stay so deep
+    constexpr double ofDiameter = 0.004;  // bodies that have sunk deeper are moved apart at once
     const auto [smaller, larger] = std::minmax({a_->GetDiameter(), b_->GetDiameter()});
     return ofDiameter * (smaller > 0.0 ? smaller : larger);
 }
