@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 #include "Joint/VEQDynJoint.h"
@@ -64,8 +65,9 @@ VEQDynConstraintRow& JointRows::Add() {
     } else {
         row = {};
     }
-    row.lowerForce = -VEQDynConstraint::unboundedForce;
-    row.upperForce = VEQDynConstraint::unboundedForce;
+    row.role = VEQDynConstraintRow::Role::eHolds;
+    row.side = 0;
+    row.strength = std::numeric_limits<double>::infinity();
     return row;
 }
 
@@ -184,9 +186,9 @@ void JointRows::HoldBehind(const VEQTYV3Vector& direction, double room, double s
 VEQDynConstraintRow& JointRows::AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
                                         double restitution) {
     VEQDynConstraintRow& row = Add(kind, direction);
-    (side > 0 ? row.upperForce : row.lowerForce) = 0.0;  // the stop only pushes back into the range
-    // The speed of a row along a curve is not that of its coordinate for long.
-    row.manner = kind == DOF_UNKNOW ? VEQDynConstraintRow::eForStep : VEQDynConstraintRow::eStop;
+    row.role = VEQDynConstraintRow::Role::eStops;
+    row.side = static_cast<signed char>(-side);  // it only pushes back into the range
+    row.isForStep = kind == DOF_UNKNOW;          // its speed is not that of a curve's parameter for long
     row.room = side * room;
     row.restitution = restitution;
     if (room < 0.0) {
@@ -230,19 +232,17 @@ double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction
 void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor,
                       double friction) {
     if (IsForPositions() || IsForStops()) return;
-    constexpr double strongest = 0.1 * VEQDynConstraint::unboundedForce;  // no motor belongs to what the joint holds
-    const auto add = [&](double target, double strength) {
+    constexpr double strongest = 1e12;  // of any motor, so that its power is a number
+    const auto add = [&](VEQDynConstraintRow::Role role, double target, double strength) {
         if (std::isnan(target + strength)) return;
-        const double maximum = std::min(strength, strongest);
         VEQDynConstraintRow& row = Add(kind, direction);
+        row.role = role;
+        row.isForStep = motor.isForStep || kind == DOF_UNKNOW;
         row.bias = -target;
-        row.lowerForce = -maximum;
-        row.upperForce = maximum;
-        row.manner =
-            motor.isForStep || kind == DOF_UNKNOW ? VEQDynConstraintRow::eForStep : VEQDynConstraintRow::eSteady;
+        row.strength = std::min(strength, strongest);
     };
-    if (motor.isOn) add(motor.target, std::abs(motor.maximum));
-    if (friction > 0.0) add(0.0, friction);
+    if (motor.isOn) add(VEQDynConstraintRow::Role::eDrives, motor.target, std::abs(motor.maximum));
+    if (friction > 0.0) add(VEQDynConstraintRow::Role::eRubs, 0.0, friction);
 }
 
 void JointRows::Rub(VEQDynDofKind kind, const VEQTYV3Vector& direction, const FrictionLaw& law, double load) {
@@ -257,8 +257,9 @@ void JointRows::Rub(VEQDynDofKind kind, const VEQTYV3Vector& direction, const Fr
     }
     if (!(coefficient > 0.0)) return;
     VEQDynConstraintRow& row = Add(kind, direction);
-    row.lowerForce = -coefficient * load;
-    row.upperForce = coefficient * load;
+    row.role = VEQDynConstraintRow::Role::eRubs;
+    row.isForStep = true;
+    row.strength = coefficient * load;
     if (law.staticCoefficient > 0.0) row.softness = law.lowSpeed / (law.staticCoefficient * load);
 }
 

@@ -27,38 +27,43 @@ protected:
 /// One row of a constraint at velocity level: J · (vA, ωA, vB, ωB) + bias is driven to zero (or to one side of it) by
 /// an impulse within bounds.
 struct VEQDynConstraintRow {
+    /// What the row is there for.
+    enum class Role : char {
+        eHolds,    ///< what the joint does not let its bodies do, whatever it takes
+        eStops,    ///< the motion along the row ends when it has gone the way `room`
+        eDrives,   ///< towards a speed, such as a motor or a belt
+        eRubs,     ///< friction
+        eSprings,  ///< the motion is drawn to where the way `room` ends
+        eTouches,  ///< keeps two surfaces apart
+    };
+    Role role;
+    signed char side;  // +1 or −1: it pushes to that side only; 0: to both
+    bool isForStep;    // what it asks holds for a single step, so that nobody can follow it through the motion
+
     double jacobian[12];  // A linear, A angular, B linear, B angular; zero for a body that cannot move
     double bias;
-    double lowerForce;  // bounds of the row's force; ∓1e13 when unbounded
-    double upperForce;
-    int normalRow;  // 0, or for a friction row the offset back to the normal row that limits it (−1, −2)
-    double error;   // of the position, whose rate is J · v; put right after the bodies have moved
-    double swerve;  // how far the error grows in the step besides, as far as known: the bodies move along curves
+    double strength;  // the largest force; infinity where there is no bound
+    double error;     // of the position, whose rate is J · v; put right after the bodies have moved
+    double swerve;    // how far the error grows in the step besides, as far as known: the bodies move along curves
     /// Speed with which the row gives way to a force of one, as a spring or damper does; 0: not at all.
     double softness;
-
-    /// What the row asks at every moment of a step, for who follows the motion and does not only look at its end.
-    enum Manner {
-        eForStep,  ///< nothing that could be said without a step
-        eSteady,   ///< the same speed throughout
-        eStop,     ///< the motion along the row ends when it has gone the way `room`
-        eSpring,   ///< it is drawn to where that way ends
-    };
-    Manner manner;
     double room;
     double restitution;
     double stiffness, damping;  // of a spring, or of a stop that gives way; 0: a hard one
 
-    /// Whether it holds against any force.
-    bool IsUnbounded() const;
+    double GetLeastForce() const { return side > 0 ? 0.0 : -strength; }
+    double GetMostForce() const { return side < 0 ? 0.0 : strength; }
+
+    /// Whether the row belongs to what ties the bodies together, so that everything else feels it.
+    bool IsTie() const { return role == Role::eHolds || (role == Role::eSprings && side == 0); }
+    bool IsStop() const { return role == Role::eStops; }
+    bool IsHardStop() const { return IsStop() && stiffness == 0.0 && damping == 0.0; }
 };
 
 /// Row protocol through which the motion solvers question joints, keyframe constraints and contacts alike. They never
 /// look at the geometry behind it.
 class VEQDynConstraint : public VEQDynCollidableRelation {
 public:
-    static constexpr double unboundedForce = 1e13;
-
     enum Kind { eJointKind = 0, eContactKind = 1, eKeyframeKind = 2 };
 
     bool IsConstraint() const override { return true; }
@@ -120,7 +125,3 @@ private:
     VEQDynWrench reactionOnA_;
     VEQDynWrench reactionOnB_;
 };
-
-inline bool VEQDynConstraintRow::IsUnbounded() const {
-    return lowerForce <= -VEQDynConstraint::unboundedForce && upperForce >= VEQDynConstraint::unboundedForce;
-}

@@ -22,8 +22,3 @@ inline void Add6(double factor, const double* a, double* to) {
     for (int k = 0; k < 6; ++k)
         to[k] += factor * a[k];
 }
-
-/// Whether the row is an end stop, hard or soft.
-inline bool IsStop(const VEQDynConstraintRow& row) {
-    return row.manner == VEQDynConstraintRow::eStop && (row.lowerForce == 0.0) != (row.upperForce == 0.0);
-}

@@ -114,12 +114,10 @@ void BoundedImpulses::Relax(Row& row) {
     Push(row, std::clamp(row.impulse - row.mass * MeasureSpeed(row), row.lower, row.upper));
 }
 
-void BoundedImpulses::GatherSprings(double unboundedImpulse) {
+void BoundedImpulses::GatherSprings() {
     springs_.clear();
     for (std::size_t i = 0; i < rows_.size(); ++i) {
-        const Row& row = rows_[i];
-        if (row.softness > 0.0 && row.upper >= unboundedImpulse && row.lower <= -unboundedImpulse)
-            springs_.push_back(i);
+        if (rows_[i].IsSpring()) springs_.push_back(i);
     }
     springMatrix_.clear();
     for (const std::size_t i : springs_) {

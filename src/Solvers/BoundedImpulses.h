@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <vector>
 
@@ -34,6 +35,8 @@ public:
             bool hasMeanSpeed = false;
         } parts[2];
         double mass = 0.0;  // 1 / (response along the row itself + softness); 0: nothing can move it
+
+        bool IsSpring() const { return softness > 0.0 && upper == HUGE_VAL && lower == -HUGE_VAL; }
     };
 
     /// How a contact answers.
@@ -80,8 +83,8 @@ public:
     /// Speed that an impulse of one gives a row that is to go a way with a force, both of them given. Springs
     /// take along what they can carry in that time; they are rows that give way without bounds.
     double ComputeResponseOnWay(const Row& row, double way, double force, double h);
-    /// Finds the springs among the rows: no impulse is too large for them.
-    void GatherSprings(double unboundedImpulse);
+    /// Finds the springs among the rows: those that give way and know no bounds.
+    void GatherSprings();
     /// Finds what of y comes at once, as in a blow, for those that go with their mean speed: what a row brings to the
     /// speed that it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard
     /// as it can, or gives way like a spring, takes the whole step. False: there is nothing.

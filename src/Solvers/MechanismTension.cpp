@@ -45,7 +45,7 @@ void MechanismSimulator::SumTensions(double h) {
         const double* impulse = hardImpulses_.data() + link.firstHard;
         for (int k = 0; k < link.nbRows; ++k) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
-            if (!row.IsUnbounded()) continue;
+            if (!row.IsTie()) continue;
             for (const int side : {0, 1})
                 impulses[side] += *impulse * ToVector(row.jacobian + width * side);
             ++impulse;

@@ -17,8 +17,7 @@ constexpr int maxPasses = 20;  // of Newton's method that closes joints
 bool IsSameStop(const VEQDynConstraintRow& row, const VEQDynConstraintRow& moved) {
     constexpr double similar = 0.5;
     const auto slides = [](const VEQDynConstraintRow& r) { return ToVector(r.jacobian + 6) != VEQTYV3Vector(); };
-    if (!IsStop(moved) || slides(row) != slides(moved) || (row.upperForce == 0.0) != (moved.upperForce == 0.0))
-        return false;
+    if (!moved.IsStop() || slides(row) != slides(moved) || row.side != moved.side) return false;
     const int first = slides(row) ? 6 : 9;
     return Dot(ToVector(row.jacobian + first), ToVector(moved.jacobian + first)) > similar;
 }
@@ -112,7 +111,7 @@ void MechanismSimulator::ForeseeWays(double h) {
         std::size_t k = static_cast<std::size_t>(link.firstHard);
         for (int i = 0; i < link.nbRows; ++i) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(i)];
-            if (!row.IsUnbounded()) continue;
+            if (!row.IsTie()) continue;
             if (hardSoftness_[k] > 0.0) foreseenWays_[k] += h * (MeasureBias(row, link.a, link.b) - row.bias);
             ++k;
         }
@@ -157,8 +156,8 @@ void MechanismSimulator::BeginPart() {
         const VEQDynConstraintRow* renewed = rows;
         for (int k = 0; k < link.nbRows; ++k) {
             VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
-            if (!row.IsUnbounded()) continue;
-            renewed = std::find_if(renewed, end, [](const auto& r) { return r.IsUnbounded(); });
+            if (!row.IsTie()) continue;
+            renewed = std::find_if(renewed, end, [](const auto& r) { return r.IsTie(); });
             if (renewed == end) break;  // what only drives the joint
             std::ranges::copy((renewed++)->jacobian, row.jacobian);
         }
@@ -189,15 +188,15 @@ void MechanismSimulator::MeetStops(double h) {
     for (const Link& link : links_) {
         const std::span rows = std::span(acting_).subspan(first, static_cast<std::size_t>(link.nbRows - link.nbHard));
         const std::size_t place = std::exchange(first, first + rows.size());
-        const auto isPressed = [](const Acting& acting) { return acting.impulse != 0.0 && IsStop(acting.row); };
+        const auto isPressed = [](const Acting& acting) { return acting.impulse != 0.0 && acting.row.IsStop(); };
         if (std::ranges::none_of(rows, isPressed)) continue;
         const int nbStops = link.joint->BuildRows(h, JointRows::eFollowing, stops);
         for (std::size_t i = 0; i < rows.size(); ++i) {
             const VEQDynConstraintRow& row = rows[i].row;
             const VEQDynConstraintRow* stop = std::find_if(
                 stops, stops + nbStops, [&](const VEQDynConstraintRow& other) { return IsSameStop(row, other); });
-            if (!IsStop(row) || stop == stops + nbStops) continue;
-            const double side = row.upperForce == 0.0 ? 1.0 : -1.0;
+            if (!row.IsStop() || stop == stops + nbStops) continue;
+            const double side = -row.side;  // where the stop is
             const double rest = row.error != 0.0 ? std::abs(row.room) - std::abs(row.error) : 0.0;
             const double past = -side * stop->room - rest;
             if (past <= closed) continue;
@@ -249,7 +248,7 @@ double MechanismSimulator::MeasureErrors(bool renewRows) {
         const int nbRows = link.joint->BuildRows(1.0, renewRows ? JointRows::ePositions : JointRows::eErrors, rows);
         std::size_t k = static_cast<std::size_t>(link.firstHard);
         for (int i = 0; i < nbRows && k < static_cast<std::size_t>(link.firstHard + link.nbHard); ++i) {
-            if (!rows[i].IsUnbounded()) continue;
+            if (!rows[i].IsTie()) continue;
             errors_[k] =
                 rows[i].error - formerErrors_[k] - foreseenWays_[k] + hardSoftness_[k] * correctionImpulses_[k];
             largest = std::max(largest, GetWeight(k) * std::abs(errors_[k]));

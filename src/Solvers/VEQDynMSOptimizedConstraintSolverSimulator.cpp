@@ -420,8 +420,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildRow(const VEQDynConstraint
                             scale(row.b, from.jacobian + 6, row.linearB, row.angularB);
     row.softness = from.softness / h;
     row.mass = Invert(response + row.softness);
-    row.lower = h * from.lowerForce;
-    row.upper = h * from.upperForce;
+    row.lower = h * from.GetLeastForce();
+    row.upper = h * from.GetMostForce();
 
     if (from.error < 0.0) AddCorrection(row.linearA, row.linearB, row.a, row.b, -from.error);
 }
@@ -516,7 +516,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const Four& linea
     const Four squares = linearA * linearA + linearB * linearB;
     row.mass = Invert(squares[0] + squares[1] + squares[2]);
     row.bias = -way;
-    row.upper = VEQDynConstraint::unboundedForce;
+    row.upper = HUGE_VAL;
     row.a = a;
     row.b = b;
 }

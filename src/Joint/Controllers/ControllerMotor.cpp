@@ -29,10 +29,8 @@ void ControllerMotor::AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3V
     way_ = HoldsSpeed() ? 0.0 : unit * (GetTarget() - value);
     const double speed = HoldsSpeed() ? unit * GetTarget() : way_ / rows.GetStep(), maximum = std::abs(GetMaximum());
     if (std::isnan(speed) || std::isnan(maximum)) return;
-    // Not one of those that the joint holds by itself
-    constexpr double fastest = 1e12, strongest = 0.1 * VEQDynConstraint::unboundedForce;
-    rows.Drive(kind, axis, {true, std::clamp(speed, -fastest, fastest), std::min(maximum, strongest), !HoldsSpeed()},
-               0.0);
+    constexpr double fastest = 1e12;
+    rows.Drive(kind, axis, {true, std::clamp(speed, -fastest, fastest), maximum, !HoldsSpeed()}, 0.0);
 }
 
 /// A motor comes to its place no faster than it can brake with half its force; the other half is for what else pushes.

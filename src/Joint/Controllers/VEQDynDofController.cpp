@@ -128,21 +128,17 @@ void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) {
         return rows.Limit(dof.kind, dof.axis, dof.unit * dof.value, limits);
     }
     const double beyond = dof.unit * (dof.value - GetLimit()), whole = rows.GetStep() * stiffness + damping;
-    if (rows.IsForFollowing()) {
-        VEQDynConstraintRow& stop = rows.Add(dof.kind, dof.axis);
-        stop.manner = VEQDynConstraintRow::eStop;
-        stop.room = -beyond;
-        (isLower_ ? stop.lowerForce : stop.upperForce) = 0.0;
-        stop.stiffness = stiffness;
-        stop.damping = damping;
-        return;
-    }
-    if ((isLower_ ? beyond > 0.0 : beyond < 0.0) || !(whole > 0.0)) return;
+    const bool isReached = isLower_ ? beyond <= 0.0 : beyond >= 0.0;
+    if (!rows.IsForFollowing() && (!isReached || !(whole > 0.0))) return;
     VEQDynConstraintRow& row = rows.Add(dof.kind, dof.axis);
+    row.role = VEQDynConstraintRow::Role::eStops;
+    row.side = isLower_ ? 1 : -1;
+    row.room = -beyond;
+    row.stiffness = stiffness;
+    row.damping = damping;
+    if (rows.IsForFollowing()) return;
     row.softness = 1.0 / whole;
     row.bias = stiffness * beyond / whole;
-    row.upperForce = 0.1 * VEQDynConstraint::unboundedForce;  // not one of those that the joint holds by itself
-    row.lowerForce = -row.upperForce;
 }
 
 // Motors

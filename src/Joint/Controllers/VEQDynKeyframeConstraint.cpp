@@ -24,8 +24,9 @@ VEQTYV3Vector MeasureTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to
 VEQDynConstraintRow& VEQDynKeyframeConstraint::AddRow(JointRows& rows, VEQDynDofKind kind,
                                                       const VEQTYV3Vector& direction, double way) {
     VEQDynConstraintRow& row = rows.Add(kind, direction);
-    row.upperForce = kind == DOF_ROTATE ? maximumTorque : maximumForce;
-    row.lowerForce = -row.upperForce;
+    row.role = VEQDynConstraintRow::Role::eDrives;
+    row.isForStep = true;
+    row.strength = kind == DOF_ROTATE ? maximumTorque : maximumForce;
 
     const VEQTYV3Vector linear(row.jacobian[0], row.jacobian[1], row.jacobian[2]);
     const VEQTYV3Vector angular(row.jacobian[3], row.jacobian[4], row.jacobian[5]);
@@ -69,10 +70,8 @@ void VEQDynKeyframeConstraint::AddRows(JointRows& rows) {
         AddRow(rows, DOF_ROTATE, w, 0.0);
     }
     nbDriven_ = nbRows_;
-    for (int i = 0; i < 3 && target_.position && !target_.rotation; ++i) {
-        VEQDynConstraintRow& row = AddRow(rows, DOF_ROTATE, VEQTYV3x3Matrix().GetColumn(i), 0.0);
-        row.lowerForce = row.upperForce = 0.0;
-    }
+    for (int i = 0; i < 3 && target_.position && !target_.rotation; ++i)
+        AddRow(rows, DOF_ROTATE, VEQTYV3x3Matrix().GetColumn(i), 0.0).strength = 0.0;
 }
 
 namespace {

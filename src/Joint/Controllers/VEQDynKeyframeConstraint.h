@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <optional>
 
 #include "Joint/VEQDynJoint.h"
@@ -29,8 +30,8 @@ public:
     void SetTarget(const Target& target) { target_ = target; }
     const Target& GetTarget() const { return target_; }
 
-    double maximumForce = unboundedForce;
-    double maximumTorque = unboundedForce;
+    double maximumForce = std::numeric_limits<double>::infinity();
+    double maximumTorque = std::numeric_limits<double>::infinity();
 
     /// Speeds that the rows of this step ask for. The responses tell how fast an impulse of one along each row makes
     /// all rows, line by line; null: nothing else holds the body.

@@ -285,43 +285,42 @@ VEQDynNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, con
 
 void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
     const VEQTYV3Vector& n = contact_.normal;
-    const bool driven = law_.hasMotors && !motorsIgnored_;
+    using Role = VEQDynConstraintRow::Role;
     const double friction = ComputeFrictionCoefficient();
-
-    const auto addRow = [&](const VEQTYV3Vector& direction, double bias, double lower, double upper, int normalRow) {
+    const auto addRow = [&](Role role, const VEQTYV3Vector& direction, double bias, double strength) {
         *rows = {};
+        rows->role = role;
         FillJacobian(rows->jacobian, a_, contact_.point, direction);
         FillJacobian(rows->jacobian + 6, b_, contact_.point, -direction);
         rows->bias = bias;
-        rows->lowerForce = lower;
-        rows->upperForce = upper;
-        rows->normalRow = normalRow;
+        rows->strength = strength;
         ++rows;
-    };
-    const auto addFriction = [&](const VEQTYV3Vector& direction, double bias, double bound, int normalRow) {
-        addRow(direction, bias, -bound, bound, normalRow);
     };
 
     if (rows_ & eNormal) {
         const VEQDynNormalLaw law = ComputeNormalLaw(h, 0.0);  // does not give way
-        addRow(n, -law.partingSpeed, 0.0, unboundedForce, 0);
+        addRow(Role::eTouches, n, -law.partingSpeed, std::numeric_limits<double>::infinity());
+        rows[-1].side = 1;
         rows[-1].error = -std::max(law.ComputeCorrection(h, 0.0, law.partingSpeed), 0.0);
     }
-    if (driven) {
+    if (IsDriven()) {
         const SurfaceMotion surface(*a_, *b_, contact_);
         const double bound = friction * surface.forceLimit;
-        if (rows_ & eFriction1) addFriction(friction1_, Dot(surface.velocity, friction1_), bound, 0);
+        if (rows_ & eFriction1) addRow(Role::eDrives, friction1_, Dot(surface.velocity, friction1_), bound);
         if (rows_ & eFriction2) {
-            addFriction(Cross(friction1_, n), 0.0, surface.active ? bound : GetFrictionForceBound(1, friction), 0);
+            addRow(Role::eRubs, Cross(friction1_, n), 0.0, surface.active ? bound : GetFrictionForceBound(1, friction));
         }
         return;
     }
-    const bool limitedByNormal = rows_ == (eNormal | eFriction1 | eFriction2) && !extras_.isAnisotropic;
-    if (rows_ & eFriction1) addFriction(friction1_, 0.0, GetFrictionForceBound(0, friction), limitedByNormal ? -1 : 0);
+    if (rows_ & eFriction1) addRow(Role::eRubs, friction1_, 0.0, GetFrictionForceBound(0, friction));
     if (rows_ & eFriction2) {
-        addFriction(Cross(friction1_, n), 0.0, GetFrictionForceBound(1, friction), limitedByNormal ? -2 : 0);
+        addRow(Role::eRubs, Cross(friction1_, n), 0.0, GetFrictionForceBound(1, friction));
         rows[-1].softness = extras_.frictionSoftness;
     }
+}
+
+bool VEQDynCollision::HasFrictionCone() const {
+    return rows_ == (eNormal | eFriction1 | eFriction2) && !HasReaction();
 }
 
 double VEQDynCollision::GetFrictionForceBound(int direction, double friction) const {

@@ -82,7 +82,10 @@ public:
     void ComputeConstraintErrors(double* errors) override;
     void ComputeConstraintRows(double h, VEQDynConstraintRow* rows) override;
     bool CheckValidity() override { return valid_; }
-    bool HasReaction() const override { return extras_.isAnisotropic || (law_.hasMotors && !motorsIgnored_); }
+    bool HasReaction() const override { return extras_.isAnisotropic || IsDriven(); }
+    /// Whether what presses the bodies together limits the friction, in all directions alike; if not, each row has
+    /// bounds of its own.
+    bool HasFrictionCone() const;
 
     /// Renews frame, friction direction and rows after the bodies have moved.
     virtual void UpdateContact();
@@ -188,6 +191,7 @@ private:
     double multipliers_[3] = {};
     VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
     Extras extras_;
+    bool IsDriven() const { return law_.hasMotors && !motorsIgnored_; }
     bool motorsIgnored_ = false;
     bool approaching_ = false;
     bool valid_ = true;

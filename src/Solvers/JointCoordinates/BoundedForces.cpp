@@ -14,16 +14,13 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
 
+using Role = VEQDynConstraintRow::Role;
+
 namespace {
 
 VEQDynWrench ReadLoad(const double* jacobian, double factor) {
     return {factor * VEQTYV3Vector(jacobian[0], jacobian[1], jacobian[2]),
             factor * VEQTYV3Vector(jacobian[3], jacobian[4], jacobian[5])};
-}
-
-/// Whether the row is a hard end stop.
-bool IsStop(const VEQDynConstraintRow& row) {
-    return (row.lowerForce == 0.0) != (row.upperForce == 0.0) && row.stiffness == 0.0 && row.damping == 0.0;
 }
 
 const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
@@ -87,7 +84,7 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
     const VEQDynPhysical& body = joint.GetBodyB().tree ? joint.GetBodyB() : joint.GetBodyA();
     if (nbRows >= VEQDynJoint::maxRows || !body.tree) return false;  // it may have had no room for all
     for (int i = 0; i < nbRows; ++i) {
-        if (joint.isHeldByTree && rows[i].IsUnbounded()) continue;
+        if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
         if (!body.tree->Follow(joint, i, rows[i])) return false;
     }
     return true;
@@ -107,7 +104,7 @@ bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     const int nbRows = joint.BuildRows(h, JointRows::eCounting, rows);
     return !std::all_of(rows, rows + nbRows,
-                        [&](const VEQDynConstraintRow& row) { return joint.isHeldByTree && row.IsUnbounded(); });
+                        [&](const VEQDynConstraintRow& row) { return joint.isHeldByTree && row.role == Role::eHolds; });
 }
 
 BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees,
@@ -222,8 +219,7 @@ bool BoundedForces::HasJolts() const {
     constexpr double small = 0.01;
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         const BoundedImpulses::Row& row = impulses_.GetRows()[i];
-        const bool isOneSided = (row.lower == 0.0) != (row.upper == 0.0);
-        if (!isOneSided || row.impulse == 0.0) continue;
+        if (acting_[i].side == 0 || row.impulse == 0.0) continue;
         const double end = acting_[i].freeSpeed + impulses_.MeasureChange(row);
         if (std::abs(end - acting_[i].startSpeed) > small * std::abs(acting_[i].freeSpeed)) return true;
     }
@@ -244,11 +240,10 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
             AddJoint(static_cast<VEQDynJoint&>(*relation), h);
     }
     // A motor has to know what hangs on it, by stiff springs as well.
-    const double unbounded = h * VEQDynConstraint::unboundedForce;
-    impulses_.GatherSprings(unbounded);
+    impulses_.GatherSprings();
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         BoundedImpulses::Row& row = impulses_.GetRows()[i];
-        if (row.softness > 0.0 && row.upper >= unbounded) continue;  // one of these springs
+        if (row.IsSpring()) continue;
         const double response = impulses_.ComputeResponseOnWay(row, h * std::abs(acting_[i].target), row.upper / h, h);
         row.speed += static_cast<VEQDynJoint*>(acting_[i].relation)->CorrectRowSpeed(acting_[i].number, response, h);
     }
@@ -285,8 +280,8 @@ bool BoundedForces::FindStops(const VEQDynRRTree& tree) {
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows];
         const int nbRows = joint->BuildRows(1.0, JointRows::eStops, rows);
         for (int i = 0; i < nbRows; ++i) {
-            if (!IsStop(rows[i]) || !std::isfinite(rows[i].room)) continue;
-            const double side = rows[i].upperForce == 0.0 ? 1.0 : -1.0;
+            if (!rows[i].IsHardStop() || !std::isfinite(rows[i].room)) continue;
+            const double side = -rows[i].side;  // where the stop is
             const std::size_t k = firstRest + static_cast<std::size_t>(i);
             if (k < endRest) rows[i].room += side * rests_[k];
             isAnyPast |= -side * rows[i].room > rounding;
@@ -302,8 +297,8 @@ void BoundedForces::AddWaysToStops(const VEQDynRRTree& tree) {
     for (const auto& [joint, row] : stops_) {
         BoundedImpulses::Row& way = impulses_.AddDrive();
         way.speed = -row.room;
-        way.lower = row.lowerForce;
-        way.upper = row.upperForce;
+        way.lower = row.GetLeastForce();
+        way.upper = row.GetMostForce();
         tree.ComputeResponse(*joint, row, column_);
         impulses_.AddPart(way, 0, static_cast<int>(column_.size()), column_.data());
     }
@@ -363,10 +358,8 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
     VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
     const int nbRows = joint.BuildRows(1.0, JointRows::eFollowing, rows);
     for (int i = 0; i < nbRows; ++i) {
-        const bool isHeld =
-            !joint.isHeldByTree && rows[i].IsUnbounded() && rows[i].manner != VEQDynConstraintRow::eSpring;
-        const bool isStop = rows[i].manner == VEQDynConstraintRow::eStop && std::abs(rows[i].room) < arrived &&
-                            rows[i].stiffness == 0.0 && rows[i].damping == 0.0;
+        const bool isHeld = !joint.isHeldByTree && rows[i].role == Role::eHolds;
+        const bool isStop = rows[i].IsHardStop() && std::abs(rows[i].room) < arrived;
         if (!isHeld && !isStop) continue;
         Measure(rows[i], joint, 1.0, impulses_.AddDrive());
     }
@@ -437,9 +430,10 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
     measured.speed = row.bias;
     measured.softness = row.softness / h;
     measured.way = -row.error;
-    measured.lower = h * row.lowerForce;
-    measured.upper = h * row.upperForce;
-    acting_.push_back({&relation, {}, 0, 0.0, 0.0, 0.0, -1});
+    measured.lower = h * row.GetLeastForce();
+    measured.upper = h * row.GetMostForce();
+    const bool isHard = row.IsHardStop() || row.role == Role::eTouches;
+    acting_.push_back({&relation, {}, isHard ? row.side : 0, 0, 0.0, 0.0, 0.0, -1});
     std::copy_n(row.jacobian, 12, acting_.back().jacobian);
     const VEQDynPhysical* bodies[] = {GetBody(relation, 0), GetBody(relation, 1)};
     const int movers[] = {GetMover(bodies[0]), GetMover(bodies[1])};
@@ -491,12 +485,12 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(&joint);
     VEQDynRRTree* tree = GetTree(joint);
     for (int i = 0; i < nbRows; ++i) {
-        if (joint.isHeldByTree && rows[i].IsUnbounded()) continue;
+        if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
         BoundedImpulses::Row& row = impulses_.AddDrive();
         Measure(rows[i], joint, h, row);
-        if (rows[i].manner == VEQDynConstraintRow::eStop && rows[i].restitution > 0.0)
+        if (rows[i].IsStop() && rows[i].restitution > 0.0)
             elasticStops_.push_back(
-                {acting_.size() - 1, rows[i].upperForce == 0.0 ? 1.0 : -1.0, rows[i].room, rows[i].restitution});
+                {acting_.size() - 1, -static_cast<double>(rows[i].side), rows[i].room, rows[i].restitution});
         joint.NoteRowResponse(i, impulses_.ComputeResponse(row));
         acting_.back().number = i;
         acting_.back().target = -rows[i].bias;
@@ -510,9 +504,9 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
 }
 
 void BoundedForces::NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows, double h) {
-    if (std::ranges::none_of(rows, IsStop)) return;
+    if (std::ranges::none_of(rows, &VEQDynConstraintRow::IsHardStop)) return;
     const std::size_t first = rests_.size();
-    if (std::ranges::any_of(rows, [](const auto& row) { return IsStop(row) && row.error != 0.0; })) {
+    if (std::ranges::any_of(rows, [](const auto& row) { return row.IsHardStop() && row.error != 0.0; })) {
         VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
         const int nbStops = joint.BuildRows(h, JointRows::eStops, stops);
         for (const VEQDynConstraintRow& stop : std::span(stops, static_cast<std::size_t>(nbStops)))
@@ -623,10 +617,9 @@ BoundedForces::Bounce BoundedForces::Foresee(const ElasticStop& stop, double h) 
 /// it beyond the other.
 void BoundedForces::ReboundBetweenStops() {
     std::vector<BoundedImpulses::Row>& rows = impulses_.GetRows();
-    const auto isStop = [](double none, double some) { return none == 0.0 && some != 0.0; };
     for (std::size_t i = 0; i < rows.size(); ++i) {
-        for (std::size_t k = 0; isStop(rows[i].lower, rows[i].upper) && k < rows.size(); ++k) {
-            if (acting_[i].relation != acting_[k].relation || !isStop(rows[k].upper, rows[k].lower)) continue;
+        for (std::size_t k = 0; acting_[i].side > 0 && k < rows.size(); ++k) {
+            if (acting_[i].relation != acting_[k].relation || acting_[k].side >= 0) continue;
             if (!std::ranges::equal(acting_[i].jacobian, acting_[k].jacobian)) continue;
             const double free = acting_[i].freeSpeed, least = free - rows[i].speed, most = free - rows[k].speed;
             if (!(most < least)) continue;
@@ -679,8 +672,7 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double push, double h) 
         Measure(rows[i], contact, h, measured[i]);
         if (const double* forces = contact.GetRowMultipliers()) measured[i].impulse = h * forces[i];
     }
-    const bool hasCone = nbRows == 3 && rows[1].normalRow != 0;
-    if (!hasCone) return impulses_.AddContact(measured, nbRows, {-1.0, {}});
+    if (!contact.HasFrictionCone()) return impulses_.AddContact(measured, nbRows, {-1.0, {}});
     measured[0].speed -= rows[0].bias;  // the law takes its place
     measured[0].way = 0.0;
     if (const auto law = FindContactForceLaw(contact)) return AddSpringyContact(*law, contact, measured, h);

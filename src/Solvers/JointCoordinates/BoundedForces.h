@@ -95,6 +95,7 @@ private:
     struct Acting {
         VEQDynConstraint* relation;
         double jacobian[12];
+        int side;                      // to which a hard stop or a contact pushes; 0: it is neither
         int number;                    // of the row in its joint
         double startSpeed, freeSpeed;  // along it, before the step and after it without any impulse
         double target;                 // speed that a joint wants

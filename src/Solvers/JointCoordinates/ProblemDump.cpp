@@ -111,7 +111,7 @@ private:
             row.lower = -row.upper;
         } else {
             const bool isLower = static_cast<const VEQDynDofLimitController&>(controller).IsLower();
-            (isLower ? row.upper : row.lower) = (isLower ? 1.0 : -1.0) * VEQDynConstraint::unboundedForce;
+            (isLower ? row.upper : row.lower) = isLower ? HUGE_VAL : -HUGE_VAL;
         }
         rows_.push_back(std::move(row));
     }

@@ -70,7 +70,7 @@ void StaticEquilibrium::AddTurningStops(VEQDynJoint& joint, std::vector<Followed
     for (int i = 0; i < nbRows; ++i) {
         const bool isFollowed = std::ranges::any_of(
             tree_.GetFollowedDrives(), [&](const auto& drive) { return drive.joint == &joint && drive.row == i; });
-        if (rows[i].manner != VEQDynConstraintRow::eStop || isFollowed) continue;
+        if (!rows[i].IsStop() || isFollowed) continue;
         drives.push_back(tree_.Linearize(joint, i, rows[i]));
         Soften(drives.back(), drives.back().IsSoft() ? drives.back().stiffness : HUGE_VAL);
     }

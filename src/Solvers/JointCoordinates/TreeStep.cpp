@@ -171,19 +171,19 @@ FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, co
     }
     drive.joint = &joint;
     drive.row = number;
-    drive.isStop = row.manner == VEQDynConstraintRow::eStop;
-    drive.isSpring = row.manner == VEQDynConstraintRow::eSpring;
+    drive.isStop = row.IsStop();
+    drive.isSpring = row.role == VEQDynConstraintRow::Role::eSprings;
     drive.target = drive.isStop || drive.isSpring ? drive.GetPlace(state_) + row.room : -row.bias;
     drive.restitution = row.restitution;
     drive.stiffness = row.stiffness;
     drive.damping = row.damping;
-    drive.lower = row.lowerForce;
-    drive.upper = row.upperForce;
+    drive.lower = row.GetLeastForce();
+    drive.upper = row.GetMostForce();
     return drive;
 }
 
 bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
-    if (row.manner == VEQDynConstraintRow::eForStep) return false;
+    if (row.isForStep || row.role == VEQDynConstraintRow::Role::eHolds) return false;
     // Along a curve the row soon points elsewhere.
     if (joint.GetNbDof() > 0 && joint.GetDofKind(0) == DOF_UNKNOW) return false;
     for (const VEQDynPhysical* body : {&joint.GetBodyA(), &joint.GetBodyB()}) {

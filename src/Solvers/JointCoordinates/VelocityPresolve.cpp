@@ -15,16 +15,13 @@ double Multiply(const std::vector<double>& a, const std::vector<double>& b) {
 
 }  // namespace
 
-/// The motors are those rows that pull to both sides with limited strength, towards some speed.
 void VelocityPresolve::AddMotors(VEQDynJoint& joint) {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
     const int nbRows = joint.BuildRows(1.0, JointRows::eCounting, rows);
     for (int i = 0; i < nbRows; ++i) {
         const VEQDynConstraintRow& row = rows[i];
-        if (row.bias == 0.0 || row.lowerForce != -row.upperForce || row.softness != 0.0 ||
-            row.upperForce >= VEQDynConstraint::unboundedForce)
-            continue;
-        Wish wish{std::vector<double>(tree_.GetState().velocities.size()), -row.bias, row.upperForce};
+        if (row.role != VEQDynConstraintRow::Role::eDrives || row.bias == 0.0) continue;
+        Wish wish{std::vector<double>(tree_.GetState().velocities.size()), -row.bias, row.strength};
         for (const int side : {0, 1}) {
             const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
             if (body.tree != &tree_ || body.IsFixed()) continue;
