@@ -42,6 +42,15 @@ void VEQDynCDOpBoxBox2::SetSeparated(double distance, const VEQTYV3Vector& norma
     inProximity_ = distance <= proximityTolerance;
 }
 
+/// The widest gap along an axis is only as wide as that of corners or edges that look at each other aslant.
+void VEQDynCDOpBoxBox2::MeasureGap(const VEQTYV3Vector& separatingAxis) {
+    const bool isExact = proximityMode == eExactDistance;
+    if (!pair_.Set(*a_, *b_, relative_)) return;
+    const ConvexPair::Gap gap =
+        pair_.FindGap(separatingAxis, isExact ? std::numeric_limits<double>::infinity() : proximityTolerance);
+    SetSeparated(gap.distance, placementA_ * gap.normal);
+}
+
 void VEQDynCDOpBoxBox2::SetIntersecting(const VEQTYV3Vector& axis) {
     intersecting_ = inProximity_ = true;
     distance_ = 0.0;
@@ -75,7 +84,8 @@ bool VEQDynCDOpBoxBox2::TestAlignedBoxes() {
     const VEQTYV3x3Matrix& r = relative_.GetMatrix();  // r(i, j) is the cosine between axis i of A and axis j of B
     const VEQTYV3Vector &t = relative_.GetVector(), &ha = BoxA().GetHalfExtents(), &hb = BoxB().GetHalfExtents();
 
-    double smallest = std::numeric_limits<double>::infinity(), nextSmallest = smallest, squareGap = 0.0;
+    double smallest = std::numeric_limits<double>::infinity(), nextSmallest = smallest;
+    VEQTYV3Vector gap;  // frame of A, towards A
     int axisA = 0, axisB = 0;
     for (int i = 0; i < 3; ++i) {
         int j = 0;
@@ -85,7 +95,7 @@ bool VEQDynCDOpBoxBox2::TestAlignedBoxes() {
         const double extent = HalfExtentAlong(hb, r.GetRow(i));
         if (std::abs(2 * extent - 2 * hb[j]) >= GetTolerance()) return false;
         const double overlap = ha[i] + extent - std::abs(t[i]);
-        if (overlap < 0.0) squareGap += overlap * overlap;
+        if (overlap < 0.0) gap[i] = std::copysign(overlap, -t[i]);
         nextSmallest = std::min(nextSmallest, std::max(overlap, smallest));
         if (overlap < smallest) {
             smallest = overlap;
@@ -100,8 +110,8 @@ bool VEQDynCDOpBoxBox2::TestAlignedBoxes() {
     faceOfB_ = 2 * axisB + (isBAbove != sameSense);
     // The outward normal of B's face points towards A.
     const VEQTYV3Vector axis = placementB_.GetMatrix().GetColumn(axisB) * (faceOfB_ & 1 ? 1.0 : -1.0);
-    if (smallest < 0.0 && std::sqrt(squareGap) > GetTolerance()) {
-        SetSeparated(std::sqrt(squareGap), axis);
+    if (const double distance = gap.Norm(); distance > GetTolerance()) {
+        SetSeparated(distance, placementA_ * (gap / distance));
     } else {
         SetIntersecting(axis);
         metAlongEdges_ = nextSmallest < GetEdgeDepth();
@@ -113,8 +123,7 @@ void VEQDynCDOpBoxBox2::TestSeparatingAxes() {
     const VEQTYV3x3Matrix& r = relative_.GetMatrix();
     const VEQTYV3Vector &t = relative_.GetVector(), &ha = BoxA().GetHalfExtents(), &hb = BoxB().GetHalfExtents();
 
-    bool separated = false;
-    double gap = std::numeric_limits<double>::infinity(), leastOverlap = gap;
+    double widestGap = 0.0, leastOverlap = std::numeric_limits<double>::infinity();
     VEQTYV3Vector gapAxis, contactAxis;  // frame of A, from B towards A
     const double edgeDepth = GetEdgeDepth();
     VEQTYV3Vector shallowAxes[15];
@@ -125,12 +134,11 @@ void VEQDynCDOpBoxBox2::TestSeparatingAxes() {
         const double overlap = extentA + extentB - std::abs(distance);
         const VEQTYV3Vector towardsA = distance >= 0.0 ? -axis : axis;
         if (overlap < -GetTolerance()) {
-            separated = true;
-            if (-overlap < gap) {
-                gap = -overlap;
+            if (-overlap > widestGap) {
+                widestGap = -overlap;
                 gapAxis = towardsA;
             }
-            return proximityMode == eTouchOnly || (proximityMode == eWithinReach && gap < proximityTolerance);
+            return proximityMode == eTouchOnly || (proximityMode == eWithinReach && widestGap > proximityTolerance);
         }
         if (overlap < edgeDepth) shallowAxes[nbShallow++] = axis;
         if (overlap < leastOverlap) {
@@ -167,10 +175,9 @@ void VEQDynCDOpBoxBox2::TestSeparatingAxes() {
     };
     testAll();
 
-    SetSearchDirection(separated ? gapAxis : contactAxis);
-    if (separated) {
-        const bool wantsDistance = proximityMode != eTouchOnly;
-        if (wantsDistance) SetSeparated(gap, placementA_ * gapAxis);
+    SetSearchDirection(widestGap > 0.0 ? gapAxis : contactAxis);
+    if (widestGap > 0.0) {
+        if (proximityMode != eTouchOnly) MeasureGap(gapAxis);
         return;
     }
     SetIntersecting(placementA_ * contactAxis);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Collision/ConvexPair.h"
 #include "Collision/VEQDynCDBoxFaceClipper.h"
 #include "Collision/VEQDynCollisionDetectionOp.h"
 
@@ -18,6 +19,7 @@ private:
     bool TestAlignedBoxes();
     void TestSeparatingAxes();
     void SetSeparated(double distance, const VEQTYV3Vector& normal);
+    void MeasureGap(const VEQTYV3Vector& separatingAxis);
     void SetIntersecting(const VEQTYV3Vector& axis);
     double GetEdgeDepth() const;
 
@@ -28,4 +30,5 @@ private:
     VEQTYV3Vector contactAxis_;      // world, from B towards A
     int faceOfA_ = 0;                // that touch each other
     int faceOfB_ = 0;
+    ConvexPair pair_;  // measures gaps
 };

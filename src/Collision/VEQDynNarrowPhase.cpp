@@ -54,6 +54,7 @@ bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vec
 /// Every ray that meets the ground makes a contact, as deep as the ray reaches in.
 bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, bool swapped,
                                  std::vector<VEQDynCDContact>* contacts) {
+    constexpr double beside = 1e-4;  // of its length, that a ray may miss an edge by: cracks between triangles
     const VEQDynShapeMetaData& rays = carrier.shape->GetMetaData();
     const VEQTYVTransformation toGround = ground.placement.Inverse() * carrier.placement;
     bool touches = false;
@@ -62,8 +63,7 @@ bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, 
         VEQTYV3Vector direction = ray.direction;
         direction.Normalize();
         std::optional<VEQDynRayHit> hit;
-        const double tolerance = GetRayTolerance(*ground.shape, ray.origin);
-        const TYVDynHRESULT result = CastRay(*ground.shape, {ray.origin, direction}, tolerance, hit);
+        const TYVDynHRESULT result = CastRay(*ground.shape, {ray.origin, direction}, beside * ray.length, hit);
         if (result != TYVDynSuccess || !hit || hit->distance > ray.length + ray.reach) continue;
         touches = true;
         if (!contacts) return true;

@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynCompound.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "Frame/UnitScaling.h"
 #include "Model/VEQDynWorld.h"
@@ -10,6 +11,9 @@
 namespace {
 
 constexpr int mostWheels = 4;
+
+/// Wheels stand a hair deep in the ground, as a share of their radius: rounding would lift them off it.
+constexpr double hairOfRadius = 1e-3;
 
 /// Place on a plane through three points: the first one, and axes along the plane's normal and towards the second one.
 VEQTYVTransformation GetFrame(const VEQTYV3Vector (&p)[mostWheels]) {
@@ -70,7 +74,7 @@ void VEQDynVehicle::PlaceWheels() {
             ray.origin = VEQTYV3Point(ray.origin + wheel.GetCentre());
             ray = ray.InverseTransform(placement);
             ray.length = wheel.radius;
-            ray.reach = std::abs(wheel.suspensionPosition);
+            ray.reach = std::abs(wheel.suspensionPosition) + hairOfRadius * wheel.radius;
             ray.Scale(scale);
             shape->GetMetaData().SetRay(0, ray);
         }
@@ -130,19 +134,22 @@ void VEQDynVehicle::ChooseContacts(std::vector<VEQDynRef<VEQDynCollision>>& cont
 /// down on the ground again, the spring gives way first, not the vehicle.
 bool VEQDynVehicle::Touch(VEQDynWheel& wheel, VEQDynCollision& contact) const {
     const VEQDynContactData& data = contact.GetContactInfo();
-    const VEQTYV3Vector upward = contact.GetCollidableA() == this ? data.normal : -data.normal;
+    const bool isA = contact.GetCollidableA() == this;
+    const VEQTYV3Vector upward = isA ? data.normal : -data.normal;
     const VEQTYV3Vector direction = GetTransformationRef().GetMatrix() * wheel.suspensionDirection;
     const double sign = Dot(direction, upward) < 0.0 ? -1.0 : 1.0;
-    // Wheels stand a hair deep in the ground: where they find it by their shape, rounding would lift them off it.
-    const double hair = 1e-3 * wheel.radius;
+    const double hair = hairOfRadius * wheel.radius;
     double depth = data.depth - hair;
     if (depth < 0.0 || !wheel.isInContact) {
         const double pressedIn = sign * wheel.suspensionPosition + data.depth;
-        if (pressedIn < 0.0) return false;
+        if (pressedIn < -hair) return false;
         wheel.suspensionPosition = sign * std::max(pressedIn - hair, 0.0);
         depth = 0.0;
     }
     contact.SetDepth(depth);
+    VEQDynPhysical* ground = (isA ? contact.GetCollidableB() : contact.GetCollidableA())->AsPhysical();
+    wheel.ground = VEQDynPublicRef<VEQDynPhysical>(ground && !ground->IsFixed() ? ground : nullptr);
+    wheel.groundVelocity = contact.GetBodyPointVelocity(isA ? 1 : 0);
     VEQTYV3Vector forward = wheel.GetForwardDirection(GetTransformationRef());
     forward -= Dot(forward, data.normal) * data.normal;
     forward.Normalize();
@@ -150,7 +157,8 @@ bool VEQDynVehicle::Touch(VEQDynWheel& wheel, VEQDynCollision& contact) const {
     constexpr double corneringStiffness = 15.0;  // over the wheel's load, for an angle of 1
     const double mass = GetInertia() ? GetInertia()->GetMass() : 1.0;
     const double load = GetWorld() ? mass * GetWorld()->GetGravity().Norm() / GetNbWheels() : 0.0;
-    const double softness = load > 0.0 ? GetVelocity().linear.Norm() / (corneringStiffness * load) : 0.0;
+    const double softness =
+        load > 0.0 ? (GetVelocity().linear - wheel.groundVelocity).Norm() / (corneringStiffness * load) : 0.0;
     contact.SetAnisotropicFriction(forward, wheel.slidingMode == NotSliding ? 0.0 : wheel.longitudinalFrictionLimit,
                                    wheel.lateralFrictionLimit, softness);
     contact.UpdateContact();
@@ -173,7 +181,10 @@ void VEQDynVehicle::UpdateForces(double step) {
         if (!wheel.isInContact) continue;
         const VEQTYV3Point centre = placement * VEQTYV3Point(wheel.GetCentre());
         const double metre = GetWorld() ? GetWorld()->GetMetre() : 1.0;
-        AddImpulseAtPoint(centre, step * wheel.ComputeTyreForce(placement, GetPointVelocity(centre), metre), true);
+        const VEQTYV3Vector velocity = GetPointVelocity(centre) - wheel.groundVelocity;
+        const VEQTYV3Vector impulse = step * wheel.ComputeTyreForce(placement, velocity, metre);
+        AddImpulseAtPoint(centre, impulse, true);
+        if (wheel.ground) std::exchange(wheel.ground, {})->AddImpulseAtPoint(centre, -impulse, false);
     }
 }
 

@@ -38,8 +38,8 @@ void VEQDynWheel::Roll(const VEQDynPhysical& vehicle, double step) {
     if (!body_) return;
     const VEQTYVTransformation& placement = vehicle.GetTransformationRef();
     const VEQTYV3Vector velocity = vehicle.GetPointVelocity(placement * VEQTYV3Point(GetCentre()));
-    if (isInContact && radius > 0.0) {
-        angularSpeed = Dot(GetForwardDirection(placement), velocity) / radius;
+    if (isInContact && radius > 0.0 && step > 0.0) {
+        angularSpeed = Dot(GetForwardDirection(placement), velocity - groundVelocity) / radius;
         spinAngle = std::fmod(side * step * angularSpeed + spinAngle, 2.0 * std::numbers::pi);
     }
     body_->SetTransformation(placement * GetPlacement());
@@ -52,7 +52,7 @@ void VEQDynWheel::UpdateSlidingState(const VEQDynPhysical& vehicle, double step)
     if (!isInContact) return;
     const VEQTYVTransformation& placement = vehicle.GetTransformationRef();
     worldSuspensionDirection = placement.GetMatrix() * suspensionDirection;
-    const VEQTYV3Vector velocity = vehicle.GetPointVelocity(placement * VEQTYV3Point(GetCentre()));
+    const VEQTYV3Vector velocity = vehicle.GetPointVelocity(placement * VEQTYV3Point(GetCentre())) - groundVelocity;
     const double speed = velocity.Norm(), across = Dot(placement.GetMatrix() * GetAxes().GetColumn(1), velocity);
     const bool isSkidding = speed * step > slowest * radius && std::abs(across) > mostAslant * speed;
     isSliding = std::exchange(isForceLimited, false) || isSkidding;

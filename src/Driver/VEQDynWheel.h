@@ -36,6 +36,11 @@ public:
     std::optional<VEQDynRay> ray;  // looks for the ground; from the wheel's centre
     VEQTYVTransformation mount;    // of the body in the wheel's frame
 
+    // What it has found in the last search for contacts
+
+    VEQDynPublicRef<VEQDynPhysical> ground;  // null when that cannot move; held until the wheel has pushed it
+    VEQTYV3Vector groundVelocity;            // where they touch, world axes
+
     /// Axes of the wheel: forward, the steered axle, and the suspension direction.
     VEQTYV3x3Matrix GetAxes() const;
     VEQTYV3Vector GetCentre() const { return attachmentPoint + suspensionPosition * suspensionDirection; }
@@ -50,8 +55,8 @@ public:
         return (suspensionVelocity - step * stiffness * suspensionPosition + change) /
                (1.0 + step * (damping + step * stiffness));
     }
-    /// What drive and brake do at the wheel's centre, world axes, for a speed of it. Below 1 m/s the brake holds the
-    /// less the slower the wheel rolls, so that it does not throw it back.
+    /// What drive and brake do at the wheel's centre, world axes, for its velocity over the ground. Below 1 m/s the
+    /// brake holds the less the slower the wheel rolls, so that it does not throw it back.
     VEQTYV3Vector ComputeTyreForce(const VEQTYVTransformation& vehicle, const VEQTYV3Vector& velocity, double metre);
 
     /// Turns the body by how far the vehicle has rolled in a step.

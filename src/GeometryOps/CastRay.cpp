@@ -314,7 +314,12 @@ std::optional<VEQDynRayHit> CastRay(const VEQDynHeightField& field, const VEQDyn
 }
 
 double GetRayTolerance(const VEQDynShape& shape, const VEQTYV3Vector& origin) {
-    return 1e-5 * (origin.Norm() + shape.GetDiameter());
+    VEQTYV3Vector centre;
+    if (shape.GetKind() == eMesh) {  // its coordinates may be far from the origin of their frame
+        const VEQDynBoxTree* tree = static_cast<const VEQDynMesh&>(shape).GetBoxTree();
+        if (tree && !tree->IsEmpty()) centre = tree->GetNodes().front().placement.GetVector();
+    }
+    return 1e-5 * ((origin - centre).Norm() + shape.GetDiameter());
 }
 
 namespace {

@@ -98,6 +98,16 @@ VEQDynInterval VEQDynCompound::GetExtent(const VEQTYV3Vector& axis, double reach
     return extent;
 }
 
+VEQDynInterval VEQDynCompound::GetRayExtent(const VEQTYV3Vector& axis) const {
+    VEQDynInterval extent = VEQDynShape::GetRayExtent(axis);
+    for (const Part& part : parts_) {
+        if (!part.shape) continue;
+        const VEQTYV3Vector local = part.placement.GetMatrix().MultTranspose(axis);
+        extent.Add(part.shape->GetRayExtent(local) + Dot(axis, part.placement.GetVector()));
+    }
+    return extent;
+}
+
 bool VEQDynCompound::IsPointInside(double x, double y, double z, double tolerance) const {
     return std::any_of(parts_.begin(), parts_.end(), [&](const Part& part) {
         const VEQTYV3Point local = part.placement.Inverse() * VEQTYV3Point(x, y, z);

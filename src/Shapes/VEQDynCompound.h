@@ -44,6 +44,7 @@ public:
     int GetPartOfFeature(int featureId) const;
 
     VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override;
+    VEQDynInterval GetRayExtent(const VEQTYV3Vector& axis) const override;
     bool IsPointInside(double x, double y, double z, double tolerance) const override;
     int GetNbFeatures() const override { return featureOffsets_.back(); }
     /// Of several containers a sphere leaves the compound only where it leaves them all.

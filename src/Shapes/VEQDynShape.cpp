@@ -42,6 +42,18 @@ VEQDynInterval VEQDynShape::GetExtent(const VEQTYV3Vector& axis, double) const {
     return {Dot(axis, lowest.point), Dot(axis, highest.point)};
 }
 
+VEQDynInterval VEQDynShape::GetRayExtent(const VEQTYV3Vector& axis) const {
+    VEQDynInterval extent;
+    for (int i = 0; i < metaData_.GetNbRays(); ++i) {
+        const VEQDynRay& ray = *metaData_.GetRay(i);
+        VEQTYV3Vector direction = ray.direction;
+        direction.Normalize();
+        const double origin = Dot(axis, ray.origin), end = origin + (ray.length + ray.reach) * Dot(axis, direction);
+        extent.Add({std::min(origin, end), std::max(origin, end)});
+    }
+    return extent;
+}
+
 void VEQDynShape::ComputeAABB(const VEQTYVTransformation& placement, VEQDynAABB& box) const {
     box = {};
     VEQDynAABB extents;
@@ -66,9 +78,11 @@ TYVDynHRESULT VEQDynShape::ComputeKDOP(const VEQTYVTransformation& placement, st
     kdop.Resize(static_cast<int>(axes.size()));
     for (int i = 0; i < kdop.GetNbAxes(); ++i) {
         const VEQTYV3Vector& axis = axes[static_cast<std::size_t>(i)];
-        VEQDynInterval extent =
-            GetExtent(placement.GetMatrix().MultTranspose(axis), reach) + Dot(axis, placement.GetVector());
+        const VEQTYV3Vector ownAxis = placement.GetMatrix().MultTranspose(axis);
+        VEQDynInterval extent = GetExtent(ownAxis, reach);
         if (extent.IsEmpty()) return TYVDynFailure;
+        extent.Add(GetRayExtent(ownAxis));
+        extent = extent + Dot(axis, placement.GetVector());
         if (std::isinf(extent.lower)) extent.lower = -reach;
         if (std::isinf(extent.upper)) extent.upper = reach;
         kdop[i] = extent;

@@ -76,12 +76,14 @@ public:
     /// Projection of the shape on a unit axis of its own frame. An unbounded shape goes on to infinity, or within
     /// `reach` of its origin where a bound depends on how far it matters; it gives nothing when the reach is 0.
     virtual VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const;
+    /// Projection of the rays that the shape carries, which may reach beyond it.
+    virtual VEQDynInterval GetRayExtent(const VEQTYV3Vector& axis) const;
     /// Axis-aligned box of the placed shape; empty for an unbounded shape.
     void ComputeAABB(const VEQTYVTransformation& placement, VEQDynAABB& box) const;
     /// Box in the shape's own frame.
     void GetLocalAABB(VEQTYV3Vector& min, VEQTYV3Vector& max) const;
-    /// Projections of the placed shape on unit axes. Unbounded shapes end at ±`reach`, the diagonal of the world.
-    /// Fails for a shape without size, such as one that only the host knows.
+    /// Projections of the placed shape and its rays on unit axes. Unbounded shapes end at ±`reach`, the diagonal of the
+    /// world. Fails for a shape without size, such as one that only the host knows.
     TYVDynHRESULT ComputeKDOP(const VEQTYVTransformation& placement, std::span<const VEQTYV3Vector> axes, double reach,
                               VEQDynKDOP& kdop) const;
     virtual double GetDiameter() const { return 0.0; }

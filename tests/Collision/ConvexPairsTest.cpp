@@ -176,15 +176,19 @@ TEST_F(ConvexPairs, SpecialOperatorsAgreeWithTheGeneralOne) {
             for (int k = 0; k < 100; ++k) {
                 SCOPED_TRACE(std::string(names[i]) + " and " + names[j] + ", pose " + std::to_string(k));
                 const VEQTYVTransformation placement = AnyPlacement(random, Uniform(random, 0.0, 1.5));
-                special->SetPlacements(placement, {});
-                general.SetPlacements(placement, {});
-                special->Run();
-                general.Run();
+                for (VEQDynCollisionDetectionOp* op : {special.get(), static_cast<decltype(special.get())>(&general)}) {
+                    op->SetPlacements(placement, {});
+                    op->proximityMode = VEQDynCollisionDetectionOp::eExactDistance;
+                    op->Run();
+                }
                 const double depth = GetDeepest(general);
                 if (std::abs(depth) < tolerance) continue;  // a matter of rounding
                 ASSERT_EQ(general.IsIntersecting(), special->IsIntersecting());
                 if (general.IsIntersecting()) {
                     EXPECT_NEAR(depth, GetDeepest(*special), tolerance);
+                } else if (special->GetDistance() >= 0.0) {  // not all of them measure it
+                    EXPECT_NEAR(general.GetDistance(), special->GetDistance(), 1e-9);
+                    EXPECT_LT((general.GetSeparationNormal() - special->GetSeparationNormal()).Norm(), 1e-6);
                 }
             }
         }

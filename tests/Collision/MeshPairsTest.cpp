@@ -70,3 +70,34 @@ TEST_F(MeshPairs, SurfaceOfASolidTouchesLikeTheSolid) {
         }
     }
 }
+
+TEST_F(MeshPairs, BodiesDeepInASolidLeaveItByItsNearestSide) {
+    Random random(4);
+    const auto solid = MakeBody(brick, 2.0);
+    const auto surface = TakeSurface(allocator, solid);
+    for (const int kind : {ball, box, cylinder, hull}) {
+        const auto body = MakeBody(kind, 0.7);
+        const auto onSolid = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body, *solid);
+        const auto onSurface = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body, *surface);
+        for (int k = 0; k < 100; ++k) {
+            SCOPED_TRACE(std::string(names[kind]) + ", pose " + std::to_string(k));
+            VEQTYVTransformation placement = AnyPlacement(random, 0.0);
+            placement.SetVector({Uniform(random, -0.4, 0.4), Uniform(random, -0.7, 0.7), Uniform(random, 0.9, 1.1)});
+            onSolid->SetPlacements(placement, {});
+            onSolid->Run();
+            const double depth = GetDeepest(*onSolid).depth;
+            double way = 0.0;
+            for (int push = 0; push < 20; ++push) {
+                onSurface->SetPlacements(placement, {});
+                onSurface->Run();
+                if (!onSurface->IsIntersecting()) break;
+                const VEQDynCDContact& contact = GetDeepest(*onSurface);
+                const double step = contact.depth + 1.01 * onSurface->GetTolerance();
+                placement.SetVector(placement.GetVector() + step * contact.normal);
+                way += step;
+            }
+            EXPECT_FALSE(onSurface->IsIntersecting());
+            EXPECT_LT(way, 1.6 * depth + 1e-3);
+        }
+    }
+}

@@ -94,4 +94,17 @@ TEST(Ground, HasNoBumpsWhereSlabsMeet) {
     }
 }
 
+/// They sink in over many triangles at once.
+TEST(Ground, GivesBackWhatFallsFastOnSmallTriangles) {
+    for (int i = 0; i < 20; ++i) {
+        Scene scene({.step = 0.02});
+        scene.TiledFloor(1.4, 40);
+        TYVDynRigidBody* box = scene.Box({0.2, 0.2, 0.2}, 1.0, {0, 0, 0.6});
+        box->RotateAroundAxis(0, 0, 0.6, i, std::cos(i), std::sin(i), 0.5);
+        scene.SetVelocity(box, {0, 0, -5});
+        scene.Run(2.0);
+        EXPECT_GT(scene.Position(box).z, 0.195) << i;
+    }
+}
+
 }  // namespace

@@ -18,7 +18,9 @@ constexpr double sag = 50 * 9.81 / 4000;  // of the springs
 struct Car {
     static constexpr double wheelbase = 2.6;
 
-    Car(Scene& scene, const Scene::Setup& setup, const Vector& at) : metre(setup.metre), kilogram(setup.kilogram) {
+    /// The bodies of the wheels may be smaller than these.
+    Car(Scene& scene, const Scene::Setup& setup, const Vector& at, double bodyRadius = wheelRadius)
+        : metre(setup.metre), kilogram(setup.kilogram) {
         TYVDynFactory& factory = scene.Factory();
         const auto makeBody = [&](TYVDynShape* shape, double mass, const Vector& moments, const Vector& p) {
             TYVDynInertia* inertia = scene.Keep(factory.CreateInertia());
@@ -35,7 +37,7 @@ struct Car {
         vehicle = scene.Keep(factory.CreateVehicle(chassis));
         for (int i = 0; i < 4; ++i) {
             const Vector place{(i < 2 ? 0.5 : -0.5) * wheelbase, i % 2 == 0 ? 0.9 : -0.9, -0.2};
-            TYVDynRigidBody* body = makeBody(factory.CreateSphere(wheelRadius * metre), 20, {1, 1, 1}, at + place);
+            TYVDynRigidBody* body = makeBody(factory.CreateSphere(bodyRadius * metre), 20, {1, 1, 1}, at + place);
             wheels[i] = scene.Keep(factory.CreateWheel(body));
             wheels[i]->SetAttachmentPoint(metre * place.x, metre * place.y, metre * place.z);
             wheels[i]->SetAxle(0, 1, 0, 1);
@@ -173,6 +175,39 @@ TEST(VehicleOnTheRoad, StandsOnSpringsOfAnyStiffness) {
         EXPECT_NEAR(car.GetPosition().z, 0.5 - 50 * 9.81 / stiffness, 1e-3) << stiffness;
         EXPECT_LT(car.GetSpeed(), 1e-3);
     }
+}
+
+/// A platform beside the wheels belongs to the mesh, whose coordinates are far from its origin.
+TEST(VehicleOnTheRoad, FindsTheGroundByItsRays) {
+    constexpr double far = 1e5;
+    Scene scene;
+    scene.world->SetBoxSize(4 * far, 4 * far, 4 * far);
+    std::vector<double> vertices;
+    for (const double x : {far - 40, far + 40}) {
+        for (const auto& [y, z] : {std::pair(-40, 0.0), {1, 0.0}, {1, 0.2}, {40, 0.2}})
+            vertices.insert(vertices.end(), {x, static_cast<double>(y), z});
+    }
+    scene.Surface(vertices, {0, 4, 5, 0, 5, 1, 1, 5, 6, 1, 6, 2, 2, 6, 7, 2, 7, 3})->SetPosition(-far, 0, 0);
+    Car car(scene, {}, {0, 0, 0.5}, 0.3 * wheelRadius);
+    scene.Run(2);
+    car.Drive(600);
+    scene.Run(3);
+    EXPECT_NEAR(car.GetSpeed(), 6, 0.05);
+    EXPECT_NEAR(car.GetPosition().z, 0.5 - sag, 1e-3);
+}
+
+TEST(VehicleOnTheRoad, PushesBackWhatItDrivesOn) {
+    Scene scene({.friction = 0.0});
+    scene.Floor();
+    TYVDynRigidBody* raft = scene.Box({10, 5, 0.5}, 4000, {0, 0, 0.5});
+    Car car(scene, {}, {0, 0, 1.5});
+    scene.Run(1);
+    car.Drive(600);
+    scene.Run(2);
+    EXPECT_NEAR(1000 * car.GetSpeed(), 4000 * scene.Velocity(raft).Norm(), 20);
+    EXPECT_NEAR(car.GetSpeed(), 4, 0.05);
+    for (const TYVDynWheel* wheel : car.wheels)
+        EXPECT_NEAR(wheel->GetAngularSpeed(), 5 / wheelRadius, 0.2);
 }
 
 /// Rays see no boxes: the wheels feel the bridge by their shape.
