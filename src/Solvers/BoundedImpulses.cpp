@@ -21,13 +21,14 @@ void BoundedImpulses::Init(int nbCoordinates) {
     rows_.clear();
     contacts_.clear();
     values_.clear();
+    parts_.clear();
     nbDrives_ = 0;
     changes_.assign(static_cast<std::size_t>(nbCoordinates), 0.0);
 }
 
 void BoundedImpulses::AddPart(Row& row, int first, int size, const double* g, bool hasMeanSpeed) {
-    Row::Part& part = row.parts[row.parts[0].size > 0];
-    part = {first, size, values_.size(), hasMeanSpeed};
+    if (row.nbParts++ == 0) row.firstPart = static_cast<int>(parts_.size());
+    parts_.push_back({first, size, values_.size(), hasMeanSpeed});
     values_.insert(values_.end(), g, g + size);
 }
 
@@ -45,12 +46,12 @@ void BoundedImpulses::AddContact(const Row (&rows)[3], int nbRows, const Manner&
 
 double BoundedImpulses::Multiply(const Row& a, const Row& b) const {
     double sum = 0.0;
-    for (const Row::Part& p : a.parts) {
-        for (const Row::Part& q : b.parts) {
-            if (p.first != q.first) continue;  // parts are whole mechanisms
-            for (int i = 0; i < std::min(p.size, q.size); ++i)
-                sum +=
-                    values_[p.values + static_cast<std::size_t>(i)] * values_[q.values + static_cast<std::size_t>(i)];
+    for (const Part& p : GetParts(a)) {
+        for (const Part& q : GetParts(b)) {
+            const int first = std::max(p.first, q.first), end = std::min(p.first + p.size, q.first + q.size);
+            const double *g = values_.data() + p.values - p.first, *others = values_.data() + q.values - q.first;
+            for (int i = first; i < end; ++i)
+                sum += g[i] * others[i];
         }
     }
     return sum;
@@ -58,7 +59,7 @@ double BoundedImpulses::Multiply(const Row& a, const Row& b) const {
 
 double BoundedImpulses::MeasureSpeed(const Row& row) const {
     double speed = row.speed + row.softness * row.impulse;
-    for (const Row::Part& part : row.parts) {
+    for (const Part& part : GetParts(row)) {
         const double *g = values_.data() + part.values, *y = changes_.data() + part.first;
         for (int i = 0; i < part.size; ++i)
             speed += g[i] * y[i];
@@ -67,7 +68,7 @@ double BoundedImpulses::MeasureSpeed(const Row& row) const {
 }
 
 void BoundedImpulses::Silence(Row& row) {
-    for (const Row::Part& part : row.parts)
+    for (const Part& part : GetParts(row))
         std::fill_n(values_.begin() + static_cast<std::ptrdiff_t>(part.values), part.size, 0.0);
     row.speed = row.softness = row.impulse = row.mass = row.way = row.gain = 0.0;
 }
@@ -94,7 +95,7 @@ void BoundedImpulses::Push(Row& row, double impulse) {
         largestChange_ = std::max(largestChange_, std::abs(change));
         largestSpeedChange_ = std::max(largestSpeedChange_, std::abs(change) / row.mass);
     }
-    for (const Row::Part& part : row.parts) {
+    for (const Part& part : GetParts(row)) {
         const double* g = values_.data() + part.values;
         double* y = changes_.data() + part.first;
         for (int i = 0; i < part.size; ++i)
@@ -103,7 +104,7 @@ void BoundedImpulses::Push(Row& row, double impulse) {
 }
 
 void BoundedImpulses::AddChange(const Row& row, double impulse, int first, std::vector<double>& y) const {
-    for (const Row::Part& part : row.parts) {
+    for (const Part& part : GetParts(row)) {
         if (part.first != first) continue;
         for (std::size_t i = 0; i < static_cast<std::size_t>(part.size); ++i)
             y[i] += impulse * values_[part.values + i];
@@ -303,7 +304,7 @@ void BoundedImpulses::SolveContact(const Contact& contact) {
 
 double BoundedImpulses::MeasureJump(const Row& row, const std::vector<double>& y) const {
     double sum = 0.0;
-    for (const Row::Part& part : row.parts) {
+    for (const Part& part : GetParts(row)) {
         if (!part.hasMeanSpeed) continue;
         const double *g = values_.data() + part.values, *its = y.data() + part.first;
         sum = std::inner_product(g, g + part.size, its, sum);
@@ -313,7 +314,7 @@ double BoundedImpulses::MeasureJump(const Row& row, const std::vector<double>& y
 
 void BoundedImpulses::AddJumpingRow(Row& row) {
     double response = 0.0;
-    for (const Row::Part& part : row.parts) {
+    for (const Part& part : GetParts(row)) {
         const double* g = values_.data() + part.values;
         if (part.hasMeanSpeed) response = std::inner_product(g, g + part.size, g, response);
     }
@@ -350,7 +351,7 @@ bool BoundedImpulses::SolveJumps() {
             const double missing = gain - MeasureJump(*row, jump_);
             error = std::max(error, std::abs(missing));
             row->jump += missing / response;
-            for (const Row::Part& part : row->parts) {
+            for (const Part& part : GetParts(*row)) {
                 const double* g = values_.data() + part.values;
                 for (int i = 0; part.hasMeanSpeed && i < part.size; ++i)
                     jump_[static_cast<std::size_t>(part.first + i)] += missing / response * g[i];

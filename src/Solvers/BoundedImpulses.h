@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
+#include <span>
 #include <vector>
 
 #include "Model/Contacts/ContactForceLaw.h"
@@ -28,12 +29,7 @@ public:
         double gain = 0.0;     // of speed without any impulse, of those parts that go on with their mean speed
 
         // Set by `AddPart`
-        struct Part {
-            int first = 0;
-            int size = 0;
-            std::size_t values = 0;
-            bool hasMeanSpeed = false;
-        } parts[2];
+        int firstPart = 0, nbParts = 0;
         double mass = 0.0;  // 1 / (response along the row itself + softness); 0: nothing can move it
 
         bool IsSpring() const { return softness > 0.0 && upper == HUGE_VAL && lower == -HUGE_VAL; }
@@ -54,8 +50,8 @@ public:
     /// is added.
     Row& AddDrive() { return rows_.emplace_back(); }
     void AddContact(const Row (&rows)[3], int nbRows, const Manner& manner);
-    /// Gives the row its values from some coordinate on; at most two parts. What moves there goes the way of a step
-    /// with the speed at its end, or with the mean speed.
+    /// Gives the row its values from some coordinate on, part by part. What moves there goes the way of a step with the
+    /// speed at its end, or with the mean speed.
     void AddPart(Row& row, int first, int size, const double* g, bool hasMeanSpeed = false);
 
     /// How good the impulses are. What is left out acts no more.
@@ -99,6 +95,17 @@ public:
     bool IsEmpty() const { return rows_.empty(); }
 
 private:
+    struct Part {
+        int first = 0;
+        int size = 0;
+        std::size_t values = 0;
+        bool hasMeanSpeed = false;
+    };
+    std::span<const Part> GetParts(const Row& row) const {
+        return std::span(parts_).subspan(static_cast<std::size_t>(row.firstPart),
+                                         static_cast<std::size_t>(row.nbParts));
+    }
+
     struct Contact {
         std::size_t normal;
         int nbRows;
@@ -144,6 +151,7 @@ private:
     bool Contradict() const;
 
     std::vector<Row> rows_;
+    std::vector<Part> parts_;
     std::vector<Contact> contacts_;
     std::size_t nbDrives_ = 0;
     std::vector<double> values_;

@@ -47,7 +47,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double to
 
 void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h, double tolerance) {
     std::ranges::fill(changes_, 0.0);
-    system_->Factorize(hardRows_.data(), hardSoftness_.data());
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), changes_);
     AddBoundedRows(island, h);
     SolveBoundedRows(tolerance);
@@ -128,8 +128,8 @@ void MechanismSimulator::Body::MeasureInertia() {
 
 int MechanismSimulator::GetPlace(const VEQDynCollidable* collidable) const {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
-    const auto i = static_cast<std::size_t>(body ? body->solverIndex : JointSystem::fixedBody);
-    return i < bodies_.size() && bodies_[i].body == body ? body->solverIndex : JointSystem::fixedBody;
+    const auto i = static_cast<std::size_t>(body ? body->solverIndex : TreeFromJoints::ground);
+    return i < bodies_.size() && bodies_[i].body == body ? body->solverIndex : TreeFromJoints::ground;
 }
 
 void MechanismSimulator::MeasureRow(const double* jacobian, int a, int b, double* row) const {
@@ -219,6 +219,7 @@ void MechanismSimulator::MeasureJoints(double h) {
     for (Link& link : links_) {
         link.firstHard = static_cast<int>(hardBias_.size());
         Mechanism& mechanism = mechanisms_[static_cast<std::size_t>(FindMechanism(link))];
+        int nbSoftRows = 0;
         for (int k = 0; k < link.nbRows; ++k) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
             if (!row.IsTie()) continue;
@@ -227,49 +228,25 @@ void MechanismSimulator::MeasureJoints(double h) {
             hardBias_.push_back(MeasureBias(row, link.a, link.b) + row.swerve / h);
             hardSoftness_.push_back(row.softness / h);
             formerErrors_.push_back(row.error);
-            if (row.softness > 0.0) ++mechanism.nbSoftRows;
+            if (row.softness > 0.0) ++nbSoftRows;
         }
         link.nbHard = static_cast<int>(hardBias_.size()) - link.firstHard;
         if (mechanism.endJoint == 0) mechanism.firstJoint = static_cast<int>(joints_.size());
-        joints_.push_back({link.a, link.b, link.firstHard, link.nbHard});
+        joints_.push_back({link.a, link.b, link.firstHard, link.nbHard, nbSoftRows});
+        mechanism.nbSoftRows += nbSoftRows;
         mechanism.endJoint = static_cast<int>(joints_.size());
     }
     hardImpulses_.assign(hardBias_.size(), 0.0);
     formerImpulses_.assign(hardBias_.size(), 0.0);
     foreseenWays_.assign(hardBias_.size(), 0.0);
-    ChooseSystem();
-}
-
-/// Islands come in the same order in every step, and many are alike: this one has the system of the last one, or the
-/// next.
-void MechanismSimulator::ChooseSystem() {
-    constexpr std::size_t most = 1000, mostJoints = 50000;
-    const int nbBodies = static_cast<int>(bodies_.size());
-    for (std::size_t i = 0; i < systems_.size(); ++i) {
-        system_ = &systems_[(lastSystem_ + i) % systems_.size()];
-        if (!system_->IsFor(joints_, nbBodies)) continue;
-        lastSystem_ = (lastSystem_ + i) % systems_.size();
-        return;
-    }
-    if (systems_.size() == most || nbJointsInSystems_ + joints_.size() > mostJoints) {
-        systems_.clear();
-        nbJointsInSystems_ = 0;
-    }
-    nbJointsInSystems_ += joints_.size();
-    lastSystem_ = systems_.size();
-    system_ = &systems_.emplace_back();
-    system_->SetJoints(joints_, nbBodies);
+    if (!tree_.IsFor(joints_, static_cast<int>(bodies_.size())))
+        tree_.SetJoints(joints_, static_cast<int>(bodies_.size()));
 }
 
 // Rows with bounds
 
 void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
-    int nbCoordinates = 0;
-    for (Mechanism& mechanism : mechanisms_) {
-        mechanism.firstCoordinate = nbCoordinates;
-        nbCoordinates += width * (mechanism.endBody - mechanism.firstBody) + mechanism.nbSoftRows;
-    }
-    bounded_.Init(nbCoordinates);
+    bounded_.Init(4 * tree_.GetNbBlocks());
     acting_.clear();
     contacts_.clear();
     for (const Link& link : links_) {
@@ -328,60 +305,20 @@ void MechanismSimulator::Measure(const VEQDynConstraintRow& row, int a, int b, d
     measured.way = -row.error;
     measured.lower = h * row.GetLeastForce();
     measured.upper = h * row.GetMostForce();
-    const Mechanism* mechanismA = a < 0 ? nullptr : &GetMechanism(a);
-    const Mechanism* mechanismB = b < 0 ? nullptr : &GetMechanism(b);
-    for (const Mechanism* mechanism : {mechanismA, mechanismB == mechanismA ? nullptr : mechanismB}) {
-        if (!mechanism) continue;
-        ComputeResponse(own, mechanism == mechanismA ? a : -1, mechanism == mechanismB ? b : -1, *mechanism);
-        bounded_.AddPart(measured, mechanism->firstCoordinate, static_cast<int>(response_.size()), response_.data());
-    }
-}
-
-/// What an impulse of one along the row makes of the mechanism, whose joints go on holding: w of its bodies, then the
-/// impulses in its soft rows times the root of their softness. In these coordinates the joints take away part of the
-/// row and add nothing, so that the response of one row to another is the product of what is left of them.
-void MechanismSimulator::ComputeResponse(const double* row, int a, int b, const Mechanism& mechanism) {
-    response_.assign(width * static_cast<std::size_t>(mechanism.endBody - mechanism.firstBody), 0.0);
-    double* own = response_.data() - width * mechanism.firstBody;
-    if (a >= 0) Add6(1.0, row, own + width * a);
-    if (b >= 0) Add6(1.0, row + width, own + width * b);
-    const auto forEachRow = [&](auto visit) {
-        for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
-            const JointSystem::Joint& joint = joints_[static_cast<std::size_t>(j)];
-            for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k)
-                visit(joint, static_cast<std::size_t>(k), &hardRows_[12 * static_cast<std::size_t>(k)]);
-        }
-    };
-    unknowns_.resize(hardBias_.size());
-    forEachRow([&](const JointSystem::Joint& joint, std::size_t k, const double* g) {
-        unknowns_[k] = 0.0;
-        if (joint.a >= 0) unknowns_[k] -= Dot6(g, own + width * joint.a);
-        if (joint.b >= 0) unknowns_[k] -= Dot6(g + width, own + width * joint.b);
-    });
-    system_->Solve(unknowns_.data(), mechanism.firstJoint, mechanism.endJoint);
-    forEachRow([&](const JointSystem::Joint& joint, std::size_t k, const double* g) {
-        if (joint.a >= 0) Add6(unknowns_[k], g, own + width * joint.a);
-        if (joint.b >= 0) Add6(unknowns_[k], g + width, own + width * joint.b);
-    });
-    forEachRow([&](const JointSystem::Joint&, std::size_t k, const double*) {
-        if (hardSoftness_[k] > 0.0) response_.push_back(std::sqrt(hardSoftness_[k]) * unknowns_[k]);
-    });
-    // Joints may leave a row no freedom at all; rounding errors are no freedom.
-    double alone = 0.0, left = 0.0;
-    if (a >= 0) alone += Dot6(row, row);
-    if (b >= 0) alone += Dot6(row + width, row + width);
-    for (const double value : response_)
-        left += value * value;
-    if (left <= 1e-9 * alone) std::ranges::fill(response_, 0.0);
+    // The mechanism answers as its joints let it.
+    response_.clear();
+    tree_.Respond(a, b, &own, 1, response_);
+    for (const ImpulseBlock& block : response_)
+        bounded_.AddPart(measured, block.place, 4, &block.rows[0][0]);
 }
 
 // Velocities
 
 /// Adds the impulses that bring the rows of these joints to rest.
 void MechanismSimulator::SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes) {
-    unknowns_.resize(hardBias_.size());
+    unknowns_.assign(hardBias_.size(), 0.0);
     for (int j = firstJoint; j < endJoint; ++j) {
-        const JointSystem::Joint& joint = joints_[static_cast<std::size_t>(j)];
+        const BodyTree::Joint& joint = joints_[static_cast<std::size_t>(j)];
         for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
             const std::size_t k = static_cast<std::size_t>(i);
             double speed = hardBias_[k] + hardSoftness_[k] * impulses[k];
@@ -392,9 +329,9 @@ void MechanismSimulator::SolveHardRows(int firstJoint, int endJoint, double* imp
             unknowns_[k] = -speed;
         }
     }
-    system_->Solve(unknowns_.data(), firstJoint, endJoint);
+    tree_.Solve(unknowns_.data());
     for (int j = firstJoint; j < endJoint; ++j) {
-        const JointSystem::Joint& joint = joints_[static_cast<std::size_t>(j)];
+        const BodyTree::Joint& joint = joints_[static_cast<std::size_t>(j)];
         for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
             const std::size_t k = static_cast<std::size_t>(i);
             impulses[k] += unknowns_[k];
@@ -476,18 +413,25 @@ bool MechanismSimulator::DoStopsAddEnergy(double former) const {
     return MeasureEnergy() > most * (former + 2.0 * work);
 }
 
-/// The joints carry what the bounded rows do to them, too.
-void MechanismSimulator::ApplyBoundedRows() {
-    std::ranges::fill(changes_, 0.0);
-    std::ranges::fill(hardImpulses_, 0.0);
+/// What the impulses of the rows with bounds do to bodies that no joint ties.
+void MechanismSimulator::PushAlongBoundedRows(Values& changes) {
+    changes.assign(width * bodies_.size(), 0.0);
     for (std::size_t i = 0; i < acting_.size(); ++i) {
-        Acting& acting = acting_[i];
-        acting.impulse = bounded_.GetRows()[i].impulse;
+        const Acting& acting = acting_[i];
+        const double impulse = bounded_.GetRows()[i].impulse;
         double row[12];
         MeasureRow(acting.row.jacobian, acting.a, acting.b, row);
-        if (acting.a >= 0) Add6(acting.impulse, row, &changes_[width * static_cast<std::size_t>(acting.a)]);
-        if (acting.b >= 0) Add6(acting.impulse, row + width, &changes_[width * static_cast<std::size_t>(acting.b)]);
+        if (acting.a >= 0) Add6(impulse, row, &changes[width * static_cast<std::size_t>(acting.a)]);
+        if (acting.b >= 0) Add6(impulse, row + width, &changes[width * static_cast<std::size_t>(acting.b)]);
     }
+}
+
+/// The joints carry what the bounded rows do to them, too.
+void MechanismSimulator::ApplyBoundedRows() {
+    for (std::size_t i = 0; i < acting_.size(); ++i)
+        acting_[i].impulse = bounded_.GetRows()[i].impulse;
+    PushAlongBoundedRows(changes_);
+    std::ranges::fill(hardImpulses_, 0.0);
     SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), changes_);
 }
 
@@ -495,12 +439,12 @@ void MechanismSimulator::ApplyBoundedRows() {
 
 /// Joints that hold the same share the load, where somebody wants to know it.
 void MechanismSimulator::ShareLoads() {
-    if (!system_->LeavesRowsOut()) return;
+    if (!tree_.LeavesRowsOut()) return;
     if (std::ranges::none_of(links_, [](const Link& link) { return link.joint->AreReactionsWanted(); })) return;
     constexpr double caution = 1e-6;
     constexpr int nbRounds = 2;
     displacements_.assign(changes_.size(), 0.0);
-    for (const JointSystem::Joint& joint : joints_) {
+    for (const BodyTree::Joint& joint : joints_) {
         for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
             const std::size_t k = static_cast<std::size_t>(i);
             const double impulse = std::exchange(hardImpulses_[k], 0.0);
@@ -510,7 +454,7 @@ void MechanismSimulator::ShareLoads() {
             if (joint.b >= 0) Add6(-impulse, row + width, &displacements_[width * static_cast<std::size_t>(joint.b)]);
         }
     }
-    system_->Factorize(hardRows_.data(), hardSoftness_.data(), caution);
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
     for (int round = 0; round < nbRounds; ++round)
         SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), displacements_);
 }

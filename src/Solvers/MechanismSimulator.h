@@ -4,15 +4,15 @@
 #include <vector>
 
 #include "Joint/VEQDynJoint.h"
+#include "Solvers/BodyTree.h"
 #include "Solvers/BoundedImpulses.h"
-#include "Solvers/JointSystem.h"
 #include "Support/DisjointSets.h"
 
 class VEQDynMSSimuIsland;
 
 /// Moves the bodies of an island with joints by one step.
 ///
-/// The rows of joints that hold without bounds are solved directly (`JointSystem`). What has bounds, such as a motor,
+/// The rows of joints that hold without bounds are solved directly (`BodyTree`). What has bounds, such as a motor,
 /// an end stop or a contact, sees the mechanism through them: its response is what its impulse makes of all bodies that
 /// joints tie to it, so that a motor turns a whole arm as if it were one body (`BoundedImpulses`).
 ///
@@ -56,7 +56,6 @@ private:
         int firstBody, endBody;
         int firstJoint, endJoint;
         int nbSoftRows;
-        int firstCoordinate;  // in `bounded_`
     };
     struct Link {
         VEQDynJoint* joint;
@@ -80,13 +79,11 @@ private:
     void AskJoints(double h, bool withForecast);
     void MeasureJoints(double h);
     void SolveImpulses(VEQDynMSSimuIsland& island, double h, double tolerance);
-    void ChooseSystem();
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
     void AddContact(VEQDynCollision& contact, double h);
     void Measure(const VEQDynConstraintRow& row, int a, int b, double h, BoundedImpulses::Row& measured);
-    void ComputeResponse(const double* row, int a, int b, const Mechanism& mechanism);
     void MeasureRow(const double* jacobian, int a, int b, double* row) const;
     /// Bias of a row plus what the free velocities make of it.
     double MeasureBias(const VEQDynConstraintRow& row, int a, int b) const;
@@ -104,6 +101,7 @@ private:
     double MeasureStiffness(const Mechanism& mechanism);
     void SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes);
     void SolveBoundedRows(double tolerance);
+    void PushAlongBoundedRows(Values& changes);
     void ApplyBoundedRows();
     double MeasureEnergy() const;
     bool DoStopsAddEnergy(double former) const;
@@ -138,10 +136,8 @@ private:
     std::vector<Mechanism> mechanisms_;
     std::vector<Link> links_;
     std::vector<VEQDynConstraintRow> rows_;
-    std::vector<JointSystem::Joint> joints_;
-    std::vector<JointSystem> systems_;  // of islands that have been solved
-    std::size_t lastSystem_ = 0, nbJointsInSystems_ = 0;
-    JointSystem* system_ = nullptr;  // of the present one
+    std::vector<BodyTree::Joint> joints_;
+    BodyTree tree_;  // of the rows without bounds
     DisjointSets groups_;
     std::vector<int> numbers_;        // of the mechanism, by its first body
     Values changes_, displacements_;  // w, and likewise for the places
@@ -154,5 +150,5 @@ private:
     BoundedImpulses bounded_;
     std::vector<Acting> acting_;  // as the rows of `bounded_`: those of the joints, then those of the contacts
     std::vector<VEQDynCollision*> contacts_;
-    Values response_;
+    std::vector<ImpulseBlock> response_;  // of a row
 };

@@ -148,7 +148,7 @@ void MechanismSimulator::BeginPart() {
     for (std::size_t k = 0; k < errors_.size(); ++k) {
         if (hardSoftness_[k] > 0.0) foreseenWays_[k] += errors_[k] - hardSoftness_[k] * correctionImpulses_[k];
     }
-    system_->Factorize(hardRows_.data(), hardSoftness_.data());
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     for (const Link& link : links_) {
         if (!link.joint->AreReactionsWanted()) continue;
@@ -214,12 +214,12 @@ bool MechanismSimulator::LeaveStops(double h) {
     if (bounded_.IsEmpty()) return false;
     MeetStops(h);
     if (!bounded_.SolveWays(h)) return false;
-    displacements_.resize(changes_.size());
-    for (const Mechanism& mechanism : mechanisms_) {
-        std::copy_n(bounded_.GetDisplacement(mechanism.firstCoordinate),
-                    width * (mechanism.endBody - mechanism.firstBody),
-                    &displacements_[static_cast<std::size_t>(width * mechanism.firstBody)]);
-    }
+    PushAlongBoundedRows(displacements_);
+    errors_.assign(hardBias_.size(), 0.0);  // the joints let none arise
+    wayImpulses_.assign(hardBias_.size(), 0.0);
+    std::swap(hardBias_, errors_);
+    SolveHardRows(0, static_cast<int>(joints_.size()), wayImpulses_.data(), displacements_);
+    std::swap(hardBias_, errors_);
     PlanWays(displacements_);
     for (const Body& body : bodies_)
         body.body->Displace(body.way, h);
@@ -309,7 +309,7 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
     correctionImpulses_.assign(hardBias_.size(), 0.0);
     for (Body& body : bodies_)
         body.correction = {};
-    const bool mayMisfit = system_->LeavesRowsOut();
+    const bool mayMisfit = tree_.LeavesRowsOut();
     double largest = MeasureErrors(false), caution = 0.0;
     for (int pass = 0; pass < maxPasses && largest > tolerance; ++pass) {
         TakeBackErrors(h);
@@ -325,7 +325,7 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
             return largest;
         }
         // A tree can always be closed, but a long one may open further on the way.
-        if (!system_->HasLoops() || SumSquares(errors_) < (1.0 - leastProgress) * SumSquares(formerPassErrors_)) {
+        if (!tree_.HasLoops() || SumSquares(errors_) < (1.0 - leastProgress) * SumSquares(formerPassErrors_)) {
             caution *= 0.1;
         } else {
             GoWays(-1.0, h);
@@ -333,7 +333,7 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
             if (caution > mostCaution || (mayMisfit && pass > 0 && former < misfit)) return MeasureErrors(false);
         }
         largest = MeasureErrors(true);
-        system_->Factorize(hardRows_.data(), hardSoftness_.data(), caution);
+        tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
     }
     return largest;
 }
@@ -350,7 +350,7 @@ double MechanismSimulator::MeasureGap() const {
 /// first, or the bodies would have to swing about each other while they are apart. Returns the largest error left.
 double MechanismSimulator::CloseGaps(double h) {
     std::ranges::fill(formerErrors_, 0.0);
-    system_->Factorize(hardRows_.data(), hardSoftness_.data());
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     const double left = CloseJoints(h, closed);
     for (Body& body : bodies_)
         body.MeasureInertia();
