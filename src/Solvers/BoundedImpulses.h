@@ -8,6 +8,7 @@
 
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Numerics/BoundedQuadratic.h"
 #include "Numerics/LemkePivoting.h"
 
 /// Impulses within bounds that bring rows to rest: those of motors, friction, end stops and contacts.
@@ -161,6 +162,7 @@ private:
     double largestChange_ = 0.0;       // of an impulse, in the sweep under way
     double largestSpeedChange_ = 0.0;  // that such a change would make of its row alone
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;
+    BoundedQuadratic quadratic_;
     LemkePivoting pivoting_;
     std::vector<std::size_t> springs_;  // rows
     std::vector<double> springMatrix_, springFactor_, springResponses_;

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <vector>
+
+/// Finds the minimum of ½ xᵀ A x + bᵀ x within bounds, where A is symmetric and positive definite.
+///
+/// Unknowns change between their bounds and the room between them in blocks, and one by one where that goes round in
+/// circles (J. J. Júdice, F. M. Pires, A block principal pivoting algorithm for large-scale strictly monotone linear
+/// complementarity problems, 1994). From a start near the solution that takes a round or two.
+class BoundedQuadratic {
+public:
+    struct Problem {
+        int n;
+        const double* matrix;  // row by row
+        const double* linear;
+        const double *lower, *upper;
+    };
+
+    /// At first x tells which unknowns are at a bound. False: there is no end, because A is not positive definite.
+    bool Solve(const Problem& problem, double* x);
+
+private:
+    enum Side : signed char { eLower, eFree, eUpper };
+
+    bool SolveFree(const Problem& problem, double* x);
+    void FindMisfits(const Problem& problem, const double* x);
+
+    std::vector<Side> sides_;
+    std::vector<int> free_;
+    std::vector<int> misfits_;
+    std::vector<double> factor_, solution_;
+};

@@ -1,0 +1,47 @@
+#include "Numerics/BoundedQuadratic.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+namespace {
+
+/// At the minimum, what is between its bounds feels no slope, and all else one that holds it there.
+TEST(BoundedQuadratic, FindsTheMinimumFromAnyStart) {
+    std::mt19937 random(5);
+    std::normal_distribution<double> any;
+    BoundedQuadratic quadratic;
+    for (int trial = 0; trial < 300; ++trial) {
+        SCOPED_TRACE(trial);
+        const int n = trial % 30, rank = n / 2 + 1;  // rows that depend on each other, but for some softness
+        std::vector<double> rows(n * rank), matrix(n * n), linear(n), lower(n), upper(n), x(n);
+        std::ranges::generate(rows, [&] { return any(random); });
+        for (int i = 0; i < n; ++i) {
+            for (int k = 0; k < n; ++k) {
+                for (int c = 0; c < rank; ++c)
+                    matrix[i * n + k] += rows[i * rank + c] * rows[k * rank + c];
+            }
+            matrix[i * n + i] *= 1.0 + 1e-6;
+            linear[i] = any(random);
+            lower[i] = i % 3 == 0 ? 0.0 : -std::abs(any(random));
+            upper[i] = i % 5 == 0 ? HUGE_VAL : i % 7 == 0 ? lower[i] : lower[i] + std::abs(any(random));
+            x[i] = any(random);
+        }
+        ASSERT_TRUE(quadratic.Solve({n, matrix.data(), linear.data(), lower.data(), upper.data()}, x.data()));
+        for (int i = 0; i < n; ++i) {
+            double slope = linear[i], size = std::abs(slope);
+            for (int k = 0; k < n; ++k) {
+                slope += matrix[i * n + k] * x[k];
+                size += std::abs(matrix[i * n + k] * x[k]);
+            }
+            EXPECT_GE(x[i], lower[i]);
+            EXPECT_LE(x[i], upper[i]);
+            EXPECT_TRUE(x[i] == upper[i] || slope >= -1e-8 * size);
+            EXPECT_TRUE(x[i] == lower[i] || slope <= 1e-8 * size);
+        }
+    }
+}
+
+}  // namespace
