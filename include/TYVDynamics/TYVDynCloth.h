@@ -26,6 +26,10 @@ public:
     static constexpr int missing = 3;
     static constexpr int noSuchVertex = 6;
 
+    /// A cloth keeps the mesh that it was made of, and its masses are those of its vertices: these have no effect.
+    void SetShape(TYVDynShape* shape) override;
+    void SetInertia(TYVDynInertia* inertia) override;
+
     /// Copies the values into the cloth's own properties, which it may share with others. Stiffness, damping and
     /// density of a cloth that exists stay as they are.
     virtual int SetProperties(TYVDynClothProperties* properties);

@@ -164,7 +164,7 @@ enum TYVDynCreateError : int {
     TYVDynCreateError_BadCount,       // a count or size that is not positive, or too large to build
     TYVDynCreateError_NotBuilt,       // vertices and triangles that make no mesh; no memory for a custom shape
     TYVDynCreateError_Missing,        // a required argument is null
-    TYVDynCreateError_BadCoefficient  // outside [0, 1]
+    TYVDynCreateError_BadCoefficient  // outside [0, 1]; a negative density or stiffness
 };
 
 /// The host's one handle on a model: it makes all objects, counts their references and knows the units.

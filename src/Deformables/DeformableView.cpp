@@ -3,7 +3,9 @@
 #include <TYVDynamics/TYVDynFactory.h>
 #include <TYVDynamics/TYVDynObject.h>
 
+#include "Model/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/VEQDynCompound.h"
 
 DeformableView::DeformableView(const VEQDynPhysical& body)
     : placement(body.GetTransformationRef()), scale(body.GetScaleDistance()), massScale(1.0) {
@@ -25,25 +27,45 @@ void DeformableView::Place(VEQDynPositionable& other, const VEQTYVTransformation
     other.SetOrientation(orientation);
 }
 
+namespace {
+
+/// Free room of a point in the frame of a shape, or of what a compound is made of. A mesh without a distance field is
+/// only a surface: what lies deeper than this is behind it, and free.
+std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQTYV3Vector& point, double deepest,
+                                             bool outside) {
+    if (shape.GetKind() == eCompound) {
+        std::optional<VEQDynClearance> nearest;
+        for (const VEQDynCompound::Part& part : static_cast<const VEQDynCompound&>(shape).GetParts()) {
+            if (!part.shape) continue;
+            const VEQTYV3Point local = part.placement.Inverse() * VEQTYV3Point(point);
+            auto clearance = FindClearance(*part.shape, local, deepest, outside);
+            if (!clearance && !outside) return {};  // nothing holds the point back there
+            if (!clearance || (nearest && (clearance->distance < nearest->distance) != outside)) continue;
+            clearance->normal = part.placement * clearance->normal;
+            nearest = clearance;
+        }
+        return nearest;
+    }
+    if (shape.GetKind() != eMesh || shape.GetDistanceField()) return shape.GetClearance(point, outside);
+    VEQTYV3Vector closest;
+    const double front = static_cast<const VEQDynMesh&>(shape).ComputeClosestPoint(point, &closest);
+    const double distance = outside ? front : -front;
+    VEQTYV3Vector normal = distance > 0.0 ? point - closest : closest - point;
+    if (!(distance > -deepest) || !(normal.Normalize() > 0.0)) return {};
+    return VEQDynClearance{distance, normal};
+}
+
+}  // namespace
+
 std::optional<DeformableView::Touch> DeformableView::FindTouch(const VEQDynCollidable& other, const VEQTYV3Vector& x,
                                                                double radius, double deepest, bool outside) const {
-    const VEQTYV3Point at = ToWorld(x);
     const VEQDynShape* shape = other.GetShape();
-    VEQTYV3Vector normal;
-    double depth;
-    if (!shape || shape->GetKind() != eMesh || shape->GetDistanceField()) {
-        if (!other.ComputeSphereContact(at, scale * radius, normal, depth, outside)) return std::nullopt;
-        return Touch{TurnFromWorld(normal), depth / scale};
-    }
-    const double unit = other.GetScaleDistance();
-    const VEQTYV3Vector local = other.GetTransformationRef().Inverse() * at / unit;
-    VEQTYV3Vector closest;
-    const double front = unit / scale * static_cast<const VEQDynMesh*>(shape)->ComputeClosestPoint(local, &closest);
-    const double distance = outside ? front : -front;
-    if (!(distance < radius && distance > -deepest)) return std::nullopt;
-    normal = distance > 0.0 ? local - closest : closest - local;
-    if (!(normal.Normalize() > 0.0)) return std::nullopt;
-    return Touch{TurnFromWorld(other.GetTransformationRef() * normal), radius - distance};
+    const double unit = other.GetScaleDistance() / scale;  // of the shape
+    if (!shape || (!outside && radius >= unit * shape->GetContainerRadius())) return {};
+    const VEQTYV3Vector local = other.GetTransformationRef().Inverse() * ToWorld(x) / other.GetScaleDistance();
+    const auto clearance = FindClearance(*shape, local, deepest / unit, outside);
+    if (!clearance || !(unit * clearance->distance < radius)) return {};
+    return Touch{TurnFromWorld(other.GetTransformationRef() * clearance->normal), radius - unit * clearance->distance};
 }
 
 VEQTYV3Vector DeformableView::SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const {
@@ -58,12 +80,27 @@ VEQTYV3x3Matrix DeformableView::GetInertia(const VEQDynPhysical& other) const {
     return inertia;
 }
 
-void DeformableView::Push(VEQDynPhysical& other, const VEQTYV3Vector& x, const VEQTYV3Vector& impulse) const {
-    other.AddImpulseAtPoint(ToWorld(x), massScale * scale * (placement.GetMatrix() * impulse), /*wake*/ true);
-}
-
 void DeformableView::Push(VEQDynPhysical& other, const VEQDynWrench& impulse, double step) const {
     const VEQTYV3x3Matrix& axes = placement.GetMatrix();
     other.AddImpulseAtPoint(other.GetState().comPosition, massScale * scale * (axes * impulse.force), /*wake*/ true);
     other.AddTorque(massScale * scale * scale / step * (axes * impulse.torque));
+}
+
+void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displacement, double step) const {
+    const VEQDynWrench impulse{GetMass(other) / step * displacement.linear,
+                               GetInertia(other) * displacement.angular / step};
+    const bool isHeld = !other.constraints.empty() || other.nbContacts > 0 || other.tree;
+    if (isHeld || !other.IsActive()) return Push(other, impulse, step);
+    const VEQTYV3Vector way = scale * (placement.GetMatrix() * displacement.linear);
+    const VEQTYV3Vector turn = placement.GetMatrix() * displacement.angular;
+    const VEQTYV3x3Matrix rotation = MakeTurn(turn).GetMatrix();
+    const VEQTYV3Vector centre = other.GetState().comPosition;
+    const VEQTYVTransformation& before = other.GetTransformationRef();
+    const VEQTYVTransformation after(centre + way + rotation * (before.GetVector() - centre),
+                                     rotation * before.GetMatrix());
+    const VEQDynBodyState& state = other.GetState();
+    other.AddStepForce(state.comPosition,
+                       {massScale * scale / step * (placement.GetMatrix() * impulse.force),
+                        massScale * scale * scale / step * (placement.GetMatrix() * impulse.torque)});
+    other.TakeOverMotion(after, {state.linearVelocity + way / step, state.angularVelocity + turn / step}, step);
 }

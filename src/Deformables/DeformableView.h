@@ -35,9 +35,11 @@ struct DeformableView {
     double GetMass(const VEQDynPhysical& other) const { return 1.0 / (massScale * other.GetState().inverseMass); }
     /// About the centre of mass.
     VEQTYV3x3Matrix GetInertia(const VEQDynPhysical& other) const;
-    void Push(VEQDynPhysical& other, const VEQTYV3Vector& x, const VEQTYV3Vector& impulse) const;
-    /// The same about the centre of mass, in a step of this length.
+    /// Impulse about the centre of mass that the body feels in its next step.
     void Push(VEQDynPhysical& other, const VEQDynWrench& impulse, double step) const;
+    /// Lets the body give way to a push in the step that it has just made. Where others hold it, they have to answer
+    /// first: then it feels the push in its next step.
+    void LetYield(VEQDynPhysical& other, const VEQDynTwist& displacement, double step) const;
 
     VEQTYVTransformation placement;
     double scale;      // units of the model for one of the host

@@ -29,15 +29,15 @@ void EdgeConstraints::AddTo(ProjectiveSystem& system) const {
     }
 }
 
-void EdgeConstraints::Project(const VertexVectors& x, VertexVectors& rightHandSide) const {
+void EdgeConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
         const auto [a, b] = vertices_[i];
-        VEQTYV3Vector edge = At(x, b) - At(x, a);
-        const double length = edge.Norm();
+        VEQTYV3Vector pull = At(x, b) - At(x, a);
+        const double length = pull.Norm();
         if (!(length > 0.0)) continue;
-        edge *= weights_[i] * lengths_[i] / length;
-        At(rightHandSide, a) -= edge;
-        At(rightHandSide, b) += edge;
+        pull *= weights_[i] * (1.0 - lengths_[i] / length);
+        At(forces, a) += pull;
+        At(forces, b) -= pull;
     }
 }
 
@@ -74,13 +74,12 @@ void DistanceConstraints::AddTo(ProjectiveSystem& system) const {
         system.AddPull(vertices_[i][0], weights_[i]);
 }
 
-void DistanceConstraints::Project(const VertexVectors& x, VertexVectors& rightHandSide) const {
+void DistanceConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
         const VEQTYV3Vector &moved = At(x, vertices_[i][0]), &reference = At(x, references_[i]);
         const VEQTYV3Vector way = moved - reference;
         const double length = way.Norm();
-        const VEQTYV3Vector target = length > 0.0 ? reference + lengths_[i] / length * way : moved;
-        At(rightHandSide, vertices_[i][0]) += weights_[i] * target;
+        if (length > 0.0) At(forces, vertices_[i][0]) += weights_[i] * (lengths_[i] / length - 1.0) * way;
     }
 }
 
@@ -91,6 +90,15 @@ void CoincidenceConstraints::AddTo(ProjectiveSystem& system) const {
         system.Add(a, a, weights_[i]);
         system.Add(b, b, weights_[i]);
         system.Add(a, b, -weights_[i]);
+    }
+}
+
+void CoincidenceConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
+    for (std::size_t i = 0; i < vertices_.size(); ++i) {
+        const auto [a, b] = vertices_[i];
+        const VEQTYV3Vector pull = weights_[i] * (At(x, b) - At(x, a));
+        At(forces, a) += pull;
+        At(forces, b) -= pull;
     }
 }
 
@@ -148,7 +156,7 @@ void TriangleConstraints::AddTo(ProjectiveSystem& system) const {
     }
 }
 
-void TriangleConstraints::Project(const VertexVectors& x, VertexVectors& rightHandSide) const {
+void TriangleConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
         const auto& v = vertices_[i];
         const auto& inverse = shapes_[i].inverse;
@@ -163,10 +171,10 @@ void TriangleConstraints::Project(const VertexVectors& x, VertexVectors& rightHa
         const double length = std::hypot(cosine, sine);
         cosine = length > 0.0 ? cosine / length : 1.0;
         sine = length > 0.0 ? sine / length : 0.0;
-        const VEQTYV3Vector t1 = weights_[i] * (cosine * now.u + sine * now.v);
-        const VEQTYV3Vector t2 = weights_[i] * (cosine * now.v - sine * now.u);
+        const VEQTYV3Vector t1 = weights_[i] * ((cosine - f[0][0]) * now.u + (sine - f[1][0]) * now.v);
+        const VEQTYV3Vector t2 = weights_[i] * ((cosine - f[1][1]) * now.v - (sine + f[0][1]) * now.u);
         for (std::size_t k = 0; k < 3; ++k)
-            At(rightHandSide, v[k]) += shapes_[i].g[k][0] * t1 + shapes_[i].g[k][1] * t2;
+            At(forces, v[k]) += shapes_[i].g[k][0] * t1 + shapes_[i].g[k][1] * t2;
     }
 }
 
@@ -271,7 +279,7 @@ void TetrahedronConstraints::Turn(const double (&a)[3][3][nbLanes], Block& block
     }
 }
 
-void TetrahedronConstraints::Project(const VertexVectors& x, VertexVectors& rightHandSide) {
+void TetrahedronConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) {
     constexpr int nbTurns = 3;
     for (std::size_t b = 0; b < blocks_.size(); ++b) {
         Block& block = blocks_[b];
@@ -301,6 +309,12 @@ void TetrahedronConstraints::Project(const VertexVectors& x, VertexVectors& righ
             Turn(deformation, block);
         double r[3][3][nbLanes], pull[3][3][nbLanes];  // pull: vertex after the first, row
         ExportRotation(block, r);
+        for (int i = 0; i < 3; ++i) {
+            for (int j = 0; j < 3; ++j) {
+                for (int l = 0; l < nbLanes; ++l)
+                    r[i][j][l] -= deformation[i][j][l];
+            }
+        }
         for (int e = 0; e < 3; ++e) {
             for (int i = 0; i < 3; ++i) {
                 for (int l = 0; l < nbLanes; ++l) {
@@ -314,8 +328,8 @@ void TetrahedronConstraints::Project(const VertexVectors& x, VertexVectors& righ
             const auto& v = vertices_[first + l];
             for (std::size_t e = 0; e < 3; ++e) {
                 const VEQTYV3Vector p(pull[e][0][l], pull[e][1][l], pull[e][2][l]);
-                At(rightHandSide, v[e + 1]) += p;
-                At(rightHandSide, v[0]) -= p;
+                At(forces, v[e + 1]) += p;
+                At(forces, v[0]) -= p;
             }
         }
     }
@@ -362,16 +376,16 @@ void BendingConstraints::AddTo(ProjectiveSystem& system) const {
     }
 }
 
-void BendingConstraints::Project(const VertexVectors& x, VertexVectors& rightHandSide) const {
+void BendingConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
     constexpr double flat = 1e-6f;
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
-        if (stencils_[i].curvature < flat) continue;
         const VEQTYV3Vector now = ComputeCurvature(x, i);
         const double length = now.Norm();
         if (!(length > 0.0)) continue;
-        const VEQTYV3Vector target = weights_[i] * stencils_[i].curvature / length * now;
+        const double target = stencils_[i].curvature < flat ? 0.0 : stencils_[i].curvature;
+        const VEQTYV3Vector change = weights_[i] * (target / length - 1.0) * now;
         for (std::size_t k = 0; k < 4; ++k)
-            At(rightHandSide, vertices_[i][k]) += stencils_[i].c[k] * target;
+            At(forces, vertices_[i][k]) += stencils_[i].c[k] * change;
     }
 }
 

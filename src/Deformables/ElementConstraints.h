@@ -9,8 +9,9 @@
 /// What the vertices of a soft body are tied to: elements that keep their length, shape, volume or bend.
 ///
 /// Each kind keeps its constraints in arrays, in the order in which they were added. A constraint adds constant terms
-/// to the matrix of the body, and in each iteration its projection to the right-hand side: where its vertices would
-/// have to be, as near as possible to where they are. Lengths are in the frame and the units of the body's mesh.
+/// to the matrix of the body. In each iteration it finds the form at rest that is nearest to where its vertices are,
+/// and pulls them there: its forces, taken together, neither push nor turn the body. Lengths are in the frame and the
+/// units of the body's mesh.
 template <std::size_t N>
 class ElementConstraints {
 public:
@@ -40,7 +41,7 @@ public:
     explicit EdgeConstraints(VEQMemAllocator& allocator) : ElementConstraints(allocator), lengths_(allocator) {}
     void Add(const VertexVectors& x, int a, int b, double weight);
     void AddTo(ProjectiveSystem& system) const;
-    void Project(const VertexVectors& x, VertexVectors& rightHandSide) const;
+    void AddForces(const VertexVectors& x, VertexVectors& forces) const;
     /// Lengths at the vertices, weighted with themselves: sums of l²/L and of l.
     void AddStatistics(const VertexVectors& x, double* values, double* weights) const;
     double GetLargestStretch(const VertexVectors& x) const;
@@ -55,8 +56,9 @@ public:
     explicit DistanceConstraints(VEQMemAllocator& allocator)
         : ElementConstraints(allocator), references_(allocator), lengths_(allocator) {}
     void Add(const VertexVectors& x, int moved, int reference, double weight);
+    int GetReference(int i) const { return references_[static_cast<std::size_t>(i)]; }
     void AddTo(ProjectiveSystem& system) const;
-    void Project(const VertexVectors& x, VertexVectors& rightHandSide) const;
+    void AddForces(const VertexVectors& x, VertexVectors& forces) const;
 
 private:
     ModelArray<int> references_;
@@ -69,6 +71,7 @@ public:
     using ElementConstraints::ElementConstraints;
     void Add(int a, int b, double weight) { AddElement({a, b}, weight, 1.0); }
     void AddTo(ProjectiveSystem& system) const;
+    void AddForces(const VertexVectors& x, VertexVectors& forces) const;
 };
 
 /// Keeps the shape of a triangle, wherever it turns.
@@ -77,7 +80,7 @@ public:
     explicit TriangleConstraints(VEQMemAllocator& allocator) : ElementConstraints(allocator), shapes_(allocator) {}
     void Add(const VertexVectors& x, int a, int b, int c, double weight);
     void AddTo(ProjectiveSystem& system) const;
-    void Project(const VertexVectors& x, VertexVectors& rightHandSide) const;
+    void AddForces(const VertexVectors& x, VertexVectors& forces) const;
     /// Areas at the vertices, weighted with themselves: sums of A²/A₀ and of A.
     void AddStatistics(const VertexVectors& x, double* values, double* weights) const;
 
@@ -96,7 +99,7 @@ public:
     explicit TetrahedronConstraints(VEQMemAllocator& allocator) : ElementConstraints(allocator), blocks_(allocator) {}
     void Add(const VertexVectors& x, int a, int b, int c, int d, double weight);
     void AddTo(ProjectiveSystem& system) const;
-    void Project(const VertexVectors& x, VertexVectors& rightHandSide);
+    void AddForces(const VertexVectors& x, VertexVectors& forces);
 
 private:
     static constexpr int nbLanes = 32;
@@ -118,7 +121,7 @@ public:
     explicit BendingConstraints(VEQMemAllocator& allocator) : ElementConstraints(allocator), stencils_(allocator) {}
     void Add(const VertexVectors& x, int x0, int x1, int x2, int x3, double weight);
     void AddTo(ProjectiveSystem& system) const;
-    void Project(const VertexVectors& x, VertexVectors& rightHandSide) const;
+    void AddForces(const VertexVectors& x, VertexVectors& forces) const;
     /// Product of (r₀/r)^r₀ and sum of r₀ at the ends of the edges.
     void AddStatistics(const VertexVectors& x, double* values, double* weights) const;
 

@@ -5,6 +5,7 @@
 
 #include "Deformables/DeformableView.h"
 #include "Deformables/ProjectiveSystem.h"
+#include "Deformables/SoftBodySupports.h"
 #include "Frame/VEQDynPublicRef.h"
 
 /// Base of the kinds that tie vertices to places, to bodies or to each other as a group; see `ElementConstraints`.
@@ -38,13 +39,14 @@ public:
     explicit FixConstraints(VEQMemAllocator& allocator) : GroupConstraints(allocator), anchors_(allocator) {}
     void Add(const DeformableView& view, const VertexVectors& x, int vertex, double weight, double stiffness,
              VEQDynPositionable* body);
-    void Project(const DeformableView& view, const VertexVectors& x, VertexVectors& rightHandSide) const;
+    void Clear();
+    void AddTo(ProjectiveSystem& system) const;
+    /// Where they hold in this step. Bodies feel it on request.
+    void AddTo(SoftBodySupports& supports, const DeformableView& view, bool withBodies) const;
     VEQTYV3Vector GetPoint(const DeformableView& view, int i) const;
     void SetPoint(const DeformableView& view, int i, const VEQTYV3Vector& point);
     /// That may feel the vertex; null for none.
     VEQDynPhysical* GetBody(int i) const;
-    /// In the frame of the body.
-    const VEQTYV3Point& GetBodyPoint(int i) const { return anchors_[static_cast<std::size_t>(i)].point; }
     /// Force for each unit of distance between vertex and point.
     double GetStrength(int i) const { return GetWeight(i) * anchors_[static_cast<std::size_t>(i)].stiffness; }
 
@@ -64,7 +66,9 @@ public:
     explicit CylinderConstraints(VEQMemAllocator& allocator) : GroupConstraints(allocator), axes_(allocator) {}
     void Add(const DeformableView& view, const VertexVectors& x, int vertex, double weight, VEQDynPositionable& a,
              const VEQTYV3Point& pointOfA, VEQDynPositionable& b, const VEQTYV3Point& pointOfB);
-    void Project(const DeformableView& view, const VertexVectors& x, VertexVectors& rightHandSide) const;
+    void AddForces(const DeformableView& view, const VertexVectors& x, VertexVectors& forces) const;
+    /// Force on the vertex, which is free to go round the axis. Its whole is the caller's.
+    PushFromOutside GetPush(const DeformableView& view, const VertexVectors& x, int i) const;
 
 private:
     struct Axis {
@@ -82,7 +86,10 @@ public:
     explicit ShapeMatchingConstraints(VEQMemAllocator& allocator) : GroupConstraints(allocator), forms_(allocator) {}
     void Add(const DeformableView& view, const VertexVectors& x, std::span<const int> vertices, double weight,
              double stiffness, VEQDynPositionable* body);
-    void Project(const DeformableView& view, const VertexVectors& x, VertexVectors& rightHandSide);
+    void AddTo(ProjectiveSystem& system) const;
+    void AddForces(const VertexVectors& x, VertexVectors& forces);
+    /// Bodies follow their forms.
+    void PlaceBodies(const DeformableView& view, const VertexVectors& x) const;
 
 private:
     struct Form {
@@ -101,7 +108,7 @@ public:
     explicit ReducedDimensionConstraints(VEQMemAllocator& allocator)
         : GroupConstraints(allocator), limits_(allocator) {}
     void Add(std::span<const int> vertices, double weight, bool toPlane, double largestMove);
-    void Project(const VertexVectors& x, VertexVectors& rightHandSide) const;
+    void AddForces(const VertexVectors& x, VertexVectors& forces) const;
 
 private:
     struct Limit {
@@ -115,14 +122,19 @@ private:
 using SurfaceTriangles = ModelArray<int>;
 
 /// Keeps the volume within triangles: a share of that at rest, or a number of its own. Volumes are measured six times
-/// over. Every vertex of the body is pulled to where it is, apart from those that the volume moves.
+/// over.
+///
+/// The weight counts for the displacement that brings the volume back. Only one pattern of displacements changes a
+/// volume, its gradient, so the system learns of that alone how stiff it is (Sherman and Morrison, 1950).
 class PressureConstraints : public GroupConstraints {
 public:
-    explicit PressureConstraints(VEQMemAllocator& allocator)
-        : GroupConstraints(allocator), volumes_(allocator), places_(allocator), gradient_(allocator) {}
+    explicit PressureConstraints(VEQMemAllocator& allocator) : GroupConstraints(allocator), volumes_(allocator) {}
     void Add(const VertexVectors& x, std::span<const int> triangles, double weight, double value);
-    void AddTo(ProjectiveSystem& system, int nbVertices) const;
-    void Project(const VertexVectors& x, VertexVectors& rightHandSide);
+    void AddForces(const VertexVectors& x, VertexVectors& forces);
+    /// Finds out how the body answers to each pressure.
+    void Prepare(const VertexVectors& x, ProjectiveSystem& system, SoftBodySupports& supports);
+    /// Corrects the answer that the body would give without pressures.
+    void Stiffen(SoftBodySupports::Motion& motion);
     void SetPressure(bool isRatio, double value);
     double ComputeVolume(int i, const VertexVectors& x) const;
 
@@ -133,8 +145,18 @@ private:
         bool isRatio;
         double value;
     };
+    /// Gradient of the volume, and returns its square.
+    double ComputeGradient(const Volume& volume, const VertexVectors& x, VertexVectors& gradient) const;
+
     ModelArray<Volume> volumes_;
-    VertexVectors places_, gradient_;
+    struct Answer {
+        VertexVectors gradient, work;
+        double give = 0.0;                // of the volume to a pressure, apart from the body; infinite: no pressure
+        SoftBodySupports::Motion motion;  // by the gradient as forces
+    };
+    std::vector<Answer> answers_;
+    Eigen::LDLT<Eigen::MatrixXd> factor_;
+    Eigen::VectorXd shares_;
 };
 
 /// Keeps the centre of the volume within triangles on a line, by moving all vertices alike.
@@ -143,7 +165,9 @@ public:
     explicit CenterAlignments(VEQMemAllocator& allocator) : GroupConstraints(allocator), lines_(allocator) {}
     void Add(const VertexVectors& x, std::span<const int> triangles, double weight, const VEQTYV3Vector& point,
              const VEQTYV3Vector& direction);
-    void Project(const VertexVectors& x, VertexVectors& rightHandSide) const;
+    void AddForces(const VertexVectors& x, VertexVectors& forces) const;
+    /// Force on one vertex, as if it acted on the centre. Its whole is the caller's.
+    PushFromOutside GetPush(const VertexVectors& x, int i) const;
 
 private:
     struct Line {

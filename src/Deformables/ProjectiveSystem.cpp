@@ -16,14 +16,14 @@ public:
     int GetNbRows() override { return system_.nbVertices_; }
     int GetNbColumns() override { return GetNbRows(); }
 
-    void Solve(int c, const VertexVectors& rightHandSide, VertexVectors& positions, double tolerance) {
-        for (std::size_t i = 0; i < x_.size(); ++i) {
-            b_[i] = rightHandSide[i][c];
-            x_[i] = positions[i][c];
-        }
+    template <class Read, class Write>
+    void Solve(double tolerance, Read read, Write write) {
+        for (std::size_t i = 0; i < x_.size(); ++i)
+            b_[i] = read(i);
+        std::fill(x_.begin(), x_.end(), 0.0);
         solver_.Solve(tolerance, x_.data());
         for (std::size_t i = 0; i < x_.size(); ++i)
-            positions[i][c] = x_[i];
+            write(i, x_[i]);
     }
 
 private:
@@ -39,7 +39,7 @@ ProjectiveSystem::ProjectiveSystem(VEQMemAllocator& allocator)
       columns_(allocator),
       values_(allocator),
       pieces_(allocator),
-      holds_(allocator) {}
+      additions_(allocator) {}
 
 ProjectiveSystem::~ProjectiveSystem() = default;
 
@@ -61,23 +61,35 @@ void ProjectiveSystem::SolveIteratively(double tolerance) {
     tolerance_ = tolerance;
 }
 
-bool ProjectiveSystem::Prepare() {
+void ProjectiveSystem::Prepare() {
     Compress();
     HoldLoosePieces();
+    additions_.assign(static_cast<std::size_t>(nbVertices_), 0.0);
     if (isIterative_) {
         coordinate_ = std::make_unique<Coordinate>(*this);
-        return true;
+        return;
     }
-    if (factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix())) return true;
+    if (factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix())) return;
     constexpr double little = 1e-6;
-    for (std::size_t i = 0; i < holds_.size(); ++i) {
-        double& diagonal = values_[static_cast<std::size_t>(rowStarts_[i])];
-        const double more = little * std::abs(diagonal) + (diagonal > 0.0 ? 0.0 : 1.0);
-        diagonal += more;
-        holds_[i] += more;
+    for (int i = 0; i < nbVertices_; ++i) {
+        double& diagonal = GetDiagonal(i);
+        diagonal += little * std::abs(diagonal) + (diagonal > 0.0 ? 0.0 : 1.0);
     }
     factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix());
-    return false;
+}
+
+double ProjectiveSystem::GetStiffness(int vertex) const {
+    return values_[static_cast<std::size_t>(rowStarts_[static_cast<std::size_t>(vertex)])] -
+           additions_[static_cast<std::size_t>(vertex)];
+}
+
+void ProjectiveSystem::Stiffen(int vertex, double weight) {
+    double& addition = additions_[static_cast<std::size_t>(vertex)];
+    if (weight == addition) return;
+    const double change = weight - addition;
+    GetDiagonal(vertex) += change;
+    if (!isIterative_) factor_.ChangeDiagonal(vertex, change);
+    addition = weight;
 }
 
 /// Sums up terms of the same place; the diagonal entry comes first in its row.
@@ -118,14 +130,12 @@ void ProjectiveSystem::HoldLoosePieces() {
         piece = sets.Find(i);
         isHeld[static_cast<std::size_t>(piece)] |= isPulled_[static_cast<std::size_t>(i)];
     }
-    holds_.assign(static_cast<std::size_t>(nbVertices_), 0.0);
-    for (std::size_t i = 0; i < holds_.size(); ++i) {
-        char& isPieceHeld = isHeld[static_cast<std::size_t>(pieces_[i])];
+    for (int i = 0; i < nbVertices_; ++i) {
+        char& isPieceHeld = isHeld[static_cast<std::size_t>(pieces_[static_cast<std::size_t>(i)])];
         if (isPieceHeld) continue;
         isPieceHeld = 1;
-        double& diagonal = values_[static_cast<std::size_t>(rowStarts_[i])];
-        holds_[i] = diagonal > 0.0 ? diagonal : 1.0;
-        diagonal += holds_[i];
+        double& diagonal = GetDiagonal(i);
+        diagonal += diagonal > 0.0 ? diagonal : 1.0;
     }
 }
 
@@ -140,14 +150,18 @@ void ProjectiveSystem::Multiply(const double* x, double* y) const {
     }
 }
 
-void ProjectiveSystem::Solve(VertexVectors& rightHandSide, VertexVectors& positions) {
-    if (positions.empty()) return;
-    for (std::size_t i = 0; i < holds_.size(); ++i) {
-        if (holds_[i] > 0.0) rightHandSide[i] += holds_[i] * positions[i];
+void ProjectiveSystem::Solve(const VertexVectors& forces, VertexVectors& moves, ModelArray<double>* more) {
+    moves.resize(forces.size());
+    if (forces.empty()) return;
+    if (!isIterative_) return factor_.SolveVectors(&forces[0].x, &moves[0].x, more ? more->data() : nullptr);
+    for (int c = 0; c < 3; ++c) {
+        coordinate_->Solve(
+            tolerance_, [&](std::size_t i) { return forces[i][c]; },
+            [&](std::size_t i, double move) { moves[i][c] = move; });
     }
-    if (!isIterative_) return factor_.SolveVectors(&rightHandSide[0].x, &positions[0].x);
-    for (int c = 0; c < 3; ++c)
-        coordinate_->Solve(c, rightHandSide, positions, tolerance_);
+    if (!more) return;
+    coordinate_->Solve(
+        tolerance_, [&](std::size_t i) { return (*more)[i]; }, [&](std::size_t i, double move) { (*more)[i] = move; });
 }
 
 std::vector<ProjectiveSystem::Piece> ProjectiveSystem::GetPieces() const {

@@ -12,10 +12,10 @@ using VertexVectors = ModelArray<VEQTYV3Vector>;
 
 /// The half of projective dynamics that concerns all vertices at once (Bouaziz et al., Projective Dynamics: Fusing
 /// Constraint Projections for Fast Simulation, 2014): one sparse symmetric matrix A, the same for x, y and z, that
-/// stays from step to step, and A X = B solved for the positions.
+/// stays from step to step, and A dX = F solved for the displacements that forces make.
 ///
 /// Each constraint adds terms w (gᵀ x − target)². A piece whose terms only say how its vertices stand to each other has
-/// no place of its own; it is held where its first vertex stands.
+/// no place of its own; its first vertex resists as much as it is held by the others.
 class ProjectiveSystem {
 public:
     explicit ProjectiveSystem(VEQMemAllocator& allocator);
@@ -30,10 +30,15 @@ public:
     /// Conjugate gradients from now on, up to this residual, instead of a factorisation.
     void SolveIteratively(double tolerance);
 
-    /// All terms are there. False when they are not enough: the vertices then are held a little where they stand.
-    bool Prepare();
-    /// Starts from the given positions and overwrites them. The right-hand side is work space afterwards.
-    void Solve(VertexVectors& rightHandSide, VertexVectors& positions);
+    /// All terms are there. When they are not enough, every vertex resists a little.
+    void Prepare();
+    /// Forces and displacements may be one array. What a fourth array holds is solved, too.
+    void Solve(const VertexVectors& forces, VertexVectors& moves, ModelArray<double>* more = nullptr);
+
+    /// Force for each unit of displacement while all others stand, without what `Stiffen` has added.
+    double GetStiffness(int vertex) const;
+    /// Lets a vertex resist by so much more for as long as it touches something; 0: no more.
+    void Stiffen(int vertex, double weight);
 
     /// Vertices that hang together.
     struct Piece {
@@ -57,14 +62,16 @@ private:
     void Compress();
     void HoldLoosePieces();
     SparseMatrixView GetMatrix() const;
+    /// It comes first in its row.
+    double& GetDiagonal(int i) { return values_[static_cast<std::size_t>(rowStarts_[static_cast<std::size_t>(i)])]; }
 
     int nbVertices_ = 0;
     ModelArray<Term> terms_;
     ModelArray<char> isPulled_;
     ModelArray<int> rowStarts_, columns_;
     ModelArray<double> values_;
-    ModelArray<int> pieces_;    // by vertex
-    ModelArray<double> holds_;  // weight with which a vertex is held where it stands
+    ModelArray<int> pieces_;        // by vertex
+    ModelArray<double> additions_;  // by `Stiffen`
     SparseDirectSolver factor_;
     bool isIterative_ = false;
     double tolerance_ = 0.0;

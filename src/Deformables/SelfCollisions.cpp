@@ -6,7 +6,9 @@
 #include <utility>
 
 #include "Deformables/VEQDynSoftBodyServices.h"
+#include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Support/DisjointSets.h"
 #include "Support/Environment.h"
 
 namespace {
@@ -96,16 +98,27 @@ bool SelfCollisions::IsWithinOneSidedCell(std::initializer_list<int> vertices) c
            std::all_of(vertices.begin(), vertices.end(), [&](int v) { return At(vertexCells_, v) == cell; });
 }
 
+void SelfCollisions::FindPieces() {
+    DisjointSets sets;
+    sets.Reset(mesh_.GetNbVertices());
+    for (int e = 0; e < mesh_.GetNbEdges(); ++e) {
+        int v[2];
+        mesh_.GetEdgeVertices(e, v);
+        sets.Join(v[0], v[1]);
+    }
+    for (int i = 0; i < mesh_.GetNbVertices(); ++i)
+        pieces_.push_back(sets.Find(i));
+}
+
 // Sweeps
 
 void SelfCollisions::AddRecord(const VEQTYV3Vector (&before)[2], const VEQTYV3Vector (&after)[2]) {
     if (KeepsRecords()) records_.push_back({{before[0], before[1]}, {after[0], after[1]}});
 }
 
-double SelfCollisions::SeparateAll(VertexVectors& x, const std::vector<char>& isHeld, int stamp) {
-    const int nbBuckets = static_cast<int>(std::min(10.0 * static_cast<double>(x.size()), 1e9));
+double SelfCollisions::SeparateAll(const Sweep& sweep, int stamp) {
+    const int nbBuckets = static_cast<int>(std::min(10.0 * static_cast<double>(sweep.x.size()), 1e9));
     mesh_.UpdateSpatialHash(vertexVertex, vertexTriangle, edgeEdge, distance, nbBuckets, stamp);
-    const Sweep sweep{x, isHeld};
     double total = 0.0;
     if (vertexVertex) total += SeparateVertices(sweep);
     if (edgeEdge) total += SeparateEdges(sweep);
@@ -113,12 +126,37 @@ double SelfCollisions::SeparateAll(VertexVectors& x, const std::vector<char>& is
     return total;
 }
 
+template <class FindPair>
+double SelfCollisions::Separate(const Sweep& sweep, const FindPair& findPair) {
+    const Pair pair = findPair(sweep.x);
+    const VEQTYV3Vector way = pair.first - pair.second;
+    const double length = way.Norm();
+    if (!(length < distance) || length == 0.0) return 0.0;
+    double wanted = distance;
+    if (At(pieces_, pair.ends[0].vertex) == At(pieces_, pair.ends[2].vertex)) {
+        const Pair atRest = findPair(atRest_);
+        wanted = std::min(wanted, (atRest.first - atRest.second).Norm());
+    }
+    const double missing = wanted - length;
+    double give = 0.0;
+    for (const Pair::End& end : pair.ends)
+        give += end.share * end.share * At(sweep.inverseMasses, end.vertex);
+    if (!(missing > 0.0) || !(give > 0.0)) return 0.0;
+    VEQTYV3Vector moves[2];
+    for (const Pair::End& end : pair.ends) {
+        const VEQTYV3Vector move = missing / length * At(sweep.inverseMasses, end.vertex) * end.share / give * way;
+        At(sweep.x, end.vertex) += move;
+        moves[end.share < 0.0] += std::abs(end.share) * move;
+    }
+    AddRecord({pair.first, pair.second}, {pair.first + moves[0], pair.second + moves[1]});
+    return missing;
+}
+
 double SelfCollisions::SeparateVertices(const Sweep& sweep) {
     VertexVectors& x = sweep.x;
     isDone_.assign(x.size(), 0);
     double total = 0.0;
     for (int i = 0; i < static_cast<int>(x.size()); ++i) {
-        if (sweep.IsHeld(i)) continue;
         const std::span<const int> neighbours = mesh_.GetVertexNeighborsOfVertex(i);
         candidates_.RemoveAll();
         mesh_.GetSpatialHashNeighbors(At(x, i), candidates_);
@@ -128,20 +166,12 @@ double SelfCollisions::SeparateVertices(const Sweep& sweep) {
             const int j = v[0];
             if (std::find(neighbours.begin(), neighbours.end(), j) != neighbours.end()) continue;
             if (IsWithinOneSidedCell({i, j})) continue;
+            const double missing = Separate(sweep, [&](const VertexVectors& places) {
+                return Pair{{{{i, 1.0}, {i, 0.0}, {j, -1.0}, {j, 0.0}}}, At(places, i), At(places, j)};
+            });
+            if (missing == 0.0) continue;
+            total += missing;
             VEQTYV3Vector &p = At(x, i), &q = At(x, j);
-            const VEQTYV3Vector way = q - p;
-            const double length = way.Norm();
-            if (!(length < distance) || length == 0.0) continue;
-            const VEQTYV3Vector before[] = {p, q};
-            const VEQTYV3Vector half = (distance - length) / (2.0 * length) * way;
-            if (sweep.IsHeld(j)) {
-                p -= 2.0 * half;
-            } else {
-                p -= half;
-                q += half;
-            }
-            total += distance - length;
-            AddRecord(before, {p, q});
             const double side = Dot(q - p, direction_);
             if ((IsGroupOrdered(j, i) && side < 0.0) || (IsGroupOrdered(i, j) && side > 0.0)) std::swap(p, q);
         }
@@ -151,13 +181,13 @@ double SelfCollisions::SeparateVertices(const Sweep& sweep) {
 }
 
 double SelfCollisions::SeparateEdges(const Sweep& sweep) {
-    VertexVectors& x = sweep.x;
+    const VertexVectors& x = sweep.x;
     isDone_.assign(static_cast<std::size_t>(mesh_.GetNbEdges()), 0);
     double total = 0.0;
     for (int e = 0; e < mesh_.GetNbEdges(); ++e) {
         int ends[2];
         mesh_.GetEdgeVertices(e, ends);
-        const auto [a, b] = std::pair(ends[0], ends[1]);
+        const int a = ends[0], b = ends[1];
         candidates_.RemoveAll();
         mesh_.GetSpatialHashNeighbors(At(x, a), candidates_);
         mesh_.GetSpatialHashNeighbors(At(x, b), candidates_);
@@ -165,24 +195,14 @@ double SelfCollisions::SeparateEdges(const Sweep& sweep) {
             int v[3];
             if (mesh_.GetVerticesById(id, v) != 2 || Share(ends, 2, v, 2)) continue;
             if (At(isDone_, mesh_.GetEdgeIdx(v[0], v[1])) || IsWithinOneSidedCell({a, b, v[0], v[1]})) continue;
-            const auto [c, d] = std::pair(v[0], v[1]);
-            const int heldA = sweep.IsHeld(a) + sweep.IsHeld(b), heldB = sweep.IsHeld(c) + sweep.IsHeld(d);
-            if (heldA == 1 || heldB == 1 || heldA + heldB == 4) continue;
-            const VEQTYV3Vector alongA = At(x, b) - At(x, a), alongB = At(x, d) - At(x, c);
-            const auto [s, t] = FindNearest(At(x, a), alongA, At(x, c), alongB);
-            const VEQTYV3Vector before[] = {At(x, a) + s * alongA, At(x, c) + t * alongB};
-            const VEQTYV3Vector way = before[0] - before[1];
-            const double length = way.Norm();
-            if (!(length < distance) || length == 0.0) continue;
-            const double weights = s * s + (1 - s) * (1 - s) + t * t + (1 - t) * (1 - t);
-            const VEQTYV3Vector move = (distance - length) / (weights * length) * way;
-            const double shareA = heldA ? 0.0 : heldB ? 2.0 : 1.0, shareB = heldB ? 0.0 : heldA ? 2.0 : 1.0;
-            At(x, a) += shareA * (1 - s) * move;
-            At(x, b) += shareA * s * move;
-            At(x, c) -= shareB * (1 - t) * move;
-            At(x, d) -= shareB * t * move;
-            total += distance - length;
-            AddRecord(before, {before[0] + 0.5 * move, before[1] - 0.5 * move});
+            total += Separate(sweep, [&](const VertexVectors& places) {
+                const VEQTYV3Vector alongA = At(places, b) - At(places, a),
+                                    alongB = At(places, v[1]) - At(places, v[0]);
+                const auto [s, t] = FindNearest(At(places, a), alongA, At(places, v[0]), alongB);
+                return Pair{{{{a, 1.0 - s}, {b, s}, {v[0], t - 1.0}, {v[1], -t}}},
+                            At(places, a) + s * alongA,
+                            At(places, v[0]) + t * alongB};
+            });
         }
         At(isDone_, e) = 1;
     }
@@ -190,39 +210,27 @@ double SelfCollisions::SeparateEdges(const Sweep& sweep) {
 }
 
 double SelfCollisions::SeparateVerticesFromTriangles(const Sweep& sweep) {
-    VertexVectors& x = sweep.x;
     double total = 0.0;
-    for (int i = 0; i < static_cast<int>(x.size()); ++i) {
+    for (int i = 0; i < static_cast<int>(sweep.x.size()); ++i) {
         candidates_.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(At(x, i), candidates_);
+        mesh_.GetSpatialHashNeighbors(At(sweep.x, i), candidates_);
         for (const int id : candidates_) {
             int v[3];
             if (mesh_.GetVerticesById(id, v) != 3 || Share(v, 3, &i, 1)) continue;
             if (IsWithinOneSidedCell({i, v[0], v[1], v[2]})) continue;
-            VEQTYV3Vector &p = At(x, i), &a = At(x, v[0]), &b = At(x, v[1]), &c = At(x, v[2]);
-            const VEQTYV3Vector normal = Cross(b - a, c - a);
-            const double square = normal.SquareNorm();
-            if (!(square > 0.0)) continue;
-            const double side = Dot(p - a, normal) / std::sqrt(square), height = std::abs(side);
-            if (!(height < distance) || height == 0.0) continue;
-            // Barycentric coordinates of the foot, which may lie a little outside.
-            const double beta = Dot(Cross(p - a, c - a), normal) / square;
-            const double gamma = Dot(Cross(b - a, p - a), normal) / square;
-            const std::array<double, 3> shares{1.0 - beta - gamma, beta, gamma};
-            const double margin = distance / std::sqrt(std::sqrt(square) / 2.0);
-            if (!std::all_of(shares.begin(), shares.end(),
-                             [&](double share) { return share > -margin && share < 1.0 + margin; }))
-                continue;
-            const VEQTYV3Vector before[] = {p, (a + b + c) / 3.0};
-            const double weights = shares[0] * shares[0] + beta * beta + gamma * gamma + 1.0;
-            const VEQTYV3Vector move =
-                (distance - height) / weights * (side > 0.0 ? -1.0 : 1.0) / std::sqrt(square) * normal;
-            a += shares[0] * move;
-            b += beta * move;
-            c += gamma * move;
-            p -= move;
-            total += distance - height;
-            AddRecord(before, {p, before[1] + move});
+            total += Separate(sweep, [&](const VertexVectors& places) {
+                const VEQTYV3Vector corners[] = {At(places, v[0]), At(places, v[1]), At(places, v[2])};
+                ClosestPlace place(At(places, i));
+                place.Try(corners);
+                const VEQTYV3Vector ab = corners[1] - corners[0], ac = corners[2] - corners[0],
+                                    foot = place.GetPoint() - corners[0], normal = Cross(ab, ac);
+                const double square = normal.SquareNorm();
+                const double beta = square > 0.0 ? Dot(Cross(foot, ac), normal) / square : 0.0;
+                const double gamma = square > 0.0 ? Dot(Cross(ab, foot), normal) / square : 0.0;
+                return Pair{{{{i, 1.0}, {v[0], beta + gamma - 1.0}, {v[1], -beta}, {v[2], -gamma}}},
+                            At(places, i),
+                            place.GetPoint()};
+            });
         }
     }
     return total;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "Deformables/ProjectiveSystem.h"
@@ -8,10 +9,12 @@
 class VEQDynMesh;
 
 /// Keeps the layers of a soft body apart: moves vertices, edges and triangles that are nearer to each other than a
-/// distance, pair by pair, until little changes. Pairs come from the spatial hash of the mesh.
+/// distance, pair by pair, until little changes. What hangs together and is nearer at rest, as neighbours in a fine
+/// mesh are, may stay so. Pairs come from the spatial hash of the mesh. Each moves by its masses, so that no momentum
+/// comes from it.
 class SelfCollisions {
 public:
-    explicit SelfCollisions(VEQDynMesh& mesh) : mesh_(mesh) {}
+    SelfCollisions(VEQDynMesh& mesh, const VertexVectors& atRest) : mesh_(mesh), atRest_(atRest) {}
 
     bool vertexVertex = false, vertexTriangle = false, edgeEdge = false;
     double distance = -1.0;  // not positive: not set yet
@@ -32,10 +35,9 @@ public:
     void SetDirection(VEQTYV3Vector direction);
     bool IsGroupOrdered(int vertex, int other) const;
 
-    /// Vertices that one of the functions names stay where they are: fixed ones, and those that coincide with others.
-    /// `showPositions` writes the positions into the mesh.
+    /// Vertices whose inverse mass is 0 stay where they are. `showPositions` writes the positions into the mesh.
     template <class Show>
-    void Resolve(VertexVectors& x, const std::vector<char>& isHeld, int& stamp, const Show& showPositions);
+    void Resolve(VertexVectors& x, const std::vector<double>& inverseMasses, int& stamp, const Show& showPositions);
     /// Whether triangles cut each other where the mesh stands now.
     bool Detect(int& stamp);
 
@@ -48,22 +50,35 @@ public:
 private:
     struct Sweep {
         VertexVectors& x;
-        const std::vector<char>& isHeld;
-
-        bool IsHeld(int v) const { return isHeld[static_cast<std::size_t>(v)] != 0; }
+        const std::vector<double>& inverseMasses;
     };
+    /// Two places, each between some vertices.
+    struct Pair {
+        struct End {
+            int vertex;
+            double share;  // of the place; negative for the second one
+        };
+        std::array<End, 4> ends;
+        VEQTYV3Vector first, second;
+    };
+    void FindPieces();
     void PrepareCells();
-    double SeparateAll(VertexVectors& x, const std::vector<char>& isHeld, int stamp);
+    double SeparateAll(const Sweep& sweep, int stamp);
     double SeparateVertices(const Sweep& sweep);
     double SeparateEdges(const Sweep& sweep);
     double SeparateVerticesFromTriangles(const Sweep& sweep);
+    /// Returns by how much the pair was too near. `findPair` finds the two places among given positions.
+    template <class FindPair>
+    double Separate(const Sweep& sweep, const FindPair& findPair);
     bool IsWithinOneSidedCell(std::initializer_list<int> vertices) const;
     void AddRecord(const VEQTYV3Vector (&before)[2], const VEQTYV3Vector (&after)[2]);
 
     VEQDynMesh& mesh_;
+    const VertexVectors& atRest_;
     int nbGroups_ = 0;
     std::vector<char> order_;  // table: row lies on the positive side of column
     std::vector<int> groups_;  // by vertex; −1: none
+    std::vector<int> pieces_;  // of the mesh, by vertex
     VEQTYV3Vector direction_;
     std::vector<int> vertexCells_, triangleCells_;
     int nbCells_ = -1;
@@ -76,14 +91,16 @@ private:
 };
 
 template <class Show>
-void SelfCollisions::Resolve(VertexVectors& x, const std::vector<char>& isHeld, int& stamp, const Show& showPositions) {
+void SelfCollisions::Resolve(VertexVectors& x, const std::vector<double>& inverseMasses, int& stamp,
+                             const Show& showPositions) {
     if (!IsOn()) return;
     showPositions();
+    if (pieces_.empty()) FindPieces();
     if (usesCells) PrepareCells();
     records_.clear();
     double previous = -1.0;
     for (int pass = 0; pass < nbPasses; ++pass) {
-        const double total = SeparateAll(x, isHeld, ++stamp);
+        const double total = SeparateAll({x, inverseMasses}, ++stamp);
         showPositions();
         const double gain = previous - total;
         if (total < passTolerance || (gain >= 0.0 && gain < passTolerance)) break;

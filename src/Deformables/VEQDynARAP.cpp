@@ -1,5 +1,6 @@
 #include "Deformables/VEQDynARAP.h"
 
+#include <cmath>
 #include <cstdio>
 
 #include "Frame/LoadTimeSwitches.h"
@@ -111,6 +112,7 @@ int VEQDynARAP::Compute(int iterations) {
         return 1;
     }
     if (!hasConstraints_) BuildConstraints(1.0);
+    body_->ReleaseVertices();  // those of the last time
     if (fixedVertices_.empty() && !hasLines_) {
         PinVertex(0);
     } else {
@@ -125,6 +127,10 @@ int VEQDynARAP::Compute(int iterations) {
     for (int i = 0; i < iterations; ++i)
         body_->Advance(anyStep);
     hasResult_ = true;
+    for (int i = 0; i < body_->GetNbVertices(); ++i) {
+        const VEQTYV3Vector p = GetPlace(*result_, i);
+        if (!std::isfinite(p.x + p.y)) return 1;
+    }
     if (!IsDebugging() || IsResultFlat()) return 0;
     std::printf(
         "TYVDyn ERROR : ARAP output is not flat, change the flatness tolerance, ARAP parameters or input meshes.\n");

@@ -179,6 +179,10 @@ void VEQDynCloth::RemoveSolver() {
 
 void VEQDynCloth::Advance(double step) {
     if (!solver_ || !(step > 0.0)) return;
+    if (IsFixed()) {
+        neighbours_.clear();
+        return solver_->StandStill();
+    }
     FindContacts(step);
     nbIterations_ = solver_->Step(step);
     double square = 0.0;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "Deformables/VEQDynCloth.h"
 
 /// Moves the vertices of one cloth.
@@ -17,6 +19,7 @@ public:
     virtual int Step(double h) = 0;
     virtual void FixVertex(int i) { velocities_[static_cast<std::size_t>(i)] = {}; }
     virtual void ReleaseVertex(int /*i*/) {}
+    virtual void StandStill() { std::fill(velocities_.begin(), velocities_.end(), VEQTYV3Vector()); }
     const VEQTYV3Vector& GetVelocity(int i) const { return velocities_[static_cast<std::size_t>(i)]; }
 
 protected:

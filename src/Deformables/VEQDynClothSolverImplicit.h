@@ -17,9 +17,15 @@ public:
     int Step(double h) override;
     void FixVertex(int i) override;
     void ReleaseVertex(int i) override;
+    void StandStill() override;
 
 private:
-    enum Hold : char { eFree, eOnPlane, eFixed };
+    enum Hold : char {
+        eFree,
+        eOnPlane,
+        eStuck,
+        eFixed
+    };  // on a plane it slides; stuck vertices go with what they touch
     /// Vector of which the processor works on all parts at once; the last one is 0. The solution need not be exact, but
     /// passes through the springs very often.
     using Quick = Eigen::Vector4f;
@@ -61,7 +67,9 @@ private:
     void Multiply(const VertexVectors& x, VertexVectors& product);
     int Solve();
     void PushCarriers(double share, double h);
-    void ApplyFriction();
+    VEQTYV3Vector GetSliding(std::size_t i, const VEQTYV3Vector& velocity) const;
+    void LimitFriction();
+    void FindFriction(double effective);
 
     VertexVectors changes_;        // of the velocities, in the last step
     VertexVectors displacements_;  // of the last step
@@ -69,6 +77,7 @@ private:
     VertexVectors prescribed_;     // changes of velocity that contacts demand
     VertexVectors rightHandSide_;
     VertexVectors constraintForces_;  // what holds vertices on others, times the step
+    VertexVectors friction_;          // forces on vertices that slide
     ModelArray<Hold> holds_;
     ModelArray<Carrier> carriers_;
     ModelArray<Passenger> passengers_;

@@ -7,7 +7,8 @@
 #include "Deformables/ElementConstraints.h"
 #include "Deformables/GroupConstraints.h"
 #include "Deformables/SelfCollisions.h"
-#include "Deformables/SoftBodyCarriers.h"
+#include "Deformables/SoftBodySupports.h"
+#include "Deformables/SoftBodyWholes.h"
 #include "Model/VEQDynPhysical.h"
 
 class VEQDynMesh;
@@ -41,6 +42,8 @@ public:
     VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh);
 
     void Advance(double step) override;
+    /// Takes over the impulses that the body has got.
+    void UpdateForces(double step) override;
     double ComputeKineticEnergy() const override;
     int GetNbVertices() const { return static_cast<int>(x_.size()); }
 
@@ -51,6 +54,8 @@ public:
     void AddCoincidenceConstraint(double weight, int a, int b);
     /// The vertex stays exactly where it is held when the stiffness is 1.
     void AddFixConstraint(double weight, double stiffness, int vertex, VEQDynPositionable* body);
+    /// Takes all of them away.
+    void ReleaseVertices();
     /// Points in the frames of the bodies.
     void AddCylinderConstraint(double weight, int vertex, VEQDynPositionable& a, const VEQTYV3Vector& pointOfA,
                                VEQDynPositionable& b, const VEQTYV3Vector& pointOfB);
@@ -99,6 +104,10 @@ public:
     void SetPositionsAndVelocities(const double* positions, const double* velocities);
     void SetVertexState(int vertex, const double* position, const double* velocity);
     void GetVertexState(int vertex, double* position, double* velocity) const;
+    /// Of the body as a whole, in world axes and implementation units: that of its centre of mass, and its spin.
+    VEQDynTwist ComputeMeanVelocity() const;
+    /// Adds the same motion to all vertices, so that this is the mean.
+    void SetMeanVelocity(const VEQDynTwist& velocity);
     /// Moves the point at which a vertex is fixed; in the world.
     void SetConstraintTarget(int vertex, const VEQTYV3Point& point);
 
@@ -176,20 +185,38 @@ private:
     template <class Weight>
     void AddTrianglesByWeight(Weight weight);
 
+    /// How the body moves as if it were rigid.
+    struct WholeMotion {
+        double mass = 0.0;
+        VEQTYV3Vector centre, velocity, spin;
+        VEQTYV3x3Matrix inverseInertia{0.0};  // zero for a line, which nothing turns about itself
+    };
+    WholeMotion ComputeWholeMotion() const;
+    void AddLoads(double h);
+    void CarryFrames(double h);
+
     void ProjectiveStep(double h);
     void BuildGlobalMatrix(double h);
     void PredictPositions(double h);
     void ApplyDamping();
     void FindPositions(double h);
-    void ResolveContacts(double h);
+    std::vector<int> FindPieces() const;
+    void FindContacts(const DeformableView& view, double h);
+    void FindSupports(const DeformableView& view, double h);
+    void Balance(const DeformableView& view);
+    void ComputeForces(const DeformableView& view);
+    void TellContacts();
+    void ResolveSelfCollisions();
     void UpdateVelocities(double h);
     void UpdateMesh();
 
     VEQDynMesh& mesh_;  // held as the body's shape
-    VertexVectors x_, start_, former_, velocities_, formerVelocities_;
-    VertexVectors inertia_, rightHandSide_, work_;
+    VertexVectors atRest_, x_, start_, former_, velocities_, formerVelocities_;
+    VertexVectors free_;  // where inertia takes them in the step
+    VertexVectors forces_;
     ModelArray<double> masses_;
     VEQTYV3Vector acceleration_;          // world axes
+    VEQDynWrench impulse_;                // from the host, about the origin of the frame, in implementation units
     std::vector<char> isFixed_, isHeld_;  // held: fixed or coincident
     std::vector<int> fixOfVertex_;        // the last one; −1: none
 
@@ -207,9 +234,13 @@ private:
     CenterAlignments alignments_;
 
     ProjectiveSystem system_;
-    SoftBodyCarriers carriers_;
+    SoftBodySupports supports_;
+    SoftBodyWholes wholes_;
+    SoftBodySupports::Motion motion_;  // of an iteration
+    std::vector<PushFromOutside> pushes_;
     bool needsMatrix_ = true;
-    double step_ = 0.0;  // that the matrix is made for
+    double step_ = 0.0;     // that the matrix is made for
+    double inertia_ = 0.0;  // force of a mass of one for each unit of displacement; 0: the body is not dynamic
     bool isDynamic_ = true;
     bool hasFormerState_ = false;  // for the second order
     int scheme_ = eBackwardEuler;
@@ -224,9 +255,19 @@ private:
         VEQDynPublicRef<VEQDynCollidable> collidable;
         bool outside;
     };
+    /// What a vertex has come to carry, for the next step.
+    struct Load {
+        int vertex;
+        std::size_t obstacle;
+        VEQTYV3Vector force;
+    };
+    std::vector<Load> loads_;           // in the order of vertices and obstacles
+    std::vector<std::size_t> touched_;  // obstacles, by contact of the step
+    std::vector<int> stiffened_;        // vertices
     std::vector<Obstacle> obstacles_;
     std::vector<Contact> contacts_;
     double thickness_ = -1.0;
+    double slack_ = 0.0;  // from so far away a vertex may still come to touch in a step
     double friction_ = 0.3f;
     SelfCollisions selfCollisions_;
     int hashStamp_ = 0;

@@ -3,10 +3,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Deformables/VEQDynSoftBody.h"
 
 #include "Frame/UnitScaling.h"
+#include "Model/Forces/VEQDynForce.h"
+#include "Model/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/Environment.h"
 
@@ -28,8 +31,104 @@ private:
 
 void VEQDynSoftBody::Advance(double step) {
     if (!(step > 0.0)) return;
-    ProjectiveStep(step);
+    if (IsFixed()) {
+        velocities_.assign(x_.size(), {});
+        hasFormerState_ = false;
+    } else {
+        ProjectiveStep(step);
+        CarryFrames(step);
+    }
     UpdateMesh();
+}
+
+void VEQDynSoftBody::UpdateForces(double) {
+    const Motion motion = GetMotion();
+    impulse_ = motion.appliedImpulse;
+    impulse_ += motion.contactImpulse;
+}
+
+VEQDynSoftBody::WholeMotion VEQDynSoftBody::ComputeWholeMotion() const {
+    WholeMotion whole;
+    for (std::size_t i = 0; i < x_.size(); ++i) {
+        whole.mass += masses_[i];
+        whole.centre += masses_[i] * x_[i];
+        whole.velocity += masses_[i] * velocities_[i];
+    }
+    if (!(whole.mass > 0.0)) return {};
+    whole.centre /= whole.mass;
+    whole.velocity /= whole.mass;
+    VEQTYV3Vector momentum;
+    VEQTYV3x3Matrix inertia(0.0);
+    for (std::size_t i = 0; i < x_.size(); ++i) {
+        const VEQTYV3Vector arm = x_[i] - whole.centre;
+        const double square = arm.SquareNorm();
+        momentum += masses_[i] * Cross(arm, velocities_[i]);
+        inertia += VEQTYV3x3Matrix::Diagonal(masses_[i] * square, masses_[i] * square, masses_[i] * square);
+        inertia -= VEQTYV3x3Matrix::OuterProduct(masses_[i] * arm, arm);
+    }
+    const double size = inertia(0, 0) + inertia(1, 1) + inertia(2, 2);
+    if (inertia.Determinant() > 1e-12 * size * size * size) whole.inverseInertia = inertia.Inverse();
+    whole.spin = whole.inverseInertia * momentum;
+    return whole;
+}
+
+/// Shares out the forces of the host and of springs among the vertices, so that they move the body as a whole.
+void VEQDynSoftBody::AddLoads(double h) {
+    VEQDynWrench impulse = std::exchange(impulse_, {});
+    const VEQTYV3Point origin(GetState().comPosition);
+    for (const auto& element : GetForceElements()) {
+        const VEQTYV3Vector force = element->GetForce(), arm = element->GetApplicationPoint() - origin;
+        impulse += {h * force, h * (element->GetTorque() + Cross(arm, force))};
+    }
+    if (impulse.force.SquareNorm() == 0.0 && impulse.torque.SquareNorm() == 0.0) return;
+    const DeformableView view = GetView();
+    const WholeMotion whole = ComputeWholeMotion();
+    if (!(whole.mass > 0.0)) return;
+    // The second order adds the rest in the steps after this one.
+    const double share = scheme_ == eSecondOrder ? 2.0 / 3.0 : 1.0;
+    const double force = share / (view.massScale * view.scale), torque = force / view.scale;
+    const VEQTYV3Vector push = force * view.TurnFromWorld(impulse.force);
+    const VEQTYV3Vector turn = whole.inverseInertia * (torque * view.TurnFromWorld(impulse.torque) -
+                                                       Cross(whole.centre - view.FromWorld(origin), push));
+    for (std::size_t i = 0; i < x_.size(); ++i)
+        velocities_[i] += push / whole.mass + Cross(turn, x_[i] - whole.centre);
+}
+
+/// Frames on the body, such as the ends of springs, go along with it as a whole.
+void VEQDynSoftBody::CarryFrames(double h) {
+    if (GetNbChildren() == 0) return;
+    const DeformableView view = GetView();
+    const WholeMotion whole = ComputeWholeMotion();
+    if (!(whole.mass > 0.0)) return;
+    const VEQTYV3x3Matrix turn = MakeTurn(h * whole.spin).GetMatrix();
+    VEQTYV3Vector way;
+    for (std::size_t i = 0; i < x_.size(); ++i)
+        way += masses_[i] * (x_[i] - start_[i]);
+    const VEQTYV3Vector centre = view.scale * whole.centre, before = centre - view.scale / whole.mass * way;
+    for (int i = 0; i < GetNbChildren(); ++i) {
+        const VEQTYVTransformation& frame = GetChild(i)->GetRelativeTransformation();
+        GetChild(i)->SetTransformation({centre + turn * (frame.GetVector() - before), turn * frame.GetMatrix()});
+    }
+    // Springs ask how fast their ends move, by the velocity of the origin.
+    const VEQDynTwist mean = ComputeMeanVelocity();
+    const VEQTYV3Vector arm = VEQTYV3Point(GetState().comPosition) - view.ToWorld(whole.centre);
+    SetVelocity(mean.linear + Cross(mean.angular, arm), mean.angular);
+}
+
+VEQDynTwist VEQDynSoftBody::ComputeMeanVelocity() const {
+    const DeformableView view = GetView();
+    const WholeMotion whole = ComputeWholeMotion();
+    return {view.scale * (view.placement.GetMatrix() * whole.velocity), view.placement.GetMatrix() * whole.spin};
+}
+
+void VEQDynSoftBody::SetMeanVelocity(const VEQDynTwist& velocity) {
+    const DeformableView view = GetView();
+    const WholeMotion whole = ComputeWholeMotion();
+    const VEQTYV3Vector change = view.TurnFromWorld(velocity.linear) / view.scale - whole.velocity;
+    const VEQTYV3Vector turn = view.TurnFromWorld(velocity.angular) - whole.spin;
+    for (std::size_t i = 0; i < x_.size(); ++i)
+        velocities_[i] += change + Cross(turn, x_[i] - whole.centre);
+    hasFormerState_ = false;
 }
 
 void VEQDynSoftBody::ProjectiveStep(double h) {
@@ -39,16 +138,23 @@ void VEQDynSoftBody::ProjectiveStep(double h) {
     }
     start_ = x_;
     if (isDynamic_) PredictPositions(h);
+    free_ = x_;
     FindPositions(h);
     {
-        const Timer timer(timings_.contacts);
-        ResolveContacts(h);
-    }
-    {
         const Timer timer(timings_.selfCollisions);
-        selfCollisions_.Resolve(x_, isHeld_, hashStamp_, [this] { UpdateMesh(); });
+        if (selfCollisions_.IsOn()) ResolveSelfCollisions();
     }
     if (isDynamic_) UpdateVelocities(h);
+}
+
+void VEQDynSoftBody::ResolveSelfCollisions() {
+    std::vector<double> inverseMasses(x_.size());
+    for (std::size_t i = 0; i < x_.size(); ++i) {
+        // A body without masses moves all its vertices alike.
+        const double mass = isDynamic_ && masses_[i] > 0.0 ? masses_[i] : 1.0;
+        inverseMasses[i] = isHeld_[i] ? 0.0 : 1.0 / mass;
+    }
+    selfCollisions_.Resolve(x_, inverseMasses, hashStamp_, [this] { UpdateMesh(); });
 }
 
 void VEQDynSoftBody::BuildGlobalMatrix(double h) {
@@ -61,12 +167,10 @@ void VEQDynSoftBody::BuildGlobalMatrix(double h) {
             system_.SolveIteratively(iterativeTolerance_);
         }
     }
+    inertia_ = isDynamic_ ? (scheme_ == eSecondOrder ? 2.25 : 1.0) / (h * h) : 0.0;
     system_.Begin(GetNbVertices());
-    if (isDynamic_) {
-        const double k = (scheme_ == eSecondOrder ? 2.25 : 1.0) / (h * h);
-        for (int i = 0; i < GetNbVertices(); ++i)
-            system_.AddPull(i, k * masses_[static_cast<std::size_t>(i)]);
-    }
+    for (int i = 0; i < GetNbVertices(); ++i)
+        system_.AddPull(i, inertia_ * masses_[static_cast<std::size_t>(i)]);
     edges_.AddTo(system_);
     distances_.AddTo(system_);
     coincidences_.AddTo(system_);
@@ -75,15 +179,40 @@ void VEQDynSoftBody::BuildGlobalMatrix(double h) {
     triangles_.AddTo(system_);
     tetrahedra_.AddTo(system_);
     bends_.AddTo(system_);
-    pressures_.AddTo(system_, GetNbVertices());
     forms_.AddTo(system_);
     reductions_.AddTo(system_);
-    alignments_.AddTo(system_);
+    if (!isDynamic_) alignments_.AddTo(system_);  // they move wholes
     system_.Prepare();
-    rightHandSide_.resize(x_.size());
-    if (isDynamic_) carriers_.Prepare(fixes_, system_, rightHandSide_);
+    stiffened_.clear();
+    wholes_.SetPieces(FindPieces());
     needsMatrix_ = false;
     step_ = h;
+}
+
+/// Vertices that inner constraints tie together, by the smallest number among them.
+std::vector<int> VEQDynSoftBody::FindPieces() const {
+    DisjointSets sets;
+    sets.Reset(GetNbVertices());
+    const auto join = [&](const auto& constraints) {
+        for (int i = 0; i < constraints.GetNb(); ++i) {
+            for (const int v : constraints.GetVertices(i))
+                sets.Join(constraints.GetVertices(i)[0], v);
+        }
+    };
+    for (int i = 0; i < distances_.GetNb(); ++i)
+        sets.Join(distances_.GetVertices(i)[0], distances_.GetReference(i));
+    join(edges_);
+    join(coincidences_);
+    join(triangles_);
+    join(tetrahedra_);
+    join(bends_);
+    join(pressures_);
+    join(forms_);
+    join(reductions_);
+    std::vector<int> pieces(x_.size());
+    for (int i = 0; i < GetNbVertices(); ++i)
+        pieces[static_cast<std::size_t>(i)] = sets.Find(i);
+    return pieces;
 }
 
 /// Where the vertices would go without constraints, which is also where inertia pulls them to.
@@ -99,7 +228,7 @@ void VEQDynSoftBody::PredictPositions(double h) {
         }
         hasFormerState_ = true;
     }
-    if (isSecondOrder) work_ = velocities_;
+    if (isSecondOrder) forces_ = velocities_;
     for (std::size_t i = 0; i < x_.size(); ++i) {
         // What holds a fixed vertex carries its weight, too, unless a body does that feels it.
         if (isFixed_[i] && !DeformableView::IsPushable(fixes_.GetBody(fixOfVertex_[i]))) continue;
@@ -107,107 +236,180 @@ void VEQDynSoftBody::PredictPositions(double h) {
         v = isSecondOrder ? 4.0 / 3.0 * v - 1.0 / 3.0 * formerVelocities_[i] + 2.0 / 3.0 * h * acceleration
                           : v + h * acceleration;
     }
-    if (isSecondOrder) formerVelocities_ = work_;
+    if (isSecondOrder) formerVelocities_ = forces_;
+    AddLoads(h);
     if (damping_ > 0.0) ApplyDamping();
-    inertia_.resize(x_.size());
-    const double k = (isSecondOrder ? 2.25 : 1.0) / (h * h);
     for (std::size_t i = 0; i < x_.size(); ++i) {
         x_[i] = isSecondOrder ? 4.0 / 3.0 * x_[i] - 1.0 / 3.0 * former_[i] + 2.0 / 3.0 * h * velocities_[i]
                               : x_[i] + h * velocities_[i];
-        inertia_[i] = k * masses_[i] * x_[i];
     }
 }
 
 /// Brings the velocities nearer to those of the whole body as if it were rigid.
 void VEQDynSoftBody::ApplyDamping() {
-    double mass = 0.0;
-    VEQTYV3Vector centre, velocity;
-    for (std::size_t i = 0; i < x_.size(); ++i) {
-        mass += masses_[i];
-        centre += masses_[i] * x_[i];
-        velocity += masses_[i] * velocities_[i];
-    }
-    if (!(mass > 0.0)) return;
-    centre /= mass;
-    velocity /= mass;
-    VEQTYV3Vector spin;
-    VEQTYV3x3Matrix inertia(0.0);
-    for (std::size_t i = 0; i < x_.size(); ++i) {
-        const VEQTYV3Vector arm = x_[i] - centre;
-        const double square = arm.SquareNorm();
-        spin += masses_[i] * Cross(arm, velocities_[i]);
-        inertia += VEQTYV3x3Matrix::Diagonal(masses_[i] * square, masses_[i] * square, masses_[i] * square);
-        inertia -= VEQTYV3x3Matrix::OuterProduct(masses_[i] * arm, arm);
-    }
-    const double size = inertia(0, 0) + inertia(1, 1) + inertia(2, 2);
-    const bool turns = inertia.Determinant() > 1e-12 * size * size * size;  // not when all lie on one line
-    const VEQTYV3Vector turn = turns ? inertia.Inverse() * spin : VEQTYV3Vector();
+    const WholeMotion whole = ComputeWholeMotion();
+    if (!(whole.mass > 0.0)) return;
     for (std::size_t i = 0; i < x_.size(); ++i)
-        velocities_[i] += damping_ * (velocity + Cross(turn, x_[i] - centre) - velocities_[i]);
+        velocities_[i] += damping_ * (whole.velocity + Cross(whole.spin, x_[i] - whole.centre) - velocities_[i]);
 }
 
 void VEQDynSoftBody::FindPositions(double h) {
     const DeformableView view = GetView();
-    if (isDynamic_) carriers_.BeginStep(view, h);
-    for (int iteration = 1; iteration <= maxIterations_; ++iteration) {
+    {
+        const Timer timer(timings_.contacts);
+        FindSupports(view, h);
+    }
+    // The loads of the step begin with nothing to settle, and contacts act even without an iteration.
+    constexpr int nbLastBalances = 3;  // each leaves some hundredths of what was wrong
+    const int nbIterations = std::max(maxIterations_, supports_.HasContacts() ? 1 : 0);
+    for (int iteration = 1; iteration <= nbIterations; ++iteration) {
         ++nbIterations_;
         {
             const Timer timer(timings_.local);
-            if (isDynamic_) {
-                rightHandSide_ = inertia_;
-            } else {
-                rightHandSide_.assign(x_.size(), {});
-            }
-            edges_.Project(x_, rightHandSide_);
-            distances_.Project(x_, rightHandSide_);
-            fixes_.Project(view, x_, rightHandSide_);
-            cylinders_.Project(view, x_, rightHandSide_);
-            triangles_.Project(x_, rightHandSide_);
-            tetrahedra_.Project(x_, rightHandSide_);
-            bends_.Project(x_, rightHandSide_);
-            pressures_.Project(x_, rightHandSide_);
-            forms_.Project(view, x_, rightHandSide_);
-            reductions_.Project(x_, rightHandSide_);
-            alignments_.Project(x_, rightHandSide_);
+            ComputeForces(view);
         }
-        const Timer timer(timings_.global);
-        work_ = x_;
-        system_.Solve(rightHandSide_, x_);
-        if (isDynamic_) carriers_.Yield(fixes_, x_);
         double largest = 0.0;
-        for (std::size_t i = 0; i < x_.size(); ++i)
-            largest = std::max(largest, (x_[i] - work_[i]).SquareNorm());
-        if (largest < squareTolerance_) break;
+        {
+            const Timer timer(timings_.global);
+            supports_.Respond(system_, forces_, /*withCarriers*/ true, motion_);
+            pressures_.Stiffen(motion_);
+            for (std::size_t i = 0; i < x_.size(); ++i) {
+                x_[i] += motion_.vertices[i];
+                largest = std::max(largest, motion_.vertices[i].SquareNorm());
+            }
+            supports_.Yield(motion_);
+        }
+        const Timer timer(timings_.local);
+        const bool isLast = largest < squareTolerance_ || iteration == nbIterations;
+        for (int k = 0; isDynamic_ && k < (isLast ? nbLastBalances : 1); ++k)
+            Balance(view);
+        supports_.ComputeForces(x_);
+        supports_.Settle();
+        if (isLast) break;
     }
-    if (isDynamic_ && maxIterations_ > 0) carriers_.EndStep(view, h);
+    forms_.PlaceBodies(view, x_);
+    if (isDynamic_) supports_.MoveCarriers(view, h);
+    TellContacts();
 }
 
-/// Pushes each vertex out of the first obstacle that it has sunk into, and the obstacle back.
-void VEQDynSoftBody::ResolveContacts(double h) {
-    if (obstacles_.empty()) return;
-    const DeformableView view = GetView();
-    std::fill(contacts_.begin(), contacts_.end(), Contact());
-    for (std::size_t i = 0; i < x_.size(); ++i) {
+/// Backward Euler keeps angular momentum if forces turn about the places where the vertices come from.
+void VEQDynSoftBody::Balance(const DeformableView& view) {
+    const VertexVectors& arms = scheme_ == eSecondOrder ? x_ : start_;
+    pushes_.clear();
+    const auto add = [&](PushFromOutside push, int vertex) {
+        push.whole = wholes_.GetWhole(vertex);
+        push.arm = arms[static_cast<std::size_t>(vertex)];
+        pushes_.push_back(push);
+    };
+    supports_.ComputeForces(x_);
+    for (const SoftBodySupports::Support& support : supports_.GetAll()) {
+        if (support.carrier >= 0) continue;
+        add({-1, x_[static_cast<std::size_t>(support.vertex)], {}, support.force, supports_.GetStiffness(support)},
+            support.vertex);
+    }
+    for (int i = 0; i < cylinders_.GetNb(); ++i)
+        add(cylinders_.GetPush(view, x_, i), cylinders_.GetVertices(i)[0]);
+    for (int i = 0; i < alignments_.GetNb(); ++i) {
+        PushFromOutside push = alignments_.GetPush(x_, i);
+        push.force *= static_cast<double>(GetNbVertices());
+        push.stiffness *= GetNbVertices();
+        push.whole = 0;
+        pushes_.push_back(push);
+    }
+    wholes_.Balance({inertia_, masses_, free_, arms}, pushes_, x_, supports_.GetCarriers());
+}
+
+void VEQDynSoftBody::ComputeForces(const DeformableView& view) {
+    forces_.resize(x_.size());
+    for (std::size_t i = 0; i < x_.size(); ++i)
+        forces_[i] = inertia_ * masses_[i] * (free_[i] - x_[i]);
+    edges_.AddForces(x_, forces_);
+    coincidences_.AddForces(x_, forces_);
+    triangles_.AddForces(x_, forces_);
+    tetrahedra_.AddForces(x_, forces_);
+    bends_.AddForces(x_, forces_);
+    pressures_.AddForces(x_, forces_);
+    forms_.AddForces(x_, forces_);
+    reductions_.AddForces(x_, forces_);
+    distances_.AddForces(x_, forces_);
+    cylinders_.AddForces(view, x_, forces_);
+    if (!isDynamic_) alignments_.AddForces(x_, forces_);
+    supports_.ComputeForces(x_);
+    supports_.AddForces(forces_);
+}
+
+/// What the vertices hold on to and touch in this step, and how stiff that is.
+void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
+    supports_.Clear();
+    fixes_.AddTo(supports_, view, isDynamic_);
+    FindContacts(view, h);
+    supports_.Prepare(system_, GetNbVertices(), inertia_);
+    pressures_.Prepare(x_, system_, supports_);
+    if (isDynamic_) wholes_.Join(supports_);
+}
+
+/// A contact is as stiff as its vertex, so that both have their say in each iteration.
+void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
+    touched_.clear();
+    std::vector<double> additions(x_.size(), 0.0);
+    auto former = loads_.begin();
+    for (std::size_t i = 0; i < x_.size() && !obstacles_.empty(); ++i) {
         if (isFixed_[i]) continue;
         // What lies deeper has not come through the surface in this step.
         const double deepest = 10.0 * thickness_ + 2.0 * (x_[i] - start_[i]).Norm();
-        for (const Obstacle& obstacle : obstacles_) {
-            const auto touch = view.FindTouch(*obstacle.collidable, x_[i], thickness_, deepest, obstacle.outside);
+        for (std::size_t o = 0; o < obstacles_.size(); ++o) {
+            const Obstacle& obstacle = obstacles_[o];
+            const auto touch =
+                view.FindTouch(*obstacle.collidable, x_[i], thickness_ + slack_, deepest, obstacle.outside);
             if (!touch) continue;
-            Contact& contact = contacts_[i];
-            contact = {true, touch->normal, {}, touch->depth};
-            const VEQTYV3Vector push = contact.depth * contact.normal;
-            VEQDynPhysical* body = obstacle.collidable->AsPhysical();
-            if (isDynamic_) {
-                const VEQTYV3Vector way = x_[i] - start_[i] - h * view.SeeVelocity(body, x_[i]);
-                const VEQTYV3Vector along = way - Dot(way, contact.normal) * contact.normal;
-                const double length = along.Norm();
-                if (length > 0.0) contact.slide = -std::min(1.0, contact.depth * friction_ / length) * along;
-                if (DeformableView::IsPushable(body)) view.Push(*body, x_[i], -masses_[i] / h * (push + contact.slide));
-            }
-            x_[i] += push + contact.slide;
-            break;
+            while (former != loads_.end() &&
+                   std::pair(former->vertex, former->obstacle) < std::pair(static_cast<int>(i), o))
+                ++former;
+            const bool isFormer =
+                former != loads_.end() && former->vertex == static_cast<int>(i) && former->obstacle == o;
+            VEQDynPhysical* body = isDynamic_ ? obstacle.collidable->AsPhysical() : nullptr;
+            // Where the vertex would be if it stuck to the place where it was.
+            const VEQTYV3Vector stuck = isDynamic_ ? start_[i] + h * view.SeeVelocity(body, x_[i]) : x_[i];
+            const double depth = touch->depth - slack_ + Dot(x_[i] - stuck, touch->normal);
+            supports_.Add({.vertex = static_cast<int>(i),
+                           .stiffness = system_.GetStiffness(static_cast<int>(i)),
+                           .place = stuck + depth * touch->normal,
+                           .isContact = true,
+                           .friction = isDynamic_ ? friction_ : 0.0,
+                           .normal = touch->normal,
+                           .load = isFormer ? former->force : VEQTYV3Vector()},
+                          body, view);
+            touched_.push_back(o);
+            additions[i] += system_.GetStiffness(static_cast<int>(i));
         }
+    }
+    for (const int v : stiffened_) {
+        if (additions[static_cast<std::size_t>(v)] == 0.0) system_.Stiffen(v, 0.0);
+    }
+    stiffened_.clear();
+    for (std::size_t i = 0; i < additions.size(); ++i) {
+        if (additions[i] == 0.0) continue;
+        system_.Stiffen(static_cast<int>(i), additions[i]);
+        stiffened_.push_back(static_cast<int>(i));
+    }
+}
+
+/// Remembers what the contacts carry, for the next step and for the host.
+void VEQDynSoftBody::TellContacts() {
+    loads_.clear();
+    if (obstacles_.empty()) return;
+    std::fill(contacts_.begin(), contacts_.end(), Contact());
+    auto obstacle = touched_.begin();
+    for (const SoftBodySupports::Support& support : supports_.GetAll()) {
+        if (!support.isContact) continue;
+        const std::size_t o = *obstacle++;
+        if (!(Dot(support.load, support.normal) > 0.0)) continue;
+        loads_.push_back({support.vertex, o, support.load});
+        const auto v = static_cast<std::size_t>(support.vertex);
+        if (contacts_[v].touches) continue;
+        const VEQTYV3Vector back = x_[v] - free_[v];
+        const double depth = Dot(support.place - free_[v], support.normal);
+        contacts_[v] = {true, support.normal, back - Dot(back, support.normal) * support.normal, depth};
     }
 }
 

@@ -50,13 +50,14 @@ void VEQDynVehicle::Initialize(TYVDynFactory& factory) {
         factory.Release(part);
     }
     SetShape(&compound);
+    compound_ = VEQDynPublicRef<VEQDynCompound>(&compound);
     factory.Release(shape);
     PlaceWheels();
     SetInertia(chassis_->GetInertia());
 }
 
 VEQDynCompound* VEQDynVehicle::GetCompound() const {
-    return GetShape() && GetShape()->GetKind() == eCompound ? static_cast<VEQDynCompound*>(GetShape()) : nullptr;
+    return compound_.Get() == GetShape() ? compound_.Get() : nullptr;
 }
 
 /// Shapes are in the host's units.

@@ -56,6 +56,7 @@ private:
     ~VEQDynVehicle() override = default;
 
     const Mounted& At(int i) const { return wheels_[static_cast<std::size_t>(i)]; }
+    /// Null while the host has given the vehicle another shape, which has no wheels.
     VEQDynCompound* GetCompound() const;
     VEQDynWheel* FindWheel(int feature) const;
     VEQDynWheel* FindWheel(const VEQDynCollision& contact) const;
@@ -65,6 +66,7 @@ private:
     void MoveParts(double step);
 
     VEQDynPublicRef<VEQDynPhysical> chassis_;
+    VEQDynPublicRef<VEQDynCompound> compound_;  // made of chassis and wheels
     std::vector<Mounted> wheels_;
     int nbWheelsInContact_ = 0;
     bool isLocked_ = false;

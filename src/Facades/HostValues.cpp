@@ -20,7 +20,7 @@ void ReportBadNumber(const HostCall& call) {
     if (!receiver || !receiver->IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
     const std::string_view name = FindName(call.place.function_name());
     char text[200];
-    std::snprintf(text, sizeof text, "%.*s: a number is NaN or infinite; nothing has been changed",
+    std::snprintf(text, sizeof text, "%.*s: a number is NaN, infinite or negative; nothing has been changed",
                   static_cast<int>(name.size()), name.data());
     const TYVDynMessage message{TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, text, call.object};
     receiver->ReceiveMessage(&message);

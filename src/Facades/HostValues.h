@@ -57,7 +57,7 @@ inline void WriteOrientation(const VEQTYV3x3Matrix& rotation, double* values) {
 //         if (RefuseBadNumbers(*this, vx, vy, vz)) return TYVDynBadValue;
 //
 // Create operations begin in the same way. Arrays tell their length, and what may be infinite, as the strength of a
-// motor or an end stop, says so:
+// motor or an end stop, says so, and so does what must not be negative:
 //
 //         if (RefuseBadNumbers(*this, ReadVector(point), HostArray{stiffness, 36}, OrInfinite{maxForce})) return;
 
@@ -69,6 +69,10 @@ struct HostArray {
 struct OrInfinite {
     double value;
 };
+/// Masses, densities and weights.
+struct NotNegative {
+    double value;
+};
 
 inline bool IsSound(double value) {
     return std::isfinite(value);
@@ -78,6 +82,9 @@ inline bool IsSound(const VEQTYV3Vector& v) {
 }
 inline bool IsSound(OrInfinite number) {
     return !std::isnan(number.value);
+}
+inline bool IsSound(NotNegative number) {
+    return std::isfinite(number.value) && number.value >= 0.0;
 }
 inline bool IsSound(HostArray array) {
     return !array.values || std::all_of(array.values, array.values + std::max(array.count, 0),

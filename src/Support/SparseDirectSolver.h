@@ -48,8 +48,12 @@ public:
     Result Solve(const SparseMatrixView& matrix, const double* b, double* x, int& steps);
 
     /// Solves for three right-hand sides in one pass, x, y and z of each row side by side, with a positive definite
-    /// matrix that has been factorised. b and x may be one array.
-    void SolveVectors(const double* b, double* x);
+    /// matrix that has been factorised. b and x may be one array. A fourth right-hand side may come in an array of its
+    /// own, which the solution overwrites.
+    void SolveVectors(const double* b, double* x, double* fourth = nullptr);
+    /// Adds to an entry on the diagonal of a positive definite matrix that has been factorised, in far less time than a
+    /// new factorisation takes. The matrix has to stay positive definite.
+    void ChangeDiagonal(int row, double change);
     /// Of a positive definite matrix: how many entries the factor has in the column of each row.
     void CountFactorEntries(int* counts) const;
 

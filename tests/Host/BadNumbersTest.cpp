@@ -15,6 +15,10 @@ TEST(BadNumbers, AreRefusedWhereTheHostGivesThem) {
         TYVDynForce* force = scene.Keep(factory.CreateForce(box));
         TYVDynSpring* spring = scene.Keep(factory.CreateSpring(scene.Rod(1.0, {0, 0, 9}), box));
         scene.solver->AddForce(force);
+        const double corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+        const int triangle[] = {0, 1, 2};
+        TYVDynSoftBody* soft =
+            scene.Keep(factory.CreateSoftBody(scene.Keep(factory.CreateMesh(3, 1, corners, triangle)), 1.0));
         scene.solver->AddSpring(spring);
         const struct {
             const char* operation;
@@ -34,6 +38,8 @@ TEST(BadNumbers, AreRefusedWhereTheHostGivesThem) {
                  const double point[3] = {}, impulse[] = {0, bad, 0};
                  scene.solver->AddForceAtPoint(box, point, impulse, true);
              }},
+            {"TYVDynSoftBody::AddEdgeConstraints", [&] { soft->AddEdgeConstraints(bad); }},
+            {"TYVDynSoftBody::SetDensity", [&] { soft->SetDensity(bad); }},
             {"TYVDynFactory::CreateBuoyancy", [&] { EXPECT_EQ(factory.CreateBuoyancy(bad, 1.0), nullptr); }},
         };
         for (const auto& [operation, call] : cases) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Deformables/VEQDynARAP.h"
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 
@@ -46,6 +47,7 @@ VEQDynARAP* TYVDynARAP::GetTYVDynARAPImpl() const {
 }
 
 void TYVDynARAP::SetFlatnessTolerance(double tolerance) {
+    if (RefuseBadNumbers(*this, tolerance)) return;
     GetTYVDynARAPImpl()->SetFlatnessTolerance(tolerance);
 }
 
@@ -70,18 +72,22 @@ void TYVDynARAP::FixFirstBorderLoop(double /*weight*/) {
 }
 
 void TYVDynARAP::AddBorderEdgeConstraints(double weight) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynARAPImpl()->AddBorderEdgeConstraints(weight);
 }
 
 void TYVDynARAP::BuildConstraints(double weight) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynARAPImpl()->BuildConstraints(weight);
 }
 
 void TYVDynARAP::AddTriangleConstraint(int triangle, double weight) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynARAPImpl()->AddTriangleConstraint(triangle, weight);
 }
 
 void TYVDynARAP::AddLineConstraint(int count, const int* vertices, double weight, double largestMove) {
+    if (RefuseBadNumbers(*this, NotNegative{weight}, OrInfinite{largestMove})) return;
     GetTYVDynARAPImpl()->AddLineConstraint(count, vertices, weight, largestMove);
 }
 

@@ -19,7 +19,11 @@ TYVDynClothProperties* TYVDynFactory::CreateClothProperties(double surfaceDensit
                                                             double structuralDamping, double shearStiffness,
                                                             double shearDamping, double bendingStiffness,
                                                             double bendingDamping, int* error) {
-    Refuse(error, TYVDynCreateError_None);
+    const bool isSound =
+        !RefuseBadNumbers(*this, NotNegative{surfaceDensity}, NotNegative{structuralStiffness},
+                          NotNegative{structuralDamping}, NotNegative{shearStiffness}, NotNegative{shearDamping},
+                          NotNegative{bendingStiffness}, NotNegative{bendingDamping});
+    if (Refuse(error, isSound ? TYVDynCreateError_None : TYVDynCreateError_BadCoefficient)) return nullptr;
     auto* properties = Create<TYVDynClothProperties>(allocator_);
     if (!properties) return nullptr;
     VEQDynClothProperties::Values& values = properties->GetTYVDynClothPropertiesImpl().values;
@@ -59,6 +63,9 @@ VEQDynCloth& TYVDynCloth::GetTYVDynClothImpl() const {
     return static_cast<VEQDynCloth&>(*GetImplementation());
 }
 
+void TYVDynCloth::SetShape(TYVDynShape* /*shape*/) {}
+void TYVDynCloth::SetInertia(TYVDynInertia* /*inertia*/) {}
+
 int TYVDynCloth::SetProperties(TYVDynClothProperties* properties) {
     if (!properties) return missing;
     GetTYVDynClothImpl().GetProperties().values = properties->GetTYVDynClothPropertiesImpl().values;
@@ -66,7 +73,7 @@ int TYVDynCloth::SetProperties(TYVDynClothProperties* properties) {
 }
 
 int TYVDynCloth::SetSurfaceDensity(double density) {
-    if (!std::isfinite(density)) return missing;
+    if (RefuseBadNumbers(*this, NotNegative{density})) return missing;
     GetTYVDynClothImpl().SetSurfaceDensity(density);
     return 0;
 }
@@ -147,13 +154,13 @@ int TYVDynCloth::SetGravityFromWorld(TYVDynWorld* world) {
 int TYVDynCloth::AddVertexForce(int i, double fx, double fy, double fz) {
     const VEQTYV3Vector force(fx, fy, fz);
     if (!GetTYVDynClothImpl().IsVertex(i)) return noSuchVertex;
-    if (!IsFinite(force)) return missing;
+    if (RefuseBadNumbers(*this, force)) return missing;
     GetTYVDynClothImpl().AddVertexForce(i, force);
     return 0;
 }
 
 int TYVDynCloth::SetThickness(double thickness) {
-    if (!std::isfinite(thickness)) return missing;
+    if (RefuseBadNumbers(*this, thickness)) return missing;
     GetTYVDynClothImpl().SetThickness(std::max(thickness, 0.0));
     return 0;
 }
@@ -164,7 +171,7 @@ int TYVDynCloth::GetNbVertices() const {
 
 int TYVDynCloth::SetVertexPosition(int i, const double position[3]) {
     if (!GetTYVDynClothImpl().IsVertex(i)) return noSuchVertex;
-    if (!IsFinite(ReadVector(position))) return missing;
+    if (RefuseBadNumbers(*this, ReadVector(position))) return missing;
     GetTYVDynClothImpl().SetPosition(i, ReadVector(position));
     return 0;
 }
@@ -263,15 +270,18 @@ void TYVDynClothProperties::SetSolverConvergence(int, double) {}
 void TYVDynClothProperties::SetIntegerOption(int) {}
 
 void TYVDynClothProperties::SetConjugateGradientControl(int limit, double tolerance, int) {
+    if (RefuseBadNumbers(*this, NotNegative{tolerance})) return;
     GetTYVDynClothPropertiesImpl().values.maxSolverIterations = limit;
     GetTYVDynClothPropertiesImpl().values.solverTolerance = tolerance;
 }
 
 void TYVDynClothProperties::SetFriction(double friction) {
+    if (RefuseBadNumbers(*this, NotNegative{friction})) return;
     GetTYVDynClothPropertiesImpl().values.friction = friction;
 }
 
 void TYVDynClothProperties::SetSelfCollision(bool enabled, double stiffness, double damping, double distance) {
+    if (RefuseBadNumbers(*this, NotNegative{stiffness}, NotNegative{damping}, distance)) return;
     VEQDynClothProperties::Values& values = GetTYVDynClothPropertiesImpl().values;
     values.collidesWithItself = enabled;
     values.selfCollision = {stiffness, damping};

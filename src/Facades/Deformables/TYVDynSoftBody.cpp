@@ -41,6 +41,10 @@ int CopyPairs(const std::vector<int>& vertices, int* count, int** pairs) {
 
 TYVDynSoftBody* TYVDynFactory::CreateSoftBody(TYVDynMesh* mesh, double density, int* error) {
     if (Refuse(error, mesh ? TYVDynCreateError_None : TYVDynCreateError_Missing)) return nullptr;
+    if (RefuseBadNumbers(*this, NotNegative{density})) {
+        Refuse(error, TYVDynCreateError_BadCoefficient);
+        return nullptr;
+    }
     TYVDynSoftBody* body = Create<TYVDynSoftBody>(allocator_, mesh->GetTYVDynMeshImpl());
     if (!body) return nullptr;
     body->SetDensity(density);
@@ -57,6 +61,34 @@ VEQDynSoftBody* TYVDynSoftBody::GetTYVDynSoftBodyImpl() const {
     return static_cast<VEQDynSoftBody*>(GetImplementation());
 }
 
+void TYVDynSoftBody::SetShape(TYVDynShape* /*shape*/) {}
+void TYVDynSoftBody::SetInertia(TYVDynInertia* /*inertia*/) {}
+
+TYVDynHRESULT TYVDynSoftBody::SetLinearVelocity(double vx, double vy, double vz) {
+    if (RefuseBadNumbers(*this, vx, vy, vz)) return TYVDynBadValue;
+    VEQDynSoftBody& body = *GetTYVDynSoftBodyImpl();
+    if (body.IsFixed()) return bodyIsFixed;
+    body.SetMeanVelocity({ToImplDistanceVector(*GetTYVDynFactory(), {vx, vy, vz}), body.ComputeMeanVelocity().angular});
+    return TYVDynSuccess;
+}
+
+void TYVDynSoftBody::GetLinearVelocity(double& vx, double& vy, double& vz) const {
+    const VEQTYV3Vector velocity = GetTYVDynSoftBodyImpl()->ComputeMeanVelocity().linear;
+    WriteVector(FromImplDistanceVector(*GetTYVDynFactory(), velocity), vx, vy, vz);
+}
+
+TYVDynHRESULT TYVDynSoftBody::SetAngularVelocity(double wx, double wy, double wz) {
+    if (RefuseBadNumbers(*this, wx, wy, wz)) return TYVDynBadValue;
+    VEQDynSoftBody& body = *GetTYVDynSoftBodyImpl();
+    if (body.IsFixed()) return bodyIsFixed;
+    body.SetMeanVelocity({body.ComputeMeanVelocity().linear, {wx, wy, wz}});
+    return TYVDynSuccess;
+}
+
+void TYVDynSoftBody::GetAngularVelocity(double& wx, double& wy, double& wz) const {
+    WriteVector(GetTYVDynSoftBodyImpl()->ComputeMeanVelocity().angular, wx, wy, wz);
+}
+
 int TYVDynSoftBody::GetNbVertices() const {
     return GetTYVDynSoftBodyImpl()->GetNbVertices();
 }
@@ -66,42 +98,51 @@ void TYVDynSoftBody::SetGravityFromWorld(TYVDynWorld* world) {
 }
 
 void TYVDynSoftBody::AddAcceleration(const double acceleration[3]) {
-    if (IsFinite(ReadVector(acceleration))) GetTYVDynSoftBodyImpl()->AddAcceleration(ReadVector(acceleration));
+    if (RefuseBadNumbers(*this, ReadVector(acceleration))) return;
+    GetTYVDynSoftBodyImpl()->AddAcceleration(ReadVector(acceleration));
 }
 
 // Masses
 
 void TYVDynSoftBody::SetDensityOnTriangles(double density, int count, const int* triangles) {
+    if (RefuseBadNumbers(*this, NotNegative{density})) return;
     GetTYVDynSoftBodyImpl()->SetDensityOnTriangles(density, count, triangles);
 }
 
 void TYVDynSoftBody::SetDensity(double density) {
+    if (RefuseBadNumbers(*this, NotNegative{density})) return;
     GetTYVDynSoftBodyImpl()->SetDensity(density);
 }
 
 void TYVDynSoftBody::SetVerticesMass(double mass, int count, const int* vertices) {
+    if (RefuseBadNumbers(*this, NotNegative{mass})) return;
     GetTYVDynSoftBodyImpl()->SetVerticesMass(mass, count, vertices);
 }
 
 void TYVDynSoftBody::SetTotalMass(double mass) {
+    if (RefuseBadNumbers(*this, NotNegative{mass})) return;
     GetTYVDynSoftBodyImpl()->SetTotalMass(mass);
 }
 
 // Constraints
 
 void TYVDynSoftBody::AddEdgeConstraints(double weight) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddEdgeConstraints(weight);
 }
 
 void TYVDynSoftBody::AddBorderEdgeConstraints(double weight) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddBorderEdgeConstraints(weight);
 }
 
 void TYVDynSoftBody::AddTriangleConstraints(double weight) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddTriangleConstraints(weight);
 }
 
 void TYVDynSoftBody::AddOrientedTriangleConstraints(double weight, const void* /*ignored*/) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddOrientedTriangleConstraints(weight);
 }
 
@@ -110,76 +151,93 @@ void TYVDynSoftBody::AddDefaultTriangleConstraints(double /*ignored*/) {
 }
 
 void TYVDynSoftBody::AddShapeMatchingConstraint(double weight, double stiffness) {
+    if (RefuseBadNumbers(*this, NotNegative{weight}, NotNegative{stiffness})) return;
     GetTYVDynSoftBodyImpl()->AddShapeMatchingConstraint(weight, stiffness);
 }
 
 void TYVDynSoftBody::AddBendingConstraints(double weight, int type, int count, const int* vertices) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddBendingConstraints(weight, type, count, vertices);
 }
 
 void TYVDynSoftBody::AddPressureConstraint(double weight, double pressure, int count, const int* triangles) {
+    if (RefuseBadNumbers(*this, NotNegative{weight}, pressure)) return;
     GetTYVDynSoftBodyImpl()->AddPressureConstraint(weight, pressure, count, triangles);
 }
 
 void TYVDynSoftBody::AddCoGAlignConstraint(double weight, const double point[3], const double direction[3]) {
+    if (RefuseBadNumbers(*this, NotNegative{weight}, ReadVector(point), ReadVector(direction))) return;
     GetTYVDynSoftBodyImpl()->AddCoGAlignConstraint(weight, ReadVector(point), ReadVector(direction));
 }
 
 void TYVDynSoftBody::AddFixConstraint(double weight, int vertex, TYVDynRigidBody* body, double stiffness) {
+    if (RefuseBadNumbers(*this, NotNegative{weight}, NotNegative{stiffness})) return;
     GetTYVDynSoftBodyImpl()->AddFixConstraint(weight, stiffness, vertex, GetBody(body));
 }
 
 void TYVDynSoftBody::FixBorderVertices(double weight) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->FixBorderVertices(weight);
 }
 
 void TYVDynSoftBody::FixFirstBorderLoop(double weight) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->FixFirstBorderLoop(weight);
 }
 
 void TYVDynSoftBody::AddCylinderConstraint(double weight, int vertex, TYVDynRigidBody* a, const double pointOfA[3],
                                            TYVDynRigidBody* b, const double pointOfB[3]) {
+    if (RefuseBadNumbers(*this, NotNegative{weight}, ReadVector(pointOfA), ReadVector(pointOfB))) return;
     if (!a || !b) return;
     GetTYVDynSoftBodyImpl()->AddCylinderConstraint(weight, vertex, *GetBody(a), ReadVector(pointOfA), *GetBody(b),
                                                    ReadVector(pointOfB));
 }
 
 void TYVDynSoftBody::AddEdgeConstraint(double weight, int a, int b) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddEdgeConstraint(weight, a, b);
 }
 
 void TYVDynSoftBody::AddDistanceConstraint(double weight, int moved, int reference) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddDistanceConstraint(weight, moved, reference);
 }
 
 void TYVDynSoftBody::AddCoincidenceConstraint(double weight, int a, int b) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddCoincidenceConstraint(weight, a, b);
 }
 
 void TYVDynSoftBody::AddTriangleConstraint(double weight, int a, int b, int c) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddTriangleConstraint(weight, a, b, c);
 }
 
 void TYVDynSoftBody::AddTetrahedronConstraint(double weight, int a, int b, int c, int d) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddTetrahedronConstraint(weight, a, b, c, d);
 }
 
 void TYVDynSoftBody::AddBendingConstraint(double weight, int a, int b, int c, int d) {
+    if (RefuseBadNumbers(*this, NotNegative{weight})) return;
     GetTYVDynSoftBodyImpl()->AddBendingConstraint(weight, a, b, c, d);
 }
 
 void TYVDynSoftBody::AddShapeMatchingConstraintOnVertices(double weight, int count, const int* vertices,
                                                           double stiffness, TYVDynRigidBody* body) {
+    if (RefuseBadNumbers(*this, NotNegative{weight}, NotNegative{stiffness})) return;
     GetTYVDynSoftBodyImpl()->AddShapeMatchingConstraintOnVertices(weight, count, vertices, stiffness, GetBody(body));
 }
 
 void TYVDynSoftBody::AddReducedDimensionConstraint2D(double weight, int count, const int* vertices,
                                                      double largestMove) {
+    if (RefuseBadNumbers(*this, NotNegative{weight}, OrInfinite{largestMove})) return;
     GetTYVDynSoftBodyImpl()->AddReducedDimensionConstraint2D(weight, count, vertices, largestMove);
 }
 
 void TYVDynSoftBody::AddReducedDimensionConstraint3D(double weight, int count, const int* vertices,
                                                      double largestMove) {
+    if (RefuseBadNumbers(*this, NotNegative{weight}, OrInfinite{largestMove})) return;
     GetTYVDynSoftBodyImpl()->AddReducedDimensionConstraint3D(weight, count, vertices, largestMove);
 }
 
@@ -206,10 +264,12 @@ void TYVDynSoftBody::SetSelfCollisionCells(bool on, int divisions) {
 }
 
 void TYVDynSoftBody::SetSelfCollisionThickness(double thickness) {
+    if (RefuseBadNumbers(*this, thickness)) return;
     GetTYVDynSoftBodyImpl()->SetThickness(thickness);
 }
 
 void TYVDynSoftBody::SetSelfCollisionDistance(double distance) {
+    if (RefuseBadNumbers(*this, distance)) return;
     SelfCollisions& collisions = GetTYVDynSoftBodyImpl()->GetSelfCollisions();
     if (distance > 0.0) {
         collisions.distance = distance;
@@ -219,11 +279,13 @@ void TYVDynSoftBody::SetSelfCollisionDistance(double distance) {
 }
 
 void TYVDynSoftBody::SetSelfCollisionParameters(double thickness, double /*ignored*/, double friction) {
+    if (RefuseBadNumbers(*this, thickness, NotNegative{friction})) return;
     SetSelfCollisionThickness(thickness);
     SetContactCoefficient(friction);
 }
 
 void TYVDynSoftBody::SetSelfCollisionOptions(double distance, int passes, double passTolerance) {
+    if (RefuseBadNumbers(*this, distance, passTolerance)) return;
     SetSelfCollisionDistance(distance);
     SelfCollisions& collisions = GetTYVDynSoftBodyImpl()->GetSelfCollisions();
     collisions.nbPasses = passes;
@@ -288,12 +350,14 @@ void TYVDynSoftBody::SetVertexGroup(int vertex, int group) {
 }
 
 void TYVDynSoftBody::SetDirection(const double direction[3]) {
+    if (RefuseBadNumbers(*this, ReadVector(direction))) return;
     GetTYVDynSoftBodyImpl()->GetSelfCollisions().SetDirection(ReadVector(direction));
 }
 
 // Steps
 
 void TYVDynSoftBody::SetSolverParameters(int maxIterations, double tolerance) {
+    if (RefuseBadNumbers(*this, tolerance)) return;
     GetTYVDynSoftBodyImpl()->SetSolverParameters(maxIterations, tolerance);
 }
 
@@ -306,23 +370,27 @@ void TYVDynSoftBody::SetIntegrationScheme(int scheme) {
 }
 
 void TYVDynSoftBody::SetDamping(double damping) {
+    if (RefuseBadNumbers(*this, NotNegative{damping})) return;
     GetTYVDynSoftBodyImpl()->SetDamping(damping);
 }
 
 void TYVDynSoftBody::SetContactCoefficient(double friction) {
+    if (RefuseBadNumbers(*this, NotNegative{friction})) return;
     GetTYVDynSoftBodyImpl()->SetContactCoefficient(friction);
 }
 
 void TYVDynSoftBody::SetIterativeGlobalStep(bool iterative, double tolerance) {
+    if (RefuseBadNumbers(*this, tolerance)) return;
     GetTYVDynSoftBodyImpl()->SetIterativeGlobalStep(iterative, tolerance);
 }
 
 void TYVDynSoftBody::SetPressure(bool isRatio, double value) {
+    if (RefuseBadNumbers(*this, value)) return;
     GetTYVDynSoftBodyImpl()->SetPressure(isRatio, value);
 }
 
 void TYVDynSoftBody::SetConstraintTarget(int vertex, double x, double y, double z) {
-    if (!IsFinite({x, y, z})) return;
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynSoftBodyImpl()->SetConstraintTarget(vertex, ToImplPosition(*GetTYVDynFactory(), {x, y, z}));
 }
 
@@ -332,12 +400,9 @@ void TYVDynSoftBody::SetConstraintTargets(const double* points) {
 }
 
 void TYVDynSoftBody::SetPositionsAndVelocities(const double* positions, const double* velocities) {
-    const auto areFinite = [&](const double* values) {
-        return !values || std::all_of(values, values + 3 * GetNbVertices(), [](double v) { return std::isfinite(v); });
-    };
-    if (areFinite(positions) && areFinite(velocities)) {
-        GetTYVDynSoftBodyImpl()->SetPositionsAndVelocities(positions, velocities);
-    }
+    const int count = 3 * GetNbVertices();
+    if (RefuseBadNumbers(*this, HostArray{positions, count}, HostArray{velocities, count})) return;
+    GetTYVDynSoftBodyImpl()->SetPositionsAndVelocities(positions, velocities);
 }
 
 void TYVDynSoftBody::GetVertexState(int vertex, double position[3], double velocity[3]) const {
@@ -345,7 +410,7 @@ void TYVDynSoftBody::GetVertexState(int vertex, double position[3], double veloc
 }
 
 void TYVDynSoftBody::SetVertexState(int vertex, const double position[3], const double velocity[3]) {
-    if (!IsFinite(ReadVector(position)) || !IsFinite(ReadVector(velocity))) return;
+    if (RefuseBadNumbers(*this, ReadVector(position), ReadVector(velocity))) return;
     GetTYVDynSoftBodyImpl()->SetVertexState(vertex, position, velocity);
 }
 

@@ -50,9 +50,10 @@ double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* cl
     });
 }
 
-std::optional<VEQDynClearance> VEQDynMesh::GetClearance(const VEQTYV3Vector& point, bool) const {
+std::optional<VEQDynClearance> VEQDynMesh::GetClearance(const VEQTYV3Vector& point, bool outside) const {
     if (!distanceField_) return std::nullopt;
-    return VEQDynClearance{distanceField_->GetDistance(point), distanceField_->GetGradient(point)};
+    const double side = outside ? 1.0 : -1.0;
+    return VEQDynClearance{side * distanceField_->GetDistance(point), side * distanceField_->GetGradient(point)};
 }
 
 TYVDynHRESULT VEQDynMesh::ComputeDistanceField(double cellSize) {

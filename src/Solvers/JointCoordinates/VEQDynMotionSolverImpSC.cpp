@@ -164,8 +164,12 @@ void VEQDynMotionSolverImpSC::ForEachTie(Visit visit) const {
         visit(joint.Get(), joint->GetBodyA(), joint->GetBodyB());
         if (joint->GetReferenceBody()) visit(joint.Get(), joint->GetBodyA(), *joint->GetReferenceBody());
     }
-    for (const auto& spring : springs_)
-        visit(spring.Get(), spring->GetBodyA(), spring->GetBodyB());
+    // Soft bodies move by themselves.
+    const auto isSoft = [](const VEQDynPhysical& body) { return body.GetObjectType() == eSoft; };
+    for (const auto& spring : springs_) {
+        if (!isSoft(spring->GetBodyA()) && !isSoft(spring->GetBodyB()))
+            visit(spring.Get(), spring->GetBodyA(), spring->GetBodyB());
+    }
 }
 
 std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts& parts) const {

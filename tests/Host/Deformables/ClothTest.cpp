@@ -128,6 +128,24 @@ TEST(Cloth, CoversWhatItFallsOn) {
     }
 }
 
+TEST(Cloth, StaysOnASlopeOrSlidesDownByItsFriction) {
+    const double angle = Degrees(25), g = 9.81;
+    for (const int scheme : {1, 2}) {
+        for (const double friction : {0.2, 0.6}) {
+            Scene scene({.gravity = {g * std::sin(angle), 0, -g * std::cos(angle)}, .step = 0.01});
+            scene.Box({20, 20, 0.5}, 1.0, {0, 0, -0.5})->SetFixed(true);
+            Sheet sheet(scene, 8, 0.0101);
+            sheet.properties->SetFriction(friction);
+            sheet.properties->SetIntegrationScheme(scheme);
+            scene.Run(0.5);
+            const double start = sheet.GetVertex(40).x;
+            scene.Run(1.0);
+            const double pull = std::max(0.0, g * (std::sin(angle) - friction * std::cos(angle)));
+            EXPECT_NEAR(sheet.GetVertex(40).x - start, pull, 0.05 * pull + 1e-3) << friction;
+        }
+    }
+}
+
 TEST(Cloth, FollowsTheBodyThatItIsFixedTo) {
     Scene scene;
     TYVDynRigidBody* rail = scene.Rod(1.0, {0, -0.5, 0});
@@ -184,9 +202,9 @@ TEST(Cloth, LandsOnEveryShape) {
         {"terrain", [](Scene& s) { return s.Terrain(1.0, 11, [](double x, double) { return 0.1 * x; }); }, 0.0},
         {"spheres",
          [](Scene& s) {
-             return s.Trefoil(0.4, 1.0, {0, 0, -0.4});
+             return s.Trefoil(0.4, 1.0, {-0.8 / std::sqrt(3.0), 0, -0.4});  // the middle is over one of them
          },
-         -0.3},
+         0.0},
     };
     for (const Case& c : cases) {
         for (const double height : {0.1, 2.0}) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <vector>
 
 #include "tests/Host/Scene.h"
@@ -136,6 +137,65 @@ TEST(SoftBody, LandsSoftlyAndKeepsItsShape) {
     }
 }
 
+/// A column under a weight gives way by load over area and modulus, however heavy the weight and long the step.
+TEST(SoftBody, CarriesWhatLiesOnIt) {
+    for (const double step : {2e-3, 2e-2}) {
+        for (const double mass : {0.2, 200.0}) {
+            Scene scene({.step = step, .metre = 1000.0});
+            SoftCube cube(scene, 4, 0.4, {0, 0, 0.2}, 10.0);
+            cube.MakeElastic(2e5);
+            cube.body->SetSelfCollisionThickness(0.0);
+            cube.body->AddCollidable(scene.Floor(), 1);
+            TYVDynRigidBody* crate = scene.Box({0.25, 0.25, 0.05}, mass, {0, 0, 0.45});
+            cube.body->AddCollidable(crate, 1);
+            scene.Run(5.0);
+            const double strain = (mass + 5.0) * 9.81 / 0.16 / 2e5;
+            EXPECT_NEAR(scene.Position(crate).z, 0.45 - 0.4 * strain, 0.005) << mass << " kg, step " << step;
+        }
+    }
+}
+
+/// Iterations leave much of such stiff constraints unsolved. Nothing turns the ball, so it hangs still.
+TEST(SoftBody, DoesNotBeginToTurnByItself) {
+    Scene scene;
+    SoftCube cube(scene, 4, 0.4, {}, 1.0);
+    cube.body->AddEdgeConstraints(1e6);
+    cube.body->AddPressureConstraint(10.0, 1.0, 0, nullptr);
+    cube.body->AddFixConstraint(1e5, cube.Find(2, 2, 4), nullptr, 1.0);
+    scene.Run(10.0);
+    double w[3];
+    cube.body->GetAngularVelocity(w[0], w[1], w[2]);
+    EXPECT_LT(std::abs(w[2]), 1e-3);
+}
+
+TEST(SoftBody, FeelsForcesAndSpringsAsAWhole) {
+    for (const int scheme : {1, 2}) {
+        Scene scene({.gravity = {}, .step = 5e-3, .metre = 1000.0});
+        SoftCube cube(scene, 2, 0.2, {0.5, 0, 0}, 2.0);
+        cube.MakeElastic(1e5);
+        cube.body->SetIntegrationScheme(scheme);
+        TYVDynRigidBody* hook = scene.Ball(0.1, 1.0, {});
+        hook->SetFixed(true);
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(hook, cube.body));
+        spring->SetPointB(500.0, 0, 0);
+        spring->SetRestLength(400.0);
+        spring->SetStiffness(200.0);  // ω = 10
+        scene.solver->AddSpring(spring);
+        scene.Run(std::numbers::pi / 10.0);
+        EXPECT_NEAR(cube.GetCenter().x, 0.3, 0.01) << scheme;  // half a period later it is at the other end
+        scene.solver->RemoveSpring(spring);
+        cube.body->SetLinearVelocity(0, 0, 3000.0);
+        const Vector centre = cube.GetCenter(), impulse{4000.0, 0, 0};
+        const double point[] = {1000.0 * centre.x, 1000.0 * centre.y, 1000.0 * centre.z};
+        scene.solver->AddForceAtPoint(cube.body, point, &impulse.x, true);
+        scene.Run(0.1);
+        double v[3];
+        cube.body->GetLinearVelocity(v[0], v[1], v[2]);
+        EXPECT_NEAR(v[0], 2000.0, 20.0);
+        EXPECT_NEAR(v[2], 3000.0, 1.0);
+    }
+}
+
 /// A bar that hangs by one end grows by its own weight as a spring would: ρ g L² / 2E.
 TEST(SoftBody, HangsFromABodyAndFollowsIt) {
     Scene scene({.step = 1e-2});
@@ -215,6 +275,32 @@ TEST(SoftBody, LayersStayApart) {
     EXPECT_FALSE(sheets->DetectSelfCollisions());
 }
 
+/// Neighbours in its fine part are nearer to each other than layers may come.
+TEST(SoftBody, LeavesFineMeshesInPeaceWhereLayersStayApart) {
+    Scene scene({.gravity = {}});
+    std::vector<double> vertices;
+    std::vector<int> triangles;
+    constexpr int n = 10;
+    for (int i = 0; i <= n; ++i) {
+        for (int j = 0; j <= n; ++j) {
+            const double x = 0.1 * i - 0.09 * std::clamp(i - 3, 0, 4);
+            vertices.insert(vertices.end(), {x, 0.1 * j, 1e-6 * (i * j % 3)});
+            const int a = i * (n + 1) + j, b = a + n + 1;
+            if (i < n && j < n) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
+        }
+    }
+    TYVDynMesh* mesh = scene.Keep(scene.Factory()->CreateMesh(static_cast<int>(vertices.size() / 3),
+                                                              static_cast<int>(triangles.size() / 3), vertices.data(),
+                                                              triangles.data()));
+    TYVDynSoftBody* sheet = scene.Keep(scene.Factory()->CreateSoftBody(mesh, 1.0));
+    sheet->AddEdgeConstraints(1000.0);
+    sheet->SetSelfCollisionModes(true, true, true);
+    sheet->SetSelfCollisionDistance(0.05);
+    scene.solver->AddSoftBody(sheet);
+    scene.Run(0.5);
+    EXPECT_LT(sheet->GetKineticEnergy(), 1e-9);
+}
+
 TEST(SoftBody, SpinsOn) {
     Scene scene({.gravity = {}});
     SoftCube cube(scene, 3, 0.3, {}, 1.0);
@@ -233,7 +319,7 @@ TEST(SoftBody, SpinsOn) {
         spin += p.z * v[0] - p.x * v[2];
         whole += 3.0 * (p.x * p.x + p.z * p.z);
     }
-    EXPECT_GT(spin, 0.8 * whole);
+    EXPECT_NEAR(spin, whole, 1e-3 * whole);
 }
 
 /// A body of 10 kg moves up and takes a soft one of 5 kg with it, against gravity.
@@ -252,14 +338,42 @@ TEST(SoftBody, IsFeltByTheBodyThatItIsFixedTo) {
     EXPECT_NEAR(scene.Velocity(plate).z, 10.0 / 15.0 * 3.0 - 9.81 * 0.5, 0.05);
 }
 
-TEST(SoftBody, LandsOnAMesh) {
+/// By itself, as a part of something, and from within.
+TEST(SoftBody, LandsOnMeshes) {
+    for (const int kind : {0, 1, 2}) {
+        Scene scene;
+        SoftCube cube(scene, 3, 0.3, {0, 0, 0.4}, 5.0);
+        cube.MakeElastic(1e5);
+        cube.body->SetSelfCollisionThickness(0.005);
+        TYVDynRigidBody* ground = scene.TiledFloor(1.0, 10);
+        if (kind == 1) {
+            TYVDynCompound* compound = scene.Keep(scene.Factory()->CreateCompound(1));
+            const double at[3] = {}, unturned[] = {0, 0, 0, 1};
+            compound->AddPart(ground->GetShape(), at, unturned, nullptr);
+            ground->SetShape(compound);
+        } else if (kind == 2) {
+            ground = scene.Prism(8, 1.0, 1.0, 1.0, {0, 0, 1});
+            ground->SetFixed(true);
+            ASSERT_EQ(static_cast<TYVDynMesh*>(ground->GetShape())->ComputeDistanceField(0.1), 0);
+        }
+        cube.body->AddCollidable(ground, kind == 2 ? 0 : 1);
+        scene.Run(2.0);
+        EXPECT_NEAR(cube.GetCenter().z, 0.15, 0.01) << kind;
+    }
+}
+
+TEST(SoftBody, StandsStillWhileItIsFixed) {
     Scene scene;
-    SoftCube cube(scene, 3, 0.3, {0, 0, 0.4}, 5.0);
+    SoftCube cube(scene, 2, 0.2, {}, 1.0);
     cube.MakeElastic(1e5);
-    cube.body->SetSelfCollisionThickness(0.005);
-    cube.body->AddCollidable(scene.TiledFloor(1.0, 10), 1);
-    scene.Run(2.0);
-    EXPECT_NEAR(cube.GetCenter().z, 0.15, 0.01);
+    scene.Run(0.1);
+    cube.body->SetFixed(true);
+    const double height = cube.GetCenter().z;
+    scene.Run(0.5);
+    EXPECT_EQ(cube.GetCenter().z, height);
+    cube.body->SetFixed(false);
+    scene.Run(0.5);
+    EXPECT_NEAR(cube.GetCenter().z, height - 9.81 / 8, 0.03);
 }
 
 }  // namespace

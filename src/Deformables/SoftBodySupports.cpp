@@ -1,0 +1,158 @@
+#include "Deformables/SoftBodySupports.h"
+
+#include <algorithm>
+
+namespace {
+
+Eigen::Vector3d Export(const VEQTYV3Vector& v) {
+    return {v.x, v.y, v.z};
+}
+
+VEQTYV3Vector Import(const Eigen::Vector3d& v) {
+    return {v.x(), v.y(), v.z()};
+}
+
+Eigen::Matrix3d Export(const VEQTYV3x3Matrix& m) {
+    return Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>(m.GetBuffer());
+}
+
+}  // namespace
+
+Eigen::Matrix<double, 3, 6> MakeLever(const VEQTYV3Vector& arm, double shareOfWay) {
+    Eigen::Matrix<double, 3, 6> lever;
+    lever.leftCols<3>() = shareOfWay * Eigen::Matrix3d::Identity();
+    lever.rightCols<3>() = Export(VEQTYV3x3Matrix::CrossProduct(-arm));
+    return lever;
+}
+
+void SoftBodySupports::Clear() {
+    supports_.clear();
+    carriers_.clear();
+}
+
+void SoftBodySupports::Add(const Support& support, VEQDynPhysical* body, const DeformableView& view) {
+    supports_.push_back(support);
+    if (!DeformableView::IsPushable(body)) return;
+    auto carrier = std::ranges::find(carriers_, body, &SoftBodyCarrier::body);
+    if (carrier == carriers_.end()) {
+        carriers_.push_back(
+            {body, view.GetMass(*body), view.GetInertia(*body), view.FromWorld(body->GetState().comPosition), {}, {}});
+        carrier = carriers_.end() - 1;
+    }
+    supports_.back().carrier = static_cast<int>(carrier - carriers_.begin());
+}
+
+void SoftBodySupports::Prepare(ProjectiveSystem& system, int nbVertices, double inertia) {
+    inertia_ = inertia;
+    const auto n = static_cast<std::size_t>(nbVertices);
+    const std::size_t nbCarriers = carriers_.size();
+    follows_.resize(nbCarriers);
+    for (std::size_t c = 0; c < nbCarriers; ++c) {
+        Follow& follow = follows_[c];
+        follow.shares.assign(n, 0.0);
+        follow.arms.assign(n, {});
+        for (const Support& support : supports_) {
+            if (support.carrier != static_cast<int>(c)) continue;
+            const auto v = static_cast<std::size_t>(support.vertex);
+            follow.shares[v] += support.stiffness;
+            follow.arms[v] += support.stiffness * (support.place - carriers_[c].centre);
+        }
+        system.Solve(follow.arms, follow.arms, &follow.shares);
+    }
+
+    const auto size = static_cast<Eigen::Index>(6 * nbCarriers);
+    matrix_.setZero(size, size);
+    for (std::size_t c = 0; c < nbCarriers; ++c) {
+        const auto row = static_cast<Eigen::Index>(6 * c);
+        matrix_.block<3, 3>(row, row).diagonal().setConstant(inertia * carriers_[c].mass);
+        matrix_.block<3, 3>(row + 3, row + 3) = inertia * Export(carriers_[c].inertia);
+    }
+    for (const Support& support : supports_) {
+        if (support.carrier < 0) continue;
+        const auto v = static_cast<std::size_t>(support.vertex);
+        const auto row = static_cast<Eigen::Index>(6 * support.carrier);
+        const VEQTYV3Vector arm = support.place - carriers_[static_cast<std::size_t>(support.carrier)].centre;
+        const Eigen::Matrix<double, 6, 3> pull = support.stiffness * MakeLever(arm).transpose();
+        matrix_.block<6, 6>(row, row) += pull * MakeLever(arm);
+        for (std::size_t c = 0; c < nbCarriers; ++c) {
+            matrix_.block<6, 6>(row, static_cast<Eigen::Index>(6 * c)) -=
+                pull * MakeLever(follows_[c].arms[v], follows_[c].shares[v]);
+        }
+    }
+    if (size > 0) factor_.compute(matrix_);
+}
+
+void SoftBodySupports::ComputeForces(const VertexVectors& x) {
+    for (Support& support : supports_) {
+        VEQTYV3Vector way = support.place - x[static_cast<std::size_t>(support.vertex)];
+        if (support.carrier >= 0) way += carriers_[static_cast<std::size_t>(support.carrier)].Move(support.place);
+        support.force = support.load + support.stiffness * way;
+        if (!support.isContact) continue;
+        const double along = Dot(support.force, support.normal), pressure = std::max(along, 0.0);
+        const VEQTYV3Vector rubbing = support.force - along * support.normal;
+        const double rub = rubbing.Norm(), most = support.friction * pressure;
+        support.force = pressure * support.normal + (rub > most ? most / rub : 1.0) * rubbing;
+    }
+}
+
+void SoftBodySupports::AddForces(VertexVectors& forces) const {
+    for (const Support& support : supports_)
+        forces[static_cast<std::size_t>(support.vertex)] += support.force;
+}
+
+Eigen::Matrix3d SoftBodySupports::GetStiffness(const Support& support) {
+    if (!support.isContact || support.friction > 0.0) return support.stiffness * Eigen::Matrix3d::Identity();
+    const Eigen::Vector3d normal = Export(support.normal);
+    return support.stiffness * normal * normal.transpose();
+}
+
+void SoftBodySupports::Settle() {
+    for (Support& support : supports_) {
+        if (support.isContact) support.load = support.force;
+    }
+}
+
+void SoftBodySupports::Respond(ProjectiveSystem& system, const VertexVectors& forces, bool withCarriers,
+                               Motion& motion) {
+    system.Solve(forces, motion.vertices);
+    motion.carriers.setZero(matrix_.rows());
+    if (carriers_.empty()) return;
+    if (withCarriers) {
+        for (std::size_t c = 0; c < carriers_.size(); ++c) {
+            const auto row = static_cast<Eigen::Index>(6 * c);
+            motion.carriers.segment<3>(row) = -inertia_ * carriers_[c].mass * Export(carriers_[c].way);
+            motion.carriers.segment<3>(row + 3) = -inertia_ * Export(carriers_[c].inertia * carriers_[c].turn);
+        }
+    }
+    for (const Support& support : supports_) {
+        if (support.carrier < 0) continue;
+        const auto row = static_cast<Eigen::Index>(6 * support.carrier);
+        VEQTYV3Vector pull = support.stiffness * motion.vertices[static_cast<std::size_t>(support.vertex)];
+        if (withCarriers) pull -= support.force;
+        const VEQTYV3Vector arm = support.place - carriers_[static_cast<std::size_t>(support.carrier)].centre;
+        motion.carriers.segment<3>(row) += Export(pull);
+        motion.carriers.segment<3>(row + 3) += Export(Cross(arm, pull));
+    }
+    factor_.solveInPlace(motion.carriers);
+    for (std::size_t c = 0; c < carriers_.size(); ++c) {
+        const auto row = static_cast<Eigen::Index>(6 * c);
+        const VEQTYV3Vector way = Import(motion.carriers.segment<3>(row));
+        const VEQTYV3Vector turn = Import(motion.carriers.segment<3>(row + 3));
+        for (std::size_t v = 0; v < motion.vertices.size(); ++v)
+            motion.vertices[v] += follows_[c].shares[v] * way + Cross(turn, follows_[c].arms[v]);
+    }
+}
+
+void SoftBodySupports::Yield(const Motion& motion, double share) {
+    Eigen::Index row = 0;
+    for (SoftBodyCarrier& carrier : carriers_) {
+        carrier.way += share * Import(motion.carriers.segment<3>(row));
+        carrier.turn += share * Import(motion.carriers.segment<3>(row + 3));
+        row += 6;
+    }
+}
+
+void SoftBodySupports::MoveCarriers(const DeformableView& view, double h) {
+    for (const SoftBodyCarrier& carrier : carriers_)
+        view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
+}

@@ -1,0 +1,95 @@
+#pragma once
+
+#include <Eigen/Cholesky>
+#include <vector>
+
+#include "Deformables/DeformableView.h"
+#include "Deformables/ProjectiveSystem.h"
+
+/// Body that a soft one hangs on or touches, and that feels it. In the frame and the units of the soft body.
+struct SoftBodyCarrier {
+    VEQDynPhysical* body;
+    double mass;
+    VEQTYV3x3Matrix inertia;
+    VEQTYV3Vector centre;     // of mass
+    VEQTYV3Vector way, turn;  // by which it has yielded in the step under way
+
+    VEQTYV3Vector Move(const VEQTYV3Vector& place) const { return way + Cross(turn, place - centre); }
+};
+
+/// Way and turn of a body into the way of a place on it.
+Eigen::Matrix<double, 3, 6> MakeLever(const VEQTYV3Vector& arm, double shareOfWay = 1.0);
+
+/// Force on a piece of a soft body by something that doesn't yield.
+struct PushFromOutside {
+    int whole;                 // of `SoftBodyWholes`
+    VEQTYV3Vector place, arm;  // where it acts, and about where it turns
+    VEQTYV3Vector force;
+    Eigen::Matrix3d stiffness;  // by which it grows against a displacement
+};
+
+/// What vertices of a soft body hold on to and lie on in a step: springs to places outside.
+///
+/// A contact is a spring to the place where the vertex would stick. It only pushes, and slips where friction doesn't
+/// hold it. What it has carried is its load from then on, and the spring only adds what is still missing: so contacts
+/// come to hold exactly (augmented Lagrangians; Alart and Curnier, A mixed formulation for frictional contact problems
+/// prone to Newton like solution methods, 1991).
+///
+/// In each iteration carriers yield together with the vertices, as if they were part of the soft body. So a light one
+/// may hang on a heavy soft body, and a heavy one lie on it.
+class SoftBodySupports {
+public:
+    struct Support {
+        int vertex;
+        double stiffness;
+        VEQTYV3Vector place;  // that it pulls to, as long as the carrier doesn't yield
+        int carrier = -1;
+        bool isContact = false;
+        double friction = 0.0;
+        VEQTYV3Vector normal = {};  // of a contact: to the free side
+        VEQTYV3Vector load = {};    // that a contact has come to carry
+        VEQTYV3Vector force = {};   // on the vertex, as last computed
+    };
+
+    void Clear();
+    /// The body that feels it may be null.
+    void Add(const Support& support, VEQDynPhysical* body, const DeformableView& view);
+    const std::vector<Support>& GetAll() const { return supports_; }
+    bool HasContacts() const { return !supports_.empty() && supports_.back().isContact; }
+    std::vector<SoftBodyCarrier>& GetCarriers() { return carriers_; }
+    const std::vector<SoftBodyCarrier>& GetCarriers() const { return carriers_; }
+
+    /// All are there, and the system knows how stiff they are. The carriers yield by inertia: mass by square of step.
+    void Prepare(ProjectiveSystem& system, int nbVertices, double inertia);
+    void ComputeForces(const VertexVectors& x);
+    /// Those on the vertices.
+    void AddForces(VertexVectors& forces) const;
+    /// The most by which a force grows for each unit of displacement.
+    static Eigen::Matrix3d GetStiffness(const Support& support);
+    /// Contacts take over their forces as loads.
+    void Settle();
+
+    /// Motion of vertices and carriers.
+    struct Motion {
+        VertexVectors vertices;
+        Eigen::VectorXd carriers;  // way and turn of each
+    };
+    /// How they answer to forces on the vertices, and to those that act on the carriers or to none.
+    void Respond(ProjectiveSystem& system, const VertexVectors& forces, bool withCarriers, Motion& motion);
+    void Yield(const Motion& motion, double share = 1.0);
+    void MoveCarriers(const DeformableView& view, double h);
+
+private:
+    /// When a carrier moves by `way` and `turn`, each vertex follows by share · way + turn × arm.
+    struct Follow {
+        ModelArray<double> shares;
+        VertexVectors arms;
+    };
+
+    std::vector<Support> supports_;
+    std::vector<SoftBodyCarrier> carriers_;
+    std::vector<Follow> follows_;
+    double inertia_ = 0.0;
+    Eigen::MatrixXd matrix_;
+    Eigen::LDLT<Eigen::MatrixXd> factor_;
+};
