@@ -161,32 +161,68 @@ void ForEachTriangle(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction, V
     }
 }
 
+/// The triangles alone, without what they may enclose.
+class Sheet {
+public:
+    explicit Sheet(const VEQTYV3Point& origin) : origin_(origin) {}
+
+    void Add(const VEQTYV3Point& a, const VEQTYV3Point& b, const VEQTYV3Point& c) {
+        const VEQTYV3Vector p = a - origin_, q = b - origin_, r = c - origin_, sum = p + q + r;
+        const VEQTYV3Vector areaVector = 0.5 * Cross(q - p, r - p);
+        const double area = areaVector.Norm();
+        area_ += area;
+        areaVector_ += areaVector;
+        firstMoment_ += sum * (area / 3.0);
+        secondMoment_ += (VEQTYV3x3Matrix::OuterProduct(sum, sum) + VEQTYV3x3Matrix::OuterProduct(p, p) +
+                          VEQTYV3x3Matrix::OuterProduct(q, q) + VEQTYV3x3Matrix::OuterProduct(r, r)) *
+                         (area / 12.0);
+    }
+    VEQTYV3Point GetCentre() const { return area_ > 0.0 ? origin_ + firstMoment_ / area_ : origin_; }
+    /// What the rim spans; nothing for a closed surface.
+    double GetOpening() const { return areaVector_.Norm(); }
+    Solid GetPlate(double thickness) const {
+        if (area_ == 0.0) return {0.0, origin_};
+        const VEQTYV3x3Matrix aboutCentre =
+            secondMoment_ - VEQTYV3x3Matrix::OuterProduct(firstMoment_, firstMoment_) * (1.0 / area_);
+        return {thickness * area_, GetCentre(), thickness * ToInertia(aboutCentre)};
+    }
+
+private:
+    VEQTYV3Point origin_;
+    double area_ = 0.0;
+    VEQTYV3Vector areaVector_, firstMoment_;  // these two from the origin
+    VEQTYV3x3Matrix secondMoment_{0.0};       // ∫ x xᵀ
+};
+
 Solid Measure(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction) {
     VEQDynAABB box;
     mesh.ComputeAABB({}, box);
     if (box.IsEmpty()) return {};
-    const VEQTYV3Point apex = (box.min + box.max) / 2.0;
+    const VEQTYV3Point middle = (box.min + box.max) / 2.0;
+    Sheet sheet(middle);
+    ForEachTriangle(mesh, restriction, [&](const VEQTYV3Point& a, const VEQTYV3Point& b, const VEQTYV3Point& c, int) {
+        sheet.Add(a, b, c);
+    });
+    // From its own centre an open surface looks the same however it is turned. The solid over a part of a mesh ends in
+    // the middle of the whole.
+    const VEQTYV3Point apex = restriction ? middle : sheet.GetCentre();
     Tetrahedra tetrahedra(apex);
+    double radius = 0.0;
     ForEachTriangle(mesh, restriction, [&](const VEQTYV3Point& a, const VEQTYV3Point& b, const VEQTYV3Point& c, int) {
         tetrahedra.Add(a, b, c);
+        for (const VEQTYV3Point* corner : {&a, &b, &c})
+            radius = std::max(radius, (*corner - apex).Norm());
     });
     const Solid solid = tetrahedra.Get();
 
-    // An open surface encloses nothing. The sum is then near zero or its centre somewhere outside.
-    const double size = (box.max - box.min).Norm();
-    const bool isSheet = solid.volume <= 1e-14 * size * size * (size + apex.Norm());
+    // A surface that is hardly hollow for what its rim spans encloses nothing: it is a thin plate.
+    constexpr double hollow = 1.0 / 6.0;
+    double least = 1e-14 * radius * radius * (radius + apex.Norm());
+    if (!restriction) least = std::max(least, hollow * radius * sheet.GetOpening());
     VEQDynAABB grown = box;
     grown.Add(solid.centre);
-    if (!isSheet && grown.min == box.min && grown.max == box.max) return solid;
-
-    // Take it for a thin shell: the same surface once more, turned inside and a little deeper.
-    ForEachTriangle(mesh, restriction, [&](const VEQTYV3Point& a, const VEQTYV3Point& b, const VEQTYV3Point& c, int) {
-        VEQTYV3Vector inward = Cross(c - a, b - a);
-        inward.Normalize();
-        inward *= 1e-4 * size;
-        tetrahedra.Add(a + inward, c + inward, b + inward);
-    });
-    return tetrahedra.Get();
+    if (solid.volume > least && grown.min == box.min && grown.max == box.max) return solid;
+    return sheet.GetPlate(2e-4 * radius);
 }
 
 std::optional<Solid> Measure(const VEQDynShape& shape, const VEQDynSubMesh* restriction);

@@ -71,6 +71,31 @@ protected:
     VEQDynRef<VEQDynMesh> mesh;
 };
 
+/// The edge of the skeleton leaves it, and so does the middle of its box.
+TEST_F(SkeletonFit, ShapesStayInsideABentLimb) {
+    constexpr double radius = 0.15, bend = 2.2;
+    const auto getPlace = [&](double t, double outward) {  // on an arc of radius 1
+        const double angle = (t - 0.5) * bend;
+        return (1.0 + outward) * VEQTYV3Vector(std::sin(angle), 0, std::cos(angle));
+    };
+    const TestMesh limb = TestMesh::Ring(24, 40, [&](double u, double v) {
+        const double angle = -2.0 * std::numbers::pi * u, taper = v == 0.0 || v == 1.0 ? 1e-3 : 1.0;
+        return getPlace(v, taper * radius * std::cos(angle)) + VEQTYV3Vector(0, taper * radius * std::sin(angle), 0);
+    });
+    skeleton.AddEdge(getPlace(0.02, 0), -1);
+    skeleton.AddEdge(getPlace(0.98, 0), 0);
+    Place(limb, {}, 1.0);
+    VEQDynCanonicSetDecompositionOp op(allocator, skeleton, *mesh);
+    op.SetFit(VEQDynCanonicSetDecompositionOp::InsideSurface);
+    ASSERT_EQ(op.Run(), TYVDynSuccess);
+    const std::vector<Placed> shapes = GetShapes(*op.GetResult(), 1);
+    EXPECT_GT(shapes.size(), 1u);
+    for (const auto& [shape, placement] : shapes) {
+        ASSERT_EQ(shape->GetKind(), eSphere);
+        EXPECT_LT(static_cast<const VEQDynSphere*>(shape)->GetRadius(), 1.01 * radius);
+    }
+}
+
 TEST_F(SkeletonFit, CapsuleComesBackFromItsMesh) {
     struct Case {
         double h, r1, r2, scale;

@@ -178,6 +178,9 @@ TEST_F(MassProperties, TakeASheetForAThinShell) {
         EXPECT_GT(shell.volume, 1e-5);
         EXPECT_LT(shell.volume, 1e-2);
         EXPECT_LT((shell.centre - placement.GetVector()).Norm(), 1e-3);
+        const VEQTYV3x3Matrix& turn = placement.GetMatrix();
+        const VEQTYV3x3Matrix plate = turn * VEQTYV3x3Matrix::Diagonal(1 / 3.0, 1 / 3.0, 2 / 3.0) * turn.Transpose();
+        EXPECT_LT(Difference(shell.inertia, shell.volume * plate), 1e-6 * shell.volume);
     }
 }
 

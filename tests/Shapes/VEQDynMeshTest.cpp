@@ -467,6 +467,38 @@ TEST_F(Mesh, KnowsInsideFromOutside) {
     check(wedge, isInWedge);
 }
 
+/// Two blocks, and a cavity in the second one that the first one fills in part.
+TEST_F(Mesh, KnowsTheInsideOfShellsThatAreStuckIntoEachOther) {
+    const struct {
+        VEQTYV3Vector half, centre;
+        bool isCavity;
+    } shells[] = {{{1, 0.5, 0.5}, {0, 0, 0}, false},
+                  {{1, 1, 1}, {1.5, 0.2, 0.1}, false},
+                  {{0.6, 0.7, 0.7}, {1.5, 0.2, 0.1}, true}};
+    TestMesh all;
+    for (const auto& [half, centre, isCavity] : shells) {
+        const TestMesh box = TestMesh::Box(half.x, half.y, half.z);
+        const int first = static_cast<int>(all.vertices.size());
+        for (const VEQTYV3Vector& vertex : box.vertices)
+            all.vertices.push_back(vertex + centre);
+        for (const auto& [a, b, c] : box.triangles)
+            all.triangles.push_back({first + a, first + (isCavity ? c : b), first + (isCavity ? b : c)});
+    }
+    const auto mesh = Make(all);
+    std::mt19937 random(2);
+    std::uniform_real_distribution<double> any(-1.0, 1.0);
+    for (int i = 0; i < 2000; ++i) {
+        const VEQTYV3Vector p(0.75 + 2 * any(random), 1.5 * any(random), 1.5 * any(random));
+        int winding = 0;
+        for (const auto& [half, centre, isCavity] : shells) {
+            const VEQTYV3Vector arm = p - centre;
+            const bool isIn = std::abs(arm.x) < half.x && std::abs(arm.y) < half.y && std::abs(arm.z) < half.z;
+            winding += isIn ? (isCavity ? -1 : 1) : 0;
+        }
+        EXPECT_EQ(mesh->ComputeClosestPoint(p) < 0.0, winding > 0) << p.x << ' ' << p.y << ' ' << p.z;
+    }
+}
+
 TEST_F(Mesh, MeasuresTheHeightOverASheet) {
     const auto mesh = Make({{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 3}}});
     VEQTYV3Vector closest;

@@ -181,7 +181,15 @@ std::vector<BoundingBall> Limb::FindBallsInside(int mostBalls) const {
 
         const std::optional<BoundingBall> slice = FindBoundingBall(CutSlice(gap.from + quarter, gap.to - quarter));
         if (!slice) continue;
-        const BoundingBall ball = InflateSphere(mesh_, {placement_ * slice->centre, slice->radius});
+        const VEQTYV3Point middle = placement_ * slice->centre;
+        BoundingBall ball = InflateSphere(mesh_, {middle, slice->radius});
+        if (ball.radius < 0.0) {  // that of a bend lies outside: begin just below the surface
+            VEQTYV3Vector nearest;
+            mesh_.ComputeClosestPoint(middle, &nearest);
+            VEQTYV3Vector inward = nearest - VEQTYV3Vector(middle);
+            inward.Normalize();
+            ball = InflateSphere(mesh_, {VEQTYV3Point(nearest + 0.01 * GetRadius() * inward), slice->radius});
+        }
         if (ball.radius < 0.1 * GetRadius()) continue;
         const double z = (placement_.Inverse() * ball.centre).z, reach = coverage * ball.radius;
         if (z + reach <= gap.from || z - reach >= gap.to) continue;  // it has slipped into a neighbour's room
@@ -211,6 +219,11 @@ std::array<BoundingBall, 2> Limb::FindCapsuleInside(const VEQTYV3Point& a, const
             if (!(radius > 0.0 && radius >= 0.9 * (start.radius + shift * taper))) break;
             ends[i] = {centre, radius};
         }
+    }
+    for (const double t : {0.25, 0.5, 0.75}) {  // a bent limb has room for both ends, but not for what lies between
+        const VEQTYV3Point centre = ends[0].centre + t * (ends[1].centre - ends[0].centre);
+        VEQTYV3Vector nearest;
+        if (CalcSphereRadius(mesh_, centre, nearest) < 0.9 * std::lerp(ends[0].radius, ends[1].radius, t)) return {};
     }
     return ends;
 }

@@ -23,7 +23,7 @@ MeshPlaces::MeshPlaces(const VEQDynMesh& mesh)
     const auto visitCorners = [&](auto visit) {
         for (int t = mesh.GetFirstTriangle(); t <= mesh.GetLastTriangle(); ++t) {
             int v[3];
-            if (mesh.GetOrientedTriangle(t, v) != TYVDynSuccess) continue;
+            if (mesh.GetOrientedTriangle(t, v) != TYVDynSuccess || !HasCorners(v)) continue;
             const int p[3] = {GetPlace(v[0]), GetPlace(v[1]), GetPlace(v[2])};
             for (int k = 0; k < 3; ++k) {  // a triangle without area may have two corners in one place
                 if (std::find(p, p + k, p[k]) == p + k) visit(static_cast<std::size_t>(p[k]), t);

@@ -13,6 +13,10 @@ class MeshPlaces {
 public:
     explicit MeshPlaces(const VEQDynMesh& mesh);
 
+    /// False for corners that the mesh does not have, or not yet had when the places were counted.
+    bool HasCorners(const int (&v)[3]) const {
+        return std::ranges::all_of(v, [&](int i) { return i >= 0 && i < static_cast<int>(places_.size()); });
+    }
     /// Number of the place where a vertex lies.
     int GetPlace(int vertex) const { return places_[static_cast<std::size_t>(vertex)]; }
     std::span<const int> GetTriangles(int place) const {

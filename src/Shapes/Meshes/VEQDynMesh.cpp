@@ -4,6 +4,7 @@
 
 #include "Shapes/Meshes/MeshFaces.h"
 #include "Shapes/Meshes/MeshPlaces.h"
+#include "Shapes/Meshes/MeshShells.h"
 #include "Shapes/Meshes/VEQDynDistanceField.h"
 #include "Shapes/Meshes/VEQDynSupportCubeMap.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
@@ -40,6 +41,7 @@ void VEQDynMesh::ForgetGeometry() {
     boxTree_.Reset();
     faces_.Reset();
     places_.Reset();
+    shells_.Reset();
     averageEdgeLength_ = -1.0;
 }
 // Topology

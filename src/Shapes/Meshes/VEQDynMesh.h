@@ -15,6 +15,7 @@
 
 class MeshFaces;
 class MeshPlaces;
+class MeshShells;
 class VEQDynBoxTree;
 class VEQDynSupportCubeMap;
 
@@ -185,7 +186,9 @@ public:
     /// `BuildAdjacencyMaps` forgets them. Null for a deforming mesh.
     const VEQDynBoxTree* GetBoxTree() const;
     void SetBoxTree(VEQDynBoxTree tree);
-    /// Distance of a point from the surface, negative behind it; writes the closest point unless null.
+    /// Distance of a point from the surface, negative behind it; writes the closest point unless null. Where closed
+    /// shells are stuck into each other, a point in any of them is inside, and as deep as in the one that holds it
+    /// deepest.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest = nullptr) const;
     /// The same for some of the triangles. A very large distance, and no point, when there is none.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest, std::span<const int> triangles) const;
@@ -259,6 +262,7 @@ private:
     mutable OnDemand<VEQDynBoxTree> boxTree_;
     mutable OnDemand<MeshFaces> faces_;
     mutable OnDemand<MeshPlaces> places_;
+    mutable OnDemand<MeshShells> shells_;
 
     std::unique_ptr<VEQDynDistanceField> distanceField_;
     std::optional<VEQDynSpatialHashTable> spatialHash_;

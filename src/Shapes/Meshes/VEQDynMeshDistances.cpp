@@ -1,6 +1,7 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
 
 #include "Shapes/Meshes/MeshClosestPoint.h"
+#include "Shapes/Meshes/MeshShells.h"
 #include "Shapes/Meshes/VEQDynDistanceField.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
 
@@ -34,12 +35,21 @@ void VEQDynMesh::SetBoxTree(VEQDynBoxTree tree) {
 
 double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest) const {
     const VEQDynBoxTree* tree = GetBoxTree();
-    return ComputeSignedDistance(p, GetWeldTolerance(), closest, [&](const VEQTYV3Vector& place, auto visit) {
-        if (tree)
-            tree->VisitNear(place, [&](const VEQDynBoxTree::Triangle& triangle) { return visit(triangle.corners); });
-        else
-            VisitCorners(firstTriangle_, lastTriangle_, visit);
-    });
+    const double distance =
+        ComputeSignedDistance(p, GetWeldTolerance(), closest, [&](const VEQTYV3Vector& place, auto visit) {
+            if (tree)
+                tree->VisitNear(place, [&](const VEQDynBoxTree::Triangle& t) { return visit(t.corners); });
+            else
+                VisitCorners(firstTriangle_, lastTriangle_, visit);
+        });
+    if (!tree || distance < 0.0) return distance;
+    const MeshShells& shells = shells_.Get([&] { return std::make_unique<const MeshShells>(*this); });
+    if (shells.IsEmpty()) return distance;
+    VEQTYV3Vector place;
+    const double depth = shells.FindDepth(p, GetWeldTolerance(), place);
+    if (!(depth > 0.0)) return distance;
+    if (closest) *closest = place;
+    return -depth;
 }
 
 double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest,

@@ -43,24 +43,30 @@ void MeasureResponses(VEQDynRRTree& tree, const VEQDynPhysical& a, const VEQDynP
     }
 }
 
-/// The motions that are possible, by what loads make of them; those that nothing allows are left zero.
+/// The motions that are possible, by what loads make of them. A load counts by its effect, as a share of the greatest
+/// that any would have if the loops were open: what is next to nothing is rounding, and no motion.
 Twists MeasureTwists(const VEQDynPhysical& a, const VEQDynPhysical& b, const VEQTYV3Point& point, double length) {
     std::array<std::vector<double>, 6> responses;
     std::array<double, 6> whileLoopsAreOpen = {};
     if (a.tree) MeasureResponses(*a.tree, a, b, point, responses, whileLoopsAreOpen);
     if (b.tree && b.tree != a.tree) MeasureResponses(*b.tree, a, b, point, responses, whileLoopsAreOpen);
+    // A torque as great as a force at that distance.
+    const auto getEffect = [&](std::size_t k, double square) { return (k < 3 ? length : 1.0) * std::sqrt(square); };
+    double greatest = 0.0;
+    for (std::size_t k = 0; k < 6; ++k)
+        greatest = std::max(greatest, getEffect(k, whileLoopsAreOpen[k]));
     Twists twists;
     for (std::size_t k = 0; k < 6; ++k) {
-        constexpr double nothing = 1e-16;
-        if (!(Multiply(responses[k], responses[k]) > nothing * whileLoopsAreOpen[k])) continue;
+        const double share = getEffect(k, Multiply(responses[k], responses[k])) / greatest;
+        if (!(share > 0.0)) continue;
         for (int i = 0; i < 3; ++i) {
             twists[k].angular[i] = Multiply(responses[static_cast<std::size_t>(i)], responses[k]);
             twists[k].linear[i] = Multiply(responses[static_cast<std::size_t>(i + 3)], responses[k]);
         }
         const double size = std::max(length * twists[k].angular.Norm(), twists[k].linear.Norm());
         if (!(size > 0.0)) continue;
-        twists[k].angular = twists[k].angular * (length / size);
-        twists[k].linear = twists[k].linear / size;
+        twists[k].angular = twists[k].angular * (share * length / size);
+        twists[k].linear = twists[k].linear * (share / size);
     }
     return twists;
 }

@@ -23,13 +23,19 @@ TYVDynRigidBody* Ground(Scene& scene) {
     return ground;
 }
 
-/// One pendulum of three rods.
-void BuildLockedChain(Scene& scene) {
-    TYVDynRigidBody *first = scene.Rod(1.0, {0.5, 0, 0}), *second = scene.Rod(1.0, {1.5, 0, 0}),
-                    *third = scene.Rod(1.0, {2.5, 0, 0});
-    scene.Hinge(Ground(scene), first, {0, 0, 0}, across);
-    Lock(scene, first, second, {1, 0, 0});
-    Lock(scene, second, third, {2, 0, 0});
+/// One pendulum of three rods, which hangs down by an angle.
+void BuildLockedChain(Scene& scene, double angle) {
+    const Vector along = {std::cos(angle), 0, -std::sin(angle)};
+    TYVDynRigidBody* rods[3];
+    for (int i = 0; i < 3; ++i) {
+        rods[i] = scene.Rod(1.0, {i + 0.5, 0, 0});
+        rods[i]->RotateAroundAxis(0, 0, 0, angle, 0, 1, 0);
+    }
+    scene.Hinge(Ground(scene), rods[0], {0, 0, 0}, across);
+    for (int i = 0; i < 2; ++i) {
+        scene.Hinge(rods[i], rods[i + 1], (i + 1) * along, across);
+        scene.Hinge(rods[i], rods[i + 1], (i + 1) * along, along);
+    }
 }
 
 /// A rigid joint that needs no help.
@@ -70,7 +76,8 @@ struct Model {
     int nbJointsSaved[3];  // by each optimizer
 };
 constexpr Model models[] = {
-    {"locked chain", BuildLockedChain, 1, {0, 2, 1}},
+    {"locked chain", [](Scene& scene) { BuildLockedChain(scene, 0.0); }, 1, {0, 2, 1}},
+    {"leaning locked chain", [](Scene& scene) { BuildLockedChain(scene, 0.6); }, 1, {0, 2, 1}},
     {"welded pendulum", BuildWeldedPendulum, 1, {2, 2, 2}},
     {"crank and slider", BuildCrankSliderAtDeadCentre, 1, {0, 0, 0}},
     {"parallelograms", BuildParallelograms, 1, {0, 0, 0}},

@@ -1,0 +1,108 @@
+#include "Shapes/Meshes/MeshShells.h"
+
+#include <numeric>
+
+#include "Shapes/Meshes/MeshClosestPoint.h"
+#include "Shapes/Meshes/MeshPlaces.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
+
+namespace {
+
+/// Share of its area that the rim of a closed surface may span by rounding.
+constexpr double closed = 1e-6;
+
+/// Triangles that hang together, by their places.
+class Pieces {
+public:
+    explicit Pieces(const VEQDynMesh& mesh) : parents_(static_cast<std::size_t>(mesh.GetLastTriangle() + 1)) {
+        std::iota(parents_.begin(), parents_.end(), 0);
+        const MeshPlaces places(mesh);  // of the mesh as it is now
+        for (int t = mesh.GetFirstTriangle(); t <= mesh.GetLastTriangle(); ++t) {
+            int v[3];
+            if (mesh.GetOrientedTriangle(t, v) != TYVDynSuccess || !places.HasCorners(v)) continue;
+            for (const int vertex : v)
+                parents_[Find(t)] = static_cast<int>(Find(places.GetTriangles(places.GetPlace(vertex)).front()));
+        }
+    }
+
+    /// A triangle that stands for the piece.
+    std::size_t Find(int triangle) {
+        auto i = static_cast<std::size_t>(triangle);
+        while (parents_[i] != static_cast<int>(i)) {
+            parents_[i] = parents_[static_cast<std::size_t>(parents_[i])];
+            i = static_cast<std::size_t>(parents_[i]);
+        }
+        return i;
+    }
+
+private:
+    std::vector<int> parents_;
+};
+
+struct Piece {
+    std::vector<int> triangles;
+    VEQDynAABB box;
+    VEQTYV3Vector areaVector;
+    double area = 0.0, volume = 0.0;  // twice and six times
+
+    void Add(int triangle, const VEQTYV3Vector (&p)[3], const VEQTYV3Vector& origin) {
+        triangles.push_back(triangle);
+        for (const VEQTYV3Vector& corner : p)
+            box.Add(corner);
+        const VEQTYV3Vector normal = Cross(p[1] - p[0], p[2] - p[0]);
+        areaVector += normal;
+        area += normal.Norm();
+        volume += Dot(p[0] - origin, normal);
+    }
+    bool IsClosed() const { return areaVector.Norm() <= closed * area && volume != 0.0; }
+    bool Meets(const Piece& other) const {
+        for (int i = 0; i < 3; ++i) {
+            if (box.min[i] > other.box.max[i] || other.box.min[i] > box.max[i]) return false;
+        }
+        return true;
+    }
+};
+
+}  // namespace
+
+MeshShells::MeshShells(const VEQDynMesh& mesh) {
+    Pieces pieces(mesh);
+    std::vector<int> numbers(static_cast<std::size_t>(mesh.GetLastTriangle() + 1), -1);
+    std::vector<Piece> found;
+    for (int t = mesh.GetFirstTriangle(); t <= mesh.GetLastTriangle(); ++t) {
+        VEQTYV3Vector corners[3];
+        if (mesh.GetTriangleCorners(t, corners) != TYVDynSuccess) continue;
+        int& number = numbers[pieces.Find(t)];
+        if (number < 0) {
+            number = static_cast<int>(found.size());
+            found.emplace_back();
+        }
+        found[static_cast<std::size_t>(number)].Add(t, corners, mesh.GetBoxCentre());
+    }
+    std::erase_if(found, [](const Piece& piece) { return !piece.IsClosed(); });
+    for (const Piece& piece : found) {
+        const auto isStuck = [&](const Piece& other) { return &other != &piece && piece.Meets(other); };
+        if (std::any_of(found.begin(), found.end(), isStuck))
+            shells_.push_back({piece.box, piece.volume < 0.0, VEQDynBoxTree(mesh, piece.triangles)});
+    }
+}
+
+double MeshShells::FindDepth(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector& closest) const {
+    int winding = 0;  // how often the shells lie around the point
+    double depth = -1.0;
+    for (const Shell& shell : shells_) {
+        VEQDynAABB grown = shell.box;
+        grown.Add(p);
+        if (grown.min != shell.box.min || grown.max != shell.box.max) continue;
+        VEQTYV3Vector place;
+        const double distance = ComputeSignedDistance(p, tolerance, &place, [&](const VEQTYV3Vector& from, auto visit) {
+            shell.tree.VisitNear(from, [&](const VEQDynBoxTree::Triangle& t) { return visit(t.corners); });
+        });
+        if (shell.isCavity ? distance <= 0.0 : distance >= 0.0) continue;
+        winding += shell.isCavity ? -1 : 1;
+        if (shell.isCavity || -distance <= depth) continue;
+        depth = -distance;
+        closest = place;
+    }
+    return winding > 0 ? depth : -1.0;
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <vector>
+
+#include "Shapes/Queries/VEQDynAABB.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
+
+/// Closed shells of a mesh that are stuck into each other, as in parts that are exported piece by piece. Where they
+/// overlap, the surface nearest to a point does not tell whether the point is inside.
+class MeshShells {
+public:
+    /// Meshes of one shell, or of shells that lie apart, have none.
+    explicit MeshShells(const VEQDynMesh& mesh);
+
+    bool IsEmpty() const { return shells_.empty(); }
+    /// Depth of a point below the surface of the shell that holds it deepest, with the place nearest to it there; −1
+    /// for a point outside, also in a cavity.
+    double FindDepth(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector& closest) const;
+
+private:
+    struct Shell {
+        VEQDynAABB box;
+        bool isCavity;  // looks inward
+        VEQDynBoxTree tree;
+    };
+    std::vector<Shell> shells_;
+};
