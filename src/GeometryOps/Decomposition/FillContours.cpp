@@ -35,7 +35,6 @@ private:
         return x;
     }
 
-    std::vector<Loop> TraceLoops(const std::vector<std::pair<int, int>>& edges) const;
     bool Holds(const Loop& loop, int v) const;
     void JoinHole(Loop& outline, Loop hole) const;
     bool IsEar(const Loop& loop, std::size_t i, double orientation) const;
@@ -45,36 +44,6 @@ private:
     const std::vector<ContourPoint>& points_;
     std::vector<std::array<int, 3>> triangles_;
 };
-
-/// Simple loops: each vertex appears once in it.
-std::vector<Loop> Filler::TraceLoops(const std::vector<std::pair<int, int>>& edges) const {
-    std::unordered_map<int, std::vector<int>> ways;
-    for (auto edge = edges.rbegin(); edge != edges.rend(); ++edge)
-        ways[edge->first].push_back(edge->second);
-    std::vector<Loop> loops;
-    for (const auto& edge : edges) {
-        Loop path{edge.first};
-        std::unordered_map<int, std::size_t> places{{edge.first, 0}};
-        while (!path.empty()) {
-            const auto way = ways.find(path.back());
-            if (way == ways.end() || way->second.empty()) break;
-            const int next = way->second.back();
-            way->second.pop_back();
-            const auto [place, isNew] = places.try_emplace(next, path.size());
-            if (isNew) {
-                path.push_back(next);
-                continue;
-            }
-            const std::size_t begin = place->second;
-            loops.emplace_back(path.begin() + static_cast<std::ptrdiff_t>(begin), path.end());
-            for (std::size_t i = begin + 1; i < path.size(); ++i)
-                places.erase(path[i]);
-            path.resize(begin + 1);
-        }
-    }
-    std::erase_if(loops, [](const Loop& loop) { return loop.size() < 3; });
-    return loops;
-}
 
 bool Filler::Holds(const Loop& loop, int v) const {
     const ContourPoint& p = points_[v];
@@ -202,6 +171,35 @@ std::vector<std::array<int, 3>> Filler::Fill(const std::vector<std::pair<int, in
 }
 
 }  // namespace
+
+std::vector<std::vector<int>> TraceLoops(const std::vector<std::pair<int, int>>& edges) {
+    std::unordered_map<int, std::vector<int>> ways;
+    for (auto edge = edges.rbegin(); edge != edges.rend(); ++edge)
+        ways[edge->first].push_back(edge->second);
+    std::vector<std::vector<int>> loops;
+    for (const auto& edge : edges) {
+        std::vector<int> path{edge.first};
+        std::unordered_map<int, std::size_t> places{{edge.first, 0}};
+        while (!path.empty()) {
+            const auto way = ways.find(path.back());
+            if (way == ways.end() || way->second.empty()) break;
+            const int next = way->second.back();
+            way->second.pop_back();
+            const auto [place, isNew] = places.try_emplace(next, path.size());
+            if (isNew) {
+                path.push_back(next);
+                continue;
+            }
+            const std::size_t begin = place->second;
+            loops.emplace_back(path.begin() + static_cast<std::ptrdiff_t>(begin), path.end());
+            for (std::size_t i = begin + 1; i < path.size(); ++i)
+                places.erase(path[i]);
+            path.resize(begin + 1);
+        }
+    }
+    std::erase_if(loops, [](const auto& loop) { return loop.size() < 3; });
+    return loops;
+}
 
 std::vector<std::array<int, 3>> FillContours(const std::vector<ContourPoint>& points,
                                              const std::vector<std::pair<int, int>>& edges) {

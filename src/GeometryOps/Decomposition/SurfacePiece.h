@@ -40,6 +40,8 @@ public:
     /// Triangle on the other side of the edge from corner k to the next one, −1 at a border.
     int GetNeighbour(int t, int k) const { return neighbours_[t][k]; }
 
+    /// Closes solids of which some triangles are missing. Sheets, pipes and boxes without a lid stay open.
+    void CloseHoles();
     /// What lies behind and in front of a plane. New triangles close a solid where it is cut; a sheet stays open.
     /// Vertices within the tolerance of the plane count as lying in it.
     std::array<SurfacePiece, 2> CutBy(const CuttingPlane& plane, double tolerance) const;
@@ -58,6 +60,11 @@ private:
     SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles, std::vector<int>& places);
 
     void TurnInsideOut();
+    /// Outward, twice as long as the triangle's area.
+    VEQTYV3Vector GetAreaVector(int t) const {
+        const auto& [a, b, c] = triangles_[t];
+        return Cross(vertices_[b] - vertices_[a], vertices_[c] - vertices_[a]);
+    }
     SurfacePiece Select(const std::vector<int>& triangles, std::vector<int>& places) const;
 
     std::vector<VEQTYV3Vector> vertices_;

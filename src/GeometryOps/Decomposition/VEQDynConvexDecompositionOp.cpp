@@ -119,8 +119,9 @@ TYVDynHRESULT VEQDynConvexDecompositionOp::Compute() {
 
 /// The roughness is a fraction of the size of the mesh, within which places are the same.
 void VEQDynConvexDecompositionOp::Decompose(double roughness) {
-    const SurfacePiece surface(*mesh_, roughness);
+    SurfacePiece surface(*mesh_, roughness);
     if (surface.IsEmpty()) return;
+    surface.CloseHoles();
     const VEQDynAABB box = surface.GetBox();
     tree_.distanceTolerance = std::max(surface.GetRoundingTolerance(), roughness * (box.max - box.min).Norm());
     tree_.concavity = std::max(concavityTolerance_, tree_.distanceTolerance);

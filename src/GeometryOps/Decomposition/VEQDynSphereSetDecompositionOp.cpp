@@ -5,6 +5,7 @@
 
 #include "GeometryOps/Bounds/VEQDynBoundingShapeOp.h"
 #include "GeometryOps/Decomposition/SphereCover.h"
+#include "GeometryOps/Decomposition/SurfacePiece.h"
 #include "GeometryOps/VEQDynMeshOcTreeMapper.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -124,6 +125,16 @@ void VEQDynSphereSetDecompositionOp::SetNbSpheres(int count) {
     wantedSpheres_ = count;
 }
 
+/// Through a missing triangle all of the solid would leak out. Null for a mesh that is closed, or has to stay open.
+VEQDynRef<VEQDynMesh> VEQDynSphereSetDecompositionOp::CloseMesh() const {
+    constexpr double roughness = 1e-5;
+    if (mesh_.GetTopology().IsClosed()) return {};
+    SurfacePiece surface(mesh_, roughness);
+    surface.CloseHoles();
+    if (surface.IsEmpty() || !surface.IsClosed()) return {};
+    return surface.MakeMesh(allocator_, VEQIPolyMeshCreator{&allocator_});
+}
+
 TYVDynHRESULT VEQDynSphereSetDecompositionOp::Compute() {
     result_.Reset();
     VEQDynBoundingBoxOp bounding(allocator_, mesh_);
@@ -131,8 +142,10 @@ TYVDynHRESULT VEQDynSphereSetDecompositionOp::Compute() {
     const VEQTYV3Vector& h = static_cast<const VEQDynBox*>(bounding.GetResultShape())->GetHalfExtents();
     const double halfSize = std::max({h.x, h.y, h.z});
     if (!(halfSize > 0.0)) return TYVDynFailure;
+    const VEQDynRef<VEQDynMesh> closed = CloseMesh();
     const VEQDynRef<VEQDynMatrix3D> surface =
-        VEQDynMeshOcTreeMapper(mesh_, halfSize, bounding.GetResultPlacement(), depth_).Build(allocator_);
+        VEQDynMeshOcTreeMapper(closed ? *closed : mesh_, halfSize, bounding.GetResultPlacement(), depth_)
+            .Build(allocator_);
     if (!surface) return TYVDynFailure;
 
     const SphereCover cover(*surface);

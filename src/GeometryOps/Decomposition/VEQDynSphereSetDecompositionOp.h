@@ -36,6 +36,7 @@ public:
 
 private:
     TYVDynHRESULT Compute() override;
+    VEQDynRef<VEQDynMesh> CloseMesh() const;
 
     static constexpr int finestDepth = 9;  // takes a quarter of a gigabyte
 
