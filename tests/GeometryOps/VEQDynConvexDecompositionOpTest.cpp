@@ -155,6 +155,9 @@ TEST_F(ConvexDecomposition, TakesSolidsApartWhereTheyFoldInward) {
     loose.Unweld();
     TestMesh hollow = TestMesh::Box(2, 2, 2);
     hollow.Append(InsideOut(TestMesh::Box(1, 1, 1)));
+    TestMesh damaged = Refine(Channel(), 3);
+    for (std::size_t i = 0; i < damaged.triangles.size(); i += 50)
+        damaged.triangles.erase(damaged.triangles.begin() + static_cast<std::ptrdiff_t>(i));
 
     const struct {
         const char* what;
@@ -170,6 +173,7 @@ TEST_F(ConvexDecomposition, TakesSolidsApartWhereTheyFoldInward) {
         {"channel", Channel(), 3, 7, 0},
         {"channel of loose triangles", loose, 3, 7, 0},
         {"channel of many triangles", Refine(Channel(), 4), 3, 7, 0},
+        {"channel without some triangles", damaged, 3, 7, 0},
         {"plate with a groove", GroovedPlate(), 3, 9.8, 0},
         {"box with a cavity", hollow, 0, 56, 0},
         {"pipe", Pipe(2, 1, 3), 0, 3 * 12 * 3 * std::sin(std::numbers::pi / 12), 0.1},
@@ -413,6 +417,15 @@ TEST_F(ConvexDecomposition, SurvivesBrokenMeshes) {
         Decompose(mesh);
         ExpectConvexCover(mesh);
     }
+}
+
+TEST(SurfacePiece, LooksTheSameWithoutTheVerticesOfItsFlatFaces) {
+    CountingAllocator allocator;
+    SurfacePiece piece(*Refine(Channel(), 3).Make(allocator));
+    piece.DropFlatVertices();
+    EXPECT_TRUE(piece.IsClosed());
+    EXPECT_EQ(piece.GetVertices().size(), Channel().vertices.size());
+    EXPECT_NEAR(piece.GetVolume(), 7, 1e-12);
 }
 
 TEST(SplitByPlane, ClosesWhatItCuts) {

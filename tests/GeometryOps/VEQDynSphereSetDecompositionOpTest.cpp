@@ -79,6 +79,18 @@ TEST_F(SphereSetDecomposition, MapperMarksTheCellsThatTheSurfaceTouches) {
     }
 }
 
+TEST_F(SphereSetDecomposition, FillsASolidThatLacksATriangle) {
+    TestMesh damaged = TestMesh::Box(1, 1, 1);
+    damaged.triangles.pop_back();
+    const auto mesh = MakeTurned(damaged);
+    VEQDynSphereSetDecompositionOp op(allocator, *mesh);
+    ASSERT_EQ(op.Run(), TYVDynSuccess);
+    std::vector<VEQDynSphereSet::Sphere> spheres;
+    CollectSpheres(*op.GetResult(), spheres);
+    const VEQTYV3Vector middle = turned.GetVector();
+    EXPECT_TRUE(std::ranges::any_of(spheres, [&](const auto& s) { return (s.centre - middle).Norm() < s.radius; }));
+}
+
 TEST_F(SphereSetDecomposition, HoldsTheSolidWithTheSpheresAskedFor) {
     struct Case {
         TestMesh mesh;

@@ -42,6 +42,8 @@ public:
 
     /// Closes solids of which some triangles are missing. Sheets, pipes and boxes without a lid stay open.
     void CloseHoles();
+    /// Drops vertices that the surface looks the same without, such as those that cuts leave in flat faces.
+    void DropFlatVertices();
     /// What lies behind and in front of a plane. New triangles close a solid where it is cut; a sheet stays open.
     /// Vertices within the tolerance of the plane count as lying in it.
     std::array<SurfacePiece, 2> CutBy(const CuttingPlane& plane, double tolerance) const;

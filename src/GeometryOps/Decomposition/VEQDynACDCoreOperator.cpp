@@ -109,6 +109,7 @@ VEQDynACDPiece VEQDynACDCoreOperator::Measure(SurfacePiece surface) const {
         return a.middleConcavity > b.middleConcavity;
     };
     std::stable_sort(piece.candidates.begin(), piece.candidates.end(), comesFirst);
+    if (piece.candidates.empty()) piece.normals = std::vector<FaceNormal>();  // nobody will ask for them
     return piece;
 }
 
@@ -153,7 +154,8 @@ std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::TryCut(const VEQDynACDPiece& 
         if (!pieces.empty() && std::abs(kept - volume) <= sameVolume * volume && isProgress(pieces)) return pieces;
     }
     std::vector<VEQDynACDPiece> pieces = Cut(piece.surface, plane, distanceTolerance_, true);
-    return isProgress(pieces) ? pieces : std::vector<VEQDynACDPiece>();
+    if (!isProgress(pieces)) return {};
+    return pieces;
 }
 
 std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::Cut(const SurfacePiece& surface, const CuttingPlane& plane,
@@ -162,8 +164,10 @@ std::vector<VEQDynACDPiece> VEQDynACDCoreOperator::Cut(const SurfacePiece& surfa
     if (sides[0].IsEmpty() || sides[1].IsEmpty()) return {};
     std::vector<VEQDynACDPiece> pieces;
     for (int side = 0; side < (keepFront ? 2 : 1); ++side) {
-        for (SurfacePiece& solid : sides[side].SeparateComponents())
+        for (SurfacePiece& solid : sides[side].SeparateComponents()) {
+            solid.DropFlatVertices();
             pieces.push_back(Measure(std::move(solid)));
+        }
     }
     return pieces;
 }

@@ -184,9 +184,7 @@ int VEQDynConvexDecompositionOp::AddNode(int parent, VEQDynACDPiece piece) {
 void VEQDynConvexDecompositionOp::AddChildren(int node, std::vector<VEQDynACDPiece> pieces) {
     for (VEQDynACDPiece& piece : pieces)
         AddNode(node, std::move(piece));
-    tree_.nodes[node]->piece.surface = {};
-    tree_.nodes[node]->piece.normals.clear();
-    tree_.nodes[node]->piece.candidates.clear();
+    tree_.nodes[node]->piece = {{}, std::move(tree_.nodes[node]->piece.hull), {}, {}};
 }
 
 void VEQDynConvexDecompositionOp::AddSolids(const VEQDynACDCoreOperator& core, const SurfacePiece& surface) {
