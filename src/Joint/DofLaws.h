@@ -50,7 +50,7 @@ struct VEQDynDofMotor {
     bool isOn = false;
     double target = 0.0;     // of B relative to A
     double maximum = 0.0;    // force or torque
-    bool isForStep = false;  // the target holds for this step only
+    bool isToPlace = false;  // it gets as far as the target takes it in this step
 
     void Set(double newTarget, double newMaximum) { *this = {true, newTarget, newMaximum}; }
     void Remove() { *this = {}; }

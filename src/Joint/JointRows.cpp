@@ -55,8 +55,9 @@ double ContinueAngle(double angle, double former) {
     return angle - turn * std::floor((angle - former) / turn + 0.5);
 }
 
-JointRows::JointRows(VEQDynJoint& joint, double step, VEQDynConstraintRow* rows, Purpose purpose)
-    : joint_(joint), pose_(joint), step_(step), rows_(rows), purpose_(purpose) {}
+JointRows::JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,
+                     Purpose purpose)
+    : joint_(joint), pose_(pose), step_(step), rows_(rows), purpose_(purpose) {}
 
 VEQDynConstraintRow& JointRows::Add() {
     VEQDynConstraintRow& row = rows_[count_++];
@@ -167,7 +168,7 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
     row.bias = arrives && limit.restitution > 0.0
                    ? side * std::min(limit.restitution * speed, std::max(getRoom(-side), 0.0) / step_)
                    : -side * std::max(room, 0.0) / step_;
-    if ((room <= arrived || arrives) && purpose_ == eVelocities) joint_.RaiseLimitEvent(side);
+    row.isReached = room <= arrived || arrives;
 
     const double otherRoom = getRoom(-side), reach = kind == DOF_ROTATE ? quick : quickSlide * GetMetre();
     if (otherRoom == HUGE_VAL || otherRoom > step_ * (2.0 * std::abs(speed) + std::abs(drivenSpeed) + reach)) return;
@@ -180,7 +181,7 @@ void JointRows::HoldBehind(const VEQTYV3Vector& direction, double room, double s
     VEQDynConstraintRow& row = AddStop(DOF_ROTATE, direction, 1, room, 0.0);
     if (IsForFollowing()) return;
     row.bias = -speed;
-    if ((room <= arrived || rate > speed) && purpose_ == eVelocities) joint_.RaiseLimitEvent(1);
+    row.isReached = room <= arrived || rate > speed;
 }
 
 VEQDynConstraintRow& JointRows::AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
@@ -191,11 +192,7 @@ VEQDynConstraintRow& JointRows::AddStop(VEQDynDofKind kind, const VEQTYV3Vector&
     row.isForStep = kind == DOF_UNKNOW;          // its speed is not that of a curve's parameter for long
     row.room = side * room;
     row.restitution = restitution;
-    if (room < 0.0) {
-        const double way = ComputeReturn(kind, -room);
-        row.error = side * (purpose_ == eCounting ? -room : way);
-        if (purpose_ == eVelocities && way < -room) joint_.WakeBodies();  // they have no speed, but far to go
-    }
+    if (room < 0.0) row.error = side * ComputeReturn(kind, -room);
     return row;
 }
 
@@ -237,8 +234,9 @@ void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const 
         if (std::isnan(target + strength)) return;
         VEQDynConstraintRow& row = Add(kind, direction);
         row.role = role;
-        row.isForStep = motor.isForStep || kind == DOF_UNKNOW;
+        row.isForStep = motor.isToPlace || kind == DOF_UNKNOW;
         row.bias = -target;
+        if (motor.isToPlace) row.room = step_ * target;
         row.strength = std::min(strength, strongest);
     };
     if (motor.isOn) add(VEQDynConstraintRow::Role::eDrives, motor.target, std::abs(motor.maximum));

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "Joint/DofLaws.h"
 #include "Model/VEQDynConstraint.h"
 #include "Model/VEQDynPhysical.h"
@@ -29,31 +31,32 @@ double ContinueAngle(double angle, double former);
 /// Takes down, row by row, what a joint asks of its bodies. Each row is written as a motion of B relative to A, so that
 /// a positive impulse pushes B forward along it, and A backward:
 ///
-///     void VEQDynSliderJoint::AddRows(JointRows& rows) {
+///     void VEQDynSliderJoint::AddRows(JointRows& rows) const {
 ///         rows.HoldAxes();
 ///         rows.HoldPoint(rows.GetPose().GetAxisA(1));
 ///         rows.HoldPoint(rows.GetPose().GetAxisA(2));
 ///         ...
 ///     }
 ///
-/// The solver asks for the rows twice a step: for the velocities, and, after the bodies have moved, for their
-/// positions. Then only what holds counts, with its errors, or its errors alone.
+/// Asking changes nothing, so everybody may ask at any time. The solver does so for the velocities, and, after the
+/// bodies have moved, for their positions. Then only what holds counts, with its errors, or its errors alone.
 class JointRows {
 public:
     /// `eFollowing`: for who follows the motion through the step; every end stop then has its row. `eStops`: the same,
     /// without what holds, drives and brakes the joint.
-    enum Purpose { eVelocities, ePositions, eErrors, eCounting, eFollowing, eStops };
+    enum Purpose { eVelocities, ePositions, eErrors, eFollowing, eStops };
 
     /// A joint may write up to `VEQDynJoint::maxRows` rows.
-    JointRows(VEQDynJoint& joint, double step, VEQDynConstraintRow* rows, Purpose purpose);
+    JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows, Purpose purpose);
 
     const JointPose& GetPose() const { return pose_; }
     double GetStep() const { return step_; }
     bool IsForPositions() const { return purpose_ == ePositions || purpose_ == eErrors; }
-    bool IsForVelocities() const { return purpose_ == eVelocities; }
     bool IsForFollowing() const { return purpose_ == eFollowing || IsForStops(); }
     bool IsForStops() const { return purpose_ == eStops; }
     int GetNbRows() const { return count_; }
+    /// Those from a number on, for who has more to say about them.
+    std::span<VEQDynConstraintRow> GetRowsFrom(int first) const { return {rows_ + first, rows_ + count_}; }
 
     /// Lets B hold on at another point than its anchor, such as where A's anchor stands on a curve of B.
     void HoldAt(const VEQTYV3Point& pointOfB) { pose_.anchorB = pointOfB; }
@@ -74,8 +77,8 @@ public:
     /// An axis of frame B stays perpendicular to one of frame A.
     void HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB);
 
-    /// End stops of a sliding or turning degree of freedom, whose value is given. Raises the limit event when the joint
-    /// is at one of them or reaches it in this step. A motor may drive it at the given speed.
+    /// End stops of a sliding or turning degree of freedom, whose value is given. A motor may drive it at the given
+    /// speed.
     void Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
                double drivenSpeed = 0.0);
     /// End stop of a turn whose range depends on other turns: how far B may still turn about the direction, and how
@@ -112,7 +115,7 @@ private:
     double ComputeReturn(VEQDynDofKind kind, double depth) const;
     double GetMetre() const;
 
-    VEQDynJoint& joint_;
+    const VEQDynJoint& joint_;
     JointPose pose_;
     double step_;
     VEQDynConstraintRow* rows_;

@@ -51,9 +51,7 @@ int VEQDyn6DoFJoint::SetMainAxis(const VEQTYV3Vector& x, const VEQDynPositionabl
 
 double VEQDyn6DoFJoint::MeasureDof(const JointPose& pose, int i) const {
     if (i < 3) return Dot(pose.GetOffset(), pose.GetAxisA(i));
-    VEQDynDofValues last;
-    GetDofValues(i, last);
-    return ContinueAngle(MeasureAngle(pose, i - 3), last.value);
+    return CountAngle(pose, i, i - 3);
 }
 
 int VEQDyn6DoFJoint::ComputeDofValue(int i, double& value) const {
@@ -66,7 +64,7 @@ bool VEQDyn6DoFJoint::IsDriving() const {
     return std::ranges::any_of(dofs_, [](const Dof& dof) { return !dof.isConstrained && dof.law.motor.IsDriving(); });
 }
 
-void VEQDyn6DoFJoint::AddRows(JointRows& rows) {
+void VEQDyn6DoFJoint::AddRows(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
     for (int i = 0; i < 3; ++i) {
         if (dofs_[i].isConstrained) rows.HoldPoint(pose.GetAxisA(i));
@@ -76,8 +74,7 @@ void VEQDyn6DoFJoint::AddRows(JointRows& rows) {
         const Dof& dof = dofs_[i];
         if (dof.isConstrained) continue;
         double value = 0.0;
-        if (i >= 3 && (dof.law.limits.IsOn() || rows.IsForVelocities())) value = CountAngle(pose, i, i - 3);
-        if (i < 3 && dof.law.limits.IsOn()) value = MeasureDof(pose, i);
+        if (dof.law.limits.IsOn()) value = MeasureDof(pose, i);
         rows.AddLaw(GetKind(i), pose.GetAxisA(i % 3), value, dof.law, ComputeFriction(pose, i));
     }
 }
@@ -110,15 +107,15 @@ double VEQDyn6DoFJoint::ComputeFriction(const JointPose& pose, int i) const {
     return ComputeTangentialForceBound(GetBodyA(), GetBodyB(), coefficient, rows);
 }
 
-void VEQDyn6DoFJoint::UpdateDofValues(bool withPositions) {
-    VEQDynJoint::UpdateDofValues(false);
-    if (!withPositions || IsDecomposed()) return;
-    const JointPose pose(*this);
-    for (int i = 0; i < 6; ++i) {
-        VEQDynDofValues values;
-        GetDofValues(i, values);
-        values.value = MeasureDof(pose, i);
-        SetDofValues(i, values);
+VEQDynDofValues VEQDyn6DoFJoint::MeasureOwnDof(const JointPose& pose, int i) const {
+    VEQDynDofValues values = VEQDynJoint::MeasureOwnDof(pose, i);
+    values.value = MeasureDof(pose, i);
+    return values;
+}
+
+void VEQDyn6DoFJoint::Remember(const JointPose& pose, double /*h*/) {
+    for (const int turn : {0, 1, 2}) {
+        if (!dofs_[3 + turn].isConstrained) RememberAngle(pose, 3 + turn, turn);
     }
 }
 

@@ -33,7 +33,6 @@ public:
     const VEQDynDofLaw& GetLaw(int i) const { return dofs_[i].law; }
     bool IsDriving() const override;
 
-    void UpdateDofValues(bool withPositions) override;
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
 
@@ -43,7 +42,9 @@ public:
 private:
     ~VEQDyn6DoFJoint() override = default;
     int SetConstrained(int i, bool constrained);
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
+    void Remember(const JointPose& pose, double h) override;
+    VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const override;
     void HoldTurns(JointRows& rows) const;
     double MeasureDof(const JointPose& pose, int i) const;
     double ComputeFriction(const JointPose& pose, int i) const;

@@ -12,7 +12,7 @@ void VEQDynCylindricalJoint::SetFrictionGeometry(const Bearing& bearing) {
     WakeBodies();
 }
 
-void VEQDynCylindricalJoint::AddRows(JointRows& rows) {
+void VEQDynCylindricalJoint::AddRows(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
     rows.HoldPoint(pose.GetAxisA(1));
     rows.HoldPoint(pose.GetAxisA(2));
@@ -31,7 +31,7 @@ void VEQDynCylindricalJoint::AddRows(JointRows& rows) {
     }
     const VEQTYV3Vector axis = pose.GetAxisA(0);
     rows.AddLaw(DOF_TRANSLATE, axis, Dot(pose.GetOffset(), axis), laws_[1], frictionForce);
-    const double angle = laws_[0].limits.IsOn() || rows.IsForVelocities() ? CountAngle(pose, 0, 0) : 0.0;
+    const double angle = laws_[0].limits.IsOn() ? CountAngle(pose, 0, 0) : 0.0;
     rows.AddLaw(DOF_ROTATE, axis, angle, laws_[0], frictionTorque);
 }
 

@@ -29,7 +29,9 @@ public:
 
 private:
     ~VEQDynCylindricalJoint() override = default;
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
+    /// Hosts may ask for the angle after many turns.
+    void Remember(const JointPose& pose, double /*h*/) override { RememberAngle(pose, 0, 0); }
     VEQDynDofInfo GetOwnDofInfo(int i) const override { return DofAlongFrameA(0, i == 0 ? DOF_ROTATE : DOF_TRANSLATE); }
 
     VEQDynDofLaw laws_[2];

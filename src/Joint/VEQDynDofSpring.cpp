@@ -17,11 +17,7 @@ std::span<VEQDynElementParameter> VEQDynDofSpring::GetParameters() {
 }
 
 VEQDynDofValues VEQDynDofSpring::MeasureDof() const {
-    VEQDynDofValues values;
-    if (!HasDof()) return values;
-    joint_->UpdateDofValues(true);
-    joint_->GetDofValues(dof_, values);
-    return values;
+    return HasDof() ? joint_->MeasureDofValues(dof_) : VEQDynDofValues();
 }
 
 VEQTYV3Vector VEQDynDofSpring::GetAxis() const {
@@ -33,6 +29,7 @@ VEQTYV3Vector VEQDynDofSpring::GetAxis() const {
 
 /// Only the actuator is a plain force. It acts where B holds on, as the rest does.
 void VEQDynDofSpring::ComputeForces() {
+    joint_->UpdateDofValues(true);  // turns count on
     VEQDynForce &a = GetForceA(), &b = GetForceB();
     a.SetApplicationNode(*joint_->GetFrameA());
     b.SetApplicationNode(*joint_->GetFrameB());

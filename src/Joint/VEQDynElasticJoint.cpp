@@ -90,15 +90,6 @@ void VEQDynElasticJoint::AddSpring(JointRows& rows) const {
     row.damping = damping;
 }
 
-void VEQDynElasticJoint::Remember(const VEQDynElasticLaw& law, const JointRows& rows) {
-    const JointPose& pose = rows.GetPose();
-    std::copy_n(law.displacement, 3, start_.displacement);
-    start_.axes = pose.axesA.Transpose() * pose.axesB;
-    start_.offset = pose.axesA.MultTranspose(pose.GetOffset());
-    start_.directions = pose.axesA.Transpose() * law.axes;
-    start_.turn = rows.GetStep() * pose.axesA.MultTranspose(pose.velocityB.angular - pose.velocityA.angular);
-}
-
 bool VEQDynElasticJoint::IsLine() const {
     return element_.GetSpringType() == eSpring;
 }
@@ -133,89 +124,115 @@ VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw
     return way;
 }
 
-/// With x the displacement and v its rate, the load in a step of length h is f = −K (x + h (γ v₋₁ + α v₀)) − G v₁,
-/// where G = D + h K β, and γ, α and β are the shares of the speeds. The rows need a diagonal softness: G = L P Lᵀ
-/// gives it, for the motions Lᵀ v.
-void VEQDynElasticJoint::AddRows(JointRows& rows) {
-    if (rows.IsForFollowing()) return AddSpring(rows);
-    if (!element_.IsElastic()) return;
+VEQDynElasticLaw VEQDynElasticJoint::ComputeLaw() const {
     VEQDynElasticLaw law = element_.ComputeLaw();
     // A mechanism turns the line with its ends while it moves.
     if (IsLine() && (GetBodyA().tree || GetBodyB().tree)) law.stiffness[7 * 1] = law.stiffness[7 * 2] = 0.0;
-    if (rows.IsForPositions()) {
-        if (IsLine()) KeepCrossAxes(law, rows.GetPose());
-    } else {
-        Remember(law, rows);
-    }
+    return law;
+}
+
+/// One for each direction in which the law acts.
+int VEQDynElasticJoint::ListRows(const VEQDynElasticLaw& law, JointRows& rows, int (&directions)[6]) {
+    int n = 0;
     rows.HoldAt(law.point);
-    int directions[6], n = 0;
-    VEQDynConstraintRow* own[6];
-    const Values way = MeasureWay(law, rows.GetPose());
     for (int i = 0; i < 6; ++i) {
         bool acts = false;
         for (int j = 0; j < 6; ++j)
             acts |= law.stiffness[6 * i + j] != 0.0 || law.damping[6 * i + j] != 0.0;
         if (!acts) continue;
-        own[n] = &rows.Add(i < 3 ? DOF_TRANSLATE : DOF_ROTATE, law.axes.GetColumn(i % 3));
-        own[n]->role = VEQDynConstraintRow::Role::eSprings;
-        own[n]->error = way[static_cast<std::size_t>(i)];
+        rows.Add(i < 3 ? DOF_TRANSLATE : DOF_ROTATE, law.axes.GetColumn(i % 3)).role =
+            VEQDynConstraintRow::Role::eSprings;
         directions[n++] = i;
     }
-    if (n == 0) return;
-    own[0]->side = static_cast<signed char>(-law.side);
-    if (!rows.IsForPositions()) {
-        const double h = rows.GetStep();
-        Matrix stiffness(n, n), damping(n, n), responses = Matrix::Zero(n, n);
-        Vector displacement(n), rate(n), formerRate(n);
-        const JointPose& pose = rows.GetPose();
-        for (int i = 0; i < n; ++i) {
-            for (int j = 0; j < n; ++j) {
-                stiffness(i, j) = law.stiffness[6 * directions[i] + directions[j]];
-                damping(i, j) = law.damping[6 * directions[i] + directions[j]];
-                for (const int side : {0, 1}) {
-                    const VEQDynPhysical& body = side == 0 ? GetBodyA() : GetBodyB();
-                    if (!body.IsActive()) continue;
-                    responses(i, j) +=
-                        body.GetState().ComputeResponse(own[i]->jacobian + 6 * side, own[j]->jacobian + 6 * side);
-                }
-            }
-            displacement(i) = law.displacement[directions[i]];
-            const double* jacobian = own[i]->jacobian;
-            rate(i) = Dot3(jacobian, &pose.velocityA.linear.x) + Dot3(jacobian + 3, &pose.velocityA.angular.x) +
-                      Dot3(jacobian + 6, &pose.velocityB.linear.x) + Dot3(jacobian + 9, &pose.velocityB.angular.x);
-            rates_[static_cast<std::size_t>(directions[i])] = rate(i);
-            formerRate(i) = formerRates_[static_cast<std::size_t>(directions[i])];
-        }
-        if (!hasFormerRates_ || rate.isZero(0.0)) formerRate = rate;
-        const Matrix symmetric = 0.5 * (damping + damping.transpose());
-        const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, usesMeanSpeed,
-                                          element_.GetSpringType() == eBeam);
-        const Matrix whole = symmetric + ofStiffness.after;
-        Vector load = stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +
-                      (damping - symmetric) * rate;
+    return n;
+}
 
-        Matrix rest = whole;
-        for (int k = 0; k < n; ++k) {
-            const double pivot = std::max(rest(k, k), 1e-9 * whole(k, k));
-            own[k]->softness = pivot > 0.0 ? 1.0 / pivot : 1.0;
-            own[k]->bias = pivot > 0.0 ? load(k) / pivot : 0.0;
-            for (int i = k; i < n; ++i)
-                shares_[i][k] = pivot > 0.0 ? rest(i, k) / pivot : 0.0;
-            shares_[k][k] = pivot > 0.0 ? 1.0 : 0.0;
-            for (int i = k + 1; i < n; ++i) {
-                load(i) -= shares_[i][k] * load(k);
-                for (int j = k + 1; j < n; ++j)
-                    rest(i, j) -= shares_[i][k] * shares_[j][k] * pivot;
+/// With x the displacement and v its rate, the load in a step of length h is f = −K (x + h (γ v₋₁ + α v₀)) − G v₁,
+/// where G = D + h K β, and γ, α and β are the shares of the speeds. The rows need a diagonal softness: G = L P Lᵀ
+/// gives it, for the motions Lᵀ v.
+void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
+    if (!element_.IsElastic()) return;
+    const VEQDynElasticLaw law = ComputeLaw();
+    std::copy_n(law.displacement, 3, start_.displacement);
+    start_.axes = pose.axesA.Transpose() * pose.axesB;
+    start_.offset = pose.axesA.MultTranspose(pose.GetOffset());
+    start_.directions = pose.axesA.Transpose() * law.axes;
+    start_.turn = h * pose.axesA.MultTranspose(pose.velocityB.angular - pose.velocityA.angular);
+
+    VEQDynConstraintRow own[6];
+    JointRows rows(*this, pose, h, own, JointRows::eVelocities);
+    int directions[6];
+    const int n = ListRows(law, rows, directions);
+    if (n == 0) return;
+    Matrix stiffness(n, n), damping(n, n), responses = Matrix::Zero(n, n);
+    Vector displacement(n), rate(n), formerRate(n);
+    for (int i = 0; i < n; ++i) {
+        for (int j = 0; j < n; ++j) {
+            stiffness(i, j) = law.stiffness[6 * directions[i] + directions[j]];
+            damping(i, j) = law.damping[6 * directions[i] + directions[j]];
+            for (const int side : {0, 1}) {
+                const VEQDynPhysical& body = side == 0 ? GetBodyA() : GetBodyB();
+                if (!body.IsActive()) continue;
+                responses(i, j) +=
+                    body.GetState().ComputeResponse(own[i].jacobian + 6 * side, own[j].jacobian + 6 * side);
             }
+        }
+        displacement(i) = law.displacement[directions[i]];
+        const double* jacobian = own[i].jacobian;
+        rate(i) = Dot3(jacobian, &pose.velocityA.linear.x) + Dot3(jacobian + 3, &pose.velocityA.angular.x) +
+                  Dot3(jacobian + 6, &pose.velocityB.linear.x) + Dot3(jacobian + 9, &pose.velocityB.angular.x);
+        rates_[static_cast<std::size_t>(directions[i])] = rate(i);
+        formerRate(i) = formerRates_[static_cast<std::size_t>(directions[i])];
+    }
+    if (!hasFormerRates_ || rate.isZero(0.0)) formerRate = rate;
+    const Matrix symmetric = 0.5 * (damping + damping.transpose());
+    const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, usesMeanSpeed,
+                                      element_.GetSpringType() == eBeam);
+    const Matrix whole = symmetric + ofStiffness.after;
+    Vector load = stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +
+                  (damping - symmetric) * rate;
+
+    Matrix rest = whole;
+    for (int k = 0; k < n; ++k) {
+        const double pivot = std::max(rest(k, k), 1e-9 * whole(k, k));
+        softnesses_[k] = pivot > 0.0 ? 1.0 / pivot : 1.0;
+        biases_[k] = pivot > 0.0 ? load(k) / pivot : 0.0;
+        for (int i = k; i < n; ++i)
+            shares_[i][k] = pivot > 0.0 ? rest(i, k) / pivot : 0.0;
+        shares_[k][k] = pivot > 0.0 ? 1.0 : 0.0;
+        for (int i = k + 1; i < n; ++i) {
+            load(i) -= shares_[i][k] * load(k);
+            for (int j = k + 1; j < n; ++j)
+                rest(i, j) -= shares_[i][k] * shares_[j][k] * pivot;
         }
     }
+}
+
+void VEQDynElasticJoint::AddRows(JointRows& rows) const {
+    if (rows.IsForFollowing()) return AddSpring(rows);
+    if (!element_.IsElastic()) return;
+    VEQDynElasticLaw law = ComputeLaw();
+    if (rows.IsForPositions() && IsLine()) KeepCrossAxes(law, rows.GetPose());
+    const int first = rows.GetNbRows();
+    int directions[6];
+    const int n = ListRows(law, rows, directions);
+    if (n == 0) return;
+    const std::span<VEQDynConstraintRow> own = rows.GetRowsFrom(first);
+    own[0].side = static_cast<signed char>(-law.side);
+    const Values way = MeasureWay(law, rows.GetPose());
     for (int k = 0; k < n; ++k) {
-        for (double& value : own[k]->jacobian)
+        VEQDynConstraintRow& row = own[static_cast<std::size_t>(k)];
+        row.error = 0.0;
+        for (double& value : row.jacobian)
             value *= shares_[k][k];
-        for (int i = k + 1; i < n; ++i) {
-            for (int c = 0; c < 12; ++c)
-                own[k]->jacobian[c] += shares_[i][k] * own[i]->jacobian[c];
-            own[k]->error += shares_[i][k] * own[i]->error;
+        for (int i = k; i < n; ++i) {
+            const double* other = own[static_cast<std::size_t>(i)].jacobian;
+            for (int c = 0; c < 12 && i > k; ++c)
+                row.jacobian[c] += shares_[i][k] * other[c];
+            row.error += shares_[i][k] * way[static_cast<std::size_t>(directions[i])];
         }
+        if (rows.IsForPositions()) continue;
+        row.softness = softnesses_[k];
+        row.bias = biases_[k];
     }
 }

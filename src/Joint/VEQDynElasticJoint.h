@@ -41,11 +41,14 @@ public:
 
 private:
     ~VEQDynElasticJoint() override = default;
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
     void AddSpring(JointRows& rows) const;
 
+    void Remember(const JointPose& pose, double h) override;
+
     using Values = std::array<double, 6>;
-    void Remember(const VEQDynElasticLaw& law, const JointRows& rows);
+    VEQDynElasticLaw ComputeLaw() const;
+    static int ListRows(const VEQDynElasticLaw& law, JointRows& rows, int (&directions)[6]);
     /// How far B has moved relative to A since the beginning of the step.
     Values MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const;
     void KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const;
@@ -62,6 +65,7 @@ private:
     /// Share of each direction in the rows that follow it, in the order of the directions that the law has: what its
     /// stiffness and damping leave of a triangular matrix with ones on its diagonal.
     double shares_[6][6] = {};
+    double softnesses_[6] = {}, biases_[6] = {};  // of the rows in this step
 
     Values rates_ = {}, formerRates_ = {};  // at the beginning of this step and of the one before
     bool hasFormerRates_ = false;

@@ -3,9 +3,7 @@
 #include <cmath>
 
 double VEQDynHingeJoint::ComputeAngle() const {
-    VEQDynDofValues last;
-    GetDofValues(0, last);
-    return ContinueAngle(MeasureAngle(JointPose(*this), 0), last.value);
+    return CountAngle(JointPose(*this), 0, 0);
 }
 
 void VEQDynHingeJoint::SetFrictionGeometry(const Bearing& bearing) {
@@ -13,12 +11,11 @@ void VEQDynHingeJoint::SetFrictionGeometry(const Bearing& bearing) {
     WakeBodies();
 }
 
-void VEQDynHingeJoint::AddRows(JointRows& rows) {
+void VEQDynHingeJoint::AddRows(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
     rows.HoldPoint();
     rows.HoldMainAxis();
-    // Hosts may ask for the angle after many turns.
-    const double angle = law_.limits.IsOn() || rows.IsForVelocities() ? CountAngle(pose, 0, 0) : 0.0;
+    const double angle = law_.limits.IsOn() ? CountAngle(pose, 0, 0) : 0.0;
     const double friction =
         HasFriction(law_.friction) ? bearing_.ComputeFriction(law_.friction, BearingLoad(*this, pose)) : 0.0;
     rows.AddLaw(DOF_ROTATE, pose.GetAxisA(0), angle, law_, friction);

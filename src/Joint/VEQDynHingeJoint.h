@@ -39,7 +39,9 @@ public:
 
 private:
     ~VEQDynHingeJoint() override = default;
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
+    /// Hosts may ask for the angle after many turns.
+    void Remember(const JointPose& pose, double /*h*/) override { RememberAngle(pose, 0, 0); }
     VEQDynDofInfo GetOwnDofInfo(int) const override { return DofAlongFrameA(0, DOF_ROTATE); }
 
     VEQDynDofLaw law_;

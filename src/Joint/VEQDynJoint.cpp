@@ -232,38 +232,40 @@ VEQDynDofMotion VEQDynJoint::WriteDofMotion(const VEQTYV3Point& at, const VEQTYV
 }
 
 void VEQDynJoint::UpdateDofValues(bool withPositions) {
-    if (IsDecomposed()) {
-        for (const auto& joint : elementaryJoints_)
-            joint->UpdateDofValues(withPositions);
-        return;
-    }
+    for (const auto& joint : elementaryJoints_)
+        joint->UpdateDofValues(withPositions);
+    if (IsDecomposed() || nbDof_ == 0) return;
     const JointPose pose(*this);
-    const VEQTYVTransformation& bodyA = bodyA_->GetTransformationRef();
     for (int i = 0; i < nbDof_; ++i) {
-        const VEQDynDofInfo info = GetOwnDofInfo(i);
-        const VEQTYV3Vector axis = bodyA * info.axis;
-        VEQDynDofValues& values = At(dofValues_, i);
-        if (info.kind == DOF_ROTATE) {
-            values.rate = Dot(pose.velocityB.angular - pose.velocityA.angular, axis);
-            if (withPositions) {
-                const VEQTYV3x3Matrix turn = pose.axesB * pose.axesA.Transpose();
-                VEQTYVQuaternion q;
-                q.ImportMatrix(turn);
-                values.value = ContinueAngle(2.0 * std::atan2(Dot(q.GetVectorPart(), axis), q.w), values.value);
-            }
-        } else if (info.kind == DOF_TRANSLATE) {
-            const VEQTYV3Point at = pose.anchorB;
-            const VEQTYV3Vector relative = pose.velocityB.linear + Cross(pose.velocityB.angular, at - pose.centerB) -
-                                           pose.velocityA.linear - Cross(pose.velocityA.angular, at - pose.centerA);
-            values.rate = Dot(relative, axis);
-            if (withPositions) values.value = Dot(pose.GetOffset(), axis);
-        }
+        VEQDynDofValues values = MeasureOwnDof(pose, i);
+        if (!withPositions) values.value = At(dofValues_, i).value;
+        At(dofValues_, i) = values;
     }
 }
 
-double VEQDynJoint::CountAngle(const JointPose& pose, int dof, int axis) {
-    double& value = At(dofValues_, dof).value;
-    return value = ContinueAngle(MeasureAngle(pose, axis), value);
+VEQDynDofValues VEQDynJoint::MeasureDofValues(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return {};
+    return owner.MeasureOwnDof(JointPose(owner), i);
+}
+
+VEQDynDofValues VEQDynJoint::MeasureOwnDof(const JointPose& pose, int i) const {
+    const VEQDynDofInfo info = GetOwnDofInfo(i);
+    const VEQTYV3Vector axis = bodyA_->GetTransformationRef() * info.axis;
+    VEQDynDofValues values = GetOwnDofValues(i);
+    if (info.kind == DOF_ROTATE) {
+        VEQTYVQuaternion q;
+        q.ImportMatrix(pose.axesB * pose.axesA.Transpose());
+        values.value = ContinueAngle(2.0 * std::atan2(Dot(q.GetVectorPart(), axis), q.w), values.value);
+        values.rate = Dot(pose.velocityB.angular - pose.velocityA.angular, axis);
+    } else if (info.kind == DOF_TRANSLATE) {
+        const VEQTYV3Point at = pose.anchorB;
+        const VEQTYV3Vector relative = pose.velocityB.linear + Cross(pose.velocityB.angular, at - pose.centerB) -
+                                       pose.velocityA.linear - Cross(pose.velocityA.angular, at - pose.centerA);
+        values.value = Dot(pose.GetOffset(), axis);
+        values.rate = Dot(relative, axis);
+    }
+    return values;
 }
 
 void VEQDynJoint::SetDofLocked(int i, bool locked) {
@@ -378,10 +380,11 @@ double VEQDynJoint::GetDofActiveForce(int i) const {
 
 /// Friction of the degrees of freedom which this very joint owns. It only brakes: what counts of a force is how large
 /// it is.
-void VEQDynJoint::AddFriction(JointRows& rows) {
+void VEQDynJoint::AddFriction(JointRows& rows) const {
     const VEQDynJoint& whole = GetOriginalJoint(false);
     if (!whole.hasFrictionForces_ || !isHeldByTree) return;
     constexpr int mostRows = 3;
+    const int first = rows.GetNbRows();
     for (int i = 0; i < 6 && rows.GetNbRows() + mostRows <= maxRows; ++i) {
         int dof = i;
         const auto id = static_cast<TYVDynOutputParamEnum>(P_FrictionForce_Dof0 + i);
@@ -397,6 +400,8 @@ void VEQDynJoint::AddFriction(JointRows& rows) {
             rows.Drive(info.kind, axis, {}, std::abs(At(whole.frictionForces_, i).holder.GetValue()));
         }
     }
+    for (VEQDynConstraintRow& row : rows.GetRowsFrom(first))
+        row.isOfFormula = true;
 }
 
 void VEQDynJoint::ComputeReactionForces(VEQDynWrench& onA, VEQDynWrench& onB) const {
@@ -484,17 +489,38 @@ void VEQDynJoint::HoldAnew() {
     UpdateDofValues(true);
 }
 
-int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) {
-    JointRows builder(*this, h, rows, purpose);
-    AddRows(builder);
-    if (!builder.IsForStops()) {
-        firstFrictionRow_ = builder.GetNbRows();
-        AddFriction(builder);
-        endOfFrictionRows_ = builder.GetNbRows();
-    }
-    if (!builder.IsForPositions())
-        ForEachController([&](VEQDynDofController& controller, int dof) { controller.AddRows(*this, dof, builder); });
+int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) const {
+    JointRows builder(*this, JointPose(*this), h, rows, purpose);
+    AddAllRows(builder);
     return builder.GetNbRows();
+}
+
+int VEQDynJoint::BeginStep(double h, VEQDynConstraintRow* rows) {
+    const JointPose pose(*this);
+    Remember(pose, h);
+    JointRows builder(*this, pose, h, rows, JointRows::eVelocities);
+    AddAllRows(builder);
+    return builder.GetNbRows();
+}
+
+void VEQDynJoint::AddAllRows(JointRows& rows) const {
+    AddRows(rows);
+    if (!rows.IsForStops()) AddFriction(rows);
+    if (rows.IsForPositions()) return;
+    ForEachController([&](VEQDynDofController& controller, int dof) {
+        const int first = rows.GetNbRows();
+        controller.AddRows(*this, dof, rows);
+        for (VEQDynConstraintRow& row : rows.GetRowsFrom(first))
+            row.owner = &controller;
+    });
+}
+
+void VEQDynJoint::NoteStops(std::span<const VEQDynConstraintRow> rows) {
+    for (const VEQDynConstraintRow& row : rows) {
+        if (row.isReached) RaiseLimitEvent(-row.side);
+        // A joint that a host has put beyond its stop goes back without speed, but may have far to go.
+        if (row.IsStop() && std::abs(row.error) < std::abs(row.room) && row.error != 0.0) WakeBodies();
+    }
 }
 
 bool VEQDynJoint::IsDriven() const {
@@ -506,34 +532,14 @@ bool VEQDynJoint::IsDriven() const {
 }
 
 template <class Visit>
-void VEQDynJoint::ForEachController(Visit visit) {
-    VEQDynJoint& whole = GetOriginalJoint(false);
+void VEQDynJoint::ForEachController(Visit visit) const {
+    const VEQDynJoint& whole = GetOriginalJoint(false);
     const VEQDynSolver* solver = whole.dofControllers.empty() ? nullptr : whole.GetSolver();
     if (!solver || !solver->IsInJointCoordinates()) return;
     for (VEQDynDofController* controller : whole.dofControllers) {
         int dof = controller->GetDofIndex();
         if (controller->GetSolver() == solver && &whole.GetElementaryJointOfDof(dof) == this) visit(*controller, dof);
     }
-}
-
-double VEQDynJoint::CorrectRowSpeed(int row, double response, double h) {
-    double speed = 0.0;
-    ForEachController([&](const VEQDynDofController& controller, int) {
-        if (controller.HasRow(row)) speed = controller.CorrectSpeed(response, h);
-    });
-    return speed;
-}
-
-void VEQDynJoint::NoteRowResponse(int row, double response) {
-    ForEachController([&](VEQDynDofController& controller, int) {
-        if (controller.HasRow(row)) controller.NoteResponse(response);
-    });
-}
-
-void VEQDynJoint::StoreRowForce(int row, double force) {
-    ForEachController([&](VEQDynDofController& controller, int) {
-        if (controller.HasRow(row)) controller.StoreForce(force);
-    });
 }
 
 void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
@@ -552,12 +558,12 @@ void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
 
 int VEQDynJoint::GetNbConstraintRows() {
     VEQDynConstraintRow rows[maxRows];
-    return rowCount_ = BuildRows(1.0, JointRows::eCounting, rows);
+    return rowCount_ = BuildRows(1.0, JointRows::eVelocities, rows);
 }
 
 void VEQDynJoint::ComputeConstraintErrors(double* errors) {
     VEQDynConstraintRow rows[maxRows];
-    const int count = BuildRows(1.0, JointRows::eCounting, rows);
+    const int count = BuildRows(1.0, JointRows::eVelocities, rows);
     for (int i = 0; i < count; ++i)
         errors[i] = rows[i].error;
 }

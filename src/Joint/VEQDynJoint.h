@@ -104,7 +104,9 @@ public:
     /// Of one of the joint's own degrees of freedom that are of unknown kind.
     virtual VEQDynDofMotion GetOwnDofMotion(int /*i*/) const { return {}; }
     /// Reads the rates, and the values when asked, from the present state of the bodies.
-    virtual void UpdateDofValues(bool withPositions);
+    void UpdateDofValues(bool withPositions);
+    /// What one of them is now, without remembering it.
+    VEQDynDofValues MeasureDofValues(int i) const;
     /// The joint that owns a degree of freedom, and its number there; the joint itself when there is none.
     const VEQDynJoint& GetElementaryJointOfDof(int& i) const;
     VEQDynJoint& GetElementaryJointOfDof(int& i) {
@@ -176,7 +178,12 @@ public:
     void ComputeConstraintErrors(double* errors) final;
     void ComputeConstraintRows(double h, VEQDynConstraintRow* rows) final;
     /// Writes up to `maxRows` rows and says how many.
-    int BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows);
+    int BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) const;
+    /// Begins a step of length h where the bodies stand, and writes the rows for their velocities. What the joint tells
+    /// from now on, it tells as seen from here: turns that go on, and the ways of springs.
+    int BeginStep(double h, VEQDynConstraintRow* rows);
+    /// Tells the host which end stops the joint has met in the step, by the rows that it began with.
+    void NoteStops(std::span<const VEQDynConstraintRow> rows);
     /// Both bodies have to be in the same solver.
     bool CheckValidity() override;
     bool IsValid() const { return valid_; }
@@ -240,15 +247,8 @@ public:
 
     /// Controllers of single degrees of freedom; they enter themselves.
     std::vector<VEQDynDofController*> dofControllers;
-    /// What the host's controllers want of a row: further speed, given the speed that an impulse of one makes of it.
-    virtual double CorrectRowSpeed(int row, double response, double h);
-    /// Lets them know whether the row can be moved at all.
-    void NoteRowResponse(int row, double response);
-    virtual void StoreRowForce(int row, double force);
     /// Takes down what those controllers did to body B together in the step, in these axes.
     void StoreControllerLoad(const VEQTYV3x3Matrix& axes);
-    /// Whether a row stands for friction that formulas tell.
-    bool IsFrictionRow(int row) const { return row >= firstFrictionRow_ && row < endOfFrictionRows_; }
 
     // Kept by the motion solvers
 
@@ -266,17 +266,27 @@ protected:
                 int nbDof = 0);
     ~VEQDynJoint() override;
 
-    /// The rows of this step; see `JointRows`.
-    virtual void AddRows(JointRows& /*rows*/) {}
+    /// What the joint asks of its bodies; see `JointRows`.
+    virtual void AddRows(JointRows& /*rows*/) const {}
+    /// Takes down what the rows of a step of length h count from.
+    virtual void Remember(const JointPose& /*pose*/, double /*h*/) {}
     /// Of one of the joint's own degrees of freedom.
     virtual VEQDynDofInfo GetOwnDofInfo(int i) const;
+    /// Likewise: value and rate. A turn counts on from the last value that the joint remembers.
+    virtual VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const;
+    const VEQDynDofValues& GetOwnDofValues(int i) const { return dofValues_[static_cast<std::size_t>(i)]; }
     /// The motion on which a load of B does work, that is a force at a world point and a torque; A gets the opposite.
     VEQDynDofMotion WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force, const VEQTYV3Vector& torque,
                                    double unit) const;
     /// Along or about an axis of frame A, through its origin.
     VEQDynDofInfo DofAlongFrameA(int axis, VEQDynDofKind kind) const;
-    /// For a turn about one of the common axes: counts on from its last value, and remembers the new one.
-    double CountAngle(const JointPose& pose, int dof, int axis);
+    /// For a turn about one of the common axes: counts on from its last value.
+    double CountAngle(const JointPose& pose, int dof, int axis) const {
+        return ContinueAngle(MeasureAngle(pose, axis), GetOwnDofValues(dof).value);
+    }
+    void RememberAngle(const JointPose& pose, int dof, int axis) {
+        dofValues_[static_cast<std::size_t>(dof)].value = CountAngle(pose, dof, axis);
+    }
     /// Moves frame B to frame A, so that the joint holds its bodies where they are.
     void HoldAsTheyStand() { SetAnchorPoint(GetAnchorPoint()); }
     /// Gives both frames this orientation in the world.
@@ -304,11 +314,12 @@ protected:
 private:
     /// Those that act on the degrees of freedom which this very joint owns.
     template <class Visit>
-    void ForEachController(Visit visit);
+    void ForEachController(Visit visit) const;
+    void AddAllRows(JointRows& rows) const;
     void SetFrame(int side, VEQDynPositionableNode& node);
     void DetachFrame(int side);
     VEQDynWrench GetHostLoad() const;
-    void AddFriction(JointRows& rows);
+    void AddFriction(JointRows& rows) const;
     void ReportBadDof(const char* operation) const;
 
     VEQDynPublicRef<VEQDynPhysical> bodyA_, bodyB_;
@@ -335,8 +346,7 @@ private:
     bool hasActiveForces_ = false;
     unsigned drivenDofs_ = 0;         // bits of those whose active force a formula tells
     bool hasFrictionForces_ = false;  // likewise; those of the degrees of freedom
-    int firstFrictionRow_ = 0, endOfFrictionRows_ = 0;
-    bool isReactionRead_ = false;  // by formulas
+    bool isReactionRead_ = false;     // by formulas
 };
 
 /// Makes a joint between two bodies; null when one is missing or memory runs out.

@@ -21,7 +21,7 @@ public:
 
 private:
     ~VEQDynPlanarJoint() override = default;
-    void AddRows(JointRows& rows) override {
+    void AddRows(JointRows& rows) const override {
         rows.HoldPoint(rows.GetPose().GetAxisA(0));
         rows.HoldMainAxis();
     }

@@ -32,7 +32,7 @@ void VEQDynPointToPointJoint::SetFrictionGeometry(const Bearing& bearing) {
     WakeBodies();
 }
 
-void VEQDynPointToPointJoint::AddRows(JointRows& rows) {
+void VEQDynPointToPointJoint::AddRows(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
     rows.HoldPoint();
     if (!HasFriction(friction_) || rows.IsForPositions()) return;

@@ -31,7 +31,7 @@ public:
 
 private:
     ~VEQDynPointToPointJoint() override = default;
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override { return DofAlongFrameA(i, DOF_ROTATE); }
 
     FrictionLaw friction_;

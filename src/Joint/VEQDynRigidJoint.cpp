@@ -12,7 +12,7 @@ void VEQDynRigidJoint::HoldAnew() {
         GetBodyA().GetTransformationRef().GetMatrix().MultTranspose(GetBodyB().GetTransformationRef().GetMatrix());
 }
 
-void VEQDynRigidJoint::AddRows(JointRows& rows) {
+void VEQDynRigidJoint::AddRows(JointRows& rows) const {
     rows.HoldPoint();
     rows.HoldTurn(JointRows::ComputeTurn(GetBodyA().GetTransformationRef().GetMatrix() * rotation_,
                                          GetBodyB().GetTransformationRef().GetMatrix()));

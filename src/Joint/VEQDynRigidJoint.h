@@ -21,7 +21,7 @@ public:
 
 private:
     ~VEQDynRigidJoint() override = default;
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
 
     VEQTYV3x3Matrix rotation_;  // of B in the frame of A, as it has to stay
     bool locksTranslation_ = true;

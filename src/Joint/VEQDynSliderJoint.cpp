@@ -17,7 +17,7 @@ void VEQDynSliderJoint::SetFrictionGeometry(const Guide& guide) {
     WakeBodies();
 }
 
-void VEQDynSliderJoint::AddRows(JointRows& rows) {
+void VEQDynSliderJoint::AddRows(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
     rows.HoldAxes();
     rows.HoldPoint(pose.GetAxisA(1));

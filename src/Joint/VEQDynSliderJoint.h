@@ -31,7 +31,7 @@ public:
 
 private:
     ~VEQDynSliderJoint() override = default;
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
     VEQDynDofInfo GetOwnDofInfo(int) const override { return DofAlongFrameA(0, DOF_TRANSLATE); }
     double ComputeFrictionForce(const JointPose& pose) const;
 

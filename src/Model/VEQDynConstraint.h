@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "Frame/VEQDynImplClass.h"
 #include "Model/VEQDynWrench.h"
 
@@ -24,6 +26,18 @@ protected:
     VEQDynCollidable* b_;
 };
 
+/// Who has asked for a row besides the joint itself, such as a controller of the host.
+class VEQDynRowOwner {
+public:
+    /// Told in each step: the speed that an impulse of one makes of the row; 0: nothing can move it.
+    virtual void NoteResponse(double /*response*/) {}
+    /// What the row has done in the step: a force or a torque.
+    virtual void StoreForce(double force) = 0;
+
+protected:
+    ~VEQDynRowOwner() = default;
+};
+
 /// One row of a constraint at velocity level: J · (vA, ωA, vB, ωB) + bias is driven to zero (or to one side of it) by
 /// an impulse within bounds.
 struct VEQDynConstraintRow {
@@ -31,14 +45,17 @@ struct VEQDynConstraintRow {
     enum class Role : char {
         eHolds,    ///< what the joint does not let its bodies do, whatever it takes
         eStops,    ///< the motion along the row ends when it has gone the way `room`
-        eDrives,   ///< towards a speed, such as a motor or a belt
+        eDrives,   ///< towards a speed, such as a motor or a belt; or as far as `room`, where that is not 0
         eRubs,     ///< friction
         eSprings,  ///< the motion is drawn to where the way `room` ends
         eTouches,  ///< keeps two surfaces apart
     };
     Role role;
-    signed char side;  // +1 or −1: it pushes to that side only; 0: to both
-    bool isForStep;    // what it asks holds for a single step, so that nobody can follow it through the motion
+    signed char side;       // +1 or −1: it pushes to that side only; 0: to both
+    bool isForStep;         // what it asks holds for a single step, so that nobody can follow it through the motion
+    bool isReached;         // of a stop: the motion is there, or gets there in the step
+    bool isOfFormula;       // friction that a formula of the host tells; it counts among the forces on its bodies
+    VEQDynRowOwner* owner;  // null: the joint
 
     double jacobian[12];  // A linear, A angular, B linear, B angular; zero for a body that cannot move
     double bias;
@@ -58,6 +75,13 @@ struct VEQDynConstraintRow {
     bool IsTie() const { return role == Role::eHolds || (role == Role::eSprings && side == 0); }
     bool IsStop() const { return role == Role::eStops; }
     bool IsHardStop() const { return IsStop() && stiffness == 0.0 && damping == 0.0; }
+    bool IsToPlace() const { return role == Role::eDrives && room != 0.0; }
+    /// How much too fast a drive would come to its place, given the speed that an impulse of one makes of the row. It
+    /// has to be able to brake with half its force; the other half is for what else pushes.
+    double GetExcessSpeed(double response, double h) const {
+        const double speed = std::abs(room) / h, bearable = std::sqrt(strength * response * std::abs(room));
+        return speed > bearable ? std::copysign(speed - bearable, room) : 0.0;
+    }
 };
 
 /// Row protocol through which the motion solvers question joints, keyframe constraints and contacts alike. They never
@@ -102,9 +126,7 @@ public:
     double* GetRowMultipliers() { return rowMultipliers_; }
     const double* GetRowMultipliers() const { return rowMultipliers_; }
 
-    // Marks of the motion solver, rewritten whenever it builds an island.
-    int firstRow = 0;
-    bool visited = false;
+    bool visited = false;  // mark of the motion solver, rewritten whenever it builds an island
 
 protected:
     VEQDynConstraint(VEQMemAllocator& allocator, VEQDynCollidable* a, VEQDynCollidable* b)
@@ -112,7 +134,6 @@ protected:
 
     /// Forgets the steps in which the constraint took part.
     void ForgetSteps() {
-        firstRow = 0;
         visited = reactionRequested_ = false;
         reactionOnA_ = reactionOnB_ = {};
     }

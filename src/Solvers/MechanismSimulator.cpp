@@ -197,7 +197,7 @@ void MechanismSimulator::AskJoints(double h, bool withForecast) {
     std::size_t nbRows = 0;
     for (Link& link : links_) {
         link.firstRow = nbRows;
-        link.nbRows = link.joint->BuildRows(h, JointRows::eVelocities, &rows_[nbRows]);
+        link.nbRows = link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(*link.joint)) PrepareKeyframe(link, h, &rows_[nbRows]);
         nbRows += static_cast<std::size_t>(link.nbRows);
     }
@@ -256,8 +256,7 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
             if (row.IsTie()) continue;
             BoundedImpulses::Row& measured = bounded_.AddDrive();
             Measure(row, link.a, link.b, h, measured);
-            if (link.joint->isDrive)
-                measured.speed += link.joint->CorrectRowSpeed(k, bounded_.ComputeResponse(measured), h);
+            if (row.IsToPlace()) measured.speed += row.GetExcessSpeed(bounded_.ComputeResponse(measured), h);
         }
         if (link.yields) AimKeyframe(*link.joint, bounded_, first, h);
     }
@@ -475,6 +474,7 @@ void MechanismSimulator::CarryLoads() {
 void MechanismSimulator::StoreReactions(double h) {
     const Acting* acting = acting_.data();
     for (const Link& link : links_) {
+        link.joint->NoteStops(std::span(rows_).subspan(link.firstRow, static_cast<std::size_t>(link.nbRows)));
         if (!link.joint->AreReactionsWanted() && !link.joint->isDrive) {
             acting += link.nbRows - link.nbHard;
             continue;
@@ -487,7 +487,7 @@ void MechanismSimulator::StoreReactions(double h) {
             const double impulse = isHard ? hardImpulses_[hard] : (acting++)->impulse;
             AddLoad(row, impulse, onA, onB);
             const double former = isHard ? formerImpulses_[hard++] : 0.0;
-            if (link.joint->isDrive) link.joint->StoreRowForce(k, (former + impulse) / h);
+            if (row.owner) row.owner->StoreForce((former + impulse) / h);
         }
         link.joint->StoreReactions({1.0 / h * onA.force, 1.0 / h * onA.torque},
                                    {1.0 / h * onB.force, 1.0 / h * onB.torque});

@@ -32,19 +32,6 @@ void VEQDynMSSimuIsland::Reset() {
     relations_.clear();
 }
 
-int VEQDynMSSimuIsland::NumberConstraintRows() {
-    int row = 0;
-    const auto number = [&](const auto& list) {
-        for (VEQDynConstraint* relation : list) {
-            relation->firstRow = row;
-            row += relation->GetNbConstraintRows();
-        }
-    };
-    number(frictionContacts_);
-    number(relations_);
-    return row;
-}
-
 bool VEQDynMSSimuIsland::HasJoints() const {
     return std::ranges::any_of(relations_, [](const VEQDynConstraint* relation) {
         return relation->GetConstraintKind() != VEQDynConstraint::eContactKind;

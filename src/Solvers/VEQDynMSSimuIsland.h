@@ -19,8 +19,6 @@ public:
     void RemoveContacts();
     void Reset();
 
-    /// Numbers the rows in solving order: contacts with friction, then all others. Returns their number.
-    int NumberConstraintRows();
     bool HasJoints() const;
     /// A lone body without joints.
     bool IsTrivial() const { return bodies_.size() == 1 && relations_.empty(); }

@@ -25,17 +25,10 @@ bool ControllerMotor::IsDriving(double value) const {
 }
 
 void ControllerMotor::AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value,
-                             double unit) {
-    way_ = HoldsSpeed() ? 0.0 : unit * (GetTarget() - value);
-    const double speed = HoldsSpeed() ? unit * GetTarget() : way_ / rows.GetStep(), maximum = std::abs(GetMaximum());
+                             double unit) const {
+    const double speed = unit * (HoldsSpeed() ? GetTarget() : (GetTarget() - value) / rows.GetStep());
+    const double maximum = std::abs(GetMaximum());
     if (std::isnan(speed) || std::isnan(maximum)) return;
     constexpr double fastest = 1e12;
     rows.Drive(kind, axis, {true, std::clamp(speed, -fastest, fastest), maximum, !HoldsSpeed()}, 0.0);
-}
-
-/// A motor comes to its place no faster than it can brake with half its force; the other half is for what else pushes.
-double ControllerMotor::CorrectSpeed(double response, double h) const {
-    const double speed = std::abs(way_) / h;
-    const double bearable = std::sqrt(std::abs(GetMaximum()) * response * std::abs(way_));
-    return speed > bearable ? std::copysign(speed - bearable, way_) : 0.0;
 }

@@ -23,9 +23,7 @@ public:
 
     /// Adds what the motor asks of this step, by a row for the motion. The unit is the speed of the row where that of
     /// the motion is 1.
-    void AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value, double unit = 1.0);
-    /// Speed that the row is to have besides, given the speed that an impulse of one makes of it.
-    double CorrectSpeed(double response, double h) const;
+    void AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value, double unit = 1.0) const;
 
     TYVDynExpressionType type = TYVDyn_VelocityMotor;
 
@@ -33,5 +31,4 @@ private:
     bool HoldsSpeed() const { return type == TYVDyn_VelocityMotor; }
 
     std::array<VEQDynElementParameter, 2> parameters_{{{P_Target, 1, 0}, {P_ForceMax, 1, 1}}};
-    double way_ = 0.0;  // to the place, in this step
 };

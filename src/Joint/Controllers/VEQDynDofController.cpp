@@ -77,14 +77,19 @@ std::optional<VEQDynForceElement::Output> VEQDynDofController::ComputeOutput(TYV
     }
 }
 
-void VEQDynDofController::AddRows(VEQDynJoint& owner, int dof, JointRows& rows) {
-    const bool isForStep = !rows.IsForStops();
-    if (isForStep) firstRow_ = endRow_ = rows.GetNbRows();
-    if (!IsEnabled()) return;  // what it did last is still told
+/// A controller that is off still tells what it did last.
+void VEQDynDofController::BeginStep() {
+    if (!IsEnabled()) return;
+    action_ = {};
+    if (!HasDof() || joint_->GetSolver() != GetSolver() || !GetSolver()->IsInJointCoordinates()) return;
+    const VEQDynDofInfo info = joint_->GetDofInfo(dof_);
+    const VEQTYVTransformation& body = joint_->GetBodyA().GetTransformationRef();
+    action_ = {0.0, body * info.origin, body * info.axis, info.kind};
+}
+
+void VEQDynDofController::AddRows(const VEQDynJoint& owner, int dof, JointRows& rows) const {
+    if (!IsEnabled()) return;
     const VEQDynDofInfo info = owner.GetDofInfo(dof);
-    const VEQTYVTransformation& body = owner.GetBodyA().GetTransformationRef();
-    const double force = rows.IsForFollowing() ? action_.force : 0.0;  // only looked at
-    action_ = {force, body * info.origin, body * info.axis, info.kind};
     constexpr int mostRows = 1;
     if (rows.GetNbRows() + mostRows > VEQDynJoint::maxRows) return;
     VEQDynDofMotion motion{{}, 1.0};
@@ -93,11 +98,8 @@ void VEQDynDofController::AddRows(VEQDynJoint& owner, int dof, JointRows& rows) 
         if (!(motion.unit > 0.0)) return;
         rows.SetOtherMotion(motion.jacobian);
     }
-    VEQDynDofValues values;
-    owner.UpdateDofValues(true);
-    owner.GetDofValues(dof, values);
-    AddRows({values.value, info.kind, action_.direction, motion.unit}, rows);
-    if (isForStep) endRow_ = rows.GetNbRows();
+    const VEQTYV3Vector axis = owner.GetBodyA().GetTransformationRef() * info.axis;
+    AddRows({owner.MeasureDofValues(dof).value, info.kind, axis, motion.unit}, rows);
 }
 
 // Limits
@@ -120,7 +122,7 @@ double VEQDynDofLimitController::GetDeltaTarget() const {
 }
 
 /// A stop that gives way has the load that belongs to the end of the step: K (x + h v) + D v.
-void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) {
+void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) const {
     const double stiffness = parameters_[1].holder.GetValue(), damping = parameters_[2].holder.GetValue();
     if (stiffness == 0.0 && damping == 0.0) {
         VEQDynDofLimits limits;

@@ -7,7 +7,7 @@
 #include "Model/Controllers/VEQDynController.h"
 
 /// Acts on one degree of freedom of a joint, in joint coordinates, while both are in a solver.
-class VEQDynDofController : public VEQDynController {
+class VEQDynDofController : public VEQDynController, public VEQDynRowOwner {
 public:
     /// Null: none. The joint lets go of its controllers when it is destroyed.
     void SetJoint(VEQDynJoint* joint, int dof);
@@ -35,6 +35,7 @@ public:
     /// Whether it sets its bodies in motion by itself, so that they must not sleep.
     virtual bool IsDriving() const { return false; }
 
+    void BeginStep() override;
     void WakeBodies() override;
     bool CheckMembers(const VEQDynSolver& solver) const override;
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
@@ -42,14 +43,9 @@ public:
 
     // What the joint asks that owns the degree of freedom
 
-    /// Adds what the controller asks of this step, as far as there is room.
-    void AddRows(VEQDynJoint& owner, int dof, JointRows& rows);
-    /// Speed that a row is to have besides what it asks by itself, given the speed that an impulse of one makes of it.
-    virtual double CorrectSpeed(double /*response*/, double /*h*/) const { return 0.0; }
-    /// Of this response in each step.
-    virtual void NoteResponse(double /*response*/) {}
-    bool HasRow(int row) const { return row >= firstRow_ && row < endRow_; }
-    virtual void StoreForce(double force) { action_.force = force; }
+    /// Adds what the controller asks of the degree of freedom, as far as there is room.
+    void AddRows(const VEQDynJoint& owner, int dof, JointRows& rows) const;
+    void StoreForce(double force) override { action_.force = force; }
 
 protected:
     VEQDynDofController(VEQMemAllocator& allocator, TYVDynControllerType type) : VEQDynController(allocator, type) {}
@@ -62,7 +58,7 @@ protected:
         VEQTYV3Vector axis;  // in the world
         double unit;         // speed of a row for it where its rate is 1
     };
-    virtual void AddRows(const Dof& dof, JointRows& rows) = 0;
+    virtual void AddRows(const Dof& dof, JointRows& rows) const = 0;
     std::optional<Output> ComputeOutput(TYVDynOutputParamEnum id) const override;
     bool HasDof() const { return joint_ && dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     VEQDynDofValues GetValues() const;
@@ -73,7 +69,6 @@ private:
     int dof_ = 0;
     VEQDynExpressionParameterHolder<bool> enabled_{true};
     Action action_;
-    int firstRow_ = 0, endRow_ = 0;  // of the joint, in this step
 };
 
 /// End stop of a degree of freedom, below it or above it: hard, with restitution, unless it has a stiffness or a
@@ -93,7 +88,7 @@ public:
 
 private:
     ~VEQDynDofLimitController() override = default;
-    void AddRows(const Dof& dof, JointRows& rows) override;
+    void AddRows(const Dof& dof, JointRows& rows) const override;
 
     std::array<VEQDynElementParameter, 3> parameters_{{{P_Target, 1, 0}, {P_Stiffness, 0, 1}, {P_Damping, 0, 1}}};
     double restitution_ = 0.0;
@@ -116,14 +111,13 @@ public:
     double GetPower() const override { return IsEnabled() ? GetMaxForce() * GetDeltaTarget() : 0.0; }
     bool IsDriving() const override { return IsEnabled() && motor_.IsDriving(GetValues().value); }
     std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(GetDofKind()); }
-    double CorrectSpeed(double response, double h) const override { return motor_.CorrectSpeed(response, h); }
     /// Tells the host when the mechanism no longer lets the motor move anything, as in a dead centre.
     void NoteResponse(double response) override;
     void StoreForce(double force) override;
 
 private:
     ~VEQDynDofMotorController() override = default;
-    void AddRows(const Dof& dof, JointRows& rows) override {
+    void AddRows(const Dof& dof, JointRows& rows) const override {
         motor_.AddRow(rows, dof.kind, dof.axis, dof.value, dof.unit);
     }
 

@@ -21,57 +21,70 @@ VEQTYV3Vector MeasureTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to
 }  // namespace
 
 /// The rows stand for motions of B relative to A, and B is at rest: what they ask for is the speed of A.
-VEQDynConstraintRow& VEQDynKeyframeConstraint::AddRow(JointRows& rows, VEQDynDofKind kind,
-                                                      const VEQTYV3Vector& direction, double way) {
-    VEQDynConstraintRow& row = rows.Add(kind, direction);
-    row.role = VEQDynConstraintRow::Role::eDrives;
-    row.isForStep = true;
-    row.strength = kind == DOF_ROTATE ? maximumTorque : maximumForce;
-
-    const VEQTYV3Vector linear(row.jacobian[0], row.jacobian[1], row.jacobian[2]);
-    const VEQTYV3Vector angular(row.jacobian[3], row.jacobian[4], row.jacobian[5]);
-    const VEQDynTwist& velocity = rows.GetPose().velocityA;
-    const VEQDynBodyState& state = GetBodyA().GetState();
-    rows_[nbRows_++] = {kind, way, -Dot(linear, velocity.linear) - Dot(angular, velocity.angular),
-                        state.inverseMass * linear.SquareNorm() + Dot(angular, state.worldInverseInertia * angular)};
-    return row;
-}
-
-void VEQDynKeyframeConstraint::AddRows(JointRows& rows) {
-    if (rows.IsForPositions()) return;
-    nbRows_ = 0;
+int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) const {
+    int nbRows = 0;
     const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
     const VEQTYV3Point point = body * target_.point;
     const VEQTYV3Vector turn = target_.rotation ? MeasureTurn(body.GetMatrix(), *target_.rotation) : VEQTYV3Vector();
+    const auto add = [&](VEQDynDofKind kind, const VEQTYV3Vector& direction, double way, bool isDriven = true) {
+        const VEQDynBodyState& state = GetBodyA().GetState();
+        const bool turns = kind == DOF_ROTATE;
+        const VEQTYV3Vector angular = turns ? direction : Cross(point - pose.centerA, direction);
+        double rate = Dot(angular, pose.velocityA.angular),
+               response = Dot(angular, state.worldInverseInertia * angular);
+        if (!turns) {
+            rate += Dot(direction, pose.velocityA.linear);
+            response += state.inverseMass * direction.SquareNorm();
+        }
+        rows[nbRows++] = {kind, direction, way, rate, response, isDriven};
+    };
     if (target_.position) {
-        rows.HoldAt(point);
         VEQTYV3Vector way = *target_.position - point;
         if (target_.rotation && !GetSolver()->IsInJointCoordinates()) {
             // The centre of mass goes straight on while the point turns about it.
-            const VEQTYV3Vector arm = point - rows.GetPose().centerA;
+            const VEQTYV3Vector arm = point - pose.centerA;
             way += arm + Cross(turn, arm) - *target_.rotation * body.GetMatrix().MultTranspose(arm);
         }
         if (target_.freeDirection) {
             VEQTYV3Vector u, w;
             ComputeOrthonormalBasis(*target_.freeDirection, u, w);
-            AddRow(rows, DOF_TRANSLATE, u, Dot(way, u));
-            AddRow(rows, DOF_TRANSLATE, w, Dot(way, w));
+            add(DOF_TRANSLATE, u, Dot(way, u));
+            add(DOF_TRANSLATE, w, Dot(way, w));
         } else {
             for (int i = 0; i < 3; ++i)
-                AddRow(rows, DOF_TRANSLATE, VEQTYV3x3Matrix().GetColumn(i), way[i]);
+                add(DOF_TRANSLATE, VEQTYV3x3Matrix().GetColumn(i), way[i]);
         }
     }
     if (target_.rotation) {
         VEQTYV3Vector axis = turn, u, w;
         if (!(axis.Normalize() > 0.0)) axis = body.GetMatrix().GetColumn(0);
         ComputeOrthonormalBasis(axis, u, w);
-        AddRow(rows, DOF_ROTATE, axis, Dot(turn, axis));
-        AddRow(rows, DOF_ROTATE, u, 0.0);
-        AddRow(rows, DOF_ROTATE, w, 0.0);
+        add(DOF_ROTATE, axis, Dot(turn, axis));
+        add(DOF_ROTATE, u, 0.0);
+        add(DOF_ROTATE, w, 0.0);
+    } else if (target_.position) {
+        for (int i = 0; i < 3; ++i)
+            add(DOF_ROTATE, VEQTYV3x3Matrix().GetColumn(i), 0.0, false);
     }
-    nbDriven_ = nbRows_;
-    for (int i = 0; i < 3 && target_.position && !target_.rotation; ++i)
-        AddRow(rows, DOF_ROTATE, VEQTYV3x3Matrix().GetColumn(i), 0.0).strength = 0.0;
+    return nbRows;
+}
+
+void VEQDynKeyframeConstraint::Remember(const JointPose& pose, double /*h*/) {
+    nbRows_ = ListRows(pose, rows_);
+    nbDriven_ = static_cast<int>(std::count_if(rows_, rows_ + nbRows_, [](const Row& row) { return row.isDriven; }));
+}
+
+void VEQDynKeyframeConstraint::AddRows(JointRows& rows) const {
+    if (rows.IsForPositions()) return;
+    Row own[6];
+    const int nbRows = ListRows(rows.GetPose(), own);
+    rows.HoldAt(GetBodyA().GetTransformationRef() * target_.point);
+    for (int i = 0; i < nbRows; ++i) {
+        VEQDynConstraintRow& row = rows.Add(own[i].kind, own[i].direction);
+        row.role = VEQDynConstraintRow::Role::eDrives;
+        row.isForStep = true;
+        row.strength = !own[i].isDriven ? 0.0 : own[i].kind == DOF_ROTATE ? maximumTorque : maximumForce;
+    }
 }
 
 namespace {

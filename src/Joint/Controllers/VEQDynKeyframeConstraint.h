@@ -43,19 +43,22 @@ public:
 
 private:
     ~VEQDynKeyframeConstraint() override = default;
-    void AddRows(JointRows& rows) override;
-    VEQDynConstraintRow& AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& direction, double way);
+    void AddRows(JointRows& rows) const override;
+    void Remember(const JointPose& pose, double h) override;
     double ComputeTurn(const double* responses, const double* impulses) const;
     double FollowSlowly(VEQDynDofKind kind, double way, double rate, double h) const;
 
     Target target_;
     struct Row {
         VEQDynDofKind kind;
+        VEQTYV3Vector direction;
         double way;       // that is left
         double rate;      // before the step
         double response;  // of the body alone
+        bool isDriven;    // if not, it only tells how the body turns
     };
-    Row rows_[6] = {};
+    int ListRows(const JointPose& pose, Row (&rows)[6]) const;
+    Row rows_[6] = {};  // of this step; those that are driven come first
     int nbRows_ = 0;
-    int nbDriven_ = 0;  // the others only tell how the body turns
+    int nbDriven_ = 0;
 };

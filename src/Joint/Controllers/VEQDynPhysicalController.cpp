@@ -17,29 +17,29 @@ public:
     const char* GetClassName() const override { return "VEQDynPhysicalController"; }
     bool IsDriving() const override { return controller_.GetDofKind() != DOF_UNKNOW && controller_.IsDriving(); }
 
-    /// How far B has gone along a direction, or turned about it, over many turns.
-    double MeasureValue(VEQDynDofKind kind, VEQTYV3Vector direction) {
-        const JointPose pose(*this);
+    /// How far B has gone along the controller's direction, or turned about it, over many turns.
+    double MeasureValue(const JointPose& pose) const {
+        const VEQDynDofKind kind = controller_.GetDofKind();
+        VEQTYV3Vector direction = controller_.GetControl().direction;
         direction.Normalize();
         if (kind == DOF_TRANSLATE) return Dot(pose.GetOffset(), direction);
         VEQTYVQuaternion turn;
         turn.ImportMatrix(pose.axesB * pose.axesA.Transpose());
-        angle_ = ContinueAngle(2.0 * std::atan2(Dot(turn.GetVectorPart(), direction), turn.w), angle_);
-        return angle_;
+        return ContinueAngle(2.0 * std::atan2(Dot(turn.GetVectorPart(), direction), turn.w), angle_);
     }
-
-    double CorrectRowSpeed(int /*row*/, double response, double h) override {
-        return controller_.CorrectSpeed(response, h);
-    }
-    void StoreRowForce(int /*row*/, double force) override { controller_.StoreForce(force); }
 
 private:
     ~PhysicalDrive() override = default;
-    void AddRows(JointRows& rows) override {
+    void AddRows(JointRows& rows) const override {
         const VEQDynDofKind kind = controller_.GetDofKind();
         VEQTYV3Vector direction = controller_.GetControl().direction;
         if (rows.IsForPositions() || kind == DOF_UNKNOW || !(direction.Normalize() > 0.0)) return;
-        controller_.AddRows(rows, kind, direction, MeasureValue(kind, direction));
+        controller_.AddRows(rows, kind, direction, MeasureValue(rows.GetPose()));
+        for (VEQDynConstraintRow& row : rows.GetRowsFrom(0))
+            row.owner = &controller_;
+    }
+    void Remember(const JointPose& pose, double /*h*/) override {
+        if (controller_.GetDofKind() == DOF_ROTATE) angle_ = MeasureValue(pose);
     }
 
     VEQDynPhysicalController& controller_;  // owns the drive, and takes it out of the solver
@@ -105,7 +105,7 @@ void VEQDynPhysicalController::WakeBodies() {
 
 double VEQDynPhysicalController::MeasureValue() const {
     const VEQDynDofKind kind = GetDofKind();
-    return drive_ && kind != DOF_UNKNOW ? drive_->MeasureValue(kind, GetDirection()) : 0.0;
+    return drive_ && kind != DOF_UNKNOW ? drive_->MeasureValue(JointPose(*drive_)) : 0.0;
 }
 
 std::optional<VEQDynForceElement::Output> VEQDynPhysicalController::ComputeOutput(TYVDynOutputParamEnum id) const {

@@ -8,7 +8,7 @@ class PhysicalDrive;
 
 /// Acts on how a body moves relative to another one: along a direction, at a point of the body, or about it. It does
 /// nothing while one of the bodies is missing or in another solver.
-class VEQDynPhysicalController : public VEQDynController {
+class VEQDynPhysicalController : public VEQDynController, public VEQDynRowOwner {
 public:
     struct Control {
         VEQDynPublicRef<VEQDynPhysical> body, reference;
@@ -40,10 +40,9 @@ public:
     // What the drive asks that acts for the controller
 
     /// The value is how far the body has moved, or turned, since it was given to the controller.
-    virtual void AddRows(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& direction, double value) = 0;
+    virtual void AddRows(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& direction, double value) const = 0;
     virtual bool IsDriving() const = 0;
-    virtual double CorrectSpeed(double response, double h) const = 0;
-    void StoreForce(double force) { forceUsed_ = force; }
+    void StoreForce(double force) override { forceUsed_ = force; }
 
 protected:
     VEQDynPhysicalController(VEQMemAllocator& allocator, TYVDynControllerType type);
@@ -73,11 +72,10 @@ public:
 
     std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(GetDofKind()); }
     bool IsDriving() const override { return motor_.IsDriving(MeasureValue()); }
-    double CorrectSpeed(double response, double h) const override { return motor_.CorrectSpeed(response, h); }
 
 private:
     ~VEQDynPhysicalMotorController() override = default;
-    void AddRows(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& direction, double value) override {
+    void AddRows(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& direction, double value) const override {
         motor_.AddRow(rows, kind, direction, value);
     }
 

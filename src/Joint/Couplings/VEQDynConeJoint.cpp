@@ -44,7 +44,7 @@ bool VEQDynConeJoint::IsDriving() const {
     return std::any_of(std::begin(motors_), std::end(motors_), [](const auto& motor) { return motor.IsDriving(); });
 }
 
-void VEQDynConeJoint::AddRows(JointRows& rows) {
+void VEQDynConeJoint::AddRows(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
     rows.HoldPoint();
     const bool isAtEdge = HoldSwing(rows);

@@ -47,7 +47,7 @@ public:
 
 private:
     ~VEQDynConeJoint() override = default;
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
     bool HoldSwing(JointRows& rows) const;
     /// How far B has swung: 1 at the edge.
     struct Height {

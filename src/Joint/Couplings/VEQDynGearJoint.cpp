@@ -116,7 +116,7 @@ VEQDynConstraintRow& VEQDynAxisCoupling::Tie(JointRows& rows, const Motion& firs
     return row;
 }
 
-void VEQDynAxisCoupling::AddRows(JointRows& rows) {
+void VEQDynAxisCoupling::AddRows(JointRows& rows) const {
     TiedDof dofs[2];
     if (!FindDofs(dofs)) return HoldBodies(rows);
     if (coupledJoints_[0]->isOff || coupledJoints_[1]->isOff) return;
@@ -138,7 +138,7 @@ void VEQDynAxisCoupling::FindHeldDirections(VEQTYV3Vector& u, VEQTYV3Vector& w) 
 }
 
 /// The points on both axes move together; the bodies turn relative to each other as the ratio says.
-void VEQDynGearJoint::HoldBodies(JointRows& rows) {
+void VEQDynGearJoint::HoldBodies(JointRows& rows) const {
     for (const VEQTYV3Vector& e : {VEQTYV3Vector(1, 0, 0), VEQTYV3Vector(0, 1, 0), VEQTYV3Vector(0, 0, 1)})
         Tie(rows, {0, DOF_TRANSLATE, e, GetFirstAxisPoint()}, {1, DOF_TRANSLATE, e, GetSecondAxisPoint()}, 1.0);
     Tie(rows, {0, DOF_ROTATE, GetFirstAxisDirection(), {}}, {1, DOF_ROTATE, GetSecondAxisDirection(), {}}, ratio_);
@@ -148,7 +148,7 @@ void VEQDynGearJoint::HoldBodies(JointRows& rows) {
     rows.HoldTurn(w, 0.0);
 }
 
-void VEQDynCableJoint::HoldBodies(JointRows& rows) {
+void VEQDynCableJoint::HoldBodies(JointRows& rows) const {
     rows.HoldAxes();
     Tie(rows, {0, DOF_TRANSLATE, GetFirstAxisDirection(), GetFirstAxisPoint()},
         {1, DOF_TRANSLATE, GetSecondAxisDirection(), GetSecondAxisPoint()}, ratio_);
@@ -159,7 +159,7 @@ void VEQDynCableJoint::HoldBodies(JointRows& rows) {
 }
 
 /// A's axis slides along B's second axis without tilting.
-void VEQDynRackJoint::HoldBodies(JointRows& rows) {
+void VEQDynRackJoint::HoldBodies(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
     const VEQTYV3Vector turning = GetFirstAxisDirection(), sliding = GetSecondAxisDirection();
     const VEQTYV3Point pin = pose.anchorA;

@@ -46,9 +46,9 @@ protected:
         VEQTYV3Point point;
     };
 
-    void AddRows(JointRows& rows) final;
+    void AddRows(JointRows& rows) const final;
     /// Holds what the coupling leaves no freedom, for bodies that no other joints carry.
-    virtual void HoldBodies(JointRows& rows) = 0;
+    virtual void HoldBodies(JointRows& rows) const = 0;
     /// The second motion is the first one times a factor.
     static VEQDynConstraintRow& Tie(JointRows& rows, const Motion& first, const Motion& second, double factor);
     double GetFactor() const;
@@ -84,7 +84,7 @@ public:
 
 private:
     ~VEQDynGearJoint() override = default;
-    void HoldBodies(JointRows& rows) override;
+    void HoldBodies(JointRows& rows) const override;
 };
 
 /// B slides `ratio` times as fast as A.
@@ -96,7 +96,7 @@ public:
 
 private:
     ~VEQDynCableJoint() override = default;
-    void HoldBodies(JointRows& rows) override;
+    void HoldBodies(JointRows& rows) const override;
 };
 
 /// B slides by `ratio` while A turns once.
@@ -112,5 +112,5 @@ public:
 
 private:
     ~VEQDynRackJoint() override = default;
-    void HoldBodies(JointRows& rows) override;
+    void HoldBodies(JointRows& rows) const override;
 };

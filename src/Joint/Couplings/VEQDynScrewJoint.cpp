@@ -26,7 +26,7 @@ int VEQDynScrewJoint::ResetValuePair() {
     return 0;
 }
 
-void VEQDynScrewJoint::AddRows(JointRows& rows) {
+void VEQDynScrewJoint::AddRows(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
     const VEQTYV3Vector axis = pose.GetAxisA(0);
     rows.HoldPoint(pose.GetAxisA(1));

@@ -29,7 +29,8 @@ public:
 
 private:
     ~VEQDynScrewJoint() override = default;
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
+    void Remember(const JointPose& pose, double /*h*/) override { RememberAngle(pose, 0, 0); }
     VEQDynDofInfo GetOwnDofInfo(int i) const override { return DofAlongFrameA(0, i == 0 ? DOF_ROTATE : DOF_TRANSLATE); }
     void SetMotor(VEQDynDofKind kind, double target, double maximum);
     /// Length for one radian.

@@ -62,8 +62,11 @@ double VEQDynUniversalJoint::MeasureTwist() const {
     return 2.0 * std::atan2(turn.w < 0.0 ? -turn.x : turn.x, std::abs(turn.w));
 }
 
-void VEQDynUniversalJoint::AddRows(JointRows& rows) {
-    if (rows.IsForVelocities() && !(HasDirection(0) && HasDirection(1))) std::puts("Joint isn't valid");
+void VEQDynUniversalJoint::Remember(const JointPose& /*pose*/, double /*h*/) {
+    if (!HasDirection(0) || !HasDirection(1)) std::puts("Joint isn't valid");
+}
+
+void VEQDynUniversalJoint::AddRows(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
     rows.HoldPoint();
     if (!HasCross()) {
@@ -91,17 +94,14 @@ VEQDynDofInfo VEQDynUniversalJoint::GetOwnDofInfo(int i) const {
     return info;
 }
 
-void VEQDynUniversalJoint::UpdateDofValues(bool withPositions) {
-    VEQDynJoint::UpdateDofValues(withPositions);
-    if (!withPositions || !HasCross()) return;
-    const VEQTYV3x3Matrix turn = ComputeRelativeFramePlacement().GetMatrix();  // about y, then about z
-    const double angles[] = {std::atan2(turn(0, 2), turn(2, 2)), std::atan2(turn(1, 0), turn(1, 1))};
-    for (int i = 0; i < 2; ++i) {
-        VEQDynDofValues values;
-        GetDofValues(i, values);
-        values.value = ContinueAngle(angles[i], values.value);
-        SetDofValues(i, values);
-    }
+/// With a cross, B turns about the frames' y axis, then about their z axis.
+VEQDynDofValues VEQDynUniversalJoint::MeasureOwnDof(const JointPose& pose, int i) const {
+    VEQDynDofValues values = VEQDynJoint::MeasureOwnDof(pose, i);
+    if (!HasCross()) return values;
+    const VEQTYV3x3Matrix turn = pose.axesA.Transpose() * pose.axesB;
+    const double angle = i == 0 ? std::atan2(turn(0, 2), turn(2, 2)) : std::atan2(turn(1, 0), turn(1, 1));
+    values.value = ContinueAngle(angle, GetOwnDofValues(i).value);
+    return values;
 }
 
 void VEQDynUniversalJoint::GetRelativePosition(double (&position)[6]) const {

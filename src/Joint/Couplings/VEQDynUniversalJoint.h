@@ -27,7 +27,6 @@ public:
 
     /// B has its arm where it is nearest to the former one, square to that of A.
     void HoldAnew() override;
-    void UpdateDofValues(bool withPositions) override;
     /// The last angle is that by which the arms have left the square, or the shafts have turned apart.
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
@@ -36,7 +35,9 @@ private:
     ~VEQDynUniversalJoint() override = default;
     bool HasCross() const { return GetJointType() == eUniversal; }
     void AxesChanged() override;
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
+    void Remember(const JointPose& pose, double h) override;
+    VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
     double MeasureTwist() const;
 

@@ -13,17 +13,23 @@ bool VEQDynCurveJoint::SetFrictionParameters(double staticCoefficient, double lo
     return SetFrictionLaw(friction_, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
-void VEQDynCurveJoint::AddRows(JointRows& rows) {
+void VEQDynCurveJoint::AddRows(JointRows& rows) const {
     if (isHeldByTree) AddRowsAlongCurve(rows, {});
 }
 
-void VEQDynCurveJoint::AddRowsAlongCurve(JointRows& rows, const VEQDynDofMotor& motor) {
-    const CurveFollower::Place place = follower_.FindPlace(rows.GetPose().anchorA);
+void VEQDynCurveJoint::Remember(const JointPose& pose, double /*h*/) {
+    const CurveFollower::Place place = follower_.FindPlace(pose.anchorA);
     curvePoint_ = place.point;
     tangent_ = place.derivative;
-    const double speed = tangent_.Normalize();  // of the point, for a parameter that runs with 1 a second
+    tangent_.Normalize();
+}
+
+void VEQDynCurveJoint::AddRowsAlongCurve(JointRows& rows, const VEQDynDofMotor& motor) const {
+    const CurveFollower::Place place = follower_.FindPlace(rows.GetPose().anchorA);
+    VEQTYV3Vector tangent = place.derivative;
+    const double speed = tangent.Normalize();  // of the point, for a parameter that runs with 1 a second
     if (speed == 0.0) return;
-    rows.HoldAt(curvePoint_);
+    rows.HoldAt(place.point);
     // Motion of A along the curve: that of B relative to A, backwards.
     VEQDynDofLaw law{{}, motor, {}};
     law.motor.target *= speed;
@@ -31,7 +37,7 @@ void VEQDynCurveJoint::AddRowsAlongCurve(JointRows& rows, const VEQDynDofMotor& 
         const double room = follower_.GetRoom(side);
         if (room < HUGE_VAL) (side > 0 ? law.limits.upper : law.limits.lower).Set(side * room, 0.0);
     }
-    rows.AddLaw(DOF_TRANSLATE, -tangent_, 0.0, law, 0.0);
+    rows.AddLaw(DOF_TRANSLATE, -tangent, 0.0, law, 0.0);
 }
 
 VEQDynDofInfo VEQDynCurveJoint::GetOwnDofInfo(int /*i*/) const {
@@ -48,17 +54,14 @@ VEQDynDofMotion VEQDynCurveJoint::GetOwnDofMotion(int /*i*/) const {
     return WriteDofMotion(place.point, -tangent, {}, unit);
 }
 
-void VEQDynCurveJoint::UpdateDofValues(bool withPositions) {
-    VEQDynJoint::UpdateDofValues(withPositions);
-    if (!GetCurve()) return;
-    const JointPose pose(*this);
+VEQDynDofValues VEQDynCurveJoint::MeasureOwnDof(const JointPose& pose, int i) const {
+    if (i > 0 || !GetCurve()) return VEQDynJoint::MeasureOwnDof(pose, i);
     const CurveFollower::Place place = follower_.FindPlace(pose.anchorA);
     const VEQTYV3Vector velocity = GetBodyA().GetPointVelocity(pose.anchorA) - GetBodyB().GetPointVelocity(place.point);
-    VEQDynDofValues values;
-    GetDofValues(0, values);
+    VEQDynDofValues values = GetOwnDofValues(0);
     values.rate = Dot(velocity, place.derivative) / std::max(place.derivative.SquareNorm(), 1e-300);
-    if (withPositions) values.value = place.parameter;
-    SetDofValues(0, values);
+    values.value = place.parameter;
+    return values;
 }
 
 void VEQDynCurveJoint::GetRelativePosition(double (&position)[6]) const {

@@ -20,7 +20,6 @@ public:
     const VEQTYV3Vector& GetCurveTangent() const { return tangent_; }
 
     VEQDynDofMotion GetOwnDofMotion(int i) const override;
-    void UpdateDofValues(bool withPositions) override;
     /// How far the anchor is from the curve, in world axes.
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
@@ -28,9 +27,11 @@ public:
 protected:
     using VEQDynJoint::VEQDynJoint;
     /// End stops of an open curve, and a motor for the parameter.
-    void AddRowsAlongCurve(JointRows& rows, const VEQDynDofMotor& motor);
+    void AddRowsAlongCurve(JointRows& rows, const VEQDynDofMotor& motor) const;
     /// These are the only rows of a kind that works in joint coordinates alone.
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
+    void Remember(const JointPose& pose, double h) override;
+    VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
 
     CurveFollower follower_;

@@ -5,11 +5,12 @@ VEQDynPointCurveJoint::VEQDynPointCurveJoint(VEQMemAllocator& allocator, VEQDynP
     if (IsComplete()) SetFrameOrientation(VEQTYV3x3Matrix());
 }
 
-void VEQDynPointCurveJoint::AddRows(JointRows& rows) {
+void VEQDynPointCurveJoint::AddRows(JointRows& rows) const {
     AddRowsAlongCurve(rows, motor_);
-    if (GetCurveTangent() == VEQTYV3Vector()) return;
+    const VEQTYV3Vector tangent = follower_.FindPlace(rows.GetPose().anchorA).derivative;
+    if (tangent == VEQTYV3Vector()) return;
     VEQTYV3Vector u, w;
-    ComputeOrthonormalBasis(GetCurveTangent(), u, w);
+    ComputeOrthonormalBasis(tangent, u, w);
     rows.HoldPoint(u);
     rows.HoldPoint(w);
 }

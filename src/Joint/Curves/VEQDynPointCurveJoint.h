@@ -17,7 +17,7 @@ public:
 
 private:
     ~VEQDynPointCurveJoint() override = default;
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
 
     VEQDynDofMotor motor_;

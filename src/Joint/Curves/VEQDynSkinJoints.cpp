@@ -31,15 +31,13 @@ VEQDynDofInfo VEQDynPointSkinJoint::GetOwnDofInfo(int i) const {
     return i < 3 ? DofAlongFrameA(i, DOF_ROTATE) : VEQDynDofInfo();
 }
 
-void VEQDynPointSkinJoint::UpdateDofValues(bool withPositions) {
-    VEQDynJoint::UpdateDofValues(withPositions);
-    const VEQTYV3Point anchor = GetAnchorPoint();
-    follower_.FindPlace(anchor);
-    VEQDynDofValues values[2];
-    follower_.ComputeParameterRates(GetBodyA().GetPointVelocity(anchor) - GetBodyB().GetPointVelocity(anchor),
-                                    values[0].rate, values[1].rate);
-    SetDofValues(3, values[0]);
-    SetDofValues(4, values[1]);
+VEQDynDofValues VEQDynPointSkinJoint::MeasureOwnDof(const JointPose& pose, int i) const {
+    if (i < 3) return VEQDynJoint::MeasureOwnDof(pose, i);
+    follower_.FindPlace(pose.anchorA);
+    double rates[2];
+    follower_.ComputeParameterRates(
+        GetBodyA().GetPointVelocity(pose.anchorA) - GetBodyB().GetPointVelocity(pose.anchorA), rates[0], rates[1]);
+    return {0.0, rates[i - 3], 0.0};
 }
 
 // A plane on a surface

@@ -38,10 +38,9 @@ public:
         : VEQDynSkinJoint(allocator, a, b, ePointSkin, 5) {}
     const char* GetClassName() const override { return "VEQDynPointSkinJoint"; }
 
-    void UpdateDofValues(bool withPositions) override;
-
 private:
     ~VEQDynPointSkinJoint() override = default;
+    VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
 };
 
@@ -70,13 +69,13 @@ public:
         follower_.IncrementVersion();
     }
     void RenewInternalJoints() override;
-    /// Only the equations know where plane and surface touch.
-    void UpdateDofValues(bool /*withPositions*/) override {}
     /// How far the place where they touch is from the plane, and fourth, the angle between them.
     void GetRelativePosition(double (&position)[6]) const override;
 
 private:
     ~VEQDynPlaneSkinTangencyJoint() override = default;
+    /// Only the equations know where plane and surface touch.
+    VEQDynDofValues MeasureOwnDof(const JointPose& /*pose*/, int i) const override { return GetOwnDofValues(i); }
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
     void TakeHold();
     void LayOnPlane(const VEQTYV3Point& origin, const VEQTYV3Vector& normal, const VEQTYV3Vector& along);

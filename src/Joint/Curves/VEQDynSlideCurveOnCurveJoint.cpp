@@ -47,9 +47,6 @@ void VEQDynSlideCurveOnCurveJoint::TakeHold() {
     offset_ = second.value - ratio_ * first.value;
 }
 
-/// Only the equations know where the curves touch.
-void VEQDynSlideCurveOnCurveJoint::UpdateDofValues(bool /*withPositions*/) {}
-
 bool VEQDynSlideCurveOnCurveJoint::GetRelation(DofRelation& relation) {
     if (isCoupled_) relation = {{this, this}, {0, 1}, ratio_, offset_};
     return isCoupled_;
@@ -98,7 +95,7 @@ VEQDynDofMotion VEQDynSlideCurveOnCurveJoint::GetOwnDofMotion(int dof) const {
                           unit);
 }
 
-void VEQDynSlideCurveOnCurveJoint::AddRows(JointRows& rows) {
+void VEQDynSlideCurveOnCurveJoint::AddRows(JointRows& rows) const {
     if (!isHeldByTree) return;
     for (const int i : {0, 1}) {
         const CurveFollower& follower = At(i).follower;

@@ -31,7 +31,6 @@ public:
 
     VEQDynDofMotion GetOwnDofMotion(int i) const override;
     void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr) override;
-    void UpdateDofValues(bool withPositions) override;
     void ConvertUnits(const UnitChange& units) override;
     bool GetRelation(DofRelation& relation) override;
     /// From the place on the first curve to that on the second, in world axes.
@@ -40,8 +39,10 @@ public:
 private:
     ~VEQDynSlideCurveOnCurveJoint() override = default;
     /// The ends of open curves are stops.
-    void AddRows(JointRows& rows) override;
+    void AddRows(JointRows& rows) const override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
+    /// Only the equations know where the curves touch.
+    VEQDynDofValues MeasureOwnDof(const JointPose& /*pose*/, int i) const override { return GetOwnDofValues(i); }
     void TakeHold();
 
     struct Curve {

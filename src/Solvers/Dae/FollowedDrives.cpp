@@ -32,8 +32,11 @@ bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
         drives_ = drives;
         return true;
     }
-    for (std::size_t i = 0; i < drives.size(); ++i)
+    for (std::size_t i = 0; i < drives.size(); ++i) {
         drives_[i].joint = drives[i].joint;
+        drives_[i].owner = drives[i].owner;
+        drives_[i].isOfFormula = drives[i].isOfFormula;
+    }
     return false;
 }
 

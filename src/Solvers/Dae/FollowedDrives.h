@@ -8,6 +8,7 @@
 
 class TreeDynamics;
 class VEQDynJoint;
+class VEQDynRowOwner;
 
 /// End stops, motors and friction along coordinates of a mechanism, for who follows the motion to a tolerance.
 ///
@@ -20,7 +21,9 @@ public:
 
     struct Drive {
         VEQDynJoint* joint;
-        int row;  // of the joint
+        int row;                // of the joint
+        VEQDynRowOwner* owner;  // see `VEQDynConstraintRow`
+        bool isOfFormula;
         /// What the row moves along: a coordinate, or, where a joint closes a loop in a plane, the sum of several.
         struct Term {
             std::size_t position, velocity;

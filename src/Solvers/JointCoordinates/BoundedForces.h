@@ -94,12 +94,14 @@ private:
     BoundedImpulses impulses_;
     struct Acting {
         VEQDynConstraint* relation;
-        double jacobian[12];
-        int side;                      // to which a hard stop or a contact pushes; 0: it is neither
-        int number;                    // of the row in its joint
+        VEQDynConstraintRow row;
         double startSpeed, freeSpeed;  // along it, before the step and after it without any impulse
-        double target;                 // speed that a joint wants
         int springRow;                 // in its tree; −1: it is none of a stiff spring there
+
+        /// Where a hard stop or a contact pushes; 0: it is neither.
+        int GetHardSide() const {
+            return row.IsHardStop() || row.role == VEQDynConstraintRow::Role::eTouches ? row.side : 0;
+        }
     };
     std::vector<Acting> acting_;  // as the rows of `impulses_`
     /// That has end stops near.

@@ -53,7 +53,7 @@ void VEQDynRRTree::StoreDriveForces() {
     if (followed_.drives.empty()) return;
     for (const FollowedDrives::Drive& drive : drives) {
         VEQDynJoint& joint = *drive.joint;
-        const bool isFriction = joint.IsFrictionRow(drive.row);
+        const bool isFriction = drive.isOfFormula;
         if (!drive.isSpring && !isFriction && (drive.force == 0.0 || !AreReactionsWanted())) continue;
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
         if (joint.BuildRows(1.0, JointRows::eFollowing, rows) <= drive.row) continue;
@@ -70,7 +70,7 @@ void VEQDynRRTree::StoreDriveForces() {
         if (drive.isSpring) joint.StoreReactions(loads[0], loads[1]);
     }
     for (const FollowedDrives::Drive& drive : drives) {
-        drive.joint->StoreRowForce(drive.row, drive.force);
+        if (drive.owner) drive.owner->StoreForce(drive.force);
         if (drive.isStop && drive.manner != FollowedDrives::Drive::eIdle)
             drive.joint->RaiseLimitEvent(drive.GetSide() > 0.0 ? 1 : -1);
     }

@@ -171,6 +171,8 @@ FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, co
     }
     drive.joint = &joint;
     drive.row = number;
+    drive.owner = row.owner;
+    drive.isOfFormula = row.isOfFormula;
     drive.isStop = row.IsStop();
     drive.isSpring = row.role == VEQDynConstraintRow::Role::eSprings;
     drive.target = drive.isStop || drive.isSpring ? drive.GetPlace(state_) + row.room : -row.bias;
@@ -190,10 +192,10 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
         if (!body->IsFixed() && body->tree != this) return false;
     }
     FollowedDrives::Drive drive = Linearize(joint, number, row);
-    if (!joint.GetOriginalJoint(false).dofControllers.empty()) {
+    if (row.owner) {
         response_ = work_;
         dynamics_.ComputeResponse(response_);
-        joint.NoteRowResponse(number, std::inner_product(response_.begin(), response_.end(), response_.begin(), 0.0));
+        row.owner->NoteResponse(std::inner_product(response_.begin(), response_.end(), response_.begin(), 0.0));
     }
     constexpr double rounding = 1e-9;
     const auto isOfQuaternion = [this](const FollowedDrives::Drive::Term& term) {

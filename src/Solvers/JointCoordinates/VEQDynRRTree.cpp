@@ -190,7 +190,7 @@ void VEQDynRRTree::MeasureAccelerations(std::vector<double>& accelerations) {
         VEQDynElasticJoint* joint = spring->GetElasticJoint();
         if (!joint) continue;
         VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
-        const int nbRows = joint->BuildRows(1.0, JointRows::eVelocities, rows);
+        const int nbRows = joint->BeginStep(1.0, rows);
         for (int i = 0; i < nbRows; ++i) {
             if (!(rows[i].softness > 0.0)) continue;
             for (const int side : {0, 1}) {
