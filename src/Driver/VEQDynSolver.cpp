@@ -253,6 +253,7 @@ void VEQDynSolver::RemoveCollisionLayer(VEQDynCollisionLayer* layer) {
 void VEQDynSolver::SwitchSteppingMode() {
     if (mechanisms_) return;
     WakeAll();
+    motionSettings_.isInJointCoordinates = true;
     auto trees = std::make_unique<VEQDynMotionSolverImpSC>(*this);
     trees->TakeOver(*motionSolver_);
     mechanisms_ = trees.get();

@@ -111,14 +111,15 @@ public:
     void EnableVariableTimeStep(bool enabled);
     bool IsVariableTimeStepEnabled() const;
 
+    MotionSettings& GetMotionSettings() { return motionSettings_; }
     VEQDynMotionSolverImp& GetMotionSolver() { return *motionSolver_; }
     /// From now on mechanisms move in joint coordinates; there is no way back.
     void SwitchSteppingMode();
     bool IsInJointCoordinates() const { return mechanisms_ != nullptr; }
     /// Lets the motion solver know the model as it is now, before the next step.
     void PrepareModel();
-    bool IsSpecialModeActive() const { return motionSolver_->IsSpecialModeActive(); }
-    bool IsInertiaIgnored() const { return motionSolver_->IsInertiaIgnored(); }
+    bool IsSpecialModeActive() const { return motionSettings_.HidesVelocities(); }
+    bool IsInertiaIgnored() const { return motionSettings_.isInertiaIgnored; }
 
     // Controllers
 
@@ -239,6 +240,7 @@ private:
     std::vector<VEQDynPublicRef<VEQDynCollisionRule>> rules_;
     std::vector<VEQDynPublicRef<VEQDynCollisionLayer>> layers_;
 
+    MotionSettings motionSettings_;
     std::unique_ptr<VEQDynMotionSolverImp> motionSolver_;
     VEQDynMotionSolverImpSC* mechanisms_ = nullptr;  // the same one, when it works in joint coordinates
     VEQDynCollisionDetection detector_;

@@ -24,16 +24,23 @@ bool IsCoupling(const VEQDynJoint& joint) {
     return type == eGear || type == eRack || type == eCable || type == eEquationParameter;
 }
 
-/// Largest linear and angular error of a joint that its mechanism has to hold; a joint that holds nothing has none. Of
-/// a joint that is made of others the worst of these counts.
-std::pair<double, double> MeasureError(const VEQDynJoint& joint, double (&position)[6]) {
-    std::fill_n(position, 6, 0.0);
-    std::pair worst(0.0, 0.0);
+/// How far and how much a joint's frames are apart that its mechanism has to hold together.
+struct JointError {
+    VEQTYV3Vector offset, turn;
+
+    bool Exceeds(double linear, double angular) const { return offset.Norm() > linear || turn.Norm() > angular; }
+};
+
+/// Of a joint that is made of others, the worst offset and the worst turn count. One that holds nothing has no error.
+JointError MeasureError(const VEQDynJoint& joint) {
+    JointError worst;
+    const auto note = [](const VEQTYV3Vector& error, VEQTYV3Vector& largest) {
+        if (error.SquareNorm() > largest.SquareNorm()) largest = error;
+    };
     for (const auto& part : joint.GetElementaryJoints()) {
-        double ofPart[6];
-        const std::pair error = MeasureError(*part, ofPart);
-        if (error > worst) std::copy_n(ofPart, 6, position);
-        worst = std::max(worst, error);
+        const JointError error = MeasureError(*part);
+        note(error.offset, worst.offset);
+        note(error.turn, worst.turn);
     }
     if (joint.IsDecomposed() || IsCoupling(joint)) return worst;
     if (joint.GetJointType() == e6DoF) {
@@ -41,11 +48,11 @@ std::pair<double, double> MeasureError(const VEQDynJoint& joint, double (&positi
         bool isFree = true;
         for (int i = 0; i < 6; ++i)
             isFree &= general.IsDofConstrained(i) == 0;
-        if (isFree) return {0.0, 0.0};
+        if (isFree) return {};
     }
+    double position[6];
     joint.GetRelativePosition(position);
-    return {VEQTYV3Vector(position[0], position[1], position[2]).Norm(),
-            VEQTYV3Vector(position[3], position[4], position[5]).Norm()};
+    return {{position[0], position[1], position[2]}, {position[3], position[4], position[5]}};
 }
 
 }  // namespace
@@ -146,9 +153,7 @@ bool VEQDynSolver::HaveForcesJumped() const {
 bool VEQDynSolver::AreJointsOpen() const {
     if (!configuration_->daeOptionFlag) return false;
     return std::ranges::any_of(motionSolver_->GetJoints(), [&](const auto& joint) {
-        double position[6];
-        const auto [linear, angular] = MeasureError(*joint, position);
-        return linear > configuration_->linearTolerance || angular > configuration_->angularTolerance;
+        return MeasureError(*joint).Exceeds(configuration_->linearTolerance, configuration_->angularTolerance);
     });
 }
 
@@ -176,22 +181,23 @@ void VEQDynSolver::ReportPenetration(bool isNewModel) {
 
 void VEQDynSolver::ReportTolerances() {
     for (const auto& joint : motionSolver_->GetJoints()) {
-        double position[6];
-        const auto [linear, angular] = MeasureError(*joint, position);
-        largestLinearError_ = std::max(largestLinearError_, linear);
-        largestAngularError_ = std::max(largestAngularError_, angular);
+        const auto [offset, turn] = MeasureError(*joint);
+        largestLinearError_ = std::max(largestLinearError_, offset.Norm());
+        largestAngularError_ = std::max(largestAngularError_, turn.Norm());
         if (configuration_ && configuration_->daeOptionFlag) ReportTolerances(*joint);
     }
 }
 
 void VEQDynSolver::ReportTolerances(const VEQDynJoint& joint) {
     if (!configuration_ || !IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
+    const auto [offset, turn] = MeasureError(joint);
     TYVDynJointError error = {};
-    const auto [linear, angular] = MeasureError(joint, error.errors);
-    for (int i = 0; i < 3; ++i)
-        error.errors[i] = FromImplDistance(factory_, error.errors[i]);
-    error.isLinearBroken = linear > configuration_->linearTolerance;
-    error.isAngularBroken = angular > configuration_->angularTolerance;
+    for (const int i : {0, 1, 2}) {
+        error.errors[i] = FromImplDistance(factory_, offset[i]);
+        error.errors[3 + i] = turn[i];
+    }
+    error.isLinearBroken = offset.Norm() > configuration_->linearTolerance;
+    error.isAngularBroken = turn.Norm() > configuration_->angularTolerance;
     error.joint = static_cast<TYVDynJoint*>(joint.GetPublicObject());
     const auto report = [&](const char* kind, const double* e) {
         char numbers[96];
@@ -206,8 +212,6 @@ void VEQDynSolver::ReportTolerances(const VEQDynJoint& joint) {
 
 bool VEQDynSolver::IsBroken(const VEQDynJoint& joint, double size) const {
     constexpr double misfit = 1e-3, tilt = 1e-2;  // far more than what rounded coordinates do
-    double position[6];
-    const auto [linear, angular] = MeasureError(joint, position);
-    return linear > std::max(configuration_ ? configuration_->linearTolerance : 0.0, misfit * size) ||
-           angular > std::max(configuration_ ? configuration_->angularTolerance : 0.0, tilt);
+    return MeasureError(joint).Exceeds(std::max(configuration_ ? configuration_->linearTolerance : 0.0, misfit * size),
+                                       std::max(configuration_ ? configuration_->angularTolerance : 0.0, tilt));
 }

@@ -490,28 +490,32 @@ TYVDynIntegratorType TYVDynSolver::GetIntegratorType() const {
 
 void TYVDynSolver::SetNewmarkParameters(double beta, double gamma) {
     if (RefuseBadNumbers(*this, beta, gamma)) return;
-    GetTYVDynSolverImpl().GetMotionSolver().SetNewmarkParameters(beta, gamma);
+    MotionSettings& settings = GetTYVDynSolverImpl().GetMotionSettings();
+    settings.newmarkBeta = beta;
+    settings.newmarkGamma = gamma;
 }
 
 void TYVDynSolver::SetTolerance(double tolerance) {
     if (RefuseBadNumbers(*this, tolerance)) return;
-    GetTYVDynSolverImpl().GetMotionSolver().GetSimulator().SetTolerance(tolerance);
+    GetTYVDynSolverImpl().GetMotionSettings().tolerance = tolerance;
 }
 
 double TYVDynSolver::GetTolerance() const {
-    return GetTYVDynSolverImpl().GetMotionSolver().GetSimulator().GetTolerance();
+    const MotionSettings& settings = GetTYVDynSolverImpl().GetMotionSettings();
+    return settings.GetExactness(settings.isInJointCoordinates).tolerance;
 }
 
 void TYVDynSolver::SetMaxIterations(int iterations) {
-    GetTYVDynSolverImpl().GetMotionSolver().GetSimulator().SetMaxIterations(iterations);
+    GetTYVDynSolverImpl().GetMotionSettings().maxIterations = iterations;
 }
 
 int TYVDynSolver::GetMaxIterations() const {
-    return GetTYVDynSolverImpl().GetMotionSolver().GetSimulator().GetMaxIterations();
+    const MotionSettings& settings = GetTYVDynSolverImpl().GetMotionSettings();
+    return settings.GetExactness(settings.isInJointCoordinates).maxIterations;
 }
 
 void TYVDynSolver::SetSpecialMode(bool enabled) {
-    GetTYVDynSolverImpl().GetMotionSolver().SetSpecialMode(enabled);
+    GetTYVDynSolverImpl().GetMotionSettings().isSpecialMode = enabled;
 }
 
 bool TYVDynSolver::IsSpecialModeActive() const {
@@ -528,7 +532,7 @@ bool TYVDynSolver::IsRRModeEnabled() const {
 }
 
 void TYVDynSolver::SetInertiaIgnored(bool ignored) {
-    GetTYVDynSolverImpl().GetMotionSolver().SetInertiaIgnored(ignored);
+    GetTYVDynSolverImpl().GetMotionSettings().isInertiaIgnored = ignored;
 }
 
 bool TYVDynSolver::IsInertiaIgnored() const {

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr unsigned maxSweeps = 100;
 /// More drives than this are swept over, too.
 constexpr std::size_t maxDrivesAtOnce = 120;
 /// Next to a joint a contact has no lever, and its impulse would know no bounds. So it gives way at least this much of
@@ -160,7 +159,12 @@ double BoundedImpulses::ComputeResponseOnWay(const Row& row, double way, double 
     return response;
 }
 
-BoundedImpulses::Outcome BoundedImpulses::Solve(double tolerance) {
+BoundedImpulses::Effort BoundedImpulses::GetEffort(const MotionSettings::Exactness& wanted) {
+    constexpr double share = 0.01;  // of the tolerance: where loads settle slowly, many sweeps change them as little
+    return {share * wanted.tolerance, wanted.maxIterations};
+}
+
+BoundedImpulses::Outcome BoundedImpulses::Solve(const Effort& effort) {
     if (contacts_.empty()) nbDrives_ = rows_.size();
     for (Row& row : rows_) {
         const double response = Multiply(row, row) + row.softness;
@@ -189,15 +193,15 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(double tolerance) {
         double largest = 0.0;
         for (const Row& row : rows_)
             largest = std::max(largest, std::abs(row.impulse));
-        return largestChange_ <= tolerance * largest;
+        return largestChange_ <= effort.tolerance * largest;
     };
-    for (unsigned sweep = 1; sweep <= maxSweeps; ++sweep) {
+    for (int sweep = 1; sweep <= effort.maxSweeps; ++sweep) {
         largestChange_ = largestSpeedChange_ = 0.0;
         for (const Contact& contact : contacts_)
             SolveContact(contact);
         // The exact solution of the drives is dear, so it comes more and more seldom, and once more at the end.
         const bool isNearEnd = isSettled();
-        if (isNearEnd || std::has_single_bit(sweep)) {
+        if (isNearEnd || std::has_single_bit(static_cast<unsigned>(sweep))) {
             isSolved = SolveDrives();
         } else {
             for (std::size_t i = 0; i < nbDrives_; ++i)

@@ -10,6 +10,7 @@
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Numerics/BoundedQuadratic.h"
 #include "Numerics/LemkePivoting.h"
+#include "Solvers/MotionSettings.h"
 
 /// Impulses within bounds that bring rows to rest: those of motors, friction, end stops and contacts.
 ///
@@ -65,8 +66,15 @@ public:
         eWithoutDrives,        ///< contacts have no solution with what drives the bodies
         eNothing,              ///< nor without: the impulses are those that came nearest
     };
-    /// The tolerance is the largest relative change of a contact's impulse in the last sweep.
-    Outcome Solve(double tolerance = 1e-4);
+    /// How far the sweeps over contacts go: the largest relative change of an impulse in the last one, and the most.
+    struct Effort {
+        double tolerance = 1e-4;
+        int maxSweeps = 100;
+    };
+    /// As the host wants it.
+    static Effort GetEffort(const MotionSettings::Exactness& wanted);
+    Outcome Solve(const Effort& effort);
+    Outcome Solve() { return Solve({}); }
     std::vector<Row>& GetRows() { return rows_; }
     const std::vector<Row>& GetRows() const { return rows_; }
     /// Speed that an impulse of one along the row gives the row itself.

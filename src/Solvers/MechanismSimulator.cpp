@@ -24,15 +24,16 @@ void AddLoad(const VEQDynConstraintRow& row, double force, VEQDynWrench& onA, VE
 
 }  // namespace
 
-void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double tolerance) {
+void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const BoundedImpulses::Effort& effort) {
+    effort_ = effort;
     GatherBodies(island, h);
     FindLinks(island);
     AskJoints(h, true);
     if (MeasureGap() > closed) AskJoints(h, CloseGaps(h) < misfit);
-    SolveImpulses(island, h, tolerance);
+    SolveImpulses(island, h);
     if (FollowTension(h)) {
         MeasureJoints(h);
-        SolveImpulses(island, h, tolerance);
+        SolveImpulses(island, h);
     }
 
     MoveBodies(h);
@@ -45,12 +46,12 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double to
         body.body->EndStep(h);
 }
 
-void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h, double tolerance) {
+void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
     std::ranges::fill(changes_, 0.0);
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), changes_);
     AddBoundedRows(island, h);
-    SolveBoundedRows(tolerance);
+    SolveBoundedRows();
 }
 
 // Preparation
@@ -97,16 +98,12 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
         body.solverIndex = mechanisms_[static_cast<std::size_t>(mechanismOf_[i])].endBody++;
         body.BeginStep();
         body.ComputeResultantForce(h);
-        const VEQDynWrench load = body.GetAppliedForce(true);
-        body.SetStepForce(load);
-        const VEQDynBodyState& state = body.GetState();
+        body.SetStepForce(body.GetAppliedForce(true));
         Body& b = bodies_[static_cast<std::size_t>(body.solverIndex)];
         b.body = &body;
-        b.velocity = body.GetVelocity();
+        const VEQDynTwist velocity = body.GetVelocity(), acceleration = body.ComputeAcceleration(true);
+        b.velocity = {velocity.linear + h * acceleration.linear, velocity.angular + h * acceleration.angular};
         b.MeasureInertia();
-        if (!body.GetInertia()) continue;
-        b.velocity.linear += h * state.inverseMass * load.force;
-        b.velocity.angular += state.worldInverseInertia * (h * load.torque);
     }
     for (std::size_t m = 0; m < mechanisms_.size(); ++m) {
         for (int i = mechanisms_[m].firstBody; i < mechanisms_[m].endBody; ++i)
@@ -119,8 +116,9 @@ void MechanismSimulator::Body::MeasureInertia() {
     const VEQDynInertia* inertia = body->GetInertia();
     if (!inertia) return;
     const VEQDynBodyState& state = body->GetState();
-    const VEQTYV3Vector& inverse = inertia->GetInversePrincipalMoments();
-    rootInverseMass = std::sqrt(state.inverseMass);
+    const bool isIgnored = body->IsInertiaIgnored();
+    const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : inertia->GetInversePrincipalMoments();
+    rootInverseMass = isIgnored ? 1.0 : std::sqrt(state.inverseMass);
     toPrincipalAxes = VEQTYV3x3Matrix::Diagonal(std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z)) *
                       state.principalAxes.Transpose();
     if (isTaut) toPrincipalAxes = softening * toPrincipalAxes;
@@ -363,10 +361,10 @@ double MechanismSimulator::MeasureEnergy() const {
 /// End stops throw joints back with the speed of a bounce, or that at which a rod glides along the edge of its cone.
 /// Where other joints and stops leave them no way, that would take any energy. So they only hold when they would give
 /// the mechanism more than it had and its motors add.
-void MechanismSimulator::SolveBoundedRows(double tolerance) {
+void MechanismSimulator::SolveBoundedRows() {
     if (bounded_.IsEmpty()) return;
     const double energy = MeasureEnergy();
-    bounded_.Solve(tolerance);
+    bounded_.Solve(effort_);
     ApplyBoundedRows();
     for (const double softness : {1e-6, 1e-3}) {
         if (!DoStopsAddEnergy(energy)) return;
@@ -381,7 +379,7 @@ void MechanismSimulator::SolveBoundedRows(double tolerance) {
             stop.speed = side * std::min(side * stop.speed, std::sqrt(energy * response));
             stop.softness = softness * response;
         }
-        bounded_.Solve(tolerance);
+        bounded_.Solve(effort_);
         ApplyBoundedRows();
     }
 }

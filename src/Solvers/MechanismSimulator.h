@@ -25,8 +25,8 @@ class VEQDynMSSimuIsland;
 /// rows are G = J M^-½.
 class MechanismSimulator {
 public:
-    /// The tolerance is that of the impulses with bounds, as a share of the largest one.
-    void Advance(VEQDynMSSimuIsland& island, double h, double tolerance = 1e-4);
+    /// The effort is that for the impulses with bounds.
+    void Advance(VEQDynMSSimuIsland& island, double h, const BoundedImpulses::Effort& effort);
 
 private:
     using Values = std::vector<double>;
@@ -78,7 +78,7 @@ private:
     void FindLinks(VEQDynMSSimuIsland& island);
     void AskJoints(double h, bool withForecast);
     void MeasureJoints(double h);
-    void SolveImpulses(VEQDynMSSimuIsland& island, double h, double tolerance);
+    void SolveImpulses(VEQDynMSSimuIsland& island, double h);
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
@@ -100,7 +100,7 @@ private:
     void SumTensions(double h);
     double MeasureStiffness(const Mechanism& mechanism);
     void SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes);
-    void SolveBoundedRows(double tolerance);
+    void SolveBoundedRows();
     void PushAlongBoundedRows(Values& changes);
     void ApplyBoundedRows();
     double MeasureEnergy() const;
@@ -148,6 +148,7 @@ private:
     Values errors_, formerPassErrors_;  // now and before the last pass
     Values wayImpulses_, correctionImpulses_, unknowns_;
     BoundedImpulses bounded_;
+    BoundedImpulses::Effort effort_;
     std::vector<Acting> acting_;  // as the rows of `bounded_`: those of the joints, then those of the contacts
     std::vector<VEQDynCollision*> contacts_;
     std::vector<ImpulseBlock> response_;  // of a row

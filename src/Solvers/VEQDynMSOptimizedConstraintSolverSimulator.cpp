@@ -6,12 +6,11 @@
 #include <cstdlib>
 
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/MotionSettings.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
 
 namespace {
-
-constexpr int defaultIterations = 25;
 
 /// An impulse is found when a sweep changes it by less than this share of the tolerance: in a high stack the loads
 /// settle slowly, and many more sweeps may follow that change them by as much.
@@ -30,11 +29,6 @@ const bool isWide = __builtin_cpu_supports("avx2");
 
 /// Places for bodies that cannot move. Contacts take them in turn, so that they need not wait for each other.
 constexpr std::size_t nbWalls = 4;
-
-int ReadMaxIterations() {
-    const char* value = std::getenv("VEQDYN_OPTIMIZED_CONSTRAINT_SOLVER_ITER_MAX");
-    return value && *value ? std::atoi(value) : defaultIterations;
-}
 
 /// What falls farther than its own size in a step, as under a press, is held exactly or not at all. That takes long
 /// where many bodies touch.
@@ -83,6 +77,8 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     double share = 0.0;         // of the course that is added to each impulse before the next sweep
     double progress = 0.0;  // of the sweep: sum of the squares of its changes, measured by the energy that they move
     bool converged = false;
+    const MotionSettings::Exactness wanted = s.settings_.GetExactness(false);
+    const double tolerance = toleranceShare * wanted.tolerance;
 
     /// Begins with the impulses of the last step, and ends when a sweep changes next to nothing. The impulses and what
     /// they make of the bodies always go on together, so whatever takes part in the sweeps has to follow the course,
@@ -104,7 +100,7 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
             for (Row& row : s.rows_)
                 SolveRow(row);
             largest = std::max(largest, progress);
-            if (converged || progress < energyShare * (largest - carried) || sweep >= s.maxIterations_) return;
+            if (converged || progress < energyShare * (largest - carried) || sweep >= wanted.maxIterations) return;
             share = former > progress ? progress / former : 0.0;
             former = progress;
             FollowCourse();
@@ -129,7 +125,6 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
 
     /// Notes a change of an impulse; all values are squares.
     [[gnu::always_inline]] inline void Note(double change, double impulse) {
-        const double tolerance = toleranceShare * s.tolerance_;
         converged &= change <= tolerance * tolerance * std::max(impulse, smallImpulse);
     }
 
@@ -223,8 +218,9 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
     }
 };
 
-VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator)
-    : maxIterations_(ReadMaxIterations()),
+VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator,
+                                                                                       const MotionSettings& settings)
+    : VEQDynConstraintSolverSimulator(settings),
       bodies_(allocator),
       changes_(allocator),
       courses_(allocator),
@@ -237,15 +233,15 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
       corrections_(allocator),
       displacements_(allocator) {}
 
-int VEQDynMSOptimizedConstraintSolverSimulator::Advance(double) {
-    if (!island_ || !(step > 0.0)) return 0;
+int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
+    if (!(step > 0.0)) return 0;
+    island_ = &island;
+    BoundedImpulses::Effort effort = BoundedImpulses::GetEffort(settings_.GetExactness(false));
     constexpr double exact = 1e-9;
-    if (island_->HasJoints()) {
-        mechanisms_.Advance(*island_, step);
-        return 0;
-    }
-    if (IsPressedHard(*island_, step)) {
-        mechanisms_.Advance(*island_, step, exact);
+    const bool isPressedHard = !island.HasJoints() && IsPressedHard(island, step);
+    if (isPressedHard) effort.tolerance = exact;
+    if (isPressedHard || island.HasJoints()) {
+        mechanisms_.Advance(island, step, effort);
         return 0;
     }
     GatherBodies(step);
@@ -327,7 +323,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     OrderContacts();
     const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
-    const double lag = 0.5 - GetShareOfNewVelocity(integratorType);
+    const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
     contacts_.resize(contacts.size());
     corrections_.clear();
     for (std::size_t i = 0; i < contacts.size(); ++i) {

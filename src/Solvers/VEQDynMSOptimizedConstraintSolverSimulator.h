@@ -21,14 +21,9 @@ class VEQDynPhysical;
 /// with the rows G = J M^-½: an impulse then changes w by Gᵀ λ, and one matrix does the work of J and of M⁻¹ Jᵀ.
 class VEQDynMSOptimizedConstraintSolverSimulator final : public VEQDynConstraintSolverSimulator {
 public:
-    explicit VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator);
+    VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator, const MotionSettings& settings);
 
-    void SetIsland(VEQDynMSSimuIsland* island) override { island_ = island; }
-    void SetTolerance(double tolerance) override { tolerance_ = tolerance; }
-    double GetTolerance() const override { return tolerance_; }
-    void SetMaxIterations(int iterations) override { maxIterations_ = iterations; }
-    int GetMaxIterations() const override { return maxIterations_; }
-    int Advance(double targetTime) override;
+    int Advance(VEQDynMSSimuIsland& island, double step) override;
 
 private:
     /// Three values and a zero, which the processor works on together.
@@ -104,8 +99,6 @@ private:
     /// Place of a body; those that cannot move share some places at the end, in turn.
     int GetPlace(const VEQDynCollidable* collidable, std::size_t turn) const;
 
-    double tolerance_ = 0.01;
-    int maxIterations_;
     VEQDynMSSimuIsland* island_ = nullptr;
 
     // They only grow, so that a steady simulation allocates nothing.

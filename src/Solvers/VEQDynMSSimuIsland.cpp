@@ -21,11 +21,6 @@ int VEQDynMSSimuIsland::CountContacts() const {
            static_cast<int>(std::ranges::count_if(relations_, [](auto* relation) { return relation->AsCollision(); }));
 }
 
-void VEQDynMSSimuIsland::RemoveContacts() {
-    frictionContacts_.clear();
-    std::erase_if(relations_, [](auto* relation) { return relation->AsCollision(); });
-}
-
 void VEQDynMSSimuIsland::Reset() {
     bodies_.clear();
     frictionContacts_.clear();

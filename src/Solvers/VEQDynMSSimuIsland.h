@@ -16,7 +16,6 @@ public:
     void AddConstraint(VEQDynConstraint* relation);
     void RemoveJoint(const VEQDynConstraint* relation);
     int CountContacts() const;
-    void RemoveContacts();
     void Reset();
 
     bool HasJoints() const;

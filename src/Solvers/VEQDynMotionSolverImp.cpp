@@ -11,7 +11,7 @@
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(VEQDynSolver& solver,
                                              std::unique_ptr<VEQDynConstraintSolverSimulator> simulator)
-    : solver_(solver), simulator_(std::move(simulator)) {}
+    : solver_(solver), settings_(solver.GetMotionSettings()), simulator_(std::move(simulator)) {}
 
 VEQDynMotionSolverImp::~VEQDynMotionSolverImp() {
     for (VEQDynPhysical* body : physicals_)
@@ -31,12 +31,7 @@ void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
     drives_ = std::exchange(other.drives_, {});
     world_ = other.world_;
     time_ = other.time_;
-    specialMode_ = other.specialMode_;
-    inertiaIgnored_ = other.inertiaIgnored_;
-    simulator_->step = other.simulator_->step;
-    simulator_->integratorType = other.simulator_->integratorType;
-    SetNewmarkParameters(other.simulator_->newmarkBeta, other.simulator_->newmarkGamma);
-    simulator_->messageReceiver = other.simulator_->messageReceiver;
+    step_ = other.step_;
     SetModified(true);
 }
 
@@ -46,7 +41,7 @@ void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModif
     if (type != eRigidBody && type != eSoft && type != eCloth) return;
     physical->motionPlace = static_cast<int>(physicals_.size());
     physicals_.push_back(physical);
-    physical->ComputeDampingFactors(simulator_->step);
+    physical->ComputeDampingFactors(step_);
     if (markModified) SetModified(true);
 }
 
@@ -146,14 +141,7 @@ void VEQDynMotionSolverImp::SetModified(bool modified) {
 }
 
 void VEQDynMotionSolverImp::SetIntegratorType(TYVDynIntegratorType type) {
-    if (type == simulator_->integratorType) return;
-    SetModified(true);
-    simulator_->integratorType = type;
-}
-
-void VEQDynMotionSolverImp::SetNewmarkParameters(double beta, double gamma) {
-    simulator_->newmarkBeta = beta;
-    simulator_->newmarkGamma = gamma;
+    if (std::exchange(settings_.integratorType, type) != type) SetModified(true);
 }
 
 void VEQDynMotionSolverImp::ResetIslands() {
@@ -191,13 +179,11 @@ int VEQDynMotionSolverImp::StepIslands() {
         const int status = AdvanceIsland(*island);
         worst = worst == -1 || status == -1 ? -1 : std::max(worst, status);
     }
-    simulator_->SetIsland(nullptr);
     return worst;
 }
 
 int VEQDynMotionSolverImp::AdvanceIsland(VEQDynMSSimuIsland& island) {
-    simulator_->SetIsland(&island);
-    return simulator_->Advance(-1.0);
+    return simulator_->Advance(island, step_);
 }
 
 void VEQDynMotionSolverImp::UpdateCollisionRules() {

@@ -7,10 +7,10 @@
 #include "Frame/VEQDynRef.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynWorld.h"
+#include "Solvers/MotionSettings.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
-class TYVDynMessageReceiverInterface;
 class VEQDynInitialConditions;
 class VEQDynJoint;
 class VEQDynPhysical;
@@ -26,11 +26,14 @@ using VEQDynCollisionList = std::vector<VEQDynRef<VEQDynCollision>>;
 /// articulated-tree one.
 class VEQDynMotionSolverImp {
 public:
+    /// Answer of a motion solver that does not offer an operation.
+    static constexpr int notSupported = -2;
+
     virtual ~VEQDynMotionSolverImp();
     VEQDynMotionSolverImp(const VEQDynMotionSolverImp&) = delete;
     VEQDynMotionSolverImp& operator=(const VEQDynMotionSolverImp&) = delete;
 
-    /// Takes the model and the settings of another motion solver, which is left without.
+    /// Takes the model of another motion solver, which is left without.
     void TakeOver(VEQDynMotionSolverImp& other);
 
     // Model. Bodies are not referenced here: the solver holds them.
@@ -54,8 +57,6 @@ public:
     void RemoveDrive(VEQDynJoint& joint);
 
     void SetWorld(VEQDynWorld* world) { world_ = VEQDynPublicRef<VEQDynWorld>(world); }
-    void SetMessageReceiver(TYVDynMessageReceiverInterface* receiver) { simulator_->messageReceiver = receiver; }
-    TYVDynMessageReceiverInterface* GetMessageReceiver() const { return simulator_->messageReceiver; }
 
     /// True from any change of the model until the islands have been rebuilt.
     bool IsModified() const { return modified_; }
@@ -65,19 +66,10 @@ public:
 
     double GetTime() const { return time_; }
     void SetTime(double time) { time_ = time; }
-    double GetStep() const { return simulator_->step; }
-    virtual void SetTimeStep(double step) { simulator_->step = step; }
-    TYVDynIntegratorType GetIntegratorType() const { return simulator_->integratorType; }
+    double GetStep() const { return step_; }
+    virtual void SetTimeStep(double step) { step_ = step; }
+    TYVDynIntegratorType GetIntegratorType() const { return settings_.integratorType; }
     void SetIntegratorType(TYVDynIntegratorType type);
-    void SetNewmarkParameters(double beta, double gamma);
-    VEQDynConstraintSolverSimulator& GetSimulator() { return *simulator_; }
-
-    /// Bodies keep their velocities to themselves: they count as zero everywhere.
-    void SetSpecialMode(bool special) { specialMode_ = special; }
-    /// Bodies answer contacts as if they had unit mass and inertia.
-    void SetInertiaIgnored(bool ignored) { inertiaIgnored_ = ignored; }
-    bool IsInertiaIgnored() const { return inertiaIgnored_; }
-    bool IsSpecialModeActive() const { return specialMode_ || inertiaIgnored_; }
 
     int GetNbDof() const { return nbDof_; }
     double GetCollisionResponseTime() const { return collisionResponseTime_; }
@@ -86,11 +78,9 @@ public:
     // supported.
 
     /// Brings the bodies to where the joints can hold them, and the motors to their speeds.
-    virtual int PreSolveVelocities() { return VEQDynConstraintSolverSimulator::notSupported; }
+    virtual int PreSolveVelocities() { return notSupported; }
     /// The same with what the host wants.
-    virtual int RunInitialConditions(const VEQDynInitialConditions& /*conditions*/) {
-        return VEQDynConstraintSolverSimulator::notSupported;
-    }
+    virtual int RunInitialConditions(const VEQDynInitialConditions& /*conditions*/) { return notSupported; }
     /// Brings the mechanisms to where they rest. False: one of them finds no such place; all of them stay where they
     /// are then. Loose bodies do not take part.
     virtual bool PreSolvePositions(const EquilibriumSearch& /*search*/) { return false; }
@@ -98,7 +88,7 @@ public:
     virtual double MeasureMissingPower() { return 0.0; }
 
     /// Finds the forces that would hold the locked degrees of freedom where they are; joints then know them.
-    virtual int UpdateMatrices() { return VEQDynConstraintSolverSimulator::notSupported; }
+    virtual int UpdateMatrices() { return notSupported; }
 
     // A step
 
@@ -140,8 +130,10 @@ protected:
     void Forget(VEQDynJoint& joint);
 
     VEQDynSolver& solver_;
+    MotionSettings& settings_;  // the solver's
     std::unique_ptr<VEQDynConstraintSolverSimulator> simulator_;
     double time_ = 0.0;
+    double step_ = 0.01;
     VEQDynPublicRef<VEQDynWorld> world_;
     std::vector<VEQDynPhysical*> physicals_;
     std::vector<VEQDynPublicRef<VEQDynSpringBase>> springs_;
@@ -151,8 +143,6 @@ protected:
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
     VEQDynCollisionList currentContacts_;
     bool modified_ = true;
-    bool specialMode_ = false;
-    bool inertiaIgnored_ = false;
     int nbDof_ = 0;
     double collisionResponseTime_ = 0.0;  // seconds spent in the last contact response
 };

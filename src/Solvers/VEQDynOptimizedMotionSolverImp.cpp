@@ -91,8 +91,8 @@ void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<con
 }  // namespace
 
 VEQDynOptimizedMotionSolverImp::VEQDynOptimizedMotionSolverImp(VEQDynSolver& solver)
-    : VEQDynMotionSolverImp(solver,
-                            std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>(solver.GetMemAllocator())) {}
+    : VEQDynMotionSolverImp(solver, std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>(
+                                        solver.GetMemAllocator(), solver.GetMotionSettings())) {}
 
 VEQDynOptimizedMotionSolverImp::~VEQDynOptimizedMotionSolverImp() = default;
 

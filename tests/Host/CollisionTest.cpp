@@ -133,12 +133,19 @@ TEST(Collision, HoldsBodiesWhateverTheModelOfTheRule) {
 }
 
 TEST(Collision, PartsBodiesAlikeWhenInertiaIsIgnored) {
-    Scene scene({.gravity = {0, 0, 0}});
-    scene.solver->SetInertiaIgnored(true);
-    const TYVDynRigidBody *light = scene.Ball(0.1, 1.0, {0, 0, 0}), *heavy = scene.Ball(0.1, 100.0, {0.15, 0, 0});
-    scene.Run(2.0);
-    EXPECT_NEAR(scene.Position(light).x, -0.025, 1e-3);
-    EXPECT_NEAR(scene.Position(heavy).x, 0.175, 1e-3);
+    for (const bool onRails : {false, true}) {
+        Scene scene({.gravity = {0, 0, 0}});
+        scene.solver->SetInertiaIgnored(true);
+        TYVDynRigidBody *light = scene.Ball(0.1, 1.0, {0, 0, 0}), *heavy = scene.Ball(0.1, 100.0, {0.15, 0, 0});
+        TYVDynRigidBody* ground = scene.Rod(1.0, {});
+        ground->SetFixed(true);
+        for (TYVDynRigidBody* ball : {light, heavy}) {
+            if (onRails) scene.Join(scene.Factory()->CreateSliderJoint(ground, ball), scene.Position(ball), {1, 0, 0});
+        }
+        scene.Run(2.0);
+        EXPECT_NEAR(scene.Position(light).x, -0.025, onRails ? 0.01 : 1e-3);  // rails may take longer
+        EXPECT_NEAR(scene.Position(heavy).x, 0.15 - scene.Position(light).x, 1e-6);
+    }
 }
 
 TEST(Collision, FollowsRulesForParts) {

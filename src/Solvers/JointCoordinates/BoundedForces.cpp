@@ -113,7 +113,8 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     GatherMovers(island, trees, h);
     const auto solve = [&] {
         GatherRows(island, h);
-        return impulses_.IsEmpty() ? BoundedImpulses::eSettled : impulses_.Solve();
+        return impulses_.IsEmpty() ? BoundedImpulses::eSettled
+                                   : impulses_.Solve(BoundedImpulses::GetEffort(settings_.GetExactness(true)));
     };
     springSpeeds_.clear();
     springsTurn_ = true;
@@ -325,7 +326,7 @@ void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<V
     }
     forEachContact([&](VEQDynCollision& contact) { AddBlow(contact, leastSpeed); });
     constexpr double exact = 1e-13;
-    if (!impulses_.IsEmpty()) impulses_.Solve(exact);
+    if (!impulses_.IsEmpty()) impulses_.Solve({.tolerance = exact});
 
     std::size_t row = acting_.size();
     for (std::size_t i = 0; i < acting_.size(); ++i) {

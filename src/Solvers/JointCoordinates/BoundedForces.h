@@ -23,6 +23,8 @@ struct ContactForceLaw;
 /// then act throughout the step, except for what stops or drives a motion to its speed (`BoundedImpulses::SolveJumps`).
 class BoundedForces {
 public:
+    explicit BoundedForces(const MotionSettings& settings) : settings_(settings) {}
+
     /// Lets the trees follow everything exactly that acts on them, where each thing pushes along one degree of freedom.
     /// False: something does not, or the trees touch something; then steps have to be solved.
     static bool Follow(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees);
@@ -89,6 +91,7 @@ private:
     void Apply(double h);
     void MoveBodies(double h);
 
+    const MotionSettings& settings_;
     std::vector<Mover> movers_;
     int nbCoordinates_ = 0;
     BoundedImpulses impulses_;

@@ -108,8 +108,8 @@ void FindModesOfFixedBody(VEQDynPhysical& body) {
 VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
     : VEQDynOptimizedMotionSolverImp(solver),
       functions_(VEQDynRef<VEQDynFunctionFactory>::Adopt(new (solver.GetMemAllocator())
-                                                             VEQDynFunctionFactory(solver.GetMemAllocator(), solver))) {
-}
+                                                             VEQDynFunctionFactory(solver.GetMemAllocator(), solver))),
+      boundedForces_(settings_) {}
 
 VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
     ForgetTrees();
@@ -252,7 +252,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
     formerTrees.clear();
     functions_->ClearCache();
     modified_ = false;
-    if (!inertiaIgnored_) CheckInertias();
+    if (!settings_.isInertiaIgnored) CheckInertias();
 }
 
 /// A gear grips where its wheels stand when it comes back, or when one of their bearings does.
@@ -295,7 +295,7 @@ void VEQDynMotionSolverImpSC::Prepare() {
         isUpToDate && std::ranges::all_of(trees_, [](const auto& tree) { return tree->GetEquations().IsUpToDate(); });
     if (!isUpToDate) BuildTrees();
     TreeDynamics::UnitInertia unit;
-    if (inertiaIgnored_) unit = {solver_.GetFactory().GetScaleMass(), world_ ? world_->GetMetre() : 1.0};
+    if (settings_.isInertiaIgnored) unit = {solver_.GetFactory().GetScaleMass(), world_ ? world_->GetMetre() : 1.0};
     for (const auto& tree : trees_) {
         tree->SetUnitInertia(unit);
         tree->ReadBodies();
@@ -444,7 +444,6 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     if (const int nbContacts = island.CountContacts(); nbContacts >= tooMany) {
         solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION, "Too much collision",
                             &nbContacts);
-        island.RemoveContacts();
     }
     GatherTrees(island);
     if (treesOfIsland_.empty() && !BoundedForces::HasForceLaws(island))
@@ -464,8 +463,8 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
 int VEQDynMotionSolverImpSC::AdvanceTrees() {
     int status = 0;
     for (VEQDynRRTree* tree : treesOfIsland_) {
-        tree->GetIntegrator().newmarkBeta = simulator_->newmarkBeta;
-        tree->GetIntegrator().newmarkGamma = simulator_->newmarkGamma;
+        tree->GetIntegrator().newmarkBeta = settings_.newmarkBeta;
+        tree->GetIntegrator().newmarkGamma = settings_.newmarkGamma;
         if (FollowsMotion()) {
             MechanismIntegration& integration = tree->GetExactIntegration();
             integration.Configure(solver_.GetConfiguration(), GetLongestStep());

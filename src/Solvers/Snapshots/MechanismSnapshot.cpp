@@ -233,10 +233,10 @@ std::shared_ptr<Model> VEQDynMotionSolverImpSC::BuildGraphDataModel(bool inHostU
 }
 
 void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& model) const {
-    model.timeStep = simulator_->step;
-    model.integratorType = simulator_->integratorType;
-    model.newmarkBeta = simulator_->newmarkBeta;
-    model.newmarkGamma = simulator_->newmarkGamma;
+    model.timeStep = step_;
+    model.integratorType = settings_.integratorType;
+    model.newmarkBeta = settings_.newmarkBeta;
+    model.newmarkGamma = settings_.newmarkGamma;
     model.time = time_;
     model.units = GetUnits(solver_.GetFactory());
     ContactStore contacts(objects, model.contacts);
@@ -306,9 +306,10 @@ void VEQDynMotionSolverImpSC::ArrangeBodies(const ModelObjects& objects, const M
 }
 
 void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const Model& model) {
-    simulator_->step = model.timeStep;
-    simulator_->integratorType = static_cast<TYVDynIntegratorType>(model.integratorType);
-    SetNewmarkParameters(model.newmarkBeta, model.newmarkGamma);
+    step_ = model.timeStep;
+    settings_.integratorType = static_cast<TYVDynIntegratorType>(model.integratorType);
+    settings_.newmarkBeta = model.newmarkBeta;
+    settings_.newmarkGamma = model.newmarkGamma;
     time_ = model.time;
     recomputeDamping_ = true;
 

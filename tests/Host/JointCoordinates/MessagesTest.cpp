@@ -184,8 +184,8 @@ TEST_P(Messages, TellWhatIsWrongUntilTheHostMendsIt) {
     }
 }
 
-/// A plate on hundreds of balls is one problem, and too large a one: the host hears how large, and everything falls.
-TEST(ManyContacts, AreNotSolved) {
+/// A plate on hundreds of balls is one large problem: the host hears how large, and the balls carry the plate.
+TEST(ManyContacts, AreReportedAndHold) {
     struct : MessageLog {
         void ReceiveMessage(const TYVDynMessage* message) override {
             if (message->id == TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION)
@@ -208,7 +208,9 @@ TEST(ManyContacts, AreNotSolved) {
     EXPECT_GE(log.nbContacts, 1000);
     ASSERT_FALSE(log.entries.empty());
     EXPECT_EQ(log.entries[0].text, "Too much collision");
-    EXPECT_NEAR(scene.Velocity(plate).z, -0.0981, 1e-6);
+    for (int i = 0; i < 30; ++i)
+        EXPECT_EQ(scene.solver->Simulate(), done);
+    EXPECT_NEAR(scene.Position(plate).z, 0.2, 0.003);
 }
 
 }  // namespace

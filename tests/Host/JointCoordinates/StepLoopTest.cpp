@@ -175,6 +175,24 @@ TEST(IgnoredInertia, LetsHeavyPendulumsComeToHangInLongSteps) {
     }
 }
 
+TEST(StepLoop, KeepsWhatTheHostHasSet) {
+    for (const bool isSet : {false, true}) {
+        Scene scene({.step = 0.003});
+        if (isSet) {
+            scene.solver->SetMaxIterations(40);
+            scene.solver->SetTolerance(1e-5);
+            scene.solver->SetIntegratorType(TYVDyn_RK4);
+            scene.solver->SetSpecialMode(true);
+        }
+        scene.solver->EnableRRMode();
+        EXPECT_EQ(scene.solver->GetMaxIterations(), isSet ? 40 : 250);
+        EXPECT_EQ(scene.solver->GetTolerance(), isSet ? 1e-5 : 1e-3);
+        EXPECT_EQ(scene.solver->GetIntegratorType(), isSet ? TYVDyn_RK4 : TYVDyn_Symplectic_Euler);
+        EXPECT_EQ(scene.solver->IsSpecialModeActive(), isSet);
+        EXPECT_EQ(scene.solver->GetMaxTimeStep(), 0.003);
+    }
+}
+
 TEST(StepLoop, SaysWhereBodiesClash) {
     Scene scene;
     scene.solver->EnableRRMode();

@@ -60,6 +60,34 @@ TEST(DoubleCardan, HoldsNothingWithoutABodyBetween) {
     }
 }
 
+/// The gap is in one of its joints, the tilt in another.
+TEST(DoubleCardan, TellsOffsetAndTurnApart) {
+    for (const double gap : {0.0, 1e-7}) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *a = scene.Rod(1.0, {}), *between = scene.Rod(1.0, {0.3, 0, 0}),
+                        *b = scene.Rod(1.0, {0.6, 0, 0});
+        TYVDynCVJoint* joint = scene.Keep(scene.Factory()->CreateCVJoint(a, b));
+        joint->SetReferenceBody(between);
+        joint->SetFirstPoint(0.2, 0, 0);
+        joint->SetSecondPoint(0.4, 0, 0);
+        joint->SetFirstAxis(1, 0, 0, 0, 1, 0);
+        joint->SetThirdAxis(1, 0, 0, 0, 0, 1);
+        joint->SetFourthAxis(1, 0, 0, 0, 0, 1);
+        joint->SetSecondAxis(1, 0, 0, 0, 1, 0);
+        scene.solver->AddJoint(joint);
+        for (TYVDynRigidBody* body : {a, between, b})
+            body->SetFixed(true);
+        a->SetPosition(-gap, 0, 0);
+        b->RotateAroundAxis(0.4, 0, 0, 0.1, 1, 0, 0);
+        scene.solver->Simulate();
+        double linear, angular;
+        scene.solver->GetMaxJointErrors(linear, angular);
+        EXPECT_NEAR(linear, gap, 1e-9);
+        EXPECT_NEAR(angular, 0.1, 1e-3);
+    }
+}
+
 /// A rod of 1 m on the tip of a cone that opens upwards.
 TYVDynRigidBody* StandInCone(Machine& m, double firstAngle, double secondAngle) {
     TYVDynRigidBody* rod = m.Part(1.0, 0.5 * z);

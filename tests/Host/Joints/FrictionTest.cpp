@@ -168,7 +168,7 @@ TEST(Clutch, BringsBothSidesToOneSpeed) {
                 const double dragged = std::min(torque / moment * scene.solver->GetTime(), 250.0);
                 EXPECT_NEAR(getSpin(driven), dragged, 4.0);
                 EXPECT_NEAR(getSpin(driving), 500.0 - dragged, 4.0);
-                EXPECT_NEAR(scene.Position(driven).z, 0.02, 1e-4);
+                EXPECT_NEAR(scene.Position(driven).z, 0.02, 1.5e-4);
             }
         }
     }

@@ -1,0 +1,25 @@
+#include "Solvers/MotionSettings.h"
+
+#include <cstdlib>
+
+namespace {
+
+/// The first character of VEQDYN_NEW_INTEGRATOR, when it is a digit from 1 to 9. Read once.
+TYVDynIntegratorType GetFirstIntegrator() {
+    static const TYVDynIntegratorType first = [] {
+        const char* value = std::getenv("VEQDYN_NEW_INTEGRATOR");
+        return value && *value >= '1' && *value <= '9' ? static_cast<TYVDynIntegratorType>(*value - '0')
+                                                       : TYVDyn_Symplectic_Euler;
+    }();
+    return first;
+}
+
+int ReadMaxIterations() {
+    constexpr int usual = 25;
+    const char* value = std::getenv("VEQDYN_OPTIMIZED_CONSTRAINT_SOLVER_ITER_MAX");
+    return value && *value ? std::atoi(value) : usual;
+}
+
+}  // namespace
+
+MotionSettings::MotionSettings() : integratorType(GetFirstIntegrator()), firstMaxIterations_(ReadMaxIterations()) {}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+
+#include <optional>
+
+/// What the host has set for the motion. The solver of a simulation holds it, and whatever moves bodies reads it there.
+struct MotionSettings {
+    /// Takes what the environment says.
+    MotionSettings();
+
+    bool isInJointCoordinates = false;
+    /// `TYVDyn_Symplectic_Euler` unless the environment says otherwise.
+    TYVDynIntegratorType integratorType;
+    double newmarkBeta = 0.25;
+    double newmarkGamma = 0.5;
+
+    /// How exactly the impulses of a step are found: the relative change that still counts, and the most rounds.
+    struct Exactness {
+        double tolerance;
+        int maxIterations;
+    };
+    std::optional<double> tolerance;
+    std::optional<int> maxIterations;
+    /// Until the host sets them, mechanisms in joint coordinates have first values of their own.
+    Exactness GetExactness(bool ofJointCoordinates) const {
+        const Exactness first = ofJointCoordinates ? Exactness{0.001, 250} : Exactness{0.01, firstMaxIterations_};
+        return {tolerance.value_or(first.tolerance), maxIterations.value_or(first.maxIterations)};
+    }
+
+    /// Bodies keep their velocities to themselves: they count as zero everywhere.
+    bool isSpecialMode = false;
+    /// Likewise, and bodies answer contacts as if they had unit mass and inertia.
+    bool isInertiaIgnored = false;
+    bool HidesVelocities() const { return isSpecialMode || isInertiaIgnored; }
+
+private:
+    int firstMaxIterations_;
+};
