@@ -4,7 +4,7 @@
 
 namespace {
 
-/// A body that begins at rest, or is put to sleep, has rested for its sleep time and a little longer.
+/// A body that is put to sleep has rested for its sleep time and a little longer.
 constexpr double restedShare = 1.1f;
 
 constexpr double defaultSleepTime = 0.05f;
@@ -15,6 +15,16 @@ constexpr double sleepVelocityShare = 0.1f;
 /// A body between two others has to be so much slower than one that rests, for so long a time. One that tips over
 /// would have gained speed by then.
 constexpr double stillShare = 1e-3, stillTime = 1.0;
+
+/// Steps of what trembles may be faster by this factor than what rests.
+constexpr double trembleShare = 5.0;
+
+/// After this time a step counts less for the means, by a factor of e.
+constexpr double memory = 2.0;
+
+double GetSpeed(const VEQDynTwist& velocity, double radius) {
+    return std::max(velocity.linear.Norm(), radius * velocity.angular.Norm());
+}
 
 }  // namespace
 
@@ -32,59 +42,65 @@ bool RestTimer::HasDefaultVelocity(double radius) const {
     return sleepVelocity == sleepVelocityShare * radius;
 }
 
-void RestTimer::Advance(double step, const VEQDynTwist& velocity, double radius, const VEQTYV3Vector& acceleration,
-                        double gravity, Support support) {
-    const bool gainsSpeed = IsGainingSpeed(acceleration, gravity);
-    const bool isHeld = support == Support::eFirm || (support == Support::eBetween && IsStill(velocity, radius));
-    if (!enabled || !isHeld || IsMoving(velocity, radius) || gainsSpeed) {
-        restTime_ = 0.0;
-        filteredVelocity_ = Clamp(velocity, radius);
-    } else {
-        restTime_ += support == Support::eFirm ? step : std::min(sleepTime / stillTime, 1.0) * step;
+bool RestTimer::HasRested(double radius) const {
+    return restTime_ > sleepTime && GetSpeed(GetMeanVelocity(), radius) <= sleepVelocity;
+}
+
+/// Of a single step; the mean speed has to be below the sleep velocity in any case.
+double RestTimer::GetFastest(Support support) const {
+    switch (support) {
+        case Support::eNone:
+            return -1.0;
+        case Support::eBetween:
+            return stillShare * sleepVelocity;
+        case Support::eContacts:
+            return trembleShare * sleepVelocity;
+        default:
+            return sleepVelocity;
     }
 }
 
-void RestTimer::Restart(const VEQDynTwist& velocity, double radius) {
+void RestTimer::Advance(double step, const VEQDynTwist& velocity, double radius, Support support) {
+    const double speed = GetSpeed(velocity, radius);
+    if (!enabled || speed > GetFastest(support)) return Restart();
+    // Who has just lost most of his speed begins anew: the line would see him brake for long.
+    const double formerSpeed = HasMeasurements() ? GetSpeed(GetMeanVelocity(), radius) : 0.0;
+    if (formerSpeed > 0.1 * sleepVelocity && speed < 0.5 * formerSpeed) Restart();
+
+    restTime_ += support == Support::eBetween ? std::min(sleepTime / stillTime, 1.0) * step : step;
+    const double share = memory / (memory + step);
+    squareAges_ = share * (squareAges_ + step * (2.0 * ages_ + step * weight_));
+    ages_ = share * (ages_ + step * weight_);
+    weight_ = share * weight_ + 1.0;
+    const auto add = [&](VEQTYV3Vector& sum, VEQTYV3Vector& sumByAge, const VEQTYV3Vector& v) {
+        sumByAge = share * (sumByAge + step * sum);
+        sum = share * sum + v;
+    };
+    add(velocities_.linear, velocitiesByAge_.linear, velocity.linear);
+    add(velocities_.angular, velocitiesByAge_.angular, velocity.angular);
+}
+
+VEQDynTwist RestTimer::GetMeanVelocity() const {
+    if (!HasMeasurements()) return {};
+    return {velocities_.linear / weight_, velocities_.angular / weight_};
+}
+
+VEQDynTwist RestTimer::GetMeanAcceleration() const {
+    const double spread = weight_ * squareAges_ - ages_ * ages_;
+    if (!(spread > 0.0)) return {};
+    const auto slope = [&](const VEQTYV3Vector& sum, const VEQTYV3Vector& sumByAge) {
+        return (ages_ * sum - weight_ * sumByAge) / spread;
+    };
+    return {slope(velocities_.linear, velocitiesByAge_.linear), slope(velocities_.angular, velocitiesByAge_.angular)};
+}
+
+void RestTimer::Restart() {
     restTime_ = 0.0;
-    filteredAcceleration_.reset();
-    filteredVelocity_ = Clamp(velocity, radius);
+    weight_ = ages_ = squareAges_ = 0.0;
+    velocities_ = velocitiesByAge_ = {};
 }
 
 void RestTimer::SetRested() {
+    Restart();
     restTime_ = restedShare * sleepTime;
-    filteredAcceleration_.reset();
-    filteredVelocity_ = {};
-}
-
-bool RestTimer::IsGainingSpeed(const VEQTYV3Vector& acceleration, double gravity) {
-    constexpr double smoothing = 0.9, share = 0.03;  // of gravity
-    filteredAcceleration_ =
-        filteredAcceleration_ ? smoothing * *filteredAcceleration_ + (1.0 - smoothing) * acceleration : acceleration;
-    return gravity > 0.0 && filteredAcceleration_->Norm() > share * gravity;
-}
-
-bool RestTimer::IsMoving(const VEQDynTwist& velocity, double radius) {
-    constexpr double smoothing = 0.95;  // share of the old value
-    const VEQDynTwist clamped = Clamp(velocity, radius);
-    const auto smooth = [](VEQTYV3Vector& filtered, const VEQTYV3Vector& v) {
-        filtered = (1.0 - smoothing) * v + smoothing * filtered;
-        return filtered.SquareNorm();
-    };
-    const double linear = smooth(filteredVelocity_.linear, clamped.linear);
-    const double angular = smooth(filteredVelocity_.angular, clamped.angular);
-    return std::max(linear, angular) > sleepVelocity * sleepVelocity;
-}
-
-bool RestTimer::IsStill(const VEQDynTwist& velocity, double radius) const {
-    return std::max(velocity.linear.Norm(), radius * velocity.angular.Norm()) < stillShare * sleepVelocity;
-}
-
-/// A body that was fast does not take longer to come to rest in the smoothed values than in truth.
-VEQDynTwist RestTimer::Clamp(const VEQDynTwist& velocity, double radius) const {
-    const double limit = 5.0 * sleepVelocity;
-    const auto clamp = [limit](const VEQTYV3Vector& v) {
-        return VEQTYV3Vector(std::clamp(v.x, -limit, limit), std::clamp(v.y, -limit, limit),
-                             std::clamp(v.z, -limit, limit));
-    };
-    return {clamp(velocity.linear), clamp(radius * velocity.angular)};
 }

@@ -4,8 +4,11 @@
 
 #include "Model/VEQDynWrench.h"
 
-/// How long a body has been at rest. Its velocities are smoothed over some steps, so that a short tremble counts as
-/// rest, and so does its acceleration: a body that begins to slide or to fall is still slow, but it does not rest.
+/// How long a body has been slow, and what has changed its speed meanwhile. One that is slow but gains speed, or turns
+/// round at the end of its way, does not rest.
+///
+/// What rests may tremble: single steps say little about its acceleration. So it is the slope of the line through all
+/// velocities since the body has become slow (least squares), the surer the longer it lies.
 class RestTimer {
 public:
     bool enabled = false;
@@ -18,38 +21,45 @@ public:
     bool HasDefaultVelocity(double radius) const;
 
     double GetRestTime() const { return restTime_; }
-    bool HasRested() const { return restTime_ > sleepTime; }
+    bool HasRested(double radius) const;
+    /// Means of the time of rest; what was long ago hardly counts.
+    VEQDynTwist GetMeanVelocity() const;
+    VEQDynTwist GetMeanAcceleration() const;
 
     /// What carries the body.
     enum class Support {
-        eNone,     // it does not rest, however slow it is
-        eBetween,  // two others, which may hold it or let it tip over
-        eFirm
+        eNone,      // it does not rest, however slow it is
+        eBetween,   // two others, which may hold it or let it tip over
+        eContacts,  // enough of them; high stacks tremble a little as long as they stand
+        eTies       // joints or springs, on which it may swing
     };
 
     /// One step later.
-    void Advance(double step, const VEQDynTwist& velocity, double radius, const VEQTYV3Vector& acceleration,
-                 double gravity, Support support);
-    /// Something has happened to the body.
-    void Restart(const VEQDynTwist& velocity, double radius);
-    /// The body is slow, but still on its way.
-    void Interrupt() { restTime_ = 0.0; }
+    void Advance(double step, const VEQDynTwist& velocity, double radius, Support support);
+    /// Something has happened to the body, or it is still on its way.
+    void Restart();
     /// The body counts as one that has rested long enough.
     void SetRested();
-    /// Shows a visitor everything that changes from step to step.
+
+    /// Show a visitor everything that changes from step to step.
     template <class Visit>
     void VisitMemory(Visit visit) {
-        visit(restTime_, filteredVelocity_, filteredAcceleration_);
+        VEQDynTwist formerFilter;  // snapshots have room for it
+        std::optional<VEQTYV3Vector> formerAcceleration;
+        visit(restTime_, formerFilter, formerAcceleration);
     }
-    void ForgetVelocity() { filteredVelocity_ = {}; }
+    template <class Visit>
+    void VisitMeasurements(Visit visit) {
+        visit(weight_, ages_, squareAges_, velocities_, velocitiesByAge_);
+    }
+    bool HasMeasurements() const { return weight_ > 0.0; }
 
 private:
-    bool IsGainingSpeed(const VEQTYV3Vector& acceleration, double gravity);
-    bool IsMoving(const VEQDynTwist& velocity, double radius);
-    bool IsStill(const VEQDynTwist& velocity, double radius) const;
-    VEQDynTwist Clamp(const VEQDynTwist& velocity, double radius) const;
+    double GetFastest(Support support) const;
 
     double restTime_ = 0.0;
-    VEQDynTwist filteredVelocity_;                       // the angular one times the radius
-    std::optional<VEQTYV3Vector> filteredAcceleration_;  // since the body woke
+    // Sums over the steps of this time; the weight of a step falls with its age.
+    double weight_ = 0.0;
+    double ages_ = 0.0, squareAges_ = 0.0;
+    VEQDynTwist velocities_, velocitiesByAge_;
 };

@@ -147,9 +147,7 @@ void VEQDynPhysical::EndStep(double step) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
     }
-    const double gravity = GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0;
-    rest_.Advance(step, {state_.linearVelocity, state_.angularVelocity}, GetRadius(), acceleration_[0], gravity,
-                  GetSupport());
+    rest_.Advance(step, {state_.linearVelocity, state_.angularVelocity}, GetRadius(), GetSupport());
 }
 
 void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
@@ -159,7 +157,7 @@ void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
     state_.angularVelocity = turn.GetMatrix() * state_.angularVelocity;
     FollowCenterOfMass();
     UpdateWorldInertia();
-    if (displacement.linear.Norm() > 0.25 * rest_.sleepVelocity * step) rest_.Interrupt();
+    if (displacement.linear.Norm() > 0.25 * rest_.sleepVelocity * step) rest_.Restart();
 }
 
 void VEQDynPhysical::TakeOverMotion(const VEQTYVTransformation& placement, const VEQDynTwist& velocity, double step) {
@@ -212,7 +210,7 @@ void VEQDynPhysical::StandStill() {
     SetMotionMode(eMS, true, false);
     SetVelocity({}, {});
     appliedImpulse_ = contactImpulse_ = VEQDynWrench();
-    rest_.SetRested();
+    rest_.Restart();
 }
 
 VEQDynPhysical::Motion VEQDynPhysical::GetMotion() const {
@@ -273,7 +271,7 @@ void VEQDynPhysical::SetFixed(bool fixed) {
     if (proximityIsland) proximityIsland->WakeUp();
     if (fixed != IsFixed()) {
         SetVelocity({}, {});
-        rest_.Restart({}, GetRadius());
+        rest_.Restart();
     }
     VEQDynCollidable::SetFixed(fixed);
     if (hasDefaultThreshold) rest_.SetDefaultVelocity(GetRadius());
@@ -286,7 +284,7 @@ void VEQDynPhysical::WakeUpAlone() {
     }
     awake_ = true;
     motionMode_ = eMS;
-    rest_.Restart({state_.linearVelocity, state_.angularVelocity}, GetRadius());
+    rest_.Restart();
 }
 
 void VEQDynPhysical::WakeUp() {
@@ -303,6 +301,33 @@ void VEQDynPhysical::FallAsleep() {
     acceleration_[0] = acceleration_[1] = VEQTYV3Vector();
 }
 
+/// Who rises or sinks steadily is on his way, however slow he is: his weight does work. Damping is no load: it ends
+/// with the motion.
+bool VEQDynPhysical::IsBalanced(double step) const {
+    if (!inertia_) return true;
+    constexpr double steadyShare = 0.1;  // of the sleep velocity
+    const VEQTYV3Vector gravity = GetWorld() ? GetWorld()->GetGravity() : VEQTYV3Vector();
+    if (std::abs(Dot(gravity, rest_.GetMeanVelocity().linear)) > steadyShare * rest_.sleepVelocity * gravity.Norm())
+        return false;
+    const VEQDynTwist acceleration = rest_.GetMeanAcceleration();
+    const VEQDynWrench sum{inertia_->GetMass() * acceleration.linear,
+                           ComputeSpin(acceleration.angular, state_.principalAxes)};
+    return IsNegligible(sum - ComputeDampingForce(step));
+}
+
+bool VEQDynPhysical::IsNegligible(const VEQDynWrench& load) const {
+    if (!inertia_) return true;
+    constexpr double share = 1e-4;   // of what they balance: solvers leave so much
+    constexpr double ages = 1000.0;  // who takes so long to gain his sleep velocity is not on his way anywhere
+    const double mass = inertia_->GetMass(), slow = rest_.sleepVelocity / ages, radius = GetRadius();
+    const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
+    const double weight = GetWorld() ? mass * GetWorld()->GetGravity().Norm() : 0.0;
+    const double felt = weight + springForces + resultant_.force.Norm();
+    return load.force.Norm() <= share * felt + slow * mass &&
+           load.torque.Norm() <= share * (felt * radius + resultant_.torque.Norm()) +
+                                     slow / radius * std::max({moments.x, moments.y, moments.z});
+}
+
 void VEQDynPhysical::SetSleepParameters(int enabled, double time, double velocity) {
     if (enabled >= 0) rest_.enabled = enabled != 0;
     if (time > -0.5) rest_.sleepTime = time;
@@ -317,18 +342,18 @@ void VEQDynPhysical::UpdateBoundingData() {
     wetBody_.reset();  // the shape may be another one
     VEQDynCollidable::UpdateBoundingData();
     rest_.SetDefaultVelocity(GetRadius());
-    rest_.ForgetVelocity();
 }
 
 /// A sphere rests on one contact, a capsule on two, a box on three. A joint may hold anything.
 RestTimer::Support VEQDynPhysical::GetSupport() const {
+    const bool hasJoint = std::ranges::any_of(constraints, [](const VEQDynConstraint* constraint) {
+        return constraint->GetConstraintKind() == VEQDynConstraint::eJointKind;
+    });
     const int nbSupports = nbContacts + static_cast<int>(constraints.size());
     const int needed = GetShape() ? GetShape()->GetNbRestingContacts() : 3;
-    const bool isFirm = nbSupports >= std::min(needed, 3) ||
-                        std::any_of(constraints.begin(), constraints.end(), [](const VEQDynConstraint* c) {
-                            return c->GetConstraintKind() == VEQDynConstraint::eJointKind;
-                        });
-    if (isFirm) return RestTimer::Support::eFirm;
+    if (hasJoint || nbSupports >= std::min(needed, 3)) {
+        return hasJoint || springForces > 0.0 ? RestTimer::Support::eTies : RestTimer::Support::eContacts;
+    }
     return nbTouched > 1 ? RestTimer::Support::eBetween : RestTimer::Support::eNone;
 }
 

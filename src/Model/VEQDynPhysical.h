@@ -198,7 +198,12 @@ public:
     bool IsAutoSleepEnabled() const { return rest_.enabled; }
     double GetSleepTimeThreshold() const { return rest_.sleepTime; }
     double GetSleepVelocityThreshold() const { return rest_.sleepVelocity; }
-    bool HasRested() const { return rest_.HasRested(); }
+    /// Whether it has been slow for its sleep time, and would stay where it is.
+    bool HasRested(double step) const { return rest_.HasRested(GetRadius()) && IsBalanced(step); }
+    /// Whether the load is nothing beside the others that the body feels in this step.
+    bool IsNegligible(const VEQDynWrench& load) const;
+    /// Of the time for which it has rested.
+    VEQDynTwist GetMeanVelocity() const { return IsFixed() ? VEQDynTwist() : rest_.GetMeanVelocity(); }
 
     // Contacts of recent steps, by the other object
 
@@ -247,6 +252,7 @@ private:
     }
     void UpdateWorldInertia();
     RestTimer::Support GetSupport() const;
+    bool IsBalanced(double step) const;
 
     VEQDynBodyState state_;
     PreviousState previous_;

@@ -36,10 +36,6 @@ int GetContactMemory(double outputStep) {
     return configured != 0 ? configured : std::max(2, static_cast<int>(outputStep * 5.0 / 0.01f));
 }
 
-bool MayRest(const VEQDynPhysical& body) {
-    return body.IsActive() && body.HasRested();
-}
-
 /// Gives a contact the impulses of the one that it continues. The friction directions follow the sliding and may have
 /// turned since.
 void TakeOverImpulses(VEQDynCollision& former, VEQDynCollision& current) {
@@ -286,7 +282,8 @@ void VEQDynOptimizedMotionSolverImp::MergeTouchingSleepers() {
 /// Groups the awake bodies that touched within the last steps, and puts each group to sleep that rests on something
 /// fixed and whose bodies have all been at rest for their sleep time.
 void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
-    if (std::none_of(physicals_.begin(), physicals_.end(), [](const auto* body) { return MayRest(*body); })) return;
+    const auto mayRest = [&](const VEQDynPhysical* body) { return body->IsActive() && body->HasRested(GetStep()); };
+    if (std::ranges::none_of(physicals_, mayRest)) return;
 
     const int nbBodies = static_cast<int>(physicals_.size());
     groups_.Reset(nbBodies);
@@ -317,9 +314,15 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
     for (const VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
         GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find(body->solverIndex))];
-        group.rests &= MayRest(*body);
+        group.rests &= mayRest(body);
         group.isSupported |= std::any_of(body->GetCollisionMap().begin(), body->GetCollisionMap().end(),
                                          [](const auto& item) { return item.GetOther()->IsFixed(); });
+    }
+    for (const auto& spring : springs_) {
+        const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
+        if (!IsMoved(a) && !IsMoved(b)) continue;
+        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find((IsMoved(a) ? a : b).solverIndex))];
+        group.rests = group.rests && !spring->IsCreeping();
     }
     PutToSleep();
 }

@@ -170,6 +170,76 @@ TEST(Resting, EndsWhenWhatHoldsTheBodyChanges) {
     }
 }
 
+TEST(Resting, IsNotWhatALoadMovesHoweverSlowlyItBegins) {
+    struct Machine {
+        const char* what;
+        double seconds;
+        double expected, tolerance;
+        std::function<TYVDynRigidBody*(Scene&)> make;
+        std::function<double(const Scene&, TYVDynRigidBody*)> measure;
+    };
+    const auto push = [](Scene& s, TYVDynRigidBody* body, const Vector& force, const Vector& torque) {
+        TYVDynForce* load = s.Keep(s.Factory()->CreateForce(body));
+        load->SetForce(force.x, force.y, force.z, nullptr);
+        load->SetTorque(torque.x, torque.y, torque.z, nullptr);
+        s.solver->AddForce(load);
+        return body;
+    };
+    const auto getSpeed = [](const Scene& s, TYVDynRigidBody* body) { return s.Velocity(body).Norm(); };
+    const double slope = std::atan(0.51);  // 2 % steeper than friction holds
+    const Machine machines[] = {
+        {"heavy flywheel", 10.0, 0.02, 1e-3,
+         [&](Scene& s) {
+             TYVDynRigidBody* wheel = s.Body(s.Factory()->CreateCylinder(0.1, 0.1), 1.0, {1000, 1000, 1000}, {});
+             wheel->SetAngularDamping(0.0);
+             s.Hinge(s.Floor(), wheel, {}, {0, 0, 1});
+             return push(s, wheel, {}, {0, 0, 2});
+         },
+         [](const Scene&, TYVDynRigidBody* wheel) {
+             double x, y, z;
+             wheel->GetAngularVelocity(x, y, z);
+             return z;
+         }},
+        {"wagon", 10.0, 0.2, 0.01,
+         [&](Scene& s) {
+             TYVDynRigidBody* wagon = s.Box({3, 1, 1}, 1e4, {0, 0, 5});
+             s.Join(s.Factory()->CreateSliderJoint(s.Floor(), wagon), {0, 0, 5}, {1, 0, 0});
+             return push(s, wagon, {200, 0, 0}, {});
+         },
+         getSpeed},
+        {"box on a slope that is hardly too steep", 5.0, 5.0 * 9.81 * (std::sin(slope) - 0.5 * std::cos(slope)), 0.02,
+         [&](Scene& s) {
+             s.Floor(slope);
+             TYVDynRigidBody* box = s.Box({0.5, 0.5, 0.1}, 1.0, {0, 0, 0.1});
+             box->RotateAroundAxis(0, 0, 0, slope, 0, 1, 0);
+             return box;
+         },
+         getSpeed},
+        {"door that its closer brakes hard", 60.0, std::exp(-2.0), 0.01,
+         [](Scene& s) {
+             TYVDynRigidBody* door = s.Box({0.5, 0.02, 1.0}, 30.0, {0.5, 0, 3});
+             TYVDynDofSpring* closer =
+                 s.Keep(s.Factory()->CreateDofSpring(s.Hinge(s.Floor(), door, {0, 0, 3}, {0, 0, 1}), 0));
+             closer->SetStiffness(3.0);
+             closer->SetDamping(90.0);
+             closer->SetRestDof(1.0);
+             s.solver->AddSpring(closer);
+             return door;
+         },
+         [](const Scene& s, TYVDynRigidBody* door) {  // what is left of the way
+             const Vector p = s.Position(door);
+             return 1.0 - std::atan2(p.y, p.x);
+         }},
+    };
+    for (const Machine& machine : machines) {
+        SCOPED_TRACE(machine.what);
+        Scene scene;
+        TYVDynRigidBody* body = machine.make(scene);
+        scene.Run(machine.seconds);
+        EXPECT_NEAR(machine.measure(scene, body), machine.expected, machine.tolerance);
+    }
+}
+
 TEST(Resting, BodiesThatMayNotSleepLieStill) {
     for (const bool isTiled : {false, true}) {
         for (const bool isCapsule : {false, true}) {

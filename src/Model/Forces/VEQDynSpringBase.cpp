@@ -108,6 +108,27 @@ VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step, do
     return {change, force.Norm()};
 }
 
+bool VEQDynSpringBase::IsCreeping() const {
+    const VEQDynElasticLaw law = ComputeLaw();
+    const auto getVelocity = [&](const VEQDynPhysical& body) -> VEQDynTwist {
+        const VEQDynTwist mean = body.GetMeanVelocity();
+        return {mean.linear + Cross(mean.angular, law.point - body.GetState().comPosition), mean.angular};
+    };
+    const VEQDynTwist velocity = getVelocity(*bodyB_) - getVelocity(*bodyA_);
+    const VEQTYV3Vector linear = law.axes.MultTranspose(velocity.linear),
+                        angular = law.axes.MultTranspose(velocity.angular);
+    VEQDynWrench load;
+    for (int i = 0; i < 6; ++i) {
+        const double* row = law.damping + 6 * i;
+        double& sum = i < 3 ? load.force[i] : load.torque[i - 3];
+        for (int k = 0; k < 3; ++k)
+            sum += row[k] * linear[k] + row[3 + k] * angular[k];
+    }
+    return std::ranges::any_of(std::array{bodyA_.Get(), bodyB_.Get()}, [&](const VEQDynPhysical* body) {
+        return !body->IsFixed() && !body->IsNegligible(load);
+    });
+}
+
 void VEQDynSpringBase::WakeBodies() {
     bodyA_->WakeUp();
     bodyB_->WakeUp();

@@ -70,6 +70,9 @@ public:
     Liveliness MeasureLiveliness(double step, double noticeable = 0.0) const;
     /// A load that changes by more cannot be taken as constant.
     static constexpr double mostChange = 0.5;
+    /// Whether it holds its resting bodies back by its damping: one that creeps towards its rest value is not there
+    /// yet.
+    bool IsCreeping() const;
     /// Adds to the loads on the bodies what the solver has found in the last step.
     void AddElasticForces();
 

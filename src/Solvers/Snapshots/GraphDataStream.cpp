@@ -436,7 +436,9 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
     Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers, m.states);
     // Older files end here, and so do those of models that need no more, for older readers.
-    bool hasTension = false;
+    const bool isSettling =
+        std::ranges::any_of(m.bodyMemories, [](const auto& body) { return body.motion.rest.HasMeasurements(); });
+    bool hasTension = isSettling;
     ForEachTension(m, [&](const auto& tension) { hasTension |= !IsSlack(tension); });
     bool hasBeginnings = hasTension;
     ForEachBeginning(m,
@@ -447,6 +449,9 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     if (bytes.HasMore(hasSprings)) Visit(bytes, m.springs);
     if (bytes.HasMore(hasBeginnings)) ForEachBeginning(m, [&](auto& beginning) { Field(bytes, beginning); });
     if (bytes.HasMore(hasTension)) ForEachTension(m, [&](auto& tension) { Field(bytes, tension); });
+    if (!bytes.HasMore(isSettling)) return;
+    for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+        body.motion.rest.VisitMeasurements([&](auto&... fields) { Visit(bytes, fields...); });
 }
 
 }  // namespace
