@@ -67,11 +67,12 @@ void TreeEquations::ForEachJoint(Visit visit) const {
     }
 }
 
-TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity)
-    : factory_(factory),
-      parts_(parts),
-      gravity_(gravity),
-      groundAcceleration_(Constant(factory, VEQDynRRSpatialVector({}, -gravity, eMotion))) {
+TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& parts)
+    : factory_(factory), parts_(parts) {
+    for (VariablePtr& component : gravityVariables_)
+        component = CreateVariable(factory, 0.0, TYVDynDim_Dist_Time2);
+    const auto& [gx, gy, gz] = gravityVariables_;
+    groundAcceleration_ = SpatialVector(Constant(factory, VEQTYV3Vector()), -Vector3(gx, gy, gz), eMotion);
     for (const TreeParts::Link& part : parts_.links)
         AddLink(part);
     MeasureReach();
@@ -103,6 +104,12 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
 }
 
 TreeEquations::~TreeEquations() = default;
+
+void TreeEquations::SetGravity(const VEQTYV3Vector& gravity) {
+    gravity_ = gravity;
+    for (int i = 0; i < 3; ++i)
+        gravityVariables_[static_cast<std::size_t>(i)]->SetResult(gravity[i]);
+}
 
 /// Only those that the body carries along.
 std::vector<TreeEquations::DrivenForce> TreeEquations::FindDrivenForces() const {

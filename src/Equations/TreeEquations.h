@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -59,7 +60,7 @@ public:
         std::vector<std::pair<int, RealPtr>> jacobian;  // derivatives of the acceleration by a
     };
 
-    TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity);
+    TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& parts);
     ~TreeEquations();
 
     /// Springs whose forces the equations hold.
@@ -86,6 +87,8 @@ public:
 
     VEQDynFunctionFactory& GetFactory() const { return factory_; }
     const TreeParts& GetParts() const { return parts_; }
+    /// Variables of the equations: 0 until they are set.
+    void SetGravity(const VEQTYV3Vector& gravity);
     const VEQTYV3Vector& GetGravity() const { return gravity_; }
     const std::vector<Link>& GetLinks() const { return links_; }
     const std::vector<Row>& GetRows() const { return rows_; }
@@ -141,6 +144,7 @@ private:
     VEQDynFunctionFactory& factory_;
     TreeParts parts_;
     VEQTYV3Vector gravity_;
+    std::array<VariablePtr, 3> gravityVariables_;
     SpatialPtr groundAcceleration_;
     std::vector<Link> links_;
     double reach_ = 1.0;

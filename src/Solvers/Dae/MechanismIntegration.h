@@ -87,6 +87,9 @@ public:
     /// The state has been tidied up since, but is still the one that was reached.
     void Accept(const VEQDynRRDataForIntegrator& state);
 
+    /// The solution cannot go on smoothly: something in the equations has changed.
+    void ForgetHistory() { isStarted_ = false; }
+
     /// What the last step has ended with.
     TYVDynDAEFlagEnum GetFlag() const { return flag_; }
 

@@ -89,6 +89,13 @@ void VEQDynRRTree::SetUnitInertia(const TreeDynamics::UnitInertia& unit) {
     integrator_.SetMemory({});  // it vibrates at other rates
 }
 
+void VEQDynRRTree::SetGravity(const VEQTYV3Vector& gravity) {
+    if (equations_.GetGravity() == gravity) return;
+    equations_.SetGravity(gravity);
+    integrator_.ForgetHistory();
+    exactIntegration_.ForgetHistory();
+}
+
 void VEQDynRRTree::ReadBodies() {
     if (!AreBodiesMoved() && !AreModesMoved()) return;
     hasGivenUp_ = false;

@@ -178,7 +178,7 @@ std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts&
                     std::bitset<8>(static_cast<unsigned>(leftOut)).to_string().c_str());
     TYVDynTimeMeasure watch;
     watch.Start();
-    auto tree = std::make_unique<VEQDynRRTree>(*functions_, parts, gravity_);
+    auto tree = std::make_unique<VEQDynRRTree>(*functions_, parts);
     watch.Stop();
     std::printf("Formal mapping take %g s \n", watch.GetWallTime());
     return tree;
@@ -186,8 +186,6 @@ std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts&
 
 /// Mechanisms that have not changed keep their equations.
 void VEQDynMotionSolverImpSC::BuildTrees() {
-    const VEQTYV3Vector gravity = world_ ? world_->GetGravity() : VEQTYV3Vector();
-    const bool isSameWorld = std::exchange(gravity_, gravity) == gravity;
     auto formerTrees = std::exchange(trees_, {});
     std::unordered_map<const VEQDynPhysical*, std::unique_ptr<VEQDynRRTree>*> treeOfBody;  // by its first one
     for (auto& tree : formerTrees)
@@ -241,8 +239,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
             if (!parts.links[i].isPart) parts.links[i].body->link = static_cast<int>(i);
         }
         const auto former = treeOfBody.find(parts.links.front().body);
-        const bool isSame = isSameWorld && former != treeOfBody.end() &&
-                            (*former->second)->GetEquations().GetParts() == parts &&
+        const bool isSame = former != treeOfBody.end() && (*former->second)->GetEquations().GetParts() == parts &&
                             (*former->second)->GetEquations().IsUpToDate();
         trees_.push_back(isSame ? std::move(*former->second) : MakeTree(parts));
         for (const TreeParts::Link& link : parts.links) {
@@ -266,8 +263,7 @@ void VEQDynMotionSolverImpSC::CoupleAnew(const std::vector<const VEQDynJoint*>& 
     }
 }
 
-/// Whatever the host has done since the last step, its model holds. Only a change of gravity waits until something else
-/// changes the model.
+/// Whatever the host has done since the last step, its model holds.
 void VEQDynMotionSolverImpSC::Prepare() {
     std::vector<const VEQDynJoint*> switched;
     for (const auto& joint : joints_) {
@@ -298,6 +294,7 @@ void VEQDynMotionSolverImpSC::Prepare() {
     if (settings_.isInertiaIgnored) unit = {solver_.GetFactory().GetScaleMass(), world_ ? world_->GetMetre() : 1.0};
     for (const auto& tree : trees_) {
         tree->SetUnitInertia(unit);
+        tree->SetGravity(world_ ? world_->GetGravity() : VEQTYV3Vector());
         tree->ReadBodies();
         if (!tree->TakeFailureToClose()) continue;
         bool isBroken = false;

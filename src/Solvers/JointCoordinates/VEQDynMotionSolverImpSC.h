@@ -106,6 +106,5 @@ private:
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
     std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;
     std::size_t nbKeptEvents_[2] = {};                   // of joints at their lower and upper limits
-    VEQTYV3Vector gravity_;                              // that the trees were made for
-    std::vector<DofRelation> relations_, newRelations_;  // likewise
+    std::vector<DofRelation> relations_, newRelations_;  // those that the trees were made for, and the present ones
 };

@@ -9,8 +9,8 @@
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 
-VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity)
-    : equations_(factory, parts, gravity), dynamics_(equations_), exactIntegration_(dynamics_, equations_) {
+VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts)
+    : equations_(factory, parts), dynamics_(equations_), exactIntegration_(dynamics_, equations_) {
     for (const TreeEquations::Link& link : equations_.GetLinks()) {
         int position = link.firstPosition, velocity = link.firstVelocity;
         for (const JointStep step : link.kind.steps) {

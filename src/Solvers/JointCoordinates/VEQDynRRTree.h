@@ -18,7 +18,7 @@ struct VEQDynIslandDataModel;
 /// its equations and its state. It lives until the model changes.
 class VEQDynRRTree {
 public:
-    VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts, const VEQTYV3Vector& gravity);
+    VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts);
     VEQDynRRTree(const VEQDynRRTree&) = delete;
     VEQDynRRTree& operator=(const VEQDynRRTree&) = delete;
 
@@ -31,6 +31,7 @@ public:
     const VEQDynRRDataForIntegrator& GetState() const { return state_; }
 
     void SetUnitInertia(const TreeDynamics::UnitInertia& unit);
+    void SetGravity(const VEQTYV3Vector& gravity);
     /// Takes the state from where the bodies are and how they move, when they are not as the last step left them.
     void ReadBodies();
     /// Whether the bodies were found where their joints cannot be put together. It tells that once.
