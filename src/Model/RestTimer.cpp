@@ -19,8 +19,8 @@ constexpr double stillShare = 1e-3, stillTime = 1.0;
 /// Steps of what trembles may be faster by this factor than what rests.
 constexpr double trembleShare = 5.0;
 
-/// After this time a step counts less for the means, by a factor of e.
-constexpr double memory = 2.0;
+/// The means follow the last part of the time of rest, but never more than the last part of this time.
+constexpr double longestTime = 10.0;
 
 double GetSpeed(const VEQDynTwist& velocity, double radius) {
     return std::max(velocity.linear.Norm(), radius * velocity.angular.Norm());
@@ -42,8 +42,9 @@ bool RestTimer::HasDefaultVelocity(double radius) const {
     return sleepVelocity == sleepVelocityShare * radius;
 }
 
-bool RestTimer::HasRested(double radius) const {
-    return restTime_ > sleepTime && GetSpeed(GetMeanVelocity(), radius) <= sleepVelocity;
+bool RestTimer::HasRested(double radius, Support support) const {
+    const double time = support == Support::eBetween ? std::max(sleepTime, stillTime) : sleepTime;
+    return restTime_ > time && GetSpeed(GetMeanVelocity(), radius) <= sleepVelocity;
 }
 
 /// Of a single step; the mean speed has to be below the sleep velocity in any case.
@@ -63,12 +64,9 @@ double RestTimer::GetFastest(Support support) const {
 void RestTimer::Advance(double step, const VEQDynTwist& velocity, double radius, Support support) {
     const double speed = GetSpeed(velocity, radius);
     if (!enabled || speed > GetFastest(support)) return Restart();
-    // Who has just lost most of his speed begins anew: the line would see him brake for long.
-    const double formerSpeed = HasMeasurements() ? GetSpeed(GetMeanVelocity(), radius) : 0.0;
-    if (formerSpeed > 0.1 * sleepVelocity && speed < 0.5 * formerSpeed) Restart();
-
-    restTime_ += support == Support::eBetween ? std::min(sleepTime / stillTime, 1.0) * step : step;
-    const double share = memory / (memory + step);
+    // Weights grow with the square of the time: how a body has come to rest does not matter for long.
+    const double time = std::min(restTime_, longestTime), growth = time / (time + step), share = growth * growth;
+    restTime_ += step;
     squareAges_ = share * (squareAges_ + step * (2.0 * ages_ + step * weight_));
     ages_ = share * (ages_ + step * weight_);
     weight_ = share * weight_ + 1.0;

@@ -21,8 +21,7 @@ public:
     bool HasDefaultVelocity(double radius) const;
 
     double GetRestTime() const { return restTime_; }
-    bool HasRested(double radius) const;
-    /// Means of the time of rest; what was long ago hardly counts.
+    /// Mean velocity and acceleration in the last part of the time of rest.
     VEQDynTwist GetMeanVelocity() const;
     VEQDynTwist GetMeanAcceleration() const;
 
@@ -34,6 +33,8 @@ public:
         eTies       // joints or springs, on which it may swing
     };
 
+    /// Whether it has been slow for its sleep time.
+    bool HasRested(double radius, Support support) const;
     /// One step later.
     void Advance(double step, const VEQDynTwist& velocity, double radius, Support support);
     /// Something has happened to the body, or it is still on its way.
@@ -58,7 +59,7 @@ private:
     double GetFastest(Support support) const;
 
     double restTime_ = 0.0;
-    // Sums over the steps of this time; the weight of a step falls with its age.
+    // Weighted sums over the steps of this time
     double weight_ = 0.0;
     double ages_ = 0.0, squareAges_ = 0.0;
     VEQDynTwist velocities_, velocitiesByAge_;

@@ -199,7 +199,7 @@ public:
     double GetSleepTimeThreshold() const { return rest_.sleepTime; }
     double GetSleepVelocityThreshold() const { return rest_.sleepVelocity; }
     /// Whether it has been slow for its sleep time, and would stay where it is.
-    bool HasRested(double step) const { return rest_.HasRested(GetRadius()) && IsBalanced(step); }
+    bool HasRested(double step) const { return rest_.HasRested(GetRadius(), GetSupport()) && IsBalanced(step); }
     /// Whether the load is nothing beside the others that the body feels in this step.
     bool IsNegligible(const VEQDynWrench& load) const;
     /// Of the time for which it has rested.
