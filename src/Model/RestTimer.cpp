@@ -17,7 +17,7 @@ constexpr double sleepVelocityShare = 0.1f;
 constexpr double stillShare = 1e-3, stillTime = 1.0;
 
 /// Steps of what trembles may be faster by this factor than what rests.
-constexpr double trembleShare = 5.0;
+constexpr double trembleShare = 10.0;
 
 /// The means follow the last part of the time of rest, but never more than the last part of this time.
 constexpr double longestTime = 10.0;
@@ -64,8 +64,9 @@ double RestTimer::GetFastest(Support support) const {
 void RestTimer::Advance(double step, const VEQDynTwist& velocity, double radius, Support support) {
     const double speed = GetSpeed(velocity, radius);
     if (!enabled || speed > GetFastest(support)) return Restart();
-    // Weights grow with the square of the time: how a body has come to rest does not matter for long.
-    const double time = std::min(restTime_, longestTime), growth = time / (time + step), share = growth * growth;
+    // Weights grow with the fourth power of the time: how a body has come to rest does not matter for long.
+    const double time = std::min(restTime_, longestTime), growth = time / (time + step), square = growth * growth;
+    const double share = square * square;
     restTime_ += step;
     squareAges_ = share * (squareAges_ + step * (2.0 * ages_ + step * weight_));
     ages_ = share * (ages_ + step * weight_);

@@ -317,7 +317,7 @@ bool VEQDynPhysical::IsBalanced(double step) const {
 
 bool VEQDynPhysical::IsNegligible(const VEQDynWrench& load) const {
     if (!inertia_) return true;
-    constexpr double share = 1e-4;   // of what they balance: solvers leave so much
+    constexpr double share = 2e-4;   // of what they balance: solvers leave so much
     constexpr double ages = 1000.0;  // who takes so long to gain his sleep velocity is not on his way anywhere
     const double mass = inertia_->GetMass(), slow = rest_.sleepVelocity / ages, radius = GetRadius();
     const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
