@@ -235,7 +235,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
     if (!a.GetShape() || !b.GetShape()) return;
     if (a.IsOutsideWorld() || b.IsOutsideWorld() || (a.IsFixed() && b.IsFixed())) return;
-    const bool atRest = !a.IsActive() && !b.IsActive();
+    const bool atRest = !a.IsActive() && !b.IsActive() && !a.isQueued && !b.isQueued;
     if (atRest && (!modelChanged || method_ == eBroadPhaseBasic)) return;
 
     // A rule about some parts says nothing about the others.

@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include "Frame/Revision.h"
 #include "Frame/VEQDynImplClass.h"
 #include "Frame/VEQDynPublicRef.h"
 
@@ -18,8 +19,8 @@ public:
     /// memory.
     VEQDynPublicRef<VEQDynCollisionModel> Clone(TYVDynFactory& factory) const;
 
-    /// Counts the changes by the host: what rests under the model's rule wakes in the next step.
-    int revision = 0;
+    /// Of the changes by the host: what rests under the model's rule wakes in the next step.
+    Revision revision;
 
 protected:
     explicit VEQDynCollisionModel(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}

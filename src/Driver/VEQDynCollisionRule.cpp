@@ -17,7 +17,10 @@ bool IsBetween(const VEQDynCollision& contact, const VEQDynCollidable* a, const 
 
 VEQDynCollisionRule::VEQDynCollisionRule(VEQMemAllocator& allocator, TYVDynCollisionRuleType type,
                                          VEQDynCollisionModel* model)
-    : VEQDynImplClass(allocator, true), type_(type), model_(model), modelRevision_(model ? model->revision : 0) {}
+    : VEQDynImplClass(allocator, true),
+      type_(type),
+      model_(model),
+      modelRevision_(model ? model->revision : Revision()) {}
 
 VEQDynCollisionRule::~VEQDynCollisionRule() {
     DetachCollidables();
@@ -35,7 +38,7 @@ void VEQDynCollisionRule::ForgetCollidable(const VEQDynCollidable& collidable) {
 
 void VEQDynCollisionRule::SetCollisionModel(VEQDynCollisionModel* model) {
     model_ = VEQDynPublicRef<VEQDynCollisionModel>(model);
-    modelRevision_ = model ? model->revision : 0;
+    modelRevision_ = model ? model->revision : Revision();
     ContactsChanged();
 }
 

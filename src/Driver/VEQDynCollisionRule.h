@@ -99,7 +99,7 @@ private:
     TYVDynCollisionRuleType type_;
     std::vector<VEQDynCollidable*> collidables_;  // not owned
     VEQDynPublicRef<VEQDynCollisionModel> model_;
-    int modelRevision_ = 0;
+    Revision modelRevision_;
     double tolerance_ = -1.0;
     VEQDynPublicRef<VEQDynCollidable> reference_;
     std::vector<VEQDynRef<VEQDynCollision>> responses_[2];

@@ -81,6 +81,8 @@ bool VEQDynSolver::Register(VEQDynCollidable* collidable) {
     // A soft body looks for its contacts by itself.
     if (collidable->GetObjectType() != eSoft) detector_.AddCollidable(*collidable);
     modelChanged_ = true;
+    collidable->TakeOverChanges();
+    AddModifiedCollidable(*collidable);
 
     const VEQDynShape* shape = collidable->GetShape();
     const TYVDynShapeEnum kind = shape ? shape->GetKind() : eShape;
@@ -160,7 +162,8 @@ void VEQDynSolver::WakeAll() {
 
 void VEQDynSolver::SetWorld(VEQDynWorld* world) {
     world_ = VEQDynPublicRef<VEQDynWorld>(world);
-    worldRevision_ = -1;
+    worldRevision_.reset();
+    seen_ = Revision();
     motionSolver_->SetWorld(world);
     motionSolver_->SetModified(true);
     for (const auto& collidable : collidables_)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "Collision/VEQDynCollisionDetection.h"
@@ -193,6 +194,7 @@ private:
     int PlanSubsteps();
     void PrepareControllers(double share);
     void TakeOverChanges();
+    void LookForChanges();
     unsigned Substep();
     int TryStep();
     void CompleteSubstep();
@@ -231,7 +233,8 @@ private:
 
     TYVDynFactory& factory_;
     VEQDynPublicRef<VEQDynWorld> world_;
-    int worldRevision_ = -1;  // that the bodies know of
+    std::optional<Revision> worldRevision_;  // that the bodies know of
+    Revision seen_;                          // the latest change that this solver has looked at
     VEQDynPublicRef<VEQDynSolverConfig> configuration_;
     VEQDynPublicRef<VEQDynCollisionModel> defaultModel_;
     MaterialPairTable materialPairs_;

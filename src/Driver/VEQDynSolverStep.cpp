@@ -123,21 +123,24 @@ int VEQDynSolver::PlanSubsteps() {
 void VEQDynSolver::TakeOverChanges() {
     const Stopwatch watch(times_.preparation);
     ForgetContactsOfThoseWhoLeft();
-    for (const auto& rule : rules_)
-        rule->TakeOverModelChanges();
-    for (VEQDynCollidable* collidable : modified_) {
-        if (VEQDynPhysical* body = collidable->AsPhysical()) motionSolver_->ResetBodyImpulses(*body);
-    }
-    if (std::exchange(worldRevision_, world_->GetRevision()) != world_->GetRevision()) WakeAll();
-    for (const auto& collidable : collidables_) {
-        VEQDynPhysical* body = collidable->AsPhysical();
-        if (body && body->HasNewInertia()) body->RefreshCenterOfMassPlacement();
-    }
+    const Revision latest = Revision::GetLatest();
+    if (std::exchange(seen_, latest) != latest) LookForChanges();
+    motionSolver_->FollowChanges(modified_);
     if (!modelChanged_) return;
     for (const auto& detector : externalDetectors_) {
         detector->SetSolverObject(static_cast<TYVDynSolver*>(GetPublicObject()));
         detector->Refresh();
     }
+}
+
+/// Whoever takes part looks at what he depends on; those for whom something is new queue up.
+void VEQDynSolver::LookForChanges() {
+    for (const auto& rule : rules_)
+        rule->TakeOverModelChanges();
+    if (worldRevision_ != world_->GetRevision()) WakeAll();
+    worldRevision_ = world_->GetRevision();
+    for (const auto& collidable : collidables_)
+        collidable->TakeOverChanges();
 }
 
 unsigned VEQDynSolver::Substep() {

@@ -218,7 +218,6 @@ void VEQDynVehicle::MoveOnSprings(double step) {
 }
 
 void VEQDynVehicle::Advance(double step) {
-    if (GetMaterial()) GetMaterial()->hasChanged = false;
     if (!chassis_) return;
     MoveParts(step);
     for (const Mounted& mounted : wheels_)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include <TYVDynamics/TYVDynObject.h>
 
@@ -53,7 +54,7 @@ VEQDynCollidable::~VEQDynCollidable() {
 }
 
 void VEQDynCollidable::SetPosition(double x, double y, double z) {
-    outsideWorld_ = false;
+    if (std::exchange(outsideWorld_, false)) NotifyChanged();
     VEQDynPositionable::SetPosition(x, y, z);
 }
 
@@ -74,10 +75,25 @@ void VEQDynCollidable::ContactsChanged() {
     if (!awake_) WakeUp();
 }
 
+void VEQDynCollidable::TakeOverChanges() {
+    const bool hasNewShape = shape_ && IsNew(shape_->GetRevision());
+    const bool hasNewSurface = hasNewShape || (shape_ && IsNew(shape_->GetSurfaceRevision())) ||
+                               (forceField_ && IsNew(forceField_->GetRevision()));
+    seen_ = Revision::GetLatest();
+    if (hasNewShape) ShapeChanged();
+    if (hasNewSurface) ContactsChanged();
+}
+
 void VEQDynCollidable::SetShape(VEQDynShape* shape) {
+    const bool isNew = shape_ != shape;
     shape_ = VEQDynPublicRef<VEQDynShape>(shape);
+    ShapeChanged();
+    if (isNew) ContactsChanged();
+}
+
+void VEQDynCollidable::ShapeChanged() {
+    hasMoved = true;
     UpdateBoundingData();
-    ContactsChanged();
 }
 
 // Motion
@@ -221,6 +237,7 @@ double VEQDynCollidable::GetScaleDistance() const {
 // Who collides with whom
 
 void VEQDynCollidable::SetCollisionLayer(VEQDynCollisionLayer* layer) {
+    if (layer_ == layer) return;
     const VEQDynPublicRef<VEQDynCollisionLayer> next(layer);
     if (layer_) layer_->RemoveCollidable(*this);
     layer_ = next;
@@ -229,7 +246,9 @@ void VEQDynCollidable::SetCollisionLayer(VEQDynCollisionLayer* layer) {
 }
 
 void VEQDynCollidable::SetForceField(VEQDynForceField* field) {
+    if (forceField_ == field) return;
     forceField_ = VEQDynPublicRef<VEQDynForceField>(field);
+    ContactsChanged();
 }
 
 void VEQDynCollidable::AddCollisionRule(VEQDynCollisionRule& rule, int group, int nbIndices, const int* indices,

@@ -4,6 +4,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include "Frame/Revision.h"
 #include "Model/VEQDynPositionable.h"
 #include "Shapes/Queries/VEQDynAABB.h"
 #include "Shapes/Queries/VEQDynKDOP.h"
@@ -136,10 +137,12 @@ public:
     TYVDynEventGenerationMode GetEventGenerationMode() const { return eventGenerationMode_; }
     void SetEventGenerationMode(TYVDynEventGenerationMode mode) { eventGenerationMode_ = mode; }
 
-    /// Queues the object with its solver, which then renews what depends on its placement.
+    /// Queues the object with its solver, which looks before the next step who feels the change.
     void NotifyChanged();
-    /// What the object touches, or how, may be different from now on: what sleeps there has to wake.
+    /// What the object touches, or how, may be different from now on.
     void ContactsChanged();
+    /// Renews what depends on things that may be changed without the object's knowledge, such as its shape.
+    virtual void TakeOverChanges();
 
     bool isPending = false;  // set by the host; nothing here depends on it
 
@@ -148,12 +151,19 @@ public:
     int solverPlace = -1;    // in its list of collidables
     int detectorPlace = -1;  // in the detector's list
     bool isQueued = false;   // has changed since the last step
+    bool hasMoved = false;   // likewise, because the host has put it elsewhere or has given it another shape
     bool hasLeft = false;    // while the others forget it
 
 protected:
     ~VEQDynCollidable() override;
 
-    void PlacementChanged() override { NotifyChanged(); }
+    void PlacementChanged() override {
+        hasMoved = true;
+        NotifyChanged();
+    }
+    bool StandsStill() const override { return IsFixed(); }
+    /// Whether something has changed since the object has looked last.
+    bool IsNew(const Revision& revision) const { return revision > seen_; }
     /// Size that contact tolerance and sleep threshold are measured by: a sphere's radius, a box's longest half-extent,
     /// 0.6 of any other shape's box diagonal; 0.04 for fixed objects.
     double ComputeBoundingRadius();
@@ -165,7 +175,9 @@ protected:
 
 private:
     void LeaveWorld();
+    void ShapeChanged();
 
+    Revision seen_ = Revision::GetLatest();
     VEQDynPublicRef<VEQDynShape> shape_;
     double radius_ = 0.0;
     double contactTolerance_ = 0.0;

@@ -9,20 +9,17 @@ void UpdateInverse(double value, double& inverse) {
 }  // namespace
 
 void VEQDynInertia::SetMass(double mass) {
-    mass_ = mass;
+    Change(revision_, mass_, mass);
     UpdateInverse(mass, inverseMass_);
-    SetChanged();
 }
 
 void VEQDynInertia::SetCenterOfGravity(const VEQTYV3Vector& center) {
-    centerOfGravity_ = center;
-    SetChanged();
+    Change(revision_, centerOfGravity_, center);
 }
 
 void VEQDynInertia::SetPrincipalInertia(const VEQTYV3Vector& moments, const VEQTYVQuaternion& axes) {
-    moments_ = moments;
-    axes_ = axes;
+    Change(revision_, moments_, moments);
+    Change(revision_, axes_, axes);
     for (int i = 0; i < 3; ++i)
         UpdateInverse(moments_[i], inverseMoments_[i]);
-    SetChanged();
 }

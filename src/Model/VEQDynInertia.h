@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Frame/Revision.h"
 #include "Frame/VEQDynImplClass.h"
 #include "Support/VEQTYVQuaternion.h"
 
@@ -21,9 +22,7 @@ public:
     double GetInverseMass() const { return inverseMass_; }
     const VEQTYV3Vector& GetInversePrincipalMoments() const { return inverseMoments_; }
 
-    /// Called by every change. Each body that uses this inertia sees by the count that it has to renew its own data.
-    void SetChanged() { ++revision_; }
-    int GetRevision() const { return revision_; }
+    const Revision& GetRevision() const { return revision_; }
 
 private:
     ~VEQDynInertia() override = default;
@@ -34,5 +33,5 @@ private:
     VEQTYV3Vector moments_{1, 1, 1};
     VEQTYV3Vector inverseMoments_{1, 1, 1};
     VEQTYVQuaternion axes_;
-    int revision_ = 0;
+    Revision revision_;
 };

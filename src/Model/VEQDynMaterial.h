@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include "Frame/Revision.h"
 #include "Frame/VEQDynImplClass.h"
 #include "Frame/VEQDynRef.h"
 #include "Model/VEQDynMotor.h"
@@ -28,10 +29,10 @@ public:
     VEQDynMotor* GetMotor() const { return motor_.Get(); }
     void SetMotor(VEQDynMotor* motor) {
         motor_ = VEQDynRef<VEQDynMotor>(motor);
-        hasChanged = true;
+        revision.Count();
     }
-    /// Wakes what rests on the surface in the next step.
-    bool hasChanged = false;
+
+    Revision revision;
 
 private:
     ~VEQDynMaterial() override = default;

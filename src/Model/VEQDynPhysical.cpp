@@ -42,13 +42,16 @@ VEQDynPhysical::~VEQDynPhysical() {
 }
 
 void VEQDynPhysical::SetMaterial(VEQDynMaterial* material) {
+    if (material_ == material) return;
     material_ = VEQDynPublicRef<VEQDynMaterial>(material);
     ContactsChanged();
 }
 
 void VEQDynPhysical::SetInertia(VEQDynInertia* inertia) {
+    if (inertia_ == inertia) return;
     inertia_ = VEQDynPublicRef<VEQDynInertia>(inertia);
     UpdateCenterOfMass();
+    ContactsChanged();
 }
 
 void VEQDynPhysical::SetFlexibleDescriptor(VEQDynFlexibleDescriptor* descriptor) {
@@ -89,7 +92,15 @@ void VEQDynPhysical::PlacementChanged() {
     WakeUp();
 }
 
-void VEQDynPhysical::RefreshCenterOfMassPlacement() {
+void VEQDynPhysical::TakeOverChanges() {
+    const bool hasNewSurface = material_ && IsNew(material_->revision);
+    VEQDynCollidable::TakeOverChanges();
+    RefreshInertia();
+    if (hasNewSurface) ContactsChanged();
+}
+
+void VEQDynPhysical::RefreshInertia() {
+    if (!inertia_ || inertia_->GetRevision() == inertiaRevision_) return;
     UpdateCenterOfMass();
     ContactsChanged();
 }
@@ -421,7 +432,3 @@ void VEQDynPhysical::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForEx
 
 VEQDynRigidBody::VEQDynRigidBody(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material)
     : VEQDynPhysical(allocator, shape, material) {}
-
-void VEQDynRigidBody::Advance(double) {
-    if (GetMaterial()) GetMaterial()->hasChanged = false;
-}

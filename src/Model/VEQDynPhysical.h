@@ -46,6 +46,7 @@ public:
     void SetPosition(double x, double y, double z) override;
     void UpdateBoundingData() override;
     void ConvertUnits(double factor, const VEQTYV3Vector& shift) override;
+    void TakeOverChanges() override;
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
     void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
 
@@ -95,10 +96,6 @@ public:
     /// Moves the body by one step under the force of the step, as a free body; without an inertia it stays. The mean
     /// velocity of the step lies between the old one (share 0) and the new one (share 1).
     void IntegrateStep(double step, bool withGravity, double shareOfNewVelocity = 1.0);
-    /// Whether the inertia has changed since the body took over its data.
-    bool HasNewInertia() const { return inertia_ && inertia_->GetRevision() != inertiaRevision_; }
-    /// Renews what depends on the inertia.
-    void RefreshCenterOfMassPlacement();
 
     /// State before the last step, and the acceleration that led from there to the present one.
     struct PreviousState {
@@ -229,6 +226,7 @@ public:
     int nbTouched = 0;                           // bodies, in this step
     VEQDynMSProximityIsland* proximityIsland = nullptr;
     int islandIndex = -1;
+    int nbSleepingOn = 0;          // groups of sleepers that rest on the body
     int motionPlace = -1;          // in the motion solver's list
     int solverIndex = -1;          // place among the bodies of the island being solved
     VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
@@ -243,6 +241,8 @@ protected:
 private:
     friend class VEQDynForce;
 
+    /// Takes over an inertia that has been changed in place.
+    void RefreshInertia();
     void UpdateCenterOfMass();
     /// The other way round: the body follows its centre of mass.
     void FollowCenterOfMass();
@@ -273,7 +273,7 @@ private:
     VEQDynPublicRef<VEQDynMaterial> material_;
     VEQDynPublicRef<VEQDynInertia> inertia_;
     VEQDynPublicRef<VEQDynFlexibleDescriptor> flexibleDescriptor_;
-    int inertiaRevision_ = 0;
+    Revision inertiaRevision_;  // that the centre of mass belongs to
     std::vector<VEQDynCollisionMapItem> collisionMap_;
     std::unique_ptr<VEQDynWetBodyOp> wetBody_;
     std::vector<VEQDynForce*> forces_;  // all that have been made for the body
@@ -284,7 +284,6 @@ private:
 class VEQDynRigidBody final : public VEQDynPhysical {
 public:
     VEQDynRigidBody(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material);
-    void Advance(double step) override;
 
 private:
     ~VEQDynRigidBody() override = default;

@@ -17,6 +17,7 @@ void AddAtPoint(VEQDynWrench& sum, const VEQTYV3Vector& arm, const VEQTYV3Vector
 }  // namespace
 
 void VEQDynPhysical::AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
+    RefreshInertia();
     AddAtPoint(appliedImpulse_, point - state_.comPosition, impulse);
     if (wake && !IsFixed()) WakeUp();
 }

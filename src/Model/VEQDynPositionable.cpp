@@ -1,6 +1,7 @@
 #include "Model/VEQDynPositionable.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <TYVDynamics/TYVDynObject.h>
 
@@ -13,19 +14,23 @@ VEQDynPositionable::VEQDynPositionable(VEQMemAllocator& allocator) : VEQDynImplC
 
 VEQDynPositionable::~VEQDynPositionable() = default;
 
-void VEQDynPositionable::SetPosition(double x, double y, double z) {
-    transformation_.SetVector({x, y, z});
+void VEQDynPositionable::Place(const VEQTYVTransformation& placement) {
+    if (std::exchange(transformation_, placement) == placement && StandsStill()) return;
     PlacementChanged();
+}
+
+void VEQDynPositionable::SetPosition(double x, double y, double z) {
+    Place({{x, y, z}, transformation_.GetMatrix()});
 }
 
 void VEQDynPositionable::SetRotationMatrix(const VEQTYV3x3Matrix& rotation) {
-    transformation_.SetMatrix(rotation);
-    PlacementChanged();
+    Place({transformation_.GetVector(), rotation});
 }
 
 void VEQDynPositionable::SetOrientationValues(double w, double x, double y, double z) {
-    transformation_.SetOrientation(w, x, y, z);
-    PlacementChanged();
+    VEQTYVTransformation placement = transformation_;
+    placement.SetOrientation(w, x, y, z);
+    Place(placement);
 }
 
 void VEQDynPositionable::SetOrientation(const VEQTYVQuaternion& orientation) {
@@ -33,8 +38,7 @@ void VEQDynPositionable::SetOrientation(const VEQTYVQuaternion& orientation) {
 }
 
 void VEQDynPositionable::Translate(double dx, double dy, double dz) {
-    transformation_.SetVector(transformation_.GetVector() + VEQTYV3Vector(dx, dy, dz));
-    PlacementChanged();
+    Place({transformation_.GetVector() + VEQTYV3Vector(dx, dy, dz), transformation_.GetMatrix()});
 }
 
 void VEQDynPositionable::RotateAroundAxis(double px, double py, double pz, double angle, double ax, double ay,
@@ -42,8 +46,7 @@ void VEQDynPositionable::RotateAroundAxis(double px, double py, double pz, doubl
     VEQTYV3x3Matrix turn;
     turn.SetRotation({ax, ay, az}, angle);
     const VEQTYV3Vector p(px, py, pz);
-    transformation_ = {turn * (transformation_.GetVector() - p) + p, turn * transformation_.GetMatrix()};
-    PlacementChanged();
+    Place({turn * (transformation_.GetVector() - p) + p, turn * transformation_.GetMatrix()});
 }
 
 void VEQDynPositionable::RotateByQuaternion(const VEQTYVQuaternion& turn) {
@@ -51,13 +54,13 @@ void VEQDynPositionable::RotateByQuaternion(const VEQTYVQuaternion& turn) {
 }
 
 void VEQDynPositionable::Rotate(double w, double x, double y, double z) {
-    transformation_.Rotate(w, x, y, z);
-    PlacementChanged();
+    VEQTYVTransformation placement = transformation_;
+    placement.Rotate(w, x, y, z);
+    Place(placement);
 }
 
 void VEQDynPositionable::SetTransformation(const VEQTYVTransformation& transformation) {
-    transformation_ = transformation;
-    PlacementChanged();
+    Place(transformation);
 }
 
 void VEQDynPositionable::SetSolver(VEQDynSolver* solver) {

@@ -48,6 +48,8 @@ protected:
 
     /// Called after every change of the placement.
     virtual void PlacementChanged() {}
+    /// Whether the object stands where the host has put it. Putting it there again changes nothing.
+    virtual bool StandsStill() const { return false; }
 
     /// That of the solver, else of the host's object; null without either.
     TYVDynFactory* FindFactory() const;
@@ -55,6 +57,8 @@ protected:
     VEQTYVTransformation transformation_;  // in the world; of a node: relative to its parent
 
 private:
+    void Place(const VEQTYVTransformation& placement);
+
     bool wakeable_ = true;
     VEQDynPublicRef<VEQDynWorld> world_;
     VEQDynSolver* solver_ = nullptr;

@@ -3,9 +3,10 @@
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
 
 void VEQDynWorld::SetGravity(const VEQTYV3Vector& gravity) {
+    if (gravity == GetGravity()) return;
     for (int i = 0; i < 3; ++i)
         gravity_[static_cast<std::size_t>(i)].SetValue(gravity[i]);
-    ++revision_;
+    revision_.Count();
 }
 
 void VEQDynWorld::CreateGravityFunctions(VEQDynFunctionFactory& factory) {

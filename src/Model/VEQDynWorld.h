@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "Frame/Revision.h"
 #include "Frame/VEQDynImplClass.h"
 #include "FunctionGraph/VEQDynParameterHolder.h"
 #include "Support/VEQTYV3Vector.h"
@@ -30,25 +31,20 @@ public:
     VEQDynFunctionPtr<VEQDynVector3Function> GetGravityFunction() const;
 
     const VEQTYV3Vector& GetBoxSize() const { return boxSize_; }
-    void SetBoxSize(const VEQTYV3Vector& size) { Set(boxSize_, size); }
+    void SetBoxSize(const VEQTYV3Vector& size) { Change(revision_, boxSize_, size); }
     const VEQTYV3Vector& GetBoxCenter() const { return boxCenter_; }
-    void SetBoxCenter(const VEQTYV3Vector& center) { Set(boxCenter_, center); }
+    void SetBoxCenter(const VEQTYV3Vector& center) { Change(revision_, boxCenter_, center); }
 
-    /// Counts the changes: a solver that sees a new one wakes everything.
-    int GetRevision() const { return revision_; }
+    /// A solver that sees a new one wakes everything.
+    const Revision& GetRevision() const { return revision_; }
 
 private:
     ~VEQDynWorld() override = default;
-
-    void Set(VEQTYV3Vector& quantity, const VEQTYV3Vector& value) {
-        quantity = value;
-        ++revision_;
-    }
 
     double lengthUnit_;
     double metre_;
     std::array<VEQDynParameterHolder<double>, 3> gravity_;
     VEQTYV3Vector boxSize_{200, 200, 200};
     VEQTYV3Vector boxCenter_;
-    int revision_ = 0;
+    Revision revision_;
 };

@@ -4,8 +4,9 @@
 #include <numbers>
 
 void VEQDynBox::SetHalfExtents(const VEQTYV3Vector& halfExtents) {
-    halfExtents_ = halfExtents;
+    if (std::exchange(halfExtents_, halfExtents) == halfExtents) return;
     GetMetaData().ReleaseMesh();
+    NotifyChange();
 }
 
 VEQTYV3Vector VEQDynBox::GetFaceNormal(int face) {

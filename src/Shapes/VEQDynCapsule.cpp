@@ -8,13 +8,16 @@ VEQDynCapsule::VEQDynCapsule(VEQMemAllocator& allocator, double halfLength, doub
 }
 
 void VEQDynCapsule::SetDimensions(double halfLength, double radius1, double radius2) {
+    const std::array former{halfLength_, radius1_, radius2_};
     radius1_ = std::abs(radius1);
     radius2_ = std::abs(radius2);
     const double difference = radius1_ - radius2_;
     halfLength_ = std::abs(difference) >= 2.0 * halfLength ? (radius1_ + radius2_) / 2.0 : halfLength;
     sine_ = difference / (2.0 * halfLength_);
     cosine_ = std::sqrt(1.0 - sine_ * sine_);
+    if (std::array{halfLength_, radius1_, radius2_} == former) return;
     GetMetaData().ReleaseMesh();
+    NotifyChange();
 }
 
 VEQTYV3Vector VEQDynCapsule::GetSideNormal(const VEQTYV3Vector& point) const {

@@ -83,6 +83,15 @@ void VEQDynCompound::NotifyChange() {
     CountFrom(0);
 }
 
+Revision VEQDynCompound::GetSurfaceRevision() const {
+    Revision latest;
+    for (const Part& part : parts_) {
+        if (part.material) latest = std::max(latest, part.material->revision);
+        if (part.shape) latest = std::max(latest, part.shape->GetSurfaceRevision());
+    }
+    return latest;
+}
+
 int VEQDynCompound::GetPartOfFeature(int featureId) const {
     const auto end = std::upper_bound(featureOffsets_.begin() + 1, featureOffsets_.end(), featureId);
     return end == featureOffsets_.end() ? -1 : static_cast<int>(end - featureOffsets_.begin()) - 1;

@@ -51,6 +51,7 @@ public:
     std::optional<VEQDynClearance> GetClearance(const VEQTYV3Vector& point, bool outside) const override;
     double GetContainerRadius() const override;
     void NotifyChange() override;
+    Revision GetSurfaceRevision() const override;
 
 private:
     bool HasPart(int i) const { return i >= 0 && i < GetNbParts(); }

@@ -12,13 +12,15 @@ double DistanceFromAxis(const VEQTYV3Vector& point) {
 }  // namespace
 
 void VEQDynCylinder::SetHalfHeight(double halfHeight) {
-    halfHeight_ = halfHeight;
+    if (std::exchange(halfHeight_, halfHeight) == halfHeight) return;
     GetMetaData().ReleaseMesh();
+    NotifyChange();
 }
 
 void VEQDynCylinder::SetRadius(double radius) {
-    radius_ = radius;
+    if (std::exchange(radius_, radius) == radius) return;
     GetMetaData().ReleaseMesh();
+    NotifyChange();
 }
 
 bool VEQDynCylinder::IsPointInCylinder(const VEQTYV3Vector& point, double tolerance) const {

@@ -38,8 +38,9 @@ VEQDynHeightField::VEQDynHeightField(VEQMemAllocator& allocator, int nx, int ny,
 }
 
 void VEQDynHeightField::SetHeight(int i, int j, double height) {
-    heights_[GetIndex(i, j)] = height;
+    if (std::exchange(heights_[GetIndex(i, j)], height) == height) return;
     extremes_.Reset();
+    NotifyChange();
 }
 
 const VEQDynInterval& VEQDynHeightField::GetMinMax() const {
@@ -66,6 +67,7 @@ bool VEQDynHeightField::RemoveCell(int i, int j) {
     if (!HasCell(i, j)) return false;
     if (removedCells_.IsEmpty()) removedCells_.Reset((nx_ - 1) * (ny_ - 1));
     removedCells_.Set(GetCellNumber(i, j));
+    NotifyChange();
     return true;
 }
 

@@ -191,6 +191,7 @@ bool VEQDynShape::IsContainedIn(const VEQDynShape& other) const {
 }
 
 void VEQDynShape::NotifyChange() {
+    revision_.Count();
     for (VEQDynShape* container : containers_)
         container->NotifyChange();
 }

@@ -8,6 +8,7 @@
 #include <TYVDynamics/TYVDynEnumerations.h>
 #include <TYVDynamics/TYVDynHRESULT.h>
 
+#include "Frame/Revision.h"
 #include "Frame/VEQDynImplClass.h"
 #include "Shapes/Queries/VEQDynAABB.h"
 #include "Shapes/Queries/VEQDynKDOP.h"
@@ -145,8 +146,11 @@ public:
     void RemoveContainer(VEQDynShape& compound);
     /// Whether the other shape holds this one, directly or through other compounds.
     bool IsContainedIn(const VEQDynShape& other) const;
-    /// To be called after a change of geometry or parts: tells the compounds that hold the shape.
+    /// To be called after a change of geometry or parts: counts it, also for the compounds that hold the shape.
     virtual void NotifyChange();
+    const Revision& GetRevision() const { return revision_; }
+    /// Of the materials that parts of the shape bring along.
+    virtual Revision GetSurfaceRevision() const { return {}; }
 
     /// Triangulates a sphere, box, cylinder or capsule and keeps the mesh in the meta data. The tolerance is the
     /// largest distance between chord and surface; 0 or less lets the shape choose. Null, and nothing changes, for
@@ -167,6 +171,7 @@ protected:
 private:
     TYVDynShapeEnum kind_;
     double contactTolerance_ = 0.0;
+    Revision revision_;
     VEQDynShapeMetaData metaData_;
     std::vector<VEQDynShape*> containers_;  // compounds that hold the shape, not referenced
 };

@@ -1,8 +1,9 @@
 #include "Shapes/VEQDynSphere.h"
 
 void VEQDynSphere::SetRadius(double radius) {
-    radius_ = radius;
+    if (std::exchange(radius_, radius) == radius) return;
     GetMetaData().ReleaseMesh();
+    NotifyChange();
 }
 
 std::optional<VEQDynClearance> VEQDynSphere::GetClearance(const VEQTYV3Vector& point, bool outside) const {

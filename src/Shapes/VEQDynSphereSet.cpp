@@ -26,6 +26,7 @@ bool VEQDynSphereSet::RemoveSphere(int i) {
 bool VEQDynSphereSet::SetSphere(int i, const VEQTYV3Vector& centre, double radius) {
     if (!HasSphere(i)) return false;
     spheres_[static_cast<std::size_t>(i)] = {centre, radius};
+    NotifyChange();
     return true;
 }
 

@@ -6,44 +6,46 @@
 #include "Model/VEQDynPhysical.h"
 
 VEQDynMSProximityIsland::VEQDynMSProximityIsland(std::vector<VEQDynPhysical*> bodies,
-                                                 std::vector<VEQDynPhysical*> supports)
-    : bodies_(std::move(bodies)), supports_(std::move(supports)) {
+                                                 std::vector<VEQDynPhysical*> supports, bool& hasWoken)
+    : bodies_(std::move(bodies)), supports_(std::move(supports)), hasWoken_(hasWoken) {
     for (VEQDynPhysical* body : bodies_) {
         body->FallAsleep();
         body->proximityIsland = this;
     }
+    for (VEQDynPhysical* support : supports_)
+        ++support->nbSleepingOn;
 }
 
 VEQDynMSProximityIsland::~VEQDynMSProximityIsland() {
     for (VEQDynPhysical* body : bodies_)
         body->proximityIsland = nullptr;
+    LeaveSupports();
+}
+
+void VEQDynMSProximityIsland::LeaveSupports() {
+    for (VEQDynPhysical* support : std::exchange(supports_, {}))
+        --support->nbSleepingOn;
 }
 
 void VEQDynMSProximityIsland::WakeUp() {
     asleep_ = false;
+    hasWoken_ = true;
+    LeaveSupports();
     for (VEQDynPhysical* body : std::exchange(bodies_, {})) {
         body->proximityIsland = nullptr;
         if (!body->IsFixed()) body->WakeUpAlone();
     }
 }
 
-bool VEQDynMSProximityIsland::RestsOn(const VEQDynPhysical& support) const {
-    return std::find(supports_.begin(), supports_.end(), &support) != supports_.end();
-}
-
-bool VEQDynMSProximityIsland::IsDisturbed() const {
-    const auto hasNewSurface = [](const VEQDynPhysical* body) {
-        return body->GetMaterial() && body->GetMaterial()->hasChanged;
-    };
-    return !asleep_ || std::any_of(bodies_.begin(), bodies_.end(), hasNewSurface) ||
-           std::any_of(supports_.begin(), supports_.end(),
-                       [&](const VEQDynPhysical* body) { return !body->IsFixed() || hasNewSurface(body); });
+bool VEQDynMSProximityIsland::RestsOnChanged() const {
+    return std::ranges::any_of(supports_, [](const VEQDynPhysical* support) { return support->isQueued; });
 }
 
 void VEQDynMSProximityIsland::RemoveBody(VEQDynPhysical& body) {
     const bool wasMember = std::erase(bodies_, &body) > 0;
     if (wasMember) body.proximityIsland = nullptr;
-    if (std::erase(supports_, &body) > 0 || wasMember) WakeUp();
+    const bool wasSupport = std::ranges::find(supports_, &body) != supports_.end();
+    if (wasSupport || wasMember) WakeUp();
 }
 
 void VEQDynMSProximityIsland::Absorb(VEQDynMSProximityIsland& other) {
@@ -56,4 +58,5 @@ void VEQDynMSProximityIsland::Absorb(VEQDynMSProximityIsland& other) {
     append(bodies_, other.bodies_);
     append(supports_, other.supports_);
     other.asleep_ = false;
+    hasWoken_ = true;
 }

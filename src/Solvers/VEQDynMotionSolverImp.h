@@ -115,10 +115,12 @@ public:
 
     /// Whole motion step of the iterative kind.
     virtual int StepBodies() { return 0; }
-    /// Tells which collidables the host or the world has changed since the last step.
+    /// Tells which collidables the host has changed since the last step. Contacts have not been looked for yet: who
+    /// rests on one of them wakes, and nobody remembers the impulses of one that has been moved.
+    virtual void FollowChanges(const std::vector<VEQDynCollidable*>& /*changed*/) {}
+    /// The same once the contacts are known: who touches one of them wakes, and who has left the world's box is left
+    /// out.
     virtual void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& /*changed*/) {}
-    /// Forgets the impulses that the constraints on a moved body remember.
-    virtual void ResetBodyImpulses(VEQDynPhysical& /*body*/) {}
 
 protected:
     VEQDynMotionSolverImp(VEQDynSolver& solver, std::unique_ptr<VEQDynConstraintSolverSimulator> simulator);

@@ -102,29 +102,63 @@ void VEQDynOptimizedMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bo
     if (!physical) return;
     if (physical->proximityIsland) {
         physical->proximityIsland->RemoveBody(*physical);
-        return;
+    } else if (physical->nbSleepingOn > 0) {
+        for (auto& island : asleep_)
+            island->RemoveBody(*physical);
     }
-    for (auto& island : asleep_)
-        island->RemoveBody(*physical);
-    std::erase_if(asleep_, [](const auto& island) { return !island->IsAsleep(); });
 }
 
-void VEQDynOptimizedMotionSolverImp::ResetBodyImpulses(VEQDynPhysical& moved) {
-    const auto reset = [](const VEQDynPhysical& body, const VEQDynCollidable& other) {
-        for (const VEQDynCollisionMapItem& item : body.GetCollisionMap()) {
-            if (item.GetOther() != &other) continue;
-            for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions())
-                std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
-        }
-    };
-    if (moved.IsFixed()) {
-        for (const VEQDynPhysical* body : physicals_)
-            reset(*body, moved);
-        return;
+// What the host has changed
+
+void VEQDynOptimizedMotionSolverImp::FollowChanges(const std::vector<VEQDynCollidable*>& changed) {
+    ForgetImpulses(changed);
+    const bool hasSupports = std::ranges::any_of(changed, [](const VEQDynCollidable* collidable) {
+        return collidable->AsPhysical() && collidable->AsPhysical()->nbSleepingOn > 0;
+    });
+    if (!hasSupports) return;
+    for (auto& island : asleep_) {
+        if (island->IsAsleep() && island->RestsOnChanged()) island->WakeUp();
     }
-    for (const VEQDynCollisionMapItem& item : moved.GetCollisionMap()) {
-        reset(moved, *item.GetOther());
-        if (const VEQDynPhysical* other = BodyOf(item.GetOther())) reset(*other, moved);
+}
+
+/// Of the contacts on those that have been moved.
+void VEQDynOptimizedMotionSolverImp::ForgetImpulses(const std::vector<VEQDynCollidable*>& changed) {
+    const auto forget = [](const VEQDynCollisionMapItem& item) {
+        for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions())
+            std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
+    };
+    bool hasMovedGround = false;
+    for (VEQDynCollidable* moved : changed) {
+        if (!moved->hasMoved || !moved->AsPhysical()) continue;
+        hasMovedGround |= moved->IsFixed();
+        for (const VEQDynCollisionMapItem& item : moved->AsPhysical()->GetCollisionMap()) {
+            forget(item);
+            const VEQDynPhysical* other = BodyOf(item.GetOther());
+            if (!other) continue;
+            for (const VEQDynCollisionMapItem& back : other->GetCollisionMap()) {
+                if (back.GetOther() == moved) forget(back);
+            }
+        }
+    }
+    for (const VEQDynPhysical* body : physicals_) {
+        if (!hasMovedGround) break;
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            if (item.GetOther()->IsFixed() && item.GetOther()->hasMoved) forget(item);
+        }
+    }
+    for (VEQDynCollidable* collidable : changed)
+        collidable->hasMoved = false;
+}
+
+/// What the host moves or changes pushes those who sleep as it pushes those who are awake, and so do fields.
+void VEQDynOptimizedMotionSolverImp::WakeTouched() {
+    for (const VEQDynRef<VEQDynCollision>& contact : solver_.GetCollisionDetection().GetCollisions()) {
+        if (contact->StandsForPair()) continue;
+        const VEQDynCollidable *a = contact->GetCollidableA(), *b = contact->GetCollidableB();
+        for (const auto& [changed, other] : {std::pair(a, b), std::pair(b, a)}) {
+            const VEQDynPhysical* sleeper = other->AsPhysical();
+            if (changed->isQueued && sleeper && sleeper->proximityIsland) Wake(*sleeper->proximityIsland);
+        }
     }
 }
 
@@ -196,13 +230,9 @@ void VEQDynOptimizedMotionSolverImp::UpdateSleepingPhysicals(const std::vector<V
         } else if (body->IsActive()) {
             AddPhysical(body, false);
             body->ComputeDampingFactors(GetStep());
-        } else if (body->IsFixed()) {
-            // What rested on it may have lost its hold.
-            for (auto& island : asleep_) {
-                if (island->IsAsleep() && island->RestsOn(*body)) Wake(*island);
-            }
         }
     }
+    if (!changed.empty() && !asleep_.empty()) WakeTouched();
 }
 
 void VEQDynOptimizedMotionSolverImp::Wake(VEQDynMSProximityIsland& island) {
@@ -240,11 +270,14 @@ void VEQDynOptimizedMotionSolverImp::WakeHitIslands() {
     }
 }
 
-void VEQDynOptimizedMotionSolverImp::WakeDisturbedIslands() {
-    for (auto& island : asleep_) {
-        if (island->IsAsleep() && island->IsDisturbed()) Wake(*island);
-    }
+void VEQDynOptimizedMotionSolverImp::RemoveWokenIslands() {
+    if (!std::exchange(hasWoken_, false)) return;
     std::erase_if(asleep_, [](const auto& island) { return !island->IsAsleep(); });
+}
+
+void VEQDynOptimizedMotionSolverImp::AddSleepers(std::vector<VEQDynPhysical*> bodies,
+                                                 std::vector<VEQDynPhysical*> supports) {
+    asleep_.push_back(std::make_unique<VEQDynMSProximityIsland>(std::move(bodies), std::move(supports), hasWoken_));
 }
 
 /// Whether the body is active and one of this solver.
@@ -356,8 +389,7 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
     for (const VEQDynJoint* joint : actingJoints_)
         addSupport(joint->GetBodyA(), joint->GetBodyB());
     for (auto& [root, group] : sleepers)
-        asleep_.push_back(
-            std::make_unique<VEQDynMSProximityIsland>(std::move(group.bodies), std::move(group.supports)));
+        AddSleepers(std::move(group.bodies), std::move(group.supports));
 }
 
 // The step
@@ -378,7 +410,7 @@ void VEQDynOptimizedMotionSolverImp::GatherIslands() {
     if (GetIntegratorType() != TYVDyn_DASSL) KeepTouch();
     FindPairs();
     WakeHitIslands();
-    WakeDisturbedIslands();
+    RemoveWokenIslands();
     FindPairs();
     RememberContacts();
     MergeTouchingSleepers();

@@ -14,7 +14,7 @@ public:
     void SetTimeStep(double step) override;
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) override;
-    void ResetBodyImpulses(VEQDynPhysical& body) override;
+    void FollowChanges(const std::vector<VEQDynCollidable*>& changed) override;
     int StepBodies() override;
     int StepIslands() override;
 
@@ -31,6 +31,7 @@ protected:
     /// Ties bodies together that have to move as one island, besides those that touch or have joints.
     virtual void TieBodies() {}
     bool IsMoved(const VEQDynPhysical& body) const;
+    void AddSleepers(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports);
     /// Whether bodies that have nearly come to rest may sleep.
     virtual bool MaySleep() const { return true; }
     /// Whether the method moves bodies at the mean of their old and new speed.
@@ -38,6 +39,7 @@ protected:
 
     DisjointSets groups_;  // of the bodies, by their solver index
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
+    bool hasWoken_ = false;  // one of them: it has to go
     bool recomputeDamping_ = true;
 
     /// Contacts of one pair of bodies: a range of the step's list.
@@ -54,8 +56,10 @@ protected:
 private:
     void FindPairs();
     void KeepTouch();
+    void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
+    void WakeTouched();
     void WakeHitIslands();
-    void WakeDisturbedIslands();
+    void RemoveWokenIslands();
     void Wake(VEQDynMSProximityIsland& island);
     void RememberContacts();
     void MergeTouchingSleepers();

@@ -18,7 +18,7 @@ bool IsShare(double coefficient) {
 
 template <class Value>
 TYVDynHRESULT Change(VEQDynMaterial& material, Value& stored, Value value) {
-    if (std::exchange(stored, value) != value) material.hasChanged = true;
+    Change(material.revision, stored, value);
     return TYVDynSuccess;
 }
 
@@ -105,9 +105,10 @@ namespace {
 void AttachMotor(VEQDynMaterial& material, const VEQTYV3Vector& velocity, const VEQTYV3Point& axisPoint,
                  const VEQTYV3Vector& angularVelocity, double forceLimit, bool active) {
     VEQMemAllocator& allocator = material.GetMemAllocator();
-    material.SetMotor(VEQDynRef<VEQDynMotor>::Adopt(new (allocator) VEQDynMotor(allocator, velocity, axisPoint,
-                                                                                angularVelocity, forceLimit, active))
-                          .Get());
+    const auto motor = VEQDynRef<VEQDynMotor>::Adopt(
+        new (allocator) VEQDynMotor(allocator, velocity, axisPoint, angularVelocity, forceLimit, active));
+    const VEQDynMotor* former = material.GetMotor();
+    if (!former || !motor || !former->HasSameValues(*motor)) material.SetMotor(motor.Get());
 }
 
 }  // namespace

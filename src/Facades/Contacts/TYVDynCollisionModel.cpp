@@ -30,7 +30,7 @@ Model& TYVDynFrictionModel<Model>::GetModel() const {
 
 template <class Model>
 Model& TYVDynFrictionModel<Model>::ChangeModel() {
-    ++GetModel().revision;
+    GetModel().revision.Count();
     return GetModel();
 }
 

@@ -4,6 +4,17 @@
 #include "Frame/PublishObject.h"
 #include "Model/Forces/VEQDynForceField.h"
 
+namespace {
+
+template <class Edit>
+void ChangeLaw(VEQDynForceField& field, Edit edit) {
+    VEQDynFieldLaw law = field.GetLaw();
+    edit(law);
+    field.SetLaw(law);
+}
+
+}  // namespace
+
 TYVDynForceField* TYVDynFactory::CreateForceField() {
     return Create<TYVDynForceField>(allocator_);
 }
@@ -16,45 +27,55 @@ VEQDynForceField& TYVDynForceField::GetTYVDynForceFieldImpl() const {
 }
 
 void TYVDynForceField::ScaleMass(double factor) {
-    VEQDynForceField& field = GetTYVDynForceFieldImpl();
-    field.positionCoefficient1 *= factor;
-    field.positionCoefficient2 *= factor;
-    for (VEQTYV3Vector* v : {&field.force, &field.forceRate, &field.torque, &field.torqueRate})
-        *v *= factor;
+    ChangeLaw(GetTYVDynForceFieldImpl(), [&](VEQDynFieldLaw& law) {
+        law.positionCoefficient1 *= factor;
+        law.positionCoefficient2 *= factor;
+        for (VEQTYV3Vector* v : {&law.force, &law.forceRate, &law.torque, &law.torqueRate})
+            *v *= factor;
+    });
 }
 
 void TYVDynForceField::ScaleDistance(double factor) {
-    VEQDynForceField& field = GetTYVDynForceFieldImpl();
-    field.positionCoefficient1 *= factor;
-    field.force *= factor;
-    field.torque *= factor * factor;
-    field.torqueRate *= factor;
+    ChangeLaw(GetTYVDynForceFieldImpl(), [&](VEQDynFieldLaw& law) {
+        law.positionCoefficient1 *= factor;
+        law.force *= factor;
+        law.torque *= factor * factor;
+        law.torqueRate *= factor;
+    });
 }
 
 void TYVDynForceField::SetForce(double fx, double fy, double fz) {
     if (RefuseBadNumbers(*this, fx, fy, fz)) return;
-    GetTYVDynForceFieldImpl().force = ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz));
+    ChangeLaw(GetTYVDynForceFieldImpl(),
+              [&](VEQDynFieldLaw& law) { law.force = ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)); });
 }
 
 void TYVDynForceField::SetPositionCoefficients(double k1, double k2) {
     if (RefuseBadNumbers(*this, k1, k2)) return;
-    GetTYVDynForceFieldImpl().positionCoefficient1 = ToImplForce(*GetTYVDynFactory(), k1);
-    GetTYVDynForceFieldImpl().positionCoefficient2 = ToImplMass(*GetTYVDynFactory(), k2);
+    ChangeLaw(GetTYVDynForceFieldImpl(), [&](VEQDynFieldLaw& law) {
+        law.positionCoefficient1 = ToImplForce(*GetTYVDynFactory(), k1);
+        law.positionCoefficient2 = ToImplMass(*GetTYVDynFactory(), k2);
+    });
 }
 
 void TYVDynForceField::SetForceRate(double gx, double gy, double gz) {
     if (RefuseBadNumbers(*this, gx, gy, gz)) return;
-    GetTYVDynForceFieldImpl().forceRate = ToImplMassVector(*GetTYVDynFactory(), {gx, gy, gz});
+    ChangeLaw(GetTYVDynForceFieldImpl(), [&](VEQDynFieldLaw& law) {
+        law.forceRate = ToImplMassVector(*GetTYVDynFactory(), {gx, gy, gz});
+    });
 }
 
 void TYVDynForceField::SetTorque(double tx, double ty, double tz) {
     if (RefuseBadNumbers(*this, tx, ty, tz)) return;
-    GetTYVDynForceFieldImpl().torque = ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz));
+    ChangeLaw(GetTYVDynForceFieldImpl(),
+              [&](VEQDynFieldLaw& law) { law.torque = ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)); });
 }
 
 void TYVDynForceField::SetTorqueRate(double tx, double ty, double tz) {
     if (RefuseBadNumbers(*this, tx, ty, tz)) return;
-    GetTYVDynForceFieldImpl().torqueRate = ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz));
+    ChangeLaw(GetTYVDynForceFieldImpl(), [&](VEQDynFieldLaw& law) {
+        law.torqueRate = ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz));
+    });
 }
 
 // Buoyancy

@@ -164,7 +164,10 @@ void TYVDynMesh::BuildVertexSpatialHash(double margin, int stamp, int count, con
 }
 
 TYVDynHRESULT TYVDynMesh::SetVertexPosition(int i, const double position[3]) {
-    return CodeOf(GetTYVDynMeshImpl().SetVertexPosition(i, ReadVector(position)));
+    VEQDynMesh& mesh = GetTYVDynMeshImpl();
+    const TYVDynHRESULT result = mesh.SetVertexPosition(i, ReadVector(position));
+    if (result == TYVDynSuccess) mesh.NotifyChange();
+    return CodeOf(result);
 }
 
 void TYVDynMesh::ComputeTextureCoordinates(bool swap, bool flipV) {

@@ -12,7 +12,8 @@
 
 void VEQDynForceField::ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step) const {
     const VEQTYV3Vector& n = contact.normal;
-    const VEQTYV3Vector f = force + positionCoefficient1 * n + contact.depth * (forceRate + positionCoefficient2 * n);
+    const auto& [force, coefficient1, coefficient2, forceRate, torque, torqueRate] = law_;
+    const VEQTYV3Vector f = force + coefficient1 * n + contact.depth * (forceRate + coefficient2 * n);
     body.AddImpulseAtPoint(body.GetState().comPosition, step * f, false);
     body.AddTorque(torque + contact.depth * torqueRate);
 }

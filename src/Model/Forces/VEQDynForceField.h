@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "Frame/Revision.h"
 #include "Frame/VEQDynImplClass.h"
 #include "Support/VEQTYV3Vector.h"
 
@@ -15,10 +16,20 @@ struct VEQDynFieldContact {
     double depth = 0.0;         // of the body below that point
 };
 
+/// A force that grows with the depth t below a surface with the normal n: F₀ + k₁ n + t (F₁ + k₂ n), at the centre of
+/// mass, and a torque T₀ + t T₁. Implementation units.
+struct VEQDynFieldLaw {
+    VEQTYV3Vector force;                // F₀
+    double positionCoefficient1 = 0.0;  // k₁
+    double positionCoefficient2 = 0.0;  // k₂
+    VEQTYV3Vector forceRate;            // F₁
+    VEQTYV3Vector torque;               // T₀
+    VEQTYV3Vector torqueRate;           // T₁
+
+    friend bool operator==(const VEQDynFieldLaw&, const VEQDynFieldLaw&) = default;
+};
+
 /// Acts on every rigid body that touches the collidable it is attached to, once a step.
-///
-/// The plain field gives a force that grows with the depth t below a surface with the normal n: F₀ + k₁ n + t (F₁ +
-/// k₂ n), at the centre of mass, and a torque T₀ + t T₁. Implementation units.
 class VEQDynForceField : public VEQDynImplClass {
 public:
     explicit VEQDynForceField(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
@@ -30,17 +41,17 @@ public:
     bool HasAppliedBody(int body) const { return std::ranges::find(appliedBodies_, body) != appliedBodies_.end(); }
     void ClearAppliedBodies() { appliedBodies_.clear(); }
 
-    VEQTYV3Vector force;                // F₀
-    double positionCoefficient1 = 0.0;  // k₁
-    double positionCoefficient2 = 0.0;  // k₂
-    VEQTYV3Vector forceRate;            // F₁
-    VEQTYV3Vector torque;               // T₀
-    VEQTYV3Vector torqueRate;           // T₁
+    const VEQDynFieldLaw& GetLaw() const { return law_; }
+    void SetLaw(const VEQDynFieldLaw& law) { Change(revision_, law_, law); }
+    const Revision& GetRevision() const { return revision_; }
 
 protected:
     ~VEQDynForceField() override = default;
 
+    Revision revision_;
+
 private:
+    VEQDynFieldLaw law_;
     std::vector<int> appliedBodies_;
 };
 
@@ -55,10 +66,10 @@ public:
 
     /// In thousands of mass units per volume unit: 1 is water in kilograms and metres.
     double GetFluidDensity() const { return fluidDensity_; }
-    void SetFluidDensity(double density) { fluidDensity_ = density; }
+    void SetFluidDensity(double density) { Change(revision_, fluidDensity_, density); }
     /// Drag coefficient for the wetted surface.
     double GetFactor() const { return dragFactor_; }
-    void SetFactor(double factor) { dragFactor_ = factor; }
+    void SetFactor(double factor) { Change(revision_, dragFactor_, factor); }
 
 private:
     ~VEQDynBuoyancy() override = default;

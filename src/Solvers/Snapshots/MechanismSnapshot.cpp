@@ -329,7 +329,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     ResetIslands();
     asleep_.clear();
     for (const Model::SleepMemory& group : model.sleepers)
-        asleep_.push_back(std::make_unique<VEQDynMSProximityIsland>(find(group.bodies), find(group.supports)));
+        AddSleepers(find(group.bodies), find(group.supports));
     for (std::size_t i = 0; i < objects.bodies.size(); ++i)
         RestoreBody(*objects.bodies[i], model.bodyMemories[i]);
     for (std::size_t i = 0; i < trees_.size(); ++i) {
