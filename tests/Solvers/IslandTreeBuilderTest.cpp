@@ -92,7 +92,7 @@ TEST(IslandTree, ARelationTiesDegreesOfFreedom) {
     VEQMemAllocator& allocator = bodies[0]->GetMemAllocator();
     const auto functions = VEQDynRef<VEQDynFunctionFactory>::Adopt(new (allocator) VEQDynFunctionFactory(allocator));
     {
-        VEQDynRRTree tree(*functions, parts, {});
+        VEQDynRRTree tree(*functions, parts);
         bodies[0]->AddTorque({0, 0, 3.0});
         tree.BeginStep(TYVDyn_RK4, 0.1);
         EXPECT_EQ(tree.Advance(), 0);
