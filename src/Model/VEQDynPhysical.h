@@ -172,6 +172,9 @@ public:
     /// Measures how deep the body lies in water by the mesh that stands for its shape; kept for the next step.
     VEQDynWetBodyOp& GetWetBodyOperator(VEQDynMesh& mesh);
 
+    /// Whether the body falls far in a step, for its size: hardly farther than it may sink in is not far.
+    bool FallsFar(double step) const;
+
     /// What slows the body down in a step as much as its damping.
     VEQDynWrench ComputeDampingForce(double step) const;
 

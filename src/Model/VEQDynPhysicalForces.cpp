@@ -65,6 +65,11 @@ VEQDynTwist VEQDynPhysical::ComputeAcceleration(bool withGravity) const {
     return {state_.inverseMass * resultant_.force + weight, state_.worldInverseInertia * resultant_.torque};
 }
 
+bool VEQDynPhysical::FallsFar(double step) const {
+    constexpr double share = 0.01;  // of the radius
+    return GetWorld() && step * step * GetWorld()->GetGravity().Norm() > share * GetRadius();
+}
+
 void VEQDynPhysical::ScaleAppliedImpulsesForDistance(double factor) {
     appliedImpulse_.force *= factor;
     appliedImpulse_.torque *= factor * factor;

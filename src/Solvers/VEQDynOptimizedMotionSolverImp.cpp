@@ -179,30 +179,68 @@ void VEQDynOptimizedMotionSolverImp::FindPairs() {
     }
 }
 
-/// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one.
+/// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one, and so
+/// would small bodies that tilt.
 void VEQDynOptimizedMotionSolverImp::KeepTouch() {
-    const std::size_t nbFound = currentContacts_.size();
-    const auto isPushed = [](const VEQDynPhysical* body) {
-        return body && body->IsActive() && (body->springForces != 0.0 || !body->GetForceElements().empty());
+    const double h = GetStep();
+    const auto mayFallThrough = [h](const VEQDynPhysical* body) {
+        return body && body->IsActive() &&
+               (body->springForces != 0.0 || !body->GetForceElements().empty() || body->FallsFar(h));
     };
-    if (std::ranges::none_of(physicals_, isPushed)) return;
+    if (std::ranges::none_of(physicals_, mayFallThrough)) return;
+
+    keptContacts_.clear();
+    const auto keep = [&](const VEQDynCollisionMapItem& item, std::size_t pair, auto isFoundAgain) {
+        for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions()) {
+            if (!isFoundAgain(*contact) && contact->HoldsAcrossGap(h)) keptContacts_.push_back({pair, contact});
+        }
+    };
+    for (std::size_t i = 0; i < pairs_.size(); ++i) {
+        const TouchingPair& pair = pairs_[i];
+        VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
+        if (!mayFallThrough(&body) && !mayFallThrough(&other)) continue;
+        VEQDynCollisionMapItem& item = body.GetCollisionMapItem(other);
+        item.isFound = true;
+        if (!other.IsFixed()) other.GetCollisionMapItem(body).isFound = true;
+        if (item.GetAge() != -1) continue;
+        keep(item, i, [&](const VEQDynCollision& former) {
+            return std::any_of(currentContacts_.begin() + static_cast<std::ptrdiff_t>(pair.first),
+                               currentContacts_.begin() + static_cast<std::ptrdiff_t>(pair.end), [&](const auto& c) {
+                                   return c->GetContactInfo().featureA == former.GetContactInfo().featureA &&
+                                          c->GetContactInfo().featureB == former.GetContactInfo().featureB;
+                               });
+        });
+    }
     for (VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
-            if (item.GetAge() != -1 || item.GetCollisions().empty()) continue;
-            if (!isPushed(body) && !isPushed(item.GetOther()->AsPhysical())) continue;
-            const auto isOfPair = [&](const VEQDynRef<VEQDynCollision>& contact) {
-                const VEQDynCollidable *a = contact->GetCollidableA(), *b = contact->GetCollidableB();
-                return (a == body && b == item.GetOther()) || (b == body && a == item.GetOther());
-            };
-            if (std::any_of(currentContacts_.begin(), currentContacts_.begin() + static_cast<std::ptrdiff_t>(nbFound),
-                            isOfPair))
-                continue;
-            for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions()) {
-                if (contact->HoldsAcrossGap(GetStep())) currentContacts_.push_back(contact);
-            }
+            if (item.isFound || item.GetAge() != -1) continue;
+            if (mayFallThrough(body) || mayFallThrough(item.GetOther()->AsPhysical()))
+                keep(item, pairs_.size(), [](const VEQDynCollision&) { return false; });
         }
     }
+    InsertKeptContacts();
+}
+
+/// Contacts of a pair stand side by side.
+void VEQDynOptimizedMotionSolverImp::InsertKeptContacts() {
+    if (keptContacts_.empty()) return;
+    VEQDynCollisionList all;
+    all.reserve(currentContacts_.size() + keptContacts_.size());
+    auto kept = keptContacts_.begin();
+    for (std::size_t i = 0; i <= pairs_.size(); ++i) {
+        if (i < pairs_.size()) {
+            const auto first = currentContacts_.begin() + static_cast<std::ptrdiff_t>(pairs_[i].first);
+            const auto end = currentContacts_.begin() + static_cast<std::ptrdiff_t>(pairs_[i].end);
+            all.insert(all.end(), first, end);
+        }
+        for (; kept != keptContacts_.end() && kept->pair == i; ++kept)
+            all.push_back(kept->contact);
+    }
+    keptContacts_.clear();
+    currentContacts_.swap(all);
+    pairs_.clear();
+    FindPairs();
 }
 
 /// Lets the contacts start from the impulses of the last step, and the bodies know them for the next one.
@@ -407,8 +445,8 @@ int VEQDynOptimizedMotionSolverImp::MoveBodies() {
 
 void VEQDynOptimizedMotionSolverImp::GatherIslands() {
     pairs_.clear();
-    if (GetIntegratorType() != TYVDyn_DASSL) KeepTouch();
     FindPairs();
+    if (GetIntegratorType() != TYVDyn_DASSL) KeepTouch();
     WakeHitIslands();
     RemoveWokenIslands();
     FindPairs();

@@ -51,11 +51,17 @@ protected:
 
     // Work space that lives across steps
     std::vector<TouchingPair> pairs_;
+    struct KeptContact {
+        std::size_t pair;  // that it belongs to; their number when the pair has not been found again
+        VEQDynRef<VEQDynCollision> contact;
+    };
+    std::vector<KeptContact> keptContacts_;
     std::vector<VEQDynJoint*> actingJoints_;  // also those of stiff springs
 
 private:
     void FindPairs();
     void KeepTouch();
+    void InsertKeptContacts();
     void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
     void WakeTouched();
     void WakeHitIslands();

@@ -213,8 +213,8 @@ bool VEQDynCollision::IsParting() const {
 
 bool VEQDynCollision::HoldsAcrossGap(double h) {
     constexpr double farthest = 0.5;  // that it may slide in a step, as a share of the radius
-    if (StandsForPair() || !(multipliers_[0] > 0.0) || contact_.depth < 0.0) return false;
-    double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0;
+    if (StandsForPair()) return false;
+    double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0, fall = 0.0;
     VEQTYV3Vector ways[2];  // of the points that have touched
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = MovableBody(side == 0 ? a_ : b_);
@@ -227,17 +227,26 @@ bool VEQDynCollision::HoldsAcrossGap(double h) {
         radius = std::min(radius, body->GetRadius());
         const double push = std::max(body->springForces, body->GetAppliedForce(false).force.Norm());
         acceleration = std::max(acceleration, state.inverseMass * push);
+        if (body->FallsFar(h)) fall = h * h * body->GetWorld()->GetGravity().Norm();
     }
     const VEQTYV3Vector apart = ways[0] - ways[1];
     const double gap = Dot(apart, contact_.normal) - contact_.depth;
     if (gap <= 0.0) return false;  // the host no longer wants them to collide
-    if (acceleration <= mostWeights * gravityOnEarth * GetMetre(*this) || gap > 0.5 * h * h * acceleration)
-        return false;
+    const bool isPressed =
+        multipliers_[0] > 0.0 && contact_.depth >= 0.0 && acceleration > mostWeights * gravityOnEarth * GetMetre(*this);
+    if (gap > std::max(fall, isPressed ? 0.5 * h * h * acceleration : 0.0)) return false;
     if ((apart - Dot(apart, contact_.normal) * contact_.normal).Norm() > farthest * radius) return false;
     contact_.point += 0.5 * (ways[0] + ways[1]);
     contact_.depth = -gap;
+    // The friction stays what it was; its directions follow the sliding.
+    const VEQTYV3Vector& n = contact_.normal;
+    const VEQTYV3Vector friction = multipliers_[1] * friction1_ + multipliers_[2] * Cross(friction1_, n);
     ComputeContactFrame();
-    return true;
+    multipliers_[1] = Dot(friction, friction1_);
+    multipliers_[2] = Dot(friction, Cross(friction1_, n));
+    rows_ = eNormal | eFriction1 | eFriction2;
+    rowCount_ = 3;
+    return valid_;
 }
 
 /// The bodies have met somewhere in the last step and have fallen on; now they go apart for a whole step with this

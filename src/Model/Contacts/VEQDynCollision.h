@@ -150,6 +150,8 @@ public:
 
     /// Whether the bodies of a contact of the last step, which have come apart since, are pressed together so hard that
     /// they would meet again in this one, and go through each other. Then the contact goes on, across the gap.
+    /// Bodies that fall far in a step, for their size, hold on to each other as long as one step can close the gap:
+    /// what tilts a little would be through the ground with its other side, and rock for ever.
     bool HoldsAcrossGap(double h);
     /// How deep the bodies are taken to have sunk in, when something between them gives way.
     void SetDepth(double depth) { contact_.depth = depth; }

@@ -22,8 +22,13 @@ public:
         collisions_.assign(collisions.begin(), collisions.end());
     }
     /// Lets one pass go by.
-    void Age() { --age_; }
+    void Age() {
+        --age_;
+        isFound = false;
+    }
     int GetAge() const { return age_; }
+
+    bool isFound = false;  // the pair touches in the pass under way
 
 private:
     VEQDynCollidable* other_;  // not owned; it takes its entries away when it goes
