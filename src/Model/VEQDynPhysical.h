@@ -148,6 +148,8 @@ public:
     void SetAppliedForce(const VEQDynWrench& wrench) { resultant_ = wrench; }
     /// What the force of the step makes of a free body.
     VEQDynTwist ComputeAcceleration(bool withGravity) const;
+    /// Velocity that an impulse about the centre of mass gives the body if nothing holds it.
+    VEQDynTwist ComputeResponse(const VEQDynWrench& impulse) const;
     /// The solver lets all bodies answer pushes as if they had unit mass and inertia.
     bool IsInertiaIgnored() const;
     /// What acted in the last step, as the integrator recorded it.

@@ -61,8 +61,14 @@ bool VEQDynPhysical::IsInertiaIgnored() const {
 VEQDynTwist VEQDynPhysical::ComputeAcceleration(bool withGravity) const {
     if (!inertia_) return {};
     const VEQTYV3Vector weight = withGravity && GetWorld() ? GetWorld()->GetGravity() : VEQTYV3Vector();
-    if (IsInertiaIgnored()) return {resultant_.force + weight, resultant_.torque};
-    return {state_.inverseMass * resultant_.force + weight, state_.worldInverseInertia * resultant_.torque};
+    const VEQDynTwist byLoad = ComputeResponse(resultant_);
+    return {byLoad.linear + weight, byLoad.angular};
+}
+
+VEQDynTwist VEQDynPhysical::ComputeResponse(const VEQDynWrench& impulse) const {
+    if (!inertia_) return {};
+    if (IsInertiaIgnored()) return {impulse.force, impulse.torque};
+    return {state_.inverseMass * impulse.force, state_.worldInverseInertia * impulse.torque};
 }
 
 bool VEQDynPhysical::FallsFar(double step) const {

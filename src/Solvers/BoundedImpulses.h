@@ -27,7 +27,6 @@ public:
         double impulse = 0.0;  // start and result
         double jump = 0.0;     // what of it comes at once, by `SolveJumps`
         double way = 0.0;      // to go in the step besides, without speed
-        double alone = 0.0;    // of a contact: speed that an impulse of one would give it if its bodies were loose
         double gain = 0.0;     // of speed without any impulse, of those parts that go on with their mean speed
 
         // Set by `AddPart`
@@ -39,19 +38,20 @@ public:
 
     /// How a contact answers.
     struct Manner {
-        double friction;             // negative: each row has bounds of its own
-        VEQDynNormalLaw normal;      // for the first row
+        double friction;
+        ContactNormalLaw normal;     // for the first row
         bool isSpring = false;       // the first row pushes throughout the step, not at once
-        double pull = 0.0;           // most that it may pull
         GrowingFriction creeping{};  // takes the place of the friction where that grows with the speed
     };
 
     /// Forgets all rows; y has this many coordinates.
     void Init(int nbCoordinates);
-    /// Rows of drives come first, then three for each contact: normal, tangents. The reference holds until the next one
-    /// is added.
+    /// Rows of drives come first, then those of the contacts. The reference holds until the next one is added.
     Row& AddDrive() { return rows_.emplace_back(); }
-    void AddContact(const Row (&rows)[3], int nbRows, const Manner& manner);
+    /// Normal and tangents.
+    void AddContact(const Row (&rows)[3], const Manner& manner);
+    /// Of a contact whose rows have bounds of their own.
+    void AddContactRows(const Row* rows, int nbRows);
     /// Gives the row its values from some coordinate on, part by part. What moves there goes the way of a step with the
     /// speed at its end, or with the mean speed.
     void AddPart(Row& row, int first, int size, const double* g, bool hasMeanSpeed = false);
@@ -118,16 +118,9 @@ private:
     struct Contact {
         std::size_t normal;
         int nbRows;
-        Manner manner;
-        bool isJammed = false;  // nothing drives the bodies apart
-
-        VEQDynNormalLaw GetNormalLaw() const {
-            VEQDynNormalLaw law = manner.normal;
-            if (!isJammed) return law;
-            law.drive = law.partingSpeed = 0.0;
-            law.leastSpeed = std::min(law.leastSpeed, 0.0);  // nor do they rebound
-            return law;
-        }
+        bool hasCone;  // else each row has bounds of its own
+        Manner manner{};
+        ContactImpulseLaw law{};
     };
 
     double Multiply(const Row& a, const Row& b) const;
@@ -143,7 +136,9 @@ private:
     double MeasureJump(const Row& row, const std::vector<double>& y) const;
     void Push(Row& row, double impulse);
     void Silence(Row& row);
-    bool IsJammed(const Row* rows, double friction) const;
+    static bool IsJammed(const ContactResponse& response, double friction);
+    ContactResponse MeasureResponse(const Row* rows) const;
+    void FindLaw(Contact& contact);
     void Relax(Row& row);
     void MeasureDrives();
     bool SolveDrives();

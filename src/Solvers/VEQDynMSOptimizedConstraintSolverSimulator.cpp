@@ -56,8 +56,6 @@ double Invert(double x) {
     return std::abs(x) > 1e-10 ? 1.0 / x : 0.0;
 }
 
-using Four = double __attribute__((vector_size(32), aligned(32)));
-
 void Set(Four& four, const VEQTYV3Vector& v) {
     four = Four{v.x, v.y, v.z, 0.0};
 }
@@ -159,20 +157,8 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
         ComputeSpeed(c, s.changes_, speed);
         const Four former = c.impulse + share * c.course;
         c.course = share * c.course + c.change;
-        const double byDrive = former[0] - c.driveMass * (speed[0] - c.law.drive + c.law.softness * former[0]);
-        const double byStop = former[0] - c.normalMass * (speed[0] - c.law.partingSpeed);
-        const double normal = std::max(std::min(byDrive, byStop), 0.0);
-        const double v1 = speed[1] + c.coupling[0] * (normal - former[0]);
-        const double v2 = speed[2] + c.coupling[1] * (normal - former[0]);
-        double t1 = former[1] - c.tangentMass * v1;
-        double t2 = former[2] - c.tangentMass * v2;
-        const double limit = c.friction * normal, tangential = t1 * t1 + t2 * t2;
-        if (tangential > limit * limit) {
-            const double shrink = limit / std::sqrt(tangential);
-            t1 *= shrink;
-            t2 *= shrink;
-        }
-        const Four impulse = {normal, t1, t2, 0.0};
+        Four impulse;
+        c.law.Solve(former, speed, impulse);
         const Four change = impulse - former;
         c.impulse = impulse;
         c.change = change;
@@ -182,7 +168,7 @@ struct VEQDynMSOptimizedConstraintSolverSimulator::Sweep {
         const double squareNormal = change[0] * change[0],
                      squareTangent = change[1] * change[1] + change[2] * change[2];
         progress += c.normalResponse * squareNormal + c.tangentResponse * squareTangent;
-        Note(squareNormal + squareTangent, normal * normal + t1 * t1 + t2 * t2);
+        Note(squareNormal + squareTangent, Sum(impulse * impulse));
     }
 
     [[gnu::always_inline]] inline void SolveRow(Row& row) {
@@ -356,7 +342,6 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
     const double* forces = collision.GetRowMultipliers();
     contact.impulse = Four{h * forces[0], h * forces[1], h * forces[2], 0.0};
     contact.change = contact.course = Four{};
-    contact.friction = collision.ComputeFrictionCoefficient();
     contact.rootInverseMassA = a.rootInverseMass;
     contact.rootInverseMassB = b.rootInverseMass;
 
@@ -366,17 +351,12 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
                Sum(contact.angularA[i] * contact.angularA[j] + contact.angularB[i] * contact.angularB[j]);
     };
     const double parting = Dot(collision.GetSliding(), data.normal);
-    contact.law = collision.ComputeNormalLaw(h, product(0, 0), {parting - contact.bias[0], lag, true});
-    contact.normalResponse = product(0, 0);
-    contact.normalMass = Invert(contact.normalResponse);
-    contact.driveMass = Invert(contact.normalResponse + contact.law.softness);
-    contact.coupling[0] = product(0, 1);
-    contact.coupling[1] = product(0, 2);
-    // One mass for both tangents, or friction would not point against the sliding: that of the direction which gives
-    // way most.
-    const double t11 = product(1, 1), t12 = product(1, 2), t22 = product(2, 2);
-    contact.tangentResponse = 0.5 * (t11 + t22) + std::sqrt(0.25 * (t11 - t22) * (t11 - t22) + t12 * t12);
-    contact.tangentMass = Invert(contact.tangentResponse);
+    const ContactResponse response{
+        product(0, 0), {product(0, 1), product(0, 2)}, product(1, 1), product(1, 2), product(2, 2)};
+    contact.law = {collision.ComputeNormalLaw(h, response.normal, {parting - contact.bias[0], lag, true}),
+                   collision.ComputeFrictionCoefficient(), response};
+    contact.normalResponse = response.normal;
+    contact.tangentResponse = contact.law.tangentMass > 0.0 ? 1.0 / contact.law.tangentMass : 0.0;
 }
 
 /// Constraints describe their rows themselves, with J and b.
@@ -522,10 +502,12 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const Four& linea
 /// deeper for the moment, would seesaw on them and stay there.
 void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
     for (const Contact& c : contacts_) {
-        if (c.law.deepestWay <= 0.0 || c.law.ComputeCorrection(h, c.impulse[0], c.law.partingSpeed) <= 0.0) continue;
+        if (c.law.normal.deepestWay <= 0.0 ||
+            c.law.normal.ComputeCorrection(h, c.impulse[0], c.law.normal.partingSpeed) <= 0.0)
+            continue;
         Four speed;
         Sweep::ComputeSpeed(c, changes_, speed);
-        const double way = c.law.ComputeCorrection(h, c.impulse[0], speed[0]);
+        const double way = c.law.normal.ComputeCorrection(h, c.impulse[0], speed[0]);
         if (way <= 0.0) continue;
         AddCorrection(c.rootInverseMassA * c.directions[0], -c.rootInverseMassB * c.directions[0], c.a, c.b, way);
     }

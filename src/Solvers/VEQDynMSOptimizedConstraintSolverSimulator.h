@@ -26,9 +26,6 @@ public:
     int Advance(VEQDynMSSimuIsland& island, double step) override;
 
 private:
-    /// Three values and a zero, which the processor works on together.
-    using Four = double __attribute__((vector_size(32), aligned(32)));
-
     /// Of a body: w, or a displacement measured likewise.
     struct alignas(64) Change {
         Four linear{}, angular{};
@@ -57,13 +54,9 @@ private:
         Four bias;
         Four impulse, change, course;  // change: of the last sweep; course: the direction in which the impulse goes on
         double rootInverseMassA, rootInverseMassB;
-        VEQDynNormalLaw law;
-        double driveMass;                     // 1 / (G Gᵀ + softness) of the normal
-        double normalMass, normalResponse;    // 1 / G Gᵀ, and G Gᵀ
-        double tangentMass, tangentResponse;  // of both tangents
-        double coupling[2];                   // G Gᵀ between the normal and each tangent
-        double friction;
-        int a, b;  // places in `bodies_`
+        ContactImpulseLaw law;
+        double normalResponse, tangentResponse;  // G Gᵀ of the normal and of both tangents
+        int a, b;                                // places in `bodies_`
     };
     /// One row of any other constraint, or of the correction of the positions.
     struct alignas(32) Row {

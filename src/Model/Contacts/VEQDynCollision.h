@@ -1,10 +1,10 @@
 #pragma once
 
 #include <algorithm>
-#include <limits>
 #include <memory>
 
 #include "Frame/VEQDynRef.h"
+#include "Model/Contacts/ContactImpulseLaw.h"
 #include "Model/VEQDynConstraint.h"
 #include "Support/VEQTYVTransformation.h"
 
@@ -36,28 +36,6 @@ struct VEQDynContactLaw {
     /// From the collision model of the rule, else from the materials at the two features.
     static VEQDynContactLaw Find(const VEQDynCollidable& a, unsigned featureA, const VEQDynCollidable& b,
                                  unsigned featureB);
-};
-
-/// What a contact does along its normal: it drives the bodies apart, and gives way to their load.
-struct VEQDynNormalLaw {
-    double drive = 0.0;         // speed, without load
-    double softness = 0.0;      // how much the speed falls for an impulse of one
-    double partingSpeed = 0.0;  // most that the bodies get of the speed
-    double deepestWay = 0.0;    // most that they go apart in the step besides
-    /// No load brings them nearer faster than this: it would squeeze them through each other. Contacts of mechanisms
-    /// need it, whose motors may be far stronger than their bodies are heavy.
-    double leastSpeed = -std::numeric_limits<double>::infinity();
-
-    /// Speed at which the bodies part under an impulse.
-    double ComputeSpeed(double impulse) const {
-        return std::min(std::max(drive - softness * impulse, leastSpeed), partingSpeed);
-    }
-
-    /// The way apart that the bodies still have to go in the step, without gaining speed; negative when their own speed
-    /// takes them far enough.
-    double ComputeCorrection(double h, double impulse, double speed) const {
-        return std::min(h * (drive - softness * impulse - speed), deepestWay);
-    }
 };
 
 /// Contact as a constraint: one unilateral normal row and up to two friction rows. Base of the other responses to a
@@ -130,12 +108,15 @@ public:
         bool isRough = false;
     };
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
-    VEQDynNormalLaw ComputeNormalLaw(double h, double response) const { return ComputeNormalLaw(h, response, {}); }
-    VEQDynNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
-    /// Speed that an impulse of one along a row would give the row itself if nothing else held the bodies.
-    double ComputeLooseResponse(const VEQDynConstraintRow& row) const;
+    ContactNormalLaw ComputeNormalLaw(double h, double response) const { return ComputeNormalLaw(h, response, {}); }
+    ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
     /// Depends on the sliding speed.
     double ComputeFrictionCoefficient() const;
+    /// How much a row has to give way for an impulse of one, where joints leave the bodies only the response: next to a
+    /// hinge they have no lever, and nothing would limit what holds them apart. So the row answers with at least a
+    /// small share of what the bodies would do if nothing held them (E. Todorov, Convex and analytically-invertible
+    /// dynamics with contacts and constraints, 2014).
+    double ComputeLeastSoftness(const VEQDynConstraintRow& row, double response) const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
     VEQTYV3Vector GetBodyPointVelocity(int body) const;
     /// Centre of mass of the first (0) or second (1) body.

@@ -317,3 +317,27 @@ TEST(Mechanisms, APoleThatJamsStaysOnTheFloor) {
 }
 
 }  // namespace
+
+TEST(Mechanisms, GainNothingWhereTheirBodiesTouchBesideTheHinge) {
+    // A torso with a limb below its corner falls 0.5 m onto a box.
+    constexpr double g = 9.81;
+    for (const double x : {-0.036, 0.012, 0.06}) {
+        Scene scene;
+        scene.Floor();
+        TYVDynRigidBody* bodies[] = {scene.Box({0.06, 0.04, 0.1}, 5.0, {x, 0, 0.7}),
+                                     scene.Box({0.02, 0.02, 0.08}, 1.0, {x - 0.05, 0, 0.51}),
+                                     scene.Box({0.06, 0.04, 0.1}, 5.0, {0, 0, 0.1})};
+        scene.Hinge(bodies[0], bodies[1], {x - 0.05, 0, 0.6}, {0, 1, 0});
+        const auto measure = [&] {
+            double energy = 0.0;
+            for (const TYVDynRigidBody* body : bodies)
+                energy += scene.Energy(body);
+            return energy;
+        };
+        const double first = measure(), fall = 6.0 * g * 0.5;
+        for (int i = 0; i < 100; ++i) {
+            scene.Run(0.01);
+            ASSERT_LT(measure(), first + 0.1 * fall) << x << ", " << i;
+        }
+    }
+}
