@@ -50,6 +50,29 @@ double MeasureAngle(const JointPose& pose, int axis) {
     return std::atan2(Dot(pose.GetAxisA(last), pose.GetAxisB(next)), Dot(pose.GetAxisA(next), pose.GetAxisB(next)));
 }
 
+VEQTYV3Vector MeasureAngleSlope(const JointPose& pose, int axis) {
+    constexpr double least = 1e-6;  // B's axis points along the one that it turns about
+    const VEQTYV3Vector next = pose.GetAxisA((axis + 1) % 3), last = pose.GetAxisA((axis + 2) % 3),
+                        b = pose.GetAxisB((axis + 1) % 3);
+    const double x = Dot(next, b), y = Dot(last, b), square = x * x + y * y;
+    return square > least ? 1.0 / square * Cross(b, x * last - y * next) : pose.GetAxisA(axis);
+}
+
+double MeasureTwist(const JointPose& pose, const VEQTYV3Vector& axis) {
+    VEQTYVQuaternion q;
+    q.ImportMatrix(pose.axesB * pose.axesA.Transpose());
+    return 2.0 * std::atan2(Dot(q.GetVectorPart(), axis), q.w);
+}
+
+VEQTYV3Vector MeasureTwistSlope(const JointPose& pose, const VEQTYV3Vector& axis) {
+    constexpr double least = 1e-6;  // half a turn about an axis across this one
+    VEQTYVQuaternion q;
+    q.ImportMatrix(pose.axesB * pose.axesA.Transpose());
+    const VEQTYV3Vector v = q.GetVectorPart();
+    const double x = Dot(v, axis), square = q.w * q.w + x * x;
+    return square > least ? 1.0 / square * (q.w * (q.w * axis + Cross(v, axis)) + x * v) : axis;
+}
+
 double ContinueAngle(double angle, double former) {
     constexpr double turn = 2.0 * std::numbers::pi;
     return angle - turn * std::floor((angle - former) / turn + 0.5);

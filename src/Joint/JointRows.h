@@ -25,6 +25,11 @@ struct JointPose {
 
 /// Angle of frame B in frame A about one of the common axes, in (−π, π].
 double MeasureAngle(const JointPose& pose, int axis);
+/// How that angle follows a turn of B relative to A: its rate is the product of this vector with the angular velocity.
+VEQTYV3Vector MeasureAngleSlope(const JointPose& pose, int axis);
+/// The same for the part of B's turn that is about a unit vector of the world, as `MeasureTwist` tells it.
+VEQTYV3Vector MeasureTwistSlope(const JointPose& pose, const VEQTYV3Vector& axis);
+double MeasureTwist(const JointPose& pose, const VEQTYV3Vector& axis);
 /// The same angle, but within half a turn of a former one, so that it counts on over many turns.
 double ContinueAngle(double angle, double former);
 

@@ -49,9 +49,45 @@ int VEQDyn6DoFJoint::SetMainAxis(const VEQTYV3Vector& x, const VEQDynPositionabl
     return SetOrientation(x, u, relativeTo);
 }
 
+VEQDyn6DoFJoint::TurnPair VEQDyn6DoFJoint::GetTurnPair() const {
+    const bool x = !dofs_[3].isConstrained, y = !dofs_[4].isConstrained, z = !dofs_[5].isConstrained;
+    if (x + y + z != 2) return {-1, -1};
+    return {x ? 0 : 1, z ? 2 : 1};
+}
+
 double VEQDyn6DoFJoint::MeasureDof(const JointPose& pose, int i) const {
     if (i < 3) return Dot(pose.GetOffset(), pose.GetAxisA(i));
-    return CountAngle(pose, i, i - 3);
+    const auto [first, second] = GetTurnPair();
+    // The first turn takes the second axis along, and that one leaves it alone.
+    const VEQTYV3Vector carried = first < 0 ? VEQTYV3Vector() : pose.GetAxisB(second);
+    double angle;
+    if (first >= 0 && i == 3 + first) {
+        const VEQTYV3Vector axis = pose.GetAxisA(first), start = pose.GetAxisA(second);
+        angle = std::atan2(Dot(carried, Cross(axis, start)), Dot(carried, start));
+    } else if (first >= 0 && i == 3 + second) {
+        const VEQTYV3Vector start = pose.GetAxisA(first), now = pose.GetAxisB(first);
+        angle = std::atan2(Dot(now, Cross(carried, start)), Dot(now, start));
+    } else {
+        return CountAngle(pose, i, i - 3);
+    }
+    return ContinueAngle(angle, GetOwnDofValues(i).value);
+}
+
+VEQDynDofInfo VEQDyn6DoFJoint::GetOwnDofInfo(int i) const {
+    VEQDynDofInfo info = DofAlongFrameA(i % 3, GetKind(i));
+    const TurnPair pair = GetTurnPair();
+    if (pair.second < 0 || i != 3 + pair.second) return info;
+    const VEQTYV3Vector carried =
+        GetBodyB().GetTransformationRef() * GetFrameBPlacement().GetMatrix().GetColumn(pair.second);
+    info.axis = GetBodyA().GetTransformationRef().Inverse() * carried;
+    return info;
+}
+
+VEQTYV3Vector VEQDyn6DoFJoint::GetOwnDofDirection(const JointPose& pose, int i) const {
+    if (i < 3) return pose.GetAxisA(i);
+    if (const int second = GetTurnPair().second; second >= 0)
+        return i == 3 + second ? pose.GetAxisB(second) : pose.GetAxisA(i - 3);
+    return MeasureAngleSlope(pose, i - 3);
 }
 
 int VEQDyn6DoFJoint::ComputeDofValue(int i, double& value) const {
@@ -75,7 +111,7 @@ void VEQDyn6DoFJoint::AddRows(JointRows& rows) const {
         if (dof.isConstrained) continue;
         double value = 0.0;
         if (dof.law.limits.IsOn()) value = MeasureDof(pose, i);
-        rows.AddLaw(GetKind(i), pose.GetAxisA(i % 3), value, dof.law, ComputeFriction(pose, i));
+        rows.AddLaw(GetKind(i), GetOwnDofDirection(pose, i), value, dof.law, ComputeFriction(pose, i));
     }
 }
 
@@ -115,7 +151,7 @@ VEQDynDofValues VEQDyn6DoFJoint::MeasureOwnDof(const JointPose& pose, int i) con
 
 void VEQDyn6DoFJoint::Remember(const JointPose& pose, double /*h*/) {
     for (const int turn : {0, 1, 2}) {
-        if (!dofs_[3 + turn].isConstrained) RememberAngle(pose, 3 + turn, turn);
+        if (!dofs_[3 + turn].isConstrained) RememberValue(3 + turn, MeasureDof(pose, 3 + turn));
     }
 }
 

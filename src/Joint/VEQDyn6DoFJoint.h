@@ -3,8 +3,9 @@
 #include "Joint/VEQDynJoint.h"
 
 /// Any combination of six degrees of freedom: slides of frame B along the x, y and z axes of frame A (0 to 2) and turns
-/// about them (3 to 5). Each is constrained, or free with end stops, a motor and friction. Turns that are constrained
-/// alone are held as if they followed each other, first about x, then about y, then about z.
+/// about them (3 to 5). Each is constrained, or free with end stops, a motor and friction. Two free turns follow each
+/// other, in the order x, y, z: the second one is about the axis that the first one has turned. Three are measured each
+/// for itself, by where an axis of B stands across its own axis of A.
 class VEQDyn6DoFJoint final : public VEQDynJoint {
 public:
     VEQDyn6DoFJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
@@ -47,8 +48,14 @@ private:
     VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const override;
     void HoldTurns(JointRows& rows) const;
     double MeasureDof(const JointPose& pose, int i) const;
+    /// Where two turns are free, they follow each other.
+    struct TurnPair {
+        int first, second;  // axes; −1: there is no such pair
+    };
+    TurnPair GetTurnPair() const;
     double ComputeFriction(const JointPose& pose, int i) const;
-    VEQDynDofInfo GetOwnDofInfo(int i) const override { return DofAlongFrameA(i % 3, GetKind(i)); }
+    VEQDynDofInfo GetOwnDofInfo(int i) const override;
+    VEQTYV3Vector GetOwnDofDirection(const JointPose& pose, int i) const override;
 
     struct Dof {
         bool isConstrained = false;

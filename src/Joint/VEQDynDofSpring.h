@@ -28,8 +28,7 @@ private:
     bool HasDof() const { return dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
     VEQDynDofValues MeasureDof() const;
-    /// In the world.
-    VEQTYV3Vector GetAxis() const;
+    VEQTYV3Vector GetDirection() const;
 
     VEQDynPublicRef<VEQDynJoint> joint_;
     int dof_;

@@ -249,15 +249,23 @@ VEQDynDofValues VEQDynJoint::MeasureDofValues(int i) const {
     return owner.MeasureOwnDof(JointPose(owner), i);
 }
 
+VEQTYV3Vector VEQDynJoint::GetDofDirection(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return {};
+    return owner.GetOwnDofDirection(JointPose(owner), i);
+}
+
+VEQTYV3Vector VEQDynJoint::GetOwnDofDirection(const JointPose& /*pose*/, int i) const {
+    return bodyA_->GetTransformationRef() * GetOwnDofInfo(i).axis;
+}
+
 VEQDynDofValues VEQDynJoint::MeasureOwnDof(const JointPose& pose, int i) const {
     const VEQDynDofInfo info = GetOwnDofInfo(i);
     const VEQTYV3Vector axis = bodyA_->GetTransformationRef() * info.axis;
     VEQDynDofValues values = GetOwnDofValues(i);
     if (info.kind == DOF_ROTATE) {
-        VEQTYVQuaternion q;
-        q.ImportMatrix(pose.axesB * pose.axesA.Transpose());
-        values.value = ContinueAngle(2.0 * std::atan2(Dot(q.GetVectorPart(), axis), q.w), values.value);
-        values.rate = Dot(pose.velocityB.angular - pose.velocityA.angular, axis);
+        values.value = ContinueAngle(MeasureTwist(pose, axis), values.value);
+        values.rate = Dot(pose.velocityB.angular - pose.velocityA.angular, GetOwnDofDirection(pose, i));
     } else if (info.kind == DOF_TRANSLATE) {
         const VEQTYV3Point at = pose.anchorB;
         const VEQTYV3Vector relative = pose.velocityB.linear + Cross(pose.velocityB.angular, at - pose.centerB) -
@@ -315,6 +323,7 @@ void VEQDynJoint::GetRelativePosition(double (&position)[6]) const {
 
 void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
     hasActiveForces_ = true;
+    loadedTurn_ = -1;
     for (int i = 0; i < 3; ++i) {
         At(activeForces_, i).holder.SetValue(load.force[i]);
         At(activeForces_, 3 + i).holder.SetValue(load.torque[i]);
@@ -323,14 +332,17 @@ void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
 }
 
 VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
+    const VEQTYV3x3Matrix axesA = bodyA_->GetTransformationRef().GetMatrix() * GetFrameAPlacement().GetMatrix();
+    const auto toFrameA = [&](const VEQTYV3Vector& v) { return axesA.MultTranspose(v); };
     VEQDynWrench load = GetHostLoad(), byFormulas;
+    if (loadedTurn_ >= 0) load.torque = turningForce_ * toFrameA(GetDofDirection(loadedTurn_));
     for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
         if ((drivenDofs_ & 1u << i) == 0) continue;
         const VEQDynDofInfo info = GetDofInfo(i);
-        const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
+        const VEQTYV3Vector axis = toFrameA(GetDofDirection(i));
         const bool turns = info.kind == DOF_ROTATE;
         VEQTYV3Vector& ofHost = turns ? load.torque : load.force;
-        ofHost -= Dot(ofHost, axis) * axis;
+        ofHost -= Dot(ofHost, axis) / std::max(axis.SquareNorm(), 1e-300) * axis;
         if ((withoutFormulas & 1u << i) == 0)
             (turns ? byFormulas.torque : byFormulas.force) += At(activeForces_, i).holder.GetValue() * axis;
     }
@@ -364,14 +376,19 @@ void VEQDynJoint::SetDofActiveForce(int i, double force) {
     const VEQDynDofInfo info = GetDofInfo(i);
     const VEQTYV3Vector load = GetFrameAPlacement().GetMatrix().MultTranspose(force * info.axis);
     VEQDynWrench all = GetHostLoad();
+    const int loadedTurn = info.kind == DOF_ROTATE ? i : loadedTurn_;
+    const double turningForce = info.kind == DOF_ROTATE ? force : turningForce_;
     (info.kind == DOF_ROTATE ? all.torque : all.force) = load;
     SetActiveForces(all);
+    loadedTurn_ = loadedTurn;
+    turningForce_ = turningForce;
 }
 
 double VEQDynJoint::GetDofActiveForce(int i) const {
     const VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (&owner != this) return owner.GetDofActiveForce(i);
     if (i >= 6) return 0.0;
+    if (i == loadedTurn_) return turningForce_;
     const VEQDynDofInfo info = GetDofInfo(i);
     const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
     const VEQDynWrench all = GetActiveForces();
@@ -393,7 +410,7 @@ void VEQDynJoint::AddFriction(JointRows& rows) const {
         const auto* controller = static_cast<const VEQDynParamController*>(parameter->GetController());
         if (!controller || controller->GetSolver() != whole.GetSolver()) continue;
         const VEQDynDofInfo info = GetOwnDofInfo(dof);
-        const VEQTYV3Vector axis = bodyA_->GetTransformationRef() * info.axis;
+        const VEQTYV3Vector axis = GetOwnDofDirection(rows.GetPose(), dof);
         if (const auto* friction = dynamic_cast<const VEQDynFrictionController*>(controller)) {
             friction->AddRows(rows, info.kind, axis);
         } else {
@@ -549,7 +566,7 @@ void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
         if (!controller.IsEnabled()) return;
         isControlled = true;
         const VEQDynDofInfo info = GetOwnDofInfo(dof);
-        const VEQTYV3Vector along = axes.MultTranspose(bodyA_->GetTransformationRef() * info.axis);
+        const VEQTYV3Vector along = axes.MultTranspose(GetDofDirection(dof));
         (info.kind == DOF_ROTATE ? load.torque : load.force) += controller.GetLastAction().force * along;
     });
     for (VEQDynJoint* joint = this; isControlled && joint; joint = joint->parentJoint_)
@@ -607,6 +624,7 @@ void VEQDynJoint::ConvertUnits(const UnitChange& units) {
         units.Length(values.rate);
         units.Length(values.acceleration);
     }
+    units.Torque(turningForce_);
     if (breakingForce_ > 0.0) units.Force(breakingForce_);
     if (breakingTorque_ > 0.0) units.Torque(breakingTorque_);
     for (auto* loads : {&activeForces_, &frictionForces_}) {

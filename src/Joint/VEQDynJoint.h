@@ -107,6 +107,8 @@ public:
     void UpdateDofValues(bool withPositions);
     /// What one of them is now, without remembering it.
     VEQDynDofValues MeasureDofValues(int i) const;
+    /// Along which it moves now; see `GetOwnDofDirection`.
+    VEQTYV3Vector GetDofDirection(int i) const;
     /// The joint that owns a degree of freedom, and its number there; the joint itself when there is none.
     const VEQDynJoint& GetElementaryJointOfDof(int& i) const;
     VEQDynJoint& GetElementaryJointOfDof(int& i) {
@@ -274,6 +276,9 @@ protected:
     virtual VEQDynDofInfo GetOwnDofInfo(int i) const;
     /// Likewise: value and rate. A turn counts on from the last value that the joint remembers.
     virtual VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const;
+    /// World vector along which a degree of freedom moves as it stands now: its rate is the product with B's motion
+    /// relative to A, and a load along it works on this one alone. The slope of an angle may be longer than 1.
+    virtual VEQTYV3Vector GetOwnDofDirection(const JointPose& pose, int i) const;
     const VEQDynDofValues& GetOwnDofValues(int i) const { return dofValues_[static_cast<std::size_t>(i)]; }
     /// The motion on which a load of B does work, that is a force at a world point and a torque; A gets the opposite.
     VEQDynDofMotion WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force, const VEQTYV3Vector& torque,
@@ -284,9 +289,8 @@ protected:
     double CountAngle(const JointPose& pose, int dof, int axis) const {
         return ContinueAngle(MeasureAngle(pose, axis), GetOwnDofValues(dof).value);
     }
-    void RememberAngle(const JointPose& pose, int dof, int axis) {
-        dofValues_[static_cast<std::size_t>(dof)].value = CountAngle(pose, dof, axis);
-    }
+    void RememberAngle(const JointPose& pose, int dof, int axis) { RememberValue(dof, CountAngle(pose, dof, axis)); }
+    void RememberValue(int dof, double value) { dofValues_[static_cast<std::size_t>(dof)].value = value; }
     /// Moves frame B to frame A, so that the joint holds its bodies where they are.
     void HoldAsTheyStand() { SetAnchorPoint(GetAnchorPoint()); }
     /// Gives both frames this orientation in the world.
@@ -344,6 +348,9 @@ private:
     std::array<VEQDynElementParameter, 6> frictionForces_;
     VEQDynExpressionParameterHolder<bool> enabled_{true};
     bool hasActiveForces_ = false;
+    /// Turn along which the host has set a torque, which turns with it; −1: none.
+    int loadedTurn_ = -1;
+    double turningForce_ = 0.0;
     unsigned drivenDofs_ = 0;         // bits of those whose active force a formula tells
     bool hasFrictionForces_ = false;  // likewise; those of the degrees of freedom
     bool isReactionRead_ = false;     // by formulas

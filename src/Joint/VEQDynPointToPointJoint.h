@@ -33,6 +33,9 @@ private:
     ~VEQDynPointToPointJoint() override = default;
     void AddRows(JointRows& rows) const override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override { return DofAlongFrameA(i, DOF_ROTATE); }
+    VEQTYV3Vector GetOwnDofDirection(const JointPose& pose, int i) const override {
+        return MeasureTwistSlope(pose, pose.GetAxisA(i));
+    }
 
     FrictionLaw friction_;
     Bearing bearing_;

@@ -98,8 +98,7 @@ void VEQDynDofController::AddRows(const VEQDynJoint& owner, int dof, JointRows& 
         if (!(motion.unit > 0.0)) return;
         rows.SetOtherMotion(motion.jacobian);
     }
-    const VEQTYV3Vector axis = owner.GetBodyA().GetTransformationRef() * info.axis;
-    AddRows({owner.MeasureDofValues(dof).value, info.kind, axis, motion.unit}, rows);
+    AddRows({owner.MeasureDofValues(dof).value, info.kind, owner.GetDofDirection(dof), motion.unit}, rows);
 }
 
 // Limits

@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "tests/Host/Scene.h"
+
+// Joints with several turns: what acts on one of them acts about it as it stands, wherever the others are.
+
+namespace {
+
+constexpr double moment = 0.1;  // of all bodies, about any axis
+
+double Dot(const Vector& a, const Vector& b) {
+    return a.x * b.x + a.y * b.y + a.z * b.z;
+}
+
+struct Weightless : Scene {
+    explicit Weightless(double step = 0.001) : Scene({.gravity = {}, .step = step}) {}
+
+    TYVDynRigidBody* Lump(const Vector& at) {
+        TYVDynRigidBody* body = Body(nullptr, 1.0, {moment, moment, moment}, at);
+        body->SetAutoSleep(false);
+        body->SetLinearDamping(0.0);
+        body->SetAngularDamping(0.0);
+        return body;
+    }
+    TYVDyn6DoFJoint* Turns(TYVDynRigidBody* a, TYVDynRigidBody* b, std::initializer_list<int> free) {
+        TYVDyn6DoFJoint* joint = Keep(Factory()->Create6DoFJoint(a, b));
+        joint->SetAnchorPoint(0, 0, 0);
+        joint->SetOrientation(1, 0, 0, 0, 1, 0);
+        for (int i = 0; i < 6; ++i) {
+            if (std::ranges::find(free, i) == free.end()) joint->ConstrainDof(i);
+        }
+        solver->AddJoint(joint);
+        return joint;
+    }
+};
+
+/// Two free turns of a 6-DoF joint, and the axis of the second one while the first stands at 0.
+struct Pair {
+    int first, second;
+    Vector axis, next;
+};
+constexpr Pair pairs[] = {
+    {3, 4, {1, 0, 0}, {0, 1, 0}}, {4, 5, {0, 1, 0}, {0, 0, 1}}, {3, 5, {1, 0, 0}, {0, 0, 1}}};
+
+template <class Act>
+void TurnSecond(const Pair& pair, double seconds, double expected, Act act) {
+    constexpr double before = 1.4;
+    Weightless scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *ground = scene.Floor(), *body = scene.Lump({});
+    TYVDyn6DoFJoint* joint = scene.Turns(ground, body, {pair.first, pair.second});
+    body->RotateAroundAxis(0, 0, 0, before, pair.axis.x, pair.axis.y, pair.axis.z);
+    act(scene, *joint);
+    scene.Run(seconds);
+    Vector spin, axis;
+    body->GetAngularVelocity(spin.x, spin.y, spin.z);
+    const Vector& n = pair.next;
+    axis = std::cos(before) * n + std::sin(before) * Cross(pair.axis, n);
+    EXPECT_NEAR(Dot(spin, axis), expected, 0.003) << pair.first << pair.second;
+    EXPECT_NEAR(spin.Norm(), expected, 0.003) << pair.first << pair.second;
+}
+
+TEST(Turns, AreDrivenAboutTheAxisThatTheFormerOneHasTurned) {
+    for (const Pair& pair : pairs) {
+        TurnSecond(pair, 0.1, 0.3, [&](Scene& scene, TYVDynJoint& joint) {
+            TYVDynDofMotorController* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+            motor->SetJoint(&joint, pair.second);
+            motor->SetTargetAndMaxForce(0.3, 100.0);
+            scene.solver->AddDofController(motor);
+        });
+        TurnSecond(pair, 0.2, 0.1, [&](Scene&, TYVDynJoint& joint) {
+            joint.EnableActiveForces();
+            joint.SetDofActiveForce(pair.second, 0.5 * moment);
+            EXPECT_NEAR(joint.GetDofActiveForce(pair.second), 0.5 * moment, 1e-12);
+        });
+    }
+}
+
+/// Two lumps fly and turn about each other, pulled back by a spring on one turn.
+TEST(Turns, KeepTheEnergyOfTheirSprings) {
+    constexpr double stiffness = 5.0, rest = 0.2;
+    const auto check = [](const char* kind, int dof, auto join) {
+        Weightless scene(0.0005);
+        TYVDynRigidBody *a = scene.Lump({-0.3, -0.1, 0.2}), *b = scene.Lump({0.2, 0.1, 0.3});
+        TYVDynJoint* joint = join(scene, a, b);
+        scene.SetVelocity(b, {}, {0, 0.8, 0});
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, dof));
+        spring->SetStiffness(stiffness);
+        spring->SetRestDof(rest);
+        scene.solver->AddSpring(spring);
+        scene.Run(0.0005);
+        const auto measure = [&] {
+            double value, rate, acceleration;
+            joint->UpdateDofValues();
+            joint->GetDofValues(dof, value, rate, acceleration);
+            return scene.Energy(a) + scene.Energy(b) + 0.5 * stiffness * (value - rest) * (value - rest);
+        };
+        const double begin = measure();
+        for (int i = 0; i < 30; ++i) {
+            scene.Run(0.1);
+            ASSERT_NEAR(measure(), begin, 0.05 * begin) << kind << ", turn " << dof << ", after " << 0.1 * (i + 1);
+        }
+    };
+    for (const int turn : {3, 4}) {
+        check("two turns", turn, [](Weightless& scene, auto* a, auto* b) { return scene.Turns(a, b, {3, 4}); });
+        check("three turns", turn, [](Weightless& scene, auto* a, auto* b) { return scene.Turns(a, b, {3, 4, 5}); });
+    }
+    for (const int turn : {0, 1, 2}) {
+        check("ball", turn, [](Weightless& scene, auto* a, auto* b) {
+            TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(a, b));
+            joint->SetAnchorPoint(0, 0, 0);
+            scene.solver->AddJoint(joint);
+            return joint;
+        });
+    }
+}
+
+}  // namespace
