@@ -274,6 +274,9 @@ void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
     activeForces_.push_back({load, &joint, innerDofs});
     force = a.axes * force;
     torque = a.axes * torque;
-    AddLoad(b, force, torque);
-    AddLoad(a, -force, -(torque + ((b.position - a.position) ^ force)));
+    // What slides along a curve of B is A's end of the joint.
+    const bool actsOnA = joint.GetNbDof() > 0 && joint.GetDofKind(0) == DOF_UNKNOW;
+    const Vector moment = (b.position - a.position) ^ force;
+    AddLoad(b, force, actsOnA ? torque - moment : torque);
+    AddLoad(a, -force, actsOnA ? -torque : -(torque + moment));
 }

@@ -43,7 +43,7 @@ VEQTYVTransformation GetFrameOnBody(const TreeParts::Link& part) {
 
 VEQDynRRInertia GetInertiaInFrame(const TreeParts::Link& part, const VEQTYVTransformation& frame) {
     const VEQDynInertia* inertia = part.body->GetInertia();
-    if (!inertia) return {};
+    if (!inertia) return {0.0, frame.GetMatrix().MultTranspose(-frame.GetVector()), VEQTYV3x3Matrix(0.0)};
     const VEQTYV3x3Matrix axes = frame.GetMatrix().Transpose() * inertia->GetPrincipalAxes().GetMatrix();
     const VEQTYV3Vector moments = part.share * inertia->GetPrincipalMoments();
     return {part.share * inertia->GetMass(),

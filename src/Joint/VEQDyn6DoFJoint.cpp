@@ -83,11 +83,11 @@ VEQDynDofInfo VEQDyn6DoFJoint::GetOwnDofInfo(int i) const {
     return info;
 }
 
-VEQTYV3Vector VEQDyn6DoFJoint::GetOwnDofDirection(const JointPose& pose, int i) const {
-    if (i < 3) return pose.GetAxisA(i);
-    if (const int second = GetTurnPair().second; second >= 0)
-        return i == 3 + second ? pose.GetAxisB(second) : pose.GetAxisA(i - 3);
-    return MeasureAngleSlope(pose, i - 3);
+VEQDynDofPath VEQDyn6DoFJoint::GetOwnDofPath(const JointPose& pose, int i) const {
+    const int second = GetTurnPair().second;
+    if (i < 3) return {pose.anchorB, pose.GetAxisA(i)};
+    if (second < 0) return {pose.anchorB, MeasureAngleSlope(pose, i - 3)};
+    return {pose.anchorB, i == 3 + second ? pose.GetAxisB(second) : pose.GetAxisA(i - 3)};
 }
 
 int VEQDyn6DoFJoint::ComputeDofValue(int i, double& value) const {
@@ -111,7 +111,7 @@ void VEQDyn6DoFJoint::AddRows(JointRows& rows) const {
         if (dof.isConstrained) continue;
         double value = 0.0;
         if (dof.law.limits.IsOn()) value = MeasureDof(pose, i);
-        rows.AddLaw(GetKind(i), GetOwnDofDirection(pose, i), value, dof.law, ComputeFriction(pose, i));
+        rows.AddLaw(GetKind(i), GetOwnDofPath(pose, i).direction, value, dof.law, ComputeFriction(pose, i));
     }
 }
 

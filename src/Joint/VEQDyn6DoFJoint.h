@@ -34,6 +34,7 @@ public:
     const VEQDynDofLaw& GetLaw(int i) const { return dofs_[i].law; }
     bool IsDriving() const override;
 
+    VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
 
@@ -55,7 +56,6 @@ private:
     TurnPair GetTurnPair() const;
     double ComputeFriction(const JointPose& pose, int i) const;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
-    VEQTYV3Vector GetOwnDofDirection(const JointPose& pose, int i) const override;
 
     struct Dof {
         bool isConstrained = false;

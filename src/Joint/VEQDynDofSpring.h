@@ -28,7 +28,6 @@ private:
     bool HasDof() const { return dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
     VEQDynDofValues MeasureDof() const;
-    VEQTYV3Vector GetDirection() const;
 
     VEQDynPublicRef<VEQDynJoint> joint_;
     int dof_;

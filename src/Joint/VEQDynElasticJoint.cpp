@@ -83,7 +83,7 @@ void VEQDynElasticJoint::AddSpring(JointRows& rows) const {
         return;
     }
     rows.HoldAt(law.point);
-    VEQDynConstraintRow& row = rows.Add(direction < 3 ? DOF_TRANSLATE : DOF_ROTATE, law.axes.GetColumn(direction % 3));
+    VEQDynConstraintRow& row = AddRow(law, direction, rows);
     row.role = VEQDynConstraintRow::Role::eSprings;
     row.room = -law.displacement[direction];
     row.stiffness = stiffness;
@@ -131,6 +131,12 @@ VEQDynElasticLaw VEQDynElasticJoint::ComputeLaw() const {
     return law;
 }
 
+VEQDynConstraintRow& VEQDynElasticJoint::AddRow(const VEQDynElasticLaw& law, int direction, JointRows& rows) {
+    if (law.motion) rows.SetOtherMotion(law.motion->jacobian);
+    const VEQDynDofKind kind = law.motion ? DOF_UNKNOW : direction < 3 ? DOF_TRANSLATE : DOF_ROTATE;
+    return rows.Add(kind, law.axes.GetColumn(direction % 3));
+}
+
 /// One for each direction in which the law acts.
 int VEQDynElasticJoint::ListRows(const VEQDynElasticLaw& law, JointRows& rows, int (&directions)[6]) {
     int n = 0;
@@ -140,8 +146,7 @@ int VEQDynElasticJoint::ListRows(const VEQDynElasticLaw& law, JointRows& rows, i
         for (int j = 0; j < 6; ++j)
             acts |= law.stiffness[6 * i + j] != 0.0 || law.damping[6 * i + j] != 0.0;
         if (!acts) continue;
-        rows.Add(i < 3 ? DOF_TRANSLATE : DOF_ROTATE, law.axes.GetColumn(i % 3)).role =
-            VEQDynConstraintRow::Role::eSprings;
+        AddRow(law, i, rows).role = VEQDynConstraintRow::Role::eSprings;
         directions[n++] = i;
     }
     return n;

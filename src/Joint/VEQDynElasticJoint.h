@@ -48,6 +48,7 @@ private:
 
     using Values = std::array<double, 6>;
     VEQDynElasticLaw ComputeLaw() const;
+    static VEQDynConstraintRow& AddRow(const VEQDynElasticLaw& law, int direction, JointRows& rows);
     static int ListRows(const VEQDynElasticLaw& law, JointRows& rows, int (&directions)[6]);
     /// How far B has moved relative to A since the beginning of the step.
     Values MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const;

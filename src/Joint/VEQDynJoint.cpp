@@ -1,5 +1,6 @@
 #include "Joint/VEQDynJoint.h"
 
+#include <Eigen/Dense>
 #include <cmath>
 #include <string>
 
@@ -249,14 +250,63 @@ VEQDynDofValues VEQDynJoint::MeasureDofValues(int i) const {
     return owner.MeasureOwnDof(JointPose(owner), i);
 }
 
-VEQTYV3Vector VEQDynJoint::GetDofDirection(int i) const {
-    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
-    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return {};
-    return owner.GetOwnDofDirection(JointPose(owner), i);
+VEQDynDofMotion VEQDynJoint::GetOwnDofMotion(int i) const {
+    const VEQDynDofPath path = GetOwnDofPath(JointPose(*this), i);
+    const bool turns = GetOwnDofInfo(i).kind == DOF_ROTATE;
+    return WriteDofMotion(path.point, turns ? VEQTYV3Vector() : path.direction,
+                          turns ? path.direction : VEQTYV3Vector(), path.unit);
 }
 
-VEQTYV3Vector VEQDynJoint::GetOwnDofDirection(const JointPose& /*pose*/, int i) const {
-    return bodyA_->GetTransformationRef() * GetOwnDofInfo(i).axis;
+namespace {
+
+using Wrench = Eigen::Matrix<double, 6, 1>;
+
+Wrench ToWrench(const VEQTYV3Vector& first, const VEQTYV3Vector& second) {
+    return Wrench(first.x, first.y, first.z, second.x, second.y, second.z);
+}
+
+}  // namespace
+
+/// In a chain the load between its ends has to work on this degree of freedom and on none of the others: with s the
+/// motions of all of them, w · s is given for each. Lengths count in units of the chain's size.
+VEQDynDofMotion VEQDynJoint::GetDofMotion(int i) const {
+    int own = i;
+    const VEQDynJoint& owner = GetElementaryJointOfDof(own);
+    if (i < 0 || own >= owner.nbDof_ || owner.IsDecomposed()) return {};
+    if (&owner == this) return GetOwnDofMotion(i);
+    const JointPose pose(owner);
+    const VEQDynDofPath path = owner.GetOwnDofPath(pose, own);
+    const VEQDynDofKind kind = owner.GetOwnDofInfo(own).kind;
+    const VEQTYV3Point center = path.point;
+    Eigen::Matrix<double, Eigen::Dynamic, 6> motions(GetNbDof(), 6);
+    Eigen::VectorXd works(GetNbDof());
+    double reach = 0.0;
+    int count = 0;
+    const auto visit = [&](const VEQDynJoint& part, const auto& itself) -> void {
+        for (const auto& inner : part.elementaryJoints_)
+            itself(*inner, itself);
+        if (part.IsDecomposed()) return;
+        for (int k = 0; k < part.nbDof_; ++k, ++count) {
+            const VEQDynDofInfo info = part.GetOwnDofInfo(k);
+            const VEQTYV3Vector axis = part.bodyA_->GetTransformationRef() * info.axis;
+            const VEQTYV3Vector arm = center - JointPose(part).anchorB;
+            reach = std::max(reach, arm.Norm());
+            const bool turns = info.kind == DOF_ROTATE;
+            motions.row(count) = ToWrench(turns ? Cross(axis, arm) : axis, turns ? axis : VEQTYV3Vector());
+            works(count) = &part == &owner && info.kind == kind ? Dot(axis, path.direction) : 0.0;
+        }
+    };
+    visit(*this, visit);
+    const double size = reach > 0.0 ? reach : 1.0;
+    motions.rightCols(3) *= 1.0 / size;
+    Wrench load = motions.completeOrthogonalDecomposition().solve(works);
+    if (elementaryJoints_.front()->bodyA_ == bodyB_) load = -load;  // the chain begins at B
+    return WriteDofMotion(center, {load(0), load(1), load(2)}, 1.0 / size * VEQTYV3Vector(load(3), load(4), load(5)),
+                          path.unit);
+}
+
+VEQDynDofPath VEQDynJoint::GetOwnDofPath(const JointPose& pose, int i) const {
+    return {pose.anchorB, bodyA_->GetTransformationRef() * GetOwnDofInfo(i).axis};
 }
 
 VEQDynDofValues VEQDynJoint::MeasureOwnDof(const JointPose& pose, int i) const {
@@ -265,7 +315,7 @@ VEQDynDofValues VEQDynJoint::MeasureOwnDof(const JointPose& pose, int i) const {
     VEQDynDofValues values = GetOwnDofValues(i);
     if (info.kind == DOF_ROTATE) {
         values.value = ContinueAngle(MeasureTwist(pose, axis), values.value);
-        values.rate = Dot(pose.velocityB.angular - pose.velocityA.angular, GetOwnDofDirection(pose, i));
+        values.rate = Dot(pose.velocityB.angular - pose.velocityA.angular, GetOwnDofPath(pose, i).direction);
     } else if (info.kind == DOF_TRANSLATE) {
         const VEQTYV3Point at = pose.anchorB;
         const VEQTYV3Vector relative = pose.velocityB.linear + Cross(pose.velocityB.angular, at - pose.centerB) -
@@ -323,7 +373,7 @@ void VEQDynJoint::GetRelativePosition(double (&position)[6]) const {
 
 void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
     hasActiveForces_ = true;
-    loadedTurn_ = -1;
+    dofForce_ = dofTorque_ = {};
     for (int i = 0; i < 3; ++i) {
         At(activeForces_, i).holder.SetValue(load.force[i]);
         At(activeForces_, 3 + i).holder.SetValue(load.torque[i]);
@@ -332,14 +382,15 @@ void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
 }
 
 VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
-    const VEQTYV3x3Matrix axesA = bodyA_->GetTransformationRef().GetMatrix() * GetFrameAPlacement().GetMatrix();
-    const auto toFrameA = [&](const VEQTYV3Vector& v) { return axesA.MultTranspose(v); };
+    const JointPose pose(*this);
+    const auto toFrameA = [&](const VEQTYV3Vector& v) { return pose.axesA.MultTranspose(v); };
     VEQDynWrench load = GetHostLoad(), byFormulas;
-    if (loadedTurn_ >= 0) load.torque = turningForce_ * toFrameA(GetDofDirection(loadedTurn_));
+    if (dofForce_.dof >= 0) load.force = dofForce_.size * toFrameA(GetOwnDofPath(pose, dofForce_.dof).direction);
+    if (dofTorque_.dof >= 0) load.torque = dofTorque_.size * toFrameA(GetOwnDofPath(pose, dofTorque_.dof).direction);
     for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
         if ((drivenDofs_ & 1u << i) == 0) continue;
         const VEQDynDofInfo info = GetDofInfo(i);
-        const VEQTYV3Vector axis = toFrameA(GetDofDirection(i));
+        const VEQTYV3Vector axis = toFrameA(GetOwnDofPath(pose, i).direction);
         const bool turns = info.kind == DOF_ROTATE;
         VEQTYV3Vector& ofHost = turns ? load.torque : load.force;
         ofHost -= Dot(ofHost, axis) / std::max(axis.SquareNorm(), 1e-300) * axis;
@@ -373,26 +424,22 @@ void VEQDynJoint::ReportActiveForces() const {
 void VEQDynJoint::SetDofActiveForce(int i, double force) {
     VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (&owner != this) return owner.SetDofActiveForce(i, force);
-    const VEQDynDofInfo info = GetDofInfo(i);
-    const VEQTYV3Vector load = GetFrameAPlacement().GetMatrix().MultTranspose(force * info.axis);
-    VEQDynWrench all = GetHostLoad();
-    const int loadedTurn = info.kind == DOF_ROTATE ? i : loadedTurn_;
-    const double turningForce = info.kind == DOF_ROTATE ? force : turningForce_;
-    (info.kind == DOF_ROTATE ? all.torque : all.force) = load;
-    SetActiveForces(all);
-    loadedTurn_ = loadedTurn;
-    turningForce_ = turningForce;
+    if (i < 0 || i >= nbDof_) return ReportBadDof("SetDofActiveForce");
+    (GetDofKind(i) == DOF_ROTATE ? dofTorque_ : dofForce_) = {i, force};
+    hasActiveForces_ = true;
+    WakeBodies();
 }
 
 double VEQDynJoint::GetDofActiveForce(int i) const {
     const VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (&owner != this) return owner.GetDofActiveForce(i);
     if (i >= 6) return 0.0;
-    if (i == loadedTurn_) return turningForce_;
-    const VEQDynDofInfo info = GetDofInfo(i);
-    const VEQTYV3Vector axis = GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
+    const bool turns = GetDofKind(i) == DOF_ROTATE;
+    const DofLoad& load = turns ? dofTorque_ : dofForce_;
+    if (i == load.dof && (drivenDofs_ & 1u << i) == 0) return load.size;
+    const JointPose pose(*this);
     const VEQDynWrench all = GetActiveForces();
-    return Dot(axis, info.kind == DOF_ROTATE ? all.torque : all.force);
+    return Dot(pose.axesA.MultTranspose(GetOwnDofPath(pose, i).direction), turns ? all.torque : all.force);
 }
 
 /// Friction of the degrees of freedom which this very joint owns. It only brakes: what counts of a force is how large
@@ -410,7 +457,7 @@ void VEQDynJoint::AddFriction(JointRows& rows) const {
         const auto* controller = static_cast<const VEQDynParamController*>(parameter->GetController());
         if (!controller || controller->GetSolver() != whole.GetSolver()) continue;
         const VEQDynDofInfo info = GetOwnDofInfo(dof);
-        const VEQTYV3Vector axis = GetOwnDofDirection(rows.GetPose(), dof);
+        const VEQTYV3Vector axis = GetOwnDofPath(rows.GetPose(), dof).direction;
         if (const auto* friction = dynamic_cast<const VEQDynFrictionController*>(controller)) {
             friction->AddRows(rows, info.kind, axis);
         } else {
@@ -566,7 +613,7 @@ void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
         if (!controller.IsEnabled()) return;
         isControlled = true;
         const VEQDynDofInfo info = GetOwnDofInfo(dof);
-        const VEQTYV3Vector along = axes.MultTranspose(GetDofDirection(dof));
+        const VEQTYV3Vector along = axes.MultTranspose(GetOwnDofPath(JointPose(*this), dof).direction);
         (info.kind == DOF_ROTATE ? load.torque : load.force) += controller.GetLastAction().force * along;
     });
     for (VEQDynJoint* joint = this; isControlled && joint; joint = joint->parentJoint_)
@@ -624,7 +671,8 @@ void VEQDynJoint::ConvertUnits(const UnitChange& units) {
         units.Length(values.rate);
         units.Length(values.acceleration);
     }
-    units.Torque(turningForce_);
+    units.Force(dofForce_.size);
+    units.Torque(dofTorque_.size);
     if (breakingForce_ > 0.0) units.Force(breakingForce_);
     if (breakingTorque_ > 0.0) units.Torque(breakingTorque_);
     for (auto* loads : {&activeForces_, &frictionForces_}) {

@@ -29,7 +29,17 @@ struct VEQDynDofInfo {
     VEQDynDofKind kind = DOF_UNKNOW;
 };
 
-/// How a degree of freedom moves the bodies that is neither a slide nor a turn, such as the parameter of a curve.
+/// Along which line or about which axis a load works on one degree of freedom alone, as it stands now: on B, and
+/// backwards on A.
+struct VEQDynDofPath {
+    VEQTYV3Point point;  // in the world
+    /// B's motion relative to A along it is the rate times the unit. For a turn it is the slope of the angle, and may
+    /// be longer than 1.
+    VEQTYV3Vector direction;
+    double unit = 1.0;  // of the parameter of a curve; 0: unknown
+};
+
+/// The same as a motion of both bodies.
 struct VEQDynDofMotion {
     double jacobian[12] = {};  // of a row for it, a speed of the bodies
     double unit = 0.0;         // that speed where the degree of freedom has the rate 1; 0: unknown
@@ -101,14 +111,15 @@ public:
     void SetDofValues(int i, const VEQDynDofValues& values);
     VEQDynDofInfo GetDofInfo(int i) const;
     VEQDynDofKind GetDofKind(int i) const { return GetDofInfo(i).kind; }
-    /// Of one of the joint's own degrees of freedom that are of unknown kind.
-    virtual VEQDynDofMotion GetOwnDofMotion(int /*i*/) const { return {}; }
+    /// Of one of the joint's own degrees of freedom.
+    virtual VEQDynDofMotion GetOwnDofMotion(int i) const;
+    virtual VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const;
     /// Reads the rates, and the values when asked, from the present state of the bodies.
     void UpdateDofValues(bool withPositions);
     /// What one of them is now, without remembering it.
     VEQDynDofValues MeasureDofValues(int i) const;
-    /// Along which it moves now; see `GetOwnDofDirection`.
-    VEQTYV3Vector GetDofDirection(int i) const;
+    /// How one of them moves this joint's own bodies now; they may be joined by a chain of others.
+    VEQDynDofMotion GetDofMotion(int i) const;
     /// The joint that owns a degree of freedom, and its number there; the joint itself when there is none.
     const VEQDynJoint& GetElementaryJointOfDof(int& i) const;
     VEQDynJoint& GetElementaryJointOfDof(int& i) {
@@ -276,9 +287,6 @@ protected:
     virtual VEQDynDofInfo GetOwnDofInfo(int i) const;
     /// Likewise: value and rate. A turn counts on from the last value that the joint remembers.
     virtual VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const;
-    /// World vector along which a degree of freedom moves as it stands now: its rate is the product with B's motion
-    /// relative to A, and a load along it works on this one alone. The slope of an angle may be longer than 1.
-    virtual VEQTYV3Vector GetOwnDofDirection(const JointPose& pose, int i) const;
     const VEQDynDofValues& GetOwnDofValues(int i) const { return dofValues_[static_cast<std::size_t>(i)]; }
     /// The motion on which a load of B does work, that is a force at a world point and a torque; A gets the opposite.
     VEQDynDofMotion WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force, const VEQTYV3Vector& torque,
@@ -348,9 +356,11 @@ private:
     std::array<VEQDynElementParameter, 6> frictionForces_;
     VEQDynExpressionParameterHolder<bool> enabled_{true};
     bool hasActiveForces_ = false;
-    /// Turn along which the host has set a torque, which turns with it; −1: none.
-    int loadedTurn_ = -1;
-    double turningForce_ = 0.0;
+    /// Degrees of freedom along which the host has set the force and the torque, which turn with them; −1: none.
+    struct DofLoad {
+        int dof = -1;
+        double size = 0.0;
+    } dofForce_, dofTorque_;
     unsigned drivenDofs_ = 0;         // bits of those whose active force a formula tells
     bool hasFrictionForces_ = false;  // likewise; those of the degrees of freedom
     bool isReactionRead_ = false;     // by formulas

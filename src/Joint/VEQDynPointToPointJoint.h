@@ -26,6 +26,9 @@ public:
     void SetFrictionGeometry(const Bearing& bearing);
     const Bearing& GetFrictionGeometry() const { return bearing_; }
 
+    VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override {
+        return {pose.anchorB, MeasureTwistSlope(pose, pose.GetAxisA(i))};
+    }
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
 
@@ -33,9 +36,6 @@ private:
     ~VEQDynPointToPointJoint() override = default;
     void AddRows(JointRows& rows) const override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override { return DofAlongFrameA(i, DOF_ROTATE); }
-    VEQTYV3Vector GetOwnDofDirection(const JointPose& pose, int i) const override {
-        return MeasureTwistSlope(pose, pose.GetAxisA(i));
-    }
 
     FrictionLaw friction_;
     Bearing bearing_;

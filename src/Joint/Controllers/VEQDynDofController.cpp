@@ -98,7 +98,9 @@ void VEQDynDofController::AddRows(const VEQDynJoint& owner, int dof, JointRows& 
         if (!(motion.unit > 0.0)) return;
         rows.SetOtherMotion(motion.jacobian);
     }
-    AddRows({owner.MeasureDofValues(dof).value, info.kind, owner.GetDofDirection(dof), motion.unit}, rows);
+    AddRows(
+        {owner.MeasureDofValues(dof).value, info.kind, owner.GetOwnDofPath(rows.GetPose(), dof).direction, motion.unit},
+        rows);
 }
 
 // Limits

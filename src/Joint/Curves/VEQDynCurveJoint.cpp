@@ -46,12 +46,12 @@ VEQDynDofInfo VEQDynCurveJoint::GetOwnDofInfo(int /*i*/) const {
     return {toA * place.point, toA * place.derivative, DOF_UNKNOW};
 }
 
-/// That of A along the curve.
-VEQDynDofMotion VEQDynCurveJoint::GetOwnDofMotion(int /*i*/) const {
-    const CurveFollower::Place place = follower_.FindPlace(GetAnchorPoint());
+VEQDynDofPath VEQDynCurveJoint::GetOwnDofPath(const JointPose& pose, int i) const {
+    if (i > 0) return VEQDynJoint::GetOwnDofPath(pose, i);
+    const CurveFollower::Place place = follower_.FindPlace(pose.anchorA);
     VEQTYV3Vector tangent = place.derivative;
     const double unit = tangent.Normalize();
-    return WriteDofMotion(place.point, -tangent, {}, unit);
+    return {place.point, -tangent, unit};
 }
 
 VEQDynDofValues VEQDynCurveJoint::MeasureOwnDof(const JointPose& pose, int i) const {

@@ -19,7 +19,8 @@ public:
     const VEQTYV3Point& GetFirstCurvePoint() const { return curvePoint_; }
     const VEQTYV3Vector& GetCurveTangent() const { return tangent_; }
 
-    VEQDynDofMotion GetOwnDofMotion(int i) const override;
+    /// The parameter grows as A goes forwards.
+    VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
     /// How far the anchor is from the curve, in world axes.
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynPhysical.h"
@@ -10,6 +11,11 @@ class VEQDynElasticJoint;
 /// Linear law of a stiff element in its present place. It pulls A, and pushes B back, by
 /// stiffness · displacement + damping · velocity: of B relative to A at a point, along three axes and then about them.
 struct VEQDynElasticLaw {
+    /// In place of the first axis: a motion of both bodies, as a row tells it, on which alone the element works.
+    struct Motion {
+        double jacobian[12];
+    };
+    std::optional<Motion> motion;
     VEQTYV3Point point;  // in the world, carried by B
     VEQTYV3x3Matrix axes;
     double displacement[6] = {};

@@ -35,8 +35,7 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
         }
     }
     for (const TreeParts::Loop& loop : parts.loops) {
-        const bool isMeasured = loop.joint && loop.joint->GetNbDof() > 0 && loop.joint->GetDofKind(0) != DOF_UNKNOW;
-        if (isMeasured) measuredJoints_.push_back(loop.joint);
+        if (loop.joint && loop.joint->GetNbDof() > 0) measuredJoints_.push_back(loop.joint);
     }
     state_.layout = &layout_;
     if (!equations_.GetRows().empty()) {
