@@ -50,9 +50,15 @@ VEQDynElasticLaw VEQDynDofSpring::ComputeLaw() const {
     law.point = (joint_->GetBodyB().GetTransformationRef() * joint_->GetFrameBPlacement()).GetVector();
     law.motion.emplace();
     std::ranges::copy(motion.jacobian, law.motion->jacobian);
-    law.displacement[0] = motion.unit * (MeasureDof().value - GetValue(rest));
-    law.stiffness[0] = GetValue(stiffness) / motion.unit;
-    law.damping[0] = GetValue(damping) / motion.unit;
+    const int i = IsTurning() ? 3 : 0;
+    const double* onB = motion.jacobian + 6 + i;
+    VEQTYV3Vector axis(onB[0], onB[1], onB[2]), u, w;
+    axis.Normalize();
+    VEQDynJoint::ComputeOrthonormalBasis(axis, u, w);
+    law.axes = VEQTYV3x3Matrix::FromColumns(axis, u, w);
+    law.displacement[i] = motion.unit * (MeasureDof().value - GetValue(rest));
+    law.stiffness[7 * i] = GetValue(stiffness) / motion.unit;
+    law.damping[7 * i] = GetValue(damping) / motion.unit;
     return law;
 }
 

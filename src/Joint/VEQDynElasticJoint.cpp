@@ -106,12 +106,17 @@ void VEQDynElasticJoint::KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& p
 
 /// Along the directions of the law, and about them. Turns count on beyond half a turn.
 VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const {
+    Values way;
+    if (law.motion) {
+        for (std::size_t i = 0; i < way.size(); ++i)
+            way[i] = law.displacement[i] - start_.displacement[i];
+        return way;
+    }
     VEQTYVQuaternion q;
     q.ImportMatrix(pose.axesA.Transpose() * pose.axesB * start_.axes.Transpose());
     VEQTYV3Vector turn = q.GetVectorPart();
     const double sine = turn.Normalize();
     turn = ContinueAngle(2.0 * std::atan2(sine, q.w), Dot(start_.turn, turn)) * (pose.axesA * turn);
-    Values way;
     for (int i = 0; i < 3; ++i) {
         way[static_cast<std::size_t>(i)] = law.displacement[i] - start_.displacement[i];
         way[static_cast<std::size_t>(3 + i)] = Dot(turn, law.axes.GetColumn(i));
@@ -158,7 +163,7 @@ int VEQDynElasticJoint::ListRows(const VEQDynElasticLaw& law, JointRows& rows, i
 void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     if (!element_.IsElastic()) return;
     const VEQDynElasticLaw law = ComputeLaw();
-    std::copy_n(law.displacement, 3, start_.displacement);
+    std::copy_n(law.displacement, 6, start_.displacement);
     start_.axes = pose.axesA.Transpose() * pose.axesB;
     start_.offset = pose.axesA.MultTranspose(pose.GetOffset());
     start_.directions = pose.axesA.Transpose() * law.axes;

@@ -55,7 +55,7 @@ private:
     void KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const;
 
     struct Start {
-        double displacement[3] = {};
+        double displacement[6] = {};
         VEQTYV3x3Matrix axes;        // of frame B in frame A
         VEQTYV3Vector turn;          // that the speeds promise; like all that follows, in the axes of frame A
         VEQTYV3Vector offset;        // of frame B

@@ -49,7 +49,7 @@ VEQDynJoint::VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPh
         const auto node = VEQDynRef<VEQDynPositionableNode>::Adopt(new (allocator) VEQDynPositionableNode(allocator));
         if (!node) return;
         (side == 0 ? a : b).AddChild(node.Get());
-        At(frames_, side) = VEQDynPublicRef<VEQDynPositionableNode>(node.Get());
+        At(frames_, side) = At(firstFrames_, side) = VEQDynPublicRef<VEQDynPositionableNode>(node.Get());
     }
 }
 

@@ -336,6 +336,7 @@ private:
 
     VEQDynPublicRef<VEQDynPhysical> bodyA_, bodyB_;
     std::array<VEQDynPublicRef<VEQDynPositionableNode>, 2> frames_;
+    std::array<VEQDynPublicRef<VEQDynPositionableNode>, 2> firstFrames_;  // hosts may want them back
     TYVDynJointTypeEnum type_;
     int nbDof_;
     std::array<VEQDynDofValues, 6> dofValues_;

@@ -75,6 +75,7 @@ void TYVDynCouplingJoint::GetSecondAxisPoint(double* x, double* y, double* z) co
 }
 
 void TYVDynCouplingJoint::SetRatio(double ratio) {
+    if (RefuseBadNumbers(*this, ratio)) return;
     GetCoupling().SetRatio(GetJointType() == eRack ? ToImplDistance(*GetTYVDynFactory(), ratio) : ratio);
 }
 

@@ -42,6 +42,7 @@ TYVDynPositionableNode* GetPublicFrame(VEQDynPositionableNode& frame, TYVDynFact
     frame.AddRef();
     auto* node = factory.Publish<TYVDynPositionableNode>(&frame);
     if (!node) return nullptr;
+    factory.AddRef(node);  // the joint keeps it, even while it holds on by another
     if (frame.GetParent()) factory.AddRef(node);
     node->SetUniqueStringId(name);
     return node;

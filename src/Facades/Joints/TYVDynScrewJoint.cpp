@@ -37,6 +37,7 @@ void TYVDynScrewJoint::GetAxisPoint(double& x, double& y, double& z) const {
 }
 
 void TYVDynScrewJoint::SetPitch(double pitch) {
+    if (RefuseBadNumbers(*this, pitch)) return;
     GetTYVDynScrewJointImpl().SetRatio(ToImplDistance(*GetTYVDynFactory(), pitch));
 }
 

@@ -108,7 +108,7 @@ JointChain VEQDynGeometricJoint::PlanLineDistance() const {
     JointChain chain = JointChain(eBodyA).TurnAndSlide(p, line);
     // Parallel lines would gape if they went sideways.
     if (lines.areParallel) return chain.Turn(q, lines.normal).Turn(q, line).End(eBodyB);
-    return chain.Slide(p, lines.across).Turn(q, lines.normal).Turn(q, GetDirection(eDirectionOfB)).End(eBodyB);
+    return chain.Turn(p, lines.normal).TurnAndSlide(q, GetDirection(eDirectionOfB)).End(eBodyB);
 }
 
 double VEQDynGeometricJoint::MeasureLineDistance() const {

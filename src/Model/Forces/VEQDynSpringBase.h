@@ -11,7 +11,7 @@ class VEQDynElasticJoint;
 /// Linear law of a stiff element in its present place. It pulls A, and pushes B back, by
 /// stiffness · displacement + damping · velocity: of B relative to A at a point, along three axes and then about them.
 struct VEQDynElasticLaw {
-    /// In place of the first axis: a motion of both bodies, as a row tells it, on which alone the element works.
+    /// On which alone the element works, as a row tells it; the only axis that it has then stands for it about.
     struct Motion {
         double jacobian[12];
     };

@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "tests/Host/HostCurve.h"
 #include "tests/Host/Scene.h"
 
-// Joints with several turns: what acts on one of them acts about it as it stands, wherever the others are.
+// Joints with several degrees of freedom: what acts on one of them acts along it as it stands, wherever the others are.
 
 namespace {
 
@@ -42,8 +43,7 @@ struct Pair {
     int first, second;
     Vector axis, next;
 };
-constexpr Pair pairs[] = {
-    {3, 4, {1, 0, 0}, {0, 1, 0}}, {4, 5, {0, 1, 0}, {0, 0, 1}}, {3, 5, {1, 0, 0}, {0, 0, 1}}};
+constexpr Pair pairs[] = {{3, 4, {1, 0, 0}, {0, 1, 0}}, {4, 5, {0, 1, 0}, {0, 0, 1}}, {3, 5, {1, 0, 0}, {0, 0, 1}}};
 
 template <class Act>
 void TurnSecond(const Pair& pair, double seconds, double expected, Act act) {
@@ -115,6 +115,73 @@ TEST(Turns, KeepTheEnergyOfTheirSprings) {
             scene.solver->AddJoint(joint);
             return joint;
         });
+    }
+}
+
+/// A point that slides on a plane, far from both bodies, and turns freely.
+TEST(Slides, KeepTheEnergyOfTheirSpringsInAChainOfJoints) {
+    constexpr double stiffness = 50.0, rest = 0.2;
+    Weightless scene(0.0005);
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *a = scene.Lump({}), *b = scene.Lump({0.5, 0.2, 0.1});
+    TYVDynPointPlaneCoincidenceJoint* joint = scene.Keep(scene.Factory()->CreatePointPlaneCoincidenceJoint(a, b));
+    joint->SetFirstPoint(0.3, 0.1, -0.2);
+    joint->SetPlaneParameters(1, 2, -1);
+    scene.solver->AddJoint(joint);
+    TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, 0));
+    spring->SetStiffness(stiffness);
+    spring->SetRestDof(rest);
+    scene.solver->AddSpring(spring);
+    const double begin = 0.5 * stiffness * rest * rest;
+    double least = begin;
+    for (int i = 0; i < 30; ++i) {
+        scene.Run(0.1);
+        double value, rate, acceleration;
+        joint->GetDofValues(0, value, rate, acceleration);
+        const double stored = 0.5 * stiffness * (value - rest) * (value - rest);
+        least = std::min(least, stored);
+        ASSERT_NEAR(scene.Energy(a) + scene.Energy(b) + stored, begin, 0.02 * begin) << 0.1 * (i + 1);
+    }
+    EXPECT_LT(least, 0.3 * begin);
+}
+
+/// Whatever unit the parameter of the curve has: a spring of 10 N for each of it.
+TEST(Slides, SwingOnASpringAlongACurve) {
+    for (const double unit : {1.0, 2.0}) {
+        HostCurve wire;
+        wire.along = {unit, 0, 0};
+        wire.begin = -10.0;
+        wire.end = 10.0;
+        Weightless scene;
+        TYVDynRigidBody *ground = scene.Floor(), *bead = scene.Lump({});
+        TYVDynPointCurveJoint* joint = scene.Keep(scene.Factory()->CreatePointCurveJoint(bead, ground));
+        joint->SetAnchorPoint(0, 0, 0);
+        joint->SetCurve(&wire);
+        scene.solver->AddJoint(joint);
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, 0));
+        spring->SetStiffness(10.0);
+        spring->SetRestDof(0.2);
+        scene.solver->AddSpring(spring);
+        scene.Run(std::numbers::pi / std::sqrt(10.0 / unit));  // half a period
+        EXPECT_NEAR(scene.Position(bead).x, unit * 0.4, 0.005) << unit;
+    }
+}
+
+TEST(Joints, GetTheirFirstFramesBack) {
+    Scene scene;
+    TYVDynRigidBody *ground = scene.Floor(), *rod = scene.Rod(1.0, {0.5, 0, 2});
+    TYVDynHingeJoint* hinge = scene.Hinge(ground, rod, {0, 0, 2}, {0, 1, 0});
+    TYVDynPositionableNode *first = hinge->GetFrameB(), *other = scene.Keep(scene.Factory()->CreatePositionableNode());
+    double orientation[4], x, y, z;
+    first->GetOrientation(orientation);
+    first->GetPosition(x, y, z);
+    other->SetOrientation(orientation);
+    other->SetPosition(x, y, z);
+    for (TYVDynPositionableNode* frame : {other, first}) {
+        hinge->SetFrameB(frame);
+        EXPECT_EQ(hinge->GetFrameB(), frame);
+        scene.Run(0.1);
+        EXPECT_NEAR((scene.Position(rod) - Vector{0, 0, 2}).Norm(), 0.5, 1e-4);
     }
 }
 
