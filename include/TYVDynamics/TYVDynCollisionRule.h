@@ -25,7 +25,7 @@ public:
     virtual TYVDynCollidable* GetCollidable(int i) const;
     /// Null is ignored.
     virtual void SetCollisionModel(TYVDynCollisionModel* model);
-    /// Lets impulse and area contacts take their parameters from the model instead of the materials.
+    /// Lets area contacts take their friction from the model instead of the materials. Impact contacts always do.
     virtual void SetUseModelParameters(bool useModel);
     virtual TYVDynCollisionModel* GetCollisionModel() const;
 

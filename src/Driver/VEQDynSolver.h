@@ -213,6 +213,7 @@ private:
     Happening LookForEvents(double before);
     double EstimateStateEvent(double before, double after) const;
     double GetPositionTolerance() const;
+    double GetLeastReboundSpeed() const;
     void Strike();
     void AwaitStateEvents();
     void MeasureStateEvents();

@@ -166,11 +166,18 @@ double VEQDynSolver::EstimateStateEvent(double before, double after) const {
     return first;
 }
 
+/// Bodies that meet more slowly would not leave each other by more than the tolerance: they stay together.
+double VEQDynSolver::GetLeastReboundSpeed() const {
+    constexpr double negligible = 1e-2;  // share of the tolerance
+    return std::sqrt(2.0 * world_->GetGravity().Norm() * negligible * GetPositionTolerance());
+}
+
+/// What meets so slowly that it stays together is no event: a pile settles into hundreds of contacts.
 VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
     constexpr double exact = 1e-3;  // share of the tolerance
     DetectCollisions();
     Happening found;
-    const double depth = exact * GetPositionTolerance();
+    const double depth = exact * GetPositionTolerance(), leastSpeed = GetLeastReboundSpeed();
     for (const auto& contact : detector_.GetCollisions()) {
         if (!IsBetweenBodies(*contact) || !contact->IsApproaching() || !(contact->GetContactInfo().depth > 0.0))
             continue;
@@ -178,6 +185,7 @@ VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
                                                                                contact->GetCollidableB());
         if (std::ranges::find(touchingPairs_, pair) != touchingPairs_.end()) continue;
         const double speed = -Dot(contact->GetSliding(), contact->GetContactInfo().normal);
+        if (speed <= leastSpeed) continue;
         found.isContact = true;
         found.isExact &= contact->GetContactInfo().depth <= depth;
         found.time = std::min(found.time, substep_ - contact->GetContactInfo().depth / speed);
@@ -195,12 +203,9 @@ VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
     return found;
 }
 
-/// Lets bodies that have just met rebound. Bodies that would not leave each other by more than the tolerance stay
-/// together.
+/// Lets bodies that have just met rebound.
 void VEQDynSolver::Strike() {
-    constexpr double negligible = 1e-2;  // share of the tolerance
-    const double speed = std::sqrt(2.0 * world_->GetGravity().Norm() * negligible * GetPositionTolerance());
-    mechanisms_->Strike(detector_.GetCollisions(), speed);
+    mechanisms_->Strike(detector_.GetCollisions(), GetLeastReboundSpeed());
     events_->AddCollisionEvents(detector_.GetCollisions());
 }
 

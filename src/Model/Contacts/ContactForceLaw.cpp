@@ -7,6 +7,7 @@
 
 #include "Driver/VEQDynCollisionRule.h"
 #include "Driver/VEQDynSolver.h"
+#include "Model/Contacts/ContactMaterials.h"
 
 namespace {
 
@@ -34,7 +35,17 @@ GrowingFriction GetFriction(const VEQDynImpactParameters& model, double speed) {
     return {std::lerp(model.dynamicFriction, model.friction, share), low, true};
 }
 
-GrowingFriction GetFriction(const VEQDynAreaParameters& model) {
+/// That of the materials, unless the rule wants its model's.
+GrowingFriction GetFriction(const VEQDynAreaParameters& model, const VEQDynCollisionRule& rule,
+                            const VEQDynCollision& contact) {
+    const VEQDynCollidable &a = *contact.GetCollidableA(), &b = *contact.GetCollidableB();
+    if (!rule.useModelParameters) {
+        const VEQDynContactData& data = contact.GetContactInfo();
+        VEQDynSolver* solver = a.GetSolver();
+        const VEQDynContactProperties materials =
+            CombineContactMaterials(solver ? &solver->GetMaterialPairs() : nullptr, a, data.featureA, b, data.featureB);
+        return {materials.friction, materials.frictionSpeed};
+    }
     return model.dynamicFrictionSet ? GrowingFriction{model.dynamicFriction, model.dynamicFrictionSpeed}
                                     : GrowingFriction{model.friction, model.frictionSpeed};
 }
@@ -96,6 +107,6 @@ std::optional<ContactForceLaw> FindContactForceLaw(const VEQDynCollision& contac
     law.damping = GetDamping(model) * data.area;
     if (model.areaFlag && depth < model.contactDistance) law.damping *= depth / model.contactDistance;
     ChooseParts(model, partingSpeed, law);
-    law.friction = GetFriction(model);
+    law.friction = GetFriction(model, *rule, contact);
     return law;
 }
