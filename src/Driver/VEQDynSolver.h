@@ -206,6 +206,7 @@ private:
     bool AreJointsOpen() const;
     // Events (VEQDynSolverEvents.cpp)
     struct Happening;
+    bool MeetsContacts() const;
     unsigned FollowSubstep();
     double GetTimeLeftInRun() const;
     double GetLongestWay(double left) const;

@@ -4,6 +4,7 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
+#include "Model/Contacts/ContactForceLaw.h"
 #include "Model/StateEvent.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
@@ -56,17 +57,28 @@ double VEQDynSolver::GetTimeLeftInRun() const {
     return left > rounding * configuration_->duration ? left : 0.0;
 }
 
+/// Whether bodies have to be met where they touch. What pushes them apart by a force law would else give back energy
+/// that it has not taken.
+bool VEQDynSolver::MeetsContacts() const {
+    if (!mechanisms_) return false;
+    return mechanisms_->FollowsMotion() || (!CanShortenStep() && std::ranges::any_of(rules_, [](const auto& rule) {
+               const VEQDynCollisionModel* model = rule->GetCollisionModel();
+               return model && (model->GetType() == CollisionModelImpact || model->GetType() == CollisionModelArea);
+           }));
+}
+
 /// In as many parts as there are events on the way.
 unsigned VEQDynSolver::FollowSubstep() {
     const double planned = substep_, whole = std::min(planned, GetTimeLeftInRun()), end = GetTime() + whole;
     if (whole == 0.0) return eDone;
     const double shortest = instant * (1.0 + std::abs(end));
+    const bool isFollowed = mechanisms_->FollowsMotion();
     unsigned outcome = eDone;
     for (double left = whole; left > shortest && !hasStopped_; left = end - GetTime()) {
-        substep_ = GetLongestWay(left);
+        substep_ = isFollowed ? GetLongestWay(left) : left;
         AwaitStateEvents();
         int status = TryStep();
-        if (!mechanisms_->HasFollowedAll() && substep_ > longestStep) {
+        if (isFollowed && !mechanisms_->HasFollowedAll() && substep_ > longestStep) {
             mechanisms_->TakeBackStep();
             substep_ = Divide(left, longestStep);
             status = TryStep();
@@ -77,7 +89,7 @@ unsigned VEQDynSolver::FollowSubstep() {
         ResetSpecialModeVelocities();
         ReportTolerances();
         SetTime(substep_ == left ? end : GetTime() + substep_);
-        if (met.isContact) Strike();
+        if (met.isContact && isFollowed) Strike();
         if (met.isStateEvent) MeetStateEvents(0.0);
         if (keyframedController_ && keyframedController_->GetNbActions() > 0 && !stateEvents_.empty()) {
             RefreshOutputs();  // steps towards a keyframe are not divided
@@ -172,7 +184,7 @@ double VEQDynSolver::GetLeastReboundSpeed() const {
     return std::sqrt(2.0 * world_->GetGravity().Norm() * negligible * GetPositionTolerance());
 }
 
-/// What meets so slowly that it stays together is no event: a pile settles into hundreds of contacts.
+/// When bodies meet so slowly that they stay together does not matter: a pile settles into hundreds of contacts.
 VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
     constexpr double exact = 1e-3;  // share of the tolerance
     DetectCollisions();
@@ -185,8 +197,9 @@ VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
                                                                                contact->GetCollidableB());
         if (std::ranges::find(touchingPairs_, pair) != touchingPairs_.end()) continue;
         const double speed = -Dot(contact->GetSliding(), contact->GetContactInfo().normal);
-        if (speed <= leastSpeed) continue;
+        if (!mechanisms_->FollowsMotion() && !FindContactForceLaw(*contact)) continue;
         found.isContact = true;
+        if (speed <= leastSpeed) continue;
         found.isExact &= contact->GetContactInfo().depth <= depth;
         found.time = std::min(found.time, substep_ - contact->GetContactInfo().depth / speed);
     }

@@ -144,7 +144,7 @@ void VEQDynSolver::LookForChanges() {
 }
 
 unsigned VEQDynSolver::Substep() {
-    if (mechanisms_ && mechanisms_->FollowsMotion()) return FollowSubstep();
+    if (MeetsContacts()) return FollowSubstep();
     AwaitStateEvents();
     int status = TryStep();
     if (mechanisms_) {
@@ -175,7 +175,7 @@ void VEQDynSolver::CompleteSubstep() {
 
 int VEQDynSolver::TryStep() {
     if (IsVariableTimeStepEnabled()) variableStep_.CountAcceptedStep();
-    if (mechanisms_ && (CanShortenStep() || mechanisms_->FollowsMotion())) mechanisms_->KeepMotion();
+    if (mechanisms_ && (CanShortenStep() || MeetsContacts())) mechanisms_->KeepMotion();
     ResetSpecialModeVelocities();
     motionSolver_->SetTimeStep(substep_);
     const bool isNewModel = modelChanged_;

@@ -16,17 +16,6 @@ double Smooth(double x, double end) {
     return t * t * (3.0 - 2.0 * t);
 }
 
-/// The depth counts in the host's units: its power has no others.
-void AddSpring(const VEQDynImpactParameters& model, double depth, double hostLength, ContactForceLaw& law) {
-    if (!(depth > 0.0)) {
-        law.stiffness = model.forceExponent == 1.0 ? model.stiffness : 0.0;
-        return;
-    }
-    const double perDepth = model.stiffness * std::pow(depth / hostLength, model.forceExponent - 1.0);
-    law.force = perDepth * depth;
-    law.stiffness = model.forceExponent * perDepth;
-}
-
 /// Above the speed from which on it is full, it goes over to another coefficient.
 GrowingFriction GetFriction(const VEQDynImpactParameters& model, double speed) {
     const double low = model.dynamicFrictionSpeed, high = model.frictionSpeed;
@@ -53,7 +42,7 @@ GrowingFriction GetFriction(const VEQDynAreaParameters& model, const VEQDynColli
 /// Some models leave out the spring or the damper when bodies part.
 template <class Parameters>
 void ChooseParts(const Parameters& model, double partingSpeed, ContactForceLaw& law) {
-    if (partingSpeed > 0.0 && model.frictionMode == eDampingExpansion) law.force = law.stiffness = 0.0;
+    if (partingSpeed > 0.0 && model.frictionMode == eDampingExpansion) law.stiffness = 0.0;
     if (partingSpeed > 0.0 && model.frictionMode == eElasticExpansion) law.damping = 0.0;
 }
 
@@ -80,6 +69,32 @@ double GrowingFriction::Brake(double speed, double braking) const {
     return high;
 }
 
+double ContactForceLaw::GetForce(double depth) const {
+    return depth > 0.0 ? stiffness * (exponent == 1.0 ? depth : std::pow(depth, exponent)) : 0.0;
+}
+
+namespace {
+
+/// Where the way is this short, as a share of the depths, the forces at its ends tell more than their energies.
+constexpr double shortWay = 1e-4;
+
+bool IsShort(double from, double to) {
+    return std::abs(to - from) <= shortWay * std::max(std::abs(from), std::abs(to));
+}
+
+}  // namespace
+
+double ContactForceLaw::ComputeMeanForce(double from, double to) const {
+    if (IsShort(from, to)) return 0.5 * (GetForce(from) + GetForce(to));
+    const auto getEnergy = [&](double depth) { return GetForce(depth) * depth / (exponent + 1.0); };
+    return (getEnergy(to) - getEnergy(from)) / (to - from);
+}
+
+double ContactForceLaw::ComputeSlope(double from, double to) const {
+    if (!IsShort(from, to)) return (GetForce(to) - ComputeMeanForce(from, to)) / (to - from);
+    return to > 0.0 ? 0.5 * exponent * GetForce(to) / to : 0.0;
+}
+
 std::optional<ContactForceLaw> FindContactForceLaw(const VEQDynCollision& contact) {
     const VEQDynCollisionRule* rule = contact.GetCollisionRule();
     const VEQDynCollisionModel* any = rule ? rule->GetCollisionModel() : nullptr;
@@ -93,7 +108,9 @@ std::optional<ContactForceLaw> FindContactForceLaw(const VEQDynCollision& contac
         const auto& model = static_cast<const VEQDynImpactCollisionModel&>(*any);
         const VEQDynSolver* solver = contact.GetCollidableA()->GetSolver();
         if ((model.stiffness == 0.0 && model.damping == 0.0) || !solver) return std::nullopt;
-        AddSpring(model, depth, solver->GetFactory().GetScaleDistance(), law);
+        // The depth counts in the host's units: its power has no others.
+        law.stiffness = model.stiffness * std::pow(solver->GetFactory().GetScaleDistance(), 1.0 - model.forceExponent);
+        law.exponent = model.forceExponent;
         law.damping = GetDamping(model) * Smooth(depth, model.contactDistance);
         law.pulls = true;
         ChooseParts(model, partingSpeed, law);
@@ -103,7 +120,6 @@ std::optional<ContactForceLaw> FindContactForceLaw(const VEQDynCollision& contac
     const auto& model = static_cast<const VEQDynAreaCollisionModel&>(*any);
     if ((model.stiffness == 0.0 && model.damping == 0.0) || !(data.area > 0.0)) return std::nullopt;
     law.stiffness = model.stiffness * data.area;
-    law.force = law.stiffness * depth;
     law.damping = GetDamping(model) * data.area;
     if (model.areaFlag && depth < model.contactDistance) law.damping *= depth / model.contactDistance;
     ChooseParts(model, partingSpeed, law);

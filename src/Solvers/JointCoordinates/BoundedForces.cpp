@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "Joint/VEQDynElasticJoint.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Model/ImplicitSpring.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/ContactRows.h"
@@ -56,6 +56,15 @@ double MeasureDifference(const std::vector<double>& a, const std::vector<double>
         difference = std::max(difference, std::abs(b[i] - a[i]));
     }
     return difference > 0.0 ? difference / largest : 0.0;
+}
+
+template <class Visit>
+void ForEachContact(const VEQDynMSSimuIsland& island, Visit visit) {
+    for (const VEQDynCollision* contact : island.GetFrictionContacts())
+        visit(*contact);
+    for (VEQDynConstraint* relation : island.GetRelations()) {
+        if (const VEQDynCollision* contact = relation->AsCollision()) visit(*contact);
+    }
 }
 
 }  // namespace
@@ -112,10 +121,17 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
                                               double h) {
     FindOutWhatActs(island, trees);
     GatherMovers(island, trees, h);
+    partings_.clear();
     const auto solve = [&] {
-        GatherRows(island, h);
-        return impulses_.IsEmpty() ? BoundedImpulses::eSettled
-                                   : impulses_.Solve(BoundedImpulses::GetEffort(settings_.GetExactness(true)));
+        constexpr int mostRounds = 30;
+        BoundedImpulses::Outcome outcome = BoundedImpulses::eSettled;
+        for (int round = 0; round < mostRounds; ++round) {
+            GatherRows(island, h);
+            if (impulses_.IsEmpty()) return BoundedImpulses::eSettled;
+            outcome = impulses_.Solve(BoundedImpulses::GetEffort(settings_.GetExactness(true)));
+            if (!FollowForceLaws()) break;
+        }
+        return outcome;
     };
     springSpeeds_.clear();
     springsTurn_ = true;
@@ -234,6 +250,7 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     stoppedJoints_.clear();
     rests_.clear();
     elasticStops_.clear();
+    nbSpringyContacts_ = 0;
     for (const Mover& mover : movers_) {
         if (mover.tree) mover.tree->ForgetSpringRows();
     }
@@ -315,7 +332,7 @@ void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<V
     GatherMovers(island, trees, 0.0);
     impulses_.Init(nbCoordinates_);
     acting_.clear();
-    const auto forEachContact = [&](auto visit) {
+    const auto ForEachContact = [&](auto visit) {
         for (VEQDynConstraint* relation : island.GetRelations()) {
             if (VEQDynCollision* contact = relation->AsCollision()) visit(*contact);
         }
@@ -325,7 +342,7 @@ void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<V
         if (relation->GetConstraintKind() == VEQDynConstraint::eJointKind)
             AddStops(static_cast<VEQDynJoint&>(*relation));
     }
-    forEachContact([&](VEQDynCollision& contact) { AddBlow(contact, leastSpeed); });
+    ForEachContact([&](VEQDynCollision& contact) { AddBlow(contact, leastSpeed); });
     constexpr double exact = 1e-13;
     if (!impulses_.IsEmpty()) impulses_.Solve({.tolerance = exact});
 
@@ -333,7 +350,7 @@ void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<V
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         if (acting_[i].relation->AsCollision()) row = std::min(row, i);
     }
-    forEachContact([&](VEQDynCollision& contact) {
+    ForEachContact([&](VEQDynCollision& contact) {
         VEQDynWrench loads[2];
         for (; row < acting_.size() && acting_[row].relation == &contact; ++row) {
             for (const int side : {0, 1})
@@ -393,6 +410,19 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
         movers_.back().body.Begin(*body, h);
         nbCoordinates_ += UnitMassBody::width;
     }
+    ForEachContact(island, [this](const VEQDynCollision& contact) {
+        if (!FindContactForceLaw(contact)) return;
+        for (const int side : {0, 1}) {
+            const int place = GetMover(GetBody(contact, side));
+            if (place < 0) continue;
+            Mover& mover = movers_[static_cast<std::size_t>(place)];
+            if (mover.tree) {
+                mover.tree->GoByMeanSpeed();
+            } else {
+                mover.body.goesByMeanSpeed = true;
+            }
+        }
+    });
 }
 
 /// −1: nothing moves the body in this step.
@@ -408,7 +438,8 @@ void BoundedForces::MoveBodies(double h) {
     for (const Mover& mover : movers_) {
         const double* way = hasWays ? impulses_.GetDisplacement(mover.firstCoordinate) : nullptr;
         if (!mover.tree) {
-            mover.body.Move(changes_.data() + mover.firstCoordinate, way, h);
+            mover.body.Move(changes_.data() + mover.firstCoordinate,
+                            hasJumps_ ? impulses_.GetJump(mover.firstCoordinate) : nullptr, way, h);
             continue;
         }
         if (mover.tree->TurnsFar()) {
@@ -435,14 +466,18 @@ void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& re
     for (const int side : {0, 1}) {
         if (movers[side] < 0 || (side == 1 && movers[0] == movers[1])) continue;
         const Mover& mover = movers_[static_cast<std::size_t>(movers[side])];
-        const bool hasMeanSpeed = mover.tree && mover.tree->HasMeanSpeed();
+        const bool hasMeanSpeed = mover.tree ? mover.tree->HasMeanSpeed() : mover.body.goesByMeanSpeed;
         const double* own = row.jacobian + 6 * side;
         if (!mover.tree) {
-            const VEQDynTwist& v = mover.body.velocity;
             const VEQDynWrench load = ReadLoad(own, 1.0);
-            const double speed = Dot(load.force, v.linear) + Dot(load.torque, v.angular);
+            const auto measure = [&](const VEQDynTwist& v) {
+                return Dot(load.force, v.linear) + Dot(load.torque, v.angular);
+            };
+            const double speed = measure(mover.body.velocity);
+            const double startSpeed = hasMeanSpeed ? measure(mover.body.startVelocity) : speed;
             measured.speed += speed;
-            acting_.back().startSpeed += speed;
+            measured.gain += speed - startSpeed;
+            acting_.back().startSpeed += startSpeed;
             acting_.back().freeSpeed += speed;
             column_.resize(UnitMassBody::width);
             mover.body.Measure(own, column_.data());
@@ -670,29 +705,39 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double push, double h) 
     rows.AddTo(impulses_, contact, h, pressure);
 }
 
-/// As other stiff springs act: with x the depth and v the speed at which the bodies part, by
-/// f = K (x − α h v₀) − G v₁, where G = D + h K (β + braking), and α and β are the shares of the speeds.
+/// With x the depth and v the speed at which the bodies part, the force of the step is f = F(x₀, x₁) − D v₁, where F is
+/// the mean force of the spring on the way x₁ = x₀ − h (v₀ + v₁) / 2. The solution knows this as a straight line that
+/// touches it where the last one has ended, at first where the bodies would be without it (Newton's method).
 void BoundedForces::AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact,
                                       BoundedImpulses::Row (&rows)[3], double h) {
-    bool usesMeanSpeed = false;
-    for (const int side : {0, 1}) {
-        const VEQDynPhysical* body = GetBody(contact, side);
-        usesMeanSpeed |= body && body->tree && body->tree->GoesByMeanSpeed();
-    }
-    const double response = impulses_.ComputeResponse(rows[0]);
-    const double parting = Dot(contact.GetSliding(), contact.GetContactInfo().normal);
-    const SpeedShares shares = GetSpeedShares(usesMeanSpeed);
+    const double start = Dot(contact.GetSliding(), contact.GetContactInfo().normal);
+    if (nbSpringyContacts_ == partings_.size()) partings_.push_back({0, rows[0].speed});
+    Parting& parting = partings_[nbSpringyContacts_++];
+    parting.row = impulses_.GetRows().size();
+    const double depth = contact.GetContactInfo().depth, next = depth - 0.5 * h * (start + parting.speed);
+    const double force = law.ComputeMeanForce(depth, next) - law.damping * parting.speed;
     constexpr double least = 1e-9;  // of what would stop the bodies in a step
-    const double damping =
-        std::max(law.damping + h * law.stiffness * (shares.after + GetBraking(h * h * law.stiffness * response)),
-                 response > 0.0 ? least / (h * response) : least);
-    const ContactNormalLaw normal{
-        .drive = (law.force - law.stiffness * shares.before * h * parting) / damping,
-        .softness = 1.0 / (h * damping),
-        // No faster than by all that the spring holds.
-        .partingSpeed = std::sqrt(parting * parting + response * law.force * contact.GetContactInfo().depth),
-        .pull = law.pulls ? h * law.damping * std::max(parting, 0.0) : 0.0};
+    const double response = impulses_.ComputeResponse(rows[0]);
+    const double slope = std::max(0.5 * h * law.ComputeSlope(depth, next) + law.damping,
+                                  response > 0.0 ? least / (h * response) : least);
+    const ContactNormalLaw normal{.drive = parting.speed + force / slope,
+                                  .softness = 1.0 / (h * slope),
+                                  .partingSpeed = std::numeric_limits<double>::max(),
+                                  .pull = law.pulls ? h * law.damping * std::max(start, 0.0) : 0.0};
     impulses_.AddContact(rows, {law.friction.coefficient, normal, true, law.friction});
+}
+
+/// False: the force laws have been solved as they are.
+bool BoundedForces::FollowForceLaws() {
+    constexpr double exact = 1e-9;
+    double largest = 0.0, change = 0.0;
+    for (Parting& parting : partings_) {
+        const BoundedImpulses::Row& row = impulses_.GetRows()[parting.row];
+        const double speed = row.speed + impulses_.MeasureChange(row);
+        largest = std::max({largest, std::abs(speed), std::abs(row.speed)});
+        change = std::max(change, std::abs(std::exchange(parting.speed, speed) - speed));
+    }
+    return change > exact * largest;
 }
 
 void BoundedForces::Apply(double h) {

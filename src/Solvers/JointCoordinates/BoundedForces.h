@@ -82,6 +82,7 @@ private:
     void AddContact(VEQDynCollision& contact, double push, double h);
     void AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact, BoundedImpulses::Row (&rows)[3],
                            double h);
+    bool FollowForceLaws();
     void AddStops(VEQDynJoint& joint);
     bool FindStops(const VEQDynRRTree& tree);
     void AddWaysToStops(const VEQDynRRTree& tree);
@@ -121,6 +122,13 @@ private:
     };
     std::vector<Stop> stops_;    // of a tree that has moved
     std::vector<double> rests_;  // how far a joint that goes back slowly stays beyond its stops in this step
+    /// Of a contact with a force law: at which speed its bodies part at the end of the step, as far as known.
+    struct Parting {
+        std::size_t row;
+        double speed;
+    };
+    std::vector<Parting> partings_;
+    std::size_t nbSpringyContacts_ = 0;  // among the rows gathered so far
     bool hasJumps_ = false;
     bool springsTurn_ = true;  // with their bodies, in this step
     std::vector<double> column_;

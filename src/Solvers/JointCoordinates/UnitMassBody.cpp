@@ -23,8 +23,9 @@ void UnitMassBody::Begin(VEQDynPhysical& moved, double h) {
     moved.BeginStep();
     moved.ComputeResultantForce(h);
     moved.SetStepForce(moved.GetAppliedForce(true));
-    const VEQDynTwist v = moved.GetVelocity(), acceleration = moved.ComputeAcceleration(true);
-    velocity = {v.linear + h * acceleration.linear, v.angular + h * acceleration.angular};
+    startVelocity = moved.GetVelocity();
+    const VEQDynTwist acceleration = moved.ComputeAcceleration(true);
+    velocity = {startVelocity.linear + h * acceleration.linear, startVelocity.angular + h * acceleration.angular};
     const VEQDynInertia* inertia = moved.GetInertia();
     if (!inertia) return;
     const bool isIgnored = moved.IsInertiaIgnored();
@@ -43,10 +44,16 @@ VEQDynTwist UnitMassBody::ToTwist(const double* w) const {
     return {rootInverseMass * ToVector(w), toPrincipalAxes.MultTranspose(ToVector(w + 3))};
 }
 
-void UnitMassBody::Move(const double* w, const double* way, double h) const {
+void UnitMassBody::Move(const double* w, const double* atOnce, const double* way, double h) const {
     const VEQDynTwist change = ToTwist(w);
     const VEQTYV3Vector linear = velocity.linear + change.linear, angular = velocity.angular + change.angular;
+    VEQDynTwist onTheWay{linear, angular};
+    if (goesByMeanSpeed) {
+        const VEQDynTwist jump = atOnce ? ToTwist(atOnce) : VEQDynTwist();
+        onTheWay = {0.5 * (startVelocity.linear + jump.linear + linear),
+                    0.5 * (startVelocity.angular + jump.angular + angular)};
+    }
     body->SetVelocity(linear * body->GetLinearDampingFactor(), angular * body->GetAngularDampingFactor());
-    body->ApplyCenterOfMassPlacement({linear, angular}, h);
+    body->ApplyCenterOfMassPlacement(onTheWay, h);
     if (way) body->Displace(ToTwist(way), h);
 }

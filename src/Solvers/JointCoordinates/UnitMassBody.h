@@ -11,7 +11,9 @@ struct UnitMassBody {
     static constexpr int width = 6;
 
     VEQDynPhysical* body = nullptr;
-    VEQDynTwist velocity;  // with the forces of the step, before any impulse
+    VEQDynTwist startVelocity;
+    VEQDynTwist velocity;          // with the forces of the step, before any impulse
+    bool goesByMeanSpeed = false;  // its way is that of the mean speed, instead of the speed at the end of the step
     double rootInverseMass = 0.0;
     VEQTYV3x3Matrix toPrincipalAxes{0.0};  // and times the root of the inverse moments
 
@@ -20,6 +22,7 @@ struct UnitMassBody {
     /// What an impulse of one along a row (force, then torque) changes of w.
     void Measure(const double* row, double* w) const;
     VEQDynTwist ToTwist(const double* w) const;
-    /// Ends the step: the impulses have changed w, and the body goes a way besides, which may be null.
-    void Move(const double* w, const double* way, double h) const;
+    /// Ends the step: the impulses have changed w, part of it at once, and the body goes a way besides. These two may
+    /// be null.
+    void Move(const double* w, const double* atOnce, const double* way, double h) const;
 };

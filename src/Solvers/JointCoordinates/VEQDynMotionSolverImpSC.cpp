@@ -408,7 +408,9 @@ int VEQDynMotionSolverImpSC::StepBodies() {
 /// What flies apart by itself is left out: it would only keep its bodies from being followed.
 void VEQDynMotionSolverImpSC::AddCollisionResponses(const VEQDynCollisionList& responses) {
     VEQDynOptimizedMotionSolverImp::AddCollisionResponses(responses);
-    if (FollowsMotion()) std::erase_if(currentContacts_, [](const auto& contact) { return contact->IsParting(); });
+    if (!FollowsMotion()) return;
+    std::erase_if(currentContacts_,
+                  [](const auto& contact) { return contact->IsParting() && !FindContactForceLaw(*contact); });
 }
 
 void VEQDynMotionSolverImpSC::Strike(const VEQDynCollisionList& contacts, double leastSpeed) {

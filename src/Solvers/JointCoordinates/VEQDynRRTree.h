@@ -91,6 +91,11 @@ public:
     void DivideStep() {
         if (VEQDynTimeIntegrator::UsesEndSpeed(method_)) method_ = TYVDyn_DOPRI45;
     }
+    /// Something gives back what it takes only if the mechanism goes the way of its mean speed.
+    void GoByMeanSpeed() {
+        DivideStep();
+        if (method_ == TYVDyn_Euler) method_ = TYVDyn_DOPRI45;
+    }
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
     /// times its factor.
     double MeasureSpeed(const std::vector<double>& factors);

@@ -76,53 +76,64 @@ TEST(ContactForces, HoldABoxAsDeepAsItPressesThemIn) {
 TEST(ContactForces, LetABallBounceAsHighAsItFell) {
     for (const Scene::Setup& setup :
          {Scene::Setup{.step = 0.001}, {.step = 0.001, .metre = 1000.0, .kilogram = 0.001}, {.step = 0.02}}) {
-        for (const double exponent : {1.0, 1.5}) {
-            for (const bool onRail : {false, true}) {
-                SCOPED_TRACE(testing::Message()
-                             << "step " << setup.step << ", exponent " << exponent << (onRail ? ", on a rail" : ""));
-                ForceScene scene(setup);
-                TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.1, 1.0, {0, 0, 0.6});
-                ball->SetLinearDamping(0.0);
-                if (onRail) scene.Join(scene.Factory()->CreateSliderJoint(floor, ball), {0, 0, 0.6}, {0, 0, 1});
-                TYVDynImpactCollisionModel* model = scene.MakeModel(1e4 * std::pow(setup.metre, 1.0 - exponent), 0.0);
-                model->SetForceExponent(exponent);
-                scene.MakeRule(floor, ball, model);
-                double lowest = 1.0, highest = 0.0;
-                for (int bounces = 0; scene.solver->GetTime() < 3.0;) {
-                    const bool fell = scene.Velocity(ball).z < 0.0;
-                    scene.Run(setup.step);
-                    bounces += fell && scene.Velocity(ball).z >= 0.0;
-                    lowest = std::min(lowest, scene.Position(ball).z);
-                    if (bounces > 0) highest = std::max(highest, scene.Position(ball).z);
+        for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_DASSL}) {
+            for (const double exponent : {1.0, 1.5}) {
+                for (const bool onRail : {false, true}) {
+                    SCOPED_TRACE(testing::Message() << "step " << setup.step << ", exponent " << exponent
+                                                    << (onRail ? ", on a rail" : "") << ", integrator " << integrator);
+                    ForceScene scene(setup);
+                    scene.solver->SetIntegratorType(integrator);
+                    TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.1, 1.0, {0, 0, 0.6});
+                    ball->SetLinearDamping(0.0);
+                    if (onRail) scene.Join(scene.Factory()->CreateSliderJoint(floor, ball), {0, 0, 0.6}, {0, 0, 1});
+                    TYVDynImpactCollisionModel* model =
+                        scene.MakeModel(1e4 * std::pow(setup.metre, 1.0 - exponent), 0.0);
+                    model->SetForceExponent(exponent);
+                    scene.MakeRule(floor, ball, model);
+                    double lowest = 1.0, highest = 0.0;
+                    for (int bounces = 0; scene.solver->GetTime() < 3.0;) {
+                        const bool fell = scene.Velocity(ball).z < 0.0;
+                        scene.Run(setup.step);
+                        bounces += fell && scene.Velocity(ball).z >= 0.0;
+                        lowest = std::min(lowest, scene.Position(ball).z);
+                        if (bounces > 0) highest = std::max(highest, scene.Position(ball).z);
+                    }
+                    // ½ k d² = m g (0.5 + d), or 1 / 2.5 k d^2.5
+                    const double depth = exponent == 1.0 ? 0.03231 : 0.07228;
+                    EXPECT_NEAR(0.1 - lowest, depth, setup.step < 0.01 ? 5e-4 : 0.04);
+                    // A free ball falls by the speeds at the ends of the steps, unless the method is a better one.
+                    const bool isRough = setup.step > 0.01 && !onRail && integrator == TYVDyn_Symplectic_Euler;
+                    EXPECT_GT(highest, isRough ? 0.53 : 0.59);
+                    EXPECT_LT(highest, 0.61) << "it gains nothing";
                 }
-                // ½ k d² = m g (0.5 + d), or 1 / 2.5 k d^2.5
-                const double depth = exponent == 1.0 ? 0.03231 : 0.07228;
-                if (setup.step < 0.01) {
-                    EXPECT_NEAR(0.1 - lowest, depth, 5e-4);
-                    EXPECT_GT(highest, 0.59);
-                }
-                EXPECT_LT(highest, 0.61) << "it gains nothing";
             }
         }
     }
 }
 
-/// Pressure by the area that a detector of the host tells: 4 × 0.01 m², 1e6 N/m³.
-TEST(ContactForces, CountByTheAreaOfContact) {
-    GroundDetector detector;
-    detector.area = 1e4;
-    ForceScene scene({.metre = 1000.0});
-    detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
-    detector.ground->SetFixed(true);
-    detector.box = scene.Box({0.5, 0.5, 0.5}, 20.0, {0, 0, 0.5});
-    detector.box->SetAutoSleep(false);
-    scene.solver->AddCollisionDetector(&detector);
-    TYVDynAreaCollisionModel* model = scene.Keep(scene.Factory()->CreateAreaCollisionModel());
-    model->SetStiffness(1e6 * 1e-6);  // kg s⁻² mm⁻²
-    model->SetDamping(1e5 * 1e-6);
-    scene.MakeRule(detector.ground, detector.box, model);
-    scene.Run(5.0);
-    EXPECT_NEAR(scene.Position(detector.box).z, 0.5 - 20.0 * 9.81 / 4e4, 1e-6);
+/// Pressure by the area that a detector of the host tells: 4 × 0.01 m², 1e6 N/m³. The materials rub at 0.5, the model
+/// at 0.2.
+TEST(ContactForces, CountByTheAreaOfContactAndRubAsTheMaterialsDo) {
+    for (const bool usesModel : {false, true}) {
+        GroundDetector detector;
+        detector.area = 1e4;
+        ForceScene scene({.metre = 1000.0});
+        detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
+        detector.ground->SetFixed(true);
+        detector.box = scene.Box({0.5, 0.5, 0.5}, 20.0, {0, 0, 0.5});
+        detector.box->SetAutoSleep(false);
+        scene.solver->AddCollisionDetector(&detector);
+        TYVDynAreaCollisionModel* model = scene.Keep(scene.Factory()->CreateAreaCollisionModel());
+        model->SetStiffness(1e6 * 1e-6);  // kg s⁻² mm⁻²
+        model->SetDamping(1e5 * 1e-6);
+        model->SetFriction(0.2);
+        scene.MakeRule(detector.ground, detector.box, model)->SetUseModelParameters(usesModel);
+        scene.Run(5.0);
+        EXPECT_NEAR(scene.Position(detector.box).z, 0.5 - 20.0 * 9.81 / 4e4, 1e-6);
+        scene.SetVelocity(detector.box, {1, 0, 0});
+        scene.Run(0.1);
+        EXPECT_NEAR(scene.Velocity(detector.box).x, 1.0 - (usesModel ? 0.2 : 0.5) * 9.81 * 0.1, 0.01);
+    }
 }
 
 }  // namespace
