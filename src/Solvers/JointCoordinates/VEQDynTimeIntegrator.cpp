@@ -23,6 +23,9 @@ double GetFarthestTurn(TYVDynIntegratorType type) {
     }
 }
 
+/// Radians of a vibration in a step; explicit methods diverge soon after.
+constexpr double fastest = 2.0;
+
 /// Share by which a step lets a vibration grow that nothing damps; the step is so many radians of it.
 double GetGrowth(TYVDynIntegratorType type, double turn) {
     switch (type) {
@@ -80,6 +83,7 @@ void VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
             break;
         case TYVDyn_RK4:
             RunStages(rungeKutta4, h, accelerationsOf, state);
+            hasSettled = MeasureRoughness() <= fastest;
             break;
         case TYVDyn_Verlet:
             accelerationsOf(state, formerA_);
@@ -118,6 +122,23 @@ void VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
 }
 
 // How rough a step may be
+
+/// How many radians of the vibration that moves now the step of a Runge-Kutta method was, by its first three stages (L.
+/// Collatz, The numerical treatment of differential equations, 1960).
+double VEQDynTimeIntegrator::MeasureRoughness() const {
+    double first = 0.0, second = 0.0;
+    for (const CoordinateRun& run : *initial_.layout) {
+        for (int k = run.velocity; k < run.velocity + run.count; ++k) {
+            const auto i = static_cast<std::size_t>(k);
+            const auto getChange = [&](std::size_t stage) {
+                return (stageAccelerations_[stage + 1][i] - stageAccelerations_[stage][i]) / run.unit;
+            };
+            first += getChange(0) * getChange(0);
+            second += getChange(1) * getChange(1);
+        }
+    }
+    return second > 0.0 ? 2.0 * std::sqrt(second / first) : 0.0;
+}
 
 double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& accelerationsOf, const State& state) {
     constexpr double small = 1e-6;
@@ -171,7 +192,6 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
         stiffness = MeasureStiffness(0, accelerationsOf, state);
         damping = MeasureStiffness(1, accelerationsOf, state);
     }
-    constexpr double fastest = 2.0;  // explicit methods diverge soon after
     const double turn = h * std::sqrt(stiffness), brake = h * damping;
     constexpr double slow = 0.1;  // growth a second that nobody sees for minutes
     isTooFast_ = turn > fastest || brake > fastest || GetGrowth(type, turn) > slow * h + 0.5 * brake;

@@ -85,6 +85,7 @@ private:
 
     /// Solves v = base v + c a(x, v), x = base x moved by d v + e a, by iteration.
     bool Settle(double c, double d, double e, const Accelerations& accelerationsOf, const State& base, State& state);
+    double MeasureRoughness() const;
     bool StepNewmark(double h, const Accelerations& accelerationsOf, State& state);
     /// Whether the step before this one was as long.
     bool HasHistory(double h, const State& state) const {

@@ -16,12 +16,14 @@ struct Case {
     bool inJointCoordinates;
     double step;
     double mass;  // of the load
+    TYVDynIntegratorType integrator = TYVDyn_Symplectic_Euler;
 };
 
 struct LoadedScene : Scene {
     explicit LoadedScene(const Case& c, const Vector& gravity = {0, 0, -g})
         : Scene({.gravity = gravity, .step = c.step}), step(c.step) {
         if (c.inJointCoordinates) solver->EnableRRMode();
+        solver->SetIntegratorType(c.integrator);
         post = Part(1.0, 1.0, {});
         post->SetFixed(true);
     }
@@ -71,7 +73,8 @@ TEST(LoadedMechanisms, ARopeBetweenPostsNeitherStretchesNorThrowsItsLoad) {
                           {false, 0.01, 100.0},
                           {false, 0.01, 1000.0},
                           {true, 0.002, 100.0},
-                          {true, 0.01, 1000.0}}) {
+                          {true, 0.01, 1000.0},
+                          {true, 0.001, 1000.0, TYVDyn_RK4}}) {
         LoadedScene scene(c);
         TYVDynRigidBody* last = scene.post;
         const auto join = [&](TYVDynRigidBody* next, const Vector& at) {
