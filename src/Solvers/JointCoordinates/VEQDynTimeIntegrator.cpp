@@ -123,21 +123,18 @@ void VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
 
 // How rough a step may be
 
-/// How many radians of the vibration that moves now the step of a Runge-Kutta method was, by its first three stages (L.
-/// Collatz, The numerical treatment of differential equations, 1960).
+/// How many radians of the vibration that moves now the step of the method with four stages was. With ω its frequency,
+/// the accelerations of the second and the third stage differ by (h ω / 2)² times that of the first one.
 double VEQDynTimeIntegrator::MeasureRoughness() const {
-    double first = 0.0, second = 0.0;
+    double difference = 0.0, whole = 0.0;
     for (const CoordinateRun& run : *initial_.layout) {
         for (int k = run.velocity; k < run.velocity + run.count; ++k) {
             const auto i = static_cast<std::size_t>(k);
-            const auto getChange = [&](std::size_t stage) {
-                return (stageAccelerations_[stage + 1][i] - stageAccelerations_[stage][i]) / run.unit;
-            };
-            first += getChange(0) * getChange(0);
-            second += getChange(1) * getChange(1);
+            difference += std::pow((stageAccelerations_[2][i] - stageAccelerations_[1][i]) / run.unit, 2);
+            whole += std::pow(stageAccelerations_[0][i] / run.unit, 2);
         }
     }
-    return second > 0.0 ? 2.0 * std::sqrt(second / first) : 0.0;
+    return difference > 0.0 ? 2.0 * std::pow(difference / whole, 0.25) : 0.0;
 }
 
 double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& accelerationsOf, const State& state) {
