@@ -8,8 +8,10 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynElasticJoint.h"
+#include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/PairJoints.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
 
@@ -539,8 +541,15 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         const VEQDynPhysical& body = pair.a->IsActive() ? *pair.a : *pair.b;
         if (!body.IsActive()) continue;
         VEQDynMSSimuIsland& island = *islands_[static_cast<std::size_t>(body.islandIndex)];
-        for (std::size_t i = pair.first; i < pair.end; ++i)
-            island.AddConstraint(currentContacts_[i].Get());
+        const PairJoints joints(*pair.a, *pair.b);
+        for (std::size_t i = pair.first; i < pair.end; ++i) {
+            VEQDynCollision& contact = *currentContacts_[i];
+            if (joints.Prevent(contact) && !(solver_.IsInJointCoordinates() && FindContactForceLaw(contact))) {
+                std::fill_n(contact.GetRowMultipliers(), 3, 0.0);
+            } else {
+                island.AddConstraint(&contact);
+            }
+        }
     }
     for (VEQDynJoint* joint : actingJoints_) {
         const VEQDynPhysical& body = IsMoved(joint->GetBodyA()) ? joint->GetBodyA() : joint->GetBodyB();

@@ -53,6 +53,36 @@ TEST(Machines, AMotorLeavesTheStopThatItHasDrivenTo) {
     EXPECT_NEAR(scene.Position(rod).y, 0.5 * std::sin(0.0), 0.01);
 }
 
+/// The faces of two discs cut into each other a little, and are not quite square to the hinge between them. What the
+/// hinge holds, no contact has to hold: the discs do not rub. Nor do they when a plate that is fast to one carries the
+/// hinge.
+TEST(Machines, DiscsOnAHingeDoNotRubAgainstEachOther) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double tilt : {0.0, 0.001, 0.01, 0.05}) {
+            for (const bool hasPlate : {false, true}) {
+                SCOPED_TRACE(testing::Message() << inJointCoordinates << ", tilt " << tilt << ", plate " << hasPlate);
+                Scene scene;
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *lower = scene.Cylinder(0.05, 0.01, 2.0, {}),
+                                *upper = scene.Cylinder(0.05, 0.01, 2.0, {0, 0, 0.0195}), *plate = lower;
+                lower->RotateAroundAxis(0, 0, 0, tilt, 0, 1, 0);
+                lower->SetFixed(true);
+                upper->SetAngularDamping(0.0);
+                if (hasPlate) {
+                    plate = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {0, 0, -0.1});
+                    scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(lower, plate)));
+                }
+                scene.Hinge(plate, upper, {}, {0, 0, 1});
+                scene.SetVelocity(upper, {}, {0, 0, 10});
+                scene.Run(0.5);
+                double x, y, z;
+                upper->GetAngularVelocity(x, y, z);
+                EXPECT_NEAR(z, 10.0, 1e-6);
+            }
+        }
+    }
+}
+
 TEST(Machines, FallAsleepAndWakeAsOne) {
     struct Case {
         const char* what;

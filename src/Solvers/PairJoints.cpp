@@ -1,0 +1,107 @@
+#include "Solvers/PairJoints.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Joint/VEQDynRigidJoint.h"
+#include "Model/Contacts/VEQDynCollision.h"
+#include "Model/VEQDynPhysical.h"
+#include "Shapes/VEQDynShape.h"
+
+namespace {
+
+using Bodies = std::vector<VEQDynPhysical*>;
+
+bool IsRigid(const VEQDynJoint& joint) {
+    if (joint.GetJointType() != eRigid) return false;
+    const auto& rigid = static_cast<const VEQDynRigidJoint&>(joint);
+    return rigid.LocksTranslation() && rigid.LocksRotation();
+}
+
+/// Calls `visit` with each joint of the body and the body at its other end.
+template <class Visit>
+void ForEachNeighbour(VEQDynPhysical& body, Visit visit) {
+    for (VEQDynConstraint* constraint : body.constraints) {
+        if (!constraint->IsJoint()) continue;
+        auto& joint = static_cast<VEQDynJoint&>(*constraint);
+        if (!joint.isDrive) visit(joint, &joint.GetBodyA() == &body ? joint.GetBodyB() : joint.GetBodyA());
+    }
+}
+
+/// The body, and all that are fast to it.
+Bodies GatherRigidGroup(VEQDynPhysical& body) {
+    Bodies group{&body};
+    for (std::size_t i = 0; i < group.size(); ++i) {
+        ForEachNeighbour(*group[i], [&](const VEQDynJoint& joint, VEQDynPhysical& other) {
+            if (IsRigid(joint) && std::ranges::find(group, &other) == group.end()) group.push_back(&other);
+        });
+    }
+    return group;
+}
+
+bool IsAlong(const VEQTYV3Vector& normal, const VEQTYV3Vector& axis) {
+    constexpr double alike = 0.99;
+    return std::abs(Dot(normal, axis)) > alike;
+}
+
+/// Whether the surface about the axis is as good as round there: facets of a pin and its hole lean by as much as the
+/// tolerance of their shapes allows.
+bool IsRoundAbout(const VEQDynCollision& contact, const VEQTYV3Point& center, const VEQTYV3Vector& axis) {
+    double tolerance = 0.0;
+    for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()}) {
+        if (const VEQDynShape* shape = collidable->GetShape())
+            tolerance = std::max(tolerance, shape->GetContactTolerance());
+    }
+    VEQTYV3Vector radius = contact.GetContactInfo().point - center;
+    radius -= Dot(axis, radius) * axis;
+    const double r = radius.Norm();
+    if (!(r > 0.0)) return false;
+    const double lean = std::acos(std::min(std::abs(Dot(radius, contact.GetContactInfo().normal)) / r, 1.0));
+    return 2.0 * std::acos(std::max(1.0 - tolerance / r, -1.0)) > lean;
+}
+
+bool Prevents(const VEQDynJoint& joint, const VEQDynCollision& contact) {
+    constexpr double across = 0.01;
+    const JointPose pose(joint);
+    const VEQTYV3Vector &axis = pose.GetAxisA(0), &normal = contact.GetContactInfo().normal;
+    switch (joint.GetJointType()) {
+        case eSlider:
+            return std::abs(Dot(normal, axis)) < across;
+        case ePlanar:
+            return IsAlong(normal, axis);
+        case eHinge:
+            return IsAlong(normal, axis) || IsRoundAbout(contact, pose.anchorA, axis);
+        case eCylindrical:
+            return IsRoundAbout(contact, pose.anchorA, axis);
+        default:
+            return false;
+    }
+}
+
+}  // namespace
+
+PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) {
+    bool mayBeTied = false;
+    for (VEQDynPhysical* body : {&a, &b}) {
+        ForEachNeighbour(*body, [&](const VEQDynJoint& joint, const VEQDynPhysical& other) {
+            mayBeTied |= &other == &a || &other == &b || IsRigid(joint);
+        });
+    }
+    if (!mayBeTied) return;
+    const Bodies groupOfA = GatherRigidGroup(a), groupOfB = GatherRigidGroup(b);
+    const auto gather = [&](const Bodies& from, const Bodies& to) {
+        for (VEQDynPhysical* body : from) {
+            ForEachNeighbour(*body, [&](const VEQDynJoint& joint, const VEQDynPhysical& other) {
+                if (std::ranges::find(to, &other) != to.end()) joints_.push_back(&joint);
+            });
+        }
+    };
+    areOne_ = std::ranges::find(groupOfA, &b) != groupOfA.end() || std::ranges::find(groupOfB, &a) != groupOfB.end();
+    if (areOne_) return;
+    gather(groupOfA, groupOfB);
+    if (joints_.empty()) gather(groupOfB, groupOfA);  // fixed bodies know of no joints
+}
+
+bool PairJoints::Prevent(const VEQDynCollision& contact) const {
+    return areOne_ || std::ranges::any_of(joints_, [&](const VEQDynJoint* joint) { return Prevents(*joint, contact); });
+}

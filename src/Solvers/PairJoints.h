@@ -1,0 +1,22 @@
+#pragma once
+
+#include <vector>
+
+class VEQDynCollision;
+class VEQDynJoint;
+class VEQDynPhysical;
+
+/// The joints that tie two bodies to each other, directly or through others that are fast to them.
+class PairJoints {
+public:
+    PairJoints(VEQDynPhysical& a, VEQDynPhysical& b);
+
+    /// Whether a joint already prevents what a contact between the bodies would: such a contact could only rub, pressed
+    /// together by nothing but its own rounding errors. One that ends the joint's motion, as of a knee that is bent as
+    /// far as it goes, does something.
+    bool Prevent(const VEQDynCollision& contact) const;
+
+private:
+    std::vector<const VEQDynJoint*> joints_;
+    bool areOne_ = false;  // fast to each other
+};
