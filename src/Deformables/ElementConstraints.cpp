@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -29,15 +30,29 @@ void EdgeConstraints::AddTo(ProjectiveSystem& system) const {
     }
 }
 
-void EdgeConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
-    for (std::size_t i = 0; i < vertices_.size(); ++i) {
-        const auto [a, b] = vertices_[i];
-        VEQTYV3Vector pull = At(x, b) - At(x, a);
-        const double length = pull.Norm();
-        if (!(length > 0.0)) continue;
-        pull *= weights_[i] * (1.0 - lengths_[i] / length);
-        At(forces, a) += pull;
-        At(forces, b) -= pull;
+void EdgeConstraints::Sort() {
+    springs_.clear();
+    for (std::size_t i = 0; i < vertices_.size(); ++i)
+        springs_.push_back({vertices_[i][0], vertices_[i][1], weights_[i], lengths_[i]});
+    std::ranges::sort(springs_, {}, [](const Spring& spring) { return std::pair(spring.a, spring.b); });
+}
+
+void EdgeConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) {
+    if (springs_.size() != vertices_.size()) Sort();
+    const auto end = springs_.end();
+    for (auto spring = springs_.begin(); spring != end;) {
+        const int a = spring->a;
+        const VEQTYV3Vector from = At(x, a);
+        VEQTYV3Vector sum;
+        for (; spring != end && spring->a == a; ++spring) {
+            VEQTYV3Vector pull = At(x, spring->b) - from;
+            const double length = pull.Norm();
+            if (!(length > 0.0)) continue;
+            pull *= spring->weight - spring->weight * spring->length / length;
+            sum += pull;
+            At(forces, spring->b) -= pull;
+        }
+        At(forces, a) += sum;
     }
 }
 

@@ -38,16 +38,25 @@ protected:
 /// Keeps the length of an edge.
 class EdgeConstraints : public ElementConstraints<2> {
 public:
-    explicit EdgeConstraints(VEQMemAllocator& allocator) : ElementConstraints(allocator), lengths_(allocator) {}
+    explicit EdgeConstraints(VEQMemAllocator& allocator)
+        : ElementConstraints(allocator), lengths_(allocator), springs_(allocator) {}
     void Add(const VertexVectors& x, int a, int b, double weight);
     void AddTo(ProjectiveSystem& system) const;
-    void AddForces(const VertexVectors& x, VertexVectors& forces) const;
+    void AddForces(const VertexVectors& x, VertexVectors& forces);
     /// Lengths at the vertices, weighted with themselves: sums of l²/L and of l.
     void AddStatistics(const VertexVectors& x, double* values, double* weights) const;
     double GetLargestStretch(const VertexVectors& x) const;
 
 private:
+    /// The same in the order of their vertices, so that a vertex is looked up once for several edges.
+    struct Spring {
+        int a, b;
+        double weight, length;
+    };
+    void Sort();
+
     ModelArray<double> lengths_;
+    ModelArray<Spring> springs_;
 };
 
 /// Keeps a vertex at its distance from another one, which does not feel it.

@@ -96,7 +96,7 @@ PushFromOutside CylinderConstraints::GetPush(const DeformableView& view, const V
     VEQTYV3Vector round = Cross(direction, outward);
     round.Normalize();
     const Eigen::Vector3d free(round.x, round.y, round.z);
-    return {-1, place, place, GetWeight(i) * (target - place),
+    return {-1, place, GetWeight(i) * (target - place),
             GetWeight(i) * (Eigen::Matrix3d::Identity() - free * free.transpose())};
 }
 
@@ -203,13 +203,6 @@ double Multiply(const VertexVectors& a, const VertexVectors& b) {
     return sum;
 }
 
-double ComputeSixVolumes(const SurfaceTriangles& triangles, const VertexVectors& x) {
-    double sum = 0.0;
-    for (std::size_t t = 0; t < triangles.size(); t += 3)
-        sum += Dot(At(x, triangles[t]), Cross(At(x, triangles[t + 1]), At(x, triangles[t + 2])));
-    return sum;
-}
-
 }  // namespace
 
 void PressureConstraints::Add(const VertexVectors& x, std::span<const int> triangles, double weight, double value) {
@@ -219,11 +212,12 @@ void PressureConstraints::Add(const VertexVectors& x, std::span<const int> trian
     AddGroup(vertices, weight);
     volumes_.push_back(
         {SurfaceTriangles(triangles.begin(), triangles.end(), volumes_.get_allocator()), 0.0, true, value});
-    volumes_.back().atRest = ComputeSixVolumes(volumes_.back().triangles, x);
+    volumes_.back().atRest = ComputeVolume(GetNb() - 1, x);
 }
 
 double PressureConstraints::ComputeVolume(int i, const VertexVectors& x) const {
-    return ComputeSixVolumes(At(volumes_, i).triangles, x);
+    VertexVectors gradient(volumes_.get_allocator());
+    return ComputeGradient(i, x, gradient).volume;
 }
 
 void PressureConstraints::SetPressure(bool isRatio, double value) {
@@ -233,41 +227,74 @@ void PressureConstraints::SetPressure(bool isRatio, double value) {
     }
 }
 
-double PressureConstraints::ComputeGradient(const Volume& volume, const VertexVectors& x,
-                                            VertexVectors& gradient) const {
+/// A pressure pushes every triangle along its normal. Volumes are measured from the middle of the surface, which makes
+/// a difference only for open ones.
+PressureConstraints::Gradient PressureConstraints::ComputeGradient(int i, const VertexVectors& x,
+                                                                   VertexVectors& gradient) const {
+    const SurfaceTriangles& triangles = At(volumes_, i).triangles;
     gradient.assign(x.size(), {});
-    for (std::size_t t = 0; t < volume.triangles.size(); t += 3) {
-        const int a = volume.triangles[t], b = volume.triangles[t + 1], c = volume.triangles[t + 2];
-        At(gradient, a) += Cross(At(x, b), At(x, c));
-        At(gradient, b) += Cross(At(x, c), At(x, a));
-        At(gradient, c) += Cross(At(x, a), At(x, b));
+    for (std::size_t t = 0; t < triangles.size(); t += 3) {
+        const int a = triangles[t], b = triangles[t + 1], c = triangles[t + 2];
+        const VEQTYV3Vector normal = Cross(At(x, b) - At(x, a), At(x, c) - At(x, a));
+        At(gradient, a) += normal;
+        At(gradient, b) += normal;
+        At(gradient, c) += normal;
     }
-    return std::accumulate(gradient.begin(), gradient.end(), 0.0,
-                           [](double sum, const VEQTYV3Vector& g) { return sum + g.SquareNorm(); });
+    VEQTYV3Vector middle;
+    for (const int v : GetVertices(i))
+        middle += At(x, v);
+    if (!GetVertices(i).empty()) middle /= static_cast<double>(GetVertices(i).size());
+    Gradient result{0.0, 0.0};
+    for (const int v : GetVertices(i)) {
+        result.square += At(gradient, v).SquareNorm();
+        result.volume += Dot(At(gradient, v), At(x, v) - middle) / 3.0;
+    }
+    return result;
 }
 
-void PressureConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) {
-    answers_.resize(volumes_.size());
+void PressureConstraints::AddForces(const VertexVectors& x, bool isNewForm, VertexVectors& forces) {
     for (int i = 0; i < GetNb(); ++i) {
         const Volume& volume = At(volumes_, i);
-        VertexVectors& gradient = At(answers_, i).work;
-        const double square = ComputeGradient(volume, x, gradient);
-        if (!(square > 0.0)) continue;
-        const double target = volume.isRatio ? volume.atRest * volume.value : volume.value;
-        const double pressure = GetWeight(i) * (target - ComputeSixVolumes(volume.triangles, x)) / square;
+        Form& form = At(forms_, i);
+        if (isNewForm) Measure(i, x);
+        if (!(form.now.square > 0.0)) continue;
+        double size = form.now.volume;
         for (const int v : GetVertices(i))
-            At(forces, v) += pressure * At(gradient, v);
+            size += Dot(At(form.gradient, v), At(x, v) - At(form.places, v));
+        const double target = volume.isRatio ? volume.atRest * volume.value : volume.value;
+        const double pressure = GetWeight(i) * (target - size) / form.now.square;
+        for (const int v : GetVertices(i))
+            At(forces, v) += pressure * At(form.gradient, v);
     }
+}
+
+void PressureConstraints::Measure(int i, const VertexVectors& x) {
+    Form& form = At(forms_, i);
+    form.now = ComputeGradient(i, x, form.gradient);
+    form.places = x;
 }
 
 void PressureConstraints::Prepare(const VertexVectors& x, ProjectiveSystem& system, SoftBodySupports& supports) {
+    forms_.resize(volumes_.size());
     answers_.resize(volumes_.size());
     const auto n = static_cast<Eigen::Index>(answers_.size());
     if (n == 0) return;
+    bool isNew = revision_ != system.GetRevision() || !supports.GetCarriers().empty();
+    for (int i = 0; i < GetNb(); ++i) {
+        Answer& answer = At(answers_, i);
+        Measure(i, x);
+        constexpr double nearly = 0.99;  // cosine of an angle
+        const double former = Multiply(answer.gradient, answer.gradient);
+        const double both = Multiply(answer.gradient, At(forms_, i).gradient);
+        isNew |= !(both > nearly * std::max(At(forms_, i).now.square, former));
+    }
+    if (!isNew) return;
+    revision_ = system.GetRevision();
     Eigen::MatrixXd matrix = Eigen::MatrixXd::Identity(n, n);
     for (int i = 0; i < GetNb(); ++i) {
         Answer& answer = At(answers_, i);
-        const double square = ComputeGradient(At(volumes_, i), x, answer.gradient);
+        answer.gradient = At(forms_, i).gradient;
+        const double square = At(forms_, i).now.square;
         answer.give = square > 0.0 && GetWeight(i) > 0.0 ? square / GetWeight(i) : HUGE_VAL;
         supports.Respond(system, answer.gradient, /*withCarriers*/ false, answer.motion);
     }
@@ -319,10 +346,10 @@ PushFromOutside CenterAlignments::GetPush(const VertexVectors& x, int i) const {
         volume += part;
         moment += part * (a + b + c);
     }
-    if (volume == 0.0) return {-1, {}, {}, {}, Eigen::Matrix3d::Zero()};
+    if (volume == 0.0) return {-1, {}, {}, Eigen::Matrix3d::Zero()};
     const VEQTYV3Vector centre = moment / (4.0 * volume), way = line.point - centre;
     const Eigen::Vector3d free(line.direction.x, line.direction.y, line.direction.z);
-    return {-1, centre, centre, GetWeight(i) * (way - Dot(way, line.direction) * line.direction),
+    return {-1, centre, GetWeight(i) * (way - Dot(way, line.direction) * line.direction),
             GetWeight(i) * (Eigen::Matrix3d::Identity() - free * free.transpose())};
 }
 

@@ -130,8 +130,9 @@ class PressureConstraints : public GroupConstraints {
 public:
     explicit PressureConstraints(VEQMemAllocator& allocator) : GroupConstraints(allocator), volumes_(allocator) {}
     void Add(const VertexVectors& x, std::span<const int> triangles, double weight, double value);
-    void AddForces(const VertexVectors& x, VertexVectors& forces);
-    /// Finds out how the body answers to each pressure.
+    /// Unless the form is new, the volume changes as it would have at first.
+    void AddForces(const VertexVectors& x, bool isNewForm, VertexVectors& forces);
+    /// Finds out how the body answers to each pressure, unless it does so nearly as it did before.
     void Prepare(const VertexVectors& x, ProjectiveSystem& system, SoftBodySupports& supports);
     /// Corrects the answer that the body would give without pressures.
     void Stiffen(SoftBodySupports::Motion& motion);
@@ -145,16 +146,26 @@ private:
         bool isRatio;
         double value;
     };
-    /// Gradient of the volume, and returns its square.
-    double ComputeGradient(const Volume& volume, const VertexVectors& x, VertexVectors& gradient) const;
+    struct Gradient {
+        double square, volume;
+    };
+    Gradient ComputeGradient(int i, const VertexVectors& x, VertexVectors& gradient) const;
+    void Measure(int i, const VertexVectors& x);
+
+    struct Form {
+        VertexVectors places, gradient;  // when it was measured
+        Gradient now{0.0, 0.0};
+    };
 
     ModelArray<Volume> volumes_;
     struct Answer {
-        VertexVectors gradient, work;
+        VertexVectors gradient;
         double give = 0.0;                // of the volume to a pressure, apart from the body; infinite: no pressure
         SoftBodySupports::Motion motion;  // by the gradient as forces
     };
+    std::vector<Form> forms_;
     std::vector<Answer> answers_;
+    int revision_ = -1;  // of the system, for the answers
     Eigen::LDLT<Eigen::MatrixXd> factor_;
     Eigen::VectorXd shares_;
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdio>
 #include <memory>
 #include <vector>
 
@@ -39,6 +40,8 @@ public:
     double GetStiffness(int vertex) const;
     /// Lets a vertex resist by so much more for as long as it touches something; 0: no more.
     void Stiffen(int vertex, double weight);
+    /// Grows with every change.
+    int GetRevision() const { return revision_; }
 
     /// Vertices that hang together.
     struct Piece {
@@ -48,6 +51,8 @@ public:
     };
     /// Vertices that stand alone are left out.
     std::vector<Piece> GetPieces() const;
+    /// As text, in coordinates that count from 1.
+    void Write(std::FILE* file) const;
     /// As conjugate gradients need it: y = A x.
     void Multiply(const double* x, double* y) const;
 
@@ -59,6 +64,7 @@ private:
 
     class Coordinate;
 
+    void Factorize();
     void Compress();
     void HoldLoosePieces();
     SparseMatrixView GetMatrix() const;
@@ -67,12 +73,16 @@ private:
 
     int nbVertices_ = 0;
     ModelArray<Term> terms_;
-    ModelArray<char> isPulled_;
+    ModelArray<double> pulls_;  // weights by vertex
     ModelArray<int> rowStarts_, columns_;
     ModelArray<double> values_;
     ModelArray<int> pieces_;        // by vertex
     ModelArray<double> additions_;  // by `Stiffen`
     SparseDirectSolver factor_;
+    SparseDirectSolver::Times solutionTimes_;
+    double orderTime_ = 0.0, factorTime_ = 0.0;
+    bool isRough_ = false;
+    int revision_ = 0;
     bool isIterative_ = false;
     double tolerance_ = 0.0;
     std::unique_ptr<Coordinate> coordinate_;  // that is being solved iteratively

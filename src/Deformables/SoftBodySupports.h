@@ -22,9 +22,8 @@ Eigen::Matrix<double, 3, 6> MakeLever(const VEQTYV3Vector& arm, double shareOfWa
 
 /// Force on a piece of a soft body by something that doesn't yield.
 struct PushFromOutside {
-    int whole;                 // of `SoftBodyWholes`
-    VEQTYV3Vector place, arm;  // where it acts, and about where it turns
-    VEQTYV3Vector force;
+    int whole;  // of `SoftBodyWholes`
+    VEQTYV3Vector place, force;
     Eigen::Matrix3d stiffness;  // by which it grows against a displacement
 };
 

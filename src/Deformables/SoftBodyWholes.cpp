@@ -1,10 +1,10 @@
 #include "Deformables/SoftBodyWholes.h"
 
-#include <Eigen/Cholesky>
+#include <algorithm>
 
 #include "Model/FreeRotation.h"
 
-void SoftBodyWholes::Join(const SoftBodySupports& supports) {
+void SoftBodyWholes::FindMembers(const SoftBodySupports& supports) {
     const auto n = static_cast<int>(pieces_.size()), nbCarriers = static_cast<int>(supports.GetCarriers().size());
     sets_.Reset(n + nbCarriers);
     for (const SoftBodySupports::Support& support : supports.GetAll()) {
@@ -16,52 +16,47 @@ void SoftBodyWholes::Join(const SoftBodySupports& supports) {
         int& number = numbers_[static_cast<std::size_t>(sets_.Find(member))];
         return number >= 0 ? number : number = nbWholes++;
     };
-    wholes_.clear();
+    wholeOfVertex_.clear();
     for (const int piece : pieces_)
-        wholes_.push_back(find(piece));
-    wholesOfCarriers_.clear();
+        wholeOfVertex_.push_back(find(piece));
+    wholeOfCarrier_.clear();
     for (int c = 0; c < nbCarriers; ++c)
-        wholesOfCarriers_.push_back(find(n + c));
-    sums_.resize(static_cast<std::size_t>(nbWholes));
+        wholeOfCarrier_.push_back(find(n + c));
+    wholes_.assign(static_cast<std::size_t>(nbWholes), Whole());
 }
 
-void SoftBodyWholes::Whole::Add(double m, const VEQTYV3Vector& x, const VEQTYV3Vector& arm, const VEQTYV3Vector& f) {
-    if (isEmpty) {
-        origin = x;
-        isEmpty = false;
+template <class Visit>
+void SoftBodyWholes::ForEachRun(Visit visit) {
+    const std::size_t n = wholeOfVertex_.size();
+    for (std::size_t first = 0, end; first < n; first = end) {
+        const int whole = wholeOfVertex_[first];
+        for (end = first + 1; end < n && wholeOfVertex_[end] == whole;)
+            ++end;
+        visit(At(whole), first, end);
     }
-    const VEQTYV3Vector r = x - origin;
-    mass += m;
-    place += m * r;
-    spread += VEQTYV3x3Matrix::OuterProduct(m * r, r);
-    force += f;
-    torque += Cross(arm - origin, f);
+}
+
+void SoftBodyWholes::Whole::Factorize() {
+    const double size = spread(0, 0) + spread(1, 1) + spread(2, 2);
+    for (int i = 0; i < 3; ++i) {
+        resistance(i, i) += mass;
+        resistance(3 + i, 3 + i) += size;
+        for (int j = 0; j < 3; ++j)
+            resistance(3 + i, 3 + j) -= spread(i, j);
+    }
+    // Nothing turns a line about itself.
+    constexpr double little = 1e-9;
+    const double most = resistance.diagonal().tail<3>().maxCoeff();
+    resistance.diagonal().tail<3>().array() += most > 0.0 ? little * most : 1.0;
+    factor.compute(resistance);
 }
 
 /// One step of Newton's method.
 void SoftBodyWholes::Whole::FindMotion() {
-    const double size = spread(0, 0) + spread(1, 1) + spread(2, 2);
-    const VEQTYV3x3Matrix inertia = VEQTYV3x3Matrix::Diagonal(size, size, size) - spread;
-    const VEQTYV3x3Matrix lever = VEQTYV3x3Matrix::CrossProduct(place);
-    Eigen::Matrix<double, 6, 6> matrix = resistance;
-    for (int i = 0; i < 3; ++i) {
-        matrix(i, i) += mass;
-        for (int j = 0; j < 3; ++j) {
-            matrix(3 + i, 3 + j) += inertia(i, j);
-            matrix(3 + i, j) += lever(i, j);
-            matrix(j, 3 + i) += lever(i, j);
-        }
-    }
-    // Nothing turns a line about itself.
-    constexpr double little = 1e-9;
-    const double most = matrix.diagonal().tail<3>().maxCoeff();
-    matrix.diagonal().tail<3>().array() += most > 0.0 ? little * most : 1.0;
-    Eigen::Matrix<double, 6, 1> motion;
-    motion << force.x, force.y, force.z, torque.x, torque.y, torque.z;
-    const Eigen::LDLT<Eigen::Matrix<double, 6, 6>> factor(matrix);
-    if (!(factor.vectorD().minCoeff() > 0.0)) {
-        way = turn = {};
-    } else {
+    way = turn = {};
+    if (factor.vectorD().minCoeff() > 0.0) {
+        Eigen::Matrix<double, 6, 1> motion;
+        motion << force.x, force.y, force.z, torque.x, torque.y, torque.z;
         factor.solveInPlace(motion);
         way = {motion[0], motion[1], motion[2]};
         turn = {motion[3], motion[4], motion[5]};
@@ -72,38 +67,113 @@ void SoftBodyWholes::Whole::FindMotion() {
     rotation = MakeTurn(turn).GetMatrix();
 }
 
-void SoftBodyWholes::Balance(const Inertia& inertia, const std::vector<PushFromOutside>& pushes, VertexVectors& x,
-                             std::vector<SoftBodyCarrier>& carriers) {
-    std::fill(sums_.begin(), sums_.end(), Whole());
-    for (std::size_t i = 0; i < x.size(); ++i) {
-        const double mass = inertia.ofMass * inertia.masses[i];
-        sums_[static_cast<std::size_t>(wholes_[i])].Add(mass, x[i], inertia.arms[i], mass * (inertia.free[i] - x[i]));
+void SoftBodyWholes::FindCentres(const Inertia& inertia, const std::vector<SoftBodyCarrier>& carriers) {
+    ForEachRun([&](Whole& whole, std::size_t first, std::size_t end) {
+        for (std::size_t i = first; i < end; ++i) {
+            whole.mass += inertia.masses[i];
+            whole.free += inertia.masses[i] * inertia.free[i];
+            whole.start += inertia.masses[i] * inertia.start[i];
+        }
+    });
+    for (Whole& whole : wholes_) {
+        if (whole.mass > 0.0) whole.start = (whole.start - whole.free) / whole.mass;  // the way back
     }
     for (std::size_t c = 0; c < carriers.size(); ++c) {
-        const SoftBodyCarrier& carrier = carriers[c];
-        Whole& whole = sums_[static_cast<std::size_t>(wholesOfCarriers_[c])];
-        const double mass = inertia.ofMass * carrier.mass;
-        whole.Add(mass, carrier.centre + carrier.way, carrier.centre, -mass * carrier.way);
-        whole.torque -= inertia.ofMass * (carrier.inertia * carrier.turn);
+        Whole& whole = At(wholeOfCarrier_[c]);
+        whole.mass += carriers[c].mass;
+        whole.free += carriers[c].mass * carriers[c].centre;
+    }
+    for (Whole& whole : wholes_) {
+        if (whole.mass > 0.0) whole.free /= whole.mass;
+        whole.start += whole.free;
+    }
+}
+
+void SoftBodyWholes::Join(const SoftBodySupports& supports, const Inertia& inertia) {
+    const std::vector<SoftBodyCarrier>& carriers = supports.GetCarriers();
+    FindMembers(supports);
+    FindCentres(inertia, carriers);
+    ForEachRun([&](Whole& whole, std::size_t first, std::size_t end) {
+        VEQTYV3x3Matrix spread(0.0);
+        for (std::size_t i = first; i < end; ++i) {
+            const VEQTYV3Vector arm = inertia.free[i] - whole.free;
+            spread += VEQTYV3x3Matrix::OuterProduct(inertia.masses[i] * arm, arm);
+        }
+        whole.spread += inertia.ofMass * spread;
+    });
+    for (std::size_t c = 0; c < carriers.size(); ++c) {
+        Whole& whole = At(wholeOfCarrier_[c]);
+        const VEQTYV3Vector arm = carriers[c].centre - whole.free;
+        whole.spread += inertia.ofMass * VEQTYV3x3Matrix::OuterProduct(carriers[c].mass * arm, arm);
         for (int i = 0; i < 3; ++i) {
             for (int j = 0; j < 3; ++j)
-                whole.resistance(3 + i, 3 + j) += inertia.ofMass * carrier.inertia(i, j);
+                whole.resistance(3 + i, 3 + j) += inertia.ofMass * carriers[c].inertia(i, j);
         }
     }
+    for (Whole& whole : wholes_)
+        whole.mass *= inertia.ofMass;
+}
+
+int SoftBodyWholes::CountVertices(int whole) const {
+    return static_cast<int>(std::ranges::count(wholeOfVertex_, whole));
+}
+
+void SoftBodyWholes::Prepare(const std::vector<PushFromOutside>& pushes) {
     for (const PushFromOutside& push : pushes) {
-        Whole& whole = sums_[static_cast<std::size_t>(push.whole)];
-        whole.force += push.force;
-        whole.torque += Cross(push.arm - whole.origin, push.force);
-        whole.resistance +=
-            MakeLever(push.place - whole.origin).transpose() * push.stiffness * MakeLever(push.place - whole.origin);
+        const Eigen::Matrix<double, 3, 6> lever = MakeLever(push.place - At(push.whole).free);
+        At(push.whole).resistance += lever.transpose() * push.stiffness * lever;
     }
-    for (Whole& whole : sums_)
-        whole.FindMotion();
-    for (std::size_t i = 0; i < x.size(); ++i)
-        x[i] = sums_[static_cast<std::size_t>(wholes_[i])].Move(x[i]);
+    for (Whole& whole : wholes_)
+        whole.Factorize();
+}
+
+double SoftBodyWholes::Balance(const Inertia& inertia, const std::vector<PushFromOutside>& pushes, VertexVectors& x,
+                               std::vector<SoftBodyCarrier>& carriers) {
+    for (Whole& whole : wholes_)
+        whole.force = whole.torque = {};
+    const VertexVectors& places = inertia.actsAtStart ? inertia.start : x;
+    ForEachRun([&](Whole& whole, std::size_t first, std::size_t end) {
+        const VEQTYV3Vector centre = inertia.actsAtStart ? whole.start : whole.free;
+        VEQTYV3Vector force, torque;
+        for (std::size_t i = first; i < end; ++i) {
+            const VEQTYV3Vector f = inertia.masses[i] * (inertia.free[i] - x[i]);
+            force += f;
+            torque += Cross(places[i] - centre, f);
+        }
+        whole.force += inertia.ofMass * force;
+        whole.torque += inertia.ofMass * torque;
+    });
     for (std::size_t c = 0; c < carriers.size(); ++c) {
-        const Whole& whole = sums_[static_cast<std::size_t>(wholesOfCarriers_[c])];
+        const SoftBodyCarrier& carrier = carriers[c];
+        Whole& whole = At(wholeOfCarrier_[c]);
+        const VEQTYV3Vector force = -inertia.ofMass * carrier.mass * carrier.way;
+        whole.force += force;
+        whole.torque += Cross(carrier.centre - whole.free, force) - inertia.ofMass * (carrier.inertia * carrier.turn);
+    }
+    for (Whole& whole : wholes_) {
+        whole.centre = whole.mass > 0.0 ? whole.free - whole.force / whole.mass : whole.free;
+        if (!inertia.actsAtStart) whole.torque -= Cross(whole.centre - whole.free, whole.force);
+    }
+    for (const PushFromOutside& push : pushes) {
+        Whole& whole = At(push.whole);
+        whole.force += push.force;
+        whole.torque += Cross(push.place - whole.centre, push.force);
+    }
+    double largest = 0.0;
+    for (Whole& whole : wholes_) {
+        whole.FindMotion();
+        largest = std::max(largest, whole.turn.Norm());
+    }
+    ForEachRun([&](const Whole& whole, std::size_t first, std::size_t end) {
+        const VEQTYV3x3Matrix rotation = whole.rotation;
+        const VEQTYV3Vector way = whole.Move({});
+        for (std::size_t i = first; i < end; ++i)
+            x[i] = way + rotation * x[i];
+    });
+    for (std::size_t c = 0; c < carriers.size(); ++c) {
+        const Whole& whole = At(wholeOfCarrier_[c]);
         carriers[c].way = whole.Move(carriers[c].centre + carriers[c].way) - carriers[c].centre;
         carriers[c].turn += whole.turn;
     }
+    return largest;
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <Eigen/Core>
+#include <Eigen/Cholesky>
 #include <vector>
 
 #include "Deformables/SoftBodySupports.h"
@@ -16,43 +16,56 @@ class SoftBodyWholes {
 public:
     /// Vertices with the same number belong to one piece.
     void SetPieces(std::vector<int> pieces) { pieces_ = std::move(pieces); }
-    /// At the beginning of a step.
-    void Join(const SoftBodySupports& supports);
-    int GetNb() const { return static_cast<int>(sums_.size()); }
-    int GetWhole(int vertex) const { return wholes_[static_cast<std::size_t>(vertex)]; }
 
     struct Inertia {
         double ofMass;  // force of a mass of one for each unit of displacement
         const ModelArray<double>& masses;
-        const VertexVectors& free;  // where the vertices would be without any force
-        const VertexVectors& arms;  // places about which forces turn
+        const VertexVectors& free;   // where the vertices would be without any force
+        const VertexVectors& start;  // where they come from
+        /// Backward Euler keeps the spin if inertia acts where the vertices come from, and the second order if it does
+        /// so where they are.
+        bool actsAtStart;
     };
-    void Balance(const Inertia& inertia, const std::vector<PushFromOutside>& pushes, VertexVectors& x,
-                 std::vector<SoftBodyCarrier>& carriers);
+    /// Finds the wholes of a step.
+    void Join(const SoftBodySupports& supports, const Inertia& inertia);
+    int GetNb() const { return static_cast<int>(wholes_.size()); }
+    int GetWhole(int vertex) const { return wholeOfVertex_[static_cast<std::size_t>(vertex)]; }
+    int CountVertices(int whole) const;
+    const VEQTYV3Vector& GetCentreOfMass(int whole) const { return wholes_[static_cast<std::size_t>(whole)].free; }
+    /// How they resist to moves and turns.
+    void Prepare(const std::vector<PushFromOutside>& pushes);
+    /// Returns the largest turn, which tells how much was wrong.
+    double Balance(const Inertia& inertia, const std::vector<PushFromOutside>& pushes, VertexVectors& x,
+                   std::vector<SoftBodyCarrier>& carriers);
 
 private:
     struct Whole {
-        bool isEmpty = true;
-        VEQTYV3Vector origin;  // near which the sums are taken
         double mass = 0.0;
-        VEQTYV3Vector place;          // times mass
-        VEQTYV3x3Matrix spread{0.0};  // the same, squared
-        VEQTYV3Vector force, torque;
-        Eigen::Matrix<double, 6, 6> resistance = Eigen::Matrix<double, 6, 6>::Zero();  // apart from that of the masses
+        VEQTYV3Vector free, start;    // centre of mass
+        VEQTYV3x3Matrix spread{0.0};  // of the masses about it
+        Eigen::Matrix<double, 6, 6> resistance = Eigen::Matrix<double, 6, 6>::Zero();
+        Eigen::LDLT<Eigen::Matrix<double, 6, 6>> factor;
 
-        // The motion: a turn about the origin comes after the way
-        VEQTYV3Vector way, turn;
+        VEQTYV3Vector centre;         // of mass, where the whole is now
+        VEQTYV3Vector force, torque;  // about it
+        VEQTYV3Vector way, turn;      // the turn comes first
         VEQTYV3x3Matrix rotation;
 
-        void Add(double mass, const VEQTYV3Vector& x, const VEQTYV3Vector& arm, const VEQTYV3Vector& force);
+        void Factorize();
         void FindMotion();
-        VEQTYV3Vector Move(const VEQTYV3Vector& x) const { return origin + way + rotation * (x - origin); }
+        VEQTYV3Vector Move(const VEQTYV3Vector& x) const { return centre + way + rotation * (x - centre); }
     };
+    /// Calls `visit(whole, first, end)` for neighbouring vertices of the same whole.
+    template <class Visit>
+    void ForEachRun(Visit visit);
+    void FindMembers(const SoftBodySupports& supports);
+    void FindCentres(const Inertia& inertia, const std::vector<SoftBodyCarrier>& carriers);
+    Whole& At(int i) { return wholes_[static_cast<std::size_t>(i)]; }
 
     std::vector<int> pieces_;  // by vertex
-    std::vector<int> wholes_;  // by vertex
-    std::vector<int> wholesOfCarriers_;
-    std::vector<Whole> sums_;
+    std::vector<int> wholeOfVertex_;
+    std::vector<int> wholeOfCarrier_;
+    std::vector<Whole> wholes_;
     DisjointSets sets_;
     std::vector<int> numbers_;
 };

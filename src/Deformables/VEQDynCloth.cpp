@@ -227,12 +227,25 @@ bool Contains(const VEQDynAABB& box, const VEQTYV3Vector& p) {
 
 }  // namespace
 
+/// Hosts may speed up the search for contacts with meshes. Each is told once.
+void VEQDynCloth::ReportSlowMesh(const VEQDynCollidable& other) {
+    const VEQDynShape* shape = other.GetShape();
+    if (!shape || shape->GetKind() != eMesh || shape->GetDistanceField()) return;
+    if (static_cast<const VEQDynMesh*>(shape)->HasTriangleSpatialHash()) return;
+    if (std::ranges::find(slowMeshes_, shape) != slowMeshes_.end()) return;
+    slowMeshes_.push_back(shape);
+    std::printf(
+        "Collision Mesh/Cloth : Mesh 0x%p doesn't have optimisation structure (Distance field or Spatial Hash Table)\n",
+        static_cast<const void*>(shape));
+}
+
 /// Of several contacts of one vertex the deepest counts. Fast vertices have a contact before they arrive, or they would
 /// pass through thin things.
 void VEQDynCloth::FindContacts(double step) {
     std::fill(contacts_.begin(), contacts_.end(), Contact());
     const DeformableView view = GetView();
     for (const auto& other : neighbours_) {
+        ReportSlowMesh(*other);
         const VEQDynAABB room = FindRoom(*other, GetVertexRadius());
         for (std::size_t i = 0; i < positions_.size(); ++i) {
             if (!Contains(room, view.ToWorld(positions_[i]))) continue;

@@ -105,6 +105,7 @@ private:
     void AddTriangleArea(int a, int b, int c);
     void FinishSprings(const char* kind);
     void FindContacts(double step);
+    void ReportSlowMesh(const VEQDynCollidable& other);
 
     VEQDynPublicRef<VEQDynClothProperties> properties_;
     VertexVectors positions_;
@@ -118,6 +119,7 @@ private:
     double thickness_ = 0.01f;
 
     std::vector<VEQDynPublicRef<VEQDynCollidable>> neighbours_;  // that may touch the cloth in this step
+    std::vector<const VEQDynShape*> slowMeshes_;                 // that the host has been told of; not held
     ModelArray<Contact> contacts_;
     double reach_ = 0.0;  // of the fastest vertex in a step
     std::unique_ptr<VEQDynSpatialHashTable> hash_;

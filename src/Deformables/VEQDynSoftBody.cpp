@@ -46,6 +46,7 @@ VEQDynSoftBody::VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh)
       selfCollisions_(mesh, atRest_) {
     objectType_ = eSoft;
     mesh.BuildAdjacencyMaps();
+    meanEdge_ = mesh.ComputeAverageEdgeLength();
     mesh.SetDeforming(true);
     mesh.SetConvex(false);
     const auto n = static_cast<std::size_t>(mesh.GetNbVertices());
@@ -392,7 +393,6 @@ void VEQDynSoftBody::SetIterativeGlobalStep(bool iterative, double tolerance) {
 void VEQDynSoftBody::AddCollidable(VEQDynCollidable& collidable, bool outside) {
     obstacles_.push_back({VEQDynPublicRef<VEQDynCollidable>(&collidable), outside});
     if (thickness_ < 0.0) SetThickness(-1.0);
-    slack_ = 0.01 * mesh_.ComputeAverageEdgeLength();
 }
 
 void VEQDynSoftBody::SetThickness(double thickness) {

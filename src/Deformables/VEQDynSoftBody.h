@@ -197,20 +197,25 @@ private:
 
     void ProjectiveStep(double h);
     void BuildGlobalMatrix(double h);
+    /// To the file that the environment names.
+    void DumpMatrix() const;
     void PredictPositions(double h);
     void ApplyDamping();
     void FindPositions(double h);
     std::vector<int> FindPieces() const;
     void FindContacts(const DeformableView& view, double h);
     void FindSupports(const DeformableView& view, double h);
-    void Balance(const DeformableView& view);
-    void ComputeForces(const DeformableView& view);
+    SoftBodyWholes::Inertia GetWholeInertia() const;
+    void FindPushes(const DeformableView& view);
+    double Balance(const DeformableView& view);
+    void ComputeForces(const DeformableView& view, bool isNewForm);
     void TellContacts();
     void ResolveSelfCollisions();
     void UpdateVelocities(double h);
     void UpdateMesh();
 
-    VEQDynMesh& mesh_;  // held as the body's shape
+    VEQDynMesh& mesh_;       // held as the body's shape
+    double meanEdge_ = 0.0;  // length at rest
     VertexVectors atRest_, x_, start_, former_, velocities_, formerVelocities_;
     VertexVectors free_;  // where inertia takes them in the step
     VertexVectors forces_;
@@ -267,7 +272,6 @@ private:
     std::vector<Obstacle> obstacles_;
     std::vector<Contact> contacts_;
     double thickness_ = -1.0;
-    double slack_ = 0.0;  // from so far away a vertex may still come to touch in a step
     double friction_ = 0.3f;
     SelfCollisions selfCollisions_;
     int hashStamp_ = 0;

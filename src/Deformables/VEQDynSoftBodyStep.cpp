@@ -158,8 +158,8 @@ void VEQDynSoftBody::ResolveSelfCollisions() {
 }
 
 void VEQDynSoftBody::BuildGlobalMatrix(double h) {
-    if (!hasStepped_) {
-        hasStepped_ = true;
+    const bool isFirst = !std::exchange(hasStepped_, true);
+    if (isFirst) {
         const VEQTYVString forced = VEQTYVGetEnv("ForceIterativeSolver");
         if (!forced.IsEmpty()) {
             system_.SolveIteratively(VEQTYVGetEnvF("ForceIterativeSolver"));
@@ -183,10 +183,19 @@ void VEQDynSoftBody::BuildGlobalMatrix(double h) {
     reductions_.AddTo(system_);
     if (!isDynamic_) alignments_.AddTo(system_);  // they move wholes
     system_.Prepare();
+    if (isFirst) DumpMatrix();
     stiffened_.clear();
     wholes_.SetPieces(FindPieces());
     needsMatrix_ = false;
     step_ = h;
+}
+
+void VEQDynSoftBody::DumpMatrix() const {
+    const VEQTYVString path = VEQTYVGetEnv("VEQDynSoftDumpMatrix");
+    std::FILE* file = path.IsEmpty() ? nullptr : std::fopen(path.str(), "a");
+    if (!file) return;
+    system_.Write(file);
+    std::fclose(file);
 }
 
 /// Vertices that inner constraints tie together, by the smallest number among them.
@@ -260,13 +269,19 @@ void VEQDynSoftBody::FindPositions(double h) {
         FindSupports(view, h);
     }
     // The loads of the step begin with nothing to settle, and contacts act even without an iteration.
-    constexpr int nbLastBalances = 3;  // each leaves some hundredths of what was wrong
+    // Small moves hardly change the form that a pressure acts on.
+    const double smallMove = 3e-4 * meanEdge_ * std::sqrt(GetNbVertices());
+    double moved = 0.0;  // since the form was measured
+    constexpr double smallTurn = 1e-9;
+    constexpr int mostBalances = 6;
     const int nbIterations = std::max(maxIterations_, supports_.HasContacts() ? 1 : 0);
     for (int iteration = 1; iteration <= nbIterations; ++iteration) {
         ++nbIterations_;
         {
             const Timer timer(timings_.local);
-            ComputeForces(view);
+            const bool isNewForm = moved > smallMove;
+            if (isNewForm) moved = 0.0;
+            ComputeForces(view, isNewForm);
         }
         double largest = 0.0;
         {
@@ -279,10 +294,13 @@ void VEQDynSoftBody::FindPositions(double h) {
             }
             supports_.Yield(motion_);
         }
+        moved += std::sqrt(largest);
         const Timer timer(timings_.local);
         const bool isLast = largest < squareTolerance_ || iteration == nbIterations;
-        for (int k = 0; isDynamic_ && k < (isLast ? nbLastBalances : 1); ++k)
-            Balance(view);
+        if (isDynamic_) {
+            for (int k = 1; Balance(view) > smallTurn && isLast && k < mostBalances; ++k) {
+            }
+        }
         supports_.ComputeForces(x_);
         supports_.Settle();
         if (isLast) break;
@@ -292,34 +310,41 @@ void VEQDynSoftBody::FindPositions(double h) {
     TellContacts();
 }
 
-/// Backward Euler keeps angular momentum if forces turn about the places where the vertices come from.
-void VEQDynSoftBody::Balance(const DeformableView& view) {
-    const VertexVectors& arms = scheme_ == eSecondOrder ? x_ : start_;
+SoftBodyWholes::Inertia VEQDynSoftBody::GetWholeInertia() const {
+    return {inertia_, masses_, free_, start_, scheme_ != eSecondOrder};
+}
+
+double VEQDynSoftBody::Balance(const DeformableView& view) {
+    FindPushes(view);
+    return wholes_.Balance(GetWholeInertia(), pushes_, x_, supports_.GetCarriers());
+}
+
+/// What acts from outside, and doesn't yield.
+void VEQDynSoftBody::FindPushes(const DeformableView& view) {
     pushes_.clear();
     const auto add = [&](PushFromOutside push, int vertex) {
         push.whole = wholes_.GetWhole(vertex);
-        push.arm = arms[static_cast<std::size_t>(vertex)];
         pushes_.push_back(push);
     };
     supports_.ComputeForces(x_);
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
         if (support.carrier >= 0) continue;
-        add({-1, x_[static_cast<std::size_t>(support.vertex)], {}, support.force, supports_.GetStiffness(support)},
+        add({-1, x_[static_cast<std::size_t>(support.vertex)], support.force, supports_.GetStiffness(support)},
             support.vertex);
     }
     for (int i = 0; i < cylinders_.GetNb(); ++i)
         add(cylinders_.GetPush(view, x_, i), cylinders_.GetVertices(i)[0]);
     for (int i = 0; i < alignments_.GetNb(); ++i) {
-        PushFromOutside push = alignments_.GetPush(x_, i);
-        push.force *= static_cast<double>(GetNbVertices());
-        push.stiffness *= GetNbVertices();
-        push.whole = 0;
-        pushes_.push_back(push);
+        const PushFromOutside onVertex = alignments_.GetPush(x_, i);
+        for (int whole = 0; whole < wholes_.GetNb(); ++whole) {
+            const double count = wholes_.CountVertices(whole);
+            pushes_.push_back(
+                {whole, wholes_.GetCentreOfMass(whole), count * onVertex.force, count * onVertex.stiffness});
+        }
     }
-    wholes_.Balance({inertia_, masses_, free_, arms}, pushes_, x_, supports_.GetCarriers());
 }
 
-void VEQDynSoftBody::ComputeForces(const DeformableView& view) {
+void VEQDynSoftBody::ComputeForces(const DeformableView& view, bool isNewForm) {
     forces_.resize(x_.size());
     for (std::size_t i = 0; i < x_.size(); ++i)
         forces_[i] = inertia_ * masses_[i] * (free_[i] - x_[i]);
@@ -328,7 +353,7 @@ void VEQDynSoftBody::ComputeForces(const DeformableView& view) {
     triangles_.AddForces(x_, forces_);
     tetrahedra_.AddForces(x_, forces_);
     bends_.AddForces(x_, forces_);
-    pressures_.AddForces(x_, forces_);
+    pressures_.AddForces(x_, isNewForm, forces_);
     forms_.AddForces(x_, forces_);
     reductions_.AddForces(x_, forces_);
     distances_.AddForces(x_, forces_);
@@ -345,12 +370,16 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
     FindContacts(view, h);
     supports_.Prepare(system_, GetNbVertices(), inertia_);
     pressures_.Prepare(x_, system_, supports_);
-    if (isDynamic_) wholes_.Join(supports_);
+    if (!isDynamic_) return;
+    wholes_.Join(supports_, GetWholeInertia());
+    FindPushes(view);
+    wholes_.Prepare(pushes_);
 }
 
 /// A contact is as stiff as its vertex, so that both have their say in each iteration.
 void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     touched_.clear();
+    const double slack = 0.01 * meanEdge_;  // from so far away a vertex may still come to touch in the step
     std::vector<double> additions(x_.size(), 0.0);
     auto former = loads_.begin();
     for (std::size_t i = 0; i < x_.size() && !obstacles_.empty(); ++i) {
@@ -360,7 +389,7 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
         for (std::size_t o = 0; o < obstacles_.size(); ++o) {
             const Obstacle& obstacle = obstacles_[o];
             const auto touch =
-                view.FindTouch(*obstacle.collidable, x_[i], thickness_ + slack_, deepest, obstacle.outside);
+                view.FindTouch(*obstacle.collidable, x_[i], thickness_ + slack, deepest, obstacle.outside);
             if (!touch) continue;
             while (former != loads_.end() &&
                    std::pair(former->vertex, former->obstacle) < std::pair(static_cast<int>(i), o))
@@ -370,7 +399,7 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
             VEQDynPhysical* body = isDynamic_ ? obstacle.collidable->AsPhysical() : nullptr;
             // Where the vertex would be if it stuck to the place where it was.
             const VEQTYV3Vector stuck = isDynamic_ ? start_[i] + h * view.SeeVelocity(body, x_[i]) : x_[i];
-            const double depth = touch->depth - slack_ + Dot(x_[i] - stuck, touch->normal);
+            const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
             supports_.Add({.vertex = static_cast<int>(i),
                            .stiffness = system_.GetStiffness(static_cast<int>(i)),
                            .place = stuck + depth * touch->normal,
@@ -424,8 +453,10 @@ void VEQDynSoftBody::UpdateVelocities(double h) {
 /// Shows the vertices in the mesh; fixed ones exactly where they are held.
 void VEQDynSoftBody::UpdateMesh() {
     const DeformableView view = GetView();
+    forces_.resize(x_.size());
     for (std::size_t i = 0; i < x_.size(); ++i)
-        mesh_.SetVertexPosition(static_cast<int>(i), isFixed_[i] ? fixes_.GetPoint(view, fixOfVertex_[i]) : x_[i]);
+        forces_[i] = isFixed_[i] ? fixes_.GetPoint(view, fixOfVertex_[i]) : x_[i];
+    mesh_.SetVertexPositions(forces_);
 }
 
 double VEQDynSoftBody::ComputeKineticEnergy() const {

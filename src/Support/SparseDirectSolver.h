@@ -48,9 +48,16 @@ public:
     Result Solve(const SparseMatrixView& matrix, const double* b, double* x, int& steps);
 
     /// Solves for three right-hand sides in one pass, x, y and z of each row side by side, with a positive definite
-    /// matrix that has been factorised. b and x may be one array. A fourth right-hand side may come in an array of its
-    /// own, which the solution overwrites.
-    void SolveVectors(const double* b, double* x, double* fourth = nullptr);
+    /// matrix that has been factorised. b and x may be one array. Rough solutions take half the time and have half the
+    /// digits. A fourth right-hand side may come in an array of its own, which the solution overwrites.
+    void SolveVectors(const double* b, double* x, bool isRough = false, double* fourth = nullptr);
+    /// Seconds of the process in `SolveVectors`, for those who have asked to measure them.
+    struct Times {
+        double permutation = 0.0, substitution = 0.0;
+    };
+    void Measure(Times& times) { times_ = &times; }
+    /// Smallest pivot of the last symmetric matrix that was not positive definite.
+    double FindSmallestPivot() const;
     /// Adds to an entry on the diagonal of a positive definite matrix that has been factorised, in far less time than a
     /// new factorisation takes. The matrix has to stay positive definite.
     void ChangeDiagonal(int row, double change);
@@ -60,4 +67,5 @@ public:
 private:
     struct Factors;
     std::unique_ptr<Factors> factors_;
+    Times* times_ = nullptr;
 };
