@@ -22,6 +22,7 @@ class TYVDynFactory;
 class TYVDynSolverWriter;
 class VEQDynController;
 class VEQDynKeyframedController;
+class TakenStep;
 class VEQDynMotionSolverImpSC;
 
 /// One simulation: the objects that take part, how they collide, and the step that moves them. Times are in seconds,
@@ -196,11 +197,11 @@ private:
     void TakeOverChanges();
     void LookForChanges();
     unsigned Substep();
-    int TryStep();
+    TakenStep TryStep();
     void CompleteSubstep();
     unsigned SimulateSample();
     bool CanShortenStep() const;
-    bool ShortenStep(int status);
+    bool ShortenStep(TakenStep& step);
     bool IsSunkTooDeep() const;
     bool HaveForcesJumped() const;
     bool AreJointsOpen() const;
@@ -210,7 +211,7 @@ private:
     unsigned FollowSubstep();
     double GetTimeLeftInRun() const;
     double GetLongestWay(double left) const;
-    Happening FindEvent(int& status);
+    Happening FindEvent(TakenStep& step);
     Happening LookForEvents(double before);
     double EstimateStateEvent(double before, double after) const;
     double GetPositionTolerance() const;

@@ -12,6 +12,7 @@
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Joint/VEQDyn6DoFJoint.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+#include "Solvers/MotionStep.h"
 
 // What the step of mechanisms in joint coordinates has besides: it is done again, shorter, when its result is too
 // rough.
@@ -75,19 +76,20 @@ unsigned VEQDynSolver::SimulateSample() {
 }
 
 bool VEQDynSolver::CanShortenStep() const {
-    return IsVariableTimeStepEnabled() && configuration_ && substep_ > variableStep_.GetMinimum() * (1.0 + 1e-9);
+    return mechanisms_ && IsVariableTimeStepEnabled() && configuration_ &&
+           substep_ > variableStep_.GetMinimum() * (1.0 + 1e-9);
 }
 
 /// Takes the step back and chooses a shorter one; false when the step holds.
-bool VEQDynSolver::ShortenStep(int status) {
+bool VEQDynSolver::ShortenStep(TakenStep& step) {
     if (!CanShortenStep()) return false;
     formerContacts_.clear();
     detector_.SwapCollisions(formerContacts_);
     DetectCollisions();
     double share = 1.0;
-    if (status == -1 || IsSunkTooDeep() || HaveForcesJumped() || mechanisms_->IsLimitViolated()) {
+    if (step.GetStatus() == -1 || IsSunkTooDeep() || HaveForcesJumped() || mechanisms_->IsLimitViolated()) {
         share = 0.1;
-    } else if (status == 1 || AreJointsOpen()) {
+    } else if (step.GetStatus() == 1 || AreJointsOpen()) {
         share = 0.6;
     } else if (!stateEvents_.empty()) {
         MeasureStateEventsAtEnd();
@@ -98,7 +100,7 @@ bool VEQDynSolver::ShortenStep(int status) {
         return false;
     }
     variableStep_.SetTimeStep(share * substep_);
-    mechanisms_->TakeBackStep();
+    std::move(step).TakeBack();
     substep_ = outputStep_ = variableStep_.GetCurrent();
     return true;
 }

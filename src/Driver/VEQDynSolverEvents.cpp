@@ -7,6 +7,7 @@
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/StateEvent.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+#include "Solvers/MotionStep.h"
 
 // Events: what ends a smooth motion. Where mechanisms are followed to a tolerance, so are they.
 
@@ -77,15 +78,15 @@ unsigned VEQDynSolver::FollowSubstep() {
     for (double left = whole; left > shortest && !hasStopped_; left = end - GetTime()) {
         substep_ = isFollowed ? GetLongestWay(left) : left;
         AwaitStateEvents();
-        int status = TryStep();
+        TakenStep step = TryStep();
         if (isFollowed && !mechanisms_->HasFollowedAll() && substep_ > longestStep) {
-            mechanisms_->TakeBackStep();
+            std::move(step).TakeBack();
             substep_ = Divide(left, longestStep);
-            status = TryStep();
+            step = TryStep();
         }
-        const Happening met = FindEvent(status);
-        if (status != 0) outcome = eMotionFailed;
-        mechanisms_->FinishStep();
+        const Happening met = FindEvent(step);
+        if (step.GetStatus() != 0) outcome = eMotionFailed;
+        std::move(step).Accept();
         ResetSpecialModeVelocities();
         ReportTolerances();
         SetTime(substep_ == left ? end : GetTime() + substep_);
@@ -127,7 +128,7 @@ double VEQDynSolver::GetPositionTolerance() const {
 }
 
 /// Shortens a step until it ends where the first event takes place, if there is any.
-VEQDynSolver::Happening VEQDynSolver::FindEvent(int& status) {
+VEQDynSolver::Happening VEQDynSolver::FindEvent(TakenStep& step) {
     const bool detects = detectionEnabled_ || !rules_.empty();
     const bool isKeyframed = keyframedController_ && keyframedController_->GetNbActions() > 0;
     if ((!detects && stateEvents_.empty()) || isKeyframed) return {};
@@ -160,10 +161,10 @@ VEQDynSolver::Happening VEQDynSolver::FindEvent(int& status) {
         }
         double next = isClose ? after : found.time;
         if (!isClose && (!(next > before) || !(next < after) || round % 4 == 3)) next = 0.5 * (before + after);
-        mechanisms_->TakeBackStep();
+        std::move(step).TakeBack();
         ++counters_.rejectedRuns;
         substep_ = next;
-        status = TryStep();
+        step = TryStep();
     }
     return found;
 }

@@ -17,6 +17,7 @@
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+#include "Solvers/MotionStep.h"
 
 // The step of the default mode.
 
@@ -146,13 +147,17 @@ void VEQDynSolver::LookForChanges() {
 unsigned VEQDynSolver::Substep() {
     if (MeetsContacts()) return FollowSubstep();
     AwaitStateEvents();
-    int status = TryStep();
+    TakenStep step = TryStep();
+    while (ShortenStep(step)) {
+        ++counters_.rejectedRuns;
+        step = TryStep();
+    }
+    const int status = step.GetStatus();
+    {
+        const Stopwatch watch(times_.motion);
+        std::move(step).Accept();
+    }
     if (mechanisms_) {
-        while (ShortenStep(status)) {
-            ++counters_.rejectedRuns;
-            status = TryStep();
-        }
-        mechanisms_->FinishStep();
         ResetSpecialModeVelocities();
         ReportTolerances();
     }
@@ -173,11 +178,10 @@ void VEQDynSolver::CompleteSubstep() {
     RefreshOutputs();
 }
 
-int VEQDynSolver::TryStep() {
+TakenStep VEQDynSolver::TryStep() {
     if (IsVariableTimeStepEnabled()) variableStep_.CountAcceptedStep();
-    if (mechanisms_ && (CanShortenStep() || MeetsContacts())) mechanisms_->KeepMotion();
+    BegunStep step(*motionSolver_, substep_, CanShortenStep() || MeetsContacts());
     ResetSpecialModeVelocities();
-    motionSolver_->SetTimeStep(substep_);
     const bool isNewModel = modelChanged_;
     DetectCollisions();
     if (mechanisms_) ReportPenetration(isNewModel);
@@ -189,7 +193,7 @@ int VEQDynSolver::TryStep() {
     for (VEQDynCollidable* collidable : modified_)
         collidable->isQueued = false;
     modified_.clear();
-    return motionSolver_->StepBodies();
+    return std::move(step).Solve();
 }
 
 /// In these modes a body moves only while something pushes it.

@@ -113,8 +113,6 @@ public:
     /// Goes on from a snapshot. False when it is one of another model; nothing has changed then.
     virtual bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& /*model*/) { return false; }
 
-    /// Whole motion step of the iterative kind.
-    virtual int StepBodies() { return 0; }
     /// Tells which collidables the host has changed since the last step. Contacts have not been looked for yet: who
     /// rests on one of them wakes, and nobody remembers the impulses of one that has been moved.
     virtual void FollowChanges(const std::vector<VEQDynCollidable*>& /*changed*/) {}
@@ -123,6 +121,17 @@ public:
     virtual void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& /*changed*/) {}
 
 protected:
+    friend class BegunStep;
+    friend class TakenStep;
+
+    // A step, in the order that `MotionStep.h` keeps
+
+    /// Remembers everything that a step changes, for `TakeBackStep`; in joint coordinates only.
+    virtual void KeepMotion() {}
+    virtual int StepBodies() = 0;
+    virtual void FinishStep() = 0;
+    virtual void TakeBackStep() {}
+
     VEQDynMotionSolverImp(VEQDynSolver& solver, std::unique_ptr<VEQDynConstraintSolverSimulator> simulator);
 
     /// Moves the islands to the pool.

@@ -435,12 +435,6 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
 // The step
 
 int VEQDynOptimizedMotionSolverImp::StepBodies() {
-    const int status = MoveBodies();
-    FinishStep();
-    return status;
-}
-
-int VEQDynOptimizedMotionSolverImp::MoveBodies() {
     GatherIslands();
     return StepIslands();
 }

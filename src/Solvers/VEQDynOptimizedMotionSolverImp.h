@@ -15,15 +15,13 @@ public:
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) override;
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed) override;
-    int StepBodies() override;
     int StepIslands() override;
 
 protected:
     /// Finds out who is awake and what makes an island, from the contacts that were handed over.
     void GatherIslands();
-    /// The two halves of a step: the second one is for steps that hold.
-    int MoveBodies();
-    void FinishStep();
+    int StepBodies() override;
+    void FinishStep() override;
     /// Whether a spring is solved together with the joints in this step. The change is what `MeasureLiveliness` tells.
     virtual bool IsElastic(const VEQDynSpringBase& spring, double change);
     /// Changes below this one make no difference to that.

@@ -375,7 +375,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     for (const auto& tree : trees_)
         tree->answersInStep = false;
     hasFollowedAll_ = true;
-    int status = MoveBodies();
+    int status = VEQDynOptimizedMotionSolverImp::StepBodies();
     // Islands are made of bodies that can move: those that only bend go on by themselves.
     const auto isHeld = [](const TreeParts::Link& link) { return link.body->IsFixed(); };
     treesOfIsland_.clear();

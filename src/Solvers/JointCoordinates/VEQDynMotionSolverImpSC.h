@@ -26,9 +26,6 @@ public:
     int UpdateMatrices() override;
     bool PreSolvePositions(const EquilibriumSearch& search) override;
 
-    /// One attempt at a step. It has to be finished or taken back.
-    int StepBodies() override;
-    using VEQDynOptimizedMotionSolverImp::FinishStep;
     /// Whether mechanisms are followed to the tolerances of the configuration. Contacts and events are then met where
     /// they happen.
     bool FollowsMotion() const { return GetIntegratorType() == TYVDyn_DASSL; }
@@ -38,9 +35,6 @@ public:
     void AddCollisionResponses(const VEQDynCollisionList& responses) override;
     /// Lets bodies part that have just met at more than a given speed, between two steps.
     void Strike(const VEQDynCollisionList& contacts, double leastSpeed);
-    /// Remembers everything that a step changes, for `TakeBackStep`.
-    void KeepMotion();
-    void TakeBackStep();
 
     std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits) override;
     bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) override;
@@ -53,6 +47,9 @@ public:
     void Prepare();
 
 private:
+    void KeepMotion() override;
+    int StepBodies() override;
+    void TakeBackStep() override;
     void CoupleAnew(const std::vector<const VEQDynJoint*>& switched);
     void BuildTrees();
     std::unique_ptr<VEQDynRRTree> MakeTree(const TreeParts& parts) const;
