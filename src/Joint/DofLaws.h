@@ -1,6 +1,8 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
@@ -33,6 +35,15 @@ struct VEQDynDofLimits {
     VEQDynDofLimit lower, upper;
 
     bool IsOn() const { return lower.isOn || upper.isOn; }
+    /// Of the angles that stand for the same attitude, the nearest one that the stops allow; the given one if there is
+    /// none.
+    double FindTurn(double angle) const {
+        constexpr double turn = 2.0 * std::numbers::pi;
+        if (!std::isfinite(angle) || FindSide(angle) == 0) return angle;
+        const double beyond = upper.isOn && angle > upper.value ? upper.value - angle : lower.value - angle;
+        const double other = angle + turn * (beyond < 0.0 ? std::floor(beyond / turn) : std::ceil(beyond / turn));
+        return FindSide(other) == 0 ? other : angle;
+    }
     /// +1 at or past the upper stop, −1 at or past the lower one, 0 between them; the upper one counts first.
     int FindSide(double value) const {
         if (upper.isOn && value >= upper.value) return 1;

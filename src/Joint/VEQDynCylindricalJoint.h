@@ -30,6 +30,7 @@ public:
 private:
     ~VEQDynCylindricalJoint() override = default;
     void AddRows(JointRows& rows) const override;
+    const VEQDynDofLimits* GetOwnLimits(int i) const override { return &laws_[i].limits; }
     /// Hosts may ask for the angle after many turns.
     void Remember(const JointPose& pose, double /*h*/) override { RememberAngle(pose, 0, 0); }
     VEQDynDofInfo GetOwnDofInfo(int i) const override { return DofAlongFrameA(0, i == 0 ? DOF_ROTATE : DOF_TRANSLATE); }

@@ -40,6 +40,7 @@ public:
 private:
     ~VEQDynHingeJoint() override = default;
     void AddRows(JointRows& rows) const override;
+    const VEQDynDofLimits* GetOwnLimits(int /*i*/) const override { return &law_.limits; }
     /// Hosts may ask for the angle after many turns.
     void Remember(const JointPose& pose, double /*h*/) override { RememberAngle(pose, 0, 0); }
     VEQDynDofInfo GetOwnDofInfo(int) const override { return DofAlongFrameA(0, DOF_ROTATE); }

@@ -309,12 +309,25 @@ VEQDynDofPath VEQDynJoint::GetOwnDofPath(const JointPose& pose, int i) const {
     return {pose.anchorB, bodyA_->GetTransformationRef() * GetOwnDofInfo(i).axis};
 }
 
+double VEQDynJoint::CountTurn(const JointPose& pose, int dof, double angle) const {
+    constexpr double rounding = 1e-3;
+    const double former = GetOwnDofValues(dof).value, value = ContinueAngle(angle, former);
+    const VEQDynDofLimits* limits = GetOwnLimits(dof);
+    if (!limits || limits->FindSide(value) == 0) return value;
+    // It may be on its way back to a stop that has moved.
+    if (limits->FindSide(former - rounding) > 0 || limits->FindSide(former + rounding) < 0) return value;
+    VEQDynSolver* solver = GetSolver();
+    const double h = solver ? solver->GetMotionSolver().GetStep() : 0.0;
+    const double turned = h * (pose.velocityB.angular - pose.velocityA.angular).Norm();
+    return std::abs(value - former) > 2.0 * turned + rounding ? limits->FindTurn(value) : value;
+}
+
 VEQDynDofValues VEQDynJoint::MeasureOwnDof(const JointPose& pose, int i) const {
     const VEQDynDofInfo info = GetOwnDofInfo(i);
     const VEQTYV3Vector axis = bodyA_->GetTransformationRef() * info.axis;
     VEQDynDofValues values = GetOwnDofValues(i);
     if (info.kind == DOF_ROTATE) {
-        values.value = ContinueAngle(MeasureTwist(pose, axis), values.value);
+        values.value = CountTurn(pose, i, MeasureTwist(pose, axis));
         values.rate = Dot(pose.velocityB.angular - pose.velocityA.angular, GetOwnDofPath(pose, i).direction);
     } else if (info.kind == DOF_TRANSLATE) {
         const VEQTYV3Point at = pose.anchorB;

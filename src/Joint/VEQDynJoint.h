@@ -293,9 +293,14 @@ protected:
                                    double unit) const;
     /// Along or about an axis of frame A, through its origin.
     VEQDynDofInfo DofAlongFrameA(int axis, VEQDynDofKind kind) const;
-    /// For a turn about one of the common axes: counts on from its last value.
+    /// End stops of one of the joint's own degrees of freedom; null: it knows none.
+    virtual const VEQDynDofLimits* GetOwnLimits(int /*i*/) const { return nullptr; }
+    /// Counts a turn on from its last value. Where a host has placed the bodies anew, end stops may tell that they have
+    /// gone the other way round.
+    double CountTurn(const JointPose& pose, int dof, double angle) const;
+    /// The same about one of the common axes.
     double CountAngle(const JointPose& pose, int dof, int axis) const {
-        return ContinueAngle(MeasureAngle(pose, axis), GetOwnDofValues(dof).value);
+        return CountTurn(pose, dof, MeasureAngle(pose, axis));
     }
     void RememberAngle(const JointPose& pose, int dof, int axis) { RememberValue(dof, CountAngle(pose, dof, axis)); }
     void RememberValue(int dof, double value) { dofValues_[static_cast<std::size_t>(dof)].value = value; }

@@ -19,10 +19,10 @@ VEQDynDofMotorController* HostMotor::FindMotorController() const {
 
 void HostMotor::SetMotor(double target, double maximum) const {
     VEQDynSolver* solver = joint_.GetSolver();
-    if (!solver) return;
     target *= GetLength();
     maximum *= GetForce();
-    if (!solver->IsInJointCoordinates()) {
+    const bool isInSolver = solver && joint_.motionPlace >= 0;
+    if (!isInSolver || !solver->IsInJointCoordinates()) {
         motor_.Set(target, maximum);
         return joint_.WakeBodies();
     }
@@ -44,15 +44,13 @@ void HostMotor::SetMotor(double target, double maximum) const {
 
 void HostMotor::GetMotor(double& target, double& maximum) const {
     const VEQDynDofMotorController* controller = FindMotorController();
-    const VEQDynDofMotor motor = controller ? VEQDynDofMotor{true, controller->GetTarget(), controller->GetMaxForce()}
-                                 : joint_.GetSolver() ? motor_
-                                                      : VEQDynDofMotor();
+    const VEQDynDofMotor motor =
+        controller ? VEQDynDofMotor{true, controller->GetTarget(), controller->GetMaxForce()} : motor_;
     target = motor.target / GetLength();
     maximum = motor.maximum / GetForce();
 }
 
 void HostMotor::RemoveMotor() const {
-    if (!joint_.GetSolver()) return;
     motor_.Remove();
     if (VEQDynDofMotorController* motor = FindMotorController()) motor->SetEnabled(false);
     joint_.WakeBodies();

@@ -43,8 +43,8 @@ inline VEQDynWrench ReadWrench(TYVDynFactory& factory, const double* values) {
     return {ToImplForce(factory, ReadVector(values)), ToImplTorque(factory, ReadVector(values + 3))};
 }
 
-/// Motor of one degree of freedom of a joint, in the host's units. A joint in no solver has no motor. In joint
-/// coordinates the motor is a controller of the solver.
+/// Motor of one degree of freedom of a joint, in the host's units. In joint coordinates it is a controller of the
+/// solver, unless it was set before the joint came there.
 class HostMotor {
 public:
     HostMotor(const TYVDynJoint& joint, VEQDynDofMotor& motor, VEQDynDofKind kind)

@@ -16,8 +16,10 @@ VEQDynDofController::~VEQDynDofController() {
 void VEQDynDofController::SetJoint(VEQDynJoint* joint, int dof) {
     WakeBodies();
     if (joint_) std::erase(joint_->dofControllers, this);
-    joint_ = joint;
-    dof_ = dof;
+    KeepHostValues([&] {
+        joint_ = joint;
+        dof_ = dof;
+    });
     if (joint_) joint_->dofControllers.push_back(this);
     WakeBodies();
 }

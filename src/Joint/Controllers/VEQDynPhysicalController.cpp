@@ -64,7 +64,7 @@ void VEQDynPhysicalController::ReleaseDrive() {
 void VEQDynPhysicalController::SetControl(const Control& control) {
     WakeBodies();
     ReleaseDrive();
-    control_ = control;
+    KeepHostValues([&] { control_ = control; });
     if (control.body) control_.point = control.body->GetTransformationRef().Inverse() * control.point;
     if (frame_) control_.direction = frame_->GetTransformation().GetMatrix().MultTranspose(control_.direction);
     if (control.body && control.reference && control.body != control.reference) {

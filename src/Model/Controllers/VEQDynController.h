@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "Model/Forces/VEQDynForceElement.h"
 
 class VEQDynSolver;
@@ -31,6 +33,20 @@ protected:
     VEQDynController(VEQMemAllocator& allocator, TYVDynControllerType type)
         : VEQDynForceElement(allocator, true), type_(type) {}
     ~VEQDynController() override = default;
+
+    /// For a change of what the controller acts on: with the kind of motion the units of its values change, but the
+    /// host means the same numbers.
+    template <class Change>
+    void KeepHostValues(Change change) {
+        std::array<double, 3> values{};
+        std::size_t count = 0;
+        for (const VEQDynElementParameter& parameter : GetParameters())
+            values[count++] = GetHostValue(parameter.id);
+        change();
+        count = 0;
+        for (const VEQDynElementParameter& parameter : GetParameters())
+            SetHostValue(parameter.id, values[count++]);
+    }
 
 private:
     TYVDynControllerType type_;

@@ -63,6 +63,9 @@ void VEQDynRRTree::ResetState() {
     for (const JointDof& dof : jointDofs_) {
         VEQDynDofValues values;
         dof.joint->GetDofValues(dof.number, values);
+        const bool isOfHost = &dof.joint->GetOriginalJoint(false) == dof.joint;
+        if (isOfHost && dof.joint->GetDofKind(dof.number) == DOF_ROTATE)
+            values = dof.joint->MeasureDofValues(dof.number);
         if (std::isfinite(values.value)) state_.positions[dof.position] = values.value;
     }
     state_.velocities.assign(equations_.velocities.size(), 0.0);

@@ -253,7 +253,8 @@ TEST(DofMotor, StandsForTheMotorOfAJoint) {
     EXPECT_EQ(bead.scene.solver->GetDofController(1), nullptr);
 }
 
-TEST(DofMotor, ConvertsItsUnitsByItsDegreeOfFreedom) {
+/// The library scales lengths, forces and torques differently; the host means the same numbers.
+TEST(DofMotor, KeepsItsValuesWhateverJointItGets) {
     TestFactory factory;
     factory->SetScaleDistance(10.0);
     factory->SetScaleMass(2.0);
@@ -262,19 +263,14 @@ TEST(DofMotor, ConvertsItsUnitsByItsDegreeOfFreedom) {
     TYVDynHingeJoint* hinge = factory->CreateHingeJoint(a, b);
     TYVDynDofMotorController* motor = factory->CreateDofMotorController();
     TYVDynDofLimitController* limit = factory->CreateDofLimitController();
-    struct {
-        TYVDynJoint* joint;
-        double target, force;  // after a change from the slider's units
-    } const rows[] = {{slider, 1.0, 1.0}, {hinge, 10.0, 0.1}, {nullptr, 10.0, 1.0}};
-    for (const auto& row : rows) {
-        motor->SetJoint(slider, 0);
-        motor->SetTargetAndMaxForce(1.0, 1.0);
-        motor->SetJoint(row.joint, 0);
+    motor->SetTargetAndMaxForce(1.0, 3.0);
+    for (TYVDynJoint* joint : std::initializer_list<TYVDynJoint*>{slider, hinge, nullptr}) {
+        motor->SetJoint(joint, 0);
         double target, force;
         motor->GetTargetAndMaxForce(&target, &force);
-        EXPECT_DOUBLE_EQ(target, row.target);
-        EXPECT_DOUBLE_EQ(force, row.force);
-        limit->SetJoint(row.joint, 0);
+        EXPECT_DOUBLE_EQ(target, 1.0);
+        EXPECT_DOUBLE_EQ(force, 3.0);
+        limit->SetJoint(joint, 0);
         limit->SetLimit(0.5, 0.3, false);
         double value, restitution;
         bool isLower;

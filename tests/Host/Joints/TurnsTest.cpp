@@ -118,6 +118,25 @@ TEST(Turns, KeepTheEnergyOfTheirSprings) {
     }
 }
 
+/// A host places a lid beyond half a turn; its hinge has not been there before.
+TEST(Turns, AreWhereTheirStopsAllowThemToBe) {
+    struct {
+        double lower, upper, angle;
+    } const cases[] = {{0.0, 3.8, 3.5}, {-4.0, 1.0, -3.6}, {0.0, 3.8, 2.0}, {-3.2, 3.2, -3.1}};
+    for (const auto& [lower, upper, angle] : cases) {
+        Weightless scene;
+        TYVDynRigidBody *ground = scene.Floor(), *lid = scene.Lump({});
+        TYVDynHingeJoint* hinge = scene.Hinge(ground, lid, {}, {0, 0, 1});
+        hinge->SetLowerLimit(lower, 0.0);
+        hinge->SetUpperLimit(upper, 0.0);
+        lid->RotateAroundAxis(0, 0, 0, angle, 0, 0, 1);
+        scene.Run(0.3);
+        double value = 0.0;
+        hinge->ComputeAngle(value);
+        EXPECT_NEAR(value, angle, 1e-3) << lower << " to " << upper;
+    }
+}
+
 /// A point that slides on a plane, far from both bodies, and turns freely.
 TEST(Slides, KeepTheEnergyOfTheirSpringsInAChainOfJoints) {
     constexpr double stiffness = 50.0, rest = 0.2;
@@ -165,6 +184,17 @@ TEST(Slides, SwingOnASpringAlongACurve) {
         scene.Run(std::numbers::pi / std::sqrt(10.0 / unit));  // half a period
         EXPECT_NEAR(scene.Position(bead).x, unit * 0.4, 0.005) << unit;
     }
+}
+
+TEST(Joints, HaveMotorsThatWereSetBefore) {
+    Weightless scene;
+    TYVDynRigidBody *ground = scene.Floor(), *sledge = scene.Lump({});
+    TYVDynSliderJoint* slider = scene.Keep(scene.Factory()->CreateSliderJoint(ground, sledge));
+    slider->SetAxis(0, 1, 0);
+    slider->SetMotor(0.3, 10.0);
+    scene.solver->AddJoint(slider);
+    scene.Run(0.1);
+    EXPECT_NEAR(scene.Velocity(sledge).y, 0.3, 1e-4);
 }
 
 TEST(Joints, GetTheirFirstFramesBack) {
