@@ -35,6 +35,9 @@ struct ContactRows {
                VEQDynCollision::Pressure pressure) {
         GiveWay(impulses, contact);
         if (!hasCone) return impulses.AddContactRows(measured, count);
+        const VEQTYV3Vector drift = contact.ComputeDrift(h), &tangent = contact.GetFrictionDirection();
+        measured[1].speed += Dot(drift, tangent);
+        measured[2].speed += Dot(drift, Cross(tangent, contact.GetContactInfo().normal));
         pressure.gain += Dot(contact.GetSliding(), contact.GetContactInfo().normal) - parting;
         const double response = impulses.ComputeResponse(measured[0]) + measured[0].softness;
         impulses.AddContact(measured,

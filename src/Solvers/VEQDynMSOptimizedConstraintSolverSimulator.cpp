@@ -338,7 +338,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
         a.ToPrincipalAxes(Cross(armA, d), contact.angularA[k]);
         b.ToPrincipalAxes(Cross(d, armB), contact.angularB[k]);
     }
-    contact.bias = Four{Dot(sliding, directions[0]), Dot(sliding, directions[1]), Dot(sliding, directions[2]), 0.0};
+    const VEQTYV3Vector onWay = sliding + collision.ComputeDrift(h);
+    contact.bias = Four{Dot(sliding, directions[0]), Dot(onWay, directions[1]), Dot(onWay, directions[2]), 0.0};
     const double* forces = collision.GetRowMultipliers();
     contact.impulse = Four{h * forces[0], h * forces[1], h * forces[2], 0.0};
     contact.change = contact.course = Four{};

@@ -181,3 +181,18 @@ TEST(Rolling, BeginsWhenFrictionHasTurnedTheBallFastEnough) {
 }
 
 }  // namespace
+
+TEST(Turntable, CarriesLoadsRoundInTheirPlaces) {
+    for (const double step : {0.002, 0.01, 0.02}) {
+        Scene scene({.step = step});
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, -1}), *table = scene.Cylinder(2.0, 0.1, 100.0, {0, 0, -0.1});
+        ground->SetFixed(true);
+        scene.Hinge(ground, table, {}, {0, 0, 1});
+        TYVDynRigidBody* box = scene.Box({0.2, 0.2, 0.1}, 1.0, {1, 0, 0.1});
+        scene.SetVelocity(table, {}, {0, 0, 2});
+        scene.SetVelocity(box, {0, 2, 0}, {0, 0, 2});
+        scene.Run(10.0);
+        const Vector p = scene.Position(box);
+        EXPECT_NEAR(std::hypot(p.x, p.y), 1.0, 0.005) << step;
+    }
+}

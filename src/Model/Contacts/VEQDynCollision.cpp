@@ -195,6 +195,18 @@ void VEQDynCollision::ComputeConstraintErrors(double* errors) {
         errors[row] = Dot(v, directions[row]);
 }
 
+VEQTYV3Vector VEQDynCollision::ComputeDrift(double h) const {
+    const VEQDynPhysical *a = MovableBody(a_), *b = MovableBody(b_);
+    if (!a || !b) return {};
+    const VEQTYV3Vector& n = contact_.normal;
+    const double turnA = Dot(a->GetState().angularVelocity, n), turnB = Dot(b->GetState().angularVelocity, n);
+    if (!(turnA * turnB > 0.0)) return {};
+    const double common = std::abs(turnA) < std::abs(turnB) ? turnA : turnB;
+    constexpr double noticeable = 1e-4;  // in radians; the points part by half its square in a step
+    if (h * std::abs(common) < noticeable) return {};
+    return 0.5 * h * common * Cross(n, b->GetState().linearVelocity - a->GetState().linearVelocity);
+}
+
 double VEQDynCollision::ComputeReboundSpeed(double least) const {
     const double approach = -Dot(sliding_, contact_.normal);
     return approach > least && !extras_.isAnisotropic ? law_.restitution * approach : 0.0;
