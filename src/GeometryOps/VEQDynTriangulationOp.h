@@ -16,10 +16,12 @@ public:
     ~VEQDynTriangulationOp() override;
 
     /// Distance allowed between the widest circles and their chords. As no circle gets more than 720 vertices for it,
-    /// `GetTolerance` tells after a run what was reached.
+    /// `GetTolerance` tells after a run what was reached. Between the circles triangles lie deeper below the surface,
+    /// by up to four times the tolerance, and six times where the ends of a capsule differ.
     void SetTolerance(double tolerance) { tolerance_ = tolerance; }
     double GetTolerance() const { return tolerance_; }
-    /// 0: edges may be as long as the shape is wide.
+    /// Of edges along a circle and of the steps between circles, or the sides of the squares on a box: the edges across
+    /// them are up to twice as long. 0: edges may be as long as the shape is wide.
     void SetMaxEdgeLength(double length) { maxEdgeLength_ = length; }
 
     /// Number of vertices that a run makes; 0 for shapes that cannot be triangulated.
