@@ -66,15 +66,15 @@ void VEQDynCDOpMeshHeightField::CollideGround() {
         }
         return;
     }
-    const auto& nodes = tree->GetNodes();
-    for (std::size_t n = 0; n < nodes.size() && !IsSettled();) {
-        const VEQDynBoxTree::Node& node = nodes[n];
-        if (IsAboveGround(relative_ * node.placement, node.halfExtents, node.nbTriangles)) {
-            n = static_cast<std::size_t>(node.next);
+    for (std::size_t n = 0; n < tree->GetNbNodes() && !IsSettled();) {
+        const VEQDynBoxTree::Box box = tree->GetBox(n);
+        const auto triangles = tree->GetTriangles(n);
+        if (IsAboveGround(relative_ * box.placement, box.halfExtents, static_cast<int>(triangles.size()))) {
+            n = tree->GetNext(n);
             continue;
         }
-        if (node.isLeaf) {
-            for (const VEQDynBoxTree::Triangle& triangle : tree->GetTriangles(node))
+        if (tree->IsLeaf(n)) {
+            for (const VEQDynBoxTree::Triangle& triangle : triangles)
                 CollideTriangle(triangle.index, triangle.corners);
         }
         ++n;

@@ -41,18 +41,17 @@ TYVDynHRESULT VEQDynCDOpMeshPlane::ComputeContacts() {
         return TYVDynSuccess;
     }
     const VEQTYV3Vector up = relative_.GetMatrix().GetRow(2);  // frame of the mesh
-    const auto& nodes = tree->GetNodes();
-    for (std::size_t n = 0; n < nodes.size();) {
-        const VEQDynBoxTree::Node& node = nodes[n];
-        const VEQTYV3Vector along = node.placement.GetMatrix().MultTranspose(up);
-        const double reach = std::abs(along.x) * node.halfExtents.x + std::abs(along.y) * node.halfExtents.y +
-                             std::abs(along.z) * node.halfExtents.z;
-        if (Dot(up, node.placement.GetVector()) + relative_.GetVector().z - reach > GetTolerance()) {
-            n = static_cast<std::size_t>(node.next);
+    const VEQTYV3Vector along = tree->GetAxes().MultTranspose(up);
+    for (std::size_t n = 0; n < tree->GetNbNodes();) {
+        const VEQDynBoxTree::Box box = tree->GetBox(n);
+        const double reach = std::abs(along.x) * box.halfExtents.x + std::abs(along.y) * box.halfExtents.y +
+                             std::abs(along.z) * box.halfExtents.z;
+        if (Dot(up, box.placement.GetVector()) + relative_.GetVector().z - reach > GetTolerance()) {
+            n = tree->GetNext(n);
             continue;
         }
-        if (node.isLeaf) {
-            for (const VEQDynBoxTree::Triangle& triangle : tree->GetTriangles(node)) {
+        if (tree->IsLeaf(n)) {
+            for (const VEQDynBoxTree::Triangle& triangle : tree->GetTriangles(n)) {
                 int vertices[3];
                 if (mesh.GetOrientedTriangle(triangle.index, vertices) != TYVDynSuccess) continue;
                 for (const int vertex : vertices)

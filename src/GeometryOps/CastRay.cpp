@@ -317,7 +317,7 @@ double GetRayTolerance(const VEQDynShape& shape, const VEQTYV3Vector& origin) {
     VEQTYV3Vector centre;
     if (shape.GetKind() == eMesh) {  // its coordinates may be far from the origin of their frame
         const VEQDynBoxTree* tree = static_cast<const VEQDynMesh&>(shape).GetBoxTree();
-        if (tree && !tree->IsEmpty()) centre = tree->GetNodes().front().placement.GetVector();
+        if (tree && !tree->IsEmpty()) centre = tree->GetBox(0).placement.GetVector();
     }
     return 1e-5 * ((origin - centre).Norm() + shape.GetDiameter());
 }

@@ -82,21 +82,22 @@ bool VEQDynWetBodyOp::Prepare() {
     const VEQDynBoxTree* tree = mesh_->GetBoxTree();
     if (!tree || tree->IsEmpty()) return false;
 
-    origin_ = tree->GetNodes()[0].placement.GetVector();
+    origin_ = tree->GetBox(0).placement.GetVector();
     triangles_.reserve(tree->GetTriangles().size());
     for (const auto& [corners, index] : tree->GetTriangles())
         triangles_.push_back({{corners[0] - origin_, corners[1] - origin_, corners[2] - origin_}});
-    nodes_.resize(tree->GetNodes().size());
+    nodes_.resize(tree->GetNbNodes());
     for (std::size_t i = nodes_.size(); i-- > 0;) {  // children before parents
-        const VEQDynBoxTree::Node& box = tree->GetNodes()[i];
+        const VEQDynBoxTree::Box box = tree->GetBox(i);
+        const auto triangles = tree->GetTriangles(i);
         Node& node = nodes_[i];
         node.centre = box.placement.GetVector() - origin_;
         node.radius = box.halfExtents.Norm();
-        node.next = static_cast<std::size_t>(box.next);
-        node.firstTriangle = static_cast<std::size_t>(box.firstTriangle);
-        node.nbTriangles = static_cast<std::size_t>(box.nbTriangles);
-        node.isLeaf = box.isLeaf;
-        if (box.isLeaf) {
+        node.next = tree->GetNext(i);
+        node.firstTriangle = static_cast<std::size_t>(triangles.data() - tree->GetTriangles().data());
+        node.nbTriangles = triangles.size();
+        node.isLeaf = tree->IsLeaf(i);
+        if (node.isLeaf) {
             for (std::size_t t = 0; t < node.nbTriangles; ++t)
                 node.AddSums(triangles_[node.firstTriangle + t]);
         } else {

@@ -35,8 +35,7 @@ TEST(BoundingTreeOp, AlignsAllBoxesWithAFrame) {
     op.SetTreeKind(VEQDynBoundingTreeOp::AlignedBoxes);
     op.SetPlacement({{1, 2, 3}, turn});
     ASSERT_EQ(op.Run(), TYVDynSuccess);
-    for (const VEQDynBoxTree::Node& node : mesh->GetBoxTree()->GetNodes())
-        EXPECT_LT((node.placement.GetMatrix().GetRow(0) - turn.GetColumn(0)).Norm(), 1e-12);
+    EXPECT_LT((mesh->GetBoxTree()->GetAxes().GetRow(0) - turn.GetColumn(0)).Norm(), 1e-12);
 
     testing::internal::CaptureStdout();
     op.PrintInfo();

@@ -9,33 +9,32 @@ namespace {
 
 /// Whether every box holds its triangles, and every node its children's triangles and no others.
 void ExpectSound(const VEQDynBoxTree& tree, int nbTriangles) {
-    const auto& nodes = tree.GetNodes();
-    ASSERT_FALSE(nodes.empty());
-    EXPECT_EQ(nodes[0].nbTriangles, nbTriangles);
-    EXPECT_EQ(nodes[0].next, static_cast<int>(nodes.size()));
+    ASSERT_FALSE(tree.IsEmpty());
+    EXPECT_EQ(tree.GetTriangles(0).size(), static_cast<std::size_t>(nbTriangles));
+    EXPECT_EQ(tree.GetNext(0), tree.GetNbNodes());
 
     std::vector<int> isHeld(static_cast<std::size_t>(nbTriangles));
-    for (std::size_t i = 0; i < nodes.size(); ++i) {
-        const VEQDynBoxTree::Node& node = nodes[i];
-        const VEQTYVTransformation toBox = node.placement.Inverse();
-        for (const VEQDynBoxTree::Triangle& triangle : tree.GetTriangles(node)) {
+    for (std::size_t i = 0; i < tree.GetNbNodes(); ++i) {
+        const VEQDynBoxTree::Box box = tree.GetBox(i);
+        const VEQTYVTransformation toBox = box.placement.Inverse();
+        const auto triangles = tree.GetTriangles(i);
+        for (const VEQDynBoxTree::Triangle& triangle : triangles) {
             for (const VEQTYV3Vector& corner : triangle.corners) {
                 const VEQTYV3Vector p = toBox * VEQTYV3Point(corner);
                 for (int axis = 0; axis < 3; ++axis)
-                    ASSERT_LE(std::abs(p[axis]), node.halfExtents[axis]);
+                    ASSERT_LE(std::abs(p[axis]), box.halfExtents[axis]);
             }
-            if (node.isLeaf) ++isHeld[static_cast<std::size_t>(triangle.index)];
+            if (tree.IsLeaf(i)) ++isHeld[static_cast<std::size_t>(triangle.index)];
         }
-        if (node.isLeaf) {
-            EXPECT_LE(node.nbTriangles, VEQDynBoxTree::leafSize);
-            EXPECT_EQ(node.next, static_cast<int>(i) + 1);
+        if (tree.IsLeaf(i)) {
+            EXPECT_LE(triangles.size(), static_cast<std::size_t>(VEQDynBoxTree::leafSize));
             continue;
         }
-        const VEQDynBoxTree::Node &first = nodes[i + 1], &second = nodes[static_cast<std::size_t>(first.next)];
-        EXPECT_EQ(first.firstTriangle, node.firstTriangle);
-        EXPECT_EQ(second.firstTriangle, first.firstTriangle + first.nbTriangles);
-        EXPECT_EQ(first.nbTriangles + second.nbTriangles, node.nbTriangles);
-        EXPECT_EQ(second.next, node.next);
+        const auto first = tree.GetTriangles(i + 1), second = tree.GetTriangles(tree.GetNext(i + 1));
+        EXPECT_EQ(first.data(), triangles.data());
+        EXPECT_EQ(second.data(), first.data() + first.size());
+        EXPECT_EQ(first.size() + second.size(), triangles.size());
+        EXPECT_EQ(tree.GetNext(tree.GetNext(i + 1)), tree.GetNext(i));
     }
     for (const int count : isHeld)
         ASSERT_EQ(count, 1);
@@ -78,7 +77,7 @@ TEST(BoxTree, FitsAThinBlockHoweverItIsTurned) {
         vertex = turn * vertex;
     CountingAllocator allocator;
     const auto mesh = block.Make(allocator);
-    const VEQTYV3Vector& h = mesh->GetBoxTree()->GetNodes()[0].halfExtents;
+    const VEQTYV3Vector h = mesh->GetBoxTree()->GetBox(0).halfExtents;
     EXPECT_NEAR(h.x * h.y * h.z, 1, 0.01);
 }
 

@@ -39,10 +39,11 @@ void VEQDynBoundingTreeOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) con
 void VEQDynBoundingTreeOp::PrintInfo() const {
     if (!mesh_.GetBoxTree()) return;
     const VEQDynBoxTree& boxes = *mesh_.GetBoxTree();
-    const auto nbLeaves = std::count_if(boxes.GetNodes().begin(), boxes.GetNodes().end(),
-                                        [](const VEQDynBoxTree::Node& node) { return node.isLeaf; });
+    int nbLeaves = 0;
+    for (std::size_t i = 0; i < boxes.GetNbNodes(); ++i)
+        nbLeaves += boxes.IsLeaf(i);
     const double efficiency =
         mesh_.GetNbTriangles() > 0 ? static_cast<double>(boxes.GetTriangles().size()) / mesh_.GetNbTriangles() : -1.0;
     std::cout << "Info:\tDepth\t" << boxes.FindDepth() << "\tNbTNodes\t" << nbLeaves << "\tNbNodes\t"
-              << boxes.GetNodes().size() << "\tEfficiency\t" << efficiency << std::endl;
+              << boxes.GetNbNodes() << "\tEfficiency\t" << efficiency << std::endl;
 }

@@ -12,7 +12,7 @@ class VEQDynBoundingTreeOp final : public VEQDynPolyMeshOp {
 public:
     enum TreeKind : int {
         AlignedBoxes = 0,   ///< along the axes of the frame into which the placement leads
-        OrientedBoxes = 1,  ///< each with axes of its own
+        OrientedBoxes = 1,  ///< along the axes that suit the mesh
     };
 
     /// Bounds the triangles of the sub-mesh only, when there is one.

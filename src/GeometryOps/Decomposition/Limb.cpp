@@ -69,7 +69,7 @@ Capsule FitCapsule(const std::vector<ProfilePoint>& profile, double s) {
 Limb::Limb(const VEQDynMesh& mesh, std::span<const int> triangles, const VEQTYV3x3Matrix* axes) : mesh_(mesh) {
     const VEQDynBoxTree tree(mesh, triangles, axes);
     if (tree.IsEmpty()) return;
-    const VEQDynBoxTree::Node& box = tree.GetNodes().front();
+    const VEQDynBoxTree::Box box = tree.GetBox(0);
     int order[] = {0, 1, 2};
     std::ranges::stable_sort(order, [&](int i, int j) { return box.halfExtents[i] < box.halfExtents[j]; });
     const auto column = [&](int i) { return box.placement.GetMatrix().GetColumn(order[i]); };

@@ -206,7 +206,7 @@ std::vector<CuttingPlane> VEQDynACDCoreOperator::FindPlanes(const VEQDynACDPiece
             add(joining[i].second);
     }
     if (mode_ >= PrincipalDirections) {
-        const VEQTYV3x3Matrix axes = MakeBoxTree(piece.hull).GetNodes()[0].placement.GetMatrix();
+        const VEQTYV3x3Matrix axes = MakeBoxTree(piece.hull).GetAxes();
         for (int i = 0; i < 3; ++i)
             add(Cross(axes.GetColumn(i), fold.GetDirection()));
     }

@@ -19,9 +19,14 @@ struct Item {
     int index;
 
     Vec4 GetCentroidTimes3() const { return corners[0] + corners[1] + corners[2]; }
+    /// Into a frame, whose axes are the columns.
+    void Turn(const Eigen::Matrix3f& axes) {
+        for (Vec4& corner : corners)
+            corner.head<3>() = (axes.transpose() * corner.head<3>().matrix()).array();
+    }
 };
 
-struct Box {
+struct Bounds {
     Vec4 min = Vec4::Constant(INFINITY), max = Vec4::Constant(-INFINITY);
 
     void Add(const Vec4& p) {
@@ -70,45 +75,92 @@ struct Moments {
     }
 };
 
-/// After S. Gottschalk, M. Lin and D. Manocha, OBBTree: a hierarchical structure for rapid interference detection
-/// (1996), but halved along the coordinate axes: so the triangles are put in order first and every box is fitted once.
-class Builder {
-public:
-    Builder(std::vector<Item>& items, ModelArray<VEQDynBoxTree::Node>& nodes) : items_(items), nodes_(nodes) {}
+Bounds Measure(std::span<const Item> items) {
+    Bounds bounds;
+    for (const Item& item : items) {
+        for (const Vec4& corner : item.corners)
+            bounds.Add(corner);
+    }
+    return bounds;
+}
 
-    void Arrange(int first, int count);
-    void FitBoxes(const Eigen::Matrix3d* alignment);
+/// Those of the surface, unless the given axes do as well: where it is as long as it is wide, its own are arbitrary.
+Eigen::Matrix3f FindAxes(const std::vector<Item>& items) {
+    Moments moments;
+    for (const Item& item : items)
+        moments.Add(item);
+    const Eigen::Matrix3f axes = moments.GetPrincipalAxes().cast<float>();
+    std::vector<Item> turned = items;
+    for (Item& item : turned)
+        item.Turn(axes);
+    return Measure(items).GetHalfArea() <= Measure(turned).GetHalfArea() ? Eigen::Matrix3f::Identity().eval() : axes;
+}
+
+std::vector<VEQDynBoxTree::Triangle> CollectTriangles(const VEQDynMesh& mesh, std::span<const int> indices) {
+    std::vector<VEQDynBoxTree::Triangle> triangles;
+    triangles.reserve(indices.size());
+    for (const int t : indices) {
+        VEQDynBoxTree::Triangle triangle;
+        triangle.index = t;
+        if (mesh.GetTriangleCorners(t, triangle.corners) == TYVDynSuccess) triangles.push_back(triangle);
+    }
+    return triangles;
+}
+
+}  // namespace
+
+/// Puts the triangles in order, halving the space or their number again and again, and fits a box around each part.
+class VEQDynBoxTree::Builder {
+public:
+    Builder(std::vector<Item>& items, VEQDynBoxTree& tree) : items_(items), tree_(tree) {}
+
+    void Build(int first, int count);
 
 private:
     int Split(int first, int count);
-    Box Measure(const VEQDynBoxTree::Node& node, const Eigen::Matrix3d& axes) const;
+    void Bound(std::size_t node, int first, int count);
 
     std::vector<Item>& items_;
-    ModelArray<VEQDynBoxTree::Node>& nodes_;
+    VEQDynBoxTree& tree_;
 };
 
-/// Puts the items in order and makes the nodes of the subtree over them, still without boxes.
-void Builder::Arrange(int first, int count) {
-    const std::size_t index = nodes_.size();
-    nodes_.emplace_back();
-    nodes_[index].firstTriangle = first;
-    nodes_[index].nbTriangles = count;
-    if (count > VEQDynBoxTree::leafSize) {
-        nodes_[index].isLeaf = false;
+void VEQDynBoxTree::Builder::Build(int first, int count) {
+    const std::size_t node = tree_.nodes_.size();
+    tree_.nodes_.push_back({0, first});
+    tree_.bounds_.emplace_back();
+    if (count > leafSize) {
         const int nbBefore = Split(first, count);
-        Arrange(first, nbBefore);
-        Arrange(first + nbBefore, count - nbBefore);
+        Build(first, nbBefore);
+        Build(first + nbBefore, count - nbBefore);
     }
-    nodes_[index].next = static_cast<int>(nodes_.size());
+    tree_.nodes_[node].next = static_cast<int>(tree_.nodes_.size());
+    Bound(node, first, count);
+}
+
+void VEQDynBoxTree::Builder::Bound(std::size_t node, int first, int count) {
+    ::Bounds box;
+    if (tree_.IsLeaf(node)) {
+        box = Measure(std::span(items_).subspan(static_cast<std::size_t>(first), static_cast<std::size_t>(count)));
+        box.min -= 2.0F * relativeMargin;  // the tree's unit is half of the size
+        box.max += 2.0F * relativeMargin;
+    } else {
+        for (const std::size_t child : {node + 1, tree_.GetNext(node + 1)}) {
+            const VEQDynBoxTree::Bounds& part = tree_.bounds_[child];
+            box.Add({part.min[0], part.min[1], part.min[2], 0.0F});
+            box.Add({part.max[0], part.max[1], part.max[2], 0.0F});
+        }
+    }
+    std::copy_n(box.min.data(), 3, tree_.bounds_[node].min);
+    std::copy_n(box.max.data(), 3, tree_.bounds_[node].max);
 }
 
 /// Halves the space that the centroids take up. Where that would leave a side with few triangles, and near the leaves,
 /// it halves their number instead, in such a way that leaves get full.
-int Builder::Split(int first, int count) {
+int VEQDynBoxTree::Builder::Split(int first, int count) {
     constexpr int nearLeaves = 8 * VEQDynBoxTree::leafSize;
     constexpr int mostLopsided = 8;
     const auto begin = items_.begin() + first, end = begin + count;
-    Box box;
+    ::Bounds box;
     std::for_each(begin, end, [&](const Item& item) { box.Add(item.GetCentroidTimes3()); });
     int axis;
     (box.max - box.min).head<3>().maxCoeff(&axis);
@@ -128,70 +180,12 @@ int Builder::Split(int first, int count) {
     return nbBefore;
 }
 
-Box Builder::Measure(const VEQDynBoxTree::Node& node, const Eigen::Matrix3d& axes) const {
-    Vec4 rows[3];  // of the matrix that leads into the box frame, transposed
-    for (int k = 0; k < 3; ++k)
-        rows[k] << axes.row(k).cast<float>().transpose().array(), 0.0F;
-    Box box;
-    const auto begin = items_.begin() + node.firstTriangle;
-    std::for_each(begin, begin + node.nbTriangles, [&](const Item& item) {
-        for (const Vec4& p : item.corners)
-            box.Add(p[0] * rows[0] + p[1] * rows[1] + p[2] * rows[2]);
-    });
-    return box;
-}
-
-void Builder::FitBoxes(const Eigen::Matrix3d* alignment) {
-    std::vector<Moments> moments(alignment ? 0 : nodes_.size());
-    for (std::size_t i = moments.size(); i-- > 0;) {  // children before parents
-        const VEQDynBoxTree::Node& node = nodes_[i];
-        if (node.isLeaf) {
-            const auto begin = items_.begin() + node.firstTriangle;
-            std::for_each(begin, begin + node.nbTriangles, [&](const Item& item) { moments[i].Add(item); });
-        } else {
-            moments[i].Add(moments[i + 1]);
-            moments[i].Add(moments[static_cast<std::size_t>(nodes_[i + 1].next)]);
-        }
-    }
-    for (std::size_t i = 0; i < nodes_.size(); ++i) {
-        VEQDynBoxTree::Node& node = nodes_[i];
-        Eigen::Matrix3d axes = alignment ? *alignment : moments[i].GetPrincipalAxes();
-        Box box = Measure(node, axes);
-        if (!alignment) {  // principal axes are arbitrary where a surface is as long as it is wide
-            const Box aligned = Measure(node, Eigen::Matrix3d::Identity());
-            if (aligned.GetHalfArea() <= box.GetHalfArea()) {
-                box = aligned;
-                axes.setIdentity();
-            }
-        }
-        const Eigen::Vector3d size = (box.max - box.min).head<3>().matrix().cast<double>();
-        const Eigen::Vector3d centre = axes * (0.5F * (box.max + box.min)).head<3>().matrix().cast<double>();
-        node.halfExtents = {0.5 * size[0], 0.5 * size[1], 0.5 * size[2]};
-        const auto column = [&](int k) { return VEQTYV3Vector(axes(0, k), axes(1, k), axes(2, k)); };
-        node.placement = {{centre[0], centre[1], centre[2]},
-                          VEQTYV3x3Matrix::FromColumns(column(0), column(1), column(2))};
-    }
-}
-
-std::vector<VEQDynBoxTree::Triangle> CollectTriangles(const VEQDynMesh& mesh, std::span<const int> indices) {
-    std::vector<VEQDynBoxTree::Triangle> triangles;
-    triangles.reserve(indices.size());
-    for (const int t : indices) {
-        VEQDynBoxTree::Triangle triangle;
-        triangle.index = t;
-        if (mesh.GetTriangleCorners(t, triangle.corners) == TYVDynSuccess) triangles.push_back(triangle);
-    }
-    return triangles;
-}
-
-}  // namespace
-
 VEQDynBoxTree::VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triangles, const VEQTYV3x3Matrix* alignment)
     : VEQDynBoxTree(CollectTriangles(mesh, triangles), alignment, mesh.GetMemAllocator()) {}
 
 VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment,
                              ModelMemory<Triangle> memory)
-    : nodes_(memory), triangles_(memory) {
+    : nodes_(memory), bounds_(memory), triangles_(memory) {
     std::erase_if(triangles, [](const Triangle& t) {
         return !std::isfinite(t.corners[0].SquareNorm() + t.corners[1].SquareNorm() + t.corners[2].SquareNorm());
     });
@@ -202,43 +196,56 @@ VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Mat
             bounds.Add(corner);
     }
 
-    const VEQTYV3Vector centre = (bounds.min + bounds.max) * 0.5, halfSize = (bounds.max - bounds.min) * 0.5;
-    const double scale = std::max({halfSize.x, halfSize.y, halfSize.z, 1e-150});
+    centre_ = (bounds.min + bounds.max) * 0.5;
+    scale_ = std::max(0.5 * (bounds.max - bounds.min).Norm(), 1e-150);  // turned in any way, the mesh fits
     std::vector<Item> items(triangles.size());
     for (std::size_t i = 0; i < items.size(); ++i) {
         items[i].index = static_cast<int>(i);
         for (int k = 0; k < 3; ++k) {
-            const VEQTYV3Vector p = (triangles[i].corners[k] - centre) / scale;
+            const VEQTYV3Vector p = (triangles[i].corners[k] - centre_) / scale_;
             items[i].corners[k] = Vec4(static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z), 0.0F);
         }
     }
-
-    Eigen::Matrix3d axes;
-    if (alignment) axes = Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>(alignment->GetBuffer());
-    nodes_.reserve(2 * items.size() / static_cast<std::size_t>(leafSize) * 5 / 4 + 1);
-    Builder builder(items, nodes_);
-    builder.Arrange(0, static_cast<int>(items.size()));
-    builder.FitBoxes(alignment ? &axes : nullptr);
-    nodes_.shrink_to_fit();
-
-    const double margin = relativeMargin * 2.0 * halfSize.Norm();
-    for (Node& node : nodes_) {
-        node.placement.SetVector(centre + scale * node.placement.GetVector());
-        node.halfExtents = scale * node.halfExtents + VEQTYV3Vector(margin, margin, margin);
+    Eigen::Matrix3f axes;
+    if (alignment) {
+        axes = Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>(alignment->GetBuffer()).cast<float>();
+        axes_ = *alignment;
+    } else {
+        axes = FindAxes(items);
+        VEQTYV3Vector x(axes(0, 0), axes(1, 0), axes(2, 0)), y(axes(0, 1), axes(1, 1), axes(2, 1));
+        x.Normalize();
+        y -= Dot(x, y) * x;
+        y.Normalize();
+        axes_ = VEQTYV3x3Matrix::FromColumns(x, y, Cross(x, y));
     }
+    for (Item& item : items)
+        item.Turn(axes);
+
+    const std::size_t nbNodes = 2 * items.size() / static_cast<std::size_t>(leafSize) * 5 / 4 + 1;
+    nodes_.reserve(nbNodes);
+    bounds_.reserve(nbNodes);
+    Builder(items, *this).Build(0, static_cast<int>(items.size()));
+    nodes_.shrink_to_fit();
+    bounds_.shrink_to_fit();
     triangles_.reserve(items.size());
     for (const Item& item : items)
         triangles_.push_back(triangles[static_cast<std::size_t>(item.index)]);
 }
 
+VEQDynBoxTree::Box VEQDynBoxTree::GetBox(std::size_t node) const {
+    const auto toVector = [](const float(&p)[3]) { return VEQTYV3Vector(p[0], p[1], p[2]); };
+    const VEQTYV3Vector min = scale_ * toVector(bounds_[node].min), max = scale_ * toVector(bounds_[node].max);
+    return {{centre_ + axes_ * (0.5 * (min + max)), axes_}, 0.5 * (max - min)};
+}
+
 int VEQDynBoxTree::FindDepth() const {
-    int deepest = 0;
-    std::vector<int> ends;  // of the subtrees around the present node
-    for (std::size_t i = 0; i < nodes_.size(); ++i) {
-        while (!ends.empty() && ends.back() <= static_cast<int>(i))
+    std::size_t deepest = 0;
+    std::vector<std::size_t> ends;  // of the subtrees around the present node
+    for (std::size_t i = 0; i < GetNbNodes(); ++i) {
+        while (!ends.empty() && ends.back() <= i)
             ends.pop_back();
-        ends.push_back(nodes_[i].next);
-        deepest = std::max(deepest, static_cast<int>(ends.size()));
+        ends.push_back(GetNext(i));
+        deepest = std::max(deepest, ends.size());
     }
-    return deepest;
+    return static_cast<int>(deepest);
 }

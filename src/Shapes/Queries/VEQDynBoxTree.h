@@ -13,41 +13,46 @@
 class VEQDynMesh;
 
 /// Boxes around the triangles of a mesh, one inside the other: what rays, collisions and searches near a point walk.
+/// All have the same axes, so that a query is turned once and then compares numbers.
 ///
 /// The nodes stand in depth-first order, so a walk needs no stack:
-/// `for (std::size_t i = 0; i < nodes.size(); i = isHit(nodes[i]) ? i + 1 : nodes[i].next)`.
+/// `for (std::size_t i = 0; i < tree.GetNbNodes(); i = isHit(i) ? i + 1 : tree.GetNext(i))`.
+/// An inner node has two children: the node after it and that one's next.
 class VEQDynBoxTree {
 public:
-    /// An inner node has two children: the node after it and that one's `next`.
-    struct Node {
-        VEQTYVTransformation placement;  // of the box, centred on its origin, in the mesh frame
-        VEQTYV3Vector halfExtents;
-        int firstTriangle = 0, nbTriangles = 0;  // places in the tree's list of triangles, of the whole subtree
-        int next = 0;                            // node after the subtree
-        bool isLeaf = true;
-    };
     /// Triangles stand near those that lie near them.
     struct Triangle {
         VEQTYV3Vector corners[3];  // mesh frame, in the oriented order
         int index = -1;            // in the mesh
     };
+    struct Box {
+        VEQTYVTransformation placement;  // centred on its origin, in the mesh frame
+        VEQTYV3Vector halfExtents;
+    };
 
     static constexpr int leafSize = 10;  // triangles in a leaf, at most
 
     VEQDynBoxTree() = default;
-    /// Over the given triangles of a mesh; those that are missing or not finite are left out. Each box has the frame
-    /// that makes it small, unless all get the axes of `alignment`, a rotation. Boxes reach a little beyond their
-    /// triangles, by 1e-5 of the mesh's size.
+    /// Over the given triangles of a mesh; those that are missing or not finite are left out. The boxes get the axes of
+    /// `alignment`, a rotation, or else those that make the box around all triangles small. They reach a little beyond
+    /// their triangles, by 1e-5 of the mesh's size.
     VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triangles, const VEQTYV3x3Matrix* alignment = nullptr);
     explicit VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment = nullptr,
                            ModelMemory<Triangle> memory = {});
 
     bool IsEmpty() const { return nodes_.empty(); }
-    const ModelArray<Node>& GetNodes() const { return nodes_; }
+    std::size_t GetNbNodes() const { return nodes_.size(); }
+    /// Node after the subtree.
+    std::size_t GetNext(std::size_t node) const { return static_cast<std::size_t>(nodes_[node].next); }
+    bool IsLeaf(std::size_t node) const { return GetNext(node) == node + 1; }
+    Box GetBox(std::size_t node) const;
+    /// The axes of the boxes, in the mesh frame.
+    const VEQTYV3x3Matrix& GetAxes() const { return axes_; }
     const ModelArray<Triangle>& GetTriangles() const { return triangles_; }
-    std::span<const Triangle> GetTriangles(const Node& node) const {
-        return std::span(triangles_)
-            .subspan(static_cast<std::size_t>(node.firstTriangle), static_cast<std::size_t>(node.nbTriangles));
+    /// Of the whole subtree.
+    std::span<const Triangle> GetTriangles(std::size_t node) const {
+        const std::size_t next = GetNext(node), first = GetFirstTriangle(node);
+        return std::span(triangles_).subspan(first, GetFirstTriangle(next) - first);
     }
     /// Number of levels.
     int FindDepth() const;
@@ -60,25 +65,50 @@ public:
     /// matter, and triangles within the margin of the ray count, too.
     template <class Visit>
     void VisitAlong(const VEQTYV3Vector& origin, const VEQTYV3Vector& direction, double margin, Visit visit) const;
+    /// Calls `visit(triangle)` for those in leaves that come within the reach of something that covers these parts of
+    /// the axes, until it returns false. The reach may shrink on the way.
+    template <class Visit>
+    void VisitAround(const VEQTYV3Vector& from, const VEQTYV3Vector& to, const double& reach, Visit visit) const;
 
 private:
+    /// In the tree's own coordinates, in which the mesh fits [−1, 1]: single precision is enough there.
+    struct Bounds {
+        float min[3], max[3];
+    };
+    struct Node {
+        int next = 0;  // node after the subtree
+        int firstTriangle = 0;
+    };
+
+    std::size_t GetFirstTriangle(std::size_t node) const {
+        return node < nodes_.size() ? static_cast<std::size_t>(nodes_[node].firstTriangle) : triangles_.size();
+    }
+    VEQTYV3Vector ToTree(const VEQTYV3Vector& p) const { return axes_.MultTranspose(p - centre_) / scale_; }
+
     /// Calls `visit(triangle)`, which returns the reach from then on, for the triangles of every leaf that lies within
-    /// the reach. `measure(node)` tells how far a node lies, infinitely far where it never matters.
+    /// the reach. `measure(bounds)` tells how far a node lies, infinitely far where it never matters.
     template <class Measure, class Visit>
     void VisitWithin(Measure measure, Visit visit) const;
 
+    class Builder;
+
+    VEQTYV3x3Matrix axes_;
+    VEQTYV3Vector centre_;
+    double scale_ = 1.0;
     ModelArray<Node> nodes_;
+    ModelArray<Bounds> bounds_;  // of the nodes
     ModelArray<Triangle> triangles_;
 };
 
 template <class Visit>
 void VEQDynBoxTree::VisitNear(const VEQTYV3Vector& p, Visit visit) const {
-    const auto measure = [&](const Node& node) {
-        const VEQTYV3Vector place = node.placement.GetMatrix().MultTranspose(p - node.placement.GetVector());
-        const auto gap = [](double x, double halfExtent) { return std::max(std::abs(x) - halfExtent, 0.0); };
-        return VEQTYV3Vector(gap(place.x, node.halfExtents.x), gap(place.y, node.halfExtents.y),
-                             gap(place.z, node.halfExtents.z))
-            .SquareNorm();
+    const VEQTYV3Vector place = ToTree(p);
+    const auto measure = [&](const Bounds& bounds) {
+        const auto gap = [&](int axis) {
+            const double x = place[axis];
+            return std::max({bounds.min[axis] - x, x - bounds.max[axis], 0.0});
+        };
+        return VEQTYV3Vector(gap(0), gap(1), gap(2)).SquareNorm() * scale_ * scale_;
     };
     VisitWithin(measure, visit);
 }
@@ -86,25 +116,55 @@ void VEQDynBoxTree::VisitNear(const VEQTYV3Vector& p, Visit visit) const {
 template <class Visit>
 void VEQDynBoxTree::VisitAlong(const VEQTYV3Vector& origin, const VEQTYV3Vector& direction, double margin,
                                Visit visit) const {
-    constexpr double infinity = std::numeric_limits<double>::infinity();
-    const auto measure = [&](const Node& node) {
-        const VEQTYV3Vector start = node.placement.GetMatrix().MultTranspose(origin - node.placement.GetVector());
-        const VEQTYV3Vector along = node.placement.GetMatrix().MultTranspose(direction);
-        double first = 0.0, last = infinity;
+    constexpr double farthest = 2.0;  // from the middle of the tree that any box reaches
+    constexpr float infinity = std::numeric_limits<float>::infinity(), flat = 1e-18F;
+    // Single precision sees the boxes from nearby.
+    const VEQTYV3Vector along = axes_.MultTranspose(direction), far = ToTree(origin);
+    const double start = std::max(-Dot(far, along) - farthest - margin / scale_, 0.0);
+    const VEQTYV3Vector from = far + start * along;
+    const float wider = static_cast<float>(margin / scale_);
+    float inverse[3], placeForMin[3], placeForMax[3];
+    for (int axis = 0; axis < 3; ++axis) {
+        const float slope = static_cast<float>(along[axis]), place = static_cast<float>(from[axis]);
+        inverse[axis] = 1.0F / (std::abs(slope) > flat ? slope : flat);
+        placeForMin[axis] = place + wider;
+        placeForMax[axis] = place - wider;
+    }
+    const auto measure = [&](const Bounds& bounds) {
+        float first = 0.0F, last = infinity;
         for (int axis = 0; axis < 3; ++axis) {
-            const double half = node.halfExtents[axis] + margin;
-            if (along[axis] == 0.0) {
-                if (std::abs(start[axis]) > half) return infinity;
-                continue;
-            }
-            const double inverse = 1.0 / along[axis];
-            const double middle = -start[axis] * inverse, reach = half * std::abs(inverse);
-            first = std::max(first, middle - reach);
-            last = std::min(last, middle + reach);
+            const float a = (bounds.min[axis] - placeForMin[axis]) * inverse[axis];
+            const float b = (bounds.max[axis] - placeForMax[axis]) * inverse[axis];
+            first = std::max(first, std::min(a, b));
+            last = std::min(last, std::max(a, b));
         }
-        return first <= last ? first : infinity;
+        return first <= last ? (start + static_cast<double>(first)) * scale_ : static_cast<double>(infinity);
     };
     VisitWithin(measure, visit);
+}
+
+template <class Visit>
+void VEQDynBoxTree::VisitAround(const VEQTYV3Vector& from, const VEQTYV3Vector& to, const double& reach,
+                                Visit visit) const {
+    const VEQTYV3Vector origin = axes_.MultTranspose(centre_), min = (from - origin) / scale_,
+                        max = (to - origin) / scale_;
+    const auto isBeside = [&](const Bounds& bounds) {
+        const double gap = reach / scale_;
+        return bounds.min[0] > max.x + gap || bounds.max[0] < min.x - gap || bounds.min[1] > max.y + gap ||
+               bounds.max[1] < min.y - gap || bounds.min[2] > max.z + gap || bounds.max[2] < min.z - gap;
+    };
+    for (std::size_t i = 0; i < nodes_.size();) {
+        if (isBeside(bounds_[i])) {
+            i = GetNext(i);
+            continue;
+        }
+        if (IsLeaf(i)) {
+            for (const Triangle& triangle : GetTriangles(i)) {
+                if (!visit(triangle)) return;
+            }
+        }
+        ++i;
+    }
 }
 
 template <class Measure, class Visit>
@@ -117,19 +177,19 @@ void VEQDynBoxTree::VisitWithin(Measure measure, Visit visit) const {
     Waiting waiting[nbLevelsAtMost];
     int nbWaiting = 0;
     double reach = std::numeric_limits<double>::max();
-    if (!nodes_.empty()) waiting[nbWaiting++] = {0, measure(nodes_[0])};
+    if (!nodes_.empty()) waiting[nbWaiting++] = {0, measure(bounds_[0])};
     while (nbWaiting > 0) {
         const auto [i, distance] = waiting[--nbWaiting];
         if (!(distance <= reach)) continue;
-        if (nodes_[i].isLeaf) {
-            for (const Triangle& triangle : GetTriangles(nodes_[i]))
+        if (IsLeaf(i)) {
+            for (const Triangle& triangle : GetTriangles(i))
                 reach = std::min(reach, visit(triangle));
             continue;
         }
-        const std::size_t first = i + 1, second = static_cast<std::size_t>(nodes_[first].next);
-        Waiting near{first, measure(nodes_[first])}, far{second, measure(nodes_[second])};
+        const std::size_t first = i + 1, second = GetNext(first);
+        Waiting near{first, measure(bounds_[first])}, far{second, measure(bounds_[second])};
         if (far.distance < near.distance) std::swap(near, far);
-        waiting[nbWaiting++] = far;
-        waiting[nbWaiting++] = near;
+        if (far.distance <= reach) waiting[nbWaiting++] = far;
+        if (near.distance <= reach) waiting[nbWaiting++] = near;
     }
 }
