@@ -11,9 +11,6 @@ constexpr double infinity = std::numeric_limits<double>::infinity();
 /// Cores closer than this part of their size overlap: rounding leaves no direction between them.
 constexpr double touchingRatio = 1e-9;
 
-/// Of curved shapes every step finds another point; those that bring less than this part of the distance are left out.
-constexpr double convergedRatio = 1e-11;
-
 constexpr int maxIterations = 100;
 
 }  // namespace
@@ -28,7 +25,8 @@ ConvexPair::Gap ConvexPair::FindGap(VEQTYV3Vector direction, double enough) {
         const VEQDynCSOVertex vertex = cso_.GetSupport(-direction);
         const double atLeast = Dot(vertex.w, direction);
         if (atLeast - margin > enough) return {atLeast - margin, direction};
-        if (distance - atLeast <= convergedRatio * distance + rounding) break;
+        // Of curved shapes every step finds another point.
+        if (distance - atLeast <= precision_ * distance + rounding) break;
         simplex_.AddVertex(vertex);
         const double nearer = simplex_.GetNearestPoint().Norm();
         if (simplex_.SurroundsOrigin() || nearer <= touching) return {-infinity, {}};
@@ -45,7 +43,7 @@ VEQDynExpandingPolytope::Penetration ConvexPair::FindPenetration() {
     auto best = polytope_.Compute(cso_, simplex_, 1e-6 * cso_.GetSmallerSize());
     if (best.isExact) return best;
     const VEQDynCSO overlapping = cso_;
-    const double clearance = 1e-2 * cso_.GetSmallerSize(), precision = 1e-11 * cso_.GetSmallerSize();
+    const double clearance = 1e-2 * cso_.GetSmallerSize(), precision = precision_ * cso_.GetSmallerSize();
     for (int i = 0; i < 10; ++i) {
         const VEQTYV3Vector way = (best.depth + clearance) * best.normal;
         cso_.MoveB(way);

@@ -10,6 +10,10 @@ public:
     bool Set(const VEQDynShape& a, const VEQDynShape& b, const VEQTYVTransformation& placementOfB) {
         return cso_.Set(a, b, placementOfB);
     }
+    /// Error that curved shapes may leave in gaps and depths, as a share of these or of the smaller shape. Contacts of
+    /// a step need no more than the rough one.
+    static constexpr double exact = 1e-11, rough = 1e-8;
+    void SetPrecision(double precision) { precision_ = precision; }
 
     struct Gap {
         double distance;       // negative where the margins of round shapes overlap; minus infinity where the cores do
@@ -43,5 +47,6 @@ private:
     VEQDynCSO cso_;
     VEQDynCSOSimplex simplex_;
     VEQDynExpandingPolytope polytope_;
+    double precision_ = exact;
     int nbIterations_ = 0;
 };

@@ -71,7 +71,8 @@ std::pair<double, double> SupportFaceClipper::FlatFace::GetExtent(double x, doub
 }
 
 bool SupportFaceClipper::AreBeside(double margin) const {
-    if (points_.empty()) return false;
+    // Round faces, which are given by some of their points, may overlap beside these.
+    if (points_.empty() && a_.IsPolygon() && b_.IsPolygon()) return false;
     // Mostly the overlap is wide.
     for (std::size_t i = 2; i < points_.size(); ++i) {
         const double dx = points_[1].x - points_[0].x, dy = points_[1].y - points_[0].y;

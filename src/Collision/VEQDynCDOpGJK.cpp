@@ -38,6 +38,7 @@ void VEQDynCDOpGJK::PrintInfo() const {
 void VEQDynCDOpGJK::ComputeProximity() {
     const VEQTYVTransformation placementOfB = placementA_.Inverse() * placementB_;
     if (!pair_.Set(*a_, *b_, placementOfB)) return;
+    pair_.SetPrecision(proximityMode == eTouchOnly ? ConvexPair::rough : ConvexPair::exact);
     double enough = std::numeric_limits<double>::infinity();
     if (proximityMode == eTouchOnly) enough = GetTolerance();
     if (proximityMode == eWithinReach) enough = std::max(GetTolerance(), proximityTolerance);

@@ -43,7 +43,14 @@ private:
 
     template <class Visit>
     void VisitNearTriangles(const double& reach, Visit visit) const;
-    bool LeavesByFace(Hit& hit);
+    /// What A covers of the normal of a triangle, from its plane.
+    struct Span {
+        VEQTYV3Vector bottom, top;
+        double lowest, highest;
+    };
+    Span MeasureAlongNormal(const Hit& hit) const;
+    static bool GoesThrough(const Hit& hit, const Span& span);
+    bool LeavesByFace(Hit& hit, const Span& span);
     Way FindWay(const Hit& hit) const;
     void PushAlongNormal(Hit& hit);
     bool IsSunkDeep() const;
