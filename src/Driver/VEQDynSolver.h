@@ -120,6 +120,9 @@ public:
     bool IsInJointCoordinates() const { return mechanisms_ != nullptr; }
     /// Lets the motion solver know the model as it is now, before the next step.
     void PrepareModel();
+    /// Whether bodies have to be met where they touch. What pushes them apart by a force law would else give back
+    /// energy that it has not taken.
+    bool MeetsContacts() const;
     bool IsSpecialModeActive() const { return motionSettings_.HidesVelocities(); }
     bool IsInertiaIgnored() const { return motionSettings_.isInertiaIgnored; }
 
@@ -207,7 +210,6 @@ private:
     bool AreJointsOpen() const;
     // Events (VEQDynSolverEvents.cpp)
     struct Happening;
-    bool MeetsContacts() const;
     unsigned FollowSubstep();
     double GetTimeLeftInRun() const;
     double GetLongestWay(double left) const;

@@ -58,8 +58,6 @@ double VEQDynSolver::GetTimeLeftInRun() const {
     return left > rounding * configuration_->duration ? left : 0.0;
 }
 
-/// Whether bodies have to be met where they touch. What pushes them apart by a force law would else give back energy
-/// that it has not taken.
 bool VEQDynSolver::MeetsContacts() const {
     if (!mechanisms_) return false;
     return mechanisms_->FollowsMotion() || (!CanShortenStep() && std::ranges::any_of(rules_, [](const auto& rule) {

@@ -596,7 +596,7 @@ void VEQDynOptimizedMotionSolverImp::StepFreeBodies() {
         if (!body->IsActive() || body->islandIndex != -1) continue;
         VEQDynMSSingleBodySimulator simulator(*body);
         // The others would feed energy to a swinging body: they take the force as constant over the step.
-        simulator.SetIntegratorType(body->isForceVariable ? TYVDyn_Symplectic_Euler : GetIntegratorType());
+        simulator.SetIntegratorType(body->isForceVariable ? TYVDyn_Symplectic_Euler : GetMethod());
         simulator.Advance(GetStep());
     }
 }

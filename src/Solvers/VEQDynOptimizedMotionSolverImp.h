@@ -32,6 +32,8 @@ protected:
     void AddSleepers(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports);
     /// Whether bodies that have nearly come to rest may sleep.
     virtual bool MaySleep() const { return true; }
+    /// By which bodies move in this step.
+    virtual TYVDynIntegratorType GetMethod() const { return GetIntegratorType(); }
     /// Whether the method moves bodies at the mean of their old and new speed.
     virtual bool UsesMeanSpeed() const { return false; }
 

@@ -365,6 +365,13 @@ bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
            });
 }
 
+/// Forwards in time, whatever falls gains energy by Euler's method. Force laws give back all that it brings, so it
+/// would climb with every bounce.
+TYVDynIntegratorType VEQDynMotionSolverImpSC::GetMethod() const {
+    const TYVDynIntegratorType type = GetIntegratorType();
+    return type == TYVDyn_Euler && solver_.MeetsContacts() ? TYVDyn_MidPoint : type;
+}
+
 bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
     return !VEQDynTimeIntegrator::UsesEndSpeed(GetIntegratorType());
 }
@@ -387,7 +394,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
             continue;
         }
         if (!std::ranges::all_of(tree->GetEquations().GetParts().links, isHeld)) continue;
-        tree->BeginStep(GetIntegratorType(), GetStep());
+        tree->BeginStep(GetMethod(), GetStep());
         treesOfIsland_.push_back(tree.get());
     }
     const int ofHeld = AdvanceTrees();
@@ -449,7 +456,7 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
         return VEQDynMotionSolverImp::AdvanceIsland(island);
     std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
     for (VEQDynRRTree* tree : treesOfIsland_)
-        tree->BeginStep(GetIntegratorType(), GetStep());
+        tree->BeginStep(GetMethod(), GetStep());
     const bool isFollowed = FollowsMotion() && BoundedForces::Follow(island, treesOfIsland_);
     hasFollowedAll_ &= isFollowed;
     if (!isFollowed) Report(boundedForces_.Solve(island, treesOfIsland_, GetStep()));

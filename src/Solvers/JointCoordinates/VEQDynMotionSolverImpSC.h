@@ -64,6 +64,7 @@ private:
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
+    TYVDynIntegratorType GetMethod() const override;
     bool UsesMeanSpeed() const override;
     double GetLongestStep() const;
     int AdvanceIsland(VEQDynMSSimuIsland& island) override;
