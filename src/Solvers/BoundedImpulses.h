@@ -8,8 +8,8 @@
 
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Numerics/BoundedQuadratic.h"
 #include "Numerics/LemkePivoting.h"
+#include "Solvers/Impulses.h"
 #include "Solvers/MotionSettings.h"
 
 /// Impulses within bounds that bring rows to rest: those of motors, friction, end stops and contacts.
@@ -66,15 +66,7 @@ public:
         eWithoutDrives,        ///< contacts have no solution with what drives the bodies
         eNothing,              ///< nor without: the impulses are those that came nearest
     };
-    /// How far the sweeps over contacts go: the largest relative change of an impulse in the last one, and the most.
-    struct Effort {
-        double tolerance = 1e-4;
-        int maxSweeps = 100;
-    };
-    /// As the host wants it.
-    static Effort GetEffort(const MotionSettings::Exactness& wanted);
-    Outcome Solve(const Effort& effort);
-    Outcome Solve() { return Solve({}); }
+    Outcome Solve(const MotionSettings::Exactness& wanted = {0.01, 100});
     std::vector<Row>& GetRows() { return rows_; }
     const std::vector<Row>& GetRows() const { return rows_; }
     /// Speed that an impulse of one along the row gives the row itself.
@@ -140,18 +132,14 @@ private:
     ContactResponse MeasureResponse(const Row* rows) const;
     void FindLaw(Contact& contact);
     void Relax(Row& row);
-    void MeasureDrives();
-    bool SolveDrives();
-    void SolveContact(const Contact& contact);
+    void AddBlocks(const Row* rows, int nbRows);
+    bool Sweep(const MotionSettings::Exactness& wanted);
     // ContactPivoting.cpp
     Outcome SolveAtOnce();
     bool Pivot(std::size_t nbDrives, bool withFriction);
     bool IsValid() const;
     double MeasureScale() const;
 
-    /// A little softness keeps rows apart that ask the same, such as a motor and the friction beside it. It is a share
-    /// of the row's own response, and less for an end stop, so that no motor breaks it.
-    static double GetNegligibleSoftness(const Row& row);
     bool Contradict() const;
 
     std::vector<Row> rows_;
@@ -162,10 +150,8 @@ private:
     std::vector<double> changes_;  // y
     std::vector<double> jump_;     // what of it comes at once
     std::vector<JumpingRow> jumpingRows_;
-    double largestChange_ = 0.0;       // of an impulse, in the sweep under way
-    double largestSpeedChange_ = 0.0;  // that such a change would make of its row alone
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;
-    BoundedQuadratic quadratic_;
+    Impulses sweeps_;
     LemkePivoting pivoting_;
     std::vector<std::size_t> springs_;  // rows
     std::vector<double> springMatrix_, springFactor_, springResponses_;

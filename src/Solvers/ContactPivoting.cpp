@@ -80,7 +80,8 @@ bool BoundedImpulses::Pivot(std::size_t nbDrives, bool withFriction) {
         }
         speeds_[i] = unknown.sign * unknown.row->speed;
         if (!unknown.cone) {
-            matrix_[i * n + i] += GetNegligibleSoftness(*unknown.row) / unknown.row->mass;
+            matrix_[i * n + i] +=
+                Impulses::GetNegligibleSoftness(unknown.row->lower, unknown.row->upper) / unknown.row->mass;
             lower_[i] = unknown.row->lower;
             upper_[i] = unknown.row->upper;
         } else if (withFriction) {

@@ -6,5 +6,5 @@
 /// are chosen such that the same numbers also tell how fast the row moves: its speed is their product with the changes.
 struct ImpulseBlock {
     int place = 0;  // of the four coordinates among those of the island
-    Four rows[3] = {};
+    alignas(32) Four rows[3] = {};
 };

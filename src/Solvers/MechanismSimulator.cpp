@@ -25,8 +25,8 @@ void AddLoad(const VEQDynConstraintRow& row, double force, VEQDynWrench& onA, VE
 
 }  // namespace
 
-void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const BoundedImpulses::Effort& effort) {
-    effort_ = effort;
+void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted) {
+    wanted_ = wanted;
     GatherBodies(island, h);
     FindLinks(island);
     AskJoints(h, true);
@@ -352,7 +352,7 @@ double MechanismSimulator::MeasureEnergy() const {
 void MechanismSimulator::SolveBoundedRows() {
     if (bounded_.IsEmpty()) return;
     const double energy = MeasureEnergy();
-    bounded_.Solve(effort_);
+    bounded_.Solve(wanted_);
     ApplyBoundedRows();
     for (const double softness : {1e-6, 1e-3}) {
         if (!DoStopsAddEnergy(energy)) return;
@@ -367,7 +367,7 @@ void MechanismSimulator::SolveBoundedRows() {
             stop.speed = side * std::min(side * stop.speed, std::sqrt(energy * response));
             stop.softness = softness * response;
         }
-        bounded_.Solve(effort_);
+        bounded_.Solve(wanted_);
         ApplyBoundedRows();
     }
 }

@@ -25,8 +25,8 @@ class VEQDynMSSimuIsland;
 /// rows are G = J M^-½.
 class MechanismSimulator {
 public:
-    /// The effort is that for the impulses with bounds.
-    void Advance(VEQDynMSSimuIsland& island, double h, const BoundedImpulses::Effort& effort);
+    /// How exactly the impulses with bounds are wanted.
+    void Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted);
 
 private:
     using Values = std::vector<double>;
@@ -148,7 +148,7 @@ private:
     Values errors_, formerPassErrors_;  // now and before the last pass
     Values wayImpulses_, correctionImpulses_, unknowns_;
     BoundedImpulses bounded_;
-    BoundedImpulses::Effort effort_;
+    MotionSettings::Exactness wanted_;
     std::vector<Acting> acting_;  // as the rows of `bounded_`: those of the joints, then those of the contacts
     std::vector<VEQDynCollision*> contacts_;
     std::vector<ImpulseBlock> response_;  // of a row

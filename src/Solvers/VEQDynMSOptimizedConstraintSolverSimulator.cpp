@@ -222,12 +222,12 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
 int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     if (!(step > 0.0)) return 0;
     island_ = &island;
-    BoundedImpulses::Effort effort = BoundedImpulses::GetEffort(settings_.GetExactness(false));
-    constexpr double exact = 1e-9;
+    MotionSettings::Exactness wanted = settings_.GetExactness(false);
+    constexpr double exact = 1e-7;
     const bool isPressedHard = !island.HasJoints() && IsPressedHard(island, step);
-    if (isPressedHard) effort.tolerance = exact;
+    if (isPressedHard) wanted.tolerance = exact;
     if (isPressedHard || island.HasJoints()) {
-        mechanisms_.Advance(island, step, effort);
+        mechanisms_.Advance(island, step, wanted);
         return 0;
     }
     GatherBodies(step);

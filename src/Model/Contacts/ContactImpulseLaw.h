@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "Model/Contacts/ContactForceLaw.h"
 #include "Numerics/Four.h"
 
 /// What a contact does along its normal: it drives the bodies apart, and gives way to their load.
@@ -45,6 +46,7 @@ struct ContactImpulseLaw {
     double normalMass = 0.0;  // without
     double tangentMass = 0.0;
     double coupling[2] = {};
+    GrowingFriction creeping{};  // takes the place of the friction where that grows with the speed
 
     ContactImpulseLaw() = default;
     ContactImpulseLaw(const ContactNormalLaw& ofNormal, double coefficient, const ContactResponse& response)
@@ -88,7 +90,13 @@ struct ContactImpulseLaw {
         const double alongNormal = SolveNormal(impulse[0], speed[0]);
         double t1, t2;
         Hold(impulse, speed, alongNormal, t1, t2);
-        LimitFriction(friction * std::max(alongNormal, 0.0), t1, t2);
+        const double pressure = std::max(alongNormal, 0.0);
+        if (creeping.fullSpeed > 0.0 && tangentMass > 0.0) [[unlikely]] {
+            const double free = std::hypot(t1, t2) / tangentMass;  // the sliding speed without friction
+            LimitFriction(pressure * creeping.GetCoefficient(creeping.Brake(free, pressure / tangentMass)), t1, t2);
+        } else {
+            LimitFriction(friction * pressure, t1, t2);
+        }
         next = Four{alongNormal, t1, t2, 0.0};
     }
 

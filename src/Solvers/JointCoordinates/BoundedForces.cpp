@@ -128,7 +128,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
         for (int round = 0; round < mostRounds; ++round) {
             GatherRows(island, h);
             if (impulses_.IsEmpty()) return BoundedImpulses::eSettled;
-            outcome = impulses_.Solve(BoundedImpulses::GetEffort(settings_.GetExactness(true)));
+            outcome = impulses_.Solve(settings_.GetExactness(true));
             if (!FollowForceLaws()) break;
         }
         return outcome;
@@ -343,8 +343,8 @@ void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<V
             AddStops(static_cast<VEQDynJoint&>(*relation));
     }
     ForEachContact([&](VEQDynCollision& contact) { AddBlow(contact, leastSpeed); });
-    constexpr double exact = 1e-13;
-    if (!impulses_.IsEmpty()) impulses_.Solve({.tolerance = exact});
+    constexpr double exact = 1e-11;
+    if (!impulses_.IsEmpty()) impulses_.Solve({exact, 100});
 
     std::size_t row = acting_.size();
     for (std::size_t i = 0; i < acting_.size(); ++i) {

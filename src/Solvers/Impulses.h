@@ -1,0 +1,123 @@
+#pragma once
+
+#include <vector>
+
+#include "Frame/Memory/ModelArray.h"
+#include "Model/Contacts/ContactImpulseLaw.h"
+#include "Numerics/BoundedQuadratic.h"
+#include "Solvers/ImpulseBlock.h"
+#include "Solvers/MotionSettings.h"
+
+/// Finds the impulses of an island's contacts, and of other rows within bounds.
+///
+/// Projected Gauss-Seidel on impulses ("sequential impulses"), started from the impulses of the last step. With u the
+/// speeds without impulses and G the rows, it looks for impulses p within their bounds such that u + G Gᵀ p = 0, or p
+/// at a bound. The three impulses of a contact are found together, by `ContactImpulseLaw`. From one sweep to the next
+/// the impulses go on in conjugate directions (M. Silcowitz-Hansen, S. Niebe and K. Erleben, A nonsmooth nonlinear
+/// conjugate gradient method for interactive contact force problems, 2010): high stacks need that to stand.
+///
+/// It knows neither bodies nor joints. What impulses change are the coordinates y = Gᵀ p, four to a block, and the same
+/// numbers tell what a row sees of them.
+class Impulses {
+public:
+    /// What a contact or row does stands in a run of blocks.
+    struct Run {
+        int firstBlock = 0, nbBlocks = 0;
+    };
+    /// Contact with friction: the normal, then two tangents.
+    struct alignas(32) Contact {
+        Four speed{};             // without any impulse
+        Four impulse{};           // start and result
+        Four change{}, course{};  // of the last sweep; the direction in which the impulse goes on
+        ContactImpulseLaw law;
+        double normalResponse = 0.0, tangentResponse = 0.0;
+        Run run;
+    };
+    /// Any other row: the first one of its blocks.
+    struct Row {
+        double speed = 0.0;               // without any impulse
+        double lower = 0.0, upper = 0.0;  // bounds of the impulse
+        double impulse = 0.0;             // start and result
+
+        Run run;
+        double mass = 0.0;  // 1 / response; 0: nothing can move it
+        double next = 0.0;
+        double change = 0.0, course = 0.0;
+    };
+
+    Impulses() = default;
+    explicit Impulses(VEQMemAllocator& allocator);
+
+    /// Forgets all; y has so many blocks.
+    void Begin(std::size_t nbBlocks);
+    /// Of the contact or row that is added next. Its rows hold anything until they are set.
+    ImpulseBlock& AddBlock(std::size_t place) {
+        if (nbBlocks_ == blocks_.size()) blocks_.emplace_back();
+        ImpulseBlock& block = blocks_[nbBlocks_++];
+        block.place = static_cast<int>(place);
+        return block;
+    }
+    /// Lets row k of the contact or row that is added next give way: by a speed for an impulse of one.
+    void Soften(int k, double softness);
+    /// What the blocks added since the last contact or row say of impulses of one.
+    ContactResponse MeasureResponse() const;
+    /// Those that share coordinates should stand far apart, so that the processor can work on several at once. The
+    /// reference holds until the next one is added.
+    Contact& AddContact(const ContactImpulseLaw& law, const ContactResponse& response);
+    Row& AddRow();
+    /// Motors, end stops and friction of joints depend on each other strongly: they are solved together, exactly, and
+    /// more and more seldom, because that is dear.
+    Row& AddDrive();
+
+    /// An impact takes many sweeps. They may end with one that moves less than this share of its energy: the next steps
+    /// find the rest.
+    void Solve(const MotionSettings::Exactness& wanted, double energyShare = 1e-4);
+
+    const ModelArray<Contact>& GetContacts() const { return contacts_; }
+    const ModelArray<Row>& GetRows() const { return rows_; }
+    const ModelArray<Row>& GetDrives() const { return drives_; }
+    bool AreDrivesSolved() const { return areDrivesSolved_; }
+    /// Largest change of a speed that the last sweep has made where it was.
+    double GetLastStir() const { return lastStir_; }
+    bool IsEmpty() const { return contacts_.empty() && rows_.empty(); }
+    /// What the impulses have changed of a block of y.
+    const Four& GetChange(std::size_t place) const { return changes_[place].y; }
+    /// Speed of a contact's normal with all impulses.
+    double MeasureNormalSpeed(const Contact& contact) const;
+
+    /// A little softness keeps drives apart that ask the same, such as a motor and the friction beside it. It is a
+    /// share of the drive's own response, and less for an end stop, so that no motor breaks it.
+    static double GetNegligibleSoftness(double lower, double upper) {
+        return lower == 0.0 || upper == 0.0 ? 1e-12 : 1e-9;
+    }
+
+private:
+    struct Sweep;  // the inner loop
+    struct alignas(32) Change {
+        Four y{};
+    };
+    /// What the sweeps keep of a block of y besides its value.
+    struct alignas(32) Course {
+        Four former{};     // before the last sweep
+        Four direction{};  // in which it goes on
+    };
+
+    Run EndRun();
+    Row& AddTo(ModelArray<Row>& rows);
+    void MeasureDrives();
+    bool SolveDrives(double share);
+    double MeasureSpeed(const Row& row) const;
+
+    ModelArray<ImpulseBlock> blocks_;
+    ModelArray<Contact> contacts_;
+    ModelArray<Row> rows_;
+    ModelArray<Change> changes_;
+    ModelArray<Course> courses_;
+    ModelArray<Row> drives_;
+    std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;  // of the drives
+    BoundedQuadratic quadratic_;
+    bool areDrivesSolved_ = true;
+    double lastStir_ = 0.0;
+    std::size_t nbBlocks_ = 0;     // in use
+    std::size_t nbRunBlocks_ = 0;  // that belong to a contact or row already
+};
