@@ -187,7 +187,7 @@ public:
     static constexpr unsigned motionFailed = 4;
     static constexpr unsigned noWorld = 6;
     static constexpr unsigned nothingToSimulate = 3;
-    static constexpr unsigned stepTooSmall = 2;
+    static constexpr unsigned stepTooSmall = 2;  // or one call would take more than a million of them
     /// Advances by the output time step, or only part of it when memory runs out (`motionFailed`). In joint coordinates
     /// the same result tells that a mechanism has stayed as it was, because its joints cannot be put together or its
     /// forces know no bounds. Messages say more, and it goes on when the host has mended it. The first time, the

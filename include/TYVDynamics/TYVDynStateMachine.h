@@ -53,7 +53,7 @@ public:
     /// Holds the state. Null before a build, and for a machine without transitions.
     virtual TYVDynStateController* GetStateController() const;
     /// 0, or 1 when something could not be bound: a formula with a variable that stands for nothing, or an object
-    /// without that parameter. The rest has been built all the same.
+    /// without that parameter. The rest has been built all the same. 4 without a solver: then nothing has.
     virtual int BuildController(TYVDynSolver* solver);
     virtual VEQDynStateMachine& GetTYVDynStateMachineImpl() const;
 };

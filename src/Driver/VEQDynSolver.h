@@ -202,6 +202,8 @@ private:
     unsigned Substep();
     TakenStep TryStep();
     void CompleteSubstep();
+    /// Whether a call goes on until the host's sampling step is over.
+    bool SamplesMotion() const;
     unsigned SimulateSample();
     bool CanShortenStep() const;
     bool ShortenStep(TakenStep& step);

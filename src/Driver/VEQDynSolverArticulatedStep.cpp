@@ -62,7 +62,11 @@ void VEQDynSolver::PrepareModel() {
     if (mechanisms_) mechanisms_->Prepare();
 }
 
-/// Goes on until the host's sampling step is over, in as many steps as it takes.
+bool VEQDynSolver::SamplesMotion() const {
+    return mechanisms_ && IsVariableTimeStepEnabled() && configuration_ && configuration_->samplingStep > 0.0;
+}
+
+/// In as many steps as it takes.
 unsigned VEQDynSolver::SimulateSample() {
     const double end = GetTime() + std::min(configuration_->samplingStep, GetTimeLeftInRun());
     unsigned outcome = eDone;

@@ -56,6 +56,9 @@ unsigned VEQDynSolver::Validate() const {
         return step > 0.0 && (mechanisms_ || step >= shortest) && step < HUGE_VAL;
     };
     if (!isSound(outputStep_) || !isSound(maximumStep_)) return eStepTooSmall;
+    constexpr double mostSteps = 1e6;  // of one call; more of them would keep the host waiting for ever
+    if (SamplesMotion() && configuration_->samplingStep > mostSteps * variableStep_.GetMaximum()) return eStepTooSmall;
+    if (!IsVariableTimeStepEnabled() && outputStep_ > mostSteps * maximumStep_) return eStepTooSmall;
     return collidables_.empty() ? eNothingToSimulate : eDone;
 }
 
@@ -80,7 +83,7 @@ unsigned VEQDynSolver::SimulateOn() {
     hasStopped_ = false;
 
     unsigned outcome = eDone;
-    if (mechanisms_ && IsVariableTimeStepEnabled() && configuration_ && configuration_->samplingStep > 0.0) {
+    if (SamplesMotion()) {
         outcome = SimulateSample();
     } else {
         for (int n = PlanSubsteps(); n > 0 && !hasStopped_; --n) {
@@ -114,8 +117,7 @@ int VEQDynSolver::PlanSubsteps() {
         substep_ = outputStep_ = variableStep_.GetCurrent();
         return 1;
     }
-    constexpr double most = 1e9;
-    const int n = outputStep_ > maximumStep_ ? static_cast<int>(std::min(outputStep_ / maximumStep_, most)) + 1 : 1;
+    const int n = outputStep_ > maximumStep_ ? static_cast<int>(outputStep_ / maximumStep_) + 1 : 1;
     substep_ = outputStep_ / n;
     return n;
 }

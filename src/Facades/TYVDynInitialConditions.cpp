@@ -2,8 +2,8 @@
 #include <TYVDynamics/TYVDynJoint.h>
 #include <TYVDynamics/TYVDynRigidBody.h>
 
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
-#include "Frame/UnitScaling.h"
 #include "Joint/VEQDynInitialConditions.h"
 
 namespace {
@@ -32,6 +32,7 @@ void TYVDynInitialConditions::TranslateOrigin(double x, double y, double z) {
 }
 
 int TYVDynInitialConditions::SetJointInitialValue(TYVDynJoint* joint, int dof, double rate) {
+    if (RefuseBadNumbers(*this, rate)) return TYVDynBadValue;
     if (!joint) return missing;
     VEQDynJoint& implementation = joint->GetTYVDynJointImpl();
     if (implementation.GetDofKind(dof) == DOF_TRANSLATE) rate = ToImplDistance(*GetTYVDynFactory(), rate);
@@ -40,6 +41,7 @@ int TYVDynInitialConditions::SetJointInitialValue(TYVDynJoint* joint, int dof, d
 
 int TYVDynInitialConditions::SetBodyInitialVelocity(TYVDynRigidBody* body, double vx, double vy, double vz, double px,
                                                     double py, double pz) {
+    if (RefuseBadNumbers(*this, vx, vy, vz, px, py, pz)) return TYVDynBadValue;
     if (!body) return missing;
     return GetTYVDynInitialConditionsImpl().SetBodyInitialVelocity(
         body->GetTYVDynPhysicalImpl(), ToImplDistanceVector(*GetTYVDynFactory(), {vx, vy, vz}),
@@ -47,6 +49,7 @@ int TYVDynInitialConditions::SetBodyInitialVelocity(TYVDynRigidBody* body, doubl
 }
 
 int TYVDynInitialConditions::SetBodyInitialAngularVelocity(TYVDynRigidBody* body, double wx, double wy, double wz) {
+    if (RefuseBadNumbers(*this, wx, wy, wz)) return TYVDynBadValue;
     if (!body) return missing;
     return GetTYVDynInitialConditionsImpl().SetBodyInitialAngularVelocity(body->GetTYVDynPhysicalImpl(), {wx, wy, wz});
 }

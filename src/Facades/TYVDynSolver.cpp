@@ -546,6 +546,7 @@ void TYVDynSolver::SetNbThreads(int nbThreads) {
 // Steps
 
 void TYVDynSolver::SetOutputTimeStep(double step) {
+    if (RefuseBadNumbers(*this, step)) return;
     GetTYVDynSolverImpl().SetOutputTimeStep(step);
 }
 
@@ -554,6 +555,7 @@ double TYVDynSolver::GetOutputTimeStep() const {
 }
 
 void TYVDynSolver::SetMaxTimeStep(double step) {
+    if (RefuseBadNumbers(*this, step)) return;
     GetTYVDynSolverImpl().SetMaxTimeStep(step);
 }
 
@@ -562,6 +564,7 @@ double TYVDynSolver::GetMaxTimeStep() const {
 }
 
 void TYVDynSolver::SetTimeStep(double step) {
+    if (RefuseBadNumbers(*this, step)) return;
     GetTYVDynSolverImpl().SetTimeStep(step);
 }
 
@@ -575,6 +578,7 @@ bool TYVDynSolver::IsVariableTimeStepEnabled() const {
 }
 
 void TYVDynSolver::SetMinVariableTimeStep(double step) {
+    if (RefuseBadNumbers(*this, step)) return;
     GetTYVDynSolverImpl().GetVariableStep().SetMinimum(step);
 }
 
@@ -583,6 +587,7 @@ double TYVDynSolver::GetMinVariableTimeStep() const {
 }
 
 void TYVDynSolver::SetMaxVariableTimeStep(double step) {
+    if (RefuseBadNumbers(*this, step)) return;
     GetTYVDynSolverImpl().GetVariableStep().SetMaximum(step);
 }
 
@@ -595,6 +600,7 @@ double TYVDynSolver::GetCurrentTimeStep() const {
 }
 
 void TYVDynSolver::SetTime(double time) {
+    if (RefuseBadNumbers(*this, time)) return;
     GetTYVDynSolverImpl().SetTime(time);
 }
 
@@ -635,6 +641,7 @@ unsigned TYVDynSolver::Simulate() {
 }
 
 void TYVDynSolver::SimulateToInitialConditions(double duration) {
+    if (RefuseBadNumbers(*this, duration)) return;
     constexpr double almost = 1.0 - 1e-9;  // the rest has rounding errors
     const double outputStep = GetOutputTimeStep(), maxStep = GetMaxTimeStep(), maxVariable = GetMaxVariableTimeStep();
     for (double remaining = duration; remaining >= almost * GetMinVariableTimeStep();

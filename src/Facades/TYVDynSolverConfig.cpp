@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
-#include "Frame/UnitScaling.h"
 #include "Solvers/VEQDynSolverConfig.h"
 
 using Tolerance = VEQDynSolverConfig::Tolerance;
@@ -52,6 +52,7 @@ void TYVDynSolverConfig::ScaleDistance(double factor) {
 // Joints and penetration
 
 void TYVDynSolverConfig::SetAngularTolerance(double tolerance) {
+    if (RefuseBadNumbers(*this, OrInfinite{tolerance})) return;
     GetTYVDynSolverConfigImpl()->angularTolerance = tolerance;
 }
 double TYVDynSolverConfig::GetAngularTolerance() const {
@@ -59,6 +60,7 @@ double TYVDynSolverConfig::GetAngularTolerance() const {
 }
 
 void TYVDynSolverConfig::SetLinearTolerance(double tolerance) {
+    if (RefuseBadNumbers(*this, OrInfinite{tolerance})) return;
     GetTYVDynSolverConfigImpl()->linearTolerance = ToImplDistance(*GetTYVDynFactory(), tolerance);
 }
 double TYVDynSolverConfig::GetLinearTolerance() const {
@@ -66,6 +68,7 @@ double TYVDynSolverConfig::GetLinearTolerance() const {
 }
 
 void TYVDynSolverConfig::SetMaxPenetrationDepth(double depth) {
+    if (RefuseBadNumbers(*this, OrInfinite{depth})) return;
     GetTYVDynSolverConfigImpl()->maxPenetrationDepth = ToImplDistance(*GetTYVDynFactory(), depth);
 }
 double TYVDynSolverConfig::GetMaxPenetrationDepth() const {
@@ -88,6 +91,7 @@ double GetSquareScale(TYVDynFactory& factory) {
 }  // namespace
 
 void TYVDynSolverConfig::SetTranslationPositionTolerances(double absolute, double relative) {
+    if (RefuseBadNumbers(*this, OrInfinite{absolute}, OrInfinite{relative})) return;
     GetTYVDynSolverConfigImpl()->translationPosition = {ToImplDistance(*GetTYVDynFactory(), absolute), relative};
 }
 void TYVDynSolverConfig::GetTranslationPositionTolerances(double& absolute, double& relative) const {
@@ -95,6 +99,7 @@ void TYVDynSolverConfig::GetTranslationPositionTolerances(double& absolute, doub
 }
 
 void TYVDynSolverConfig::SetRotationPositionTolerances(double absolute, double relative) {
+    if (RefuseBadNumbers(*this, OrInfinite{absolute}, OrInfinite{relative})) return;
     GetTYVDynSolverConfigImpl()->rotationPosition = {absolute, relative};
 }
 void TYVDynSolverConfig::GetRotationPositionTolerances(double& absolute, double& relative) const {
@@ -102,6 +107,7 @@ void TYVDynSolverConfig::GetRotationPositionTolerances(double& absolute, double&
 }
 
 void TYVDynSolverConfig::SetTranslationVelocityTolerances(double absolute, double relative) {
+    if (RefuseBadNumbers(*this, OrInfinite{absolute}, OrInfinite{relative})) return;
     GetTYVDynSolverConfigImpl()->translationVelocity = {ToImplDistance(*GetTYVDynFactory(), absolute), relative};
 }
 void TYVDynSolverConfig::GetTranslationVelocityTolerances(double& absolute, double& relative) const {
@@ -109,6 +115,7 @@ void TYVDynSolverConfig::GetTranslationVelocityTolerances(double& absolute, doub
 }
 
 void TYVDynSolverConfig::SetRotationVelocityTolerances(double absolute, double relative) {
+    if (RefuseBadNumbers(*this, OrInfinite{absolute}, OrInfinite{relative})) return;
     GetTYVDynSolverConfigImpl()->rotationVelocity = {absolute, relative};
 }
 void TYVDynSolverConfig::GetRotationVelocityTolerances(double& absolute, double& relative) const {
@@ -116,6 +123,7 @@ void TYVDynSolverConfig::GetRotationVelocityTolerances(double& absolute, double&
 }
 
 void TYVDynSolverConfig::SetConstraintTolerances(double absolute, double relative) {
+    if (RefuseBadNumbers(*this, OrInfinite{absolute}, OrInfinite{relative})) return;
     GetTYVDynSolverConfigImpl()->constraint = {ToImplDistance(*GetTYVDynFactory(), absolute), relative};
 }
 void TYVDynSolverConfig::GetConstraintTolerances(double& absolute, double& relative) const {
@@ -123,6 +131,7 @@ void TYVDynSolverConfig::GetConstraintTolerances(double& absolute, double& relat
 }
 
 void TYVDynSolverConfig::SetTranslationMultiplierTolerances(double absolute, double relative) {
+    if (RefuseBadNumbers(*this, OrInfinite{absolute}, OrInfinite{relative})) return;
     GetTYVDynSolverConfigImpl()->translationMultiplier = {absolute * GetSquareScale(*GetTYVDynFactory()), relative};
 }
 void TYVDynSolverConfig::GetTranslationMultiplierTolerances(double& absolute, double& relative) const {
@@ -130,6 +139,7 @@ void TYVDynSolverConfig::GetTranslationMultiplierTolerances(double& absolute, do
 }
 
 void TYVDynSolverConfig::SetRotationMultiplierTolerances(double absolute, double relative) {
+    if (RefuseBadNumbers(*this, OrInfinite{absolute}, OrInfinite{relative})) return;
     GetTYVDynSolverConfigImpl()->rotationMultiplier = {absolute, relative};
 }
 void TYVDynSolverConfig::GetRotationMultiplierTolerances(double& absolute, double& relative) const {
@@ -137,6 +147,7 @@ void TYVDynSolverConfig::GetRotationMultiplierTolerances(double& absolute, doubl
 }
 
 void TYVDynSolverConfig::SetLinearMultiplierTolerances(double absolute, double relative) {
+    if (RefuseBadNumbers(*this, OrInfinite{absolute}, OrInfinite{relative})) return;
     GetTYVDynSolverConfigImpl()->linearMultiplier = {ToImplDistance(*GetTYVDynFactory(), absolute), relative};
 }
 void TYVDynSolverConfig::GetLinearMultiplierTolerances(double& absolute, double& relative) const {
@@ -146,6 +157,7 @@ void TYVDynSolverConfig::GetLinearMultiplierTolerances(double& absolute, double&
 // Settings of the DAE integrator
 
 void TYVDynSolverConfig::SetDAEParameterA(double value) {
+    if (RefuseBadNumbers(*this, value)) return;
     GetTYVDynSolverConfigImpl()->daeParameterA = value;
 }
 double TYVDynSolverConfig::GetDAEParameterA() const {
@@ -153,6 +165,7 @@ double TYVDynSolverConfig::GetDAEParameterA() const {
 }
 
 void TYVDynSolverConfig::SetDAEParameterB(double value) {
+    if (RefuseBadNumbers(*this, value)) return;
     GetTYVDynSolverConfigImpl()->daeParameterB = value;
 }
 double TYVDynSolverConfig::GetDAEParameterB() const {
@@ -174,6 +187,7 @@ int TYVDynSolverConfig::GetSamplingMode() const {
 }
 
 void TYVDynSolverConfig::SetDurationAndSampling(double duration, double samplingStep) {
+    if (RefuseBadNumbers(*this, OrInfinite{duration}, samplingStep)) return;
     VEQDynSolverConfig& config = *GetTYVDynSolverConfigImpl();
     config.duration = duration;
     config.samplingStep = samplingStep;

@@ -7,7 +7,7 @@
 #include "Frame/PublishObject.h"
 
 TYVDynStaticAnalysisSolver* TYVDynFactory::CreateStaticAnalysisSolver(TYVDynSolver* solver) {
-    return Create<TYVDynStaticAnalysisSolver>(allocator_, solver->GetTYVDynSolverImpl());
+    return solver ? Create<TYVDynStaticAnalysisSolver>(allocator_, solver->GetTYVDynSolverImpl()) : nullptr;
 }
 
 TYVDynStaticAnalysisSolver::TYVDynStaticAnalysisSolver(VEQDynStaticAnalysisSolver& implementation,

@@ -705,7 +705,7 @@ VEQDynRigidBody* VEQDynJoint::AddFakeBody(const VEQTYV3Point& position) {
     auto* body = new (allocator) VEQDynRigidBody(allocator, nullptr, nullptr);
     if (!body) return nullptr;
     fakeBodies_.push_back(VEQDynPublicRef<VEQDynPhysical>::Adopt(body));
-    body->SetSolver(bodyA_->GetSolver());
+    body->FollowSolverOf(*bodyA_);
     body->SetPosition(position.x, position.y, position.z);
     return body;
 }

@@ -78,7 +78,7 @@ void VEQDynPositionable::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVaria
 }
 
 TYVDynFactory* VEQDynPositionable::FindFactory() const {
-    if (solver_) return &solver_->GetFactory();
+    if (GetSolver()) return &GetSolver()->GetFactory();
     return GetPublicObject() ? GetPublicObject()->GetTYVDynFactory() : nullptr;
 }
 

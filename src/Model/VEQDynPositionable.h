@@ -36,8 +36,10 @@ public:
 
     /// Attaches the object to a solver and takes over the solver's world; null detaches it and keeps the world.
     void SetSolver(VEQDynSolver* solver);
-    VEQDynSolver* GetSolver() const { return solver_; }
-    VEQDynWorld* GetWorld() const { return world_.Get(); }
+    /// From now on the object is wherever another one is: in its solver, and in its world.
+    void FollowSolverOf(VEQDynPositionable& leader) { leader_ = VEQDynPublicRef<VEQDynPositionable>(&leader); }
+    VEQDynSolver* GetSolver() const { return leader_ ? leader_->GetSolver() : solver_; }
+    VEQDynWorld* GetWorld() const { return leader_ ? leader_->GetWorld() : world_.Get(); }
 
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
     void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
@@ -62,6 +64,7 @@ private:
     bool wakeable_ = true;
     VEQDynPublicRef<VEQDynWorld> world_;
     VEQDynSolver* solver_ = nullptr;
+    VEQDynPublicRef<VEQDynPositionable> leader_;
 };
 
 /// Positionable that frames can be attached to.

@@ -398,7 +398,7 @@ TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
 
     TYVDynRigidBody* floor = scene.Floor();
     TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 0.5});
-    for (const double step : {0.0, -1.0, HUGE_VAL, std::nan("")}) {
+    for (const double step : {0.0, -1.0}) {
         solver.SetTimeStep(step);
         EXPECT_EQ(solver.Simulate(), TYVDynSolver::stepTooSmall) << step;
     }

@@ -5,6 +5,7 @@
 
 #include <TYVDynamics/TYVDynRealMatrix.h>
 
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 
@@ -96,24 +97,28 @@ int TYVDynFlexibleDescriptor::AddNode(TYVDynFlexibleNode* node) {
 }
 
 void TYVDynFlexibleDescriptor::SetScalarA(double mass) {
+    if (RefuseBadNumbers(*this, mass)) return;
     GetTYVDynFlexibleDescriptorImpl().SetMass(mass);
 }
 double TYVDynFlexibleDescriptor::GetScalarA() const {
     return GetTYVDynFlexibleDescriptorImpl().GetMass();
 }
 void TYVDynFlexibleDescriptor::SetScalarB(double lowestFrequency) {
+    if (RefuseBadNumbers(*this, lowestFrequency)) return;
     GetTYVDynFlexibleDescriptorImpl().SetLowerCutOff(lowestFrequency);
 }
 double TYVDynFlexibleDescriptor::GetScalarB() const {
     return GetTYVDynFlexibleDescriptorImpl().GetLowerCutOff();
 }
 void TYVDynFlexibleDescriptor::SetScalarC(double highestFrequency) {
+    if (RefuseBadNumbers(*this, highestFrequency)) return;
     GetTYVDynFlexibleDescriptorImpl().SetUpperCutOff(highestFrequency);
 }
 double TYVDynFlexibleDescriptor::GetScalarC() const {
     return GetTYVDynFlexibleDescriptorImpl().GetUpperCutOff();
 }
 void TYVDynFlexibleDescriptor::SetScalarD(double value) {
+    if (RefuseBadNumbers(*this, value)) return;
     GetTYVDynFlexibleDescriptorImpl().SetScalarD(value);
 }
 double TYVDynFlexibleDescriptor::GetScalarD() const {
@@ -206,6 +211,7 @@ void TYVDynFlexibleDescriptor::GetModeData(int i, double* position, double* velo
     GetTYVDynFlexibleDescriptorImpl().GetModeData(i, *position, *velocity, *acceleration);
 }
 void TYVDynFlexibleDescriptor::SetModeData(int i, double position, double velocity, double acceleration) {
+    if (RefuseBadNumbers(*this, position, velocity, acceleration)) return;
     GetTYVDynFlexibleDescriptorImpl().SetModeData(i, position, velocity, acceleration);
 }
 

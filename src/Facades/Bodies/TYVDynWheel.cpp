@@ -3,8 +3,8 @@
 #include <TYVDynamics/TYVDynRigidBody.h>
 
 #include "Driver/VEQDynWheel.h"
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
-#include "Frame/UnitScaling.h"
 
 TYVDynWheel* TYVDynFactory::CreateWheel(TYVDynRigidBody* body, int* error) {
     Refuse(error, TYVDynCreateError_None);
@@ -33,19 +33,23 @@ void TYVDynWheel::ScaleDistance(double factor) {
 }
 
 void TYVDynWheel::SetAttachmentPoint(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynWheelImpl().attachmentPoint = ToImplDistanceVector(*GetTYVDynFactory(), {x, y, z});
 }
 
 void TYVDynWheel::SetSuspensionDirection(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynWheelImpl().suspensionDirection = {x, y, z};
 }
 
 void TYVDynWheel::SetAxle(double x, double y, double z, int side) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynWheelImpl().axle = {x, y, z};
     GetTYVDynWheelImpl().side = side;
 }
 
 void TYVDynWheel::SetMountPosition(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynWheelImpl().mount.SetVector(ToImplDistanceVector(*GetTYVDynFactory(), {x, y, z}));
 }
 
@@ -63,26 +67,32 @@ void TYVDynWheel::GetVectorB(double* x, double* y, double* z) const {
 }
 
 void TYVDynWheel::SetDriveTorque(double torque) {
+    if (RefuseBadNumbers(*this, torque)) return;
     GetTYVDynWheelImpl().driveTorque = ToImplTorque(*GetTYVDynFactory(), torque);
 }
 
 void TYVDynWheel::SetBrakeTorque(double torque) {
+    if (RefuseBadNumbers(*this, torque)) return;
     GetTYVDynWheelImpl().brakeTorque = ToImplTorque(*GetTYVDynFactory(), torque);
 }
 
 void TYVDynWheel::SetSteeringAngle(double angle) {
+    if (RefuseBadNumbers(*this, angle)) return;
     GetTYVDynWheelImpl().steeringAngle = angle;
 }
 
 void TYVDynWheel::SetSuspensionStiffness(double stiffness) {
+    if (RefuseBadNumbers(*this, stiffness)) return;
     GetTYVDynWheelImpl().stiffness = stiffness;
 }
 
 void TYVDynWheel::SetSuspensionDamping(double damping) {
+    if (RefuseBadNumbers(*this, damping)) return;
     GetTYVDynWheelImpl().damping = damping;
 }
 
 void TYVDynWheel::SetAuxiliaryLength(double length) {
+    if (RefuseBadNumbers(*this, length)) return;
     GetTYVDynWheelImpl().auxiliaryLength = ToImplDistance(*GetTYVDynFactory(), length);
 }
 
@@ -107,6 +117,7 @@ double TYVDynWheel::GetSpinAngle() const {
 }
 
 void TYVDynWheel::SetRadius(double radius) {
+    if (RefuseBadNumbers(*this, radius)) return;
     GetTYVDynWheelImpl().radius = ToImplDistance(*GetTYVDynFactory(), radius);
 }
 
@@ -115,11 +126,13 @@ double TYVDynWheel::GetRadius() const {
 }
 
 void TYVDynWheel::SetRay(const double origin[3], const double direction[3]) {
+    if (RefuseBadNumbers(*this, ReadVector(origin), ReadVector(direction))) return;
     const auto read = [](const double* v) { return v ? VEQTYV3Vector(v[0], v[1], v[2]) : VEQTYV3Vector(); };
     GetTYVDynWheelImpl().ray = VEQDynRay{ToImplDistanceVector(*GetTYVDynFactory(), read(origin)), read(direction), 0.0};
 }
 
 void TYVDynWheel::SetContactOffset(double offset) {
+    if (RefuseBadNumbers(*this, offset)) return;
     GetTYVDynWheelImpl().contactOffset = offset;
 }
 
@@ -136,11 +149,13 @@ void TYVDynWheel::SetSlidingMode(TYVDynWheelSlidingMode mode) {
 }
 
 void TYVDynWheel::SetForceLimits(double driveForce, double longitudinalFriction) {
+    if (RefuseBadNumbers(*this, OrInfinite{driveForce}, OrInfinite{longitudinalFriction})) return;
     GetTYVDynWheelImpl().driveForceLimit = ToImplForce(*GetTYVDynFactory(), driveForce);
     GetTYVDynWheelImpl().longitudinalFrictionLimit = longitudinalFriction;
 }
 
 void TYVDynWheel::SetLateralFrictionLimit(double limit) {
+    if (RefuseBadNumbers(*this, OrInfinite{limit})) return;
     GetTYVDynWheelImpl().lateralFrictionLimit = limit;
 }
 

@@ -3,8 +3,8 @@
 #include <type_traits>
 
 #include "Driver/VEQDynCollisionModel.h"
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
-#include "Frame/UnitScaling.h"
 
 TYVDynCollisionModel::TYVDynCollisionModel(VEQDynCollisionModel& implementation, TYVDynFactory& factory)
     : TYVDynObject(factory, implementation) {}
@@ -40,6 +40,7 @@ double TYVDynFrictionModel<Model>::GetDynamicFriction() const {
 }
 template <class Model>
 void TYVDynFrictionModel<Model>::SetDynamicFriction(double friction) {
+    if (RefuseBadNumbers(*this, friction)) return;
     ChangeModel().dynamicFriction = friction;
 }
 
@@ -49,6 +50,7 @@ double TYVDynFrictionModel<Model>::GetFriction() const {
 }
 template <class Model>
 void TYVDynFrictionModel<Model>::SetFriction(double friction) {
+    if (RefuseBadNumbers(*this, friction)) return;
     ChangeModel().friction = friction;
 }
 
@@ -66,6 +68,7 @@ double TYVDynSlidingModel<Model>::GetDynamicFrictionSpeed() const {
 }
 template <class Model>
 void TYVDynSlidingModel<Model>::SetDynamicFrictionSpeed(double speed) {
+    if (RefuseBadNumbers(*this, speed)) return;
     this->ChangeModel().dynamicFrictionSpeed = ToImplDistance(*this->GetTYVDynFactory(), speed);
 }
 
@@ -75,6 +78,7 @@ double TYVDynSlidingModel<Model>::GetFrictionSpeed() const {
 }
 template <class Model>
 void TYVDynSlidingModel<Model>::SetFrictionSpeed(double speed) {
+    if (RefuseBadNumbers(*this, speed)) return;
     this->ChangeModel().frictionSpeed = ToImplDistance(*this->GetTYVDynFactory(), speed);
 }
 
@@ -115,6 +119,7 @@ double TYVDynPenaltyModel<Model>::GetStiffness() const {
 }
 template <class Model>
 void TYVDynPenaltyModel<Model>::SetStiffness(double stiffness) {
+    if (RefuseBadNumbers(*this, stiffness)) return;
     this->ChangeModel().stiffness = stiffness * GetStiffnessUnit<Model>(*this->GetTYVDynFactory());
 }
 
@@ -124,6 +129,7 @@ double TYVDynPenaltyModel<Model>::GetDamping() const {
 }
 template <class Model>
 void TYVDynPenaltyModel<Model>::SetDamping(double damping) {
+    if (RefuseBadNumbers(*this, damping)) return;
     this->ChangeModel().damping = damping * GetStiffnessUnit<Model>(*this->GetTYVDynFactory());
 }
 
@@ -133,6 +139,7 @@ double TYVDynPenaltyModel<Model>::GetDampingCoefficient() const {
 }
 template <class Model>
 void TYVDynPenaltyModel<Model>::SetDampingCoefficient(double coefficient) {
+    if (RefuseBadNumbers(*this, coefficient)) return;
     this->ChangeModel().dampingCoefficient = coefficient;
 }
 
@@ -142,6 +149,7 @@ double TYVDynPenaltyModel<Model>::GetContactDistance() const {
 }
 template <class Model>
 void TYVDynPenaltyModel<Model>::SetContactDistance(double distance) {
+    if (RefuseBadNumbers(*this, distance)) return;
     this->ChangeModel().contactDistance = ToImplDistance(*this->GetTYVDynFactory(), distance);
 }
 
@@ -173,6 +181,7 @@ double TYVDynConstraintCollisionModel::GetRestitution() const {
     return GetModel().restitution;
 }
 void TYVDynConstraintCollisionModel::SetRestitution(double restitution) {
+    if (RefuseBadNumbers(*this, restitution)) return;
     ChangeModel().restitution = restitution;
 }
 
@@ -188,6 +197,7 @@ double TYVDynRestitutionCollisionModel::GetRestitution() const {
     return GetModel().restitution;
 }
 void TYVDynRestitutionCollisionModel::SetRestitution(double restitution) {
+    if (RefuseBadNumbers(*this, restitution)) return;
     ChangeModel().restitution = restitution;
 }
 
@@ -205,6 +215,7 @@ double TYVDynImpactCollisionModel::GetForceExponent() const {
     return GetModel().forceExponent;
 }
 void TYVDynImpactCollisionModel::SetForceExponent(double exponent) {
+    if (RefuseBadNumbers(*this, exponent)) return;
     ChangeModel().forceExponent = exponent;
 }
 
@@ -225,6 +236,7 @@ void TYVDynAreaCollisionModel::SetAreaFlag(bool growing) {
 }
 
 void TYVDynAreaCollisionModel::SetDynamicFriction(double friction) {
+    if (RefuseBadNumbers(*this, friction)) return;
     TYVDynPenaltyModel::SetDynamicFriction(friction);
     ChangeModel().dynamicFrictionSet = true;
 }

@@ -4,7 +4,7 @@
 #include <TYVDynamics/TYVDynCollisionModel.h>
 
 #include "Driver/VEQDynCollisionRule.h"
-#include "Frame/UnitScaling.h"
+#include "Facades/HostValues.h"
 
 TYVDynCollisionRule::TYVDynCollisionRule(VEQDynCollisionRule& implementation, TYVDynFactory& factory)
     : TYVDynObject(factory, implementation) {}
@@ -202,6 +202,7 @@ double TYVDynCollisionRule::ComputeAreaStiffness(double e1, double nu1, double t
 // Values for the host
 
 void TYVDynCollisionRule::SetRestitutionOverride(bool flag, double restitution) {
+    if (RefuseBadNumbers(*this, restitution)) return;
     GetTYVDynCollisionRuleImpl().restitutionOverride = {true, flag, restitution};
 }
 void TYVDynCollisionRule::GetRestitutionOverride(bool* flag, double* restitution) const {
@@ -211,6 +212,7 @@ void TYVDynCollisionRule::GetRestitutionOverride(bool* flag, double* restitution
 }
 
 void TYVDynCollisionRule::SetFrictionOverride(bool flag, double friction) {
+    if (RefuseBadNumbers(*this, friction)) return;
     GetTYVDynCollisionRuleImpl().frictionOverride = {true, flag, friction};
 }
 void TYVDynCollisionRule::GetFrictionOverride(bool* flag, double* friction) const {
@@ -220,6 +222,7 @@ void TYVDynCollisionRule::GetFrictionOverride(bool* flag, double* friction) cons
 }
 
 void TYVDynCollisionRule::SetDynamicFrictionOverride(double friction) {
+    if (RefuseBadNumbers(*this, friction)) return;
     GetTYVDynCollisionRuleImpl().dynamicFrictionOverride = {true, false, friction};
 }
 double TYVDynCollisionRule::GetDynamicFrictionOverride() const {
@@ -237,6 +240,7 @@ bool TYVDynCollisionRule::HasDynamicFrictionOverride() const {
 }
 
 void TYVDynCollisionRule::SetSecondFrictionOverride(double friction) {
+    if (RefuseBadNumbers(*this, friction)) return;
     GetTYVDynCollisionRuleImpl().secondFrictionOverride = {true, false, friction};
 }
 void TYVDynCollisionRule::GetSecondFrictionOverride(bool* isSet, double* friction) const {
@@ -246,6 +250,7 @@ void TYVDynCollisionRule::GetSecondFrictionOverride(bool* isSet, double* frictio
 }
 
 void TYVDynCollisionRule::SetTolerance(double tolerance) {
+    if (RefuseBadNumbers(*this, OrInfinite{tolerance})) return;
     GetTYVDynCollisionRuleImpl().SetTolerance(ToImplDistance(*GetTYVDynFactory(), tolerance));
 }
 double TYVDynCollisionRule::GetTolerance() const {

@@ -61,6 +61,7 @@ VEQDynDofLimitController& TYVDynDofLimitController::GetTYVDynDofLimitControllerI
 }
 
 void TYVDynDofLimitController::SetLimit(double limit, double restitution, bool isLower) {
+    if (RefuseBadNumbers(*this, OrInfinite{limit}, restitution)) return;
     GetTYVDynDofLimitControllerImpl().SetSide(isLower, restitution);
     SetParameter(P_Target, limit);
 }
@@ -72,6 +73,7 @@ void TYVDynDofLimitController::GetLimit(double* limit, double* restitution, bool
 }
 
 void TYVDynDofLimitController::SetStiffness(double stiffness) {
+    if (RefuseBadNumbers(*this, stiffness)) return;
     SetParameter(P_Stiffness, stiffness);
 }
 
@@ -80,6 +82,7 @@ double TYVDynDofLimitController::GetStiffness() const {
 }
 
 void TYVDynDofLimitController::SetDamping(double damping) {
+    if (RefuseBadNumbers(*this, damping)) return;
     SetParameter(P_Damping, damping);
 }
 
@@ -97,6 +100,7 @@ VEQDynDofMotorController& TYVDynDofMotorController::GetTYVDynDofMotorControllerI
 }
 
 void TYVDynDofMotorController::SetTargetAndMaxForce(double target, double maxForce) {
+    if (RefuseBadNumbers(*this, target, OrInfinite{maxForce})) return;
     SetParameter(P_Target, target);
     SetParameter(P_ForceMax, maxForce);
 }

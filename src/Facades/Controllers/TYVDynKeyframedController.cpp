@@ -24,8 +24,9 @@ VEQDynKeyframedController& TYVDynKeyframedController::GetTYVDynKeyframedControll
 
 int TYVDynKeyframedController::AddCoGToPointMove(TYVDynPhysical* body, const double target[3], bool start,
                                                  double maxForce, double maxTorque) {
+    if (RefuseBadNumbers(*this, ReadVector(target), OrInfinite{maxForce}, OrInfinite{maxTorque})) return refused;
     TYVDynFactory& factory = *GetTYVDynFactory();
-    if (!body || !IsFinite(ReadVector(target))) return refused;
+    if (!body) return refused;
     return ToResult(GetTYVDynKeyframedControllerImpl().AddCoGToPointMove(
         body->GetTYVDynPhysicalImpl(), ToImplPosition(factory, ReadVector(target)), start,
         ToImplForce(factory, maxForce), ToImplTorque(factory, maxTorque)));
@@ -33,8 +34,10 @@ int TYVDynKeyframedController::AddCoGToPointMove(TYVDynPhysical* body, const dou
 
 int TYVDynKeyframedController::AddPointToPointMove(TYVDynPhysical* body, const double point[3], const double target[3],
                                                    bool start, double maxForce, double maxTorque) {
+    if (RefuseBadNumbers(*this, ReadVector(point), ReadVector(target), OrInfinite{maxForce}, OrInfinite{maxTorque}))
+        return refused;
     TYVDynFactory& factory = *GetTYVDynFactory();
-    if (!body || !IsFinite(ReadVector(point)) || !IsFinite(ReadVector(target))) return refused;
+    if (!body) return refused;
     return ToResult(GetTYVDynKeyframedControllerImpl().AddPointToPointMove(
         body->GetTYVDynPhysicalImpl(), ToImplPosition(factory, ReadVector(point)),
         ToImplPosition(factory, ReadVector(target)), start, ToImplForce(factory, maxForce),
@@ -43,6 +46,7 @@ int TYVDynKeyframedController::AddPointToPointMove(TYVDynPhysical* body, const d
 
 int TYVDynKeyframedController::AddOrientationMove(TYVDynPhysical* body, const double quaternion[4], bool start,
                                                   double maxForce, double maxTorque) {
+    if (RefuseBadNumbers(*this, OrInfinite{maxForce}, OrInfinite{maxTorque})) return refused;
     TYVDynFactory& factory = *GetTYVDynFactory();
     VEQTYVQuaternion target;
     if (!body || !ReadQuaternion(quaternion, target)) return refused;
@@ -54,15 +58,17 @@ int TYVDynKeyframedController::AddOrientationMove(TYVDynPhysical* body, const do
 int TYVDynKeyframedController::AddPositionAndOrientationMove(TYVDynPhysical* body, const double position[3],
                                                              const double quaternion[4], bool start, double maxForce,
                                                              double maxTorque) {
+    if (RefuseBadNumbers(*this, ReadVector(position), OrInfinite{maxForce}, OrInfinite{maxTorque})) return refused;
     TYVDynFactory& factory = *GetTYVDynFactory();
     VEQTYVQuaternion orientation;
-    if (!body || !IsFinite(ReadVector(position)) || !ReadQuaternion(quaternion, orientation)) return refused;
+    if (!body || !ReadQuaternion(quaternion, orientation)) return refused;
     return ToResult(GetTYVDynKeyframedControllerImpl().AddPositionAndOrientationMove(
         body->GetTYVDynPhysicalImpl(), ToImplPosition(factory, ReadVector(position)), orientation, start,
         ToImplForce(factory, maxForce), ToImplTorque(factory, maxTorque)));
 }
 
 void TYVDynKeyframedController::SetFreeDirection(const double direction[3]) {
+    if (RefuseBadNumbers(*this, ReadVector(direction))) return;
     const VEQTYV3Vector free = ReadVector(direction);
     GetTYVDynKeyframedControllerImpl().SetFreeDirection(direction ? &free : nullptr);
 }
@@ -90,6 +96,7 @@ void TYVDynKeyframedController::GetAction(int i, TYVDynPhysical** body, double t
 }
 
 void TYVDynKeyframedController::SetActionMaxForceAndTorque(int i, double maxForce, double maxTorque) {
+    if (RefuseBadNumbers(*this, OrInfinite{maxForce}, OrInfinite{maxTorque})) return;
     VEQDynKeyframedControlAction* action = GetTYVDynKeyframedControllerImpl().GetAction(i);
     if (!action) return;
     action->maximumForce = ToImplForce(*GetTYVDynFactory(), maxForce);

@@ -33,7 +33,7 @@ TYVDynPositionable* TYVDynPhysicalController::GetReferenceFrame() const {
 
 void TYVDynPhysicalController::SetControlledPhysical(TYVDynPhysical* body, int motions, const double point[3],
                                                      const double direction[3], TYVDynPhysical* reference) {
-    if (!IsFinite(ReadVector(point)) || !IsFinite(ReadVector(direction))) return;
+    if (RefuseBadNumbers(*this, ReadVector(point), ReadVector(direction))) return;
     const auto hold = [](TYVDynPhysical* physical) {
         return VEQDynPublicRef<VEQDynPhysical>(physical ? &physical->GetTYVDynPhysicalImpl() : nullptr);
     };
@@ -80,6 +80,7 @@ VEQDynPhysicalMotorController& TYVDynPhysicalMotorController::GetTYVDynPhysicalM
 }
 
 void TYVDynPhysicalMotorController::SetTargetAndMaxForce(double target, double maxForce) {
+    if (RefuseBadNumbers(*this, target, OrInfinite{maxForce})) return;
     SetParameter(P_Target, target);
     SetParameter(P_ForceMax, maxForce);
 }

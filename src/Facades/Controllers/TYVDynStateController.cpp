@@ -1,5 +1,6 @@
 #include <TYVDynamics/TYVDynStateController.h>
 
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Model/Controllers/VEQDynStateController.h"
 
@@ -15,6 +16,7 @@ VEQDynStateController& TYVDynStateController::GetTYVDynStateControllerImpl() con
 }
 
 void TYVDynStateController::SetConditionTolerance(double tolerance) {
+    if (RefuseBadNumbers(*this, OrInfinite{tolerance})) return;
     GetTYVDynStateControllerImpl().conditionTolerance = tolerance;
 }
 
@@ -23,6 +25,7 @@ double TYVDynStateController::GetConditionTolerance() const {
 }
 
 void TYVDynStateController::SetConditionThreshold(double threshold) {
+    if (RefuseBadNumbers(*this, threshold)) return;
     GetTYVDynStateControllerImpl().conditionThreshold = threshold;
 }
 
@@ -31,6 +34,7 @@ double TYVDynStateController::GetConditionThreshold() const {
 }
 
 void TYVDynStateController::SetInitialState(double state) {
+    if (RefuseBadNumbers(*this, state)) return;
     GetTYVDynStateControllerImpl().initialState = state;
 }
 
@@ -39,6 +43,7 @@ double TYVDynStateController::GetInitialState() const {
 }
 
 void TYVDynStateController::SetFinalState(double state) {
+    if (RefuseBadNumbers(*this, state)) return;
     GetTYVDynStateControllerImpl().finalState = state;
 }
 

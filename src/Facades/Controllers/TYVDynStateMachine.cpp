@@ -71,5 +71,6 @@ TYVDynStateController* TYVDynStateMachine::GetStateController() const {
 }
 
 int TYVDynStateMachine::BuildController(TYVDynSolver* solver) {
-    return GetTYVDynStateMachineImpl().BuildController(solver->GetTYVDynSolverImpl());
+    return solver ? GetTYVDynStateMachineImpl().BuildController(solver->GetTYVDynSolverImpl())
+                  : TYVDynCreateError_Missing;
 }

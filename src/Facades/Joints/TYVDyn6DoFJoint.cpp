@@ -27,6 +27,7 @@ int TYVDyn6DoFJoint::IsDofConstrained(int i) const {
 }
 
 void TYVDyn6DoFJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDyn6DoFJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo),
                                             GetBody(relativeTo));
 }
@@ -37,10 +38,12 @@ void TYVDyn6DoFJoint::GetAnchorPoint(double& x, double& y, double& z) const {
 
 int TYVDyn6DoFJoint::SetOrientation(double x1, double y1, double z1, double x2, double y2, double z2,
                                     TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x1, y1, z1, x2, y2, z2)) return -1;
     return GetTYVDyn6DoFJointImpl().SetOrientation({x1, y1, z1}, {x2, y2, z2}, GetBody(relativeTo));
 }
 
 int TYVDyn6DoFJoint::SetAxis(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return -1;
     return GetTYVDyn6DoFJointImpl().SetMainAxis({x, y, z}, GetBody(relativeTo));
 }
 
@@ -68,6 +71,7 @@ int TYVDyn6DoFJoint::ComputeDofValue(int i, double& value) const {
 
 bool TYVDyn6DoFJoint::SetDofFrictionParameters(int i, double staticCoefficient, double lowSpeed,
                                                double dynamicCoefficient, double highSpeed) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
     return VEQDyn6DoFJoint::IsDof(i) &&
            HostDofLaw(*this, GetTYVDyn6DoFJointImpl().GetLaw(i), VEQDyn6DoFJoint::GetKind(i))
                .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);

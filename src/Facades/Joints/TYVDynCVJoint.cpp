@@ -24,6 +24,7 @@ TYVDynPhysical* TYVDynCVJoint::GetReferenceBody() const {
 }
 
 void TYVDynCVJoint::SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynCVJointImpl().SetFirstPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 
@@ -32,6 +33,7 @@ void TYVDynCVJoint::GetFirstPoint(double& x, double& y, double& z) const {
 }
 
 void TYVDynCVJoint::SetSecondPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynCVJointImpl().SetSecondPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 
@@ -51,6 +53,7 @@ void WriteAxis(const VEQDynCVJoint::Axis& axis, double& x1, double& y1, double& 
 
 void TYVDynCVJoint::SetFirstAxis(double x1, double y1, double z1, double x2, double y2, double z2,
                                  TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x1, y1, z1, x2, y2, z2)) return;
     GetTYVDynCVJointImpl().SetFirstAxis({{x1, y1, z1}, {x2, y2, z2}}, GetBody(relativeTo));
 }
 
@@ -60,6 +63,7 @@ void TYVDynCVJoint::GetFirstAxis(double& x1, double& y1, double& z1, double& x2,
 
 void TYVDynCVJoint::SetSecondAxis(double x1, double y1, double z1, double x2, double y2, double z2,
                                   TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x1, y1, z1, x2, y2, z2)) return;
     GetTYVDynCVJointImpl().SetSecondAxis({{x1, y1, z1}, {x2, y2, z2}}, GetBody(relativeTo));
 }
 
@@ -69,6 +73,7 @@ void TYVDynCVJoint::GetSecondAxis(double& x1, double& y1, double& z1, double& x2
 
 void TYVDynCVJoint::SetThirdAxis(double x1, double y1, double z1, double x2, double y2, double z2,
                                  TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x1, y1, z1, x2, y2, z2)) return;
     GetTYVDynCVJointImpl().SetThirdAxis({{x1, y1, z1}, {x2, y2, z2}}, GetBody(relativeTo));
 }
 
@@ -78,6 +83,7 @@ void TYVDynCVJoint::GetThirdAxis(double& x1, double& y1, double& z1, double& x2,
 
 void TYVDynCVJoint::SetFourthAxis(double x1, double y1, double z1, double x2, double y2, double z2,
                                   TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x1, y1, z1, x2, y2, z2)) return;
     GetTYVDynCVJointImpl().SetFourthAxis({{x1, y1, z1}, {x2, y2, z2}}, GetBody(relativeTo));
 }
 

@@ -15,6 +15,7 @@ VEQDynConeJoint& TYVDynConeJoint::GetTYVDynConeJointImpl() const {
 }
 
 void TYVDynConeJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     SetJointPoint(*this, {x, y, z}, relativeTo);
 }
 
@@ -23,6 +24,7 @@ void TYVDynConeJoint::GetAnchorPoint(double& x, double& y, double& z) const {
 }
 
 void TYVDynConeJoint::SetConeAxis(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     VEQTYV3Vector first, second;
     VEQDynJoint::ComputeOrthonormalBasis({x, y, z}, first, second);
     GetTYVDynConeJointImpl().SetConeAxis(first, second, GetBody(relativeTo));
@@ -39,6 +41,7 @@ void TYVDynConeJoint::ComputeConeAxisPoint(double& first, double& second, double
 }
 
 void TYVDynConeJoint::SetConeAngles(double first, double second) {
+    if (RefuseBadNumbers(*this, first, second)) return;
     GetTYVDynConeJointImpl().SetConeAngles(first, second);
 }
 
@@ -77,10 +80,12 @@ void TYVDynConeJoint::RemoveSecondLimit() {
 }
 
 void TYVDynConeJoint::SetFirstLimit(double value, double restitution) {
+    if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
     SetStop(GetTYVDynConeJointImpl(), GetTYVDynConeJointImpl().GetTwistLimits().lower, value, restitution);
 }
 
 void TYVDynConeJoint::SetSecondLimit(double value, double restitution) {
+    if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
     SetStop(GetTYVDynConeJointImpl(), GetTYVDynConeJointImpl().GetTwistLimits().upper, value, restitution);
 }
 
@@ -128,14 +133,17 @@ void TYVDynConeJoint::RemoveThirdMotor() {
 }
 
 void TYVDynConeJoint::SetFirstMotor(double target, double maxTorque) {
+    if (RefuseBadNumbers(*this, target, OrInfinite{maxTorque})) return;
     SetMotor(*GetTYVDynFactory(), GetTYVDynConeJointImpl(), 0, target, maxTorque);
 }
 
 void TYVDynConeJoint::SetSecondMotor(double target, double maxTorque) {
+    if (RefuseBadNumbers(*this, target, OrInfinite{maxTorque})) return;
     SetMotor(*GetTYVDynFactory(), GetTYVDynConeJointImpl(), 1, target, maxTorque);
 }
 
 void TYVDynConeJoint::SetThirdMotor(double target, double maxTorque) {
+    if (RefuseBadNumbers(*this, target, OrInfinite{maxTorque})) return;
     SetMotor(*GetTYVDynFactory(), GetTYVDynConeJointImpl(), 2, target, maxTorque);
 }
 
@@ -166,6 +174,7 @@ bool SetFriction(TYVDynFactory& factory, VEQDynConeJoint& joint, int i, double s
 
 bool TYVDynConeJoint::SetFirstFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                  double highSpeed) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
     return SetFriction(*GetTYVDynFactory(), GetTYVDynConeJointImpl(), 0, staticCoefficient, lowSpeed,
                        dynamicCoefficient, highSpeed);
 }
@@ -176,6 +185,7 @@ double TYVDynConeJoint::GetFirstFrictionCoefficient() const {
 
 bool TYVDynConeJoint::SetSecondFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                   double highSpeed) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
     return SetFriction(*GetTYVDynFactory(), GetTYVDynConeJointImpl(), 1, staticCoefficient, lowSpeed,
                        dynamicCoefficient, highSpeed);
 }

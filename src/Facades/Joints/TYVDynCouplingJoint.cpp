@@ -43,10 +43,12 @@ VEQDynAxisCoupling& TYVDynCouplingJoint::GetCoupling() const {
 }
 
 void TYVDynCouplingJoint::SetFirstAxisDirection(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetCoupling().SetFirstAxisDirection({x, y, z}, GetBody(relativeTo));
 }
 
 void TYVDynCouplingJoint::SetSecondAxisDirection(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetCoupling().SetSecondAxisDirection({x, y, z}, GetBody(relativeTo));
 }
 
@@ -59,10 +61,12 @@ void TYVDynCouplingJoint::GetSecondAxisDirection(double* x, double* y, double* z
 }
 
 void TYVDynCouplingJoint::SetFirstAxisPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetCoupling().SetFirstAxisPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 
 void TYVDynCouplingJoint::SetSecondAxisPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetCoupling().SetSecondAxisPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 

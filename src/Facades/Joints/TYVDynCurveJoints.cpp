@@ -6,6 +6,7 @@
 #include "Joint/Curves/VEQDynSlideCurveOnCurveJoint.h"
 
 void TYVDynAnchoredJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 
@@ -58,6 +59,7 @@ VEQDynPointCurveJoint& TYVDynPointCurveJoint::GetTYVDynPointCurveJointImpl() con
 }
 
 void TYVDynPointCurveJoint::SetMotor(double targetRate, double maxForce) {
+    if (RefuseBadNumbers(*this, targetRate, OrInfinite{maxForce})) return;
     HostMotor(*this, GetTYVDynPointCurveJointImpl().GetMotor(), DOF_UNKNOW).SetMotor(targetRate, maxForce);
 }
 
@@ -108,6 +110,7 @@ VEQDynSlideJoint& TYVDynSlideJoint::GetSlideJoint() const {
 }
 
 void TYVDynSlideJoint::SetCurveDirection(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetSlideJoint().SetCurveDirection({x, y, z});
 }
 
@@ -169,6 +172,7 @@ TYVDynUserCurve* TYVDynSlideCurveOnCurveJoint::GetSecondCurve() const {
 }
 
 void TYVDynSlideCurveOnCurveJoint::SetFirstCurveDirection(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynSlideCurveOnCurveJointImpl().SetCurveDirection(0, {x, y, z});
 }
 
@@ -177,6 +181,7 @@ void TYVDynSlideCurveOnCurveJoint::GetFirstCurveDirection(double& x, double& y, 
 }
 
 void TYVDynSlideCurveOnCurveJoint::SetSecondCurveDirection(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynSlideCurveOnCurveJointImpl().SetCurveDirection(1, {x, y, z});
 }
 
@@ -193,6 +198,7 @@ bool TYVDynSlideCurveOnCurveJoint::GetCurveOption() const {
 }
 
 void TYVDynSlideCurveOnCurveJoint::SetCurveValue(double ratio) {
+    if (RefuseBadNumbers(*this, ratio)) return;
     GetTYVDynSlideCurveOnCurveJointImpl().SetCurveValue(ratio);
 }
 

@@ -19,6 +19,7 @@ VEQDynCylindricalJoint& TYVDynCylindricalJoint::GetTYVDynCylindricalJointImpl() 
 }
 
 void TYVDynCylindricalJoint::SetLowerLimit(double value, double restitution) {
+    if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
     HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).SetLimit(false, value, restitution);
 }
 
@@ -27,6 +28,7 @@ void TYVDynCylindricalJoint::RemoveLowerLimit() {
 }
 
 void TYVDynCylindricalJoint::SetUpperLimit(double value, double restitution) {
+    if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
     HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).SetLimit(true, value, restitution);
 }
 
@@ -35,6 +37,7 @@ void TYVDynCylindricalJoint::RemoveUpperLimit() {
 }
 
 void TYVDynCylindricalJoint::SetLowerRotationLimit(double value, double restitution) {
+    if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
     HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).SetLimit(false, value, restitution);
 }
 
@@ -43,6 +46,7 @@ void TYVDynCylindricalJoint::RemoveLowerRotationLimit() {
 }
 
 void TYVDynCylindricalJoint::SetUpperRotationLimit(double value, double restitution) {
+    if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
     HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).SetLimit(true, value, restitution);
 }
 
@@ -51,6 +55,7 @@ void TYVDynCylindricalJoint::RemoveUpperRotationLimit() {
 }
 
 void TYVDynCylindricalJoint::SetTranslationMotor(double targetVelocity, double maxForce) {
+    if (RefuseBadNumbers(*this, targetVelocity, OrInfinite{maxForce})) return;
     HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).SetMotor(targetVelocity, maxForce);
 }
 
@@ -63,6 +68,7 @@ void TYVDynCylindricalJoint::RemoveTranslationMotor() {
 }
 
 void TYVDynCylindricalJoint::SetRotationMotor(double targetVelocity, double maxTorque) {
+    if (RefuseBadNumbers(*this, targetVelocity, OrInfinite{maxTorque})) return;
     HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).SetMotor(targetVelocity, maxTorque);
 }
 
@@ -76,6 +82,7 @@ void TYVDynCylindricalJoint::RemoveRotationMotor() {
 
 bool TYVDynCylindricalJoint::SetTranslationFrictionParameters(double staticCoefficient, double lowSpeed,
                                                               double dynamicCoefficient, double highSpeed) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
     return HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE)
         .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
@@ -86,6 +93,7 @@ double TYVDynCylindricalJoint::GetTranslationFrictionCoefficient() const {
 
 bool TYVDynCylindricalJoint::SetRotationFrictionParameters(double staticCoefficient, double lowSpeed,
                                                            double dynamicCoefficient, double highSpeed) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
     return HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE)
         .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
@@ -95,6 +103,7 @@ double TYVDynCylindricalJoint::GetRotationFrictionCoefficient() const {
 }
 
 void TYVDynCylindricalJoint::SetSpringParameters(const double values[4]) {
+    if (RefuseBadNumbers(*this, HostArray{values, 4})) return;
     GetTYVDynCylindricalJointImpl().SetFrictionGeometry(
         {ToImplDistance(*GetTYVDynFactory(), values[0]), ToImplDistance(*GetTYVDynFactory(), values[1]),
          ToImplForce(*GetTYVDynFactory(), values[2]), ToImplTorque(*GetTYVDynFactory(), values[3])});
@@ -114,6 +123,10 @@ void TYVDynCylindricalJoint::AddFrictionController(double rotationStaticCoeffici
                                                    double translationStaticCoefficient, double translationLowSpeed,
                                                    double translationDynamicCoefficient, double translationHighSpeed,
                                                    double length, double radius) {
+    if (RefuseBadNumbers(*this, rotationStaticCoefficient, rotationLowSpeed, rotationDynamicCoefficient,
+                         OrInfinite{rotationHighSpeed}, translationStaticCoefficient, translationLowSpeed,
+                         translationDynamicCoefficient, OrInfinite{translationHighSpeed}, length, radius))
+        return;
     BuildCylindricalJointFriction(
         GetTYVDynJointImpl(),
         {rotationStaticCoefficient, rotationLowSpeed, rotationDynamicCoefficient, rotationHighSpeed},

@@ -86,5 +86,6 @@ void TYVDynLineLineAngleJoint2D::ComputeAngle(double* angle) const {
 }
 
 void TYVDynLineLineAngleJoint2D::SetAngle(double angle) {
+    if (RefuseBadNumbers(*this, angle)) return;
     GetTYVDynLineLineAngleJoint2DImpl().SetAngle(angle);
 }

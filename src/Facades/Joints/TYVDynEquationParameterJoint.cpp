@@ -33,6 +33,7 @@ void TYVDynEquationParameterJoint::GetCoupledDofs(TYVDynJoint** first, TYVDynJoi
 }
 
 void TYVDynEquationParameterJoint::SetCoefficient(double coefficient) {
+    if (RefuseBadNumbers(*this, coefficient)) return;
     VEQDynEquationParameterJoint& joint = GetTYVDynEquationParameterJointImpl();
     joint.ConvertCoefficient(ToImplDistance(*GetTYVDynFactory(), 1.0), coefficient, false);
     joint.StoreCoefficient(coefficient);

@@ -9,11 +9,13 @@ VEQDynGeometricJoint& TYVDynGeometricJoint::GetGeometry() const {
 
 void TYVDynGeometricJoint::SetPoint(TYVDynGeometricElement element, double x, double y, double z,
                                     TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetGeometry().SetPoint(element, ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 
 void TYVDynGeometricJoint::SetPlanePoint(TYVDynGeometricElement element, double x, double y, double z,
                                          TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     VEQTYV3Point point = ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo);
     point.z = 0.0;
     GetGeometry().SetPoint(element, point, GetBody(relativeTo));
@@ -21,6 +23,7 @@ void TYVDynGeometricJoint::SetPlanePoint(TYVDynGeometricElement element, double 
 
 void TYVDynGeometricJoint::SetDirection(TYVDynGeometricElement element, double x, double y, double z,
                                         TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetGeometry().SetDirection(element, {x, y, z}, GetBody(relativeTo));
 }
 

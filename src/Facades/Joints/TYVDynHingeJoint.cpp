@@ -17,6 +17,7 @@ VEQDynHingeJoint& TYVDynHingeJoint::GetTYVDynHingeJointImpl() const {
 }
 
 void TYVDynHingeJoint::SetLowerLimit(double value, double restitution) {
+    if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
     HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).SetLimit(false, value, restitution);
 }
 
@@ -25,6 +26,7 @@ void TYVDynHingeJoint::RemoveLowerLimit() {
 }
 
 void TYVDynHingeJoint::SetUpperLimit(double value, double restitution) {
+    if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
     HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).SetLimit(true, value, restitution);
 }
 
@@ -41,6 +43,7 @@ bool TYVDynHingeJoint::GetUpperLimit(double& value, double& restitution) const {
 }
 
 void TYVDynHingeJoint::SetMotor(double targetVelocity, double maxTorque) {
+    if (RefuseBadNumbers(*this, targetVelocity, OrInfinite{maxTorque})) return;
     HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).SetMotor(targetVelocity, maxTorque);
 }
 
@@ -54,6 +57,7 @@ void TYVDynHingeJoint::RemoveMotor() {
 
 bool TYVDynHingeJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                              double highSpeed) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
     return HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE)
         .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
@@ -63,6 +67,7 @@ double TYVDynHingeJoint::GetFrictionCoefficient() const {
 }
 
 void TYVDynHingeJoint::SetSpringParameters(const double values[4]) {
+    if (RefuseBadNumbers(*this, HostArray{values, 4})) return;
     GetTYVDynHingeJointImpl().SetFrictionGeometry(ReadBearing(*GetTYVDynFactory(), values));
 }
 
@@ -78,6 +83,9 @@ void TYVDynHingeJoint::ComputeAngle(double& angle) const {
 void TYVDynHingeJoint::AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                              double highSpeed, double bearingDistance, double bearingRadius,
                                              double axialRadius) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed}, bearingDistance,
+                         bearingRadius, axialRadius))
+        return;
     BuildHingeJointFriction(GetTYVDynJointImpl(), {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed},
                             bearingDistance, bearingRadius, axialRadius);
 }

@@ -69,6 +69,7 @@ bool TYVDynJoint::IsBroken() const {
 }
 
 void TYVDynJoint::SetBreakingForceAndTorque(double force, double torque) {
+    if (RefuseBadNumbers(*this, OrInfinite{force}, OrInfinite{torque})) return;
     TYVDynFactory& factory = *GetTYVDynFactory();
     GetTYVDynJointImpl().SetBreakingForceAndTorque(ToImplForce(factory, force), ToImplTorque(factory, torque));
 }
@@ -109,6 +110,7 @@ void TYVDynJoint::GetConstraintWrench(double wrench[6]) const {
 }
 
 void TYVDynJoint::SetActiveForces(const double load[6]) {
+    if (RefuseBadNumbers(*this, HostArray{load, 6})) return;
     GetTYVDynJointImpl().SetActiveForces(ReadWrench(*GetTYVDynFactory(), load));
 }
 
@@ -205,6 +207,7 @@ double TYVDynJoint::GetDofLockValue(int i) const {
 }
 
 void TYVDynJoint::SetDofActiveForce(int i, double force) {
+    if (RefuseBadNumbers(*this, force)) return;
     VEQDynJoint& joint = GetTYVDynJointImpl();
     joint.SetDofActiveForce(i, force * GetForceUnit(joint, i, *GetTYVDynFactory()));
 }
@@ -252,6 +255,7 @@ TYVDynSolver* TYVDynJoint::GetOwnerSolver(int i) const {
 // Joints with an axis
 
 void TYVDynAxisJoint::SetAxis(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynJointImpl().SetAxis({x, y, z}, GetBody(relativeTo));
 }
 
@@ -260,6 +264,7 @@ void TYVDynAxisJoint::GetAxis(double& x, double& y, double& z) const {
 }
 
 void TYVDynAxisJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 

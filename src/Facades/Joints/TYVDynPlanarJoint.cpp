@@ -15,6 +15,7 @@ VEQDynPlanarJoint& TYVDynPlanarJoint::GetTYVDynPlanarJointImpl() const {
 }
 
 void TYVDynPlanarJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynPlanarJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo),
                                               GetBody(relativeTo));
 }
@@ -24,6 +25,7 @@ void TYVDynPlanarJoint::GetAnchorPoint(double& x, double& y, double& z) const {
 }
 
 int TYVDynPlanarJoint::SetNormal(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return -1;
     constexpr double shortest = 1e-6;
     if (VEQTYV3Vector(x, y, z).Norm() > shortest) GetTYVDynPlanarJointImpl().SetNormal({x, y, z}, GetBody(relativeTo));
     return 0;

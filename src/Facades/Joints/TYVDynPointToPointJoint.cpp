@@ -19,6 +19,7 @@ VEQDynPointToPointJoint& TYVDynPointToPointJoint::GetTYVDynPointToPointJointImpl
 }
 
 void TYVDynPointToPointJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynPointToPointJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo),
                                                     GetBody(relativeTo));
 }
@@ -29,6 +30,7 @@ void TYVDynPointToPointJoint::GetAnchorPoint(double& x, double& y, double& z) co
 
 bool TYVDynPointToPointJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed,
                                                     double dynamicCoefficient, double highSpeed) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
     return GetTYVDynPointToPointJointImpl().SetFrictionParameters(staticCoefficient, lowSpeed, dynamicCoefficient,
                                                                   highSpeed);
 }
@@ -38,6 +40,7 @@ double TYVDynPointToPointJoint::GetFrictionCoefficient() const {
 }
 
 void TYVDynPointToPointJoint::SetSpringParameters(const double values[2]) {
+    if (RefuseBadNumbers(*this, HostArray{values, 2})) return;
     GetTYVDynPointToPointJointImpl().SetFrictionGeometry(
         {ToImplDistance(*GetTYVDynFactory(), values[0]), ToImplTorque(*GetTYVDynFactory(), values[1])});
 }
@@ -51,6 +54,7 @@ double* TYVDynPointToPointJoint::GetSpringParameters(double values[2]) const {
 
 void TYVDynPointToPointJoint::AddFrictionController(double staticCoefficient, double lowSpeed,
                                                     double dynamicCoefficient, double highSpeed, double radius) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed}, radius)) return;
     BuildPointToPointJointFriction(GetTYVDynJointImpl(), {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed},
                                    radius);
 }

@@ -20,6 +20,7 @@ VEQDynScrewJoint& TYVDynScrewJoint::GetTYVDynScrewJointImpl() const {
 }
 
 void TYVDynScrewJoint::SetAxisDirection(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynScrewJointImpl().SetAxis({x, y, z}, GetBody(relativeTo));
 }
 
@@ -28,6 +29,7 @@ void TYVDynScrewJoint::GetAxisDirection(double& x, double& y, double& z) const {
 }
 
 void TYVDynScrewJoint::SetAxisPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynScrewJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo),
                                              GetBody(relativeTo));
 }
@@ -47,6 +49,8 @@ double TYVDynScrewJoint::GetPitch() const {
 
 void TYVDynScrewJoint::AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                              double highSpeed, double length, double radius) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed}, length, radius))
+        return;
     BuildScrewJointFriction(GetTYVDynJointImpl(), {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed}, length,
                             radius, GetPitch() / (2.0 * std::numbers::pi));
 }

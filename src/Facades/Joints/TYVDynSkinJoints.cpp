@@ -40,6 +40,7 @@ VEQDynPointSkinJoint& TYVDynPointSkinJoint::GetTYVDynPointSkinJointImpl() const 
 }
 
 void TYVDynPointSkinJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 
@@ -63,6 +64,7 @@ VEQDynPlaneSkinTangencyJoint& TYVDynPlaneSkinTangencyJoint::GetTYVDynPlaneSkinTa
 }
 
 void TYVDynPlaneSkinTangencyJoint::SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynJointImpl().SetAnchorPoint(ToImplPoint(*GetTYVDynFactory(), {x, y, z}, relativeTo), GetBody(relativeTo));
 }
 
@@ -71,6 +73,7 @@ void TYVDynPlaneSkinTangencyJoint::GetFirstPoint(double& x, double& y, double& z
 }
 
 void TYVDynPlaneSkinTangencyJoint::SetNormal(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynPlaneSkinTangencyJointImpl().SetNormal({x, y, z});
 }
 
@@ -94,6 +97,7 @@ VEQDynLineSkinAntitangencyJoint& TYVDynLineSkinAntitangencyJoint::GetTYVDynLineS
 }
 
 void TYVDynLineSkinAntitangencyJoint::SetFirstPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     SetJointPoint(*this, {x, y, z}, relativeTo);
 }
 
@@ -102,6 +106,7 @@ void TYVDynLineSkinAntitangencyJoint::GetFirstPoint(double& x, double& y, double
 }
 
 void TYVDynLineSkinAntitangencyJoint::SetFirstDirection(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynLineSkinAntitangencyJointImpl().SetFirstDirection({x, y, z}, GetBody(relativeTo));
 }
 

@@ -19,6 +19,7 @@ VEQDynSliderJoint& TYVDynSliderJoint::GetTYVDynSliderJointImpl() const {
 }
 
 void TYVDynSliderJoint::SetMotor(double targetVelocity, double maxForce) {
+    if (RefuseBadNumbers(*this, targetVelocity, OrInfinite{maxForce})) return;
     HostDofLaw(*this, GetTYVDynSliderJointImpl().GetLaw(), DOF_TRANSLATE).SetMotor(targetVelocity, maxForce);
 }
 
@@ -32,6 +33,7 @@ void TYVDynSliderJoint::RemoveMotor() {
 
 bool TYVDynSliderJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                               double highSpeed) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
     return HostDofLaw(*this, GetTYVDynSliderJointImpl().GetLaw(), DOF_TRANSLATE)
         .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
@@ -41,6 +43,7 @@ double TYVDynSliderJoint::GetFrictionCoefficient() const {
 }
 
 void TYVDynSliderJoint::SetSpringParameters(const double values[3]) {
+    if (RefuseBadNumbers(*this, ReadVector(values))) return;
     GetTYVDynSliderJointImpl().SetFrictionGeometry({ToImplDistance(*GetTYVDynFactory(), values[0]),
                                                     ToImplDistance(*GetTYVDynFactory(), values[1]),
                                                     ToImplForce(*GetTYVDynFactory(), values[2])});
@@ -60,6 +63,8 @@ double TYVDynSliderJoint::ComputeTranslation() const {
 
 void TYVDynSliderJoint::AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                               double highSpeed, double length, double width) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed}, length, width))
+        return;
     BuildSliderJointFriction(GetTYVDynJointImpl(), {staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed}, length,
                              width);
 }

@@ -32,10 +32,12 @@ VEQDynUniversalJoint& TYVDynUniversalJoint::GetTYVDynUniversalJointImpl() const 
 }
 
 void TYVDynUniversalJoint::SetFirstAxis(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetJoint(*this).SetFirstAxis(GetShaft({x, y, z}), {x, y, z}, GetBody(relativeTo));
 }
 
 void TYVDynUniversalJoint::SetSecondAxis(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetJoint(*this).SetSecondAxis(GetShaft({x, y, z}), {x, y, z}, GetBody(relativeTo));
 }
 
@@ -52,6 +54,7 @@ void TYVDynUniversalJoint::GetSecondAxis(double& x, double& y, double& z) const 
 }
 
 void TYVDynUniversalJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     SetJointPoint(*this, {x, y, z}, relativeTo);
 }
 
@@ -61,6 +64,7 @@ void TYVDynUniversalJoint::GetAnchorPoint(double& x, double& y, double& z) const
 
 bool TYVDynUniversalJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                  double highSpeed) {
+    if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
     return GetJoint(*this).SetFrictionParameters(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
@@ -69,6 +73,7 @@ double TYVDynUniversalJoint::GetFrictionCoefficient() const {
 }
 
 void TYVDynUniversalJoint::SetSpringParameters(const double values[8]) {
+    if (RefuseBadNumbers(*this, HostArray{values, 8})) return;
     for (const int arm : {0, 1})
         GetJoint(*this).SetFrictionGeometry(arm, ReadBearing(*GetTYVDynFactory(), values + 4 * arm));
 }
@@ -94,10 +99,12 @@ VEQDynUniversalJoint& TYVDynConstantVelocityJoint::GetTYVDynConstantVelocityJoin
 }
 
 void TYVDynConstantVelocityJoint::SetFirstAxisDirection(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetJoint(*this).SetFirstAxisDirection({x, y, z}, GetBody(relativeTo));
 }
 
 void TYVDynConstantVelocityJoint::SetSecondAxisDirection(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetJoint(*this).SetSecondAxisDirection({x, y, z}, GetBody(relativeTo));
 }
 
@@ -110,6 +117,7 @@ void TYVDynConstantVelocityJoint::GetSecondAxisDirection(double& x, double& y, d
 }
 
 void TYVDynConstantVelocityJoint::SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     SetJointPoint(*this, {x, y, z}, relativeTo);
 }
 

@@ -120,7 +120,7 @@ void VEQDynMeshTopology::SortHubs() {
 
 int VEQDynMeshTopology::FindEdge(int a, int b) const {
     const int low = std::min(a, b), high = std::max(a, b);
-    if (low < 0 || low + 1 >= static_cast<int>(edgeOffsets_.size())) return -1;
+    if (low < 0 || low >= static_cast<int>(edgeOffsets_.size()) - 1) return -1;
     const int first = edgeOffsets_[static_cast<std::size_t>(low)],
               end = edgeOffsets_[static_cast<std::size_t>(low) + 1];
     const auto higher = [&](int e) { return edges_[static_cast<std::size_t>(e)].b; };

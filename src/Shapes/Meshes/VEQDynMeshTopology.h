@@ -53,7 +53,7 @@ public:
 
 private:
     static std::span<const int> GetList(const ModelArray<int>& lists, const ModelArray<int>& offsets, int vertex) {
-        if (vertex < 0 || vertex + 1 >= static_cast<int>(offsets.size())) return {};
+        if (vertex < 0 || vertex >= static_cast<int>(offsets.size()) - 1) return {};
         const auto i = static_cast<std::size_t>(vertex);
         return {lists.data() + offsets[i], lists.data() + offsets[i + 1]};
     }
