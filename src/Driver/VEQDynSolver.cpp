@@ -152,10 +152,8 @@ std::vector<VEQDynMeasuredBody> VEQDynSolver::MeasureBodies() const {
 
 void VEQDynSolver::WakeAll() {
     for (const auto& collidable : collidables_) {
-        if (collidable->IsOutsideWorld()) {  // the world's box may hold it by now
+        if (collidable->IsOutsideWorld())  // the world's box may hold it by now
             collidable->SetMotionMode(collidable->GetMotionMode(), collidable->IsAwake(), false);
-            collidable->NotifyChanged();
-        }
         collidable->WakeUp();
     }
 }

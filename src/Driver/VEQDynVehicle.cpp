@@ -23,6 +23,14 @@ VEQTYVTransformation GetFrame(const VEQTYV3Vector (&p)[mostWheels]) {
     return {p[0], VEQTYV3x3Matrix::FromColumns(normal, towards, Cross(normal, towards))};
 }
 
+/// −1 when it is not one of them.
+int FindPart(const VEQDynCompound& compound, const VEQDynShape* shape) {
+    for (int i = 0; shape && i < compound.GetNbParts(); ++i) {
+        if (compound.GetPart(i)->shape == shape) return i;
+    }
+    return -1;
+}
+
 }  // namespace
 
 // Building
@@ -36,7 +44,7 @@ void VEQDynVehicle::Initialize(TYVDynFactory& factory) {
     compound.AddPart(chassis_->GetShape(), {}, nullptr);
     for (Mounted& mounted : wheels_) {
         VEQDynWheel& wheel = *mounted.wheel;
-        mounted.part = -1;
+        mounted.shape.Reset();
         if (!wheel.GetBody()) continue;
         wheel.mount = {};
         wheel.mount = wheel.GetPlacement().Inverse() * toChassis * wheel.GetBody()->GetTransformationRef();
@@ -46,7 +54,7 @@ void VEQDynVehicle::Initialize(TYVDynFactory& factory) {
         part->GetTYVDynCompoundImpl()->AddPart(wheel.GetBody()->GetShape(), {}, nullptr);
         if (wheel.ray) part->GetTYVDynCompoundImpl()->GetMetaData().AddRay(*wheel.ray);
         if (compound.AddPart(part->GetTYVDynCompoundImpl(), {}, nullptr) == TYVDynSuccess)
-            mounted.part = compound.GetNbParts() - 1;
+            mounted.shape = VEQDynPublicRef<VEQDynShape>(part->GetTYVDynCompoundImpl());
         factory.Release(part);
     }
     SetShape(&compound);
@@ -66,10 +74,10 @@ void VEQDynVehicle::PlaceWheels() {
     if (!compound) return;
     const double scale = 1.0 / GetScaleDistance();
     for (const Mounted& mounted : wheels_) {
-        if (mounted.part < 0) continue;
+        const int part = FindPart(*compound, mounted.shape.Get());
+        if (part < 0) continue;
         const VEQDynWheel& wheel = *mounted.wheel;
         VEQTYVTransformation placement = wheel.GetPlacement();
-        VEQDynPublicRef<VEQDynShape> shape = compound->GetPart(mounted.part)->shape;
         if (wheel.ray) {
             VEQDynRay ray = *wheel.ray;
             ray.origin = VEQTYV3Point(ray.origin + wheel.GetCentre());
@@ -77,10 +85,10 @@ void VEQDynVehicle::PlaceWheels() {
             ray.length = wheel.radius;
             ray.reach = std::abs(wheel.suspensionPosition) + hairOfRadius * wheel.radius;
             ray.Scale(scale);
-            shape->GetMetaData().SetRay(0, ray);
+            mounted.shape->GetMetaData().SetRay(0, ray);
         }
         placement.SetVector(scale * placement.GetVector());
-        compound->SetPart(mounted.part, shape.Get(), placement, nullptr);
+        compound->SetPart(part, mounted.shape.Get(), placement, nullptr);
     }
 }
 
@@ -94,8 +102,10 @@ void VEQDynVehicle::SetPosition(double x, double y, double z) {
 VEQDynWheel* VEQDynVehicle::FindWheel(int feature) const {
     const VEQDynCompound* compound = GetCompound();
     const int part = compound ? compound->GetPartOfFeature(feature) : -1;
-    if (part < 1) return nullptr;
-    const auto mounted = std::find_if(wheels_.begin(), wheels_.end(), [&](const Mounted& m) { return m.part == part; });
+    if (part < 0) return nullptr;
+    const VEQDynShape* shape = compound->GetPart(part)->shape.Get();
+    const auto mounted =
+        std::find_if(wheels_.begin(), wheels_.end(), [&](const Mounted& m) { return m.shape && m.shape == shape; });
     return mounted != wheels_.end() ? mounted->wheel.Get() : nullptr;
 }
 

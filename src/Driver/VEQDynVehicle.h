@@ -50,7 +50,7 @@ public:
 private:
     struct Mounted {
         VEQDynPublicRef<VEQDynWheel> wheel;
-        int part = -1;  // of the vehicle's shape; −1 for a wheel without a shape
+        VEQDynPublicRef<VEQDynShape> shape = {};  // its part of the vehicle's; null for a wheel without a shape
     };
 
     ~VEQDynVehicle() override = default;

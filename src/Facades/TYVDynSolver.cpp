@@ -579,7 +579,7 @@ bool TYVDynSolver::IsVariableTimeStepEnabled() const {
 
 void TYVDynSolver::SetMinVariableTimeStep(double step) {
     if (RefuseBadNumbers(*this, step)) return;
-    GetTYVDynSolverImpl().GetVariableStep().SetMinimum(step);
+    GetTYVDynSolverImpl().GetVariableStep().SetMinimum(std::max(step, 0.0));
 }
 
 double TYVDynSolver::GetMinVariableTimeStep() const {

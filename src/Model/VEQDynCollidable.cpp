@@ -109,6 +109,7 @@ void VEQDynCollidable::SetFixed(bool fixed) {
 
 void VEQDynCollidable::SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool outsideWorld) {
     const bool sizeChanges = (mode == eFixed) != IsFixed();
+    if (outsideWorld_ && !outsideWorld) NotifyChanged();  // the motion solver has let go of it
     motionMode_ = mode;
     awake_ = awake;
     outsideWorld_ = outsideWorld;

@@ -129,6 +129,7 @@ int LemkePivoting::Pivot(int maxPivots) {
     for (int i = 0; i < n_; ++i) {
         if (unknowns_[i].GetRoom() > 0.0) Consider({i, value_[i], 1.0, 1.0, 0.0}, first);
     }
+    if (first.row < 0) return MLCPSolverInfo::eNoSolution;  // they are beyond all numbers
     int left = rowVariable_[first.row];
     Exchange(first.row, n_);
     value_[first.row] = resistance;

@@ -9,10 +9,9 @@ public:
     VEQDynVTSEngine(double minimum, double maximum) : minimum_(minimum), maximum_(maximum), current_(maximum) {}
 
     double GetMinimum() const { return minimum_; }
-    /// Below 0 there is no time.
     void SetMinimum(double minimum) {
-        minimum_ = std::max(minimum, 0.0);
-        current_ = std::max(current_, minimum_);
+        minimum_ = minimum;
+        current_ = std::max(current_, minimum);
     }
     double GetMaximum() const { return maximum_; }
     void SetMaximum(double maximum) {

@@ -379,6 +379,69 @@ TEST(Misuse, JointsBearWhatIsNowhere) {
     }
 }
 
+/// Bodies that the world's box has lost, that take no part or that are fixed anew are nothing that a mechanism or a
+/// snapshot stumbles over.
+TEST(Misuse, TiesBearBodiesThatAreNotThere) {
+    const struct {
+        const char* name;
+        void (*act)(Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b);
+    } cases[] = {
+        {"added again outside the world's box, which then grows",
+         [](Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b) {
+             for (TYVDynRigidBody* body : {a, b}) {
+                 body->SetPosition(0, 0, 300);
+                 scene.Run(0.02);
+                 scene.solver->AddPhysical(body);
+             }
+             scene.world->SetBoxSize(1000, 1000, 1000);
+         }},
+        {"joined outside the world's box, one of them fixed",
+         [](Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b) {
+             a->SetPosition(0, 0, 300);
+             b->SetPosition(1, 0, 300);
+             scene.Hinge(a, b, {0.5, 0, 300}, {0, 1, 0});
+             scene.Run(0.02);
+             scene.solver->EnableRRMode();
+             scene.Run(0.02);
+             a->SetFixed(true);
+         }},
+        {"on a spring to a body that has left",
+         [](Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b) {
+             scene.solver->RemovePhysical(a);
+             scene.solver->AddSpring(scene.Keep(scene.Factory()->CreateSpring(a, b)));
+         }},
+    };
+    for (const auto& [name, act] : cases) {
+        SCOPED_TRACE(name);
+        Scene scene;
+        TYVDynRigidBody *a = scene.Ball(0.1, 1.0, {0, 0, 1}), *b = scene.Ball(0.1, 1.0, {0.15, 0, 1});
+        TYVDynRigidBody* healthy = scene.Ball(0.1, 1.0, {5, 0, 1});
+        act(scene, a, b);
+        scene.SetVelocity(healthy, {1, 0, 0});
+        const double from = scene.Position(healthy).x;
+        scene.Run(0.1);
+        scene.solver->BuildGraphDataModel(true);
+        EXPECT_NEAR(scene.Position(healthy).x - from, 0.1, 1e-9);
+        EXPECT_TRUE(std::isfinite(scene.Position(a).Norm() + scene.Position(b).Norm()));
+    }
+}
+
+/// A joint that is made of others keeps its bodies, and they its solver: until that has gone.
+TEST(Misuse, JointsOutliveTheirSolver) {
+    TestFactory factory;
+    TYVDynSolverConfig* config = factory->CreateSolverConfig();
+    TYVDynSolver* solver = factory->CreateSolver(config);
+    TYVDynRigidBody *a = factory->CreateRigidBody(nullptr), *b = factory->CreateRigidBody(nullptr);
+    solver->AddPhysical(a);
+    solver->AddPhysical(b);
+    TYVDynPointLineDistanceJoint* joint = factory->CreatePointLineDistanceJoint(a, b, true);
+    factory->Release(solver);
+    joint->SetFirstDirection(1, 0, 0);
+    for (TYVDynObject* object : {static_cast<TYVDynObject*>(joint), static_cast<TYVDynObject*>(a),
+                                 static_cast<TYVDynObject*>(b), static_cast<TYVDynObject*>(config)})
+        factory->Release(object);
+}
+
 TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
     Scene scene;
     TYVDynFactory& factory = scene.Factory();

@@ -244,4 +244,22 @@ TEST(VehicleOnTheRoad, ClimbsARampOnAnyGround) {
     }
 }
 
+/// A wheel whose part has gone does not find the ground; the others go on.
+TEST(Vehicle, BearsChangesOfItsShape) {
+    Scene scene;
+    scene.Floor();
+    const Car car(scene, Scene::Setup(), {0, 0, 0.6});
+    scene.Run(0.5);
+    static_cast<TYVDynCompound*>(car.vehicle->GetShape())->RemovePart(1);
+    const auto countWheels = [&] {
+        return std::ranges::count_if(car.wheels, [](const TYVDynWheel* wheel) { return wheel->IsInContact(); });
+    };
+    EXPECT_EQ(countWheels(), 4);
+    scene.Run(0.1);
+    EXPECT_EQ(countWheels(), 3);
+    car.vehicle->SetShape(scene.Keep(scene.Factory()->CreateCompound(1)));
+    scene.Run(0.1);
+    EXPECT_EQ(countWheels(), 0);
+}
+
 }  // namespace

@@ -425,11 +425,12 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
     });
 }
 
-/// −1: nothing moves the body in this step.
-int BoundedForces::GetMover(const VEQDynPhysical* body) {
+/// −1: nothing moves the body in this step. A spring may hold on to one that takes no part.
+int BoundedForces::GetMover(const VEQDynPhysical* body) const {
     if (body && body->tree) return body->tree->place;
-    if (!body || body->IsFixed()) return -1;
-    return body->IsActive() ? body->solverIndex : -1;
+    if (!body || body->IsFixed() || !body->IsActive()) return -1;
+    const auto place = static_cast<std::size_t>(body->solverIndex);
+    return place < movers_.size() && movers_[place].body.body == body ? body->solverIndex : -1;
 }
 
 void BoundedForces::MoveBodies(double h) {

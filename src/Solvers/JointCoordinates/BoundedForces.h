@@ -59,7 +59,7 @@ private:
     bool MeetJolts(const std::vector<VEQDynRRTree*>& trees) const;
     bool ExpectAnswers(double h);
     void GiveUpTurning(const std::vector<VEQDynRRTree*>& trees);
-    static int GetMover(const VEQDynPhysical* body);
+    int GetMover(const VEQDynPhysical* body) const;
     void AddJoint(VEQDynJoint& joint, double h);
     struct ElasticStop {
         std::size_t row;

@@ -23,8 +23,8 @@ bool VEQDynRRTree::IsFloating() const {
                                    return link.parent != TreeParts::ground || (!link.joint && !link.body->IsFixed());
                                }) &&
            std::ranges::all_of(parts.loops, [](const auto& loop) { return loop.a >= 0 && loop.b >= 0; }) &&
-           std::ranges::none_of(parts.springs, [](const VEQDynSpringBase* spring) {
-               return spring->GetBodyA().IsFixed() || spring->GetBodyB().IsFixed();
+           std::ranges::all_of(parts.springs, [&](const VEQDynSpringBase* spring) {
+               return spring->GetBodyA().tree == this && spring->GetBodyB().tree == this;
            });
 }
 

@@ -63,7 +63,8 @@ void VEQDynRRTree::StoreDriveForces() {
             const double *j = rows[drive.row].jacobian + 6 * side, f = drive.force;
             const VEQDynWrench load{{f * j[0], f * j[1], f * j[2]}, {f * j[3], f * j[4], f * j[5]}};
             if (isFriction) body.AddStepForce(body.GetState().comPosition, load);
-            if (!body.IsFixed()) AddStepLoad(body.link, load, {}, joint.isTreeEdge ? &joint : nullptr);
+            if (!body.IsFixed() && body.tree == this)
+                AddStepLoad(body.link, load, {}, joint.isTreeEdge ? &joint : nullptr);
             if (side == 1 && !joint.isTreeEdge) AddLoopDrive(joint, load);
             loads[side] = load;
         }

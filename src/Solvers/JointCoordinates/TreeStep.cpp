@@ -254,6 +254,7 @@ const std::vector<VEQDynWrench>& VEQDynRRTree::GetLoads() {
 /// The body has gathered a load that stands in the equations.
 void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
     const VEQDynPhysical& body = *force.GetPhysical();
+    if (body.tree != this) return;  // the ground, or a body that takes no part
     const VEQDynWrench own = VEQDynPhysicHelper::MoveForce(
         force.GetApplicationPoint(), {force.GetForce(), force.GetTorque()}, body.GetState().comPosition);
     if (hasModes_)

@@ -1,5 +1,6 @@
 #include "Solvers/JointCoordinates/UnitMassBody.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "Model/VEQDynPhysical.h"
@@ -40,7 +41,9 @@ void UnitMassBody::Measure(const double* row, double* w) const {
     Write(toPrincipalAxes * ToVector(row + 3), w + 3);
 }
 
+/// A mechanism whose equations have no solution answers without numbers: the body goes on without it.
 VEQDynTwist UnitMassBody::ToTwist(const double* w) const {
+    if (!std::all_of(w, w + width, [](double value) { return std::isfinite(value); })) return {};
     return {rootInverseMass * ToVector(w), toPrincipalAxes.MultTranspose(ToVector(w + 3))};
 }
 

@@ -117,8 +117,11 @@ VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
     functions_->ClearCache();
 }
 
+/// Also by bodies outside the world's box, which joints may hold.
 void VEQDynMotionSolverImpSC::ForgetTrees() {
-    for (VEQDynPhysical* body : physicals_) {
+    for (const auto& collidable : solver_.GetCollidables()) {
+        VEQDynPhysical* body = collidable->AsPhysical();
+        if (!body) continue;
         body->tree = nullptr;
         body->link = -1;
     }
@@ -155,6 +158,11 @@ void VEQDynMotionSolverImpSC::CheckInertias() const {
                                 "Invalid inertia, solve is not safe", nullptr);
         }
     }
+}
+
+/// A spring may hold on to other bodies, too, which this solver does not move.
+bool VEQDynMotionSolverImpSC::IsMember(const VEQDynPhysical& body) const {
+    return body.GetSolver() == &solver_;
 }
 
 template <class Visit>
@@ -198,8 +206,9 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
         IsGround(*body) ? partition.AddStaticObject(body) : partition.AddMovableObject(body);
     }
     ForEachTie([&](VEQDynImplClass* relation, VEQDynPhysical& a, VEQDynPhysical& b) {
-        partition.LinkObjects(relation, &a);
-        partition.LinkObjects(relation, &b);
+        for (VEQDynPhysical* body : {&a, &b}) {
+            if (IsMember(*body)) partition.LinkObjects(relation, body);
+        }
     });
     for (const DofRelation& relation : relations_) {
         for (VEQDynJoint* tied : relation.joints) {
@@ -283,7 +292,8 @@ void VEQDynMotionSolverImpSC::Prepare() {
     relations_.swap(newRelations_);
     bool isUpToDate = !modified_;
     ForEachTie([&](const VEQDynImplClass*, const VEQDynPhysical& a, const VEQDynPhysical& b) {
-        isUpToDate &= IsGround(a) == !a.tree && IsGround(b) == !b.tree;
+        for (const VEQDynPhysical* body : {&a, &b})
+            isUpToDate &= !IsMember(*body) || IsGround(*body) == !body->tree;
     });
     for (const VEQDynPhysical* body : physicals_)
         isUpToDate &= body->tree || body->GetObjectType() != eRigidBody || !FlexibleBody::IsFlexible(*body);

@@ -54,6 +54,7 @@ private:
     void BuildTrees();
     std::unique_ptr<VEQDynRRTree> MakeTree(const TreeParts& parts) const;
     void ForgetTrees();
+    bool IsMember(const VEQDynPhysical& body) const;
     /// Calls `visit` with each joint and spring and its bodies.
     template <class Visit>
     void ForEachTie(Visit visit) const;
