@@ -181,6 +181,21 @@ std::optional<VEQDynRayHit> CastRay(const VEQDynCapsule& capsule, const VEQDynUn
 
 namespace {
 
+/// Whether a ray passes a triangle by far more than the tolerance, or sees its back: so do most of those near it. By
+/// the shares that the corners have in the place where it crosses the plane (T. Möller and B. Trumbore, Fast, minimum
+/// storage ray/triangle intersection, 1997).
+bool IsMissedBy(const VEQDynUnitRay& ray, const VEQTYV3Vector (&corners)[3], double tolerance) {
+    const VEQTYV3Vector b = corners[1] - corners[0], c = corners[2] - corners[0], o = ray.origin - corners[0];
+    const VEQTYV3Vector across = Cross(ray.direction, c);
+    const double whole = Dot(b, across);  // six times the volume between the triangle and a unit of the ray
+    if (!(whole > 0.0)) return true;
+    const double shareB = Dot(o, across), shareC = Dot(ray.direction, Cross(o, b));
+    const double least = std::min({shareB, shareC, whole - shareB - shareC});
+    // Beside an edge, a share is the area between it and the ray's place, seen along the ray.
+    return least < 0.0 &&
+           least * least > tolerance * tolerance * std::max({b.SquareNorm(), c.SquareNorm(), (c - b).SquareNorm()});
+}
+
 /// Distance along a ray to the plane of a triangle, infinite where the ray misses it.
 double FindTriangle(const VEQDynUnitRay& ray, const VEQTYV3Vector (&corners)[3], const VEQTYV3Vector& normal,
                     double tolerance) {
@@ -209,6 +224,7 @@ std::optional<VEQDynRayHit> CastRay(const VEQDynMesh& mesh, const VEQDynUnitRay&
     hit.distance = infinity;
     int triangle = -1;
     const auto tryTriangle = [&](int t, const VEQTYV3Vector(&corners)[3]) {
+        if (IsMissedBy(ray, corners, tolerance)) return hit.distance;
         const VEQTYV3Vector normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
         const double cosine = Dot(normal, ray.direction);  // times the length of the normal
         constexpr double edgeOn = 1e-8;                    // a surface seen so does not stop a ray
