@@ -33,7 +33,8 @@ VEQDynElasticLaw VEQDynBeam::ComputeLaw() const {
 
 void VEQDynBeam::GetReferenceBodyInertia(double (&values)[6]) const {
     std::fill_n(values, 6, 0.0);
-    const VEQDynInertia *a = GetBodyA().GetInertia(), *b = GetBodyB().GetInertia();
+    const auto getInertia = [](const VEQDynPhysical& body) { return body.IsFixed() ? nullptr : body.GetInertia(); };
+    const VEQDynInertia *a = getInertia(GetBodyA()), *b = getInertia(GetBodyB());
     const VEQDynInertia* inertia = !a || (b && b->GetMass() > a->GetMass()) ? b : a;
     if (!inertia) return;
     const double mass = inertia->GetMass();
