@@ -124,7 +124,7 @@ double VEQDynDofLimitController::GetDeltaTarget() const {
     return HasDof() && GetJoint()->GetSolver() ? GetValues().value - GetLimit() : 0.0;
 }
 
-/// A stop that gives way has the load that belongs to the end of the step: K (x + h v) + D v.
+/// A stop that gives way is there before it is reached, so that what arrives within a step already feels its spring.
 void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) const {
     const double stiffness = parameters_[1].holder.GetValue(), damping = parameters_[2].holder.GetValue();
     if (stiffness == 0.0 && damping == 0.0) {
@@ -132,18 +132,16 @@ void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) const {
         (isLower_ ? limits.lower : limits.upper).Set(dof.unit * GetLimit(), restitution_);
         return rows.Limit(dof.kind, dof.axis, dof.unit * dof.value, limits);
     }
-    const double beyond = dof.unit * (dof.value - GetLimit()), whole = rows.GetStep() * stiffness + damping;
+    const double beyond = dof.unit * (dof.value - GetLimit());
     const bool isReached = isLower_ ? beyond <= 0.0 : beyond >= 0.0;
-    if (!rows.IsForFollowing() && (!isReached || !(whole > 0.0))) return;
+    const bool damps = isReached || rows.IsForFollowing();
+    if (!(stiffness > 0.0) && !damps) return;
     VEQDynConstraintRow& row = rows.Add(dof.kind, dof.axis);
     row.role = VEQDynConstraintRow::Role::eStops;
     row.side = isLower_ ? 1 : -1;
     row.room = -beyond;
     row.stiffness = stiffness;
-    row.damping = damping;
-    if (rows.IsForFollowing()) return;
-    row.softness = 1.0 / whole;
-    row.bias = stiffness * beyond / whole;
+    row.damping = damps ? damping : 0.0;
 }
 
 // Motors

@@ -72,7 +72,7 @@ private:
 };
 
 /// End stop of a degree of freedom, below it or above it: hard, with restitution, unless it has a stiffness or a
-/// damping. A damping may pull as well.
+/// damping. It never holds back what leaves it.
 class VEQDynDofLimitController final : public VEQDynDofController {
 public:
     explicit VEQDynDofLimitController(VEQMemAllocator& allocator)

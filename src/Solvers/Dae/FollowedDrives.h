@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "Solvers/BoundedImpulses.h"
@@ -69,9 +70,10 @@ public:
         }
         /// How far a state is beyond the stop.
         double GetDepth(const VEQDynRRDataForIntegrator& state) const { return GetSide() * (GetPlace(state) - target); }
-        /// Of a spring, and of a soft stop where it acts; its damping may pull as well.
+        /// Of a spring, and of a soft stop where it acts.
         double ComputeLoad(const VEQDynRRDataForIntegrator& state) const {
-            return -stiffness * (GetPlace(state) - target) - damping * GetRate(state.velocities);
+            return std::clamp(-stiffness * (GetPlace(state) - target) - damping * GetRate(state.velocities), lower,
+                              upper);
         }
     };
 

@@ -8,6 +8,7 @@
 #include "Joint/VEQDynElasticJoint.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/ImplicitSpring.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/ContactRows.h"
@@ -523,6 +524,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
             elasticStops_.push_back(
                 {acting_.size() - 1, -static_cast<double>(rows[i].side), rows[i].room, rows[i].restitution});
         if (rows[i].owner) rows[i].owner->NoteResponse(impulses_.ComputeResponse(row));
+        if (rows[i].IsStop() && !rows[i].IsHardStop()) LetYield(row, h);
         if (spring && springsTurn_ && spring->TurnsWithBodies() && tree && tree->TakesSpringRows()) {
             acting_.back().springRow = tree->AddSpringRow(*spring, rows[i].jacobian);
             if (!springSpeeds_.empty()) row.speed += springSpeeds_[acting_.size() - 1] - acting_.back().freeSpeed;
@@ -530,6 +532,19 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     }
     AimKeyframe(joint, impulses_, first, h);
     AimInMechanism(joint, first, h);
+}
+
+/// A stop that gives way pushes as other stiff springs do: with x how far the motion is beyond it and v its speed, by
+/// f = −K (x + α h v₀) − G v₁, where G = D + h K (β + braking), and α and β are the shares of the speeds.
+void BoundedForces::LetYield(BoundedImpulses::Row& row, double h) {
+    const Acting& acting = acting_.back();
+    const double stiffness = acting.row.stiffness, response = impulses_.ComputeResponse(row);
+    const VEQDynRRTree* tree = GetTree(*acting.relation);
+    const SpeedShares shares = GetSpeedShares(tree && tree->GoesByMeanSpeed());
+    const double damping =
+        acting.row.damping + h * stiffness * (shares.after + GetBraking(h * h * stiffness * response));
+    row.softness = 1.0 / (h * damping);
+    row.speed += stiffness * (h * shares.before * acting.startSpeed - acting.row.room) / damping;
 }
 
 void BoundedForces::NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows, double h) {

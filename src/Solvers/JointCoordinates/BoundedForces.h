@@ -61,6 +61,7 @@ private:
     void GiveUpTurning(const std::vector<VEQDynRRTree*>& trees);
     int GetMover(const VEQDynPhysical* body) const;
     void AddJoint(VEQDynJoint& joint, double h);
+    void LetYield(BoundedImpulses::Row& row, double h);
     struct ElasticStop {
         std::size_t row;
         double side, room, restitution;
