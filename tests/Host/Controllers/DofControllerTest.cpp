@@ -316,4 +316,30 @@ TEST(DofMotor, MayLoseItsJointAtAnyTime) {
     }
 }
 
+/// A bead of 1 kg falls 0.1 m on a spring that ends its rail, and comes back as high; a damper lets go of what leaves
+/// it.
+TEST(DofLimit, GivesBackWhatItDoesNotDampAndNeverPulls) {
+    for (const Case& c : cases) {
+        Bead bead(c, {0, 0, 1});
+        bead.scene.solver->SetTimeStep(0.001);
+        auto* stop = bead.Attach(bead.GetFactory().CreateDofLimitController());
+        stop->SetLimit(-0.1 * bead.sign * bead.Unit(), 0.0, !c.isReversed);
+        stop->SetStiffness(1e4);
+        double highest = -1.0;
+        for (int i = 0; i < 400; ++i) {
+            bead.scene.Run(0.001);
+            if (i > 200) highest = std::max(highest, bead.Value());
+        }
+        EXPECT_NEAR(highest, 0.0, 0.003) << c.isReversed << c.metre;
+
+        Bead pulled(c, {1, 0, 0});
+        auto* damper = pulled.Attach(pulled.GetFactory().CreateDofLimitController());
+        damper->SetLimit(0.01 * pulled.sign * pulled.Unit(), 0.0, !c.isReversed);
+        damper->SetDamping(1000.0);
+        pulled.scene.SetVelocity(pulled.body, {1, 0, 0});
+        pulled.scene.Run(0.1);
+        EXPECT_NEAR(pulled.Value(), 0.1, 1e-3) << c.isReversed << c.metre;
+    }
+}
+
 }  // namespace
