@@ -217,7 +217,7 @@ public:
     virtual void SetInertiaIgnored(bool ignored);
     virtual bool IsInertiaIgnored() const;
     /// From now on mechanisms move in joint coordinates: their joints hold to the last digits, and their forces can be
-    /// trusted. There is no way back. Returns 0.
+    /// trusted. There is no way back. Returns 0; without memory for it a failure, and nothing has changed.
     virtual int EnableRRMode();
     virtual bool IsRRModeEnabled() const;
     /// Copied into every new rule.

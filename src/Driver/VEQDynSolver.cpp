@@ -253,9 +253,9 @@ void VEQDynSolver::RemoveCollisionLayer(VEQDynCollisionLayer* layer) {
 
 void VEQDynSolver::SwitchSteppingMode() {
     if (mechanisms_) return;
+    auto trees = std::make_unique<VEQDynMotionSolverImpSC>(*this);  // without memory nothing changes
     WakeAll();
     motionSettings_.isInJointCoordinates = true;
-    auto trees = std::make_unique<VEQDynMotionSolverImpSC>(*this);
     trees->TakeOver(*motionSolver_);
     mechanisms_ = trees.get();
     motionSolver_ = std::move(trees);

@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <string_view>
 
+#include "Facades/MemoryGuard.h"
+
 namespace {
 
 /// `Class::Operation` of a signature.
@@ -13,15 +15,23 @@ std::string_view FindName(std::string_view signature) {
     return signature.substr(signature.rfind(' ') + 1);
 }
 
-}  // namespace
-
-void ReportBadNumber(const HostCall& call) {
+/// An error message that begins with the operation.
+void Report(const HostCall& call, const char* what) {
     TYVDynMessageReceiverInterface* receiver = call.factory.GetTYVDynMessageReceiver();
     if (!receiver || !receiver->IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
     const std::string_view name = FindName(call.place.function_name());
     char text[200];
-    std::snprintf(text, sizeof text, "%.*s: a number is NaN, infinite or negative; nothing has been changed",
-                  static_cast<int>(name.size()), name.data());
+    std::snprintf(text, sizeof text, "%.*s: %s", static_cast<int>(name.size()), name.data(), what);
     const TYVDynMessage message{TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, text, call.object};
     receiver->ReceiveMessage(&message);
+}
+
+}  // namespace
+
+void ReportBadNumber(const HostCall& call) {
+    Report(call, "a number is NaN, infinite or negative; nothing has been changed");
+}
+
+void ReportShortage(const HostCall& call) {
+    Report(call, "memory has run out");
 }

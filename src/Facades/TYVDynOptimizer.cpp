@@ -5,6 +5,7 @@
 #include "Driver/Optimizers/VEQDynOptimizerRemodeling.h"
 #include "Driver/Optimizers/VEQDynOptimizerRigidification.h"
 #include "Driver/VEQDynSolver.h"
+#include "Facades/MemoryGuard.h"
 #include "Frame/EnumerationTexts.h"
 #include "Frame/PublishObject.h"
 
@@ -48,7 +49,7 @@ VEQDynOptimizer& TYVDynOptimizer::GetTYVDynOptimizerImpl() const {
 void TYVDynOptimizer::Run(TYVDynSolver* solver) {
     if (!solver) return;
     solver->GetModelDofInfo();  // chooses the units that are still open
-    GetTYVDynOptimizerImpl().Run(solver->GetTYVDynSolverImpl());
+    WithinMemory(*this, [&] { GetTYVDynOptimizerImpl().Run(solver->GetTYVDynSolverImpl()); });
 }
 
 void TYVDynOptimizer::AddFixedJoint(TYVDynJoint* joint) {
@@ -96,7 +97,7 @@ TYVDynJoint* TYVDynOptimizer::GetRemovedJoint(int i) const {
 
 const TYVDynSolver::ModelDofInfo* TYVDynOptimizer::ApplyResult(TYVDynSolver* solver) {
     if (!solver) return nullptr;
-    GetTYVDynOptimizerImpl().ApplyResult(solver->GetTYVDynSolverImpl());
+    WithinMemory(*this, [&] { GetTYVDynOptimizerImpl().ApplyResult(solver->GetTYVDynSolverImpl()); });
     return &solver->GetModelDofInfo();
 }
 

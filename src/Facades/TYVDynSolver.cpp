@@ -32,6 +32,7 @@
 #include "Deformables/VEQDynSoftBody.h"
 #include "Driver/VEQDynSolver.h"
 #include "Facades/HostValues.h"
+#include "Facades/MemoryGuard.h"
 #include "Frame/PublishObject.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Joint/VEQDynJoint.h"
@@ -523,8 +524,10 @@ bool TYVDynSolver::IsSpecialModeActive() const {
 }
 
 int TYVDynSolver::EnableRRMode() {
-    GetTYVDynSolverImpl().SwitchSteppingMode();
-    return TYVDynSuccess;
+    return WithinMemory(*this, TYVDynFailure, [&] {
+        GetTYVDynSolverImpl().SwitchSteppingMode();
+        return TYVDynSuccess;
+    });
 }
 
 bool TYVDynSolver::IsRRModeEnabled() const {
@@ -659,18 +662,25 @@ void TYVDynSolver::SimulateToInitialConditions(double duration) {
 
 int TYVDynSolver::RunInitialConditions(TYVDynInitialConditions* conditions) {
     if (!conditions) return -1;
-    FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
-    return GetTYVDynSolverImpl().GetMotionSolver().RunInitialConditions(conditions->GetTYVDynInitialConditionsImpl());
+    return WithinMemory(*this, -1, [&] {
+        FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
+        return GetTYVDynSolverImpl().GetMotionSolver().RunInitialConditions(
+            conditions->GetTYVDynInitialConditionsImpl());
+    });
 }
 
 bool TYVDynSolver::PreSolve(bool settle, bool velocities) {
-    FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
-    return GetTYVDynSolverImpl().PreSolve(settle, velocities);
+    return WithinMemory(*this, false, [&] {
+        FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
+        return GetTYVDynSolverImpl().PreSolve(settle, velocities);
+    });
 }
 
 int TYVDynSolver::UpdateMatrices() {
-    FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
-    return GetTYVDynSolverImpl().GetMotionSolver().UpdateMatrices();
+    return WithinMemory(*this, -1, [&] {
+        FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
+        return GetTYVDynSolverImpl().GetMotionSolver().UpdateMatrices();
+    });
 }
 
 // Results
@@ -702,19 +712,20 @@ VEQDynSolver& GetForSnapshot(const TYVDynSolver& solver) {
 }  // namespace
 
 void TYVDynSolver::SaveState(const VEQTYVString& fileName) const {
-    GetForSnapshot(*this).SaveState(fileName);
+    WithinMemory(*this, [&] { GetForSnapshot(*this).SaveState(fileName); });
 }
 
 void TYVDynSolver::LoadState(const VEQTYVString& fileName) {
-    GetForSnapshot(*this).LoadState(fileName);
+    WithinMemory(*this, [&] { GetForSnapshot(*this).LoadState(fileName); });
 }
 
 std::shared_ptr<VEQDynGraphDataModel> TYVDynSolver::BuildGraphDataModel(bool inHostUnits) {
-    return GetForSnapshot(*this).BuildGraphDataModel(inHostUnits);
+    return WithinMemory(*this, std::shared_ptr<VEQDynGraphDataModel>(),
+                        [&] { return GetForSnapshot(*this).BuildGraphDataModel(inHostUnits); });
 }
 
 bool TYVDynSolver::RebuildFromGraphDataModel(const std::shared_ptr<VEQDynGraphDataModel>& model) {
-    return model && GetForSnapshot(*this).RebuildFromGraphDataModel(*model);
+    return model && WithinMemory(*this, false, [&] { return GetForSnapshot(*this).RebuildFromGraphDataModel(*model); });
 }
 
 void TYVDynSolver::WriteInput(TYVDynSolverWriter& writer) const {

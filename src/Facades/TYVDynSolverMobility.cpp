@@ -7,6 +7,7 @@
 #include "Driver/EquivalentJoint.h"
 #include "Driver/VEQDynSolver.h"
 #include "Facades/HostValues.h"
+#include "Facades/MemoryGuard.h"
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/RelativeMobility.h"
 
@@ -26,13 +27,15 @@ VEQDynSolver& Prepare(const TYVDynSolver& solver) {
 }  // namespace
 
 const TYVDynSolver::ModelDofInfo& TYVDynSolver::GetModelDofInfo() {
-    const VEQDynMotionSolverImp& motion = Prepare(*this).GetMotionSolver();
-    dofInfo_.nbDof = motion.GetNbDof();
-    dofInfo_.treeJoints.clear();
-    for (const auto& joint : motion.GetJoints()) {
-        auto* publicJoint = static_cast<TYVDynJoint*>(joint->GetPublicObject());
-        if (publicJoint && joint->isTreeEdge) dofInfo_.treeJoints.push_back(publicJoint);
-    }
+    dofInfo_ = {};
+    WithinMemory(*this, [&] {
+        const VEQDynMotionSolverImp& motion = Prepare(*this).GetMotionSolver();
+        for (const auto& joint : motion.GetJoints()) {
+            auto* publicJoint = static_cast<TYVDynJoint*>(joint->GetPublicObject());
+            if (publicJoint && joint->isTreeEdge) dofInfo_.treeJoints.push_back(publicJoint);
+        }
+        dofInfo_.nbDof = motion.GetNbDof();
+    });
     return dofInfo_;
 }
 

@@ -4,6 +4,7 @@
 #include <TYVDynamics/TYVDynSolver.h>
 
 #include "Driver/VEQDynStaticAnalysisSolver.h"
+#include "Facades/MemoryGuard.h"
 #include "Frame/PublishObject.h"
 
 TYVDynStaticAnalysisSolver* TYVDynFactory::CreateStaticAnalysisSolver(TYVDynSolver* solver) {
@@ -19,7 +20,7 @@ VEQDynStaticAnalysisSolver& TYVDynStaticAnalysisSolver::GetTYVDynStaticAnalysisS
 }
 
 int TYVDynStaticAnalysisSolver::Run() {
-    return GetTYVDynStaticAnalysisSolverImpl().Run();
+    return WithinMemory(*this, 1, [&] { return GetTYVDynStaticAnalysisSolverImpl().Run(); });
 }
 
 void TYVDynStaticAnalysisSolver::SetMethod(TYVDynStaticEquilibriumMethodEnum method) {

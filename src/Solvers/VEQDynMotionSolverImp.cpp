@@ -166,6 +166,7 @@ VEQDynMSSimuIsland& VEQDynMotionSolverImp::NewIsland() {
 }
 
 void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
+    currentContacts_.clear();  // of a step that ended with an exception
     for (const VEQDynRef<VEQDynCollision>& response : responses) {
         const bool isBetweenBodies = response->GetCollidableA()->GetObjectType() == eRigidBody &&
                                      response->GetCollidableB()->GetObjectType() == eRigidBody;

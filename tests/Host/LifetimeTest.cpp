@@ -288,6 +288,32 @@ TEST(Lifetime, AStepWithoutMemoryIsNoCrash) {
     EXPECT_GT(nbFailures, 0);
 }
 
+/// The host hears of it, and goes on as soon as there is memory again.
+TEST(Lifetime, OperationsBearAShortageOfMemory) {
+    void (*const operations[])(Scene&) = {
+        [](Scene& s) { s.solver->EnableRRMode(); },
+        [](Scene& s) { s.solver->GetModelDofInfo(); },
+        [](Scene& s) { s.solver->PreSolve(false, true); },
+        [](Scene& s) { s.solver->BuildGraphDataModel(true); },
+        [](Scene& s) { s.solver->Simulate(); },
+    };
+    for (const auto operation : operations) {
+        for (int available = 0; available < 200; available += 1 + available / 4) {
+            Scene scene;
+            scene.Floor();
+            TYVDynRigidBody *a = scene.Rod(1.0, {0, 0, 5}), *b = scene.Rod(1.0, {1, 0, 5});
+            TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {5, 0, 0.1});
+            scene.Run(0.02);
+            scene.Hinge(a, b, {0.5, 0, 5}, {0, 1, 0});
+            scene.Factory().allocator.FailAfter(available);
+            EXPECT_NO_THROW(operation(scene));
+            scene.Factory().allocator.FailAfter(-1);
+            scene.solver->RemovePhysical(ball);
+            scene.Run(0.02);
+        }
+    }
+}
+
 TEST(World, HoldsAgainWhatItsBoxComesToInclude) {
     Scene scene;
     scene.world->SetBoxSize(2, 2, 2);

@@ -6,6 +6,7 @@
 
 #include "Deformables/VEQDynARAP.h"
 #include "Facades/HostValues.h"
+#include "Facades/MemoryGuard.h"
 #include "Frame/PublishObject.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 
@@ -113,7 +114,7 @@ void TYVDynARAP::CompareBorderLength(double* input, double* result, double* rela
 }
 
 int TYVDynARAP::Compute(int iterations) {
-    return GetTYVDynARAPImpl()->Compute(iterations);
+    return WithinMemory(*this, 1, [&] { return GetTYVDynARAPImpl()->Compute(iterations); });
 }
 
 bool TYVDynARAP::IsResultFlat() const {

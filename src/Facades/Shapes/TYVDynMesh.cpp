@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "Facades/HostValues.h"
+#include "Facades/MemoryGuard.h"
 #include "Facades/Shapes/CopyShape.h"
 #include "Frame/PublishObject.h"
 #include "GeometryOps/VEQDynTriangulationOp.h"
@@ -156,11 +157,11 @@ TYVDynHRESULT TYVDynMesh::LoadDistanceField(const char* path) {
 }
 
 void TYVDynMesh::BuildTriangleSpatialHash(double margin, int count, const int* triangles) {
-    GetTYVDynMeshImpl().BuildTriangleSpatialHash(margin, count, triangles);
+    WithinMemory(*this, [&] { GetTYVDynMeshImpl().BuildTriangleSpatialHash(margin, count, triangles); });
 }
 
 void TYVDynMesh::BuildVertexSpatialHash(double margin, int stamp, int count, const int* vertices) {
-    GetTYVDynMeshImpl().BuildVertexSpatialHash(margin, stamp, count, vertices);
+    WithinMemory(*this, [&] { GetTYVDynMeshImpl().BuildVertexSpatialHash(margin, stamp, count, vertices); });
 }
 
 TYVDynHRESULT TYVDynMesh::SetVertexPosition(int i, const double position[3]) {

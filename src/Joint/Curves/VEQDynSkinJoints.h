@@ -93,6 +93,7 @@ class VEQDynLineSkinAntitangencyJoint final : public VEQDynSkinJoint {
 public:
     VEQDynLineSkinAntitangencyJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
     const char* GetClassName() const override { return "VEQDynLineSkinAntitangencyJoint"; }
+    bool IsComplete() const { return VEQDynSkinJoint::IsComplete() && !GetElementaryJoints().empty(); }
 
     void SetSkin(VEQDynSkin* skin) override;
     void SetSkinParameter(std::unique_ptr<TYVDynSkinParam> place) override;

@@ -125,6 +125,7 @@ VEQDynPhysical& VEQDynGeometricJoint::GetNode(int node) const {
 }
 
 void VEQDynGeometricJoint::UpdateInternalJoints() {
+    if (!VEQDynJoint::IsComplete()) return;
     try {
         PlaceChain(PlanChain());
     } catch (const std::bad_alloc&) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -23,10 +24,10 @@ double VEQDynMesh::ComputeAverageEdgeLength() {
     return averageEdgeLength_;
 }
 
+/// Without content until it is filled, as memory may run out before.
 VEQDynSpatialHashTable& VEQDynMesh::PrepareSpatialHash(SpatialHashContent content, int nbBuckets, double cellSize) {
-    if (content != spatialHashContent_) {
+    if (content != std::exchange(spatialHashContent_, SpatialHashContent::Nothing)) {
         spatialHash_.emplace(nbBuckets, GetMemAllocator());
-        spatialHashContent_ = content;
         hashedFeatures_ = {};
         if (cellSize > 0.0) spatialHash_->SetInverseCellSize(1.0 / cellSize);
     }
@@ -51,6 +52,7 @@ void VEQDynMesh::BuildTriangleSpatialHash(double margin, int count, const int* t
         VEQTYV3Vector p[3];
         if (GetTriangleCorners(t, p) == TYVDynSuccess) hash.Insert(t, p, margin, 0);
     }
+    spatialHashContent_ = SpatialHashContent::Triangles;
     if (TracesSpatialHash()) {
         std::printf("Edge average = %f.\n", averageEdgeLength);
         std::printf("%d HashTable collisions\n", hash.GetMaxCellCount());
@@ -72,6 +74,7 @@ void VEQDynMesh::BuildVertexSpatialHash(double margin, int stamp, int count, con
         for (VEQDynPolySurfaceVertexCursor v(*polyMesh_); !v.IsEnd(); v.Next())
             insert(v.index);
     }
+    spatialHashContent_ = SpatialHashContent::Vertices;
     if (TracesSpatialHash()) std::printf("%d HashTable collisions\n", hash.GetMaxCellCount());
 }
 
@@ -100,6 +103,7 @@ void VEQDynMesh::UpdateSpatialHash(bool vertices, bool triangles, bool edges, do
     if (vertices) insert(1, firstEdge);
     if (triangles) insert(firstTriangle, GetNbFeatures() + 1);
     if (edges) insert(firstEdge, firstTriangle);
+    spatialHashContent_ = SpatialHashContent::Features;
     if (TracesSpatialHash()) std::printf("%d HashTable collisions\n", hash.GetMaxCellCount());
 }
 

@@ -109,7 +109,9 @@ VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
     : VEQDynOptimizedMotionSolverImp(solver),
       functions_(VEQDynRef<VEQDynFunctionFactory>::Adopt(new (solver.GetMemAllocator())
                                                              VEQDynFunctionFactory(solver.GetMemAllocator(), solver))),
-      boundedForces_(settings_) {}
+      boundedForces_(settings_) {
+    if (!functions_) throw std::bad_alloc();
+}
 
 VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
     ForgetTrees();
