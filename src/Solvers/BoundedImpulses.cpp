@@ -21,6 +21,11 @@ void BoundedImpulses::AddPart(Row& row, int first, int size, const double* g, bo
     values_.insert(values_.end(), g, g + size);
 }
 
+void BoundedImpulses::ExtendPart(int size, const double* g) {
+    parts_.back().size += size;
+    values_.insert(values_.end(), g, g + size);
+}
+
 void BoundedImpulses::AddContact(const Row (&rows)[3], const Manner& manner) {
     AddContactRows(rows, 3);
     contacts_.back().hasCone = true;

@@ -55,6 +55,8 @@ public:
     /// Gives the row its values from some coordinate on, part by part. What moves there goes the way of a step with the
     /// speed at its end, or with the mean speed.
     void AddPart(Row& row, int first, int size, const double* g, bool hasMeanSpeed = false);
+    /// Adds values that follow those of the last part.
+    void ExtendPart(int size, const double* g);
 
     /// How good the impulses are. What is left out acts no more.
     enum Outcome {

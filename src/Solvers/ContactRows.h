@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstddef>
+#include <span>
+
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/BoundedImpulses.h"
 
@@ -11,12 +14,11 @@ struct ContactRows {
     BoundedImpulses::Row measured[3];
     double parting;  // speed at which the bodies part without any impulse
 
-    /// `measure` finds out what a row does.
+    /// `measure` finds out what the rows do.
     template <class Measure>
     ContactRows(VEQDynCollision& contact, double h, Measure measure) : count(contact.GetNbConstraintRows()) {
         contact.ComputeConstraintRows(h, rows);
-        for (int k = 0; k < count; ++k)
-            measure(rows[k], measured[k]);
+        measure(std::span<const VEQDynConstraintRow>(rows, static_cast<std::size_t>(count)), measured);
         hasCone = contact.HasFrictionCone();
         parting = measured[0].speed - rows[0].bias;
         if (!hasCone) return;

@@ -254,7 +254,7 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
             if (row.IsTie()) continue;
             BoundedImpulses::Row& measured = bounded_.AddDrive();
-            Measure(row, link.a, link.b, h, measured);
+            Measure({&row, 1}, link.a, link.b, h, &measured);
             if (row.IsToPlace()) measured.speed += row.GetExcessSpeed(bounded_.ComputeResponse(measured), h);
         }
         if (link.yields) AimKeyframe(*link.joint, bounded_, first, h);
@@ -269,32 +269,42 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
 void MechanismSimulator::AddContact(VEQDynCollision& contact, double h) {
     const int a = GetPlace(contact.GetCollidableA()), b = GetPlace(contact.GetCollidableB());
     if (contact.GetNbConstraintRows() == 0 || (a < 0 && b < 0)) return;
-    ContactRows rows(contact, h, [&](const VEQDynConstraintRow& row, BoundedImpulses::Row& measured) {
-        Measure(row, a, b, h, measured);
+    ContactRows rows(contact, h, [&](std::span<const VEQDynConstraintRow> asked, BoundedImpulses::Row* measured) {
+        Measure(asked, a, b, h, measured);
     });
     rows.GoOnFrom(contact, h);
     rows.AddTo(bounded_, contact, h, {});
     contacts_.push_back(&contact);
 }
 
-/// The joints without bounds have been solved already.
-void MechanismSimulator::Measure(const VEQDynConstraintRow& row, int a, int b, double h,
-                                 BoundedImpulses::Row& measured) {
-    acting_.push_back({row, a, b, 0.0});
-    double own[12];
-    MeasureRow(row.jacobian, a, b, own);
-    measured.speed = MeasureBias(row, a, b);
-    if (a >= 0) measured.speed += Dot6(own, &changes_[width * static_cast<std::size_t>(a)]);
-    if (b >= 0) measured.speed += Dot6(own + width, &changes_[width * static_cast<std::size_t>(b)]);
-    measured.softness = row.softness / h;
-    measured.way = -row.error;
-    measured.lower = h * row.GetLeastForce();
-    measured.upper = h * row.GetMostForce();
-    // The mechanism answers as its joints let it.
+/// The joints without bounds have been solved already. The rows are up to three.
+void MechanismSimulator::Measure(std::span<const VEQDynConstraintRow> rows, int a, int b, double h,
+                                 BoundedImpulses::Row* measured) {
+    double own[3][2 * width];
+    for (std::size_t k = 0; k < rows.size(); ++k) {
+        const VEQDynConstraintRow& row = rows[k];
+        acting_.push_back({row, a, b, 0.0});
+        MeasureRow(row.jacobian, a, b, own[k]);
+        measured[k].speed = MeasureBias(row, a, b);
+        if (a >= 0) measured[k].speed += Dot6(own[k], &changes_[width * static_cast<std::size_t>(a)]);
+        if (b >= 0) measured[k].speed += Dot6(own[k] + width, &changes_[width * static_cast<std::size_t>(b)]);
+        measured[k].softness = row.softness / h;
+        measured[k].way = -row.error;
+        measured[k].lower = h * row.GetLeastForce();
+        measured[k].upper = h * row.GetMostForce();
+    }
+    // The mechanism answers as its joints let it. The way to its root ends with the first coordinates.
     response_.clear();
-    tree_.Respond(a, b, &own, 1, response_);
-    for (const ImpulseBlock& block : response_)
-        bounded_.AddPart(measured, block.place, 4, &block.rows[0][0]);
+    tree_.Respond(a, b, own, static_cast<int>(rows.size()), response_);
+    for (std::size_t k = 0; k < rows.size(); ++k) {
+        int next = -1;
+        for (std::size_t i = response_.size(); i-- > 0;) {
+            const int place = response_[i].place;
+            const double* values = &response_[i].rows[k][0];
+            place == next ? bounded_.ExtendPart(4, values) : bounded_.AddPart(measured[k], place, 4, values);
+            next = place + 4;
+        }
+    }
 }
 
 // Velocities

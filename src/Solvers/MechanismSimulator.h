@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <vector>
 
 #include "Joint/VEQDynJoint.h"
@@ -83,7 +84,7 @@ private:
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
     void AddContact(VEQDynCollision& contact, double h);
-    void Measure(const VEQDynConstraintRow& row, int a, int b, double h, BoundedImpulses::Row& measured);
+    void Measure(std::span<const VEQDynConstraintRow> rows, int a, int b, double h, BoundedImpulses::Row* measured);
     void MeasureRow(const double* jacobian, int a, int b, double* row) const;
     /// Bias of a row plus what the free velocities make of it.
     double MeasureBias(const VEQDynConstraintRow& row, int a, int b) const;

@@ -389,8 +389,9 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
 
 void BoundedForces::AddBlow(VEQDynCollision& contact, double leastSpeed) {
     if (contact.StandsForPair() || contact.GetNbConstraintRows() != 3 || FindContactForceLaw(contact)) return;
-    ContactRows rows(contact, 1.0, [&](const VEQDynConstraintRow& row, BoundedImpulses::Row& measured) {
-        Measure(row, contact, 1.0, measured);
+    ContactRows rows(contact, 1.0, [&](std::span<const VEQDynConstraintRow> asked, BoundedImpulses::Row* measured) {
+        for (std::size_t k = 0; k < asked.size(); ++k)
+            Measure(asked[k], contact, 1.0, measured[k]);
     });
     const double rebound = contact.ComputeReboundSpeed(leastSpeed);
     rows.AddTo(impulses_, contact, {.drive = rebound, .partingSpeed = rebound});
@@ -708,8 +709,9 @@ void BoundedForces::AimInMechanism(const VEQDynJoint& drive, std::size_t firstRo
 
 void BoundedForces::AddContact(VEQDynCollision& contact, double push, double h) {
     if (contact.StandsForPair() || contact.GetNbConstraintRows() == 0) return;
-    ContactRows rows(contact, h, [&](const VEQDynConstraintRow& row, BoundedImpulses::Row& measured) {
-        Measure(row, contact, h, measured);
+    ContactRows rows(contact, h, [&](std::span<const VEQDynConstraintRow> asked, BoundedImpulses::Row* measured) {
+        for (std::size_t k = 0; k < asked.size(); ++k)
+            Measure(asked[k], contact, h, measured[k]);
     });
     rows.GoOnFrom(contact, h);
     const auto law = FindContactForceLaw(contact);
