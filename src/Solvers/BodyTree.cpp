@@ -352,11 +352,11 @@ void BodyTree::FactorizeLoops() {
     nbBlocks_ = loops_.GetNbBlocks();
 }
 
-void BodyTree::Solve(double* x) {
-    velocities_.resize(width * links_.size());
+void BodyTree::Solve(double* x, int firstBody, int endBody) {
+    velocities_.assign(width * links_.size(), 0.0);
     pushes_.assign(width * links_.size(), 0.0);
     impulses_.assign(softness_.size(), 0.0);
-    SolveTree(x);
+    SolveTrees(x, firstBody, endBody);
     if (!loopRows_.empty()) {
         loopImpulses_.clear();
         for (const LoopRow& row : loopRows_) {
@@ -373,7 +373,7 @@ void BodyTree::Solve(double* x) {
             if (row.a >= 0) Add6(loopImpulses_[i], row.values, &pushes_[width * plan_.GetLinkOf(row.a)]);
             if (row.b >= 0) Add6(loopImpulses_[i], row.values + width, &pushes_[width * plan_.GetLinkOf(row.b)]);
         }
-        SolveTree(x);
+        SolveTrees(x, firstBody, endBody);
     }
     std::ranges::copy(impulses_, x);
 }
@@ -381,9 +381,11 @@ void BodyTree::Solve(double* x) {
 /// Finds the impulses in the trees and the velocities, from the speeds of the rows and the pushes on the bodies.
 /// Upwards it takes along what each link pushes its parent with while that stands still; downwards how the parents
 /// move.
-void BodyTree::SolveTree(const double* x) {
+void BodyTree::SolveTrees(const double* x, int firstBody, int endBody) {
+    const auto isWanted = [&](const Link& link) { return link.body >= firstBody && link.body < endBody; };
     for (std::size_t i = links_.size(); i-- > 0;) {
         const Link& link = links_[i];
+        if (!isWanted(link)) continue;
         const double *rows = GetParentRows(link), *holds = GetHolds(link), *masses = GetMasses(link);
         const double* push = &pushes_[width * i];
         for (int k = 0; k < link.nbRows; ++k) {
@@ -396,6 +398,7 @@ void BodyTree::SolveTree(const double* x) {
     }
     for (std::size_t i = 0; i < links_.size(); ++i) {
         const Link& link = links_[i];
+        if (!isWanted(link)) continue;
         const double *rows = GetParentRows(link), *holds = GetHolds(link), *masses = GetMasses(link);
         const double* push = &pushes_[width * i];
         double* velocity = &velocities_[width * i];

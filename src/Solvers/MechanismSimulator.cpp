@@ -312,8 +312,13 @@ void MechanismSimulator::Measure(std::span<const VEQDynConstraintRow> rows, int 
 /// Adds the impulses that bring the rows of these joints to rest.
 void MechanismSimulator::SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes) {
     unknowns_.assign(hardBias_.size(), 0.0);
+    int firstBody = static_cast<int>(bodies_.size()), endBody = 0;
     for (int j = firstJoint; j < endJoint; ++j) {
         const BodyTree::Joint& joint = joints_[static_cast<std::size_t>(j)];
+        for (const int body : {joint.a, joint.b}) {
+            if (body >= 0) firstBody = std::min(firstBody, body);
+            endBody = std::max(endBody, body + 1);
+        }
         for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
             const std::size_t k = static_cast<std::size_t>(i);
             double speed = hardBias_[k] + hardSoftness_[k] * impulses[k];
@@ -324,7 +329,7 @@ void MechanismSimulator::SolveHardRows(int firstJoint, int endJoint, double* imp
             unknowns_[k] = -speed;
         }
     }
-    tree_.Solve(unknowns_.data());
+    tree_.Solve(unknowns_.data(), firstBody, endBody);
     for (int j = firstJoint; j < endJoint; ++j) {
         const BodyTree::Joint& joint = joints_[static_cast<std::size_t>(j)];
         for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
