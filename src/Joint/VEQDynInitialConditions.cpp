@@ -41,7 +41,9 @@ int VEQDynInitialConditions::SetBodyInitialVelocity(VEQDynPhysical& body, const 
     if (way.x == 0.0 || way.y == 0.0 || way.z == 0.0) return eKnownAlready;
     const auto isOfBody = [&](const auto& entry) { return entry.body.Get() == &body; };
     if (std::ranges::count_if(velocities_, isOfBody) + std::ranges::count_if(spins_, isOfBody) >= 3) return eTooMany;
-    if (!(std::abs(Dot(change, way)) <= 1e-9)) return eNotRigid;
+    constexpr double rounding = 1e-9;  // of the host's numbers, whatever their unit
+    const double size = way.Norm() * (velocity.Norm() + first->velocity.Norm());
+    if (!(std::abs(Dot(change, way)) <= rounding * size)) return eNotRigid;
     spins_.push_back({VEQDynPublicRef<VEQDynPhysical>(&body), Cross(way, change) * (1.0 / way.SquareNorm())});
     return eStored;
 }

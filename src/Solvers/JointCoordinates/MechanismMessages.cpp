@@ -1,6 +1,8 @@
+#include <algorithm>
 #include <string>
 
 #include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 // What the host hears of mechanisms that do not move as they should.
@@ -21,6 +23,21 @@ constexpr char noSolutionText[] =
     "SetConvergenceMaxNumberIteration";
 
 }  // namespace
+
+/// A turn of a joint that turns freely is no coordinate that could be tied to another one.
+void VEQDynMotionSolverImpSC::ReportIdleCouplings() const {
+    for (const DofRelation& relation : relations_) {
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+        const bool isMember = std::ranges::all_of(
+            relation.joints, [](VEQDynJoint* joint) { return joint->GetOriginalJoint(false).motionPlace >= 0; });
+        if (!isMember || relation.coupling->isHeldByTree || relation.coupling->isOff ||
+            relation.coupling->BuildRows(1.0, JointRows::eVelocities, rows) > 0)
+            continue;
+        solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_DOF_INDEX,
+                            "A relation joint ties a degree of freedom that cannot be tied, and does nothing",
+                            relation.coupling->GetPublicObject());
+    }
+}
 
 void VEQDynMotionSolverImpSC::ReportFailure(const VEQDynRRTree& tree) const {
     const TYVDynDAEFlagEnum flag = tree.HasGivenUp() ? TYVDynDAEFlagCONV_FAIL : tree.GetExactIntegration().GetFlag();

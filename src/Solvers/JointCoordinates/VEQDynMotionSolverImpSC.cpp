@@ -257,6 +257,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
             if (!link.isPart) link.body->tree = trees_.back().get();
         }
     }
+    ReportIdleCouplings();
     formerTrees.clear();
     functions_->ClearCache();
     modified_ = false;

@@ -77,6 +77,7 @@ private:
 
     // What the host hears (MechanismMessages.cpp)
     void ReportFailure(const VEQDynRRTree& tree) const;
+    void ReportIdleCouplings() const;
     void Report(BoundedImpulses::Outcome outcome) const;
     void ReportSingularity(VEQDynRRTree& tree) const;
 
