@@ -8,6 +8,22 @@ void VEQDynCDSPOverlapMgr::Reset(int n) {
         list.clear();
 }
 
+void VEQDynCDSPOverlapMgr::Renumber(std::span<const int> newNumbers, int n) {
+    std::size_t nbStaying = 0;
+    for (std::size_t i = 0; i < newNumbers.size(); ++i) {
+        if (newNumbers[i] < 0) continue;
+        std::vector<int>& list = partners_[i];
+        for (int& partner : list)
+            partner = newNumbers[static_cast<std::size_t>(partner)];
+        std::erase(list, -1);
+        if (i != nbStaying) partners_[nbStaying].swap(list);
+        ++nbStaying;
+    }
+    for (std::size_t i = nbStaying; i < partners_.size(); ++i)
+        partners_[i].clear();
+    partners_.resize(static_cast<std::size_t>(n));
+}
+
 void VEQDynCDSPOverlapMgr::AddPair(int i, int j) {
     if (i == j) return;
     std::vector<int>& list = partners_[static_cast<std::size_t>(std::min(i, j))];

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 /// Pairs of indices whose bounds overlap, each once, in ascending order.
@@ -7,6 +8,9 @@ class VEQDynCDSPOverlapMgr {
 public:
     /// Forgets all pairs; indices run from 0 to n − 1 from now on.
     void Reset(int n);
+
+    /// The indices change: −1 for those that go; the order stays. They run from 0 to n − 1 afterwards.
+    void Renumber(std::span<const int> newNumbers, int n);
 
     void AddPair(int i, int j);
     void RemovePair(int i, int j);

@@ -57,18 +57,40 @@ VEQDynBroadPhaseMethod GetBroadPhaseMethod(const char* name) {
 VEQDynCDSweepPruneKDOP::VEQDynCDSweepPruneKDOP(VEQDynBroadPhaseMethod method)
     : directions_(MakeDirections(method)), axes_(directions_.size()) {}
 
-void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds) {
+void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds, std::span<const int> newNumbers) {
+    constexpr std::size_t few = 10;  // newcomers that are sorted in one by one
+    const std::size_t nbFormer = bounds_.size();
+    const std::size_t nbStaying = nbFormer - static_cast<std::size_t>(std::ranges::count(
+                                                 newNumbers.first(std::min(nbFormer, newNumbers.size())), -1));
     bounds_ = std::move(bounds);
-    built_ = false;
+    built_ = built_ && newNumbers.size() >= nbFormer && bounds_.size() <= nbStaying + few;
+    if (built_) Renumber(newNumbers.first(nbFormer));
 }
 
-void VEQDynCDSweepPruneKDOP::Update() {
+/// Those that stay keep their places in the lists; new ones come in from the far end.
+void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
+    const auto find = [&](int object) { return newNumbers[static_cast<std::size_t>(object)]; };
+    pairs_.Renumber(newNumbers, static_cast<int>(bounds_.size()));
+    const std::size_t nbStaying = newNumbers.size() - static_cast<std::size_t>(std::ranges::count(newNumbers, -1));
+    for (Axis& axis : axes_) {
+        std::erase_if(axis, [&](const Endpoint& end) { return find(end.object) < 0; });
+        for (Endpoint& end : axis)
+            end.object = find(end.object);
+        for (std::size_t object = nbStaying; object < bounds_.size(); ++object) {
+            if (!bounds_[object]) continue;
+            axis.push_back({0.0, static_cast<int>(object), false});
+            axis.push_back({0.0, static_cast<int>(object), true});
+        }
+    }
+}
+
+void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) {
     if (!built_) {
         Build();
         return;
     }
     for (std::size_t d = 0; d < axes_.size(); ++d) {
-        Refresh(axes_[d], static_cast<int>(d));
+        Refresh(axes_[d], static_cast<int>(d), haveChanged);
         Sort(axes_[d]);
     }
 }
@@ -84,7 +106,7 @@ void VEQDynCDSweepPruneKDOP::Build() {
             axis.push_back({0.0, object, false});
             axis.push_back({0.0, object, true});
         }
-        Refresh(axis, static_cast<int>(d));
+        Refresh(axis, static_cast<int>(d), {});
         std::stable_sort(axis.begin(), axis.end(),
                          [](const Endpoint& a, const Endpoint& b) { return CompareNumbers(a.value, b.value) < 0; });
     }
@@ -103,8 +125,9 @@ void VEQDynCDSweepPruneKDOP::Build() {
     }
 }
 
-void VEQDynCDSweepPruneKDOP::Refresh(Axis& axis, int direction) const {
+void VEQDynCDSweepPruneKDOP::Refresh(Axis& axis, int direction, std::span<const unsigned char> haveChanged) const {
     for (Endpoint& end : axis) {
+        if (!haveChanged.empty() && !haveChanged[static_cast<std::size_t>(end.object)]) continue;
         const VEQDynInterval& interval = (*bounds_[static_cast<std::size_t>(end.object)])[direction];
         end.value = end.isUpper ? interval.upper : interval.lower;
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "Collision/VEQDynCDSPOverlapMgr.h"
@@ -30,9 +31,11 @@ public:
     const std::vector<VEQTYV3Vector>& GetDirections() const { return directions_; }
 
     /// Bounds of all objects, in the order of their numbers; one without bounds (null) never meets anything.
-    void SetObjects(std::vector<const VEQDynKDOP*> bounds);
-    /// Takes over the present bounds.
-    void Update();
+    /// `newNumbers`: what has become of the former ones, in their order; −1 for those that have left. Newcomers may
+    /// stand behind their numbers. A few changes take little time.
+    void SetObjects(std::vector<const VEQDynKDOP*> bounds, std::span<const int> newNumbers = {});
+    /// Takes over the present bounds of those objects that may have others than before; of all when nothing is told.
+    void Update(std::span<const unsigned char> haveChanged = {});
 
     /// Overlapping pairs (lower, higher) in ascending order, as of the last update.
     const VEQDynCDSPOverlapMgr& GetPairs() const { return pairs_; }
@@ -46,7 +49,8 @@ private:
     using Axis = std::vector<Endpoint>;
 
     void Build();
-    void Refresh(Axis& axis, int direction) const;
+    void Renumber(std::span<const int> newNumbers);
+    void Refresh(Axis& axis, int direction, std::span<const unsigned char> haveChanged) const;
     void Sort(Axis& axis);
     bool Overlap(int i, int j) const;
 

@@ -130,13 +130,17 @@ void VEQDynCollisionDetection::RemoveCollidable(VEQDynCollidable& collidable) {
 }
 
 void VEQDynCollisionDetection::TakeOverCollidables() {
+    std::vector<int> newNumbers;  // of the former collidables; −1 for those that have left
+    int nbLeft = 0;
+    for (const auto& collidable : collidables_)
+        newNumbers.push_back(collidable ? nbLeft++ : -1);
     std::erase_if(collidables_, [](const auto& collidable) { return !collidable; });
     std::vector<const VEQDynKDOP*> bounds;
     for (const auto& collidable : collidables_) {
         collidable->detectorPlace = static_cast<int>(bounds.size());
         bounds.push_back(&collidable->GetKDOP());
     }
-    if (broadPhase_) broadPhase_->SetObjects(std::move(bounds));
+    if (broadPhase_) broadPhase_->SetObjects(std::move(bounds), newNumbers);
     if (warmStart_) warmStart_->Resize(static_cast<int>(collidables_.size()));
     collidablesChanged_ = false;
 }
@@ -148,6 +152,7 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         worker->pool.BeginPass();
     if (collidablesChanged_) TakeOverCollidables();
     if (method_ == eBroadPhaseNoDetector) return;
+    FindLively();
     if (!broadPhase_) {
         for (const auto& collidable : collidables_)
             collidable->ComputeBoundingVolume();  // also tells whether it has left the world
@@ -158,13 +163,27 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         }
     } else {
         UpdateBounds();
-        broadPhase_->Update();
-        broadPhase_->GetPairs().ForEachPair([&](int i, int j) { AddPair(i, j, modelChanged); });
+        broadPhase_->Update(areLively_);
+        broadPhase_->GetPairs().ForEachPair([&](int i, int j) {
+            if (modelChanged || areLively_[static_cast<std::size_t>(i)] || areLively_[static_cast<std::size_t>(j)])
+                AddPair(i, j, modelChanged);
+        });
     }
     ComputePairs(modelChanged);
     if (warmStart_) RememberSearches();
-    for (const auto& collidable : collidables_)
-        collidable->ChooseContacts(collisions_);
+    for (std::size_t i = 0; i < collidables_.size(); ++i) {
+        if (areLively_[i]) collidables_[i]->ChooseContacts(collisions_);
+    }
+}
+
+void VEQDynCollisionDetection::FindLively() {
+    areLively_.resize(collidables_.size());
+    for (std::size_t i = 0; i < collidables_.size(); ++i) {
+        VEQDynCollidable& collidable = *collidables_[i];
+        const bool isActive = collidable.IsActive();
+        areLively_[i] = isActive || collidable.isQueued || collidable.hasOldBounds;
+        collidable.hasOldBounds = isActive;  // it will be elsewhere in the next pass
+    }
 }
 
 void VEQDynCollisionDetection::RememberSearches() {
@@ -176,6 +195,7 @@ void VEQDynCollisionDetection::RememberSearches() {
 void VEQDynCollisionDetection::UpdateBounds() {
     std::atomic<bool> hasLeaving = false;
     threads_->Run(static_cast<int>(collidables_.size()), collidablesPerTurn, [&](int i, int) {
+        if (!areLively_[static_cast<std::size_t>(i)]) return;
         VEQDynCollidable& collidable = *collidables_[static_cast<std::size_t>(i)];
         collidable.UpdateKDOP(broadPhase_->GetDirections());
         if (!collidable.IsOutsideWorld() && !collidable.IsInsideWorldBox()) hasLeaving = true;

@@ -67,6 +67,7 @@ private:
     };
 
     void TakeOverCollidables();
+    void FindLively();
     void UpdateBounds();
     void AddPair(int i, int j, bool modelChanged);
     void ComputePairs(bool modelChanged);
@@ -93,5 +94,6 @@ private:
     std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;  // null where one has been removed since the last pass
     bool collidablesChanged_ = false;
     std::vector<VEQDynRef<VEQDynCollision>> collisions_;
-    std::vector<Pair> pairs_;  // not looked at yet
+    std::vector<unsigned char> areLively_;  // of the collidables: those that move or have changed since the last pass
+    std::vector<Pair> pairs_;               // not looked at yet
 };

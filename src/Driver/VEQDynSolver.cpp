@@ -376,13 +376,13 @@ void VEQDynSolver::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpr
         case O_DeltaTime:
             return SetOutputValue(entry, substep_);
         case O_EnergyKinematic:
-            return SetOutputValue(entry, FromImplTorque(factory_, kineticEnergy_));
+            return SetOutputValue(entry, FromImplTorque(factory_, GetEnergies().kinetic));
         case O_EnergyGravity:
-            return SetOutputValue(entry, FromImplTorque(factory_, gravityEnergy_));
+            return SetOutputValue(entry, FromImplTorque(factory_, GetEnergies().gravity));
         case O_EnergySpring:
-            return SetOutputValue(entry, FromImplTorque(factory_, springEnergy_));
+            return SetOutputValue(entry, FromImplTorque(factory_, GetEnergies().springs));
         case O_Energy:
-            return SetOutputValue(entry, FromImplTorque(factory_, kineticEnergy_ + gravityEnergy_ + springEnergy_));
+            return SetOutputValue(entry, FromImplTorque(factory_, GetEnergies().GetSum()));
         case O_MaxDepth:
             return SetOutputValue(entry, ComputeMaxDepth());
         case O_MaxErrorAng:
@@ -480,7 +480,7 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
         collidable->isQueued = false;
     modified_.clear();
     modelChanged_ = true;
-    ComputeEnergies();
+    areEnergiesOld_ = true;
     RefreshOutputs();
     return true;
 }

@@ -150,8 +150,13 @@ public:
 
     /// What happened in the last output step.
     VEQDynEventManager& GetEventManager() const { return *events_; }
-    double GetKineticEnergy() const { return kineticEnergy_; }
-    double GetGravityEnergy() const { return gravityEnergy_; }
+    struct Energies {
+        double kinetic = 0.0, gravity = 0.0, springs = 0.0;
+
+        double GetSum() const { return kinetic + gravity + springs; }
+    };
+    /// After the last step; summed up when somebody asks for the first time.
+    const Energies& GetEnergies() const;
     /// Of the last substep, as the solver configuration's tolerance times the largest ratio of depth to tolerance.
     double GetMaxPenetrationDepth() const;
     /// Largest errors of joints that any step in joint coordinates has left.
@@ -233,7 +238,6 @@ private:
     void RunExternalDetectors();
     void AddExternalContacts(const ExternalCollisionDetector& detector);
     void ApplyForceFields();
-    void ComputeEnergies();
     void RefreshOutputs();
     /// In the host's units.
     double ComputeMaxDepth() const;
@@ -281,9 +285,8 @@ private:
     bool hasStopped_ = false;                                                                 // in this output step
     std::vector<std::pair<const VEQDynCollidable*, const VEQDynCollidable*>> touchingPairs_;  // where the step began
 
-    double kineticEnergy_ = 0.0;
-    double gravityEnergy_ = 0.0;
-    double springEnergy_ = 0.0;
+    mutable Energies energies_;
+    mutable bool areEnergiesOld_ = false;
     Times times_;
     Times timesBeforeRun_;  // as they were when the last `Simulate` began
     Counters counters_;

@@ -140,7 +140,11 @@ void VEQDynSolver::TakeOverChanges() {
 void VEQDynSolver::LookForChanges() {
     for (const auto& rule : rules_)
         rule->TakeOverModelChanges();
-    if (worldRevision_ != world_->GetRevision()) WakeAll();
+    if (worldRevision_ != world_->GetRevision()) {
+        WakeAll();
+        for (const auto& collidable : collidables_)
+            collidable->hasOldBounds = true;  // planes end at the world's box
+    }
     worldRevision_ = world_->GetRevision();
     for (const auto& collidable : collidables_)
         collidable->TakeOverChanges();
@@ -176,7 +180,7 @@ void VEQDynSolver::CompleteSubstep() {
     const Stopwatch watch(times_.advance);
     for (const auto& collidable : collidables_)
         collidable->Advance(substep_);
-    ComputeEnergies();
+    areEnergiesOld_ = true;
     RefreshOutputs();
 }
 
@@ -212,7 +216,7 @@ void VEQDynSolver::DetectCollisions() {
     }
     const Stopwatch watch(times_.collision);
     ++counters_.collisionPasses;
-    detector_.ComputeCollisions(modelChanged_);
+    detector_.ComputeCollisions(false);
     modelChanged_ = false;
     RunExternalDetectors();
 }
@@ -272,11 +276,13 @@ void VEQDynSolver::AddExternalContacts(const ExternalCollisionDetector& detector
 /// A body gets a field's force once, where it is deepest in the collidable.
 void VEQDynSolver::ApplyForceFields() {
     bool hasFields = false;
-    for (const auto& collidable : collidables_) {
-        VEQDynForceField* field = collidable->GetForceField();
-        if (!field) continue;
-        field->ClearAppliedBodies();
-        hasFields = true;
+    for (const VEQDynRef<VEQDynCollision>& collision : detector_.GetCollisions()) {
+        for (const VEQDynCollidable* collidable : {collision->GetCollidableA(), collision->GetCollidableB()}) {
+            VEQDynForceField* field = collidable->GetForceField();
+            if (!field) continue;
+            field->ClearAppliedBodies();
+            hasFields = true;
+        }
     }
     if (!hasFields) return;
     const auto apply = [&](VEQDynCollidable& holder, VEQDynCollidable& other, int otherIndex,
@@ -305,14 +311,16 @@ void VEQDynSolver::ApplyForceFields() {
     }
 }
 
-void VEQDynSolver::ComputeEnergies() {
-    kineticEnergy_ = gravityEnergy_ = springEnergy_ = 0.0;
+const VEQDynSolver::Energies& VEQDynSolver::GetEnergies() const {
+    if (!std::exchange(areEnergiesOld_, false)) return energies_;
+    energies_ = {};
     for (const VEQDynPhysical* body : motionSolver_->GetPhysicals()) {
-        kineticEnergy_ += body->ComputeKineticEnergy();
-        gravityEnergy_ += body->ComputeGravityPotentialEnergy();
+        energies_.kinetic += body->ComputeKineticEnergy();
+        energies_.gravity += body->ComputeGravityPotentialEnergy();
     }
     for (const auto& spring : motionSolver_->GetSprings())
-        springEnergy_ += spring->ComputePotentialEnergy();
+        energies_.springs += spring->ComputePotentialEnergy();
+    return energies_;
 }
 
 void VEQDynSolver::RefreshOutputs() {

@@ -79,6 +79,12 @@ void RestTimer::Advance(double step, const VEQDynTwist& velocity, double radius,
     add(velocities_.angular, velocitiesByAge_.angular, velocity.angular);
 }
 
+void RestTimer::Displace(const VEQDynTwist& velocity) {
+    if (!HasMeasurements()) return;
+    velocities_.linear += velocity.linear;
+    velocities_.angular += velocity.angular;
+}
+
 VEQDynTwist RestTimer::GetMeanVelocity() const {
     if (!HasMeasurements()) return {};
     return {velocities_.linear / weight_, velocities_.angular / weight_};

@@ -37,6 +37,9 @@ public:
     bool HasRested(double radius, Support support) const;
     /// One step later.
     void Advance(double step, const VEQDynTwist& velocity, double radius, Support support);
+    /// The body has been moved besides in this step, at this speed: what is pushed out and sinks back stays where it
+    /// is.
+    void Displace(const VEQDynTwist& velocity);
     /// Something has happened to the body, or it is still on its way.
     void Restart();
     /// The body counts as one that has rested long enough.

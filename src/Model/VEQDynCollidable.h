@@ -148,11 +148,12 @@ public:
 
     // Kept by the solver
 
-    int solverPlace = -1;    // in its list of collidables
-    int detectorPlace = -1;  // in the detector's list
-    bool isQueued = false;   // has changed since the last step
-    bool hasMoved = false;   // likewise, because the host has put it elsewhere or has given it another shape
-    bool hasLeft = false;    // while the others forget it
+    int solverPlace = -1;      // in its list of collidables
+    int detectorPlace = -1;    // in the detector's list
+    bool isQueued = false;     // has changed since the last step
+    bool hasMoved = false;     // likewise, because the host has put it elsewhere or has given it another shape
+    bool hasLeft = false;      // while the others forget it
+    bool hasOldBounds = true;  // the detector has to look where it is
 
 protected:
     ~VEQDynCollidable() override;

@@ -168,6 +168,7 @@ void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
     state_.angularVelocity = turn.GetMatrix() * state_.angularVelocity;
     FollowCenterOfMass();
     UpdateWorldInertia();
+    rest_.Displace({displacement.linear / step, displacement.angular / step});
     if (displacement.linear.Norm() > 0.25 * rest_.sleepVelocity * step) rest_.Restart();
 }
 
@@ -307,6 +308,7 @@ void VEQDynPhysical::WakeUp() {
 void VEQDynPhysical::FallAsleep() {
     awake_ = false;
     motionMode_ = eMS;
+    islandIndex = -1;
     rest_.SetRested();
     SetVelocity({}, {});
     acceleration_[0] = acceleration_[1] = VEQTYV3Vector();

@@ -27,6 +27,11 @@ VEQDynPhysical* BodyOf(VEQDynCollidable* collidable) {
     return collidable ? collidable->AsPhysical() : nullptr;
 }
 
+bool IsAsleep(const VEQDynCollisionMapItem& item) {
+    const VEQDynPhysical* other = BodyOf(item.GetOther());
+    return other && other->proximityIsland;
+}
+
 /// Steps for which bodies remember a contact that has gone.
 int GetContactMemory(double outputStep) {
     static const int configured = [] {
@@ -189,7 +194,7 @@ void VEQDynOptimizedMotionSolverImp::KeepTouch() {
         return body && body->IsActive() &&
                (body->springForces != 0.0 || !body->GetForceElements().empty() || body->FallsFar(h));
     };
-    if (std::ranges::none_of(physicals_, mayFallThrough)) return;
+    if (std::ranges::none_of(awake_, mayFallThrough)) return;
 
     keptContacts_.clear();
     const auto keep = [&](const VEQDynCollisionMapItem& item, std::size_t pair, auto isFoundAgain) {
@@ -213,7 +218,7 @@ void VEQDynOptimizedMotionSolverImp::KeepTouch() {
                                });
         });
     }
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : awake_) {
         if (!body->IsActive()) continue;
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             if (item.isFound || item.GetAge() != -1) continue;
@@ -330,7 +335,7 @@ void VEQDynOptimizedMotionSolverImp::JoinGroups(const VEQDynJoint& joint) {
     const VEQDynPhysical* first = nullptr;
     const auto add = [&](const VEQDynPhysical& body) {
         if (!IsMoved(body)) return;
-        if (first) groups_.Join(first->solverIndex, body.solverIndex);
+        if (first) groups_.Join(first->motionPlace, body.motionPlace);
         first = &body;
     };
     add(joint.GetBodyA());
@@ -341,38 +346,24 @@ void VEQDynOptimizedMotionSolverImp::JoinGroups(const VEQDynJoint& joint) {
     }
 }
 
-/// When the model has changed, the detector reports sleepers that touch: they belong together from now on.
-void VEQDynOptimizedMotionSolverImp::MergeTouchingSleepers() {
-    for (const TouchingPair& pair : pairs_) {
-        if (!currentContacts_[pair.first]->StandsForPair()) continue;
-        if (!pair.a->proximityIsland || !pair.b->proximityIsland) continue;
-        if (pair.a->proximityIsland != pair.b->proximityIsland) {
-            pair.a->proximityIsland->Absorb(*pair.b->proximityIsland);
-        }
-    }
-}
-
 /// Groups the awake bodies that touched within the last steps, and puts each group to sleep that rests on something
 /// fixed and whose bodies have all been at rest for their sleep time.
 void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
     const auto mayRest = [&](const VEQDynPhysical* body) { return body->IsActive() && body->HasRested(GetStep()); };
-    if (std::ranges::none_of(physicals_, mayRest)) return;
+    if (std::ranges::none_of(awake_, mayRest)) return;
 
-    const int nbBodies = static_cast<int>(physicals_.size());
-    groups_.Reset(nbBodies);
-    for (int i = 0; i < nbBodies; ++i)
-        physicals_[static_cast<std::size_t>(i)]->solverIndex = i;
-    for (const VEQDynPhysical* body : physicals_) {
+    groups_.Reset(static_cast<int>(physicals_.size()));
+    for (const VEQDynPhysical* body : awake_) {
         if (!body->IsActive()) continue;
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             const VEQDynPhysical* other = BodyOf(item.GetOther());
-            if (other && other->IsActive()) groups_.Join(body->solverIndex, other->solverIndex);
+            if (other && other->IsActive()) groups_.Join(body->motionPlace, other->motionPlace);
         }
     }
     // What a spring ties together moves together.
     for (const auto& spring : springs_) {
         const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
-        if (IsMoved(a) && IsMoved(b)) groups_.Join(a.solverIndex, b.solverIndex);
+        if (IsMoved(a) && IsMoved(b)) groups_.Join(a.motionPlace, b.motionPlace);
     }
     // So does a mechanism, with those that it drives.
     for (const VEQDynJoint* joint : actingJoints_)
@@ -380,21 +371,21 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
     groupStates_.assign(physicals_.size(), GroupState());
     for (const VEQDynJoint* joint : actingJoints_) {
         const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
-        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find((IsMoved(a) ? a : b).solverIndex))];
+        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find((IsMoved(a) ? a : b).motionPlace))];
         group.rests &= !joint->IsDriven();
         group.isSupported |= a.IsFixed() || b.IsFixed();
     }
-    for (const VEQDynPhysical* body : physicals_) {
+    for (const VEQDynPhysical* body : awake_) {
         if (!body->IsActive()) continue;
-        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find(body->solverIndex))];
+        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find(body->motionPlace))];
         group.rests &= mayRest(body);
         group.isSupported |= std::any_of(body->GetCollisionMap().begin(), body->GetCollisionMap().end(),
-                                         [](const auto& item) { return item.GetOther()->IsFixed(); });
+                                         [](const auto& item) { return item.GetOther()->IsFixed() || IsAsleep(item); });
     }
     for (const auto& spring : springs_) {
         const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!IsMoved(a) && !IsMoved(b)) continue;
-        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find((IsMoved(a) ? a : b).solverIndex))];
+        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find((IsMoved(a) ? a : b).motionPlace))];
         group.rests = group.rests && !spring->IsCreeping();
     }
     PutToSleep();
@@ -406,11 +397,11 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
     };
     std::map<int, Sleepers> sleepers;  // by group
     const auto find = [&](const VEQDynPhysical& body) {
-        const int root = groups_.Find(body.solverIndex);
+        const int root = groups_.Find(body.motionPlace);
         const GroupState& group = groupStates_[static_cast<std::size_t>(root)];
         return group.rests && group.isSupported ? &sleepers[root] : nullptr;
     };
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : awake_) {
         Sleepers* group = body->IsActive() ? find(*body) : nullptr;
         if (!group) continue;
         group->bodies.push_back(body);
@@ -430,6 +421,19 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
         addSupport(joint->GetBodyA(), joint->GetBodyB());
     for (auto& [root, group] : sleepers)
         AddSleepers(std::move(group.bodies), std::move(group.supports));
+    JoinSleepers();
+}
+
+/// Whoever has come to rest on sleepers sleeps and wakes with them from now on.
+void VEQDynOptimizedMotionSolverImp::JoinSleepers() {
+    for (VEQDynPhysical* body : awake_) {
+        if (!body->proximityIsland) continue;
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            if (!IsAsleep(item)) continue;
+            VEQDynMSProximityIsland& other = *BodyOf(item.GetOther())->proximityIsland;
+            if (&other != body->proximityIsland) body->proximityIsland->Absorb(other);
+        }
+    }
 }
 
 // The step
@@ -440,15 +444,22 @@ int VEQDynOptimizedMotionSolverImp::StepBodies() {
 }
 
 void VEQDynOptimizedMotionSolverImp::GatherIslands() {
+    FindAwake();
     pairs_.clear();
     FindPairs();
     if (GetIntegratorType() != TYVDyn_DASSL) KeepTouch();
     WakeHitIslands();
+    if (hasWoken_) FindAwake();
     RemoveWokenIslands();
     FindPairs();
     RememberContacts();
-    MergeTouchingSleepers();
     BuildIslands();
+}
+
+void VEQDynOptimizedMotionSolverImp::FindAwake() {
+    awake_.clear();
+    std::ranges::copy_if(physicals_, std::back_inserter(awake_),
+                         [](const VEQDynPhysical* body) { return !body->proximityIsland; });
 }
 
 void VEQDynOptimizedMotionSolverImp::FinishStep() {
@@ -457,11 +468,11 @@ void VEQDynOptimizedMotionSolverImp::FinishStep() {
     }
     RemoveBrokenJoints();
     const int life = GetContactMemory(solver_.GetOutputTimeStep());
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : awake_) {
         if (body->IsActive()) body->AgeCollisionMap(-life);
     }
     if (MaySleep()) PutRestingGroupsToSleep();
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : awake_) {
         body->ResetForces();
         body->ComputeResultantForce(GetStep());
     }
@@ -472,9 +483,7 @@ void VEQDynOptimizedMotionSolverImp::FinishStep() {
 void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     ResetIslands();
     groups_.Reset(static_cast<int>(physicals_.size()));
-    int index = 0;
-    for (VEQDynPhysical* body : physicals_) {
-        body->solverIndex = index++;
+    for (VEQDynPhysical* body : awake_) {
         body->islandIndex = -1;
         body->nbContacts = body->nbTouched = 0;
         body->springForces = 0.0;
@@ -487,7 +496,7 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
             body->nbContacts += nbContacts;
             ++body->nbTouched;
         }
-        if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->solverIndex, pair.b->solverIndex);
+        if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->motionPlace, pair.b->motionPlace);
     }
     actingJoints_.clear();
     const auto addJoint = [&](VEQDynJoint* joint) {
@@ -520,10 +529,10 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         JoinGroups(*joint);
     }
     TieBodies();
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : awake_) {
         if (!body->IsActive() || (body->nbContacts == 0 && !body->tree)) continue;
         // The first body of a group has its smallest index, so it comes first.
-        VEQDynPhysical& first = *physicals_[static_cast<std::size_t>(groups_.Find(body->solverIndex))];
+        VEQDynPhysical& first = *physicals_[static_cast<std::size_t>(groups_.Find(body->motionPlace))];
         if (first.islandIndex < 0) {
             first.islandIndex = static_cast<int>(islands_.size());
             NewIsland();
@@ -566,7 +575,7 @@ int VEQDynOptimizedMotionSolverImp::StepIslands() {
             body->ComputeDampingFactors(GetStep());
         recomputeDamping_ = false;
     }
-    for (VEQDynPhysical* body : physicals_)
+    for (VEQDynPhysical* body : awake_)
         body->UpdateForces(GetStep());
     ComputeSpringForces();
     StepFreeBodies();
@@ -592,7 +601,7 @@ void VEQDynOptimizedMotionSolverImp::ComputeSpringForces() {
 }
 
 void VEQDynOptimizedMotionSolverImp::StepFreeBodies() {
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : awake_) {
         if (!body->IsActive() || body->islandIndex != -1) continue;
         VEQDynMSSingleBodySimulator simulator(*body);
         // The others would feed energy to a swinging body: they take the force as constant over the step.

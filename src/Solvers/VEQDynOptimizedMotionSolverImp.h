@@ -37,7 +37,7 @@ protected:
     /// Whether the method moves bodies at the mean of their old and new speed.
     virtual bool UsesMeanSpeed() const { return false; }
 
-    DisjointSets groups_;  // of the bodies, by their solver index
+    DisjointSets groups_;  // of the bodies, by their place in the list
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
     bool hasWoken_ = false;  // one of them: it has to go
     bool recomputeDamping_ = true;
@@ -50,6 +50,7 @@ protected:
     };
 
     // Work space that lives across steps
+    std::vector<VEQDynPhysical*> awake_;  // in this step: all but those who sleep, in the order of their places
     std::vector<TouchingPair> pairs_;
     struct KeptContact {
         std::size_t pair;  // that it belongs to; their number when the pair has not been found again
@@ -68,7 +69,6 @@ private:
     void RemoveWokenIslands();
     void Wake(VEQDynMSProximityIsland& island);
     void RememberContacts();
-    void MergeTouchingSleepers();
     void BuildIslands();
     void RemoveBrokenJoints();
     void ComputeSpringForces();
@@ -76,6 +76,8 @@ private:
     void JoinGroups(const VEQDynJoint& joint);
     void PutRestingGroupsToSleep();
     void PutToSleep();
+    void JoinSleepers();
+    void FindAwake();
 
     struct GroupState {
         bool rests = true;

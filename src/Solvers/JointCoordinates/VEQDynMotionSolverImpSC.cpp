@@ -332,7 +332,7 @@ void VEQDynMotionSolverImpSC::TieBodies() {
         const VEQDynPhysical* former = nullptr;
         for (const TreeParts::Link& link : tree->GetEquations().GetParts().links) {
             if (!IsMoved(*link.body)) continue;
-            if (former) groups_.Join(former->solverIndex, link.body->solverIndex);
+            if (former) groups_.Join(former->motionPlace, link.body->motionPlace);
             former = link.body;
         }
     }
