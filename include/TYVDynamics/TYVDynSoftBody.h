@@ -11,8 +11,17 @@ class VEQDynSoftBody;
 /// added.
 ///
 /// Positions and velocities of vertices are in the body's own frame, unless said otherwise. Vertices have numbers from
-/// 0; those that do not exist are ignored, and so are values that are not finite. Creating a soft body fixes the units
-/// of its factory.
+/// 0; those that do not exist are ignored. Numbers that are not finite are refused, and so are negative masses and
+/// weights. Creating a soft body fixes the units of its factory.
+///
+/// A weight is a force for each unit of displacement. That of an edge counts times its length at rest, that of a
+/// triangle times its area, that of a tetrahedron times its volume (it then is a modulus of elasticity), and that of a
+/// bend times a third of the area of its triangles: a host in millimetres has to choose others than one in metres.
+///
+/// Bodies that vertices are fixed to or touch feel the soft body, and it feels forces and springs as a whole. Springs
+/// act as strongly as at the beginning of a step, which has to be short for them (stiffness times its square less than
+/// the mass). Joints take a soft body for something fixed. Of two soft bodies that touch, the one that has the other as
+/// a collidable gives way.
 ///
 ///     TYVDynSoftBody* cushion = factory->CreateSoftBody(mesh, /*mass of an area of 1*/ 2.0);
 ///     cushion->SetGravityFromWorld(world);
@@ -70,13 +79,15 @@ public:
 
     // Contacts
 
-    /// Vertices touch the collidable from outside (1), or from inside of a container (0).
+    /// Vertices touch the collidable from outside (1), or from inside of a container (0). They keep a distance from it,
+    /// see `SetSelfCollisionThickness`.
     virtual int AddCollidable(TYVDynCollidable* collidable, int side);
     virtual void SetSelfCollisionModes(bool vertexVertex, bool vertexTriangle, bool edgeEdge);
     virtual void SetSelfCollisionCells(bool on, int divisions);
-    /// Radius of the vertices against collidables; negative: the mean length of edges.
+    /// Distance that vertices keep from collidables. Negative, and until it is set: the mean length of edges.
     virtual void SetSelfCollisionThickness(double thickness);
-    /// That layers keep; 0: chosen from the mean length of edges.
+    /// That layers keep; 0: chosen from the mean length of edges. What hangs together and is nearer at rest may stay
+    /// so.
     virtual void SetSelfCollisionDistance(double distance);
 
     // Single constraints

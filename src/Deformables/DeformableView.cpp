@@ -3,6 +3,10 @@
 #include <TYVDynamics/TYVDynFactory.h>
 #include <TYVDynamics/TYVDynObject.h>
 
+#include <algorithm>
+#include <vector>
+
+#include "Driver/VEQDynSolver.h"
 #include "Model/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynCompound.h"
@@ -87,10 +91,6 @@ void DeformableView::Push(VEQDynPhysical& other, const VEQDynWrench& impulse, do
 }
 
 void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displacement, double step) const {
-    const VEQDynWrench impulse{GetMass(other) / step * displacement.linear,
-                               GetInertia(other) * displacement.angular / step};
-    const bool isHeld = !other.constraints.empty() || other.nbContacts > 0 || other.tree;
-    if (isHeld || !other.IsActive()) return Push(other, impulse, step);
     const VEQTYV3Vector way = scale * (placement.GetMatrix() * displacement.linear);
     const VEQTYV3Vector turn = placement.GetMatrix() * displacement.angular;
     const VEQTYV3x3Matrix rotation = MakeTurn(turn).GetMatrix();
@@ -99,8 +99,29 @@ void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displace
     const VEQTYVTransformation after(centre + way + rotation * (before.GetVector() - centre),
                                      rotation * before.GetMatrix());
     const VEQDynBodyState& state = other.GetState();
-    other.AddStepForce(state.comPosition,
-                       {massScale * scale / step * (placement.GetMatrix() * impulse.force),
-                        massScale * scale * scale / step * (placement.GetMatrix() * impulse.torque)});
+    other.AddStepForce(state.comPosition, {way / (step * step * state.inverseMass),
+                                           state.worldInverseInertia.Inverse() * turn / (step * step)});
     other.TakeOverMotion(after, {state.linearVelocity + way / step, state.angularVelocity + turn / step}, step);
+}
+
+double DeformableView::FindMassAhead(const VEQDynPhysical& other, const VEQTYV3Vector& direction) const {
+    constexpr double immovable = 1e6;
+    const VEQTYV3Vector push = placement.GetMatrix() * direction;
+    std::vector<const VEQDynPhysical*> pushed{&other};
+    double mass = 1.0 / other.GetState().inverseMass;
+    for (std::size_t i = 0; i < pushed.size() && other.GetSolver(); ++i) {
+        for (const auto& contact : other.GetSolver()->GetCollisionDetection().GetCollisions()) {
+            const bool isA = contact->GetCollidableA() == pushed[i], isB = contact->GetCollidableB() == pushed[i];
+            constexpr double ahead = 0.5;  // cosine of the angle to the push
+            if ((!isA && !isB) || Dot(contact->GetContactInfo().normal, push) * (isA ? -1.0 : 1.0) < ahead) continue;
+            const VEQDynCollidable& next = isA ? *contact->GetCollidableB() : *contact->GetCollidableA();
+            if (VEQDynCollidable::FilterPair(*pushed[i], next) == CollisionNoReaction) continue;
+            const VEQDynPhysical* body = next.AsPhysical();
+            if (!IsPushable(body)) return immovable;
+            if (std::ranges::find(pushed, body) != pushed.end()) continue;
+            pushed.push_back(body);
+            mass += 1.0 / body->GetState().inverseMass;
+        }
+    }
+    return mass * other.GetState().inverseMass;
 }

@@ -30,6 +30,10 @@ struct DeformableView {
     static bool IsPushable(const VEQDynPhysical* other) {
         return other && !other->IsFixed() && other->GetState().inverseMass > 0.0;
     }
+    /// Others hold the body, too, and answer first when it is pushed: it feels a push in its next step.
+    static bool IsHeldByOthers(const VEQDynPhysical& other) {
+        return !other.constraints.empty() || other.nbContacts > 0 || other.tree || !other.IsActive();
+    }
     /// Velocity of the place on another body; zero for one that is fixed.
     VEQTYV3Vector SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const;
     double GetMass(const VEQDynPhysical& other) const { return 1.0 / (massScale * other.GetState().inverseMass); }
@@ -37,9 +41,11 @@ struct DeformableView {
     VEQTYV3x3Matrix GetInertia(const VEQDynPhysical& other) const;
     /// Impulse about the centre of mass that the body feels in its next step.
     void Push(VEQDynPhysical& other, const VEQDynWrench& impulse, double step) const;
-    /// Lets the body give way to a push in the step that it has just made. Where others hold it, they have to answer
-    /// first: then it feels the push in its next step.
+    /// Lets the body give way in the step that it has just made.
     void LetYield(VEQDynPhysical& other, const VEQDynTwist& displacement, double step) const;
+
+    /// Mass that a push along a direction has to move, with all that the body pushes ahead; as a multiple of its own.
+    double FindMassAhead(const VEQDynPhysical& other, const VEQTYV3Vector& direction) const;
 
     VEQTYVTransformation placement;
     double scale;      // units of the model for one of the host

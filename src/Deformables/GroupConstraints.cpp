@@ -64,10 +64,10 @@ void FixConstraints::AddTo(ProjectiveSystem& system) const {
         system.AddPull(GetVertices(i)[0], GetStrength(i));
 }
 
-void FixConstraints::AddTo(SoftBodySupports& supports, const DeformableView& view, bool withBodies) const {
+void FixConstraints::AddTo(SoftBodySupports& supports, const DeformableView& view, double h, bool withBodies) const {
     for (int i = 0; i < GetNb(); ++i) {
         supports.Add({.vertex = GetVertices(i)[0], .stiffness = GetStrength(i), .place = GetPoint(view, i)},
-                     withBodies ? GetBody(i) : nullptr, view);
+                     withBodies ? GetBody(i) : nullptr, view, h);
     }
 }
 

@@ -42,7 +42,7 @@ public:
     void Clear();
     void AddTo(ProjectiveSystem& system) const;
     /// Where they hold in this step. Bodies feel it on request.
-    void AddTo(SoftBodySupports& supports, const DeformableView& view, bool withBodies) const;
+    void AddTo(SoftBodySupports& supports, const DeformableView& view, double h, bool withBodies) const;
     VEQTYV3Vector GetPoint(const DeformableView& view, int i) const;
     void SetPoint(const DeformableView& view, int i, const VEQTYV3Vector& point);
     /// That may feel the vertex; null for none.

@@ -30,19 +30,52 @@ void SoftBodySupports::Clear() {
     carriers_.clear();
 }
 
-void SoftBodySupports::Add(const Support& support, VEQDynPhysical* body, const DeformableView& view) {
-    supports_.push_back(support);
-    if (!DeformableView::IsPushable(body)) return;
-    auto carrier = std::ranges::find(carriers_, body, &SoftBodyCarrier::body);
-    if (carrier == carriers_.end()) {
-        carriers_.push_back(
-            {body, view.GetMass(*body), view.GetInertia(*body), view.FromWorld(body->GetState().comPosition), {}, {}});
-        carrier = carriers_.end() - 1;
-    }
-    supports_.back().carrier = static_cast<int>(carrier - carriers_.begin());
+SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical& body, const DeformableView& view, double h) const {
+    SoftBodyCarrier carrier{
+        &body, view.GetMass(body), view.GetInertia(body), view.FromWorld(body.GetState().comPosition), {}, {}, {}, {}};
+    if (!DeformableView::IsHeldByOthers(body)) return carrier;
+    carrier.lead = h * view.SeeVelocity(&body, carrier.centre);
+    carrier.leadTurn = h * view.TurnFromWorld(body.GetState().angularVelocity);
+    const auto habit = std::ranges::find(habits_, &body, &Habit::body);
+    if (habit == habits_.end()) return carrier;
+    carrier.lead -= habit->way;
+    carrier.leadTurn -= habit->turn;
+    return carrier;
 }
 
-void SoftBodySupports::Prepare(ProjectiveSystem& system, int nbVertices, double inertia) {
+void SoftBodySupports::Add(Support support, VEQDynPhysical* body, const DeformableView& view, double h) {
+    if (DeformableView::IsPushable(body)) {
+        auto carrier = std::ranges::find(carriers_, body, &SoftBodyCarrier::body);
+        if (carrier == carriers_.end()) {
+            carriers_.push_back(MakeCarrier(*body, view, h));
+            carrier = carriers_.end() - 1;
+        }
+        support.carrier = static_cast<int>(carrier - carriers_.begin());
+        const VEQTYV3Vector lead = carrier->lead + Cross(carrier->leadTurn, support.place - carrier->centre);
+        // Along the other surface vertices stick to where they were in the last step, which was ahead as well.
+        support.place += support.isContact ? Dot(lead, support.normal) * support.normal : lead;
+    }
+    supports_.push_back(support);
+}
+
+/// What lies on others or carries them moves only with them.
+void SoftBodySupports::WeighCarriers(const DeformableView& view) {
+    for (std::size_t c = 0; c < carriers_.size(); ++c) {
+        SoftBodyCarrier& carrier = carriers_[c];
+        if (carrier.body->nbContacts == 0) continue;
+        VEQTYV3Vector push;
+        for (const Support& support : supports_) {
+            if (support.carrier == static_cast<int>(c)) push -= support.normal;
+        }
+        if (!(push.Normalize() > 0.0)) continue;
+        const double more = view.FindMassAhead(*carrier.body, push);
+        carrier.mass *= more;
+        carrier.inertia *= more;
+    }
+}
+
+void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia) {
+    WeighCarriers(view);
     inertia_ = inertia;
     const auto n = static_cast<std::size_t>(nbVertices);
     const std::size_t nbCarriers = carriers_.size();
@@ -153,6 +186,21 @@ void SoftBodySupports::Yield(const Motion& motion, double share) {
 }
 
 void SoftBodySupports::MoveCarriers(const DeformableView& view, double h) {
-    for (const SoftBodyCarrier& carrier : carriers_)
-        view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
+    constexpr double share = 0.1;  // of what is new in a habit
+    std::vector<Habit> habits;
+    for (const SoftBodyCarrier& carrier : carriers_) {
+        if (DeformableView::IsHeldByOthers(*carrier.body)) {
+            const auto former = std::ranges::find(habits_, carrier.body, &Habit::body);
+            Habit habit = former != habits_.end() ? *former : Habit{carrier.body, {}, {}};
+            habit.way += share * (carrier.way - habit.way);
+            habit.turn += share * (carrier.turn - habit.turn);
+            habits.push_back(habit);
+        }
+        if (DeformableView::IsHeldByOthers(*carrier.body)) {
+            view.Push(*carrier.body, {carrier.mass / h * carrier.way, carrier.inertia * carrier.turn / h}, h);
+        } else {
+            view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
+        }
+    }
+    habits_ = std::move(habits);
 }

@@ -11,8 +11,9 @@ struct SoftBodyCarrier {
     VEQDynPhysical* body;
     double mass;
     VEQTYV3x3Matrix inertia;
-    VEQTYV3Vector centre;     // of mass
-    VEQTYV3Vector way, turn;  // by which it has yielded in the step under way
+    VEQTYV3Vector centre;          // of mass
+    VEQTYV3Vector lead, leadTurn;  // from where it is to where it comes to feel the step
+    VEQTYV3Vector way, turn;       // by which it has yielded in the step under way
 
     VEQTYV3Vector Move(const VEQTYV3Vector& place) const { return way + Cross(turn, place - centre); }
 };
@@ -36,6 +37,9 @@ struct PushFromOutside {
 ///
 /// In each iteration carriers yield together with the vertices, as if they were part of the soft body. So a light one
 /// may hang on a heavy soft body, and a heavy one lie on it.
+///
+/// A carrier that others hold, too, feels the step in its next one. It is therefore met where it will be by then. What
+/// it has yielded by on average, the others have taken back.
 class SoftBodySupports {
 public:
     struct Support {
@@ -52,14 +56,14 @@ public:
 
     void Clear();
     /// The body that feels it may be null.
-    void Add(const Support& support, VEQDynPhysical* body, const DeformableView& view);
+    void Add(Support support, VEQDynPhysical* body, const DeformableView& view, double h);
     const std::vector<Support>& GetAll() const { return supports_; }
     bool HasContacts() const { return !supports_.empty() && supports_.back().isContact; }
     std::vector<SoftBodyCarrier>& GetCarriers() { return carriers_; }
     const std::vector<SoftBodyCarrier>& GetCarriers() const { return carriers_; }
 
     /// All are there, and the system knows how stiff they are. The carriers yield by inertia: mass by square of step.
-    void Prepare(ProjectiveSystem& system, int nbVertices, double inertia);
+    void Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia);
     void ComputeForces(const VertexVectors& x);
     /// Those on the vertices.
     void AddForces(VertexVectors& forces) const;
@@ -85,6 +89,14 @@ private:
         VertexVectors arms;
     };
 
+    struct Habit {
+        const VEQDynPhysical* body;  // not held
+        VEQTYV3Vector way, turn;     // that others take back
+    };
+    void WeighCarriers(const DeformableView& view);
+    SoftBodyCarrier MakeCarrier(VEQDynPhysical& body, const DeformableView& view, double h) const;
+
+    std::vector<Habit> habits_;  // of carriers that others hold
     std::vector<Support> supports_;
     std::vector<SoftBodyCarrier> carriers_;
     std::vector<Follow> follows_;

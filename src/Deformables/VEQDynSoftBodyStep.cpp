@@ -366,9 +366,9 @@ void VEQDynSoftBody::ComputeForces(const DeformableView& view, bool isNewForm) {
 /// What the vertices hold on to and touch in this step, and how stiff that is.
 void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
     supports_.Clear();
-    fixes_.AddTo(supports_, view, isDynamic_);
+    fixes_.AddTo(supports_, view, h, isDynamic_);
     FindContacts(view, h);
-    supports_.Prepare(system_, GetNbVertices(), inertia_);
+    supports_.Prepare(view, system_, GetNbVertices(), inertia_);
     pressures_.Prepare(x_, system_, supports_);
     if (!isDynamic_) return;
     wholes_.Join(supports_, GetWholeInertia());
@@ -407,7 +407,7 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
                            .friction = isDynamic_ ? friction_ : 0.0,
                            .normal = touch->normal,
                            .load = isFormer ? former->force : VEQTYV3Vector()},
-                          body, view);
+                          body, view, h);
             touched_.push_back(o);
             additions[i] += system_.GetStiffness(static_cast<int>(i));
         }
