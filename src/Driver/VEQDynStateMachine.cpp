@@ -28,6 +28,7 @@ void VEQDynStateMachine::AddThresholdTransition(int from, int to, VEQKJExpressio
 
 void VEQDynStateMachine::AddStateParameter(int state, VEQDynImplClass* object, TYVDynOutputParamEnum parameter,
                                            VEQKJExpression* value) {
+    if (object == this) return;  // it has no parameters, and would hold itself
     stateParameters_.push_back({state, VEQDynPublicRef<VEQDynImplClass>(object), parameter, value});
 }
 

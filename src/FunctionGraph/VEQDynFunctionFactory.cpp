@@ -43,18 +43,30 @@ void VEQDynFunctionFactory::Insert(VEQDynFunction& function, std::uint64_t hash)
     }
     if (function.operation_ == eVariable) function.variables_ = std::uint64_t{1} << (nbVariables_++ % 64);
     if (static_cast<std::size_t>(nbFunctions_) >= table_.size()) GrowTable();
-    functions_.push_back(&function);
-    function.index_ = static_cast<int>(functions_.size()) - 1;
+    places_.push_back({nextIndex_, &function});
+    function.index_ = nextIndex_++;
     function.hash_ = hash;
     VEQDynFunction*& chain = table_[hash & (table_.size() - 1)];
     function.next_ = std::exchange(chain, &function);
     ++nbFunctions_;
 }
 
+std::vector<VEQDynFunctionFactory::Place>::const_iterator VEQDynFunctionFactory::FindPlace(int index) const {
+    return std::ranges::lower_bound(places_, index, {}, &Place::index);
+}
+
+std::vector<VEQDynFunction*> VEQDynFunctionFactory::GetLivingFunctions() const {
+    std::vector<VEQDynFunction*> living;
+    living.reserve(static_cast<std::size_t>(nbFunctions_));
+    for (const Place& place : places_) {
+        if (place.function) living.push_back(place.function);
+    }
+    return living;
+}
+
 void VEQDynFunctionFactory::GrowTable() {
     std::vector<VEQDynFunction*> table(std::max<std::size_t>(64, 2 * table_.size()));
-    for (VEQDynFunction* function : functions_) {
-        if (!function) continue;
+    for (VEQDynFunction* function : GetLivingFunctions()) {
         VEQDynFunction*& chain = table[function->hash_ & (table.size() - 1)];
         function->next_ = std::exchange(chain, function);
     }
@@ -67,8 +79,10 @@ void VEQDynFunctionFactory::Remove(VEQDynFunction& function) {
     while (*link != &function)
         link = &(*link)->next_;
     *link = function.next_;
-    functions_[static_cast<std::size_t>(function.index_)] = nullptr;
+    places_[static_cast<std::size_t>(FindPlace(function.index_) - places_.begin())].function = nullptr;
     --nbFunctions_;
+    const bool areMostGone = places_.size() > 2 * static_cast<std::size_t>(nbFunctions_) + 64;
+    if (areMostGone) std::erase_if(places_, [](const Place& place) { return !place.function; });
 }
 
 void VEQDynFunctionFactory::Destroy(VEQDynFunction& function) {
@@ -123,8 +137,7 @@ void VEQDynFunctionFactory::Update(VEQDynFunction& function) {
 }
 
 void VEQDynFunctionFactory::ClearCache() {
-    std::vector<VEQDynFunction*> living;
-    std::copy_if(functions_.begin(), functions_.end(), std::back_inserter(living), [](auto* f) { return f; });
+    const std::vector<VEQDynFunction*> living = GetLivingFunctions();
     const Functions keepAlive = Handles(living);
     for (VEQDynFunction* function : living)
         function->ResetDerivative();
@@ -237,15 +250,16 @@ VEQDynFunctionFactory::Functions VEQDynFunctionFactory::FilterDependencies(
 }
 
 VEQDynFunctionPtr<VEQDynFunction> VEQDynFunctionFactory::GetFunctionByIdx(int index) const {
-    const bool isKnown = index >= 0 && index < GetUniqueID();
-    return VEQDynFunctionPtr<VEQDynFunction>(isKnown ? functions_[static_cast<std::size_t>(index)] : nullptr);
+    const auto place = FindPlace(index);
+    const bool isKnown = place != places_.end() && place->index == index;
+    return VEQDynFunctionPtr<VEQDynFunction>(isKnown ? place->function : nullptr);
 }
 
 VEQDynFunctionFactory::Functions VEQDynFunctionFactory::GetFunctionByName(const VEQTYVString& pattern) const try {
     const std::regex expression(pattern.str());
     std::vector<VEQDynFunction*> found;
-    for (VEQDynFunction* function : functions_) {
-        if (function && std::regex_search(function->GetName().GetText(), expression)) found.push_back(function);
+    for (VEQDynFunction* function : GetLivingFunctions()) {
+        if (std::regex_search(function->GetName().GetText(), expression)) found.push_back(function);
     }
     std::sort(found.begin(), found.end(), [](const auto* a, const auto* b) { return *a < *b; });
     return Handles(found);
@@ -259,7 +273,7 @@ template <class T>
 VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<T>>> FindVariables(const std::vector<VEQDynFunction*>& functions) {
     VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<T>>> variables;
     for (VEQDynFunction* function : functions) {
-        if (function && function->GetOperation() == eVariable && function->GetType() == T::FunctionType) {
+        if (function->GetOperation() == eVariable && function->GetType() == T::FunctionType) {
             variables.Append(VEQDynFunctionPtr<VEQDynVariableFunction<T>>::Cast(function));
         }
     }
@@ -270,12 +284,12 @@ VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<T>>> FindVariables(const st
 
 VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynRealFunction>>>
 VEQDynFunctionFactory::GetRealVariableFunctions() const {
-    return FindVariables<VEQDynRealFunction>(functions_);
+    return FindVariables<VEQDynRealFunction>(GetLivingFunctions());
 }
 
 VEQTYVArray<VEQDynFunctionPtr<VEQDynVariableFunction<VEQDynBooleanFunction>>>
 VEQDynFunctionFactory::GetBooleanVariableFunctions() const {
-    return FindVariables<VEQDynBooleanFunction>(functions_);
+    return FindVariables<VEQDynBooleanFunction>(GetLivingFunctions());
 }
 
 VEQDynEvaluationList::VEQDynEvaluationList(const VEQDynFunctionFactory::Functions& roots) : roots_(roots) {

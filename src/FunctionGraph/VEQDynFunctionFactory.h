@@ -34,7 +34,7 @@ public:
 
     VEQDynSolver& GetSolver() const { return *solver_; }
     /// Index that the next function gets.
-    int GetUniqueID() const { return static_cast<int>(functions_.size()); }
+    int GetUniqueID() const { return nextIndex_; }
     int GetNbFunctions() const { return nbFunctions_; }
 
     /// Grows with every change of a variable; what was computed for an earlier state is checked when it is next read.
@@ -112,6 +112,10 @@ private:
 
     using FormulaVariable = std::pair<VEQKJVariable*, VEQDynRef<VEQDynFunction>>;
     enum SharedVariable { eTime, eTimeStep, eDistance, eMass };
+    struct Place {
+        int index;
+        VEQDynFunction* function;  // null when gone
+    };
     /// Function to compute when its arguments are up to date.
     struct Pending {
         VEQDynFunction* function;
@@ -128,6 +132,8 @@ private:
     /// Destroys a function that nobody refers to any more, and what goes with it, without recursion.
     void Destroy(VEQDynFunction& function);
     void Remove(VEQDynFunction& function);
+    std::vector<Place>::const_iterator FindPlace(int index) const;
+    std::vector<VEQDynFunction*> GetLivingFunctions() const;
     void GrowTable();
     /// Functions below the roots, roots included, in the order of evaluation. `descend(function, argument)` decides.
     template <class Descend>
@@ -136,7 +142,8 @@ private:
     VEQDynSolver* solver_ = nullptr;
     std::vector<FormulaVariable> formulaVariables_;
     std::array<VEQDynRef<VEQDynFunction>, 4> sharedVariables_;
-    std::vector<VEQDynFunction*> functions_;  // by index; null when gone
+    std::vector<Place> places_;  // in the order of their indices, which never come again
+    int nextIndex_ = 0;
     int nbFunctions_ = 0;
     std::vector<VEQDynFunction*> table_;  // chains of equal low hash bits; the size is a power of two
     std::int64_t state_ = 0;
