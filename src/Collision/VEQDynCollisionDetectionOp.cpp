@@ -131,12 +131,6 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::RunStage(int stage) {
     return status;
 }
 
-double VEQDynCollisionDetectionOp::GetRestingDepth() const {
-    constexpr double ofDiameter = 0.004;  // bodies that have sunk deeper are moved apart at once
-    const auto [smaller, larger] = std::minmax({a_->GetDiameter(), b_->GetDiameter()});
-    return ofDiameter * (smaller > 0.0 ? smaller : larger);
-}
-
 double VEQDynCollisionDetectionOp::ComputeTolerance() const {
     double deviation = 0.0;  // from orthonormal rotations
     for (const VEQTYVTransformation* placement : {&placementA_, &placementB_}) {

@@ -104,8 +104,9 @@ protected:
     VEQDynCDContact* AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA,
                                 int elementB);
 
-    /// As deep as bodies at rest may sink into each other.
-    double GetRestingDepth() const;
+    /// As deep as bodies at rest may sink into each other: 0.004 of the smaller one's diameter. Those that are deeper
+    /// are moved apart at once.
+    double GetRestingDepth() const { return 400.0 * tolerance_; }
 
     const VEQDynShape* a_;
     const VEQDynShape* b_;
