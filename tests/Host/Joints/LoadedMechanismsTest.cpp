@@ -17,11 +17,13 @@ struct Case {
     double step;
     double mass;  // of the load
     TYVDynIntegratorType integrator = TYVDyn_Symplectic_Euler;
+    double metre = 1.0, scaleDistance = 0.0;  // of the host
 };
 
 struct LoadedScene : Scene {
     explicit LoadedScene(const Case& c, const Vector& gravity = {0, 0, -g})
-        : Scene({.gravity = gravity, .step = c.step}), step(c.step) {
+        : Scene({.gravity = gravity, .step = c.step, .metre = c.metre, .scaleDistance = c.scaleDistance}),
+          step(c.step) {
         if (c.inJointCoordinates) solver->EnableRRMode();
         solver->SetIntegratorType(c.integrator);
         post = Part(1.0, 1.0, {});
@@ -74,12 +76,15 @@ TEST(LoadedMechanisms, ARopeBetweenPostsNeitherStretchesNorThrowsItsLoad) {
                           {false, 0.01, 1000.0},
                           {true, 0.002, 100.0},
                           {true, 0.01, 1000.0},
-                          {true, 0.001, 1000.0, TYVDyn_RK4}}) {
+                          {true, 0.001, 1000.0, TYVDyn_RK4},
+                          {false, 0.01, 100.0, TYVDyn_Symplectic_Euler, 1000.0},
+                          {true, 0.01, 100.0, TYVDyn_Symplectic_Euler, 1000.0, 10.0}}) {
         LoadedScene scene(c);
         TYVDynRigidBody* last = scene.post;
         const auto join = [&](TYVDynRigidBody* next, const Vector& at) {
             auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
-            joint->SetAnchorPoint(at.x, at.y, at.z);
+            const Vector anchor = c.metre * at;
+            joint->SetAnchorPoint(anchor.x, anchor.y, anchor.z);
             scene.solver->AddJoint(joint);
             last = next;
         };
