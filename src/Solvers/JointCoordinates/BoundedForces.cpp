@@ -219,7 +219,7 @@ bool BoundedForces::ExpectAnswers(double h) {
         for (std::size_t i = 0; i < acting_.size(); ++i) {
             if (!isSpringRow(acting_[i])) continue;
             impulses_.AddChange(rows[i], rows[i].impulse, mover.firstCoordinate, column_);
-            mover.tree->SetPull(acting_[i].springRow, rows[i].impulse / h);
+            mover.tree->GetTurningSprings().SetPull(acting_[i].springRow, rows[i].impulse / h);
         }
         mover.tree->ExpectAnswer(impulses_.GetChanges().data() + mover.firstCoordinate, column_.data());
         hasAny = true;
@@ -227,7 +227,8 @@ bool BoundedForces::ExpectAnswers(double h) {
         springSpeeds_.resize(acting_.size());
         for (std::size_t i = 0; i < acting_.size(); ++i) {
             if (!isSpringRow(acting_[i])) continue;
-            springSpeeds_[i] = mover.tree->GetEndSpeed(acting_[i].springRow) - impulses_.MeasureChange(rows[i]);
+            springSpeeds_[i] =
+                mover.tree->GetTurningSprings().GetEndSpeed(acting_[i].springRow) - impulses_.MeasureChange(rows[i]);
         }
     }
     return hasAny;
@@ -253,7 +254,7 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     elasticStops_.clear();
     nbSpringyContacts_ = 0;
     for (const Mover& mover : movers_) {
-        if (mover.tree) mover.tree->ForgetSpringRows();
+        if (mover.tree) mover.tree->GetTurningSprings().Clear();
     }
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (relation->GetConstraintKind() != VEQDynConstraint::eContactKind)
@@ -526,8 +527,8 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
                 {acting_.size() - 1, -static_cast<double>(rows[i].side), rows[i].room, rows[i].restitution});
         if (rows[i].owner) rows[i].owner->NoteResponse(impulses_.ComputeResponse(row));
         if (rows[i].IsStop() && !rows[i].IsHardStop()) LetYield(row, h);
-        if (spring && springsTurn_ && spring->TurnsWithBodies() && tree && tree->TakesSpringRows()) {
-            acting_.back().springRow = tree->AddSpringRow(*spring, rows[i].jacobian);
+        if (spring && springsTurn_ && spring->TurnsWithBodies() && tree && tree->TakesTurningSprings()) {
+            acting_.back().springRow = tree->GetTurningSprings().Add(*spring, rows[i].jacobian);
             if (!springSpeeds_.empty()) row.speed += springSpeeds_[acting_.size() - 1] - acting_.back().freeSpeed;
         }
     }
@@ -767,7 +768,7 @@ void BoundedForces::Apply(double h) {
         for (int row = 0; i < acting_.size() && acting_[i].relation == &relation; ++i, ++row) {
             const double impulse = impulses_.GetRows()[i].impulse, jump = impulses_.GetRows()[i].jump;
             if (multipliers) multipliers[row] = impulse / h;
-            if (isSpring) GetTree(relation)->SetPull(acting_[i].springRow, impulse / h);
+            if (isSpring) GetTree(relation)->GetTurningSprings().SetPull(acting_[i].springRow, impulse / h);
             bool isFriction = false;
             if (relation.IsJoint()) {
                 const VEQDynConstraintRow& asked = acting_[i].row;

@@ -26,7 +26,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     blows_.assign(loads_.size(), VEQDynWrench());
     innerLoads_.assign(loads_.size(), VEQDynWrench());
     innerForces_.assign(state_.velocities.size(), 0.0);
-    springRows_.clear();
+    springs_.Clear();
     nodeBlows_.assign(hasModes_ ? state_.velocities.size() : 0, 0.0);
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (const TreeParts::Link& link : equations_.GetParts().links) {
@@ -244,10 +244,10 @@ void VEQDynRRTree::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, 
 
 /// At the state that has been set.
 const std::vector<VEQDynWrench>& VEQDynRRTree::GetLoads() {
-    if (followed_.carriedLoads.empty() && springRows_.empty()) return loads_;
+    if (followed_.carriedLoads.empty() && springs_.IsEmpty()) return loads_;
     allLoads_ = loads_;
     MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, allLoads_);
-    AddSpringLoads(allLoads_);
+    springs_.AddLoads(allLoads_);
     return allLoads_;
 }
 
@@ -319,7 +319,11 @@ void VEQDynRRTree::ExpectAnswer(const double* change, const double* bySpringRows
         for (std::size_t i = 0; i < response_.size(); ++i)
             accelerations[i] += (response_[i] - rowResponse_[i]) / step_;
     });
-    MeasureSpringRows(expected_);
+    if (!springs_.IsEmpty()) {
+        dynamics_.SetState(expected_.positions, expected_.velocities);
+        springs_.MeasureEndSpeeds();
+        dynamics_.SetState(state_.positions, state_.velocities);
+    }
     expected_.AddVelocities(-share, response_);
     hasExpectedVelocities_ = true;
 }
@@ -463,4 +467,19 @@ int VEQDynRRTree::Advance() {
     StoreReactions();
     DumpTree(*this, step_);
     return 0;
+}
+
+void VEQDynRRTree::FollowSprings() {
+    constexpr double mostChange = 300.0;
+    const auto& springs = equations_.GetParts().springs;
+    if (std::ranges::any_of(springs, [&](const VEQDynSpringBase* spring) {
+            return spring->MeasureLiveliness(step_).change > mostChange;
+        }))
+        return;
+    for (VEQDynSpringBase* spring : springs) {
+        if (!spring->IsElastic() || spring->IsAlwaysElastic()) continue;
+        spring->SetElastic(false);
+        spring->ComputeForces();  // for the host; the equations have their own
+    }
+    equations_.RefreshParameters();
 }

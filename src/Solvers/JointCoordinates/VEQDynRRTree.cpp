@@ -10,7 +10,10 @@
 #include "Solvers/JointCoordinates/TreeDumps.h"
 
 VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts)
-    : equations_(factory, parts), dynamics_(equations_), exactIntegration_(dynamics_, equations_) {
+    : equations_(factory, parts),
+      springs_(equations_),
+      dynamics_(equations_),
+      exactIntegration_(dynamics_, equations_) {
     for (const TreeEquations::Link& link : equations_.GetLinks()) {
         int position = link.firstPosition, velocity = link.firstVelocity;
         for (const JointStep step : link.kind.steps) {

@@ -7,6 +7,7 @@
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/Dae/MechanismIntegration.h"
 #include "Solvers/JointCoordinates/TreeDynamics.h"
+#include "Solvers/JointCoordinates/TurningSprings.h"
 #include "Solvers/JointCoordinates/VEQDynTimeIntegrator.h"
 
 class VEQDynElasticJoint;
@@ -130,22 +131,17 @@ public:
     void AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
     /// The same from a stiff spring, which pulls by its rows.
     void AddSpringLoad(int link, const VEQDynWrench& load) { innerLoads_[static_cast<std::size_t>(link)] += load; }
-    /// Row of a stiff spring as it stands at the beginning of the step. Gives its number.
-    int AddSpringRow(const VEQDynElasticJoint& joint, const double* jacobian);
-    void ForgetSpringRows() { springRows_.clear(); }
     /// Leaves stiff springs to the equations in this step, unless that would take too long.
     void FollowSprings();
     /// `MeasureSpeed` no longer knows of any answer.
     void LookAheadAgain() {
-        ForgetSpringRows();
+        springs_.Clear();
         hasExpectedVelocities_ = false;
     }
-    /// The load along the row, throughout the step.
-    void SetPull(int springRow, double pull) { springRows_[static_cast<std::size_t>(springRow)].pull = pull; }
-    /// How fast the row moves at the end of the step, as `ExpectAnswer` has found.
-    double GetEndSpeed(int springRow) const { return springRows_[static_cast<std::size_t>(springRow)].endSpeed; }
+    /// In this step.
+    TurningSprings& GetTurningSprings() { return springs_; }
     /// Whether loads can turn with the mechanism.
-    bool TakesSpringRows() const { return !turnsFar_ && method_ != TYVDyn_DASSL && !hasModes_; }
+    bool TakesTurningSprings() const { return !turnsFar_ && method_ != TYVDyn_DASSL && !hasModes_; }
     /// What such a load does besides along the modes of the body, when it acts on one of its flexible nodes.
     void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load, const VEQDynWrench& blow);
     /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
@@ -259,28 +255,8 @@ private:
     void Stiffen(double h);
     void Soften();
 
-    // Stiff springs (TreeSprings.cpp)
-    struct SpringRow {
-        int a, b;             // links
-        VEQTYV3Point pointA;  // where the spring holds on, in the frame of that link
-        VEQTYV3Point pointB;  // likewise
-        VEQDynWrench onB;     // there, for a pull of one; in the axes of link A
-        VEQTYV3Vector line;   // between the points, likewise; zero: the spring keeps to body A
-        double pull = 0.0;
-        double endSpeed = 0.0;
-    };
-    struct PlacedSpringRow {
-        VEQTYV3Point point;
-        VEQDynWrench onB;
-        double speed;
-    };
-    struct Carrier;
-    Carrier GetCarrier(int link) const;
-    PlacedSpringRow Place(const SpringRow& row) const;
-    void AddSpringLoads(std::vector<VEQDynWrench>& loads) const;
-    void MeasureSpringRows(const VEQDynRRDataForIntegrator& end);
-
     TreeEquations equations_;
+    TurningSprings springs_;
     TreeDynamics dynamics_;
     CoordinateLayout layout_;
     VEQDynRRDataForIntegrator state_;
@@ -297,7 +273,6 @@ private:
     std::vector<VEQDynWrench> allLoads_;         // with those that the bodies carry along; work space
     std::vector<VEQDynWrench> blows_;            // besides, as if they acted throughout
     std::vector<VEQDynWrench> innerLoads_;       // of joints, which act by the next ones
-    std::vector<SpringRow> springRows_;          // in this step
     std::vector<double> innerForces_;            // along the degrees of freedom
     std::vector<double> nodeBlows_;              // along the modes, as if they acted throughout
     std::vector<VEQDynWrench> jointLoads_;       // those of them that come from the joints of the tree

@@ -1,14 +1,10 @@
-#include <algorithm>
+#include "Solvers/JointCoordinates/TurningSprings.h"
 
 #include "Joint/VEQDynElasticJoint.h"
-#include "Model/Forces/VEQDynSpringBase.h"
-#include "Solvers/JointCoordinates/VEQDynRRTree.h"
-
-// Stiff springs whose loads are found for a whole step. They turn with the bodies that they stand between: a load that
-// kept its direction would drive whatever whirls on a spring.
+#include "Model/VEQDynPhysical.h"
 
 /// Where a link stands; what is fixed stands in the world.
-struct VEQDynRRTree::Carrier {
+struct TurningSprings::Carrier {
     VEQTYVTransformation frame;
     VEQDynTwist velocity;  // of the frame's origin, in world axes
 
@@ -17,7 +13,7 @@ struct VEQDynRRTree::Carrier {
     }
 };
 
-VEQDynRRTree::Carrier VEQDynRRTree::GetCarrier(int link) const {
+TurningSprings::Carrier TurningSprings::GetCarrier(int link) const {
     if (link == TreeParts::ground) return {};
     const TreeEquations::Link& carrier = equations_.GetLinks()[static_cast<std::size_t>(link)];
     const VEQTYVTransformation& frame = carrier.inWorld->GetCurrentResult();
@@ -26,9 +22,9 @@ VEQDynRRTree::Carrier VEQDynRRTree::GetCarrier(int link) const {
 }
 
 /// Its place now, for a load of one: the line between two points turns, everything else goes with body A.
-VEQDynRRTree::PlacedSpringRow VEQDynRRTree::Place(const SpringRow& row) const {
+TurningSprings::PlacedRow TurningSprings::Place(const Row& row) const {
     const Carrier a = GetCarrier(row.a), b = GetCarrier(row.b);
-    PlacedSpringRow placed{b.frame * row.pointB, {a.frame * row.onB.force, a.frame * row.onB.torque}, 0.0};
+    PlacedRow placed{b.frame * row.pointB, {a.frame * row.onB.force, a.frame * row.onB.torque}, 0.0};
     if (row.line != VEQTYV3Vector()) {
         VEQTYV3Vector line = placed.point - a.frame * row.pointA;
         line.Normalize();
@@ -40,10 +36,10 @@ VEQDynRRTree::PlacedSpringRow VEQDynRRTree::Place(const SpringRow& row) const {
     return placed;
 }
 
-int VEQDynRRTree::AddSpringRow(const VEQDynElasticJoint& joint, const double* jacobian) {
+int TurningSprings::Add(const VEQDynElasticJoint& joint, const double* jacobian) {
     const VEQDynPhysical &bodyA = joint.GetBodyA(), &bodyB = joint.GetBodyB();
     const auto getLink = [](const VEQDynPhysical& body) { return body.tree ? body.link : TreeParts::ground; };
-    SpringRow row{getLink(bodyA), getLink(bodyB), {}, {}, {}, {}, 0.0};
+    Row row{getLink(bodyA), getLink(bodyB), {}, {}, {}, {}, 0.0};
     const VEQTYVTransformation toA = GetCarrier(row.a).frame.Inverse(), toB = GetCarrier(row.b).frame.Inverse();
     const VEQTYV3Point pointA = (bodyA.GetTransformationRef() * joint.GetFrameAPlacement()).GetVector(),
                        pointB = (bodyB.GetTransformationRef() * joint.GetFrameBPlacement()).GetVector();
@@ -56,15 +52,14 @@ int VEQDynRRTree::AddSpringRow(const VEQDynElasticJoint& joint, const double* ja
         line.Normalize();
         row.line = toA * line;
     }
-    springRows_.push_back(row);
-    return static_cast<int>(springRows_.size()) - 1;
+    rows_.push_back(row);
+    return static_cast<int>(rows_.size()) - 1;
 }
 
-/// About the centres of mass, in world axes.
-void VEQDynRRTree::AddSpringLoads(std::vector<VEQDynWrench>& loads) const {
-    for (const SpringRow& row : springRows_) {
+void TurningSprings::AddLoads(std::vector<VEQDynWrench>& loads) const {
+    for (const Row& row : rows_) {
         if (row.pull == 0.0) continue;
-        const PlacedSpringRow placed = Place(row);
+        const PlacedRow placed = Place(row);
         for (const int link : {row.a, row.b}) {
             if (link == TreeParts::ground) continue;
             const TreeEquations::Link& carrier = equations_.GetLinks()[static_cast<std::size_t>(link)];
@@ -77,25 +72,7 @@ void VEQDynRRTree::AddSpringLoads(std::vector<VEQDynWrench>& loads) const {
     }
 }
 
-void VEQDynRRTree::MeasureSpringRows(const VEQDynRRDataForIntegrator& end) {
-    if (springRows_.empty()) return;
-    dynamics_.SetState(end.positions, end.velocities);
-    for (SpringRow& row : springRows_)
+void TurningSprings::MeasureEndSpeeds() {
+    for (Row& row : rows_)
         row.endSpeed = Place(row).speed;
-    dynamics_.SetState(state_.positions, state_.velocities);
-}
-
-void VEQDynRRTree::FollowSprings() {
-    constexpr double mostChange = 300.0;
-    const auto& springs = equations_.GetParts().springs;
-    if (std::ranges::any_of(springs, [&](const VEQDynSpringBase* spring) {
-            return spring->MeasureLiveliness(step_).change > mostChange;
-        }))
-        return;
-    for (VEQDynSpringBase* spring : springs) {
-        if (!spring->IsElastic() || spring->IsAlwaysElastic()) continue;
-        spring->SetElastic(false);
-        spring->ComputeForces();  // for the host; the equations have their own
-    }
-    equations_.RefreshParameters();
 }
