@@ -44,7 +44,7 @@ public:
     virtual double GetAngularDamping() const;
 
     // Sleep. Bodies that have rested together on something fixed for their sleep times are no longer computed until
-    // something happens to them.
+    // something happens to them. What a load speeds up does not rest, however slow it still is.
 
     /// Off: the thresholds become 0 and 1,000,000 s. On again: the defaults, unless they have been set meanwhile.
     virtual void SetAutoSleep(bool enabled);
