@@ -13,19 +13,25 @@ public:
     Balls(int n, VEQDynBroadPhaseMethod method) : broadPhase_(method), positions_(static_cast<std::size_t>(n)) {
         for (VEQTYV3Vector& p : positions_)
             p = RandomVector(10.0);
-        Rebuild();
+        Rebuild({});
     }
 
-    void Rebuild() {
+    void Rebuild(const std::vector<int>& newNumbers) {
         bounds_.assign(positions_.size(), VEQDynKDOP(static_cast<int>(broadPhase_.GetDirections().size())));
         std::vector<const VEQDynKDOP*> pointers;
         for (const VEQDynKDOP& b : bounds_)
             pointers.push_back(&b);
-        broadPhase_.SetObjects(pointers);
+        broadPhase_.SetObjects(pointers, newNumbers);
     }
-    void RemoveFirst() {
-        positions_.erase(positions_.begin());
-        Rebuild();
+    /// One goes, and newcomers stand behind the others.
+    void Exchange(int leaving, int nbNewcomers) {
+        std::vector<int> newNumbers;
+        for (int i = 0; i < static_cast<int>(positions_.size()); ++i)
+            newNumbers.push_back(i < leaving ? i : i == leaving ? -1 : i - 1);
+        positions_.erase(positions_.begin() + leaving);
+        for (int i = 0; i < nbNewcomers; ++i)
+            positions_.push_back(RandomVector(10.0));
+        Rebuild(newNumbers);
     }
     void Move(double distance) {
         for (VEQTYV3Vector& p : positions_)
@@ -77,7 +83,8 @@ TEST(SweepPrune, FindsThePairsOfABruteForceSearch) {
         Balls balls(100, static_cast<VEQDynBroadPhaseMethod>(method));
         for (int step = 0; step < 50; ++step) {
             balls.Move(step % 10 == 0 ? 5.0 : 0.2);
-            if (step % 20 == 19) balls.RemoveFirst();
+            if (step % 5 == 4) balls.Exchange(step, step % 4);
+            if (step == 30) balls.Exchange(0, 40);
             const auto found = balls.FindPairs();
             ASSERT_EQ(found, balls.FindPairsByBruteForce()) << "method " << method << ", step " << step;
         }
