@@ -479,6 +479,8 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
     for (VEQDynCollidable* collidable : modified_)
         collidable->isQueued = false;
     modified_.clear();
+    for (const auto& collidable : collidables_)
+        collidable->hasOldBounds = true;
     modelChanged_ = true;
     areEnergiesOld_ = true;
     RefreshOutputs();

@@ -138,6 +138,7 @@ double VEQDynCollidable::ComputeBoundingRadius() {
 }
 
 void VEQDynCollidable::UpdateBoundingData() {
+    hasOldBounds = true;
     radius_ = ComputeBoundingRadius();
     contactTolerance_ = toleranceShare * radius_;
     ComputeBoundingVolume();
