@@ -67,6 +67,7 @@ void VEQDynCollidable::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
 }
 
 void VEQDynCollidable::NotifyChanged() {
+    hasOldBounds = true;
     if (GetSolver()) GetSolver()->AddModifiedCollidable(*this);
 }
 
