@@ -26,6 +26,7 @@ public:
     static constexpr int missing = 3;
     static constexpr int noSuchVertex = 6;
 
+    TYVDynCloth* AsCloth() override { return this; }
     /// A cloth keeps the mesh that it was made of, and its masses are those of its vertices: these have no effect.
     void SetShape(TYVDynShape* shape) override;
     void SetInertia(TYVDynInertia* inertia) override;

@@ -3,12 +3,14 @@
 #include <TYVDynamics/TYVDynEnumerations.h>
 #include <TYVDynamics/TYVDynPositionable.h>
 
+class TYVDynCloth;
 class TYVDynCollisionLayer;
 class TYVDynCollisionRule;
 class TYVDynForceField;
 class TYVDynPhysical;
 class TYVDynRigidBody;
 class TYVDynShape;
+class TYVDynSoftBody;
 class VEQDynCollidable;
 
 /// Object with a shape that takes part in collision detection.
@@ -76,6 +78,8 @@ public:
 
     virtual TYVDynPhysical* AsPhysical() { return nullptr; }
     virtual TYVDynRigidBody* AsRigidBody() { return nullptr; }
+    virtual TYVDynCloth* AsCloth() { return nullptr; }
+    virtual TYVDynSoftBody* AsSoftBody() { return nullptr; }
 
     /// The strongest rule that both belong to, whatever the parts; null without one.
     virtual TYVDynCollisionRule* GetCollisionRule(TYVDynCollidable* other, int part, int otherPart) const;

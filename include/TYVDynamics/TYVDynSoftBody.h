@@ -37,6 +37,7 @@ public:
     /// Code of operations that get a null or a wrong kind of constraint, and do nothing.
     static constexpr int badArgument = 3;
 
+    TYVDynSoftBody* AsSoftBody() override { return this; }
     /// It keeps the mesh that it was made of, and its masses are those of its vertices: these have no effect.
     void SetShape(TYVDynShape* shape) override;
     void SetInertia(TYVDynInertia* inertia) override;

@@ -154,7 +154,9 @@ public:
     /// Rule for a pair. Null for the two types that need faces.
     virtual TYVDynCollisionRule* CreateCollisionRule(TYVDynCollisionRuleType type, TYVDynCollidable* a,
                                                      TYVDynCollidable* b);
-    /// Rule for faces of a pair; a type that needs none gives a rule for the whole pair.
+    /// Rule for faces of a pair; a type that needs none gives a rule for the whole pair. Contacts do not know faces:
+    /// the rule acts on the whole pair, and its faces are there for those who ask for them
+    /// (`TYVDynCollidable::GetCollisionRuleTypeAndParts`).
     virtual TYVDynCollisionRule* CreateCollisionRuleOnFaces(TYVDynCollisionRuleType type, TYVDynCollidable* a,
                                                             TYVDynCollidable* b, int nbFacesOfA, const int* facesOfA,
                                                             int nbFacesOfB, const int* facesOfB);

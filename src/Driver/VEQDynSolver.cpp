@@ -396,7 +396,7 @@ void VEQDynSolver::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpr
         case O_SolverMotionComputationTime:
             return SetOutputValue(entry, times_.motion - timesBeforeRun_.motion);
         case O_SolverCollisionResponseTime:
-            return SetOutputValue(entry, motionSolver_->GetCollisionResponseTime());
+            return SetOutputValue(entry, times_.response - timesBeforeRun_.response);
         default:
             return VEQDynImplClass::UpdateOutputParamValue(tree, entry);
     }

@@ -167,6 +167,7 @@ public:
         double preparation = 0.0;
         double collision = 0.0;
         double motion = 0.0;
+        double response = 0.0;  // of that, to contacts
         double advance = 0.0;
     };
     const Times& GetComputationTimes() const { return times_; }

@@ -1,5 +1,7 @@
 #include "Solvers/VEQDynMotionSolverImp.h"
 
+#include <TYVDynamics/TYVDynTimeMeasure.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <utility>
@@ -175,11 +177,13 @@ void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& res
 }
 
 int VEQDynMotionSolverImp::StepIslands() {
+    const double start = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime();
     int worst = 0;
     for (auto& island : islands_) {
         const int status = AdvanceIsland(*island);
         worst = worst == -1 || status == -1 ? -1 : std::max(worst, status);
     }
+    collisionResponseTime_ = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime() - start;
     return worst;
 }
 
