@@ -198,16 +198,16 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
 void BoundedImpulses::AddBlocks(const Row* rows, int nbRows) {
     for (int p = 0; p < rows[0].nbParts; ++p) {
         const Part& part = parts_[static_cast<std::size_t>(rows[0].firstPart + p)];
-        ImpulseBlock* block = nullptr;
+        Four* block = nullptr;
         for (int i = 0; i < part.size; ++i) {
             const int place = part.first + i, lane = place % 4;
             if (!block || lane == 0) {
-                block = &sweeps_.AddBlock(static_cast<std::size_t>(place / 4));
-                *block = {block->place};
+                block = sweeps_.AddBlock(static_cast<std::size_t>(place / 4));
+                std::fill_n(block, 3, Four{});
             }
             for (int k = 0; k < nbRows; ++k) {
                 const Part& same = parts_[static_cast<std::size_t>(rows[k].firstPart + p)];
-                block->rows[k][lane] = values_[same.values + static_cast<std::size_t>(i)];
+                block[k][lane] = values_[same.values + static_cast<std::size_t>(i)];
             }
         }
     }

@@ -140,6 +140,7 @@ private:
     Outcome SolveAtOnce();
     bool Pivot(std::size_t nbDrives, bool withFriction);
     bool IsValid() const;
+    bool DoContactsAddEnergy() const;
     double MeasureScale() const;
 
     bool Contradict() const;

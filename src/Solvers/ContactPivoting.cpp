@@ -125,15 +125,32 @@ bool BoundedImpulses::Pivot(std::size_t nbDrives, bool withFriction) {
     return true;
 }
 
-/// Whether nothing comes nearer that the contacts should keep apart. Where one carries the load of several, the others
-/// seem to give way.
+/// Whether nothing comes nearer that the contacts should keep apart, and no energy comes from them. Where one carries
+/// the load of several, the others seem to give way.
 bool BoundedImpulses::IsValid() const {
     const double tolerance = negligible * MeasureScale();
-    return std::ranges::all_of(contacts_, [&](const Contact& contact) {
+    return !DoContactsAddEnergy() && std::ranges::all_of(contacts_, [&](const Contact& contact) {
         const Row& normal = rows_[contact.normal];
         if (!contact.hasCone || normal.mass == 0.0) return true;
         return MeasureSpeed(normal) >= contact.manner.normal.leastSpeed - tolerance;
     });
+}
+
+/// An impulse does the work that it would do at the mean of the speeds before and after. Contacts may only give what
+/// parts the bodies.
+bool BoundedImpulses::DoContactsAddEnergy() const {
+    double work = 0.0, size = 0.0;
+    for (const Contact& contact : contacts_) {
+        for (std::size_t k = 0; contact.hasCone && k < 3; ++k) {
+            const Row& row = rows_[contact.normal + k];
+            const double after = MeasureSpeed(row) - row.softness * row.impulse,
+                         own = 0.5 * row.impulse * (row.speed + after);
+            work += own;
+            size += std::abs(own);
+            if (k == 0) work -= row.impulse * std::max(contact.law.normal.partingSpeed, 0.0);
+        }
+    }
+    return work > negligible * size;
 }
 
 double BoundedImpulses::MeasureScale() const {

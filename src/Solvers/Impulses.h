@@ -5,7 +5,6 @@
 #include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/ContactImpulseLaw.h"
 #include "Numerics/BoundedQuadratic.h"
-#include "Solvers/ImpulseBlock.h"
 #include "Solvers/MotionSettings.h"
 
 /// Finds the impulses of an island's contacts, and of other rows within bounds.
@@ -50,12 +49,15 @@ public:
 
     /// Forgets all; y has so many blocks.
     void Begin(std::size_t nbBlocks);
-    /// Of the contact or row that is added next. Its rows hold anything until they are set.
-    ImpulseBlock& AddBlock(std::size_t place) {
-        if (nbBlocks_ == blocks_.size()) blocks_.emplace_back();
-        ImpulseBlock& block = blocks_[nbBlocks_++];
-        block.place = static_cast<int>(place);
-        return block;
+    /// Of the contact or row that is added next: what impulses of one along its rows do to a block of y. It holds
+    /// anything until it is set.
+    Four (&AddBlock(std::size_t place))[3] {
+        if (nbBlocks_ == blocks_.size()) {
+            places_.emplace_back();
+            blocks_.emplace_back();
+        }
+        places_[nbBlocks_] = static_cast<int>(place);
+        return blocks_[nbBlocks_++].rows;
     }
     /// Lets row k of the contact or row that is added next give way: by a speed for an impulse of one.
     void Soften(int k, double softness);
@@ -82,7 +84,8 @@ public:
     bool IsEmpty() const { return contacts_.empty() && rows_.empty(); }
     /// What the impulses have changed of a block of y.
     const Four& GetChange(std::size_t place) const { return changes_[place].y; }
-    /// Speed of a contact's normal with all impulses.
+    /// Speeds with all impulses: of a row, and of a contact's normal.
+    double MeasureSpeed(const Row& row) const;
     double MeasureNormalSpeed(const Contact& contact) const;
 
     /// A little softness keeps drives apart that ask the same, such as a motor and the friction beside it. It is a
@@ -106,9 +109,12 @@ private:
     Row& AddTo(ModelArray<Row>& rows);
     void MeasureDrives();
     bool SolveDrives(double share);
-    double MeasureSpeed(const Row& row) const;
 
-    ModelArray<ImpulseBlock> blocks_;
+    struct alignas(32) Block {
+        Four rows[3] = {};
+    };
+    ModelArray<Block> blocks_;
+    ModelArray<int> places_;  // of the blocks, in y
     ModelArray<Contact> contacts_;
     ModelArray<Row> rows_;
     ModelArray<Change> changes_;

@@ -1,0 +1,88 @@
+#include "Solvers/Impulses.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+// Made-up contacts and motors that share some coordinates.
+
+namespace {
+
+struct MadeUp {
+    static constexpr std::size_t nbPlaces = 6, nbContacts = 5, nbDrives = 4;
+
+    std::mt19937 random{3};
+    std::normal_distribution<double> any;
+    Impulses impulses;
+
+    void AddBlocks(int nbRows) {
+        for (const std::size_t place : {random() % 3, 3 + random() % 3}) {
+            Four(&rows)[3] = impulses.AddBlock(place);
+            for (int k = 0; k < 3; ++k)
+                rows[k] = k < nbRows ? Four{any(random), any(random), any(random), any(random)} : Four{};
+        }
+    }
+
+    void Solve() {
+        impulses.Begin(nbPlaces);
+        for (std::size_t i = 0; i < nbDrives; ++i) {
+            AddBlocks(1);
+            Impulses::Row& drive = impulses.AddDrive();
+            drive.speed = any(random);
+            drive.lower = i % 2 == 0 ? 0.0 : -0.1;
+            drive.upper = i % 2 == 0 ? HUGE_VAL : 0.1;
+        }
+        for (std::size_t i = 0; i < nbContacts; ++i) {
+            AddBlocks(3);
+            const ContactResponse response = impulses.MeasureResponse();
+            Impulses::Contact& contact = impulses.AddContact({{.leastSpeed = 0.0}, 0.2, response}, response);
+            contact.speed = Four{any(random), any(random), any(random)};
+            contact.impulse = Four{std::abs(any(random))};  // of some last step
+        }
+        impulses.Solve({1e-10, 20000}, 0.0);
+    }
+};
+
+/// Twice the energy that impulses add to what moves with these speeds.
+double MeasureEnergy(const Impulses& impulses) {
+    double energy = 0.0;
+    for (std::size_t i = 0; i < MadeUp::nbPlaces; ++i) {
+        const Four& y = impulses.GetChange(i);
+        energy += y[0] * y[0] + y[1] * y[1] + y[2] * y[2] + y[3] * y[3];
+    }
+    for (const Impulses::Row& drive : impulses.GetDrives())
+        energy += 2.0 * drive.impulse * drive.speed;
+    for (const Impulses::Contact& contact : impulses.GetContacts()) {
+        for (int k = 0; k < 3; ++k)
+            energy += 2.0 * contact.impulse[k] * contact.speed[k];
+    }
+    return energy;
+}
+
+TEST(Impulses, BringMadeUpRowsToRestWithinTheirBounds) {
+    MadeUp made;
+    for (int trial = 0; trial < 100; ++trial) {
+        SCOPED_TRACE(trial);
+        made.Solve();
+        const Impulses& impulses = made.impulses;
+        constexpr double exact = 1e-6;
+        for (const Impulses::Row& drive : impulses.GetDrives()) {
+            const double speed = impulses.MeasureSpeed(drive);
+            EXPECT_GE(drive.impulse, drive.lower);
+            EXPECT_LE(drive.impulse, drive.upper);
+            EXPECT_TRUE(speed < exact || drive.impulse < drive.lower + exact) << speed;
+            EXPECT_TRUE(speed > -exact || drive.impulse > drive.upper - exact) << speed;
+        }
+        for (const Impulses::Contact& contact : impulses.GetContacts()) {
+            const double pressure = contact.impulse[0], speed = impulses.MeasureNormalSpeed(contact);
+            EXPECT_GE(pressure, 0.0);
+            EXPECT_GT(speed, -exact);
+            EXPECT_NEAR(pressure * speed, 0.0, exact);
+            EXPECT_LT(std::hypot(contact.impulse[1], contact.impulse[2]), 0.2 * pressure + exact);
+        }
+        EXPECT_LT(MeasureEnergy(impulses), exact);
+    }
+}
+
+}  // namespace
