@@ -169,7 +169,6 @@ void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
     FollowCenterOfMass();
     UpdateWorldInertia();
     rest_.Displace({displacement.linear / step, displacement.angular / step});
-    if (displacement.linear.Norm() > 0.25 * rest_.sleepVelocity * step) rest_.Restart();
 }
 
 void VEQDynPhysical::TakeOverMotion(const VEQTYVTransformation& placement, const VEQDynTwist& velocity, double step) {
