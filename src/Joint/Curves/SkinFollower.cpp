@@ -100,7 +100,10 @@ bool SkinFollower::Refine(const VEQTYV3Point& point, Projection& place) const {
         if (place.slack > 0.0) return false;
         if (way == 0.0 || !(way < former)) return across <= 1e-10 && place.IsNearest();
         former = way;
+        const double ways[] = {place.u + u, place.v + v};
         place = Project(point, skin_->GetClosePoint(*place.place, u, v, eStopAtBoundary));
+        place.u = ways[0];
+        place.v = ways[1];
     }
     return false;
 }
@@ -109,16 +112,21 @@ void SkinFollower::Follow(const VEQTYV3Point& point) const {
     const bool looksAround = std::exchange(looksAround_, false);
     if (!skin_ || (isPlaced_ && !looksAround && point == lastPoint_)) return;
     Projection place = Project(point, last_.place);
+    place.u = last_.u;
+    place.v = last_.v;
     const bool isFollowed = Refine(point, place);
     if (!isFollowed || looksAround) {
         Projection other = Project(point, skin_->ProjectPointInFrame(point)), refined = other;
         if (Refine(point, refined) && refined.offset.SquareNorm() <= other.offset.SquareNorm())
             other = std::move(refined);
+        other.u = isFollowed ? place.u : last_.u;  // nobody knows the way there
+        other.v = isFollowed ? place.v : last_.v;
         constexpr double rounding = 1e-9;
         if (!isFollowed || (other.isSound && other.offset.Norm() + rounding < place.offset.Norm()))
             place = std::move(other);
     }
     isPlaced_ = place.isSound;
+    if (!last_.isSound) place.u = place.v = 0.0;  // they count from the first place
     if (isPlaced_) last_ = std::move(place);
     lastPoint_ = point;
 }

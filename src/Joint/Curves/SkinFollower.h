@@ -40,6 +40,11 @@ public:
     Place FindPlace(const VEQTYV3Point& worldPoint) const;
     /// Rates of the surface's two parameters at the last place, for a point with this velocity; world.
     void ComputeParameterRates(const VEQTYV3Vector& worldVelocity, double& u, double& v) const;
+    /// How far they have gone to the last place, from wherever the surface was found first.
+    void GetParameterWays(double& u, double& v) const {
+        u = last_.u;
+        v = last_.v;
+    }
 
     int GetNbConditions() const override { return 1; }
     VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const override;
@@ -59,7 +64,8 @@ private:
         VEQDynSkin::Point skin;
         VEQTYV3Vector offset;  // from the surface to the point
         VEQTYV3Vector normal;
-        double slack = 0.0;  // by which the place may miss the nearest one, at a pole of the parameters
+        double slack = 0.0;       // by which the place may miss the nearest one, at a pole of the parameters
+        double u = 0.0, v = 0.0;  // how far the parameters have gone
         bool isSound = false;
 
         Form GetLengths() const;

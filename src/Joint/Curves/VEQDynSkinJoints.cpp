@@ -37,7 +37,23 @@ VEQDynDofValues VEQDynPointSkinJoint::MeasureOwnDof(const JointPose& pose, int i
     double rates[2];
     follower_.ComputeParameterRates(
         GetBodyA().GetPointVelocity(pose.anchorA) - GetBodyB().GetPointVelocity(pose.anchorA), rates[0], rates[1]);
-    return {0.0, rates[i - 3], 0.0};
+    double ways[2];
+    follower_.GetParameterWays(ways[0], ways[1]);
+    return {ways[i - 3], rates[i - 3], GetOwnDofValues(i).acceleration};
+}
+
+/// A parameter grows with A's way on the surface across the line along which it stays the same.
+VEQDynDofPath VEQDynPointSkinJoint::GetOwnDofPath(const JointPose& pose, int i) const {
+    if (i < 3) return {pose.anchorA, MeasureTwistSlope(pose, pose.GetAxisA(i))};
+    const VEQTYV3Point place = follower_.FindPlace(pose.anchorA).point;
+    VEQTYV3Vector slope;
+    for (int k = 0; k < 3; ++k) {
+        double rates[2];
+        follower_.ComputeParameterRates(VEQTYV3x3Matrix().GetColumn(k), rates[0], rates[1]);
+        slope[k] = rates[i - 3];
+    }
+    const double steepness = slope.Normalize();
+    return {place, -slope, steepness > 0.0 ? 1.0 / steepness : 0.0};
 }
 
 // A plane on a surface

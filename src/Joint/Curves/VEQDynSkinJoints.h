@@ -31,12 +31,13 @@ private:
 };
 
 /// A point of body A, the anchor, stays on the surface, and A turns freely about it. The degrees of freedom are the
-/// turns about the axes of frame A, then the surface's parameters, of which only the rates are known.
+/// turns about the axes of frame A, then the surface's parameters, whose values only tell how they change.
 class VEQDynPointSkinJoint final : public VEQDynSkinJoint {
 public:
     VEQDynPointSkinJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
         : VEQDynSkinJoint(allocator, a, b, ePointSkin, 5) {}
     const char* GetClassName() const override { return "VEQDynPointSkinJoint"; }
+    VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
 
 private:
     ~VEQDynPointSkinJoint() override = default;

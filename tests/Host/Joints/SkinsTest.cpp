@@ -97,6 +97,29 @@ TEST(PointSkin, ABodyOnACylinderRunsAlongAHelix) {
     }
 }
 
+/// Around a cylinder and along it, each by its own parameter, which a motor drives evenly.
+TEST(PointSkin, ABodyIsDrivenAlongTheParametersOfTheSurface) {
+    constexpr double radius = 0.5, target = 0.3;
+    for (const int parameter : {0, 1}) {
+        HostCylinder cylinder(radius);
+        Bowl bowl({.gravity = {}, .step = 0.001}, cylinder, {radius, 0.0, 0.0});
+        TYVDynDofMotorController* motor = bowl.Keep(bowl.Factory()->CreateDofMotorController());
+        motor->SetJoint(bowl.joint, 3 + parameter);
+        motor->SetTargetAndMaxForce(target, 20.0);
+        bowl.solver->AddDofController(motor);
+        double values[2], ways[2], rate, acceleration;
+        for (const int i : {0, 1}) {
+            bowl.Run(0.5);
+            bowl.joint->GetDofValues(3 + parameter, values[i], rate, acceleration);
+            EXPECT_NEAR(rate, target, 1e-3) << parameter;
+            const Vector p = bowl.Position(bowl.body);
+            ways[i] = parameter == 0 ? std::atan2(p.y, p.x) : p.z;
+        }
+        EXPECT_NEAR(values[1] - values[0], 0.5 * target, 1e-3) << parameter;
+        EXPECT_NEAR(ways[1] - ways[0], 0.5 * target, 1e-3) << parameter;
+    }
+}
+
 /// A skin that gives no places lets the body go, like one that is taken away.
 TEST(PointSkin, WhatIsNotThereHoldsNothing) {
     struct Torn : TYVDynUserSkin {
