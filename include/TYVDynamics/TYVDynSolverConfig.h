@@ -53,9 +53,9 @@ public:
     virtual int GetDAEMaxOrder() const;
     virtual void SetSamplingMode(int mode);
     virtual int GetSamplingMode() const;
-    /// Seconds. In joint coordinates one call of `Simulate` goes on for a sampling step, in as many steps as it takes.
-    /// `TYVDyn_DASSL` ends the run at the duration: later steps fail. A sampling step of 0 takes both back. Sets the
-    /// sampling mode to 2.
+    /// Seconds. In joint coordinates one call of `Simulate` goes on for a sampling step, in as many steps as it takes,
+    /// whether they vary or not. `TYVDyn_DASSL` ends the run at the duration: later steps fail. A sampling step of 0
+    /// takes both back. Sets the sampling mode to 2.
     virtual void SetDurationAndSampling(double duration, double samplingStep);
     /// False, with the outputs left alone, when there is no sampling step.
     virtual bool GetDurationAndSampling(double& duration, double& samplingStep) const;

@@ -63,19 +63,22 @@ void VEQDynSolver::PrepareModel() {
 }
 
 bool VEQDynSolver::SamplesMotion() const {
-    return mechanisms_ && IsVariableTimeStepEnabled() && configuration_ && configuration_->samplingStep > 0.0;
+    return mechanisms_ && configuration_ && configuration_->samplingStep > 0.0;
 }
 
-/// In as many steps as it takes.
+/// In as many steps as it takes. The last two share the rest, so that none is far shorter than the others.
 unsigned VEQDynSolver::SimulateSample() {
+    constexpr double rounding = 1e-9;  // of a step
     const double end = GetTime() + std::min(configuration_->samplingStep, GetTimeLeftInRun());
     unsigned outcome = eDone;
-    do {
+    for (double left = end - GetTime(); left > 0.0 && !hasStopped_; left = end - GetTime()) {
         PlanSubsteps();
-        substep_ = std::min(substep_, end - GetTime());
+        const double nbSteps = left / substep_;
+        if (nbSteps < 2.0 - rounding) substep_ = nbSteps > 1.0 + rounding ? 0.5 * left : left;
         PrepareControllers(1.0);
         outcome = std::max(outcome, Substep());
-    } while (!hasStopped_ && GetTime() + 0.5 * variableStep_.GetMinimum() < end);
+        if (substep_ == left && !hasStopped_) SetTime(end);
+    }
     return outcome;
 }
 

@@ -57,7 +57,9 @@ unsigned VEQDynSolver::Validate() const {
     };
     if (!isSound(outputStep_) || !isSound(maximumStep_)) return eStepTooSmall;
     constexpr double mostSteps = 1e6;  // of one call; more of them would keep the host waiting for ever
-    if (SamplesMotion() && configuration_->samplingStep > mostSteps * variableStep_.GetMaximum()) return eStepTooSmall;
+    const double longest =
+        IsVariableTimeStepEnabled() ? variableStep_.GetMaximum() : std::min(outputStep_, maximumStep_);
+    if (SamplesMotion() && configuration_->samplingStep > mostSteps * longest) return eStepTooSmall;
     if (!IsVariableTimeStepEnabled() && outputStep_ > mostSteps * maximumStep_) return eStepTooSmall;
     return collidables_.empty() ? eNothingToSimulate : eDone;
 }

@@ -29,7 +29,7 @@ void Report(const HostCall& call, const char* what) {
 }  // namespace
 
 void ReportBadNumber(const HostCall& call) {
-    Report(call, "a number is NaN, infinite or negative; nothing has been changed");
+    Report(call, "a number is NaN, infinite or too small; nothing has been changed");
 }
 
 void ReportShortage(const HostCall& call) {

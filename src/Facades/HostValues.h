@@ -73,6 +73,10 @@ struct OrInfinite {
 struct NotNegative {
     double value;
 };
+/// Time steps.
+struct Positive {
+    double value;
+};
 
 inline bool IsSound(double value) {
     return std::isfinite(value);
@@ -85,6 +89,9 @@ inline bool IsSound(OrInfinite number) {
 }
 inline bool IsSound(NotNegative number) {
     return std::isfinite(number.value) && number.value >= 0.0;
+}
+inline bool IsSound(Positive number) {
+    return std::isfinite(number.value) && number.value > 0.0;
 }
 inline bool IsSound(HostArray array) {
     return !array.values || std::all_of(array.values, array.values + std::max(array.count, 0),

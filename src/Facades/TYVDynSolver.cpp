@@ -25,6 +25,7 @@
 #include <TYVDynamics/TYVDynWorld.h>
 
 #include <algorithm>
+#include <cmath>
 #include <new>
 #include <string>
 
@@ -581,8 +582,8 @@ bool TYVDynSolver::IsVariableTimeStepEnabled() const {
 }
 
 void TYVDynSolver::SetMinVariableTimeStep(double step) {
-    if (RefuseBadNumbers(*this, step)) return;
-    GetTYVDynSolverImpl().GetVariableStep().SetMinimum(std::max(step, 0.0));
+    if (RefuseBadNumbers(*this, Positive{step})) return;
+    GetTYVDynSolverImpl().GetVariableStep().SetMinimum(step);
 }
 
 double TYVDynSolver::GetMinVariableTimeStep() const {
@@ -590,8 +591,9 @@ double TYVDynSolver::GetMinVariableTimeStep() const {
 }
 
 void TYVDynSolver::SetMaxVariableTimeStep(double step) {
-    if (RefuseBadNumbers(*this, step)) return;
-    GetTYVDynSolverImpl().GetVariableStep().SetMaximum(step);
+    const bool isBound = step != HUGE_VAL;
+    if (isBound && RefuseBadNumbers(*this, Positive{step})) return;
+    GetTYVDynSolverImpl().GetVariableStep().SetMaximum(isBound ? step : GetMaxTimeStep());
 }
 
 double TYVDynSolver::GetMaxVariableTimeStep() const {
@@ -650,12 +652,12 @@ void TYVDynSolver::SimulateToInitialConditions(double duration) {
     for (double remaining = duration; remaining >= almost * GetMinVariableTimeStep();
          remaining -= GetOutputTimeStep()) {
         if (GetOutputTimeStep() > remaining) SetTimeStep(remaining);
-        SetMaxVariableTimeStep(std::min(remaining, maxVariable));
+        GetTYVDynSolverImpl().GetVariableStep().SetMaximum(std::min(remaining, maxVariable));
         const unsigned result = Run(*GetTYVDynFactory(), GetTYVDynSolverImpl(), &VEQDynSolver::SimulateOn);
         if (result != done && result != motionFailed) break;
     }
     GetTYVDynSolverImpl().FinishKeyframedActions();
-    SetMaxVariableTimeStep(maxVariable);
+    GetTYVDynSolverImpl().GetVariableStep().SetMaximum(maxVariable);
     SetTimeStep(outputStep);
     SetMaxTimeStep(maxStep);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 
 #include "tests/Host/Scene.h"
 
@@ -79,6 +80,46 @@ TEST(StepLoop, AdvancesByWhatTheHostAsksFor) {
         scene.solver->SimulateToInitialConditions(0.03);
         EXPECT_NEAR(scene.solver->GetTime(), time + 0.03, 1e-15);
     }
+}
+
+/// Whether steps vary or not, and whether they fit into it or not.
+TEST(StepLoop, MeetsTheSamplingStepExactly) {
+    for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        for (const bool isVariable : {true, false}) {
+            for (const double sampling : {0.1, 0.025, 0.0101, 0.004}) {
+                Scene scene({.step = 0.01});
+                scene.solver->EnableRRMode();
+                scene.solver->SetIntegratorType(integrator);
+                scene.solver->EnableVariableTimeStep(isVariable);
+                scene.solver->GetConfiguration()->SetDurationAndSampling(10.0, sampling);
+                TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 0});
+                for (const int i : {1, 2, 3}) {
+                    ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+                    EXPECT_NEAR(scene.solver->GetTime(), i * sampling, 1e-15);
+                }
+                EXPECT_NEAR(scene.Velocity(ball).z, -9.81 * 3 * sampling, 1e-9);
+            }
+        }
+    }
+}
+
+/// They would turn the time back, or keep the host waiting for ever.
+TEST(StepLoop, RefusesBoundsOfTheVariableStepThatAreNone) {
+    Scene scene({.step = 0.01});
+    scene.solver->EnableRRMode();
+    scene.solver->SetMinVariableTimeStep(0.001);
+    scene.solver->SetMaxVariableTimeStep(0.005);
+    const double infinite = std::numeric_limits<double>::infinity();
+    for (const double none : {0.0, -1.0, -infinite, std::nan("")}) {
+        scene.solver->SetMinVariableTimeStep(none);
+        scene.solver->SetMaxVariableTimeStep(none);
+        EXPECT_EQ(scene.solver->GetMinVariableTimeStep(), 0.001);
+        EXPECT_EQ(scene.solver->GetMaxVariableTimeStep(), 0.005);
+    }
+    scene.solver->SetMinVariableTimeStep(infinite);
+    EXPECT_EQ(scene.solver->GetMinVariableTimeStep(), 0.001);
+    scene.solver->SetMaxVariableTimeStep(infinite);
+    EXPECT_EQ(scene.solver->GetMaxVariableTimeStep(), scene.solver->GetMaxTimeStep());
 }
 
 /// Only motions that are followed know of the end of a run.
