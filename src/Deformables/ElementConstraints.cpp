@@ -17,7 +17,7 @@ auto& At(Array& array, int i) {
 
 void EdgeConstraints::Add(const VertexVectors& x, int a, int b, double weight) {
     const double length = (At(x, b) - At(x, a)).Norm();
-    AddElement({a, b}, weight, length);
+    AddElement({a, b}, weight, length, lengths_);
     lengths_.push_back(length);
 }
 
@@ -79,7 +79,7 @@ double EdgeConstraints::GetLargestStretch(const VertexVectors& x) const {
 
 void DistanceConstraints::Add(const VertexVectors& x, int moved, int reference, double weight) {
     const double length = (At(x, moved) - At(x, reference)).Norm();
-    AddElement({moved}, weight, length);
+    AddElement({moved}, weight, length, references_, lengths_);
     references_.push_back(reference);
     lengths_.push_back(length);
 }
@@ -157,7 +157,7 @@ void TriangleConstraints::Add(const VertexVectors& x, int a, int b, int c, doubl
             shape.g[0][i] = -(inverse[0][i] + inverse[1][i]);
         }
     }
-    AddElement({a, b, c}, weight, shape.area);
+    AddElement({a, b, c}, weight, shape.area, shapes_);
     shapes_.push_back(shape);
 }
 
@@ -207,16 +207,16 @@ void TriangleConstraints::AddStatistics(const VertexVectors& x, double* values, 
 // Tetrahedra
 
 void TetrahedronConstraints::Add(const VertexVectors& x, int a, int b, int c, int d, double weight) {
+    const VEQTYV3x3Matrix edges =
+        VEQTYV3x3Matrix::FromColumns(At(x, b) - At(x, a), At(x, c) - At(x, a), At(x, d) - At(x, a));
+    const double determinant = edges.Determinant();
     const std::size_t lane = vertices_.size() % nbLanes;
+    AddElement({a, b, c, d}, weight, std::abs(determinant) / 6.0, blocks_);
     if (lane == 0) {
         Block& block = blocks_.emplace_back();
         for (int k = 0; k < 4; ++k)
             std::fill_n(block.rotation[k], nbLanes, k == 0 ? 1.0 : 0.0);
     }
-    const VEQTYV3x3Matrix edges =
-        VEQTYV3x3Matrix::FromColumns(At(x, b) - At(x, a), At(x, c) - At(x, a), At(x, d) - At(x, a));
-    const double determinant = edges.Determinant();
-    AddElement({a, b, c, d}, weight, std::abs(determinant) / 6.0);
     Block& block = blocks_.back();
     block.weight[lane] = weights_.back();
     if (determinant == 0.0) return;
@@ -369,7 +369,7 @@ void BendingConstraints::Add(const VertexVectors& x, int x0, int x1, int x2, int
         stencil.c[tip == x2 ? 2 : 3] = -(cotAt0 + cotAt1);
     }
     if (isFlawed) stencil = {};
-    AddElement({x0, x1, x2, x3}, weight, isFlawed ? 0.0 : area / 3.0);
+    AddElement({x0, x1, x2, x3}, weight, isFlawed ? 0.0 : area / 3.0, stencils_);
     stencils_.push_back(stencil);
     stencils_.back().curvature = ComputeCurvature(x, stencils_.size() - 1).Norm();
 }

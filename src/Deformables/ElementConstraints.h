@@ -3,6 +3,7 @@
 #include <array>
 #include <span>
 
+#include "Deformables/MakeRoom.h"
 #include "Deformables/ProjectiveSystem.h"
 #include "Support/VEQTYVQuaternion.h"
 
@@ -25,7 +26,10 @@ public:
     double GetBaseWeight(int i) const { return baseWeights_[static_cast<std::size_t>(i)]; }
 
 protected:
-    void AddElement(const std::array<int, N>& vertices, double weight, double measure) {
+    /// Without memory it throws and adds nothing. Otherwise there is room in the kind's own arrays as well.
+    template <class... OwnArrays>
+    void AddElement(const std::array<int, N>& vertices, double weight, double measure, OwnArrays&... ownArrays) {
+        MakeRoomForOneMore(vertices_, weights_, baseWeights_, ownArrays...);
         vertices_.push_back(vertices);
         baseWeights_.push_back(weight);
         weights_.push_back(weight * measure);

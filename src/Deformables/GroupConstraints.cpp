@@ -34,7 +34,7 @@ void GroupConstraints::AddTo(ProjectiveSystem& system) const {
 
 void FixConstraints::Add(const DeformableView& view, const VertexVectors& x, int vertex, double weight,
                          double stiffness, VEQDynPositionable* body) {
-    AddGroup({&vertex, 1}, weight);
+    AddGroup({&vertex, 1}, weight, anchors_);
     anchors_.push_back({{}, Body(body), stiffness});
     SetPoint(view, GetNb() - 1, At(x, vertex));
 }
@@ -76,7 +76,7 @@ void FixConstraints::AddTo(SoftBodySupports& supports, const DeformableView& vie
 void CylinderConstraints::Add(const DeformableView& view, const VertexVectors& x, int vertex, double weight,
                               VEQDynPositionable& a, const VEQTYV3Point& pointOfA, VEQDynPositionable& b,
                               const VEQTYV3Point& pointOfB) {
-    AddGroup({&vertex, 1}, weight);
+    AddGroup({&vertex, 1}, weight, axes_);
     const VEQTYV3Point from = view.See(a) * pointOfA, to = view.See(b) * pointOfB;
     const VEQTYV3Vector axis = to - from, arm = At(x, vertex) - VEQTYV3Vector(from);
     const double place = axis.SquareNorm() > 0.0 ? Dot(arm, axis) / axis.SquareNorm() : 0.0;
@@ -109,7 +109,6 @@ void CylinderConstraints::AddForces(const DeformableView& view, const VertexVect
 
 void ShapeMatchingConstraints::Add(const DeformableView& view, const VertexVectors& x, std::span<const int> vertices,
                                    double weight, double stiffness, VEQDynPositionable* body) {
-    AddGroup(vertices, weight);
     const VEQTYV3Vector centre = ComputeMean(x, vertices);
     Form form{VertexVectors(forms_.get_allocator()), stiffness, {}, Body(body), {}};
     for (const int v : vertices)
@@ -118,6 +117,7 @@ void ShapeMatchingConstraints::Add(const DeformableView& view, const VertexVecto
         form.bodyOffset = view.See(*body);
         form.bodyOffset.SetVector(form.bodyOffset.GetVector() - centre);
     }
+    AddGroup(vertices, weight, forms_);
     forms_.push_back(std::move(form));
 }
 
@@ -160,7 +160,7 @@ void ShapeMatchingConstraints::PlaceBodies(const DeformableView& view, const Ver
 // Lines and planes
 
 void ReducedDimensionConstraints::Add(std::span<const int> vertices, double weight, bool toPlane, double largestMove) {
-    AddGroup(vertices, weight);
+    AddGroup(vertices, weight, limits_);
     limits_.push_back({toPlane, largestMove});
 }
 
@@ -209,10 +209,11 @@ void PressureConstraints::Add(const VertexVectors& x, std::span<const int> trian
     std::vector<int> vertices(triangles.begin(), triangles.end());
     std::sort(vertices.begin(), vertices.end());
     vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
-    AddGroup(vertices, weight);
-    volumes_.push_back(
-        {SurfaceTriangles(triangles.begin(), triangles.end(), volumes_.get_allocator()), 0.0, true, value});
-    volumes_.back().atRest = ComputeVolume(GetNb() - 1, x);
+    Volume volume = {SurfaceTriangles(triangles.begin(), triangles.end(), volumes_.get_allocator()), 0.0, true, value};
+    VertexVectors gradient(x.size(), volumes_.get_allocator());
+    AddGroup(vertices, weight, volumes_);
+    volumes_.push_back(std::move(volume));
+    volumes_.back().atRest = ComputeGradient(GetNb() - 1, x, gradient).volume;
 }
 
 double PressureConstraints::ComputeVolume(int i, const VertexVectors& x) const {
@@ -329,10 +330,11 @@ void CenterAlignments::Add(const VertexVectors& x, std::span<const int> triangle
                            const VEQTYV3Vector& point, const VEQTYV3Vector& direction) {
     std::vector<int> vertices(x.size());
     std::iota(vertices.begin(), vertices.end(), 0);
-    AddGroup(vertices, weight);
     VEQTYV3Vector along = direction;
     along.NormalizeRobustly();
-    lines_.push_back({SurfaceTriangles(triangles.begin(), triangles.end(), lines_.get_allocator()), point, along});
+    Line line = {SurfaceTriangles(triangles.begin(), triangles.end(), lines_.get_allocator()), point, along};
+    AddGroup(vertices, weight, lines_);
+    lines_.push_back(std::move(line));
 }
 
 PushFromOutside CenterAlignments::GetPush(const VertexVectors& x, int i) const {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Deformables/DeformableView.h"
+#include "Deformables/MakeRoom.h"
 #include "Deformables/ProjectiveSystem.h"
 #include "Deformables/SoftBodySupports.h"
 #include "Frame/VEQDynPublicRef.h"
@@ -26,8 +27,12 @@ protected:
         ModelArray<int> vertices;
         double weight;
     };
-    void AddGroup(std::span<const int> vertices, double weight) {
-        groups_.push_back({ModelArray<int>(vertices.begin(), vertices.end(), groups_.get_allocator()), weight});
+    /// Without memory it throws and adds nothing. Otherwise there is room in the kind's own array as well.
+    template <class OwnArray>
+    void AddGroup(std::span<const int> vertices, double weight, OwnArray& ownArray) {
+        Group group = {ModelArray<int>(vertices.begin(), vertices.end(), groups_.get_allocator()), weight};
+        MakeRoomForOneMore(groups_, ownArray);
+        groups_.push_back(std::move(group));
     }
 
     ModelArray<Group> groups_;

@@ -129,7 +129,8 @@ void VEQDynCloth::SetPosition(int i, const VEQTYV3Vector& position) {
 
 void VEQDynCloth::FixVertex(int i, VEQDynCollidable* body) {
     const VEQTYV3Vector position = positions_[static_cast<std::size_t>(i)] = GetPosition(i);
-    At(i) = {true, VEQDynPublicRef<VEQDynCollidable>(body), {}};
+    // In its own frame a vertex stays in its place. A cloth that held itself would never be freed.
+    At(i) = {true, VEQDynPublicRef<VEQDynCollidable>(body == this ? nullptr : body), {}};
     SetPosition(i, position);
     if (solver_) solver_->FixVertex(i);
 }

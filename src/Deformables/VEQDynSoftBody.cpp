@@ -114,10 +114,11 @@ void VEQDynSoftBody::AddDistanceConstraint(double weight, int moved, int referen
 
 void VEQDynSoftBody::AddCoincidenceConstraint(double weight, int a, int b) {
     if (!AreVertices({a, b})) return;
+    if (!IsVertexFixed(a) || !IsVertexFixed(b)) {
+        coincidences_.Add(a, b, weight);
+        ConstraintsChanged();
+    }
     At(isHeld_, a) = At(isHeld_, b) = 1;
-    if (IsVertexFixed(a) && IsVertexFixed(b)) return;
-    coincidences_.Add(a, b, weight);
-    ConstraintsChanged();
 }
 
 void VEQDynSoftBody::AddFixConstraint(double weight, double stiffness, int vertex, VEQDynPositionable* body) {

@@ -9,6 +9,7 @@
 
 #include "Deformables/VEQDynSoftBody.h"
 #include "Facades/HostValues.h"
+#include "Facades/MemoryGuard.h"
 #include "Frame/PublishObject.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 
@@ -128,125 +129,136 @@ void TYVDynSoftBody::SetTotalMass(double mass) {
 
 void TYVDynSoftBody::AddEdgeConstraints(double weight) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddEdgeConstraints(weight);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddEdgeConstraints(weight); });
 }
 
 void TYVDynSoftBody::AddBorderEdgeConstraints(double weight) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddBorderEdgeConstraints(weight);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddBorderEdgeConstraints(weight); });
 }
 
 void TYVDynSoftBody::AddTriangleConstraints(double weight) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddTriangleConstraints(weight);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddTriangleConstraints(weight); });
 }
 
 void TYVDynSoftBody::AddOrientedTriangleConstraints(double weight, const void* /*ignored*/) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddOrientedTriangleConstraints(weight);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddOrientedTriangleConstraints(weight); });
 }
 
 void TYVDynSoftBody::AddDefaultTriangleConstraints(double /*ignored*/) {
-    GetTYVDynSoftBodyImpl()->AddDefaultTriangleConstraints();
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddDefaultTriangleConstraints(); });
 }
 
 void TYVDynSoftBody::AddShapeMatchingConstraint(double weight, double stiffness) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, NotNegative{stiffness})) return;
-    GetTYVDynSoftBodyImpl()->AddShapeMatchingConstraint(weight, stiffness);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddShapeMatchingConstraint(weight, stiffness); });
 }
 
 void TYVDynSoftBody::AddBendingConstraints(double weight, int type, int count, const int* vertices) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddBendingConstraints(weight, type, count, vertices);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddBendingConstraints(weight, type, count, vertices); });
 }
 
 void TYVDynSoftBody::AddPressureConstraint(double weight, double pressure, int count, const int* triangles) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, pressure)) return;
-    GetTYVDynSoftBodyImpl()->AddPressureConstraint(weight, pressure, count, triangles);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddPressureConstraint(weight, pressure, count, triangles); });
 }
 
 void TYVDynSoftBody::AddCoGAlignConstraint(double weight, const double point[3], const double direction[3]) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, ReadVector(point), ReadVector(direction))) return;
-    GetTYVDynSoftBodyImpl()->AddCoGAlignConstraint(weight, ReadVector(point), ReadVector(direction));
+    WithinMemory(*this, [&] {
+        GetTYVDynSoftBodyImpl()->AddCoGAlignConstraint(weight, ReadVector(point), ReadVector(direction));
+    });
 }
 
 void TYVDynSoftBody::AddFixConstraint(double weight, int vertex, TYVDynRigidBody* body, double stiffness) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, NotNegative{stiffness})) return;
-    GetTYVDynSoftBodyImpl()->AddFixConstraint(weight, stiffness, vertex, GetBody(body));
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddFixConstraint(weight, stiffness, vertex, GetBody(body)); });
 }
 
 void TYVDynSoftBody::FixBorderVertices(double weight) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->FixBorderVertices(weight);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->FixBorderVertices(weight); });
 }
 
 void TYVDynSoftBody::FixFirstBorderLoop(double weight) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->FixFirstBorderLoop(weight);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->FixFirstBorderLoop(weight); });
 }
 
 void TYVDynSoftBody::AddCylinderConstraint(double weight, int vertex, TYVDynRigidBody* a, const double pointOfA[3],
                                            TYVDynRigidBody* b, const double pointOfB[3]) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, ReadVector(pointOfA), ReadVector(pointOfB))) return;
     if (!a || !b) return;
-    GetTYVDynSoftBodyImpl()->AddCylinderConstraint(weight, vertex, *GetBody(a), ReadVector(pointOfA), *GetBody(b),
-                                                   ReadVector(pointOfB));
+    WithinMemory(*this, [&] {
+        GetTYVDynSoftBodyImpl()->AddCylinderConstraint(weight, vertex, *GetBody(a), ReadVector(pointOfA), *GetBody(b),
+                                                       ReadVector(pointOfB));
+    });
 }
 
 void TYVDynSoftBody::AddEdgeConstraint(double weight, int a, int b) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddEdgeConstraint(weight, a, b);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddEdgeConstraint(weight, a, b); });
 }
 
 void TYVDynSoftBody::AddDistanceConstraint(double weight, int moved, int reference) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddDistanceConstraint(weight, moved, reference);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddDistanceConstraint(weight, moved, reference); });
 }
 
 void TYVDynSoftBody::AddCoincidenceConstraint(double weight, int a, int b) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddCoincidenceConstraint(weight, a, b);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddCoincidenceConstraint(weight, a, b); });
 }
 
 void TYVDynSoftBody::AddTriangleConstraint(double weight, int a, int b, int c) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddTriangleConstraint(weight, a, b, c);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddTriangleConstraint(weight, a, b, c); });
 }
 
 void TYVDynSoftBody::AddTetrahedronConstraint(double weight, int a, int b, int c, int d) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddTetrahedronConstraint(weight, a, b, c, d);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddTetrahedronConstraint(weight, a, b, c, d); });
 }
 
 void TYVDynSoftBody::AddBendingConstraint(double weight, int a, int b, int c, int d) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    GetTYVDynSoftBodyImpl()->AddBendingConstraint(weight, a, b, c, d);
+    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddBendingConstraint(weight, a, b, c, d); });
 }
 
 void TYVDynSoftBody::AddShapeMatchingConstraintOnVertices(double weight, int count, const int* vertices,
                                                           double stiffness, TYVDynRigidBody* body) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, NotNegative{stiffness})) return;
-    GetTYVDynSoftBodyImpl()->AddShapeMatchingConstraintOnVertices(weight, count, vertices, stiffness, GetBody(body));
+    WithinMemory(*this, [&] {
+        GetTYVDynSoftBodyImpl()->AddShapeMatchingConstraintOnVertices(weight, count, vertices, stiffness,
+                                                                      GetBody(body));
+    });
 }
 
 void TYVDynSoftBody::AddReducedDimensionConstraint2D(double weight, int count, const int* vertices,
                                                      double largestMove) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, OrInfinite{largestMove})) return;
-    GetTYVDynSoftBodyImpl()->AddReducedDimensionConstraint2D(weight, count, vertices, largestMove);
+    WithinMemory(
+        *this, [&] { GetTYVDynSoftBodyImpl()->AddReducedDimensionConstraint2D(weight, count, vertices, largestMove); });
 }
 
 void TYVDynSoftBody::AddReducedDimensionConstraint3D(double weight, int count, const int* vertices,
                                                      double largestMove) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, OrInfinite{largestMove})) return;
-    GetTYVDynSoftBodyImpl()->AddReducedDimensionConstraint3D(weight, count, vertices, largestMove);
+    WithinMemory(
+        *this, [&] { GetTYVDynSoftBodyImpl()->AddReducedDimensionConstraint3D(weight, count, vertices, largestMove); });
 }
 
 // Contacts
 
 int TYVDynSoftBody::AddCollidable(TYVDynCollidable* collidable, int side) {
-    if (!collidable) return badArgument;
-    GetTYVDynSoftBodyImpl()->AddCollidable(collidable->GetTYVDynCollidableImpl(), side != 0);
-    return 0;
+    if (!collidable || collidable == this) return badArgument;
+    return WithinMemory(*this, badArgument, [&] {
+        GetTYVDynSoftBodyImpl()->AddCollidable(collidable->GetTYVDynCollidableImpl(), side != 0);
+        return 0;
+    });
 }
 
 void TYVDynSoftBody::SetSelfCollisionModes(bool vertexVertex, bool vertexTriangle, bool edgeEdge) {

@@ -167,6 +167,17 @@ TEST(Cloth, FollowsTheBodyThatItIsFixedTo) {
     EXPECT_LT(sheet.GetVertex(0).z, -1.0);
 }
 
+TEST(Cloth, HangsByVerticesThatAreFixedToItself) {
+    Scene scene;  // sees that the cloth is freed
+    Sheet sheet(scene, 4, 0.0);
+    ASSERT_EQ(sheet.cloth->FixVertex(sheet.GetCorner(0), sheet.cloth), 0);
+    double before[3], after[3];
+    sheet.cloth->GetVertex(sheet.GetCorner(0), before, nullptr, nullptr);
+    scene.Run(0.1);
+    sheet.cloth->GetVertex(sheet.GetCorner(0), after, nullptr, nullptr);
+    EXPECT_EQ(after[2], before[2]);
+}
+
 TEST(Cloth, KeepsFoldedLayersApart) {
     Scene scene;
     scene.Floor();
