@@ -127,7 +127,7 @@ void TYVDynSolver::AddPhysical(TYVDynPhysical* physical, bool keepState) {
         if (!keepState && !body.IsFixed()) body.StandStill();
         GetTYVDynSolverImpl().AddPhysical(&body);
     }
-    if (!owner) physicals_.push_back(physical);
+    if (!owner && body.GetSolver()) physicals_.push_back(physical);
 }
 
 void TYVDynSolver::RemovePhysical(TYVDynPhysical* physical) {
@@ -173,9 +173,11 @@ void TYVDynSolver::AddCloth(TYVDynCloth* cloth) {
     if (!cloth || std::ranges::find(cloths_, cloth) != cloths_.end()) return;
     VEQDynCloth& implementation = cloth->GetTYVDynClothImpl();
     if (implementation.GetSolver() && implementation.GetSolver() != &GetTYVDynSolverImpl()) return;
-    GetTYVDynSolverImpl().AddPhysical(&implementation);
-    implementation.MakeSolver();
-    cloths_.push_back(cloth);
+    WithinMemory(*this, [&] {
+        implementation.MakeSolver();  // takes much memory; without it the cloth does not take part
+        GetTYVDynSolverImpl().AddPhysical(&implementation);
+        cloths_.push_back(cloth);
+    });
 }
 
 void TYVDynSolver::RemoveCloth(TYVDynCloth* cloth) {

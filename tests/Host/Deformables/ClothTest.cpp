@@ -178,6 +178,21 @@ TEST(Cloth, HangsByVerticesThatAreFixedToItself) {
     EXPECT_EQ(after[2], before[2]);
 }
 
+TEST(Cloth, TakesPartOnceThereIsMemoryForIt) {
+    Scene scene;
+    Sheet sheet(scene, 4, 0.0);
+    scene.solver->RemoveCloth(sheet.cloth);
+    CountingAllocator& allocator = scene.Factory().allocator;
+    for (int available = 0; scene.solver->GetNbPhysicals() == 0; ++available) {
+        ASSERT_LT(available, 1000);
+        allocator.FailAfter(available);
+        scene.solver->AddPhysical(sheet.cloth);
+        allocator.FailAfter(-1);
+    }
+    scene.Run(0.5);
+    EXPECT_LT(sheet.GetVertex(0).z, -1.0);
+}
+
 TEST(Cloth, KeepsFoldedLayersApart) {
     Scene scene;
     scene.Floor();
