@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -44,6 +45,7 @@ public:
     void Advance(double step) override;
     /// Takes over the impulses that the body has got.
     void UpdateForces(double step) override;
+    std::optional<Whole> FindWhole() const override;
     double ComputeKineticEnergy() const override;
     int GetNbVertices() const { return static_cast<int>(x_.size()); }
 

@@ -72,6 +72,19 @@ VEQDynSoftBody::WholeMotion VEQDynSoftBody::ComputeWholeMotion() const {
     return whole;
 }
 
+std::optional<VEQDynPhysical::Whole> VEQDynSoftBody::FindWhole() const {
+    const WholeMotion whole = ComputeWholeMotion();
+    if (IsFixed() || !isDynamic_ || !(whole.mass > 0.0)) return {};
+    const DeformableView view = GetView();
+    const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
+    Whole seen{GetState(), view.scale * acceleration_};
+    seen.state.comPosition = view.ToWorld(whole.centre);
+    seen.state.inverseMass = 1.0 / (view.massScale * whole.mass);
+    seen.state.worldInverseInertia = axes * whole.inverseInertia * axes.Transpose();
+    seen.state.worldInverseInertia *= 1.0 / (view.massScale * view.scale * view.scale);
+    return seen;
+}
+
 /// Shares out the forces of the host and of springs among the vertices, so that they move the body as a whole.
 void VEQDynSoftBody::AddLoads(double h) {
     VEQDynWrench impulse = std::exchange(impulse_, {});

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "Model/Contacts/VEQDynCollisionMapItem.h"
 #include "Model/RestTimer.h"
@@ -168,6 +169,13 @@ public:
     void AddForceElement(VEQDynForce& force);
     void RemoveForceElement(VEQDynForce& force);
     const std::vector<VEQDynPublicRef<VEQDynForce>>& GetForceElements() const { return forceElements_; }
+    /// How a body that moves by itself answers to loads, as a whole. The motion solver takes it for one that nothing
+    /// moves, and its own state is that of its frame.
+    struct Whole {
+        VEQDynBodyState state;
+        VEQTYV3Vector acceleration;  // without those loads
+    };
+    virtual std::optional<Whole> FindWhole() const { return {}; }
     /// Lets bodies with inner forces renew them before the motion solve.
     virtual void UpdateForces(double /*step*/) {}
 

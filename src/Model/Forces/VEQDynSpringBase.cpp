@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Joint/VEQDynElasticJoint.h"
+#include "Model/ImplicitSpring.h"
 
 VEQDynSpringBase::VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b,
                                    bool isAlwaysElastic)
@@ -40,6 +41,7 @@ void VEQDynSpringBase::AddElasticForces() {
 }
 
 void VEQDynSpringBase::SetElastic(bool elastic) {
+    elastic = elastic && !(GetSpringType() == eSpring && HoldsSoftBody());
     if (!elastic && isElastic_ && !isAlwaysElastic_) SetElasticMemory({});
     isElastic_ = elastic || isAlwaysElastic_;
 }
@@ -134,6 +136,10 @@ void VEQDynSpringBase::WakeBodies() {
     bodyB_->WakeUp();
 }
 
+bool VEQDynSpringBase::HoldsSoftBody() const {
+    return bodyA_->GetObjectType() == eSoft || bodyB_->GetObjectType() == eSoft;
+}
+
 bool VEQDynSpringBase::ActsAt(double measure, double rest) const {
     return !(state_ == eCompression && measure > rest) && !(state_ == eExtension && rest > measure);
 }
@@ -148,14 +154,41 @@ VEQDynSpring::Line VEQDynSpring::MeasureLine() const {
     return line;
 }
 
-void VEQDynSpring::ComputeForces() {
-    const auto& [stiffness, damping, restLength, actuator] = parameters_;
-    const Line line = MeasureLine();
-    const double rest = GetValue(restLength);
-    double pull = GetValue(actuator);
-    if (!IsElastic() && ActsAt(line.length, rest)) {
-        pull += GetValue(stiffness) * (line.length - rest) + GetValue(damping) * line.rate;
+/// By how much a pull of one changes the rate, if nothing else holds the bodies. All that push the same body share its
+/// mass, so that together they never push it too far.
+double VEQDynSpring::MeasureResponse(const Line& line) const {
+    double response = 0.0;
+    for (const VEQDynForce* force : {&GetForceA(), &GetForceB()}) {
+        const VEQDynPhysical& body = *force->GetPhysical();
+        if (body.IsFixed()) continue;
+        const auto whole = body.FindWhole();
+        const VEQDynBodyState& state = whole ? whole->state : body.GetState();
+        const VEQTYV3Vector turn = Cross(force->GetApplicationPoint() - state.comPosition, line.direction);
+        response += static_cast<double>(std::max<std::size_t>(body.GetForceElements().size(), 1)) *
+                    (state.inverseMass + Dot(turn, state.worldInverseInertia * turn));
     }
+    return response;
+}
+
+/// On a soft body the pull is constant over the step. A spring that is too stiff for that gives way more, and a strong
+/// damper brakes less, just so far that neither throws the bodies past their rest.
+double VEQDynSpring::ComputeElasticPull(const Line& line) const {
+    double stiffness = GetValue(parameters_[0]), damping = GetValue(parameters_[1]);
+    if (HoldsSoftBody()) {
+        const double h = GetStep(), response = MeasureResponse(line);
+        const double square = h * h * std::max(stiffness, 0.0) * response, braking = GetBraking(square);
+        damping += braking * h * std::max(stiffness, 0.0);
+        damping /= 1.0 + h * std::max(damping, 0.0) * response;
+        stiffness /= 1.0 + braking * square;
+    }
+    return stiffness * (line.length - GetValue(parameters_[2])) + damping * line.rate;
+}
+
+void VEQDynSpring::ComputeForces() {
+    const VEQDynElementParameter &restLength = parameters_[2], &actuator = parameters_[3];
+    const Line line = MeasureLine();
+    double pull = GetValue(actuator);
+    if (!IsElastic() && ActsAt(line.length, GetValue(restLength))) pull += ComputeElasticPull(line);
     GetForceA().SetForce(pull * line.direction);
     GetForceB().SetForce(-pull * line.direction);
     GetForceA().SetTorque({});

@@ -46,6 +46,8 @@ public:
     TYVDynSpringStateEnum GetSpringState() const { return state_; }
     void SetSpringState(TYVDynSpringStateEnum state) { state_ = state; }
 
+    /// Length of the step that the loads are computed for.
+    void SetStep(double step) { step_ = step; }
     /// Writes the loads that belong to the present state of the bodies.
     virtual void ComputeForces() = 0;
     virtual double ComputePotentialEnergy() const { return 0.0; }
@@ -89,8 +91,12 @@ protected:
     /// Whether a one-sided element acts at this length or angle.
     bool ActsAt(double measure, double rest) const;
     static double GetValue(const VEQDynElementParameter& parameter) { return parameter.holder.GetValue(); }
+    /// A soft body moves by itself, after the others, so that no load can be solved together with its motion.
+    bool HoldsSoftBody() const;
+    double GetStep() const { return step_; }
 
 private:
+    double step_ = 0.0;
     VEQDynPublicRef<VEQDynPhysical> bodyA_;
     VEQDynPublicRef<VEQDynPhysical> bodyB_;
     VEQDynRef<VEQDynForce> forceA_;
@@ -123,6 +129,8 @@ private:
         VEQTYV3Point end;  // on B
     };
     Line MeasureLine() const;
+    double ComputeElasticPull(const Line& line) const;
+    double MeasureResponse(const Line& line) const;
 
     std::array<VEQDynElementParameter, 4> parameters_{
         {{P_Stiffness, 0, 1}, {P_Damping, 0, 1}, {P_RestLength, 1, 0}, {P_Actuator, 1, 1}}};

@@ -196,6 +196,29 @@ TEST(SoftBody, FeelsForcesAndSpringsAsAWhole) {
     }
 }
 
+/// Such a spring would swing many times in a step. It gives way by no more than the body falls in two steps.
+TEST(SoftBody, HangsOnStiffSprings) {
+    for (const double step : {1e-2, 2e-2}) {
+        for (const int nbSprings : {1, 4}) {
+            Scene scene({.step = step, .metre = 1000.0});
+            SoftCube cube(scene, 2, 0.2, {}, 1.0);
+            cube.MakeElastic(1e5);
+            TYVDynRigidBody* hook = scene.Ball(0.1, 1.0, {0, 0, 1});
+            hook->SetFixed(true);
+            for (int i = 0; i < nbSprings; ++i) {
+                TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(hook, cube.body));
+                spring->SetPointA(0, 0, 1000.0);
+                spring->SetPointB(0, 0, 100.0);
+                spring->SetRestLength(900.0);
+                spring->SetStiffness(1e5);
+                scene.solver->AddSpring(spring);
+            }
+            scene.Run(3.0);
+            EXPECT_NEAR(cube.GetCenter().z, 0.0, 2.0 * 9.81 * step * step) << nbSprings << " springs, step " << step;
+        }
+    }
+}
+
 /// A bar that hangs by one end grows by its own weight as a spring would: ρ g L² / 2E.
 TEST(SoftBody, HangsFromABodyAndFollowsIt) {
     Scene scene({.step = 1e-2});
