@@ -126,8 +126,8 @@ const VEQDynExpression* AppliedLoads::FindFormula(const VEQDynImplClass& owner, 
 }
 
 RealPtr AppliedLoads::GetParameter(const VEQDynForceElement& element, const VEQDynElementParameter& parameter) {
-    if (const VEQDynExpression* formula = FindFormula(element, parameter.id))
-        return formulas_.Write(*formula, parameter.distancePower, parameter.massPower);
+    if (FindFormula(element, parameter.id))
+        return formulas_.Write(element, parameter.id, parameter.distancePower, parameter.massPower);
     parameters_.emplace_back(CreateVariable(factory_, parameter.holder.GetValue(), TYVDynDim_Unknown), &parameter);
     return parameters_.back().first;
 }
@@ -262,14 +262,14 @@ void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
     Vector force = Vector3(load[0], load[1], load[2]), torque = Vector3(load[3], load[4], load[5]);
     unsigned innerDofs = 0;
     for (int i = 0; i < std::min(joint.GetNbDof(), 6); ++i) {
-        const VEQDynExpression* formula =
-            FindFormula(joint, static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + i));
+        const auto id = static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + i);
+        const VEQDynExpression* formula = FindFormula(joint, id);
         const VEQDynDofInfo info = joint.GetDofInfo(i);
         if (!formula || !HasSteadyAxes(joint)) continue;
         innerDofs |= 1u << i;
         const bool turns = info.kind == DOF_ROTATE;
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
-        (turns ? torque : force) += formulas_.Write(*formula, turns ? 2 : 1, 1) * Constant(factory_, axis);
+        (turns ? torque : force) += formulas_.Write(joint, id, turns ? 2 : 1, 1) * Constant(factory_, axis);
     }
     activeForces_.push_back({load, &joint, innerDofs});
     force = a.axes * force;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
@@ -21,13 +22,16 @@ VEQDynExpression* InnerFormulas::Find(const VEQDynImplClass& owner, TYVDynOutput
     return isOfForce || controller->IsInternal() ? controller->GetExpression() : nullptr;
 }
 
-RealPtr InnerFormulas::Write(const VEQDynExpression& formula, int distancePower, int massPower) {
+RealPtr InnerFormulas::Write(const VEQDynImplClass& owner, TYVDynOutputParamEnum id, int distancePower, int massPower) {
+    const VEQDynExpression& formula = *Find(owner, id);
     const std::vector<VEQKJVariable*>& variables = formula.GetKJExpression()->GetPresentVariables();
     for (std::size_t i = 0; i < variables.size(); ++i)
         factory_.MapVariable(*variables[i], Read(*formula.GetInputs()[i]));
     const TYVDynFactory& host = formula.GetExpressionManager()->GetFactory();
+    const RealPtr value = CreateKJxEvaluator(factory_, formula.GetKJExpression());
+    const auto isFinite = abs(value) <= std::numeric_limits<double>::max();
     return std::pow(host.GetScaleDistance(), distancePower) * std::pow(host.GetScaleMass(), massPower) *
-           CreateKJxEvaluator(factory_, formula.GetKJExpression());
+           IfThenElse(isFinite, value, ReadAtBeginning(*owner.FindParameterForExpression(id)));
 }
 
 RealPtr InnerFormulas::Read(VEQDynInputForExpression& input) {
@@ -38,6 +42,11 @@ RealPtr InnerFormulas::Read(VEQDynInputForExpression& input) {
                                                          : nullptr;
         if (function) return function;
     }
+    return ReadAtBeginning(input);
+}
+
+/// Only the time goes on.
+RealPtr InnerFormulas::ReadAtBeginning(VEQDynInputForExpression& input) {
     Inputs& inputs = input.GetOutputParam() == O_Time ? times_ : others_;
     inputs.emplace_back(CreateVariable(factory_, input.GetValue(), TYVDynDim_Unknown), &input);
     return inputs.back().first;

@@ -19,8 +19,9 @@ public:
     /// theirs, all else where the host has chosen it.
     static VEQDynExpression* Find(const VEQDynImplClass& owner, TYVDynOutputParamEnum id);
 
-    /// The parameter as a function, in implementation units, whose powers of length and mass are given.
-    RealPtr Write(const VEQDynExpression& formula, int distancePower, int massPower);
+    /// A parameter that follows a formula, as a function in implementation units, whose powers of length and mass are
+    /// given. Where the formula is no finite number, the parameter is what it was when the step began.
+    RealPtr Write(const VEQDynImplClass& owner, TYVDynOutputParamEnum id, int distancePower, int massPower);
     /// Takes over what the formulas read besides.
     void Refresh() const;
     /// How much of the step has passed.
@@ -41,6 +42,7 @@ private:
     };
 
     RealPtr Read(VEQDynInputForExpression& input);
+    RealPtr ReadAtBeginning(VEQDynInputForExpression& input);
     // In implementation units; null: nothing that changes with the mechanism.
     RealPtr ReadJoint(const VEQDynInputForExpression& input) const;
     RealPtr ReadBody(const VEQDynInputForExpression& input) const;

@@ -185,6 +185,24 @@ TEST(ParamController, BalancesAPole) {
     }
 }
 
+TEST(ParamController, KeepsItsLastValueWhileTheFormulaHasNone) {
+    for (const bool inJointCoordinates : {false, true}) {
+        Host host({.gravity = {}});
+        Scene& scene = host.scene;
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        TYVDynRigidBody *floor = scene.Floor(), *car = scene.Body(nullptr, 1.0, {1, 1, 1}, {2, 0, 0});
+        car->SetLinearDamping(0.0);
+        scene.Join(scene.Factory()->CreateSliderJoint(floor, car), {0, 0, 0}, {1, 0, 0});
+        // 1 N + sqrt(1 - t): after a second it stays at 1 N.
+        VEQKJFactory& f = host.formulas;
+        const auto root = f.CreateSqrt(f.CreateDifference(host.Number(1.0), host.time));
+        host.Drive(host.Push(car), P_Fx, f.CreateSum(host.Number(1.0), root));
+        for (int i = 0; i < 200; ++i)
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+        EXPECT_NEAR(scene.Velocity(car).x, 2.0 + 2.0 / 3.0, std::sqrt(0.01) + 0.01);
+    }
+}
+
 /// Whatever tells how far a body is, a formula inside the equations makes a spring of it that keeps its energy; and a
 /// force that grows with the time acts as on paper. It pushes along the joint, or the body.
 TEST(ParamController, FollowsTheMotionThroughoutAStep) {
