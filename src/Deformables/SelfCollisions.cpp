@@ -54,13 +54,13 @@ void SelfCollisions::ChooseDistance(bool renew) {
 void SelfCollisions::SetNbGroups(int count) {
     if (count <= 0) return;
     nbGroups_ = count;
-    order_.assign(static_cast<std::size_t>(count) * static_cast<std::size_t>(count), 0);
+    order_.clear();
 }
 
 void SelfCollisions::SetGroupOrder(int upper, int lower) {
     if (upper < 0 || lower < 0 || upper >= nbGroups_ || lower >= nbGroups_) return;
-    At(order_, upper * nbGroups_ + lower) = 1;
-    At(order_, lower * nbGroups_ + upper) = 0;
+    order_.emplace(upper, lower);
+    order_.erase({lower, upper});
 }
 
 void SelfCollisions::SetVertexGroup(int vertex, int group) {
@@ -77,7 +77,7 @@ bool SelfCollisions::IsGroupOrdered(int vertex, int other) const {
     const int count = static_cast<int>(groups_.size());
     if (vertex < 0 || other < 0 || vertex >= count || other >= count) return false;
     const int a = At(groups_, vertex), b = At(groups_, other);
-    return a >= 0 && b >= 0 && a < nbGroups_ && b < nbGroups_ && At(order_, a * nbGroups_ + b);
+    return order_.contains({a, b});
 }
 
 // Cells

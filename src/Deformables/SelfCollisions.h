@@ -1,6 +1,8 @@
 #pragma once
 
 #include <array>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "Deformables/ProjectiveSystem.h"
@@ -76,9 +78,9 @@ private:
     VEQDynMesh& mesh_;
     const VertexVectors& atRest_;
     int nbGroups_ = 0;
-    std::vector<char> order_;  // table: row lies on the positive side of column
-    std::vector<int> groups_;  // by vertex; −1: none
-    std::vector<int> pieces_;  // of the mesh, by vertex
+    std::set<std::pair<int, int>> order_;  // the first lies on the positive side of the second
+    std::vector<int> groups_;              // by vertex; −1: none
+    std::vector<int> pieces_;              // of the mesh, by vertex
     VEQTYV3Vector direction_;
     std::vector<int> vertexCells_, triangleCells_;
     int nbCells_ = -1;

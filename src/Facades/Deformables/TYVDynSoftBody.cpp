@@ -346,7 +346,7 @@ void TYVDynSoftBody::GetDebugContact(int i, double firstAfter[3], double secondA
 }
 
 bool TYVDynSoftBody::DetectSelfCollisions() {
-    return GetTYVDynSoftBodyImpl()->DetectSelfCollisions();
+    return WithinMemory(*this, false, [&] { return GetTYVDynSoftBodyImpl()->DetectSelfCollisions(); });
 }
 
 void TYVDynSoftBody::SetNbVertexGroups(int count) {
@@ -433,7 +433,7 @@ double TYVDynSoftBody::ComputeConstraintRatio() const {
 }
 
 double TYVDynSoftBody::ComputeEnclosedVolume() const {
-    return GetTYVDynSoftBodyImpl()->ComputeEnclosedVolume();
+    return WithinMemory(*this, 0.0, [&] { return GetTYVDynSoftBodyImpl()->ComputeEnclosedVolume(); });
 }
 
 double TYVDynSoftBody::ComputeMeshArea() const {

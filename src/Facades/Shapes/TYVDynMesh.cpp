@@ -172,7 +172,7 @@ TYVDynHRESULT TYVDynMesh::SetVertexPosition(int i, const double position[3]) {
 }
 
 void TYVDynMesh::ComputeTextureCoordinates(bool swap, bool flipV) {
-    GetTYVDynMeshImpl().ComputeTextureCoordinates(swap, flipV);
+    WithinMemory(*this, [&] { GetTYVDynMeshImpl().ComputeTextureCoordinates(swap, flipV); });
 }
 
 TYVDynHRESULT TYVDynMesh::GetTextureCoordinates(double* coordinates) const {
@@ -201,7 +201,7 @@ bool TYVDynMesh::CheckFlatness(double tolerance) const {
 }
 
 void TYVDynMesh::ComputeBorderLoops() {
-    GetTYVDynMeshImpl().ComputeBorderLoops();
+    WithinMemory(*this, [&] { GetTYVDynMeshImpl().ComputeBorderLoops(); });
 }
 
 int TYVDynMesh::GetBorderLoopOfVertex(int i) const {

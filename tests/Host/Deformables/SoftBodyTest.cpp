@@ -430,6 +430,19 @@ TEST(SoftBody, StaysInShapeWhereverMemoryRanOutBetweenItsConstraints) {
     }
 }
 
+TEST(SoftBody, TakesAnyNumberOfVertexGroups) {
+    constexpr int count = 2'000'000'000;
+    Scene scene({.gravity = {}});
+    SoftCube cube(scene, 1, 1.0, {}, 1.0);
+    cube.body->SetSelfCollisionModes(true, true, true);
+    cube.body->SetNbVertexGroups(count);
+    cube.body->SetGroupOrder(count - 1, 0);
+    for (int i = 0; i < 8; ++i)
+        cube.body->SetVertexGroup(i, i < 4 ? 0 : count - 1);
+    scene.Run(0.05);
+    EXPECT_LT(cube.GetCenter().Norm(), 1e-6);
+}
+
 TEST(SoftBody, IsNoCollidableOfItsOwn) {
     Scene scene;  // sees that it is freed
     SoftCube cube(scene, 1, 1.0, {}, 1.0);
