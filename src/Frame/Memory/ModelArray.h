@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <limits>
@@ -62,8 +63,10 @@ public:
     }
 
 private:
-    /// For elements that need a stricter alignment than blocks have.
-    static constexpr std::size_t room = alignof(T) > 16 ? alignof(T) : 0;
+    static constexpr std::size_t cacheLine = 64;
+    /// For elements that need a stricter alignment than blocks have. They begin with a cache line, so that fewer of
+    /// them lie across two.
+    static constexpr std::size_t room = alignof(T) > 16 ? std::max(alignof(T), cacheLine) : 0;
 
     static VEQMemAllocator* ForThisThread(VEQMemAllocator* allocator) {
         return allocator && IsHelperThread() ? nullptr : allocator;
