@@ -170,6 +170,8 @@ public:
     };
     const Timings& GetTimings() const { return timings_; }
     int GetNbIterations() const { return nbIterations_; }
+    /// Frames go along with the body in every step.
+    void FrameMoved() override {}
 
 private:
     ~VEQDynSoftBody() override;

@@ -34,3 +34,14 @@ void Change(Revision& revision, Value& stored, const Value& value) {
     stored = value;
     revision.Count();
 }
+
+/// The same for a value of a joint, a spring or whatever else acts on bodies: they wake.
+template <class Actor, class Value>
+requires requires(Actor& actor) {
+    actor.WakeBodies();
+}
+void Change(Actor& actor, Value& stored, const Value& value) {
+    if (stored == value) return;
+    stored = value;
+    actor.WakeBodies();
+}

@@ -6,6 +6,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include "Frame/Revision.h"
 #include "Model/VEQDynPhysicHelper.h"
 
 /// Factors by which the units of a model change: new value = factor · old value.
@@ -28,6 +29,7 @@ struct VEQDynDofLimit {
     void Set(double newValue, double newRestitution) { *this = {true, newValue, std::clamp(newRestitution, 0.0, 1.0)}; }
     /// The value stays.
     void Remove() { *this = {false, value, 0.0}; }
+    friend bool operator==(const VEQDynDofLimit&, const VEQDynDofLimit&) = default;
 };
 
 /// Both end stops of a degree of freedom.
@@ -66,6 +68,7 @@ struct VEQDynDofMotor {
     void Set(double newTarget, double newMaximum) { *this = {true, newTarget, newMaximum}; }
     void Remove() { *this = {}; }
     bool IsDriving() const { return isOn && target != 0.0; }
+    friend bool operator==(const VEQDynDofMotor&, const VEQDynDofMotor&) = default;
     void ConvertUnits(const UnitChange& units, VEQDynDofKind kind) {
         if (kind == DOF_TRANSLATE) {
             units.Length(target);
@@ -100,6 +103,15 @@ inline bool SetFrictionLaw(FrictionLaw& law, double staticCoefficient, double lo
                            double highSpeed) {
     law = {staticCoefficient, dynamicCoefficient, lowSpeed, highSpeed};
     return ValidateFrictionLaw(law);
+}
+/// The same for a joint, whose bodies wake when it is another law.
+template <class Joint>
+bool SetFrictionLaw(Joint& joint, FrictionLaw& law, double staticCoefficient, double lowSpeed,
+                    double dynamicCoefficient, double highSpeed) {
+    FrictionLaw newLaw;
+    const bool isGood = SetFrictionLaw(newLaw, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+    Change(joint, law, newLaw);
+    return isGood;
 }
 
 inline void VEQDynDofLaw::ConvertUnits(const UnitChange& units, VEQDynDofKind kind) {

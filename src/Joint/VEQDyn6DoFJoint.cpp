@@ -25,8 +25,7 @@ int VEQDyn6DoFJoint::GetLocks() const {
 
 int VEQDyn6DoFJoint::SetConstrained(int i, bool constrained) {
     if (!IsDof(i)) return -1;
-    dofs_[i].isConstrained = constrained;
-    WakeBodies();
+    Change(*this, dofs_[i].isConstrained, constrained);
     return 0;
 }
 

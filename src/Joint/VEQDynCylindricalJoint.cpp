@@ -8,8 +8,7 @@ VEQDynCylindricalJoint::VEQDynCylindricalJoint(VEQMemAllocator& allocator, VEQDy
 }
 
 void VEQDynCylindricalJoint::SetFrictionGeometry(const Bearing& bearing) {
-    bearing_ = bearing;
-    WakeBodies();
+    Change(*this, bearing_, bearing);
 }
 
 void VEQDynCylindricalJoint::AddRows(JointRows& rows) const {

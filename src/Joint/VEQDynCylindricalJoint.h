@@ -20,6 +20,8 @@ public:
         double length = 1.0;
         double preloadForce = 0.0;
         double preloadTorque = 0.0;
+
+        friend bool operator==(const Bearing&, const Bearing&) = default;
     };
     void SetFrictionGeometry(const Bearing& bearing);
     const Bearing& GetFrictionGeometry() const { return bearing_; }

@@ -7,8 +7,7 @@ double VEQDynHingeJoint::ComputeAngle() const {
 }
 
 void VEQDynHingeJoint::SetFrictionGeometry(const Bearing& bearing) {
-    bearing_ = bearing;
-    WakeBodies();
+    Change(*this, bearing_, bearing);
 }
 
 void VEQDynHingeJoint::AddRows(JointRows& rows) const {

@@ -28,6 +28,7 @@ public:
         /// Torque that friction can hold against, under a load whose x axis is the pin's.
         double ComputeFriction(const FrictionLaw& law, const BearingLoad& load) const;
         void ConvertUnits(const UnitChange& units);
+        friend bool operator==(const Bearing&, const Bearing&) = default;
     };
     void SetFrictionGeometry(const Bearing& bearing);
     const Bearing& GetFrictionGeometry() const { return bearing_; }

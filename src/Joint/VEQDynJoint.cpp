@@ -96,7 +96,6 @@ void VEQDynJoint::SetFrame(int side, VEQDynPositionableNode& node) {
 void VEQDynJoint::SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b) {
     frames_[0]->SetTransformation(a);
     frames_[1]->SetTransformation(b);
-    WakeBodies();
 }
 
 void VEQDynJoint::SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
@@ -107,7 +106,6 @@ void VEQDynJoint::SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPosition
         placement.SetVector(world);
         frame->SetWorldTransformation(placement);
     }
-    WakeBodies();
 }
 
 VEQTYV3Point VEQDynJoint::GetAnchorPoint() const {
@@ -117,7 +115,6 @@ VEQTYV3Point VEQDynJoint::GetAnchorPoint() const {
 void VEQDynJoint::SetFrameOrientation(const VEQTYV3x3Matrix& world) {
     for (const auto& frame : frames_)
         frame->SetWorldTransformation({frame->GetTransformation().GetVector(), world});
-    WakeBodies();
 }
 
 void VEQDynJoint::ComputeOrthonormalBasis(VEQTYV3Vector direction, VEQTYV3Vector& u, VEQTYV3Vector& w) {
@@ -386,12 +383,14 @@ void VEQDynJoint::GetRelativePosition(double (&position)[6]) const {
 
 void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
     hasActiveForces_ = true;
-    dofForce_ = dofTorque_ = {};
+    Change(*this, dofForce_, {});
+    Change(*this, dofTorque_, {});
+    const VEQDynWrench former = GetHostLoad();
     for (int i = 0; i < 3; ++i) {
         At(activeForces_, i).holder.SetValue(load.force[i]);
         At(activeForces_, 3 + i).holder.SetValue(load.torque[i]);
     }
-    WakeBodies();
+    if (load.force != former.force || load.torque != former.torque) WakeBodies();
 }
 
 VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
@@ -438,9 +437,8 @@ void VEQDynJoint::SetDofActiveForce(int i, double force) {
     VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (&owner != this) return owner.SetDofActiveForce(i, force);
     if (i < 0 || i >= nbDof_) return ReportBadDof("SetDofActiveForce");
-    (GetDofKind(i) == DOF_ROTATE ? dofTorque_ : dofForce_) = {i, force};
     hasActiveForces_ = true;
-    WakeBodies();
+    Change(*this, GetDofKind(i) == DOF_ROTATE ? dofTorque_ : dofForce_, {i, force});
 }
 
 double VEQDynJoint::GetDofActiveForce(int i) const {
@@ -512,9 +510,8 @@ void VEQDynJoint::GetReactionForceInFrame(int which, VEQDynWrench& wrench) const
 }
 
 void VEQDynJoint::SetBreakingForceAndTorque(double force, double torque) {
-    breakingForce_ = force;
-    breakingTorque_ = torque;
-    WakeBodies();
+    Change(*this, breakingForce_, force);
+    Change(*this, breakingTorque_, torque);
 }
 
 void VEQDynJoint::StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB) {

@@ -366,6 +366,8 @@ private:
     struct DofLoad {
         int dof = -1;
         double size = 0.0;
+
+        friend bool operator==(const DofLoad&, const DofLoad&) = default;
     } dofForce_, dofTorque_;
     unsigned drivenDofs_ = 0;         // bits of those whose active force a formula tells
     bool hasFrictionForces_ = false;  // likewise; those of the degrees of freedom

@@ -23,13 +23,11 @@ void VEQDynPointToPointJoint::RefreshFrames() {
 
 bool VEQDynPointToPointJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed,
                                                     double dynamicCoefficient, double highSpeed) {
-    WakeBodies();
-    return SetFrictionLaw(friction_, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+    return SetFrictionLaw(*this, friction_, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
 void VEQDynPointToPointJoint::SetFrictionGeometry(const Bearing& bearing) {
-    bearing_ = bearing;
-    WakeBodies();
+    Change(*this, bearing_, bearing);
 }
 
 void VEQDynPointToPointJoint::AddRows(JointRows& rows) const {

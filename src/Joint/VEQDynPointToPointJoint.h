@@ -22,6 +22,8 @@ public:
     struct Bearing {
         double ballRadius = 1.0;
         double preload = 0.0;  // torque
+
+        friend bool operator==(const Bearing&, const Bearing&) = default;
     };
     void SetFrictionGeometry(const Bearing& bearing);
     const Bearing& GetFrictionGeometry() const { return bearing_; }

@@ -13,8 +13,7 @@ double VEQDynSliderJoint::ComputeTranslation() const {
 }
 
 void VEQDynSliderJoint::SetFrictionGeometry(const Guide& guide) {
-    guide_ = guide;
-    WakeBodies();
+    Change(*this, guide_, guide);
 }
 
 void VEQDynSliderJoint::AddRows(JointRows& rows) const {

@@ -22,6 +22,8 @@ public:
         double torsionArm = 1.0;
         double length = 1.0;
         double preload = 0.0;
+
+        friend bool operator==(const Guide&, const Guide&) = default;
     };
     void SetFrictionGeometry(const Guide& guide);
     const Guide& GetFrictionGeometry() const { return guide_; }

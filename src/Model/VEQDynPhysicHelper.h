@@ -39,6 +39,8 @@ struct FrictionLaw {
     double dynamicCoefficient = 0.0;  // from the high speed on
     double lowSpeed = 0.0;
     double highSpeed = speedIndependent;
+
+    friend bool operator==(const FrictionLaw&, const FrictionLaw&) = default;
 };
 /// Makes negative values zero and the low speed no larger than the high one; false when anything had to be changed.
 bool ValidateFrictionLaw(FrictionLaw& law);

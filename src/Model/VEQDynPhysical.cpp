@@ -93,10 +93,10 @@ void VEQDynPhysical::PlacementChanged() {
 }
 
 void VEQDynPhysical::TakeOverChanges() {
-    const bool hasNewSurface = material_ && IsNew(material_->revision);
+    const bool isNew = IsNew(framesRevision_) || (material_ && IsNew(material_->revision));
     VEQDynCollidable::TakeOverChanges();
     RefreshInertia();
-    if (hasNewSurface) ContactsChanged();
+    if (isNew) ContactsChanged();
 }
 
 void VEQDynPhysical::RefreshInertia() {

@@ -197,6 +197,8 @@ public:
     /// A fixed body has no velocity, nor has one that has just been let go.
     void SetFixed(bool fixed) override;
     void WakeUp() override;
+    /// Whoever is tied to the body there feels it with the next step.
+    void FrameMoved() override { framesRevision_.Count(); }
     /// Puts the body to sleep with its proximity island: velocities and filter go to zero.
     void FallAsleep();
     /// The wake-up of one member of a proximity island.
@@ -287,6 +289,7 @@ private:
     VEQDynPublicRef<VEQDynInertia> inertia_;
     VEQDynPublicRef<VEQDynFlexibleDescriptor> flexibleDescriptor_;
     Revision inertiaRevision_;  // that the centre of mass belongs to
+    Revision framesRevision_;
     std::vector<VEQDynCollisionMapItem> collisionMap_;
     std::unique_ptr<VEQDynWetBodyOp> wetBody_;
     std::vector<VEQDynForce*> forces_;  // all that have been made for the body

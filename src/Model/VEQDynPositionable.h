@@ -78,6 +78,8 @@ public:
     /// Null outside the list. Children are numbered in the order in which they were first added.
     VEQDynPositionableNode* GetChild(int i) const;
     virtual VEQDynParentPositionableNode* GetParent() const { return nullptr; }
+    /// Told by a frame that now stands elsewhere on the object, with all that holds on to it.
+    virtual void FrameMoved() {}
 
 protected:
     explicit VEQDynParentPositionableNode(VEQMemAllocator& allocator) : VEQDynPositionable(allocator) {}
@@ -101,8 +103,15 @@ public:
     /// Puts the frame where it is told in the world, whatever the parent's placement.
     void SetWorldTransformation(const VEQTYVTransformation& world);
     VEQDynParentPositionableNode* GetParent() const override { return parent_; }
+    void FrameMoved() override {
+        if (parent_) parent_->FrameMoved();
+    }
 
     void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
+
+protected:
+    void PlacementChanged() override { FrameMoved(); }
+    bool StandsStill() const override { return true; }
 
 private:
     friend class VEQDynParentPositionableNode;

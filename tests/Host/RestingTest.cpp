@@ -214,6 +214,82 @@ TEST(Resting, GoesOnWhenTheHostSetsWhatIsAlreadyThere) {
     }
 }
 
+TEST(Resting, NoticesEveryNewValueOfWhatActsOnTheBodyAndNoOldOne) {
+    using Set = std::function<void(double)>;  // for any value, 0 at first
+    struct Value {
+        const char* what;
+        std::function<Set(Scene&, TYVDynRigidBody* table, TYVDynRigidBody* box)> make;
+    };
+    const auto byForce = [](auto set) {
+        return [set](Scene& s, auto*, auto* box) -> Set {
+            TYVDynForce* force = s.Keep(s.Factory()->CreateForce(box));
+            force->SetForce(0.1, 0, 0);
+            s.solver->AddForce(force);
+            return [=](double x) { set(force, x); };
+        };
+    };
+    const auto bySpring = [](auto set) {
+        return [set](Scene& s, auto* table, auto* box) -> Set {
+            TYVDynSpring* spring = s.Keep(s.Factory()->CreateSpring(table, box));
+            spring->SetPointA(0, 0, 2);
+            spring->SetPointB(0, 0, 1);
+            spring->SetRestLength(1.0);
+            spring->SetStiffness(1.0);
+            s.solver->AddSpring(spring);
+            return [=](double x) { set(spring, x); };
+        };
+    };
+    const auto bySlider = [](auto set) {
+        return [set](Scene& s, auto* table, auto* box) -> Set {
+            TYVDynSliderJoint* slider = s.Join(s.Factory()->CreateSliderJoint(table, box), {0, 0, 0.5}, {1, 0, 0});
+            return [=](double x) { set(slider, x); };
+        };
+    };
+    const auto byHinge = [](auto set) {
+        return [set](Scene& s, auto* table, auto* box) -> Set {
+            TYVDynHingeJoint* hinge = s.Hinge(table, box, {0, 0, 0.5}, {0, 0, 1});
+            return [=](double x) { set(hinge, x); };
+        };
+    };
+    const Value values[] = {
+        {"force", byForce([](auto* f, double x) { f->SetForce(0.1 + x, 0, 0); })},
+        {"force in body axes", byForce([](auto* f, double x) { f->SetForceInBodyFrame(0.1, x, 0, f->GetPhysical()); })},
+        {"torque", byForce([](auto* f, double x) { f->SetTorque(0, 0, x); })},
+        {"force that turns with the body", byForce([](auto* f, double x) { f->SetBodyFixed(x > 0.0); })},
+        {"frame of a force", byForce([](auto* f, double x) { f->GetApplicationNode()->SetPosition(0, x, 0); })},
+        {"stiffness", bySpring([](auto* s, double x) { s->SetStiffness(1.0 + x); })},
+        {"rest length", bySpring([](auto* s, double x) { s->SetRestLength(1.0 + x); })},
+        {"frame of a spring", bySpring([](auto* s, double x) { s->GetFrameB()->SetPosition(0, x, 0.5); })},
+        {"end of a spring on the ground", bySpring([](auto* s, double x) { s->SetPointA(0, x, 2.0); })},
+        {"frame of a spring on the ground",
+         bySpring([](auto* s, double x) { s->GetFrameA()->SetPosition(0, x, 2.5); })},
+        {"motor", bySlider([](auto* j, double x) { j->SetMotor(x, 0.1); })},
+        {"friction of a slider", bySlider([](auto* j, double x) { j->SetFrictionParameters(1.0 + x, 0.1, 1.0, 1.0); })},
+        {"stop", byHinge([](auto* j, double x) { j->SetUpperLimit(2.0 - x, 0.5); })},
+        {"strength of a joint", byHinge([](auto* j, double x) { j->SetBreakingForceAndTorque(1e3 + x, 1e3); })},
+        {"anchor of a hinge", byHinge([](auto* j, double x) { j->SetAnchorPoint(0.1 * x, 0, 0.5); })},
+        {"axis of a hinge", byHinge([](auto* j, double x) { j->SetAxis(0.1 * x, 0, 1); })},
+    };
+    for (const Value& value : values) {
+        SCOPED_TRACE(value.what);
+        Scene scene;
+        TYVDynRigidBody* table = scene.Box({1, 1, 0.5}, 1.0, {0, 0, -0.5});
+        table->SetFixed(true);
+        TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.5}, 10.0, {0, 0, 0.5});
+        const Set set = value.make(scene, table, box);
+        scene.Run(1.0);
+        set(0.0);
+        scene.Run(3.0);
+        EXPECT_FALSE(box->IsAwakeDynamic());
+        set(0.0);
+        scene.Run(0.01);
+        EXPECT_FALSE(box->IsAwakeDynamic()) << "nothing new";
+        set(0.5);
+        scene.Run(0.01);
+        EXPECT_TRUE(box->IsAwakeDynamic()) << "something new";
+    }
+}
+
 TEST(Resting, BodiesArePushedByAWallThatTheHostMoves) {
     Scene scene;
     scene.Floor();

@@ -79,23 +79,19 @@ void WritePointInBody(TYVDynFactory& factory, const VEQDynForce& force, double* 
 void TYVDynBeam::SetPointA(double x, double y, double z, TYVDynPhysical* relativeTo) {
     if (RefuseBadNumbers(*this, x, y, z)) return;
     SetApplicationPoint(GetTYVDynBeamImpl().GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
-    GetTYVDynBeamImpl().WakeBodies();
 }
 
 void TYVDynBeam::SetPointB(double x, double y, double z, TYVDynPhysical* relativeTo) {
     if (RefuseBadNumbers(*this, x, y, z)) return;
     SetApplicationPoint(GetTYVDynBeamImpl().GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
-    GetTYVDynBeamImpl().WakeBodies();
 }
 
 void TYVDynBeam::SetFrameAOrientation(const double quaternion[4], TYVDynPhysical* relativeTo) {
     SetOrientation(GetTYVDynBeamImpl().GetForceA(), quaternion, relativeTo);
-    GetTYVDynBeamImpl().WakeBodies();
 }
 
 void TYVDynBeam::SetFrameBOrientation(const double quaternion[4], TYVDynPhysical* relativeTo) {
     SetOrientation(GetTYVDynBeamImpl().GetForceB(), quaternion, relativeTo);
-    GetTYVDynBeamImpl().WakeBodies();
 }
 
 void TYVDynBeam::GetPointA(double* x, double* y, double* z) const {
@@ -132,10 +128,21 @@ void TYVDynBeam::GetFrameBOrientationInBody(double quaternion[4]) const {
 
 // Elasticity
 
+namespace {
+
+void SetMatrix(VEQDynBeam& beam, TYVDynFactory& factory, const double* host, double (&stored)[36]) {
+    double matrix[36];
+    ToImplMatrix(factory, host, matrix);
+    if (std::ranges::equal(matrix, stored)) return;
+    std::ranges::copy(matrix, stored);
+    beam.WakeBodies();
+}
+
+}  // namespace
+
 void TYVDynBeam::SetLength(double length) {
     if (RefuseBadNumbers(*this, length)) return;
-    GetTYVDynBeamImpl().length = ToImplDistance(*GetTYVDynFactory(), length);
-    GetTYVDynBeamImpl().WakeBodies();
+    Change(GetTYVDynBeamImpl(), GetTYVDynBeamImpl().length, ToImplDistance(*GetTYVDynFactory(), length));
 }
 
 double TYVDynBeam::GetLength() const {
@@ -144,8 +151,7 @@ double TYVDynBeam::GetLength() const {
 
 void TYVDynBeam::SetStiffnessMatrix(const double stiffness[36]) {
     if (RefuseBadNumbers(*this, HostArray{stiffness, 36})) return;
-    ToImplMatrix(*GetTYVDynFactory(), stiffness, GetTYVDynBeamImpl().stiffness);
-    GetTYVDynBeamImpl().WakeBodies();
+    SetMatrix(GetTYVDynBeamImpl(), *GetTYVDynFactory(), stiffness, GetTYVDynBeamImpl().stiffness);
 }
 
 void TYVDynBeam::GetStiffnessMatrix(double stiffness[36]) const {
@@ -154,8 +160,7 @@ void TYVDynBeam::GetStiffnessMatrix(double stiffness[36]) const {
 
 void TYVDynBeam::SetDampingMatrix(const double damping[36]) {
     if (RefuseBadNumbers(*this, HostArray{damping, 36})) return;
-    ToImplMatrix(*GetTYVDynFactory(), damping, GetTYVDynBeamImpl().damping);
-    GetTYVDynBeamImpl().WakeBodies();
+    SetMatrix(GetTYVDynBeamImpl(), *GetTYVDynFactory(), damping, GetTYVDynBeamImpl().damping);
 }
 
 void TYVDynBeam::GetDampingMatrix(double damping[36]) const {

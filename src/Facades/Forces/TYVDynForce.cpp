@@ -34,7 +34,7 @@ TYVDynRigidBody* TYVDynForce::GetRigidBody() const {
 }
 
 void TYVDynForce::SetBodyFixed(bool fixed) {
-    GetTYVDynForceImpl().isBodyFixed = fixed;
+    Change(GetTYVDynForceImpl(), GetTYVDynForceImpl().isBodyFixed, fixed);
 }
 
 bool TYVDynForce::IsBodyFixed() const {
@@ -76,32 +76,43 @@ const VEQDynPositionable* GetFrame(const TYVDynPositionable* frame) {
     return frame ? &frame->GetTYVDynPositionableImpl() : nullptr;
 }
 
+/// The body wakes when it is another load.
+template <class Set>
+void SetLoad(const TYVDynForce& load, Set set) {
+    VEQDynForce& force = load.GetTYVDynForceImpl();
+    const VEQTYV3Vector formerForce = force.GetForce(), formerTorque = force.GetTorque();
+    set(force);
+    if (force.GetForce() != formerForce || force.GetTorque() != formerTorque) force.WakeBodies();
+}
+
 }  // namespace
 
 void TYVDynForce::SetForce(double fx, double fy, double fz, TYVDynPhysical* relativeTo) {
     if (RefuseBadNumbers(*this, fx, fy, fz)) return;
-    GetTYVDynForceImpl().SetForce(ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)), GetFrame(relativeTo));
-    GetTYVDynForceImpl().WakeBodies();
+    SetLoad(*this, [&](VEQDynForce& force) {
+        force.SetForce(ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)), GetFrame(relativeTo));
+    });
 }
 
 void TYVDynForce::SetForceInBodyFrame(double fx, double fy, double fz, TYVDynPhysical* relativeTo) {
     if (RefuseBadNumbers(*this, fx, fy, fz)) return;
-    GetTYVDynForceImpl().SetForce(ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)), GetFrame(relativeTo),
-                                  true);
-    GetTYVDynForceImpl().WakeBodies();
+    SetLoad(*this, [&](VEQDynForce& force) {
+        force.SetForce(ToImplForce(*GetTYVDynFactory(), VEQTYV3Vector(fx, fy, fz)), GetFrame(relativeTo), true);
+    });
 }
 
 void TYVDynForce::SetTorque(double tx, double ty, double tz, TYVDynPhysical* relativeTo) {
     if (RefuseBadNumbers(*this, tx, ty, tz)) return;
-    GetTYVDynForceImpl().SetTorque(ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)), GetFrame(relativeTo));
-    GetTYVDynForceImpl().WakeBodies();
+    SetLoad(*this, [&](VEQDynForce& force) {
+        force.SetTorque(ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)), GetFrame(relativeTo));
+    });
 }
 
 void TYVDynForce::SetTorqueInBodyFrame(double tx, double ty, double tz, TYVDynPhysical* relativeTo) {
     if (RefuseBadNumbers(*this, tx, ty, tz)) return;
-    GetTYVDynForceImpl().SetTorque(ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)), GetFrame(relativeTo),
-                                   true);
-    GetTYVDynForceImpl().WakeBodies();
+    SetLoad(*this, [&](VEQDynForce& force) {
+        force.SetTorque(ToImplTorque(*GetTYVDynFactory(), VEQTYV3Vector(tx, ty, tz)), GetFrame(relativeTo), true);
+    });
 }
 
 void TYVDynForce::GetForce(double* fx, double* fy, double* fz, TYVDynPositionable* frame) const {

@@ -91,7 +91,6 @@ TYVDynSpringStateEnum TYVDynSpringBase::GetSpringState() const {
 
 void TYVDynSpringBase::SetSpringState(TYVDynSpringStateEnum state) {
     GetTYVDynSpringBaseImpl().SetSpringState(state);
-    GetTYVDynSpringBaseImpl().WakeBodies();
 }
 
 void TYVDynSpringBase::GetForces(double onA[6], double onB[6]) const {
@@ -131,13 +130,11 @@ VEQDynSpring& TYVDynSpring::GetTYVDynSpringImpl() const {
 void TYVDynSpring::SetPointA(double x, double y, double z, TYVDynRigidBody* relativeTo) {
     if (RefuseBadNumbers(*this, x, y, z)) return;
     SetApplicationPoint(GetTYVDynSpringImpl().GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
-    GetTYVDynSpringImpl().WakeBodies();
 }
 
 void TYVDynSpring::SetPointB(double x, double y, double z, TYVDynRigidBody* relativeTo) {
     if (RefuseBadNumbers(*this, x, y, z)) return;
     SetApplicationPoint(GetTYVDynSpringImpl().GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
-    GetTYVDynSpringImpl().WakeBodies();
 }
 
 void TYVDynSpring::GetPointA(double* x, double* y, double* z) const {
@@ -195,7 +192,6 @@ void TYVDynTorsionSpring::SetAxisA(double x, double y, double z, double ax, doub
     VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
     SetApplicationPoint(spring.GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     spring.SetSideA({ax, ay, az}, nullptr, GetBody(relativeTo));
-    spring.WakeBodies();
 }
 
 void TYVDynTorsionSpring::SetAxisB(double x, double y, double z, double ax, double ay, double az,
@@ -204,7 +200,6 @@ void TYVDynTorsionSpring::SetAxisB(double x, double y, double z, double ax, doub
     VEQDynTorsionSpring& spring = GetTYVDynTorsionSpringImpl();
     SetApplicationPoint(spring.GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     spring.SetSideB({ax, ay, az}, nullptr, GetBody(relativeTo));
-    spring.WakeBodies();
 }
 
 void TYVDynTorsionSpring::SetAxisFrameA(double x, double y, double z, double ax, double ay, double az, double rx,
@@ -214,7 +209,6 @@ void TYVDynTorsionSpring::SetAxisFrameA(double x, double y, double z, double ax,
     const VEQTYV3Vector reference(rx, ry, rz);
     SetApplicationPoint(spring.GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     spring.SetSideA({ax, ay, az}, &reference, GetBody(relativeTo));
-    spring.WakeBodies();
 }
 
 void TYVDynTorsionSpring::SetAxisFrameB(double x, double y, double z, double ax, double ay, double az, double rx,
@@ -224,7 +218,6 @@ void TYVDynTorsionSpring::SetAxisFrameB(double x, double y, double z, double ax,
     const VEQTYV3Vector reference(rx, ry, rz);
     SetApplicationPoint(spring.GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     spring.SetSideB({ax, ay, az}, &reference, GetBody(relativeTo));
-    spring.WakeBodies();
 }
 
 void TYVDynTorsionSpring::GetAxisFrameA(double* x, double* y, double* z, double* ax, double* ay, double* az, double* rx,
@@ -365,7 +358,6 @@ void TYVDynBushing::SetFramesPosition(double x, double y, double z, TYVDynRigidB
     const VEQDynBushing& bushing = GetTYVDynBushingImpl();
     SetApplicationPoint(bushing.GetForceA(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
     SetApplicationPoint(bushing.GetForceB(), *GetTYVDynFactory(), {x, y, z}, relativeTo);
-    GetTYVDynBushingImpl().WakeBodies();
 }
 
 void TYVDynBushing::SetFramesOrientation(const double quaternion[4], TYVDynRigidBody* relativeTo) {
@@ -375,7 +367,6 @@ void TYVDynBushing::SetFramesOrientation(const double quaternion[4], TYVDynRigid
         VEQDynPositionableNode& node = *force->GetApplicationNode();
         node.SetWorldTransformation({node.GetTransformation().GetVector(), rotation});
     }
-    bushing.WakeBodies();
 }
 
 void TYVDynBushing::SetFrames(double xA, double yA, double zA, const double quaternionA[4], double xB, double yB,
@@ -388,7 +379,6 @@ void TYVDynBushing::SetFrames(double xA, double yA, double zA, const double quat
         ReadPlacement(factory, {xA, yA, zA}, quaternionA, relativeToA));
     bushing.GetForceB().GetApplicationNode()->SetWorldTransformation(
         ReadPlacement(factory, {xB, yB, zB}, quaternionB, relativeToB));
-    bushing.WakeBodies();
 }
 
 void TYVDynBushing::GetPosition(double* x, double* y, double* z) const {

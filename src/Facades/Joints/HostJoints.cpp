@@ -23,8 +23,7 @@ void HostMotor::SetMotor(double target, double maximum) const {
     maximum *= GetForce();
     const bool isInSolver = solver && joint_.motionPlace >= 0;
     if (!isInSolver || !solver->IsInJointCoordinates()) {
-        motor_.Set(target, maximum);
-        return joint_.WakeBodies();
+        return Change(joint_, motor_, {true, target, maximum});
     }
     motor_.Remove();  // of the time before
     VEQDynDofMotorController* motor = FindMotorController();
@@ -51,7 +50,6 @@ void HostMotor::GetMotor(double& target, double& maximum) const {
 }
 
 void HostMotor::RemoveMotor() const {
-    motor_.Remove();
+    Change(joint_, motor_, {});
     if (VEQDynDofMotorController* motor = FindMotorController()) motor->SetEnabled(false);
-    joint_.WakeBodies();
 }

@@ -78,23 +78,20 @@ public:
         : HostMotor(joint, law.motor, kind), law_(law) {}
 
     void SetLimit(bool upper, double value, double restitution) const {
-        GetLimit(upper).Set(value * GetLength(), restitution);
-        joint_.WakeBodies();
+        VEQDynDofLimit limit;
+        limit.Set(value * GetLength(), restitution);
+        Change(joint_, GetLimit(upper), limit);
     }
     bool GetLimit(bool upper, double& value, double& restitution) const {
         value = GetLimit(upper).value / GetLength();
         restitution = GetLimit(upper).restitution;
         return GetLimit(upper).isOn;
     }
-    void RemoveLimit(bool upper) const {
-        GetLimit(upper).Remove();
-        joint_.WakeBodies();
-    }
+    void RemoveLimit(bool upper) const { Change(joint_, GetLimit(upper), {false, GetLimit(upper).value, 0.0}); }
 
     /// False when a value had to be corrected.
     bool SetFriction(double staticCoefficient, double lowSpeed, double dynamicCoefficient, double highSpeed) const {
-        joint_.WakeBodies();
-        return SetFrictionLaw(law_.friction, staticCoefficient, lowSpeed * GetLength(), dynamicCoefficient,
+        return SetFrictionLaw(joint_, law_.friction, staticCoefficient, lowSpeed * GetLength(), dynamicCoefficient,
                               highSpeed == FrictionLaw::speedIndependent ? highSpeed : highSpeed * GetLength());
     }
 

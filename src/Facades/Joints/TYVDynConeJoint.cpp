@@ -54,13 +54,11 @@ void TYVDynConeJoint::GetConeAngles(double& first, double& second) const {
 namespace {
 
 void SetStop(const VEQDynConeJoint& joint, VEQDynDofLimit& stop, double value, double restitution) {
-    stop = {true, value, restitution};
-    joint.WakeBodies();
+    Change(joint, stop, {true, value, restitution});
 }
 
 void RemoveStop(const VEQDynConeJoint& joint, VEQDynDofLimit& stop) {
-    stop.isOn = false;
-    joint.WakeBodies();
+    Change(joint, stop.isOn, false);
 }
 
 bool GetStop(const VEQDynDofLimit& stop, double& value, double& restitution) {
@@ -102,13 +100,11 @@ bool TYVDynConeJoint::GetSecondLimit(double& value, double& restitution) const {
 namespace {
 
 void RemoveMotor(VEQDynConeJoint& joint, int i) {
-    joint.GetMotor(i).isOn = false;
-    joint.WakeBodies();
+    Change(joint, joint.GetMotor(i).isOn, false);
 }
 
 void SetMotor(TYVDynFactory& factory, VEQDynConeJoint& joint, int i, double target, double maxTorque) {
-    joint.GetMotor(i).Set(target, ToImplTorque(factory, maxTorque));
-    joint.WakeBodies();
+    Change(joint, joint.GetMotor(i), {true, target, ToImplTorque(factory, maxTorque)});
 }
 
 bool GetMotor(TYVDynFactory& factory, const VEQDynConeJoint& joint, int i, double& target, double& maxTorque) {
@@ -165,8 +161,7 @@ namespace {
 
 bool SetFriction(TYVDynFactory& factory, VEQDynConeJoint& joint, int i, double staticCoefficient, double lowSpeed,
                  double dynamicCoefficient, double highSpeed) {
-    joint.WakeBodies();
-    return SetFrictionLaw(joint.GetFriction(i), ToImplTorque(factory, staticCoefficient), lowSpeed,
+    return SetFrictionLaw(joint, joint.GetFriction(i), ToImplTorque(factory, staticCoefficient), lowSpeed,
                           ToImplTorque(factory, dynamicCoefficient), highSpeed);
 }
 

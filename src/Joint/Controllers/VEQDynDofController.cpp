@@ -45,8 +45,9 @@ VEQDynDofValues VEQDynDofController::GetValues() const {
 }
 
 void VEQDynDofController::SetEnabled(bool enabled) {
+    const bool wasEnabled = IsEnabled();
     enabled_.SetValue(enabled);
-    WakeBodies();
+    if (enabled != wasEnabled) WakeBodies();
 }
 
 void VEQDynDofController::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) {
@@ -115,9 +116,8 @@ std::span<VEQDynElementParameter> VEQDynDofLimitController::GetParameters() {
 }
 
 void VEQDynDofLimitController::SetSide(bool isLower, double restitution) {
-    restitution_ = restitution;
-    isLower_ = isLower;
-    WakeBodies();
+    Change(*this, restitution_, restitution);
+    Change(*this, isLower_, isLower);
 }
 
 double VEQDynDofLimitController::GetDeltaTarget() const {
@@ -147,13 +147,13 @@ void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) const {
 // Motors
 
 void VEQDynDofMotorController::SetTargetAndMaxForce(double target, double maximum) {
+    const bool isNew = target != GetTarget() || maximum != GetMaxForce();
     motor_.Set(target, maximum);
-    WakeBodies();
+    if (isNew) WakeBodies();
 }
 
 void VEQDynDofMotorController::SetMotorType(TYVDynExpressionType type) {
-    motor_.type = type;
-    WakeBodies();
+    Change(*this, motor_.type, type);
 }
 
 double VEQDynDofMotorController::GetDeltaTarget() const {

@@ -143,6 +143,5 @@ void VEQDynPhysicalController::TranslateOrigin(const VEQTYV3Vector& shift) {
 // Motors
 
 void VEQDynPhysicalMotorController::SetMotorType(TYVDynExpressionType type) {
-    motor_.type = type;
-    WakeBodies();
+    Change(*this, motor_.type, type);
 }

@@ -22,9 +22,8 @@ void VEQDynConeJoint::GetConeAxis(VEQTYV3Vector& first, VEQTYV3Vector& second, V
 }
 
 void VEQDynConeJoint::SetConeAngles(double first, double second) {
-    angles_[0] = first;
-    angles_[1] = second;
-    WakeBodies();
+    Change(*this, angles_[0], first);
+    Change(*this, angles_[1], second);
 }
 
 void VEQDynConeJoint::GetConeAngles(double& first, double& second) const {

@@ -30,9 +30,8 @@ std::span<const VEQDynPublicRef<VEQDynJoint>> VEQDynEquationParameterJoint::GetC
 }
 
 void VEQDynEquationParameterJoint::SetReferenceValues(double first, double second) {
-    references_[0] = first;
-    references_[1] = second;
-    WakeBodies();
+    Change(*this, references_[0], first);
+    Change(*this, references_[1], second);
 }
 
 void VEQDynEquationParameterJoint::GetReferenceValues(double& first, double& second) const {
@@ -41,8 +40,7 @@ void VEQDynEquationParameterJoint::GetReferenceValues(double& first, double& sec
 }
 
 void VEQDynEquationParameterJoint::StoreCoefficient(double coefficient) {
-    coefficient_ = coefficient;
-    WakeBodies();
+    Change(*this, coefficient_, coefficient);
 }
 
 void VEQDynEquationParameterJoint::ConvertCoefficient(double scale, double& coefficient, bool back) const {

@@ -22,8 +22,7 @@ void AddVector(double factor, const VEQTYV3Vector& v, double* to) {
 
 void VEQDynAxisCoupling::SetRatio(double ratio) {
     if (ratio != ratio_) CoupleAnew();
-    ratio_ = ratio;
-    WakeBodies();
+    Change(*this, ratio_, ratio);
 }
 
 /// Couplings carry no wheels: two that held each other would never be freed.

@@ -9,20 +9,17 @@ double VEQDynScrewJoint::GetLead() const {
 
 void VEQDynScrewJoint::SetRatio(double pitch) {
     if (!std::isfinite(pitch)) return;
-    pitch_ = pitch;
-    WakeBodies();
+    Change(*this, pitch_, pitch);
 }
 
 void VEQDynScrewJoint::SetMotor(VEQDynDofKind kind, double target, double maximum) {
-    motorKind_ = kind;
-    motor_.Set(target, maximum);
-    WakeBodies();
+    Change(*this, motorKind_, kind);
+    Change(*this, motor_, {true, target, maximum});
 }
 
 int VEQDynScrewJoint::ResetValuePair() {
-    motorKind_ = DOF_UNKNOW;
-    motor_.Remove();
-    WakeBodies();
+    Change(*this, motorKind_, DOF_UNKNOW);
+    Change(*this, motor_, {});
     return 0;
 }
 

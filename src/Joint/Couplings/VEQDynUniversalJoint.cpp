@@ -6,13 +6,11 @@
 
 bool VEQDynUniversalJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                  double highSpeed) {
-    WakeBodies();
-    return SetFrictionLaw(friction_, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+    return SetFrictionLaw(*this, friction_, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
 void VEQDynUniversalJoint::SetFrictionGeometry(int arm, const VEQDynHingeJoint::Bearing& bearing) {
-    bearings_[arm] = bearing;
-    WakeBodies();
+    Change(*this, bearings_[arm], bearing);
 }
 
 /// The frames of a universal joint have their y axis along the arm of A and their z axis along that of B. Those of a

@@ -10,7 +10,7 @@ void VEQDynCurveJoint::SetCurve(VEQDynCurve* curve) {
 
 bool VEQDynCurveJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                              double highSpeed) {
-    return SetFrictionLaw(friction_, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+    return SetFrictionLaw(*this, friction_, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
 void VEQDynCurveJoint::AddRows(JointRows& rows) const {

@@ -64,7 +64,11 @@ private:
     static VEQDynPublicRef<VEQDynRealMatrix> Hold(VEQDynRealMatrix* matrix) {
         return VEQDynPublicRef<VEQDynRealMatrix>(matrix);
     }
-    void PlacementChanged() override { restPlacement_ = transformation_; }
+    void PlacementChanged() override {
+        restPlacement_ = transformation_;
+        FrameMoved();
+    }
+    bool StandsStill() const override { return restPlacement_ == transformation_; }
 
     int dofMask_ = allDofs;
     VEQDynPublicRef<VEQDynRealMatrix> translationShapes_, rotationBlocks_;

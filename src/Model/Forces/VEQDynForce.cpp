@@ -36,6 +36,7 @@ void VEQDynForce::SetApplicationNode(VEQDynPositionableNode& node) {
     if (node_ == &node) return;
     LetGoOfOwnNode();
     node_ = VEQDynPublicRef<VEQDynPositionableNode>(&node);
+    if (body_) body_->FrameMoved();
 }
 
 void VEQDynForce::SetApplicationPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {

@@ -26,8 +26,10 @@ VEQDynElementParameter* VEQDynForceElement::FindParameter(TYVDynOutputParamEnum 
 void VEQDynForceElement::SetHostValue(TYVDynOutputParamEnum id, double value) {
     VEQDynElementParameter& parameter = *FindParameter(id);
     const TYVDynFactory& factory = GetExpressionManager()->GetFactory();
-    parameter.holder.SetValue(value * GetUnit(factory, parameter.distancePower, parameter.massPower));
-    WakeBodies();
+    VEQDynParameterHolder<double>& stored = parameter.holder;  // also while a formula stands for it
+    const double former = stored.GetValue();
+    stored.SetValue(value * GetUnit(factory, parameter.distancePower, parameter.massPower));
+    if (stored.GetValue() != former) WakeBodies();
 }
 
 double VEQDynForceElement::GetHostValue(TYVDynOutputParamEnum id) {

@@ -44,7 +44,7 @@ public:
 
     /// Whether the element acts on both sides of its rest value, or only beyond it or below it.
     TYVDynSpringStateEnum GetSpringState() const { return state_; }
-    void SetSpringState(TYVDynSpringStateEnum state) { state_ = state; }
+    void SetSpringState(TYVDynSpringStateEnum state) { Change(*this, state_, state); }
 
     /// Length of the step that the loads are computed for.
     void SetStep(double step) { step_ = step; }

@@ -20,14 +20,14 @@ VEQDynTorsionSpring::Side MakeSide(const VEQDynPhysical& body, const VEQTYV3Vect
 
 void VEQDynTorsionSpring::SetSideA(const VEQTYV3Vector& axis, const VEQTYV3Vector* reference,
                                    const VEQDynPositionable* relativeTo) {
-    geometry_.a = MakeSide(GetBodyA(), axis, reference, relativeTo);
-    geometry_.isBetweenAxes = !reference;
+    Change(*this, geometry_.a, MakeSide(GetBodyA(), axis, reference, relativeTo));
+    Change(*this, geometry_.isBetweenAxes, !reference);
 }
 
 void VEQDynTorsionSpring::SetSideB(const VEQTYV3Vector& axis, const VEQTYV3Vector* reference,
                                    const VEQDynPositionable* relativeTo) {
-    geometry_.b = MakeSide(GetBodyB(), axis, reference, relativeTo);
-    geometry_.isBetweenAxes = !reference;
+    Change(*this, geometry_.b, MakeSide(GetBodyB(), axis, reference, relativeTo));
+    Change(*this, geometry_.isBetweenAxes, !reference);
 }
 
 VEQDynTorsionSpring::Angle VEQDynTorsionSpring::MeasureAngle() const {
