@@ -267,8 +267,7 @@ TEST(Resting, NoticesEveryNewValueOfWhatActsOnTheBodyAndNoOldOne) {
         {"friction of a slider", bySlider([](auto* j, double x) { j->SetFrictionParameters(1.0 + x, 0.1, 1.0, 1.0); })},
         {"stop", byHinge([](auto* j, double x) { j->SetUpperLimit(2.0 - x, 0.5); })},
         {"strength of a joint", byHinge([](auto* j, double x) { j->SetBreakingForceAndTorque(1e3 + x, 1e3); })},
-        {"anchor of a hinge", byHinge([](auto* j, double x) { j->SetAnchorPoint(0.1 * x, 0, 0.5); })},
-        {"axis of a hinge", byHinge([](auto* j, double x) { j->SetAxis(0.1 * x, 0, 1); })},
+        {"frame of a hinge", byHinge([](auto* j, double x) { j->GetFrameA()->SetPosition(0.1 * x, 0, 1); })},
     };
     for (const Value& value : values) {
         SCOPED_TRACE(value.what);
