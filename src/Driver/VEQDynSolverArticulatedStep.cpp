@@ -12,6 +12,7 @@
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Joint/VEQDyn6DoFJoint.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Solvers/MotionStep.h"
 
 // What the step of mechanisms in joint coordinates has besides: it is done again, shorter, when its result is too
@@ -23,6 +24,12 @@ namespace {
 bool IsCoupling(const VEQDynJoint& joint) {
     const TYVDynJointTypeEnum type = joint.GetJointType();
     return type == eGear || type == eRack || type == eCable || type == eEquationParameter;
+}
+
+/// Whether it belongs to a mechanism that cannot be put together, in steps of any length.
+bool HasGivenUp(const VEQDynJoint& joint) {
+    const auto hasGivenUp = [](const VEQDynPhysical& body) { return body.tree && body.tree->HasGivenUp(); };
+    return hasGivenUp(joint.GetBodyA()) || hasGivenUp(joint.GetBodyB());
 }
 
 /// How far and how much a joint's frames are apart that its mechanism has to hold together.
@@ -94,7 +101,8 @@ bool VEQDynSolver::ShortenStep(TakenStep& step) {
     detector_.SwapCollisions(formerContacts_);
     DetectCollisions();
     double share = 1.0;
-    if (step.GetStatus() == -1 || IsSunkTooDeep() || HaveForcesJumped() || mechanisms_->IsLimitViolated()) {
+    const bool hasFailed = step.GetStatus() == -1 && !mechanisms_->HasGivenUpAny();  // these need the host, not time
+    if (hasFailed || IsSunkTooDeep() || HaveForcesJumped() || mechanisms_->IsLimitViolated()) {
         share = 0.1;
     } else if (step.GetStatus() == 1 || AreJointsOpen()) {
         share = 0.6;
@@ -162,7 +170,8 @@ bool VEQDynSolver::HaveForcesJumped() const {
 bool VEQDynSolver::AreJointsOpen() const {
     if (!configuration_->daeOptionFlag) return false;
     return std::ranges::any_of(motionSolver_->GetJoints(), [&](const auto& joint) {
-        return MeasureError(*joint).Exceeds(configuration_->linearTolerance, configuration_->angularTolerance);
+        return !HasGivenUp(*joint) &&
+               MeasureError(*joint).Exceeds(configuration_->linearTolerance, configuration_->angularTolerance);
     });
 }
 

@@ -452,6 +452,25 @@ TEST(Misuse, TiesBearBodiesThatAreNotThere) {
     }
 }
 
+/// Shorter steps do not help them, so the host hears of it at once, and time goes on.
+TEST(Misuse, TimeGoesOnWhereJointsCannotBePutTogether) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    scene.solver->SetMinVariableTimeStep(0.0);
+    scene.solver->GetConfiguration()->SetDurationAndSampling(10.0, 0.05);
+    TYVDynRigidBody *left = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0}),
+                    *right = scene.Rod(1.0, {1.5, 0, 0});
+    left->SetFixed(true);
+    right->SetFixed(true);
+    scene.Hinge(left, rod, {0, 0, 0}, {0, 1, 0});
+    scene.Hinge(rod, right, {1, 0, 0}, {0, 1, 0});
+    right->SetPosition(50, 0, 0);
+    for (const double time : {0.05, 0.1}) {
+        EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::motionFailed);
+        EXPECT_NEAR(scene.solver->GetTime(), time, 1e-12);
+    }
+}
+
 /// A joint that is made of others keeps its bodies, and they its solver: until that has gone.
 TEST(Misuse, JointsOutliveTheirSolver) {
     TestFactory factory;

@@ -435,7 +435,7 @@ int VEQDynRRTree::Advance() {
                 dynamics_.dofForces[i] += sign * innerForces_[i];
         };
         pushAlong(1.0);
-        integrator_.Integrate(method_, step_, GetAccelerations(), state_);
+        hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
         pushAlong(-1.0);
         if (isJolted_) integrator_.ForgetHistory();
         Soften();

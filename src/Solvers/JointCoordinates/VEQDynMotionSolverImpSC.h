@@ -42,6 +42,8 @@ public:
     void MoveBack() override { TakeBackStep(); }
     /// Whether the step has taken a joint much farther past the limit of a controller than it was before.
     bool IsLimitViolated() const;
+    /// Whether a mechanism cannot be put together, and waits for the host to mend it.
+    bool HasGivenUpAny() const;
 
     /// Builds the equations of what has changed, and follows what the host has done to bodies.
     void Prepare();
@@ -72,8 +74,6 @@ private:
     int AdvanceTree(VEQDynRRTree& tree);
     int AdvanceTrees();
     void GatherTrees(const VEQDynMSSimuIsland& island);
-    /// Whether a mechanism cannot be put together, and waits for the host to mend it.
-    bool HasGivenUpAny() const;
 
     // What the host hears (MechanismMessages.cpp)
     void ReportFailure(const VEQDynRRTree& tree) const;

@@ -56,19 +56,17 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
     {35.0 / 384, 0.0, 500.0 / 1113, 125.0 / 192, -2187.0 / 6784, 11.0 / 84, 0.0},
     {71.0 / 57600, 0.0, -71.0 / 16695, 71.0 / 1920, -17253.0 / 339200, 22.0 / 525, -1.0 / 40}};
 
-void VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
+bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                      State& state) {
-    Predict(type, h, accelerationsOf, state);
-    if (type != TYVDyn_BDF2Gear) {
-        hasFormer_ = false;
-        return;
-    }
-    former_ = initial_;
-    hasFormer_ = true;
+    const bool hasArrived = Predict(type, h, accelerationsOf, state);
+    hasFormer_ = hasArrived && type == TYVDyn_BDF2Gear;
+    if (hasFormer_) former_ = initial_;
+    return hasArrived;
 }
 
-void VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
+bool VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                    State& state) {
+    if (isStuck_) return false;
     const double end = state.time + h;
     bool hasSettled = true;
     initial_ = state;
@@ -99,7 +97,7 @@ void VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
             break;
         case TYVDyn_DOPRI45:
         case TYVDyn_DASSL:
-            StepWithErrorControl(h, accelerationsOf, state);
+            isStuck_ = !StepWithErrorControl(h, accelerationsOf, state);
             break;
         case TYVDyn_Newmark:
             hasSettled = StepNewmark(h, accelerationsOf, state);
@@ -115,10 +113,15 @@ void VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
     }
     if (!hasSettled || (type != TYVDyn_BDF2Gear && initial_.MeasureTurn(h, state) > GetFarthestTurn(type))) {
         state = initial_;
-        StepWithErrorControl(h, accelerationsOf, state);
+        isStuck_ = !StepWithErrorControl(h, accelerationsOf, state);
+    }
+    if (isStuck_) {
+        state = initial_;
+        return false;
     }
     state.accelerations = a_;
     state.time = end;
+    return true;
 }
 
 // How rough a step may be
@@ -166,6 +169,7 @@ double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& acc
 TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType type, double h,
                                                         const Accelerations& accelerationsOf, const State& state) {
     constexpr int interval = 8, nbFirstRounds = 6;
+    isStuck_ = false;
     if (type == TYVDyn_Symplectic_Euler) type = TYVDyn_DOPRI45;
     if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return type;
     // Impulses go by the method that takes the step, so it has to be known before.
@@ -249,17 +253,19 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, do
 }
 
 /// Divides the step where it would be too rough: a light link that whips through its stretched position may need a
-/// billionth of it, once.
-void VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
-    constexpr int maxParts = 10000;  // then it has to end
+/// billionth of it, once. False: there is no end in sight, by how far the first parts have come.
+bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
+    constexpr int maxParts = 10000, nbFirstParts = 500;
+    const double smallest = 1e-9 * h;
     double done = 0.0, part = h;
     bool hasFirstStage = false;
     for (int nbParts = 0; done < h; ++nbParts) {
-        const double smallest = (nbParts < maxParts ? 1e-9 : 1e-3) * h;
+        if (nbParts >= nbFirstParts && done * maxParts < nbParts * h) return false;
         part = std::min(std::max(part, smallest), h - done);
         start_ = state;
         RunStages(dormandPrince, part, accelerationsOf, state, hasFirstStage);
         const double error = MeasureError(dormandPrince, part, h);
+        if (!std::isfinite(error) && part <= smallest) return false;
         const double growth =
             std::isfinite(error) ? std::clamp(0.9 * std::pow(tolerance / std::max(error, 1e-300), 0.2), 0.2, 5.0) : 0.2;
         if (!(error <= tolerance) && part > smallest) {
@@ -275,6 +281,7 @@ void VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
         }
         part *= growth;
     }
+    return true;
 }
 
 // Implicit methods

@@ -21,9 +21,10 @@ public:
     TYVDynIntegratorType ChooseMethod(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                       const State& state);
     /// A method that does not settle, or in whose step the mechanism turns too far, gives way to one that divides it.
-    void Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
+    /// False: the step would take far too many parts, and the state is still the one at its beginning.
+    bool Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
     /// The same for a look ahead, which leaves no trace.
-    void Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
+    bool Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
     /// The state has been changed from outside: methods with a memory begin anew.
     void ForgetHistory() { hasFormer_ = false; }
     /// How much of an acceleration that is added for a step shows in the speed at its end. A method with a memory takes
@@ -81,7 +82,7 @@ private:
                    bool hasFirstStage = false);
     /// Of a part of the step.
     double MeasureError(const Tableau& method, double part, double h) const;
-    void StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state);
+    bool StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state);
 
     /// Solves v = base v + c a(x, v), x = base x moved by d v + e a, by iteration.
     bool Settle(double c, double d, double e, const Accelerations& accelerationsOf, const State& base, State& state);
@@ -101,4 +102,5 @@ private:
     std::array<Values, 2> probes_;  // directions of the fastest answers
     int nbChoices_ = 0;
     bool isTooFast_ = false;
+    bool isStuck_ = false;  // the step has been given up: it is not tried again
 };

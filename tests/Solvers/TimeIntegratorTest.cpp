@@ -1,0 +1,35 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+#include "Solvers/JointCoordinates/VEQDynTimeIntegrator.h"
+
+namespace {
+
+/// A mass on a spring is followed over many swings. One that swings far too often, or is pushed by a force that is no
+/// number, is given up soon, and stays as it was.
+TEST(TimeIntegrator, GivesUpStepsWithoutAnEndInSight) {
+    const CoordinateLayout layout = {{0, 0, 1, false, false}};
+    constexpr double h = 0.01, none = std::numeric_limits<double>::quiet_NaN();
+    for (const double frequency : {1e4, 1e8, none}) {
+        SCOPED_TRACE(frequency);
+        VEQDynRRDataForIntegrator state;
+        state.positions = {1.0};
+        state.velocities = {0.0};
+        state.layout = &layout;
+        int nbCalls = 0;
+        const auto accelerate = [&](const VEQDynRRDataForIntegrator& at, std::vector<double>& accelerations) {
+            ++nbCalls;
+            accelerations = {-frequency * frequency * at.positions[0]};
+        };
+        VEQDynTimeIntegrator integrator;
+        const bool isFollowed = frequency == 1e4;
+        EXPECT_EQ(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state), isFollowed);
+        EXPECT_NEAR(state.positions[0], isFollowed ? std::cos(frequency * h) : 1.0, 1e-3);
+        EXPECT_EQ(state.time, isFollowed ? h : 0.0);
+        EXPECT_TRUE(isFollowed || nbCalls < 5000) << nbCalls;
+    }
+}
+
+}  // namespace
