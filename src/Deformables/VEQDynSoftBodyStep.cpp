@@ -271,8 +271,9 @@ void VEQDynSoftBody::PredictPositions(double h) {
 void VEQDynSoftBody::ApplyDamping() {
     const WholeMotion whole = ComputeWholeMotion();
     if (!(whole.mass > 0.0)) return;
+    const double share = std::min(damping_, 1.0);  // nothing is left to take away
     for (std::size_t i = 0; i < x_.size(); ++i)
-        velocities_[i] += damping_ * (whole.velocity + Cross(whole.spin, x_[i] - whole.centre) - velocities_[i]);
+        velocities_[i] += share * (whole.velocity + Cross(whole.spin, x_[i] - whole.centre) - velocities_[i]);
 }
 
 void VEQDynSoftBody::FindPositions(double h) {

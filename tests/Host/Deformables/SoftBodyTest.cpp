@@ -345,6 +345,20 @@ TEST(SoftBody, SpinsOn) {
     EXPECT_NEAR(spin, whole, 1e-3 * whole);
 }
 
+TEST(SoftBody, LosesNoMoreThanAllMotionByDamping) {
+    const auto shake = [](double damping) {
+        Scene scene;
+        SoftCube cube(scene, 3, 0.3, {}, 1.0);
+        cube.MakeElastic(1e4);
+        cube.body->SetDamping(damping);
+        const double stir[] = {0.0, 0.0, 1.0};
+        cube.body->SetVertexState(0, nullptr, stir);
+        scene.Run(0.5);
+        return cube.GetVertex(0).z;
+    };
+    EXPECT_EQ(shake(2.5), shake(1.0));
+}
+
 /// A body of 10 kg moves up and takes a soft one of 5 kg with it, against gravity.
 TEST(SoftBody, IsFeltByTheBodyThatItIsFixedTo) {
     Scene scene({.metre = 1000.0});
