@@ -1,7 +1,5 @@
 #include "Collision/CollisionOperators.h"
 
-#include <mutex>
-
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 
@@ -24,11 +22,8 @@ void PrepareSupportPoints(const VEQDynShape& shape, const VEQDynShape& other) {
 
 VEQDynCollisionDetectionOp* CollisionOperators::Get(const VEQDynShape& a, const VEQDynShape& b) {
     auto& op = operators_[GetSlot(a)][GetSlot(b)];
-    if (!op || op->Reset(a, b) != TYVDynSuccess) {
-        static std::mutex allocation;  // the host's allocator may not be made for several threads
-        const std::lock_guard lock(allocation);
+    if (!op || op->Reset(a, b) != TYVDynSuccess)
         op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator_, a, b);
-    }
     PrepareSupportPoints(a, b);
     PrepareSupportPoints(b, a);
     return op.get();

@@ -106,8 +106,12 @@ void VEQDynCollisionDetection::SetNbThreads(int nbThreads) {
     if (nbThreads < 1) return;
     threads_.emplace(std::min(nbThreads, mostThreads));
     workers_.resize(static_cast<std::size_t>(threads_->GetNbThreads()));
+    if (workers_.size() > 1 && !helpersMemory_)
+        helpersMemory_.reset(VEQMemAllocator::Create(TYVDynMemAllocatorType_Heap, nullptr));
     for (std::unique_ptr<Worker>& worker : workers_) {
-        if (!worker) worker = std::make_unique<Worker>(allocator_);
+        if (!worker)
+            worker =
+                std::make_unique<Worker>(&worker != &workers_.front() && helpersMemory_ ? *helpersMemory_ : allocator_);
     }
 }
 
@@ -172,7 +176,7 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
     ComputePairs(modelChanged);
     if (warmStart_) RememberSearches();
     for (std::size_t i = 0; i < collidables_.size(); ++i) {
-        if (areLively_[i]) collidables_[i]->ChooseContacts(collisions_);
+        if (areLively_[i] || collidables_[i]->IsFixed()) collidables_[i]->ChooseContacts(collisions_);
     }
 }
 

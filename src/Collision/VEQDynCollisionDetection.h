@@ -88,6 +88,11 @@ private:
     VEQDynBroadPhaseMethod method_;
     std::optional<VEQDynCDSweepPruneKDOP> broadPhase_;
     std::optional<ThreadTeam> threads_;
+    struct Releaser {
+        void operator()(VEQMemAllocator* allocator) const { allocator->Release(); }
+    };
+    /// Of the other threads: the host's allocator serves one at a time.
+    std::unique_ptr<VEQMemAllocator, Releaser> helpersMemory_;
     std::vector<std::unique_ptr<Worker>> workers_;  // one for each thread
     std::optional<VEQDynPairCDInitCacheMgr> warmStart_;
 
