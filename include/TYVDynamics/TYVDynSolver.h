@@ -229,7 +229,7 @@ public:
     /// Lets the solver choose its step between two bounds, which begin at the output step.
     virtual int EnableVariableTimeStep(bool enabled);
     virtual bool IsVariableTimeStepEnabled() const;
-    /// Bounds are longer than 0. An infinite maximum takes the bound back: then only the maximum step holds.
+    /// Bounds are longer than 0. An infinite maximum stands for the maximum step as it is then.
     virtual void SetMinVariableTimeStep(double step);
     virtual double GetMinVariableTimeStep() const;
     virtual void SetMaxVariableTimeStep(double step);

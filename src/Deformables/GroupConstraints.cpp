@@ -290,7 +290,7 @@ void PressureConstraints::Prepare(const VertexVectors& x, ProjectiveSystem& syst
         isNew |= !(both > nearly * std::max(At(forms_, i).now.square, former));
     }
     if (!isNew) return;
-    revision_ = system.GetRevision();
+    revision_ = supports.GetCarriers().empty() ? system.GetRevision() : -1;  // carriers may be others in the next step
     Eigen::MatrixXd matrix = Eigen::MatrixXd::Identity(n, n);
     for (int i = 0; i < GetNb(); ++i) {
         Answer& answer = At(answers_, i);

@@ -173,7 +173,12 @@ double SelfCollisions::SeparateVertices(const Sweep& sweep) {
             total += missing;
             VEQTYV3Vector &p = At(x, i), &q = At(x, j);
             const double side = Dot(q - p, direction_);
-            if ((IsGroupOrdered(j, i) && side < 0.0) || (IsGroupOrdered(i, j) && side > 0.0)) std::swap(p, q);
+            if (!(IsGroupOrdered(j, i) && side < 0.0) && !(IsGroupOrdered(i, j) && side > 0.0)) continue;
+            // They change sides, the lighter one by more, and one that is held not at all.
+            const double a = At(sweep.inverseMasses, i), b = At(sweep.inverseMasses, j);
+            const VEQTYV3Vector way = 2.0 / (a + b) * (q - p);
+            p += a * way;
+            q -= b * way;
         }
         At(isDone_, i) = 1;
     }

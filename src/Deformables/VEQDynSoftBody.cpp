@@ -363,7 +363,6 @@ void VEQDynSoftBody::SetConstraintTarget(int vertex, const VEQTYV3Point& point) 
     if (!AreVertices({vertex}) || At(fixOfVertex_, vertex) < 0) return;
     const DeformableView view = GetView();
     fixes_.SetPoint(view, At(fixOfVertex_, vertex), view.FromWorld(point));
-    if (fixes_.GetBody(At(fixOfVertex_, vertex))) ConstraintsChanged();  // it pulls elsewhere now
 }
 
 // Settings

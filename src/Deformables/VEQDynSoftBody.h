@@ -180,7 +180,7 @@ private:
     bool AreVertices(std::initializer_list<int> vertices) const;
     std::vector<int> SelectVertices(int count, const int* vertices) const;
     std::vector<int> ListTriangles(int count, const int* triangles) const;
-    /// Keeps an edge at its length, by moving its free end alone when the other one is fixed.
+    /// Keeps an edge at its length, unless both ends are fixed.
     void AddEdgeOrDistance(double weight, int a, int b);
     void ConstraintsChanged() { needsMatrix_ = true; }
     bool IsVertexFixed(int vertex) const { return isFixed_[static_cast<std::size_t>(vertex)] != 0; }

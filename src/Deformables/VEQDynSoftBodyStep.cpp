@@ -145,6 +145,7 @@ void VEQDynSoftBody::SetMeanVelocity(const VEQDynTwist& velocity) {
 }
 
 void VEQDynSoftBody::ProjectiveStep(double h) {
+    if (h != step_) hasFormerState_ = false;  // the second order is for steps of one length
     {
         const Timer timer(timings_.matrix);
         if (needsMatrix_ || (isDynamic_ && h != step_)) BuildGlobalMatrix(h);

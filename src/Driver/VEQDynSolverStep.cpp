@@ -201,7 +201,9 @@ TakenStep VEQDynSolver::TryStep() {
     for (VEQDynCollidable* collidable : modified_)
         collidable->isQueued = false;
     modified_.clear();
-    return std::move(step).Solve();
+    TakenStep taken = std::move(step).Solve();
+    times_.response += motionSolver_->GetCollisionResponseTime();
+    return taken;
 }
 
 /// In these modes a body moves only while something pushes it.

@@ -295,10 +295,10 @@ VEQDynDofMotion VEQDynJoint::GetDofMotion(int i) const {
     };
     visit(*this, visit);
     const double size = reach > 0.0 ? reach : 1.0;
-    motions.rightCols(3) *= 1.0 / size;
+    motions.rightCols(3) *= size;
     Wrench load = motions.completeOrthogonalDecomposition().solve(works);
     if (elementaryJoints_.front()->bodyA_ == bodyB_) load = -load;  // the chain begins at B
-    return WriteDofMotion(center, {load(0), load(1), load(2)}, 1.0 / size * VEQTYV3Vector(load(3), load(4), load(5)),
+    return WriteDofMotion(center, {load(0), load(1), load(2)}, size * VEQTYV3Vector(load(3), load(4), load(5)),
                           path.unit);
 }
 
@@ -310,7 +310,7 @@ double VEQDynJoint::CountTurn(const JointPose& pose, int dof, double angle) cons
     constexpr double rounding = 1e-3;
     const double former = GetOwnDofValues(dof).value, value = ContinueAngle(angle, former);
     const VEQDynDofLimits* limits = GetOwnLimits(dof);
-    if (!limits || limits->FindSide(value) == 0) return value;
+    if (!limits || (limits->FindSide(value - rounding) <= 0 && limits->FindSide(value + rounding) >= 0)) return value;
     // It may be on its way back to a stop that has moved.
     if (limits->FindSide(former - rounding) > 0 || limits->FindSide(former + rounding) < 0) return value;
     VEQDynSolver* solver = GetSolver();
@@ -402,7 +402,9 @@ VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
     for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
         if ((drivenDofs_ & 1u << i) == 0) continue;
         const VEQDynDofInfo info = GetDofInfo(i);
-        const VEQTYV3Vector axis = toFrameA(GetOwnDofPath(pose, i).direction);
+        // Joints that are made of others have no path of their own.
+        const VEQTYV3Vector axis = IsDecomposed() ? GetFrameAPlacement().GetMatrix().MultTranspose(info.axis)
+                                                  : toFrameA(GetOwnDofPath(pose, i).direction);
         const bool turns = info.kind == DOF_ROTATE;
         VEQTYV3Vector& ofHost = turns ? load.torque : load.force;
         ofHost -= Dot(ofHost, axis) / std::max(axis.SquareNorm(), 1e-300) * axis;

@@ -64,9 +64,9 @@ private:
     VEQTYV3Vector GetEndNormal(const VEQTYV3Vector& point) const;
     int ClassifyPoint(const VEQTYV3Vector& point, double tolerance) const;
 
-    double halfLength_;
-    double radius1_;
-    double radius2_;
+    double halfLength_ = 0.0;
+    double radius1_ = 0.0;
+    double radius2_ = 0.0;
     double sine_;
     double cosine_;
 };

@@ -93,8 +93,10 @@ void BoundedImpulses::FindLaw(Contact& contact) {
     ContactResponse response = MeasureResponse(rows);
     // Joints may let a body only slide along what it touches: however hard that pushes, it parts them no faster.
     constexpr double held = 1e-6;
-    if (response.normal < held * (response.t11 + response.t22))
+    if (response.normal < held * (response.t11 + response.t22)) {
         std::for_each(rows, rows + 3, [&](Row& row) { Silence(row); });
+        response = {};
+    }
     ContactNormalLaw normal = contact.manner.normal;
     if (!contact.manner.isSpring && IsJammed(response, contact.manner.friction)) {
         normal.drive = normal.partingSpeed = 0.0;  // nothing drives the bodies apart

@@ -279,6 +279,7 @@ Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows) {
 }
 
 void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare) {
+    areDrivesSolved_ = true;
     double sum = 0.0, carried = 0.0;
     for (const Contact& contact : contacts_) {
         const double square = contact.impulse[0] * contact.impulse[0];

@@ -456,7 +456,7 @@ TEST(Misuse, TiesBearBodiesThatAreNotThere) {
 TEST(Misuse, TimeGoesOnWhereJointsCannotBePutTogether) {
     Scene scene;
     scene.solver->EnableRRMode();
-    scene.solver->SetMinVariableTimeStep(0.0);
+    scene.solver->SetMinVariableTimeStep(1e-6);
     scene.solver->GetConfiguration()->SetDurationAndSampling(10.0, 0.05);
     TYVDynRigidBody *left = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0}),
                     *right = scene.Rod(1.0, {1.5, 0, 0});

@@ -1,10 +1,13 @@
 #include "GeometryOps/Decomposition/VEQDynSymmetryDetectionOp.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "GeometryOps/VEQDynMassPropertiesOp.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
 
 VEQTYV3Vector VEQDynSymmetry::Apply(const VEQTYV3Vector& p) const {
     const VEQTYV3Vector arm = p - point, along = direction * Dot(arm, direction);
@@ -50,11 +53,20 @@ TYVDynHRESULT VEQDynSymmetryDetectionOp::Compute() {
     return TYVDynSuccess;
 }
 
+/// Distance from the surface, which a point in another shell has as well.
+double VEQDynSymmetryDetectionOp::MeasureGap(const VEQTYV3Vector& point) const {
+    const VEQDynBoxTree* tree = mesh_.GetBoxTree();
+    if (!tree) return std::abs(mesh_.ComputeClosestPoint(point));
+    ClosestPlace place(point);
+    tree->VisitNear(point, [&](const VEQDynBoxTree::Triangle& triangle) { return place.Try(triangle.corners); });
+    return std::sqrt(place.GetSquareDistance());
+}
+
 bool VEQDynSymmetryDetectionOp::Holds(const VEQDynSymmetry& symmetry) const {
     for (VEQDynPolySurfaceVertexCursor v(mesh_.GetPolyMesh()); !v.IsEnd(); v.Next()) {
         if (mesh_.HasAdjacency() && mesh_.GetTriangleNeighborsOfVertex(v.index).empty()) continue;
         const VEQTYV3Vector image = symmetry.Apply(mesh_.GetPolyMesh().GetPosition(v.index));
-        if (!(std::abs(mesh_.ComputeClosestPoint(image)) <= effectiveTolerance_)) return false;
+        if (!(MeasureGap(image) <= effectiveTolerance_)) return false;
     }
     return true;
 }

@@ -48,6 +48,7 @@ public:
 private:
     /// Succeeds, with no symmetry, for a mesh without mass.
     TYVDynHRESULT Compute() override;
+    double MeasureGap(const VEQTYV3Vector& point) const;
     bool Holds(const VEQDynSymmetry& symmetry) const;
 
     const VEQDynMesh& mesh_;

@@ -187,8 +187,7 @@ public:
     const VEQDynBoxTree* GetBoxTree() const;
     void SetBoxTree(VEQDynBoxTree tree);
     /// Distance of a point from the surface, negative behind it; writes the closest point unless null. Where closed
-    /// shells are stuck into each other, a point in any of them is inside, and as deep as in the one that holds it
-    /// deepest.
+    /// shells are stuck into each other, a point in any of them is inside.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest = nullptr) const;
     /// The same for some of the triangles. A very large distance, and no point, when there is none.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest, std::span<const int> triangles) const;

@@ -2,6 +2,7 @@
 
 #include "Joint/VEQDynElasticJoint.h"
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 /// Where a link stands; what is fixed stands in the world.
 struct TurningSprings::Carrier {
@@ -38,7 +39,9 @@ TurningSprings::PlacedRow TurningSprings::Place(const Row& row) const {
 
 int TurningSprings::Add(const VEQDynElasticJoint& joint, const double* jacobian) {
     const VEQDynPhysical &bodyA = joint.GetBodyA(), &bodyB = joint.GetBodyB();
-    const auto getLink = [](const VEQDynPhysical& body) { return body.tree ? body.link : TreeParts::ground; };
+    const auto getLink = [this](const VEQDynPhysical& body) {  // it may belong to another mechanism, or solver
+        return body.tree && &body.tree->GetEquations() == &equations_ ? body.link : TreeParts::ground;
+    };
     Row row{getLink(bodyA), getLink(bodyB), {}, {}, {}, {}, 0.0};
     const VEQTYVTransformation toA = GetCarrier(row.a).frame.Inverse(), toB = GetCarrier(row.b).frame.Inverse();
     const VEQTYV3Point pointA = (bodyA.GetTransformationRef() * joint.GetFrameAPlacement()).GetVector(),

@@ -137,6 +137,7 @@ public:
     void LookAheadAgain() {
         springs_.Clear();
         hasExpectedVelocities_ = false;
+        integrator_.TryAgain();
     }
     /// In this step.
     TurningSprings& GetTurningSprings() { return springs_; }

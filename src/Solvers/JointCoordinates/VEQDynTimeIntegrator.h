@@ -23,8 +23,10 @@ public:
     /// A method that does not settle, or in whose step the mechanism turns too far, gives way to one that divides it.
     /// False: the step would take far too many parts, and the state is still the one at its beginning.
     bool Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
-    /// The same for a look ahead, which leaves no trace.
+    /// The same for a look ahead, which leaves no trace but that a step without an end is not tried again.
     bool Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
+    /// Something else acts now: a step that has been given up may succeed.
+    void TryAgain() { isStuck_ = false; }
     /// The state has been changed from outside: methods with a memory begin anew.
     void ForgetHistory() { hasFormer_ = false; }
     /// How much of an acceleration that is added for a step shows in the speed at its end. A method with a memory takes
