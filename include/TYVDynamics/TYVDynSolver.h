@@ -47,6 +47,7 @@ public:
     void ScaleDistance(double factor) override;
 
     virtual void SetWorld(TYVDynWorld* world);
+    virtual TYVDynWorld* GetWorld() const;
 
     // Who takes part. Removing a stranger does nothing, nor does adding a member of another solver: it has to leave
     // that one first.
@@ -123,14 +124,8 @@ public:
     virtual void AddForce(TYVDynForce* force);
     virtual void RemoveForce(TYVDynForce* force);
 
-    // Method and steps
+    // Steps
 
-    /// Moves free bodies; bodies that touch are always moved by the symplectic Euler method, which is also the default.
-    /// In joint coordinates `TYVDyn_DASSL` follows mechanisms, and what flies freely, to the tolerances of the
-    /// configuration, however long a step is: end stops, motors and blows begin and end where they do in between. What
-    /// stays in touch is moved in short steps. A number that is no integrator is a message and changes nothing.
-    virtual void SetIntegratorType(TYVDynIntegratorType type);
-    virtual void SetNewmarkParameters(double beta, double gamma);
     /// What one call of `Simulate` advances the time by; 0.01 at first.
     virtual void SetOutputTimeStep(double step);
     virtual double GetOutputTimeStep() const;
@@ -138,8 +133,56 @@ public:
     /// at rest a body sinks in by about g h² / 10 for each one that it carries, 0.1 mm in steps of 0.01 s.
     virtual void SetMaxTimeStep(double step);
     virtual double GetMaxTimeStep() const;
-    /// Tells what touched in the last step. The caller releases it.
-    virtual TYVDynEventManager* GetEventManager() const;
+    /// Output and maximum step in one.
+    virtual void SetTimeStep(double step);
+
+    /// Results of a step. After the last three, nothing has happened.
+    static constexpr unsigned done = 0;
+    static constexpr unsigned motionFailed = 4;
+    static constexpr unsigned noWorld = 6;
+    static constexpr unsigned nothingToSimulate = 3;
+    static constexpr unsigned stepTooSmall = 2;  // or one call would take more than a million of them
+    /// Advances by the output time step, or only part of it when memory runs out (`motionFailed`). In joint coordinates
+    /// the same result tells that a mechanism has stayed as it was, because its joints cannot be put together or its
+    /// forces know no bounds. Messages say more, and it goes on when the host has mended it. The first time, the
+    /// factory chooses the units that the host has left open.
+    virtual unsigned Simulate();
+    virtual void SetTime(double time);
+    virtual double GetTime() const;
+    /// Simulates for a duration; a rest shorter than the minimum variable step is left out.
+    virtual void SimulateToInitialConditions(double duration);
+
+    /// Lets the solver choose its step between two bounds, which begin at the output step.
+    virtual int EnableVariableTimeStep(bool enabled);
+    virtual bool IsVariableTimeStepEnabled() const;
+    /// Bounds are longer than 0. An infinite maximum stands for the maximum step as it is then.
+    virtual void SetMinVariableTimeStep(double step);
+    virtual double GetMinVariableTimeStep() const;
+    virtual void SetMaxVariableTimeStep(double step);
+    virtual double GetMaxVariableTimeStep() const;
+    /// Step that the variable method has reached.
+    virtual double GetCurrentTimeStep() const;
+
+    // How bodies move
+
+    /// From now on mechanisms move in joint coordinates: their joints hold to the last digits, and their forces can be
+    /// trusted. There is no way back. Returns 0; without memory for it a failure, and nothing has changed.
+    ///
+    /// What changes with it, so switch before you set these:
+    /// - The variable step is on, between bounds that are both the output step: `SetMaxTimeStep` cuts nothing any more.
+    /// - Bodies lose no speed by damping unless the host has set one.
+    /// - Moves to keyframes take some steps (`TYVDynKeyframedController`).
+    /// - What acts in joint coordinates only begins to act: controllers and locks of single degrees of freedom, forces
+    ///   along joints, geometric joints, flexible bodies, state controllers and machines.
+    virtual int EnableRRMode();
+    virtual bool IsRRModeEnabled() const;
+    /// Moves free bodies; bodies that touch are always moved by the symplectic Euler method, which is also the default.
+    /// In joint coordinates `TYVDyn_DASSL` follows mechanisms, and what flies freely, to the tolerances of the
+    /// configuration, however long a step is: end stops, motors and blows begin and end where they do in between. What
+    /// stays in touch is moved in short steps. A number that is no integrator is a message and changes nothing.
+    virtual void SetIntegratorType(TYVDynIntegratorType type);
+    virtual TYVDynIntegratorType GetIntegratorType() const;
+    virtual void SetNewmarkParameters(double beta, double gamma);
     /// Relative change of the contact forces at which their iteration ends, and the most rounds that it takes. At first
     /// that is 0.01 and 25, which is too few where a body rests on others that weigh less than a hundredth of it, and
     /// in joint coordinates 0.001 and 250. What the host sets holds in both modes.
@@ -147,6 +190,18 @@ public:
     virtual double GetTolerance() const;
     virtual void SetMaxIterations(int iterations);
     virtual int GetMaxIterations() const;
+    /// Bodies lose their velocities after every step: they move only as long as something pushes them.
+    virtual void SetSpecialMode(bool enabled);
+    virtual bool IsSpecialModeActive() const;
+    /// As the special mode, and all bodies answer contacts as if they had the same mass. In joint coordinates each
+    /// degree of freedom answers all forces as if it moved a mass of one, or that at the distance of a metre, whatever
+    /// hangs on it. Mechanisms that nothing holds fall as fast as ever.
+    virtual void SetInertiaIgnored(bool ignored);
+    virtual bool IsInertiaIgnored() const;
+    virtual void SetConfiguration(TYVDynSolverConfig* configuration);
+    virtual TYVDynSolverConfig* GetConfiguration() const;
+    /// Threads that may look for collisions, 1 at first. Results do not depend on their number.
+    virtual void SetNbThreads(int nbThreads);
 
     // Who collides with whom, and how. A rule that is created belongs to the host, who releases it as usual, and to the
     // solver until it is removed. Only members of this solver enter it.
@@ -184,66 +239,28 @@ public:
                                           double& secondFriction, double& frictionSpeed, double& dynamicFrictionSpeed,
                                           double& hostValue) const;
 
-    /// Results of a step. After the last three, nothing has happened.
-    static constexpr unsigned done = 0;
-    static constexpr unsigned motionFailed = 4;
-    static constexpr unsigned noWorld = 6;
-    static constexpr unsigned nothingToSimulate = 3;
-    static constexpr unsigned stepTooSmall = 2;  // or one call would take more than a million of them
-    /// Advances by the output time step, or only part of it when memory runs out (`motionFailed`). In joint coordinates
-    /// the same result tells that a mechanism has stayed as it was, because its joints cannot be put together or its
-    /// forces know no bounds. Messages say more, and it goes on when the host has mended it. The first time, the
-    /// factory chooses the units that the host has left open.
-    virtual unsigned Simulate();
-
-    virtual void SetConfiguration(TYVDynSolverConfig* configuration);
-    virtual TYVDynSolverConfig* GetConfiguration() const;
     virtual void AddCollisionLayer(TYVDynCollisionLayer* layer);
     virtual void RemoveCollisionLayer(TYVDynCollisionLayer* layer);
-
-    /// Seconds of computing since the solver was made.
-    virtual void GetComputationTimes(double& preparation, double& collision, double& motion, double& advance) const;
-    virtual VEQDynSolver& GetTYVDynSolverImpl() const;
-    virtual TYVDynWorld* GetWorld() const;
-    virtual int GetSolverKind() const { return 0; }
-
     /// Off: only pairs with a collision rule or layers of their own collide.
     virtual int SetCollisionDetectionEnabled(bool enabled);
     virtual bool IsCollisionDetectionEnabled() const;
-    /// Bodies lose their velocities after every step: they move only as long as something pushes them.
-    virtual void SetSpecialMode(bool enabled);
-    virtual bool IsSpecialModeActive() const;
-    /// As the special mode, and all bodies answer contacts as if they had the same mass. In joint coordinates each
-    /// degree of freedom answers all forces as if it moved a mass of one, or that at the distance of a metre, whatever
-    /// hangs on it. Mechanisms that nothing holds fall as fast as ever.
-    virtual void SetInertiaIgnored(bool ignored);
-    virtual bool IsInertiaIgnored() const;
-    /// From now on mechanisms move in joint coordinates: their joints hold to the last digits, and their forces can be
-    /// trusted. There is no way back. Returns 0; without memory for it a failure, and nothing has changed.
-    virtual int EnableRRMode();
-    virtual bool IsRRModeEnabled() const;
     /// Copied into every new rule.
     virtual void SetDefaultCollisionModel(TYVDynCollisionModel* model);
     virtual TYVDynCollisionModel* GetDefaultCollisionModel() const;
+    /// Ignored when there is one of the same name.
+    virtual void AddCollisionDetector(ExternalCollisionDetector* detector);
 
-    /// Lets the solver choose its step between two bounds, which begin at the output step.
-    virtual int EnableVariableTimeStep(bool enabled);
-    virtual bool IsVariableTimeStepEnabled() const;
-    /// Bounds are longer than 0. An infinite maximum stands for the maximum step as it is then.
-    virtual void SetMinVariableTimeStep(double step);
-    virtual double GetMinVariableTimeStep() const;
-    virtual void SetMaxVariableTimeStep(double step);
-    virtual double GetMaxVariableTimeStep() const;
-    /// Output and maximum step in one.
-    virtual void SetTimeStep(double step);
-    /// Step that the variable method has reached.
-    virtual double GetCurrentTimeStep() const;
+    // What has happened
 
+    /// Tells what touched in the last step. The caller releases it.
+    virtual TYVDynEventManager* GetEventManager() const;
     /// Deepest penetration of the last step, measured by the tolerances of the rules.
     virtual double GetMaxPenetrationDepth() const;
-    virtual TYVDynIntegratorType GetIntegratorType() const;
-    /// Simulates for a duration; a rest shorter than the minimum variable step is left out.
-    virtual void SimulateToInitialConditions(double duration);
+    /// Seconds of computing since the solver was made.
+    virtual void GetComputationTimes(double& preparation, double& collision, double& motion, double& advance) const;
+    /// Work since the solver was made: of the integrator, and of collision detection.
+    virtual void GetCounters(unsigned& jacobianCalls, unsigned& residualCalls, unsigned& collisionPasses,
+                             unsigned& passesWithContacts) const;
 
     // What joints leave free, in joint coordinates
 
@@ -275,16 +292,6 @@ public:
     /// Finds by which forces the locked degrees of freedom would stay as they are (`TYVDynJoint::GetDofLockValue`). 0:
     /// done; −1: joints cannot be put together; −2: works in joint coordinates only.
     virtual int UpdateMatrices();
-    virtual void SetTime(double time);
-    virtual double GetTime() const;
-    /// Threads that may look for collisions, 1 at first. Results do not depend on their number.
-    virtual void SetNbThreads(int nbThreads);
-    /// Ignored when there is one of the same name.
-    virtual void AddCollisionDetector(ExternalCollisionDetector* detector);
-
-    /// Work since the solver was made: of the integrator, and of collision detection.
-    virtual void GetCounters(unsigned& jacobianCalls, unsigned& residualCalls, unsigned& collisionPasses,
-                             unsigned& passesWithContacts) const;
 
     // Snapshots, in joint coordinates: a simulation goes on from one as if nothing had happened, in the same solver or
     // in another one whose model has been built in the same way and in the same units. Cloth and soft bodies are not
@@ -298,6 +305,8 @@ public:
     /// False for the snapshot of another model, which changes nothing.
     virtual bool RebuildFromGraphDataModel(const std::shared_ptr<VEQDynGraphDataModel>& model);
 
+    virtual int GetSolverKind() const { return 0; }
+    virtual VEQDynSolver& GetTYVDynSolverImpl() const;
     /// Two pointers of the host's, besides `GetUserData`. The library reads the first one only when it is asked to; see
     /// `TYVDynInternalFrameObserver`.
     virtual void SetUserPointer(void* pointer) { userPointers_[0] = pointer; }
