@@ -371,10 +371,14 @@ RestTimer::Support VEQDynPhysical::GetSupport() const {
 
 // Contacts of recent steps
 
+VEQDynCollisionMapItem* VEQDynPhysical::FindCollisionMapItem(const VEQDynCollidable& other) {
+    const auto item = std::ranges::find(collisionMap_, &other, &VEQDynCollisionMapItem::GetOther);
+    return item != collisionMap_.end() ? &*item : nullptr;
+}
+
 VEQDynCollisionMapItem& VEQDynPhysical::GetCollisionMapItem(VEQDynCollidable& other) {
-    const auto item = std::find_if(collisionMap_.begin(), collisionMap_.end(),
-                                   [&](const VEQDynCollisionMapItem& i) { return i.GetOther() == &other; });
-    return item != collisionMap_.end() ? *item : collisionMap_.emplace_back(other);
+    VEQDynCollisionMapItem* item = FindCollisionMapItem(other);
+    return item ? *item : collisionMap_.emplace_back(other);
 }
 
 void VEQDynPhysical::AgeCollisionMap(int limit) {

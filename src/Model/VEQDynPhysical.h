@@ -221,6 +221,8 @@ public:
 
     /// Contacts with the other object; an empty entry when there were none.
     VEQDynCollisionMapItem& GetCollisionMapItem(VEQDynCollidable& other);
+    /// Null: they have not touched lately.
+    VEQDynCollisionMapItem* FindCollisionMapItem(const VEQDynCollidable& other);
     /// Forgets what has not been renewed for −limit passes.
     void AgeCollisionMap(int limit);
     void RemoveCollisionMapEntriesOfThoseWhoLeft();

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <map>
+#include <optional>
 
 #include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynElasticJoint.h"
@@ -197,20 +198,29 @@ void VEQDynOptimizedMotionSolverImp::KeepTouch() {
     if (std::ranges::none_of(awake_, mayFallThrough)) return;
 
     keptContacts_.clear();
+    ++pass_;
     const auto keep = [&](const VEQDynCollisionMapItem& item, std::size_t pair, auto isFoundAgain) {
         for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions()) {
-            if (!isFoundAgain(*contact) && contact->HoldsAcrossGap(h)) keptContacts_.push_back({pair, contact});
+            const std::optional<VEQDynContactData> now =
+                isFoundAgain(*contact) ? std::nullopt : contact->FindAcrossGap(h);
+            if (!now) continue;
+            VEQDynRef<VEQDynCollision> kept = solver_.GetCollisionDetection().MakeResponse(
+                *contact->GetCollidableA(), *contact->GetCollidableB(), *now);
+            if (!kept) continue;
+            kept->HoldAcrossGap();
+            keptContacts_.push_back({pair, std::move(kept)});
         }
     };
     for (std::size_t i = 0; i < pairs_.size(); ++i) {
         const TouchingPair& pair = pairs_[i];
         VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
         if (!mayFallThrough(&body) && !mayFallThrough(&other)) continue;
-        VEQDynCollisionMapItem& item = body.GetCollisionMapItem(other);
-        item.isFound = true;
-        if (!other.IsFixed()) other.GetCollisionMapItem(body).isFound = true;
-        if (item.GetAge() != -1) continue;
-        keep(item, i, [&](const VEQDynCollision& former) {
+        VEQDynCollisionMapItem *item = body.FindCollisionMapItem(other), *back = other.FindCollisionMapItem(body);
+        if (back) back->latestPass = pass_;
+        if (!item) continue;
+        item->latestPass = pass_;
+        if (item->GetAge() != -1) continue;
+        keep(*item, i, [&](const VEQDynCollision& former) {
             return std::any_of(currentContacts_.begin() + static_cast<std::ptrdiff_t>(pair.first),
                                currentContacts_.begin() + static_cast<std::ptrdiff_t>(pair.end), [&](const auto& c) {
                                    return c->GetContactInfo().featureA == former.GetContactInfo().featureA &&
@@ -221,7 +231,7 @@ void VEQDynOptimizedMotionSolverImp::KeepTouch() {
     for (VEQDynPhysical* body : awake_) {
         if (!body->IsActive()) continue;
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
-            if (item.isFound || item.GetAge() != -1) continue;
+            if (item.latestPass == pass_ || item.GetAge() != -1) continue;
             if (mayFallThrough(body) || mayFallThrough(item.GetOther()->AsPhysical()))
                 keep(item, pairs_.size(), [](const VEQDynCollision&) { return false; });
         }
@@ -250,16 +260,23 @@ void VEQDynOptimizedMotionSolverImp::InsertKeptContacts() {
     FindPairs();
 }
 
-/// Lets the contacts start from the impulses of the last step, and the bodies know them for the next one.
-void VEQDynOptimizedMotionSolverImp::RememberContacts() {
+/// Lets the contacts start from the impulses of the last step.
+void VEQDynOptimizedMotionSolverImp::StartFromLastStep() {
     for (const TouchingPair& pair : pairs_) {
         const std::span contacts(currentContacts_.data() + pair.first, pair.end - pair.first);
         if (contacts.front()->StandsForPair()) continue;
         VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
+        const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
+        if (item && item->GetAge() == -1) WarmStart(item->GetCollisions(), contacts, body.GetRadius());
+    }
+}
+
+/// Bodies know the contacts of a step that holds for the next one.
+void VEQDynOptimizedMotionSolverImp::RememberContacts() {
+    for (const TouchingPair& pair : pairs_) {
+        VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
         if (body.IsFixed()) continue;
-        VEQDynCollisionMapItem& item = body.GetCollisionMapItem(other);
-        if (item.GetAge() == -1) WarmStart(item.GetCollisions(), contacts, body.GetRadius());
-        item.SetCollisions(contacts);
+        body.GetCollisionMapItem(other).SetCollisions({currentContacts_.data() + pair.first, pair.end - pair.first});
         if (!other.IsFixed()) other.GetCollisionMapItem(body).SetCollisions({});
     }
 }
@@ -452,7 +469,7 @@ void VEQDynOptimizedMotionSolverImp::GatherIslands() {
     if (hasWoken_) FindAwake();
     RemoveWokenIslands();
     FindPairs();
-    RememberContacts();
+    StartFromLastStep();
     BuildIslands();
 }
 
@@ -467,6 +484,7 @@ void VEQDynOptimizedMotionSolverImp::FinishStep() {
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->AddElasticForces();
     }
     RemoveBrokenJoints();
+    RememberContacts();
     const int life = GetContactMemory(solver_.GetOutputTimeStep());
     for (VEQDynPhysical* body : awake_) {
         if (body->IsActive()) body->AgeCollisionMap(-life);

@@ -50,6 +50,7 @@ protected:
     };
 
     // Work space that lives across steps
+    unsigned pass_ = 0;                   // number of the last search for pairs
     std::vector<VEQDynPhysical*> awake_;  // in this step: all but those who sleep, in the order of their places
     std::vector<TouchingPair> pairs_;
     struct KeptContact {
@@ -68,6 +69,7 @@ private:
     void WakeHitIslands();
     void RemoveWokenIslands();
     void Wake(VEQDynMSProximityIsland& island);
+    void StartFromLastStep();
     void RememberContacts();
     void BuildIslands();
     void RemoveBrokenJoints();

@@ -224,9 +224,9 @@ bool VEQDynCollision::IsParting() const {
     return contact_.depth < atOnce * Dot(sliding_, contact_.normal);
 }
 
-bool VEQDynCollision::HoldsAcrossGap(double h) {
+std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const {
     constexpr double farthest = 0.5;  // that it may slide in a step, as a share of the radius
-    if (StandsForPair()) return false;
+    if (StandsForPair()) return {};
     double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0, fall = 0.0;
     VEQTYV3Vector ways[2];  // of the points that have touched
     for (const int side : {0, 1}) {
@@ -244,22 +244,20 @@ bool VEQDynCollision::HoldsAcrossGap(double h) {
     }
     const VEQTYV3Vector apart = ways[0] - ways[1];
     const double gap = Dot(apart, contact_.normal) - contact_.depth;
-    if (gap <= 0.0) return false;  // the host no longer wants them to collide
+    if (gap <= 0.0) return {};  // the host no longer wants them to collide
     const bool isPressed =
         multipliers_[0] > 0.0 && contact_.depth >= 0.0 && acceleration > mostWeights * gravityOnEarth * GetMetre(*this);
-    if (gap > std::max(fall, isPressed ? 0.5 * h * h * acceleration : 0.0)) return false;
-    if ((apart - Dot(apart, contact_.normal) * contact_.normal).Norm() > farthest * radius) return false;
-    contact_.point += 0.5 * (ways[0] + ways[1]);
-    contact_.depth = -gap;
-    // The friction stays what it was; its directions follow the sliding.
-    const VEQTYV3Vector& n = contact_.normal;
-    const VEQTYV3Vector friction = multipliers_[1] * friction1_ + multipliers_[2] * Cross(friction1_, n);
-    ComputeContactFrame();
-    multipliers_[1] = Dot(friction, friction1_);
-    multipliers_[2] = Dot(friction, Cross(friction1_, n));
+    if (gap > std::max(fall, isPressed ? 0.5 * h * h * acceleration : 0.0)) return {};
+    if ((apart - Dot(apart, contact_.normal) * contact_.normal).Norm() > farthest * radius) return {};
+    VEQDynContactData now = contact_;
+    now.point += 0.5 * (ways[0] + ways[1]);
+    now.depth = -gap;
+    return now;
+}
+
+void VEQDynCollision::HoldAcrossGap() {
     rows_ = eNormal | eFriction1 | eFriction2;
     rowCount_ = 3;
-    return valid_;
 }
 
 /// The bodies have met somewhere in the last step and have fallen on; now they go apart for a whole step with this

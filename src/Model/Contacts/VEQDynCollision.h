@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 
 #include "Frame/VEQDynRef.h"
 #include "Model/Contacts/ContactImpulseLaw.h"
@@ -132,11 +133,13 @@ public:
     /// The same from what rows have pushed the bodies with. They know nothing of the force on one that cannot move.
     void SetReactionForces(const VEQTYV3Vector& onA, const VEQTYV3Vector& onB);
 
-    /// Whether the bodies of a contact of the last step, which have come apart since, are pressed together so hard that
-    /// they would meet again in this one, and go through each other. Then the contact goes on, across the gap.
-    /// Bodies that fall far in a step, for their size, hold on to each other as long as one step can close the gap:
-    /// what tilts a little would be through the ground with its other side, and rock for ever.
-    bool HoldsAcrossGap(double h);
+    /// The bodies of a contact of the last step may have come apart since, but be pressed together so hard that they
+    /// would meet again in this one, and go through each other. Then the contact goes on, across the gap: where it is
+    /// now. Bodies that fall far in a step, for their size, hold on to each other as long as one step can close the
+    /// gap: what tilts a little would be through the ground with its other side, and rock for ever.
+    std::optional<VEQDynContactData> FindAcrossGap(double h) const;
+    /// From now on it pushes although there is a gap.
+    void HoldAcrossGap();
     /// How deep the bodies are taken to have sunk in, when something between them gives way.
     void SetDepth(double depth) { contact_.depth = depth; }
     /// Friction with a direction and force bounds of its own (tyres); call `UpdateContact` afterwards.

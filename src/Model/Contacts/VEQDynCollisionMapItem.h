@@ -22,13 +22,10 @@ public:
         collisions_.assign(collisions.begin(), collisions.end());
     }
     /// Lets one pass go by.
-    void Age() {
-        --age_;
-        isFound = false;
-    }
+    void Age() { --age_; }
     int GetAge() const { return age_; }
 
-    bool isFound = false;  // the pair touches in the pass under way
+    unsigned latestPass = 0;  // in which the pair has touched, of those that the motion solver counts
 
 private:
     VEQDynCollidable* other_;  // not owned; it takes its entries away when it goes
