@@ -219,7 +219,30 @@ enum TYVDynMessageLevel : int {
 };
 
 /// Quantities of model objects that expressions can use: outputs ("O_") are read from the object, parameters ("P_")
-/// are set on it.
+/// are set on it. All objects have `O_UID`. Besides, by the parts of their names:
+///
+/// - solver: `O_NbRun` to `O_Energy`, `O_MaxDepth`, `O_NbDof`, times of computing, `O_MaxErrorAng`, `O_MaxErrorLin`
+/// - frame, collidable, body: place in what it stands on, `O_Ox` to `O_ORz`, and in the world, `..._InWCS`
+/// - body, of its centre of mass: place `O_Gx` to `O_GRz`, velocity `O_dG...`, acceleration `O_ddG...`, and the load on
+///   the body, `O_GFx` to `O_GTz`
+/// - cloth: `O_Cloth...`
+/// - force: `P_Fx` to `P_Tz`
+/// - spring, also on a degree of freedom: `P_Stiffness`, `P_Damping`, `P_RestLength`, `P_Actuator`, `O_SpringForce`,
+///   `O_SpringLength`, `O_SpringVelocity`
+/// - torsion spring: `P_Stiffness`, `P_Damping`, `P_RestAngle`, `P_Actuator`, `O_SpringForce`, `O_SpringAngle`
+/// - bushing: `P_Stiffness_...`, `P_Damping_...`, `P_Actuator_...`, `O_Bushing...`
+/// - beam: `O_Beam...`
+/// - joint: value, rate and acceleration of each degree of freedom, `O_Dof...`, `O_dDof...`, `O_ddDof...`; gaps
+///   `O_JointError...`; the load on A, `O_Fx_FromB_InA` to `O_Tz_FromB_InA`; `P_ActiveForce_...`,
+///   `P_FrictionForce_...`, `P_Enabled`
+/// - motor or limit of a degree of freedom: `P_Enabled`, `P_Target`, `O_DeltaTarget`, `O_ForceUsed`; the motor
+///   `P_ForceMax`, the limit `P_Stiffness` and `P_Damping`
+/// - motor between bodies: `P_Target`, `P_ForceMax`, `O_ForceUsed`
+/// - state controller: `P_State`, `P_Condition`, `O_State`
+/// - collision rule: `O_NbCollision`, `O_CollisionArea`, `O_MaxDepth`, `O_Fx_FromB_InA` to `O_Tz_FromB_InA`
+///
+/// Where `P_Enabled` is 0, a joint lets go of its bodies and a controller does nothing. A joint that is switched on
+/// again holds them where they are then. It works in joint coordinates.
 enum TYVDynOutputParamEnum : int {
     O_UID = 0,
     O_NbCollision,

@@ -185,7 +185,12 @@ public:
     virtual TYVDynSolver* CreateSolver(TYVDynSolverConfig* configuration, int* error = nullptr);
     virtual TYVDynSolverConfig* CreateSolverConfig(int* error = nullptr);
     /// The host's length unit in metres (0.001 for millimetres): it sets the gravity and the size of the world, beyond
-    /// which nothing moves.
+    /// which nothing moves. Nothing else knows the unit. A host in millimetres sets besides what is a length and begins
+    /// as that of a host in metres:
+    /// - `TYVDynSolverConfig::SetLinearTolerance(1.0)`, `SetMaxPenetrationDepth(10.0)` and, for `TYVDyn_DASSL`, the
+    ///   absolute tolerances of translations, times 1,000;
+    /// - `TYVDynCloth::SetThickness`, and the thickness and distance of self-collision;
+    /// - sizes of bearings and guides before joints rub by their load (`SetSpringParameters`).
     virtual TYVDynWorld* CreateWorld(int* error = nullptr, double lengthUnit = 1.0);
 
     // Shapes. They may be shared by any number of bodies.
@@ -213,7 +218,9 @@ public:
 
     // Bodies and what they are made of
 
-    /// Both coefficients lie between 0 and 1; the restitution may be allowed to exceed 1.
+    /// Both coefficients lie between 0 and 1; the restitution may be allowed to exceed 1. Others give no material but
+    /// `TYVDynCreateError_BadCoefficient`: look at the result, because a body without a material touches like one with
+    /// 0.5 for both.
     virtual TYVDynMaterial* CreateMaterial(double restitution, double friction, int* error = nullptr,
                                            bool allowRestitutionAboveOne = false);
     virtual TYVDynPositionableNode* CreatePositionableNode();

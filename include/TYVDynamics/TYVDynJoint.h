@@ -18,7 +18,13 @@ class VEQDynRigidJoint;
 /// A joint leaves its bodies some degrees of freedom. They are numbered from 0; their values are those of B relative to
 /// A, and positive forces push B forward along them and A backward.
 ///
-/// Forces and torques stand in arrays of six: force x, y, z, then torque x, y, z.
+/// Forces and torques stand in arrays of six: force x, y, z, then torque x, y, z. Where several joints hold the same
+/// motion, as two hinges of a door do, no equation says how they share the load: their reactions are one way among
+/// many.
+///
+/// Jointed bodies still collide with each other. Where they overlap at their joint, a rule lets them be:
+///
+///     solver->CreateCollisionRule(NoCollisionNoReaction, upperArm, forearm);
 class TYVDynJoint : public TYVDynObject {
 public:
     void ScaleMass(double factor) override;
@@ -68,10 +74,12 @@ public:
     virtual void GetDofValues(int i, double& value, double& rate, double& acceleration) const;
     /// In the frame of body A.
     virtual void GetDofInfo(int i, double origin[3], double direction[3], VEQDynDofKind* kind) const;
+    /// Locks hold nothing that moves. They say whose holding forces `TYVDynSolver::UpdateMatrices` is to find; all are
+    /// locked at first.
     virtual void SetDofLocked(int i, bool locked);
     virtual bool IsDofLocked(int i) const;
-    /// Force or torque along the degree of freedom that would hold it, as `TYVDynSolver::UpdateMatrices` has found. All
-    /// are locked at first; where several could do the work, some of them get all of it.
+    /// Force or torque along the degree of freedom that would hold it, as `TYVDynSolver::UpdateMatrices` has found.
+    /// Where several could do the work, some of them get all of it.
     virtual double GetDofLockValue(int i) const;
     virtual void EnableActiveForces();
     virtual void SetDofActiveForce(int i, double force);

@@ -8,7 +8,8 @@ class TYVDynRigidBody;
 class VEQDynMaterial;
 
 /// How a surface behaves in contact. Each value is combined with that of the other surface; of the two materials'
-/// operators, the one later in `TYVDynMaterialOperator` counts.
+/// operators, the one later in `TYVDynMaterialOperator` counts. A body without a material has a restitution and a
+/// friction of 0.5.
 class TYVDynMaterial final : public TYVDynObject {
 public:
     /// Codes of operations that change nothing.
@@ -31,7 +32,8 @@ public:
     /// Coulomb's coefficient, from 0 to 1.
     virtual TYVDynHRESULT SetFriction(double friction);
     virtual double GetFriction() const;
-    /// Coefficient at rest; counts when it is enabled, else the plain friction holds there too.
+    /// Coefficient at rest, in spite of its name, which for joints and collision models means the one in motion. It
+    /// counts when it is enabled, else the plain friction holds there too.
     virtual TYVDynHRESULT SetDynamicFriction(double friction);
     virtual double GetDynamicFriction() const;
     virtual TYVDynHRESULT SetDynamicFrictionEnabled(bool enabled);

@@ -24,7 +24,8 @@ public:
     virtual void AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                        double highSpeed, double radius);
 
-    /// Shape of the bearing: radius of the ball, torque of preload.
+    /// Shape of the bearing: radius of the ball, torque of preload. 1 of the host's
+    /// units and 0 at first: set it before `SetFrictionParameters` is to mean anything.
     virtual void SetSpringParameters(const double values[2]);
     virtual double* GetSpringParameters(double values[2]) const;
     virtual VEQDynPointToPointJoint& GetTYVDynPointToPointJointImpl() const;

@@ -28,7 +28,8 @@ public:
     virtual void AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                        double highSpeed, double length, double width);
 
-    /// Shape of the guide: arm on which a torque about the axis rubs, length, force of preload.
+    /// Shape of the guide: arm on which a torque about the axis rubs, length, force of preload. 1 of the host's
+    /// units each, without preload, at first: set it before `SetFrictionParameters` is to mean anything.
     virtual void SetSpringParameters(const double values[3]);
     virtual double* GetSpringParameters(double values[3]) const;
 

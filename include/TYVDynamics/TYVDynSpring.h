@@ -31,7 +31,8 @@ public:
     virtual TYVDynSpringStateEnum GetSpringState() const;
     /// Force, then torque, on either body in the last step; world axes.
     virtual void GetForces(double onA[6], double onB[6]) const;
-    /// Lets springs act on one side of their rest value only. Bushings and beams always act.
+    /// Lets springs act on one side of their rest value only: with `eExtension` they only pull, when they are longer
+    /// than at rest, and with `eCompression` they only push, when they are shorter. Bushings and beams always act.
     virtual void SetSpringState(TYVDynSpringStateEnum state);
     virtual VEQDynSpringBase& GetTYVDynSpringBaseImpl() const;
     /// Frames in which the element holds on to the bodies; they belong to it.

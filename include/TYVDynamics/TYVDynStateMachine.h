@@ -27,7 +27,8 @@ public:
 
     virtual void SetInitialState(int state);
     virtual int GetInitialState() const;
-    /// The simulation stops as soon as it is reached.
+    /// The call of `Simulate` in which it is reached ends there, with the message "Stop event". The host's loop goes on
+    /// unless it asks for the state; the machine's parameters are 0 then, like those of any state that sets none.
     virtual void SetFinalState(int state);
     virtual bool HasFinalState() const;
     virtual int GetFinalState() const;
