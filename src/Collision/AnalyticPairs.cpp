@@ -248,6 +248,15 @@ void VEQDynCDOpCapsulePlane::ComputeProximity() {
     }
 }
 
+void VEQDynCDOpConvexPlane::ComputeProximity() {
+    const VEQTYVTransformation toPlane = placementB_.Inverse() * placementA_;
+    a_->GetSupportFace(toPlane.GetMatrix().MultTranspose({0, 0, -1}), lowest_);
+    for (const VEQDynSupportFace::Corner& corner : lowest_.corners) {
+        const VEQTYV3Point p = toPlane * VEQTYV3Point(corner.point);
+        if (p.z <= GetTolerance() && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, -p.z, corner.id, 0)) return;
+    }
+}
+
 void VEQDynCDOpSpheresetPlane::ComputeProximity() {
     const VEQTYVTransformation toPlane = placementB_.Inverse() * placementA_;
     const auto& set = A<VEQDynSphereSet>();

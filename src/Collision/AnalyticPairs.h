@@ -116,6 +116,17 @@ private:
     void ComputeProximity() override;
 };
 
+/// Any other convex shape, by the face, edge or point that looks down most.
+class VEQDynCDOpConvexPlane final : public VEQDynAnalyticCDOp {
+public:
+    using VEQDynAnalyticCDOp::VEQDynAnalyticCDOp;
+
+private:
+    void ComputeProximity() override;
+
+    VEQDynSupportFace lowest_;
+};
+
 class VEQDynCDOpSpheresetPlane final : public VEQDynAnalyticCDOp {
 public:
     using VEQDynAnalyticCDOp::VEQDynAnalyticCDOp;

@@ -5,28 +5,9 @@
 #include <limits>
 
 #include "Shapes/Meshes/VEQDynMesh.h"
-#include "Shapes/VEQDynVirtualShape.h"
-
-bool VEQDynCDOpGJK::IsConvex(const VEQDynShape& shape) {
-    switch (shape.GetKind()) {
-        case eSphere:
-        case eBox:
-        case eCylinder:
-        case eCapsule:
-        case ePoint:
-        case eTriangle:
-            return true;
-        case eMesh:
-            return static_cast<const VEQDynMesh&>(shape).IsConvex();
-        case eVirtualShape:
-            return IsConvex(*static_cast<const VEQDynVirtualShape&>(shape).GetShape());
-        default:
-            return false;
-    }
-}
 
 TYVDynHRESULT VEQDynCDOpGJK::Reset(const VEQDynShape& a, const VEQDynShape& b) {
-    if (!IsConvex(a) || !IsConvex(b)) return TYVDynFailure;
+    if (!a.IsConvex() || !b.IsConvex()) return TYVDynFailure;
     return VEQDynCollisionDetectionOp::Reset(a, b);
 }
 

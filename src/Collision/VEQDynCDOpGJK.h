@@ -13,8 +13,6 @@ public:
     VEQDynCDOpGJK(VEQMemAllocator& allocator, const VEQDynShape& a, const VEQDynShape& b)
         : VEQDynCollisionDetectionOp(allocator, a, b) {}
 
-    static bool IsConvex(const VEQDynShape& shape);
-
     /// Fails for shapes that are not convex.
     TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override;
     void PrintInfo() const override;

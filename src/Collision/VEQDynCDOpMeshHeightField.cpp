@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "GeometryOps/Bounds/VEQDynConvexHullOp.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/VEQDynBox.h"
@@ -147,4 +148,11 @@ void VEQDynCDOpMeshHeightField::CollideEdge(int edge, const VEQTYV3Point& start,
         if (std::abs(Dot(normal, sides[1])) <= flat * normal.Norm() * sides[1].Norm()) return;
     }
     TouchEdge(start, end, {sides, static_cast<std::size_t>(nbSides)}, mesh.GetEdgeFeatureId(ends.a, ends.b));
+}
+
+TYVDynHRESULT VEQDynCDOpConvexHeightField::Reset(const VEQDynShape& a, const VEQDynShape& b) {
+    const std::optional<double> radius = a.GetWidestRadius();
+    if (!radius) return TYVDynFailure;
+    mesh_ = SolidHull::Within(a, 0.005 * *radius).MakeMesh(allocator_, {&allocator_});
+    return mesh_ ? VEQDynCDOpMeshHeightField::Reset(a, b) : TYVDynFailure;
 }

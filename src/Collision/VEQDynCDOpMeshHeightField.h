@@ -3,8 +3,7 @@
 #include <vector>
 
 #include "Collision/VEQDynCDOpShapeHeightField.h"
-
-class VEQDynMesh;
+#include "Shapes/Meshes/VEQDynMesh.h"
 
 /// A box on a height field.
 class VEQDynCDOpBoxHeightField final : public VEQDynCDOpShapeHeightField {
@@ -16,7 +15,7 @@ private:
 };
 
 /// A mesh on a height field, convex or not, closed or open.
-class VEQDynCDOpMeshHeightField final : public VEQDynCDOpShapeHeightField {
+class VEQDynCDOpMeshHeightField : public VEQDynCDOpShapeHeightField {
 public:
     using VEQDynCDOpShapeHeightField::VEQDynCDOpShapeHeightField;
 
@@ -27,10 +26,26 @@ private:
     void CollideTriangle(int triangle, const VEQTYV3Vector (&corners)[3]);
     void CollideEdge(int edge, const VEQTYV3Point& start, const VEQTYV3Point& end);
 
-    const VEQDynMesh& Mesh() const;
+    virtual const VEQDynMesh& Mesh() const;
     VEQTYV3Point GetVertex(int vertex) const;  // frame of the field
 
     // Number of the run that has last seen a vertex or an edge: triangles share them.
     std::vector<unsigned> seenVertices_, seenEdges_;
     unsigned run_ = 0;
+};
+
+/// Any other convex solid on a height field, as a mesh of its support points, which is made for each test.
+class VEQDynCDOpConvexHeightField final : public VEQDynCDOpMeshHeightField {
+public:
+    VEQDynCDOpConvexHeightField(VEQMemAllocator& allocator, const VEQDynShape& a, const VEQDynShape& b)
+        : VEQDynCDOpMeshHeightField(allocator, a, b) {
+        Reset(a, b);
+    }
+
+    TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override;
+
+private:
+    const VEQDynMesh& Mesh() const override { return *mesh_; }
+
+    VEQDynRef<VEQDynMesh> mesh_;
 };

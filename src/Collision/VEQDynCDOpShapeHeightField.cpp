@@ -90,7 +90,7 @@ void VEQDynCDOpShapeHeightField::MeasureDistance() {
                                         2 * (field.GetHalfSizeX() + field.GetHalfSizeY()) + field.GetMaxHeight() -
                                         field.GetMinHeight();
     }
-    if (VEQDynCDOpGJK::IsConvex(*a_)) {
+    if (a_->IsConvex()) {
         FindNearestGround(*a_, nearest);
     } else if (a_->GetKind() == eMesh) {
         const auto& mesh = static_cast<const VEQDynMesh&>(*a_);

@@ -37,7 +37,7 @@ VEQDynCDOpShapeMesh::VEQDynCDOpShapeMesh(VEQMemAllocator& allocator, const VEQDy
           new (allocator) VEQDynTriangle(allocator, VEQTYV3Vector(), VEQTYV3Vector(), VEQTYV3Vector()))) {}
 
 bool VEQDynCDOpShapeMesh::CanTest(const VEQDynShape& a, const VEQDynShape& b) {
-    return VEQDynCDOpGJK::IsConvex(a) && b.GetKind() == eMesh && !static_cast<const VEQDynMesh&>(b).IsConvex();
+    return a.IsConvex() && b.GetKind() == eMesh && !static_cast<const VEQDynMesh&>(b).IsConvex();
 }
 
 TYVDynHRESULT VEQDynCDOpShapeMesh::Reset(const VEQDynShape& a, const VEQDynShape& b) {

@@ -3,27 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Shapes/VEQDynCapsule.h"
-#include "Shapes/VEQDynSphere.h"
-#include "Shapes/VEQDynVirtualShape.h"
+#include "Shapes/VEQDynShape.h"
 
 namespace {
-
-/// Radius of the largest ball that the shape is the trace of.
-double GetMargin(const VEQDynShape& shape) {
-    switch (shape.GetKind()) {
-        case eSphere:
-            return static_cast<const VEQDynSphere&>(shape).GetRadius();
-        case eCapsule: {
-            const auto& capsule = static_cast<const VEQDynCapsule&>(shape);
-            return std::min(capsule.GetRadius1(), capsule.GetRadius2());
-        }
-        case eVirtualShape:
-            return GetMargin(*static_cast<const VEQDynVirtualShape&>(shape).GetShape());
-        default:
-            return 0.0;
-    }
-}
 
 bool HasSupportPoints(const VEQDynShape& shape) {
     VEQDynSupportMappingData record;
@@ -36,8 +18,8 @@ bool VEQDynCSO::Set(const VEQDynShape& a, const VEQDynShape& b, const VEQTYVTran
     a_ = &a;
     b_ = &b;
     placementOfB_ = placementOfB;
-    marginA_ = GetMargin(a);
-    marginB_ = GetMargin(b);
+    marginA_ = a.GetRounding();
+    marginB_ = b.GetRounding();
     const auto [smaller, larger] = std::minmax({a.GetDiameter(), b.GetDiameter()});
     size_ = smaller + larger + placementOfB.GetVector().Norm();
     smallerSize_ = smaller > 0.0 ? smaller : larger;

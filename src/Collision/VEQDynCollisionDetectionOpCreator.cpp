@@ -44,9 +44,10 @@ public:
     Creator Get(const VEQDynShape& a, const VEQDynShape& b) const {
         if (const Creator creator = creators_[a.GetKind()][b.GetKind()]) return creator;
         if (VEQDynCDOpShapeMesh::CanTest(a, b)) return Create<VEQDynCDOpShapeMesh>;
-        const bool isKnownSwapped = creators_[b.GetKind()][a.GetKind()];
-        const bool areConvex = VEQDynCDOpGJK::IsConvex(a) && VEQDynCDOpGJK::IsConvex(b);
-        return !isKnownSwapped && areConvex ? Create<VEQDynCDOpGJK> : nullptr;
+        if (creators_[b.GetKind()][a.GetKind()] || !a.IsConvex()) return nullptr;
+        if (b.GetKind() == ePlane) return Create<VEQDynCDOpConvexPlane>;
+        if (b.GetKind() == eHeightField) return a.GetWidestRadius() ? Create<VEQDynCDOpConvexHeightField> : nullptr;
+        return b.IsConvex() ? Create<VEQDynCDOpGJK> : nullptr;
     }
 
 private:

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "GeometryOps/Bounds/VEQDynConvexHullOp.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "Shapes/Meshes/VEQDynSubMesh.h"
 #include "Shapes/VEQDynBox.h"
@@ -241,6 +242,16 @@ std::optional<Solid> Measure(const VEQDynCompound& compound) {
     return Join(solids);
 }
 
+/// Of a solid of any other kind, by its support points.
+std::optional<Solid> MeasureConvex(const VEQDynShape& shape) {
+    const std::optional<double> radius = shape.GetWidestRadius();
+    if (!radius) return {};
+    VEQMemAllocator& allocator = shape.GetMemAllocator();
+    const auto mesh = SolidHull::Within(shape, 5e-4 * *radius).MakeMesh(allocator, {&allocator});
+    if (!mesh) return {};
+    return Measure(*mesh, nullptr);
+}
+
 /// Nothing for kinds that enclose no solid.
 std::optional<Solid> Measure(const VEQDynShape& shape, const VEQDynSubMesh* restriction) {
     switch (shape.GetKind()) {
@@ -259,7 +270,7 @@ std::optional<Solid> Measure(const VEQDynShape& shape, const VEQDynSubMesh* rest
         case eCompound:
             return Measure(static_cast<const VEQDynCompound&>(shape));
         default:
-            return {};
+            return MeasureConvex(shape);
     }
 }
 

@@ -239,6 +239,11 @@ private:
     std::unordered_map<std::int64_t, int> vertices_;
 };
 
+bool IsRoundOrBox(const VEQDynShape& shape) {
+    const TYVDynShapeEnum kind = shape.GetKind();
+    return kind == eBox || kind == eSphere || kind == eCylinder || kind == eCapsule;
+}
+
 }  // namespace
 
 VEQDynTriangulationOp::VEQDynTriangulationOp(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator,
@@ -249,10 +254,16 @@ VEQDynTriangulationOp::~VEQDynTriangulationOp() = default;
 
 int VEQDynTriangulationOp::EstimateNumberOfVertices() {
     if (shape_.GetKind() == eMesh) return static_cast<const VEQDynMesh&>(shape_).GetNbVertices();
+    if (!IsRoundOrBox(shape_)) return static_cast<int>(FillOtherSolid().vertices.size());
     const double n = shape_.GetKind() == eBox
                          ? BoxGrid(static_cast<const VEQDynBox&>(shape_), maxEdgeLength_).GetNbVertices()
                          : RingPlan(shape_, tolerance_, maxEdgeLength_).GetNbVertices();
     return n <= maxNbVertices ? static_cast<int>(n) : 0;
+}
+
+/// Empty for what is no convex solid.
+SolidHull VEQDynTriangulationOp::FillOtherSolid() const {
+    return shape_.GetWidestRadius() ? SolidHull::Within(shape_, tolerance_) : SolidHull();
 }
 
 TYVDynHRESULT VEQDynTriangulationOp::Compute() {
@@ -260,6 +271,10 @@ TYVDynHRESULT VEQDynTriangulationOp::Compute() {
     if (shape_.GetKind() == eMesh) {
         resultMesh_ = VEQDynPublicRef<VEQDynMesh>(static_cast<VEQDynMesh*>(&shape_));
         return TYVDynSuccess;
+    }
+    if (!IsRoundOrBox(shape_)) {
+        resultMesh_ = VEQDynPublicRef<VEQDynMesh>(FillOtherSolid().MakeMesh(allocator_, creator_).Get());
+        return resultMesh_ ? TYVDynSuccess : TYVDynFailure;
     }
     const int nbVertices = EstimateNumberOfVertices();
     if (nbVertices == 0) return TYVDynFailure;

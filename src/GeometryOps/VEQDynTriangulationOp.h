@@ -1,15 +1,17 @@
 #pragma once
 
 #include "Frame/VEQDynPublicRef.h"
+#include "GeometryOps/Bounds/VEQDynConvexHullOp.h"
 #include "GeometryOps/VEQDynPolyMeshOp.h"
 #include "Shapes/Meshes/VEQDynIPolyMesh.h"
 
 class VEQDynMesh;
 class VEQDynShape;
 
-/// Closed convex mesh of a sphere, box, cylinder or capsule. A mesh is its own triangulation.
+/// Closed convex mesh of a convex solid. A mesh is its own triangulation.
 ///
-/// Round shapes become rings of vertices around the z axis, joined ring to ring, from one pole to the other.
+/// Spheres, cylinders and capsules become rings of vertices around the z axis, joined ring to ring, from one pole to
+/// the other.
 class VEQDynTriangulationOp final : public VEQDynPolyMeshOp {
 public:
     VEQDynTriangulationOp(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator, VEQDynShape& shape);
@@ -24,7 +26,7 @@ public:
     /// them are up to twice as long. 0: edges may be as long as the shape is wide.
     void SetMaxEdgeLength(double length) { maxEdgeLength_ = length; }
 
-    /// Number of vertices that a run makes; 0 for shapes that cannot be triangulated.
+    /// Number of vertices that a run makes, or more of them; 0 for shapes that cannot be triangulated.
     int EstimateNumberOfVertices();
 
     /// Null before the run and after one that failed.
@@ -36,6 +38,7 @@ public:
 
 private:
     TYVDynHRESULT Compute() override;
+    SolidHull FillOtherSolid() const;
 
     VEQIPolyMeshCreator creator_;
     VEQDynShape& shape_;

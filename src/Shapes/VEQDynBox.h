@@ -53,6 +53,8 @@ public:
     }
     VEQTYV3Vector GetAnyPoint() const override { return halfExtents_; }
 
+    bool IsConvex() const override { return true; }
+    std::optional<double> GetWidestRadius() const override { return 0.0; }
     /// A vertex; the one on the positive side where the direction does not decide.
     TYVDynHRESULT GetSupportPoint(const VEQTYV3Vector& direction, VEQDynSupportMappingData& record) const override {
         const int vertex = (direction.x < 0 ? 0 : 4) | (direction.y < 0 ? 0 : 2) | (direction.z < 0 ? 0 : 1);

@@ -32,6 +32,9 @@ public:
     bool IsPointInside(double x, double y, double z, double tolerance) const override;
     VEQTYV3Vector GetAnyPoint() const override { return {0, 0, -halfLength_ - radius1_}; }
 
+    bool IsConvex() const override { return true; }
+    double GetRounding() const override { return std::min(radius1_, radius2_); }
+    std::optional<double> GetWidestRadius() const override { return std::max(radius1_, radius2_); }
     TYVDynHRESULT GetSupportPoint(const VEQTYV3Vector& direction, VEQDynSupportMappingData& record) const override {
         const bool isBottom = radius1_ - radius2_ > 2.0 * direction.z * halfLength_;
         record.featureId = isBottom ? bottomEnd : topEnd;

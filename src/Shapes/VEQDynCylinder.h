@@ -33,6 +33,8 @@ public:
     }
     VEQTYV3Vector GetAnyPoint() const override { return {radius_, 0, halfHeight_}; }
 
+    bool IsConvex() const override { return true; }
+    std::optional<double> GetWidestRadius() const override { return radius_; }
     /// A rim point; the one on the y axis for a direction along the cylinder.
     TYVDynHRESULT GetSupportPoint(const VEQTYV3Vector& direction, VEQDynSupportMappingData& record) const override {
         const double radial = std::sqrt(direction.x * direction.x + direction.y * direction.y);

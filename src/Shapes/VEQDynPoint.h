@@ -13,6 +13,8 @@ public:
         return tolerance >= x * x + y * y + z * z;
     }
 
+    double GetDiameter() const override { return 0.0; }
+    bool IsConvex() const override { return true; }
     /// Leaves the record's feature as it is.
     TYVDynHRESULT GetSupportPoint(const VEQTYV3Vector&, VEQDynSupportMappingData& record) const override {
         record.point = {};

@@ -1,35 +1,12 @@
 #include "Shapes/VEQDynShape.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_set>
 
 #include "GeometryOps/VEQDynTriangulationOp.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
-#include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCompound.h"
-#include "Shapes/VEQDynCylinder.h"
-#include "Shapes/VEQDynSphere.h"
-
-namespace {
-
-/// Radius of the widest circle of a shape that can be triangulated, 0 for a box; nothing for other shapes.
-std::optional<double> GetWidestRadius(const VEQDynShape& shape) {
-    switch (shape.GetKind()) {
-        case eSphere:
-            return static_cast<const VEQDynSphere&>(shape).GetRadius();
-        case eBox:
-            return 0.0;
-        case eCylinder:
-            return static_cast<const VEQDynCylinder&>(shape).GetRadius();
-        case eCapsule:
-            return std::max(static_cast<const VEQDynCapsule&>(shape).GetRadius1(),
-                            static_cast<const VEQDynCapsule&>(shape).GetRadius2());
-        default:
-            return {};
-    }
-}
-
-}  // namespace
 
 VEQDynShape::VEQDynShape(VEQMemAllocator& allocator, TYVDynShapeEnum kind)
     : VEQDynImplClass(allocator, /*named*/ kind != eTriangle && kind != eVirtualShape), kind_(kind) {}
@@ -88,6 +65,24 @@ TYVDynHRESULT VEQDynShape::ComputeKDOP(const VEQTYVTransformation& placement, st
         kdop[i] = extent;
     }
     return TYVDynSuccess;
+}
+
+double VEQDynShape::GetDiameter() const {
+    if (!IsConvex()) return 0.0;
+    VEQTYV3Vector min, max;
+    GetLocalAABB(min, max);
+    const double diagonal = (max - min).Norm();
+    return std::isfinite(diagonal) ? diagonal : 0.0;
+}
+
+bool VEQDynShape::IsConvex() const {
+    VEQDynSupportMappingData record;
+    return GetSupportPoint({1, 0, 0}, record) == TYVDynSuccess;
+}
+
+std::optional<double> VEQDynShape::GetWidestRadius() const {
+    const double diameter = GetDiameter();
+    return IsConvex() && diameter > 0.0 ? std::optional(0.5 * diameter) : std::nullopt;
 }
 
 bool VEQDynShape::IsPointInside(double, double, double, double) const {
@@ -197,7 +192,7 @@ void VEQDynShape::NotifyChange() {
 }
 
 VEQDynMesh* VEQDynShape::ComputeTriangulation(double tolerance, const VEQIPolyMeshCreator* creator) {
-    const std::optional<double> radius = GetWidestRadius(*this);
+    const std::optional<double> radius = GetWidestRadius();
     if (!radius) return nullptr;
     const VEQIPolyMeshCreator ownCreator{&GetMemAllocator()};
     VEQDynTriangulationOp triangulation(GetMemAllocator(), creator ? *creator : ownCreator, *this);

@@ -58,7 +58,8 @@ struct VEQDynClearance {
 /// A shape answers in its own frame, unless it is asked under a placement. It numbers its features (vertices, edges and
 /// faces) from 1; 0 is none. A query never changes the shape, so several threads may ask at once.
 ///
-/// A new kind overrides `GetExtent`, or `GetSupportPoint` when it is convex; boxes and polytopes follow from these.
+/// A new kind overrides `GetExtent`, or `GetSupportPoint` when it is convex. All else follows from these: boxes and
+/// polytopes, and of a convex one contacts, mass and buoyancy. Other answers only make it faster or more exact.
 class VEQDynShape : public VEQDynImplClass {
 public:
     TYVDynShapeEnum GetKind() const { return kind_; }
@@ -87,7 +88,8 @@ public:
     /// world. Fails for a shape without size, such as one that only the host knows.
     TYVDynHRESULT ComputeKDOP(const VEQTYVTransformation& placement, std::span<const VEQTYV3Vector> axes, double reach,
                               VEQDynKDOP& kdop) const;
-    virtual double GetDiameter() const { return 0.0; }
+    /// 0 for unbounded shapes and those without size.
+    virtual double GetDiameter() const;
 
     // Points
 
@@ -97,6 +99,14 @@ public:
     virtual VEQTYV3Vector GetAnyPoint() const { return {}; }
 
     // Convex shapes: support points and features
+
+    /// Whether the support points tell all about it.
+    virtual bool IsConvex() const;
+    /// Radius of the largest ball that the shape is the trace of; 0 for one with edges.
+    virtual double GetRounding() const { return 0.0; }
+    /// Of a convex solid that has no mesh: radius of its widest curve, by which triangulations choose how fine they
+    /// are; 0 without curves. Nothing for other shapes.
+    virtual std::optional<double> GetWidestRadius() const;
 
     /// Farthest point along a unit direction of the shape's frame. The feature that the record holds tells a mesh where
     /// to begin its search. Fails for shapes that are not convex.
@@ -152,7 +162,7 @@ public:
     /// Of the materials that parts of the shape bring along.
     virtual Revision GetSurfaceRevision() const { return {}; }
 
-    /// Triangulates a sphere, box, cylinder or capsule and keeps the mesh in the meta data. The tolerance is the
+    /// Triangulates a convex solid and keeps the mesh in the meta data. The tolerance is the
     /// largest distance between chord and surface; 0 or less lets the shape choose. Null, and nothing changes, for
     /// other kinds.
     VEQDynMesh* ComputeTriangulation(double tolerance, const VEQIPolyMeshCreator* creator = nullptr);

@@ -19,6 +19,9 @@ public:
     }
     VEQTYV3Vector GetAnyPoint() const override { return {radius_, 0, 0}; }
 
+    bool IsConvex() const override { return true; }
+    double GetRounding() const override { return radius_; }
+    std::optional<double> GetWidestRadius() const override { return radius_; }
     /// Leaves the record's feature as it is.
     TYVDynHRESULT GetSupportPoint(const VEQTYV3Vector& direction, VEQDynSupportMappingData& record) const override {
         record.point = direction * radius_;

@@ -22,6 +22,8 @@ public:
     }
     VEQTYV3Vector GetAnyPoint() const override { return shape_.GetAnyPoint(); }
 
+    bool IsConvex() const override { return shape_.IsConvex(); }
+    double GetRounding() const override { return shape_.GetRounding(); }
     TYVDynHRESULT GetSupportPoint(const VEQTYV3Vector& direction, VEQDynSupportMappingData& record) const override {
         const TYVDynHRESULT status = shape_.GetSupportPoint(direction, record);
         if (status == TYVDynSuccess && Dot(offset_, direction) > 0.0) record.point += offset_;

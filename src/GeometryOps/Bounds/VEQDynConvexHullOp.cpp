@@ -163,6 +163,28 @@ SolidHull SolidHull::Around(Points points) {
     return AroundSolid(points, accuracy);
 }
 
+SolidHull SolidHull::Within(const VEQDynShape& convex, double tolerance) {
+    // Each of the directions, evenly spread over a sphere, stands for an area of 4 π / n, across which the surface of a
+    // ball with radius r bends by about 2 r / n.
+    constexpr double fewest = 100.0, most = 10000.0;
+    const double n = std::clamp(std::floor(convex.GetDiameter() / tolerance), fewest, most);
+    Points points;
+    const auto add = [&](const VEQTYV3Vector& direction) {
+        VEQDynSupportMappingData record;
+        if (convex.GetSupportPoint(direction, record) == TYVDynSuccess) points.push_back(record.point);
+    };
+    for (int axis = 0; axis < 3; ++axis) {  // its width along the axes is exact
+        add(VEQTYV3x3Matrix().GetColumn(axis));
+        add(-VEQTYV3x3Matrix().GetColumn(axis));
+    }
+    for (double i = 0.5; i < n; ++i) {
+        const double z = 1.0 - 2.0 * i / n, r = std::sqrt(1.0 - z * z);
+        const double turn = 2.0 * std::numbers::pi * i / std::numbers::phi;
+        add({r * std::cos(turn), r * std::sin(turn), z});
+    }
+    return Around(std::move(points));
+}
+
 SolidHull SolidHull::Simplify(double tolerance) const {
     constexpr double slenderness = 1e-6, sameDirection = 1e-6;
     // A corner has faces in three directions. Those of slivers say nothing.

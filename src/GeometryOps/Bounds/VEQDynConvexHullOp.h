@@ -19,6 +19,8 @@ struct SolidHull {
     /// solid hull: they get one more point beside the plane, or three around the first one when they lie on one line.
     /// Empty without points.
     static SolidHull Around(std::vector<VEQTYV3Vector> points);
+    /// Solid within a convex shape; about as far within it as the tolerance where the shape is rounded like a ball.
+    static SolidHull Within(const VEQDynShape& convex, double tolerance);
 
     /// Leaves out vertices in edges and faces, which rounding has lifted by no more than the tolerance.
     SolidHull Simplify(double tolerance) const;

@@ -33,7 +33,9 @@ public:
     int GetNbVertices() const { return polyMesh_->GetNbVertices(); }
     int GetNbTriangles() const { return polyMesh_->GetNbTriangles(); }
 
-    bool IsConvex() const { return isConvex_; }
+    /// As the host says.
+    bool IsConvex() const override { return isConvex_; }
+    std::optional<double> GetWidestRadius() const override { return {}; }
     void SetConvex(bool isConvex) { isConvex_ = isConvex; }
     /// A cloth takes the mesh over as `eClothMesh`.
     using VEQDynShape::SetKind;

@@ -40,6 +40,8 @@ public:
     bool IsPointInside(double x, double y, double z, double tolerance) const override;
     VEQTYV3Vector GetAnyPoint() const override { return vertices_[0]; }
 
+    bool IsConvex() const override { return true; }
+    std::optional<double> GetWidestRadius() const override { return {}; }
     TYVDynHRESULT GetSupportPoint(const VEQTYV3Vector& direction, VEQDynSupportMappingData& record) const override {
         const double d0 = Dot(direction, vertices_[0]), d1 = Dot(direction, vertices_[1]),
                      d2 = Dot(direction, vertices_[2]);
