@@ -49,7 +49,8 @@ void BodyTree::Factorize(const double* rows, const double* softness, double caut
     rows_ = rows;
     const std::size_t nbRows = joints_.empty() ? 0 : joints_.back().firstRow + joints_.back().nbRows;
     softness_.assign(softness, softness + nbRows);
-    if (caution > 0.0) {
+    isCautious_ = caution > 0.0;
+    if (isCautious_) {
         for (std::size_t k = 0; k < nbRows; ++k)
             softness_[k] += caution * (Dot6(rows + 12 * k, rows + 12 * k) + Dot6(rows + 12 * k + 6, rows + 12 * k + 6));
     }
@@ -117,7 +118,7 @@ struct BodyTree::Elimination {
 /// From the leaves to the roots. False: a joint says something of the parent alone, because nothing can move the body
 /// as it should; it has become loose.
 bool BodyTree::FactorizeLinks() {
-    leavesRowsOut_ = false;
+    leavesRowsOut_ &= isCautious_;
     inertias_.assign(width * width * links_.size(), 0.0);
     for (std::size_t i = 0; i < links_.size(); ++i) {
         for (int c = 0; c < width; ++c)

@@ -32,7 +32,8 @@ public:
     /// lets every row give way by this share of what its bodies would do alone.
     void Factorize(const double* rows, const double* softness, double caution = 0.0);
     bool HasLoops() const { return hasLoops_; }
-    /// Whether some row says nothing new, so that the others carry its load.
+    /// Whether some row says nothing new, so that the others carry its load. Caution hides that, and changes nothing
+    /// here.
     bool LeavesRowsOut() const { return leavesRowsOut_; }
 
     /// Finds the impulses of the joints that give their rows these speeds, in place. With G the rows and R their
@@ -101,7 +102,7 @@ private:
     std::vector<LoopRow> loopRows_;
     std::vector<double> values_;
     int nbBlocks_ = 0;
-    bool hasLoops_ = false, leavesRowsOut_ = false;
+    bool hasLoops_ = false, leavesRowsOut_ = false, isCautious_ = false;
     LoopRows loops_;
 
     const double* rows_ = nullptr;  // while they are factorised

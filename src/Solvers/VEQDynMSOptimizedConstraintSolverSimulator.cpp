@@ -58,9 +58,9 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     if (!(step > 0.0)) return 0;
     island_ = &island;
     MotionSettings::Exactness wanted = settings_.GetExactness(false);
-    constexpr double exact = 1e-7;
+    constexpr MotionSettings::Exactness exact{1e-7, 100};
     const bool isPressedHard = !island.HasJoints() && IsPressedHard(island, step);
-    if (isPressedHard) wanted.tolerance = exact;
+    if (isPressedHard) wanted = {exact.tolerance, std::max(wanted.maxIterations, exact.maxIterations)};
     if (isPressedHard || island.HasJoints()) {
         mechanisms_.Advance(island, step, wanted);
         return 0;

@@ -234,6 +234,33 @@ TEST(Spring, WakesWhatItPulls) {
     EXPECT_GT(scene.Position(box).x, x + 0.5);
 }
 
+/// Each solver moves its own bodies; a stiff spring holds on to whoever belongs to the other as to something fixed.
+TEST(Spring, PullsAMechanismTowardsThatOfAnotherSolver) {
+    for (const bool isReversed : {false, true}) {
+        Scene scene;
+        const auto hang = [&] {
+            TYVDynRigidBody* rod = scene.Rod(1.0, {0.5, 0, 0});
+            scene.Hinge(MakeAnchor(scene), rod, {0, 0, 0}, {0, 1, 0});
+            return rod;
+        };
+        TYVDynSolver* other = scene.Keep(scene.Factory()->CreateSolver(scene.solver->GetConfiguration()));
+        other->SetWorld(scene.world);
+        if (std::getenv("IN_JOINT_COORDINATES")) other->EnableRRMode();
+        std::swap(scene.solver, other);
+        TYVDynRigidBody* stranger = hang();
+        EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::done);  // it is a mechanism from now on
+        std::swap(scene.solver, other);
+        TYVDynRigidBody* rod = hang();
+        TYVDynSpring* spring = scene.Keep(isReversed ? scene.Factory()->CreateSpring(stranger, rod)
+                                                     : scene.Factory()->CreateSpring(rod, stranger));
+        spring->SetStiffness(1e9);
+        spring->SetDamping(1e5);
+        scene.solver->AddSpring(spring);
+        scene.Run(1.0);
+        EXPECT_LT((scene.Position(rod) - scene.Position(stranger)).Norm(), 1e-3);
+    }
+}
+
 /// Everything may be released while it is in use, and bodies may go before the forces on them.
 TEST(Spring, OutlivesWhatTheHostHolds) {
     TestFactory factory;

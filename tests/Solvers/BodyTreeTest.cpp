@@ -180,6 +180,13 @@ TEST(BodyTree, KnowsJointsBesideEachOther) {
         mechanism.Add(i, i - 1, {i - 0.5, 0, 3}, axes, 5);
     }
     CheckAnswers(mechanism, 1e-8);
+
+    BodyTree tree;
+    tree.SetJoints(mechanism.joints, mechanism.n);
+    for (const double caution : {0.0, 1e-6}) {
+        tree.Factorize(mechanism.rows.data(), mechanism.softnesses.data(), caution);
+        EXPECT_TRUE(tree.LeavesRowsOut()) << "joints that hold the same have to share their loads";
+    }
 }
 
 /// Whether some row says little besides the others, so that it may count or not.

@@ -36,12 +36,6 @@ void ReportFriction(const VEQDynConstraint& joint, int side, const VEQDynWrench&
     body.AddStepForce(body.GetState().comPosition, load);
 }
 
-/// Of a joint or spring within one.
-VEQDynRRTree* GetTree(const VEQDynConstraint& relation) {
-    VEQDynRRTree* tree = GetBody(relation, 1)->tree;
-    return tree ? tree : GetBody(relation, 0)->tree;
-}
-
 /// By which a joint holds on to its body A (0) or B (1); null for a contact.
 const VEQDynPositionableNode* GetFrame(const VEQDynConstraint& relation, int side) {
     if (!relation.IsJoint()) return nullptr;
@@ -137,7 +131,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     springSpeeds_.clear();
     springsTurn_ = true;
     BoundedImpulses::Outcome outcome = solve();
-    if (MeetJolts(trees)) outcome = solve();
+    if (MeetJolts(trees) || MeetJams(trees)) outcome = solve();
     constexpr int mostAnswers = 10;
     double formerDifference = HUGE_VAL;
     for (int i = 0; i < mostAnswers && outcome == BoundedImpulses::eSettled && ExpectAnswers(h); ++i) {
@@ -200,6 +194,30 @@ bool BoundedForces::MeetJolts(const std::vector<VEQDynRRTree*>& trees) const {
     for (VEQDynRRTree* tree : trees)
         tree->ExpectJolt();
     return hadHistory;
+}
+
+/// Stops that hold a mechanism against each other carry far larger loads than it would take to hold it. Throughout a
+/// step these would throw it about as soon as it turns a little, so they have to come as blows. True: some do from now
+/// on.
+bool BoundedForces::MeetJams(const std::vector<VEQDynRRTree*>& trees) const {
+    constexpr double small = 1e-3;  // what is left of their energies when all push at once
+    const std::vector<BoundedImpulses::Row>& rows = impulses_.GetRows();
+    bool isAnyJammed = false;
+    for (VEQDynRRTree* tree : trees) {
+        std::vector<const BoundedImpulses::Row*> stops;
+        for (std::size_t i = 0; i < acting_.size(); ++i) {
+            if (acting_[i].row.IsStop() && rows[i].impulse != 0.0 && GetTree(*acting_[i].relation) == tree)
+                stops.push_back(&rows[i]);
+        }
+        double apart = 0.0, together = 0.0;
+        for (const BoundedImpulses::Row* stop : stops) {
+            apart += stop->impulse * stop->impulse * impulses_.ComputeResponse(*stop);
+            for (const BoundedImpulses::Row* other : stops)
+                together += stop->impulse * other->impulse * impulses_.ComputeResponse(*stop, *other);
+        }
+        if (together < small * apart) isAnyJammed |= tree->TakeAllAtOnce();
+    }
+    return isAnyJammed;
 }
 
 /// Lets springs in the equations answer the impulses, and stiff ones turn with their bodies. False: there are none that
@@ -434,6 +452,15 @@ int BoundedForces::GetMover(const VEQDynPhysical* body) const {
     if (!body || body->IsFixed() || !body->IsActive()) return -1;
     const auto place = static_cast<std::size_t>(body->solverIndex);
     return place < movers_.size() && movers_[place].body.body == body ? body->solverIndex : -1;
+}
+
+/// That a joint or spring belongs to. A spring may hold on to a mechanism of another solver as well.
+VEQDynRRTree* BoundedForces::GetTree(const VEQDynConstraint& relation) const {
+    for (const int side : {1, 0}) {
+        const VEQDynPhysical* body = GetBody(relation, side);
+        if (body->tree && GetMover(body) >= 0) return body->tree;
+    }
+    return nullptr;
 }
 
 void BoundedForces::MoveBodies(double h) {

@@ -57,9 +57,11 @@ private:
     void GatherRows(const VEQDynMSSimuIsland& island, double h);
     bool HasJolts() const;
     bool MeetJolts(const std::vector<VEQDynRRTree*>& trees) const;
+    bool MeetJams(const std::vector<VEQDynRRTree*>& trees) const;
     bool ExpectAnswers(double h);
     void GiveUpTurning(const std::vector<VEQDynRRTree*>& trees);
     int GetMover(const VEQDynPhysical* body) const;
+    VEQDynRRTree* GetTree(const VEQDynConstraint& relation) const;
     void AddJoint(VEQDynJoint& joint, double h);
     void LetYield(BoundedImpulses::Row& row, double h);
     struct ElasticStop {

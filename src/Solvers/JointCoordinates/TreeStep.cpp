@@ -295,6 +295,13 @@ void VEQDynRRTree::ExpectBlows() {
     dynamics_.SetState(state_.positions, state_.velocities);
 }
 
+bool VEQDynRRTree::TakeAllAtOnce() {
+    if (turnsFar_ || method_ == TYVDyn_DASSL) return false;
+    turnsFar_ = hasExpectedVelocities_ = true;
+    ExpectBlows();
+    return true;
+}
+
 /// Blows hold against what presses on the mechanism throughout the step as if it, too, came at once. Then it has to go
 /// the way that belongs to that, or it would hop.
 void VEQDynRRTree::FallAtOnce() {

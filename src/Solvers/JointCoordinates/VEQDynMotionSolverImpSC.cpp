@@ -343,7 +343,8 @@ void VEQDynMotionSolverImpSC::TieBodies() {
 /// it.
 bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double change) {
     constexpr double tooFast = 20.0;
-    VEQDynRRTree* tree = spring.GetBodyB().tree ? spring.GetBodyB().tree : spring.GetBodyA().tree;
+    const VEQDynPhysical &a = spring.GetBodyA(), &b = spring.GetBodyB();
+    VEQDynRRTree* tree = b.tree && IsMember(b) ? b.tree : IsMember(a) ? a.tree : nullptr;
     if (!tree || FollowsMotion() || spring.IsAlwaysElastic() || change < GetNoticeableChange()) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {

@@ -113,6 +113,8 @@ public:
     /// Whether the mechanism turns so far in the step that no load can act throughout: all that have bounds have to
     /// come as blows.
     bool TurnsFar() const { return turnsFar_; }
+    /// The same for other reasons. False: it is so already, or cannot be.
+    bool TakeAllAtOnce();
     /// How much of a load that acts throughout the step shows in the speed at its end.
     double GetShareInStep() const { return turnsFar_ ? 1.0 : integrator_.GetShareInStep(method_, step_, state_); }
     /// Whether the integrator goes on from the steps before.
