@@ -15,6 +15,7 @@
 #include "Model/Contacts/VEQDynArealCollisionReaction.h"
 #include "Model/Contacts/VEQDynImpulseBasedCollision.h"
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
@@ -97,7 +98,7 @@ VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, V
     : allocator_(allocator), solver_(solver), method_(method) {
     if (method >= eBroadPhaseDefault && method < eBroadPhaseNoDetector) broadPhase_.emplace(method);
     SetNbThreads(Switches.nbCollisionThreads);
-    SetWarmStart(VEQTYVGetEnv("VEQDynUseInitNarrowCD").GetText()[0] == '1');
+    SetWarmStart(VEQTYVGetEnv(Listed("VEQDynUseInitNarrowCD")).GetText()[0] == '1');
 }
 
 VEQDynCollisionDetection::~VEQDynCollisionDetection() = default;

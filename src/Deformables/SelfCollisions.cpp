@@ -10,6 +10,7 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/DisjointSets.h"
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ auto& At(Array& array, int i) {
 }
 
 bool KeepsRecords() {
-    static const bool keeps = !VEQTYVGetEnv("VEQDynDebugSelfCollision").IsEmpty();
+    static const bool keeps = !VEQTYVGetEnv(Listed("VEQDynDebugSelfCollision")).IsEmpty();
     return keeps;
 }
 

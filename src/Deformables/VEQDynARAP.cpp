@@ -6,13 +6,14 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
 /// How triangles are weighted, and where fixed vertices stand.
 int GetVariant() {
-    const int variant = VEQTYVGetEnvI("TYVDynVennomarVersion");
-    return variant != 0 ? variant : VEQTYVGetEnvI("VEQ_Test_Unfold_VennoMar") != 0 ? 3 : 0;
+    const int variant = VEQTYVGetEnvI(Listed("TYVDynVennomarVersion"));
+    return variant != 0 ? variant : VEQTYVGetEnvI(Listed("VEQ_Test_Unfold_VennoMar")) != 0 ? 3 : 0;
 }
 
 bool IsDebugging() {

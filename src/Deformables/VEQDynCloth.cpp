@@ -16,6 +16,7 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Meshes/VEQDynQuadMesh.h"
 #include "Shapes/Queries/VEQDynSpatialHashTable.h"
+#include "Support/EnvironmentVariables.h"
 
 VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynClothProperties& properties,
                          int nbVertices)
@@ -166,7 +167,7 @@ void VEQDynCloth::TransformVertices(const VEQTYVTransformation& motion) {
 // Steps
 
 void VEQDynCloth::MakeSolver() {
-    if (std::getenv("VEQDynClothFSM")) {
+    if (std::getenv(Listed("VEQDynClothFSM"))) {
         solver_ = std::make_unique<VEQDynClothSolverFSM>(*this);
     } else {
         solver_ = std::make_unique<VEQDynClothSolverImplicit>(*this);

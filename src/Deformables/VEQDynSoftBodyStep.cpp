@@ -12,6 +12,7 @@
 #include "Model/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
@@ -174,9 +175,9 @@ void VEQDynSoftBody::ResolveSelfCollisions() {
 void VEQDynSoftBody::BuildGlobalMatrix(double h) {
     const bool isFirst = !std::exchange(hasStepped_, true);
     if (isFirst) {
-        const VEQTYVString forced = VEQTYVGetEnv("ForceIterativeSolver");
+        const VEQTYVString forced = VEQTYVGetEnv(Listed("ForceIterativeSolver"));
         if (!forced.IsEmpty()) {
-            system_.SolveIteratively(VEQTYVGetEnvF("ForceIterativeSolver"));
+            system_.SolveIteratively(VEQTYVGetEnvF(Listed("ForceIterativeSolver")));
         } else if (isIterative_) {
             system_.SolveIteratively(iterativeTolerance_);
         }
@@ -205,7 +206,7 @@ void VEQDynSoftBody::BuildGlobalMatrix(double h) {
 }
 
 void VEQDynSoftBody::DumpMatrix() const {
-    const VEQTYVString path = VEQTYVGetEnv("VEQDynSoftDumpMatrix");
+    const VEQTYVString path = VEQTYVGetEnv(Listed("VEQDynSoftDumpMatrix"));
     std::FILE* file = path.IsEmpty() ? nullptr : std::fopen(path.str(), "a");
     if (!file) return;
     system_.Write(file);

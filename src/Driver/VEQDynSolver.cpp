@@ -34,12 +34,13 @@
 #include "Solvers/Snapshots/ModelObjects.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
+#include "Support/EnvironmentVariables.h"
 
 VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
     : VEQDynImplClass(allocator, true),
       factory_(factory),
       motionSolver_(std::make_unique<VEQDynOptimizedMotionSolverImp>(*this)),
-      detector_(allocator, *this, GetBroadPhaseMethod(std::getenv("VEQDYN_BROADPHASEMETHOD"))),
+      detector_(allocator, *this, GetBroadPhaseMethod(std::getenv(Listed("VEQDYN_BROADPHASEMETHOD")))),
       variableStep_(1e-4f, 0.01f) {
     variableStep_.successThreshold = 2;
     auto* events = factory.Publish<TYVDynEventManager>(new (allocator) VEQDynEventManager(allocator));
@@ -283,7 +284,7 @@ void VEQDynSolver::EnableVariableTimeStep(bool enabled) {
 }
 
 bool VEQDynSolver::IsVariableTimeStepEnabled() const {
-    static const bool disabled = std::getenv("VEQDynDisableVTS") != nullptr;
+    static const bool disabled = std::getenv(Listed("VEQDynDisableVTS")) != nullptr;
     return variableStep_.enabled && !disabled;
 }
 

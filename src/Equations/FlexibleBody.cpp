@@ -12,6 +12,7 @@
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Model/VEQDynPhysical.h"
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
@@ -110,7 +111,7 @@ std::shared_ptr<const FlexibleBody> FlexibleBody::Make(const VEQDynPhysical& phy
     }
     body->ReadNodes(*descriptor);
     body->ReadInertia(physical);
-    body->leftOut_ = VEQTYVGetEnvI("VEQDynDisableFlexMatrix");
+    body->leftOut_ = VEQTYVGetEnvI(Listed("VEQDynDisableFlexMatrix"));
     body->TellLeftOut();
     return body;
 }

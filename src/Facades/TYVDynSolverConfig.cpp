@@ -6,6 +6,7 @@
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Solvers/VEQDynSolverConfig.h"
+#include "Support/EnvironmentVariables.h"
 
 using Tolerance = VEQDynSolverConfig::Tolerance;
 
@@ -16,7 +17,7 @@ TYVDynSolverConfig* TYVDynFactory::CreateSolverConfig(int* error) {
 
 TYVDynSolverConfig::TYVDynSolverConfig(VEQDynSolverConfig& config, TYVDynFactory& factory)
     : TYVDynObject(factory, config) {
-    const bool isOld = std::getenv("VEQDynOldTol") != nullptr;
+    const bool isOld = std::getenv(Listed("VEQDynOldTol")) != nullptr;
     config.linearTolerance = 0.001;
     config.angularTolerance = 1e-9;
     config.maxPenetrationDepth = 0.01;

@@ -9,6 +9,7 @@
 #include "Frame/MakeObject.h"
 #include "Frame/VEQDynDebugGlobals.h"
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
@@ -65,16 +66,16 @@ Wrapper FindWrapper(VEQMemAllocator* allocator) {
 }  // namespace
 
 RecordMode ReadRecordMode() {
-    const VEQTYVString record = VEQTYVGetEnv("VEQDynRecord");
+    const VEQTYVString record = VEQTYVGetEnv(Listed("VEQDynRecord"));
     if (record == "4") return RecordMode::DumpFile;
-    if (std::getenv("VEQDynActivateQV")) return RecordMode::Viewer;
+    if (std::getenv(Listed("VEQDynActivateQV"))) return RecordMode::Viewer;
     if (record == "2") return RecordMode::DumpFile;
     if (record == "1") return RecordMode::Record;
     return RecordMode::None;
 }
 
 bool RemoteDebuggerRequested() {
-    return !VEQTYVGetEnv("VEQDynAttachRemoteDebugger").IsEmpty();
+    return !VEQTYVGetEnv(Listed("VEQDynAttachRemoteDebugger")).IsEmpty();
 }
 
 void* LoadDebugDictionary(const PlugInLibrary& recordPlugIn, VEQMemAllocator* allocator) {

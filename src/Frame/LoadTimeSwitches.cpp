@@ -4,26 +4,24 @@
 #include <cstdlib>
 
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 LoadTimeSwitches LoadTimeSwitches::FromEnvironment() {
     const auto isSet = [](const char* name) { return std::getenv(name) != nullptr; };
-    const VEQTYVString debug = VEQTYVGetEnv("TYVDynDebug").ToLower();
+    const VEQTYVString debug = VEQTYVGetEnv(Listed("TYVDynDebug")).ToLower();
 
     LoadTimeSwitches switches;
-    switches.useProcessTimes = isSet("VEQDYN_USE_GetProcessTimes");
-    switches.approximateCurves = isSet("VEQDynApproxCurve");
-    switches.traceSparseSolver = isSet("VEQDynPardisoDebug");
+    switches.useProcessTimes = isSet(Listed("VEQDYN_USE_GetProcessTimes"));
+    switches.approximateCurves = isSet(Listed("VEQDynApproxCurve"));
+    switches.traceSparseSolver = isSet(Listed("VEQDynPardisoDebug"));
     switches.debug = debug == "true" || debug == "1";
-    switches.sparseLoopEquations = isSet("VEQDynSparseMKL");
-    switches.reuseMatrixProblems = isSet("VEQDynRRNoRecompute");
-    if (isSet("VEQDynRecomputeNumber")) switches.recomputeNumber = VEQTYVGetEnvI("VEQDynRecomputeNumber");
-    switches.traceRigidification = isSet("VEQDynZOR4RigidificationDebug");
-    switches.dumpCollisions = isSet("VEQDynDumpCollision");
-    if (VEQTYVGetEnv("VEQDYN_MULTITHREAD_ENABLE").GetText()[0] == '1' && isSet("VEQDisableCheckerAllocator") &&
-        VEQTYVGetEnvI("NB_CHUNK") >= 0) {
-        switches.nbCollisionThreads = isSet("NB_THREAD") ? std::max(VEQTYVGetEnvI("NB_THREAD"), 1) : 2;
+    switches.traceRigidification = isSet(Listed("VEQDynZOR4RigidificationDebug"));
+    switches.dumpCollisions = isSet(Listed("VEQDynDumpCollision"));
+    if (VEQTYVGetEnv(Listed("VEQDYN_MULTITHREAD_ENABLE")).GetText()[0] == '1' &&
+        isSet(Listed("VEQDisableCheckerAllocator")) && VEQTYVGetEnvI(Listed("NB_CHUNK")) >= 0) {
+        switches.nbCollisionThreads = isSet(Listed("NB_THREAD")) ? std::max(VEQTYVGetEnvI(Listed("NB_THREAD")), 1) : 2;
     }
-    switches.integratorLog = VEQTYVGetEnv("VEQDynDebugDasslStream").GetText();
+    switches.integratorLog = VEQTYVGetEnv(Listed("VEQDynDebugDasslStream")).GetText();
     return switches;
 }
 

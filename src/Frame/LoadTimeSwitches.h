@@ -14,12 +14,6 @@ struct LoadTimeSwitches {
     bool traceSparseSolver = false;
     /// TYVDynDebug, "true" or "1" in any letter case: messages of the mesh and unfolding checks.
     bool debug = false;
-    /// VEQDynSparseMKL: large loop equations are solved as sparse systems.
-    bool sparseLoopEquations = false;
-    /// VEQDynRRNoRecompute: a matrix problem is reused within a step.
-    bool reuseMatrixProblems = false;
-    /// VEQDynRecomputeNumber: how many times a matrix problem is reused before it is built anew.
-    int recomputeNumber = 20;
     /// VEQDynZOR4RigidificationDebug: prints how dependent loop equations are found.
     bool traceRigidification = false;
     /// VEQDynDumpCollision: prints the contacts of the host's collision detectors.

@@ -11,6 +11,7 @@
 #include "Frame/VEQDynInputForExpression.h"
 #include "Frame/VEQDynMeasuredBody.h"
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
@@ -32,9 +33,9 @@ int FindAdjustingPower(double quantity, double lowest, double highest) {
 
 TYVDynFactory::TYVDynFactory(VEQMemAllocator& allocator)
     : allocator_(allocator), expressionManager_(new (allocator) VEQDynExpressionManager(allocator, *this)) {
-    if (IsSwitchedOff("TYVDynScaleDistance")) scaleDistance_.Fix(1.0);
-    if (IsSwitchedOff("TYVDynTranslateOrigin")) TYVDynFactory::SetTranslateOrigin(0.0, 0.0, 0.0);
-    if (IsSwitchedOff("TYVDynScaleMass")) scaleMass_.Fix(1.0);
+    if (IsSwitchedOff(Listed("TYVDynScaleDistance"))) scaleDistance_.Fix(1.0);
+    if (IsSwitchedOff(Listed("TYVDynTranslateOrigin"))) TYVDynFactory::SetTranslateOrigin(0.0, 0.0, 0.0);
+    if (IsSwitchedOff(Listed("TYVDynScaleMass"))) scaleMass_.Fix(1.0);
 }
 
 TYVDynFactory* TYVDynFactory::MakeFactory(VEQMemAllocator& allocator) {

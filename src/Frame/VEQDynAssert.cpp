@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "Frame/VEQDynDbgStackTrace.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
@@ -16,7 +17,7 @@ namespace {
 
 bool IsDevelopmentStage() {
     static const bool isDevelopmentStage = [] {
-        const char* stage = std::getenv("VEQDevelopmentStage");
+        const char* stage = std::getenv(Listed("VEQDevelopmentStage"));
         return stage && std::strcmp(stage, "TRUE") == 0;
     }();
     return isDevelopmentStage;

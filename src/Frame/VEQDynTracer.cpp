@@ -4,9 +4,10 @@
 #include <string>
 
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 void VEQDynTracer::SetDebugMode(int level, const char* name) {
-    level_ = level == -1 ? VEQTYVGetEnvI("VEQDynTraceLevel") : level;
+    level_ = level == -1 ? VEQTYVGetEnvI(Listed("VEQDynTraceLevel")) : level;
     if (level_ == 0) return;
     log_.reset();  // writes its rest before a new log of the same name begins
     log_ = std::make_unique<std::ofstream>(std::string(name ? name : "") + ".log");

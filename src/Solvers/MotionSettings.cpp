@@ -2,12 +2,14 @@
 
 #include <cstdlib>
 
+#include "Support/EnvironmentVariables.h"
+
 namespace {
 
 /// The first character of VEQDYN_NEW_INTEGRATOR, when it is a digit from 1 to 9. Read once.
 TYVDynIntegratorType GetFirstIntegrator() {
     static const TYVDynIntegratorType first = [] {
-        const char* value = std::getenv("VEQDYN_NEW_INTEGRATOR");
+        const char* value = std::getenv(Listed("VEQDYN_NEW_INTEGRATOR"));
         return value && *value >= '1' && *value <= '9' ? static_cast<TYVDynIntegratorType>(*value - '0')
                                                        : TYVDyn_Symplectic_Euler;
     }();
@@ -16,7 +18,7 @@ TYVDynIntegratorType GetFirstIntegrator() {
 
 int ReadMaxIterations() {
     constexpr int usual = 25;
-    const char* value = std::getenv("VEQDYN_OPTIMIZED_CONSTRAINT_SOLVER_ITER_MAX");
+    const char* value = std::getenv(Listed("VEQDYN_OPTIMIZED_CONSTRAINT_SOLVER_ITER_MAX"));
     return value && *value ? std::atoi(value) : usual;
 }
 

@@ -15,6 +15,7 @@
 #include "Solvers/PairJoints.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ bool IsAsleep(const VEQDynCollisionMapItem& item) {
 /// Steps for which bodies remember a contact that has gone.
 int GetContactMemory(double outputStep) {
     static const int configured = [] {
-        const char* text = std::getenv("VEQDynFreezeLife");
+        const char* text = std::getenv(Listed("VEQDynFreezeLife"));
         int life = 0;
         return text && std::sscanf(text, "%d", &life) == 1 ? life : 0;
     }();

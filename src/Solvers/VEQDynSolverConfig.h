@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "Frame/VEQDynImplClass.h"
+#include "Support/EnvironmentVariables.h"
 
 /// Settings of a solver: a plain record in implementation units. The public object sets the tolerances that hosts see.
 class VEQDynSolverConfig final : public VEQDynImplClass {
@@ -39,7 +40,7 @@ public:
     int samplingMode = 2;
     double samplingStep = 0.0;  // 0: none
     double duration = 0.0;
-    bool forceMKL = std::getenv("VEQDynForceMKL") != nullptr;
+    bool forceMKL = std::getenv(Listed("VEQDynForceMKL")) != nullptr;
 
 private:
     ~VEQDynSolverConfig() override = default;

@@ -22,12 +22,6 @@ TEST(LoadTimeSwitches, OthersAreOnWhenTheyAreSetAtAll) {
     EXPECT_FALSE(Switches.approximateCurves) << "changed after the library was loaded";
 }
 
-TEST(LoadTimeSwitches, RecomputeNumberIsReadAsAnInteger) {
-    EXPECT_EQ(LoadTimeSwitches::FromEnvironment().recomputeNumber, 20);
-    const EnvironmentVariable number("VEQDynRecomputeNumber", "7.9");
-    EXPECT_EQ(LoadTimeSwitches::FromEnvironment().recomputeNumber, 7);
-}
-
 TEST(LoadTimeSwitches, ThreadsHaveToBeWantedByThreeVariables) {
     EXPECT_EQ(LoadTimeSwitches::FromEnvironment().nbCollisionThreads, 1);
     const EnvironmentVariable enable("VEQDYN_MULTITHREAD_ENABLE", "1");

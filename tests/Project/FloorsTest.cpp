@@ -64,6 +64,15 @@ TEST(Floors, HeadersIncludeOnlyTheirOwnFloorAndThoseBelow) {
     }
 }
 
+TEST(Environment, IsReadByTheNamesOfTheTable) {
+    const std::regex unlisted(R"re((getenv|VEQTYVGetEnv[IF]?)\(")re");
+    for (const auto& entry : fs::recursive_directory_iterator(fs::path(SOURCE_FOLDER) / "src")) {
+        std::ifstream text(entry.path());
+        for (std::string line; std::getline(text, line);)
+            EXPECT_FALSE(std::regex_search(line, unlisted)) << entry.path() << ": " << line;
+    }
+}
+
 TEST(PublicHeaders, AreAllIncludedInOne) {
     const fs::path folder = fs::path(SOURCE_FOLDER) / "include/TYVDynamics";
     std::ifstream file(folder / "TYVDynamics.h");

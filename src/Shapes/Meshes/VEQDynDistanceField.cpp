@@ -11,6 +11,7 @@
 #include <new>
 
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Support/EnvironmentVariables.h"
 
 static_assert(std::endian::native == std::endian::little, "distance fields are stored in little-endian order");
 
@@ -68,7 +69,7 @@ TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSi
     std::printf("Done !\n");
     *this = std::move(field);
 
-    if (const char* path = std::getenv("VEQDynSaveDistanceField")) {
+    if (const char* path = std::getenv(Listed("VEQDynSaveDistanceField"))) {
         std::printf("Saving in %s...\n", path);
         Save(path);
     }

@@ -1,4 +1,5 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Support/EnvironmentVariables.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -8,7 +9,7 @@
 namespace {
 
 bool TracesSpatialHash() {
-    static const bool traces = std::getenv("VEQDynDebugSpatialHT") != nullptr;
+    static const bool traces = std::getenv(Listed("VEQDynDebugSpatialHT")) != nullptr;
     return traces;
 }
 

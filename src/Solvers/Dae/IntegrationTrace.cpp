@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "Support/EnvironmentVariables.h"
 #include "Support/VEQTYVStream.h"
 
 namespace {
@@ -10,7 +11,7 @@ namespace {
 /// Null: nobody wants it. It stays open until the process ends.
 VEQTYVStream* GetStream() {
     static const std::unique_ptr<VEQTYVStream> stream = [] {
-        const char* name = std::getenv("TYVDynEvaluationStream");
+        const char* name = std::getenv(Listed("TYVDynEvaluationStream"));
         return name && *name ? std::make_unique<VEQTYVStream>(VEQTYVString(name)) : nullptr;
     }();
     return stream && stream->IsOpen() ? stream.get() : nullptr;
@@ -63,7 +64,7 @@ void IntegrationTrace::WriteJacobian(const VEQDynDAEStateVectors& state, const V
 
 /// As readers of such files expect it, the lone comma in the second line included.
 void IntegrationProblem::WriteToFile() const {
-    const char* name = std::getenv("TYVDynDAEToFile");
+    const char* name = std::getenv(Listed("TYVDynDAEToFile"));
     if (!name || !*name) return;
     VEQTYVStream stream{VEQTYVString(name)};
     if (!stream.IsOpen()) return;

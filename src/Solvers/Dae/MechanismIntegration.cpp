@@ -13,6 +13,7 @@
 #include "Solvers/JointCoordinates/TreeDynamics.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 #include "Solvers/VEQDynSolverConfig.h"
+#include "Support/EnvironmentVariables.h"
 #include "Support/VEQTYVQuaternion.h"
 
 namespace {
@@ -73,7 +74,7 @@ void MechanismIntegration::Configure(const VEQDynSolverConfig* configuration, do
     for (double& value : resolution_)
         value *= negligible;
 
-    static const char* const text = std::getenv("VEQDynDAEFormulation");
+    static const char* const text = std::getenv(Listed("VEQDynDAEFormulation"));
     static const int wanted = text ? std::atoi(text) : -1;  // -1: as configured
     const int chosen = wanted >= 0 ? wanted : c ? c->daeFormulation : TYVDynDAEFormulation_PositionVelocityCst;
     if (std::exchange(chosenFormulation_, chosen) != chosen || formulation_ == chosen) ChooseFormulation(chosen);

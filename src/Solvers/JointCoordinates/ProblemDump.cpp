@@ -14,6 +14,7 @@
 #include "Numerics/VEQDynMathMatrixHelper.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
@@ -194,7 +195,7 @@ private:
             return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
         };
         std::printf("\nDiagonalisation coeff\n");
-        static const bool isUnscaled = std::getenv("VEQDynDiagMatrix") != nullptr;
+        static const bool isUnscaled = std::getenv(Listed("VEQDynDiagMatrix")) != nullptr;
         const auto printFactor = [](double diagonal) {
             std::printf("%f,", diagonal > 0.0 && !isUnscaled ? 1.0 / std::sqrt(diagonal) : 1.0);
         };

@@ -16,6 +16,7 @@
 #include "Solvers/JointCoordinates/ProblemDump.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 #include "Support/VEQTYVStream.h"
 
 namespace {
@@ -167,7 +168,8 @@ std::string DrawTree(const VEQDynRRTree& tree) {
 }
 
 void DumpTree(VEQDynRRTree& tree, double step) {
-    const int treeFrame = ReadFrame("VEQDynRRSolverDumpTree"), problemFrame = ReadFrame("VEQDynRRSolverDump");
+    const int treeFrame = ReadFrame(Listed("VEQDynRRSolverDumpTree")),
+              problemFrame = ReadFrame(Listed("VEQDynRRSolverDump"));
     if (treeFrame == -1 && problemFrame == -1) return;
     const VEQDynSolver* solver = tree.GetEquations().GetParts().links.front().body->GetSolver();
     const int frame = solver ? static_cast<int>(solver->GetCounters().runs) : 0;
@@ -181,8 +183,8 @@ void DumpTree(VEQDynRRTree& tree, double step) {
 }
 
 void DumpFunctions(const TreeEquations& equations) {
-    const VEQTYVString pattern = VEQTYVGetEnv("TYVDynFunctionNameStream"),
-                       file = VEQTYVGetEnv("TYVDynFunctionGraphStream");
+    const VEQTYVString pattern = VEQTYVGetEnv(Listed("TYVDynFunctionNameStream")),
+                       file = VEQTYVGetEnv(Listed("TYVDynFunctionGraphStream"));
     VEQDynFunctionFactory& factory = equations.GetFactory();
     if (!pattern.GetText().empty()) {
         std::printf("<hr> Looking for function named : '%s' ...\n", pattern.str());

@@ -26,6 +26,7 @@
 #include "Solvers/VEQDynIslandPartition.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 namespace {
 
@@ -35,7 +36,7 @@ constexpr char missingJointText[] =
 /// Whether the host's own object wants to see every step of the integrator.
 bool AreInternalFramesWanted() {
     static const bool areWanted = [] {
-        const char* value = std::getenv("TYVDynTStopInternalFrames");
+        const char* value = std::getenv(Listed("TYVDynTStopInternalFrames"));
         std::string text = value ? value : "";
         std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });
         return text == "1" || text == "true";
@@ -183,7 +184,7 @@ void VEQDynMotionSolverImpSC::ForEachTie(Visit visit) const {
 }
 
 std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts& parts) const {
-    if (const int leftOut = VEQTYVGetEnvI("VEQDynDisableFlexMatrix"))
+    if (const int leftOut = VEQTYVGetEnvI(Listed("VEQDynDisableFlexMatrix")))
         std::printf("[info] VEQDynDisableFlexMatrix value %s\n",
                     std::bitset<8>(static_cast<unsigned>(leftOut)).to_string().c_str());
     TYVDynTimeMeasure watch;
