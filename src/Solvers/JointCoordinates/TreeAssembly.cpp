@@ -120,12 +120,12 @@ void VEQDynRRTree::ReadBodies() {
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);
     dynamics_.SetState(state_.positions, state_.velocities);
-    PutTogether();
-    dynamics_.ChooseRows(true);
-    WatchRank();
     velocities_.clear();
     for (const TreeParts::Link& link : parts)
         velocities_.push_back(link.body->GetVelocity());
+    PutTogether();
+    dynamics_.ChooseRows(true);
+    WatchRank();
     ShareMomentum();
     CloseLoops(state_);
 }

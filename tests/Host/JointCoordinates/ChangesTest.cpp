@@ -53,6 +53,27 @@ TEST(ChangedMechanism, FliesOnWhereAJointIsTakenAway) {
     }
 }
 
+/// A host turns a crank by next to nothing, which opens its loop, and throws it: the momentum goes over into all parts.
+TEST(ChangedMechanism, KeepsTheSpeedsOfALoopThatIsPosedAnew) {
+    for (const Host& host : hosts) {
+        Chain chain(host);
+        TYVDynRigidBody* const fixed = chain.rods[0];
+        TYVDynRigidBody *left = chain.Rod(1.0, {5, 0, 0}), *right = chain.Rod(1.0, {5, 2, 0}),
+                        *bar = chain.Rod(1.0, {5.5, 1, 0});
+        for (TYVDynRigidBody* crank : {left, right}) {
+            chain.Hinge(fixed, crank, chain.Position(crank) - Vector{0.5, 0, 0}, {0, 0, 1});
+            chain.Hinge(crank, bar, chain.Position(crank) + Vector{0.5, 0, 0}, {0, 0, 1});
+        }
+        left->RotateAroundAxis(4.5 * host.metre, 0, 0, 1e-6, 0, 0, 1);
+        chain.SetVelocity(left, {0, 1, 0});
+        chain.Run(0.001);
+        const double crank = (1.0 + 0.01) / 12.0 + 0.25;  // moment of inertia about its hinge
+        double w[3];
+        right->GetAngularVelocity(w[0], w[1], w[2]);
+        EXPECT_NEAR(w[2], 0.5 / (2.0 * crank + 1.0), 1e-4);
+    }
+}
+
 /// A ball joint from the end of the chain to the ground closes a loop in full swing: the end stops dead, and the rest
 /// swings on with what is left of the energy.
 TEST(ChangedMechanism, IsCaughtByANewJoint) {
