@@ -25,6 +25,7 @@ public:
     virtual TYVDynPhysical* GetPhysical() const;
 
     /// A load that is fixed to the body turns with it. To be chosen before the load is set: that is not converted.
+    /// Formulas tell such a load along the world's axes as they stood to the body when this force was made.
     virtual void SetBodyFixed(bool fixed);
     virtual bool IsBodyFixed() const;
     /// Equations of motion take the load as a constant: faster, but they must be built again after a change.

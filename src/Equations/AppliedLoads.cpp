@@ -168,10 +168,14 @@ void AppliedLoads::AddForce(VEQDynForce& force) {
     const std::span<VEQDynElementParameter> parameters = force.GetParameters();
     const TreeEquations::Link& link = links_[static_cast<std::size_t>(at.link)];
     const auto axes = link.inWorld->GetRotation() * Constant(factory_, link.frame.GetMatrix().Transpose());
-    const auto read = [&](std::size_t first) {
-        const Vector stored =
-            Vector3(GetParameter(force, parameters[first]), GetParameter(force, parameters[first + 1]),
-                    GetParameter(force, parameters[first + 2]));
+    const auto read = [&](int first) {
+        Vector stored = Constant(factory_, VEQTYV3Vector());
+        for (int i = first; i < first + 3; ++i) {
+            const VEQDynElementParameter& parameter = parameters[static_cast<std::size_t>(i)];
+            const VEQTYV3Vector axis =
+                parameter.holder.IsDriven() ? force.GetAxisOfFormula(i) : VEQTYV3x3Matrix().GetColumn(i % 3);
+            stored = stored + GetParameter(force, parameter) * Constant(factory_, axis);
+        }
         return force.isBodyFixed ? axes * stored : stored;
     };
     AddLoad(at, read(0), read(3));

@@ -69,6 +69,8 @@ public:
     void SetDistanceUnitPower(int power) requires std::same_as<T, double>;
     void SetMassUnitPower(int power) requires std::same_as<T, double>;
 
+    /// Whether a formula drives it.
+    bool IsDriven() const { return parameter_; }
     T GetValue() const { return parameter_ ? ReadFormula() : Base::GetValue(); }
     void BuildFunction(VEQDynFunctionFactory& factory, const VEQTYVString& name);
 

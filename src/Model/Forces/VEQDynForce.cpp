@@ -10,6 +10,7 @@ VEQDynForce::VEQDynForce(VEQMemAllocator& allocator, VEQDynPhysical& body, bool 
     : VEQDynForce(allocator, isOfSpring) {
     body_ = &body;
     body.forces_.push_back(this);
+    axesOfWorld_ = body.GetTransformationRef().GetMatrix().Transpose();
     const auto node = VEQDynRef<VEQDynPositionableNode>::Adopt(new (allocator) VEQDynPositionableNode(allocator));
     body.AddChild(node.Get());
     node_ = VEQDynPublicRef<VEQDynPositionableNode>(node.Get());
@@ -76,10 +77,25 @@ void VEQDynForce::StoreLoad(int first, VEQTYV3Vector load, const VEQDynPositiona
         load_[static_cast<std::size_t>(first + i)].holder.SetValue(load[i]);
 }
 
-VEQTYV3Vector VEQDynForce::ReadLoad(int first, const VEQDynPositionable* frame) const {
+VEQTYV3Vector VEQDynForce::GetAxisOfFormula(int component) const {
+    return (isBodyFixed ? axesOfWorld_ : VEQTYV3x3Matrix()).GetColumn(component % 3);
+}
+
+VEQTYV3Vector VEQDynForce::GetStoredLoad(int first) const {
     VEQTYV3Vector load;
-    for (int i = 0; i < 3; ++i)
-        load[i] = load_[static_cast<std::size_t>(first + i)].holder.GetValue();
+    for (int i = 0; i < 3; ++i) {
+        const auto& holder = load_[static_cast<std::size_t>(first + i)].holder;
+        if (holder.IsDriven()) {
+            load += holder.GetValue() * GetAxisOfFormula(i);
+        } else {
+            load[i] += holder.GetValue();
+        }
+    }
+    return load;
+}
+
+VEQTYV3Vector VEQDynForce::ReadLoad(int first, const VEQDynPositionable* frame) const {
+    VEQTYV3Vector load = GetStoredLoad(first);
     if (isBodyFixed && body_) load = body_->GetTransformationRef() * load;
     return frame ? frame->GetTransformation().GetMatrix().MultTranspose(load) : load;
 }

@@ -42,6 +42,12 @@ public:
     VEQTYV3Vector GetForce(const VEQDynPositionable* frame = nullptr) const { return ReadLoad(0, frame); }
     VEQTYV3Vector GetTorque(const VEQDynPositionable* frame = nullptr) const { return ReadLoad(3, frame); }
 
+    /// Force (0) or torque (3) as it is stored: in body axes if it is fixed to the body, else in those of the world.
+    VEQTYV3Vector GetStoredLoad(int first) const;
+    /// Where a formula pushes that drives one of the six components, in the same axes. One that is fixed to the body
+    /// has the world's axes as the body found them when the load was made.
+    VEQTYV3Vector GetAxisOfFormula(int component) const;
+
     /// Positionables that belong together with the body through this load; the host keeps them alive.
     VEQDynPositionable* relatedPositionables[2] = {};
 
@@ -61,7 +67,8 @@ private:
     VEQDynPhysical* body_ = nullptr;  // clears this when it is destroyed
     bool isOfSpring_;
     VEQDynPublicRef<VEQDynPositionableNode> node_;
-    bool hasOwnNode_ = true;  // made by the constructor
+    bool hasOwnNode_ = true;       // made by the constructor
+    VEQTYV3x3Matrix axesOfWorld_;  // in those of the body, when the load was made
     std::array<VEQDynElementParameter, 6> load_{
         {{P_Fx, 1, 1}, {P_Fy, 1, 1}, {P_Fz, 1, 1}, {P_Tx, 2, 1}, {P_Ty, 2, 1}, {P_Tz, 2, 1}}};
 };

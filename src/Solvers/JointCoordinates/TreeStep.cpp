@@ -139,9 +139,8 @@ void VEQDynRRTree::ReadCarriedLoads() {
             if (force->IsOfSpring() || node->GetParent() != &body || equations_.Drives(*force)) continue;
             const VEQTYVTransformation toLink = link.frame.Inverse();
             const VEQTYV3Point point = toLink * VEQTYV3Point(node->GetRelativeTransformation().GetVector());
-            const auto read = [&](std::size_t first) {  // as it is stored, free of rounding
-                const auto get = [&](std::size_t k) { return force->GetParameters()[first + k].holder.GetValue(); };
-                const VEQTYV3Vector stored(get(0), get(1), get(2));
+            const auto read = [&](int first) {  // as it is stored, free of rounding
+                const VEQTYV3Vector stored = force->GetStoredLoad(first);
                 return force->isBodyFixed ? toLink * stored : stored;
             };
             const VEQDynWrench load{read(0), read(3)};

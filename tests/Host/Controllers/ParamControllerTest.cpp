@@ -60,6 +60,27 @@ TEST(ParamController, LetsAForceFollowTheTime) {
     }
 }
 
+/// A load that is fixed to a body turns with it from where the body stood when the load was made.
+TEST(ParamController, TurnsAForceWithItsBody) {
+    for (const Scene::Setup& setup : setups) {
+        Scene::Setup weightless = setup;
+        weightless.gravity = {};
+        Host host(weightless);
+        TYVDynRigidBody* body = host.scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+        body->SetLinearDamping(0.0);
+        body->RotateAroundAxis(0, 0, 0, 1.0, 0, 0, 1);
+        TYVDynForce* force = host.Push(body);
+        force->SetBodyFixed(true);
+        host.Drive(force, P_Fx, host.Number(setup.metre * setup.kilogram));
+        for (const double turn : {0.0, 0.7}) {
+            body->RotateAroundAxis(0, 0, 0, turn, 0, 0, 1);
+            host.scene.SetVelocity(body, {});
+            host.scene.Run(0.2);
+            EXPECT_LT((host.scene.Velocity(body) - 0.2 * Vector{std::cos(turn), std::sin(turn), 0}).Norm(), 1e-6);
+        }
+    }
+}
+
 /// The host's own value counts before and after.
 TEST(ParamController, GivesTheParameterBack) {
     for (const Scene::Setup& setup : setups) {
