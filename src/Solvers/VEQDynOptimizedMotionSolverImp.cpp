@@ -482,7 +482,7 @@ void VEQDynOptimizedMotionSolverImp::FindAwake() {
 
 void VEQDynOptimizedMotionSolverImp::FinishStep() {
     for (const auto& spring : springs_) {
-        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->AddElasticForces();
+        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->EndStep();
     }
     RemoveBrokenJoints();
     RememberContacts();

@@ -213,6 +213,28 @@ TEST(Force, AcceleratesAndTurnsABody) {
     }
 }
 
+/// What a host reads after a step belongs to where the bodies are then, whoever has found the load.
+TEST(Spring, TellsItsForceAtTheEndOfTheStep) {
+    for (const bool isOfJoint : {false, true}) {
+        Scene scene({.gravity = {}});
+        TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Ball(0.05, 1, {1.1, 0, 0});
+        TYVDynSliderJoint* slider = scene.Join(scene.Factory()->CreateSliderJoint(anchor, bob), {1, 0, 0}, {1, 0, 0});
+        TYVDynDofSpring* ofJoint = isOfJoint ? scene.Factory()->CreateDofSpring(slider, 0) : nullptr;
+        TYVDynSpring* free = isOfJoint ? nullptr : scene.Factory()->CreateSpring(anchor, bob);
+        isOfJoint ? ofJoint->SetStiffness(400) : free->SetStiffness(400);
+        isOfJoint ? ofJoint->SetRestDof(-0.1) : free->SetRestLength(1);
+        TYVDynSpringBase* spring = isOfJoint ? static_cast<TYVDynSpringBase*>(ofJoint) : free;
+        scene.solver->AddSpring(scene.Keep(spring));
+        for (int i = 0; i < 50; ++i) {
+            scene.Run(0.01);
+            double onA[6], onB[6];
+            spring->GetForces(onA, onB);
+            EXPECT_NEAR(onB[0], -400 * (scene.Position(bob).x - 1.0), 0.05) << isOfJoint;
+            EXPECT_NEAR(onA[0], -onB[0], 1e-9);
+        }
+    }
+}
+
 TEST(Spring, WakesWhatItPulls) {
     Scene scene;
     scene.Floor();

@@ -26,18 +26,69 @@ bool VEQDynSpringBase::IsComplete() const {
     return forceA_ && forceB_ && forceA_->IsComplete() && forceB_->IsComplete() && elasticJoint_;
 }
 
-void VEQDynSpringBase::AddElasticForces() {
+/// Soft bodies have yet to feel what their springs have been found to do.
+void VEQDynSpringBase::EndStep() {
+    if (!HoldsSoftBody()) ComputeForces();
     if (!isElastic_) return;
     elasticJoint_->EndStep();
-    VEQDynWrench onA, onB;
-    elasticJoint_->GetReactionWrenches(onA, onB);
-    const auto add = [](VEQDynForce& force, const VEQDynWrench& load) {
-        force.SetForce(force.GetForce() + load.force);
-        force.SetTorque(force.GetTorque() + load.torque);
-        force.GetPhysical()->AddStepForce(force.GetApplicationPoint(), load);
-    };
-    add(*forceA_, onA);
-    add(*forceB_, onB);
+    TellElasticForces();
+}
+
+/// What the solver has found is a mean over the step. The law tells the load at its end, but not of an element that is
+/// too stiff for the step: there the smallest gap would be a large load, and what has been found belongs to the end.
+void VEQDynSpringBase::TellElasticForces() {
+    VEQDynWrench found[2];
+    elasticJoint_->GetReactionWrenches(found[0], found[1]);
+    const VEQDynElasticLaw law = ComputeLaw();
+    const double change = MeasureLiveliness(step_).change, share = GetBraking(change * change);
+    for (const int side : {0, 1}) {
+        VEQDynForce& force = side == 0 ? *forceA_ : *forceB_;
+        force.GetPhysical()->AddStepForce(force.GetApplicationPoint(), found[side]);
+        const VEQDynWrench atEnd = ComputeElasticLoad(law, force);
+        force.SetForce(force.GetForce() + atEnd.force + share * (found[side].force - atEnd.force));
+        force.SetTorque(force.GetTorque() + atEnd.torque + share * (found[side].torque - atEnd.torque));
+    }
+}
+
+/// On one of the bodies, where it is held.
+VEQDynWrench VEQDynSpringBase::ComputeElasticLoad(const VEQDynElasticLaw& law, const VEQDynForce& end) const {
+    double velocity[6] = {};
+    const bool isOnA = &end == forceA_.Get();
+    const VEQDynTwist a = bodyA_->GetVelocity(), b = bodyB_->GetVelocity();
+    if (law.motion) {
+        const double* j = law.motion->jacobian;
+        for (int i = 0; i < 3; ++i)
+            velocity[0] +=
+                j[i] * a.linear[i] + j[3 + i] * a.angular[i] + j[6 + i] * b.linear[i] + j[9 + i] * b.angular[i];
+        std::fill_n(velocity + 1, 5, velocity[0]);  // along the only axis that it has
+    } else {
+        const VEQTYV3Vector linear = law.axes.MultTranspose(bodyB_->GetPointVelocity(law.point) -
+                                                            bodyA_->GetPointVelocity(law.point)),
+                            angular = law.axes.MultTranspose(b.angular - a.angular);
+        for (int i = 0; i < 3; ++i) {
+            velocity[i] = linear[i];
+            velocity[3 + i] = angular[i];
+        }
+    }
+    double pulls[6] = {}, sum = 0.0;
+    for (int i = 0; i < 6; ++i) {
+        if (law.side * law.displacement[i] < 0.0) continue;
+        for (int k = 0; k < 6; ++k)
+            pulls[i] += law.stiffness[6 * i + k] * law.displacement[k] + law.damping[6 * i + k] * velocity[k];
+        sum += pulls[i];
+    }
+    if (law.motion) {
+        const double* j = law.motion->jacobian + (isOnA ? 0 : 6);
+        return VEQDynPhysicHelper::MoveForce(
+            end.GetPhysical()->GetState().comPosition,
+            {-sum * VEQTYV3Vector(j[0], j[1], j[2]), -sum * VEQTYV3Vector(j[3], j[4], j[5])},
+            end.GetApplicationPoint());
+    }
+    const double sign = isOnA ? 1.0 : -1.0;
+    return VEQDynPhysicHelper::MoveForce(law.point,
+                                         {sign * (law.axes * VEQTYV3Vector(pulls[0], pulls[1], pulls[2])),
+                                          sign * (law.axes * VEQTYV3Vector(pulls[3], pulls[4], pulls[5]))},
+                                         end.GetApplicationPoint());
 }
 
 void VEQDynSpringBase::SetElastic(bool elastic) {

@@ -81,8 +81,8 @@ public:
     /// Whether it holds its resting bodies back by its damping: one that creeps towards its rest value is not there
     /// yet.
     bool IsCreeping() const;
-    /// Adds to the loads on the bodies what the solver has found in the last step.
-    void AddElasticForces();
+    /// After a step: the loads that a host reads belong to where the bodies are now.
+    void EndStep();
 
 protected:
     VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, bool isAlwaysElastic = false);
@@ -96,6 +96,9 @@ protected:
     double GetStep() const { return step_; }
 
 private:
+    VEQDynWrench ComputeElasticLoad(const VEQDynElasticLaw& law, const VEQDynForce& end) const;
+    void TellElasticForces();
+
     double step_ = 0.0;
     VEQDynPublicRef<VEQDynPhysical> bodyA_;
     VEQDynPublicRef<VEQDynPhysical> bodyB_;
