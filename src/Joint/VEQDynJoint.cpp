@@ -264,15 +264,18 @@ Wrench ToWrench(const VEQTYV3Vector& first, const VEQTYV3Vector& second) {
 
 }  // namespace
 
-/// In a chain the load between its ends has to work on this degree of freedom and on none of the others: with s the
-/// motions of all of them, w · s is given for each. Lengths count in units of the chain's size.
 VEQDynDofMotion VEQDynJoint::GetDofMotion(int i) const {
     int own = i;
     const VEQDynJoint& owner = GetElementaryJointOfDof(own);
     if (i < 0 || own >= owner.nbDof_ || owner.IsDecomposed()) return {};
-    if (&owner == this) return GetOwnDofMotion(i);
-    const JointPose pose(owner);
-    const VEQDynDofPath path = owner.GetOwnDofPath(pose, own);
+    return &owner == this ? GetOwnDofMotion(i) : FindLoneMotion(i);
+}
+
+/// With s the motions of all degrees of freedom, w · s is given for each. Lengths count in units of the joint's size.
+VEQDynDofMotion VEQDynJoint::FindLoneMotion(int i) const {
+    int own = i;
+    const VEQDynJoint& owner = GetElementaryJointOfDof(own);
+    const VEQDynDofPath path = owner.GetOwnDofPath(JointPose(owner), own);
     const VEQDynDofKind kind = owner.GetOwnDofInfo(own).kind;
     const VEQTYV3Point center = path.point;
     Eigen::Matrix<double, Eigen::Dynamic, 6> motions(GetNbDof(), 6);
@@ -283,23 +286,35 @@ VEQDynDofMotion VEQDynJoint::GetDofMotion(int i) const {
         for (const auto& inner : part.elementaryJoints_)
             itself(*inner, itself);
         if (part.IsDecomposed()) return;
+        const JointPose pose(part);
         for (int k = 0; k < part.nbDof_; ++k, ++count) {
-            const VEQDynDofInfo info = part.GetOwnDofInfo(k);
-            const VEQTYV3Vector axis = part.bodyA_->GetTransformationRef() * info.axis;
-            const VEQTYV3Vector arm = center - JointPose(part).anchorB;
+            const VEQDynDofTwist twist = part.GetOwnDofTwist(pose, k);
+            const VEQTYV3Vector arm = center - twist.point;
             reach = std::max(reach, arm.Norm());
-            const bool turns = info.kind == DOF_ROTATE;
-            motions.row(count) = ToWrench(turns ? Cross(axis, arm) : axis, turns ? axis : VEQTYV3Vector());
-            works(count) = &part == &owner && info.kind == kind ? Dot(axis, path.direction) : 0.0;
+            motions.row(count) = ToWrench(twist.linear + Cross(twist.angular, arm), twist.angular);
+            works(count) = 0.0;
+            if (&part != &owner) continue;
+            if (owner.MixesDofs()) {
+                works(count) = k == own ? path.unit : 0.0;
+            } else if (part.GetOwnDofInfo(k).kind == kind) {
+                works(count) = Dot(kind == DOF_ROTATE ? twist.angular : twist.linear, path.direction);
+            }
         }
     };
     visit(*this, visit);
     const double size = reach > 0.0 ? reach : 1.0;
     motions.rightCols(3) *= size;
     Wrench load = motions.completeOrthogonalDecomposition().solve(works);
-    if (elementaryJoints_.front()->bodyA_ == bodyB_) load = -load;  // the chain begins at B
+    if (IsDecomposed() && elementaryJoints_.front()->bodyA_ == bodyB_) load = -load;  // the chain begins at B
     return WriteDofMotion(center, {load(0), load(1), load(2)}, size * VEQTYV3Vector(load(3), load(4), load(5)),
                           path.unit);
+}
+
+VEQDynDofTwist VEQDynJoint::GetOwnDofTwist(const JointPose& pose, int i) const {
+    const VEQDynDofInfo info = GetOwnDofInfo(i);
+    const VEQTYV3Vector axis = bodyA_->GetTransformationRef() * info.axis;
+    if (info.kind == DOF_ROTATE) return {pose.anchorB, {}, axis};
+    return {pose.anchorB, axis, {}};
 }
 
 VEQDynDofPath VEQDynJoint::GetOwnDofPath(const JointPose& pose, int i) const {
@@ -393,12 +408,30 @@ void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
     if (load.force != former.force || load.torque != former.torque) WakeBodies();
 }
 
+/// On B at its anchor, for a force or torque of one along one of the joint's own degrees of freedom; world axes.
+VEQDynWrench VEQDynJoint::GetLoadAlong(const JointPose& pose, int i) const {
+    if (MixesDofs()) {
+        const VEQDynDofMotion motion = GetOwnDofMotion(i);
+        const double* onB = motion.jacobian + 6;
+        return VEQDynPhysicHelper::MoveForce(pose.centerB, {{onB[0], onB[1], onB[2]}, {onB[3], onB[4], onB[5]}},
+                                             pose.anchorB);
+    }
+    const VEQTYV3Vector direction = GetOwnDofPath(pose, i).direction;
+    if (GetOwnDofInfo(i).kind == DOF_ROTATE) return {{}, direction};
+    return {direction, {}};
+}
+
 VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
     const JointPose pose(*this);
     const auto toFrameA = [&](const VEQTYV3Vector& v) { return pose.axesA.MultTranspose(v); };
     VEQDynWrench load = GetHostLoad(), byFormulas;
-    if (dofForce_.dof >= 0) load.force = dofForce_.size * toFrameA(GetOwnDofPath(pose, dofForce_.dof).direction);
-    if (dofTorque_.dof >= 0) load.torque = dofTorque_.size * toFrameA(GetOwnDofPath(pose, dofTorque_.dof).direction);
+    if (dofForce_.dof >= 0) load.force = {};
+    if (dofTorque_.dof >= 0) load.torque = {};
+    for (const DofLoad& own : {dofForce_, dofTorque_}) {
+        if (own.dof < 0) continue;
+        const VEQDynWrench along = GetLoadAlong(pose, own.dof);
+        load += {own.size * toFrameA(along.force), own.size * toFrameA(along.torque)};
+    }
     for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
         if ((drivenDofs_ & 1u << i) == 0) continue;
         const VEQDynDofInfo info = GetDofInfo(i);
@@ -624,9 +657,9 @@ void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
     ForEachController([&](const VEQDynDofController& controller, int dof) {
         if (!controller.IsEnabled()) return;
         isControlled = true;
-        const VEQDynDofInfo info = GetOwnDofInfo(dof);
-        const VEQTYV3Vector along = axes.MultTranspose(GetOwnDofPath(JointPose(*this), dof).direction);
-        (info.kind == DOF_ROTATE ? load.torque : load.force) += controller.GetLastAction().force * along;
+        const VEQDynWrench along = RotateForceTransposed(axes, GetLoadAlong(JointPose(*this), dof));
+        const double force = controller.GetLastAction().force;
+        load += {force * along.force, force * along.torque};
     });
     for (VEQDynJoint* joint = this; isControlled && joint; joint = joint->parentJoint_)
         joint->constraintWrench = load;

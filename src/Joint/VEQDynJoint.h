@@ -39,7 +39,13 @@ struct VEQDynDofPath {
     double unit = 1.0;  // of the parameter of a curve; 0: unknown
 };
 
-/// The same as a motion of both bodies.
+/// How B moves relative to A while the degree of freedom has a rate of 1; world axes.
+struct VEQDynDofTwist {
+    VEQTYV3Point point;
+    VEQTYV3Vector linear, angular;  // of what B carries there
+};
+
+/// What a load on one degree of freedom alone does, as a motion of both bodies.
 struct VEQDynDofMotion {
     double jacobian[12] = {};  // of a row for it, a speed of the bodies
     double unit = 0.0;         // that speed where the degree of freedom has the rate 1; 0: unknown
@@ -114,6 +120,10 @@ public:
     /// Of one of the joint's own degrees of freedom.
     virtual VEQDynDofMotion GetOwnDofMotion(int i) const;
     virtual VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const;
+    virtual VEQDynDofTwist GetOwnDofTwist(const JointPose& pose, int i) const;
+    /// Whether the joint's own degrees of freedom move B along each other, so that a plain force or torque would work
+    /// on several. Then only `GetOwnDofMotion` tells of them.
+    virtual bool MixesDofs() const { return false; }
     /// Reads the rates, and the values when asked, from the present state of the bodies.
     void UpdateDofValues(bool withPositions);
     /// What one of them is now, without remembering it.
@@ -288,6 +298,9 @@ protected:
     /// Likewise: value and rate. A turn counts on from the last value that the joint remembers.
     virtual VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const;
     const VEQDynDofValues& GetOwnDofValues(int i) const { return dofValues_[static_cast<std::size_t>(i)]; }
+    /// The same for a load between the ends of this joint that works on one degree of freedom and on none of the
+    /// others.
+    VEQDynDofMotion FindLoneMotion(int i) const;
     /// The motion on which a load of B does work, that is a force at a world point and a torque; A gets the opposite.
     VEQDynDofMotion WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force, const VEQTYV3Vector& torque,
                                    double unit) const;
@@ -336,6 +349,7 @@ private:
     void SetFrame(int side, VEQDynPositionableNode& node);
     void DetachFrame(int side);
     VEQDynWrench GetHostLoad() const;
+    VEQDynWrench GetLoadAlong(const JointPose& pose, int i) const;
     void AddFriction(JointRows& rows) const;
     void ReportBadDof(const char* operation) const;
 

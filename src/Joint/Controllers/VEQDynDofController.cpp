@@ -92,18 +92,17 @@ void VEQDynDofController::BeginStep() {
 
 void VEQDynDofController::AddRows(const VEQDynJoint& owner, int dof, JointRows& rows) const {
     if (!IsEnabled()) return;
-    const VEQDynDofInfo info = owner.GetDofInfo(dof);
     constexpr int mostRows = 1;
     if (rows.GetNbRows() + mostRows > VEQDynJoint::maxRows) return;
+    const VEQDynDofKind kind = owner.MixesDofs() ? DOF_UNKNOW : owner.GetDofInfo(dof).kind;
     VEQDynDofMotion motion{{}, 1.0};
-    if (info.kind == DOF_UNKNOW) {
+    if (kind == DOF_UNKNOW) {
         motion = owner.GetOwnDofMotion(dof);
         if (!(motion.unit > 0.0)) return;
         rows.SetOtherMotion(motion.jacobian);
     }
-    AddRows(
-        {owner.MeasureDofValues(dof).value, info.kind, owner.GetOwnDofPath(rows.GetPose(), dof).direction, motion.unit},
-        rows);
+    AddRows({owner.MeasureDofValues(dof).value, kind, owner.GetOwnDofPath(rows.GetPose(), dof).direction, motion.unit},
+            rows);
 }
 
 // Limits

@@ -155,12 +155,42 @@ void VEQDynPlaneSkinTangencyJoint::RenewInternalJoints() {
     plane_.b = b.value + Dot(ahead, across) / unit;
 }
 
+/// By which the degrees of freedom tell where the plane of A touches; in the frame of B.
+VEQTYV3Point VEQDynPlaneSkinTangencyJoint::GetPlaceInPlane() const {
+    return plane_.GetPoint(GetOwnDofValues(3).value, GetOwnDofValues(4).value);
+}
+
+/// B slides in the plane of A and turns about the place where they touch. As that place moves on the surface, B rolls:
+/// the frame there, with the surface's normal as its x axis, stands still for A, and moves backwards for B.
+VEQDynDofTwist VEQDynPlaneSkinTangencyJoint::GetOwnDofTwist(const JointPose& pose, int i) const {
+    const VEQTYVTransformation& bodyB = GetBodyB().GetTransformationRef();
+    const VEQTYV3Point inPlane = GetPlaceInPlane();
+    const VEQTYV3Vector normal = follower_.ComputeSlopes(inPlane).GetRow(0);
+    const double height = follower_.ComputeErrors(inPlane).x;
+    const VEQTYV3Point place = bodyB * (inPlane - height * normal);
+    if (i == 0) return {place, {}, pose.GetAxisA(0)};
+    if (i < 3) return {place, pose.GetAxisA(i), {}};
+    const VEQTYV3Vector way = plane_.unit * (i == 3 ? plane_.along : Cross(plane_.normal, plane_.along));
+    const VEQTYV3Vector bend = follower_.ComputeSlopeRates(inPlane, way).GetRow(0);
+    // The second axis of that frame lies above the plane's own.
+    const VEQTYV3Vector along = plane_.along - Dot(plane_.along, normal) * normal;
+    const VEQTYV3Vector change = -(Dot(plane_.along, bend) * normal + Dot(plane_.along, normal) * bend);
+    const double spin = Dot(change, Cross(normal, along)) / std::max(along.SquareNorm(), 1e-300);
+    return {place, -(bodyB * (way - Dot(normal, way) * normal - height * bend)),
+            -(bodyB * (Cross(normal, bend) + spin * normal))};
+}
+
+VEQDynDofPath VEQDynPlaneSkinTangencyJoint::GetOwnDofPath(const JointPose& pose, int i) const {
+    const VEQDynDofTwist twist = GetOwnDofTwist(pose, i);
+    if (i == 0) return {twist.point, twist.angular};
+    VEQTYV3Vector direction = twist.linear;
+    const double unit = direction.Normalize();
+    return {twist.point, direction, unit};
+}
+
 void VEQDynPlaneSkinTangencyJoint::GetRelativePosition(double (&position)[6]) const {
     std::fill_n(position, 6, 0.0);
-    VEQDynDofValues a, b;
-    GetDofValues(3, a);
-    GetDofValues(4, b);
-    const VEQTYV3Point point = plane_.GetPoint(a.value, b.value);
+    const VEQTYV3Point point = GetPlaceInPlane();
     const VEQTYV3Vector ofSkin = follower_.ComputeSlopes(point).GetRow(0);
     if (ofSkin == VEQTYV3Vector()) return;
     const VEQTYV3Point touching = point - follower_.ComputeErrors(point).x * ofSkin;

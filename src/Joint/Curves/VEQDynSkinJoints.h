@@ -70,6 +70,10 @@ public:
         follower_.IncrementVersion();
     }
     void RenewInternalJoints() override;
+    VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
+    VEQDynDofTwist GetOwnDofTwist(const JointPose& pose, int i) const override;
+    VEQDynDofMotion GetOwnDofMotion(int i) const override { return GetSkin() ? FindLoneMotion(i) : VEQDynDofMotion(); }
+    bool MixesDofs() const override { return true; }
     /// How far the place where they touch is from the plane, and fourth, the angle between them.
     void GetRelativePosition(double (&position)[6]) const override;
 
@@ -78,6 +82,7 @@ private:
     /// Only the equations know where plane and surface touch.
     VEQDynDofValues MeasureOwnDof(const JointPose& /*pose*/, int i) const override { return GetOwnDofValues(i); }
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
+    VEQTYV3Point GetPlaceInPlane() const;
     void TakeHold();
     void LayOnPlane(const VEQTYV3Point& origin, const VEQTYV3Vector& normal, const VEQTYV3Vector& along);
 

@@ -210,6 +210,39 @@ TYVDynRigidBody* LayOnRoller(Scene& scene, HostCylinder& roller, TYVDynRigidBody
     return board;
 }
 
+/// Whatever the other freedoms make of it: B's slides and its rolling move it alike.
+TEST(PlaneSkin, EveryFreedomFollowsItsMotor) {
+    for (const Scene::Setup& setup : setups) {
+        for (int dof = 0; dof < 5; ++dof) {
+            SCOPED_TRACE(testing::Message() << "step " << setup.step << ", metre " << setup.metre << ", dof " << dof);
+            HostSphere sphere(0.5);
+            Scene scene(setup);
+            scene.solver->EnableRRMode();
+            sphere.metre = setup.metre;
+            TYVDynRigidBody *board = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, {0.2, 0.1, 0.8}),
+                            *ball = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+            ball->SetFixed(true);
+            auto* joint = scene.Keep(scene.Factory()->CreatePlaneSkinTangencyJoint(board, ball));
+            joint->SetFirstPoint(0, 0, 0.5 * setup.metre);
+            joint->SetNormal(0, 0, 1);
+            joint->SetSkin(&sphere, nullptr);
+            scene.solver->AddJoint(joint);
+            const double speed = dof == 1 || dof == 2 ? 0.3 * setup.metre : 0.3;
+            auto* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+            motor->SetJoint(joint, dof);
+            motor->SetTargetAndMaxForce(speed, 1e3 * setup.metre * setup.metre * setup.kilogram);
+            scene.solver->AddDofController(motor);
+            double before, value, rate, acceleration;
+            scene.Run(0.1);
+            joint->GetDofValues(dof, before, rate, acceleration);
+            scene.Run(0.2);
+            joint->GetDofValues(dof, value, rate, acceleration);
+            EXPECT_NEAR(rate, speed, 0.01 * speed);
+            EXPECT_NEAR(value - before, 0.2 * speed, 2e-3 * speed);
+        }
+    }
+}
+
 /// Along a roller's axis the place where they touch is anybody's guess.
 TEST(PlaneSkin, ABoardRocksOnARoller) {
     for (const double step : {0.001, 0.01}) {
