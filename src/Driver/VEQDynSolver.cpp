@@ -26,6 +26,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
+#include "Joint/Controllers/VEQDynPhysicalController.h"
 #include "Model/Controllers/VEQDynStateController.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
@@ -451,13 +452,17 @@ std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inH
     model->stepFactor = variableStep_.growthFactor;
     for (const auto& controller : controllers_[eStateControllers])
         model->states.push_back(static_cast<const VEQDynStateController&>(*controller).GetState());
+    for (const auto& controller : controllers_[ePhysicalControllers])
+        model->turns.push_back(static_cast<const VEQDynPhysicalController&>(*controller).GetTurn());
     StoreParts(ModelObjects(*this, motionSolver_->GetJoints()), keyframedController_.Get(), *model);
     return model;
 }
 
 bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) {
     const Controllers& stateControllers = controllers_[eStateControllers];
+    const Controllers& motors = controllers_[ePhysicalControllers];
     if (!mechanisms_ || !world_ || model.states.size() != stateControllers.size()) return false;
+    if (!model.turns.empty() && model.turns.size() != motors.size()) return false;
     TakeOverChanges();
     const ModelObjects objects(*this, motionSolver_->GetJoints());
     VEQDynKeyframedController* moves = model.moves.empty() ? keyframedController_.Get() : GetKeyframedController();
@@ -470,6 +475,8 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
     RestoreParts(objects, moves, model);
     for (std::size_t i = 0; i < stateControllers.size(); ++i)
         static_cast<VEQDynStateController&>(*stateControllers[i]).SetState(model.states[i]);
+    for (std::size_t i = 0; i < motors.size(); ++i)
+        static_cast<VEQDynPhysicalController&>(*motors[i]).SetTurn(model.turns.empty() ? 0.0 : model.turns[i]);
     outputStep_ = model.stepping.outputStep;
     maximumStep_ = model.stepping.maximumStep;
     substep_ = model.stepping.substep;

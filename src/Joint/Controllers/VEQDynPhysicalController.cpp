@@ -23,10 +23,12 @@ public:
         VEQTYV3Vector direction = controller_.GetControl().direction;
         direction.Normalize();
         if (kind == DOF_TRANSLATE) return Dot(pose.GetOffset(), direction);
-        VEQTYVQuaternion turn;
-        turn.ImportMatrix(pose.axesB * pose.axesA.Transpose());
-        return ContinueAngle(2.0 * std::atan2(Dot(turn.GetVectorPart(), direction), turn.w), angle_);
+        VEQTYVQuaternion rotation;
+        rotation.ImportMatrix(pose.axesB * pose.axesA.Transpose());
+        return ContinueAngle(2.0 * std::atan2(Dot(rotation.GetVectorPart(), direction), rotation.w), turn);
     }
+
+    double turn = 0.0;  // of the last step
 
 private:
     ~PhysicalDrive() override = default;
@@ -39,11 +41,10 @@ private:
             row.owner = &controller_;
     }
     void Remember(const JointPose& pose, double /*h*/) override {
-        if (controller_.GetDofKind() == DOF_ROTATE) angle_ = MeasureValue(pose);
+        if (controller_.GetDofKind() == DOF_ROTATE) turn = MeasureValue(pose);
     }
 
     VEQDynPhysicalController& controller_;  // owns the drive, and takes it out of the solver
-    double angle_ = 0.0;
 };
 
 VEQDynPhysicalController::VEQDynPhysicalController(VEQMemAllocator& allocator, TYVDynControllerType type)
@@ -106,6 +107,14 @@ void VEQDynPhysicalController::WakeBodies() {
 double VEQDynPhysicalController::MeasureValue() const {
     const VEQDynDofKind kind = GetDofKind();
     return drive_ && kind != DOF_UNKNOW ? drive_->MeasureValue(JointPose(*drive_)) : 0.0;
+}
+
+double VEQDynPhysicalController::GetTurn() const {
+    return drive_ ? drive_->turn : 0.0;
+}
+
+void VEQDynPhysicalController::SetTurn(double turn) {
+    if (drive_) drive_->turn = turn;
 }
 
 std::optional<VEQDynForceElement::Output> VEQDynPhysicalController::ComputeOutput(TYVDynOutputParamEnum id) const {

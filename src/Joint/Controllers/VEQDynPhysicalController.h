@@ -28,6 +28,10 @@ public:
     /// A switch of the host's.
     bool option = true;
 
+    /// How far the body has turned by the last step, over many turns; snapshots hold it.
+    double GetTurn() const;
+    void SetTurn(double turn);
+
     /// Force or torque of the last step, on the body.
     double GetForceUsed() const { return forceUsed_; }
 

@@ -436,8 +436,10 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
     Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers, m.states);
     // Older files end here, and so do those of models that need no more, for older readers.
-    const bool isSettling =
-        std::ranges::any_of(m.bodyMemories, [](const auto& body) { return body.motion.rest.HasMeasurements(); });
+    const bool hasTurns = std::ranges::any_of(m.turns, [](double turn) { return turn != 0.0; });
+    const bool isSettling = hasTurns || std::ranges::any_of(m.bodyMemories, [](const auto& body) {
+                                return body.motion.rest.HasMeasurements();
+                            });
     bool hasTension = isSettling;
     ForEachTension(m, [&](const auto& tension) { hasTension |= !IsSlack(tension); });
     bool hasBeginnings = hasTension;
@@ -452,6 +454,7 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     if (!bytes.HasMore(isSettling)) return;
     for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
         body.motion.rest.VisitMeasurements([&](auto&... fields) { Visit(bytes, fields...); });
+    if (bytes.HasMore(hasTurns)) Field(bytes, m.turns);
 }
 
 }  // namespace

@@ -261,6 +261,29 @@ TEST(Snapshots, KnowWhereBodiesAreTakenTo) {
     }
 }
 
+/// A motor turns a wheel by ten radians; after a turn and a half it knows how many are left.
+TEST(Snapshots, KnowHowOftenMotorsHaveTurned) {
+    const File file;
+    Scene first, second;
+    for (Scene* scene : {&first, &second}) {
+        scene->solver->EnableRRMode();
+        TYVDynRigidBody* wheel = scene->Rod(1.0, {0, 0, 0});
+        auto* motor = scene->Keep(scene->Factory()->CreatePhysicalMotorController());
+        const double point[] = {0, 0, 0}, axis[] = {0, 0, 1};
+        motor->SetControlledPhysical(wheel, eDofType_Rz, point, axis, Ground(*scene));
+        motor->SetMotorType(TYVDyn_PositionMotor);
+        motor->SetTargetAndMaxForce(10.0, 1.0);
+        scene->solver->AddPhysicalController(motor);
+    }
+    first.Run(1.3);
+    first.solver->SaveState(file.GetPath());
+    second.solver->LoadState(file.GetPath());
+    EXPECT_TRUE(second.messages.entries.empty());
+    first.Run(0.5);
+    second.Run(0.5);
+    ExpectSameMotion(first, second, 1e-12);
+}
+
 TEST(Snapshots, RefuseWhatDoesNotFit) {
     const File file;
     Scene source, target, larger, other({.scaleDistance = 10.0});
