@@ -74,24 +74,44 @@ bool VEQDynStateMachine::BuildStates(VEQDynSolver& solver) {
     stateController_->initialState = initialState;
     if (finalState) stateController_->finalState = *finalState;
 
-    const Change change = FormulateChange();
-    const bool hasCondition = Bind(solver, *stateController_, P_Condition, change.condition);
-    const bool hasNextState = Bind(solver, *stateController_, P_State, change.nextState);
-    if (hasCondition) BuildOutputs(solver, change.condition);
-    return hasCondition && hasNextState;
+    // Each output is the state of a controller that switches together with the machine. Formulas may read it, so that
+    // all of them are made before anything is bound.
+    std::vector<VEQDynPublicRef<VEQDynStateController>> holders;
+    for (const Output& output : outputs_)
+        holders.push_back(AddStateController(*this, solver, output.variable));
+
+    const std::vector<Transition> transitions = FindTransitions();
+    if (transitions.empty()) return false;
+    const Change change = FormulateChange(transitions);
+    const bool isBound = Bind(solver, *stateController_, P_Condition, change.condition) &&
+                         Bind(solver, *stateController_, P_State, change.nextState);
+    for (std::size_t i = 0; i < holders.size(); ++i) {
+        if (holders[i] && Bind(solver, *holders[i], P_Condition, change.condition))
+            Bind(solver, *holders[i], P_State, outputs_[i].value);
+    }
+    return isBound && transitions.size() == transitions_.size();
+}
+
+/// By state and target. One with a formula that cannot be bound leaves the others working.
+std::vector<VEQDynStateMachine::Transition> VEQDynStateMachine::FindTransitions() const {
+    std::vector<Transition> found;
+    std::ranges::copy_if(transitions_, std::back_inserter(found), [this](const Transition& transition) {
+        return bool(GetExpressionManager()->CreateExpression(transition.condition));
+    });
+    std::ranges::stable_sort(found, {}, [](const Transition& t) { return std::pair(t.from, t.to); });
+    return found;
 }
 
 /// By state, when it changes and what it becomes. A state from which nothing leads away has the condition 1, which is
 /// never below the threshold before.
-VEQDynStateMachine::Change VEQDynStateMachine::FormulateChange() {
-    VEQKJFactory& formulas = transitions_.front().condition->GetFactory();
+VEQDynStateMachine::Change VEQDynStateMachine::FormulateChange(const std::vector<Transition>& transitions) const {
+    VEQKJFactory& formulas = transitions.front().condition->GetFactory();
     const Formula zero = formulas.GetZero();
-    std::ranges::stable_sort(transitions_, {}, [](const Transition& t) { return std::pair(t.from, t.to); });
 
     Change all{formulas.GetOne(), nullptr};
-    for (auto first = transitions_.begin(), next = first; first != transitions_.end(); first = next) {
+    for (auto first = transitions.begin(), next = first; first != transitions.end(); first = next) {
         Change here{first->condition, formulas.CreateIntegerConstant(first->to)};
-        for (++next; next != transitions_.end() && next->from == first->from; ++next) {
+        for (++next; next != transitions.end() && next->from == first->from; ++next) {
             // A change may take place a little early, when no condition is positive yet: then the nearest counts.
             const Formula waits = formulas.CreateAnd(formulas.CreateLessEqual(next->condition, zero),
                                                      formulas.CreateLess(next->condition, here.condition));
@@ -104,14 +124,6 @@ VEQDynStateMachine::Change VEQDynStateMachine::FormulateChange() {
             all.nextState ? formulas.CreateIfThenElse(isHere, here.nextState, all.nextState) : here.nextState;
     }
     return all;
-}
-
-/// Each output is the state of a controller that switches together with the machine.
-void VEQDynStateMachine::BuildOutputs(VEQDynSolver& solver, Formula condition) {
-    for (const Output& output : outputs_) {
-        const auto holder = AddStateController(*this, solver, output.variable);
-        if (holder && Bind(solver, *holder, P_Condition, condition)) Bind(solver, *holder, P_State, output.value);
-    }
 }
 
 bool VEQDynStateMachine::BuildStateParameters(VEQDynSolver& solver) {

@@ -54,8 +54,8 @@ private:
 
     ~VEQDynStateMachine() override = default;
     bool BuildStates(VEQDynSolver& solver);
-    Change FormulateChange();
-    void BuildOutputs(VEQDynSolver& solver, Formula condition);
+    std::vector<Transition> FindTransitions() const;
+    Change FormulateChange(const std::vector<Transition>& transitions) const;
     bool BuildStateParameters(VEQDynSolver& solver);
     Formula FormulateParameter(const StateParameter& target) const;
     Formula IsInState(int state) const;
