@@ -10,8 +10,8 @@ class VEQDynCollisionRule;
 /// How a set of collidables behaves on contact: whether they touch and react, by which model, and how deep they may
 /// sink in. Made by `TYVDynSolver`.
 ///
-/// Its outputs, which `MapOuputParamValue` binds to variables, are those of the contacts in the last step: number,
-/// depth, area and force are 0 while the bodies sleep, although they still touch and press on each other.
+/// Its outputs, which `MapOuputParamValue` binds to variables, are those of the contacts in the last step, also of a
+/// rule that lets bodies pass: it sees who is where. Those who sleep touch and press on each other as they did before.
 class TYVDynCollisionRule final : public TYVDynObject {
 public:
     using Implementation = VEQDynCollisionRule;

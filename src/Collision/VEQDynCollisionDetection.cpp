@@ -1,6 +1,7 @@
 #include "Collision/VEQDynCollisionDetection.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <tuple>
@@ -183,12 +184,21 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
 
 void VEQDynCollisionDetection::FindLively() {
     areLively_.resize(collidables_.size());
+    areWatched_.resize(collidables_.size());
     for (std::size_t i = 0; i < collidables_.size(); ++i) {
         VEQDynCollidable& collidable = *collidables_[i];
         const bool isActive = collidable.IsActive();
-        areLively_[i] = isActive || collidable.isQueued || collidable.hasOldBounds;
+        areWatched_[i] = isActive || collidable.isQueued;
+        areLively_[i] = areWatched_[i] || collidable.hasOldBounds;
         collidable.hasOldBounds = isActive;  // it will be elsewhere in the next pass
     }
+}
+
+bool VEQDynCollisionDetection::HasLookedAt(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
+    return std::ranges::any_of(std::array{&a, &b}, [this](const VEQDynCollidable* collidable) {
+        const auto place = static_cast<std::size_t>(collidable->detectorPlace);
+        return place >= areWatched_.size() || areWatched_[place];
+    });
 }
 
 void VEQDynCollisionDetection::RememberSearches() {
@@ -260,7 +270,8 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
     if (!a.GetShape() || !b.GetShape()) return;
     if (a.IsOutsideWorld() || b.IsOutsideWorld() || (a.IsFixed() && b.IsFixed())) return;
-    const bool atRest = !a.IsActive() && !b.IsActive() && !a.isQueued && !b.isQueued;
+    const bool atRest =
+        !areWatched_[static_cast<std::size_t>(pair.i)] && !areWatched_[static_cast<std::size_t>(pair.j)];
     if (atRest && (!modelChanged || method_ == eBroadPhaseBasic)) return;
 
     // A rule about some parts says nothing about the others.

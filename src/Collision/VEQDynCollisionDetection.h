@@ -40,6 +40,8 @@ public:
     /// index.
     const std::vector<VEQDynRef<VEQDynCollision>>& GetCollisions() const { return collisions_; }
     void ClearCollisions() { collisions_.clear(); }
+    /// Whether the last pass has looked at two collidables. It leaves out those of whom none moves or has changed.
+    bool HasLookedAt(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     void SwapCollisions(std::vector<VEQDynRef<VEQDynCollision>>& other) { collisions_.swap(other); }
     /// Deepest contact; −1 without any.
     double GetMaxPenetration() const;
@@ -99,6 +101,7 @@ private:
     std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;  // null where one has been removed since the last pass
     bool collidablesChanged_ = false;
     std::vector<VEQDynRef<VEQDynCollision>> collisions_;
-    std::vector<unsigned char> areLively_;  // of the collidables: those that move or have changed since the last pass
-    std::vector<Pair> pairs_;               // not looked at yet
+    // Of the collidables: those that move or have changed, and these together with those that did so in the last pass.
+    std::vector<unsigned char> areWatched_, areLively_;
+    std::vector<Pair> pairs_;  // not looked at yet
 };

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
+#include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
 
 namespace {
@@ -64,6 +64,14 @@ void VEQDynCollisionRule::AddResponse(VEQDynCollision& response, ResponseList li
 
 void VEQDynCollisionRule::RemoveResponse(const VEQDynCollision& response, ResponseList list) {
     std::erase_if(responses_[list], [&](const VEQDynRef<VEQDynCollision>& r) { return r == &response; });
+}
+
+void VEQDynCollisionRule::RemoveResponsesOfThoseWhoLeft() {
+    for (auto& responses : responses_) {
+        std::erase_if(responses, [](const VEQDynRef<VEQDynCollision>& response) {
+            return response->GetCollidableA()->hasLeft || response->GetCollidableB()->hasLeft;
+        });
+    }
 }
 
 void VEQDynCollisionRule::SnapshotContactRecords() {
@@ -132,9 +140,7 @@ void VEQDynCollisionRule::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVari
 }
 
 void VEQDynCollisionRule::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) {
-    const VEQDynSolver* solver = collidables_.empty() ? nullptr : collidables_.front()->GetSolver();
-    if (!solver) return VEQDynImplClass::UpdateOutputParamValue(tree, entry);
-    TYVDynFactory& factory = solver->GetFactory();
+    TYVDynFactory& factory = GetExpressionManager()->GetFactory();
     const TYVDynOutputParamEnum id = entry->GetOutputParam();
     if (id == O_NbCollision) {
         SetOutputValue(entry, static_cast<double>(responses_[eHandedOver].size()));

@@ -61,6 +61,8 @@ public:
     void AddResponse(VEQDynCollision& response, ResponseList list);
     void RemoveResponse(const VEQDynCollision& response, ResponseList list);
     void ClearResponses(ResponseList list) { responses_[list].clear(); }
+    /// See `VEQDynCollidable::hasLeft`.
+    void RemoveResponsesOfThoseWhoLeft();
     const std::vector<VEQDynRef<VEQDynCollision>>& GetResponses(ResponseList list) const { return responses_[list]; }
 
     /// Records of the responses handed over last, and those that the integrator adds inside its step.

@@ -130,6 +130,8 @@ void VEQDynSolver::ForgetContactsOfThoseWhoLeft() {
     for (const auto& collidable : collidables_) {
         if (VEQDynPhysical* body = collidable->AsPhysical()) body->RemoveCollisionMapEntriesOfThoseWhoLeft();
     }
+    for (const auto& rule : rules_)
+        rule->RemoveResponsesOfThoseWhoLeft();
     for (const auto& collidable : left_)
         collidable->hasLeft = false;
     left_.clear();

@@ -230,6 +230,7 @@ private:
     void AwaitStateEvents();
     void MeasureStateEvents();
     void MeasureStateEventsAtEnd();
+    void NoteStateEvents();
     bool HasPassedStateEvent() const;
     void MeetStateEvents(double tolerance);
     void ReportPenetration(bool isNewModel);

@@ -89,12 +89,7 @@ unsigned VEQDynSolver::FollowSubstep() {
         ReportTolerances();
         SetTime(substep_ == left ? end : GetTime() + substep_);
         if (met.isContact && isFollowed) Strike();
-        if (met.isStateEvent) MeetStateEvents(0.0);
-        if (keyframedController_ && keyframedController_->GetNbActions() > 0 && !stateEvents_.empty()) {
-            RefreshOutputs();  // steps towards a keyframe are not divided
-            MeasureStateEvents();
-            MeetStateEvents(0.0);
-        }
+        if (!stateEvents_.empty()) NoteStateEvents();
     }
     substep_ = GetTime() - (end - whole);
     CompleteSubstep();
@@ -189,9 +184,10 @@ VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
     DetectCollisions();
     Happening found;
     const double depth = exact * GetPositionTolerance(), leastSpeed = GetLeastReboundSpeed();
+    const bool isWatched = mechanisms_->FollowsMotion() && !stateEvents_.empty();  // somebody may wait for an arrival
     for (const auto& contact : detector_.GetCollisions()) {
-        if (!IsBetweenBodies(*contact) || !contact->IsApproaching() || !(contact->GetContactInfo().depth > 0.0))
-            continue;
+        const bool counts = IsBetweenBodies(*contact) || (isWatched && contact->GetCollisionRule());
+        if (!counts || !contact->IsApproaching() || !(contact->GetContactInfo().depth > 0.0)) continue;
         const std::pair<const VEQDynCollidable*, const VEQDynCollidable*> pair(contact->GetCollidableA(),
                                                                                contact->GetCollidableB());
         if (std::ranges::find(touchingPairs_, pair) != touchingPairs_.end()) continue;
@@ -243,6 +239,14 @@ void VEQDynSolver::MeasureStateEventsAtEnd() {
     RefreshOutputs();
     MeasureStateEvents();
     SetTime(start);
+}
+
+/// Some of what events read is known only when a step holds, such as what a blow has carried.
+void VEQDynSolver::NoteStateEvents() {
+    RefreshOutputs();
+    for (AwaitedEvent& awaited : stateEvents_)
+        awaited.now = std::max(awaited.now, awaited.event->Measure());
+    MeetStateEvents(0.0);
 }
 
 bool VEQDynSolver::HasPassedStateEvent() const {

@@ -35,7 +35,11 @@ public:
         if (mayGoBack) solver.KeepMotion();
         solver.SetTimeStep(h);
     }
-    TakenStep Solve() && { return {solver_, solver_.StepBodies()}; }
+    TakenStep Solve() && {
+        const int status = solver_.StepBodies();
+        solver_.UpdateCollisionRules();
+        return {solver_, status};
+    }
 
 private:
     VEQDynMotionSolverImp& solver_;

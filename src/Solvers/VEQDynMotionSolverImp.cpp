@@ -167,13 +167,35 @@ VEQDynMSSimuIsland& VEQDynMotionSolverImp::NewIsland() {
     return *islands_.back();
 }
 
+namespace {
+
+bool PushesBodies(const VEQDynCollision& contact) {
+    return contact.GetCollidableA()->GetObjectType() == eRigidBody &&
+           contact.GetCollidableB()->GetObjectType() == eRigidBody && contact.IsReaction();
+}
+
+}  // namespace
+
 void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
-    currentContacts_.clear();  // of a step that ended with an exception
+    ForgetContacts();  // of a step that ended with an exception
     for (const VEQDynRef<VEQDynCollision>& response : responses) {
-        const bool isBetweenBodies = response->GetCollidableA()->GetObjectType() == eRigidBody &&
-                                     response->GetCollidableB()->GetObjectType() == eRigidBody;
-        if (isBetweenBodies && response->IsReaction()) currentContacts_.push_back(response);
+        if (PushesBodies(*response)) {
+            currentContacts_.push_back(response);
+        } else if (response->GetCollisionRule() && !response->StandsForPair()) {
+            silentContacts_.push_back(response);
+        }
     }
+    const VEQDynCollisionDetection& detector = solver_.GetCollisionDetection();
+    for (const auto& rule : solver_.GetCollisionRules()) {
+        std::ranges::copy_if(
+            rule->GetResponses(VEQDynCollisionRule::eHandedOver), std::back_inserter(silentContacts_),
+            [&](const auto& c) { return !detector.HasLookedAt(*c->GetCollidableA(), *c->GetCollidableB()); });
+    }
+}
+
+void VEQDynMotionSolverImp::ForgetContacts() {
+    currentContacts_.clear();
+    silentContacts_.clear();
 }
 
 int VEQDynMotionSolverImp::StepIslands() {
@@ -194,9 +216,14 @@ int VEQDynMotionSolverImp::AdvanceIsland(VEQDynMSSimuIsland& island) {
 void VEQDynMotionSolverImp::UpdateCollisionRules() {
     for (const auto& rule : solver_.GetCollisionRules())
         rule->ClearResponses(VEQDynCollisionRule::eHandedOver);
-    for (const VEQDynRef<VEQDynCollision>& contact : currentContacts_) {
-        VEQDynCollisionRule* rule = contact->GetCollisionRule();
-        if (rule) rule->AddResponse(*contact, VEQDynCollisionRule::eHandedOver);
+    const auto tell = [](VEQDynCollision& contact) {
+        VEQDynCollisionRule* rule = contact.GetCollisionRule();
+        if (rule) rule->AddResponse(contact, VEQDynCollisionRule::eHandedOver);
+    };
+    for (const VEQDynRef<VEQDynCollision>& contact : currentContacts_)
+        tell(*contact);
+    for (const VEQDynRef<VEQDynCollision>& contact : silentContacts_) {
+        const bool hasWoken = contact->GetCollidableA()->IsActive() || contact->GetCollidableB()->IsActive();
+        if (!hasWoken || !PushesBodies(*contact)) tell(*contact);  // else it is among the others
     }
-    currentContacts_.clear();
 }

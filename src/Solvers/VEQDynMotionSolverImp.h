@@ -100,8 +100,8 @@ public:
     /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
     virtual int StepIslands();
     virtual int AdvanceIsland(VEQDynMSSimuIsland& island);
-    /// Hands the contacts of the finished step to their rules and makes them the previous ones.
-    virtual void UpdateCollisionRules();
+    /// Hands the contacts of the step to their rules, as soon as it has been solved.
+    void UpdateCollisionRules();
 
     /// Moves every mechanism a little, as its joints allow, and back again: what fits in both places fits for good.
     virtual void MoveAside() {}
@@ -139,6 +139,7 @@ protected:
     VEQDynMSSimuIsland& NewIsland();
 
     void Forget(VEQDynJoint& joint);
+    void ForgetContacts();
 
     VEQDynSolver& solver_;
     MotionSettings& settings_;  // the solver's
@@ -153,6 +154,7 @@ protected:
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
     VEQDynCollisionList currentContacts_;
+    VEQDynCollisionList silentContacts_;  // of rules that only observe, and of pairs that sleep
     bool modified_ = true;
     int nbDof_ = 0;
     double collisionResponseTime_ = 0.0;  // seconds spent in the last contact response

@@ -495,7 +495,7 @@ void VEQDynOptimizedMotionSolverImp::FinishStep() {
         body->ResetForces();
         body->ComputeResultantForce(GetStep());
     }
-    UpdateCollisionRules();
+    ForgetContacts();
 }
 
 /// Bodies that touch, directly or through others, make an island. Free bodies stay alone.

@@ -82,6 +82,33 @@ TEST_F(Outputs, TellWhatARuleHasSeen) {
     EXPECT_NEAR(torqueOnFloor.GetValue(), -2000.0 * weight, 3.0 * weight);
 }
 
+/// A box comes to rest in a place that only looks who is there, and leaves the model from there.
+TEST_F(Outputs, TellOfThoseWhoRest) {
+    TYVDynRigidBody *floor = scene.Floor(), *place = scene.Box({1, 1, 1}, 1.0, {0, 0, 1}),
+                    *box = scene.Box({0.1, 0.1, 0.1}, 2.0, {0, 0, 0.1});
+    place->SetFixed(true);
+    TYVDynCollisionRule *lying = scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, box, floor)),
+                        *watching = scene.Keep(scene.solver->CreateCollisionRule(CollisionNoReaction, box, place));
+    const VEQKJVariable &nbLying = Map(*lying, O_NbCollision), &force = Map(*lying, O_Fz_FromB_InA),
+                        &nbWatched = Map(*watching, O_NbCollision), &push = Map(*watching, O_Fz_FromB_InA);
+    scene.Run(0.02);
+    ASSERT_TRUE(box->IsAwakeDynamic());
+    const double nbSeen = nbWatched.GetValue();
+    scene.Run(3.0);
+    ASSERT_FALSE(box->IsAwakeDynamic());
+    EXPECT_EQ(nbLying.GetValue(), 4.0);
+    EXPECT_NEAR(force.GetValue(), 2000.0 * 9810.0, 2e4);
+    EXPECT_GT(nbSeen, 0.0);
+    EXPECT_EQ(nbWatched.GetValue(), nbSeen);
+    EXPECT_EQ(push.GetValue(), 0.0);
+
+    scene.solver->RemovePhysical(box);
+    scene.Ball(0.1, 1.0, {5, 0, 5});
+    scene.Run(0.01);
+    EXPECT_EQ(nbLying.GetValue(), 0.0);
+    EXPECT_EQ(nbWatched.GetValue(), 0.0);
+}
+
 TEST_F(Outputs, TellWhatSpringsDo) {
     scene.world->SetGravity(0, 0, 0);
     TYVDynRigidBody *post = scene.Ball(0.1, 1.0, {0, 0, 0}), *ball = scene.Ball(0.1, 2.0, {1, 0, 0});

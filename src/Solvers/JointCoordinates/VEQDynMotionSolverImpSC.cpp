@@ -444,6 +444,7 @@ void VEQDynMotionSolverImpSC::Strike(const VEQDynCollisionList& contacts, double
         boundedForces_.Strike(*island, treesOfIsland_, leastSpeed, solver_.GetOutputTimeStep());
     }
     UpdateCollisionRules();
+    ForgetContacts();
 }
 
 void VEQDynMotionSolverImpSC::GatherTrees(const VEQDynMSSimuIsland& island) {
@@ -569,5 +570,5 @@ void VEQDynMotionSolverImpSC::TakeBackStep() {
         joint->Mend();
     for (const bool upper : {false, true})
         solver_.GetEventManager().TakeBackLimitEvents(upper, nbKeptEvents_[upper]);
-    currentContacts_.clear();
+    ForgetContacts();
 }

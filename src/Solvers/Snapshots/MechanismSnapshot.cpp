@@ -371,4 +371,5 @@ void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const
     }
     currentContacts_ = find(model.latestContacts);
     UpdateCollisionRules();
+    ForgetContacts();
 }

@@ -144,12 +144,54 @@ TEST(StateMachine, TellsStateAndOutputsTogether) {
     }
 }
 
+/// A condition may read what the machine keeps itself, such as the time of the last change.
+TEST(StateMachine, WaitsForADuration) {
+    for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        Press press(integrator);
+        TYVDynStateMachine* machine = press.scene.Keep(press.scene.Factory()->CreateStateMachine());
+        machine->AddOutput(press.lastChange, press.time);
+        machine->AddThresholdTransition(0, 1, press.time, 0.1, 1e-4, true);
+        machine->AddThresholdTransition(1, 2, press.formulas.CreateDifference(press.time, press.lastChange), 0.3, 1e-4,
+                                        true);
+        ASSERT_EQ(machine->BuildController(press.scene.solver), 0);
+        press.scene.Run(0.39);
+        EXPECT_EQ(machine->GetStateVariable()->Eval(), 1);
+        press.scene.Run(0.03);
+        EXPECT_EQ(machine->GetStateVariable()->Eval(), 2);
+    }
+}
+
+/// A light barrier lets the ball pass, and the machine sees it.
+TEST(StateMachine, WaitsForAPartToArrive) {
+    for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        Press press(integrator);
+        TYVDynRigidBody *barrier = press.scene.Box({0.1, 0.1, 0.1}, 1.0, {5, 0, 0}),
+                        *ball = press.scene.Ball(0.1, 1.0, {5, 0, 1.2});
+        barrier->SetFixed(true);
+        TYVDynCollisionRule* rule =
+            press.scene.Keep(press.scene.solver->CreateCollisionRule(CollisionNoReaction, barrier, ball));
+        VEQKJVariable* nbContacts = press.formulas.CreateVariable();
+        rule->MapOuputParamValue(O_NbCollision, nbContacts);
+        TYVDynStateMachine* machine = press.scene.Keep(press.scene.Factory()->CreateStateMachine());
+        machine->AddThresholdTransition(0, 1, nbContacts, 0.5, 0.1, true);
+        machine->AddOutput(press.lastChange, press.time);
+        ASSERT_EQ(machine->BuildController(press.scene.solver), 0);
+        press.scene.Run(0.7);
+        EXPECT_EQ(machine->GetStateVariable()->Eval(), 1);
+        EXPECT_NEAR(press.lastChange->Eval(), std::sqrt(2.0 / 9.81), integrator == TYVDyn_DASSL ? 1e-4 : 0.02);
+        EXPECT_LT(press.scene.Position(ball).z, -0.5);
+        EXPECT_EQ(nbContacts->Eval(), 0);
+    }
+}
+
 TEST(StateMachine, SaysWhatItCannotBind) {
     Press press(TYVDyn_Symplectic_Euler);
     press.machine->AddStateParameter(eOpen, press.motor, P_Stiffness, press.formulas.CreateRealConstant(1.0));
     EXPECT_EQ(press.machine->BuildController(press.scene.solver), 1);
     press.machine->AddTransition(eOpen, eClosing, press.formulas.CreateVariable(), 1.0);
     EXPECT_EQ(press.machine->BuildController(press.scene.solver), 1);
+    press.scene.Run(0.5);
+    EXPECT_EQ(press.GetState(), eWaiting);  // all else works
 }
 
 TEST(StateMachine, WorksOnWhenTheHostHasLetGo) {
