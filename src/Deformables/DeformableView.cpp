@@ -72,6 +72,11 @@ std::optional<DeformableView::Touch> DeformableView::FindTouch(const VEQDynColli
     return Touch{TurnFromWorld(other.GetTransformationRef() * clearance->normal), radius - unit * clearance->distance};
 }
 
+VEQDynTwist DeformableView::SeeMotion(const VEQDynPhysical& other) const {
+    const VEQDynBodyState& state = other.GetState();
+    return {1.0 / scale * TurnFromWorld(state.linearVelocity), TurnFromWorld(state.angularVelocity)};
+}
+
 VEQTYV3Vector DeformableView::SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const {
     if (!other || other->IsFixed()) return {};
     return 1.0 / scale * TurnFromWorld(other->GetPointVelocity(ToWorld(x)));
@@ -104,24 +109,45 @@ void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displace
     other.TakeOverMotion(after, {state.linearVelocity + way / step, state.angularVelocity + turn / step}, step);
 }
 
-double DeformableView::FindMassAhead(const VEQDynPhysical& other, const VEQTYV3Vector& direction) const {
-    constexpr double immovable = 1e6;
-    const VEQTYV3Vector push = placement.GetMatrix() * direction;
-    std::vector<const VEQDynPhysical*> pushed{&other};
-    double mass = 1.0 / other.GetState().inverseMass;
-    for (std::size_t i = 0; i < pushed.size() && other.GetSolver(); ++i) {
+DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push) const {
+    std::vector<const VEQDynPhysical*> bodies{&other};
+    double weight = 1.0;  // of what can't be moved
+    VEQTYV3Vector direction = placement.GetMatrix() * push;
+    const bool isPushed = other.nbContacts > 0 && other.GetSolver() && direction.Normalize() > 0.0;
+    for (std::size_t i = 0; isPushed && i < bodies.size(); ++i) {
         for (const auto& contact : other.GetSolver()->GetCollisionDetection().GetCollisions()) {
-            const bool isA = contact->GetCollidableA() == pushed[i], isB = contact->GetCollidableB() == pushed[i];
+            const bool isA = contact->GetCollidableA() == bodies[i], isB = contact->GetCollidableB() == bodies[i];
             constexpr double ahead = 0.5;  // cosine of the angle to the push
-            if ((!isA && !isB) || Dot(contact->GetContactInfo().normal, push) * (isA ? -1.0 : 1.0) < ahead) continue;
+            if ((!isA && !isB) || Dot(contact->GetContactInfo().normal, direction) * (isA ? -1.0 : 1.0) < ahead)
+                continue;
             const VEQDynCollidable& next = isA ? *contact->GetCollidableB() : *contact->GetCollidableA();
-            if (VEQDynCollidable::FilterPair(*pushed[i], next) == CollisionNoReaction) continue;
-            const VEQDynPhysical* body = next.AsPhysical();
-            if (!IsPushable(body)) return immovable;
-            if (std::ranges::find(pushed, body) != pushed.end()) continue;
-            pushed.push_back(body);
-            mass += 1.0 / body->GetState().inverseMass;
+            if (VEQDynCollidable::FilterPair(*bodies[i], next) == CollisionNoReaction) continue;
+            if (!IsPushable(next.AsPhysical())) {
+                weight = 1e6;
+            } else if (std::ranges::find(bodies, next.AsPhysical()) == bodies.end()) {
+                bodies.push_back(next.AsPhysical());
+            }
         }
     }
-    return mass * other.GetState().inverseMass;
+    // Contacts hand on a push only in part within a step. Who takes a body for heavier than it is overturns it.
+    const auto getShare = [&](const VEQDynPhysical* body) { return body == &other ? 1.0 : 0.5; };
+    Bulk bulk;
+    for (const VEQDynPhysical* body : bodies) {
+        const double mass = getShare(body) * GetMass(*body);
+        bulk.mass += mass;
+        bulk.centre += mass * FromWorld(body->GetState().comPosition);
+    }
+    bulk.centre /= bulk.mass;
+    for (const VEQDynPhysical* body : bodies) {
+        const VEQTYV3x3Matrix arm =
+            VEQTYV3x3Matrix::CrossProduct(FromWorld(body->GetState().comPosition) - bulk.centre);
+        VEQTYV3x3Matrix inertia = arm.Transpose() * arm;
+        inertia *= GetMass(*body);
+        inertia += GetInertia(*body);
+        inertia *= getShare(body);
+        bulk.inertia += inertia;
+    }
+    bulk.mass *= weight;
+    bulk.inertia *= weight;
+    return bulk;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "Model/VEQDynPhysical.h"
 
@@ -34,6 +35,8 @@ struct DeformableView {
     static bool IsHeldByOthers(const VEQDynPhysical& other) {
         return !other.constraints.empty() || other.nbContacts > 0 || other.tree || !other.IsActive();
     }
+    /// Of the centre of mass, and spin.
+    VEQDynTwist SeeMotion(const VEQDynPhysical& other) const;
     /// Velocity of the place on another body; zero for one that is fixed.
     VEQTYV3Vector SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const;
     double GetMass(const VEQDynPhysical& other) const { return 1.0 / (massScale * other.GetState().inverseMass); }
@@ -44,8 +47,14 @@ struct DeformableView {
     /// Lets the body give way in the step that it has just made.
     void LetYield(VEQDynPhysical& other, const VEQDynTwist& displacement, double step) const;
 
-    /// Mass that a push along a direction has to move, with all that the body pushes ahead; as a multiple of its own.
-    double FindMassAhead(const VEQDynPhysical& other, const VEQTYV3Vector& direction) const;
+    /// Bodies that move as one.
+    struct Bulk {
+        double mass = 0.0;
+        VEQTYV3Vector centre;  // of mass
+        VEQTYV3x3Matrix inertia{0.0};
+    };
+    /// What a push has to move: the body and all that it pushes ahead.
+    Bulk FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push) const;
 
     VEQTYVTransformation placement;
     double scale;      // units of the model for one of the host

@@ -30,30 +30,26 @@ void SoftBodySupports::Clear() {
     carriers_.clear();
 }
 
-SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical& body, const DeformableView& view, double h) const {
-    SoftBodyCarrier carrier{
-        &body, view.GetMass(body), view.GetInertia(body), view.FromWorld(body.GetState().comPosition), {}, {}, {}, {}};
-    if (!DeformableView::IsHeldByOthers(body)) return carrier;
-    carrier.lead = h * view.SeeVelocity(&body, carrier.centre);
-    carrier.leadTurn = h * view.TurnFromWorld(body.GetState().angularVelocity);
-    const auto habit = std::ranges::find(habits_, &body, &Habit::body);
-    if (habit == habits_.end()) return carrier;
-    carrier.lead -= habit->way;
-    carrier.leadTurn -= habit->turn;
+SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) const {
+    if (!DeformableView::IsPushable(body)) return {};
+    SoftBodyCarrier carrier{.body = body, .origin = view.FromWorld(body->GetState().comPosition)};
+    if (!DeformableView::IsHeldByOthers(*body)) return carrier;
+    const VEQDynTwist velocity = view.SeeMotion(*body);
+    carrier.drift = {h * velocity.linear, h * velocity.angular};
+    const auto outlook = std::ranges::find(outlooks_, body, &Outlook::body);
+    if (outlook == outlooks_.end()) return carrier;
+    constexpr double share = 0.1;  // of what is new
+    const VEQDynTwist change = velocity - outlook->velocity;
+    carrier.detour = {(1.0 - share) * h * h * outlook->acceleration.linear + share * h * change.linear,
+                      (1.0 - share) * h * h * outlook->acceleration.angular + share * h * change.angular};
     return carrier;
 }
 
-void SoftBodySupports::Add(Support support, VEQDynPhysical* body, const DeformableView& view, double h) {
-    if (DeformableView::IsPushable(body)) {
-        auto carrier = std::ranges::find(carriers_, body, &SoftBodyCarrier::body);
-        if (carrier == carriers_.end()) {
-            carriers_.push_back(MakeCarrier(*body, view, h));
-            carrier = carriers_.end() - 1;
-        }
-        support.carrier = static_cast<int>(carrier - carriers_.begin());
-        const VEQTYV3Vector lead = carrier->lead + Cross(carrier->leadTurn, support.place - carrier->centre);
-        // Along the other surface vertices stick to where they were in the last step, which was ahead as well.
-        support.place += support.isContact ? Dot(lead, support.normal) * support.normal : lead;
+void SoftBodySupports::Add(Support support, const SoftBodyCarrier& carrier) {
+    if (carrier.body) {
+        const auto known = std::ranges::find(carriers_, carrier.body, &SoftBodyCarrier::body);
+        support.carrier = static_cast<int>(known - carriers_.begin());
+        if (known == carriers_.end()) carriers_.push_back(carrier);
     }
     supports_.push_back(support);
 }
@@ -62,15 +58,14 @@ void SoftBodySupports::Add(Support support, VEQDynPhysical* body, const Deformab
 void SoftBodySupports::WeighCarriers(const DeformableView& view) {
     for (std::size_t c = 0; c < carriers_.size(); ++c) {
         SoftBodyCarrier& carrier = carriers_[c];
-        if (carrier.body->nbContacts == 0) continue;
         VEQTYV3Vector push;
         for (const Support& support : supports_) {
             if (support.carrier == static_cast<int>(c)) push -= support.normal;
         }
-        if (!(push.Normalize() > 0.0)) continue;
-        const double more = view.FindMassAhead(*carrier.body, push);
-        carrier.mass *= more;
-        carrier.inertia *= more;
+        const DeformableView::Bulk bulk = view.FindBulk(*carrier.body, push);
+        carrier.mass = bulk.mass;
+        carrier.inertia = bulk.inertia;
+        carrier.centre = bulk.centre + carrier.Drift(bulk.centre) + carrier.Detour(bulk.centre);
     }
 }
 
@@ -186,21 +181,19 @@ void SoftBodySupports::Yield(const Motion& motion, double share) {
 }
 
 void SoftBodySupports::MoveCarriers(const DeformableView& view, double h) {
-    constexpr double share = 0.1;  // of what is new in a habit
-    std::vector<Habit> habits;
+    outlooks_.clear();
     for (const SoftBodyCarrier& carrier : carriers_) {
-        if (DeformableView::IsHeldByOthers(*carrier.body)) {
-            const auto former = std::ranges::find(habits_, carrier.body, &Habit::body);
-            Habit habit = former != habits_.end() ? *former : Habit{carrier.body, {}, {}};
-            habit.way += share * (carrier.way - habit.way);
-            habit.turn += share * (carrier.turn - habit.turn);
-            habits.push_back(habit);
-        }
-        if (DeformableView::IsHeldByOthers(*carrier.body)) {
-            view.Push(*carrier.body, {carrier.mass / h * carrier.way, carrier.inertia * carrier.turn / h}, h);
-        } else {
+        if (!DeformableView::IsHeldByOthers(*carrier.body)) {
             view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
+            continue;
         }
+        const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear + carrier.detour.linear;
+        outlooks_.push_back(
+            {carrier.body,
+             {(carrier.drift.linear + carrier.Move(origin)) / h, (carrier.drift.angular + carrier.turn) / h},
+             {carrier.detour.linear / (h * h), carrier.detour.angular / (h * h)}});
+        const VEQTYV3Vector impulse = carrier.mass / h * carrier.way;
+        view.Push(*carrier.body,
+                  {impulse, carrier.inertia * carrier.turn / h + Cross(carrier.centre - origin, impulse)}, h);
     }
-    habits_ = std::move(habits);
 }

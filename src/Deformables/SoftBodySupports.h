@@ -6,15 +6,24 @@
 #include "Deformables/DeformableView.h"
 #include "Deformables/ProjectiveSystem.h"
 
-/// Body that a soft one hangs on or touches, and that feels it. In the frame and the units of the soft body.
+/// Body that a soft one hangs on or touches, and that feels it, with all that it pushes ahead. In the frame and the
+/// units of the soft body.
 struct SoftBodyCarrier {
-    VEQDynPhysical* body;
-    double mass;
-    VEQTYV3x3Matrix inertia;
-    VEQTYV3Vector centre;          // of mass
-    VEQTYV3Vector lead, leadTurn;  // from where it is to where it comes to feel the step
-    VEQTYV3Vector way, turn;       // by which it has yielded in the step under way
+    VEQDynPhysical* body = nullptr;
+    VEQTYV3Vector origin = {};  // centre of the body, where it is before the step
+    // From there to where it comes to feel the step: by its speed, and by what else pushes it
+    VEQDynTwist drift = {}, detour = {};
+    double mass = 0.0;
+    VEQTYV3x3Matrix inertia{0.0};
+    VEQTYV3Vector centre = {};          // of mass, where it comes to feel the step
+    VEQTYV3Vector way = {}, turn = {};  // by which it has yielded in the step under way
 
+    VEQTYV3Vector Drift(const VEQTYV3Vector& place) const {
+        return drift.linear + Cross(drift.angular, place - origin);
+    }
+    VEQTYV3Vector Detour(const VEQTYV3Vector& place) const {
+        return detour.linear + Cross(detour.angular, place - origin);
+    }
     VEQTYV3Vector Move(const VEQTYV3Vector& place) const { return way + Cross(turn, place - centre); }
 };
 
@@ -38,8 +47,8 @@ struct PushFromOutside {
 /// In each iteration carriers yield together with the vertices, as if they were part of the soft body. So a light one
 /// may hang on a heavy soft body, and a heavy one lie on it.
 ///
-/// A carrier that others hold, too, feels the step in its next one. It is therefore met where it will be by then. What
-/// it has yielded by on average, the others have taken back.
+/// A carrier that others hold, too, feels the step in its next one. It is therefore met where it will be by then: where
+/// its speed takes it, and what else pushes it. That shows in how its speed has changed otherwise than expected.
 class SoftBodySupports {
 public:
     struct Support {
@@ -55,8 +64,9 @@ public:
     };
 
     void Clear();
-    /// The body that feels it may be null.
-    void Add(Support support, VEQDynPhysical* body, const DeformableView& view, double h);
+    /// Without a body for null, and for one that feels nothing.
+    SoftBodyCarrier MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) const;
+    void Add(Support support, const SoftBodyCarrier& carrier);
     const std::vector<Support>& GetAll() const { return supports_; }
     bool HasContacts() const { return !supports_.empty() && supports_.back().isContact; }
     std::vector<SoftBodyCarrier>& GetCarriers() { return carriers_; }
@@ -89,14 +99,15 @@ private:
         VertexVectors arms;
     };
 
-    struct Habit {
+    /// What to expect of a carrier that others hold, too, after a step.
+    struct Outlook {
         const VEQDynPhysical* body;  // not held
-        VEQTYV3Vector way, turn;     // that others take back
+        VEQDynTwist velocity;        // with the answer to the step
+        VEQDynTwist acceleration;    // by others
     };
     void WeighCarriers(const DeformableView& view);
-    SoftBodyCarrier MakeCarrier(VEQDynPhysical& body, const DeformableView& view, double h) const;
 
-    std::vector<Habit> habits_;  // of carriers that others hold
+    std::vector<Outlook> outlooks_;
     std::vector<Support> supports_;
     std::vector<SoftBodyCarrier> carriers_;
     std::vector<Follow> follows_;

@@ -397,6 +397,9 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     touched_.clear();
     const double slack = 0.01 * meanEdge_;  // from so far away a vertex may still come to touch in the step
     std::vector<double> additions(x_.size(), 0.0);
+    std::vector<SoftBodyCarrier> carriers;  // by obstacle
+    for (const Obstacle& obstacle : obstacles_)
+        carriers.push_back(supports_.MakeCarrier(isDynamic_ ? obstacle.collidable->AsPhysical() : nullptr, view, h));
     auto former = loads_.begin();
     for (std::size_t i = 0; i < x_.size() && !obstacles_.empty(); ++i) {
         if (isFixed_[i]) continue;
@@ -404,17 +407,19 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
         const double deepest = 10.0 * thickness_ + 2.0 * (x_[i] - start_[i]).Norm();
         for (std::size_t o = 0; o < obstacles_.size(); ++o) {
             const Obstacle& obstacle = obstacles_[o];
-            const auto touch =
-                view.FindTouch(*obstacle.collidable, x_[i], thickness_ + slack, deepest, obstacle.outside);
+            // The carrier is met where it feels the step.
+            const VEQTYV3Vector drift = carriers[o].Drift(x_[i]), detour = carriers[o].Detour(x_[i]);
+            const auto touch = view.FindTouch(*obstacle.collidable, x_[i] - drift - detour, thickness_ + slack, deepest,
+                                              obstacle.outside);
             if (!touch) continue;
             while (former != loads_.end() &&
                    std::pair(former->vertex, former->obstacle) < std::pair(static_cast<int>(i), o))
                 ++former;
             const bool isFormer =
                 former != loads_.end() && former->vertex == static_cast<int>(i) && former->obstacle == o;
-            VEQDynPhysical* body = isDynamic_ ? obstacle.collidable->AsPhysical() : nullptr;
             // Where the vertex would be if it stuck to the place where it was.
-            const VEQTYV3Vector stuck = isDynamic_ ? start_[i] + h * view.SeeVelocity(body, x_[i]) : x_[i];
+            const VEQDynPhysical* body = obstacle.collidable->AsPhysical();
+            const VEQTYV3Vector stuck = isDynamic_ ? start_[i] + h * view.SeeVelocity(body, x_[i]) + detour : x_[i];
             const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
             supports_.Add({.vertex = static_cast<int>(i),
                            .stiffness = system_.GetStiffness(static_cast<int>(i)),
@@ -423,7 +428,7 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
                            .friction = isDynamic_ ? friction_ : 0.0,
                            .normal = touch->normal,
                            .load = isFormer ? former->force : VEQTYV3Vector()},
-                          body, view, h);
+                          carriers[o]);
             touched_.push_back(o);
             additions[i] += system_.GetStiffness(static_cast<int>(i));
         }

@@ -155,6 +155,31 @@ TEST(SoftBody, CarriesWhatLiesOnIt) {
     }
 }
 
+/// Crates on each other sink in by their weight, and stay where they are.
+TEST(SoftBody, CarriesStacks) {
+    for (const double step : {1e-2, 2e-2}) {
+        for (const std::vector<double>& masses : {std::vector<double>{5, 5, 5}, {0.2, 20}}) {
+            Scene scene({.step = step, .metre = 1000.0});
+            SoftCube cube(scene, 4, 0.4, {0, 0, 0.2}, 10.0);
+            cube.MakeElastic(1e5);
+            cube.body->SetSelfCollisionThickness(0.0);
+            cube.body->AddCollidable(scene.Floor(), 1);
+            double weight = 5.0 * 9.81, height = 0.5;  // half of its own counts
+            std::vector<TYVDynRigidBody*> crates;
+            for (const double mass : masses) {
+                crates.push_back(scene.Box({0.22, 0.22, 0.1}, mass, {0, 0, height}));
+                cube.body->AddCollidable(crates.back(), 1);
+                weight += 9.81 * mass;
+                height += 0.2;
+            }
+            scene.Run(3.0);
+            EXPECT_NEAR(scene.Position(crates[0]).z, 0.5 - 0.4 * weight / 0.16 / 1e5, 5e-4) << "step " << step;
+            for (TYVDynRigidBody* crate : crates)
+                EXPECT_LT(std::hypot(scene.Position(crate).x, scene.Position(crate).y), 2e-3) << "step " << step;
+        }
+    }
+}
+
 /// Iterations leave much of such stiff constraints unsolved. Nothing turns the ball, so it hangs still.
 TEST(SoftBody, DoesNotBeginToTurnByItself) {
     Scene scene;
