@@ -231,15 +231,24 @@ bool BoundedForces::ExpectAnswers(double h) {
         const auto isSpringRow = [&](const Acting& acting) {
             return acting.springRow >= 0 && GetTree(*acting.relation) == mover.tree;
         };
+        const auto isMotor = [&](const Acting& acting) {
+            return acting.row.role == Role::eDrives && GetTree(*acting.relation) == mover.tree;
+        };
         const bool hasSpringRows = std::ranges::any_of(acting_, isSpringRow);
-        if (!mover.tree->answersInStep && !hasSpringRows) continue;
+        const bool isDrivenLinkage =
+            !mover.tree->GetEquations().GetRows().empty() && std::ranges::any_of(acting_, isMotor);
+        if (!mover.tree->answersInStep && !hasSpringRows && !isDrivenLinkage) continue;
+        const bool hasJumps = isDrivenLinkage && !hasSpringRows && impulses_.SolveJumps();
         column_.assign(static_cast<std::size_t>(mover.tree->GetEquations().GetNbVelocities()), 0.0);
         for (std::size_t i = 0; i < acting_.size(); ++i) {
-            if (!isSpringRow(acting_[i])) continue;
-            impulses_.AddChange(rows[i], rows[i].impulse, mover.firstCoordinate, column_);
-            mover.tree->GetTurningSprings().SetPull(acting_[i].springRow, rows[i].impulse / h);
+            if (isSpringRow(acting_[i])) {
+                mover.tree->GetTurningSprings().SetPull(acting_[i].springRow, rows[i].impulse / h);
+            } else if (rows[i].impulse != 0.0) {
+                AddLoad(acting_[i], (rows[i].impulse - rows[i].jump) / h, *mover.tree, column_);
+            }
         }
-        mover.tree->ExpectAnswer(impulses_.GetChanges().data() + mover.firstCoordinate, column_.data());
+        mover.tree->ExpectAnswer(impulses_.GetChanges().data() + mover.firstCoordinate,
+                                 hasJumps ? impulses_.GetJump(mover.firstCoordinate) : nullptr, column_);
         hasAny = true;
         if (!hasSpringRows) continue;
         springSpeeds_.resize(acting_.size());
@@ -250,6 +259,17 @@ bool BoundedForces::ExpectAnswers(double h) {
         }
     }
     return hasAny;
+}
+
+/// What a row does along the degrees of freedom of a tree.
+void BoundedForces::AddLoad(const Acting& acting, double force, const VEQDynRRTree& tree, std::vector<double>& forces) {
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* body = GetBody(*acting.relation, side);
+        if (!body || body->tree != &tree) continue;
+        const VEQDynWrench load = ReadLoad(acting.row.jacobian + 6 * side, force);
+        tree.GetDynamics().AddLoad(body->link, load, forces);
+        tree.GetDynamics().AddNodeLoad(body->link, GetFrame(*acting.relation, side), load, forces);
+    }
 }
 
 /// Whether a stop or a contact changes the speed of what comes against it, instead of holding it as before.
@@ -801,6 +821,11 @@ void BoundedForces::Apply(double h) {
                 const VEQDynConstraintRow& asked = acting_[i].row;
                 if (asked.owner) asked.owner->StoreForce(impulse / h);
                 isFriction = asked.isOfFormula;
+                const BoundedImpulses::Row& found = impulses_.GetRows()[i];
+                const bool isKept =
+                    asked.role == Role::eDrives && !asked.IsToPlace() && found.lower < impulse && impulse < found.upper;
+                if (isKept && relation.GetConstraintKind() == VEQDynConstraint::eJointKind && GetTree(relation))
+                    GetTree(relation)->KeepPace(static_cast<VEQDynJoint&>(relation), asked);
                 static_cast<VEQDynJoint&>(relation).NoteStops({&asked, 1});
             }
             for (const int side : {0, 1}) {

@@ -110,6 +110,7 @@ private:
             return row.IsHardStop() || row.role == VEQDynConstraintRow::Role::eTouches ? row.side : 0;
         }
     };
+    static void AddLoad(const Acting& acting, double force, const VEQDynRRTree& tree, std::vector<double>& forces);
     std::vector<Acting> acting_;  // as the rows of `impulses_`
     /// That has end stops near.
     struct StoppedJoint {

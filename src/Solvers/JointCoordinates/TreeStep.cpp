@@ -22,6 +22,8 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
     step_ = h;
     Keep();
     correction_.clear();
+    paces_.clear();
+    paceTerms_.clear();
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     blows_.assign(loads_.size(), VEQDynWrench());
     innerLoads_.assign(loads_.size(), VEQDynWrench());
@@ -151,15 +153,20 @@ void VEQDynRRTree::ReadCarriedLoads() {
     }
 }
 
-FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
-    constexpr double rounding = 1e-9;
-    work_.assign(state_.velocities.size(), 0.0);
+/// What a row does along the degrees of freedom.
+void VEQDynRRTree::AddRow(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& forces) const {
     for (const int side : {0, 1}) {
         const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
         if (body.IsFixed() || body.tree != this) continue;
         const double* j = row.jacobian + 6 * side;
-        dynamics_.AddLoad(body.link, {{j[0], j[1], j[2]}, {j[3], j[4], j[5]}}, work_);
+        dynamics_.AddLoad(body.link, {{j[0], j[1], j[2]}, {j[3], j[4], j[5]}}, forces);
     }
+}
+
+FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
+    constexpr double rounding = 1e-9;
+    work_.assign(state_.velocities.size(), 0.0);
+    AddRow(joint, row, work_);
     FollowedDrives::Drive drive{};
     for (const CoordinateRun& run : layout_) {
         for (int i = 0; i < run.count; ++i) {
@@ -217,6 +224,70 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
     return true;
 }
 
+void VEQDynRRTree::KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor) {
+    work_.assign(state_.velocities.size(), 0.0);
+    AddRow(joint, motor, work_);
+    constexpr double rounding = 1e-9;
+    const std::size_t first = paceTerms_.size();
+    bool isSum = true;
+    for (const CoordinateRun& run : layout_) {
+        for (int i = 0; i < run.count; ++i) {
+            const auto velocity = static_cast<std::size_t>(run.velocity + i);
+            const double factor = work_[velocity];
+            if (std::abs(factor) <= rounding) continue;
+            isSum &= !run.isQuaternion && std::abs(std::abs(factor) - 1.0) <= rounding;
+            paceTerms_.push_back({static_cast<std::size_t>(run.position + i), velocity, std::copysign(1.0, factor)});
+        }
+    }
+    if (isSum && paceTerms_.size() > first) {
+        paces_.push_back({first, paceTerms_.size(), -step_ * motor.bias});
+    } else {
+        paceTerms_.resize(first);
+    }
+}
+
+/// The force of a motor is constant in a step, so that the speed is only right at its ends. Returns how far it still
+/// has to go.
+double VEQDynRRTree::MeasureRest(const Pace& pace) const {
+    double rest = pace.way;
+    for (std::size_t i = pace.firstTerm; i < pace.endTerm; ++i) {
+        const FollowedDrives::Drive::Term& term = paceTerms_[i];
+        rest -= term.factor * (state_.positions[term.position] - previous_.positions[term.position]);
+    }
+    return rest;
+}
+
+/// Without loops each motor has a coordinate of its own. Elsewhere they go by the smallest displacements, one after the
+/// other, until all are right.
+void VEQDynRRTree::ReturnToPace() {
+    if (equations_.GetRows().empty()) {
+        for (const Pace& pace : paces_) {
+            const FollowedDrives::Drive::Term& term = paceTerms_[pace.firstTerm];
+            if (pace.endTerm == pace.firstTerm + 1) state_.positions[term.position] += term.factor * MeasureRest(pace);
+        }
+        return;
+    }
+    constexpr int maxRounds = 10;
+    constexpr double exact = 1e-12;
+    dynamics_.SetState(state_.positions, state_.velocities);
+    double largest = HUGE_VAL;
+    for (int round = 0; round < maxRounds && largest > exact; ++round) {
+        largest = 0.0;
+        for (const Pace& pace : paces_) {
+            work_.assign(state_.velocities.size(), 0.0);
+            for (std::size_t i = pace.firstTerm; i < pace.endTerm; ++i)
+                work_[paceTerms_[i].velocity] = paceTerms_[i].factor;
+            dynamics_.ComputeResponse(work_);
+            const double response = std::inner_product(work_.begin(), work_.end(), work_.begin(), 0.0);
+            if (!(response > 0.0)) continue;  // in a dead centre nothing moves it
+            const double rest = MeasureRest(pace);
+            dynamics_.GetMassFactor().SolveFactor(work_.data());
+            state_.Move(rest / response, work_);
+            largest = std::max(largest, std::abs(rest));
+        }
+    }
+}
+
 /// Whether everything in the mechanism that turns does so about one direction.
 bool VEQDynRRTree::TurnsAbout(const VEQTYV3Vector& direction) {
     constexpr double rounding = 1e-9;
@@ -268,7 +339,8 @@ void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
 
 double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
     if (!std::exchange(hasExpectedVelocities_, true)) {
-        LookAhead(GetAccelerations());
+        expected_ = state_;
+        LookAhead();
         constexpr double far = 0.2;  // radians
         turnsFar_ = isTouched && method_ != TYVDyn_DASSL && state_.MeasureTurn(step_, expected_) > far;
         if (turnsFar_) ExpectBlows();
@@ -276,10 +348,10 @@ double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
     return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
 }
 
-/// Rows are measured where the mechanism stands, so it comes back there.
-void VEQDynRRTree::LookAhead(const VEQDynTimeIntegrator::Accelerations& accelerationsOf) {
-    expected_ = state_;
-    integrator_.Predict(method_, step_, accelerationsOf, expected_);
+/// From the expected state to that at the end of the step. Rows are measured where the mechanism stands, so it comes
+/// back there.
+void VEQDynRRTree::LookAhead() {
+    integrator_.Predict(method_, step_, GetAccelerations(), expected_);
     dynamics_.SetState(state_.positions, state_.velocities);
     if (integrator_.closeLoops) dynamics_.ChooseRows();
 }
@@ -309,22 +381,22 @@ void VEQDynRRTree::FallAtOnce() {
         correction_[i] += 0.5 * step_ * (expected_.velocities[i] - previous_.velocities[i]);
 }
 
-void VEQDynRRTree::ExpectAnswer(const double* change, const double* bySpringRows) {
+void VEQDynRRTree::ExpectAnswer(const double* change, const double* blow, const std::vector<double>& forces) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return;
     const double share = GetShareInStep();
-    const auto toVelocities = [&](const double* impulses, std::vector<double>& velocities) {
-        velocities.assign(impulses, impulses + state_.velocities.size());
-        dynamics_.GetMassFactor().SolveFactor(velocities.data());
-        for (double& value : velocities)
-            value /= std::sqrt(share);
-    };
-    toVelocities(change, response_);
-    toVelocities(bySpringRows, rowResponse_);
-    LookAhead([this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
-        ComputeAccelerations(state, accelerations);
-        for (std::size_t i = 0; i < response_.size(); ++i)
-            accelerations[i] += (response_[i] - rowResponse_[i]) / step_;
-    });
+    expected_ = state_;
+    if (blow) {
+        response_.assign(blow, blow + state_.velocities.size());
+        dynamics_.GetMassFactor().SolveFactor(response_.data());
+        expected_.AddVelocities(1.0, response_);
+    }
+    response_.assign(change, change + state_.velocities.size());
+    dynamics_.GetMassFactor().SolveFactor(response_.data());
+    for (double& value : response_)
+        value /= std::sqrt(share);
+    PushAlong(forces, 1.0);
+    LookAhead();
+    PushAlong(forces, -1.0);
     if (!springs_.IsEmpty()) {
         dynamics_.SetState(expected_.positions, expected_.velocities);
         springs_.MeasureEndSpeeds();
@@ -429,20 +501,21 @@ void VEQDynRRTree::ComputeResponse(const VEQDynJoint& joint, const VEQDynConstra
     dynamics_.ComputeResponse(change);
 }
 
+void VEQDynRRTree::PushAlong(const std::vector<double>& forces, double sign) {
+    dynamics_.dofForces.resize(forces.size());
+    for (std::size_t i = 0; i < forces.size(); ++i)
+        dynamics_.dofForces[i] += sign * forces[i];
+}
+
 int VEQDynRRTree::Advance() {
     bool hasArrived = true;
     if (method_ == TYVDyn_DASSL) {
         followed_.loads = loads_;
         hasArrived = exactIntegration_.Advance(step_, followed_, state_) >= 0;
     } else {
-        const auto pushAlong = [&](double sign) {
-            dynamics_.dofForces.resize(innerForces_.size());
-            for (std::size_t i = 0; i < innerForces_.size(); ++i)
-                dynamics_.dofForces[i] += sign * innerForces_[i];
-        };
-        pushAlong(1.0);
+        PushAlong(innerForces_, 1.0);
         hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
-        pushAlong(-1.0);
+        PushAlong(innerForces_, -1.0);
         if (isJolted_) integrator_.ForgetHistory();
         Soften();
     }
@@ -454,6 +527,7 @@ int VEQDynRRTree::Advance() {
         dynamics_.dofForces[i] += nodeBlows_[i];
     if (turnsFar_) FallAtOnce();
     if (!correction_.empty() && state_.IsSound()) Displace();
+    if (!paces_.empty() && state_.IsSound()) ReturnToPace();
     if (state_.IsSound()) {
         CloseLoops(state_);
         WatchRank();

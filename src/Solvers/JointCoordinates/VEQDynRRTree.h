@@ -28,6 +28,7 @@ public:
     /// That follows the motion to the tolerances of the configuration (TYVDyn_DASSL).
     MechanismIntegration& GetExactIntegration() { return exactIntegration_; }
     TreeDynamics& GetDynamics() { return dynamics_; }
+    const TreeDynamics& GetDynamics() const { return dynamics_; }
     const MechanismIntegration& GetExactIntegration() const { return exactIntegration_; }
     const VEQDynRRDataForIntegrator& GetState() const { return state_; }
 
@@ -82,6 +83,8 @@ public:
     bool Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row);
     /// The same for any row, as long as the mechanism stands about as it does.
     FollowedDrives::Drive Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row);
+    /// A motor keeps its speed in this step, and so gets as far as that takes it.
+    void KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor);
     /// What the last step followed, or has been asked to follow since.
     const std::vector<FollowedDrives::Drive>& GetFollowedDrives() const { return followed_.drives; }
     void ForgetFollowed() { followed_.drives.clear(); }
@@ -103,8 +106,10 @@ public:
     /// The same at its beginning.
     double MeasureStartSpeed(const std::vector<double>& factors) const;
     /// From now on `MeasureSpeed` tells what the springs in the equations make of these impulses besides, which stand
-    /// in their coordinates. Part of them comes from the rows of stiff springs, whose pull has been told.
-    void ExpectAnswer(const double* change, const double* bySpringRows);
+    /// in their coordinates, and what the way makes of them on which the mechanism turns. They push by forces along the
+    /// degrees of freedom, and by the rows of stiff springs, whose pull has been told; a part may come as a blow at the
+    /// beginning (or null).
+    void ExpectAnswer(const double* change, const double* blow, const std::vector<double>& forces);
     TYVDynIntegratorType GetMethod() const { return method_; }
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
     bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_; }
@@ -232,8 +237,13 @@ private:
     bool TurnsAbout(const VEQTYV3Vector& direction);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations);
-    void LookAhead(const VEQDynTimeIntegrator::Accelerations& accelerationsOf);
+    void LookAhead();
     void ExpectBlows();
+    struct Pace;
+    double MeasureRest(const Pace& pace) const;
+    void AddRow(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& forces) const;
+    void ReturnToPace();
+    void PushAlong(const std::vector<double>& forces, double sign);
     void FallAtOnce();
 
     // Momentum (TreeMomentum.cpp)
@@ -291,12 +301,19 @@ private:
     Ranks singularRanks_;
     bool hasFailedToClose_ = false;
     bool hasGivenUp_ = false;
-    std::vector<VEQDynPhysical::Motion> found_;   // of the bodies, when their joints gaped
-    std::vector<VEQDynWrench> loadsElsewhere_;    // work space of the reactions
-    std::vector<double> work_;                    // work space
-    std::vector<double> response_, rowResponse_;  // work space
-    std::vector<double> open_;                    // positions before loops were closed
-    std::vector<double> correction_;              // in this step, without speed; empty: none
+    std::vector<VEQDynPhysical::Motion> found_;  // of the bodies, when their joints gaped
+    std::vector<VEQDynWrench> loadsElsewhere_;   // work space of the reactions
+    std::vector<double> work_;                   // work space
+    std::vector<double> response_;               // work space
+    /// Of a motor that moves a sum of coordinates.
+    struct Pace {
+        std::size_t firstTerm, endTerm;  // in `paceTerms_`
+        double way;                      // in the step
+    };
+    std::vector<Pace> paces_;
+    std::vector<FollowedDrives::Drive::Term> paceTerms_;
+    std::vector<double> open_;        // positions before loops were closed
+    std::vector<double> correction_;  // in this step, without speed; empty: none
     bool isFloating_;
     std::vector<Motion> written_;          // to the bodies
     std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have

@@ -149,6 +149,44 @@ TEST(DrivenChains, AreThrownBackAsAWhole) {
     }
 }
 
+/// An elbow swings the forearm round and round, and the shoulder is to stand still. With a coupler from the forearm's
+/// end to the ground it is a linkage, whose crank turns.
+TEST(DrivenChains, KeepTheSpeedsOfTheirMotors) {
+    for (const double step : {0.002, 0.01, 0.02}) {
+        for (const bool isLinkage : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", linkage " << isLinkage);
+            Scene scene({.step = step});
+            scene.solver->EnableRRMode();
+            scene.solver->SetCollisionDetectionEnabled(false);
+            TYVDynRigidBody *post = scene.Rod(1.0, {-0.5, 0, 0}), *crank = scene.Rod(2.0, {0.5, 0, 0}),
+                            *rod = scene.Rod(1.0, {1.5, 0, 0});
+            post->SetFixed(true);
+            TYVDynHingeJoint* shoulder = scene.Hinge(post, crank, {isLinkage ? 0.5 : 0.0, 0, 0}, {0, 1, 0});
+            TYVDynHingeJoint* elbow = scene.Hinge(crank, rod, {1, 0, 0}, {0, 1, 0});
+            const double speeds[] = {isLinkage ? 2.0 : 0.0, 2.0};
+            shoulder->SetMotor(speeds[0], 1e6);
+            if (isLinkage) {
+                TYVDynRigidBody* rocker = scene.Rod(1.0, {2, 0, -0.5});
+                rocker->RotateAroundAxis(2, 0, -0.5, Degrees(90), 0, 1, 0);
+                scene.Join(scene.Factory()->CreateSliderJoint(post, rocker), {2, 0, 0}, {1, 0, 0});
+                scene.Hinge(rod, rocker, {2, 0, 0}, {0, 1, 0});
+            } else {
+                elbow->SetMotor(speeds[1], 1e6);
+            }
+            while (scene.solver->GetTime() < 7.0) {
+                scene.Run(step);
+                double value, rate, acceleration;
+                shoulder->GetDofValues(0, value, rate, acceleration);
+                ASSERT_NEAR(value, speeds[0] * scene.solver->GetTime(), 1e-4);
+                ASSERT_NEAR(rate, speeds[0], 0.005);
+                if (isLinkage) continue;
+                elbow->GetDofValues(0, value, rate, acceleration);
+                ASSERT_NEAR(value, speeds[1] * scene.solver->GetTime(), 1e-9);
+            }
+        }
+    }
+}
+
 /// It bounces as under twice its weight, and in the end lies still.
 TEST(DrivenChains, LetABallThatAMotorPressesComeToRest) {
     for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_RK4}) {
