@@ -123,69 +123,88 @@ void VEQDynCDOpBoxBox2::TestSeparatingAxes() {
     const VEQTYV3x3Matrix& r = relative_.GetMatrix();
     const VEQTYV3Vector &t = relative_.GetVector(), &ha = BoxA().GetHalfExtents(), &hb = BoxB().GetHalfExtents();
 
+    /// Normal of a face of A or B, or across an edge of each; −1 for none.
+    struct Axis {
+        int ofA, ofB;
+    };
     double widestGap = 0.0, leastOverlap = std::numeric_limits<double>::infinity();
-    VEQTYV3Vector gapAxis, contactAxis;  // frame of A, from B towards A
+    Axis gapAxis{}, contactAxis{};
     const double edgeDepth = GetEdgeDepth();
-    VEQTYV3Vector shallowAxes[15];
+    Axis shallowAxes[15];
     int nbShallow = 0;
     // True when nothing more is to be learnt.
-    const auto test = [&](const VEQTYV3Vector& axis, double extentA, double extentB) {
-        const double distance = Dot(t, axis);
-        const double overlap = extentA + extentB - std::abs(distance);
-        const VEQTYV3Vector towardsA = distance >= 0.0 ? -axis : axis;
+    const auto test = [&](const Axis& axis, double overlap) {
         if (overlap < -GetTolerance()) {
             if (-overlap > widestGap) {
                 widestGap = -overlap;
-                gapAxis = towardsA;
+                gapAxis = axis;
             }
             return proximityMode == eTouchOnly || (proximityMode == eWithinReach && widestGap > proximityTolerance);
         }
         if (overlap < edgeDepth) shallowAxes[nbShallow++] = axis;
         if (overlap < leastOverlap) {
             leastOverlap = overlap;
-            contactAxis = towardsA;
+            contactAxis = axis;
         }
         return false;
     };
+    const double squareTolerance = GetTolerance() * GetTolerance();
     const auto testAll = [&] {
+        double along[3][3];  // |cosine| between an axis of A and one of B
         for (int i = 0; i < 3; ++i) {
-            VEQTYV3Vector axis;
-            axis[i] = 1.0;
-            if (test(axis, ha[i], HalfExtentAlong(hb, r.GetRow(i)))) return;
+            for (int j = 0; j < 3; ++j)
+                along[i][j] = std::abs(r(i, j));
+            const double extentB = along[i][0] * hb.x + along[i][1] * hb.y + along[i][2] * hb.z;
+            if (test({i, -1}, ha[i] + extentB - std::abs(t[i]))) return;
         }
         for (int j = 0; j < 3; ++j) {
-            if (test(r.GetColumn(j), HalfExtentAlong(ha, r.GetColumn(j)), hb[j])) return;
+            const double extentA = along[0][j] * ha.x + along[1][j] * ha.y + along[2][j] * ha.z;
+            const double distance = t.x * r(0, j) + t.y * r(1, j) + t.z * r(2, j);
+            if (test({-1, j}, extentA + hb[j] - std::abs(distance))) return;
         }
         for (int i = 0; i < 3; ++i) {
-            VEQTYV3Vector edge;
-            edge[i] = 1.0;
             for (int j = 0; j < 3; ++j) {
                 // Two edges seldom overlap less than the faces do; here all lengths lack the sine between them.
                 const int i1 = (i + 1) % 3, i2 = (i + 2) % 3, j1 = (j + 1) % 3, j2 = (j + 2) % 3;
-                const double overlap = ha[i1] * std::abs(r(i2, j)) + ha[i2] * std::abs(r(i1, j)) +
-                                       hb[j1] * std::abs(r(i, j2)) + hb[j2] * std::abs(r(i, j1)) -
-                                       std::abs(t[i2] * r(i1, j) - t[i1] * r(i2, j));
+                const double overlap = ha[i1] * along[i2][j] + ha[i2] * along[i1][j] + hb[j1] * along[i][j2] +
+                                       hb[j2] * along[i][j1] - std::abs(t[i2] * r(i1, j) - t[i1] * r(i2, j));
                 const double squareSine = r(i1, j) * r(i1, j) + r(i2, j) * r(i2, j);
                 if (overlap > 0.0 && overlap * overlap > leastOverlap * leastOverlap * squareSine) continue;
-                VEQTYV3Vector axis = Cross(edge, r.GetColumn(j));
-                if (axis.Normalize() < std::numeric_limits<float>::epsilon()) continue;
-                if (test(axis, HalfExtentAlong(ha, axis), HalfExtentAlong(hb, r.MultTranspose(axis)))) return;
+                constexpr double parallel = std::numeric_limits<float>::epsilon();
+                if (squareSine < parallel * parallel) continue;
+                if (proximityMode == eTouchOnly && overlap < 0.0 && overlap * overlap > squareTolerance * squareSine) {
+                    widestGap = -overlap;
+                    gapAxis = {i, j};
+                    return;
+                }
+                if (test({i, j}, overlap / std::sqrt(squareSine))) return;
             }
         }
     };
     testAll();
 
-    SetSearchDirection(widestGap > 0.0 ? gapAxis : contactAxis);
+    const auto getDirection = [&](const Axis& axis) {  // frame of A, from B towards A
+        VEQTYV3Vector direction;
+        if (axis.ofA >= 0) direction[axis.ofA] = 1.0;
+        if (axis.ofA < 0) direction = r.GetColumn(axis.ofB);
+        if (axis.ofA >= 0 && axis.ofB >= 0) {
+            direction = Cross(direction, r.GetColumn(axis.ofB));
+            direction.Normalize();
+        }
+        return Dot(t, direction) >= 0.0 ? -direction : direction;
+    };
+    const VEQTYV3Vector towardsA = getDirection(widestGap > 0.0 ? gapAxis : contactAxis);
+    SetSearchDirection(towardsA);
     if (widestGap > 0.0) {
-        if (proximityMode != eTouchOnly) MeasureGap(gapAxis);
+        if (proximityMode != eTouchOnly) MeasureGap(towardsA);
         return;
     }
-    SetIntersecting(placementA_ * contactAxis);
-    metAlongEdges_ = std::any_of(shallowAxes, shallowAxes + nbShallow, [&](const VEQTYV3Vector& axis) {
-        return std::abs(Dot(axis, contactAxis)) < acrossEdge;
+    SetIntersecting(placementA_ * towardsA);
+    metAlongEdges_ = std::any_of(shallowAxes, shallowAxes + nbShallow, [&](const Axis& axis) {
+        return std::abs(Dot(getDirection(axis), towardsA)) < acrossEdge;
     });
-    faceOfA_ = FindFaceTowards(-contactAxis);
-    faceOfB_ = FindFaceTowards(r.MultTranspose(contactAxis));
+    faceOfA_ = FindFaceTowards(-towardsA);
+    faceOfB_ = FindFaceTowards(r.MultTranspose(towardsA));
 }
 
 TYVDynHRESULT VEQDynCDOpBoxBox2::ComputeContacts() {

@@ -372,8 +372,10 @@ RestTimer::Support VEQDynPhysical::GetSupport() const {
 // Contacts of recent steps
 
 VEQDynCollisionMapItem* VEQDynPhysical::FindCollisionMapItem(const VEQDynCollidable& other) {
-    const auto item = std::ranges::find(collisionMap_, &other, &VEQDynCollisionMapItem::GetOther);
-    return item != collisionMap_.end() ? &*item : nullptr;
+    for (VEQDynCollisionMapItem& item : collisionMap_) {
+        if (item.GetOther() == &other) return &item;
+    }
+    return nullptr;
 }
 
 VEQDynCollisionMapItem& VEQDynPhysical::GetCollisionMapItem(VEQDynCollidable& other) {

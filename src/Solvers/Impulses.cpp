@@ -18,8 +18,34 @@ constexpr std::size_t mostDrivesTogether = 120;
 
 const bool isWide = __builtin_cpu_supports("avx2");
 
+/// Places for coordinates that contacts with fixed bodies do not have. Contacts take them in turn, so that they need
+/// not wait for each other.
+constexpr std::size_t nbWalls = 32;
+
 double Sum(const Four& v) {
     return (v[0] + v[1]) + (v[2] + v[3]);
+}
+
+/// The first three numbers of four rows, column by column.
+[[gnu::always_inline]] inline void ToColumns(const Four& a, const Four& b, const Four& c, const Four& d,
+                                             Four (&columns)[3]) {
+    const Four ab = __builtin_shufflevector(a, b, 0, 4, 2, 6), cd = __builtin_shufflevector(c, d, 0, 4, 2, 6);
+    columns[0] = __builtin_shufflevector(ab, cd, 0, 1, 4, 5);
+    columns[1] = __builtin_shufflevector(__builtin_shufflevector(a, b, 1, 5, 3, 7),
+                                         __builtin_shufflevector(c, d, 1, 5, 3, 7), 0, 1, 4, 5);
+    columns[2] = __builtin_shufflevector(ab, cd, 2, 3, 6, 7);
+}
+
+/// And back again.
+[[gnu::always_inline]] inline void ToRows(const Four (&columns)[3], Four (&rows)[4]) {
+    const Four &x = columns[0], &y = columns[1], &z = columns[2], none{};
+    const Four even = __builtin_shufflevector(x, y, 0, 4, 2, 6), odd = __builtin_shufflevector(x, y, 1, 5, 3, 7);
+    const Four evenZ = __builtin_shufflevector(z, none, 0, 4, 2, 6),
+               oddZ = __builtin_shufflevector(z, none, 1, 5, 3, 7);
+    rows[0] = __builtin_shufflevector(even, evenZ, 0, 1, 4, 5);
+    rows[1] = __builtin_shufflevector(odd, oddZ, 0, 1, 4, 5);
+    rows[2] = __builtin_shufflevector(even, evenZ, 2, 3, 6, 7);
+    rows[3] = __builtin_shufflevector(odd, oddZ, 2, 3, 6, 7);
 }
 
 }  // namespace
@@ -36,10 +62,14 @@ struct Impulses::Sweep {
     double progress = 0.0;  // of the sweep: sum of the squares of its changes, measured by the energy that they move
     double stir = 0.0;      // largest square of a change of speed
     bool converged = false;
+    Four fourProgress{}, fourStir{};  // the same of contacts side by side
+    Four fourExcess{};                // above 0: one of them has not converged
+    double squareTolerance = 0.0;     // of a change, as a share of the impulse
 
     /// Begins with the impulses of the last step, and ends when a sweep changes next to nothing. The impulses and what
     /// they make of y always go on together, so whatever takes part in the sweeps has to follow the course, too.
     [[gnu::always_inline]] inline void Run() {
+        squareTolerance = toleranceShare * toleranceShare * wanted.tolerance * wanted.tolerance;
         for (const Contact& contact : s.contacts_)
             Push<0>(contact.run, contact.impulse);
         for (const ModelArray<Row>* rows : {&s.rows_, &s.drives_}) {
@@ -54,9 +84,13 @@ struct Impulses::Sweep {
 
         double former = 0.0, largest = 0.0;
         for (int sweep = 1;; ++sweep) {
+            fourProgress = fourStir = fourExcess = Four{};
             progress = stir = 0.0;
             converged = true;
-            for (Contact& contact : s.contacts_) {
+            for (FourContacts& contacts : s.fours_)
+                SolveFour(contacts);
+            for (const int i : s.singles_) {
+                Contact& contact = s.contacts_.data()[i];
                 switch (contact.run.nbBlocks) {  // loose bodies have two blocks
                     case 2:
                         SolveContact<2>(contact);
@@ -67,6 +101,11 @@ struct Impulses::Sweep {
                     default:
                         SolveContact<0>(contact);
                 }
+            }
+            progress += Sum(fourProgress);
+            for (int lane = 0; lane < 4; ++lane) {
+                stir = std::max(stir, fourStir[lane]);
+                converged &= fourExcess[lane] <= 0.0;
             }
             for (Row& row : s.rows_)
                 SolveRow(row);
@@ -108,8 +147,7 @@ struct Impulses::Sweep {
 
     /// Notes a change of an impulse; all values are squares.
     [[gnu::always_inline]] inline void Note(double change, double impulse) {
-        const double tolerance = toleranceShare * wanted.tolerance;
-        converged &= change <= tolerance * tolerance * std::max(impulse, smallImpulse);
+        converged &= change <= squareTolerance * std::max(impulse, smallImpulse);
     }
 
     /// What the three rows see of y. With n = 0 the number of blocks is only known now.
@@ -163,8 +201,9 @@ struct Impulses::Sweep {
         Measure<n>(c.run, speed);
         const Four former = c.impulse + share * c.course;
         c.course = share * c.course + c.change;
-        Four impulse;
-        c.law.Solve(former, speed, impulse);
+        double next[3];
+        c.law.Solve({former[0], former[1], former[2]}, {speed[0], speed[1], speed[2]}, next);
+        const Four impulse{next[0], next[1], next[2], 0.0};
         const Four change = impulse - former;
         c.impulse = impulse;
         c.change = change;
@@ -178,6 +217,59 @@ struct Impulses::Sweep {
         stir = std::max({stir, c.normalResponse * c.normalResponse * squareNormal,
                          c.tangentResponse * c.tangentResponse * squareTangent});
         Note(squareNormal + squareTangent, impulse[0] * impulse[0] + impulse[1] * impulse[1] + impulse[2] * impulse[2]);
+    }
+
+    /// What `Measure` does, `Push`, `SolveContact` and `Note`, for contacts side by side.
+    [[gnu::always_inline]] inline void MeasureFour(const FourContacts& c, Four (&speed)[3]) const {
+        const Change* changes = s.changes_.data();
+        for (int block = 0; block < FourContacts::mostBlocks; ++block) {
+            const int(&places)[4] = c.places[block];
+            Four y[3];
+            ToColumns(changes[places[0]].y, changes[places[1]].y, changes[places[2]].y, changes[places[3]].y, y);
+            for (int k = 0; k < 3; ++k) {
+                for (int i = 0; i < 3; ++i)
+                    speed[k] += c.rows[block][i][k] * y[i];
+            }
+        }
+    }
+
+    [[gnu::always_inline]] inline void PushFour(const FourContacts& c, const Four (&impulse)[3]) const {
+        for (int block = 0; block < FourContacts::mostBlocks; ++block) {
+            Four pushed[3], y[4];
+            for (int i = 0; i < 3; ++i) {
+                const Four(&rows)[3] = c.rows[block][i];
+                pushed[i] = impulse[0] * rows[0] + impulse[1] * rows[1] + impulse[2] * rows[2];
+            }
+            ToRows(pushed, y);
+            for (int lane = 0; lane < 4; ++lane)
+                s.changes_.data()[c.places[block][lane]].y += y[lane];
+        }
+    }
+
+    [[gnu::always_inline]] inline void SolveFour(FourContacts& c) {
+        Four speed[3] = {c.speed[0], c.speed[1], c.speed[2]}, former[3], change[3];
+        MeasureFour(c, speed);
+        for (int k = 0; k < 3; ++k) {
+            former[k] = c.impulse[k] + share * c.course[k];
+            c.course[k] = share * c.course[k] + c.change[k];
+        }
+        c.law.Solve(former, speed, c.impulse);
+        for (int k = 0; k < 3; ++k)
+            c.change[k] = change[k] = c.impulse[k] - former[k];
+        PushFour(c, change);
+        NoteFour(c, change);
+    }
+
+    [[gnu::always_inline]] inline void NoteFour(const FourContacts& c, const Four (&change)[3]) {
+        const Four squareNormal = change[0] * change[0], squareTangent = change[1] * change[1] + change[2] * change[2];
+        const Four alongNormal = c.normalResponse * squareNormal, alongTangents = c.tangentResponse * squareTangent;
+        fourProgress += alongNormal + alongTangents;
+        const auto raise = [](Four& largest, const Four& value) { largest = largest > value ? largest : value; };
+        raise(fourStir, c.normalResponse * alongNormal);
+        raise(fourStir, c.tangentResponse * alongTangents);
+        Four square = c.impulse[0] * c.impulse[0] + c.impulse[1] * c.impulse[1] + c.impulse[2] * c.impulse[2];
+        raise(square, Four{} + smallImpulse);
+        raise(fourExcess, squareNormal + squareTangent - squareTolerance * square);
     }
 
     [[gnu::always_inline]] inline void PushRow(const Row& row, double impulse) {
@@ -212,6 +304,8 @@ Impulses::Impulses(VEQMemAllocator& allocator)
     : blocks_(allocator),
       places_(allocator),
       contacts_(allocator),
+      fours_(allocator),
+      singles_(allocator),
       rows_(allocator),
       changes_(allocator),
       courses_(allocator),
@@ -287,6 +381,7 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
         carried += contact.normalResponse * square;
     }
     const double meanSquare = sum / static_cast<double>(std::max<std::size_t>(contacts_.size(), 1));
+    PutSideBySide();
     courses_.assign(changes_.size(), Course());
     MeasureDrives();
     Sweep sweep{*this, wanted, energyShare, std::max(smallImpulseShare * smallImpulseShare * meanSquare, 1e-12),
@@ -297,6 +392,72 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
         sweep.Run();
     }
     lastStir_ = std::sqrt(sweep.stir);
+    for (const FourContacts& four : fours_) {
+        for (int lane = 0; lane < 4; ++lane) {
+            contacts_[static_cast<std::size_t>(four.contacts[lane])].impulse =
+                Four{four.impulse[0][lane], four.impulse[1][lane], four.impulse[2][lane], 0.0};
+        }
+    }
+}
+
+void Impulses::PutSideBySide() {
+    fours_.clear();
+    singles_.clear();
+    for (std::size_t i = 0; i < contacts_.size();) {
+        if (FitsBeside(i)) {
+            AddFour(i);
+            i += 4;
+        } else {
+            singles_.push_back(static_cast<int>(i++));
+        }
+    }
+    if (!fours_.empty()) changes_.resize(changes_.size() + nbWalls);
+}
+
+/// Whether the next four contacts can be solved at once.
+bool Impulses::FitsBeside(std::size_t first) const {
+    if (first + 4 > contacts_.size()) return false;
+    for (std::size_t k = first; k < first + 4; ++k) {
+        const Run& run = contacts_[k].run;
+        if (run.nbBlocks > FourContacts::mostBlocks || contacts_[k].law.Creeps()) return false;
+        for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i) {
+            const Four(&rows)[3] = blocks_.data()[i].rows;
+            if (rows[0][3] != 0.0 || rows[1][3] != 0.0 || rows[2][3] != 0.0) return false;
+            for (std::size_t j = first; j < k; ++j) {
+                const int* others = places_.data() + contacts_[j].run.firstBlock;
+                if (std::find(others, others + contacts_[j].run.nbBlocks, places_.data()[i]) !=
+                    others + contacts_[j].run.nbBlocks)
+                    return false;
+            }
+        }
+    }
+    return true;
+}
+
+void Impulses::AddFour(std::size_t first) {
+    FourContacts& four = fours_.emplace_back();
+    for (int lane = 0; lane < 4; ++lane) {
+        const Contact& c = contacts_[first + static_cast<std::size_t>(lane)];
+        four.contacts[lane] = static_cast<int>(first) + lane;
+        four.law.SetLane(lane, c.law);
+        four.normalResponse[lane] = c.normalResponse;
+        four.tangentResponse[lane] = c.tangentResponse;
+        for (int k = 0; k < 3; ++k) {
+            four.speed[k][lane] = c.speed[k];
+            four.impulse[k][lane] = c.impulse[k];
+            four.change[k][lane] = four.course[k][lane] = 0.0;
+        }
+        for (int i = 0; i < FourContacts::mostBlocks; ++i) {
+            const bool isWall = i >= c.run.nbBlocks;
+            const std::size_t wall = 8 * fours_.size() + static_cast<std::size_t>(2 * lane + i % 2);
+            four.places[i][lane] =
+                isWall ? static_cast<int>(changes_.size() + wall % nbWalls) : places_.data()[c.run.firstBlock + i];
+            for (int k = 0; k < 3; ++k) {
+                for (int x = 0; x < 3; ++x)
+                    four.rows[i][x][k][lane] = isWall ? 0.0 : blocks_.data()[c.run.firstBlock + i].rows[k][x];
+            }
+        }
+    }
 }
 
 double Impulses::MeasureSpeed(const Row& row) const {

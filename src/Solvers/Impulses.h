@@ -105,6 +105,24 @@ private:
         Four direction{};  // in which it goes on
     };
 
+    /// Contacts that share no coordinates, of four blocks with three numbers each at most, as those of loose bodies
+    /// are. Each lane belongs to one of them, so the processor solves all four in the time of one.
+    struct alignas(32) FourContacts {
+        static constexpr int mostBlocks = 4;
+
+        ContactImpulseLawOf<Four> law;
+        Four normalResponse, tangentResponse;
+        // Along the normal and two tangents
+        Four speed[3], impulse[3];
+        Four change[3], course[3];
+        Four rows[mostBlocks][3][3];  // by block and coordinate
+        int places[mostBlocks][4];    // of the blocks, in y
+        int contacts[4];
+    };
+
+    void PutSideBySide();
+    bool FitsBeside(std::size_t first) const;
+    void AddFour(std::size_t first);
     Run EndRun();
     Row& AddTo(ModelArray<Row>& rows);
     void MeasureDrives();
@@ -116,6 +134,8 @@ private:
     ModelArray<Block> blocks_;
     ModelArray<int> places_;  // of the blocks, in y
     ModelArray<Contact> contacts_;
+    ModelArray<FourContacts> fours_;
+    ModelArray<int> singles_;  // contacts that do not stand in them
     ModelArray<Row> rows_;
     ModelArray<Change> changes_;
     ModelArray<Course> courses_;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "Model/Contacts/ContactImpulseLaw.h"
@@ -26,10 +27,12 @@ ContactResponse MakeResponse(std::mt19937& random) {
     return {a[0][0], {a[0][1], a[0][2]}, a[1][1], a[1][2], a[2][2]};
 }
 
-void ComputeSpeed(const ContactResponse& r, const Four& free, const Four& p, Four& speed) {
-    speed = Four{free[0] + r.normal * p[0] + r.coupling[0] * p[1] + r.coupling[1] * p[2],
-                 free[1] + r.coupling[0] * p[0] + r.t11 * p[1] + r.t12 * p[2],
-                 free[2] + r.coupling[1] * p[0] + r.t12 * p[1] + r.t22 * p[2]};
+using Three = double[3];
+
+void ComputeSpeed(const ContactResponse& r, const Three& free, const Three& p, Three& speed) {
+    speed[0] = free[0] + r.normal * p[0] + r.coupling[0] * p[1] + r.coupling[1] * p[2];
+    speed[1] = free[1] + r.coupling[0] * p[0] + r.t11 * p[1] + r.t12 * p[2];
+    speed[2] = free[2] + r.coupling[1] * p[0] + r.t12 * p[1] + r.t22 * p[2];
 }
 
 }  // namespace
@@ -42,12 +45,12 @@ TEST(ContactImpulseLaw, HoldsOrBrakesAgainstTheSliding) {
         const ContactResponse response = MakeResponse(random);
         const ContactNormalLaw normal{.drive = 0.01, .softness = 0.02, .partingSpeed = 0.01, .leastSpeed = -0.5};
         const ContactImpulseLaw law(normal, 0.3, response);
-        const Four free{-1.0, 0.5 * value(random), 0.5 * value(random)};
-        Four p{}, next{}, speed{};
+        const Three free{-1.0, 0.5 * value(random), 0.5 * value(random)};
+        Three p{}, next{}, speed{};
         for (int sweep = 0; sweep < 2000; ++sweep) {
             ComputeSpeed(response, free, p, speed);
             law.Solve(p, speed, next);
-            p = next;
+            std::ranges::copy(next, p);
         }
         ComputeSpeed(response, free, p, speed);
         EXPECT_GT(p[0], 0.0);

@@ -10,17 +10,22 @@
 namespace {
 
 struct MadeUp {
-    static constexpr std::size_t nbPlaces = 6, nbContacts = 5, nbDrives = 4;
+    std::size_t nbPlaces = 6, nbContacts = 5;
+    bool areLoose = false;  // so that several can be solved at once
+    static constexpr std::size_t nbDrives = 4;
 
     std::mt19937 random{3};
     std::normal_distribution<double> any;
     Impulses impulses;
 
     void AddBlocks(int nbRows) {
-        for (const std::size_t place : {random() % 3, 3 + random() % 3}) {
+        const std::size_t half = nbPlaces / 2;
+        for (const std::size_t place : {random() % half, half + random() % half}) {
             Four(&rows)[3] = impulses.AddBlock(place);
-            for (int k = 0; k < 3; ++k)
+            for (int k = 0; k < 3; ++k) {
                 rows[k] = k < nbRows ? Four{any(random), any(random), any(random), any(random)} : Four{};
+                if (areLoose) rows[k][3] = 0.0;
+            }
         }
     }
 
@@ -45,9 +50,10 @@ struct MadeUp {
 };
 
 /// Twice the energy that impulses add to what moves with these speeds.
-double MeasureEnergy(const Impulses& impulses) {
+double MeasureEnergy(const MadeUp& made) {
+    const Impulses& impulses = made.impulses;
     double energy = 0.0;
-    for (std::size_t i = 0; i < MadeUp::nbPlaces; ++i) {
+    for (std::size_t i = 0; i < made.nbPlaces; ++i) {
         const Four& y = impulses.GetChange(i);
         energy += y[0] * y[0] + y[1] * y[1] + y[2] * y[2] + y[3] * y[3];
     }
@@ -61,9 +67,13 @@ double MeasureEnergy(const Impulses& impulses) {
 }
 
 TEST(Impulses, BringMadeUpRowsToRestWithinTheirBounds) {
-    MadeUp made;
-    for (int trial = 0; trial < 100; ++trial) {
+    MadeUp few, many;
+    many.nbPlaces = 60;
+    many.nbContacts = 40;
+    many.areLoose = true;
+    for (int trial = 0; trial < 200; ++trial) {
         SCOPED_TRACE(trial);
+        MadeUp& made = trial % 2 == 0 ? few : many;
         made.Solve();
         const Impulses& impulses = made.impulses;
         constexpr double exact = 1e-6;
@@ -81,7 +91,7 @@ TEST(Impulses, BringMadeUpRowsToRestWithinTheirBounds) {
             EXPECT_NEAR(pressure * speed, 0.0, exact);
             EXPECT_LT(std::hypot(contact.impulse[1], contact.impulse[2]), 0.2 * pressure + exact);
         }
-        EXPECT_LT(MeasureEnergy(impulses), exact);
+        EXPECT_LT(MeasureEnergy(made), exact);
     }
 }
 

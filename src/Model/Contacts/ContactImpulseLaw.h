@@ -7,15 +7,17 @@
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Numerics/Four.h"
 
-/// What a contact does along its normal: it drives the bodies apart, and gives way to their load.
-struct ContactNormalLaw {
-    double drive = 0.0;         // speed, without load
-    double softness = 0.0;      // how much the speed falls for an impulse of one
-    double partingSpeed = 0.0;  // most that the bodies get of the speed
-    double deepestWay = 0.0;    // most that they go apart in the step besides
+/// What a contact does along its normal: it drives the bodies apart, and gives way to their load. A number may stand
+/// for one contact or, as `Four`, for four side by side.
+template <class Number>
+struct ContactNormalLawOf {
+    Number drive{};         // speed, without load
+    Number softness{};      // how much the speed falls for an impulse of one
+    Number partingSpeed{};  // most that the bodies get of the speed
+    Number deepestWay{};    // most that they go apart in the step besides
     /// No load brings them nearer faster than this: it would squeeze them through each other.
-    double leastSpeed = -std::numeric_limits<double>::infinity();
-    double pull = 0.0;  // most that it may pull
+    Number leastSpeed = Number{} - std::numeric_limits<double>::infinity();
+    Number pull{};  // most that it may pull
 
     /// Speed at which the bodies part under an impulse.
     double ComputeSpeed(double impulse) const {
@@ -28,6 +30,7 @@ struct ContactNormalLaw {
         return std::min(h * (drive - softness * impulse - speed), deepestWay);
     }
 };
+using ContactNormalLaw = ContactNormalLawOf<double>;
 
 /// Speeds that an impulse of one gives the points of a contact, along its normal and two tangents.
 struct ContactResponse {
@@ -38,66 +41,94 @@ struct ContactResponse {
 
 /// How the three impulses of a contact follow from the speeds of its points, everywhere in the library: along the
 /// normal as `ContactNormalLaw` says, along the tangents within a cone.
-struct ContactImpulseLaw {
-    ContactNormalLaw normal;
-    double friction = 0.0;  // coefficient
+template <class Number>
+struct ContactImpulseLawOf {
+    ContactNormalLawOf<Number> normal;
+    Number friction{};  // coefficient
     // Masses that the impulses feel
-    double driveMass = 0.0;   // with the softness
-    double normalMass = 0.0;  // without
-    double tangentMass = 0.0;
-    double coupling[2] = {};
+    Number driveMass{};   // with the softness
+    Number normalMass{};  // without
+    Number tangentMass{};
+    Number coupling[2] = {};
+
+    /// Sets the numbers of one of four contacts.
+    void SetLane(int lane, const ContactImpulseLawOf<double>& law) {
+        normal.drive[lane] = law.normal.drive;
+        normal.softness[lane] = law.normal.softness;
+        normal.partingSpeed[lane] = law.normal.partingSpeed;
+        normal.deepestWay[lane] = law.normal.deepestWay;
+        normal.leastSpeed[lane] = law.normal.leastSpeed;
+        normal.pull[lane] = law.normal.pull;
+        friction[lane] = law.friction;
+        driveMass[lane] = law.driveMass;
+        normalMass[lane] = law.normalMass;
+        tangentMass[lane] = law.tangentMass;
+        coupling[0][lane] = law.coupling[0];
+        coupling[1][lane] = law.coupling[1];
+    }
+
+    /// The next impulses, after those that have left the speeds.
+    void Solve(const Number (&impulse)[3], const Number (&speed)[3], Number (&next)[3]) const {
+        SolveNormal(impulse[0], speed[0], next[0]);
+        Hold(impulse, speed, next);
+        LimitFriction(friction * (next[0] > 0.0 ? next[0] : Number{}), next);
+    }
+
+protected:
+    /// Driven apart, and giving way under load; but never faster than bodies may part, or come nearer.
+    void SolveNormal(const Number& impulse, const Number& speed, Number& next) const {
+        const Number byDrive = impulse - driveMass * (speed - normal.drive + normal.softness * impulse);
+        const Number byStop = impulse - normalMass * (speed - normal.partingSpeed);
+        const Number byLoad = impulse - normalMass * (speed - normal.leastSpeed);
+        const Number most = byStop > 0.0 ? byStop : Number{}, least = byLoad > -normal.pull ? byLoad : -normal.pull;
+        next = byDrive < most ? byDrive : most;
+        next = next > least ? next : least;
+    }
+
+    /// The impulses along both tangents that would keep the surfaces from sliding, with a new one along the normal.
+    void Hold(const Number (&impulse)[3], const Number (&speed)[3], Number (&next)[3]) const {
+        const Number change = next[0] - impulse[0];
+        next[1] = impulse[1] - tangentMass * (speed[1] + coupling[0] * change);
+        next[2] = impulse[2] - tangentMass * (speed[2] + coupling[1] * change);
+    }
+    /// Friction can do no more than this.
+    static void LimitFriction(const Number& most, Number (&next)[3]) {
+        const Number square = next[1] * next[1] + next[2] * next[2], squareOfMost = most * most;
+        Number length = square;
+        TakeRoot(length);
+        const Number share = square > squareOfMost ? most / length : Number{} + 1.0;
+        next[1] *= share;
+        next[2] *= share;
+    }
+};
+
+/// Of a single contact, whose friction may also grow with the speed.
+struct ContactImpulseLaw : ContactImpulseLawOf<double> {
     GrowingFriction creeping{};  // takes the place of the friction where that grows with the speed
 
     ContactImpulseLaw() = default;
     ContactImpulseLaw(const ContactNormalLaw& ofNormal, double coefficient, const ContactResponse& response)
-        : normal(ofNormal),
-          friction(coefficient),
-          driveMass(Invert(response.normal + ofNormal.softness)),
-          normalMass(Invert(response.normal)),
-          // One mass for both tangents, or friction would not point against the sliding: that of the direction which
-          // gives way most.
-          tangentMass(Invert(0.5 * (response.t11 + response.t22) +
-                             std::sqrt(0.25 * (response.t11 - response.t22) * (response.t11 - response.t22) +
-                                       response.t12 * response.t12))),
-          coupling{response.coupling[0], response.coupling[1]} {}
+        : ContactImpulseLawOf{ofNormal,
+                              coefficient,
+                              Invert(response.normal + ofNormal.softness),
+                              Invert(response.normal),
+                              // One mass for both tangents, or friction would not point against the sliding: that of
+                              // the direction which gives way most.
+                              Invert(0.5 * (response.t11 + response.t22) +
+                                     std::sqrt(0.25 * (response.t11 - response.t22) * (response.t11 - response.t22) +
+                                               response.t12 * response.t12)),
+                              {response.coupling[0], response.coupling[1]}} {}
 
-    /// The next impulse along the normal, after one that has left the speed. Driven apart, and giving way under load;
-    /// but never faster than bodies may part, or come nearer.
-    double SolveNormal(double impulse, double speed) const {
-        const double byDrive = impulse - driveMass * (speed - normal.drive + normal.softness * impulse);
-        const double byStop = impulse - normalMass * (speed - normal.partingSpeed);
-        const double byLoad = impulse - normalMass * (speed - normal.leastSpeed);
-        return std::max(std::min(byDrive, std::max(byStop, 0.0)), std::max(-normal.pull, byLoad));
-    }
+    bool Creeps() const { return creeping.fullSpeed > 0.0 && tangentMass > 0.0; }
 
-    /// The impulses along both tangents that would keep the surfaces from sliding, with a new one along the normal.
-    void Hold(const Four& impulse, const Four& speed, double alongNormal, double& t1, double& t2) const {
-        const double change = alongNormal - impulse[0];
-        t1 = impulse[1] - tangentMass * (speed[1] + coupling[0] * change);
-        t2 = impulse[2] - tangentMass * (speed[2] + coupling[1] * change);
-    }
-    /// Friction can do no more than this.
-    static void LimitFriction(double most, double& t1, double& t2) {
-        const double square = t1 * t1 + t2 * t2;
-        if (square <= most * most) return;
-        const double share = most / std::sqrt(square);
-        t1 *= share;
-        t2 *= share;
-    }
-
-    /// The next impulses, after those that have left the speeds.
-    void Solve(const Four& impulse, const Four& speed, Four& next) const {
-        const double alongNormal = SolveNormal(impulse[0], speed[0]);
-        double t1, t2;
-        Hold(impulse, speed, alongNormal, t1, t2);
-        const double pressure = std::max(alongNormal, 0.0);
-        if (creeping.fullSpeed > 0.0 && tangentMass > 0.0) [[unlikely]] {
-            const double free = std::hypot(t1, t2) / tangentMass;  // the sliding speed without friction
-            LimitFriction(pressure * creeping.GetCoefficient(creeping.Brake(free, pressure / tangentMass)), t1, t2);
-        } else {
-            LimitFriction(friction * pressure, t1, t2);
-        }
-        next = Four{alongNormal, t1, t2, 0.0};
+    void Solve(const double (&impulse)[3], const double (&speed)[3], double (&next)[3]) const {
+        if (!Creeps()) [[likely]]
+            return ContactImpulseLawOf::Solve(impulse, speed, next);
+        SolveNormal(impulse[0], speed[0], next[0]);
+        Hold(impulse, speed, next);
+        const double pressure = std::max(next[0], 0.0);
+        const double free = std::hypot(next[1], next[2]) / tangentMass;  // the sliding speed without friction
+        LimitFriction(pressure * creeping.GetCoefficient(creeping.Brake(free, pressure / tangentMass)), next);
     }
 
 private:
