@@ -2,7 +2,9 @@
 
 #include <atomic>
 #include <cstddef>
+#include <mutex>
 #include <new>
+#include <unordered_set>
 #include <utility>
 
 /// Where an allocator takes its memory from. With any other value it hands out none.
@@ -24,6 +26,9 @@ struct VEQCustomMemAllocatorDesc {
 /// It counts its uses: one for whoever created it and one for each block that is out. It destroys itself when the last
 /// use goes, so an allocator that the host has removed stays alive until the last object made from it is gone.
 /// Only the count is safe to change from several threads at once; the pool is not.
+///
+/// Where the callbacks have no memory left, operations that may take much of it fail. To all others, which need little,
+/// the process gives what they are short of: a host who changes a value never gets half a change, nor an exception.
 class VEQMemAllocator final {
 public:
     explicit VEQMemAllocator(TYVDynMemAllocatorType type = TYVDynMemAllocatorType_Heap,
@@ -44,6 +49,9 @@ public:
     virtual VEQMemAllocator* GetDefaultAllocator();
     /// The same as `AllocateMemory`, but without memory no use remains that nobody could give back.
     void* TryAllocateMemory(std::size_t size);
+    /// For the library's own work: where the callbacks have nothing left, the block comes from the process, unless the
+    /// work can be given up. It goes back by `FreeMemory` like any other.
+    void* TakeMemory(std::size_t size);
 
     /// Array aligned to 16 bytes, to be freed with `FreeAlignedNumberArray`; null for n < 1.
     double* AllocAlignedNumberArray(int n);
@@ -70,11 +78,17 @@ private:
 
     void* TakeBlock(std::size_t size);
     void GiveBlock(void* block);
+    void* TakeSubstitute(std::size_t size);
+    bool GiveSubstitute(void* block);
 
     TYVDynMemAllocatorType type_;
     std::atomic<int> useCount_ = 1;
     VEQCustomMemAllocatorDesc desc_;
     PoolEntry* pool_ = nullptr;  // oldest first
+    // Blocks of the process that are out, in place of such as the callbacks had no memory for
+    std::atomic<int> nbSubstitutes_ = 0;
+    std::mutex substitutesAccess_;
+    std::unordered_set<void*> substitutes_;
 };
 
 /// Descriptor of an allocator whose every allocation returns one preset address.

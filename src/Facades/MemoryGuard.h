@@ -1,27 +1,28 @@
 #pragma once
 
-#include <new>
-#include <utility>
-
 #include "Facades/HostValues.h"
+#include "Frame/Memory/Shortage.h"
 
 /// Tells the host that memory has run out in this operation.
 void ReportShortage(const HostCall& call);
 
-/// Does what a host has asked for. No exception reaches a host: when memory runs out meanwhile, it is told so, and gets
-/// `failure`. An operation that may take much memory is written like this:
+/// Does what a host has asked for and may take much memory. When that runs out meanwhile, the host is told so, and gets
+/// `failure`. Operations that need little don't need this (`Frame/Memory/Shortage.h`); the others are written like
+/// this:
 ///
 ///     int TYVDynStaticAnalysisSolver::Run() {
 ///         return WithinMemory(*this, 1, [&] { return GetTYVDynStaticAnalysisSolverImpl().Run(); });
 ///     }
 template <class Result, class Work>
 Result WithinMemory(const HostCall& call, Result failure, const Work& work) {
-    try {
-        return work();
-    } catch (const std::bad_alloc&) {
-        ReportShortage(call);
-        return failure;
-    }
+    bool isDone = false;
+    Result result = DoOrGiveUp(std::move(failure), [&] {
+        Result ofWork = work();
+        isDone = true;
+        return ofWork;
+    });
+    if (!isDone) ReportShortage(call);
+    return result;
 }
 template <class Work>
 void WithinMemory(const HostCall& call, const Work& work) {

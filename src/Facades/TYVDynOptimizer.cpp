@@ -97,7 +97,7 @@ TYVDynJoint* TYVDynOptimizer::GetRemovedJoint(int i) const {
 
 const TYVDynSolver::ModelDofInfo* TYVDynOptimizer::ApplyResult(TYVDynSolver* solver) {
     if (!solver) return nullptr;
-    WithinMemory(*this, [&] { GetTYVDynOptimizerImpl().ApplyResult(solver->GetTYVDynSolverImpl()); });
+    GetTYVDynOptimizerImpl().ApplyResult(solver->GetTYVDynSolverImpl());
     return &solver->GetModelDofInfo();
 }
 

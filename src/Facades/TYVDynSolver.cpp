@@ -173,11 +173,13 @@ void TYVDynSolver::AddCloth(TYVDynCloth* cloth) {
     if (!cloth || std::ranges::find(cloths_, cloth) != cloths_.end()) return;
     VEQDynCloth& implementation = cloth->GetTYVDynClothImpl();
     if (implementation.GetSolver() && implementation.GetSolver() != &GetTYVDynSolverImpl()) return;
-    WithinMemory(*this, [&] {
+    const bool isReady = WithinMemory(*this, false, [&] {
         implementation.MakeSolver();  // takes much memory; without it the cloth does not take part
-        GetTYVDynSolverImpl().AddPhysical(&implementation);
-        cloths_.push_back(cloth);
+        return true;
     });
+    if (!isReady) return;
+    GetTYVDynSolverImpl().AddPhysical(&implementation);
+    cloths_.push_back(cloth);
 }
 
 void TYVDynSolver::RemoveCloth(TYVDynCloth* cloth) {
@@ -527,10 +529,8 @@ bool TYVDynSolver::IsSpecialModeActive() const {
 }
 
 int TYVDynSolver::EnableRRMode() {
-    return WithinMemory(*this, TYVDynFailure, [&] {
-        GetTYVDynSolverImpl().SwitchSteppingMode();
-        return TYVDynSuccess;
-    });
+    GetTYVDynSolverImpl().SwitchSteppingMode();
+    return TYVDynSuccess;
 }
 
 bool TYVDynSolver::IsRRModeEnabled() const {
@@ -633,12 +633,12 @@ TYVDynKeyframedController* TYVDynSolver::GetKeyframedController() {
 
 namespace {
 
-unsigned Run(TYVDynFactory& factory, VEQDynSolver& solver, unsigned (VEQDynSolver::*simulate)()) try {
-    if (const unsigned reason = solver.Validate()) return reason;
-    FixUnits(factory, solver);
-    return (solver.*simulate)();
-} catch (const std::bad_alloc&) {
-    return TYVDynSolver::motionFailed;
+unsigned Run(TYVDynFactory& factory, VEQDynSolver& solver, unsigned (VEQDynSolver::*simulate)()) {
+    return DoOrGiveUp(unsigned{TYVDynSolver::motionFailed}, [&]() -> unsigned {
+        if (const unsigned reason = solver.Validate()) return reason;
+        FixUnits(factory, solver);
+        return (solver.*simulate)();
+    });
 }
 
 }  // namespace
@@ -720,7 +720,7 @@ void TYVDynSolver::SaveState(const VEQTYVString& fileName) const {
 }
 
 void TYVDynSolver::LoadState(const VEQTYVString& fileName) {
-    WithinMemory(*this, [&] { GetForSnapshot(*this).LoadState(fileName); });
+    GetForSnapshot(*this).LoadState(fileName);
 }
 
 std::shared_ptr<VEQDynGraphDataModel> TYVDynSolver::BuildGraphDataModel(bool inHostUnits) {
@@ -729,7 +729,7 @@ std::shared_ptr<VEQDynGraphDataModel> TYVDynSolver::BuildGraphDataModel(bool inH
 }
 
 bool TYVDynSolver::RebuildFromGraphDataModel(const std::shared_ptr<VEQDynGraphDataModel>& model) {
-    return model && WithinMemory(*this, false, [&] { return GetForSnapshot(*this).RebuildFromGraphDataModel(*model); });
+    return model && GetForSnapshot(*this).RebuildFromGraphDataModel(*model);
 }
 
 void TYVDynSolver::WriteInput(TYVDynSolverWriter& writer) const {

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <new>
 #include <utility>
 
+#include "Frame/Memory/Shortage.h"
 #include "Frame/VEQDynRef.h"
 
 class VEQMemAllocator;
@@ -10,11 +10,7 @@ class VEQMemAllocator;
 /// What a function makes; null when memory runs out while it does. Hosts get no exception from what makes objects.
 template <class Function>
 auto NullWithoutMemory(const Function& make) -> decltype(make()) {
-    try {
-        return make();
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
+    return DoOrGiveUp(decltype(make()){}, make);
 }
 
 /// Makes a counted object from constructor arguments. Null when memory runs out, also for parts of the object that it

@@ -23,7 +23,7 @@ BlockHeader* HeaderOf(void* object) {
 }  // namespace
 
 void* VEQDynAddRefClass::operator new(std::size_t size, VEQMemAllocator& allocator) noexcept {
-    void* block = allocator.TryAllocateMemory(sizeof(BlockHeader) + size);
+    void* block = allocator.TakeMemory(sizeof(BlockHeader) + size);
     return block ? ::new (block) BlockHeader{&allocator} + 1 : nullptr;
 }
 

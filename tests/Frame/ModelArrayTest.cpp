@@ -1,4 +1,5 @@
 #include "Frame/Memory/ModelArray.h"
+#include "Frame/Memory/Shortage.h"
 
 #include <gtest/gtest.h>
 
@@ -25,9 +26,19 @@ TEST(ModelArray, LivesInTheMemoryOfTheModel) {
     EXPECT_EQ(lanes.get_allocator().GetAllocator(), allocator.Get()) << "assigned from the process's memory";
 
     allocator.FailAfter(0);
-    EXPECT_THROW(lanes.resize(1000), std::bad_alloc);
-    allocator.FailAfter(-1);
+    EXPECT_FALSE(DoOrGiveUp(false, [&] { return lanes.resize(1000), true; }));
     EXPECT_EQ(lanes.size(), 7u);
+}
+
+TEST(ModelArray, GetsLittleFromTheProcessWhereTheModelHasNothingLeft) {
+    CountingAllocator allocator;
+    ModelArray<int> numbers(3, 1, *allocator.Get());
+    allocator.FailAfter(0);
+    numbers.resize(10, 1);
+    EXPECT_FALSE(DoOrGiveUp(false, [&] { return numbers.resize(20), true; }));
+    DoOrGiveUp(false, [&] { return DoCompletely([&] { return numbers.resize(20, 1), true; }); });
+    EXPECT_EQ(numbers, ModelArray<int>(20, 1));
+    EXPECT_EQ(allocator.GetNbBlocksOut(), 0) << "the first block has gone back";
 }
 
 TEST(ModelArray, LeavesTheModelsMemoryToItsThread) {

@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "Frame/VEQDynRef.h"
+#include "Frame/MakeObject.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestFactory.h"
 
@@ -46,7 +46,7 @@ TEST(VEQDynAddRefClass, NewGivesNullWithoutMemory) {
     CountingAllocator allocator;
     int nbDestroyed = 0;
     allocator.FailAfter(0);
-    EXPECT_EQ(new (allocator) Counted(allocator, &nbDestroyed), nullptr);
+    EXPECT_EQ(MakeObject<Counted>(allocator, allocator, &nbDestroyed), nullptr);
 }
 
 TEST(VEQDynAddRefClass, ACopyHasACountATagAndNoReceiverOfItsOwn) {

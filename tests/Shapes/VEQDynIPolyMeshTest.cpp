@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "Frame/Memory/Shortage.h"
 #include "Frame/VEQDynRef.h"
 #include "Shapes/Queries/VEQDynAABB.h"
 #include "tests/CountingAllocator.h"
@@ -79,6 +80,7 @@ TEST_F(PolyMesh, OutlivesItsCreatorWhileALayerReadsIt) {
 }
 
 TEST_F(PolyMesh, ReportsMissingMemory) {
+    const ShortageGuard guard(true);
     allocator_.FailAfter(0);
     VEQDynIPolyMeshTriangleIterator* iterator;
     EXPECT_EQ(mesh_->CreateTriangleIterator(iterator), TYVDynFailure);

@@ -168,14 +168,12 @@ void TYVDynSoftBody::AddPressureConstraint(double weight, double pressure, int c
 
 void TYVDynSoftBody::AddCoGAlignConstraint(double weight, const double point[3], const double direction[3]) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, ReadVector(point), ReadVector(direction))) return;
-    WithinMemory(*this, [&] {
-        GetTYVDynSoftBodyImpl()->AddCoGAlignConstraint(weight, ReadVector(point), ReadVector(direction));
-    });
+    GetTYVDynSoftBodyImpl()->AddCoGAlignConstraint(weight, ReadVector(point), ReadVector(direction));
 }
 
 void TYVDynSoftBody::AddFixConstraint(double weight, int vertex, TYVDynRigidBody* body, double stiffness) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, NotNegative{stiffness})) return;
-    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddFixConstraint(weight, stiffness, vertex, GetBody(body)); });
+    GetTYVDynSoftBodyImpl()->AddFixConstraint(weight, stiffness, vertex, GetBody(body));
 }
 
 void TYVDynSoftBody::FixBorderVertices(double weight) {
@@ -192,40 +190,38 @@ void TYVDynSoftBody::AddCylinderConstraint(double weight, int vertex, TYVDynRigi
                                            TYVDynRigidBody* b, const double pointOfB[3]) {
     if (RefuseBadNumbers(*this, NotNegative{weight}, ReadVector(pointOfA), ReadVector(pointOfB))) return;
     if (!a || !b) return;
-    WithinMemory(*this, [&] {
-        GetTYVDynSoftBodyImpl()->AddCylinderConstraint(weight, vertex, *GetBody(a), ReadVector(pointOfA), *GetBody(b),
-                                                       ReadVector(pointOfB));
-    });
+    GetTYVDynSoftBodyImpl()->AddCylinderConstraint(weight, vertex, *GetBody(a), ReadVector(pointOfA), *GetBody(b),
+                                                   ReadVector(pointOfB));
 }
 
 void TYVDynSoftBody::AddEdgeConstraint(double weight, int a, int b) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddEdgeConstraint(weight, a, b); });
+    GetTYVDynSoftBodyImpl()->AddEdgeConstraint(weight, a, b);
 }
 
 void TYVDynSoftBody::AddDistanceConstraint(double weight, int moved, int reference) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddDistanceConstraint(weight, moved, reference); });
+    GetTYVDynSoftBodyImpl()->AddDistanceConstraint(weight, moved, reference);
 }
 
 void TYVDynSoftBody::AddCoincidenceConstraint(double weight, int a, int b) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddCoincidenceConstraint(weight, a, b); });
+    GetTYVDynSoftBodyImpl()->AddCoincidenceConstraint(weight, a, b);
 }
 
 void TYVDynSoftBody::AddTriangleConstraint(double weight, int a, int b, int c) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddTriangleConstraint(weight, a, b, c); });
+    GetTYVDynSoftBodyImpl()->AddTriangleConstraint(weight, a, b, c);
 }
 
 void TYVDynSoftBody::AddTetrahedronConstraint(double weight, int a, int b, int c, int d) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddTetrahedronConstraint(weight, a, b, c, d); });
+    GetTYVDynSoftBodyImpl()->AddTetrahedronConstraint(weight, a, b, c, d);
 }
 
 void TYVDynSoftBody::AddBendingConstraint(double weight, int a, int b, int c, int d) {
     if (RefuseBadNumbers(*this, NotNegative{weight})) return;
-    WithinMemory(*this, [&] { GetTYVDynSoftBodyImpl()->AddBendingConstraint(weight, a, b, c, d); });
+    GetTYVDynSoftBodyImpl()->AddBendingConstraint(weight, a, b, c, d);
 }
 
 void TYVDynSoftBody::AddShapeMatchingConstraintOnVertices(double weight, int count, const int* vertices,
@@ -255,10 +251,8 @@ void TYVDynSoftBody::AddReducedDimensionConstraint3D(double weight, int count, c
 
 int TYVDynSoftBody::AddCollidable(TYVDynCollidable* collidable, int side) {
     if (!collidable || collidable == this) return badArgument;
-    return WithinMemory(*this, badArgument, [&] {
-        GetTYVDynSoftBodyImpl()->AddCollidable(collidable->GetTYVDynCollidableImpl(), side != 0);
-        return 0;
-    });
+    GetTYVDynSoftBodyImpl()->AddCollidable(collidable->GetTYVDynCollidableImpl(), side != 0);
+    return 0;
 }
 
 void TYVDynSoftBody::SetSelfCollisionModes(bool vertexVertex, bool vertexTriangle, bool edgeEdge) {

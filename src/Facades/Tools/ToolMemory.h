@@ -16,6 +16,6 @@ Tool* MakeTool(VEQMemAllocator& allocator, Arguments&&... arguments) {
 }
 
 /// Fails without memory.
-inline TYVDynHRESULT RunTool(VEQDynPolyMeshOp& op) try { return op.Run(); } catch (const std::bad_alloc&) {
-    return TYVDynFailure;
+inline TYVDynHRESULT RunTool(VEQDynPolyMeshOp& op) {
+    return DoOrGiveUp(TYVDynFailure, [&] { return op.Run(); });
 }

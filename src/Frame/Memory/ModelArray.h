@@ -14,7 +14,8 @@
 #include "Support/HelperThread.h"
 
 /// Where a container of the standard library takes its memory from: the allocator of a model, which thus knows of all
-/// that the model needs, or the process. Without memory the container throws `std::bad_alloc`.
+/// that the model needs, or the process. Where memory runs out, `Frame/Memory/Shortage.h` tells what happens; work that
+/// can be given up ends by `std::bad_alloc`.
 ///
 /// A model's allocator serves one thread at a time: containers that a helper of a `ThreadTeam` makes live on the
 /// process. A container keeps its memory when it is assigned to.
@@ -38,7 +39,7 @@ public:
     T* allocate(std::size_t n) {
         if (!allocator_) return std::allocator<T>().allocate(n);
         constexpr std::size_t most = std::numeric_limits<std::size_t>::max() / sizeof(T) - 1;
-        void* block = n < most ? allocator_->TryAllocateMemory(n * sizeof(T) + room) : nullptr;
+        void* block = n < most ? allocator_->TakeMemory(n * sizeof(T) + room) : nullptr;
         if (!block) throw std::bad_alloc();
         if constexpr (room == 0) {
             return static_cast<T*>(block);

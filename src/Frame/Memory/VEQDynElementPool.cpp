@@ -37,13 +37,13 @@ VEQDynElementPool::Block* VEQDynElementPool::FindBlockWithRoom() {
         ++firstWithRoom_;
     if (firstWithRoom_ < blocks_.size()) return &blocks_[firstWithRoom_];
 
-    void* memory = allocator_.TryAllocateMemory(slotSize_ * static_cast<std::size_t>(elementsPerBlock_));
+    void* memory = allocator_.TakeMemory(slotSize_ * static_cast<std::size_t>(elementsPerBlock_));
     if (!memory) return nullptr;
     return &blocks_.emplace_back(Block{0, static_cast<std::byte*>(memory)});
 }
 
 void* VEQDynElementPool::Allocate() {
-    if (!enabled_) return allocator_.TryAllocateMemory(elementSize_);
+    if (!enabled_) return allocator_.TakeMemory(elementSize_);
     Block* block = FindBlockWithRoom();
     if (!block) return nullptr;
     const int slot = std::countr_one(block->usedSlots);

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "Frame/Memory/Shortage.h"
+
 /// One pooled block. Entries come from the process heap and count as no use; a referenced block counts as one.
 struct VEQMemAllocator::PoolEntry {
     void* block;
@@ -29,6 +31,8 @@ VEQMemAllocator::~VEQMemAllocator() {
         GiveBlock(entry->block);
         delete entry;
     }
+    for (void* block : substitutes_)
+        std::free(block);
     if (desc_.release) desc_.release(desc_.userData);
 }
 
@@ -55,9 +59,34 @@ void* VEQMemAllocator::TryAllocateMemory(std::size_t size) {
     return block;
 }
 
+void* VEQMemAllocator::TakeMemory(std::size_t size) {
+    void* block = TryAllocateMemory(size);
+    const bool hasSubstitute = !block && type_ == TYVDynMemAllocatorType_Callbacks && !ShortageGuard::IsActive();
+    return hasSubstitute ? TakeSubstitute(size) : block;
+}
+
 void VEQMemAllocator::FreeMemory(void* block) {
-    GiveBlock(block);
+    if (!GiveSubstitute(block)) GiveBlock(block);
     if (block) Release();
+}
+
+void* VEQMemAllocator::TakeSubstitute(std::size_t size) {
+    void* block = std::malloc(size);
+    if (!block) return nullptr;
+    const std::lock_guard lock(substitutesAccess_);
+    substitutes_.insert(block);
+    ++nbSubstitutes_;
+    AddRef();
+    return block;
+}
+
+bool VEQMemAllocator::GiveSubstitute(void* block) {
+    if (nbSubstitutes_ == 0) return false;
+    const std::lock_guard lock(substitutesAccess_);
+    if (substitutes_.erase(block) == 0) return false;
+    --nbSubstitutes_;
+    std::free(block);
+    return true;
 }
 
 void* VEQMemAllocator::TakeBlock(std::size_t size) {

@@ -36,7 +36,7 @@ std::vector<double> MakeCoordinates(double min, double max, double cellSize, dou
 
 }  // namespace
 
-TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSize) try {
+TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSize) {
     VEQTYV3Vector min, max;
     mesh.GetLocalAABB(min, max);
     if (!(cellSize > 0.0) || mesh.GetNbTriangles() == 0 || !std::isfinite((max - min).SquareNorm()) || max.x < min.x)
@@ -74,8 +74,6 @@ TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSi
         Save(path);
     }
     return TYVDynSuccess;
-} catch (const std::bad_alloc&) {
-    return TYVDynFailure;
 }
 
 bool VEQDynDistanceField::FindCell(const VEQTYV3Vector& p, Cell& cell) const {
@@ -155,7 +153,7 @@ TYVDynHRESULT VEQDynDistanceField::Save(const char* path) const {
     return file ? TYVDynSuccess : TYVDynFailure;
 }
 
-TYVDynHRESULT VEQDynDistanceField::Load(const char* path) try {
+TYVDynHRESULT VEQDynDistanceField::Load(const char* path) {
     std::printf("\n\nLoad from %s\n", path);
     std::ifstream file(path, std::ios::binary | std::ios::ate);
     const auto fileSize = static_cast<double>(file.tellg());
@@ -196,6 +194,4 @@ TYVDynHRESULT VEQDynDistanceField::Load(const char* path) try {
     if (!file) return TYVDynFailure;
     *this = std::move(field);
     return TYVDynSuccess;
-} catch (const std::bad_alloc&) {
-    return TYVDynFailure;
 }

@@ -10,13 +10,13 @@
 class VEQDynMesh;
 
 /// Signed distance from a mesh, sampled on a regular grid around it and interpolated between the grid points.
-/// Points are in the mesh frame.
+/// Points are in the mesh frame. May take much memory: make and load it within `DoOrGiveUp`.
 class VEQDynDistanceField {
 public:
     explicit VEQDynDistanceField(ModelMemory<double> memory = {}) : values_(memory) {}
 
     /// Samples the distance at every grid point, on all threads of the OpenMP runtime. Fails, and leaves the field as
-    /// it was, when the spacing is not positive or too fine for the memory, and for a mesh without triangles.
+    /// it was, when the spacing is not positive, and for a mesh without triangles.
     TYVDynHRESULT Compute(const VEQDynMesh& mesh, double cellSize);
 
     /// 1e9 outside the grid.

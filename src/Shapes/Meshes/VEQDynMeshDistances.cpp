@@ -1,5 +1,6 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
 
+#include "Frame/Memory/Shortage.h"
 #include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/MeshShells.h"
 #include "Shapes/Meshes/VEQDynDistanceField.h"
@@ -42,7 +43,7 @@ double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* cl
             else
                 VisitCorners(firstTriangle_, lastTriangle_, visit);
         });
-    if (!tree || distance < 0.0) return distance;
+    if (!tree) return distance;
     const MeshShells& shells = shells_.Get([&] { return std::make_unique<const MeshShells>(*this); });
     if (shells.IsEmpty()) return distance;
     VEQTYV3Vector place;
@@ -68,14 +69,15 @@ std::optional<VEQDynClearance> VEQDynMesh::GetClearance(const VEQTYV3Vector& poi
 
 TYVDynHRESULT VEQDynMesh::ComputeDistanceField(double cellSize) {
     auto field = std::make_unique<VEQDynDistanceField>(GetMemAllocator());
-    if (field->Compute(*this, cellSize) != TYVDynSuccess) return TYVDynFailure;
+    if (DoOrGiveUp(TYVDynFailure, [&] { return field->Compute(*this, cellSize); }) != TYVDynSuccess)
+        return TYVDynFailure;
     distanceField_ = std::move(field);
     return TYVDynSuccess;
 }
 
 TYVDynHRESULT VEQDynMesh::LoadDistanceField(const char* path) {
     auto field = std::make_unique<VEQDynDistanceField>(GetMemAllocator());
-    if (field->Load(path) != TYVDynSuccess) return TYVDynFailure;
+    if (DoOrGiveUp(TYVDynFailure, [&] { return field->Load(path); }) != TYVDynSuccess) return TYVDynFailure;
     distanceField_ = std::move(field);
     return TYVDynSuccess;
 }

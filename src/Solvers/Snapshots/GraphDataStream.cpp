@@ -5,12 +5,12 @@
 #include <cstring>
 #include <istream>
 #include <iterator>
-#include <new>
 #include <optional>
 #include <ostream>
 #include <string>
 #include <type_traits>
 
+#include "Frame/Memory/Shortage.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 
 namespace {
@@ -467,16 +467,16 @@ void WriteGraphDataModel(std::ostream& stream, const VEQDynGraphDataModel& model
     stream.write(writer.bytes.data(), static_cast<std::streamsize>(writer.bytes.size()));
 }
 
-bool ReadGraphDataModel(std::istream& stream, VEQDynGraphDataModel& model) try {
-    const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
-    std::uint64_t seal;
-    if (bytes.size() < sizeof(seal)) return false;
-    const std::size_t size = bytes.size() - sizeof(seal);
-    std::memcpy(&seal, bytes.data() + size, sizeof(seal));
-    if (seal != ComputeSeal(bytes.data(), size)) return false;
-    ByteReader reader(bytes.data(), size);
-    Field(reader, model);
-    return reader.IsSound() && reader.GetNbBytesLeft() == 0;
-} catch (const std::bad_alloc&) {
-    return false;
+bool ReadGraphDataModel(std::istream& stream, VEQDynGraphDataModel& model) {
+    return DoOrGiveUp(false, [&] {
+        const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
+        std::uint64_t seal;
+        if (bytes.size() < sizeof(seal)) return false;
+        const std::size_t size = bytes.size() - sizeof(seal);
+        std::memcpy(&seal, bytes.data() + size, sizeof(seal));
+        if (seal != ComputeSeal(bytes.data(), size)) return false;
+        ByteReader reader(bytes.data(), size);
+        Field(reader, model);
+        return reader.IsSound() && reader.GetNbBytesLeft() == 0;
+    });
 }
