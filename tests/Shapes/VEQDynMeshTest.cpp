@@ -489,13 +489,19 @@ TEST_F(Mesh, KnowsTheInsideOfShellsThatAreStuckIntoEachOther) {
     std::uniform_real_distribution<double> any(-1.0, 1.0);
     for (int i = 0; i < 2000; ++i) {
         const VEQTYV3Vector p(0.75 + 2 * any(random), 1.5 * any(random), 1.5 * any(random));
-        int winding = 0;
-        for (const auto& [half, centre, isCavity] : shells) {
-            const VEQTYV3Vector arm = p - centre;
-            const bool isIn = std::abs(arm.x) < half.x && std::abs(arm.y) < half.y && std::abs(arm.z) < half.z;
-            winding += isIn ? (isCavity ? -1 : 1) : 0;
+        double depths[3];  // below the surface of each box
+        for (int k = 0; k < 3; ++k) {
+            const VEQTYV3Vector arm = p - shells[k].centre, half = shells[k].half;
+            const VEQTYV3Vector in(half.x - std::abs(arm.x), half.y - std::abs(arm.y), half.z - std::abs(arm.z));
+            const VEQTYV3Vector out(std::max(-in.x, 0.0), std::max(-in.y, 0.0), std::max(-in.z, 0.0));
+            depths[k] = out == VEQTYV3Vector() ? std::min({in.x, in.y, in.z}) : -out.Norm();
         }
-        EXPECT_EQ(mesh->ComputeClosestPoint(p) < 0.0, winding > 0) << p.x << ' ' << p.y << ' ' << p.z;
+        const double depth = std::max(depths[0], std::min(depths[1], -depths[2]));
+        if (depth > 0.0) {
+            EXPECT_NEAR(mesh->ComputeClosestPoint(p), -depth, 1e-9) << p.x << ' ' << p.y << ' ' << p.z;
+        } else {
+            EXPECT_GE(mesh->ComputeClosestPoint(p), 0.0) << p.x << ' ' << p.y << ' ' << p.z;
+        }
     }
 }
 

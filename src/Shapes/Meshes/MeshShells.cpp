@@ -1,5 +1,6 @@
 #include "Shapes/Meshes/MeshShells.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "Shapes/Meshes/MeshClosestPoint.h"
@@ -80,29 +81,61 @@ MeshShells::MeshShells(const VEQDynMesh& mesh) {
         found[static_cast<std::size_t>(number)].Add(t, corners, mesh.GetBoxCentre());
     }
     std::erase_if(found, [](const Piece& piece) { return !piece.IsClosed(); });
+    const auto isStuck = [&](const Piece& piece) {
+        return std::any_of(found.begin(), found.end(),
+                           [&](const Piece& other) { return &other != &piece && piece.Meets(other); });
+    };
     for (const Piece& piece : found) {
-        const auto isStuck = [&](const Piece& other) { return &other != &piece && piece.Meets(other); };
-        if (std::any_of(found.begin(), found.end(), isStuck))
-            shells_.push_back({piece.box, piece.volume < 0.0, VEQDynBoxTree(mesh, piece.triangles)});
+        if (piece.volume > 0.0 && isStuck(piece))
+            shells_.push_back({piece.box, piece.volume, VEQDynBoxTree(mesh, piece.triangles)});
+    }
+    for (const Piece& piece : found) {
+        if (piece.volume > 0.0) continue;
+        Shell* around = nullptr;  // a hole may stick out of its solid
+        for (std::size_t i = 0; !around && i < piece.triangles.size(); ++i) {
+            VEQTYV3Vector corners[3];
+            mesh.GetTriangleCorners(piece.triangles[i], corners);
+            around = FindSolid(corners[0]);
+        }
+        if (around) around->cavities.push_back({piece.box, piece.volume, VEQDynBoxTree(mesh, piece.triangles)});
     }
 }
 
+/// The smallest one around a point; null: none.
+MeshShells::Shell* MeshShells::FindSolid(const VEQTYV3Vector& p) {
+    Shell* smallest = nullptr;
+    for (Shell& shell : shells_) {
+        VEQTYV3Vector place;
+        const bool isSmaller = !smallest || shell.volume < smallest->volume;
+        if (isSmaller && shell.MeasureDepth(p, 0.0, place) > 0.0) smallest = &shell;
+    }
+    return smallest;
+}
+
+double MeshShells::Shell::MeasureDepth(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector& closest) const {
+    return -ComputeSignedDistance(p, tolerance, &closest, [&](const VEQTYV3Vector& from, auto visit) {
+        tree.VisitNear(from, [&](const VEQDynBoxTree::Triangle& t) { return visit(t.corners); });
+    });
+}
+
 double MeshShells::FindDepth(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector& closest) const {
-    int winding = 0;  // how often the shells lie around the point
-    double depth = -1.0;
+    double deepest = -1.0;
     for (const Shell& shell : shells_) {
         VEQDynAABB grown = shell.box;
         grown.Add(p);
         if (grown.min != shell.box.min || grown.max != shell.box.max) continue;
         VEQTYV3Vector place;
-        const double distance = ComputeSignedDistance(p, tolerance, &place, [&](const VEQTYV3Vector& from, auto visit) {
-            shell.tree.VisitNear(from, [&](const VEQDynBoxTree::Triangle& t) { return visit(t.corners); });
-        });
-        if (shell.isCavity ? distance <= 0.0 : distance >= 0.0) continue;
-        winding += shell.isCavity ? -1 : 1;
-        if (shell.isCavity || -distance <= depth) continue;
-        depth = -distance;
+        double depth = shell.MeasureDepth(p, tolerance, place);
+        for (const Shell& cavity : shell.cavities) {
+            VEQTYV3Vector onCavity;
+            const double below = cavity.MeasureDepth(p, tolerance, onCavity);
+            if (below >= depth) continue;
+            depth = below;
+            place = onCavity;
+        }
+        if (depth <= 0.0 || depth <= deepest) continue;
+        deepest = depth;
         closest = place;
     }
-    return winding > 0 ? depth : -1.0;
+    return deepest;
 }

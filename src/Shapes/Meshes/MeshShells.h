@@ -13,15 +13,21 @@ public:
     explicit MeshShells(const VEQDynMesh& mesh);
 
     bool IsEmpty() const { return shells_.empty(); }
-    /// Depth of a point below the surface of the shell that holds it deepest, with the place nearest to it there; −1
-    /// for a point outside, also in a cavity.
+    /// Depth of a point below the surface of the solid that holds it deepest, with the place nearest to it there, which
+    /// may be on the wall of a cavity; −1 for a point outside, also in a cavity.
     double FindDepth(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector& closest) const;
 
 private:
     struct Shell {
+        /// Negative on the side that the surface looks to.
+        double MeasureDepth(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector& closest) const;
+
         VEQDynAABB box;
-        bool isCavity;  // looks inward
+        double volume;  // negative for a cavity: it looks inward
         VEQDynBoxTree tree;
+        std::vector<Shell> cavities{};
     };
-    std::vector<Shell> shells_;
+    Shell* FindSolid(const VEQTYV3Vector& p);
+
+    std::vector<Shell> shells_;  // of solids
 };
