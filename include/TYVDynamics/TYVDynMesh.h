@@ -73,10 +73,9 @@ public:
 };
 
 extern "C" {
-/// New mesh of a sphere, box, cylinder or capsule, or a copy of a mesh; the host's to release. The tolerance is the
-/// largest distance between circles and their chords: triangles between two circles lie up to four times as deep, and
-/// six times on a capsule whose ends differ. The length limits edges along circles and the steps between these; edges
-/// across are up to twice as long. 0 sets no limit. Null for other shapes.
+/// New mesh of a sphere, box, cylinder or capsule, or a copy of a mesh; the host's to release. No triangle lies deeper
+/// below a round surface than the tolerance, as far as 720 vertices on a circle allow, and no edge is longer than the
+/// length, but for those across the squares of a box; 0 sets no limit. Null for other shapes.
 TYVDynMesh* CreateTYVDynMeshFromTYVDynShape(TYVDynFactory& factory, TYVDynShape& shape, double tolerance = 1e-14,
                                             double maxEdgeLength = 0.0);
 }

@@ -276,6 +276,60 @@ TYVDynHRESULT VEQDynTriangulationOp::Compute() {
         resultMesh_ = VEQDynPublicRef<VEQDynMesh>(FillOtherSolid().MakeMesh(allocator_, creator_).Get());
         return resultMesh_ ? TYVDynSuccess : TYVDynFailure;
     }
+    return isStrict_ && shape_.GetKind() != eBox ? BuildStrictly() : BuildMesh();
+}
+
+TYVDynHRESULT VEQDynTriangulationOp::BuildStrictly() {
+    constexpr double enough = 1.0 + 1e-9, alittle = 0.98;
+    const double tolerance = tolerance_, maxEdgeLength = maxEdgeLength_;
+    TYVDynHRESULT status = TYVDynFailure;
+    while ((status = BuildMesh()) == TYVDynSuccess) {
+        const Fit fit = MeasureFit();
+        const bool isFinest = tolerance_ > 1.01 * tolerance;  // the circles can't keep it
+        const double tooDeep = isFinest ? 1.0 : fit.deviation / tolerance;
+        const double tooLong = maxEdgeLength > 0.0 ? fit.longestEdge / maxEdgeLength : 1.0;
+        if (tooDeep <= enough && tooLong <= enough) {
+            tolerance_ = std::max(tolerance, fit.deviation);
+            break;
+        }
+        if (tooDeep > enough) tolerance_ *= alittle / tooDeep;
+        if (tooLong > enough) maxEdgeLength_ *= alittle / tooLong;
+    }
+    maxEdgeLength_ = maxEdgeLength;
+    return status;
+}
+
+/// Of the triangles: the deepest place below the round surface is the middle of the circle through the corners, or of
+/// the longest edge where that lies outside.
+VEQDynTriangulationOp::Fit VEQDynTriangulationOp::MeasureFit() const {
+    Fit fit;
+    for (int t = 0; t < resultMesh_->GetNbTriangles(); ++t) {
+        VEQTYV3Vector p[3];
+        if (resultMesh_->GetTriangleCorners(t, p) != TYVDynSuccess) continue;
+        double squares[3];  // of the edges opposite to the corners
+        for (int i = 0; i < 3; ++i)
+            squares[i] = (p[(i + 1) % 3] - p[(i + 2) % 3]).SquareNorm();
+        const auto longest = static_cast<int>(std::max_element(squares, squares + 3) - squares);
+        fit.longestEdge = std::max(fit.longestEdge, std::sqrt(squares[longest]));
+        VEQTYV3Vector deepest = 0.5 * (p[(longest + 1) % 3] + p[(longest + 2) % 3]);
+        const double sum = squares[0] + squares[1] + squares[2];
+        if (2.0 * squares[longest] < sum) {  // no obtuse angle
+            VEQTYV3Vector weighted;
+            double weights = 0.0;
+            for (int i = 0; i < 3; ++i) {
+                const double weight = squares[i] * (sum - 2.0 * squares[i]);
+                weighted += weight * p[i];
+                weights += weight;
+            }
+            deepest = weighted / weights;
+        }
+        if (const auto clearance = shape_.GetClearance(deepest, true))
+            fit.deviation = std::max(fit.deviation, -clearance->distance);
+    }
+    return fit;
+}
+
+TYVDynHRESULT VEQDynTriangulationOp::BuildMesh() {
     const int nbVertices = EstimateNumberOfVertices();
     if (nbVertices == 0) return TYVDynFailure;
     const auto polyMesh = VEQDynRef<VEQDynIPolyMesh>::Adopt(creator_.CreatePolyMesh(nbVertices, 2 * nbVertices));

@@ -25,6 +25,9 @@ public:
     /// Of edges along a circle and of the steps between circles, or the sides of the squares on a box: the edges across
     /// them are up to twice as long. 0: edges may be as long as the shape is wide.
     void SetMaxEdgeLength(double length) { maxEdgeLength_ = length; }
+    /// Makes the triangles of round shapes so small that all of them keep both, where 720 vertices on a circle allow
+    /// it: up to six times as many. Off unless it is set. `EstimateNumberOfVertices` does not count them.
+    void SetStrict(bool isStrict) { isStrict_ = isStrict; }
 
     /// Number of vertices that a run makes, or more of them; 0 for shapes that cannot be triangulated.
     int EstimateNumberOfVertices();
@@ -37,12 +40,19 @@ public:
     void RecordOutputs(VEQDynOperatorRecordWriter& writer) const override;
 
 private:
+    struct Fit {
+        double deviation = 0.0, longestEdge = 0.0;
+    };
     TYVDynHRESULT Compute() override;
     SolidHull FillOtherSolid() const;
+    TYVDynHRESULT BuildMesh();
+    TYVDynHRESULT BuildStrictly();
+    Fit MeasureFit() const;
 
     VEQIPolyMeshCreator creator_;
     VEQDynShape& shape_;
     double tolerance_ = 1e-14;
     double maxEdgeLength_ = 0.0;
+    bool isStrict_ = false;
     VEQDynPublicRef<VEQDynMesh> resultMesh_;
 };

@@ -83,7 +83,7 @@ TEST(TYVDynMesh, IsMadeAroundOtherShapes) {
     } cases[] = {
         {factory->CreateBox(1, 2, 3), 1e-14, 0, 24, true},
         {factory->CreateBox(1, 1, 1), 1e-14, 1, 26, true},
-        {factory->CreateSphere(1), 0.2, 0, 6, true},
+        {factory->CreateSphere(1), 0.2, 0, 21, true},
         {tetrahedron, 1e-14, 0, 4, false},
         {factory->CreatePlane(), 1e-14, 0, 0, false},
         {factory->CreateHeightField(1, 1, 1, 1, &height), 1, 0, 0, false},

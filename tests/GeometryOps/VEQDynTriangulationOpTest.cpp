@@ -101,6 +101,44 @@ TEST_F(Triangulation, MeetsTheToleranceWithoutWaste) {
     EXPECT_EQ(finest.EstimateNumberOfVertices(), 2 * 720 + 2);
 }
 
+/// Places on the triangles are looked at on a fine grid.
+TEST_F(Triangulation, KeepsToleranceAndEdgeLengthEverywhereWhenItIsStrict) {
+    const VEQDynRef<VEQDynShape> shapes[] = {Make<VEQDynSphere>(1.0), Make<VEQDynCylinder>(2.0, 0.5),
+                                             Make<VEQDynCapsule>(1.0, 0.3, 0.8), Make<VEQDynCapsule>(1.0, 0.01, 1.95)};
+    for (const VEQDynRef<VEQDynShape>& shape : shapes) {
+        for (const double tolerance : {0.1, 0.01, 0.002}) {
+            for (const double edgeLength : {0.0, 0.25}) {
+                SCOPED_TRACE(testing::Message() << "kind " << shape->GetKind() << ", diameter " << shape->GetDiameter()
+                                                << ", tolerance " << tolerance << ", edges " << edgeLength);
+                VEQDynTriangulationOp op(allocator, creator, *shape);
+                op.SetTolerance(tolerance);
+                op.SetMaxEdgeLength(edgeLength);
+                op.SetStrict(true);
+                ASSERT_EQ(op.Run(), TYVDynSuccess);
+                EXPECT_EQ(op.GetTolerance(), tolerance);
+                double deepest = 0.0, longest = 0.0;
+                for (int t = 0; t < op.GetResultMesh()->GetNbTriangles(); ++t) {
+                    VEQTYV3Vector p[3];
+                    op.GetResultMesh()->GetTriangleCorners(t, p);
+                    constexpr int n = 8;
+                    for (int i = 0; i <= n; ++i) {
+                        for (int j = 0; i + j <= n; ++j) {
+                            const VEQTYV3Vector place =
+                                p[0] + (double(i) / n) * (p[1] - p[0]) + (double(j) / n) * (p[2] - p[0]);
+                            deepest = std::max(deepest, -shape->GetClearance(place, true)->distance);
+                        }
+                    }
+                    for (int i = 0; i < 3; ++i)
+                        longest = std::max(longest, (p[i] - p[(i + 1) % 3]).Norm());
+                }
+                EXPECT_LE(deepest, 1.01 * tolerance);
+                EXPECT_LE(longest, edgeLength > 0.0 ? 1.0001 * edgeLength : shape->GetDiameter());
+                EXPECT_TRUE(deepest > 0.3 * tolerance || edgeLength > 0.0) << "finer than needed";
+            }
+        }
+    }
+}
+
 TEST_F(Triangulation, RefusesWhatCannotBeDone) {
     const auto plane = Make<VEQDynPlane>(), cylinder = Make<VEQDynCylinder>(1.0, 1.0),
                box = Make<VEQDynBox>(1., 1., 1.), capsule = Make<VEQDynCapsule>(1.0, 1.0, 1.0),

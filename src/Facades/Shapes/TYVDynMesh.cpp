@@ -61,6 +61,7 @@ TYVDynMesh* CreateTYVDynMeshFromTYVDynShape(TYVDynFactory& factory, TYVDynShape&
         VEQDynTriangulationOp triangulation(allocator, {&allocator}, *shape.GetTYVDynShapeImpl());
         triangulation.SetTolerance(tolerance);
         triangulation.SetMaxEdgeLength(maxEdgeLength);
+        triangulation.SetStrict(true);
         return triangulation.Run() == TYVDynSuccess ? CopyMesh(factory, *triangulation.GetResultMesh()) : nullptr;
     });
 }
