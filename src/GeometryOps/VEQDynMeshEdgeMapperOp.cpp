@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
 #include <limits>
 
 #include "GeometryOps/Decomposition/VEQDynSkeletonTree.h"
@@ -291,4 +292,8 @@ void VEQDynMeshEdgeMapperOp::RecordInputs(VEQDynOperatorRecordWriter& writer) co
 
 void VEQDynMeshEdgeMapperOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {
     if (result_) result_->Record(writer);
+}
+
+void VEQDynMeshEdgeMapperOp::PrintInfo() const {
+    std::puts("Info:\t");
 }

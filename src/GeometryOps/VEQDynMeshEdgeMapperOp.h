@@ -25,6 +25,8 @@ public:
     int GetOperatorType() const override { return VEQDynPolyMeshOpType_MeshEdgeMapper; }
     void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
     void RecordOutputs(VEQDynOperatorRecordWriter& writer) const override;
+    /// Has no figures to tell, but its line all the same.
+    void PrintInfo() const override;
 
 private:
     TYVDynHRESULT Compute() override;

@@ -41,7 +41,7 @@ public:
     /// For the debug plug-in.
     virtual void RecordInputs(VEQDynOperatorRecordWriter&) const {}
     virtual void RecordOutputs(VEQDynOperatorRecordWriter&) const {}
-    /// Prints statistics of the last run, where there are any.
+    /// Prints a line with statistics of the last run, where there are any.
     virtual void PrintInfo() const {}
 
 protected:

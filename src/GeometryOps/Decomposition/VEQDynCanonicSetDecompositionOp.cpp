@@ -1,6 +1,7 @@
 #include "GeometryOps/Decomposition/VEQDynCanonicSetDecompositionOp.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "GeometryOps/Decomposition/Limb.h"
 #include "GeometryOps/Decomposition/VEQDynSkeletonTree.h"
@@ -184,4 +185,8 @@ void VEQDynCanonicSetDecompositionOp::RecordInputs(VEQDynOperatorRecordWriter& w
 
 void VEQDynCanonicSetDecompositionOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {
     if (result_) result_->Record(writer);
+}
+
+void VEQDynCanonicSetDecompositionOp::PrintInfo() const {
+    std::puts("Info:\t");
 }

@@ -50,6 +50,8 @@ public:
     int GetOperatorType() const override { return VEQDynPolyMeshOpType_CanonicSetDecomposition; }
     void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
     void RecordOutputs(VEQDynOperatorRecordWriter& writer) const override;
+    /// Has no figures to tell, but its line all the same.
+    void PrintInfo() const override;
 
 private:
     struct PlacedShape {

@@ -1,7 +1,9 @@
 #include "GeometryOps/Decomposition/VEQDynSphereSetDecompositionOp.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iostream>
+#include <numbers>
 
 #include "GeometryOps/Bounds/VEQDynBoundingShapeOp.h"
 #include "GeometryOps/Decomposition/SphereCover.h"
@@ -11,6 +13,7 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCompound.h"
+#include "Shapes/VEQDynSphere.h"
 #include "Shapes/VEQDynSphereSet.h"
 
 namespace {
@@ -172,6 +175,32 @@ void VEQDynSphereSetDecompositionOp::RecordOutputs(VEQDynOperatorRecordWriter& w
     if (result_) writer.Write(result_.Get());
 }
 
+namespace {
+
+/// Of all bounding shapes in a tree together; −1 where one is missing.
+double MeasureBounds(const VEQDynShape& node) {
+    const VEQDynShape* bounds = node.GetBoundingShape();
+    if (!bounds) return -1.0;
+    double volume = 0.0;
+    if (bounds->GetKind() == eBox) {
+        const VEQTYV3Vector& h = static_cast<const VEQDynBox*>(bounds)->GetHalfExtents();
+        volume = 8.0 * h.x * h.y * h.z;
+    } else {
+        volume = 4.0 / 3.0 * std::numbers::pi * std::pow(static_cast<const VEQDynSphere*>(bounds)->GetRadius(), 3);
+    }
+    if (node.GetKind() != eCompound) return volume;
+    for (const VEQDynCompound::Part& part : static_cast<const VEQDynCompound&>(node).GetParts()) {
+        const double ofPart = MeasureBounds(*part.shape);
+        if (ofPart < 0.0) return -1.0;
+        volume += ofPart;
+    }
+    return volume;
+}
+
+}  // namespace
+
 void VEQDynSphereSetDecompositionOp::PrintInfo() const {
-    if (result_) std::cout << "Info:\tDepth\t" << depth_ << "\tNbSpheres\t" << nbSpheres_ << std::endl;
+    if (!result_) return;
+    std::cout << "Info:\tDepth\t" << depth_ << "\tNbSpheres\t" << nbSpheres_ << "\tTotalVolume\t"
+              << MeasureBounds(*result_) << std::endl;
 }

@@ -31,7 +31,7 @@ public:
     int GetOperatorType() const override { return VEQDynPolyMeshOpType_SphereSetDecomposition; }
     void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
     void RecordOutputs(VEQDynOperatorRecordWriter& writer) const override;
-    /// Depth and number of balls.
+    /// Depth, number of balls, and the volume of all bounding shapes together.
     void PrintInfo() const override;
 
 private:
