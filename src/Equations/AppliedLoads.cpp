@@ -104,11 +104,12 @@ AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynPhysical& body, const VEQDy
     return hold;
 }
 
-void AppliedLoads::AddLoad(const Hold& at, const Vector& force, const Vector& torque) {
+void AppliedLoads::AddLoad(const Hold& at, const Vector& force, const Vector& torque, const VEQTYVString& name) {
     if (at.link == TreeParts::ground) return;
     const auto toLink = Transpose(links_[static_cast<std::size_t>(at.link)].inWorld->GetRotation());
     const Vector f = toLink * force;
     const SpatialPtr load = SpatialVector(toLink * torque + (at.arm ^ f), f, VEQDynRRSpatialVector::eForce);
+    load->SetName(name);
     SpatialPtr& sum = loads_[static_cast<std::size_t>(at.link)];
     sum = sum ? sum + load : load;
     const TreeEquations::Link& link = links_[static_cast<std::size_t>(at.link)];
@@ -125,10 +126,38 @@ const VEQDynExpression* AppliedLoads::FindFormula(const VEQDynImplClass& owner, 
     return knownFormulas_.back().formula.Get();
 }
 
+namespace {
+
+/// What follows the name of a spring in the name of its parameter; those with six components count from 1.
+std::string GetEnding(TYVDynOutputParamEnum id) {
+    switch (id) {
+        case P_Stiffness:
+            return "_K";
+        case P_Damping:
+            return "_D";
+        case P_RestLength:
+            return "_L0";
+        case P_RestAngle:
+            return "_Angle0";
+        case P_Actuator:
+            return "_A";
+        default:
+            for (const auto& [first, ending] :
+                 {std::pair(P_Stiffness_TX, "_K"), {P_Damping_TX, "_D"}, {P_Actuator_TX, "_A"}}) {
+                if (id >= first && id < first + 6) return ending + std::to_string(1 + id - first);
+            }
+            return "";
+    }
+}
+
+}  // namespace
+
 RealPtr AppliedLoads::GetParameter(const VEQDynForceElement& element, const VEQDynElementParameter& parameter) {
     if (FindFormula(element, parameter.id))
         return formulas_.Write(element, parameter.id, parameter.distancePower, parameter.massPower);
     parameters_.emplace_back(CreateVariable(factory_, parameter.holder.GetValue(), TYVDynDim_Unknown), &parameter);
+    if (const std::string ending = GetEnding(parameter.id); !ending.empty())
+        parameters_.back().first->SetName(element.GetUniqueStringId() + ending.c_str());
     return parameters_.back().first;
 }
 
@@ -178,7 +207,10 @@ void AppliedLoads::AddForce(VEQDynForce& force) {
         }
         return force.isBodyFixed ? axes * stored : stored;
     };
-    AddLoad(at, read(0), read(3));
+    const Vector pull = read(0), torque = read(3);
+    pull->SetName(force.GetUniqueStringId() + ".Force");
+    torque->SetName(force.GetUniqueStringId() + ".Torque");
+    AddLoad(at, pull, torque, force.GetUniqueStringId());
 }
 
 void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
@@ -191,9 +223,10 @@ void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
                   damping = share * GetParameter(spring, parameters[1]), rest = GetParameter(spring, parameters[2]),
                   actuator = GetParameter(spring, parameters[3]);
     const RealPtr pull = actuator + LimitToSide(spring, length, rest, stiffness * (length - rest) + damping * rate);
+    pull->SetName("forces." + spring.GetUniqueStringId());
     const Vector none = Constant(factory_, VEQTYV3Vector());
-    AddLoad(a, pull * direction, none);
-    AddLoad(b, -(pull * direction), none);
+    AddLoad(a, pull * direction, none, "F.OnA." + spring.GetUniqueStringId());
+    AddLoad(b, -(pull * direction), none, "F.OnB." + spring.GetUniqueStringId());
 }
 
 void AppliedLoads::AddTorsionSpring(VEQDynTorsionSpring& spring) {
@@ -207,9 +240,10 @@ void AppliedLoads::AddTorsionSpring(VEQDynTorsionSpring& spring) {
                   actuator = GetParameter(spring, parameters[3]);
     const RealPtr acts = LimitToSide(spring, angle, rest, Constant(factory_, 1.0));
     const Vector torque = acts * ((stiffness * (angle - rest) + actuator) * normal + damping * (b.spin - a.spin));
+    torque->SetName("forces.torsion." + spring.GetUniqueStringId());
     const Vector none = Constant(factory_, VEQTYV3Vector());
-    AddLoad(a, none, torque);
-    AddLoad(b, none, -torque);
+    AddLoad(a, none, torque, "F.OnA." + spring.GetUniqueStringId());
+    AddLoad(b, none, -torque, "F.OnB." + spring.GetUniqueStringId());
 }
 
 void AppliedLoads::AddBushing(VEQDynBushing& bushing) {
@@ -235,8 +269,9 @@ void AppliedLoads::AddBushing(VEQDynBushing& bushing) {
         return a.axes * Vector3(pull[0], pull[1], pull[2]) + Vector3(actuator[0], actuator[1], actuator[2]);
     };
     const Vector force = load(0, offset, velocity), torque = load(3, turn, spin);
-    AddLoad(a, force, torque);
-    AddLoad(b, -force, -(torque - (way ^ force)));
+    force->SetName("forces.bush." + bushing.GetUniqueStringId());
+    AddLoad(a, force, torque, "F.OnA." + bushing.GetUniqueStringId());
+    AddLoad(b, -force, -(torque - (way ^ force)), "F.OnB." + bushing.GetUniqueStringId());
 }
 
 namespace {
@@ -281,6 +316,6 @@ void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
     // What slides along a curve of B is A's end of the joint.
     const bool actsOnA = joint.GetNbDof() > 0 && joint.GetDofKind(0) == DOF_UNKNOW;
     const Vector moment = (b.position - a.position) ^ force;
-    AddLoad(b, force, actsOnA ? torque - moment : torque);
-    AddLoad(a, -force, actsOnA ? -torque : -(torque + moment));
+    AddLoad(b, force, actsOnA ? torque - moment : torque, "F.Active.OnB." + joint.GetUniqueStringId());
+    AddLoad(a, -force, actsOnA ? -torque : -(torque + moment), "F.Active.OnA." + joint.GetUniqueStringId());
 }

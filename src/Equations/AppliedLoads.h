@@ -59,7 +59,7 @@ private:
     Hold GetHold(const VEQDynPhysical& body, const VEQDynPositionableNode& node);
     Hold GetHold(const VEQDynForce& force);
     VEQTYVTransformation GetFrame(const VEQDynPhysical& body, const VEQDynPositionableNode& node, int link) const;
-    void AddLoad(const Hold& at, const Vector& force, const Vector& torque);
+    void AddLoad(const Hold& at, const Vector& force, const Vector& torque, const VEQTYVString& name);
     RealPtr GetParameter(const VEQDynForceElement& element, const VEQDynElementParameter& parameter);
     /// 1, or 0 in steps in which the solver finds the element's elastic load.
     RealPtr GetElasticShare(const VEQDynSpringBase& element);

@@ -140,6 +140,7 @@ private:
     void AddRelation(const DofRelation& relation);
     void AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias);
     void DifferentiateRows();
+    void NameFunctions();
 
     VEQDynFunctionFactory& factory_;
     TreeParts parts_;

@@ -156,6 +156,46 @@ TEST(TreeEquations, AgreeWithCentralDifferencesForSprings) {
     m.Check();
 }
 
+/// Two rods on the ground in a ring of hinges, a spring from one to the other, and a torque of the host on the last
+/// one.
+TEST(TreeEquations, HaveNamesToFindThemBy) {
+    Mechanism m;
+    TYVDynHingeJoint* joints[3];
+    for (int i = 0; i < 3; ++i) {
+        joints[i] = m.Factory()->CreateHingeJoint(m.bodies[i], m.bodies[i + 1]);
+        joints[i]->SetUniqueStringId(("J" + std::to_string(i)).c_str());
+        m.AddJoint(joints[i], i);
+    }
+    joints[0]->SetDofActiveForce(0, 1.0);
+    m.bodies[1]->SetUniqueStringId("B");
+    TYVDynSpring* spring = m.Keep(m.Factory()->CreateSpring(m.bodies[1], m.bodies[2]));
+    spring->SetUniqueStringId("S");
+    m.solver->AddSpring(spring);
+    m.solver->EnableRRMode();
+    m.solver->Simulate();
+    auto& motion = static_cast<VEQDynMotionSolverImpSC&>(m.solver->GetTYVDynSolverImpl().GetMotionSolver());
+    ASSERT_EQ(motion.GetTrees().size(), 1u);
+    const VEQDynFunctionFactory& functions = motion.GetTrees()[0]->GetEquations().GetFactory();
+    const struct {
+        const char* pattern;
+        int count;
+    } cases[] = {{"^placement\\.B$", 1},
+                 {"^Xjoint_RRJ[0-2]$", 2},
+                 {"^vi\\.J[0-2]$", 2},
+                 {"^ai\\.J[0-2]$", 2},
+                 {"^fi\\.J[0-2]$", 2},
+                 {"^d?w[01]$", 4},
+                 {"^DynEq[01]$", 2},
+                 {"^Constr1Eq[0-4]$", 5},
+                 {"^Bposition\\[2\\]\\[[0-4]\\]$", 5},
+                 {"^F\\.On[AB]\\.S$", 2},
+                 {"^forces\\.S$", 1},
+                 {"^S_(K|D|L0|A)$", 4},
+                 {"^F\\.Active\\.OnB\\.J0$", 1}};
+    for (const auto& c : cases)
+        EXPECT_EQ(functions.GetFunctionByName(c.pattern).Size(), c.count) << c.pattern;
+}
+
 /// Bodies that nothing holds to the ground.
 TEST(TreeEquations, AgreeWithCentralDifferencesForFreeMechanisms) {
     Mechanism m;

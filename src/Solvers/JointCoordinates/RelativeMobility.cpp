@@ -4,7 +4,9 @@
 #include <array>
 #include <cmath>
 
+#include "Frame/LoadTimeSwitches.h"
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/JointCoordinates/MobilityTrace.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 namespace {
@@ -91,6 +93,19 @@ std::vector<Twist> TakeOut(Twists& twists, VEQTYV3Vector Twist::*part) {
     return taken;
 }
 
+/// A column for each.
+VEQTYVMatrix ToMatrix(const Twists& twists) {
+    VEQTYVMatrix matrix(6, 6);
+    for (int k = 0; k < 6; ++k) {
+        const Twist& twist = twists[static_cast<std::size_t>(k)];
+        for (int i = 0; i < 3; ++i) {
+            matrix(i, k) = twist.angular[i];
+            matrix(i + 3, k) = twist.linear[i];
+        }
+    }
+    return matrix;
+}
+
 TYVDynJointTypeEnum Classify(const std::vector<VEQTYV3Vector>& axes, const std::vector<VEQTYV3Vector>& directions) {
     constexpr double exact = 1e-6;
     const std::size_t turns = axes.size(), slides = directions.size();
@@ -116,9 +131,12 @@ RelativeMobility RelativeMobility::Measure(const VEQDynPhysical& a, const VEQDyn
     const VEQTYV3Vector centers = b.GetState().comPosition - a.GetState().comPosition;
     const VEQTYV3Point middle(0.5 * (a.GetState().comPosition + b.GetState().comPosition));
     const double length = centers.Norm() > 0.0 ? centers.Norm() : 1.0;
-    Twists twists = MeasureTwists(a, b, middle, length);
+    const Twists possible = MeasureTwists(a, b, middle, length);
+    Twists twists = possible;
     const std::vector<Twist> turns = TakeOut(twists, &Twist::angular);
     const std::vector<Twist> slides = TakeOut(twists, &Twist::linear);
+    if (Switches.traceRigidification)
+        TraceMobility(a, b, middle, ToMatrix(possible), static_cast<int>(turns.size() + slides.size()));
     for (const Twist& turn : turns)
         mobility.axes.push_back(turn.angular);
     for (const Twist& slide : slides)

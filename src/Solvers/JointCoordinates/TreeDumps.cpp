@@ -187,13 +187,13 @@ void DumpFunctions(const TreeEquations& equations) {
                        file = VEQTYVGetEnv(Listed("TYVDynFunctionGraphStream"));
     VEQDynFunctionFactory& factory = equations.GetFactory();
     if (!pattern.GetText().empty()) {
-        std::printf("<hr> Looking for function named : '%s' ...\n", pattern.str());
+        std::printf("<hr> After Rewrite Looking for function named : '%s' ...\n", pattern.str());
         std::fflush(stdout);
         constexpr auto formulation = TYVDynDAEFormulation_AccelerationCst;
         const VEQDynEquationSwitches none{
             CreateDAEFormulationVariable(factory, formulation), CreateVariableBool(factory, true), {}};
         for (const auto& function : factory.GetFunctionByName(pattern))
-            DumpAndGraph(none, formulation, function, "");
+            DumpAndGraph(none, formulation, function, "AFTER");
     }
     if (file.GetText().empty()) return;
     VEQDynFunctionFactory::Functions roots;

@@ -13,6 +13,8 @@ class VEQDynRRTree;
 // - TYVDynFunctionGraphStream: name of two files, .dot and .txt, with a drawing and a list of the functions of the
 //   equations that have been made last.
 // - TYVDynFunctionNameStream: regular expression of names of functions, which are told in full when equations are made.
+//   `TreeEquations::NameFunctions` and `AppliedLoads` give the names. Motors, stops and friction have bounds and no
+//   functions.
 
 /// Not all objects have names.
 std::string GetName(const VEQDynImplClass& object);
