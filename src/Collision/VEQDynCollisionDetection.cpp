@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <cstdio>
 #include <tuple>
 #include <utility>
 
@@ -376,9 +377,19 @@ bool VEQDynCollisionDetection::IsSimple(const VEQDynContactLaw& law) const {
     return !law.rule && GetResponseType(law) == CollisionModelConstraint;
 }
 
+/// Says once that an area model has to do without areas, which only detectors of the host measure.
+void VEQDynCollisionDetection::WarnOfUnknownArea(const VEQDynContactLaw& law, const VEQDynContactData& contact) const {
+    if (hasWarned_ || contact.area > 0.0) return;
+    const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : solver_.GetDefaultCollisionModel();
+    if (!model || model->GetType() != CollisionModelArea) return;
+    std::printf("Warning : the CollisionModelType is Unknow take the CollisionModelDefault\n");
+    hasWarned_ = true;
+}
+
 VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::NewResponse(VEQDynCollidable& a, VEQDynCollidable& b,
                                                                  const VEQDynContactData& contact,
                                                                  const VEQDynContactLaw& law, Worker& worker) const {
+    WarnOfUnknownArea(law, contact);
     const auto adopt = [](VEQDynCollision* response) { return VEQDynRef<VEQDynCollision>::Adopt(response); };
     switch (GetResponseType(law)) {
         case CollisionModelImpact:

@@ -80,6 +80,7 @@ private:
                       double touchingGap) const;
     TYVDynCollisionModelType GetResponseType(const VEQDynContactLaw& law) const;
     bool IsSimple(const VEQDynContactLaw& law) const;
+    void WarnOfUnknownArea(const VEQDynContactLaw& law, const VEQDynContactData& contact) const;
     VEQDynRef<VEQDynCollision> NewResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                                            const VEQDynContactLaw& law, Worker& worker) const;
     void AddResponse(VEQDynRef<VEQDynCollision> response);
@@ -100,6 +101,7 @@ private:
 
     std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;  // null where one has been removed since the last pass
     bool collidablesChanged_ = false;
+    mutable bool hasWarned_ = false;  // of an unknown area
     std::vector<VEQDynRef<VEQDynCollision>> collisions_;
     // Of the collidables: those that move or have changed, and these together with those that did so in the last pass.
     std::vector<unsigned char> areWatched_, areLively_;

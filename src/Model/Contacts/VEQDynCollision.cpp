@@ -84,6 +84,14 @@ private:
     }
 };
 
+/// Whether an impact pushes by a force, which does not feel that a surface moves.
+bool IsImpactForce(const VEQDynCollisionRule* rule, const VEQDynSolver* solver) {
+    const VEQDynCollisionModel* model = rule ? rule->GetCollisionModel() : nullptr;
+    if (!model || model->GetType() != CollisionModelImpact || !solver || !solver->IsInJointCoordinates()) return false;
+    const auto& impact = static_cast<const VEQDynImpactCollisionModel&>(*model);
+    return impact.stiffness != 0.0 || impact.damping != 0.0;
+}
+
 }  // namespace
 
 VEQDynContactLaw VEQDynContactLaw::Find(const VEQDynCollidable& a, unsigned featureA, const VEQDynCollidable& b,
@@ -94,7 +102,8 @@ VEQDynContactLaw VEQDynContactLaw::Find(const VEQDynCollidable& a, unsigned feat
     law.type = law.rule ? law.rule->GetType() : VEQDynCollidable::FilterPair(a, b, partA, partB);
     const VEQDynMaterial *materialA = GetContactPartMaterial(a, featureA),
                          *materialB = GetContactPartMaterial(b, featureB);
-    law.hasMotors = (materialA && materialA->GetMotor()) || (materialB && materialB->GetMotor());
+    law.hasMotors = ((materialA && materialA->GetMotor()) || (materialB && materialB->GetMotor())) &&
+                    !IsImpactForce(law.rule, a.GetSolver());
     if (const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : nullptr) {
         const VEQDynConstraintParameters parameters = GetRestitutionAndFriction(*model);
         std::tie(law.restitution, law.friction, law.dynamicFriction) =

@@ -136,4 +136,19 @@ TEST(ContactForces, CountByTheAreaOfContactAndRubAsTheMaterialsDo) {
     }
 }
 
+/// A belt runs under a box at 1 m/s: a force feels the sliding of the bodies alone.
+TEST(ContactForces, DoNotFeelThatASurfaceMoves) {
+    for (const bool isForce : {false, true}) {
+        ForceScene scene({});
+        TYVDynRigidBody *belt = scene.Floor(), *box = scene.Box({0.2, 0.2, 0.1}, 2.0, {0, 0, 0.1});
+        TYVDynMaterial* material = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
+        const double velocity[] = {1, 0, 0};
+        material->SetMotor(velocity, nullptr, nullptr, 1e3, nullptr, true);
+        belt->SetMaterial(material);
+        scene.MakeRule(belt, box, scene.MakeModel(isForce ? 1e4 : 0.0, isForce ? 200.0 : 0.0));
+        scene.Run(2.0);
+        EXPECT_NEAR(scene.Velocity(box).x, isForce ? 0.0 : 1.0, 1e-3);
+    }
+}
+
 }  // namespace
