@@ -19,6 +19,8 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::Reset(const VEQDynShape& a, const VEQD
     collisionMode = eAllContacts;
     proximityMode = eTouchOnly;
     proximityTolerance = 1e-35;
+    baseTolerance = 0.0;
+    manifoldDepthRange = -1.0;
     customDirection_ = searchDirection_ = {};
     operandData_[0].reset();
     operandData_[1].reset();
@@ -90,7 +92,7 @@ void WriteFeatures(VEQDynOperatorRecordWriter& writer, const VEQDynCollisionDete
 void VEQDynCollisionDetectionOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {
     writer.Write(proximityMode);
     writer.Write(collisionMode);
-    for (const double length : {proximityTolerance, tolerance_, a_->GetDiameter()})
+    for (const double length : {proximityTolerance, tolerance_, manifoldDepthRange})
         writer.Write(length);
     writer.Write(2);
     writer.Write(a_);
@@ -128,6 +130,7 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::RunStage(int stage) {
         status = ComputeContacts();
     }
     std::erase_if(contacts_, [](const VEQDynCDContact& contact) { return !contact.IsSound(); });
+    if (manifoldDepthRange >= 0.0) DropShallowContacts(manifoldDepthRange);
     return status;
 }
 
@@ -141,15 +144,18 @@ double VEQDynCollisionDetectionOp::ComputeTolerance() const {
     // A small part on a large floor is measured by its own size: it must not hover over the floor. Unbounded shapes
     // have no diameter.
     const auto [smaller, larger] = std::minmax({a_->GetDiameter(), b_->GetDiameter()});
-    return 1e-5f * (smaller > 0.0 ? smaller : larger) + deviation * larger;
+    return std::max(1e-5f * (smaller > 0.0 ? smaller : larger) + deviation * larger, baseTolerance);
 }
 
-void VEQDynCollisionDetectionOp::KeepWantedContacts() {
-    if (collisionMode != eDeepestContacts) return;
+void VEQDynCollisionDetectionOp::DropShallowContacts(double range) {
     double deepest = 0.0;
     for (const VEQDynCDContact& contact : contacts_)
         deepest = std::max(deepest, contact.depth);
-    std::erase_if(contacts_, [&](const VEQDynCDContact& contact) { return contact.depth < deepest - tolerance_; });
+    std::erase_if(contacts_, [&](const VEQDynCDContact& contact) { return contact.depth < deepest - range; });
+}
+
+void VEQDynCollisionDetectionOp::KeepWantedContacts() {
+    if (collisionMode == eDeepestContacts) DropShallowContacts(tolerance_);
 }
 
 void VEQDynCollisionDetectionOp::FollowCustomDirection() {

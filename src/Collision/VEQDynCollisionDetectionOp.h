@@ -65,6 +65,9 @@ public:
     CollisionMode collisionMode = eAllContacts;
     ProximityMode proximityMode = eTouchOnly;
     double proximityTolerance = 1e-35;
+    double baseTolerance = 0.0;        // the least that `GetTolerance` may become
+    double manifoldDepthRange = -1.0;  // contacts that lie this much less deep than the deepest one are left out;
+                                       // negative: none
 
     bool IsIntersecting() const { return intersecting_; }
     /// Also true for shapes whose gap is below the proximity tolerance.
@@ -93,6 +96,8 @@ protected:
     /// Where to begin, in the frame of A; zero when nobody has said.
     VEQTYV3Vector GetFirstDirection() const;
 
+    /// Takes away the contacts that are this much less deep than the deepest one.
+    void DropShallowContacts(double range);
     /// For operators that find their contacts together: leaves those that the collision mode asks for.
     void KeepWantedContacts();
     /// Unit vector, or zero.

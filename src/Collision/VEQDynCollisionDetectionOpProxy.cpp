@@ -123,6 +123,7 @@ TYVDynHRESULT VEQDynCollisionDetectionOpProxy::RunOperator(CollisionDescription&
     op.SetPlacements(placementA_, placementB_);
     op.collisionMode = collisionMode_;
     op.proximityMode = proximityMode_;
+    op.manifoldDepthRange = manifoldDepthRange;
     const double usualProximityTolerance = op.proximityTolerance;
     if (proximityTolerance >= 0.0) op.proximityTolerance = proximityTolerance;
     const TYVDynHRESULT status = op.Run();
@@ -140,13 +141,9 @@ TYVDynHRESULT VEQDynCollisionDetectionOpProxy::RunOperator(CollisionDescription&
     result.inProximity = op.IsInProximity();
     result.distance = op.GetDistance();
     result.separationNormal = op.GetSeparationNormal();
-    double deepest = 0.0;
-    for (const VEQDynCDContact& contact : op.GetContacts())
-        deepest = std::max(deepest, contact.depth);
     result.contacts.Resize(0);
-    for (const VEQDynCDContact& contact : op.GetContacts()) {
-        if (manifoldDepthRange < 0.0 || contact.depth >= deepest - manifoldDepthRange) result.contacts.Append(contact);
-    }
+    for (const VEQDynCDContact& contact : op.GetContacts())
+        result.contacts.Append(contact);
     return TYVDynSuccess;
 }
 

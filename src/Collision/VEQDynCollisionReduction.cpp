@@ -58,7 +58,7 @@ VEQTYV3Vector FindPlaneNormal(const VEQTYV3x3Matrix& spread) {
 }
 
 /// Moves the contacts to keep to the front, in their order, and returns their number.
-std::size_t ReduceGroup(VEQDynCDContact* range, std::size_t count) {
+std::size_t ReduceGroup(VEQDynCDContact* range, std::size_t count, double tolerance) {
     if (count < 2) return count;
     const VEQTYV3x3Matrix spread = ComputeSpread(range, count);
     const bool sameNormal = std::all_of(range, range + count, [&](const VEQDynCDContact& c) {
@@ -89,6 +89,8 @@ std::size_t ReduceGroup(VEQDynCDContact* range, std::size_t count) {
     for (int k = 0; k < 4; ++k) {
         if (range[kept[k]].depth > range[kept[4]].depth - hardlyDeeper * extent) kept[4] = kept[k];
     }
+    if (extent < tolerance) kept[0] = kept[1] = kept[4];
+    if (along(f, kept[3]) - along(f, kept[2]) < tolerance) kept[2] = kept[3] = kept[4];
     std::sort(kept, kept + 5);
     const std::size_t* lastKept = std::unique(kept, kept + 5);
     for (const std::size_t* k = kept; k != lastKept; ++k)
@@ -98,7 +100,7 @@ std::size_t ReduceGroup(VEQDynCDContact* range, std::size_t count) {
 
 }  // namespace
 
-void VEQDynCollisionReduction::Run(std::vector<VEQDynCDContact>& contacts, std::size_t first) {
+void VEQDynCollisionReduction::Run(std::vector<VEQDynCDContact>& contacts, std::size_t first, double tolerance) {
     constexpr double sameSide = 0.9;  // cosine
     while (first < contacts.size()) {
         const auto begin = contacts.begin() + static_cast<std::ptrdiff_t>(first);
@@ -107,7 +109,7 @@ void VEQDynCollisionReduction::Run(std::vector<VEQDynCDContact>& contacts, std::
         const auto end = std::partition(begin + 1, contacts.end(), [&](const VEQDynCDContact& contact) {
             return Dot(contact.normal, normal) >= sameSide;
         });
-        const std::size_t nbKept = ReduceGroup(&*begin, static_cast<std::size_t>(end - begin));
+        const std::size_t nbKept = ReduceGroup(&*begin, static_cast<std::size_t>(end - begin), tolerance);
         contacts.erase(begin + static_cast<std::ptrdiff_t>(nbKept), end);
         first += nbKept;
     }

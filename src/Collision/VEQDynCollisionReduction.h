@@ -8,6 +8,7 @@
 /// the shape is touched from, so that a body in a corner keeps its walls.
 class VEQDynCollisionReduction {
 public:
-    /// Looks at the contacts from the first one given on.
-    static void Run(std::vector<VEQDynCDContact>& contacts, std::size_t first);
+    /// Looks at the contacts from the first one given on. Where those of one side span less than the tolerance in a
+    /// direction, none is kept for their extent along it.
+    static void Run(std::vector<VEQDynCDContact>& contacts, std::size_t first, double tolerance = 0.0);
 };

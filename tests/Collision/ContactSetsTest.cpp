@@ -120,6 +120,20 @@ TEST_F(ContactSets, DistancesToFieldsAreMeasured) {
     }
 }
 
+TEST_F(ContactSets, ThinningOutNeedsNoCornersAcrossANarrowStrip) {
+    std::vector<VEQDynCDContact> strip(20);
+    for (std::size_t i = 0; i < strip.size(); ++i) {
+        strip[i].point = VEQTYV3Point(0.1 * static_cast<double>(i / 2), 0.005 * static_cast<double>(i % 2), 0);
+        strip[i].normal = {0, 0, 1};
+        strip[i].depth = i == 9 ? 0.01 : 0.001;
+    }
+    for (const auto& [tolerance, nbKept] : {std::pair(0.0, 5U), {0.01, 3U}, {10.0, 1U}}) {
+        std::vector<VEQDynCDContact> contacts = strip;
+        VEQDynCollisionReduction::Run(contacts, 0, tolerance);
+        EXPECT_EQ(contacts.size(), nbKept) << tolerance;
+    }
+}
+
 TEST_F(ContactSets, ThinningOutEndsForNormalsThatAreNoNumbers) {
     std::vector<VEQDynCDContact> contacts(20);
     for (std::size_t i = 0; i < contacts.size(); i += 2)
