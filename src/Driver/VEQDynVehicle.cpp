@@ -97,6 +97,13 @@ void VEQDynVehicle::SetPosition(double x, double y, double z) {
     if (chassis_) chassis_->SetTransformation(GetTransformationRef());
 }
 
+/// Vehicles on each other's wheels would hold each other for ever when the last step has not come to its end.
+void VEQDynVehicle::SetSolver(VEQDynSolver* solver) {
+    VEQDynPhysical::SetSolver(solver);
+    for (const Mounted& mounted : wheels_)
+        mounted.wheel->ground = {};
+}
+
 // Contacts
 
 VEQDynWheel* VEQDynVehicle::FindWheel(int feature) const {

@@ -40,6 +40,7 @@ public:
     void SetTransformationLocked(bool isLocked) { isLocked_ = isLocked; }
 
     void SetPosition(double x, double y, double z) override;
+    void SetSolver(VEQDynSolver* solver) override;
     bool GetPartContactParameters(double& distance, bool& keep, int feature) const override;
     bool IsContactReductionAllowed() const override { return false; }
     /// One contact for each wheel, the deepest, with the friction of the tyre.

@@ -35,7 +35,7 @@ public:
     bool IsWakeable() const { return wakeable_; }
 
     /// Attaches the object to a solver and takes over the solver's world; null detaches it and keeps the world.
-    void SetSolver(VEQDynSolver* solver);
+    virtual void SetSolver(VEQDynSolver* solver);
     /// From now on the object is wherever another one is: in its solver, and in its world.
     void FollowSolverOf(VEQDynPositionable& leader) { leader_ = VEQDynPublicRef<VEQDynPositionable>(&leader); }
     VEQDynSolver* GetSolver() const { return leader_ ? leader_->GetSolver() : solver_; }
