@@ -36,19 +36,24 @@ void SoftBodyWholes::ForEachRun(Visit visit) {
     }
 }
 
-void SoftBodyWholes::Whole::Factorize() {
+void SoftBodyWholes::Whole::ResistByInertia() {
     const double size = spread(0, 0) + spread(1, 1) + spread(2, 2);
+    resistance.setZero();
     for (int i = 0; i < 3; ++i) {
-        resistance(i, i) += mass;
-        resistance(3 + i, 3 + i) += size;
+        resistance(i, i) = mass;
+        resistance(3 + i, 3 + i) = size;
         for (int j = 0; j < 3; ++j)
-            resistance(3 + i, 3 + j) -= spread(i, j);
+            resistance(3 + i, 3 + j) += carried(i, j) - spread(i, j);
     }
+}
+
+void SoftBodyWholes::Whole::Factorize() {
     // Nothing turns a line about itself.
     constexpr double little = 1e-9;
     const double most = resistance.diagonal().tail<3>().maxCoeff();
     resistance.diagonal().tail<3>().array() += most > 0.0 ? little * most : 1.0;
     factor.compute(resistance);
+    turned = 0.0;
 }
 
 /// One step of Newton's method.
@@ -65,6 +70,9 @@ void SoftBodyWholes::Whole::FindMotion() {
     const double angle = turn.Norm();
     if (angle > straight) turn *= straight / angle;
     rotation = MakeTurn(turn).GetMatrix();
+    spread = rotation * spread * rotation.Transpose();
+    carried = rotation * carried * rotation.Transpose();
+    turned += turn.Norm();
 }
 
 void SoftBodyWholes::FindCentres(const Inertia& inertia, const std::vector<SoftBodyCarrier>& carriers) {
@@ -86,6 +94,7 @@ void SoftBodyWholes::FindCentres(const Inertia& inertia, const std::vector<SoftB
     for (Whole& whole : wholes_) {
         if (whole.mass > 0.0) whole.free /= whole.mass;
         whole.start += whole.free;
+        whole.centre = whole.free;
     }
 }
 
@@ -105,10 +114,7 @@ void SoftBodyWholes::Join(const SoftBodySupports& supports, const Inertia& inert
         Whole& whole = At(wholeOfCarrier_[c]);
         const VEQTYV3Vector arm = carriers[c].centre - whole.free;
         whole.spread += inertia.ofMass * VEQTYV3x3Matrix::OuterProduct(carriers[c].mass * arm, arm);
-        for (int i = 0; i < 3; ++i) {
-            for (int j = 0; j < 3; ++j)
-                whole.resistance(3 + i, 3 + j) += inertia.ofMass * carriers[c].inertia(i, j);
-        }
+        whole.carried += inertia.ofMass * carriers[c].inertia;
     }
     for (Whole& whole : wholes_)
         whole.mass *= inertia.ofMass;
@@ -119,8 +125,10 @@ int SoftBodyWholes::CountVertices(int whole) const {
 }
 
 void SoftBodyWholes::Prepare(const std::vector<PushFromOutside>& pushes) {
+    for (Whole& whole : wholes_)
+        whole.ResistByInertia();
     for (const PushFromOutside& push : pushes) {
-        const Eigen::Matrix<double, 3, 6> lever = MakeLever(push.place - At(push.whole).free);
+        const Eigen::Matrix<double, 3, 6> lever = MakeLever(push.place - At(push.whole).centre);
         At(push.whole).resistance += lever.transpose() * push.stiffness * lever;
     }
     for (Whole& whole : wholes_)
@@ -159,6 +167,8 @@ double SoftBodyWholes::Balance(const Inertia& inertia, const std::vector<PushFro
         whole.force += push.force;
         whole.torque += Cross(push.place - whole.centre, push.force);
     }
+    constexpr double noticeable = 0.1;  // what pushes a whole that has turned so far does so by other levers
+    if (std::ranges::any_of(wholes_, [](const Whole& whole) { return whole.turned > noticeable; })) Prepare(pushes);
     double largest = 0.0;
     for (Whole& whole : wholes_) {
         whole.FindMotion();

@@ -32,7 +32,7 @@ public:
     int GetWhole(int vertex) const { return wholeOfVertex_[static_cast<std::size_t>(vertex)]; }
     int CountVertices(int whole) const;
     const VEQTYV3Vector& GetCentreOfMass(int whole) const { return wholes_[static_cast<std::size_t>(whole)].free; }
-    /// How they resist to moves and turns.
+    /// How they resist to moves and turns, as they stand now.
     void Prepare(const std::vector<PushFromOutside>& pushes);
     /// Returns the largest turn, which tells how much was wrong.
     double Balance(const Inertia& inertia, const std::vector<PushFromOutside>& pushes, VertexVectors& x,
@@ -41,16 +41,19 @@ public:
 private:
     struct Whole {
         double mass = 0.0;
-        VEQTYV3Vector free, start;    // centre of mass
-        VEQTYV3x3Matrix spread{0.0};  // of the masses about it
-        Eigen::Matrix<double, 6, 6> resistance = Eigen::Matrix<double, 6, 6>::Zero();
+        VEQTYV3Vector free, start;     // centre of mass
+        VEQTYV3x3Matrix spread{0.0};   // of the masses about it
+        VEQTYV3x3Matrix carried{0.0};  // moments of inertia of the bodies that hang on it
+        Eigen::Matrix<double, 6, 6> resistance;
         Eigen::LDLT<Eigen::Matrix<double, 6, 6>> factor;
+        double turned = 0.0;  // since then
 
         VEQTYV3Vector centre;         // of mass, where the whole is now
         VEQTYV3Vector force, torque;  // about it
         VEQTYV3Vector way, turn;      // the turn comes first
         VEQTYV3x3Matrix rotation;
 
+        void ResistByInertia();
         void Factorize();
         void FindMotion();
         VEQTYV3Vector Move(const VEQTYV3Vector& x) const { return centre + way + rotation * (x - centre); }
