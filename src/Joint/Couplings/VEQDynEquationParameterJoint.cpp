@@ -1,7 +1,10 @@
 #include "Joint/Couplings/VEQDynEquationParameterJoint.h"
 
+#include "Joint/Couplings/VEQDynGearJoint.h"
+
 void VEQDynEquationParameterJoint::SetCoupledDofs(VEQDynJoint* first, VEQDynJoint* second, int firstDof,
                                                   int secondDof) {
+    if (IsCoupling(first) || IsCoupling(second)) return;
     joints_[0] = VEQDynPublicRef<VEQDynJoint>(first);
     joints_[1] = VEQDynPublicRef<VEQDynJoint>(second);
     dofs_[0] = firstDof;

@@ -2,6 +2,9 @@
 
 #include "Joint/Couplings/VEQDynDualAxisJoint.h"
 
+/// Whether a joint only ties others together. It carries no wheels, and two that held each other would never be freed.
+bool IsCoupling(const VEQDynJoint* joint);
+
 /// Base of gears, racks and cables: the motion of A about or along the first axis goes with that of B about or along
 /// the second one.
 ///

@@ -153,6 +153,16 @@ TEST(Couplings, AnEquationTiesAnyTwoDegreesOfFreedom) {
 }
 
 /// After some turns the host changes the mode, and then the model: the wheels go on from where they are.
+/// The scene wants all its memory back.
+TEST(Couplings, CannotHoldEachOther) {
+    Scene scene;
+    TYVDynRigidBody *a = scene.Rod(1.0, {0, 0, 0}), *b = scene.Rod(1.0, {1, 0, 0});
+    TYVDynGearJoint* gear = scene.Keep(scene.Factory()->CreateGearJoint(a, b));
+    TYVDynEquationParameterJoint* equation = scene.Keep(scene.Factory()->CreateEquationParameterJoint(a, b));
+    gear->SetCoupledJoints(equation, gear);
+    equation->SetCoupledDofs(equation, gear, 0, 0);
+}
+
 TEST(Couplings, AGearKeepsItsPlaceWhenTheModelChanges) {
     Machine m({.step = 0.01});
     TYVDynRigidBody *first = m.Part(1.0, {0, 0, 0}), *second = m.Part(3.0, {1, 0, 0});
