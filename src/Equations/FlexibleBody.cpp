@@ -342,6 +342,7 @@ JointMotion FlexibleBody::BuildNodeMotion(VEQDynFunctionFactory& factory, int nu
     const auto rotation = Matrix(turn({1, 0, 0}), turn({0, 1, 0}), turn({0, 0, 1}));
     const auto back = Transpose(rotation);
     JointMotion motion{Placement(rotation, Sum(factory, displacements, positions)), {}, nullptr, nullptr};
+    motion.placement->SetName("nodeplacement." + node.node->GetUniqueStringId());
     constexpr auto eMotion = VEQDynRRSpatialVector::eMotion;
     for (std::size_t k = 0; k < modes_.size(); ++k) {
         const VectorPtr half = Constant(factory, turns[k]);
