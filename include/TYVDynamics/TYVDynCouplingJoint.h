@@ -12,8 +12,8 @@ class VEQDynRackJoint;
 /// The bodies usually hang on joints of their own, such as the hinges of two wheels; name these by `SetCoupledJoints`.
 /// Without them the coupling also holds its bodies together, apart from the one motion that it allows.
 ///
-/// In the default mode the speeds in the world are tied. In joint coordinates it is the values of the coupled joints'
-/// degrees of freedom, so that a gearbox may move as a whole; both stand at 0 together.
+/// What is tied are the degrees of freedom of the coupled joints, so that a gearbox may move as a whole; without these
+/// joints it is the speeds in the world.
 class TYVDynCouplingJoint : public TYVDynJoint {
 public:
     virtual void SetFirstAxisDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);

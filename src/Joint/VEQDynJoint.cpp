@@ -632,6 +632,16 @@ void VEQDynJoint::NoteStops(std::span<const VEQDynConstraintRow> rows) {
     }
 }
 
+bool VEQDynJoint::HasActingJoints() const {
+    const VEQDynSolver* solver = GetSolver();
+    const auto isActing = [&](const auto& joint) {
+        return joint->motionPlace >= 0 && joint->GetSolver() == solver && !joint->isOff &&
+               (!joint->IsDecomposed() || joint->ActsThroughParts());
+    };
+    return solver && !solver->IsInJointCoordinates() && !GetCoupledJoints().empty() &&
+           std::ranges::all_of(GetCoupledJoints(), isActing);
+}
+
 bool VEQDynJoint::IsDriven() const {
     if (hasActiveForces_ && GetSolver() && GetSolver()->IsInJointCoordinates()) {
         const VEQDynWrench load = GetActiveForces();

@@ -220,6 +220,9 @@ public:
     virtual std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const { return {}; }
     /// Which degrees of freedom it ties together in joint coordinates; false: none.
     virtual bool GetRelation(DofRelation& /*relation*/) { return false; }
+    /// Whose speeds it ties in the default mode, where the bodies that carry the others may move as well, so that no
+    /// row between its own two bodies could do so. The offset does not count; false: its rows say all.
+    virtual bool TiesSpeeds(DofRelation& /*relation*/) const { return false; }
     /// The values from which these count, as far as the joint remembers any.
     virtual std::span<double> GetReferences() { return {}; }
     /// A third body that the joint holds on to; null: none.
@@ -301,6 +304,8 @@ protected:
     /// The same for a load between the ends of this joint that works on one degree of freedom and on none of the
     /// others.
     VEQDynDofMotion FindLoneMotion(int i) const;
+    /// Whether the joints that this one ties to each other act in the default mode.
+    bool HasActingJoints() const;
     /// The motion on which a load of B does work, that is a force at a world point and a torque; A gets the opposite.
     VEQDynDofMotion WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force, const VEQTYV3Vector& torque,
                                    double unit) const;

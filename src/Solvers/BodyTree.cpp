@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <type_traits>
+#include <utility>
 
 #include "Solvers/BodyValues.h"
 
@@ -16,7 +17,9 @@ constexpr double leastNews = 1e-7, rounding = 1e-14;
 void BodyTree::SetJoints(const std::vector<Joint>& joints, int nbBodies) {
     joints_ = joints;
     nbBodies_ = nbBodies;
-    isLoose_.assign(joints.size(), false);
+    isLoose_.clear();
+    for (const Joint& joint : joints)
+        isLoose_.push_back(joint.part != Joint::eWhole);
     Plan();
 }
 
@@ -41,8 +44,9 @@ void BodyTree::Plan() {
         nbValues += static_cast<std::size_t>(link.nbRows * (2 * width + link.nbRows));
     }
     values_.resize(nbValues);
-    hasLoops_ =
-        !plan_.GetLoops().empty() || std::ranges::any_of(treeRows_, [](const TreeRow& r) { return !r.isFirst; });
+    hasLoops_ = !plan_.GetLoops().empty() ||
+                std::ranges::any_of(treeRows_, [](const TreeRow& r) { return !r.isFirst; }) ||
+                std::ranges::any_of(joints_, [](const Joint& joint) { return joint.part != Joint::eWhole; });
 }
 
 void BodyTree::Factorize(const double* rows, const double* softness, double caution) {
@@ -334,23 +338,35 @@ void BodyTree::NumberMotions() {
 void BodyTree::FactorizeLoops() {
     loopRows_.clear();
     loops_.Clear(nbBlocks_);
-    if (plan_.GetLoops().empty()) return;
-    for (const int j : plan_.GetLoops()) {
-        for (int k = joints_[j].firstRow; k < joints_[j].firstRow + joints_[j].nbRows; ++k) {
-            const auto* row = reinterpret_cast<const double(*)[2 * width]>(rows_ + 2 * width * k);
-            path_.clear();
-            AddPath(joints_[j].a, joints_[j].b, row, 1, path_);
-            double alone = 0.0;
-            if (joints_[j].a >= 0) alone += Dot6(*row, *row);
-            if (joints_[j].b >= 0) alone += Dot6(*row + width, *row + width);
-            loops_.Add(path_, softness_[k], alone);
-            loopRows_.push_back({k, joints_[j].a, joints_[j].b, {}});
-            std::copy_n(*row, 2 * width, loopRows_.back().values);
-        }
+    for (const int j : plan_.GetLoops())
+        AddLoop(j, 1);
+    for (int j = 0; j < static_cast<int>(joints_.size()); ++j) {
+        if (joints_[j].part == Joint::eFirstHalf) AddLoop(j, 2);
     }
+    if (loopRows_.empty()) return;
     loops_.Factorize();
     leavesRowsOut_ |= loops_.LeavesRowsOut();
     nbBlocks_ = loops_.GetNbBlocks();
+}
+
+/// The rows of a joint, or of several ones that stand for its parts.
+void BodyTree::AddLoop(int first, int nbParts) {
+    for (int i = 0; i < joints_[first].nbRows; ++i) {
+        path_.clear();
+        double alone = 0.0, softness = 0.0;
+        for (int j = first; j < first + nbParts; ++j) {
+            const Joint& joint = joints_[j];
+            const int k = joint.firstRow + i;
+            const auto* row = reinterpret_cast<const double(*)[2 * width]>(rows_ + 2 * width * k);
+            AddPath(joint.a, joint.b, row, 1, path_);
+            if (joint.a >= 0) alone += Dot6(*row, *row);
+            if (joint.b >= 0) alone += Dot6(*row + width, *row + width);
+            softness += softness_[k];
+            loopRows_.push_back({k, joint.a, joint.b, {}, j + 1 < first + nbParts});
+            std::copy_n(*row, 2 * width, loopRows_.back().values);
+        }
+        loops_.Add(path_, softness, alone);
+    }
 }
 
 void BodyTree::Solve(double* x, int firstBody, int endBody) {
@@ -360,19 +376,21 @@ void BodyTree::Solve(double* x, int firstBody, int endBody) {
     SolveTrees(x, firstBody, endBody);
     if (!loopRows_.empty()) {
         loopImpulses_.clear();
+        double speed = 0.0;
         for (const LoopRow& row : loopRows_) {
-            double speed = x[row.row];
+            speed += x[row.row];
             if (row.a >= 0) speed -= Dot6(row.values, &velocities_[width * plan_.GetLinkOf(row.a)]);
             if (row.b >= 0) speed -= Dot6(row.values + width, &velocities_[width * plan_.GetLinkOf(row.b)]);
-            loopImpulses_.push_back(speed);
+            if (!row.goesOn) loopImpulses_.push_back(std::exchange(speed, 0.0));
         }
         loops_.Solve(loopImpulses_.data());
         pushes_.assign(width * links_.size(), 0.0);
-        for (std::size_t i = 0; i < loopRows_.size(); ++i) {
-            const LoopRow& row = loopRows_[i];
-            impulses_[row.row] = loopImpulses_[i];
-            if (row.a >= 0) Add6(loopImpulses_[i], row.values, &pushes_[width * plan_.GetLinkOf(row.a)]);
-            if (row.b >= 0) Add6(loopImpulses_[i], row.values + width, &pushes_[width * plan_.GetLinkOf(row.b)]);
+        const double* impulse = loopImpulses_.data();
+        for (const LoopRow& row : loopRows_) {
+            impulses_[row.row] = *impulse;
+            if (row.a >= 0) Add6(*impulse, row.values, &pushes_[width * plan_.GetLinkOf(row.a)]);
+            if (row.b >= 0) Add6(*impulse, row.values + width, &pushes_[width * plan_.GetLinkOf(row.b)]);
+            if (!row.goesOn) ++impulse;
         }
         SolveTrees(x, firstBody, endBody);
     }

@@ -69,6 +69,7 @@ private:
     struct LoopRow {
         int row, a, b;
         double values[2 * width];
+        bool goesOn;  // with the next one
     };
     struct Elimination;
 
@@ -84,6 +85,7 @@ private:
     void PassOn(Link& link, Size nbRows);
     void NumberMotions();
     void FactorizeLoops();
+    void AddLoop(int joint, int nbParts);
     void SolveTrees(const double* x, int firstBody, int endBody);
     void AddPath(int a, int b, const double (*rows)[12], int nbRows, std::vector<ImpulseBlock>& blocks) const;
 

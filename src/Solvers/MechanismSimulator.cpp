@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <span>
 #include <utility>
@@ -71,9 +72,17 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     for (const VEQDynConstraint* relation : island.GetRelations()) {
         if (relation->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
         const auto* joint = static_cast<const VEQDynJoint*>(relation);
-        if (isMoved(joint->GetBodyA()) && isMoved(joint->GetBodyB())) {
-            groups_.Join(joint->GetBodyA().solverIndex, joint->GetBodyB().solverIndex);
-        }
+        int first = -1;
+        const auto join = [&](const VEQDynJoint& tied) {
+            for (const VEQDynPhysical* body : {&tied.GetBodyA(), &tied.GetBodyB()}) {
+                if (!isMoved(*body)) continue;
+                if (first >= 0) groups_.Join(first, body->solverIndex);
+                first = body->solverIndex;
+            }
+        };
+        join(*joint);
+        for (const auto& coupled : joint->GetCoupledJoints())
+            join(*coupled);
     }
     mechanisms_.clear();
     mechanismOf_.assign(bodies.size(), -1);
@@ -181,6 +190,7 @@ void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
     for (VEQDynConstraint* relation : island.GetRelations()) {
         if (relation->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
         auto* joint = static_cast<VEQDynJoint*>(relation);
+        if (AddTie(*joint)) continue;
         links_.push_back(
             {joint, GetPlace(&joint->GetBodyA()), GetPlace(&joint->GetBodyB()), 0, 0, 0, 0, false, {}, {}});
     }
@@ -190,13 +200,44 @@ void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
     FindYieldingDrives();
 }
 
+/// A coupling stands for two links, each with the bodies of one of the joints that it ties.
+bool MechanismSimulator::AddTie(VEQDynJoint& coupling) {
+    DofRelation relation;
+    if (!coupling.TiesSpeeds(relation)) return false;
+    const std::size_t first = links_.size();
+    int mover = -1;
+    for (const int end : {0, 1}) {
+        const VEQDynJoint& tied = *relation.joints[end];
+        const int a = GetPlace(&tied.GetBodyA()), b = GetPlace(&tied.GetBodyB());
+        mover = std::max({mover, a, b});
+        links_.push_back({&coupling, a, b, 0, 0, 0, 0, false, {}, {}});
+        links_.back().half = {end == 0 ? BodyTree::Joint::eFirstHalf : BodyTree::Joint::eSecondHalf, &tied,
+                              relation.dofs[end], end == 0 ? -relation.ratio : 1.0};
+    }
+    if (mover < 0) links_.resize(first);
+    for (std::size_t i = first; i < links_.size(); ++i)
+        links_[i].half.mover = mover;
+    return true;
+}
+
+int MechanismSimulator::BuildRows(const Link& link, double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) {
+    if (!link.half.tied) return link.joint->BuildRows(h, purpose, rows);
+    const VEQDynDofMotion motion = link.half.tied->GetDofMotion(link.half.dof);
+    rows[0] = {};
+    rows[0].strength = std::numeric_limits<double>::infinity();
+    for (int i = 0; i < 12 && motion.unit > 0.0; ++i)
+        rows[0].jacobian[i] = link.half.factor / motion.unit * motion.jacobian[i];
+    return 1;
+}
+
 /// Where joints are open, a forecast of the ways that they would have to follow leads astray.
 void MechanismSimulator::AskJoints(double h, bool withForecast) {
     rows_.resize(links_.size() * VEQDynJoint::maxRows);
     std::size_t nbRows = 0;
     for (Link& link : links_) {
         link.firstRow = nbRows;
-        link.nbRows = link.joint->BeginStep(h, &rows_[nbRows]);
+        link.nbRows = link.half.tied ? BuildRows(link, h, JointRows::eVelocities, &rows_[nbRows])
+                                     : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(*link.joint)) PrepareKeyframe(link, h, &rows_[nbRows]);
         nbRows += static_cast<std::size_t>(link.nbRows);
     }
@@ -231,7 +272,7 @@ void MechanismSimulator::MeasureJoints(double h) {
         }
         link.nbHard = static_cast<int>(hardBias_.size()) - link.firstHard;
         if (mechanism.endJoint == 0) mechanism.firstJoint = static_cast<int>(joints_.size());
-        joints_.push_back({link.a, link.b, link.firstHard, link.nbHard, nbSoftRows});
+        joints_.push_back({link.a, link.b, link.firstHard, link.nbHard, nbSoftRows, link.half.part});
         mechanism.nbSoftRows += nbSoftRows;
         mechanism.endJoint = static_cast<int>(joints_.size());
     }
@@ -472,12 +513,33 @@ void MechanismSimulator::CarryLoads() {
         formerImpulses_[k] += std::exchange(hardImpulses_[k], 0.0);
 }
 
+/// What a coupling does to its own two bodies, by both halves together.
+void MechanismSimulator::StoreTieLoads(const Link* link, double h) {
+    if (link->half.part != BodyTree::Joint::eFirstHalf) return;
+    VEQDynWrench onA, onB;
+    for (const Link* const end = link + 2; link != end; ++link) {
+        VEQDynWrench loads[] = {link->onA, link->onB};
+        AddLoad(rows_[link->firstRow], hardImpulses_[static_cast<std::size_t>(link->firstHard)], loads[0], loads[1]);
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical& body = side == 0 ? link->half.tied->GetBodyA() : link->half.tied->GetBodyB();
+            const VEQDynWrench load{1.0 / h * loads[side].force, 1.0 / h * loads[side].torque};
+            if (&body == &link->joint->GetBodyA()) onA += load;
+            if (&body == &link->joint->GetBodyB()) onB += load;
+        }
+    }
+    (link - 1)->joint->StoreReactions(onA, onB);
+}
+
 void MechanismSimulator::StoreReactions(double h) {
     const Acting* acting = acting_.data();
     for (const Link& link : links_) {
         link.joint->NoteStops(std::span(rows_).subspan(link.firstRow, static_cast<std::size_t>(link.nbRows)));
         if (!link.joint->AreReactionsWanted() && !link.joint->isDrive) {
             acting += link.nbRows - link.nbHard;
+            continue;
+        }
+        if (link.half.tied) {
+            StoreTieLoads(&link, h);
             continue;
         }
         VEQDynWrench onA = link.onA, onB = link.onB;

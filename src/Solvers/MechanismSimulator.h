@@ -67,6 +67,14 @@ private:
         /// Drives of a body that joints hold: they are stronger.
         bool yields;
         VEQDynWrench onA, onB;  // impulses of the parts of the step that have passed
+        /// Of a coupling that ties two degrees of freedom: what it asks of one of them.
+        struct Half {
+            BodyTree::Joint::Part part = BodyTree::Joint::eWhole;
+            const VEQDynJoint* tied = nullptr;  // has the degree of freedom, and the bodies a and b
+            int dof = 0;
+            double factor = 0.0;
+            int mover = -1;  // place of some body that the coupling moves
+        } half = {};
     };
     /// Row with bounds, of a joint or a contact.
     struct Acting {
@@ -77,6 +85,8 @@ private:
 
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
     void FindLinks(VEQDynMSSimuIsland& island);
+    bool AddTie(VEQDynJoint& coupling);
+    static int BuildRows(const Link& link, double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows);
     void AskJoints(double h, bool withForecast);
     void MeasureJoints(double h);
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
@@ -93,7 +103,7 @@ private:
         return mechanisms_[static_cast<std::size_t>(mechanismOf_[static_cast<std::size_t>(body)])];
     }
     int FindMechanism(const Link& link) const {
-        return mechanismOf_[static_cast<std::size_t>(std::max(link.a, link.b))];
+        return mechanismOf_[static_cast<std::size_t>(std::max({link.a, link.b, link.half.mover}))];
     }
 
     // What taut joints do (MechanismTension.cpp)
@@ -129,6 +139,7 @@ private:
     void ShareLoads();
     void CarryLoads();
     void StoreReactions(double h);
+    void StoreTieLoads(const Link* link, double h);
 
     std::vector<Body> bodies_;
     bool isHolding_ = false;        // closing joints counts for the velocities

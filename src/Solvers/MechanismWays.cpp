@@ -152,7 +152,7 @@ void MechanismSimulator::BeginPart() {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     for (const Link& link : links_) {
         if (!link.joint->AreReactionsWanted()) continue;
-        const VEQDynConstraintRow* const end = rows + link.joint->BuildRows(1.0, JointRows::ePositions, rows);
+        const VEQDynConstraintRow* const end = rows + BuildRows(link, 1.0, JointRows::ePositions, rows);
         const VEQDynConstraintRow* renewed = rows;
         for (int k = 0; k < link.nbRows; ++k) {
             VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
@@ -245,7 +245,7 @@ double MechanismSimulator::MeasureErrors(bool renewRows) {
     std::swap(errors_, formerPassErrors_);
     errors_.assign(hardBias_.size(), 0.0);
     for (const Link& link : links_) {
-        const int nbRows = link.joint->BuildRows(1.0, renewRows ? JointRows::ePositions : JointRows::eErrors, rows);
+        const int nbRows = BuildRows(link, 1.0, renewRows ? JointRows::ePositions : JointRows::eErrors, rows);
         std::size_t k = static_cast<std::size_t>(link.firstHard);
         for (int i = 0; i < nbRows && k < static_cast<std::size_t>(link.firstHard + link.nbHard); ++i) {
             if (!rows[i].IsTie()) continue;

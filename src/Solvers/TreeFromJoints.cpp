@@ -105,7 +105,7 @@ void TreeFromJoints::PlaceOtherJoints(const std::vector<Joint>& joints, const st
     loops_.clear();
     for (int j = 0; j < static_cast<int>(joints.size()); ++j) {
         const int a = joints[j].a == ground ? ground_ : joints[j].a, b = GetPartner(joints[j], a);
-        if (a == b || bodies_[a].joint == j || bodies_[b].joint == j) continue;
+        if (a == b || bodies_[a].joint == j || bodies_[b].joint == j || joints[j].part != Joint::eWhole) continue;
         Body& child = bodies_[b].parent == a && b != ground_ ? bodies_[b] : bodies_[a];
         const int parent = &child == &bodies_[b] ? a : b;
         if (isLoose[j] || child.parent != parent || child.joint == none ||

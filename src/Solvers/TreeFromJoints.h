@@ -19,6 +19,9 @@ public:
         int a, b;
         int firstRow, nbRows;
         int nbSoftRows = 0;  // of them
+        /// Rows between four bodies are told as those of two joints, one after the other, for two bodies each. They
+        /// close loops.
+        enum Part : char { eWhole, eFirstHalf, eSecondHalf } part = eWhole;
 
         friend bool operator==(const Joint&, const Joint&) = default;
     };

@@ -55,15 +55,24 @@ struct Mechanism {
         }
     }
 
+    /// Ties what one row sees of two bodies to what another sees of two others.
+    void Tie(int a, int b, int c, int d) {
+        Join(a, b, 1);
+        Join(c, d, 1);
+        joints[joints.size() - 2].part = BodyTree::Joint::eFirstHalf;
+        joints.back().part = BodyTree::Joint::eSecondHalf;
+    }
+
     /// All rows as one matrix, with a further column for the root of each softness.
     Matrix GetRows() const {
         Matrix g = Matrix::Zero(softnesses.size() + 1, 6 * n + softnesses.size());  // the last row says nothing
         for (const auto& joint : joints) {
             for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
-                g(k, 6 * n + k) = std::sqrt(softnesses[k]);
+                const int whole = joint.part == BodyTree::Joint::eSecondHalf ? k - joint.nbRows : k;
+                g(whole, 6 * n + k) = std::sqrt(softnesses[k]);
                 for (int c = 0; c < 6; ++c) {
-                    if (joint.a >= 0) g(k, 6 * joint.a + c) = rows[12 * k + c];
-                    if (joint.b >= 0) g(k, 6 * joint.b + c) = rows[12 * k + 6 + c];
+                    if (joint.a >= 0) g(whole, 6 * joint.a + c) += rows[12 * k + c];
+                    if (joint.b >= 0) g(whole, 6 * joint.b + c) += rows[12 * k + 6 + c];
                 }
             }
         }
@@ -167,6 +176,18 @@ TEST(BodyTree, AnswersLikeTheWholeMatrix) {
             mechanism.Join(a, b, nbRows, c.softness);
         CheckAnswers(mechanism);
     }
+}
+
+/// Such as gears whose wheels hang on bodies that move as well: in one tree, between two, and beside a loop.
+TEST(BodyTree, TiesWhatJointsLeaveToTheirBodies) {
+    Mechanism mechanism(8);
+    for (const auto& [a, b, nbRows] : std::vector<std::array<int, 3>>{
+             {ground, 0, 5}, {0, 1, 5}, {0, 2, 5}, {3, 4, 5}, {4, 5, 5}, {ground, 6, 3}, {6, 7, 3}, {7, ground, 3}})
+        mechanism.Join(a, b, nbRows);
+    mechanism.Tie(0, 1, 0, 2);
+    mechanism.Tie(ground, 0, 3, 4);
+    mechanism.Tie(6, 7, 4, 5);
+    CheckAnswers(mechanism);
 }
 
 /// Springs beside joints, and joints that hold the same bodies twice.

@@ -51,13 +51,22 @@ void VEQDynEquationParameterJoint::ConvertCoefficient(double scale, double& coef
     coefficient = Slides(0) == back ? coefficient / scale : coefficient * scale;
 }
 
+bool VEQDynEquationParameterJoint::TiesSpeeds(DofRelation& relation) const {
+    return HasActingJoints() && FindRelation(relation);
+}
+
 bool VEQDynEquationParameterJoint::GetRelation(DofRelation& relation) {
+    relation.coupling = this;
+    return FindRelation(relation);
+}
+
+bool VEQDynEquationParameterJoint::FindRelation(DofRelation& relation) const {
     if (!IsCoupled()) return false;
     relation = {{joints_[1].Get(), joints_[0].Get()},
                 {dofs_[1], dofs_[0]},
                 coefficient_,
                 references_[0] - coefficient_ * references_[1],
-                this};
+                relation.coupling};
     return true;
 }
 

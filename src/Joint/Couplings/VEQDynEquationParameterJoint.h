@@ -3,8 +3,8 @@
 #include "Joint/VEQDynJoint.h"
 
 /// Ties a degree of freedom of one joint to one of another: q1 − r1 = coefficient · (q2 − r2), where r1 and r2 are the
-/// values that they had when they were coupled, or when the coupling was switched on again. It acts in joint
-/// coordinates only.
+/// values that they had when they were coupled, or when the coupling was switched on again. Outside joint coordinates
+/// it ties their speeds.
 class VEQDynEquationParameterJoint final : public VEQDynJoint {
 public:
     VEQDynEquationParameterJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
@@ -25,12 +25,14 @@ public:
 
     std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const override;
     bool GetRelation(DofRelation& relation) override;
+    bool TiesSpeeds(DofRelation& relation) const override;
     void CoupleAnew() override { SetCoupledDofs(joints_[0].Get(), joints_[1].Get(), dofs_[0], dofs_[1]); }
     std::span<double> GetReferences() override { return references_; }
     void ConvertUnits(const UnitChange& units) override;
 
 private:
     ~VEQDynEquationParameterJoint() override = default;
+    bool FindRelation(DofRelation& relation) const;
     bool IsCoupled() const { return joints_[0] && joints_[1]; }
     bool Slides(int end) const { return joints_[end]->GetDofKind(dofs_[end]) == DOF_TRANSLATE; }
 

@@ -1,5 +1,6 @@
 #include "Joint/Couplings/VEQDynGearJoint.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -78,14 +79,32 @@ bool VEQDynAxisCoupling::FindDofs(TiedDof (&dofs)[2]) const {
     return true;
 }
 
-bool VEQDynAxisCoupling::GetRelation(DofRelation& relation) {
+/// But for the offset.
+bool VEQDynAxisCoupling::FindRelation(DofRelation& relation) const {
     TiedDof dofs[2];
     if (!FindDofs(dofs)) return false;
-    relation = {{dofs[0].joint, dofs[1].joint},
-                {dofs[0].dof, dofs[1].dof},
-                dofs[0].sign * dofs[1].sign * GetFactor(),
-                0.0,
-                this};
+    relation.ratio = dofs[0].sign * dofs[1].sign * GetFactor();
+    for (const int i : {0, 1}) {
+        relation.joints[i] = dofs[i].joint;
+        relation.dofs[i] = dofs[i].dof;
+    }
+    return true;
+}
+
+bool VEQDynAxisCoupling::TiesSpeeds(DofRelation& relation) const {
+    return HasActingJoints() && FindRelation(relation) &&
+           std::ranges::any_of(coupledJoints_, [this](const auto& joint) {
+               const auto carries = [this](const VEQDynPhysical& body) {
+                   return &body != &GetBodyA() && &body != &GetBodyB() && !body.IsFixed();
+               };
+               return carries(joint->GetBodyA()) || carries(joint->GetBodyB()) ||
+                      (joint->Involves(&GetBodyA()) && joint->Involves(&GetBodyB()));
+           });
+}
+
+bool VEQDynAxisCoupling::GetRelation(DofRelation& relation) {
+    if (!FindRelation(relation)) return false;
+    relation.coupling = this;
     if (!isEngaged_) Engage(relation);
     relation.offset = offset_;
     return true;
@@ -123,7 +142,8 @@ VEQDynConstraintRow& VEQDynAxisCoupling::Tie(JointRows& rows, const Motion& firs
 void VEQDynAxisCoupling::AddRows(JointRows& rows) const {
     TiedDof dofs[2];
     if (!FindDofs(dofs)) return HoldBodies(rows);
-    if (coupledJoints_[0]->isOff || coupledJoints_[1]->isOff) return;
+    DofRelation relation;
+    if (coupledJoints_[0]->isOff || coupledJoints_[1]->isOff || TiesSpeeds(relation)) return;
     Tie(rows, dofs[0].motion, dofs[1].motion, GetFactor());
 }
 

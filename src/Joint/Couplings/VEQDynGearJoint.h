@@ -11,9 +11,9 @@ bool IsCoupling(const VEQDynJoint* joint);
 /// Hosts name the two joints that carry the bodies, such as the hinges of two wheels. Without them the coupling also
 /// holds its bodies together, apart from the one motion that it allows.
 ///
-/// Its rows tie speeds in the world. In joint coordinates it ties the degrees of freedom of the coupled joints, also
-/// where these move along with something else, from where they stand when it takes hold of them: at the beginning,
-/// after a change of the ratio, or when it comes back.
+/// It ties the degrees of freedom of the coupled joints, also where these move along with something else; where they
+/// stand on fixed bodies, its rows do so by speeds in the world. In joint coordinates it also keeps the places in which
+/// the joints stand when it takes hold of them: at the beginning, after a change of the ratio, or when it comes back.
 class VEQDynAxisCoupling : public VEQDynDualAxisJoint {
 public:
     /// How far the second axis goes for one of the first; a rack's ratio is its way for one turn.
@@ -28,6 +28,7 @@ public:
     }
     std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const override;
     bool GetRelation(DofRelation& relation) override;
+    bool TiesSpeeds(DofRelation& relation) const override;
     void CoupleAnew() override { isEngaged_ = false; }
     std::span<double> GetReferences() override { return {&offset_, 1}; }
     void ConvertUnits(const UnitChange& units) override {
@@ -71,6 +72,7 @@ private:
     void Engage(const DofRelation& relation);
     TiedDof FindDof(int side, VEQDynJoint& joint, VEQDynDofKind kind) const;
     bool FindDofs(TiedDof (&dofs)[2]) const;
+    bool FindRelation(DofRelation& relation) const;
 
     VEQDynDofKind kinds_[2];
     VEQDynPublicRef<VEQDynJoint> coupledJoints_[2];

@@ -132,7 +132,6 @@ TEST(Couplings, AJackLiftsAsFastAsItsMotorTurns) {
 /// A slider follows a hinge from where both stand, also when the coefficient is set before the joints.
 TEST(Couplings, AnEquationTiesAnyTwoDegreesOfFreedom) {
     for (const Case& c : cases) {
-        if (!c.inJointCoordinates) continue;
         Machine m(c);
         TYVDynRigidBody *arm = m.Part(1.0, {0, 0, 0}), *slide = m.Part(2.0, {1, 0, 0});
         TYVDynHingeJoint* hinge = m.Pivot(arm, {0, 0, 1});
@@ -240,23 +239,72 @@ TEST(Couplings, AGearSaysThatAHingeIsMissing) {
     EXPECT_EQ(m.messages.entries[0].id, TYVDynMessageID_DEV_NULL_POINTER);
 }
 
-/// Sun, planet and carrier: in joint coordinates a gearbox may turn as a whole.
+/// Sun, planet and carrier: a gearbox may turn as a whole.
 TEST(Couplings, APlanetRollsOnAFixedSun) {
-    Machine m({.inJointCoordinates = true});
-    TYVDynRigidBody *sun = m.Part(1.0, {0, 0, 0}), *carrier = m.Part(1.0, {0, 0, 0.1}),
-                    *planet = m.Part(1.0, {1, 0, 0});
-    m.Pivot(carrier, {0, 0, 1});
-    TYVDynHingeJoint *sunHinge = m.Hinge(carrier, sun, {0, 0, 0}, {0, 0, 1}),
-                     *planetHinge = m.Hinge(carrier, planet, {1, 0, 0}, {0, 0, 1});
-    TYVDynRigidJoint* weld = m.Keep(m.Factory()->CreateRigidJoint(m.ground, sun));
-    m.solver->AddJoint(weld);
-    m.Couple(m.Factory()->CreateGearJoint(sun, planet), -2.0, {0, 0, 1}, {0, 0, 1}, sunHinge, planetHinge);
-    m.SetVelocity(carrier, {}, {0, 0, 1.0});
-    m.Run(0.5);
-    const double spin = m.Spin(carrier, {0, 0, 1});
-    EXPECT_GT(spin, 0.01);
-    EXPECT_NEAR(m.Spin(planet, {0, 0, 1}), 3.0 * spin, 1e-6);  // 1 + 2, by Willis
-    EXPECT_NEAR(m.Spin(sun, {0, 0, 1}), 0.0, 1e-9);
+    for (const Case& c : cases) {
+        if (!c.namesJoints) continue;
+        Machine m(c);
+        TYVDynRigidBody *sun = m.Part(1.0, {0, 0, 0}), *carrier = m.Part(1.0, {0, 0, 0.1}),
+                        *planet = m.Part(1.0, {1, 0, 0});
+        m.Pivot(carrier, {0, 0, 1});
+        TYVDynHingeJoint *sunHinge = m.Hinge(carrier, sun, {0, 0, 0}, {0, 0, 1}),
+                         *planetHinge = m.Hinge(carrier, planet, {1, 0, 0}, {0, 0, 1});
+        TYVDynRigidJoint* weld = m.Keep(m.Factory()->CreateRigidJoint(m.ground, sun));
+        m.solver->AddJoint(weld);
+        TYVDynGearJoint* gear =
+            m.Couple(m.Factory()->CreateGearJoint(sun, planet), -2.0, {0, 0, 1}, {0, 0, 1}, sunHinge, planetHinge);
+        gear->SetReactionForceComputed(true);
+        TYVDynForce* drive = m.Keep(m.Factory()->CreateForce(carrier));
+        drive->SetTorque(0, 0, 0.7 * c.kilogram * c.metre * c.metre);
+        m.solver->AddForce(drive);
+        m.Run(0.5);
+        // The planet goes round with the carrier, and turns 1 + 2 times as fast (Willis).
+        const double inertia = 0.1 + 1.0 + 9.0 * 0.1, spin = 0.7 / inertia * 0.5;
+        EXPECT_NEAR(m.Spin(carrier, {0, 0, 1}), spin, 1e-5);
+        EXPECT_NEAR(m.Spin(planet, {0, 0, 1}), 3.0 * spin, 3e-5);
+        EXPECT_NEAR(m.Spin(sun, {0, 0, 1}), 0.0, 1e-9);
+        double onA[6], onB[6];
+        gear->GetReactionForces(onA, onB);
+        EXPECT_NEAR(onB[5] / (c.kilogram * c.metre * c.metre), 0.1 * 3.0 * 0.7 / inertia, 1e-4);
+    }
+}
+
+/// The second link of a finger bends half as far as the first one, whatever the hand does; in flight nothing gets lost.
+TEST(Couplings, AFingerBendsAlikeOnAMovingHand) {
+    for (const Case& c : cases) {
+        if (!c.groundFirst || !c.namesJoints) continue;  // the hand flies
+        for (const bool isGear : {false, true}) {
+            Machine m(c);
+            TYVDynRigidBody *hand = m.Part(1.0, {0, 0, 0}), *first = m.Part(0.1, {1, 0, 0}),
+                            *second = m.Part(0.1, {2, 0, 0});
+            TYVDynHingeJoint *knuckle = m.Hinge(hand, first, {0.5, 0, 0}, {0, 1, 0}),
+                             *joint = m.Hinge(first, second, {1.5, 0, 0}, {0, 1, 0});
+            if (isGear) {
+                TYVDynGearJoint* gear = m.Keep(m.Factory()->CreateGearJoint(first, second));
+                gear->SetRatio(0.5);
+                gear->SetCoupledJoints(knuckle, joint);
+                m.solver->AddJoint(gear);
+            } else {
+                auto* equation = m.Keep(m.Factory()->CreateEquationParameterJoint(first, second));
+                equation->SetCoupledDofs(joint, knuckle, 0, 0);
+                equation->SetCoefficient(0.5);
+                m.solver->AddJoint(equation);
+            }
+            m.SetVelocity(hand, {1, 2, 3}, {1, 2, 3});
+            m.Run(c.step);
+            const auto measure = [&] {
+                return m.AngularMomentum(hand) + m.AngularMomentum(first) + m.AngularMomentum(second);
+            };
+            const Vector before = measure();
+            m.Run(2.0);
+            double bends[2];
+            knuckle->ComputeAngle(bends[0]);
+            joint->ComputeAngle(bends[1]);
+            EXPECT_GT(std::abs(bends[0]), 0.1);
+            EXPECT_NEAR(bends[1], 0.5 * bends[0], 1e-4);
+            EXPECT_LT((measure() - before).Norm(), 1e-2 * before.Norm());
+        }
+    }
 }
 
 /// The motor turns against a load on the second wheel: the gear passes on what that needs, and no bearing holds it.

@@ -11,7 +11,6 @@ TEST(EquationParameterJoint, TiesASlideToATurn) {
     for (const double metre : {1.0, 1000.0}) {
         for (const double scale : {0.0, 10.0}) {
             Scene scene({.gravity = {0, 0, 0}, .metre = metre, .scaleDistance = scale});
-            scene.solver->EnableRRMode();
             TYVDynRigidBody* ground = scene.Rod(1.0, {0, 0, 3});
             ground->SetFixed(true);
             TYVDynRigidBody *wheel = scene.Body(nullptr, 1.0, {1, 1, 2}, {0, 0, 0}), *slide = scene.Rod(2.0, {2, 0, 0});
