@@ -54,8 +54,8 @@ VEQDynJoint::VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPh
 }
 
 VEQDynJoint::~VEQDynJoint() {
-    while (!dofControllers.empty())
-        dofControllers.back()->SetJoint(nullptr, 0);
+    for (VEQDynDofController* controller : dofControllers)
+        controller->LoseJoint();
     ReleaseChain();
     for (int side = 0; side < 2; ++side)
         DetachFrame(side);
@@ -317,8 +317,11 @@ VEQDynDofTwist VEQDynJoint::GetOwnDofTwist(const JointPose& pose, int i) const {
     return {pose.anchorB, axis, {}};
 }
 
+/// As `MeasureOwnDof` tells the value.
 VEQDynDofPath VEQDynJoint::GetOwnDofPath(const JointPose& pose, int i) const {
-    return {pose.anchorB, bodyA_->GetTransformationRef() * GetOwnDofInfo(i).axis};
+    const VEQDynDofInfo info = GetOwnDofInfo(i);
+    const VEQTYV3Vector axis = bodyA_->GetTransformationRef() * info.axis;
+    return {pose.anchorB, info.kind == DOF_ROTATE ? MeasureTwistSlope(pose, axis) : axis};
 }
 
 double VEQDynJoint::CountTurn(const JointPose& pose, int dof, double angle) const {

@@ -16,12 +16,20 @@ VEQDynDofController::~VEQDynDofController() {
 void VEQDynDofController::SetJoint(VEQDynJoint* joint, int dof) {
     WakeBodies();
     if (joint_) std::erase(joint_->dofControllers, this);
-    KeepHostValues([&] {
-        joint_ = joint;
-        dof_ = dof;
-    });
+    joint_ = joint;
+    dof_ = dof;
+    FollowKind();
     if (joint_) joint_->dofControllers.push_back(this);
     WakeBodies();
+}
+
+VEQDynDofKind VEQDynDofController::FollowKind() {
+    const VEQDynDofKind kind = GetDofKind();
+    if (kind == kindOfUnits_ || isConverting_) return kindOfUnits_;
+    isConverting_ = true;
+    KeepHostValues([&] { kindOfUnits_ = kind; });
+    isConverting_ = false;
+    return kind;
 }
 
 void VEQDynDofController::WakeBodies() {
@@ -82,6 +90,7 @@ std::optional<VEQDynForceElement::Output> VEQDynDofController::ComputeOutput(TYV
 
 /// A controller that is off still tells what it did last.
 void VEQDynDofController::BeginStep() {
+    FollowKind();
     if (!IsEnabled()) return;
     action_ = {};
     if (!HasDof() || joint_->GetSolver() != GetSolver() || !GetSolver()->IsInJointCoordinates()) return;
@@ -109,8 +118,9 @@ void VEQDynDofController::AddRows(const VEQDynJoint& owner, int dof, JointRows& 
 
 std::span<VEQDynElementParameter> VEQDynDofLimitController::GetParameters() {
     auto& [limit, stiffness, damping] = parameters_;
-    limit.distancePower = GetDofKind() == DOF_TRANSLATE;
-    stiffness.distancePower = damping.distancePower = IsTurning() ? 2 : 0;
+    const VEQDynDofKind kind = FollowKind();
+    limit.distancePower = kind == DOF_TRANSLATE;
+    stiffness.distancePower = damping.distancePower = kind == DOF_ROTATE ? 2 : 0;
     return parameters_;
 }
 

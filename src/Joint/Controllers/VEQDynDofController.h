@@ -11,6 +11,8 @@ class VEQDynDofController : public VEQDynController, public VEQDynRowOwner {
 public:
     /// Null: none. The joint lets go of its controllers when it is destroyed.
     void SetJoint(VEQDynJoint* joint, int dof);
+    /// The joint is being destroyed, and no longer knows what its degrees of freedom are.
+    void LoseJoint() { joint_ = nullptr; }
     VEQDynJoint* GetJoint() const { return joint_; }
     int GetDofIndex() const { return dof_; }
     /// Unknown without a joint that has the degree of freedom, and for the parameter of a curve.
@@ -63,10 +65,15 @@ protected:
     bool HasDof() const { return joint_ && dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     VEQDynDofValues GetValues() const;
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
+    /// The kind of motion, in whose units the parameters stand from now on. It changes with the joint, and when that
+    /// gets its parts; the host means the same numbers.
+    VEQDynDofKind FollowKind();
 
 private:
     VEQDynJoint* joint_ = nullptr;  // lists the controller
     int dof_ = 0;
+    VEQDynDofKind kindOfUnits_ = DOF_UNKNOW;
+    bool isConverting_ = false;
     VEQDynExpressionParameterHolder<bool> enabled_{true};
     Action action_;
 };
@@ -110,7 +117,7 @@ public:
     double GetDeltaTarget() const override;
     double GetPower() const override { return IsEnabled() ? GetMaxForce() * GetDeltaTarget() : 0.0; }
     bool IsDriving() const override { return IsEnabled() && motor_.IsDriving(GetValues().value); }
-    std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(GetDofKind()); }
+    std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(FollowKind()); }
     /// Tells the host when the mechanism no longer lets the motor move anything, as in a dead centre.
     void NoteResponse(double response) override;
     void StoreForce(double force) override;

@@ -92,6 +92,12 @@ VEQDynDofInfo VEQDynUniversalJoint::GetOwnDofInfo(int i) const {
     return info;
 }
 
+/// The arms of a cross stay across each other, whatever either turns.
+VEQDynDofPath VEQDynUniversalJoint::GetOwnDofPath(const JointPose& pose, int i) const {
+    if (!HasCross()) return VEQDynJoint::GetOwnDofPath(pose, i);
+    return {pose.anchorB, i == 0 ? pose.GetAxisA(1) : pose.GetAxisB(2)};
+}
+
 /// With a cross, B turns about the frames' y axis, then about their z axis.
 VEQDynDofValues VEQDynUniversalJoint::MeasureOwnDof(const JointPose& pose, int i) const {
     VEQDynDofValues values = VEQDynJoint::MeasureOwnDof(pose, i);

@@ -27,6 +27,7 @@ public:
 
     /// B has its arm where it is nearest to the former one, square to that of A.
     void HoldAnew() override;
+    VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
     /// The last angle is that by which the arms have left the square, or the shafts have turned apart.
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;

@@ -342,4 +342,35 @@ TEST(DofLimit, GivesBackWhatItDoesNotDampAndNeverPulls) {
     }
 }
 
+/// A host gives a controller to one joint after the other, of other kinds, and may release them.
+TEST(DofControllers, KeepTheNumbersOfTheirHostWhateverTheirJointIs) {
+    Scene scene({.metre = 1000.0, .scaleDistance = 10.0});
+    scene.solver->EnableRRMode();
+    TYVDynFactory& factory = scene.Factory();
+    TYVDynRigidBody *ground = scene.Floor(), *body = scene.Rod(1.0, {0, 0, 1});
+    auto* motor = scene.Keep(factory.CreateDofMotorController());
+    auto* stop = scene.Keep(factory.CreateDofLimitController());
+    motor->SetTargetAndMaxForce(3.0, 500.0);
+    stop->SetLimit(2.0, 0.5, false);
+    stop->SetStiffness(7.0);
+    const auto expectNumbers = [&](const char* when) {
+        double target, force, limit, restitution;
+        bool isLower;
+        motor->GetTargetAndMaxForce(&target, &force);
+        stop->GetLimit(&limit, &restitution, &isLower);
+        for (const auto& [got, wanted] : {std::pair(target, 3.0), {force, 500.0}, {limit, 2.0}})
+            EXPECT_NEAR(got, wanted, 1e-9) << when;
+        EXPECT_NEAR(stop->GetStiffness(), 7.0, 1e-9) << when;
+    };
+    for (const bool slides : {true, false}) {
+        TYVDynJoint* joint = slides ? static_cast<TYVDynJoint*>(factory.CreateSliderJoint(ground, body))
+                                    : factory.CreateHingeJoint(ground, body);
+        motor->SetJoint(joint, 0);
+        stop->SetJoint(joint, 0);
+        expectNumbers("on a joint");
+        factory.Release(joint);
+        expectNumbers("without one");
+    }
+}
+
 }  // namespace

@@ -116,6 +116,20 @@ TEST(Turns, KeepTheEnergyOfTheirSprings) {
             return joint;
         });
     }
+    // The first freedom of a bead is its way along the wire.
+    HostCurve wire;
+    wire.along = {1, 0.2, 0};
+    wire.begin = -10.0;
+    wire.end = 10.0;
+    for (const int turn : {1, 2, 3}) {
+        check("bead", turn, [&](Weightless& scene, auto* a, auto* b) {
+            TYVDynPointCurveJoint* joint = scene.Keep(scene.Factory()->CreatePointCurveJoint(a, b));
+            joint->SetAnchorPoint(0, 0, 0);
+            joint->SetCurve(&wire);
+            scene.solver->AddJoint(joint);
+            return joint;
+        });
+    }
 }
 
 /// A host places a lid beyond half a turn; its hinge has not been there before.
