@@ -102,6 +102,8 @@ public:
     unsigned Validate() const;
 
     double GetTime() const { return motionSolver_->GetTime(); }
+    /// Until what the host has set for the step under way is to be reached.
+    double GetTimeLeftInSubstep() const { return substepEnd_ - GetTime(); }
     void SetTime(double time) { motionSolver_->SetTime(time); }
     double GetOutputTimeStep() const { return outputStep_; }
     void SetOutputTimeStep(double step);
@@ -272,6 +274,7 @@ private:
     double outputStep_ = 0.01;
     double maximumStep_ = 0.01;
     double substep_ = 0.0;
+    double substepEnd_ = 0.0;  // time; `substep_` may be a part of what is left until then
     VEQDynVTSEngine variableStep_;
 
     // In joint coordinates

@@ -70,6 +70,7 @@ bool VEQDynSolver::MeetsContacts() const {
 unsigned VEQDynSolver::FollowSubstep() {
     const double planned = substep_, whole = std::min(planned, GetTimeLeftInRun()), end = GetTime() + whole;
     if (whole == 0.0) return eDone;
+    substepEnd_ = end;
     const double shortest = instant * (1.0 + std::abs(end));
     const bool isFollowed = mechanisms_->FollowsMotion();
     unsigned outcome = eDone;

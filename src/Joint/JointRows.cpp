@@ -257,9 +257,10 @@ void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const 
         if (std::isnan(target + strength)) return;
         VEQDynConstraintRow& row = Add(kind, direction);
         row.role = role;
-        row.isForStep = motor.isToPlace || kind == DOF_UNKNOW;
+        row.isForStep = kind == DOF_UNKNOW;
+        row.isToPlace = motor.isToPlace && role == VEQDynConstraintRow::Role::eDrives;
         row.bias = -target;
-        if (motor.isToPlace) row.room = step_ * target;
+        if (row.isToPlace) row.room = step_ * target;
         row.strength = std::min(strength, strongest);
     };
     if (motor.isOn) add(VEQDynConstraintRow::Role::eDrives, motor.target, std::abs(motor.maximum));

@@ -45,7 +45,7 @@ struct VEQDynConstraintRow {
     enum class Role : char {
         eHolds,    ///< what the joint does not let its bodies do, whatever it takes
         eStops,    ///< the motion along the row ends when it has gone the way `room`
-        eDrives,   ///< towards a speed, such as a motor or a belt; or as far as `room`, where that is not 0
+        eDrives,   ///< towards a speed, such as a motor or a belt, or to a place
         eRubs,     ///< friction
         eSprings,  ///< the motion is drawn to where the way `room` ends
         eTouches,  ///< keeps two surfaces apart
@@ -54,6 +54,7 @@ struct VEQDynConstraintRow {
     signed char side;       // +1 or −1: it pushes to that side only; 0: to both
     bool isForStep;         // what it asks holds for a single step, so that nobody can follow it through the motion
     bool isReached;         // of a stop: the motion is there, or gets there in the step
+    bool isToPlace;         // of a drive: it goes as far as `room`
     bool isOfFormula;       // friction that a formula of the host tells; it counts among the forces on its bodies
     VEQDynRowOwner* owner;  // null: the joint
 
@@ -75,14 +76,18 @@ struct VEQDynConstraintRow {
     bool IsTie() const { return role == Role::eHolds || (role == Role::eSprings && side == 0); }
     bool IsStop() const { return role == Role::eStops; }
     bool IsHardStop() const { return IsStop() && stiffness == 0.0 && damping == 0.0; }
-    bool IsToPlace() const { return role == Role::eDrives && room != 0.0; }
-    /// How much too fast a drive would come to its place, given the speed that an impulse of one makes of the row. It
-    /// has to be able to brake with half its force; the other half is for what else pushes.
-    double GetExcessSpeed(double response, double h) const {
-        const double speed = std::abs(room) / h, bearable = std::sqrt(strength * response * std::abs(room));
-        return speed > bearable ? std::copysign(speed - bearable, room) : 0.0;
-    }
+    double GetExcessSpeed(double response, double h) const;
 };
+
+/// How much too fast a drive would come to its place, given its strength and the speed that an impulse of one makes of
+/// the motion. It has to be able to brake with half its force; the other half is for what else pushes.
+inline double GetExcessSpeed(double room, double strength, double response, double h) {
+    const double speed = std::abs(room) / h, bearable = std::sqrt(strength * response * std::abs(room));
+    return speed > bearable ? std::copysign(speed - bearable, room) : 0.0;
+}
+inline double VEQDynConstraintRow::GetExcessSpeed(double response, double h) const {
+    return ::GetExcessSpeed(room, strength, response, h);
+}
 
 /// Row protocol through which the motion solvers question joints, keyframe constraints and contacts alike. They never
 /// look at the geometry behind it.

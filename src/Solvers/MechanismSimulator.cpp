@@ -296,7 +296,7 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
             if (row.IsTie()) continue;
             BoundedImpulses::Row& measured = bounded_.AddDrive();
             Measure({&row, 1}, link.a, link.b, h, &measured);
-            if (row.IsToPlace()) measured.speed += row.GetExcessSpeed(bounded_.ComputeResponse(measured), h);
+            if (row.isToPlace) measured.speed += row.GetExcessSpeed(bounded_.ComputeResponse(measured), h);
         }
         if (link.yields) AimKeyframe(*link.joint, bounded_, first, h);
     }

@@ -34,7 +34,9 @@ public:
         };
         std::vector<Term> terms;
         bool isStop, isSpring;
-        double target;              // speed; of a stop or a spring the place
+        bool isMotor;               // it leads the motion; otherwise, without a place, it is friction
+        bool isToPlace;             // of a motor
+        double target;              // speed; of a stop or a spring the place; of a motor to a place the way there
         double restitution;         // of a stop
         double stiffness, damping;  // of a stop that gives way; 0: hard
         double lower, upper;        // force; a stop pushes to one side only
@@ -42,11 +44,18 @@ public:
         enum Manner { eIdle, eHolds, ePushes, eYields };
         Manner manner = eIdle;
         double force = 0.0;       // or torque
+        double blow = 0.0;        // impulse at the beginning of the step
+        // Of a motor: it takes the motion to the speed `aim` by the time `due`, evenly
+        double aim = 0.0, rise = 0.0, due = 0.0;
         bool hasArrived = false;  // at its speed, by the last event
         double head = 0.0;        // how far it was past its target when it began to do what it does, and a little more
         // The last time that the mechanism has hit the stop, and how fast it then left it
         double hitTime = -1e300, rebound = 0.0;
 
+        /// That the drive asks for at a time.
+        double GetSpeed(double time) const { return aim + rise * (time - due); }
+        /// At the end of a step; what has come as a blow is spread over the step.
+        double GetForce(double step) const { return force + blow / step; }
         /// On which side the range of a stop ends.
         double GetSide() const { return upper == 0.0 ? 1.0 : -1.0; }
         bool IsSoft() const { return stiffness != 0.0 || damping != 0.0; }
@@ -85,6 +94,13 @@ public:
     void Restore(const std::vector<Drive>& drives) { drives_ = drives; }
 
     // Where something begins or ends; the state is the one that the equations were asked for last.
+
+    /// Tells motors from where they lead on: to a new speed evenly within `rampTime`, to a place at the speed that gets
+    /// there in `timeLeft`, from the beginning on. That takes a blow, unless the motor is too weak for it.
+    void Lead(TreeDynamics& dynamics, double rampTime, double timeLeft, double step, VEQDynRRDataForIntegrator& state);
+    bool IsAnyRising() const;
+    /// Those motors are at their speeds.
+    void EndRise();
 
     /// Lets the stops answer that the mechanism has run into; false: none. What would rebound less far than the
     /// resolution of its coordinate stays.

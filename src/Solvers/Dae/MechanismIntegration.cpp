@@ -67,6 +67,7 @@ void MechanismIntegration::Configure(const VEQDynSolverConfig* configuration, do
     integrator_.SetTolerances(relative_, absolute_);
     integrator_.maxOrder = c ? c->daeMaxOrder : VEQDynDAEIntegratorData::maxOrder;
     integrator_.maxStep = maxStep;
+    longestRamp_ = c ? c->daeParameterB : 0.01;
     problem_.duration = c ? c->duration : 0.0;
     problem_.samplingStep = c ? c->samplingStep : 0.0;
     constexpr double negligible = 1e-2;
@@ -98,24 +99,39 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions
     const bool hasNewDrives = drives_.Replace(actions.drives);
     nbResiduals_ = nbJacobians_ = 0;
     nbFailures_ = 0;
+    double stage = end;  // motors speed up until then
     if (!isSame || hasNewDrives || HasLeftItsWay(state)) {
         actions_ = actions;
-        Restart(state);
+        at_ = state;
+        if (!drives_.IsEmpty()) {
+            const double left = std::max(timeLeft_, h), ramp = std::min(longestRamp_, h);
+            dynamics_.SetState(at_.positions, at_.velocities);
+            drives_.Lead(dynamics_, ramp, left, h, at_);
+            if (drives_.IsAnyRising() && ramp < h) stage = state.time + ramp;
+        }
+        Restart(at_);
     }
     TYVDynDAEFlagEnum flag = TYVDynDAEFlagSUCCESS;
     for (int nbEvents = 0;;) {
         const double shortest = 16.0 * std::numeric_limits<double>::epsilon() * (1.0 + std::abs(end));
-        if (end - integrator_.GetData().t <= shortest && integrator_.GetData().nbSteps == 0) break;
+        if (stage - integrator_.GetData().t <= shortest && integrator_.GetData().nbSteps == 0) {
+            if (stage == end) break;
+            stage = end;
+            continue;
+        }
         const double former = integrator_.GetData().t;
         double reached;
-        flag = integrator_.Solve(end, reached, start_);
+        flag = integrator_.Solve(stage, reached, start_);
         at_.time = reached;
         ++nbSolves_;
         if (flag == TYVDynDAEFlagTOO_MUCH_WORK && reached - former > leastProgress * h) continue;
         if (flag < 0) {
             if (!Recover(flag)) break;
         } else if (flag != TYVDynDAEFlagRootFound) {
-            break;
+            if (stage == end) break;
+            stage = end;
+            drives_.EndRise();
+            if (!RestartFromSolution()) break;
         } else if (drives_.TakeNote(integrator_.GetRoots())) {
             if (++nbEvents > mostEvents) {
                 flag = TYVDynDAEFlagTOO_MUCH_WORK;
@@ -134,12 +150,23 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions
         isStarted_ = false;
     }
     at_.layout = state.layout;
+    if (flag >= 0) MeasureDrives(end);
     Load(start_);
     std::swap(state.positions, at_.positions);
     std::swap(state.velocities, at_.velocities);
     state.accelerations.assign(start_.yp.begin(), start_.yp.begin() + equations_.GetNbVelocities());
     state.time = flag >= 0 ? end : at_.time;
     return flag;
+}
+
+/// What they do at the end of a step. Who has just got to his speed pushes no longer.
+void MechanismIntegration::MeasureDrives(double time) {
+    if (drives_.IsEmpty()) return;
+    at_.time = time;
+    Load(start_);
+    ComputeAccelerations(at_, accelerations_);
+    isStarted_ &= !drives_.IsAnyRising();
+    drives_.EndRise();
 }
 
 /// The solution reaches beyond the end of the last step. What the equations themselves hold, such as the stiffness of a

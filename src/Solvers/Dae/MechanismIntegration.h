@@ -49,6 +49,8 @@ public:
         frame_ = frame;
         frameTime_ = time;
     }
+    /// Until the host's step ends, of which the next one may be a part: then motors are where they are to be.
+    void SetTimeLeft(double time) { timeLeft_ = time; }
 
     /// What it is asked for, to the file that the host may want.
     void WriteProblem(double minStep, double maxStep) {
@@ -144,6 +146,7 @@ private:
     bool HasLeftItsWay(const VEQDynRRDataForIntegrator& state);
     void Restart(const VEQDynRRDataForIntegrator& state);
     bool RestartFromSolution();
+    void MeasureDrives(double time);
     void MeetDrives();
     void WatchDrives();
     bool Recover(TYVDynDAEFlagEnum flag);
@@ -164,6 +167,8 @@ private:
     Observer* observer_ = nullptr;
     unsigned frame_ = 0;
     double frameTime_ = 0.0;
+    double timeLeft_ = 0.0;
+    double longestRamp_ = 0.0;  // in which motors get to another speed
 
     Actions actions_;
     FollowedDrives drives_;

@@ -304,7 +304,7 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
         BoundedImpulses::Row& row = impulses_.GetRows()[i];
         if (row.IsSpring()) continue;
         const VEQDynConstraintRow& asked = acting_[i].row;
-        if (!asked.IsToPlace()) continue;
+        if (!asked.isToPlace) continue;
         row.speed +=
             asked.GetExcessSpeed(impulses_.ComputeResponseOnWay(row, std::abs(asked.room), asked.strength, h), h);
     }

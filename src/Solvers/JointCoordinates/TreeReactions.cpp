@@ -54,13 +54,14 @@ void VEQDynRRTree::StoreDriveForces() {
     for (const FollowedDrives::Drive& drive : drives) {
         VEQDynJoint& joint = *drive.joint;
         const bool isFriction = drive.isOfFormula;
-        if (!drive.isSpring && !isFriction && (drive.force == 0.0 || !AreReactionsWanted())) continue;
+        const double force = drive.GetForce(step_);
+        if (!drive.isSpring && !isFriction && (force == 0.0 || !AreReactionsWanted())) continue;
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
         if (joint.BuildRows(1.0, JointRows::eFollowing, rows) <= drive.row) continue;
         VEQDynWrench loads[2];
         for (const int side : {0, 1}) {
             VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
-            const double *j = rows[drive.row].jacobian + 6 * side, f = drive.force;
+            const double *j = rows[drive.row].jacobian + 6 * side, f = force;
             const VEQDynWrench load{{f * j[0], f * j[1], f * j[2]}, {f * j[3], f * j[4], f * j[5]}};
             if (isFriction) body.AddStepForce(body.GetState().comPosition, load);
             if (!body.IsFixed() && body.tree == this)
@@ -71,7 +72,7 @@ void VEQDynRRTree::StoreDriveForces() {
         if (drive.isSpring) joint.StoreReactions(loads[0], loads[1]);
     }
     for (const FollowedDrives::Drive& drive : drives) {
-        if (drive.owner) drive.owner->StoreForce(drive.force);
+        if (drive.owner) drive.owner->StoreForce(drive.GetForce(step_));
         if (drive.isStop && drive.manner != FollowedDrives::Drive::eIdle)
             drive.joint->RaiseLimitEvent(drive.GetSide() > 0.0 ? 1 : -1);
     }

@@ -181,6 +181,8 @@ FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, co
     drive.isOfFormula = row.isOfFormula;
     drive.isStop = row.IsStop();
     drive.isSpring = row.role == VEQDynConstraintRow::Role::eSprings;
+    drive.isMotor = row.role == VEQDynConstraintRow::Role::eDrives;
+    drive.isToPlace = row.isToPlace;
     drive.target = drive.isStop || drive.isSpring ? drive.GetPlace(state_) + row.room : -row.bias;
     drive.restitution = row.restitution;
     drive.stiffness = row.stiffness;

@@ -491,6 +491,7 @@ int VEQDynMotionSolverImpSC::AdvanceTrees() {
             MechanismIntegration& integration = tree->GetExactIntegration();
             integration.Configure(solver_.GetConfiguration(), GetLongestStep());
             integration.SetFrame(solver_.GetCounters().runs, GetTime());
+            integration.SetTimeLeft(solver_.GetTimeLeftInSubstep());
             const VEQDynVTSEngine& engine = solver_.GetVariableStep();
             if (GetTime() == 0.0) integration.WriteProblem(engine.GetMinimum(), engine.GetMaximum());
         }
