@@ -186,10 +186,14 @@ VEQTYV3Vector CurveFollower::ComputeDerivative(double parameter, int order) cons
 
 // The equations: the offset's two components across the axis that the curve follows most.
 
-VEQTYV3x3Matrix CurveFollower::PickRows(const VEQTYV3x3Matrix& ofOffset) const {
+int CurveFollower::FindMainAxis() const {
     const VEQTYV3Vector& d1 = last_.curve.d1;
-    int along = std::abs(d1.x) >= std::abs(d1.y) ? 0 : 1;
-    if (std::abs(d1.z) > std::abs(d1[along])) along = 2;
+    const int along = std::abs(d1.x) >= std::abs(d1.y) ? 0 : 1;
+    return std::abs(d1.z) > std::abs(d1[along]) ? 2 : along;
+}
+
+VEQTYV3x3Matrix CurveFollower::PickRows(const VEQTYV3x3Matrix& ofOffset) const {
+    const int along = FindMainAxis();
     VEQTYV3x3Matrix rows(0.0);
     for (int i = 0; i < 2; ++i) {
         for (int j = 0; j < 3; ++j)

@@ -48,6 +48,7 @@ public:
     VEQTYV3Vector ComputeDerivative(double parameter, int order) const;
 
     int GetNbConditions() const override { return 2; }
+    int GetComponents() const override { return FindMainAxis(); }
     VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const override;
     VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const override;
     VEQTYV3x3Matrix ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const override;
@@ -64,6 +65,7 @@ private:
     Projection Project(const VEQTYV3Point& point, double t) const;
     bool Refine(const VEQTYV3Point& point, Projection& place) const;
     double FindAnew(const VEQTYV3Point& point) const;
+    int FindMainAxis() const;
     VEQTYV3x3Matrix PickRows(const VEQTYV3x3Matrix& ofOffset) const;
 
     VEQDynRef<VEQDynCurve> curve_;

@@ -20,6 +20,8 @@ public:
     virtual VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const = 0;
     /// The rate of the slopes while the point moves with a velocity.
     virtual VEQTYV3x3Matrix ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const = 0;
+    /// Another number where these conditions stand for other components than before.
+    virtual int GetComponents() const { return 0; }
     /// The next point may be far from the last one, or that one meant nothing: looks at all places for the nearest.
     void LookAround() const { looksAround_ = true; }
     /// Another number after each change of the guide.

@@ -57,8 +57,10 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
             jacobian_.push_back({number, dof, read(derivative)});
     }
     for (std::size_t loop = 0; loop < equations.GetParts().loops.size(); ++loop) {
-        for (const JointCondition& condition : equations.GetConditions(loop))
+        for (const JointCondition& condition : equations.GetConditions(loop)) {
             isPoint_.push_back(condition.type == JointCondition::ePoint || condition.type == JointCondition::eGuided);
+            if (condition.guide) guides_.push_back(condition.guide);
+        }
     }
     rightHandSides_.resize(errors_.size());
     multipliers_.resize(errors_.size());
@@ -87,8 +89,19 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
     factorizedPositions_ = positions;
     ComputeMassMatrix();
     if (errors_.empty()) return;
+    if (HaveRowsChanged()) return ChooseRows();
     ReadRows();
     rows_.Factorize();
+}
+
+/// On its way along a curve a point is held across other axes from time to time. Then other rows are redundant.
+bool TreeDynamics::HaveRowsChanged() {
+    if (guides_.empty()) return false;
+    newComponents_.clear();
+    for (const PointGuide* guide : guides_)
+        newComponents_.push_back(guide->GetComponents());
+    guidedComponents_.swap(newComponents_);
+    return !newComponents_.empty() && guidedComponents_ != newComponents_;
 }
 
 void TreeDynamics::ChooseRows(bool isChanged) {
