@@ -49,11 +49,23 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
 
     hasExpectedVelocities_ = turnsFar_ = isJolted_ = false;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
+    if (HaveSpringsJolts(type)) method_ = TYVDyn_DOPRI45;
     const auto isStruck = [](const TreeParts::Link& link) {
         const VEQDynWrench impulse = link.body->GetMotion().appliedImpulse;
         return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
     };
     if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isStruck)) ExpectJolt();
+}
+
+/// What runs into a spring that acts on one side only feels it from one moment to the next, and methods with steps of
+/// one length would throw it back faster than it has come. And the loads of stiff springs are made for who goes by the
+/// mean speed, which a method with a memory does not.
+bool VEQDynRRTree::HaveSpringsJolts(TYVDynIntegratorType type) const {
+    if (type == TYVDyn_DASSL || type == TYVDyn_ImplicitEuler) return false;
+    return std::ranges::any_of(equations_.GetParts().springs, [&](const VEQDynSpringBase* spring) {
+        const TYVDynSpringStateEnum state = spring->GetSpringState();
+        return state == eCompression || state == eExtension || (type == TYVDyn_BDF2Gear && spring->IsElastic());
+    });
 }
 
 /// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so

@@ -388,7 +388,7 @@ TYVDynIntegratorType VEQDynMotionSolverImpSC::GetMethod() const {
 }
 
 bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
-    return !VEQDynTimeIntegrator::UsesEndSpeed(GetIntegratorType());
+    return GetIntegratorType() != TYVDyn_ImplicitEuler;
 }
 
 int VEQDynMotionSolverImpSC::StepBodies() {

@@ -227,6 +227,7 @@ private:
     // A step
     void GatherLoads(double h);
     void EaseUnitInertia(double h);
+    bool HaveSpringsJolts(TYVDynIntegratorType type) const;
     void TakeOut(const VEQDynForce& force);
     void ReadDamping();
     void ReadCarriedLoads();

@@ -171,6 +171,7 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
     constexpr int interval = 8, nbFirstRounds = 6;
     isStuck_ = false;
     if (type == TYVDyn_Symplectic_Euler) type = TYVDyn_DOPRI45;
+    if (type == TYVDyn_Euler) type = TYVDyn_MidPoint;
     if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return type;
     // Impulses go by the method that takes the step, so it has to be known before.
     if (type == TYVDyn_BDF2Gear && state.MeasureTurn(h, state) > GetFarthestTurn(type)) return TYVDyn_DOPRI45;
@@ -194,7 +195,7 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
         damping = MeasureStiffness(1, accelerationsOf, state);
     }
     const double turn = h * std::sqrt(stiffness), brake = h * damping;
-    constexpr double slow = 0.1;  // growth a second that nobody sees for minutes
+    constexpr double slow = 1e-3;  // growth a second that nobody sees for minutes
     isTooFast_ = turn > fastest || brake > fastest || GetGrowth(type, turn) > slow * h + 0.5 * brake;
     return isTooFast_ ? TYVDyn_DOPRI45 : type;
 }

@@ -16,8 +16,8 @@ public:
     using Accelerations = std::function<void(const State& state, Values& accelerations)>;
 
     /// The method to use for a step: the one that is wanted or, where the mechanism vibrates too fast for it, one that
-    /// divides the step by itself. The symplectic Euler method, which is the default for everything that moves, would
-    /// feed energy to mechanisms: a Runge-Kutta method takes its place.
+    /// divides the step by itself. Euler's methods, of which the symplectic one is the default for everything that
+    /// moves, would feed energy to mechanisms: Runge-Kutta methods take their places.
     TYVDynIntegratorType ChooseMethod(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                       const State& state);
     /// A method that does not settle, or in whose step the mechanism turns too far, gives way to one that divides it.
