@@ -7,6 +7,7 @@
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
 #include "Model/Forces/VEQDynTorsionSpring.h"
 
+class VEQDynBeam;
 class VEQDynBushing;
 class VEQDynForce;
 class VEQDynForceElement;
@@ -71,6 +72,7 @@ private:
     void AddPointSpring(VEQDynSpring& spring);
     void AddTorsionSpring(VEQDynTorsionSpring& spring);
     void AddBushing(VEQDynBushing& bushing);
+    void AddBeam(VEQDynBeam& beam);
 
     VEQDynFunctionFactory& factory_;
     const TreeParts& parts_;
@@ -100,6 +102,14 @@ private:
     std::vector<End> ends_;
     std::vector<std::pair<const VEQDynSpringBase*, TYVDynSpringStateEnum>> states_;
     std::vector<std::pair<const VEQDynTorsionSpring*, VEQDynTorsionSpring::Geometry>> geometries_;
+    struct KnownBeam {
+        const VEQDynBeam* beam;
+        double length;
+        std::array<double, 36> stiffness, damping;
+
+        bool IsUpToDate() const;
+    };
+    std::vector<KnownBeam> beams_;
     InnerFormulas formulas_;
     struct KnownFormula {
         const VEQDynImplClass* owner;

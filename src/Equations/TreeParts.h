@@ -36,6 +36,7 @@ struct TreeParts {
     std::vector<Loop> loops;
     std::vector<DofRelation> relations;      // of joints that have coordinates
     std::vector<VEQDynSpringBase*> springs;  // between bodies of the mechanism or the ground
+    bool holdsBeams = false;                 // in its equations, like other springs
 
     friend bool operator==(const TreeParts&, const TreeParts&) = default;
 };

@@ -580,8 +580,8 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     modified_ = false;
 }
 
-bool VEQDynOptimizedMotionSolverImp::IsElastic(const VEQDynSpringBase& /*spring*/, double change) {
-    return change > VEQDynSpringBase::mostChange;
+bool VEQDynOptimizedMotionSolverImp::IsElastic(const VEQDynSpringBase& spring, double change) {
+    return spring.IsAlwaysElastic() || change > VEQDynSpringBase::mostChange;
 }
 
 double VEQDynOptimizedMotionSolverImp::GetNoticeableChange() const {

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
-/// The whole load is elastic: the motion solver finds it.
+/// The whole load is elastic: where the solver finds it, nothing else is left.
 void VEQDynBeam::ComputeForces() {
+    const VEQDynElasticLaw law = IsElastic() ? VEQDynElasticLaw() : ComputeLaw();
     for (VEQDynForce* force : {&GetForceA(), &GetForceB()}) {
-        force->SetForce({});
-        force->SetTorque({});
+        const VEQDynWrench load = IsElastic() ? VEQDynWrench() : ComputeElasticLoad(law, *force);
+        force->SetForce(load.force);
+        force->SetTorque(load.torque);
     }
 }
 

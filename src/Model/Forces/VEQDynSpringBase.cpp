@@ -50,7 +50,6 @@ void VEQDynSpringBase::TellElasticForces() {
     }
 }
 
-/// On one of the bodies, where it is held.
 VEQDynWrench VEQDynSpringBase::ComputeElasticLoad(const VEQDynElasticLaw& law, const VEQDynForce& end) const {
     double velocity[6] = {};
     const bool isOnA = &end == forceA_.Get();
@@ -93,8 +92,8 @@ VEQDynWrench VEQDynSpringBase::ComputeElasticLoad(const VEQDynElasticLaw& law, c
 
 void VEQDynSpringBase::SetElastic(bool elastic) {
     elastic = elastic && !(GetSpringType() == eSpring && HoldsSoftBody());
-    if (!elastic && isElastic_ && !isAlwaysElastic_) SetElasticMemory({});
-    isElastic_ = elastic || isAlwaysElastic_;
+    if (!elastic && isElastic_) SetElasticMemory({});
+    isElastic_ = elastic;
 }
 
 VEQDynSpringBase::ElasticMemory VEQDynSpringBase::GetElasticMemory() const {

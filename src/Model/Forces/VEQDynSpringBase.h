@@ -55,7 +55,8 @@ public:
     /// What a stiff element looks like to the motion solver; null for the others.
     VEQDynElasticJoint* GetElasticJoint() const { return isElastic_ ? elasticJoint_.Get() : nullptr; }
     virtual VEQDynElasticLaw ComputeLaw() const = 0;
-    /// Whether the solver finds its load in this step. Some elements are always treated so.
+    /// Whether the solver finds its load in this step. Some elements are always treated so,
+    /// unless equations of motion that are followed hold them.
     bool IsElastic() const { return isElastic_; }
     bool IsAlwaysElastic() const { return isAlwaysElastic_; }
     void SetElastic(bool elastic);
@@ -94,9 +95,10 @@ protected:
     /// A soft body moves by itself, after the others, so that no load can be solved together with its motion.
     bool HoldsSoftBody() const;
     double GetStep() const { return step_; }
+    /// On one of the bodies, where it is held.
+    VEQDynWrench ComputeElasticLoad(const VEQDynElasticLaw& law, const VEQDynForce& end) const;
 
 private:
-    VEQDynWrench ComputeElasticLoad(const VEQDynElasticLaw& law, const VEQDynForce& end) const;
     void TellElasticForces();
 
     double step_ = 0.0;

@@ -42,6 +42,8 @@ private:
     void Shorten();
     void Move(double share);
     double MeasureError(const Values& units) const;
+    double MeasureLength(const Values& way) const;
+    double MeasureNextLength();
 
     VEQDynRRTree& tree_;
     const std::vector<JointState>& states_;
@@ -54,5 +56,6 @@ private:
     FollowedDrives holders_;  // of what may not move, and of what lies at a stop
     std::vector<bool> isHeld_;
     std::vector<Unknown> unknowns_;
-    Values accelerations_, start_, derivatives_, matrix_, way_, rates_;
+    Values accelerations_, start_, derivatives_, matrix_, way_, next_, rates_;
+    Dense::Factorisation factors_;  // of the last way
 };

@@ -76,3 +76,18 @@ void TreeMatrix::SolveFactor(double* x) const {
         x[i] = sum / row[last];
     }
 }
+
+double TreeMatrix::Multiply(const std::vector<double>& x, const std::vector<double>& y) const {
+    double product = 0.0;
+    for (int i = 0; i < GetSize(); ++i) {
+        const int* path = GetPath(i);
+        const double* row = GetRow(i);
+        double lx = 0.0, ly = 0.0;
+        for (int k = 0; k < GetPathLength(i); ++k) {
+            lx += row[k] * x[static_cast<std::size_t>(path[k])];
+            ly += row[k] * y[static_cast<std::size_t>(path[k])];
+        }
+        product += lx * ly;
+    }
+    return product;
+}

@@ -25,6 +25,9 @@ public:
     void SolveTransposed(double* x) const;
     void SolveFactor(double* x) const;
 
+    /// Product of a vector, the matrix and another vector.
+    double Multiply(const std::vector<double>& x, const std::vector<double>& y) const;
+
 private:
     struct Row {
         std::size_t start;

@@ -244,6 +244,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
             continue;
         TreeParts parts = BuildIslandTree(bodies, joints);
         parts.springs = std::move(springs);
+        parts.holdsBeams = FollowsMotion();
         if (parts.links.empty()) continue;
         for (const TreeParts::Link& link : parts.links)
             FindModes(link);
@@ -346,7 +347,8 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     constexpr double tooFast = 20.0;
     const VEQDynPhysical &a = spring.GetBodyA(), &b = spring.GetBodyB();
     VEQDynRRTree* tree = b.tree && IsMember(b) ? b.tree : IsMember(a) ? a.tree : nullptr;
-    if (!tree || FollowsMotion() || spring.IsAlwaysElastic() || change < GetNoticeableChange()) return false;
+    if (spring.IsAlwaysElastic()) return !tree || !tree->followsBeams;
+    if (!tree || FollowsMotion() || change < GetNoticeableChange()) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {
         const bool isAnyTooFast = std::ranges::any_of(
@@ -358,6 +360,16 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     const bool isElastic = known->hasBoundedForces && change > VEQDynSpringBase::mostChange;
     tree->answersInStep |= !isElastic;
     return isElastic;
+}
+
+/// What vibrates too fast would take thousands of steps of the integrator: its beams are solved step by step.
+bool VEQDynMotionSolverImpSC::CanFollowBeams(const VEQDynRRTree& tree) const {
+    constexpr double fastest = 2000.0;  // radians a second
+    const TreeParts& parts = tree.GetEquations().GetParts();
+    return parts.holdsBeams && std::ranges::none_of(parts.springs, [&](const VEQDynSpringBase* spring) {
+               return spring->IsAlwaysElastic() &&
+                      spring->MeasureLiveliness(GetStep()).change > fastest * GetStep();
+           });
 }
 
 bool VEQDynMotionSolverImpSC::IsTouched(const VEQDynRRTree& tree) const {
@@ -394,8 +406,10 @@ bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
 int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
     livelyTrees_.clear();
-    for (const auto& tree : trees_)
+    for (const auto& tree : trees_) {
         tree->answersInStep = false;
+        tree->followsBeams = CanFollowBeams(*tree);
+    }
     hasFollowedAll_ = true;
     int status = VEQDynOptimizedMotionSolverImp::StepBodies();
     // Islands are made of bodies that can move: those that only bend go on by themselves.

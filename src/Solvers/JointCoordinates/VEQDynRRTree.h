@@ -191,6 +191,8 @@ public:
     bool isTouched = false;
     /// Whether springs in the equations answer within a step what bounded forces do.
     bool answersInStep = false;
+    /// Whether the equations hold its beams in this step.
+    bool followsBeams = false;
 
 private:
     /// Of a body: its placement, and the velocity of its centre of mass.
