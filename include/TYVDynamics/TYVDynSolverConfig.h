@@ -61,7 +61,7 @@ public:
     virtual bool GetDurationAndSampling(double& duration, double& samplingStep) const;
     virtual void SetDAEFormulation(TYVDynDAEFormulationEnum formulation);
     virtual TYVDynDAEFormulationEnum GetDAEFormulation() const;
-    /// Upper bound of the integrator's step, in seconds.
+    /// Upper bound of the steps of `TYVDyn_DASSL` where no sampling step is set, in seconds (0.01); 0 or less: none.
     virtual void SetDAEParameterB(double value);
     virtual double GetDAEParameterB() const;
     /// Makes the solver check the joint tolerances after every step, and report joints that exceed them.

@@ -12,7 +12,7 @@ public:
     using Implementation = VEQDynStaticAnalysisSolver;
     TYVDynStaticAnalysisSolver(VEQDynStaticAnalysisSolver& implementation, TYVDynFactory& factory);
 
-    /// 0, or 1 when a mechanism finds no place to rest; the model is as it was before then.
+    /// 0, or 1 with a message when a mechanism finds no place to rest; the model is as it was before then.
     virtual int Run();
     virtual void SetMethod(TYVDynStaticEquilibriumMethodEnum method);
     virtual TYVDynStaticEquilibriumMethodEnum GetMethod() const;

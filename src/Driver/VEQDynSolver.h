@@ -223,6 +223,7 @@ private:
     unsigned FollowSubstep();
     double GetTimeLeftInRun() const;
     double GetLongestWay(double left) const;
+    double GetLongestStep(double whole) const;
     Happening FindEvent(TakenStep& step);
     Happening LookForEvents(double before);
     double EstimateStateEvent(double before, double after) const;

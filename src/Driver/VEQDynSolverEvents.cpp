@@ -16,8 +16,9 @@ namespace {
 /// Shorter than this, as a share of the time, nothing happens.
 constexpr double instant = 1e-14;
 
-/// Of what cannot be followed throughout a step.
+/// Of what cannot be followed throughout a step, unless the host wants shorter ones: but no more than so many parts.
 constexpr double longestStep = 0.01;
+constexpr double mostParts = 1000.0;
 
 /// One of the equal parts of a time that are not longer than a step.
 double Divide(double time, double step) {
@@ -78,9 +79,10 @@ unsigned VEQDynSolver::FollowSubstep() {
         substep_ = isFollowed ? GetLongestWay(left) : left;
         AwaitStateEvents();
         TakenStep step = TryStep();
-        if (isFollowed && !mechanisms_->HasFollowedAll() && substep_ > longestStep) {
+        const double longest = GetLongestStep(whole);
+        if (isFollowed && !mechanisms_->HasFollowedAll() && substep_ > longest * (1.0 + 1e-9)) {
             std::move(step).TakeBack();
-            substep_ = Divide(left, longestStep);
+            substep_ = Divide(left, longest);
             step = TryStep();
         }
         const Happening met = FindEvent(step);
@@ -98,10 +100,15 @@ unsigned VEQDynSolver::FollowSubstep() {
     return outcome;
 }
 
+double VEQDynSolver::GetLongestStep(double whole) const {
+    const double wanted = configuration_ ? configuration_->GetLongestStep() : longestStep;
+    return std::min(longestStep, std::max(wanted, whole / mostParts));
+}
+
 /// Contacts are looked for at the end of a step only. No body may go so far that it could pass another one.
 double VEQDynSolver::GetLongestWay(double left) const {
     constexpr double shortest = 0.001;
-    double way = mechanisms_->HasFollowedAll() ? left : longestStep;
+    const double way = mechanisms_->HasFollowedAll() ? left : GetLongestStep(left);
     if (rules_.empty() && !detectionEnabled_) return Divide(left, way);
     double wayOfShapes = HUGE_VAL;
     int nbShapes = 0;

@@ -31,5 +31,8 @@ int VEQDynStaticAnalysisSolver::Run() {
     solver_->PrepareModel();
     const EquilibriumSearch search{method,
                                    [this](const VEQDynJoint& joint, int dof) { return GetJointState(joint, dof); }};
-    return solver_->GetMotionSolver().PreSolvePositions(search) ? 0 : 1;
+    if (solver_->GetMotionSolver().PreSolvePositions(search)) return 0;
+    solver_->SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
+                         "Static analysis finds no place where all mechanisms rest", nullptr);
+    return 1;
 }

@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include <cmath>
 #include <cstdlib>
 
 #include "Frame/VEQDynImplClass.h"
@@ -34,12 +35,15 @@ public:
 
     int daeMaxOrder = 5;
     TYVDynDAEFormulationEnum daeFormulation = TYVDynDAEFormulation_PositionVelocityCst;
-    double daeParameterA = 0.1;   // kept for the host
-    double daeParameterB = 0.01;  // upper bound of the integrator's step
-    bool daeOptionFlag = false;   // joint tolerances are checked after every step
+    double daeParameterA = 0.1;  // kept for the host
+    static constexpr double usualLongestStep = 0.01;
+    double daeParameterB = usualLongestStep;  // see `GetLongestStep`
+    bool daeOptionFlag = false;               // joint tolerances are checked after every step
     int samplingMode = 2;
     double samplingStep = 0.0;  // 0: none
     double duration = 0.0;
+    /// Of the integrator, and of what it cannot follow; infinite: no bound. A sampling step takes its place.
+    double GetLongestStep() const { return samplingStep > 0.0 || !(daeParameterB > 0.0) ? HUGE_VAL : daeParameterB; }
     bool forceMKL = std::getenv(Listed("VEQDynForceMKL")) != nullptr;
 
 private:

@@ -28,6 +28,7 @@ bool AreSame(const std::vector<VEQDynWrench>& a, const std::vector<VEQDynWrench>
 MechanismIntegration::MechanismIntegration(TreeDynamics& dynamics, const TreeEquations& equations)
     : dynamics_(dynamics), equations_(equations), hasLoops_(!equations.GetRows().empty()) {
     integrator_.SetProblem(*this);
+    integrator_.maxNbSteps = nbFirstSteps;
 }
 
 int MechanismIntegration::GetSize() const {
@@ -67,7 +68,7 @@ void MechanismIntegration::Configure(const VEQDynSolverConfig* configuration, do
     integrator_.SetTolerances(relative_, absolute_);
     integrator_.maxOrder = c ? c->daeMaxOrder : VEQDynDAEIntegratorData::maxOrder;
     integrator_.maxStep = maxStep;
-    longestRamp_ = c ? c->daeParameterB : 0.01;
+
     problem_.duration = c ? c->duration : 0.0;
     problem_.samplingStep = c ? c->samplingStep : 0.0;
     constexpr double negligible = 1e-2;
@@ -89,74 +90,84 @@ void MechanismIntegration::ChooseFormulation(int formulation) {
 }
 
 TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions, VEQDynRRDataForIntegrator& state) {
-    constexpr int mostEvents = 10000;
-    constexpr double leastProgress = 0.1;  // share of the step, of a call of the integrator
     const double end = state.time + h;
+    if (state.time < stuckUntil_ && end > stuckAt_) return flag_;
     begin_ = state.time;
     const bool isSame = isStarted_ && state.time == left_.time && state.positions == left_.positions &&
                         state.velocities == left_.velocities && AreSame(actions.loads, actions_.loads) &&
                         actions.damping == actions_.damping && actions.carriedLoads == actions_.carriedLoads;
     const bool hasNewDrives = drives_.Replace(actions.drives);
     nbResiduals_ = nbJacobians_ = 0;
-    nbFailures_ = 0;
-    double stage = end;  // motors speed up until then
+    nbFailures_ = nbSteps_ = 0;
+    nbFormerSteps_ = integrator_.GetData().nbSteps;
+    double ramp = h;  // in which motors get to another speed
     if (!isSame || hasNewDrives || HasLeftItsWay(state)) {
         actions_ = actions;
         at_ = state;
         if (!drives_.IsEmpty()) {
-            const double left = std::max(timeLeft_, h), ramp = std::min(longestRamp_, h);
             dynamics_.SetState(at_.positions, at_.velocities);
-            drives_.Lead(dynamics_, ramp, left, h, at_);
-            if (drives_.IsAnyRising() && ramp < h) stage = state.time + ramp;
+            drives_.Lead(dynamics_, std::min(integrator_.maxStep, h), std::max(timeLeft_, h), h, at_);
+            if (drives_.IsAnyRising()) ramp = std::min(integrator_.maxStep, h);
         }
         Restart(at_);
     }
-    TYVDynDAEFlagEnum flag = TYVDynDAEFlagSUCCESS;
-    for (int nbEvents = 0;;) {
-        const double shortest = 16.0 * std::numeric_limits<double>::epsilon() * (1.0 + std::abs(end));
-        if (stage - integrator_.GetData().t <= shortest && integrator_.GetData().nbSteps == 0) {
-            if (stage == end) break;
-            stage = end;
-            continue;
-        }
-        const double former = integrator_.GetData().t;
-        double reached;
-        flag = integrator_.Solve(stage, reached, start_);
-        at_.time = reached;
-        ++nbSolves_;
-        if (flag == TYVDynDAEFlagTOO_MUCH_WORK && reached - former > leastProgress * h) continue;
-        if (flag < 0) {
-            if (!Recover(flag)) break;
-        } else if (flag != TYVDynDAEFlagRootFound) {
-            if (stage == end) break;
-            stage = end;
-            drives_.EndRise();
-            if (!RestartFromSolution()) break;
-        } else if (drives_.TakeNote(integrator_.GetRoots())) {
-            if (++nbEvents > mostEvents) {
-                flag = TYVDynDAEFlagTOO_MUCH_WORK;
-                break;
-            }
-            Tell("Event", flag);
-            RestartFromSolution();
-            flag = TYVDynDAEFlagSUCCESS;
-        }
+    flag_ = FollowTo(ramp < h ? begin_ + ramp : end);
+    if (ramp < h && flag_ >= 0) {
+        drives_.EndRise();
+        flag_ = RestartFromSolution() ? FollowTo(end) : TYVDynDAEFlagRES_FAIL;
     }
-    flag_ = flag;
-    isStarted_ = flag >= 0;
+    isStarted_ = flag_ >= 0;
     if (formulation_ != chosenFormulation_ && nbSolves_ >= nbSolvesToReturn_) {
         std::printf("Switch back to original formulation Frame %u \n", frame_);
         ChooseFormulation(chosenFormulation_);
         isStarted_ = false;
     }
+    if (flag_ >= 0) {
+        MeasureDrives(end);
+    } else {
+        stuckAt_ = at_.time;
+        stuckUntil_ = begin_ + std::max(timeLeft_, h);
+    }
     at_.layout = state.layout;
-    if (flag >= 0) MeasureDrives(end);
     Load(start_);
     std::swap(state.positions, at_.positions);
     std::swap(state.velocities, at_.velocities);
     state.accelerations.assign(start_.yp.begin(), start_.yp.begin() + equations_.GetNbVelocities());
-    state.time = flag >= 0 ? end : at_.time;
-    return flag;
+    state.time = flag_ >= 0 ? end : at_.time;
+    return flag_;
+}
+
+/// Event by event, and over what the integrator stumbles at.
+TYVDynDAEFlagEnum MechanismIntegration::FollowTo(double end) {
+    for (;;) {
+        const double shortest = 16.0 * std::numeric_limits<double>::epsilon() * (1.0 + std::abs(end));
+        if (end - integrator_.GetData().t <= shortest && integrator_.GetData().nbSteps == 0)
+            return TYVDynDAEFlagSUCCESS;
+        double reached;
+        const TYVDynDAEFlagEnum flag = integrator_.Solve(end, reached, start_);
+        at_.time = reached;
+        ++nbSolves_;
+        const bool isEvent = flag == TYVDynDAEFlagRootFound;
+        if (flag >= 0 && !isEvent) return flag;
+        if (!HasEndInSight(reached, end)) {
+            Report(TYVDynDAEFlagTOO_MUCH_WORK);
+            return TYVDynDAEFlagTOO_MUCH_WORK;
+        }
+        if (isEvent) {
+            if (!drives_.TakeNote(integrator_.GetRoots())) continue;
+            Tell("Event", flag);
+            if (!RestartFromSolution()) return TYVDynDAEFlagRES_FAIL;
+        } else if (flag != TYVDynDAEFlagTOO_MUCH_WORK && !Recover(flag)) {
+            return flag;
+        }
+    }
+}
+
+/// By how far the steps so far have come: a mechanism that cannot go on must not keep the host waiting for ever.
+bool MechanismIntegration::HasEndInSight(double time, double end) const {
+    const double mostSteps = std::clamp(2.0 * (end - begin_) / integrator_.maxStep, 1e5, 1e6);
+    const int nbSteps = nbSteps_ + integrator_.GetData().nbSteps - nbFormerSteps_;
+    return nbSteps < nbFirstSteps || (time - begin_) * mostSteps >= nbSteps * (end - begin_);
 }
 
 /// What they do at the end of a step. Who has just got to his speed pushes no longer.
@@ -187,6 +198,7 @@ bool MechanismIntegration::HasLeftItsWay(const VEQDynRRDataForIntegrator& state)
 /// way.
 bool MechanismIntegration::Recover(TYVDynDAEFlagEnum flag) {
     Tell("\nError", flag);
+    Report(flag);
     if (++nbFailures_ == 1) {
         std::printf("Try basic restart \n");
     } else if (formulation_ > TYVDynDAEFormulation_AccelerationCst) {
@@ -213,6 +225,10 @@ bool MechanismIntegration::RestartFromSolution() {
 void MechanismIntegration::Tell(const char* what, TYVDynDAEFlagEnum flag) const {
     std::printf("%s on daesolver '%s', %f, frameindex = %u \n", what, TYVDynGetStringTYVDynDAEFlagEnum(flag),
                 GetSolverTime(at_.time), frame_);
+}
+
+void MechanismIntegration::Report(TYVDynDAEFlagEnum flag) const {
+    if (report) report(std::string("DASSL [ ERROR]  Solve ") + VEQDynDAEIntegrator::GetText(flag));
 }
 
 void MechanismIntegration::UpdateAfterStep(double t, double, const State& state) {
@@ -286,6 +302,8 @@ void MechanismIntegration::Restart(const VEQDynRRDataForIntegrator& state) {
     start_.yp.insert(start_.yp.end(), rates_.begin(), rates_.end());
     WatchDrives();
     areDerivativesOutdated_ = true;
+    nbSteps_ += integrator_.GetData().nbSteps - nbFormerSteps_ + 1;
+    nbFormerSteps_ = 0;
     integrator_.Init(at_.time, start_);
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cmath>
 #include <functional>
+#include <string>
 
 #include "Model/VEQDynWrench.h"
 #include "Solvers/Dae/FollowedDrives.h"
@@ -42,7 +44,10 @@ public:
     /// Takes away what errors loops have gathered; null: there are no loops.
     std::function<void(VEQDynRRDataForIntegrator& state)> closeLoops;
 
-    /// Null: the settings of a new configuration. A step may be as long as `maxStep`; 0: no limit.
+    /// Hears why the integrator cannot go on; null: nobody does.
+    std::function<void(const std::string& text)> report;
+
+    /// Null: the settings of a new configuration. A step may be as long as `maxStep`.
     void Configure(const VEQDynSolverConfig* configuration, double maxStep);
     /// How messages name the host's step, and the time at which it begins.
     void SetFrame(unsigned frame, double time) {
@@ -149,7 +154,10 @@ private:
     void MeasureDrives(double time);
     void MeetDrives();
     void WatchDrives();
+    TYVDynDAEFlagEnum FollowTo(double end);
+    bool HasEndInSight(double time, double end) const;
     bool Recover(TYVDynDAEFlagEnum flag);
+    void Report(TYVDynDAEFlagEnum flag) const;
     void Tell(const char* what, TYVDynDAEFlagEnum flag) const;
     void ChooseFormulation(int formulation);
     void Load(const State& state);
@@ -168,7 +176,6 @@ private:
     unsigned frame_ = 0;
     double frameTime_ = 0.0;
     double timeLeft_ = 0.0;
-    double longestRamp_ = 0.0;  // in which motors get to another speed
 
     Actions actions_;
     FollowedDrives drives_;
@@ -185,6 +192,12 @@ private:
     int nbFailures_ = 0;  // in this step
     int nbSolves_ = 0;    // since the integration started anew
     int nbSolvesToReturn_ = 1;
+
+    // So many steps are always tried; in this step of the host, and of the integration before it
+    static constexpr int nbFirstSteps = 2000;
+    int nbSteps_ = 0, nbFormerSteps_ = 0;
+    // A step that has been given up got there; nobody tries it again before the host's step is over.
+    double stuckAt_ = 0.0, stuckUntil_ = -HUGE_VAL;
 
     struct Course {
         VEQDynDAEIntegratorData data;

@@ -16,6 +16,7 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Equations/FlexibleBody.h"
+#include "Frame/LoadTimeSwitches.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
@@ -27,6 +28,7 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/VEQTYVStream.h"
 
 namespace {
 
@@ -112,6 +114,10 @@ VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
                                                              VEQDynFunctionFactory(solver.GetMemAllocator(), solver))),
       boundedForces_(settings_) {
     if (!functions_) throw std::bad_alloc();
+    if (Switches.integratorLog.empty()) return;
+    // Those who ask for it expect the file, though the integrator writes nothing there.
+    VEQTYVStream(VEQTYVString(Switches.integratorLog.c_str())).Flush();
+    std::printf("DASSL debug info will be found in %s\n", Switches.integratorLog.c_str());
 }
 
 VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
@@ -190,6 +196,9 @@ std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts&
     TYVDynTimeMeasure watch;
     watch.Start();
     auto tree = std::make_unique<VEQDynRRTree>(*functions_, parts);
+    tree->GetExactIntegration().report = [this](const std::string& text) {
+        solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, text.c_str(), nullptr);
+    };
     watch.Stop();
     std::printf("Formal mapping take %g s \n", watch.GetWallTime());
     return tree;
@@ -367,8 +376,7 @@ bool VEQDynMotionSolverImpSC::CanFollowBeams(const VEQDynRRTree& tree) const {
     constexpr double fastest = 2000.0;  // radians a second
     const TreeParts& parts = tree.GetEquations().GetParts();
     return parts.holdsBeams && std::ranges::none_of(parts.springs, [&](const VEQDynSpringBase* spring) {
-               return spring->IsAlwaysElastic() &&
-                      spring->MeasureLiveliness(GetStep()).change > fastest * GetStep();
+               return spring->IsAlwaysElastic() && spring->MeasureLiveliness(GetStep()).change > fastest * GetStep();
            });
 }
 
@@ -469,10 +477,12 @@ void VEQDynMotionSolverImpSC::GatherTrees(const VEQDynMSSimuIsland& island) {
     }
 }
 
-/// 0 unless the host has set one.
+/// As the host has set it for one or the other.
 double VEQDynMotionSolverImpSC::GetLongestStep() const {
     const VEQDynVTSEngine& engine = solver_.GetVariableStep();
-    return engine.GetMinimum() < engine.GetMaximum() ? engine.GetMaximum() : 0.0;
+    const VEQDynSolverConfig* configuration = solver_.GetConfiguration();
+    return std::min(engine.GetMinimum() < engine.GetMaximum() ? engine.GetMaximum() : HUGE_VAL,
+                    configuration ? configuration->GetLongestStep() : VEQDynSolverConfig::usualLongestStep);
 }
 
 int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
