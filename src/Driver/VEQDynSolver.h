@@ -230,6 +230,7 @@ private:
     double GetPositionTolerance() const;
     double GetLeastReboundSpeed() const;
     void Strike();
+    void KeepContactForces();
     void AwaitStateEvents();
     void MeasureStateEvents();
     void MeasureStateEventsAtEnd();

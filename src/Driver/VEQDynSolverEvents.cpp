@@ -92,6 +92,7 @@ unsigned VEQDynSolver::FollowSubstep() {
         ReportTolerances();
         SetTime(substep_ == left ? end : GetTime() + substep_);
         if (met.isContact && isFollowed) Strike();
+        if (met.Is()) KeepContactForces();
         if (!stateEvents_.empty()) NoteStateEvents();
     }
     substep_ = GetTime() - (end - whole);
@@ -201,6 +202,7 @@ VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
         if (std::ranges::find(touchingPairs_, pair) != touchingPairs_.end()) continue;
         const double speed = -Dot(contact->GetSliding(), contact->GetContactInfo().normal);
         if (!mechanisms_->FollowsMotion() && !FindContactForceLaw(*contact)) continue;
+        if (speed <= leastSpeed && !mechanisms_->FollowsMotion()) continue;
         found.isContact = true;
         if (speed <= leastSpeed) continue;
         found.isExact &= contact->GetContactInfo().depth <= depth;
@@ -223,6 +225,30 @@ VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
 void VEQDynSolver::Strike() {
     mechanisms_->Strike(detector_.GetCollisions(), GetLeastReboundSpeed());
     events_->AddCollisionEvents(detector_.GetCollisions());
+}
+
+/// Contacts have been looked for again since the step was solved: the host wants to know what they have carried.
+void VEQDynSolver::KeepContactForces() {
+    for (const auto& former : formerContacts_) {
+        VEQDynWrench onA, onB;
+        former->GetReactionWrenches(onA, onB);
+        if (onA.force == VEQTYV3Vector()) continue;
+        VEQDynCollision* nearest = nullptr;
+        double least = HUGE_VAL;
+        for (const auto& contact : detector_.GetCollisions()) {
+            if (contact->GetCollidableA() != former->GetCollidableA() ||
+                contact->GetCollidableB() != former->GetCollidableB())
+                continue;
+            const double distance = (contact->GetContactInfo().point - former->GetContactInfo().point).SquareNorm();
+            if (!(distance < least)) continue;
+            least = distance;
+            nearest = contact.Get();
+        }
+        if (!nearest) continue;
+        VEQDynWrench blowOnA, blowOnB;
+        nearest->GetReactionWrenches(blowOnA, blowOnB);
+        nearest->SetReactionWrenches(onA += blowOnA, onB += blowOnB);
+    }
 }
 
 // Events of the state

@@ -23,11 +23,10 @@ bool IsNear(double a, double b) {
 
 bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
     const auto isSame = [](const Drive& a, const Drive& b) {
-        const bool isAimSame = b.isToPlace ? std::max(std::abs(a.target), std::abs(b.target)) <= exact
-                                           : std::abs(a.target - b.target) <= 1e-3 * exact * (1.0 + std::abs(b.target));
         return a.row == b.row && a.terms == b.terms && a.isStop == b.isStop && a.isSpring == b.isSpring &&
                a.lower == b.lower && a.upper == b.upper && a.restitution == b.restitution &&
-               a.stiffness == b.stiffness && a.damping == b.damping && isAimSame;
+               a.stiffness == b.stiffness && a.damping == b.damping &&
+               std::abs(a.target - b.target) <= 1e-3 * exact * (1.0 + std::abs(b.target));
     };
     if (!std::ranges::equal(drives_, drives, isSame)) {
         drives_ = drives;
@@ -38,66 +37,8 @@ bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
         drives_[i].owner = drives[i].owner;
         drives_[i].isOfFormula = drives[i].isOfFormula;
         drives_[i].isMotor = drives[i].isMotor;
-        drives_[i].isToPlace = drives[i].isToPlace;
-        drives_[i].aim = drives[i].isToPlace ? 0.0 : drives_[i].target;
-        drives_[i].blow = 0.0;
     }
     return false;
-}
-
-void FollowedDrives::Lead(TreeDynamics& dynamics, double rampTime, double timeLeft, double step,
-                          VEQDynRRDataForIntegrator& state) {
-    column_.resize(state.velocities.size());
-    asked_.clear();
-    for (Drive& drive : drives_) {
-        drive.aim = drive.target;
-        drive.rise = drive.blow = 0.0;
-        if (!drive.isMotor) continue;
-        const double speed = drive.GetRate(state.velocities);
-        if (drive.isToPlace) {
-            if (std::abs(drive.target) <= exact) drive.target = 0.0;
-            Respond(dynamics, drive);
-            const double response = std::inner_product(column_.begin(), column_.end(), column_.begin(), 0.0);
-            drive.aim = drive.target / timeLeft;
-            drive.aim -= GetExcessSpeed(drive.target, drive.upper, response, timeLeft);
-            if (!IsNear(speed, drive.aim)) asked_.push_back(&drive);
-        } else if (!IsNear(speed, drive.target)) {
-            drive.rise = (drive.target - speed) / rampTime;
-            drive.due = state.time + rampTime;
-        }
-    }
-    // Who cannot get to his speed at once pushes throughout the step.
-    for (bool areStrong = false; !areStrong && !asked_.empty();) {
-        impulses_.Init(static_cast<int>(column_.size()));
-        for (const Drive* drive : asked_) {
-            AddRow(dynamics, *drive, drive->GetRate(state.velocities) - drive->aim);
-            impulses_.GetRows().back().lower *= step;
-            impulses_.GetRows().back().upper *= step;
-        }
-        impulses_.Solve();
-        const std::size_t nbAsked = asked_.size();
-        std::size_t row = 0;
-        std::erase_if(asked_, [&](Drive* drive) {
-            drive->blow = impulses_.GetRows()[row++].impulse;
-            const bool isWeak = drive->blow <= step * drive->lower || drive->blow >= step * drive->upper;
-            if (isWeak) drive->blow = 0.0;
-            return isWeak;
-        });
-        areStrong = asked_.size() == nbAsked;
-    }
-    if (asked_.empty()) return;
-    change_ = impulses_.GetChanges();
-    dynamics.GetMassFactor().SolveFactor(change_.data());
-    state.AddVelocities(1.0, change_);
-}
-
-bool FollowedDrives::IsAnyRising() const {
-    return std::ranges::any_of(drives_, [](const Drive& drive) { return drive.rise != 0.0; });
-}
-
-void FollowedDrives::EndRise() {
-    for (Drive& drive : drives_)
-        drive.rise = 0.0;
 }
 
 bool FollowedDrives::IsAtStop(const Drive& drive, const VEQDynRRDataForIntegrator& state) const {
@@ -169,11 +110,11 @@ void FollowedDrives::Choose(TreeDynamics& dynamics, const Values& accelerations,
             drive.Push(drive.force, change_);
         } else if (drive.isStop) {
             if (IsAtStop(drive, state) && drive.GetSide() * speed > -exact) asked_.push_back(&drive);
-        } else if (std::exchange(drive.hasArrived, false) || IsNear(speed, drive.GetSpeed(state.time))) {
+        } else if (std::exchange(drive.hasArrived, false) || IsNear(speed, drive.target)) {
             asked_.push_back(&drive);
         } else {
             drive.manner = Drive::ePushes;
-            drive.force = speed > drive.GetSpeed(state.time) ? drive.lower : drive.upper;
+            drive.force = speed > drive.target ? drive.lower : drive.upper;
             drive.Push(drive.force, change_);
         }
     }
@@ -183,7 +124,7 @@ void FollowedDrives::Choose(TreeDynamics& dynamics, const Values& accelerations,
     dynamics.GetMassFactor().SolveFactor(change_.data());
     impulses_.Init(static_cast<int>(column_.size()));
     for (const Drive* drive : asked_)
-        AddRow(dynamics, *drive, drive->GetRate(accelerations) + drive->GetRate(change_) - drive->rise);
+        AddRow(dynamics, *drive, drive->GetRate(accelerations) + drive->GetRate(change_));
     impulses_.Solve();
     for (std::size_t i = 0; i < asked_.size(); ++i) {
         Drive& drive = *asked_[i];
@@ -207,14 +148,29 @@ bool FollowedDrives::LetGo() {
     return isAny;
 }
 
+void FollowedDrives::BeginStep(double time) {
+    since_ = time;
+    for (Drive& drive : drives_)
+        drive.pushTime = drive.pushImpulse = 0.0;
+}
+
+void FollowedDrives::TakeDown(double time) {
+    const double duration = time - std::exchange(since_, time);
+    for (Drive& drive : drives_) {
+        if (!drive.isMotor || drive.manner != Drive::ePushes) continue;
+        drive.pushTime += duration;
+        drive.pushImpulse += duration * drive.force;
+    }
+}
+
 /// A condition has to begin above 0, or nobody sees it fall. What moves away from a stop, or towards it, does so by
 /// itself.
 void FollowedDrives::Begin(const VEQDynRRDataForIntegrator& state) {
     for (Drive& drive : drives_) {
         const double speed = drive.GetRate(state.velocities);
         const double past = drive.isStop        ? drive.GetDepth(state)
-                            : drive.force > 0.0 ? speed - drive.GetSpeed(state.time)
-                                                : drive.GetSpeed(state.time) - speed;
+                            : drive.force > 0.0 ? speed - drive.target
+                                                : drive.target - speed;
         const bool isFree = drive.isStop && !(IsAtStop(drive, state) && drive.GetSide() * speed > -exact);
         drive.head = isFree ? 0.0 : std::max(past, 0.0) + exact * (1.0 + std::abs(drive.target));
     }
@@ -254,7 +210,7 @@ void FollowedDrives::Act(TreeDynamics& dynamics, const VEQDynRRDataForIntegrator
         std::ranges::copy(column_, responses_.begin() + static_cast<std::ptrdiff_t>(k * n));
         const double speed = drive.GetRate(state.velocities);
         const double wanted = drive.isStop ? -pull * (2.0 * speed + pull * (drive.GetPlace(state) - drive.target))
-                                           : drive.rise - pull * (speed - drive.GetSpeed(state.time));
+                                           : -pull * (speed - drive.target);
         forces_[k] = wanted - drive.GetRate(accelerations);
     }
     matrix_.resize(m * m);
@@ -295,8 +251,7 @@ void FollowedDrives::Measure(const VEQDynRRDataForIntegrator& state, Values& con
             own[0] = drive.head - drive.GetDepth(state);
             own[1] = drive.GetSide() * speed;  // it may turn back beyond the stop
         } else {
-            const double missing = drive.GetSpeed(state.time) - speed;
-            own[0] = drive.head + (drive.force > 0.0 ? missing : -missing);
+            own[0] = drive.head + (drive.force > 0.0 ? drive.target - speed : speed - drive.target);
         }
     }
 }

@@ -33,29 +33,24 @@ public:
             friend bool operator==(const Term&, const Term&) = default;
         };
         std::vector<Term> terms;
-        bool isStop, isSpring;
-        bool isMotor;               // it leads the motion; otherwise, without a place, it is friction
-        bool isToPlace;             // of a motor
-        double target;              // speed; of a stop or a spring the place; of a motor to a place the way there
+        bool isStop, isSpring, isMotor;
+        double target;              // speed; of a stop or a spring the place
         double restitution;         // of a stop
         double stiffness, damping;  // of a stop that gives way; 0: hard
         double lower, upper;        // force; a stop pushes to one side only
 
         enum Manner { eIdle, eHolds, ePushes, eYields };
         Manner manner = eIdle;
-        double force = 0.0;       // or torque
-        double blow = 0.0;        // impulse at the beginning of the step
-        // Of a motor: it takes the motion to the speed `aim` by the time `due`, evenly
-        double aim = 0.0, rise = 0.0, due = 0.0;
+        double force = 0.0;     // or torque
+        double pushTime = 0.0;  // of the step, in which it has pushed with all its strength to get to its speed
+        double pushImpulse = 0.0;
         bool hasArrived = false;  // at its speed, by the last event
         double head = 0.0;        // how far it was past its target when it began to do what it does, and a little more
         // The last time that the mechanism has hit the stop, and how fast it then left it
         double hitTime = -1e300, rebound = 0.0;
 
-        /// That the drive asks for at a time.
-        double GetSpeed(double time) const { return aim + rise * (time - due); }
-        /// At the end of a step; what has come as a blow is spread over the step.
-        double GetForce(double step) const { return force + blow / step; }
+        /// The mean one in a step for a motor, which needs most of it in a moment; of the others at its end.
+        double GetForce(double step) const { return force + (pushImpulse - force * pushTime) / step; }
         /// On which side the range of a stop ends.
         double GetSide() const { return upper == 0.0 ? 1.0 : -1.0; }
         bool IsSoft() const { return stiffness != 0.0 || damping != 0.0; }
@@ -95,13 +90,6 @@ public:
 
     // Where something begins or ends; the state is the one that the equations were asked for last.
 
-    /// Tells motors from where they lead on: to a new speed evenly within `rampTime`, to a place at the speed that gets
-    /// there in `timeLeft`, from the beginning on. That takes a blow, unless the motor is too weak for it.
-    void Lead(TreeDynamics& dynamics, double rampTime, double timeLeft, double step, VEQDynRRDataForIntegrator& state);
-    bool IsAnyRising() const;
-    /// Those motors are at their speeds.
-    void EndRise();
-
     /// Lets the stops answer that the mechanism has run into; false: none. What would rebound less far than the
     /// resolution of its coordinate stays.
     bool Strike(TreeDynamics& dynamics, const Values& resolution, VEQDynRRDataForIntegrator& state);
@@ -110,6 +98,9 @@ public:
     /// Lets those go that would have to hold more than they can, by the forces of the last `Act`. False: there are
     /// none.
     bool LetGo();
+    /// Takes down what motors have done until then since something began, or since the step did.
+    void TakeDown(double time);
+    void BeginStep(double time);
     /// What they do now has been chosen.
     void Begin(const VEQDynRRDataForIntegrator& state);
 
@@ -130,6 +121,7 @@ private:
     void Respond(TreeDynamics& dynamics, const Drive& drive);
 
     std::vector<Drive> drives_;
+    double since_ = 0.0;  // they do what they do
 
     // Work space
     BoundedImpulses impulses_;

@@ -89,7 +89,8 @@ void MechanismIntegration::ChooseFormulation(int formulation) {
         formulation == TYVDynDAEFormulation_VelocityCst || formulation >= TYVDynDAEFormulation_PositionVelocityCst;
 }
 
-TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions, VEQDynRRDataForIntegrator& state) {
+TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const Actions& actions,
+                                                VEQDynRRDataForIntegrator& state) {
     const double end = state.time + h;
     if (state.time < stuckUntil_ && end > stuckAt_) return flag_;
     begin_ = state.time;
@@ -97,25 +98,15 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions
                         state.velocities == left_.velocities && AreSame(actions.loads, actions_.loads) &&
                         actions.damping == actions_.damping && actions.carriedLoads == actions_.carriedLoads;
     const bool hasNewDrives = drives_.Replace(actions.drives);
+    drives_.BeginStep(begin_);
     nbResiduals_ = nbJacobians_ = 0;
     nbFailures_ = nbSteps_ = 0;
     nbFormerSteps_ = integrator_.GetData().nbSteps;
-    double ramp = h;  // in which motors get to another speed
     if (!isSame || hasNewDrives || HasLeftItsWay(state)) {
         actions_ = actions;
-        at_ = state;
-        if (!drives_.IsEmpty()) {
-            dynamics_.SetState(at_.positions, at_.velocities);
-            drives_.Lead(dynamics_, std::min(integrator_.maxStep, h), std::max(timeLeft_, h), h, at_);
-            if (drives_.IsAnyRising()) ramp = std::min(integrator_.maxStep, h);
-        }
-        Restart(at_);
+        Restart(state);
     }
-    flag_ = FollowTo(ramp < h ? begin_ + ramp : end);
-    if (ramp < h && flag_ >= 0) {
-        drives_.EndRise();
-        flag_ = RestartFromSolution() ? FollowTo(end) : TYVDynDAEFlagRES_FAIL;
-    }
+    flag_ = FollowTo(end);
     isStarted_ = flag_ >= 0;
     if (formulation_ != chosenFormulation_ && nbSolves_ >= nbSolvesToReturn_) {
         std::printf("Switch back to original formulation Frame %u \n", frame_);
@@ -126,7 +117,7 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, const Actions& actions
         MeasureDrives(end);
     } else {
         stuckAt_ = at_.time;
-        stuckUntil_ = begin_ + std::max(timeLeft_, h);
+        stuckUntil_ = begin_ + timeLeft;
     }
     at_.layout = state.layout;
     Load(start_);
@@ -170,14 +161,12 @@ bool MechanismIntegration::HasEndInSight(double time, double end) const {
     return nbSteps < nbFirstSteps || (time - begin_) * mostSteps >= nbSteps * (end - begin_);
 }
 
-/// What they do at the end of a step. Who has just got to his speed pushes no longer.
+/// What they do at the end of a step.
 void MechanismIntegration::MeasureDrives(double time) {
     if (drives_.IsEmpty()) return;
     at_.time = time;
     Load(start_);
     ComputeAccelerations(at_, accelerations_);
-    isStarted_ &= !drives_.IsAnyRising();
-    drives_.EndRise();
 }
 
 /// The solution reaches beyond the end of the last step. What the equations themselves hold, such as the stiffness of a
@@ -290,6 +279,7 @@ void MechanismIntegration::TakeBack() {
 
 void MechanismIntegration::Restart(const VEQDynRRDataForIntegrator& state) {
     if (&state != &at_) at_ = state;
+    drives_.TakeDown(at_.time);
     if (!drives_.IsEmpty()) MeetDrives();
     do {
         ComputeAccelerations(at_, accelerations_);

@@ -54,8 +54,6 @@ public:
         frame_ = frame;
         frameTime_ = time;
     }
-    /// Until the host's step ends, of which the next one may be a part: then motors are where they are to be.
-    void SetTimeLeft(double time) { timeLeft_ = time; }
 
     /// What it is asked for, to the file that the host may want.
     void WriteProblem(double minStep, double maxStep) {
@@ -89,8 +87,9 @@ public:
         std::vector<Damping> damping;  // of the links; empty: none
         std::vector<FollowedDrives::Drive> drives;
     };
-    /// Moves the state by a time h. On failure it is where the solution has got to.
-    TYVDynDAEFlagEnum Advance(double h, const Actions& actions, VEQDynRRDataForIntegrator& state);
+    /// Moves the state by a time h. On failure it is where the solution has got to. `timeLeft`: until the host's step
+    /// is over, of which this one may be a part.
+    TYVDynDAEFlagEnum Advance(double h, double timeLeft, const Actions& actions, VEQDynRRDataForIntegrator& state);
     /// The state has been tidied up since, but is still the one that was reached.
     void Accept(const VEQDynRRDataForIntegrator& state);
 
@@ -175,7 +174,6 @@ private:
     Observer* observer_ = nullptr;
     unsigned frame_ = 0;
     double frameTime_ = 0.0;
-    double timeLeft_ = 0.0;
 
     Actions actions_;
     FollowedDrives drives_;

@@ -18,8 +18,9 @@ void VEQDynRRTree::Rest(double h) {
         link.body->ResetForces();
 }
 
-void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h) {
+void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h, double timeLeft) {
     step_ = h;
+    timeLeft_ = std::max(timeLeft, h);
     Keep();
     correction_.clear();
     paces_.clear();
@@ -194,7 +195,6 @@ FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, co
     drive.isStop = row.IsStop();
     drive.isSpring = row.role == VEQDynConstraintRow::Role::eSprings;
     drive.isMotor = row.role == VEQDynConstraintRow::Role::eDrives;
-    drive.isToPlace = row.isToPlace;
     drive.target = drive.isStop || drive.isSpring ? drive.GetPlace(state_) + row.room : -row.bias;
     drive.restitution = row.restitution;
     drive.stiffness = row.stiffness;
@@ -212,12 +212,17 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
         if (!body->IsFixed() && body->tree != this) return false;
     }
     FollowedDrives::Drive drive = Linearize(joint, number, row);
-    if (row.owner) {
+    constexpr double rounding = 1e-9;
+    if (row.owner || row.isToPlace) {
         response_ = work_;
         dynamics_.ComputeResponse(response_);
-        row.owner->NoteResponse(std::inner_product(response_.begin(), response_.end(), response_.begin(), 0.0));
+        const double response = std::inner_product(response_.begin(), response_.end(), response_.begin(), 0.0);
+        if (row.owner) row.owner->NoteResponse(response);
+        if (row.isToPlace) {
+            const double speed = row.room / timeLeft_ - row.GetExcessSpeed(response, timeLeft_);
+            drive.target = std::abs(row.room) > rounding ? speed : 0.0;
+        }
     }
-    constexpr double rounding = 1e-9;
     const auto isOfQuaternion = [this](const FollowedDrives::Drive::Term& term) {
         return std::ranges::any_of(layout_, [&](const CoordinateRun& run) {
             const int place = static_cast<int>(term.velocity) - run.velocity;
@@ -525,7 +530,7 @@ int VEQDynRRTree::Advance() {
     bool hasArrived = true;
     if (method_ == TYVDyn_DASSL) {
         followed_.loads = loads_;
-        hasArrived = exactIntegration_.Advance(step_, followed_, state_) >= 0;
+        hasArrived = exactIntegration_.Advance(step_, timeLeft_, followed_, state_) >= 0;
     } else {
         PushAlong(innerForces_, 1.0);
         hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);

@@ -431,7 +431,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
             continue;
         }
         if (!std::ranges::all_of(tree->GetEquations().GetParts().links, isHeld)) continue;
-        tree->BeginStep(GetMethod(), GetStep());
+        tree->BeginStep(GetMethod(), GetStep(), solver_.GetTimeLeftInSubstep());
         treesOfIsland_.push_back(tree.get());
     }
     const int ofHeld = AdvanceTrees();
@@ -496,7 +496,7 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
         return VEQDynMotionSolverImp::AdvanceIsland(island);
     std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
     for (VEQDynRRTree* tree : treesOfIsland_)
-        tree->BeginStep(GetMethod(), GetStep());
+        tree->BeginStep(GetMethod(), GetStep(), solver_.GetTimeLeftInSubstep());
     const bool isFollowed = FollowsMotion() && BoundedForces::Follow(island, treesOfIsland_);
     hasFollowedAll_ &= isFollowed;
     if (!isFollowed) Report(boundedForces_.Solve(island, treesOfIsland_, GetStep()));
@@ -515,7 +515,6 @@ int VEQDynMotionSolverImpSC::AdvanceTrees() {
             MechanismIntegration& integration = tree->GetExactIntegration();
             integration.Configure(solver_.GetConfiguration(), GetLongestStep());
             integration.SetFrame(solver_.GetCounters().runs, GetTime());
-            integration.SetTimeLeft(solver_.GetTimeLeftInSubstep());
             const VEQDynVTSEngine& engine = solver_.GetVariableStep();
             if (GetTime() == 0.0) integration.WriteProblem(engine.GetMinimum(), engine.GetMaximum());
         }

@@ -76,8 +76,9 @@ public:
 
     // A step (TreeStep.cpp)
 
-    /// Takes the forces that the bodies have gathered for the step.
-    void BeginStep(TYVDynIntegratorType type, double h);
+    /// Takes the forces that the bodies have gathered for the step. Motors have until the end of the host's step to get
+    /// to their places, of which this one may be a part.
+    void BeginStep(TYVDynIntegratorType type, double h, double timeLeft = 0.0);
     /// Lets the integration follow what a row of a joint asks, throughout the step. False: that cannot be said without
     /// a step.
     bool Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row);
@@ -295,7 +296,7 @@ private:
     std::vector<VEQDynWrench> loopDrives_;       // from the motors, friction and stops of the others, on body B
     MechanismIntegration::Actions followed_;     // the other things that act in this step; the loads are copied to it
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
-    double step_ = 0.0;
+    double step_ = 0.0, timeLeft_ = 0.0;
     bool hasExpectedVelocities_ = false;
     bool turnsFar_ = false;
     bool isJolted_ = false;  // in this step
