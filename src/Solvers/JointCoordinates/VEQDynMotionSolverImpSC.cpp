@@ -356,7 +356,7 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     constexpr double tooFast = 20.0;
     const VEQDynPhysical &a = spring.GetBodyA(), &b = spring.GetBodyB();
     VEQDynRRTree* tree = b.tree && IsMember(b) ? b.tree : IsMember(a) ? a.tree : nullptr;
-    if (spring.IsAlwaysElastic()) return !tree || !tree->followsBeams;
+    if (spring.IsAlwaysElastic()) return spring.GetSpringType() != eBeam || !tree || !tree->followsBeams;
     if (!tree || FollowsMotion() || change < GetNoticeableChange()) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {
@@ -376,7 +376,8 @@ bool VEQDynMotionSolverImpSC::CanFollowBeams(const VEQDynRRTree& tree) const {
     constexpr double fastest = 2000.0;  // radians a second
     const TreeParts& parts = tree.GetEquations().GetParts();
     return parts.holdsBeams && std::ranges::none_of(parts.springs, [&](const VEQDynSpringBase* spring) {
-               return spring->IsAlwaysElastic() && spring->MeasureLiveliness(GetStep()).change > fastest * GetStep();
+               return spring->GetSpringType() == eBeam &&
+                      spring->MeasureLiveliness(GetStep()).change > fastest * GetStep();
            });
 }
 
