@@ -235,6 +235,48 @@ TEST(DofMotor, WarnsWhenItIsTooWeak) {
     }
 }
 
+/// A wheel of 0.5 kg m² that the host speeds up by 4 rad/s² against 3 N m, or leads through a sine, in steps of any
+/// length.
+TEST(DofMotor, TellsWhatItNeedsToSpeedUp) {
+    for (const TYVDynIntegratorType type : {TYVDyn_RK4, TYVDyn_DASSL}) {
+        for (const double step : {0.002, 0.01, 0.02}) {
+            for (const bool toPlace : {false, true}) {
+                SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step << ", " << toPlace);
+                Scene scene({.gravity = {}, .step = step});
+                scene.solver->EnableRRMode();
+                scene.solver->SetIntegratorType(type);
+                TYVDynRigidBody *ground = scene.Rod(1.0, {}), *wheel = scene.Body(nullptr, 1.0, {0.5, 0.5, 0.5}, {});
+                ground->SetFixed(true);
+                wheel->SetAngularDamping(0.0);
+                TYVDynHingeJoint* hinge = scene.Hinge(ground, wheel, {}, {0, 0, 1});
+                hinge->SetReactionForceComputed(true);
+                TYVDynForce* brake = scene.Keep(scene.Factory()->CreateForce(wheel));
+                brake->SetTorque(0, 0, toPlace ? 0.0 : -3.0, nullptr);
+                scene.solver->AddForce(brake);
+                auto* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+                motor->SetJoint(hinge, 0);
+                motor->SetMotorType(toPlace ? TYVDyn_PositionMotor : TYVDyn_VelocityMotor);
+                scene.solver->AddDofController(motor);
+                double most = 0.0, farthest = 0.0;
+                while (scene.solver->GetTime() < 1.0 - 1e-9) {
+                    const double next = scene.solver->GetTime() + step, place = 0.5 * (1.0 - std::cos(5.0 * next));
+                    motor->SetTargetAndMaxForce(toPlace ? place : 4.0 * next, 1e4);
+                    scene.solver->Simulate();
+                    double angle = 0.0;
+                    hinge->ComputeAngle(angle);
+                    if (toPlace) farthest = std::max(farthest, std::abs(angle - place));
+                    if (next > 0.2) most = std::max(most, std::abs(motor->GetForceUsed()));
+                }
+                EXPECT_NEAR(most, toPlace ? 6.25 : 5.0, toPlace ? 0.1 : 1e-3);
+                EXPECT_LT(farthest, 1e-3);
+                double onA[6], onB[6];
+                hinge->GetReactionForces(onA, onB);
+                EXPECT_NEAR(onB[5], motor->GetForceUsed(), 1e-3);
+            }
+        }
+    }
+}
+
 /// Motors that joints offer are such controllers here.
 TEST(DofMotor, StandsForTheMotorOfAJoint) {
     Bead bead(cases[0], {0, 0, 1}, /*turns*/ true);

@@ -139,6 +139,36 @@ TEST(JointCoordinates, EveryIntegratorTakesAnImpulseAtOnce) {
     }
 }
 
+/// It falls a metre, again and again, and never climbs higher than it was let go.
+TEST(JointCoordinates, NoIntegratorThrowsAWeightBackFromASpringThatOnlyPushes) {
+    for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
+        for (const double step : {0.002, 0.02}) {
+            Scene scene({.step = step});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(type));
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}), *weight = scene.Rod(1.0, {0, 0, 2});
+            ground->SetFixed(true);
+            weight->SetLinearDamping(0.0);
+            scene.Join(scene.Factory()->CreateSliderJoint(ground, weight), {0, 0, 2}, {0, 0, 1});
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(ground, weight));
+            spring->SetSpringState(eCompression);
+            spring->SetRestLength(1.0);
+            spring->SetStiffness(1e5);
+            scene.solver->AddSpring(spring);
+            scene.Run(0.6);
+            double highest = 0.0;
+            while (scene.solver->GetTime() < 5.0) {
+                scene.Run(step);
+                highest = std::max(highest, scene.Position(weight).z);
+            }
+            EXPECT_LT(highest, 2.01) << "integrator " << type << ", step " << step;
+            if (type != TYVDyn_ImplicitEuler) {
+                EXPECT_GT(highest, 1.9) << "integrator " << type << ", step " << step;
+            }
+        }
+    }
+}
+
 /// A weight that a spring pulls against an end stop. The spring answers the stop within each step.
 TEST(JointCoordinates, EveryIntegratorRestsOnAStopUnderASpring) {
     for (const TYVDynIntegratorType type : {TYVDyn_Euler, TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4,

@@ -35,6 +35,49 @@ TEST(StaticAnalysis, FindsWhereAChainHangs) {
     }
 }
 
+/// A strip of steel, of however many beams it is made: a force at its end bends it as the handbook says.
+TEST(StaticAnalysis, BendsStripsOfBeams) {
+    constexpr double length = 0.5, steel = 2.1e11, second = 0.02 * 0.004 * 0.004 * 0.004 / 12.0;
+    constexpr double moments[] = {4.0 * second, second, 25.0 * second};
+    for (const int nbBeams : {1, 2, 5}) {
+        for (const double force : {0.01, 3.0}) {
+            Scene scene({.gravity = {}});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody* last = scene.Rod(1.0, {});
+            last->SetFixed(true);
+            for (int i = 1; i <= nbBeams; ++i) {
+                const double part = length / nbBeams;
+                TYVDynRigidBody* next = scene.Body(nullptr, 0.3 / nbBeams, {1e-4, 1e-4, 1e-4}, {i * part, 0, 0});
+                TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(last, next));
+                beam->SetPointA((i - 1) * part, 0, 0);
+                beam->SetPointB(i * part, 0, 0);
+                beam->SetLength(part);
+                beam->SetSectionProperties(8e-5, steel, 0.3, moments, 0);
+                scene.solver->AddSpring(beam);
+                last = next;
+            }
+            TYVDynForce* load = scene.Keep(scene.Factory()->CreateForce(last));
+            load->SetForce(0, 0, force, nullptr);
+            scene.solver->AddForce(load);
+            ASSERT_EQ(scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver))->Run(), 0) << nbBeams;
+            const double expected = force * std::pow(length, 3) / (3.0 * steel * second);
+            EXPECT_NEAR(scene.Position(last).z, expected, 5e-4 * expected) << nbBeams;
+        }
+    }
+}
+
+/// Nothing holds the weight.
+TEST(StaticAnalysis, SaysThatItFails) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *ground = scene.Rod(1.0, {}), *weight = scene.Rod(1.0, {});
+    ground->SetFixed(true);
+    scene.Join(scene.Factory()->CreateSliderJoint(ground, weight), {}, {0, 0, 1});
+    EXPECT_EQ(scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver))->Run(), 1);
+    ASSERT_EQ(scene.messages.entries.size(), 1u);
+    EXPECT_EQ(scene.messages.entries[0].level, TYVDynMessageLevel_WARNING);
+}
+
 /// A carriage on an upright rail, from which a rod hangs: on a spring, at an end stop, or both. No step comes before.
 TEST(StaticAnalysis, RestsOnSpringsAndEndStops) {
     struct Case {

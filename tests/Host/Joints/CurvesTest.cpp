@@ -115,6 +115,28 @@ TEST(PointCurve, ABeadOnACircleIsAPendulum) {
     }
 }
 
+/// The joint then closes a loop, in which it says in part what the plane says already: another part at each place.
+TEST(PointCurve, ABeadThatAPlaneHoldsToo) {
+    for (const TYVDynIntegratorType type : {TYVDyn_RK4, TYVDyn_DASSL}) {
+        for (const Scene::Setup& setup : setups) {
+            HostCurve circle = MakeCircle(0.5);
+            Wire wire(setup);
+            wire.solver->EnableRRMode();
+            wire.solver->SetIntegratorType(type);
+            wire.Thread(circle, circle.At(1.5));
+            auto* plane = wire.Keep(wire.Factory()->CreatePlanarJoint(wire.carrier, wire.bead));
+            const Vector at = wire.GetMetre() * wire.Position(wire.bead);
+            plane->SetAnchorPoint(at.x, at.y, at.z);
+            plane->SetNormal(0, 1, 0);
+            wire.solver->AddJoint(plane);
+            while (wire.solver->GetTime() < 2.0) {
+                EXPECT_EQ(wire.solver->Simulate(), TYVDynSolver::done);
+                ASSERT_NEAR(wire.Position(wire.bead).Norm(), 0.5, 1e-6);
+            }
+        }
+    }
+}
+
 /// Without gravity it keeps its speed, presses outwards, and its parameter counts on over the rounds.
 TEST(PointCurve, ABeadGoesRoundAndRound) {
     for (Scene::Setup setup : setups) {
