@@ -422,7 +422,10 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
         const bool isHeld = !joint.isHeldByTree && rows[i].role == Role::eHolds;
         const bool isStop = rows[i].IsHardStop() && std::abs(rows[i].room) < arrived;
         if (!isHeld && !isStop) continue;
-        Measure(rows[i], joint, 1.0, impulses_.AddDrive());
+        BoundedImpulses::Row& row = impulses_.AddDrive();
+        Measure(rows[i], joint, 1.0, row);
+        // What runs into the stop at the same moment is about to rebound from it.
+        if (isStop && row.speed * rows[i].side < 0.0) row.speed = 0.0;
     }
 }
 
