@@ -295,8 +295,8 @@ void AppliedLoads::AddBeam(VEQDynBeam& beam) {
     RealPtr angles[3];
     ExportAngles(toA * b.axes, angles);
     const Vector velocity = toA * (b.velocity - a.velocity - (a.spin ^ way)), spin = toA * (b.spin - a.spin);
-    const RealPtr displacement[] = {offset[0] - Constant(factory_, beam.length), offset[1], offset[2],
-                                    angles[0], angles[1], angles[2]};
+    const RealPtr displacement[] = {
+        offset[0] - Constant(factory_, beam.length), offset[1], offset[2], angles[0], angles[1], angles[2]};
     const RealPtr rates[] = {velocity[0], velocity[1], velocity[2], spin[0], spin[1], spin[2]};
     const RealPtr share = GetElasticShare(beam);
     // On A, about frame B.
