@@ -314,8 +314,8 @@ void AppliedLoads::AddBeam(VEQDynBeam& beam) {
         return a.axes * Vector3(pull[0], pull[1], pull[2]);
     };
     const Vector force = load(0), torque = load(3);
-    AddLoad(a, force, torque + (way ^ force));
-    AddLoad(b, -force, -torque);
+    AddLoad(a, force, torque + (way ^ force), "F.OnA." + beam.GetUniqueStringId());
+    AddLoad(b, -force, -torque, "F.OnB." + beam.GetUniqueStringId());
 }
 
 namespace {
