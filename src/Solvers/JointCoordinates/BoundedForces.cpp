@@ -826,7 +826,7 @@ void BoundedForces::Apply(double h) {
                 isFriction = asked.isOfFormula;
                 const BoundedImpulses::Row& found = impulses_.GetRows()[i];
                 const bool isKept =
-                    asked.role == Role::eDrives && !asked.IsToPlace() && found.lower < impulse && impulse < found.upper;
+                    asked.role == Role::eDrives && !asked.isToPlace && found.lower < impulse && impulse < found.upper;
                 if (isKept && relation.GetConstraintKind() == VEQDynConstraint::eJointKind && GetTree(relation))
                     GetTree(relation)->KeepPace(static_cast<VEQDynJoint&>(relation), asked);
                 static_cast<VEQDynJoint&>(relation).NoteStops({&asked, 1});
