@@ -158,14 +158,13 @@ double SelfCollisions::SeparateVertices(const Sweep& sweep) {
     isDone_.assign(x.size(), 0);
     double total = 0.0;
     for (int i = 0; i < static_cast<int>(x.size()); ++i) {
-        const std::span<const int> neighbours = mesh_.GetVertexNeighborsOfVertex(i);
         candidates_.RemoveAll();
         mesh_.GetSpatialHashNeighbors(At(x, i), candidates_);
         for (const int id : candidates_) {
             int v[3];
             if (mesh_.GetVerticesById(id, v) != 1 || v[0] == i || At(isDone_, v[0])) continue;
             const int j = v[0];
-            if (std::find(neighbours.begin(), neighbours.end(), j) != neighbours.end()) continue;
+            if (mesh_.AreNeighborVertices(i, j)) continue;
             if (IsWithinOneSidedCell({i, j})) continue;
             const double missing = Separate(sweep, [&](const VertexVectors& places) {
                 return Pair{{{{i, 1.0}, {i, 0.0}, {j, -1.0}, {j, 0.0}}}, At(places, i), At(places, j)};

@@ -94,7 +94,7 @@ bool VEQDynWetBodyOp::Prepare() {
         node.centre = box.placement.GetVector() - origin_;
         node.radius = box.halfExtents.Norm();
         node.next = tree->GetNext(i);
-        node.firstTriangle = static_cast<std::size_t>(triangles.data() - tree->GetTriangles().data());
+        node.firstTriangle = tree->GetFirstTriangle(i);
         node.nbTriangles = triangles.size();
         node.isLeaf = tree->IsLeaf(i);
         if (node.isLeaf) {

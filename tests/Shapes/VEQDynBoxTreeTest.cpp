@@ -31,8 +31,8 @@ void ExpectSound(const VEQDynBoxTree& tree, int nbTriangles) {
             continue;
         }
         const auto first = tree.GetTriangles(i + 1), second = tree.GetTriangles(tree.GetNext(i + 1));
-        EXPECT_EQ(first.data(), triangles.data());
-        EXPECT_EQ(second.data(), first.data() + first.size());
+        EXPECT_EQ(first.begin(), triangles.begin());
+        EXPECT_EQ(second.begin(), first.end());
         EXPECT_EQ(first.size() + second.size(), triangles.size());
         EXPECT_EQ(tree.GetNext(tree.GetNext(i + 1)), tree.GetNext(i));
     }

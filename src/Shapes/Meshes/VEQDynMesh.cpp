@@ -124,6 +124,21 @@ TYVDynHRESULT VEQDynMesh::GetTriangleCorners(int t, VEQTYV3Vector (&p)[3]) const
     return TYVDynSuccess;
 }
 
+std::vector<int> VEQDynMesh::GetVertexNeighborsOfVertex(int i) const {
+    std::vector<int> neighbours;
+    for (const int t : GetTriangleNeighborsOfVertex(i)) {
+        int v[3];
+        if (GetOrientedTriangle(t, v) != TYVDynSuccess) continue;
+        for (int k = 0; k < 3; ++k) {
+            for (const int j : {v[(k + 1) % 3], v[(k + 2) % 3]}) {
+                if (v[k] == i && j != i && std::ranges::find(neighbours, j) == neighbours.end())
+                    neighbours.push_back(j);
+            }
+        }
+    }
+    return neighbours;
+}
+
 void VEQDynMesh::GetEdgeVertices(int e, int pair[2]) const {
     const VEQDynMeshTopology::Edge& edge = topology_.GetEdges()[static_cast<std::size_t>(e)];
     pair[0] = edge.a;

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "Frame/Memory/ModelArray.h"
 #include "Shapes/Meshes/VEQDynIPolyMesh.h"
@@ -81,7 +82,7 @@ public:
     /// Triangles that use a vertex, in increasing order.
     std::span<const int> GetTriangleNeighborsOfVertex(int i) const { return topology_.GetTriangles(i); }
     /// Vertices joined to a vertex by an edge, in the order in which its triangles name them.
-    std::span<const int> GetVertexNeighborsOfVertex(int i) const { return topology_.GetNeighbours(i); }
+    std::vector<int> GetVertexNeighborsOfVertex(int i) const;
     bool AreNeighborVertices(int a, int b) const { return topology_.FindEdge(a, b) >= 0; }
     /// Largest number of vertices joined to one.
     int GetMaxValence() const { return topology_.GetMaxValence(); }

@@ -35,7 +35,7 @@ void VEQDynMesh::ComputeBorderLoops() {
         int nbSteps = 1;
         for (int current = start, next = -1; next != start; current = next) {
             next = start;  // where the loop is closed, or left open when no vertex follows
-            for (const int i : topology_.GetNeighbours(current)) {
+            for (const int i : GetVertexNeighborsOfVertex(current)) {
                 const bool closes = i == start && nbSteps > 2;
                 if ((closes || labels[static_cast<std::size_t>(i)] == Waiting) && isBorderEdge(current, i)) {
                     next = i;

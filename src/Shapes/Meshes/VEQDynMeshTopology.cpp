@@ -60,11 +60,8 @@ void VEQDynMeshTopology::CollectTriangles(const VEQDynIPolyMesh& mesh) {
 void VEQDynMeshTopology::CollectEdges(const VEQDynIPolyMesh& mesh, const ModelArray<bool>& reversed) {
     const int nbVertices = mesh.GetNbVertexSlots();
     const auto nbCorners = triangles_.size();
-    neighbourOffsets_.reserve(static_cast<std::size_t>(nbVertices) + 1);
     edgeOffsets_.reserve(static_cast<std::size_t>(nbVertices) + 1);
-    neighbours_.reserve(nbCorners + nbCorners / 64 +
-                        64);  // a closed mesh has two neighbours an edge, three edges a pair
-    edges_.reserve(nbCorners / 2 + nbCorners / 64 + 64);
+    edges_.reserve(nbCorners / 2 + nbCorners / 64 + 64);  // a closed mesh has three edges for each pair of triangles
 
     // Last vertex whose list took a vertex, and the number of the edge between the two.
     struct Seen {
@@ -73,14 +70,14 @@ void VEQDynMeshTopology::CollectEdges(const VEQDynIPolyMesh& mesh, const ModelAr
     };
     std::vector<Seen> seen(static_cast<std::size_t>(nbVertices));
     for (int i = 0; i < nbVertices; ++i) {
-        neighbourOffsets_.push_back(static_cast<int>(neighbours_.size()));
+        int nbNeighbours = 0;
         edgeOffsets_.push_back(static_cast<int>(edges_.size()));
         const auto join = [&](int j, int t) {
             if (j == i) return;
             Seen& s = seen[static_cast<std::size_t>(j)];
             if (s.by != i) {
                 s = {i, static_cast<int>(edges_.size())};
-                neighbours_.push_back(j);
+                ++nbNeighbours;
                 if (i < j) edges_.push_back({i, j, t, -1});
             } else if (i < j) {
                 Edge& edge = edges_[static_cast<std::size_t>(s.edge)];
@@ -97,9 +94,8 @@ void VEQDynMeshTopology::CollectEdges(const VEQDynIPolyMesh& mesh, const ModelAr
                 join(corner[(k + 2) % 3], t);
             }
         }
-        maxValence_ = std::max(maxValence_, static_cast<int>(neighbours_.size()) - neighbourOffsets_.back());
+        maxValence_ = std::max(maxValence_, nbNeighbours);
     }
-    neighbourOffsets_.push_back(static_cast<int>(neighbours_.size()));
     edgeOffsets_.push_back(static_cast<int>(edges_.size()));
     isClosed_ = !edges_.empty() && std::all_of(edges_.begin(), edges_.end(), [](const Edge& e) { return e.t2 >= 0; });
 }

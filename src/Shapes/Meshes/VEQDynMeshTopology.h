@@ -21,8 +21,6 @@ public:
     explicit VEQDynMeshTopology(VEQMemAllocator& allocator)
         : triangleOffsets_(allocator),
           triangles_(allocator),
-          neighbourOffsets_(allocator),
-          neighbours_(allocator),
           edgeOffsets_(allocator),
           edges_(allocator),
           hubEdges_(allocator),
@@ -36,17 +34,15 @@ public:
 
     /// Triangles that use a vertex, in increasing order.
     std::span<const int> GetTriangles(int vertex) const { return GetList(triangles_, triangleOffsets_, vertex); }
-    /// Vertices joined to a vertex by an edge, in the order in which its triangles name them.
-    std::span<const int> GetNeighbours(int vertex) const { return GetList(neighbours_, neighbourOffsets_, vertex); }
 
-    /// Sorted by the lower vertex, and under it in the order of its neighbour list.
+    /// Sorted by the lower vertex, and under it in the order in which its triangles name the other one.
     const ModelArray<Edge>& GetEdges() const { return edges_; }
     /// Number of the edge between two vertices in either order, −1 when there is none.
     int FindEdge(int a, int b) const;
     /// Triangle with these three vertices in any order, −1 when there is none.
     int FindTriangle(const VEQDynIPolyMesh& mesh, const int v[3]) const;
 
-    /// Length of the longest neighbour list.
+    /// Largest number of vertices joined to one.
     int GetMaxValence() const { return maxValence_; }
     /// Every edge has two triangles, and there is one.
     bool IsClosed() const { return isClosed_; }
@@ -62,7 +58,6 @@ private:
     void SortHubs();
 
     ModelArray<int> triangleOffsets_, triangles_;
-    ModelArray<int> neighbourOffsets_, neighbours_;
     ModelArray<int> edgeOffsets_;  // first edge of each lower vertex
     ModelArray<Edge> edges_;
     ModelArray<int> hubEdges_;  // edges of lower vertices with many of them, each group sorted by the higher vertex

@@ -185,7 +185,7 @@ VEQDynBoxTree::VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triang
 
 VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment,
                              ModelMemory<Triangle> memory)
-    : nodes_(memory), bounds_(memory), triangles_(memory) {
+    : nodes_(memory), bounds_(memory), triangles_(memory), vertices_(memory) {
     std::erase_if(triangles, [](const Triangle& t) {
         return !std::isfinite(t.corners[0].SquareNorm() + t.corners[1].SquareNorm() + t.corners[2].SquareNorm());
     });
@@ -228,8 +228,30 @@ VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Mat
     nodes_.shrink_to_fit();
     bounds_.shrink_to_fit();
     triangles_.reserve(items.size());
-    for (const Item& item : items)
-        triangles_.push_back(triangles[static_cast<std::size_t>(item.index)]);
+    vertices_.reserve(items.size());
+    std::size_t formerLeaf = 0;
+    for (std::size_t node = 0; node < nodes_.size(); ++node) {
+        if (!IsLeaf(node)) continue;
+        const std::size_t firstShared = std::exchange(formerLeaf, vertices_.size());
+        const std::size_t end = node + 1 < nodes_.size() ? GetFirstTriangle(node + 1) : items.size();
+        while (triangles_.size() < end)
+            AddTriangle(triangles[static_cast<std::size_t>(items[triangles_.size()].index)], firstShared);
+    }
+    vertices_.shrink_to_fit();
+}
+
+void VEQDynBoxTree::AddTriangle(const Triangle& triangle, std::size_t firstShared) {
+    int places[3];
+    for (int k = 0; k < 3; ++k) {
+        const VEQTYV3Vector& corner = triangle.corners[k];
+        std::size_t i = vertices_.size();
+        while (i > firstShared && !(vertices_[i - 1] == corner))
+            --i;
+        places[k] = static_cast<int>(i == firstShared ? vertices_.size() : i - 1);
+        if (i == firstShared) vertices_.push_back(corner);
+    }
+    triangles_.push_back({triangle.index, places[0], static_cast<std::int16_t>(places[1] - places[0]),
+                          static_cast<std::int16_t>(places[2] - places[0])});
 }
 
 VEQDynBoxTree::Box VEQDynBoxTree::GetBox(std::size_t node) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <limits>
 #include <span>
 #include <utility>
@@ -20,10 +21,37 @@ class VEQDynMesh;
 /// An inner node has two children: the node after it and that one's next.
 class VEQDynBoxTree {
 public:
-    /// Triangles stand near those that lie near them.
     struct Triangle {
         VEQTYV3Vector corners[3];  // mesh frame, in the oriented order
         int index = -1;            // in the mesh
+    };
+    /// Some that stand one after the other, for loops: `for (const Triangle& triangle : tree.GetTriangles(node))`.
+    class Triangles {
+    public:
+        class Iterator {
+        public:
+            Iterator(const VEQDynBoxTree& tree, std::size_t i) : tree_(&tree), i_(i) {}
+            Triangle operator*() const { return tree_->GetTriangle(i_); }
+            Iterator& operator++() {
+                ++i_;
+                return *this;
+            }
+            bool operator==(const Iterator&) const = default;
+
+        private:
+            const VEQDynBoxTree* tree_;
+            std::size_t i_;
+        };
+
+        Triangles(const VEQDynBoxTree& tree, std::size_t first, std::size_t end)
+            : tree_(tree), first_(first), end_(end) {}
+        Iterator begin() const { return {tree_, first_}; }
+        Iterator end() const { return {tree_, end_}; }
+        std::size_t size() const { return end_ - first_; }
+
+    private:
+        const VEQDynBoxTree& tree_;
+        std::size_t first_, end_;
     };
     struct Box {
         VEQTYVTransformation placement;  // centred on its origin, in the mesh frame
@@ -48,11 +76,14 @@ public:
     Box GetBox(std::size_t node) const;
     /// The axes of the boxes, in the mesh frame.
     const VEQTYV3x3Matrix& GetAxes() const { return axes_; }
-    const ModelArray<Triangle>& GetTriangles() const { return triangles_; }
+    /// Place of a node's first one among all triangles.
+    std::size_t GetFirstTriangle(std::size_t node) const {
+        return node < nodes_.size() ? static_cast<std::size_t>(nodes_[node].firstTriangle) : triangles_.size();
+    }
+    Triangles GetTriangles() const { return {*this, 0, triangles_.size()}; }
     /// Of the whole subtree.
-    std::span<const Triangle> GetTriangles(std::size_t node) const {
-        const std::size_t next = GetNext(node), first = GetFirstTriangle(node);
-        return std::span(triangles_).subspan(first, GetFirstTriangle(next) - first);
+    Triangles GetTriangles(std::size_t node) const {
+        return {*this, GetFirstTriangle(node), GetFirstTriangle(GetNext(node))};
     }
     /// Number of levels.
     int FindDepth() const;
@@ -80,9 +111,20 @@ private:
         int firstTriangle = 0;
     };
 
-    std::size_t GetFirstTriangle(std::size_t node) const {
-        return node < nodes_.size() ? static_cast<std::size_t>(nodes_[node].firstTriangle) : triangles_.size();
+    /// Triangles and vertices stand near those that lie near them. Vertices are shared by the triangles of a leaf and
+    /// those of the leaf before.
+    struct Corners {
+        int index;                   // of the triangle in the mesh
+        int first;                   // vertex
+        std::int16_t second, third;  // from the first one
+    };
+
+    Triangle GetTriangle(std::size_t i) const {
+        const Corners& corners = triangles_[i];
+        const VEQTYV3Vector* first = vertices_.data() + corners.first;
+        return {{first[0], first[corners.second], first[corners.third]}, corners.index};
     }
+    void AddTriangle(const Triangle& triangle, std::size_t firstShared);
     VEQTYV3Vector ToTree(const VEQTYV3Vector& p) const { return axes_.MultTranspose(p - centre_) / scale_; }
 
     /// Calls `visit(triangle)`, which returns the reach from then on, for the triangles of every leaf that lies within
@@ -97,7 +139,8 @@ private:
     double scale_ = 1.0;
     ModelArray<Node> nodes_;
     ModelArray<Bounds> bounds_;  // of the nodes
-    ModelArray<Triangle> triangles_;
+    ModelArray<Corners> triangles_;
+    ModelArray<VEQTYV3Vector> vertices_;
 };
 
 template <class Visit>
