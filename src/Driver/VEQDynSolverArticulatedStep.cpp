@@ -10,7 +10,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
-#include "Joint/VEQDyn6DoFJoint.h"
+#include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Solvers/MotionStep.h"
@@ -19,12 +19,6 @@
 // rough.
 
 namespace {
-
-/// Gears and their like tie motions together, but hold no place.
-bool IsCoupling(const VEQDynJoint& joint) {
-    const TYVDynJointTypeEnum type = joint.GetJointType();
-    return type == eGear || type == eRack || type == eCable || type == eEquationParameter;
-}
 
 /// Whether it belongs to a mechanism that cannot be put together, in steps of any length.
 bool HasGivenUp(const VEQDynJoint& joint) {
@@ -50,14 +44,7 @@ JointError MeasureError(const VEQDynJoint& joint) {
         note(error.offset, worst.offset);
         note(error.turn, worst.turn);
     }
-    if (joint.IsDecomposed() || IsCoupling(joint)) return worst;
-    if (joint.GetJointType() == e6DoF) {
-        const auto& general = static_cast<const VEQDyn6DoFJoint&>(joint);
-        bool isFree = true;
-        for (int i = 0; i < 6; ++i)
-            isFree &= general.IsDofConstrained(i) == 0;
-        if (isFree) return {};
-    }
+    if (joint.IsDecomposed()) return worst;
     double position[6];
     joint.GetRelativePosition(position);
     return {{position[0], position[1], position[2]}, {position[3], position[4], position[5]}};

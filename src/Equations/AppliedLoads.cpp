@@ -318,25 +318,6 @@ void AppliedLoads::AddBeam(VEQDynBeam& beam) {
     AddLoad(b, -force, -torque, "F.OnB." + beam.GetUniqueStringId());
 }
 
-namespace {
-
-/// Whether the axes of all degrees of freedom stand still in frame A.
-bool HasSteadyAxes(const VEQDynJoint& joint) {
-    switch (joint.GetJointType()) {
-        case eHinge:
-        case eSlider:
-        case eCylindrical:
-        case eScrew:
-        case ePlanar:
-        case ePointToPoint:
-            return true;
-        default:
-            return false;
-    }
-}
-
-}  // namespace
-
 void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
     std::array<VariablePtr, 6> load;
     for (VariablePtr& variable : load)
@@ -348,7 +329,7 @@ void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
         const auto id = static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + i);
         const VEQDynExpression* formula = FindFormula(joint, id);
         const VEQDynDofInfo info = joint.GetDofInfo(i);
-        if (!formula || !HasSteadyAxes(joint)) continue;
+        if (!formula || !HasSteadyAxis(joint, i)) continue;
         innerDofs |= 1u << i;
         const bool turns = info.kind == DOF_ROTATE;
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);

@@ -183,17 +183,40 @@ bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind) {
     }
 }
 
+namespace {
+
+/// Number of the elementary motion that a degree of freedom belongs to; −1: it has none.
+int FindStep(const JointKind& kind, int dof) {
+    int number = 0;
+    for (std::size_t i = 0; i < kind.steps.size(); ++i) {
+        for (int k = 0; k < GetNbVelocities(kind.steps[i]); ++k, ++number) {
+            const int own = kind.dofs.empty() ? number : kind.dofs[static_cast<std::size_t>(number)];
+            if (own == dof) return static_cast<int>(i);
+        }
+    }
+    return -1;
+}
+
+}  // namespace
+
 bool HasCoordinate(const VEQDynJoint& joint, int dof) {
     JointKind kind;
     if (!DescribeJoint(joint, kind)) return false;
-    int number = 0;
-    for (const JointStep step : kind.steps) {
-        for (int k = 0; k < GetNbVelocities(step); ++k, ++number) {
-            const int own = kind.dofs.empty() ? number : kind.dofs[static_cast<std::size_t>(number)];
-            if (own == dof) return step != eTurnFreely;
-        }
-    }
-    return false;
+    const int step = FindStep(kind, dof);
+    return step >= 0 && kind.steps[static_cast<std::size_t>(step)] != eTurnFreely;
+}
+
+/// Turns take along all axes but their own, and so do curves and surfaces.
+bool HasSteadyAxis(const VEQDynJoint& joint, int dof) {
+    JointKind kind;
+    if (!DescribeJoint(joint, kind)) return false;
+    const int step = FindStep(kind, dof);
+    if (step < 0) return false;
+    const auto getAxis = [](JointStep any) { return static_cast<int>(any) % 3; };
+    const JointStep own = kind.steps[static_cast<std::size_t>(step)];
+    return own < eTurnFreely && std::all_of(kind.steps.begin(), kind.steps.begin() + step, [&](JointStep former) {
+               return former < eTurnX || (former < eTurnFreely && getAxis(former) == getAxis(own));
+           });
 }
 
 JointKind DescribeFreeMotion() {

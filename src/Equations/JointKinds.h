@@ -79,6 +79,8 @@ struct JointKind {
 bool DescribeJoint(const VEQDynJoint& joint, JointKind& kind);
 /// Whether a degree of freedom is a coordinate by itself; those of free turns are not.
 bool HasCoordinate(const VEQDynJoint& joint, int dof);
+/// And whether it moves along or about an axis that stands still in frame A.
+bool HasSteadyAxis(const VEQDynJoint& joint, int dof);
 /// That of a body without joint: its place in the world, then its orientation.
 JointKind DescribeFreeMotion();
 /// No freedom at all.

@@ -65,8 +65,13 @@ protected:
 
 private:
     VEQDynDofMotorController* FindMotorController() const;
-    /// As the joint counts.
-    int GetDof() const { return joint_.GetJointType() == eCylindrical && kind_ == DOF_TRANSLATE ? 1 : 0; }
+    /// The joint's first one of this kind.
+    int GetDof() const {
+        int i = 0;
+        while (i + 1 < joint_.GetNbDof() && joint_.GetDofKind(i) != kind_)
+            ++i;
+        return i;
+    }
 
     VEQDynDofMotor& motor_;
 };

@@ -23,7 +23,8 @@ VEQTYVMatrix Read(const VEQDynRealMatrix* matrix) {
     return result;
 }
 
-/// What a joint leaves free of the node that it holds on to, along the node's axes.
+/// What a joint leaves free of the node that it holds on to, along the node's axes. The modes of a body that moves
+/// freely serve every other joint.
 int GetFreeDofs(TYVDynJointTypeEnum joint) {
     switch (joint) {
         case eRigid:
