@@ -9,14 +9,15 @@
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Numerics/LemkePivoting.h"
+#include "Solvers/ImpulseBlock.h"
 #include "Solvers/Impulses.h"
 #include "Solvers/MotionSettings.h"
 
 /// Impulses within bounds that bring rows to rest: those of motors, friction, end stops and contacts.
 ///
-/// A row tells how fast something happens: g · y + speed, where y is what impulses have changed so far. The coordinates
-/// of y are chosen such that an impulse p along a row changes them by p g. Rows of drives are solved together, exactly;
-/// contacts are swept over, their friction within a cone.
+/// A row tells how fast something happens: g · y + speed, where y is what impulses have changed so far, and an impulse
+/// p along the row changes y by p g (`ImpulseBlock`). Rows of drives are solved together, exactly; contacts are swept
+/// over, their friction within a cone (`Impulses`).
 class BoundedImpulses {
 public:
     struct Row {
@@ -27,10 +28,11 @@ public:
         double impulse = 0.0;  // start and result
         double jump = 0.0;     // what of it comes at once, by `SolveJumps`
         double way = 0.0;      // to go in the step besides, without speed
-        double gain = 0.0;     // of speed without any impulse, of those parts that go on with their mean speed
+        double gain = 0.0;     // of speed without any impulse, of those movers that go on with their mean speed
 
-        // Set by `AddPart`
-        int firstPart = 0, nbParts = 0;
+        // Set by `SetResponse`
+        int firstBlock = 0, nbBlocks = 0;
+        int place = 0;      // among the rows of the blocks
         double mass = 0.0;  // 1 / (response along the row itself + softness); 0: nothing can move it
 
         bool IsSpring() const { return softness > 0.0 && upper == HUGE_VAL && lower == -HUGE_VAL; }
@@ -44,19 +46,18 @@ public:
         GrowingFriction creeping{};  // takes the place of the friction where that grows with the speed
     };
 
-    /// Forgets all rows; y has this many coordinates.
-    void Init(int nbCoordinates);
+    /// Forgets all rows; y has at least this many coordinates.
+    void Init(std::size_t nbCoordinates);
     /// Rows of drives come first, then those of the contacts. The reference holds until the next one is added.
     Row& AddDrive() { return rows_.emplace_back(); }
     /// Normal and tangents.
     void AddContact(const Row (&rows)[3], const Manner& manner);
     /// Of a contact whose rows have bounds of their own.
     void AddContactRows(const Row* rows, int nbRows);
-    /// Gives the row its values from some coordinate on, part by part. What moves there goes the way of a step with the
-    /// speed at its end, or with the mean speed.
-    void AddPart(Row& row, int first, int size, const double* g, bool hasMeanSpeed = false);
-    /// Adds values that follow those of the last part.
-    void ExtendPart(int size, const double* g);
+    /// Tells what impulses of one along up to three rows do.
+    void SetResponse(std::span<Row> rows, const std::vector<ImpulseBlock>& blocks);
+    /// Of a single row: what it changes of the first coordinates.
+    void SetResponse(Row& row, std::span<const double> values);
 
     /// How good the impulses are. What is left out acts no more.
     enum Outcome {
@@ -78,7 +79,7 @@ public:
     /// Speed that all impulses together give a row.
     double MeasureChange(const Row& row) const { return MeasureSpeed(row) - row.speed - row.softness * row.impulse; }
     /// Adds what an impulse along the row does to the coordinates from this one on.
-    void AddChange(const Row& row, double impulse, int first, std::vector<double>& y) const;
+    void AddChange(const Row& row, double impulse, int first, std::span<double> y) const;
     /// Speed that an impulse of one gives a row that is to go a way with a force, both of them given. Springs
     /// take along what they can carry in that time; they are rows that give way without bounds.
     double ComputeResponseOnWay(const Row& row, double way, double force, double h);
@@ -86,8 +87,9 @@ public:
     void GatherSprings();
     /// Finds what of y comes at once, as in a blow, for those that go with their mean speed: what a row brings to the
     /// speed that it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard
-    /// as it can, or gives way like a spring, takes the whole step. False: there is nothing.
-    bool SolveJumps();
+    /// as it can, or gives way like a spring, takes the whole step. False: there is nothing. Four coordinates stand in
+    /// a block.
+    bool SolveJumps(const std::vector<char>& blocksWithMeanSpeed);
     /// Finds the displacement in the step, in the coordinates of y, that takes the rows their ways. False: there is
     /// none.
     bool SolveWays(double h);
@@ -98,17 +100,6 @@ public:
     bool IsEmpty() const { return rows_.empty(); }
 
 private:
-    struct Part {
-        int first = 0;
-        int size = 0;
-        std::size_t values = 0;
-        bool hasMeanSpeed = false;
-    };
-    std::span<const Part> GetParts(const Row& row) const {
-        return std::span(parts_).subspan(static_cast<std::size_t>(row.firstPart),
-                                         static_cast<std::size_t>(row.nbParts));
-    }
-
     struct Contact {
         std::size_t normal;
         int nbRows;
@@ -120,21 +111,26 @@ private:
     double Multiply(const Row& a, const Row& b) const;
     double ComputeResponseWithSprings(const Row& row, double yielding);
     double MeasureSpeed(const Row& row) const;
-    /// A row that comes to its speed at once, as far as its parts go with their mean speed.
-    struct JumpingRow {
-        Row* row;
-        double gain;  // of speed in the step
-        double response;
-    };
-    void AddJumpingRow(Row& row);
-    double MeasureJump(const Row& row, const std::vector<double>& y) const;
-    void Push(Row& row, double impulse);
+    std::span<const ImpulseBlock> GetBlocks(const Row& row) const {
+        return std::span(blocks_).subspan(static_cast<std::size_t>(row.firstBlock),
+                                          static_cast<std::size_t>(row.nbBlocks));
+    }
+    void AddUpChanges();
     void Silence(Row& row);
     static bool IsJammed(const ContactResponse& response, double friction);
     ContactResponse MeasureResponse(const Row* rows) const;
     void FindLaw(Contact& contact);
-    void Relax(Row& row);
-    void AddBlocks(const Row* rows, int nbRows);
+    void HandOver(const Row& row, Impulses::Row& (Impulses::*add)());
+    void HandOver(const Contact& contact);
+    /// A row that is swept over without most of the others.
+    struct LoneRow {
+        Row* row;
+        double speed, lower, upper;
+        double impulse = 0.0;  // result
+    };
+    /// Null: all blocks count.
+    void SweepAlone(const std::vector<char>* blocks, const MotionSettings::Exactness& wanted, std::vector<double>& y);
+    void AddJumpingRow(Row& row, const std::vector<char>& blocksWithMeanSpeed);
     bool Sweep(const MotionSettings::Exactness& wanted);
     // ContactPivoting.cpp
     Outcome SolveAtOnce();
@@ -146,13 +142,12 @@ private:
     bool Contradict() const;
 
     std::vector<Row> rows_;
-    std::vector<Part> parts_;
+    std::vector<ImpulseBlock> blocks_;
     std::vector<Contact> contacts_;
     std::size_t nbDrives_ = 0;
-    std::vector<double> values_;
     std::vector<double> changes_;  // y
     std::vector<double> jump_;     // what of it comes at once
-    std::vector<JumpingRow> jumpingRows_;
+    std::vector<LoneRow> loneRows_;
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;
     Impulses sweeps_;
     LemkePivoting pivoting_;

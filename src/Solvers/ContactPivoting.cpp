@@ -34,7 +34,8 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce() {
     }
     if (Pivot(0, false)) return eWithoutDrives;
     for (std::size_t i = 0; i < rows_.size(); ++i)
-        Push(rows_[i], swept[i]);
+        rows_[i].impulse = swept[i];
+    AddUpChanges();
     return eNothing;
 }
 
@@ -117,11 +118,11 @@ bool BoundedImpulses::Pivot(std::size_t nbDrives, bool withFriction) {
         }
         if (!hasChanged) break;
     }
-    std::fill(changes_.begin(), changes_.end(), 0.0);
     for (Row& row : rows_)
         row.impulse = 0.0;
     for (std::size_t i = 0; i < nbForces; ++i)
-        Push(*unknowns[i].row, unknowns[i].row->impulse + unknowns[i].sign * impulses_[i]);
+        unknowns[i].row->impulse += unknowns[i].sign * impulses_[i];
+    AddUpChanges();
     return true;
 }
 

@@ -106,14 +106,7 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
         body.solverIndex = mechanisms_[static_cast<std::size_t>(mechanismOf_[i])].endBody++;
-        body.BeginStep();
-        body.ComputeResultantForce(h);
-        body.SetStepForce(body.GetAppliedForce(true));
-        Body& b = bodies_[static_cast<std::size_t>(body.solverIndex)];
-        b.body = &body;
-        const VEQDynTwist velocity = body.GetVelocity(), acceleration = body.ComputeAcceleration(true);
-        b.velocity = {velocity.linear + h * acceleration.linear, velocity.angular + h * acceleration.angular};
-        b.MeasureInertia();
+        bodies_[static_cast<std::size_t>(body.solverIndex)].Begin(body, h);
     }
     for (std::size_t m = 0; m < mechanisms_.size(); ++m) {
         for (int i = mechanisms_[m].firstBody; i < mechanisms_[m].endBody; ++i)
@@ -123,14 +116,7 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
 }
 
 void MechanismSimulator::Body::MeasureInertia() {
-    const VEQDynInertia* inertia = body->GetInertia();
-    if (!inertia) return;
-    const VEQDynBodyState& state = body->GetState();
-    const bool isIgnored = body->IsInertiaIgnored();
-    const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : inertia->GetInversePrincipalMoments();
-    rootInverseMass = isIgnored ? 1.0 : std::sqrt(state.inverseMass);
-    toPrincipalAxes = VEQTYV3x3Matrix::Diagonal(std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z)) *
-                      state.principalAxes.Transpose();
+    UnitMassBody::MeasureInertia();
     if (isTaut) toPrincipalAxes = softening * toPrincipalAxes;
 }
 
@@ -147,9 +133,7 @@ void MechanismSimulator::MeasureRow(const double* jacobian, int a, int b, double
             std::fill_n(row + width * side, width, 0.0);
             continue;
         }
-        const Body& body = bodies_[static_cast<std::size_t>(place)];
-        Write(body.rootInverseMass * ToVector(jacobian + width * side), row + width * side);
-        Write(body.toPrincipalAxes * ToVector(jacobian + width * side + 3), row + width * side + 3);
+        bodies_[static_cast<std::size_t>(place)].Respond(jacobian + width * side, row + width * side);
     }
 }
 
@@ -286,7 +270,7 @@ void MechanismSimulator::MeasureJoints(double h) {
 // Rows with bounds
 
 void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
-    bounded_.Init(4 * tree_.GetNbBlocks());
+    bounded_.Init(4 * static_cast<std::size_t>(tree_.GetNbBlocks()));
     acting_.clear();
     contacts_.clear();
     for (const Link& link : links_) {
@@ -334,18 +318,10 @@ void MechanismSimulator::Measure(std::span<const VEQDynConstraintRow> rows, int 
         measured[k].lower = h * row.GetLeastForce();
         measured[k].upper = h * row.GetMostForce();
     }
-    // The mechanism answers as its joints let it. The way to its root ends with the first coordinates.
+    // The mechanism answers as its joints let it.
     response_.clear();
     tree_.Respond(a, b, own, static_cast<int>(rows.size()), response_);
-    for (std::size_t k = 0; k < rows.size(); ++k) {
-        int next = -1;
-        for (std::size_t i = response_.size(); i-- > 0;) {
-            const int place = response_[i].place;
-            const double* values = &response_[i].rows[k][0];
-            place == next ? bounded_.ExtendPart(4, values) : bounded_.AddPart(measured[k], place, 4, values);
-            next = place + 4;
-        }
-    }
+    bounded_.SetResponse({measured, rows.size()}, response_);
 }
 
 // Velocities

@@ -7,6 +7,7 @@
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/BodyTree.h"
 #include "Solvers/BoundedImpulses.h"
+#include "Solvers/UnitMassBody.h"
 #include "Support/DisjointSets.h"
 
 class VEQDynMSSimuIsland;
@@ -31,24 +32,21 @@ public:
 
 private:
     using Values = std::vector<double>;
-    static constexpr int width = 6;         // values of a body
+    static constexpr int width = UnitMassBody::width;
     static constexpr double closed = 1e-6;  // largest error of a joint that counts as closed
     static constexpr double misfit = 1e-3;  // of joints that should fit each other, but for rounding
 
-    struct Body {
-        VEQDynPhysical* body;
-        VEQDynTwist velocity;  // with the forces of the step, before any impulse; later that which it moves with
+    /// Its velocity is that which it moves with, once that is known.
+    struct Body : UnitMassBody {
         // Where it begins to move, and with what angular momentum.
         VEQTYV3Vector startPosition, spin;
         VEQTYVQuaternion startOrientation;
-        double rootInverseMass = 0.0;
-        VEQTYV3x3Matrix toPrincipalAxes{0.0};  // and times the root of the inverse moments, tension included
         bool isTaut = false;
         VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
         VEQTYV3x3Matrix softening;     // what is left by that of the root of the inverse moments
         VEQDynTwist way, correction;   // to close the joints: in the last pass and altogether
 
-        /// Reads the masses, as the body stands now.
+        /// Tension included.
         void MeasureInertia();
         void Stiffen(double share);
     };

@@ -29,8 +29,7 @@ double SumSquares(const std::vector<double>& values) {
 }  // namespace
 
 VEQDynTwist MechanismSimulator::ToTwist(std::size_t body, const Values& changes) const {
-    const double* w = &changes[width * body];
-    return {bodies_[body].rootInverseMass * ToVector(w), bodies_[body].toPrincipalAxes.MultTranspose(ToVector(w + 3))};
+    return bodies_[body].ToTwist(&changes[width * body]);
 }
 
 /// Where the axis of a fast rotor turns or a chain whips round, the step is taken in parts.

@@ -58,12 +58,12 @@ void FollowedDrives::AddRow(TreeDynamics& dynamics, const Drive& drive, double s
     row.speed = speed;
     row.lower = drive.lower;
     row.upper = drive.upper;
-    impulses_.AddPart(row, 0, static_cast<int>(column_.size()), column_.data());
+    impulses_.SetResponse(row, column_);
 }
 
 bool FollowedDrives::Strike(TreeDynamics& dynamics, const Values& resolution, VEQDynRRDataForIntegrator& state) {
     column_.resize(state.velocities.size());
-    impulses_.Init(static_cast<int>(column_.size()));
+    impulses_.Init(column_.size());
     bool isHit = false;
     for (Drive& drive : drives_) {
         if (!drive.isStop || drive.IsSoft() || !IsAtStop(drive, state)) continue;
@@ -84,7 +84,7 @@ bool FollowedDrives::Strike(TreeDynamics& dynamics, const Values& resolution, VE
     }
     if (!isHit) return false;
     impulses_.Solve();
-    change_ = impulses_.GetChanges();
+    change_.assign(impulses_.GetChanges().begin(), impulses_.GetChanges().begin() + column_.size());
     dynamics.GetMassFactor().SolveFactor(change_.data());
     state.AddVelocities(1.0, change_);
     for (Drive& drive : drives_)
@@ -122,7 +122,7 @@ void FollowedDrives::Choose(TreeDynamics& dynamics, const Values& accelerations,
     // Whether what could hold has to, and can: the accelerations along all of them at once.
     dynamics.ComputeResponse(change_);
     dynamics.GetMassFactor().SolveFactor(change_.data());
-    impulses_.Init(static_cast<int>(column_.size()));
+    impulses_.Init(column_.size());
     for (const Drive* drive : asked_)
         AddRow(dynamics, *drive, drive->GetRate(accelerations) + drive->GetRate(change_));
     impulses_.Solve();

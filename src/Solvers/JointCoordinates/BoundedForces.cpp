@@ -146,10 +146,17 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
             outcome = solve();
         }
     }
-    hasJumps_ = !impulses_.IsEmpty() && impulses_.SolveJumps();
+    hasJumps_ = !impulses_.IsEmpty() && SolveJumps();
     Apply(h);
     MoveBodies(h);
     return outcome;
+}
+
+bool BoundedForces::SolveJumps() {
+    std::vector<char> haveMeanSpeed;
+    for (const Mover& mover : movers_)
+        haveMeanSpeed.resize(static_cast<std::size_t>(mover.endCoordinate / 4), mover.HasMeanSpeed());
+    return impulses_.SolveJumps(haveMeanSpeed);
 }
 
 /// Many stiff springs in a row may not settle. Where nothing else acts, the integration then follows them, however long
@@ -238,7 +245,7 @@ bool BoundedForces::ExpectAnswers(double h) {
         const bool isDrivenLinkage =
             !mover.tree->GetEquations().GetRows().empty() && std::ranges::any_of(acting_, isMotor);
         if (!mover.tree->answersInStep && !hasSpringRows && !isDrivenLinkage) continue;
-        const bool hasJumps = isDrivenLinkage && !hasSpringRows && impulses_.SolveJumps();
+        const bool hasJumps = isDrivenLinkage && !hasSpringRows && SolveJumps();
         column_.assign(static_cast<std::size_t>(mover.tree->GetEquations().GetNbVelocities()), 0.0);
         for (std::size_t i = 0; i < acting_.size(); ++i) {
             if (isSpringRow(acting_[i])) {
@@ -285,7 +292,7 @@ bool BoundedForces::HasJolts() const {
 }
 
 void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
-    impulses_.Init(nbCoordinates_);
+    impulses_.Init(static_cast<std::size_t>(GetNbCoordinates()));
     acting_.clear();
     stoppedJoints_.clear();
     rests_.clear();
@@ -354,14 +361,14 @@ bool BoundedForces::FindStops(const VEQDynRRTree& tree) {
 
 /// Ways as speeds in a time of one.
 void BoundedForces::AddWaysToStops(const VEQDynRRTree& tree) {
-    impulses_.Init(tree.GetEquations().GetNbVelocities());
+    impulses_.Init(static_cast<std::size_t>(tree.GetEquations().GetNbVelocities()));
     for (const auto& [joint, row] : stops_) {
         BoundedImpulses::Row& way = impulses_.AddDrive();
         way.speed = -row.room;
         way.lower = row.GetLeastForce();
         way.upper = row.GetMostForce();
         tree.ComputeResponse(*joint, row, column_);
-        impulses_.AddPart(way, 0, static_cast<int>(column_.size()), column_.data());
+        impulses_.SetResponse(way, column_);
     }
 }
 
@@ -370,7 +377,7 @@ void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<V
     for (VEQDynRRTree* tree : trees)
         tree->BeginBlow();
     GatherMovers(island, trees, 0.0);
-    impulses_.Init(nbCoordinates_);
+    impulses_.Init(static_cast<std::size_t>(GetNbCoordinates()));
     acting_.clear();
     const auto ForEachContact = [&](auto visit) {
         for (VEQDynConstraint* relation : island.GetRelations()) {
@@ -423,7 +430,7 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
         const bool isStop = rows[i].IsHardStop() && std::abs(rows[i].room) < arrived;
         if (!isHeld && !isStop) continue;
         BoundedImpulses::Row& row = impulses_.AddDrive();
-        Measure(rows[i], joint, 1.0, row);
+        Measure({&rows[i], 1}, joint, 1.0, &row);
         // What runs into the stop at the same moment is about to rebound from it.
         if (isStop && row.speed * rows[i].side < 0.0) row.speed = 0.0;
     }
@@ -432,8 +439,7 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
 void BoundedForces::AddBlow(VEQDynCollision& contact, double leastSpeed) {
     if (contact.StandsForPair() || contact.GetNbConstraintRows() != 3 || FindContactForceLaw(contact)) return;
     ContactRows rows(contact, 1.0, [&](std::span<const VEQDynConstraintRow> asked, BoundedImpulses::Row* measured) {
-        for (std::size_t k = 0; k < asked.size(); ++k)
-            Measure(asked[k], contact, 1.0, measured[k]);
+        Measure(asked, contact, 1.0, measured);
     });
     const double rebound = contact.ComputeReboundSpeed(leastSpeed);
     rows.AddTo(impulses_, contact, {.drive = rebound, .partingSpeed = rebound});
@@ -441,18 +447,15 @@ void BoundedForces::AddBlow(VEQDynCollision& contact, double leastSpeed) {
 
 void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h) {
     movers_.clear();
-    nbCoordinates_ = 0;
     for (VEQDynRRTree* tree : trees) {
         tree->place = static_cast<int>(movers_.size());
-        movers_.push_back({tree, {}, nbCoordinates_});
-        nbCoordinates_ += tree->GetEquations().GetNbVelocities();
+        AddMover({tree, {}}, tree->GetEquations().GetNbVelocities());
     }
     for (VEQDynPhysical* body : island.GetBodies()) {
         if (body->tree) continue;
         body->solverIndex = static_cast<int>(movers_.size());
-        movers_.push_back({nullptr, {}, nbCoordinates_});
+        AddMover({}, UnitMassBody::width);
         movers_.back().body.Begin(*body, h);
-        nbCoordinates_ += UnitMassBody::width;
     }
     ForEachContact(island, [this](const VEQDynCollision& contact) {
         if (!FindContactForceLaw(contact)) return;
@@ -467,6 +470,17 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
             }
         }
     });
+}
+
+bool BoundedForces::Mover::HasMeanSpeed() const {
+    return tree ? tree->HasMeanSpeed() : body.goesByMeanSpeed;
+}
+
+void BoundedForces::AddMover(const Mover& mover, int nbCoordinates) {
+    const int first = GetNbCoordinates();
+    movers_.push_back(mover);
+    movers_.back().firstCoordinate = first;
+    movers_.back().endCoordinate = first + (nbCoordinates + 3) / 4 * 4;
 }
 
 /// −1: nothing moves the body in this step. A spring may hold on to one that takes no part.
@@ -506,57 +520,53 @@ void BoundedForces::MoveBodies(double h) {
     }
 }
 
-void BoundedForces::Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h,
-                            BoundedImpulses::Row& measured) {
-    measured = {};
-    measured.speed = row.bias;
-    measured.softness = row.softness / h;
-    measured.way = -row.error;
-    measured.lower = h * row.GetLeastForce();
-    measured.upper = h * row.GetMostForce();
-    acting_.push_back({&relation, row, 0.0, 0.0, -1});
-    const VEQDynPhysical* bodies[] = {GetBody(relation, 0), GetBody(relation, 1)};
-    const int movers[] = {GetMover(bodies[0]), GetMover(bodies[1])};
+void BoundedForces::Measure(std::span<const VEQDynConstraintRow> rows, VEQDynConstraint& relation, double h,
+                            BoundedImpulses::Row* measured) {
+    const std::size_t first = acting_.size();
+    for (std::size_t k = 0; k < rows.size(); ++k) {
+        measured[k] = {.speed = rows[k].bias,
+                       .softness = rows[k].softness / h,
+                       .lower = h * rows[k].GetLeastForce(),
+                       .upper = h * rows[k].GetMostForce(),
+                       .way = -rows[k].error};
+        acting_.push_back({&relation, rows[k], 0.0, 0.0, -1});
+    }
+    const int movers[] = {GetMover(GetBody(relation, 0)), GetMover(GetBody(relation, 1))};
+    response_.clear();
     for (const int side : {0, 1}) {
         if (movers[side] < 0 || (side == 1 && movers[0] == movers[1])) continue;
         const Mover& mover = movers_[static_cast<std::size_t>(movers[side])];
-        const bool hasMeanSpeed = mover.tree ? mover.tree->HasMeanSpeed() : mover.body.goesByMeanSpeed;
-        const double* own = row.jacobian + 6 * side;
-        if (!mover.tree) {
-            const VEQDynWrench load = ReadLoad(own, 1.0);
-            const auto measure = [&](const VEQDynTwist& v) {
-                return Dot(load.force, v.linear) + Dot(load.torque, v.angular);
-            };
-            const double speed = measure(mover.body.velocity);
-            const double startSpeed = hasMeanSpeed ? measure(mover.body.startVelocity) : speed;
-            measured.speed += speed;
-            measured.gain += speed - startSpeed;
-            acting_.back().startSpeed += startSpeed;
-            acting_.back().freeSpeed += speed;
-            column_.resize(UnitMassBody::width);
-            mover.body.Measure(own, column_.data());
-        } else {
-            column_.assign(static_cast<std::size_t>(mover.tree->GetEquations().GetNbVelocities()), 0.0);
-            for (const int other : {0, 1}) {
-                if (movers[other] != movers[side]) continue;
-                const VEQDynWrench load = ReadLoad(row.jacobian + 6 * other, 1.0);
-                mover.tree->GetDynamics().AddLoad(bodies[other]->link, load, column_);
-                mover.tree->GetDynamics().AddNodeLoad(bodies[other]->link, GetFrame(relation, other), load, column_);
-            }
-            const double speed = mover.tree->MeasureSpeed(column_);
-            const double startSpeed = mover.tree->MeasureStartSpeed(column_);
-            measured.speed += speed;
-            acting_.back().startSpeed += startSpeed;
-            acting_.back().freeSpeed += speed;
-            if (hasMeanSpeed) measured.gain += speed - startSpeed;
-            mover.tree->GetDynamics().ComputeResponse(column_);
-            const double root = std::sqrt(mover.tree->GetShareInStep());  // of what an impulse does in the step
-            for (double& value : column_)
-                value *= root;
+        for (std::size_t k = 0; k < rows.size(); ++k) {
+            const auto [startSpeed, speed] = mover.tree ? MeasureTree(rows[k], relation, side, movers[0] == movers[1])
+                                                        : mover.body.Measure(rows[k].jacobian + 6 * side, column_);
+            measured[k].speed += speed;
+            if (mover.HasMeanSpeed()) measured[k].gain += speed - startSpeed;
+            acting_[first + k].startSpeed += mover.tree || mover.HasMeanSpeed() ? startSpeed : speed;
+            acting_[first + k].freeSpeed += speed;
+            WriteRow(static_cast<int>(k), column_, mover.firstCoordinate, response_);
         }
-        impulses_.AddPart(measured, mover.firstCoordinate, static_cast<int>(column_.size()), column_.data(),
-                          hasMeanSpeed);
     }
+    impulses_.SetResponse({measured, rows.size()}, response_);
+}
+
+/// What a row does to the tree of one of its bodies, or of both, and how fast it moves there.
+UnitMassBody::Speeds BoundedForces::MeasureTree(const VEQDynConstraintRow& row, const VEQDynConstraint& relation,
+                                                int side, bool isOnBoth) {
+    VEQDynRRTree& tree = *GetBody(relation, side)->tree;
+    column_.assign(static_cast<std::size_t>(tree.GetEquations().GetNbVelocities()), 0.0);
+    for (const int end : {0, 1}) {
+        if (end != side && !isOnBoth) continue;
+        const VEQDynWrench load = ReadLoad(row.jacobian + 6 * end, 1.0);
+        const int link = GetBody(relation, end)->link;
+        tree.GetDynamics().AddLoad(link, load, column_);
+        tree.GetDynamics().AddNodeLoad(link, GetFrame(relation, end), load, column_);
+    }
+    const UnitMassBody::Speeds speeds{tree.MeasureStartSpeed(column_), tree.MeasureSpeed(column_)};
+    tree.GetDynamics().ComputeResponse(column_);
+    const double root = std::sqrt(tree.GetShareInStep());  // of what an impulse does in the step
+    for (double& value : column_)
+        value *= root;
+    return speeds;
 }
 
 void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
@@ -571,7 +581,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
         BoundedImpulses::Row& row = impulses_.AddDrive();
-        Measure(rows[i], joint, h, row);
+        Measure({&rows[i], 1}, joint, h, &row);
         if (rows[i].IsStop() && rows[i].restitution > 0.0)
             elasticStops_.push_back(
                 {acting_.size() - 1, -static_cast<double>(rows[i].side), rows[i].room, rows[i].restitution});
@@ -683,7 +693,7 @@ std::vector<double> BoundedForces::MeasurePushesOnContacts(const std::vector<VEQ
         if (!(contact.ComputeReboundSpeed(h, 0.0) > 0.0)) continue;
         VEQDynConstraintRow normal[3] = {};
         contact.ComputeConstraintRows(h, normal);
-        Measure(normal[0], contact, h, impulses_.AddDrive());
+        Measure({normal, 1}, contact, h, &impulses_.AddDrive());
         struck.push_back({rows.size() - 1, -1.0, 0.0, contact.GetRestitution()});
         places.push_back(i);
     }
@@ -761,8 +771,7 @@ void BoundedForces::AimInMechanism(const VEQDynJoint& drive, std::size_t firstRo
 void BoundedForces::AddContact(VEQDynCollision& contact, double push, double h) {
     if (contact.StandsForPair() || contact.GetNbConstraintRows() == 0) return;
     ContactRows rows(contact, h, [&](std::span<const VEQDynConstraintRow> asked, BoundedImpulses::Row* measured) {
-        for (std::size_t k = 0; k < asked.size(); ++k)
-            Measure(asked[k], contact, h, measured[k]);
+        Measure(asked, contact, h, measured);
     });
     rows.GoOnFrom(contact, h);
     const auto law = FindContactForceLaw(contact);

@@ -6,7 +6,7 @@
 
 #include "Model/VEQDynConstraint.h"
 #include "Solvers/BoundedImpulses.h"
-#include "Solvers/JointCoordinates/UnitMassBody.h"
+#include "Solvers/UnitMassBody.h"
 
 class VEQDynCollision;
 class VEQDynJoint;
@@ -47,9 +47,11 @@ public:
 private:
     /// What answers as a whole: a mechanism, or a body that belongs to none.
     struct Mover {
-        VEQDynRRTree* tree;
+        VEQDynRRTree* tree = nullptr;
         UnitMassBody body;
-        int firstCoordinate;  // in the impulses' coordinates
+        int firstCoordinate = 0, endCoordinate = 0;  // in those of the impulses, in blocks of four
+
+        bool HasMeanSpeed() const;
     };
 
     static void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees);
@@ -59,7 +61,10 @@ private:
     bool MeetJolts(const std::vector<VEQDynRRTree*>& trees) const;
     bool MeetJams(const std::vector<VEQDynRRTree*>& trees) const;
     bool ExpectAnswers(double h);
+    bool SolveJumps();
     void GiveUpTurning(const std::vector<VEQDynRRTree*>& trees);
+    void AddMover(const Mover& mover, int nbCoordinates);
+    int GetNbCoordinates() const { return movers_.empty() ? 0 : movers_.back().endCoordinate; }
     int GetMover(const VEQDynPhysical* body) const;
     VEQDynRRTree* GetTree(const VEQDynConstraint& relation) const;
     void AddJoint(VEQDynJoint& joint, double h);
@@ -91,13 +96,15 @@ private:
     void AddWaysToStops(const VEQDynRRTree& tree);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
     /// What the row makes of those that its bodies belong to.
-    void Measure(const VEQDynConstraintRow& row, VEQDynConstraint& relation, double h, BoundedImpulses::Row& measured);
+    void Measure(std::span<const VEQDynConstraintRow> rows, VEQDynConstraint& relation, double h,
+                 BoundedImpulses::Row* measured);
+    UnitMassBody::Speeds MeasureTree(const VEQDynConstraintRow& row, const VEQDynConstraint& relation, int side,
+                                     bool isOnBoth);
     void Apply(double h);
     void MoveBodies(double h);
 
     const MotionSettings& settings_;
     std::vector<Mover> movers_;
-    int nbCoordinates_ = 0;
     BoundedImpulses impulses_;
     struct Acting {
         VEQDynConstraint* relation;
@@ -134,8 +141,9 @@ private:
     std::vector<Parting> partings_;
     std::size_t nbSpringyContacts_ = 0;  // among the rows gathered so far
     bool hasJumps_ = false;
-    bool springsTurn_ = true;  // with their bodies, in this step
-    std::vector<double> column_;
-    std::vector<double> springSpeeds_;  // without impulses, where the springs get to; empty: not known
-    std::vector<double> changes_;       // of the velocities, in the impulses' coordinates
+    bool springsTurn_ = true;             // with their bodies, in this step
+    std::vector<double> column_;          // of a row in the coordinates of one mover
+    std::vector<ImpulseBlock> response_;  // of some rows
+    std::vector<double> springSpeeds_;    // without impulses, where the springs get to; empty: not known
+    std::vector<double> changes_;         // of the velocities, in the impulses' coordinates
 };

@@ -1,12 +1,13 @@
 #pragma once
 
+#include <vector>
+
 #include "Model/VEQDynWrench.h"
 #include "Support/VEQTYV3x3Matrix.h"
 
 class VEQDynPhysical;
 
-/// A body that moves freely but for impulses, measured so that it has unit mass and inertia: w = M^½ Δv is what they
-/// change, six values.
+/// A body in a step, measured so that it has unit mass and inertia: w = M^½ Δv is what impulses change, six values.
 struct UnitMassBody {
     static constexpr int width = 6;
 
@@ -19,9 +20,19 @@ struct UnitMassBody {
 
     /// Begins the body's step.
     void Begin(VEQDynPhysical& moved, double h);
+    /// Reads the masses, as the body stands now.
+    void MeasureInertia();
     /// What an impulse of one along a row (force, then torque) changes of w.
-    void Measure(const double* row, double* w) const;
+    void Respond(const double* row, double* w) const;
     VEQDynTwist ToTwist(const double* w) const;
+
+    /// How fast a row is without impulses: before the forces of the step, as far as they count for the way, and with
+    /// them.
+    struct Speeds {
+        double start, end;
+    };
+    /// Of a row, with what an impulse of one along it changes.
+    Speeds Measure(const double* row, std::vector<double>& w) const;
     /// Ends the step: the impulses have changed w, part of it at once, and the body goes a way besides. These two may
     /// be null.
     void Move(const double* w, const double* atOnce, const double* way, double h) const;
