@@ -35,9 +35,9 @@ void BoundedImpulses::SetResponse(std::span<Row> rows, const std::vector<Impulse
 }
 
 void BoundedImpulses::SetResponse(Row& row, std::span<const double> values) {
-    std::vector<ImpulseBlock> blocks;
-    WriteRow(0, values, 0, blocks);
-    SetResponse({&row, 1}, blocks);
+    response_.clear();
+    WriteRow(0, values, 0, response_);
+    SetResponse({&row, 1}, response_);
 }
 
 void BoundedImpulses::AddContact(const Row (&rows)[3], const Manner& manner) {
@@ -193,7 +193,9 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     for (Contact& contact : contacts_) {
         if (contact.hasCone) FindLaw(contact);
     }
-    const bool isSolved = Sweep(wanted) && !Contradict();
+    bool isSolved = Sweep(wanted) && !Contradict();
+    haveStopsJammed_ = RelieveStops();
+    if (haveStopsJammed_) isSolved &= Sweep(wanted);
     constexpr double much = 0.03;  // as a share of the speeds; sweeps that settle come far below it
     if (!contacts_.empty() && sweeps_.GetLastStir() > much * MeasureScale()) return SolveAtOnce();
     return isSolved ? eSettled : eContradicting;
@@ -267,6 +269,27 @@ void BoundedImpulses::SweepAlone(const std::vector<char>* blocks, const MotionSe
     y.resize(changes_.size());
     for (std::size_t i = 0; i < y.size(); ++i)
         y[i] = sweeps_.GetChange(i / 4)[i % 4];
+}
+
+/// End stops may hold a mechanism against each other, or throw it where others leave it no way. Then they push far
+/// harder than they can move it, and whatever is not quite exact becomes a blow: so they give way a little. False: they
+/// do not.
+bool BoundedImpulses::RelieveStops() {
+    constexpr double little = 1e-3;  // what is left of their energies where they all push, and how far they give way
+    double apart = 0.0, together = 0.0;
+    stops_.clear();
+    for (std::size_t i = 0; i < nbDrives_; ++i) {
+        if ((rows_[i].lower == 0.0) != (rows_[i].upper == 0.0) && rows_[i].impulse != 0.0) stops_.push_back(&rows_[i]);
+    }
+    for (const Row* stop : stops_) {
+        apart += stop->impulse * stop->impulse * Multiply(*stop, *stop);
+        for (const Row* other : stops_)
+            together += stop->impulse * other->impulse * Multiply(*stop, *other);
+    }
+    if (!(together < little * apart)) return false;
+    for (Row* stop : stops_)
+        stop->softness += little * Multiply(*stop, *stop);
+    return true;
 }
 
 /// Whether drives that know no bounds want different things, so that only their softness has brought them together.

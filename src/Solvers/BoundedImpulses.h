@@ -70,6 +70,8 @@ public:
         eNothing,              ///< nor without: the impulses are those that came nearest
     };
     Outcome Solve(const MotionSettings::Exactness& wanted = {0.01, 100});
+    /// Whether end stops had to give way to each other.
+    bool HaveStopsJammed() const { return haveStopsJammed_; }
     std::vector<Row>& GetRows() { return rows_; }
     const std::vector<Row>& GetRows() const { return rows_; }
     /// Speed that an impulse of one along the row gives the row itself.
@@ -139,15 +141,19 @@ private:
     bool DoContactsAddEnergy() const;
     double MeasureScale() const;
 
+    bool RelieveStops();
     bool Contradict() const;
 
     std::vector<Row> rows_;
     std::vector<ImpulseBlock> blocks_;
     std::vector<Contact> contacts_;
+    bool haveStopsJammed_ = false;
     std::size_t nbDrives_ = 0;
     std::vector<double> changes_;  // y
     std::vector<double> jump_;     // what of it comes at once
     std::vector<LoneRow> loneRows_;
+    std::vector<Row*> stops_;             // that push
+    std::vector<ImpulseBlock> response_;  // of a single row
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;
     Impulses sweeps_;
     LemkePivoting pivoting_;

@@ -53,7 +53,9 @@ void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), changes_);
     AddBoundedRows(island, h);
-    SolveBoundedRows();
+    if (bounded_.IsEmpty()) return;
+    bounded_.Solve(wanted_);
+    ApplyBoundedRows();
 }
 
 // Preparation
@@ -359,75 +361,6 @@ void MechanismSimulator::SolveHardRows(int firstJoint, int endJoint, double* imp
             }
         }
     }
-}
-
-/// Twice the kinetic energy, with what impulses have changed so far.
-double MechanismSimulator::MeasureEnergy() const {
-    double energy = 0.0;
-    for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        const Body& body = bodies_[i];
-        const VEQDynInertia* inertia = body.body->GetInertia();
-        if (!inertia) continue;
-        const VEQDynTwist change = ToTwist(i, changes_);
-        const VEQTYV3Vector v = body.velocity.linear + change.linear, spin = body.velocity.angular + change.angular,
-                            w = body.body->GetState().principalAxes.MultTranspose(spin);
-        const VEQTYV3Vector& moments = inertia->GetPrincipalMoments();
-        energy +=
-            inertia->GetMass() * v.SquareNorm() + moments.x * w.x * w.x + moments.y * w.y * w.y + moments.z * w.z * w.z;
-    }
-    return energy;
-}
-
-/// End stops throw joints back with the speed of a bounce, or that at which a rod glides along the edge of its cone.
-/// Where other joints and stops leave them no way, that would take any energy. So they only hold when they would give
-/// the mechanism more than it had and its motors add.
-void MechanismSimulator::SolveBoundedRows() {
-    if (bounded_.IsEmpty()) return;
-    const double energy = MeasureEnergy();
-    bounded_.Solve(wanted_);
-    ApplyBoundedRows();
-    for (const double softness : {1e-6, 1e-3}) {
-        if (!DoStopsAddEnergy(energy)) return;
-        for (std::size_t i = 0; i < acting_.size(); ++i) {
-            const VEQDynConstraintRow& row = acting_[i].row;
-            if (!row.IsStop()) continue;
-            BoundedImpulses::Row& stop = bounded_.GetRows()[i];
-            stop.impulse = 0.0;
-            const double side = -row.side;  // where the stop is
-            if (side * row.bias > 0.0) stop.speed -= std::exchange(acting_[i].row.bias, 0.0);
-            const double response = bounded_.ComputeResponse(stop);
-            stop.speed = side * std::min(side * stop.speed, std::sqrt(energy * response));
-            stop.softness = softness * response;
-        }
-        bounded_.Solve(wanted_);
-        ApplyBoundedRows();
-    }
-}
-
-/// Twice the energies; what moves bodies by itself, such as a motor or a spring, may add its work.
-bool MechanismSimulator::DoStopsAddEnergy(double former) const {
-    constexpr double most = 1.5;  // bounces of joints that push each other may gain a little
-    const auto isActive = [](const Acting& acting) { return acting.impulse != 0.0 && acting.row.IsStop(); };
-    if (std::ranges::none_of(acting_, isActive)) return false;
-    double work = 0.0;
-    for (const Acting& acting : acting_) {
-        if (acting.impulse == 0.0 || acting.row.IsStop()) continue;
-        double row[12], speed = MeasureBias(acting.row, acting.a, acting.b) - acting.row.bias;
-        MeasureRow(acting.row.jacobian, acting.a, acting.b, row);
-        if (acting.a >= 0) speed += Dot6(row, &changes_[width * static_cast<std::size_t>(acting.a)]);
-        if (acting.b >= 0) speed += Dot6(row + width, &changes_[width * static_cast<std::size_t>(acting.b)]);
-        work += std::max(acting.impulse * speed, 0.0);
-    }
-    for (const Link& link : links_) {
-        std::size_t k = static_cast<std::size_t>(link.firstHard);
-        for (int i = 0; i < link.nbRows; ++i) {
-            const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(i)];
-            if (!row.IsTie()) continue;
-            work += std::max(-hardImpulses_[k] * (row.bias + hardSoftness_[k] * hardImpulses_[k]), 0.0);
-            ++k;
-        }
-    }
-    return MeasureEnergy() > most * (former + 2.0 * work);
 }
 
 /// What the impulses of the rows with bounds do to bodies that no joint ties.

@@ -109,11 +109,8 @@ private:
     void SumTensions(double h);
     double MeasureStiffness(const Mechanism& mechanism);
     void SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes);
-    void SolveBoundedRows();
     void PushAlongBoundedRows(Values& changes);
     void ApplyBoundedRows();
-    double MeasureEnergy() const;
-    bool DoStopsAddEnergy(double former) const;
 
     void MoveBodies(double h);
     int CountPartsByWork(double h) const;

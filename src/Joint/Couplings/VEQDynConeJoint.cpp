@@ -111,7 +111,7 @@ bool VEQDynConeJoint::HoldSwing(JointRows& rows) const {
     const double steepness = outwards.Normalize();
     if (!(steepness > 0.0)) return false;
     const double room = (1.0 - now.value) / steepness;
-    const double excess = (end.value - std::max(now.value, 1.0)) / steepness;
+    const double excess = std::min((end.value - std::max(now.value, 1.0)) / steepness, step * spin.Norm());
     rows.HoldBehind(outwards, room, Dot(spin, outwards) - (step > 0.0 ? excess / step : 0.0));
     return room < leastAngle;
 }

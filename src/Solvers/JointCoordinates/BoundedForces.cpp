@@ -153,10 +153,10 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
 }
 
 bool BoundedForces::SolveJumps() {
-    std::vector<char> haveMeanSpeed;
+    haveMeanSpeed_.clear();
     for (const Mover& mover : movers_)
-        haveMeanSpeed.resize(static_cast<std::size_t>(mover.endCoordinate / 4), mover.HasMeanSpeed());
-    return impulses_.SolveJumps(haveMeanSpeed);
+        haveMeanSpeed_.resize(static_cast<std::size_t>(mover.endCoordinate / 4), mover.HasMeanSpeed());
+    return impulses_.SolveJumps(haveMeanSpeed_);
 }
 
 /// Many stiff springs in a row may not settle. Where nothing else acts, the integration then follows them, however long
@@ -203,28 +203,14 @@ bool BoundedForces::MeetJolts(const std::vector<VEQDynRRTree*>& trees) const {
     return hadHistory;
 }
 
-/// Stops that hold a mechanism against each other carry far larger loads than it would take to hold it. Throughout a
-/// step these would throw it about as soon as it turns a little, so they have to come as blows. True: some do from now
-/// on.
+/// Stops that hold mechanisms against each other carry far larger loads than it would take to hold these. Throughout a
+/// step they would throw them about as soon as they turn a little, so they have to come as blows. True: they do from
+/// now on.
 bool BoundedForces::MeetJams(const std::vector<VEQDynRRTree*>& trees) const {
-    constexpr double small = 1e-3;  // what is left of their energies when all push at once
-    const std::vector<BoundedImpulses::Row>& rows = impulses_.GetRows();
-    bool isAnyJammed = false;
-    for (VEQDynRRTree* tree : trees) {
-        std::vector<const BoundedImpulses::Row*> stops;
-        for (std::size_t i = 0; i < acting_.size(); ++i) {
-            if (acting_[i].row.IsStop() && rows[i].impulse != 0.0 && GetTree(*acting_[i].relation) == tree)
-                stops.push_back(&rows[i]);
-        }
-        double apart = 0.0, together = 0.0;
-        for (const BoundedImpulses::Row* stop : stops) {
-            apart += stop->impulse * stop->impulse * impulses_.ComputeResponse(*stop);
-            for (const BoundedImpulses::Row* other : stops)
-                together += stop->impulse * other->impulse * impulses_.ComputeResponse(*stop, *other);
-        }
-        if (together < small * apart) isAnyJammed |= tree->TakeAllAtOnce();
-    }
-    return isAnyJammed;
+    bool isAnyNew = false;
+    for (VEQDynRRTree* tree : trees)
+        isAnyNew |= impulses_.HaveStopsJammed() && tree->TakeAllAtOnce();
+    return isAnyNew;
 }
 
 /// Lets springs in the equations answer the impulses, and stiff ones turn with their bodies. False: there are none that

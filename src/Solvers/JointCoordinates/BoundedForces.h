@@ -144,6 +144,7 @@ private:
     bool springsTurn_ = true;             // with their bodies, in this step
     std::vector<double> column_;          // of a row in the coordinates of one mover
     std::vector<ImpulseBlock> response_;  // of some rows
+    std::vector<char> haveMeanSpeed_;     // by block of coordinates
     std::vector<double> springSpeeds_;    // without impulses, where the springs get to; empty: not known
     std::vector<double> changes_;         // of the velocities, in the impulses' coordinates
 };
