@@ -184,6 +184,8 @@ public:
 
     /// Whether the body falls far in a step, for its size: hardly farther than it may sink in is not far.
     bool FallsFar(double step) const;
+    /// Whether it moves more slowly than its weight would make it in a step: then something carries it.
+    bool IsSlowerThanFall(double step) const;
 
     /// What slows the body down in a step as much as its damping.
     VEQDynWrench ComputeDampingForce(double step) const;

@@ -76,6 +76,12 @@ bool VEQDynPhysical::FallsFar(double step) const {
     return GetWorld() && step * step * GetWorld()->GetGravity().Norm() > share * GetRadius();
 }
 
+bool VEQDynPhysical::IsSlowerThanFall(double step) const {
+    if (!GetWorld()) return false;
+    const double fall = step * GetWorld()->GetGravity().Norm(), turning = fall / GetRadius();
+    return state_.linearVelocity.SquareNorm() < fall * fall && state_.angularVelocity.SquareNorm() < turning * turning;
+}
+
 void VEQDynPhysical::ScaleAppliedImpulsesForDistance(double factor) {
     appliedImpulse_.force *= factor;
     appliedImpulse_.torque *= factor * factor;

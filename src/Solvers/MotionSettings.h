@@ -28,6 +28,12 @@ struct MotionSettings {
         return {tolerance.value_or(first.tolerance), maxIterations.value_or(first.maxIterations)};
     }
 
+    /// The same for loose bodies that come to rest: exact enough for the test whether they do, and rounds enough to
+    /// reach through a tower of some twenty.
+    Exactness GetExactnessOfSettling() const {
+        return {tolerance.value_or(1e-4), maxIterations.value_or(4 * firstMaxIterations_)};
+    }
+
     /// Bodies keep their velocities to themselves: they count as zero everywhere.
     bool isSpecialMode = false;
     /// Likewise, and bodies answer contacts as if they had unit mass and inertia.

@@ -26,6 +26,15 @@ bool IsPressedHard(const VEQDynMSSimuIsland& island, double h) {
            });
 }
 
+/// Whether all that touch are hardly on their way. The errors of rough impulses are as large as their motion then: they
+/// would keep a high stack swaying, and throw over one of small bodies. It pays to find them exactly, because who comes
+/// to rest falls asleep.
+bool IsSettling(const VEQDynMSSimuIsland& island, double h) {
+    return std::ranges::all_of(island.GetBodies(), [h](const VEQDynPhysical* body) {
+        return body->IsAutoSleepEnabled() && body->IsSlowerThanFall(h);
+    });
+}
+
 /// Bodies that are fixed or asleep hold like walls.
 const VEQDynPhysical* ActiveBody(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
@@ -65,6 +74,7 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
         mechanisms_.Advance(island, step, wanted);
         return 0;
     }
+    if (IsSettling(island, step)) wanted = settings_.GetExactnessOfSettling();
     GatherBodies(step);
     BuildContacts(step);
     BuildRows(step);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string>
 #include <vector>
 
 #include "tests/Host/Scene.h"
@@ -39,6 +40,30 @@ TEST(Stack, DoesNotFeelWhenTheStepChanges) {
         for (int i = 0; i < 100; ++i) {
             scene.solver->Simulate();
             EXPECT_NEAR(scene.Position(cubes.back()).z, height, 1e-4) << "step " << step;
+        }
+    }
+}
+
+TEST(Stack, ComesToRestWithinASecond) {
+    struct Tower {
+        const char* what;
+        Vector half;
+        int height;
+    };
+    const Tower towers[] = {
+        {"cubes", {0.1, 0.1, 0.1}, 15}, {"bricks", {0.12, 0.06, 0.035}, 12}, {"dice", {0.01, 0.01, 0.01}, 10}};
+    for (const Tower& tower : towers) {
+        for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0, 0.02}) {
+            SCOPED_TRACE(std::string(tower.what) + ", step " + std::to_string(step));
+            Scene scene({.step = step});
+            scene.Floor();
+            TYVDynRigidBody* top = nullptr;
+            for (int i = 0; i < tower.height; ++i)
+                top = scene.Box(tower.half, 1.0, {0, 0, (2 * i + 1) * tower.half.z});
+            const Vector before = scene.Position(top);
+            scene.Run(1.0);
+            EXPECT_FALSE(top->IsAwakeDynamic());
+            EXPECT_LT((scene.Position(top) - before).Norm(), 0.2 * tower.half.z);
         }
     }
 }
