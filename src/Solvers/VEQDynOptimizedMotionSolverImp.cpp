@@ -10,6 +10,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynElasticJoint.h"
 #include "Model/Contacts/ContactForceLaw.h"
+#include "Model/Forces/VEQDynForce.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/PairJoints.h"
@@ -364,6 +365,17 @@ void VEQDynOptimizedMotionSolverImp::JoinGroups(const VEQDynJoint& joint) {
     }
 }
 
+/// Visits each load that applies at a frame of another body, or of none (null): when that moves, the load changes.
+template <class Visit>
+void VEQDynOptimizedMotionSolverImp::VisitLoadsAtOthers(Visit visit) const {
+    for (VEQDynPhysical* body : awake_) {
+        for (const auto& force : body->GetForceElements()) {
+            VEQDynPhysical* carrier = force->GetCarrier();
+            if (carrier != body && IsMoved(*body)) visit(*body, carrier);
+        }
+    }
+}
+
 /// Groups the awake bodies that touched within the last steps, and puts each group to sleep that rests on something
 /// fixed and whose bodies have all been at rest for their sleep time.
 void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
@@ -383,6 +395,9 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
         const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (IsMoved(a) && IsMoved(b)) groups_.Join(a.motionPlace, b.motionPlace);
     }
+    VisitLoadsAtOthers([&](const VEQDynPhysical& body, const VEQDynPhysical* carrier) {
+        if (carrier && IsMoved(*carrier)) groups_.Join(body.motionPlace, carrier->motionPlace);
+    });
     // So does a mechanism, with those that it drives.
     for (const VEQDynJoint* joint : actingJoints_)
         JoinGroups(*joint);
@@ -406,6 +421,10 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
         GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find((IsMoved(a) ? a : b).motionPlace))];
         group.rests = group.rests && !spring->IsCreeping();
     }
+    VisitLoadsAtOthers([&](const VEQDynPhysical& body, const VEQDynPhysical* carrier) {
+        const bool isWatched = carrier && carrier->GetSolver() == &solver_;
+        groupStates_[static_cast<std::size_t>(groups_.Find(body.motionPlace))].rests &= isWatched;
+    });
     PutToSleep();
 }
 
@@ -437,6 +456,9 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
         addSupport(spring->GetBodyA(), spring->GetBodyB());
     for (const VEQDynJoint* joint : actingJoints_)
         addSupport(joint->GetBodyA(), joint->GetBodyB());
+    VisitLoadsAtOthers([&](VEQDynPhysical& body, VEQDynPhysical* carrier) {
+        if (carrier) addSupport(body, *carrier);
+    });
     for (auto& [root, group] : sleepers)
         AddSleepers(std::move(group.bodies), std::move(group.supports));
     JoinSleepers();
@@ -444,13 +466,15 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
 
 /// Whoever has come to rest on sleepers sleeps and wakes with them from now on.
 void VEQDynOptimizedMotionSolverImp::JoinSleepers() {
+    const auto join = [](const VEQDynPhysical& body, const VEQDynPhysical* other) {
+        if (!body.proximityIsland || !other || !other->proximityIsland) return;
+        if (other->proximityIsland != body.proximityIsland) body.proximityIsland->Absorb(*other->proximityIsland);
+    };
     for (VEQDynPhysical* body : awake_) {
-        if (!body->proximityIsland) continue;
-        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
-            if (!IsAsleep(item)) continue;
-            VEQDynMSProximityIsland& other = *BodyOf(item.GetOther())->proximityIsland;
-            if (&other != body->proximityIsland) body->proximityIsland->Absorb(other);
-        }
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap())
+            join(*body, BodyOf(item.GetOther()));
+        for (const auto& force : body->GetForceElements())
+            join(*body, force->GetCarrier());
     }
 }
 

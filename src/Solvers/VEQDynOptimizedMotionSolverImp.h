@@ -76,6 +76,8 @@ private:
     void ComputeSpringForces();
     void StepFreeBodies();
     void JoinGroups(const VEQDynJoint& joint);
+    template <class Visit>
+    void VisitLoadsAtOthers(Visit visit) const;
     void PutRestingGroupsToSleep();
     void PutToSleep();
     void JoinSleepers();

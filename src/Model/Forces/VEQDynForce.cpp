@@ -52,6 +52,13 @@ VEQTYV3Point VEQDynForce::GetApplicationPoint() const {
     return body_->GetTransformationRef() * VEQTYV3Point(node_->GetRelativeTransformation().GetVector());
 }
 
+VEQDynPhysical* VEQDynForce::GetCarrier() const {
+    VEQDynParentPositionableNode* top = node_.Get();
+    while (top->GetParent())
+        top = top->GetParent();
+    return top->IsCollidable() ? static_cast<VEQDynCollidable*>(top)->AsPhysical() : nullptr;
+}
+
 VEQTYV3Point VEQDynForce::GetApplicationPointInBody() const {
     const VEQTYV3Point point = GetApplicationPoint();
     return body_ ? body_->GetTransformationRef().Inverse() * point : point;

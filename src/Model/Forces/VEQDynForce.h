@@ -28,6 +28,8 @@ public:
     /// Moves that frame.
     void SetApplicationPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo);
     VEQTYV3Point GetApplicationPoint() const;
+    /// Whose motion takes that frame along; null when it hangs on no body.
+    VEQDynPhysical* GetCarrier() const;
     VEQTYV3Point GetApplicationPointInBody() const;
 
     /// A load in body axes turns with the body. Changing this does not convert the present load.
