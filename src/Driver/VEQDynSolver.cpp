@@ -163,6 +163,7 @@ void VEQDynSolver::WakeAll() {
 }
 
 void VEQDynSolver::SetWorld(VEQDynWorld* world) {
+    if (world_ == world) return;
     world_ = VEQDynPublicRef<VEQDynWorld>(world);
     worldRevision_.reset();
     seen_ = Revision();

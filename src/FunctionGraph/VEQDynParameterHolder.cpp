@@ -54,12 +54,16 @@ template class VEQDynParameterHolder<VEQTYV3Vector>;
 template class VEQDynParameterHolder<VEQTYV3x3Matrix>;
 
 template <class T>
-void VEQDynExpressionParameterHolder<T>::SetExpressionParameter(VEQDynInputForExpression* parameter,
+bool VEQDynExpressionParameterHolder<T>::SetExpressionParameter(VEQDynInputForExpression* parameter,
                                                                 VEQDynExpression* expression) {
+    const bool goesOn = parameter_ && expression;  // who is bound hears of new values this way
+    const T former = GetValue();
     parameter_ = expression ? parameter : nullptr;
-    if (expression == expression_) return;
-    expression_ = expression;
-    RebuildFunction();
+    if (expression != expression_) {
+        expression_ = expression;
+        RebuildFunction();
+    }
+    return goesOn || GetValue() != former;
 }
 template <class T>
 void VEQDynExpressionParameterHolder<T>::SetDistanceUnitPower(int power) requires std::same_as<T, double> {

@@ -64,8 +64,8 @@ public:
     using Base::Base;
 
     /// Takes the formula and the parameter that it is bound to, or a null formula to be rid of it. They must live until
-    /// then.
-    void SetExpressionParameter(VEQDynInputForExpression* parameter, VEQDynExpression* expression);
+    /// then. Tells whether the value may be another one now; the units of the formula have to be set before.
+    bool SetExpressionParameter(VEQDynInputForExpression* parameter, VEQDynExpression* expression);
     void SetDistanceUnitPower(int power) requires std::same_as<T, double>;
     void SetMassUnitPower(int power) requires std::same_as<T, double>;
 

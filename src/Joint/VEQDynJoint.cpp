@@ -837,13 +837,13 @@ void VEQDynJoint::UpdateInnerParameter(VEQDynParameterForExpression* parameter, 
     const auto drive = [&](std::array<VEQDynElementParameter, 6>& loads, int i) {
         // The component of a degree of freedom has the unit of its kind.
         const bool turns = i < GetNbDof() ? GetDofKind(i) == DOF_ROTATE : i >= 3;
-        At(loads, i).holder.SetExpressionParameter(parameter, expression);
         At(loads, i).holder.SetDistanceUnitPower(turns ? 2 : 1);
         At(loads, i).holder.SetMassUnitPower(1);
+        if (At(loads, i).holder.SetExpressionParameter(parameter, expression)) WakeBodies();
     };
     if (parameter->GetOwner() != this) return;
     if (id == P_Enabled) {
-        enabled_.SetExpressionParameter(parameter, expression);
+        if (enabled_.SetExpressionParameter(parameter, expression)) WakeBodies();
     } else if (IsBetween(id, P_ActiveForce_Dof0, P_ActiveForce_Dof5)) {
         const unsigned bit = 1u << (id - P_ActiveForce_Dof0);
         hasActiveForces_ = true;
@@ -853,7 +853,6 @@ void VEQDynJoint::UpdateInnerParameter(VEQDynParameterForExpression* parameter, 
         hasFrictionForces_ = true;
         drive(frictionForces_, id - P_FrictionForce_Dof0);
     } else {
-        return VEQDynImplClass::UpdateInnerParameter(parameter, expression);
+        VEQDynImplClass::UpdateInnerParameter(parameter, expression);
     }
-    WakeBodies();
 }

@@ -86,10 +86,10 @@ void VEQDynCollidable::TakeOverChanges() {
 }
 
 void VEQDynCollidable::SetShape(VEQDynShape* shape) {
-    const bool isNew = shape_ != shape;
+    if (shape_ == shape) return UpdateBoundingData();
     shape_ = VEQDynPublicRef<VEQDynShape>(shape);
     ShapeChanged();
-    if (isNew) ContactsChanged();
+    ContactsChanged();
 }
 
 void VEQDynCollidable::ShapeChanged() {
@@ -100,6 +100,7 @@ void VEQDynCollidable::ShapeChanged() {
 // Motion
 
 void VEQDynCollidable::SetFixed(bool fixed) {
+    if (fixed && IsFixed()) return;
     NotifyChanged();
     if (fixed) {
         SetMotionMode(eFixed, awake_, outsideWorld_);

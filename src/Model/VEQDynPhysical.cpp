@@ -242,9 +242,11 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
 }
 
 void VEQDynPhysical::SetDamping(double linear, double angular) {
+    if (isDampingSet_ && linear == linearDamping_ && angular == angularDamping_) return;
     linearDamping_ = linear;
     angularDamping_ = angular;
     isDampingSet_ = true;
+    if (!IsFixed()) NotifyChanged();
 }
 
 void VEQDynPhysical::ComputeDampingFactors(double step) {

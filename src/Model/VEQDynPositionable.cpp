@@ -1,7 +1,6 @@
 #include "Model/VEQDynPositionable.h"
 
 #include <algorithm>
-#include <utility>
 
 #include <TYVDynamics/TYVDynObject.h>
 
@@ -15,8 +14,22 @@ VEQDynPositionable::VEQDynPositionable(VEQMemAllocator& allocator) : VEQDynImplC
 VEQDynPositionable::~VEQDynPositionable() = default;
 
 void VEQDynPositionable::Place(const VEQTYVTransformation& placement) {
-    if (std::exchange(transformation_, placement) == placement && StandsStill()) return;
+    if (StandsStill() && IsThere(placement)) return;
+    transformation_ = placement;
     PlacementChanged();
+}
+
+/// Whoever sets what he has read moves nothing, although it has been rounded on the way.
+bool VEQDynPositionable::IsThere(const VEQTYVTransformation& placement) const {
+    constexpr double rounding = 1e-13;  // of the longest vector that may have been summed up
+    const VEQTYV3Vector &from = transformation_.GetVector(), &to = placement.GetVector();
+    const double longest = from.Norm() + GetTransformation().GetVector().Norm();
+    if (!((to - from).Norm() <= rounding * longest)) return false;
+    for (int i = 0; i < 3; ++i) {
+        const VEQTYV3Vector turn = placement.GetMatrix().GetColumn(i) - transformation_.GetMatrix().GetColumn(i);
+        if (!(turn.Norm() <= rounding)) return false;
+    }
+    return true;
 }
 
 void VEQDynPositionable::SetPosition(double x, double y, double z) {

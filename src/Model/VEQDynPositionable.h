@@ -60,6 +60,7 @@ protected:
 
 private:
     void Place(const VEQTYVTransformation& placement);
+    bool IsThere(const VEQTYVTransformation& placement) const;
 
     bool wakeable_ = true;
     VEQDynPublicRef<VEQDynWorld> world_;

@@ -114,7 +114,6 @@ void TYVDynPhysical::GetCenterOfMassPosition(double& x, double& y, double& z) co
 void TYVDynPhysical::SetLinearDamping(double damping) {
     if (RefuseBadNumbers(*this, damping)) return;
     GetTYVDynPhysicalImpl().SetDamping(damping, GetAngularDamping());
-    GetTYVDynPhysicalImpl().NotifyChanged();
 }
 
 double TYVDynPhysical::GetLinearDamping() const {
@@ -124,7 +123,6 @@ double TYVDynPhysical::GetLinearDamping() const {
 void TYVDynPhysical::SetAngularDamping(double damping) {
     if (RefuseBadNumbers(*this, damping)) return;
     GetTYVDynPhysicalImpl().SetDamping(GetLinearDamping(), damping);
-    GetTYVDynPhysicalImpl().NotifyChanged();
 }
 
 double TYVDynPhysical::GetAngularDamping() const {

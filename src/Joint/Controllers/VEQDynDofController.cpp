@@ -14,6 +14,7 @@ VEQDynDofController::~VEQDynDofController() {
 }
 
 void VEQDynDofController::SetJoint(VEQDynJoint* joint, int dof) {
+    if (joint == joint_ && dof == dof_) return;
     WakeBodies();
     if (joint_) std::erase(joint_->dofControllers, this);
     joint_ = joint;
@@ -68,8 +69,7 @@ void VEQDynDofController::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVari
 
 void VEQDynDofController::UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) {
     if (parameter->GetOwner() == this && parameter->GetOutputParam() == P_Enabled) {
-        enabled_.SetExpressionParameter(parameter, expression);
-        WakeBodies();
+        if (enabled_.SetExpressionParameter(parameter, expression)) WakeBodies();
     } else {
         VEQDynController::UpdateInnerParameter(parameter, expression);
     }

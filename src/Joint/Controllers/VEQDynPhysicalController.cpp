@@ -94,6 +94,7 @@ VEQDynDofKind VEQDynPhysicalController::GetDofKind() const {
 }
 
 void VEQDynPhysicalController::SetReferenceFrame(VEQDynPositionable* frame) {
+    if (frame_ == frame) return;
     const VEQTYV3Vector direction = GetDirection();
     frame_ = VEQDynPublicRef<VEQDynPositionable>(frame);
     control_.direction = frame ? frame->GetTransformation().GetMatrix().MultTranspose(direction) : direction;

@@ -10,13 +10,13 @@ VEQDynDualAxisJoint::VEQDynDualAxisJoint(VEQMemAllocator& allocator, VEQDynPhysi
     HoldAsTheyStand();
 }
 
-/// Both frames take the axis that was set last, so that they stand alike while the bodies stand as they do now.
 void VEQDynDualAxisJoint::SetAxisOf(int axis, VEQTYV3Vector direction, VEQTYV3Vector second,
                                     const VEQDynPositionable* relativeTo) {
     constexpr double squareEnough = 1e-6;
     const double length = direction.Normalize(), across = second.Normalize();
     const bool isGiven = across > 0.0;
     Axis& own = axes_[axis];
+    const Axis former = own;
     if (!(length > 0.0) || !std::isfinite(length + across) || std::abs(Dot(direction, second)) > squareEnough) {
         own.direction = {};
     } else {
@@ -27,11 +27,10 @@ void VEQDynDualAxisJoint::SetAxisOf(int axis, VEQTYV3Vector direction, VEQTYV3Ve
         const VEQTYV3x3Matrix& body = GetCarrier(axis).GetTransformationRef().GetMatrix();
         own.direction = body.MultTranspose(world.GetColumn(0));
         own.second = body.MultTranspose(world.GetColumn(1));
-        SetFrameOrientation(world);
+        TurnFrames(world);
     }
     valid_ = HasDirection(0) && HasDirection(1);
-    AxesChanged();
-    WakeBodies();
+    if (own != former) WakeBodies();
 }
 
 /// Both frames stand at the first point.

@@ -51,8 +51,9 @@ protected:
     VEQTYV3Point GetPoint(int axis) const { return GetCarrier(axis).GetTransformationRef() * axes_[axis].point; }
     bool HasDirection(int axis) const { return axes_[axis].direction.SquareNorm() > 0.0; }
 
-    /// Called after every change of an axis.
-    virtual void AxesChanged() {}
+    /// Turns the frames for an axis that has just been set. Both take its orientation in the world, so that they stand
+    /// alike while the bodies stand as they do now.
+    virtual void TurnFrames(const VEQTYV3x3Matrix& world) { SetFrameOrientation(world); }
 
 private:
     void SetAxisOf(int axis, VEQTYV3Vector direction, VEQTYV3Vector second, const VEQDynPositionable* relativeTo);
@@ -68,5 +69,6 @@ private:
     struct Axis {
         VEQTYV3Vector direction, second;
         VEQTYV3Point point;
+        bool operator==(const Axis&) const = default;
     } axes_[2];  // each in the frame of the body that carries it
 };

@@ -5,6 +5,7 @@
 void VEQDynEquationParameterJoint::SetCoupledDofs(VEQDynJoint* first, VEQDynJoint* second, int firstDof,
                                                   int secondDof) {
     if (IsCoupling(first) || IsCoupling(second)) return;
+    bool isSame = joints_[0] == first && joints_[1] == second && dofs_[0] == firstDof && dofs_[1] == secondDof;
     joints_[0] = VEQDynPublicRef<VEQDynJoint>(first);
     joints_[1] = VEQDynPublicRef<VEQDynJoint>(second);
     dofs_[0] = firstDof;
@@ -14,9 +15,10 @@ void VEQDynEquationParameterJoint::SetCoupledDofs(VEQDynJoint* first, VEQDynJoin
         joints_[end]->UpdateDofValues(true);
         VEQDynDofValues values;
         joints_[end]->GetDofValues(dofs_[end], values);
+        isSame &= references_[end] == values.value;
         references_[end] = values.value;
     }
-    WakeBodies();
+    if (!isSame) WakeBodies();
 }
 
 void VEQDynEquationParameterJoint::GetCoupledDofs(VEQDynJoint*& first, VEQDynJoint*& second, int& firstDof,

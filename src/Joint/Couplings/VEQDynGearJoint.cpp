@@ -32,9 +32,10 @@ bool IsCoupling(const VEQDynJoint* joint) {
 
 void VEQDynAxisCoupling::SetCoupledJoints(VEQDynJoint* first, VEQDynJoint* second) {
     if (IsCoupling(first) || IsCoupling(second)) return;
+    CoupleAnew();
+    if (coupledJoints_[0] == first && coupledJoints_[1] == second) return;
     coupledJoints_[0] = VEQDynPublicRef<VEQDynJoint>(first);
     coupledJoints_[1] = VEQDynPublicRef<VEQDynJoint>(second);
-    CoupleAnew();
     WakeBodies();
 }
 

@@ -16,8 +16,8 @@ void VEQDynUniversalJoint::SetFrictionGeometry(int arm, const VEQDynHingeJoint::
 /// The frames of a universal joint have their y axis along the arm of A and their z axis along that of B. Those of a
 /// constant-velocity joint have their x axis along the shafts and go over into each other by the shortest turn between
 /// these. The bodies stand as they are to be held.
-void VEQDynUniversalJoint::AxesChanged() {
-    if (!HasDirection(0) || !HasDirection(1)) return;
+void VEQDynUniversalJoint::TurnFrames(const VEQTYV3x3Matrix& world) {
+    if (!HasDirection(0) || !HasDirection(1)) return VEQDynDualAxisJoint::TurnFrames(world);
     VEQTYV3x3Matrix ofA, ofB;
     if (HasCross()) {
         const VEQTYV3Vector armA = GetSecondVector(0), armB = GetSecondVector(1);

@@ -35,7 +35,7 @@ public:
 private:
     ~VEQDynUniversalJoint() override = default;
     bool HasCross() const { return GetJointType() == eUniversal; }
-    void AxesChanged() override;
+    void TurnFrames(const VEQTYV3x3Matrix& world) override;
     void AddRows(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
     VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const override;

@@ -70,8 +70,7 @@ void VEQDynForceElement::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputF
 void VEQDynForceElement::UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) {
     VEQDynElementParameter* own = parameter->GetOwner() == this ? FindParameter(parameter->GetOutputParam()) : nullptr;
     if (!own) return VEQDynImplClass::UpdateInnerParameter(parameter, expression);
-    own->holder.SetExpressionParameter(parameter, expression);
     own->holder.SetDistanceUnitPower(own->distancePower);
     own->holder.SetMassUnitPower(own->massPower);
-    WakeBodies();
+    if (own->holder.SetExpressionParameter(parameter, expression)) WakeBodies();
 }
