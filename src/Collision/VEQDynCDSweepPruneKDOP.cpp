@@ -152,9 +152,5 @@ void VEQDynCDSweepPruneKDOP::Sort(Axis& axis) {
 }
 
 bool VEQDynCDSweepPruneKDOP::Overlap(int i, int j) const {
-    const VEQDynKDOP &a = *bounds_[static_cast<std::size_t>(i)], &b = *bounds_[static_cast<std::size_t>(j)];
-    for (int d = 0; d < a.GetNbAxes(); ++d) {
-        if (a[d].lower > b[d].upper || b[d].lower > a[d].upper) return false;
-    }
-    return true;
+    return bounds_[static_cast<std::size_t>(i)]->Overlaps(*bounds_[static_cast<std::size_t>(j)]);
 }

@@ -106,6 +106,7 @@ void VEQDynSolver::AddCollidable(VEQDynCollidable* collidable) {
 void VEQDynSolver::RemovePhysical(VEQDynCollidable* collidable) {
     if (!collidable || collidable->solverPlace < 0 || collidable->GetSolver() != this) return;
     const VEQDynPublicRef<VEQDynCollidable> held(collidable);
+    if (collidable->GetForceField()) WakeWhereItWas(*collidable);
 
     // The last one takes its place.
     const std::size_t place = static_cast<std::size_t>(collidable->solverPlace);
@@ -159,6 +160,14 @@ void VEQDynSolver::WakeAll() {
         if (collidable->IsOutsideWorld())  // the world's box may hold it by now
             collidable->SetMotionMode(collidable->GetMotionMode(), collidable->IsAwake(), false);
         collidable->WakeUp();
+    }
+}
+
+/// Who rests in a field, as under a ceiling to which water lifts him, has to learn when the field has gone. The
+/// detector has not looked yet where that is now.
+void VEQDynSolver::WakeWhereItWas(const VEQDynCollidable& field) {
+    for (const auto& collidable : collidables_) {
+        if (!collidable->IsAwake() && collidable->GetKDOP().Overlaps(field.GetKDOP())) collidable->WakeUp();
     }
 }
 

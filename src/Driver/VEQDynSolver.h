@@ -207,6 +207,7 @@ private:
     void PrepareControllers(double share);
     void TakeOverChanges();
     void LookForChanges();
+    void WakeWhereItWas(const VEQDynCollidable& field);
     unsigned Substep();
     TakenStep TryStep();
     void CompleteSubstep();

@@ -130,6 +130,9 @@ void VEQDynSolver::TakeOverChanges() {
     ForgetContactsOfThoseWhoLeft();
     const Revision latest = Revision::GetLatest();
     if (std::exchange(seen_, latest) != latest) LookForChanges();
+    for (std::size_t i = 0; i < modified_.size(); ++i) {  // those who wake may join them
+        if (modified_[i]->hasMoved && modified_[i]->GetForceField()) WakeWhereItWas(*modified_[i]);
+    }
     motionSolver_->FollowChanges(modified_);
     if (!modelChanged_) return;
     for (const auto& detector : externalDetectors_) {

@@ -155,6 +155,38 @@ TEST(Water, LetsHeavyBodiesSinkAndLightOnesOnlyWhileItIsThere) {
 }
 
 /// A box has four contacts with the ground below it, and still gets the force once.
+TEST(Water, LetsGoOfWhatItHasLiftedToACeilingWhenItGoes) {
+    struct Case {
+        const char* what;
+        void (*change)(Scene&, TYVDynCollidable* basin, TYVDynBuoyancy* water);
+    };
+    const Case cases[] = {
+        {"drained", [](Scene& s, auto* basin, auto*) { s.solver->RemoveCollidable(basin); }},
+        {"carried away", [](Scene&, auto* basin, auto*) { basin->SetPosition(0, 0, -5); }},
+        {"shallow",
+         [](Scene&, auto* basin, auto*) { static_cast<TYVDynBox*>(basin->GetShape())->SetHalfExtents(2, 2, 0.01); }},
+        {"without its field", [](Scene&, auto* basin, auto*) { basin->SetForceField(nullptr); }},
+        {"thin", [](Scene&, auto*, auto* water) { water->SetFluidDensity(0.01); }},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        Scene scene;
+        scene.Box({1, 1, 0.1}, 1.0, {0, 0, 1.1})->SetFixed(true);
+        TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.9});
+        TYVDynCollidable* basin =
+            scene.Keep(scene.Factory()->CreateCollidable(scene.Keep(scene.Factory()->CreateBox(2, 2, 1))));
+        basin->SetPosition(0, 0, 1);
+        TYVDynBuoyancy* water = scene.Keep(scene.Factory()->CreateBuoyancy(1.0, 1.0));
+        basin->SetForceField(water);
+        scene.solver->AddCollidable(basin);
+        scene.Run(2.0);
+        ASSERT_FALSE(box->IsAwakeDynamic());
+        c.change(scene, basin, water);
+        scene.Run(0.5);
+        EXPECT_LT(scene.Position(box).z, 0.8);
+    }
+}
+
 TEST(ForceField, PushesWhatTouchesItsCollidable) {
     for (double scale : {1.0, 10.0}) {
         Scene scene({.gravity = {}, .scaleDistance = scale, .scaleMass = 2.0});

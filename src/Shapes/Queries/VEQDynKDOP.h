@@ -30,6 +30,13 @@ public:
     void Resize(int nbAxes) { intervals_.resize(static_cast<std::size_t>(nbAxes)); }
     VEQDynInterval& operator[](int axis) { return intervals_[static_cast<std::size_t>(axis)]; }
     const VEQDynInterval& operator[](int axis) const { return intervals_[static_cast<std::size_t>(axis)]; }
+    /// Those without axes are nowhere.
+    bool Overlaps(const VEQDynKDOP& other) const {
+        constexpr auto meet = [](const VEQDynInterval& a, const VEQDynInterval& b) {
+            return a.lower <= b.upper && b.lower <= a.upper;
+        };
+        return !intervals_.empty() && std::ranges::equal(intervals_, other.intervals_, meet);
+    }
 
 private:
     std::vector<VEQDynInterval> intervals_;
