@@ -37,7 +37,7 @@ void VEQDynDualAxisJoint::SetAxisOf(int axis, VEQTYV3Vector direction, VEQTYV3Ve
 void VEQDynDualAxisJoint::SetPointOf(int axis, const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
     const VEQTYV3Point world = relativeTo ? relativeTo->GetTransformation() * point : point;
     if (!std::isfinite(world.SquareNorm())) return;
-    axes_[axis].point = GetCarrier(axis).GetTransformationRef().Inverse() * world;
+    Change(*this, axes_[axis].point, GetCarrier(axis).GetTransformationRef().Inverse() * world);
     SetAnchorPoint(GetPoint(0));
 }
 

@@ -10,8 +10,8 @@ void VEQDynEquationParameterJoint::SetCoupledDofs(VEQDynJoint* first, VEQDynJoin
     joints_[1] = VEQDynPublicRef<VEQDynJoint>(second);
     dofs_[0] = firstDof;
     dofs_[1] = secondDof;
-    if (!IsCoupled()) return;
     for (const int end : {0, 1}) {
+        if (!IsCoupled()) break;
         joints_[end]->UpdateDofValues(true);
         VEQDynDofValues values;
         joints_[end]->GetDofValues(dofs_[end], values);
