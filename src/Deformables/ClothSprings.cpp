@@ -11,22 +11,20 @@
 
 namespace {
 
-/// How a thin sheet answers when its ends come together (Choi and Ko, Stable but Responsive Cloth, 2002): force over
-/// stiffness by the ratio of the lengths, and its derivative. Near the length at rest the curve goes on as a line.
 constexpr double lineBegins = 0.95f, slopeOfLine = 62.184017181396484;
 
-double ComputeBuckling(double r) {
+}  // namespace
+
+double VEQDynClothSpring::ComputeBuckling(double r) {
     if (r >= lineBegins) return (r - 1.0) * slopeOfLine;
     return (((34.19300079345703 - 11.541000366210938 * r) * r - 39.08300018310547) * r + 23.115999221801758) * r -
            9.713000297546387;
 }
 
-double ComputeBucklingSlope(double r) {
+double VEQDynClothSpring::ComputeBucklingSlope(double r) {
     if (r >= lineBegins) return slopeOfLine;
     return ((102.5790023803711 - 46.16400146484375 * r) * r - 78.16600036621094) * r + 23.115999221801758;
 }
-
-}  // namespace
 
 void VEQDynClothSpring::Update(const VertexVectors& x, const VertexVectors& v, bool isFree, bool touches,
                                const Behaviour& behaviour) {
@@ -35,35 +33,12 @@ void VEQDynClothSpring::Update(const VertexVectors& x, const VertexVectors& v, b
     way = x[static_cast<std::size_t>(b)] - x[static_cast<std::size_t>(a)];
     now = way.Norm();
     if (!(now > 0.0)) return;
+    inverse = 1.0 / now;
     if (behaviour.isUnilateral && !touches) {
         if (kind == eBending ? now >= length : kind != eSelfCollision && now < length) return;
     }
     speed = v[static_cast<std::size_t>(b)] - v[static_cast<std::size_t>(a)];
     state = kind == eBending && behaviour.buckles ? eBuckling : eLinear;
-}
-
-VEQTYV3Vector VEQDynClothSpring::ComputeForce() const {
-    if (state == eInactive) return {};
-    const double pull = stiffness * (state == eLinear ? now - length : ComputeBuckling(GetRatio())) / now;
-    if (state == eBucklingIsotropicDamping) return pull * way + damping * speed;
-    return (pull + damping * Dot(speed, way) / (now * now)) * way;
-}
-
-VEQDynClothSpring::Jacobian VEQDynClothSpring::ComputePositionJacobian() const {
-    const double square = now * now;
-    if (state == eInactive) return {0.0, 0.0};
-    if (state == eLinear) {
-        const double shrunk = stiffness * length / now;
-        // Under pressure the ends would be driven aside.
-        return {shrunk / square, now >= length ? stiffness - shrunk : 0.0};
-    }
-    return {ComputeBucklingSlope(GetRatio()) * stiffness / length / square, 0.0};
-}
-
-VEQDynClothSpring::Jacobian VEQDynClothSpring::ComputeVelocityJacobian() const {
-    if (state == eInactive) return {0.0, 0.0};
-    if (state == eBucklingIsotropicDamping) return {0.0, damping};
-    return {damping / (now * now), 0.0};
 }
 
 void ClothSprings::Build(const VEQDynMesh& mesh) {

@@ -22,6 +22,7 @@ struct VEQDynClothSpring {
     VEQTYV3Vector way = {};    // from A to B
     VEQTYV3Vector speed = {};  // of B relative to A
     double now = 1.0;          // length of the way
+    double inverse = 1.0;      // of the length
 
     struct Behaviour {
         bool buckles = false;       // bending springs give way under pressure as thin sheets do
@@ -40,7 +41,35 @@ struct VEQDynClothSpring {
 
 private:
     double GetRatio() const { return now / length; }
+    /// How a thin sheet answers when its ends come together (Choi and Ko, Stable but Responsive Cloth, 2002): force
+    /// over stiffness by the ratio of the lengths, and its derivative. Near the length at rest the curve goes on as a
+    /// line.
+    static double ComputeBuckling(double ratio);
+    static double ComputeBucklingSlope(double ratio);
 };
+
+inline VEQTYV3Vector VEQDynClothSpring::ComputeForce() const {
+    if (state == eInactive) return {};
+    const double pull = inverse * stiffness * (state == eLinear ? now - length : ComputeBuckling(GetRatio()));
+    if (state == eBucklingIsotropicDamping) return pull * way + damping * speed;
+    return (pull + damping * Dot(speed, way) * inverse * inverse) * way;
+}
+
+inline VEQDynClothSpring::Jacobian VEQDynClothSpring::ComputePositionJacobian() const {
+    if (state == eInactive) return {0.0, 0.0};
+    if (state == eLinear) {
+        const double shrunk = inverse * stiffness * length;
+        // Under pressure the ends would be driven aside.
+        return {shrunk * inverse * inverse, now >= length ? stiffness - shrunk : 0.0};
+    }
+    return {ComputeBucklingSlope(GetRatio()) * stiffness / length * inverse * inverse, 0.0};
+}
+
+inline VEQDynClothSpring::Jacobian VEQDynClothSpring::ComputeVelocityJacobian() const {
+    if (state == eInactive) return {0.0, 0.0};
+    if (state == eBucklingIsotropicDamping) return {0.0, damping};
+    return {damping * inverse * inverse, 0.0};
+}
 
 /// Springs of a cloth: along the edges of its mesh, across its quads, and from one triangle or quad to the next.
 struct ClothSprings {

@@ -30,15 +30,21 @@ private:
     /// passes through the springs very often.
     using Quick = Eigen::Vector4f;
     static Quick MakeQuick(const VEQTYV3Vector& v) { return Eigen::Vector4d(v.x, v.y, v.z, 0.0).cast<float>(); }
+    static VEQTYV3Vector Export(const Quick& v) { return {v[0], v[1], v[2]}; }
     /// What a spring adds to the matrix between its ends: way wayᵀ + across · I.
     struct Entry {
         Quick way;
         int a, b;
         float across;
     };
+    struct Columns {
+        Quick x = Quick::Zero(), y = Quick::Zero(), z = Quick::Zero();
+        Quick operator*(const Quick& v) const { return v[0] * x + v[1] * y + v[2] * z; }
+    };
     /// Symmetric matrix.
     struct Block {
         float xx, yy, zz, xy, xz, yz;
+        Columns GetColumns() const { return {{xx, xy, xz, 0.0f}, {xy, yy, yz, 0.0f}, {xz, yz, zz, 0.0f}}; }
         VEQTYV3Vector operator*(const VEQTYV3Vector& v) const {
             return {xx * v.x + xy * v.y + xz * v.z, xy * v.x + yy * v.y + yz * v.z, xz * v.x + yz * v.y + zz * v.z};
         }
@@ -62,16 +68,19 @@ private:
     void AddSprings(double h);
     void InvertDiagonal();
     void FilterVelocities(VertexVectors& velocities) const;
-    void FilterForces(VertexVectors& forces) const;
-    void HoldBack(VertexVectors& vectors) const;
+    void HandOnForces(VertexVectors& forces) const;
     void Multiply(const VertexVectors& x, VertexVectors& product);
     int Solve();
+    int Search(double goal);
+    void Pull();
+    void CarryPassengers(ModelArray<Quick>& velocities) const;
+    double PullCarriers();
     void PushCarriers(double share, double h);
     VEQTYV3Vector GetSliding(std::size_t i, const VEQTYV3Vector& velocity) const;
     void LimitFriction();
     void FindFriction(double effective);
 
-    VertexVectors changes_;        // of the velocities, in the last step
+    VertexVectors changes_;        // of the velocities in the last step, but for those that contacts demanded
     VertexVectors displacements_;  // of the last step
     VertexVectors ways_;           // expected in the step under way
     VertexVectors prescribed_;     // changes of velocity that contacts demand
@@ -86,5 +95,7 @@ private:
     ModelArray<VEQTYV3x3Matrix> diagonal_;
     ModelArray<Block> inverses_;  // of its blocks
     VertexVectors residual_, direction_, product_, preconditioned_;
+    ModelArray<Quick> remainders_, answers_, moves_;  // residual, preconditioned, and solution in the search
+    ModelArray<Columns> columns_;
     double formerStep_ = 0.0;
 };
