@@ -184,6 +184,27 @@ TEST_P(Messages, TellWhatIsWrongUntilTheHostMendsIt) {
     }
 }
 
+/// A spring that drives what it should damp takes a mechanism beyond all bounds. The step does not take for ever, and
+/// says what has stopped it.
+TEST(Mechanism, ThatCannotGoOnIsGivenUp) {
+    for (const double step : {0.01, 10.0}) {
+        Mechanism m({.step = step});
+        m.solver->SetIntegratorType(TYVDyn_DASSL);
+        TYVDynDofSpring* spring = m.Keep(m.Factory()->CreateDofSpring(m.hinge, 0));
+        spring->SetDamping(-1e6);
+        m.solver->AddSpring(spring);
+        EXPECT_EQ(m.solver->Simulate(), failed);
+        const auto& said = m.messages.entries;
+        ASSERT_GE(said.size(), 2u);
+        EXPECT_EQ(said.front().level, TYVDynMessageLevel_WARNING);
+        EXPECT_EQ(said.front().id, TYVDynMessageID_INTEGRATOR);
+        EXPECT_EQ(said.front().text.rfind("DASSL [ ERROR]  Solve At  MSG_TIME", 0), 0u) << said.front().text;
+        EXPECT_EQ(said.back().level, TYVDynMessageLevel_FATAL);
+        m.solver->RemoveSpring(spring);
+        EXPECT_EQ(m.solver->Simulate(), done);
+    }
+}
+
 /// A plate on hundreds of balls is one large problem: the host hears how large, and the balls carry the plate.
 TEST(ManyContacts, AreReportedAndHold) {
     struct : MessageLog {
