@@ -92,7 +92,7 @@ unsigned VEQDynSolver::FollowSubstep() {
         ReportTolerances();
         SetTime(substep_ == left ? end : GetTime() + substep_);
         if (met.isContact && isFollowed) Strike();
-        if (met.Is()) KeepContactForces();
+        if (met.Is() && end - GetTime() <= shortest) KeepContactForces();
         if (!stateEvents_.empty()) NoteStateEvents();
     }
     substep_ = GetTime() - (end - whole);
