@@ -23,8 +23,8 @@ double GetFarthestTurn(TYVDynIntegratorType type) {
     }
 }
 
-/// Radians of a vibration in a step. Explicit methods diverge from twice as many on, and what is found of a vibration is
-/// rather too slow.
+/// Radians of a vibration in a step. Explicit methods diverge from twice as many on, and what is found of a vibration
+/// is rather too slow.
 constexpr double fastest = 1.0;
 
 /// Share by which a step lets a vibration grow that nothing damps; the step is so many radians of it.
