@@ -15,7 +15,7 @@ constexpr int maxIterations = 100;
 
 }  // namespace
 
-ConvexPair::Gap ConvexPair::FindGap(VEQTYV3Vector direction, double enough) {
+ConvexPair::Gap ConvexPair::FindGap(VEQTYV3Vector direction, double enough, double precision) {
     const double rounding = 1e-15 * cso_.GetSize(), touching = touchingRatio * cso_.GetSize();
     const double margin = GetMargin();
     if (!(direction.NormalizeRobustly() > 0.0)) direction = {1, 0, 0};
@@ -26,7 +26,7 @@ ConvexPair::Gap ConvexPair::FindGap(VEQTYV3Vector direction, double enough) {
         const double atLeast = Dot(vertex.w, direction);
         if (atLeast - margin > enough) return {atLeast - margin, direction};
         // Of curved shapes every step finds another point.
-        if (distance - atLeast <= precision_ * distance + rounding) break;
+        if (distance - atLeast <= precision * distance + rounding) break;
         simplex_.AddVertex(vertex);
         const double nearer = simplex_.GetNearestPoint().Norm();
         if (simplex_.SurroundsOrigin() || nearer <= touching) return {-infinity, {}};
@@ -37,26 +37,48 @@ ConvexPair::Gap ConvexPair::FindGap(VEQTYV3Vector direction, double enough) {
     return {distance - margin, direction};
 }
 
-/// The polytope gives the normal of a curved surface only roughly. Moved apart along it, the shapes show theirs exactly
-/// in the gap; a few such steps lead to the least depth nearby.
 VEQDynExpandingPolytope::Penetration ConvexPair::FindPenetration() {
-    auto best = polytope_.Compute(cso_, simplex_, 1e-6 * cso_.GetSmallerSize());
-    if (best.isExact) return best;
+    auto found = polytope_.Compute(cso_, simplex_, 1e-6 * cso_.GetSmallerSize());
+    if (!found.isExact) Improve(found, precision_);
+    return found;
+}
+
+/// The polytope gives the normal of a curved surface only roughly. Moved apart along it, the shapes show theirs exactly
+/// in the gap; a few such steps lead to the least depth nearby. False: none has led anywhere.
+bool ConvexPair::Improve(VEQDynExpandingPolytope::Penetration& found, double ofFirstStep) {
     const VEQDynCSO overlapping = cso_;
-    const double clearance = 1e-2 * cso_.GetSmallerSize(), precision = precision_ * cso_.GetSmallerSize();
-    for (int i = 0; i < 10; ++i) {
-        const VEQTYV3Vector way = (best.depth + clearance) * best.normal;
+    // In a gap that is narrow for how the surfaces are curved the search would take many times as long.
+    const double clearance = 0.4 * cso_.GetSmallerSize();
+    constexpr int maxSteps = 10;
+    for (int i = 0; i < maxSteps; ++i) {
+        const double precision = i == 0 ? ofFirstStep : precision_;
+        const VEQTYV3Vector way = (found.depth + clearance) * found.normal;
         cso_.MoveB(way);
-        const Gap gap = FindGap(-best.normal, infinity);
+        const Gap gap = FindGap(-found.normal, infinity, precision);
         cso_ = overlapping;
         const double depth = -(gap.distance + GetMargin()) - Dot(way, gap.normal);
-        if (!(depth < best.depth)) break;  // also when the cores still overlap
-        const bool isLast = best.depth - depth < precision;
-        best = {-gap.normal, depth, simplex_.GetWitness(), false};
-        best.witness.pointB -= way;
+        if (!(depth < found.depth + precision * cso_.GetSmallerSize()))
+            return i > 0;  // also when the cores still overlap
+        const bool isLast = precision == precision_ && found.depth - depth < precision * cso_.GetSmallerSize();
+        found = {-gap.normal, depth, simplex_.GetWitness(), false};
+        found.witness.pointB -= way;
         if (isLast) break;
     }
-    return best;
+    return true;
+}
+
+std::optional<VEQDynCDContact> ConvexPair::FindContactNear(const VEQTYV3Vector& normal, double deepest, double enough) {
+    VEQDynExpandingPolytope::Penetration found{-normal, Dot(cso_.GetSupport(-normal).w, -normal), {}, false};
+    constexpr double near = 1e-6;    // precise enough for the first step, which only leads there
+    constexpr double turned = 10.0;  // the normal may have, with one of the shapes
+    if (!(found.depth <= turned * deepest)) return {};
+    const bool areApart = found.depth + GetMargin() < -enough;
+    if (!areApart && (!Improve(found, std::max(precision_, near)) || found.depth > deepest)) return {};
+    VEQDynCDContact contact;
+    contact.normal = -found.normal;
+    contact.depth = GetMargin() + found.depth;
+    contact.point = found.witness.pointB + cso_.GetMarginB() * contact.normal;
+    return contact;
 }
 
 VEQDynCDContact ConvexPair::FindDeepestContact(const Gap& gap) {

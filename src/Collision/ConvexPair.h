@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynExpandingPolytope.h"
 
@@ -12,7 +14,7 @@ public:
     }
     /// Error that curved shapes may leave in gaps and depths, as a share of these or of the smaller shape. Contacts of
     /// a step need no more than the rough one.
-    static constexpr double exact = 1e-11, rough = 1e-8;
+    static constexpr double exact = 1e-11, rough = 1e-9;
     void SetPrecision(double precision) { precision_ = precision; }
 
     struct Gap {
@@ -22,11 +24,16 @@ public:
     /// Begins with a guess of the normal: a good one, such as the last result for shapes that have hardly moved since,
     /// saves most of the work. Stops early when the gap is wider than `enough`; the distance is then one that the
     /// shapes have at least.
-    Gap FindGap(VEQTYV3Vector direction, double enough);
+    Gap FindGap(const VEQTYV3Vector& direction, double enough) { return FindGap(direction, enough, precision_); }
 
     /// Deepest contact of shapes that touch, after `FindGap` has given their gap. Moving A along the normal by the
     /// depth is the least that parts them.
     VEQDynCDContact FindDeepestContact(const Gap& gap);
+
+    /// The same from the normal of a contact that they have had, in a fraction of the time: null where the cores
+    /// overlap by more than a given depth. The depth is negative for shapes that are apart; by more than
+    /// `enough` it need not be exact.
+    std::optional<VEQDynCDContact> FindContactNear(const VEQTYV3Vector& normal, double deepest, double enough);
 
     /// How far A has to move along a unit direction to get free, and where the shapes then touch last.
     VEQDynCDContact FindContactAlong(const VEQTYV3Vector& direction, double precision);
@@ -39,7 +46,9 @@ public:
     int GetNbPolytopeIterations() const { return polytope_.GetNbIterations(); }
 
 private:
+    Gap FindGap(VEQTYV3Vector direction, double enough, double precision);
     VEQDynExpandingPolytope::Penetration FindPenetration();
+    bool Improve(VEQDynExpandingPolytope::Penetration& found, double ofFirstStep);
     Gap FindGapAfter(const VEQTYV3Vector& way, const VEQTYV3Vector& direction, VEQDynCSOVertex& witness);
     double GetWayOut(const VEQTYV3Vector& direction) const;
     double GetMargin() const { return cso_.GetMarginA() + cso_.GetMarginB(); }

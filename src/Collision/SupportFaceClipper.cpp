@@ -7,6 +7,11 @@
 
 namespace {
 
+/// Shapes are neither so small nor so large that the squares would matter.
+double GetLength(double x, double y) {
+    return std::sqrt(x * x + y * y);
+}
+
 /// Faces steeper than this against the contact normal show only an edge; the sine of three degrees.
 constexpr double steep = 0.05;
 
@@ -78,10 +83,10 @@ bool SupportFaceClipper::AreBeside(double margin) const {
         const double dx = points_[1].x - points_[0].x, dy = points_[1].y - points_[0].y;
         const double ex = points_[i].x - points_[0].x, ey = points_[i].y - points_[0].y;
         const double area = std::abs(dx * ey - dy * ex);
-        if (area > margin * std::max(std::hypot(dx, dy), std::hypot(ex, ey))) return false;
+        if (area > margin * std::max(GetLength(dx, dy), GetLength(ex, ey))) return false;
     }
     const auto isMargin = [&](double x, double y) {  // across such an edge
-        const double length = std::hypot(x, y);
+        const double length = GetLength(x, y);
         if (!(length > 0.0)) return false;
         const auto [fromA, toA] = a_.GetExtent(x / length, y / length);
         const auto [fromB, toB] = b_.GetExtent(x / length, y / length);
@@ -104,7 +109,7 @@ bool SupportFaceClipper::LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Ve
     const auto& capsule = static_cast<const VEQDynCapsule&>(shape);
     const VEQTYV3Vector end(0, 0, capsule.GetHalfLength());
     // The far end of the side, and the lowest point of the ball that has sunk in deeper.
-    const double c = capsule.GetCosine() / std::hypot(direction.x, direction.y);
+    const double c = capsule.GetCosine() / GetLength(direction.x, direction.y);
     const VEQTYV3Vector side(c * direction.x, c * direction.y, capsule.GetSine());
     const bool isTopDeeper = capsule.GetRadius2() + Dot(end, direction) > capsule.GetRadius1() - Dot(end, direction);
     const VEQTYV3Vector bottom = capsule.GetRadius1() * (isTopDeeper ? side : direction) - end;
@@ -207,7 +212,7 @@ void SupportFaceClipper::OverlapPolygon(const FlatFace& subject, const FlatFace&
     for (int edge = 0; edge < nbEdges && !points_.empty(); ++edge) {
         const auto& from = clip.corners[static_cast<std::size_t>(edge)];
         const auto& to = clip.corners[clip.Next(static_cast<std::size_t>(edge))];
-        const double dx = to.x - from.x, dy = to.y - from.y, length = std::hypot(dx, dy);
+        const double dx = to.x - from.x, dy = to.y - from.y, length = GetLength(dx, dy);
         if (!(length > 0.0)) continue;
         // Distance inside the edge; points on it are in, lest rounding cuts edges that lie on each other.
         const auto getInside = [&](const Point& p) {
@@ -236,7 +241,7 @@ void SupportFaceClipper::OverlapPolygon(const FlatFace& subject, const FlatFace&
 /// Lines touch along a stretch when they are parallel; others cross in the deepest contact.
 void SupportFaceClipper::OverlapLines() {
     const auto &a0 = a_.corners[0], &a1 = a_.corners[1], &b0 = b_.corners[0], &b1 = b_.corners[1];
-    const double dx = b1.x - b0.x, dy = b1.y - b0.y, length = std::hypot(dx, dy);
+    const double dx = b1.x - b0.x, dy = b1.y - b0.y, length = GetLength(dx, dy);
     if (!(length > tolerance_)) return;
     const auto getAlong = [&](const FlatFace::Corner& p) { return ((p.x - b0.x) * dx + (p.y - b0.y) * dy) / length; };
     const auto getBeside = [&](const FlatFace::Corner& p) { return (dx * (p.y - b0.y) - dy * (p.x - b0.x)) / length; };

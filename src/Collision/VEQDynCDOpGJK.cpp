@@ -6,6 +6,14 @@
 
 #include "Shapes/Meshes/VEQDynMesh.h"
 
+namespace {
+
+bool IsRound(const VEQDynShape& shape) {
+    return shape.GetKind() == eCylinder || shape.GetKind() == eCapsule || shape.GetKind() == eSphere;
+}
+
+}  // namespace
+
 TYVDynHRESULT VEQDynCDOpGJK::Reset(const VEQDynShape& a, const VEQDynShape& b) {
     if (!a.IsConvex() || !b.IsConvex()) return TYVDynFailure;
     return VEQDynCollisionDetectionOp::Reset(a, b);
@@ -20,6 +28,8 @@ void VEQDynCDOpGJK::ComputeProximity() {
     const VEQTYVTransformation placementOfB = placementA_.Inverse() * placementB_;
     if (!pair_.Set(*a_, *b_, placementOfB)) return;
     pair_.SetPrecision(proximityMode == eTouchOnly ? ConvexPair::rough : ConvexPair::exact);
+    FollowFormerNormal();
+    if (deepest_) return;
     double enough = std::numeric_limits<double>::infinity();
     if (proximityMode == eTouchOnly) enough = GetTolerance();
     if (proximityMode == eWithinReach) enough = std::max(GetTolerance(), proximityTolerance);
@@ -39,7 +49,24 @@ void VEQDynCDOpGJK::ComputeProximity() {
     }
 }
 
+/// Shapes that have sunk in deeper than at rest may have a shorter way out elsewhere. For two flat ones a polytope is
+/// as fast.
+void VEQDynCDOpGJK::FollowFormerNormal() {
+    deepest_.reset();
+    const bool isKnown = GetFormerNormal() != VEQTYV3Vector() && GetCustomDirection() == VEQTYV3Vector();
+    if (!isKnown || proximityMode != eTouchOnly || (!IsRound(*a_) && !IsRound(*b_))) return;
+    deepest_ = pair_.FindContactNear(placementA_.GetMatrix().MultTranspose(GetFormerNormal()), GetRestingDepth(),
+                                     GetTolerance());
+    if (!deepest_) return;
+    SetSearchDirection(deepest_->normal);
+    if (deepest_->depth < -GetTolerance()) return;
+    deepest_->depth = std::max(deepest_->depth, 0.0);
+    intersecting_ = inProximity_ = true;
+    distance_ = 0.0;
+}
+
 VEQDynCDContact VEQDynCDOpGJK::FindDeepestContact() {
+    if (deepest_) return *deepest_;
     const VEQTYV3Vector direction = placementA_.GetMatrix().MultTranspose(GetCustomDirection());
     if (direction == VEQTYV3Vector()) return pair_.FindDeepestContact(gap_);
     if (a_->GetKind() == ePoint && b_->GetKind() == eMesh) {

@@ -19,11 +19,13 @@ public:
 
 private:
     void ComputeProximity() override;
+    void FollowFormerNormal();
     TYVDynHRESULT ComputeContacts() override;
     /// In the frame of A.
     VEQDynCDContact FindDeepestContact();
 
     ConvexPair pair_;
     ConvexPair::Gap gap_{};
+    std::optional<VEQDynCDContact> deepest_;  // in the frame of A, where the former normal has led to it
     SupportFaceClipper clipper_;
 };

@@ -10,7 +10,7 @@ struct Nearest {
     double square = std::numeric_limits<double>::infinity();
     VEQTYV3Vector point;
     int nbVertices = 0;
-    int vertices[4];
+    int vertices[4];  // in their order
     double weights[4];
 };
 
@@ -49,7 +49,7 @@ Nearest OnTriangle(const Vertices& v, int a, int b, int c) {
     }
     Nearest best = OnEdge(v, a, b);
     KeepNearer(best, OnEdge(v, b, c));
-    KeepNearer(best, OnEdge(v, c, a));
+    KeepNearer(best, OnEdge(v, a, c));
     return best;
 }
 
@@ -79,13 +79,10 @@ void VEQDynCSOSimplex::AddVertex(const VEQDynCSOVertex& vertex) {
                                                : OnTetrahedron(vertices_);
     nearest_ = nearest.point;
     nbVertices_ = nearest.nbVertices;
-    VEQDynCSOVertex kept[maxVertices];
     for (int i = 0; i < nbVertices_; ++i) {
-        kept[i] = vertices_[nearest.vertices[i]];
+        if (nearest.vertices[i] != i) vertices_[i] = vertices_[nearest.vertices[i]];
         weights_[i] = nearest.weights[i];
     }
-    for (int i = 0; i < nbVertices_; ++i)
-        vertices_[i] = kept[i];
 }
 
 VEQDynCSOVertex VEQDynCSOSimplex::GetWitness() const {

@@ -45,6 +45,25 @@ void SortByElements(std::vector<VEQDynCDContact>& contacts) {
     }
 }
 
+/// Of the deepest contact of two convex bodies in the last step, from B towards A; zero for none.
+VEQTYV3Vector GetFormerNormal(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+    const VEQDynPhysical *bodyA = a.AsPhysical(), *bodyB = b.AsPhysical();
+    const auto isConvex = [](const VEQDynCollidable& collidable) {
+        return collidable.GetShape() && collidable.GetShape()->IsConvex();
+    };
+    if (!bodyA || !bodyB || !isConvex(a) || !isConvex(b)) return {};
+    const VEQDynCollision* deepest = nullptr;
+    for (const VEQDynCollisionMapItem* item : {bodyA->FindCollisionMapItem(b), bodyB->FindCollisionMapItem(a)}) {
+        if (!item || item->GetAge() != -1) continue;
+        for (const VEQDynRef<VEQDynCollision>& contact : item->GetCollisions()) {
+            if (!deepest || contact->GetContactInfo().depth > deepest->GetContactInfo().depth) deepest = contact.Get();
+        }
+    }
+    if (!deepest || deepest->StandsForPair()) return {};
+    const VEQTYV3Vector& normal = deepest->GetContactInfo().normal;
+    return deepest->GetCollidableA() == &a ? normal : -normal;
+}
+
 bool IsCompound(const VEQDynCollidable& collidable) {
     return collidable.GetShape()->GetKind() == eCompound;
 }
@@ -238,7 +257,9 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
         Pair& pair = pairs_[static_cast<std::size_t>(k)];
         pair.worker = thread;
         Worker& worker = *workers_[static_cast<std::size_t>(thread)];
-        worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j);
+        worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
+                                     GetFormerNormal(*collidables_[static_cast<std::size_t>(pair.i)],
+                                                     *collidables_[static_cast<std::size_t>(pair.j)]));
         ComputePair(pair, modelChanged, worker);
     });
 

@@ -21,7 +21,7 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::Reset(const VEQDynShape& a, const VEQD
     proximityTolerance = 1e-35;
     baseTolerance = 0.0;
     manifoldDepthRange = -1.0;
-    customDirection_ = searchDirection_ = {};
+    customDirection_ = searchDirection_ = formerNormal_ = {};
     operandData_[0].reset();
     operandData_[1].reset();
     return TYVDynSuccess;

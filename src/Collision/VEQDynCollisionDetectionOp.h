@@ -39,6 +39,10 @@ public:
     /// so only by faces that look that way. Other pairs have one way out. Next to no length takes the direction back.
     TYVDynHRESULT SetCustomDirection(const VEQTYV3Vector& direction);
 
+    /// Normal of the contact that the two have had in the last step, from B towards A in world axes. Bodies that have
+    /// hardly moved since and not sunk in deep still touch there, which is soon found.
+    void SetFormerNormal(const VEQTYV3Vector& normal) { formerNormal_ = normal; }
+
     /// One stage of a run alone, in this order: 0 tells whether the shapes touch, 1 finds the contacts that the first
     /// stage has left out. Later stages have nothing to add.
     TYVDynHRESULT RunStage(int stage);
@@ -113,6 +117,9 @@ protected:
     /// are moved apart at once.
     double GetRestingDepth() const { return 400.0 * tolerance_; }
 
+    /// Zero when there is none.
+    const VEQTYV3Vector& GetFormerNormal() const { return formerNormal_; }
+
     const VEQDynShape* a_;
     const VEQDynShape* b_;
     VEQTYVTransformation placementA_;
@@ -131,5 +138,5 @@ private:
     double tolerance_ = 0.0;
     VEQTYV3Vector searchDirection_;
     std::optional<VEQDynSupportMappingData> operandData_[2];
-    VEQTYV3Vector customDirection_;
+    VEQTYV3Vector customDirection_, formerNormal_;
 };

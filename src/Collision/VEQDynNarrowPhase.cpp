@@ -150,6 +150,7 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     if (!op) return false;
     op->SetPlacements(a.placement, b.placement);
     op->collisionMode = contacts ? VEQDynCollisionDetectionOp::eAllContacts : VEQDynCollisionDetectionOp::eFlagsOnly;
+    op->SetFormerNormal(swapped ? -formerNormal_ : formerNormal_);
     const bool isWarm = warmStart_.cache && contacts && a.leaf >= 0 && b.leaf >= 0;
     if (isWarm) {
         swapped ? RunWarm(*op, b.leaf, a.leaf) : RunWarm(*op, a.leaf, b.leaf);

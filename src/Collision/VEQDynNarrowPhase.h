@@ -23,8 +23,12 @@ public:
     /// knows never do.
     bool ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts);
     /// The collidables of the next pair, whose searches begin where they ended in the last pass. Without a cache, as at
-    /// first, they begin anew each time.
-    void BeginPair(VEQDynPairCDInitCacheMgr* cache, int i, int j) { warmStart_ = {cache, i, j}; }
+    /// first, they begin anew each time, or with the normal of a contact in the last step, from B towards A; zero for
+    /// none.
+    void BeginPair(VEQDynPairCDInitCacheMgr* cache, int i, int j, const VEQTYV3Vector& formerNormal) {
+        warmStart_ = {cache, i, j};
+        formerNormal_ = formerNormal;
+    }
     /// Pairs that the cache did not know, to be merged with it.
     std::vector<VEQDynPairCDInit>& GetNewPairs() { return newPairs_; }
     /// Coarser shapes around the two may tell that they are apart; a pair of them that no operator knows tells nothing.
@@ -46,5 +50,6 @@ private:
         VEQDynPairCDInitCacheMgr* cache;
         int i, j;
     } warmStart_{};
+    VEQTYV3Vector formerNormal_;
     std::vector<VEQDynPairCDInit> newPairs_;
 };

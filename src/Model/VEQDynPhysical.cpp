@@ -373,8 +373,8 @@ RestTimer::Support VEQDynPhysical::GetSupport() const {
 
 // Contacts of recent steps
 
-VEQDynCollisionMapItem* VEQDynPhysical::FindCollisionMapItem(const VEQDynCollidable& other) {
-    for (VEQDynCollisionMapItem& item : collisionMap_) {
+const VEQDynCollisionMapItem* VEQDynPhysical::FindCollisionMapItem(const VEQDynCollidable& other) const {
+    for (const VEQDynCollisionMapItem& item : collisionMap_) {
         if (item.GetOther() == &other) return &item;
     }
     return nullptr;

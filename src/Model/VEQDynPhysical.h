@@ -224,7 +224,10 @@ public:
     /// Contacts with the other object; an empty entry when there were none.
     VEQDynCollisionMapItem& GetCollisionMapItem(VEQDynCollidable& other);
     /// Null: they have not touched lately.
-    VEQDynCollisionMapItem* FindCollisionMapItem(const VEQDynCollidable& other);
+    const VEQDynCollisionMapItem* FindCollisionMapItem(const VEQDynCollidable& other) const;
+    VEQDynCollisionMapItem* FindCollisionMapItem(const VEQDynCollidable& other) {
+        return const_cast<VEQDynCollisionMapItem*>(std::as_const(*this).FindCollisionMapItem(other));
+    }
     /// Forgets what has not been renewed for −limit passes.
     void AgeCollisionMap(int limit);
     void RemoveCollisionMapEntriesOfThoseWhoLeft();

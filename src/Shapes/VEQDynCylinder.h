@@ -27,7 +27,7 @@ public:
         const double half = std::abs(axis.z) * halfHeight_ + std::sqrt(axis.x * axis.x + axis.y * axis.y) * radius_;
         return {-half, half};
     }
-    double GetDiameter() const override { return 2.0 * std::hypot(halfHeight_, radius_); }
+    double GetDiameter() const override { return 2.0 * std::sqrt(halfHeight_ * halfHeight_ + radius_ * radius_); }
     bool IsPointInside(double x, double y, double z, double tolerance) const override {
         return halfHeight_ + tolerance > std::abs(z) && (radius_ + tolerance) * (radius_ + tolerance) >= x * x + y * y;
     }
