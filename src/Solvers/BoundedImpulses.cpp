@@ -148,7 +148,8 @@ void BoundedImpulses::GatherSprings() {
     }
 }
 
-/// `yielding`: how much more the springs give way than in a step.
+/// `yielding`: how much more the springs give way than in a step. One that pulls along the row itself takes nothing
+/// along: it holds on to what stands still.
 double BoundedImpulses::ComputeResponseWithSprings(const Row& row, double yielding) {
     const std::size_t n = springs_.size();
     double response = Multiply(row, row);
@@ -156,15 +157,17 @@ double BoundedImpulses::ComputeResponseWithSprings(const Row& row, double yieldi
     springResponses_.clear();
     for (std::size_t i = 0; i < n; ++i) {  // Cholesky
         double* own = &springFactor_[i * n];
-        own[i] += yielding * rows_[springs_[i]].softness;
+        constexpr double along = 1.0 - 1e-9, loose = 1e30;
+        const double common = Multiply(row, rows_[springs_[i]]);
+        const bool isAlong = common * common >= along * Multiply(row, row) * own[i];
+        own[i] += yielding * rows_[springs_[i]].softness + (isAlong ? loose * own[i] : 0.0);
         const double whole = own[i];
         for (std::size_t k = 0; k <= i; ++k) {
             const double* other = &springFactor_[k * n];
             const double left = own[k] - std::inner_product(own, own + k, other, 0.0);
             own[k] = i == k ? std::sqrt(std::max(left, 1e-12 * whole)) : left / other[k];
         }
-        const double left = Multiply(row, rows_[springs_[i]]) -
-                            std::inner_product(springResponses_.begin(), springResponses_.end(), own, 0.0);
+        const double left = common - std::inner_product(springResponses_.begin(), springResponses_.end(), own, 0.0);
         springResponses_.push_back(left / own[i]);
         response -= springResponses_.back() * springResponses_.back();
     }

@@ -88,10 +88,11 @@ std::optional<VEQDynForceElement::Output> VEQDynDofController::ComputeOutput(TYV
     }
 }
 
-/// A controller that is off still tells what it did last.
+/// A controller that is off still tells what it did last, and one whose bodies sleep goes on holding them so.
 void VEQDynDofController::BeginStep() {
     FollowKind();
-    if (!IsEnabled()) return;
+    const auto sleeps = [](const VEQDynPhysical& body) { return body.proximityIsland != nullptr; };
+    if (!IsEnabled() || (joint_ && (sleeps(joint_->GetBodyA()) || sleeps(joint_->GetBodyB())))) return;
     action_ = {};
     if (!HasDof() || joint_->GetSolver() != GetSolver() || !GetSolver()->IsInJointCoordinates()) return;
     const VEQDynDofInfo info = joint_->GetDofInfo(dof_);

@@ -384,6 +384,30 @@ TEST(DofLimit, GivesBackWhatItDoesNotDampAndNeverPulls) {
     }
 }
 
+/// A damped spring on the same hinge hinders a motor no more than it pulls, however short the steps are.
+TEST(DofControllers, GetToTheirPlaceAgainstASpring) {
+    for (const double step : {0.0002, 0.002, 0.02}) {
+        Scene scene({.gravity = {}, .step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Floor(), *wheel = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, {});
+        TYVDynHingeJoint* hinge = scene.Hinge(ground, wheel, {}, {0, 0, 1});
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(hinge, 0));
+        spring->SetStiffness(5.0);
+        spring->SetDamping(2.0);
+        scene.solver->AddSpring(spring);
+        auto* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+        motor->SetJoint(hinge, 0);
+        motor->SetMotorType(TYVDyn_PositionMotor);
+        motor->SetTargetAndMaxForce(0.5, 10.0);
+        scene.solver->AddDofController(motor);
+        scene.Run(0.6);
+        double angle;
+        hinge->ComputeAngle(angle);
+        EXPECT_NEAR(angle, 0.5, 1e-6) << step;
+        EXPECT_NEAR(motor->GetForceUsed(), 2.5, 1e-3) << step;
+    }
+}
+
 /// A host gives a controller to one joint after the other, of other kinds, and may release them.
 TEST(DofControllers, KeepTheNumbersOfTheirHostWhateverTheirJointIs) {
     Scene scene({.metre = 1000.0, .scaleDistance = 10.0});
