@@ -12,9 +12,8 @@
 VEQDynMesh::VEQDynMesh(VEQMemAllocator& allocator, VEQDynIPolyMesh& polyMesh, bool buildAdjacency)
     : VEQDynShape(allocator, eMesh),
       polyMesh_(&polyMesh),
-      topology_(allocator),
+      isOnSurface_(allocator),
       reversed_(allocator),
-      normals_(allocator),
       borderLabels_(allocator),
       textureCoordinates_(allocator) {
     if (buildAdjacency && BuildAdjacencyMaps() == TYVDynSuccess) return;
@@ -35,7 +34,6 @@ void VEQDynMesh::SetDeforming(bool isDeforming) {
 }
 
 void VEQDynMesh::ForgetGeometry() {
-    normals_.clear();
     supportMap_.Reset();
     nbSupportSearches_ = 0;
     boxTree_.Reset();
@@ -51,19 +49,33 @@ TYVDynHRESULT VEQDynMesh::BuildAdjacencyMaps() {
     if (spatialHashContent_ == SpatialHashContent::Features) spatialHashContent_ = SpatialHashContent::Nothing;
     UpdateIndexRange();
     OrientTriangles();
-    const bool isBuilt = topology_.Build(*polyMesh_, reversed_);
-    if (!isDeforming_) {
-        ModelArray<VEQTYV3Vector> normals(static_cast<std::size_t>(lastTriangle_ + 1), GetMemAllocator());
-        for (int t = firstTriangle_; t <= lastTriangle_; ++t)
-            GetTriangleNormal(t, normals[static_cast<std::size_t>(t)]);
-        normals_ = std::move(normals);
-    }
+    topology_.Reset();
+    hasAdjacency_ = FindSurface();
     ComputeDiameter(true);
     if (!borderLabels_.empty()) {
         borderLabels_.clear();
         ComputeBorderLoops();
     }
-    return isBuilt ? TYVDynSuccess : TYVDynFailure;
+    return hasAdjacency_ ? TYVDynSuccess : TYVDynFailure;
+}
+
+std::unique_ptr<const VEQDynMeshTopology> VEQDynMesh::MakeTopology() const {
+    auto topology = std::make_unique<VEQDynMeshTopology>(GetMemAllocator());
+    if (hasAdjacency_) topology->Build(*polyMesh_, reversed_);
+    return topology;
+}
+
+/// Marks the vertices that triangles use; false when one of them is not there.
+bool VEQDynMesh::FindSurface() {
+    isOnSurface_.assign(static_cast<std::size_t>(polyMesh_->GetNbVertexSlots()), false);
+    for (VEQDynPolyMeshTriangleCursor t(*polyMesh_); !t.IsEnd(); t.Next()) {
+        for (int k = 0; k < 3; ++k) {
+            const int i = polyMesh_->GetTriangles()[3 * static_cast<std::ptrdiff_t>(t.index) + k];
+            if (!polyMesh_->IsUsedVertex(i)) return false;
+            isOnSurface_[static_cast<std::size_t>(i)] = true;
+        }
+    }
+    return true;
 }
 
 void VEQDynMesh::UpdateIndexRange() {
@@ -140,16 +152,16 @@ std::vector<int> VEQDynMesh::GetVertexNeighborsOfVertex(int i) const {
 }
 
 void VEQDynMesh::GetEdgeVertices(int e, int pair[2]) const {
-    const VEQDynMeshTopology::Edge& edge = topology_.GetEdges()[static_cast<std::size_t>(e)];
+    const VEQDynMeshTopology::Edge& edge = GetTopology().GetEdges()[static_cast<std::size_t>(e)];
     pair[0] = edge.a;
     pair[1] = edge.b;
 }
 
 TYVDynHRESULT VEQDynMesh::GetTriangleNeighborsOfBar(int a, int b, int& t1, int& t2) const {
     t1 = t2 = -1;
-    const int e = topology_.FindEdge(a, b);
+    const int e = GetTopology().FindEdge(a, b);
     if (e < 0) return TYVDynFailure;
-    const VEQDynMeshTopology::Edge& edge = topology_.GetEdges()[static_cast<std::size_t>(e)];
+    const VEQDynMeshTopology::Edge& edge = GetTopology().GetEdges()[static_cast<std::size_t>(e)];
     t1 = edge.t1;
     t2 = edge.t2;
     return TYVDynSuccess;
@@ -166,7 +178,7 @@ int VEQDynMesh::GetVertexFeatureId(int i) const {
 }
 
 int VEQDynMesh::GetEdgeFeatureId(int a, int b) const {
-    const int e = topology_.FindEdge(a, b);
+    const int e = GetTopology().FindEdge(a, b);
     return e >= 0 ? GetNbVertexIds() + e + 1 : 0;
 }
 

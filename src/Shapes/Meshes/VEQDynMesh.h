@@ -52,8 +52,11 @@ public:
 
     /// Fails, and leaves the mesh without adjacency, when a triangle names a vertex that is not there.
     TYVDynHRESULT BuildAdjacencyMaps();
-    bool HasAdjacency() const { return topology_.IsBuilt(); }
-    const VEQDynMeshTopology& GetTopology() const { return topology_; }
+    bool HasAdjacency() const { return hasAdjacency_; }
+    /// Made when somebody asks for the first time; without adjacency it knows nothing.
+    const VEQDynMeshTopology& GetTopology() const {
+        return topology_.Get([&] { return MakeTopology(); });
+    }
 
     /// Lowest and highest slot in use; the last one is −1 when there is none.
     int GetFirstVertex() const { return firstVertex_; }
@@ -69,23 +72,23 @@ public:
     /// Whether the oriented order differs from the stored one.
     bool IsReversed(int t) const;
     /// Triangle with these three vertices in any order, −1 when there is none.
-    int GetTriangleIndex(const int v[3]) const { return topology_.FindTriangle(*polyMesh_, v); }
+    int GetTriangleIndex(const int v[3]) const { return GetTopology().FindTriangle(*polyMesh_, v); }
 
-    int GetNbEdges() const { return static_cast<int>(topology_.GetEdges().size()); }
+    int GetNbEdges() const { return static_cast<int>(GetTopology().GetEdges().size()); }
     /// Number of the edge between two vertices, −1 when there is none.
-    int GetEdgeIdx(int a, int b) const { return topology_.FindEdge(a, b); }
+    int GetEdgeIdx(int a, int b) const { return GetTopology().FindEdge(a, b); }
     /// The lower vertex comes first.
     void GetEdgeVertices(int e, int pair[2]) const;
     /// Triangles on the edge, −1 where one is missing. Fails when there is no such edge.
     TYVDynHRESULT GetTriangleNeighborsOfBar(int a, int b, int& t1, int& t2) const;
 
     /// Triangles that use a vertex, in increasing order.
-    std::span<const int> GetTriangleNeighborsOfVertex(int i) const { return topology_.GetTriangles(i); }
+    std::span<const int> GetTriangleNeighborsOfVertex(int i) const { return GetTopology().GetTriangles(i); }
     /// Vertices joined to a vertex by an edge, in the order in which its triangles name them.
     std::vector<int> GetVertexNeighborsOfVertex(int i) const;
-    bool AreNeighborVertices(int a, int b) const { return topology_.FindEdge(a, b) >= 0; }
+    bool AreNeighborVertices(int a, int b) const { return GetTopology().FindEdge(a, b) >= 0; }
     /// Largest number of vertices joined to one.
-    int GetMaxValence() const { return topology_.GetMaxValence(); }
+    int GetMaxValence() const { return GetTopology().GetMaxValence(); }
 
     /// How triangles hang together by the positions of their corners. Not for a deforming mesh.
     const MeshPlaces& GetPlaces() const;
@@ -229,6 +232,8 @@ private:
     template <class Visit>
     void VisitCorners(int first, int last, Visit visit) const;
 
+    std::unique_ptr<const VEQDynMeshTopology> MakeTopology() const;
+    bool FindSurface();
     void UpdateIndexRange();
     void OrientTriangles();
     void ForgetGeometry();
@@ -245,11 +250,12 @@ private:
     bool isConvex_ = false;
     bool isDeforming_ = false;
 
-    VEQDynMeshTopology topology_;
+    bool hasAdjacency_ = false;
+    ModelArray<bool> isOnSurface_;  // by vertex slot: some triangle uses it; empty without adjacency
+    mutable OnDemand<VEQDynMeshTopology> topology_;
     int firstVertex_ = 0, lastVertex_ = -1;
     int firstTriangle_ = 0, lastTriangle_ = -1;
-    ModelArray<bool> reversed_;          // by triangle slot; empty when all are taken as stored
-    ModelArray<VEQTYV3Vector> normals_;  // unit, oriented, by triangle slot; empty for a deforming mesh
+    ModelArray<bool> reversed_;  // by triangle slot; empty when all are taken as stored
 
     VEQDynAABB box_;
     double diameter_ = 0.0;
@@ -276,7 +282,7 @@ template <class Function>
 void VEQDynMesh::ForEachVertex(Function function) const {
     const bool hasSurface = HasAdjacency() && lastTriangle_ >= 0;
     for (int i = firstVertex_; i <= lastVertex_; ++i) {
-        if (!polyMesh_->IsUsedVertex(i) || (hasSurface && topology_.GetTriangles(i).empty())) continue;
+        if (!polyMesh_->IsUsedVertex(i) || (hasSurface && !isOnSurface_[static_cast<std::size_t>(i)])) continue;
         const VEQTYV3Vector p = polyMesh_->GetPosition(i);
         if (std::isfinite(p.SquareNorm())) function(i, p);
     }

@@ -2,7 +2,7 @@
 
 double VEQDynMesh::ComputeBorderLength() const {
     double length = 0.0;
-    for (const VEQDynMeshTopology::Edge& edge : topology_.GetEdges()) {
+    for (const VEQDynMeshTopology::Edge& edge : GetTopology().GetEdges()) {
         if (edge.t2 < 0) length += (polyMesh_->GetPosition(edge.a) - polyMesh_->GetPosition(edge.b)).Norm();
     }
     return length;
@@ -13,7 +13,7 @@ void VEQDynMesh::ComputeBorderLoops() {
     enum : int { Inside = 0, Waiting = -1 };
     ModelArray<int> labels(static_cast<std::size_t>(polyMesh_->GetNbVertexSlots()), Inside, GetMemAllocator());
     std::vector<int> border;  // in the order in which the edges name the vertices
-    for (const VEQDynMeshTopology::Edge& edge : topology_.GetEdges()) {
+    for (const VEQDynMeshTopology::Edge& edge : GetTopology().GetEdges()) {
         for (const int i : {edge.a, edge.b}) {
             if (edge.t2 >= 0 || labels[static_cast<std::size_t>(i)] == Waiting) continue;
             labels[static_cast<std::size_t>(i)] = Waiting;
@@ -22,7 +22,7 @@ void VEQDynMesh::ComputeBorderLoops() {
     }
 
     const auto isBorderEdge = [&](int a, int b) {
-        return topology_.GetEdges()[static_cast<std::size_t>(topology_.FindEdge(a, b))].t2 < 0;
+        return GetTopology().GetEdges()[static_cast<std::size_t>(GetTopology().FindEdge(a, b))].t2 < 0;
     };
     int longest = 0;
     double greatestLength = -1.0;

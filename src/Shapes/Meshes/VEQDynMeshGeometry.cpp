@@ -145,10 +145,6 @@ bool VEQDynMesh::CheckFlatness(double tolerance) const {
 // Normals
 
 TYVDynHRESULT VEQDynMesh::GetTriangleNormal(int t, VEQTYV3Vector& normal, bool normalized) const {
-    if (normalized && t >= 0 && static_cast<std::size_t>(t) < normals_.size() && polyMesh_->IsLiveTriangle(t)) {
-        normal = normals_[static_cast<std::size_t>(t)];
-        return TYVDynSuccess;
-    }
     VEQTYV3Vector p[3];
     if (GetTriangleCorners(t, p) != TYVDynSuccess) return TYVDynFailure;
     normal = Cross(p[1] - p[0], p[2] - p[0]);
@@ -159,7 +155,7 @@ TYVDynHRESULT VEQDynMesh::GetTriangleNormal(int t, VEQTYV3Vector& normal, bool n
 /// Sum of weight(triangle) · unit normal over the triangles of a vertex, made a unit vector.
 template <class Weight>
 TYVDynHRESULT VEQDynMesh::SumNormals(int i, Weight weight, VEQTYV3Vector& normal) const {
-    const std::span<const int> triangles = topology_.GetTriangles(i);
+    const std::span<const int> triangles = GetTopology().GetTriangles(i);
     if (triangles.empty()) return TYVDynFailure;
     VEQTYV3Vector sum;
     for (const int t : triangles) {

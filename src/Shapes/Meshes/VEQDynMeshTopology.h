@@ -30,7 +30,6 @@ public:
     /// reverses none. Gives false and nothing but empty answers when a triangle names a vertex that is not there.
     bool Build(const VEQDynIPolyMesh& mesh, const ModelArray<bool>& reversed);
     void Clear() { *this = VEQDynMeshTopology(); }
-    bool IsBuilt() const { return !triangleOffsets_.empty(); }
 
     /// Triangles that use a vertex, in increasing order.
     std::span<const int> GetTriangles(int vertex) const { return GetList(triangles_, triangleOffsets_, vertex); }
