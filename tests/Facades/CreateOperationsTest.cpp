@@ -106,6 +106,7 @@ void ExpectNothingWithoutMemory(const char* what, bool (*use)(TYVDynFactory&, TY
     TYVDynMesh* ring =
         factory->CreateMesh(static_cast<int>(torus.vertices.size()), static_cast<int>(torus.triangles.size()),
                             &torus.vertices[0].x, torus.triangles[0].data());
+    ring->GetTYVDynMeshImpl().GetTopology();  // stays with the mesh once somebody has asked for it
     const int nbBlocks = factory.allocator.GetNbBlocksOut();
     for (const bool isOfHost : {true, false}) {
         bool isDone = false;
@@ -183,8 +184,7 @@ TEST(CreateOperations, TakeLargeArraysFromTheHost) {
         EXPECT_GE(factory.allocator.GetNbBytes() - before, least) << what;
     };
     constexpr std::size_t vertices = 3 * n * sizeof(double), indices = 3 * n * sizeof(int);
-    expect("mesh", vertices + 4 * indices,
-           [&](auto& f) { return f.CreateMesh(n, n, numbers.data(), triangles.data()); });
+    expect("mesh", vertices + indices, [&](auto& f) { return f.CreateMesh(n, n, numbers.data(), triangles.data()); });
     expect("quad mesh", vertices + 2 * indices, [](auto& f) { return f.CreateSquareQuadMesh(1.0, 5); });
     expect("height field", n * sizeof(double),
            [&](auto& f) { return f.CreateHeightField(n / 2, 2, 1, 1, numbers.data()); });

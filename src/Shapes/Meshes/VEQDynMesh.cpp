@@ -50,6 +50,7 @@ TYVDynHRESULT VEQDynMesh::BuildAdjacencyMaps() {
     UpdateIndexRange();
     OrientTriangles();
     topology_.Reset();
+    nbEdges_.Reset();
     hasAdjacency_ = FindSurface();
     ComputeDiameter(true);
     if (!borderLabels_.empty()) {
@@ -63,6 +64,15 @@ std::unique_ptr<const VEQDynMeshTopology> VEQDynMesh::MakeTopology() const {
     auto topology = std::make_unique<VEQDynMeshTopology>(GetMemAllocator());
     if (hasAdjacency_) topology->Build(*polyMesh_, reversed_);
     return topology;
+}
+
+/// Whoever only wants the number, as rays do for the ids of triangles, leaves no topology behind.
+int VEQDynMesh::GetNbEdges() const {
+    return nbEdges_.Get([&] {
+        const VEQDynMeshTopology* known = topology_.Find();
+        const auto counted = known ? nullptr : MakeTopology();
+        return std::make_unique<const int>(static_cast<int>((known ? known : counted.get())->GetEdges().size()));
+    });
 }
 
 /// Marks the vertices that triangles use; false when one of them is not there.

@@ -74,7 +74,7 @@ public:
     /// Triangle with these three vertices in any order, −1 when there is none.
     int GetTriangleIndex(const int v[3]) const { return GetTopology().FindTriangle(*polyMesh_, v); }
 
-    int GetNbEdges() const { return static_cast<int>(GetTopology().GetEdges().size()); }
+    int GetNbEdges() const;
     /// Number of the edge between two vertices, −1 when there is none.
     int GetEdgeIdx(int a, int b) const { return GetTopology().FindEdge(a, b); }
     /// The lower vertex comes first.
@@ -253,6 +253,7 @@ private:
     bool hasAdjacency_ = false;
     ModelArray<bool> isOnSurface_;  // by vertex slot: some triangle uses it; empty without adjacency
     mutable OnDemand<VEQDynMeshTopology> topology_;
+    mutable OnDemand<int> nbEdges_;
     int firstVertex_ = 0, lastVertex_ = -1;
     int firstTriangle_ = 0, lastTriangle_ = -1;
     ModelArray<bool> reversed_;  // by triangle slot; empty when all are taken as stored
