@@ -125,8 +125,14 @@ private:
     void AddFour(std::size_t first);
     Run EndRun();
     Row& AddTo(ModelArray<Row>& rows);
+    struct DriveGroup {
+        int first, nbDrives;
+        std::size_t matrix;  // in `matrix_`
+    };
+    void GroupDrives();
     void MeasureDrives();
-    bool SolveDrives(double share);
+    void MeasureDrives(const DriveGroup& group);
+    bool SolveDrives(const DriveGroup& group, double share);
 
     struct alignas(32) Block {
         Four rows[3] = {};
@@ -140,6 +146,8 @@ private:
     ModelArray<Change> changes_;
     ModelArray<Course> courses_;
     ModelArray<Row> drives_;
+    std::vector<DriveGroup> driveGroups_;
+    std::vector<int> firstDrives_;                                    // that use each block of y
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;  // of the drives
     BoundedQuadratic quadratic_;
     bool areDrivesSolved_ = true;
