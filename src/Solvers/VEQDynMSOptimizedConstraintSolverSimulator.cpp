@@ -14,16 +14,13 @@ namespace {
 
 constexpr int nbCorrectionSweeps = 5;
 
-/// What falls farther than its own size in a step, as under a press, is held exactly or not at all. That takes long
-/// where many bodies touch.
+/// What falls farther than its own size in a step, as under a press, is held exactly or not at all.
 bool IsPressedHard(const VEQDynMSSimuIsland& island, double h) {
-    constexpr std::size_t mostBodies = 20;
-    const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
-    return bodies.size() <= mostBodies && std::ranges::any_of(bodies, [&](VEQDynPhysical* body) {
-               body->ComputeResultantForce(h);
-               const double push = body->GetAppliedForce(false).force.Norm() * body->GetState().inverseMass;
-               return h * h * push > body->GetRadius();
-           });
+    return std::ranges::any_of(island.GetBodies(), [h](VEQDynPhysical* body) {
+        body->ComputeResultantForce(h);
+        const double push = body->GetAppliedForce(false).force.Norm() * body->GetState().inverseMass;
+        return h * h * push > body->GetRadius();
+    });
 }
 
 /// Whether all that touch are hardly on their way. The errors of rough impulses are as large as their motion then: they
@@ -67,7 +64,7 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     if (!(step > 0.0)) return 0;
     island_ = &island;
     MotionSettings::Exactness wanted = settings_.GetExactness(false);
-    constexpr MotionSettings::Exactness exact{1e-7, 100};
+    constexpr MotionSettings::Exactness exact{1e-7, 400};  // reaches through a dozen bodies on each other
     const bool isPressedHard = !island.HasJoints() && IsPressedHard(island, step);
     if (isPressedHard) wanted = {exact.tolerance, std::max(wanted.maxIterations, exact.maxIterations)};
     if (isPressedHard || island.HasJoints()) {

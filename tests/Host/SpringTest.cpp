@@ -528,6 +528,23 @@ TEST(Forces, PressLightBodiesToTheFloor) {
     }
 }
 
+/// A wall of 60 bricks, of 100 g each, on one of which a weight of 100 kg is put.
+TEST(Forces, PressNothingThroughTheFloor) {
+    Scene scene;
+    scene.Floor();
+    std::vector<TYVDynRigidBody*> bricks;
+    for (int i = 0; i < 60; ++i)
+        bricks.push_back(
+            scene.Box({0.05, 0.05, 0.05}, 0.1, {0.1 * (i % 5) + 0.001 * (i / 5 % 3), 0, 0.05 + 0.1 * (i / 5)}));
+    scene.Run(0.1);
+    TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(bricks[57]));
+    force->SetForce(0, 0, -1000.0);
+    scene.solver->AddForce(force);
+    scene.Run(0.1);
+    for (const TYVDynRigidBody* brick : bricks)
+        EXPECT_GT(scene.Position(brick).z, 0.045);
+}
+
 /// A plunger of 100 g, pressed to the floor by a thousand newtons.
 TEST(Spring, PressesLightBodiesToTheFloor) {
     for (const bool inJointCoordinates : {false, true}) {
