@@ -23,27 +23,48 @@ double Dot3(const double* a, const double* b) {
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
 }
 
+/// A matrix of stiffness or damping, taken apart into what the bodies answer each by itself.
+class Modes {
+public:
+    Modes(const Matrix& matrix, const Matrix& responses) {
+        const Eigen::LLT<Matrix> root(responses);
+        if (root.info() != Eigen::Success) return;
+        const Matrix l = root.matrixL();
+        const Eigen::SelfAdjointEigenSolver<Matrix> modes(l.transpose() * matrix * l);
+        values_ = modes.eigenvalues().cwiseMax(0.0);  // squares of the angular frequencies, or rates of decay
+        toModes_ = l.transpose().triangularView<Eigen::Upper>().solve(modes.eigenvectors());
+    }
+    /// False where nothing can move.
+    bool AreKnown() const { return values_.size() > 0; }
+    /// The matrix with each mode multiplied by a share that depends on its value.
+    template <class Share>
+    Matrix Take(const Share& share) const {
+        Vector values = values_;
+        for (double& value : values)
+            value *= share(value);
+        return toModes_ * values.asDiagonal() * toModes_.transpose();
+    }
+
+private:
+    Matrix toModes_;
+    Vector values_;
+};
+
 /// What the stiffness makes of the speeds during a step: h K, mode by mode as far as each speed is to count.
 struct ImplicitDamping {
     ImplicitDamping(const Matrix& stiffness, const Matrix& responses, double h, bool usesMeanSpeed, bool isBeam) {
-        const Eigen::LLT<Matrix> root(responses);
-        if (root.info() != Eigen::Success) {
+        const Modes modes(stiffness, responses);
+        if (!modes.AreKnown()) {
             after = h * stiffness;
             before = former = Matrix::Zero(stiffness.rows(), stiffness.cols());
             return;
         }
-        const Matrix l = root.matrixL();
-        const Eigen::SelfAdjointEigenSolver<Matrix> modes(l.transpose() * stiffness * l);
-        const Vector values = modes.eigenvalues().cwiseMax(0.0);  // squares of the angular frequencies
-        const Matrix toModes = l.transpose().triangularView<Eigen::Upper>().solve(modes.eigenvectors());
         const SpeedShares slow = GetSpeedShares(usesMeanSpeed);
         const StiffSpeedShares stiff =
             isBeam ? GetStiffSpeedShares(usesMeanSpeed) : StiffSpeedShares{0.0, slow.before, slow.after + 1.0};
-        const auto compute = [&](double ofSlow, double ofStiff) -> Matrix {
-            Vector shares = values;
-            for (double& value : shares)
-                value *= h * std::lerp(ofSlow, ofStiff, GetBraking(h * h * value));
-            return toModes * shares.asDiagonal() * toModes.transpose();
+        const auto compute = [&](double ofSlow, double ofStiff) {
+            return modes.Take(
+                [&](double square) { return h * std::lerp(ofSlow, ofStiff, GetBraking(h * h * square)); });
         };
         former = compute(0.0, stiff.former);
         before = compute(slow.before, stiff.before);
@@ -51,6 +72,12 @@ struct ImplicitDamping {
     }
     Matrix former, before, after;
 };
+
+/// The part of a damping that goes by the speed at the end of the step, where bodies go by the mean speed.
+Matrix TakeDampingAtEnd(const Matrix& damping, const Matrix& responses, double h) {
+    const Modes modes(damping, responses);
+    return modes.AreKnown() ? modes.Take([h](double rate) { return GetShareOfEndSpeed(h * rate); }) : damping;
+}
 
 }  // namespace
 
@@ -158,8 +185,8 @@ int VEQDynElasticJoint::ListRows(const VEQDynElasticLaw& law, JointRows& rows, i
 }
 
 /// With x the displacement and v its rate, the load in a step of length h is f = −K (x + h (γ v₋₁ + α v₀)) − G v₁,
-/// where G = D + h K β, and γ, α and β are the shares of the speeds. The rows need a diagonal softness: G = L P Lᵀ
-/// gives it, for the motions Lᵀ v.
+/// where G = D + h K β, and γ, α and β are the shares of the speeds. Of D, too, a share may count for v₀. The rows need
+/// a diagonal softness: G = L P Lᵀ gives it, for the motions Lᵀ v.
 void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     if (!element_.IsElastic()) return;
     const VEQDynElasticLaw law = ComputeLaw();
@@ -198,9 +225,10 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     const Matrix symmetric = 0.5 * (damping + damping.transpose());
     const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, usesMeanSpeed,
                                       element_.GetSpringType() == eBeam);
-    const Matrix whole = symmetric + ofStiffness.after;
+    const Matrix atEnd = usesMeanSpeed && !damping.isZero(0.0) ? TakeDampingAtEnd(symmetric, responses, h) : symmetric;
+    const Matrix whole = atEnd + ofStiffness.after;
     Vector load = stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +
-                  (damping - symmetric) * rate;
+                  (damping - atEnd) * rate;
 
     Matrix rest = whole;
     for (int k = 0; k < n; ++k) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 // Springs that are solved together with what they push: their force depends on the speed at the end of a step.
 
 /// What of a step's way counts for the force: shares of h times the speed before and after the step.
@@ -23,6 +25,13 @@ struct StiffSpeedShares {
 constexpr StiffSpeedShares GetStiffSpeedShares(bool usesMeanSpeed) {
     return usesMeanSpeed ? StiffSpeedShares{-0.05, 0.225, 0.325}
                          : StiffSpeedShares{-1.0 / 27.0, -7.0 / 27.0, 8.0 / 27.0};
+}
+
+/// How much the speed at the end of a step counts for a damping, and not the one before, so that the speed decays as it
+/// should: from the half for what decays slowly to all of it. `decay` is the rate times the length of the step.
+inline double GetShareOfEndSpeed(double decay) {
+    constexpr double small = 1e-3;  // below it the series is exact enough
+    return decay < small ? 0.5 + decay / 12.0 : 1.0 / -std::expm1(-decay) - 1.0 / decay;
 }
 
 /// How stiff a spring is for the step, from 0 to 1; or a further share of the speed at the end that counts: nothing for
