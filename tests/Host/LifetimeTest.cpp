@@ -288,6 +288,36 @@ TEST(Lifetime, AStepWithoutMemoryIsNoCrash) {
     EXPECT_GT(nbFailures, 0);
 }
 
+/// What needs little memory is done as if there were enough.
+TEST(Lifetime, ChangesAreNeverHalfDone) {
+    Vector places[2];
+    for (const bool isPoor : {false, true}) {
+        Scene scene;
+        TYVDynFactory& factory = scene.Factory();
+        TYVDynRigidBody* post = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 2});
+        post->SetFixed(true);
+        TYVDynRigidBody* arm = scene.Keep(factory.CreateRigidBody(scene.Keep(factory.CreateBox(0.5, 0.1, 0.1))));
+        arm->SetPosition(0.5, 0, 2);
+        TYVDynHingeJoint* hinge = scene.Keep(factory.CreateHingeJoint(post, arm));
+        hinge->SetAnchorPoint(0, 0, 2);
+        hinge->SetAxis(0, 1, 0);
+        TYVDynSpring* spring = scene.Keep(factory.CreateSpring(post, arm));
+        spring->SetStiffness(3.0);
+        scene.Factory().allocator.FailAfter(isPoor ? 0 : -1);
+        scene.solver->AddPhysical(arm);
+        scene.solver->AddJoint(hinge);
+        scene.solver->AddSpring(spring);
+        arm->SetUniqueStringId("a name that is too long to fit into the string itself");
+        arm->SetAngularVelocity(0, 1, 0);
+        scene.Factory().allocator.FailAfter(-1);
+        scene.Run(0.5);
+        places[isPoor] = scene.Position(arm);
+    }
+    EXPECT_EQ(places[0].x, places[1].x);
+    EXPECT_EQ(places[0].z, places[1].z);
+    EXPECT_LT(places[0].z, 1.9) << "it swings";
+}
+
 /// The host hears of it, and goes on as soon as there is memory again.
 TEST(Lifetime, OperationsBearAShortageOfMemory) {
     void (*const operations[])(Scene&) = {
