@@ -251,7 +251,7 @@ public:
     /// Places the elementary joints by the geometry that the joint holds.
     virtual void UpdateInternalJoints() {}
     /// Asked for before each step in joint coordinates: places elementary joints anew that come near a position in
-    /// which they would get stuck. Their degrees of freedom then start from 0 again.
+    /// which they would get stuck. Their degrees of freedom count on from there.
     virtual void RenewInternalJoints() {}
     /// The joint that this one was made for: one step up, or the host's joint at the top.
     VEQDynJoint& GetOriginalJoint(bool oneLevel);

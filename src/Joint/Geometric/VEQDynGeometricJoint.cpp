@@ -145,15 +145,33 @@ void VEQDynGeometricJoint::ForgetChain() {
     if (GetSolver()) GetSolver()->GetMotionSolver().SetModified(true);
 }
 
-void VEQDynGeometricJoint::PlaceChain(const JointChain& chain) {
+/// Frame B stands to frame A as it did before.
+void VEQDynGeometricJoint::GoOnFrom(VEQDynJoint& joint, const VEQTYVTransformation& placement,
+                                    const VEQDynDofValues* values) {
+    const VEQTYVTransformation world = joint.GetFrameA()->GetTransformation() * placement;
+    VEQTYVQuaternion orientation;  // free of the rounding that would add up
+    orientation.ImportMatrix(world.GetMatrix());
+    orientation.Normalize();
+    joint.GetFrameB()->SetWorldTransformation({world.GetVector(), orientation.GetMatrix()});
+    for (int k = 0; k < joint.GetNbDof(); ++k)
+        joint.SetDofValues(k, values[k]);
+}
+
+void VEQDynGeometricJoint::PlaceChain(const JointChain& chain, bool goesOn) {
     const bool isSame =
         std::ranges::equal(chain.steps, steps_, [](const auto& a, const auto& b) { return a.IsLike(b); });
     if (!isSame) MakeChain(chain);
+    goesOn &= isSame;
+    starts_.assign(steps_.size(), 0.0);
     if (isTorn_) return;
     VEQTYVTransformation ends[] = {GetFrameAPlacement(), GetFrameBPlacement()};
     for (std::size_t i = 0; i < steps_.size(); ++i) {
         const JointChain::Step& step = chain.steps[i];
         VEQDynJoint& joint = *GetElementaryJoints()[i];
+        const VEQTYVTransformation former = joint.ComputeRelativeFramePlacement();
+        VEQDynDofValues formerValues[3];
+        for (int k = 0; k < joint.GetNbDof(); ++k)
+            joint.GetDofValues(k, formerValues[k]);
         joint.SetAnchorPoint(step.anchor);
         if (step.type == ePointToPoint) {
             static_cast<VEQDynPointToPointJoint&>(joint).RefreshFrames();
@@ -163,12 +181,17 @@ void VEQDynGeometricJoint::PlaceChain(const JointChain& chain) {
         if (step.type == eSlider) static_cast<VEQDynSliderJoint&>(joint).GetLaw().limits.upper = step.upperLimit;
         for (int k = 0; k < joint.GetNbDof(); ++k)
             joint.SetDofValues(k, {});
-        joint.UpdateDofValues(true);
         for (const int node : {step.from, step.to}) {
             if (node >= 0 || node == JointChain::eReferenceBody) continue;
             ends[node == JointChain::eBodyA ? 0 : 1] =
                 node == step.from ? joint.GetFrameAPlacement() : joint.GetFrameBPlacement();
         }
+        if (goesOn) {
+            GoOnFrom(joint, former, formerValues);
+            starts_[i] = formerValues[0].value;
+            if (step.type == eSlider) static_cast<VEQDynSliderJoint&>(joint).GetLaw().limits.upper.value += starts_[i];
+        }
+        joint.UpdateDofValues(true);
     }
     for (std::size_t i = 0; i < chain.ties.size(); ++i) {
         const auto getJoint = [&](int step) { return GetElementaryJoints()[static_cast<std::size_t>(step)].Get(); };
@@ -184,11 +207,11 @@ void VEQDynGeometricJoint::RenewInternalJoints() {
     for (std::size_t i = 0; i < steps_.size(); ++i) {
         VEQDynDofValues bend;
         if (steps_[i].isBend) GetElementaryJoints()[i]->GetDofValues(0, bend);
-        if (std::abs(bend.value) <= largestBend) continue;
+        if (!steps_[i].isBend || std::abs(bend.value - starts_[i]) <= largestBend) continue;
         // Bodies that the host has just moved come back first: the joint keeps its relation.
         double error[6];
         VEQDynGeometricJoint::GetRelativePosition(error);
-        if (std::abs(error[0]) <= 1e-9 * (1.0 + kept_.length)) UpdateInternalJoints();
+        if (std::abs(error[0]) <= 1e-9 * (1.0 + kept_.length)) PlaceChain(PlanChain(), true);
         return;
     }
 }

@@ -36,6 +36,7 @@ public:
     /// Plans the chain anew, for the bodies as they stand: all its degrees of freedom start from 0.
     void UpdateInternalJoints() override;
     void RenewInternalJoints() override;
+    std::span<double> GetReferences() override { return starts_; }
 
     /// How far the relation is from the one that the joint keeps: a length first, angles from the fourth on.
     void GetRelativePosition(double (&position)[6]) const override;
@@ -94,12 +95,15 @@ private:
     CarriedElement& At(Element element) { return elements_[static_cast<std::size_t>(element)]; }
     const CarriedElement& At(Element element) const { return elements_[static_cast<std::size_t>(element)]; }
     VEQDynPhysical& GetNode(int node) const;
-    void PlaceChain(const JointChain& chain);
+    /// With `goesOn` the degrees of freedom keep their values, and count on along their new axes.
+    void PlaceChain(const JointChain& chain, bool goesOn = false);
+    void GoOnFrom(VEQDynJoint& joint, const VEQTYVTransformation& placement, const VEQDynDofValues* values);
     void MakeChain(const JointChain& chain);
     void TearChain();
 
     std::array<CarriedElement, static_cast<std::size_t>(Element::eDirectionOfReference) + 1> elements_;
     std::vector<JointChain::Step> steps_;  // that the elementary joints were made for
+    std::vector<double> starts_;           // of their first degrees of freedom, where they were placed last
     Measures kept_;
     bool isTorn_ = false;  // memory has run out
 };

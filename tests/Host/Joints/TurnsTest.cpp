@@ -130,6 +130,17 @@ TEST(Turns, KeepTheEnergyOfTheirSprings) {
             return joint;
         });
     }
+    // Its inner joints are placed anew every now and then.
+    for (const int turn : {1, 2, 4}) {
+        check("on a ball", turn, [&](Weightless& scene, auto* a, auto* b) {
+            scene.solver->EnableRRMode();
+            auto* joint = scene.Keep(scene.Factory()->CreatePointSphereCoincidenceJoint(a, b));
+            joint->SetFirstPoint(0.1, 0.1, -0.2);
+            joint->SetSphere(0.4, 0.3, 0.2);
+            scene.solver->AddJoint(joint);
+            return joint;
+        });
+    }
 }
 
 /// A host places a lid beyond half a turn; its hinge has not been there before.
