@@ -1,7 +1,6 @@
 # For people: `make run` and `make test` do all that a fresh machine needs.
 
-PACKAGES := g++ cmake ninja-build ccache mold libopenblas-dev liblapacke-dev libeigen3-dev libgtest-dev \
-            libgmock-dev libbenchmark-dev pkg-config
+PACKAGES := g++ cmake ninja-build ccache mold libeigen3-dev libgtest-dev libgmock-dev libbenchmark-dev pkg-config
 EXAMPLE ?= FirstSteps
 
 .PHONY: run test bench packages release

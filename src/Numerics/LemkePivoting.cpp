@@ -1,12 +1,12 @@
 #include "Numerics/LemkePivoting.h"
 
-#include <cblas.h>
-
 #include <algorithm>
 #include <cmath>
 #include <limits>
 
 #include <TYVDynamics/VEQMathMLCPSolver.h>
+
+#include "Support/DenseAlgebra.h"
 
 namespace {
 
@@ -83,7 +83,7 @@ bool LemkePivoting::FillTableau(const Problem& problem, double* x) {
     double largest = 0.0, resistance = 0.0;
     for (int i = 0; i < n_; ++i) {
         const double* row = problem.matrix + static_cast<std::size_t>(i) * n_;
-        const double w = rowScale_[i] * (problem.q[i] + cblas_ddot(n_, row, 1, x, 1));
+        const double w = rowScale_[i] * (problem.q[i] + Dense::Dot(n_, row, x));
         Unknown& unknown = unknowns_[i];
         if (!(unknown.room[0] > 0.0) || (w > 0.0 && unknown.room[1] > 0.0)) unknown.side = -1.0;
         value_[i] = unknown.side * w;
@@ -278,7 +278,7 @@ void LemkePivoting::Substitute(const double* newRow, int column, int exceptRow) 
         double* row = Row(i);
         const double factor = row[column];
         row[column] = 0.0;
-        if (std::abs(factor) > 1e-14) cblas_daxpy(n_ + 1, factor, newRow, 1, row, 1);
+        if (std::abs(factor) > 1e-14) Dense::AddScaled(n_ + 1, factor, newRow, row);
     }
 }
 
@@ -301,8 +301,10 @@ void LemkePivoting::Refine(const Problem& problem, double* x) {
         const int place = place_[Force(k)];
         if (place >= 0 || place_[Displacement(k)] < 0) continue;
         const double* matrixRow = problem.matrix + static_cast<std::size_t>(k) * n_;
-        const double w = problem.q[k] + cblas_ddot(n_, matrixRow, 1, x, 1);
-        cblas_daxpy(n_, -unknowns_[k].side * w * rowScale_[k] / unit_, &tableau_[~place], n_ + 1, value_.data(), 1);
+        const double w = problem.q[k] + Dense::Dot(n_, matrixRow, x);
+        const double factor = unknowns_[k].side * w * rowScale_[k] / unit_;
+        for (int i = 0; i < n_; ++i)
+            value_[i] -= factor * Row(i)[~place];
     }
     ReadSolution(problem, x);
 }

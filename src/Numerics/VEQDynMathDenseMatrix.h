@@ -13,7 +13,7 @@ class VEQDynMathSparseMatrix;
 class VEQTYV3x3Matrix;
 class VEQTYVStream;
 
-/// Dense matrix, stored column by column, over LAPACK and BLAS.
+/// Dense matrix, stored column by column.
 ///
 /// A symmetric matrix keeps its upper triangle only: entries (i, j) and (j, i) are one. Its kind decides how it is
 /// factorised: LU for a general matrix, L D Lᵀ for a symmetric one, Cholesky for a positive definite one. The factors

@@ -1,11 +1,10 @@
 #include <TYVDynamics/VEQMathFullMLCPSolver.h>
 
-#include <cblas.h>
-
 #include <algorithm>
 #include <utility>
 
 #include "Numerics/LemkePivoting.h"
+#include "Support/DenseAlgebra.h"
 
 VEQMathFullMLCPSolver::VEQMathFullMLCPSolver(VEQMemAllocator& allocator, int n, double* matrix, const double* lo,
                                              const double* hi, const int* frictionIndex)
@@ -66,9 +65,9 @@ void VEQMathFullMLCPSolver::GetDiagonal(double* diagonal, double* inverse) const
 
 void VEQMathFullMLCPSolver::MultiplyUpper(const double* x, double* y) const {
     for (int i = 0; i < n_; ++i)
-        y[i] = cblas_ddot(n_ - i - 1, matrix_ + static_cast<std::size_t>(i) * n_ + i + 1, 1, x + i + 1, 1);
+        y[i] = Dense::Dot(n_ - i - 1, matrix_ + static_cast<std::size_t>(i) * n_ + i + 1, x + i + 1);
 }
 
 double VEQMathFullMLCPSolver::MultiplyLowerRow(int i, const double* x) {
-    return cblas_ddot(i, matrix_ + static_cast<std::size_t>(i) * n_, 1, x, 1);
+    return Dense::Dot(i, matrix_ + static_cast<std::size_t>(i) * n_, x);
 }

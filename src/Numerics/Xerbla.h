@@ -2,9 +2,9 @@
 
 class VEQDynIMatrix;
 
-/// Called by BLAS and LAPACK routines for an illegal argument, whose position `info` gives: reports the routine, the
-/// calls that led there and the matrix in use, and returns. The library exports it under the standard name `xerbla_`; a
-/// host that loads a BLAS library before this one keeps the handler it has.
+/// Called by the BLAS and LAPACK routines of a host for an illegal argument, whose position `info` gives: reports the
+/// routine, the calls that led there and the matrix in use, and returns. The library exports it under the standard name
+/// `xerbla_`; a host that loads a BLAS library before this one keeps the handler it has.
 void Xerbla(const char* routineName, const int* info, int nameLength);
 
 /// While it lives, error reports of this thread show the matrix.

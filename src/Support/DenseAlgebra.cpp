@@ -1,7 +1,5 @@
 #include "Support/DenseAlgebra.h"
 
-#include <lapack.h>
-
 #include <Eigen/SVD>
 #include <algorithm>
 #include <cmath>
@@ -17,9 +15,6 @@ using Stride = std::ptrdiff_t;
 
 constexpr double infinity = std::numeric_limits<double>::infinity();
 constexpr double smallestNormal = std::numeric_limits<double>::min();  // smaller ones have no finite inverse
-
-/// OpenBLAS computes singular values without threads up to this many entries.
-constexpr int quietEntries = 64 * 64;
 
 /// Columns that the factorisation of a symmetric matrix takes together.
 constexpr int symmetricPanel = 32;
@@ -108,6 +103,15 @@ void TransposeUpperTriangle(int n, const double* from, Stride fromRow, Stride fr
 
 }  // namespace
 
+double Dot(int n, const double* a, const double* b) {
+    return n > 0 ? GetKernels().dot(n, a, b) : 0.0;
+}
+
+void AddScaled(int n, double factor, const double* x, double* y) {
+    for (int i = 0; i < n; ++i)
+        y[i] += factor * x[i];
+}
+
 void Multiply(int m, int n, int k, const double* a, bool transpose, const double* b, double* c) {
     if (m < 1 || n < 1) return;
     const Kernels& kernels = GetKernels();
@@ -143,21 +147,12 @@ void MirrorUpperTriangle(int n, double* a, Stride lda) {
 }
 
 bool DecomposeSingularValues(int rows, int columns, const double* a, bool economy, double* u, double* s, double* vt) {
-    const int smaller = std::min(rows, columns), larger = std::max(rows, columns);
+    const int smaller = std::min(rows, columns);
     if (smaller < 1) return true;
     const std::size_t size = static_cast<std::size_t>(rows) * static_cast<std::size_t>(columns);
     if (!std::all_of(a, a + size, [](double value) { return std::isfinite(value); })) return false;
     const int columnsOfU = economy ? smaller : rows, rowsOfVt = economy ? smaller : columns;
 
-    if (static_cast<double>(larger) * (economy ? smaller : larger) <= quietEntries) {
-        std::vector<double> copy(a, a + size), work(static_cast<std::size_t>(64 * larger));
-        const int workSize = static_cast<int>(work.size());
-        const char* job = economy ? "S" : "A";
-        int info = 0;
-        LAPACK_dgesvd(job, job, &rows, &columns, copy.data(), &rows, s, u, &rows, vt, &rowsOfVt, work.data(), &workSize,
-                      &info);
-        return info == 0;
-    }
     const Eigen::Map<const Eigen::MatrixXd> matrix(a, rows, columns);
     const Eigen::BDCSVD<Eigen::MatrixXd> svd(
         matrix, economy ? Eigen::ComputeThinU | Eigen::ComputeThinV : Eigen::ComputeFullU | Eigen::ComputeFullV);

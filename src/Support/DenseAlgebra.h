@@ -5,10 +5,13 @@
 
 /// Linear algebra on dense arrays stored column by column.
 ///
-/// It runs on kernels of its own and leaves the BLAS library to what that does without threads. These would start at
-/// some ten rows already, pay off from about 500 rows on idle processors only, and take hundreds of times as long where
-/// the host keeps the processors busy. The library's settings belong to the host and are never touched.
+/// It runs on kernels of its own. Those of numerical libraries start threads, which pay off from about 500 rows on idle
+/// processors only, and take hundreds of times as long where the host keeps the processors busy.
 namespace Dense {
+
+double Dot(int n, const double* a, const double* b);
+/// y += factor x
+void AddScaled(int n, double factor, const double* x, double* y);
 
 /// c := a b, or aᵀ b; a has m rows and k columns, or k rows and m columns when it is transposed; b has n columns.
 void Multiply(int m, int n, int k, const double* a, bool transpose, const double* b, double* c);
