@@ -66,14 +66,14 @@ double BoundedImpulses::MeasureSpeed(const Row& row) const {
     double speed = row.speed + row.softness * row.impulse;
     for (const ImpulseBlock& block : GetBlocks(row)) {
         for (int i = 0; i < 4; ++i)
-            speed += block.rows[row.place][i] * changes_[static_cast<std::size_t>(block.place + i)];
+            speed += block.rows[row.place][i] * changes_[block.place + i];
     }
     return speed;
 }
 
 void BoundedImpulses::Silence(Row& row) {
     for (int i = row.firstBlock; i < row.firstBlock + row.nbBlocks; ++i)
-        blocks_[static_cast<std::size_t>(i)].rows[row.place] = Four{};
+        blocks_[i].rows[row.place] = Four{};
     row.speed = row.softness = row.impulse = row.mass = row.way = row.gain = 0.0;
 }
 
@@ -124,8 +124,7 @@ void BoundedImpulses::AddChange(const Row& row, double impulse, int first, std::
     for (const ImpulseBlock& block : GetBlocks(row)) {
         for (int i = 0; impulse != 0.0 && i < 4; ++i) {
             const int place = block.place + i;
-            if (place >= first && place < end)
-                y[static_cast<std::size_t>(place - first)] += impulse * block.rows[row.place][i];
+            if (place >= first && place < end) y[place - first] += impulse * block.rows[row.place][i];
         }
     }
 }
@@ -207,7 +206,7 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
 /// For the sweeps, to a drive or another row.
 void BoundedImpulses::HandOver(const Row& row, Impulses::Row& (Impulses::*add)()) {
     for (const ImpulseBlock& block : GetBlocks(row))
-        sweeps_.AddBlock(static_cast<std::size_t>(block.place / 4))[0] = block.rows[row.place];
+        sweeps_.AddBlock(block.place / 4)[0] = block.rows[row.place];
     sweeps_.Soften(0, row.softness);
     Impulses::Row& added = (sweeps_.*add)();
     added.speed = row.speed;
@@ -219,7 +218,7 @@ void BoundedImpulses::HandOver(const Row& row, Impulses::Row& (Impulses::*add)()
 void BoundedImpulses::HandOver(const Contact& contact) {
     const Row* rows = &rows_[contact.normal];
     for (const ImpulseBlock& block : GetBlocks(*rows))
-        std::ranges::copy(block.rows, sweeps_.AddBlock(static_cast<std::size_t>(block.place / 4)));
+        std::ranges::copy(block.rows, sweeps_.AddBlock(block.place / 4));
     for (int k = 0; k < 3; ++k)
         sweeps_.Soften(k, rows[k].softness);
     Impulses::Contact& added = sweeps_.AddContact(contact.law, sweeps_.MeasureResponse());
@@ -235,7 +234,7 @@ bool BoundedImpulses::Sweep(const MotionSettings::Exactness& wanted) {
     for (const Contact& contact : contacts_) {
         if (contact.hasCone) HandOver(contact);
         for (int k = 0; !contact.hasCone && k < contact.nbRows; ++k)
-            HandOver(rows_[contact.normal + static_cast<std::size_t>(k)], &Impulses::AddRow);
+            HandOver(rows_[contact.normal + k], &Impulses::AddRow);
     }
     sweeps_.Solve(wanted, 0.0);
     for (std::size_t i = 0; i < nbDrives_; ++i)
@@ -243,7 +242,7 @@ bool BoundedImpulses::Sweep(const MotionSettings::Exactness& wanted) {
     std::size_t contact = 0, row = 0;
     for (const Contact& c : contacts_) {
         for (int k = 0; k < c.nbRows; ++k) {
-            rows_[c.normal + static_cast<std::size_t>(k)].impulse =
+            rows_[c.normal + k].impulse =
                 c.hasCone ? sweeps_.GetContacts()[contact].impulse[k] : sweeps_.GetRows()[row++].impulse;
         }
         contact += c.hasCone;
@@ -310,8 +309,8 @@ void BoundedImpulses::AddJumpingRow(Row& row, const std::vector<char>& blocksWit
     double gain = row.gain, response = 0.0;
     for (const ImpulseBlock& block : GetBlocks(row)) {
         const Four& own = block.rows[row.place];
-        const double* y = &changes_[static_cast<std::size_t>(block.place)];
-        if (!blocksWithMeanSpeed[static_cast<std::size_t>(block.place / 4)]) continue;
+        const double* y = &changes_[block.place];
+        if (!blocksWithMeanSpeed[block.place / 4]) continue;
         gain += Sum(own * Four{y[0], y[1], y[2], y[3]});
         response += Sum(own * own);
     }

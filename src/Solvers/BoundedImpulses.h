@@ -114,8 +114,7 @@ private:
     double ComputeResponseWithSprings(const Row& row, double yielding);
     double MeasureSpeed(const Row& row) const;
     std::span<const ImpulseBlock> GetBlocks(const Row& row) const {
-        return std::span(blocks_).subspan(static_cast<std::size_t>(row.firstBlock),
-                                          static_cast<std::size_t>(row.nbBlocks));
+        return std::span(blocks_).subspan(row.firstBlock, row.nbBlocks);
     }
     void AddUpChanges();
     void Silence(Row& row);

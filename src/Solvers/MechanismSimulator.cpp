@@ -90,12 +90,12 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     mechanismOf_.assign(bodies.size(), -1);
     numbers_.assign(bodies.size(), -1);
     for (std::size_t i = 0; i < bodies.size(); ++i) {
-        int& number = numbers_[static_cast<std::size_t>(groups_.Find(static_cast<int>(i)))];
+        int& number = numbers_[groups_.Find(static_cast<int>(i))];
         if (number < 0) {
             number = static_cast<int>(mechanisms_.size());
             mechanisms_.push_back({});
         }
-        ++mechanisms_[static_cast<std::size_t>(number)].endBody;
+        ++mechanisms_[number].endBody;
         mechanismOf_[i] = number;
     }
     int first = 0;
@@ -107,12 +107,12 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     bodies_.assign(bodies.size(), Body());
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
-        body.solverIndex = mechanisms_[static_cast<std::size_t>(mechanismOf_[i])].endBody++;
-        bodies_[static_cast<std::size_t>(body.solverIndex)].Begin(body, h);
+        body.solverIndex = mechanisms_[mechanismOf_[i]].endBody++;
+        bodies_[body.solverIndex].Begin(body, h);
     }
     for (std::size_t m = 0; m < mechanisms_.size(); ++m) {
         for (int i = mechanisms_[m].firstBody; i < mechanisms_[m].endBody; ++i)
-            mechanismOf_[static_cast<std::size_t>(i)] = static_cast<int>(m);
+            mechanismOf_[i] = static_cast<int>(m);
     }
     changes_.resize(width * bodies_.size());
 }
@@ -135,7 +135,7 @@ void MechanismSimulator::MeasureRow(const double* jacobian, int a, int b, double
             std::fill_n(row + width * side, width, 0.0);
             continue;
         }
-        bodies_[static_cast<std::size_t>(place)].Respond(jacobian + width * side, row + width * side);
+        bodies_[place].Respond(jacobian + width * side, row + width * side);
     }
 }
 
@@ -144,7 +144,7 @@ double MechanismSimulator::MeasureBias(const VEQDynConstraintRow& row, int a, in
     for (const int side : {0, 1}) {
         const int place = side == 0 ? a : b;
         if (place < 0) continue;
-        const VEQDynTwist& velocity = bodies_[static_cast<std::size_t>(place)].velocity;
+        const VEQDynTwist& velocity = bodies_[place].velocity;
         bias += Dot(ToVector(row.jacobian + width * side), velocity.linear) +
                 Dot(ToVector(row.jacobian + width * side + 3), velocity.angular);
     }
@@ -244,10 +244,10 @@ void MechanismSimulator::MeasureJoints(double h) {
         values->clear();
     for (Link& link : links_) {
         link.firstHard = static_cast<int>(hardBias_.size());
-        Mechanism& mechanism = mechanisms_[static_cast<std::size_t>(FindMechanism(link))];
+        Mechanism& mechanism = mechanisms_[FindMechanism(link)];
         int nbSoftRows = 0;
         for (int k = 0; k < link.nbRows; ++k) {
-            const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
+            const VEQDynConstraintRow& row = rows_[link.firstRow + k];
             if (!row.IsTie()) continue;
             hardRows_.resize(hardRows_.size() + 12);
             MeasureRow(row.jacobian, link.a, link.b, &hardRows_[hardRows_.size() - 12]);
@@ -272,13 +272,13 @@ void MechanismSimulator::MeasureJoints(double h) {
 // Rows with bounds
 
 void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
-    bounded_.Init(4 * static_cast<std::size_t>(tree_.GetNbBlocks()));
+    bounded_.Init(4 * tree_.GetNbBlocks());
     acting_.clear();
     contacts_.clear();
     for (const Link& link : links_) {
         const std::size_t first = acting_.size();
         for (int k = 0; k < link.nbRows; ++k) {
-            const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
+            const VEQDynConstraintRow& row = rows_[link.firstRow + k];
             if (row.IsTie()) continue;
             BoundedImpulses::Row& measured = bounded_.AddDrive();
             Measure({&row, 1}, link.a, link.b, h, &measured);
@@ -313,8 +313,8 @@ void MechanismSimulator::Measure(std::span<const VEQDynConstraintRow> rows, int 
         acting_.push_back({row, a, b, 0.0});
         MeasureRow(row.jacobian, a, b, own[k]);
         measured[k].speed = MeasureBias(row, a, b);
-        if (a >= 0) measured[k].speed += Dot6(own[k], &changes_[width * static_cast<std::size_t>(a)]);
-        if (b >= 0) measured[k].speed += Dot6(own[k] + width, &changes_[width * static_cast<std::size_t>(b)]);
+        if (a >= 0) measured[k].speed += Dot6(own[k], &changes_[width * a]);
+        if (b >= 0) measured[k].speed += Dot6(own[k] + width, &changes_[width * b]);
         measured[k].softness = row.softness / h;
         measured[k].way = -row.error;
         measured[k].lower = h * row.GetLeastForce();
@@ -333,7 +333,7 @@ void MechanismSimulator::SolveHardRows(int firstJoint, int endJoint, double* imp
     unknowns_.assign(hardBias_.size(), 0.0);
     int firstBody = static_cast<int>(bodies_.size()), endBody = 0;
     for (int j = firstJoint; j < endJoint; ++j) {
-        const BodyTree::Joint& joint = joints_[static_cast<std::size_t>(j)];
+        const BodyTree::Joint& joint = joints_[j];
         for (const int body : {joint.a, joint.b}) {
             if (body >= 0) firstBody = std::min(firstBody, body);
             endBody = std::max(endBody, body + 1);
@@ -341,23 +341,22 @@ void MechanismSimulator::SolveHardRows(int firstJoint, int endJoint, double* imp
         for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
             const std::size_t k = static_cast<std::size_t>(i);
             double speed = hardBias_[k] + hardSoftness_[k] * impulses[k];
-            if (joint.a >= 0) speed += Dot6(&hardRows_[12 * k], &changes[width * static_cast<std::size_t>(joint.a)]);
+            if (joint.a >= 0) speed += Dot6(&hardRows_[12 * k], &changes[width * joint.a]);
             if (joint.b >= 0) {
-                speed += Dot6(&hardRows_[12 * k + width], &changes[width * static_cast<std::size_t>(joint.b)]);
+                speed += Dot6(&hardRows_[12 * k + width], &changes[width * joint.b]);
             }
             unknowns_[k] = -speed;
         }
     }
     tree_.Solve(unknowns_.data(), firstBody, endBody);
     for (int j = firstJoint; j < endJoint; ++j) {
-        const BodyTree::Joint& joint = joints_[static_cast<std::size_t>(j)];
+        const BodyTree::Joint& joint = joints_[j];
         for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
             const std::size_t k = static_cast<std::size_t>(i);
             impulses[k] += unknowns_[k];
-            if (joint.a >= 0)
-                Add6(unknowns_[k], &hardRows_[12 * k], &changes[width * static_cast<std::size_t>(joint.a)]);
+            if (joint.a >= 0) Add6(unknowns_[k], &hardRows_[12 * k], &changes[width * joint.a]);
             if (joint.b >= 0) {
-                Add6(unknowns_[k], &hardRows_[12 * k + width], &changes[width * static_cast<std::size_t>(joint.b)]);
+                Add6(unknowns_[k], &hardRows_[12 * k + width], &changes[width * joint.b]);
             }
         }
     }
@@ -371,8 +370,8 @@ void MechanismSimulator::PushAlongBoundedRows(Values& changes) {
         const double impulse = bounded_.GetRows()[i].impulse;
         double row[12];
         MeasureRow(acting.row.jacobian, acting.a, acting.b, row);
-        if (acting.a >= 0) Add6(impulse, row, &changes[width * static_cast<std::size_t>(acting.a)]);
-        if (acting.b >= 0) Add6(impulse, row + width, &changes[width * static_cast<std::size_t>(acting.b)]);
+        if (acting.a >= 0) Add6(impulse, row, &changes[width * acting.a]);
+        if (acting.b >= 0) Add6(impulse, row + width, &changes[width * acting.b]);
     }
 }
 
@@ -400,8 +399,8 @@ void MechanismSimulator::ShareLoads() {
             const double impulse = std::exchange(hardImpulses_[k], 0.0);
             hardBias_[k] = -hardSoftness_[k] * impulse;
             const double* row = &hardRows_[12 * k];
-            if (joint.a >= 0) Add6(-impulse, row, &displacements_[width * static_cast<std::size_t>(joint.a)]);
-            if (joint.b >= 0) Add6(-impulse, row + width, &displacements_[width * static_cast<std::size_t>(joint.b)]);
+            if (joint.a >= 0) Add6(-impulse, row, &displacements_[width * joint.a]);
+            if (joint.b >= 0) Add6(-impulse, row + width, &displacements_[width * joint.b]);
         }
     }
     tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
@@ -414,8 +413,8 @@ void MechanismSimulator::CarryLoads() {
     for (Link& link : links_) {
         int hard = link.firstHard;
         for (int k = 0; k < link.nbRows; ++k) {
-            const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
-            if (row.IsTie()) AddLoad(row, hardImpulses_[static_cast<std::size_t>(hard++)], link.onA, link.onB);
+            const VEQDynConstraintRow& row = rows_[link.firstRow + k];
+            if (row.IsTie()) AddLoad(row, hardImpulses_[hard++], link.onA, link.onB);
         }
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
@@ -428,7 +427,7 @@ void MechanismSimulator::StoreTieLoads(const Link* link, double h) {
     VEQDynWrench onA, onB;
     for (const Link* const end = link + 2; link != end; ++link) {
         VEQDynWrench loads[] = {link->onA, link->onB};
-        AddLoad(rows_[link->firstRow], hardImpulses_[static_cast<std::size_t>(link->firstHard)], loads[0], loads[1]);
+        AddLoad(rows_[link->firstRow], hardImpulses_[link->firstHard], loads[0], loads[1]);
         for (const int side : {0, 1}) {
             const VEQDynPhysical& body = side == 0 ? link->half.tied->GetBodyA() : link->half.tied->GetBodyB();
             const VEQDynWrench load{1.0 / h * loads[side].force, 1.0 / h * loads[side].torque};
@@ -442,7 +441,7 @@ void MechanismSimulator::StoreTieLoads(const Link* link, double h) {
 void MechanismSimulator::StoreReactions(double h) {
     const Acting* acting = acting_.data();
     for (const Link& link : links_) {
-        link.joint->NoteStops(std::span(rows_).subspan(link.firstRow, static_cast<std::size_t>(link.nbRows)));
+        link.joint->NoteStops(std::span(rows_).subspan(link.firstRow, link.nbRows));
         if (!link.joint->AreReactionsWanted() && !link.joint->isDrive) {
             acting += link.nbRows - link.nbHard;
             continue;
@@ -454,7 +453,7 @@ void MechanismSimulator::StoreReactions(double h) {
         VEQDynWrench onA = link.onA, onB = link.onB;
         std::size_t hard = static_cast<std::size_t>(link.firstHard);
         for (int k = 0; k < link.nbRows; ++k) {
-            const VEQDynConstraintRow& row = rows_[link.firstRow + static_cast<std::size_t>(k)];
+            const VEQDynConstraintRow& row = rows_[link.firstRow + k];
             const bool isHard = row.IsTie();
             const double impulse = isHard ? hardImpulses_[hard] : (acting++)->impulse;
             AddLoad(row, impulse, onA, onB);

@@ -97,12 +97,8 @@ private:
     /// Bias of a row plus what the free velocities make of it.
     double MeasureBias(const VEQDynConstraintRow& row, int a, int b) const;
     int GetPlace(const VEQDynCollidable* collidable) const;
-    const Mechanism& GetMechanism(int body) const {
-        return mechanisms_[static_cast<std::size_t>(mechanismOf_[static_cast<std::size_t>(body)])];
-    }
-    int FindMechanism(const Link& link) const {
-        return mechanismOf_[static_cast<std::size_t>(std::max({link.a, link.b, link.half.mover}))];
-    }
+    const Mechanism& GetMechanism(int body) const { return mechanisms_[mechanismOf_[body]]; }
+    int FindMechanism(const Link& link) const { return mechanismOf_[std::max({link.a, link.b, link.half.mover})]; }
 
     // What taut joints do (MechanismTension.cpp)
     bool FollowTension(double h);

@@ -14,7 +14,7 @@ double VEQDynFunctionEquation::Eval(const double* values) {
 
 double VEQDynFunctionEquation::EvalFirstDeriv(int i, const double* values) {
     SetVariables(values);
-    return derivatives_[static_cast<std::size_t>(i)]->GetCurrentResult();
+    return derivatives_[i]->GetCurrentResult();
 }
 
 void VEQDynFunctionEquation::EvalGradient(const double* values, double* gradient) {
@@ -29,7 +29,7 @@ std::unique_ptr<VEQTYVSystemOfEquations> BuildSystemOfEquations(
     auto system = std::make_unique<VEQTYVSystemOfEquations>(static_cast<int>(variables.size()),
                                                             static_cast<int>(functions.size()));
     for (int i = 0; i < system->GetNbOfEquations(); ++i) {
-        const auto& function = functions[static_cast<std::size_t>(i)];
+        const auto& function = functions[i];
         const auto rewritten = rewriter.RewriteArgument(function);
         std::vector<VEQDynFunctionPtr<VEQDynRealFunction>> derivatives;
         for (const auto& variable : variables)

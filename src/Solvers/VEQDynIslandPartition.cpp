@@ -18,7 +18,7 @@ void VEQDynIslandPartition::AddMovableObject(VEQDynImplClass* object) {
 }
 
 void VEQDynIslandPartition::AddStaticObject(VEQDynImplClass* object) {
-    if (object) isStatic_[static_cast<std::size_t>(FindOrAdd(object))] = true;
+    if (object) isStatic_[FindOrAdd(object)] = true;
 }
 
 void VEQDynIslandPartition::LinkObjects(VEQDynImplClass* a, VEQDynImplClass* b) {
@@ -28,7 +28,7 @@ void VEQDynIslandPartition::LinkObjects(VEQDynImplClass* a, VEQDynImplClass* b) 
 }
 
 std::vector<std::vector<VEQDynImplClass*>> VEQDynIslandPartition::ComputeGroups() const {
-    const auto isStatic = [&](int object) { return isStatic_[static_cast<std::size_t>(object)]; };
+    const auto isStatic = [&](int object) { return isStatic_[object]; };
     const int nbObjects = static_cast<int>(objects_.size());
     DisjointSets sets;
     sets.Reset(nbObjects);
@@ -37,9 +37,7 @@ std::vector<std::vector<VEQDynImplClass*>> VEQDynIslandPartition::ComputeGroups(
     }
 
     std::vector<std::vector<int>> members(objects_.size());  // at the first movable one
-    const auto add = [&](int object, int partner) {
-        members[static_cast<std::size_t>(sets.Find(partner))].push_back(object);
-    };
+    const auto add = [&](int object, int partner) { members[sets.Find(partner)].push_back(object); };
     for (int object = 0; object < nbObjects; ++object) {
         if (!isStatic(object)) add(object, object);
     }
@@ -58,7 +56,7 @@ std::vector<std::vector<VEQDynImplClass*>> VEQDynIslandPartition::ComputeGroups(
     for (const std::vector<int>& group : members) {
         std::vector<VEQDynImplClass*>& objects = groups.emplace_back();
         for (int object : group)
-            objects.push_back(objects_[static_cast<std::size_t>(object)]);
+            objects.push_back(objects_[object]);
     }
     return groups;
 }

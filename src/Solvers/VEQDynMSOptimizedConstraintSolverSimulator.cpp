@@ -125,8 +125,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
         const VEQDynPhysical* a = ActiveBody(contacts[i]->GetCollidableA());
         const VEQDynPhysical* b = ActiveBody(contacts[i]->GetCollidableB());
         unsigned long long none = 0;
-        unsigned long long& coloursOfA = a ? coloursOfBody_[static_cast<std::size_t>(a->solverIndex)] : none;
-        unsigned long long& coloursOfB = b ? coloursOfBody_[static_cast<std::size_t>(b->solverIndex)] : none;
+        unsigned long long& coloursOfA = a ? coloursOfBody_[a->solverIndex] : none;
+        unsigned long long& coloursOfB = b ? coloursOfBody_[b->solverIndex] : none;
         const int colour = std::countr_one(coloursOfA | coloursOfB);
         if (colour < nbColours) {
             coloursOfA |= 1ull << colour;
@@ -195,12 +195,11 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildRows(double h) {
         if (nbRows == 0) continue;
         const Block block{constraint, constraintRows_.size(), nbRows};
         blocks_.push_back(block);
-        constraintRows_.resize(block.firstRow + static_cast<std::size_t>(nbRows));
+        constraintRows_.resize(block.firstRow + nbRows);
         constraint->ComputeConstraintRows(h, &constraintRows_[block.firstRow]);
         const double* forces = constraint->GetRowMultipliers();
         for (int k = 0; k < nbRows; ++k) {
-            BuildRow(*constraint, constraintRows_[block.firstRow + static_cast<std::size_t>(k)], h,
-                     forces ? h * forces[k] : 0.0);
+            BuildRow(*constraint, constraintRows_[block.firstRow + k], h, forces ? h * forces[k] : 0.0);
         }
     }
 }

@@ -60,7 +60,7 @@ void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool remove
     physical->ClearCollisionMap();
     physical->constraints.clear();
     physicals_.back()->motionPlace = physical->motionPlace;
-    physicals_[static_cast<std::size_t>(physical->motionPlace)] = physicals_.back();
+    physicals_[physical->motionPlace] = physicals_.back();
     physicals_.pop_back();
     physical->motionPlace = -1;
     if (markModified) SetModified(true);
@@ -109,7 +109,7 @@ void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
     }
     const VEQDynPublicRef<VEQDynJoint> keptAlive(&joint);
     joints_.back()->motionPlace = joint.motionPlace;
-    joints_[static_cast<std::size_t>(joint.motionPlace)] = joints_.back();
+    joints_[joint.motionPlace] = joints_.back();
     joint.motionPlace = -1;
     joints_.pop_back();
     if (markModified) SetModified(true);

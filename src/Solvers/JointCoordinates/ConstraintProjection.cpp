@@ -28,7 +28,7 @@ void ConstraintProjection::Init(int size, int nbColumns) {
     size_ = size;
     nbColumns_ = nbColumns;
     const auto count = static_cast<std::size_t>(nbColumns);
-    columns_.assign(static_cast<std::size_t>(size) * count, 0.0);
+    columns_.assign(size * count, 0.0);
     scale_.resize(count);
     weights_.assign(count, 1.0);
     if (isChosen_.size() != count) isChosen_.assign(count, 1);
@@ -48,7 +48,7 @@ void ConstraintProjection::Choose(double leastIndependence, double leastOfMore) 
     std::fill(isChosen_.begin(), isChosen_.end(), 0);
     nbChosen_ = rank_;
     for (int k = 0; k < rank_; ++k)
-        isChosen_[static_cast<std::size_t>(order_[static_cast<std::size_t>(k)])] = 1;
+        isChosen_[order_[k]] = 1;
 }
 
 /// Gram-Schmidt with exchanges of columns; each direction is made orthogonal twice, which is enough (Kahan, Parlett).
@@ -57,15 +57,14 @@ void ConstraintProjection::Orthogonalize(double leastIndependence, double leastO
     for (int j = 0; j < nbColumns_; ++j) {
         double* column = GetColumn(j);
         const double length = std::sqrt(Dot(column, column, size_));
-        const double weight = weights_[static_cast<std::size_t>(j)], scale = length > 0.0 ? weight / length : 0.0;
-        scale_[static_cast<std::size_t>(j)] = scale;
-        lengths_[static_cast<std::size_t>(j)] =
-            length > 0.0 && isChosen_[static_cast<std::size_t>(j)] ? weight * weight : 0.0;
+        const double weight = weights_[j], scale = length > 0.0 ? weight / length : 0.0;
+        scale_[j] = scale;
+        lengths_[j] = length > 0.0 && isChosen_[j] ? weight * weight : 0.0;
         for (int i = 0; i < size_; ++i)
             column[i] *= scale;
     }
     const auto at = [](auto& list, int i) -> auto& {
-        return list[static_cast<std::size_t>(i)];
+        return list[i];
     };
     for (rank_ = 0; rank_ < nbColumns_; ++rank_) {
         const auto first = order_.begin() + rank_;
@@ -110,32 +109,32 @@ void ConstraintProjection::Orthogonalize(double leastIndependence, double leastO
 void ConstraintProjection::Project(const double* c, double* x, double* multipliers) {
     std::fill_n(multipliers, nbColumns_, 0.0);
     for (int k = 0; k < rank_; ++k) {
-        const int j = order_[static_cast<std::size_t>(k)];
-        double sum = scale_[static_cast<std::size_t>(j)] * c[j];
+        const int j = order_[k];
+        double sum = scale_[j] * c[j];
         for (int i = 0; i < k; ++i)
-            sum -= R(i, k) * work_[static_cast<std::size_t>(i)];
-        work_[static_cast<std::size_t>(k)] = sum / R(k, k);
+            sum -= R(i, k) * work_[i];
+        work_[k] = sum / R(k, k);
     }
     // From where x stands along each direction to where it has to be.
     for (int k = 0; k < rank_; ++k) {
-        const double* direction = GetColumn(order_[static_cast<std::size_t>(k)]);
-        double& way = work_[static_cast<std::size_t>(k)];
+        const double* direction = GetColumn(order_[k]);
+        double& way = work_[k];
         way -= Dot(direction, x, size_);
         AddMultiple(x, way, direction, size_);
     }
     for (int k = rank_ - 1; k >= 0; --k) {
-        double sum = work_[static_cast<std::size_t>(k)];
+        double sum = work_[k];
         for (int i = k + 1; i < rank_; ++i)
-            sum -= R(k, i) * work_[static_cast<std::size_t>(i)];
-        work_[static_cast<std::size_t>(k)] = sum / R(k, k);
-        const int j = order_[static_cast<std::size_t>(k)];
-        multipliers[j] = scale_[static_cast<std::size_t>(j)] * work_[static_cast<std::size_t>(k)];
+            sum -= R(k, i) * work_[i];
+        work_[k] = sum / R(k, k);
+        const int j = order_[k];
+        multipliers[j] = scale_[j] * work_[k];
     }
 }
 
 void ConstraintProjection::RemoveColumns(double* x) const {
     for (int k = 0; k < rank_; ++k) {
-        const double* direction = GetColumn(order_[static_cast<std::size_t>(k)]);
+        const double* direction = GetColumn(order_[k]);
         AddMultiple(x, -Dot(direction, x, size_), direction, size_);
     }
 }

@@ -26,8 +26,8 @@ public:
         nbChosen_ = static_cast<int>(std::ranges::count(choice, 1));
     }
     /// Length, up to one, that a column has for the next choice.
-    void SetWeight(int j, double weight) { weights_[static_cast<std::size_t>(j)] = weight; }
-    bool IsChosen(int j) const { return isChosen_[static_cast<std::size_t>(j)]; }
+    void SetWeight(int j, double weight) { weights_[j] = weight; }
+    bool IsChosen(int j) const { return isChosen_[j]; }
     int GetRank() const { return rank_; }
     int GetNbColumns() const { return nbColumns_; }
 
@@ -39,7 +39,7 @@ public:
 
 private:
     void Orthogonalize(double leastIndependence, double leastOfMore);
-    double& R(int i, int k) { return triangle_[static_cast<std::size_t>(i * nbColumns_ + k)]; }
+    double& R(int i, int k) { return triangle_[i * nbColumns_ + k]; }
 
     int size_ = 0;
     int nbColumns_ = 0;

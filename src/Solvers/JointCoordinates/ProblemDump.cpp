@@ -94,7 +94,7 @@ private:
         const auto i = static_cast<std::size_t>(number);
         Row row{.factors = std::vector<double>(static_cast<std::size_t>(nbDof_))};
         for (const auto& [dof, derivative] : equations_.GetRows()[i].jacobian)
-            row.factors[static_cast<std::size_t>(dof)] = derivative->GetCurrentResult();
+            row.factors[dof] = derivative->GetCurrentResult();
         row.force = tree_.GetDynamics().GetMultipliers()[i];
         row.isRedundant = tree_.GetDynamics().GetIndependentRows()[i] == 0;
         rows_.push_back(std::move(row));
@@ -104,8 +104,7 @@ private:
         Row row{.factors = std::vector<double>(static_cast<std::size_t>(nbDof_)), .isController = true};
         int dof = controller.GetDofIndex();
         const VEQDynJoint& owner = controller.GetJoint()->GetElementaryJointOfDof(dof);
-        if (const int place = equations_.FindDof(owner, dof, false); place >= 0)
-            row.factors[static_cast<std::size_t>(place)] = 1.0;
+        if (const int place = equations_.FindDof(owner, dof, false); place >= 0) row.factors[place] = 1.0;
         row.force = controller.GetLastAction().force;
         if (controller.GetControllerType() == eTYVDynDofMotorController) {
             row.upper = static_cast<const VEQDynDofMotorController&>(controller).GetMaxForce();
@@ -130,9 +129,9 @@ private:
             }
         }
         for (int r = nbDof_; r < n; ++r) {
-            const Row& row = rows_[static_cast<std::size_t>(r - nbDof_)];
+            const Row& row = rows_[r - nbDof_];
             for (int i = 0; i < nbDof_; ++i)
-                matrix_(r, i) = matrix_(i, r) = row.factors[static_cast<std::size_t>(i)];
+                matrix_(r, i) = matrix_(i, r) = row.factors[i];
             solution_.push_back(-row.force);
         }
     }
@@ -179,11 +178,11 @@ private:
         std::vector<double> rightSide(static_cast<std::size_t>(n)), lower(rightSide), upper(rightSide);
         for (int i = 0; i < n; ++i) {
             for (int k = 0; k < n; ++k)
-                rightSide[static_cast<std::size_t>(i)] += matrix_(i, k) * solution_[static_cast<std::size_t>(k)];
+                rightSide[i] += matrix_(i, k) * solution_[k];
         }
         for (std::size_t i = 0; i < rows_.size(); ++i) {
-            lower[static_cast<std::size_t>(nbDof_) + i] = rows_[i].lower;
-            upper[static_cast<std::size_t>(nbDof_) + i] = rows_[i].upper;
+            lower[nbDof_ + i] = rows_[i].lower;
+            upper[nbDof_ + i] = rows_[i].upper;
         }
         std::vector<std::vector<double>> responses;  // of the rows
         for (const Row& row : rows_) {

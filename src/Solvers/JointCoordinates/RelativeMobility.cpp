@@ -62,8 +62,8 @@ Twists MeasureTwists(const VEQDynPhysical& a, const VEQDynPhysical& b, const VEQ
         const double share = getEffect(k, Multiply(responses[k], responses[k])) / greatest;
         if (!(share > 0.0)) continue;
         for (int i = 0; i < 3; ++i) {
-            twists[k].angular[i] = Multiply(responses[static_cast<std::size_t>(i)], responses[k]);
-            twists[k].linear[i] = Multiply(responses[static_cast<std::size_t>(i + 3)], responses[k]);
+            twists[k].angular[i] = Multiply(responses[i], responses[k]);
+            twists[k].linear[i] = Multiply(responses[i + 3], responses[k]);
         }
         const double size = std::max(length * twists[k].angular.Norm(), twists[k].linear.Norm());
         if (!(size > 0.0)) continue;
@@ -97,7 +97,7 @@ std::vector<Twist> TakeOut(Twists& twists, VEQTYV3Vector Twist::*part) {
 VEQTYVMatrix ToMatrix(const Twists& twists) {
     VEQTYVMatrix matrix(6, 6);
     for (int k = 0; k < 6; ++k) {
-        const Twist& twist = twists[static_cast<std::size_t>(k)];
+        const Twist& twist = twists[k];
         for (int i = 0; i < 3; ++i) {
             matrix(i, k) = twist.angular[i];
             matrix(i + 3, k) = twist.linear[i];

@@ -58,13 +58,12 @@ VEQDynRRSpatialVector VEQDynRRTree::GetVelocityOfModes(std::size_t i) const {
     const TreeEquations::Link& link = equations_.GetLinks()[i];
     const auto add = [&](const TreeEquations::Link& flexible, const SpatialPtr* axes) {
         for (int k = 0; k < flexible.nbModes; ++k)
-            sum += axes[k]->GetCurrentResult() *
-                   state_.velocities[GetFirstVelocity(flexible) + static_cast<std::size_t>(k)];
+            sum += axes[k]->GetCurrentResult() * state_.velocities[GetFirstVelocity(flexible) + k];
     };
     add(link, link.motion.axes.data() + (link.nbVelocities - link.nbModes));
     if (!link.carriedAxes.empty()) {
         const int parent = equations_.GetParts().links[i].parent;
-        add(equations_.GetLinks()[static_cast<std::size_t>(parent)], link.carriedAxes.data());
+        add(equations_.GetLinks()[parent], link.carriedAxes.data());
     }
     return sum;
 }
@@ -92,7 +91,7 @@ void VEQDynRRTree::WriteModes(std::size_t i) const {
         const std::array<double, 6> displacement = link.flexible->GetDisplacement(node, q);
         descriptor.GetNode(node)->SetNodeData(displacement);
         for (int k = 0; deformation && k < 6; ++k)
-            deformation->GetMatrix().SetValue(6 * node + k, 0, displacement[static_cast<std::size_t>(k)]);
+            deformation->GetMatrix().SetValue(6 * node + k, 0, displacement[k]);
         fastest = std::max(fastest, link.flexible->GetVelocity(node, rates).Norm());
     }
     // Its frame may rest while the body vibrates.

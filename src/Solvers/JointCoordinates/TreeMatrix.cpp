@@ -15,9 +15,9 @@ void TreeMatrix::SetStructure(const std::vector<int>& parents, const std::vector
     for (std::size_t i = 0; i < parents.size(); ++i) {
         const std::size_t start = paths_.size();
         if (parents[i] >= 0) {
-            const Row parent = rows_[static_cast<std::size_t>(parents[i])];
+            const Row parent = rows_[parents[i]];
             for (int k = 0; k < parent.size; ++k)
-                paths_.push_back(paths_[parent.start + static_cast<std::size_t>(k)]);
+                paths_.push_back(paths_[parent.start + k]);
         }
         paths_.push_back(static_cast<int>(i));
         rows_.push_back({start, static_cast<int>(paths_.size() - start)});
@@ -31,14 +31,14 @@ void TreeMatrix::SetStructure(const std::vector<int>& parents, const std::vector
 void TreeMatrix::Factorize() {
     double largest = 0.0;
     for (int i = 0; i < GetSize(); ++i)
-        largest = std::max(largest, GetRow(i)[GetPathLength(i) - 1] * perSquareReach_[static_cast<std::size_t>(i)]);
+        largest = std::max(largest, GetRow(i)[GetPathLength(i) - 1] * perSquareReach_[i]);
     // Little enough to follow what holds it without a force that one would notice.
     const double leastMass = largest > 0.0 ? leastShare * largest : 1.0;
     for (int i = GetSize() - 1; i >= 0; --i) {
         double* row = GetRow(i);
         const int* path = GetPath(i);
         const int last = GetPathLength(i) - 1;
-        const double toMass = perSquareReach_[static_cast<std::size_t>(i)];
+        const double toMass = perSquareReach_[i];
         if (!(row[last] * toMass > 1e-6 * leastMass)) row[last] = leastMass / toMass;
         row[last] = std::sqrt(row[last]);
         const double inverse = 1.0 / row[last];
@@ -84,8 +84,8 @@ double TreeMatrix::Multiply(const std::vector<double>& x, const std::vector<doub
         const double* row = GetRow(i);
         double lx = 0.0, ly = 0.0;
         for (int k = 0; k < GetPathLength(i); ++k) {
-            lx += row[k] * x[static_cast<std::size_t>(path[k])];
-            ly += row[k] * y[static_cast<std::size_t>(path[k])];
+            lx += row[k] * x[path[k]];
+            ly += row[k] * y[path[k]];
         }
         product += lx * ly;
     }

@@ -14,10 +14,10 @@ public:
 
     int GetSize() const { return static_cast<int>(rows_.size()); }
     /// The degrees of freedom from the ground to i, i itself last, and the values of row i in this order.
-    const int* GetPath(int i) const { return paths_.data() + rows_[static_cast<std::size_t>(i)].start; }
-    int GetPathLength(int i) const { return rows_[static_cast<std::size_t>(i)].size; }
-    double* GetRow(int i) { return values_.data() + rows_[static_cast<std::size_t>(i)].start; }
-    const double* GetRow(int i) const { return values_.data() + rows_[static_cast<std::size_t>(i)].start; }
+    const int* GetPath(int i) const { return paths_.data() + rows_[i].start; }
+    int GetPathLength(int i) const { return rows_[i].size; }
+    double* GetRow(int i) { return values_.data() + rows_[i].start; }
+    const double* GetRow(int i) const { return values_.data() + rows_[i].start; }
 
     /// The values become those of L. What moves no mass gets a tiny one.
     void Factorize();

@@ -9,7 +9,7 @@ namespace {
 
 template <class Array>
 auto& At(Array& array, int i) {
-    return array[static_cast<std::size_t>(i)];
+    return array[i];
 }
 
 }  // namespace

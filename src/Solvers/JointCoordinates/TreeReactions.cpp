@@ -110,7 +110,7 @@ void VEQDynRRTree::StoreReactions() {
     std::size_t row = 0;
     for (std::size_t i = 0; i < parts.loops.size(); ++i) {
         const TreeParts::Loop& loop = parts.loops[i];
-        const VEQDynPhysical* body = loop.joint ? nullptr : parts.links[static_cast<std::size_t>(loop.b)].body;
+        const VEQDynPhysical* body = loop.joint ? nullptr : parts.links[loop.b].body;
         const VEQDynPhysical &a = body ? *body : loop.joint->GetBodyA(), &b = body ? *body : loop.joint->GetBodyB();
         const VEQTYVTransformation frameA =
             a.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetFrameAPlacement());
@@ -124,8 +124,8 @@ void VEQDynRRTree::StoreReactions() {
         }
         onB = VEQDynPhysicHelper::MoveForce(frameB.GetVector(), onB, origin);
         onB += VEQDynPhysicHelper::MoveForce(b.GetState().comPosition, loopDrives_[i], origin);
-        if (loop.b != TreeParts::ground) elsewhere[static_cast<std::size_t>(loop.b)] += onB;
-        if (loop.a != TreeParts::ground) Subtract(elsewhere[static_cast<std::size_t>(loop.a)], onB);
+        if (loop.b != TreeParts::ground) elsewhere[loop.b] += onB;
+        if (loop.a != TreeParts::ground) Subtract(elsewhere[loop.a], onB);
         if (!loop.joint) continue;
         AddTension(loop.a, -onB.force, frameA.GetVector());
         AddTension(loop.b, onB.force, frameB.GetVector());
@@ -144,7 +144,7 @@ void VEQDynRRTree::StoreReactions() {
                 GetDofLoad(link, equations_.FindDof(*relation.joints[end], relation.dofs[end], false), force);
             elsewhere[link] += load;
             const int parent = parts.links[link].parent;
-            if (parent != TreeParts::ground) Subtract(elsewhere[static_cast<std::size_t>(parent)], load);
+            if (parent != TreeParts::ground) Subtract(elsewhere[parent], load);
             const VEQDynPhysical& body = *parts.links[link].body;
             const VEQDynWrench onBody = VEQDynPhysicHelper::MoveForce(origin, load, body.GetState().comPosition);
             if (&body == &coupling.GetBodyA()) onA += onBody;
@@ -154,7 +154,7 @@ void VEQDynRRTree::StoreReactions() {
     }
     for (std::size_t i = parts.links.size(); i-- > 0;) {
         const TreeParts::Link& part = parts.links[i];
-        if (part.parent != TreeParts::ground) elsewhere[static_cast<std::size_t>(part.parent)] += elsewhere[i];
+        if (part.parent != TreeParts::ground) elsewhere[part.parent] += elsewhere[i];
         if (!part.joint) continue;
         const VEQTYVTransformation& frame = equations_.GetLinks()[i].inWorld->GetCurrentResult();
         const VEQDynRRSpatialVector& force = equations_.GetLinks()[i].force->GetCurrentResult();
@@ -173,8 +173,7 @@ void VEQDynRRTree::StoreReactions() {
 /// Load on a link, about the world's origin, that pushes it along one of its degrees of freedom.
 VEQDynWrench VEQDynRRTree::GetDofLoad(std::size_t link, int velocity, double force) const {
     const TreeEquations::Link& l = equations_.GetLinks()[link];
-    const VEQDynRRSpatialVector& axis =
-        l.motion.axes[static_cast<std::size_t>(velocity - l.firstVelocity)]->GetCurrentResult();
+    const VEQDynRRSpatialVector& axis = l.motion.axes[velocity - l.firstVelocity]->GetCurrentResult();
     const VEQTYVTransformation& frame = l.inWorld->GetCurrentResult();
     if (axis.GetW().SquareNorm() > 0.0) return {{}, force * (frame * axis.GetW())};
     return VEQDynPhysicHelper::MoveForce(frame.GetVector(), {force * (frame * axis.GetV()), {}}, {});
