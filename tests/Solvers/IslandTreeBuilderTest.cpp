@@ -92,14 +92,13 @@ TEST(IslandTree, ARelationTiesDegreesOfFreedom) {
     VEQMemAllocator& allocator = bodies[0]->GetMemAllocator();
     const auto functions = VEQDynRef<VEQDynFunctionFactory>::Adopt(new (allocator) VEQDynFunctionFactory(allocator));
     {
-        VEQDynRRTree tree(*functions, parts);
+        const auto tree = VEQDynRRTree::Make(*functions, parts);
         bodies[0]->AddTorque({0, 0, 3.0});
-        tree.BeginStep(TYVDyn_RK4, 0.1);
-        EXPECT_EQ(tree.Advance(), 0);
+        EXPECT_EQ(tree->BeginStep(TYVDyn_RK4, 0.1).Advance(), 0);
         const double spin = 3.0 / (2.0 + 0.25 * 2.0) * 0.1;
         EXPECT_NEAR(bodies[0]->GetState().angularVelocity.z, spin, 1e-12);
         EXPECT_NEAR(bodies[1]->GetState().angularVelocity.z, -0.5 * spin, 1e-12);
-        EquationsCheck(tree).Run();
+        EquationsCheck(*tree).Run();
     }
     functions->ClearCache();
 }

@@ -12,7 +12,7 @@ class VEQDynCollision;
 class VEQDynJoint;
 class VEQDynMSSimuIsland;
 class VEQDynPhysical;
-class VEQDynRRTree;
+class TreeStep;
 struct ContactForceLaw;
 
 /// Finds the forces that act on mechanisms in a step and depend on each other: contacts, end stops, motors and
@@ -27,7 +27,7 @@ public:
 
     /// Lets the trees follow everything exactly that acts on them, where each thing pushes along one degree of freedom.
     /// False: something does not, or the trees touch something; then steps have to be solved.
-    static bool Follow(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees);
+    static bool Follow(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees);
     /// The same for a single joint.
     static bool Follow(VEQDynJoint& joint);
     /// Whether bodies push each other by a law of the host instead of keeping apart, which only this class can do.
@@ -35,38 +35,39 @@ public:
     /// Whether anything of the joint has to be solved besides its tree.
     static bool HasRows(VEQDynJoint& joint, double h);
     /// The trees are those of the island, and have begun their step; the other bodies of the island move here.
-    BoundedImpulses::Outcome Solve(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
+    BoundedImpulses::Outcome Solve(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
     /// Once the trees have moved: a step that is long for them may have taken joints past their end stops, because what
     /// stops them turns on the way. Brings them back.
-    void ReturnToStops(const std::vector<VEQDynRRTree*>& trees);
+    void ReturnToStops(const std::vector<TreeStep*>& trees);
 
     /// Lets bodies that have just met part again: velocities change at once. They rebound when they have met at more
     /// than the given speed. Contacts report the blow as a force that lasts for a time h.
-    void Strike(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double leastSpeed, double h);
+    void Strike(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double leastSpeed, double h);
 
 private:
     /// What answers as a whole: a mechanism, or a body that belongs to none.
     struct Mover {
-        VEQDynRRTree* tree = nullptr;
+        TreeStep* tree = nullptr;
         UnitMassBody body;
         int firstCoordinate = 0, endCoordinate = 0;  // in those of the impulses, in blocks of four
 
         bool HasMeanSpeed() const;
     };
 
-    static void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees);
-    void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees, double h);
+    void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees);
+    void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
     void GatherRows(const VEQDynMSSimuIsland& island, double h);
     bool HasJolts() const;
-    bool MeetJolts(const std::vector<VEQDynRRTree*>& trees) const;
-    bool MeetJams(const std::vector<VEQDynRRTree*>& trees) const;
+    bool MeetJolts(const std::vector<TreeStep*>& trees) const;
+    bool MeetJams(const std::vector<TreeStep*>& trees) const;
     bool ExpectAnswers(double h);
     bool SolveJumps();
-    void GiveUpTurning(const std::vector<VEQDynRRTree*>& trees);
+    void GiveUpTurning(const std::vector<TreeStep*>& trees);
     void AddMover(const Mover& mover, int nbCoordinates);
     int GetNbCoordinates() const { return movers_.empty() ? 0 : movers_.back().endCoordinate; }
     int GetMover(const VEQDynPhysical* body) const;
-    VEQDynRRTree* GetTree(const VEQDynConstraint& relation) const;
+    TreeStep* GetTree(const VEQDynConstraint& relation) const;
+    TreeStep* GetTree(const VEQDynPhysical* body) const;
     void AddJoint(VEQDynJoint& joint, double h);
     void LetYield(BoundedImpulses::Row& row, double h);
     struct ElasticStop {
@@ -92,8 +93,8 @@ private:
                            double h);
     bool FollowForceLaws();
     void AddStops(VEQDynJoint& joint);
-    bool FindStops(const VEQDynRRTree& tree);
-    void AddWaysToStops(const VEQDynRRTree& tree);
+    bool FindStops(const TreeStep& tree);
+    void AddWaysToStops(const TreeStep& tree);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
     /// What the row makes of those that its bodies belong to.
     void Measure(std::span<const VEQDynConstraintRow> rows, VEQDynConstraint& relation, double h,
@@ -117,7 +118,7 @@ private:
             return row.IsHardStop() || row.role == VEQDynConstraintRow::Role::eTouches ? row.side : 0;
         }
     };
-    static void AddLoad(const Acting& acting, double force, const VEQDynRRTree& tree, std::vector<double>& forces);
+    static void AddLoad(const Acting& acting, double force, const TreeStep& tree, std::vector<double>& forces);
     std::vector<Acting> acting_;  // as the rows of `impulses_`
     /// That has end stops near.
     struct StoppedJoint {

@@ -298,25 +298,3 @@ void VEQDynRRTree::WatchRank() {
         singularRanks_ = {nbDof + std::min(former, rank), nbDof + usualRank_};
     isSingular_ = isSingular;
 }
-
-/// Coordinates mean other velocities in another place; those of the bodies stay. A wide turn would lead astray.
-void VEQDynRRTree::Displace() {
-    constexpr double widest = 0.1;  // radians
-    dynamics_.SetState(state_.positions, state_.velocities);
-    velocities_.clear();
-    for (std::size_t i = 0; i < loads_.size(); ++i)
-        velocities_.push_back(GetMotion(i).velocity);
-    double turn = 0.0, farthest = 0.0;
-    for (const CoordinateRun& run : layout_) {
-        for (int i = run.velocity; i < run.velocity + run.count; ++i) {
-            const double way = std::abs(correction_[static_cast<std::size_t>(i)]) / run.unit;
-            farthest = std::max(farthest, way);
-            if (run.turns) turn = std::max(turn, way);
-        }
-    }
-    state_.Move(std::min(widest / turn, 1.0), correction_);
-    constexpr double negligible = 1e-7;  // who rests on a stop is taken back to it in every step
-    if (farthest > negligible) integrator_.ForgetHistory();
-    dynamics_.SetState(state_.positions, state_.velocities);
-    ShareMomentum();
-}

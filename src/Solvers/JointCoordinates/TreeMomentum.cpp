@@ -3,7 +3,7 @@
 
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
-#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
 
 // Momentum of mechanisms that nothing ties to the ground. Integrators keep it only as well as they converge; it is
 // known better.
@@ -56,7 +56,7 @@ VEQDynRRTree::Momentum VEQDynRRTree::MeasureMomentum() const {
 
 /// Takes back what the step has done to the angular momentum, by turning the whole mechanism. What pushes it from
 /// outside would change it by an amount that depends on the way.
-void VEQDynRRTree::KeepMomentum() {
+void TreeStep::KeepMomentum() {
     dynamics_.SetState(previous_.positions, previous_.velocities);
     const Momentum before = MeasureMomentum();
     VEQTYV3Vector force, torque;
@@ -91,7 +91,7 @@ void VEQDynRRTree::RestoreMomentum(const Momentum& before) {
     }
 }
 
-void VEQDynRRTree::GoBack(const double* way) {
+void TreeStep::GoBack(const double* way) {
     dynamics_.SetState(state_.positions, state_.velocities);
     const Momentum before = MeasureMomentum();
     AddDisplacement(way);

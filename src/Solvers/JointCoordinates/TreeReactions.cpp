@@ -3,7 +3,7 @@
 #include "Joint/Curves/PointGuide.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynPhysicHelper.h"
-#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
 
 // What the joints of a mechanism do to their bodies, at the end of a step.
 
@@ -34,7 +34,7 @@ void Subtract(VEQDynWrench& sum, const VEQDynWrench& load) {
 
 }  // namespace
 
-bool VEQDynRRTree::AreReactionsWanted() const {
+bool TreeStep::AreReactionsWanted() const {
     const auto isWanted = [](const auto& part) { return part.joint && part.joint->AreReactionsWanted(); };
     const TreeParts& parts = equations_.GetParts();
     return std::any_of(parts.links.begin(), parts.links.end(), isWanted) ||
@@ -43,7 +43,7 @@ bool VEQDynRRTree::AreReactionsWanted() const {
 }
 
 /// What has acted besides the loads, for those who ask at the end of a step.
-void VEQDynRRTree::StoreDriveForces() {
+void TreeStep::StoreDriveForces() {
     if (method_ == TYVDyn_DASSL) {
         exactIntegration_.AddChangingLoads(loads_);
     } else {
@@ -78,7 +78,7 @@ void VEQDynRRTree::StoreDriveForces() {
     }
 }
 
-void VEQDynRRTree::StoreControllerLoads() {
+void TreeStep::StoreControllerLoads() {
     const TreeParts& parts = equations_.GetParts();
     for (std::size_t i = 0; i < parts.links.size(); ++i) {
         VEQDynJoint* joint = parts.links[i].joint;
@@ -90,7 +90,7 @@ void VEQDynRRTree::StoreControllerLoads() {
 }
 
 /// A joint carries what its branch needs to move as it does, less what acts on the branch from elsewhere.
-void VEQDynRRTree::StoreReactions() {
+void TreeStep::StoreReactions() {
     tension_.assign(HasTension() ? loads_.size() : 0, VEQTYV3x3Matrix(0.0));
     if (!AreReactionsWanted() && !HasTension()) return;
     dynamics_.SetState(state_.positions, state_.velocities);
@@ -171,7 +171,7 @@ void VEQDynRRTree::StoreReactions() {
 }
 
 /// Load on a link, about the world's origin, that pushes it along one of its degrees of freedom.
-VEQDynWrench VEQDynRRTree::GetDofLoad(std::size_t link, int velocity, double force) const {
+VEQDynWrench TreeStep::GetDofLoad(std::size_t link, int velocity, double force) const {
     const TreeEquations::Link& l = equations_.GetLinks()[link];
     const VEQDynRRSpatialVector& axis = l.motion.axes[velocity - l.firstVelocity]->GetCurrentResult();
     const VEQTYVTransformation& frame = l.inWorld->GetCurrentResult();
@@ -180,7 +180,7 @@ VEQDynWrench VEQDynRRTree::GetDofLoad(std::size_t link, int velocity, double for
 }
 
 /// The load on body B stands about the world's origin.
-void VEQDynRRTree::StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB) {
+void TreeStep::StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB) {
     const auto moveTo = [](const VEQDynPhysical& body, const VEQDynWrench& load) {
         return VEQDynPhysicHelper::MoveForce({}, load, body.GetState().comPosition);
     };

@@ -7,9 +7,11 @@
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysicHelper.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
-#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
 
-// A step of a mechanism: what acts on it, how fast it would be, and where it gets.
+std::unique_ptr<VEQDynRRTree> VEQDynRRTree::Make(VEQDynFunctionFactory& factory, const TreeParts& parts) {
+    return std::make_unique<TreeStep>(factory, parts);
+}
 
 void VEQDynRRTree::Rest(double h) {
     Keep();
@@ -18,7 +20,25 @@ void VEQDynRRTree::Rest(double h) {
         link.body->ResetForces();
 }
 
-void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h, double timeLeft) {
+TreeStep& VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h, double timeLeft) {
+    auto& step = static_cast<TreeStep&>(*this);
+    step.Begin(type, h, timeLeft);
+    return step;
+}
+
+TreeStep& VEQDynRRTree::BeginBlow() {
+    auto& step = static_cast<TreeStep&>(*this);
+    step.Begin();
+    return step;
+}
+
+void TreeStep::Begin() {
+    dynamics_.SetState(state_.positions, state_.velocities);
+    expected_ = state_;
+    hasExpectedVelocities_ = true;
+}
+
+void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
     step_ = h;
     timeLeft_ = std::max(timeLeft, h);
     Keep();
@@ -61,7 +81,7 @@ void VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h, double timeLef
 /// What runs into a spring that acts on one side only feels it from one moment to the next, and methods with steps of
 /// one length would throw it back faster than it has come. And the loads of stiff springs are made for who goes by the
 /// mean speed, which a method with a memory does not.
-bool VEQDynRRTree::HaveSpringsJolts(TYVDynIntegratorType type) const {
+bool TreeStep::HaveSpringsJolts(TYVDynIntegratorType type) const {
     if (type == TYVDyn_DASSL || type == TYVDyn_ImplicitEuler) return false;
     return std::ranges::any_of(equations_.GetParts().springs, [&](const VEQDynSpringBase* spring) {
         const TYVDynSpringStateEnum state = spring->GetSpringState();
@@ -71,7 +91,7 @@ bool VEQDynRRTree::HaveSpringsJolts(TYVDynIntegratorType type) const {
 
 /// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so
 /// that nothing goes too far, and no farther than to where it comes to rest.
-void VEQDynRRTree::EaseUnitInertia(double h) {
+void TreeStep::EaseUnitInertia(double h) {
     constexpr double farthest = 0.3, small = 1e-4;  // radians, or share of the size
     dynamics_.SetUnitInertia(unitInertia_);
     dynamics_.SetState(state_.positions, state_.velocities);
@@ -118,7 +138,7 @@ void VEQDynRRTree::GatherLoads(double h) {
         TakeOut(*driven.force);
 }
 
-void VEQDynRRTree::TakeMeanForces() {
+void TreeStep::TakeMeanForces() {
     followed_.damping.clear();
     followed_.drives.clear();
     for (std::size_t i = 0; i < loads_.size(); ++i) {
@@ -127,7 +147,7 @@ void VEQDynRRTree::TakeMeanForces() {
     }
 }
 
-void VEQDynRRTree::ReadDamping() {
+void TreeStep::ReadDamping() {
     constexpr double whole = 1.0 - 1e-15;  // a body that is to stop at once stops soon
     const auto getRate = [&](double factor, double damping) {
         return factor == 1.0 ? 0.0 : -std::log1p(-std::min(damping, whole));
@@ -143,7 +163,7 @@ void VEQDynRRTree::ReadDamping() {
 }
 
 /// Forces of the host that its bodies carry along throughout the step.
-void VEQDynRRTree::ReadCarriedLoads() {
+void TreeStep::ReadCarriedLoads() {
     const auto& parts = equations_.GetParts().links;
     for (std::size_t i = 0; i < parts.size(); ++i) {
         const TreeEquations::Link& link = equations_.GetLinks()[i];
@@ -243,7 +263,7 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
     return true;
 }
 
-void VEQDynRRTree::KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor) {
+void TreeStep::KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor) {
     work_.assign(state_.velocities.size(), 0.0);
     AddRow(joint, motor, work_);
     constexpr double rounding = 1e-9;
@@ -267,7 +287,7 @@ void VEQDynRRTree::KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow&
 
 /// The force of a motor is constant in a step, so that the speed is only right at its ends. Returns how far it still
 /// has to go.
-double VEQDynRRTree::MeasureRest(const Pace& pace) const {
+double TreeStep::MeasureRest(const Pace& pace) const {
     double rest = pace.way;
     for (std::size_t i = pace.firstTerm; i < pace.endTerm; ++i) {
         const FollowedDrives::Drive::Term& term = paceTerms_[i];
@@ -278,7 +298,7 @@ double VEQDynRRTree::MeasureRest(const Pace& pace) const {
 
 /// Without loops each motor has a coordinate of its own. Elsewhere they go by the smallest displacements, one after the
 /// other, until all are right.
-void VEQDynRRTree::ReturnToPace() {
+void TreeStep::ReturnToPace() {
     if (equations_.GetRows().empty()) {
         for (const Pace& pace : paces_) {
             const FollowedDrives::Drive::Term& term = paceTerms_[pace.firstTerm];
@@ -319,20 +339,20 @@ bool VEQDynRRTree::TurnsAbout(const VEQTYV3Vector& direction) {
     });
 }
 
-VEQDynTimeIntegrator::Accelerations VEQDynRRTree::GetAccelerations() {
+VEQDynTimeIntegrator::Accelerations TreeStep::GetAccelerations() {
     return [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
         ComputeAccelerations(state, accelerations);
     };
 }
 
-void VEQDynRRTree::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+void TreeStep::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
     equations_.SetElapsedTime(state.time - previous_.time);
     dynamics_.SetState(state.positions, state.velocities);
     dynamics_.ComputeAccelerations(GetLoads(), accelerations);
 }
 
 /// At the state that has been set.
-const std::vector<VEQDynWrench>& VEQDynRRTree::GetLoads() {
+const std::vector<VEQDynWrench>& TreeStep::GetLoads() {
     if (followed_.carriedLoads.empty() && springs_.IsEmpty()) return loads_;
     allLoads_ = loads_;
     MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, allLoads_);
@@ -356,7 +376,7 @@ void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
     if (load.torque.Norm() <= rounding * own.torque.Norm()) load.torque = {};
 }
 
-double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
+double TreeStep::MeasureSpeed(const std::vector<double>& factors) {
     if (!std::exchange(hasExpectedVelocities_, true)) {
         expected_ = state_;
         LookAhead();
@@ -369,14 +389,14 @@ double VEQDynRRTree::MeasureSpeed(const std::vector<double>& factors) {
 
 /// From the expected state to that at the end of the step. Rows are measured where the mechanism stands, so it comes
 /// back there.
-void VEQDynRRTree::LookAhead() {
+void TreeStep::LookAhead() {
     integrator_.Predict(method_, step_, GetAccelerations(), expected_);
     dynamics_.SetState(state_.positions, state_.velocities);
     if (integrator_.closeLoops) dynamics_.ChooseRows();
 }
 
 /// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
-void VEQDynRRTree::ExpectBlows() {
+void TreeStep::ExpectBlows() {
     work_.assign(state_.velocities.size(), 0.0);
     dynamics_.SetState(state_.positions, work_);
     dynamics_.ComputeAccelerations(GetLoads(), work_);
@@ -385,7 +405,7 @@ void VEQDynRRTree::ExpectBlows() {
     dynamics_.SetState(state_.positions, state_.velocities);
 }
 
-bool VEQDynRRTree::TakeAllAtOnce() {
+bool TreeStep::TakeAllAtOnce() {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return false;
     turnsFar_ = hasExpectedVelocities_ = true;
     ExpectBlows();
@@ -394,13 +414,13 @@ bool VEQDynRRTree::TakeAllAtOnce() {
 
 /// Blows hold against what presses on the mechanism throughout the step as if it, too, came at once. Then it has to go
 /// the way that belongs to that, or it would hop.
-void VEQDynRRTree::FallAtOnce() {
+void TreeStep::FallAtOnce() {
     correction_.resize(state_.velocities.size(), 0.0);
     for (std::size_t i = 0; i < correction_.size(); ++i)
         correction_[i] += 0.5 * step_ * (expected_.velocities[i] - previous_.velocities[i]);
 }
 
-void VEQDynRRTree::ExpectAnswer(const double* change, const double* blow, const std::vector<double>& forces) {
+void TreeStep::ExpectAnswer(const double* change, const double* blow, const std::vector<double>& forces) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return;
     const double share = GetShareInStep();
     expected_ = state_;
@@ -425,17 +445,17 @@ void VEQDynRRTree::ExpectAnswer(const double* change, const double* blow, const 
     hasExpectedVelocities_ = true;
 }
 
-void VEQDynRRTree::ExpectJolt() {
+void TreeStep::ExpectJolt() {
     integrator_.ForgetHistory();
     hasExpectedVelocities_ = false;
     isJolted_ = true;
 }
 
-double VEQDynRRTree::MeasureStartSpeed(const std::vector<double>& factors) const {
+double TreeStep::MeasureStartSpeed(const std::vector<double>& factors) const {
     return std::inner_product(factors.begin(), factors.end(), state_.velocities.begin(), 0.0);
 }
 
-VEQDynTwist VEQDynRRTree::MeasureDrift(int number, const VEQTYV3Point& point) const {
+VEQDynTwist TreeStep::MeasureDrift(int number, const VEQTYV3Point& point) const {
     const TreeEquations::Link& link = equations_.GetLinks()[static_cast<std::size_t>(number)];
     const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
     const VEQDynRRSpatialVector &v = link.velocity->GetCurrentResult(), &a = link.bias->GetCurrentResult();
@@ -444,7 +464,7 @@ VEQDynTwist VEQDynRRTree::MeasureDrift(int number, const VEQTYV3Point& point) co
     return {frame * ofPoint + equations_.GetGravity(), frame * a.GetW()};
 }
 
-double VEQDynRRTree::MeasureAngularAcceleration(std::vector<double>& change) const {
+double TreeStep::MeasureAngularAcceleration(std::vector<double>& change) const {
     dynamics_.GetMassFactor().SolveFactor(change.data());
     const double root = std::sqrt(GetShareInStep());
     double largest = 0.0;
@@ -457,7 +477,7 @@ double VEQDynRRTree::MeasureAngularAcceleration(std::vector<double>& change) con
     return largest / step_;
 }
 
-void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
+void TreeStep::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
     const auto i = static_cast<std::size_t>(link);
     const VEQDynWrench& atOnce = turnsFar_ ? load : blow;
     loads_[i] += load - atOnce;
@@ -465,16 +485,15 @@ void VEQDynRRTree::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynW
     if (joint) jointLoads_[i] += load;
 }
 
-void VEQDynRRTree::AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
-                               const VEQDynWrench& blow) {
+void TreeStep::AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
+                           const VEQDynWrench& blow) {
     if (!hasModes_) return;
     const VEQDynWrench& atOnce = turnsFar_ ? load : blow;
     dynamics_.AddNodeLoad(link, node, load - atOnce, dynamics_.dofForces);
     dynamics_.AddNodeLoad(link, node, atOnce, nodeBlows_);
 }
 
-void VEQDynRRTree::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow,
-                                const VEQDynJoint* joint) {
+void TreeStep::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, blow, joint);
     const auto i = static_cast<std::size_t>(link);
     dynamics_.AddLoad(link, load - blow, innerForces_);
@@ -483,14 +502,21 @@ void VEQDynRRTree::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDyn
     if (joint) jointLoads_[i] += load;
 }
 
-void VEQDynRRTree::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) {
+void TreeStep::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) {
     const auto& loops = equations_.GetParts().loops;
     for (std::size_t i = 0; i < loops.size(); ++i) {
         if (loops[i].joint == &joint) loopDrives_[i] += load;
     }
 }
 
-void VEQDynRRTree::Strike(const double* change) {
+void TreeStep::EndBlow(const double* change) {
+    Strike(change);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
+    WriteJoints();
+}
+
+void TreeStep::Strike(const double* change) {
     work_.assign(change, change + state_.velocities.size());
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.GetMassFactor().SolveFactor(work_.data());
@@ -498,7 +524,7 @@ void VEQDynRRTree::Strike(const double* change) {
     integrator_.ForgetHistory();
 }
 
-void VEQDynRRTree::AddDisplacement(const double* way) {
+void TreeStep::AddDisplacement(const double* way) {
     correction_.assign(way, way + state_.velocities.size());
     dynamics_.GetMassFactor().SolveFactor(correction_.data());
     const double root = std::sqrt(GetShareInStep());
@@ -506,8 +532,8 @@ void VEQDynRRTree::AddDisplacement(const double* way) {
         value *= root;
 }
 
-void VEQDynRRTree::ComputeResponse(const VEQDynJoint& joint, const VEQDynConstraintRow& row,
-                                   std::vector<double>& change) const {
+void TreeStep::ComputeResponse(const VEQDynJoint& joint, const VEQDynConstraintRow& row,
+                               std::vector<double>& change) const {
     change.assign(state_.velocities.size(), 0.0);
     for (const int side : {0, 1}) {
         const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
@@ -520,13 +546,35 @@ void VEQDynRRTree::ComputeResponse(const VEQDynJoint& joint, const VEQDynConstra
     dynamics_.ComputeResponse(change);
 }
 
-void VEQDynRRTree::PushAlong(const std::vector<double>& forces, double sign) {
+void TreeStep::PushAlong(const std::vector<double>& forces, double sign) {
     dynamics_.dofForces.resize(forces.size());
     for (std::size_t i = 0; i < forces.size(); ++i)
         dynamics_.dofForces[i] += sign * forces[i];
 }
 
-int VEQDynRRTree::Advance() {
+/// Coordinates mean other velocities in another place; those of the bodies stay. A wide turn would lead astray.
+void TreeStep::Displace() {
+    constexpr double widest = 0.1;  // radians
+    dynamics_.SetState(state_.positions, state_.velocities);
+    velocities_.clear();
+    for (std::size_t i = 0; i < loads_.size(); ++i)
+        velocities_.push_back(GetMotion(i).velocity);
+    double turn = 0.0, farthest = 0.0;
+    for (const CoordinateRun& run : layout_) {
+        for (int i = run.velocity; i < run.velocity + run.count; ++i) {
+            const double way = std::abs(correction_[static_cast<std::size_t>(i)]) / run.unit;
+            farthest = std::max(farthest, way);
+            if (run.turns) turn = std::max(turn, way);
+        }
+    }
+    state_.Move(std::min(widest / turn, 1.0), correction_);
+    constexpr double negligible = 1e-7;  // who rests on a stop is taken back to it in every step
+    if (farthest > negligible) integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    ShareMomentum();
+}
+
+int TreeStep::Advance() {
     bool hasArrived = true;
     if (method_ == TYVDyn_DASSL) {
         followed_.loads = loads_;
@@ -568,7 +616,7 @@ int VEQDynRRTree::Advance() {
     return 0;
 }
 
-void VEQDynRRTree::FollowSprings() {
+void TreeStep::FollowSprings() {
     constexpr double mostChange = 300.0;
     const auto& springs = equations_.GetParts().springs;
     if (std::ranges::any_of(springs, [&](const VEQDynSpringBase* spring) {

@@ -195,7 +195,7 @@ std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts&
                     std::bitset<8>(static_cast<unsigned>(leftOut)).to_string().c_str());
     TYVDynTimeMeasure watch;
     watch.Start();
-    auto tree = std::make_unique<VEQDynRRTree>(*functions_, parts);
+    auto tree = VEQDynRRTree::Make(*functions_, parts);
     tree->GetExactIntegration().report = [this](const std::string& text) {
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, text.c_str(), nullptr);
     };
@@ -423,7 +423,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     int status = VEQDynOptimizedMotionSolverImp::StepBodies();
     // Islands are made of bodies that can move: those that only bend go on by themselves.
     const auto isHeld = [](const TreeParts::Link& link) { return link.body->IsFixed(); };
-    treesOfIsland_.clear();
+    steps_.clear();
     for (const auto& tree : trees_) {
         if (tree->HasGivenUp()) {
             tree->Rest(GetStep());
@@ -432,8 +432,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
             continue;
         }
         if (!std::ranges::all_of(tree->GetEquations().GetParts().links, isHeld)) continue;
-        tree->BeginStep(GetMethod(), GetStep(), solver_.GetTimeLeftInSubstep());
-        treesOfIsland_.push_back(tree.get());
+        steps_.push_back(&tree->BeginStep(GetMethod(), GetStep(), solver_.GetTimeLeftInSubstep()));
     }
     const int ofHeld = AdvanceTrees();
     status = status == -1 || ofHeld == -1 ? -1 : std::max(status, ofHeld);
@@ -463,8 +462,11 @@ void VEQDynMotionSolverImpSC::Strike(const VEQDynCollisionList& contacts, double
     GatherIslands();
     for (const auto& island : islands_) {
         GatherTrees(*island);
-        std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
-        boundedForces_.Strike(*island, treesOfIsland_, leastSpeed, solver_.GetOutputTimeStep());
+        steps_.clear();
+        for (VEQDynRRTree* tree : treesOfIsland_) {
+            if (tree->IsActive()) steps_.push_back(&tree->BeginBlow());
+        }
+        boundedForces_.Strike(*island, steps_, leastSpeed, solver_.GetOutputTimeStep());
     }
     UpdateCollisionRules();
     ForgetContacts();
@@ -495,21 +497,22 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     GatherTrees(island);
     if (treesOfIsland_.empty() && !BoundedForces::HasForceLaws(island))
         return VEQDynMotionSolverImp::AdvanceIsland(island);
-    std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
-    for (VEQDynRRTree* tree : treesOfIsland_)
-        tree->BeginStep(GetMethod(), GetStep(), solver_.GetTimeLeftInSubstep());
-    const bool isFollowed = FollowsMotion() && BoundedForces::Follow(island, treesOfIsland_);
+    steps_.clear();
+    for (VEQDynRRTree* tree : treesOfIsland_) {
+        if (tree->IsActive())
+            steps_.push_back(&tree->BeginStep(GetMethod(), GetStep(), solver_.GetTimeLeftInSubstep()));
+    }
+    const bool isFollowed = FollowsMotion() && BoundedForces::Follow(island, steps_);
     hasFollowedAll_ &= isFollowed;
-    if (!isFollowed) Report(boundedForces_.Solve(island, treesOfIsland_, GetStep()));
+    if (!isFollowed) Report(boundedForces_.Solve(island, steps_, GetStep()));
     const int status = AdvanceTrees();
-    if (!isFollowed) boundedForces_.ReturnToStops(treesOfIsland_);
+    if (!isFollowed) boundedForces_.ReturnToStops(steps_);
     return status;
 }
 
-/// Those that have begun their step.
 int VEQDynMotionSolverImpSC::AdvanceTrees() {
     int status = 0;
-    for (VEQDynRRTree* tree : treesOfIsland_) {
+    for (TreeStep* tree : steps_) {
         tree->GetIntegrator().newmarkBeta = settings_.newmarkBeta;
         tree->GetIntegrator().newmarkGamma = settings_.newmarkGamma;
         if (FollowsMotion()) {
@@ -539,7 +542,7 @@ bool VEQDynMotionSolverImpSC::HasGivenUpAny() const {
     return std::ranges::any_of(trees_, [](const auto& tree) { return tree->HasGivenUp(); });
 }
 
-int VEQDynMotionSolverImpSC::AdvanceTree(VEQDynRRTree& tree) {
+int VEQDynMotionSolverImpSC::AdvanceTree(TreeStep& tree) {
     auto* host =
         AreInternalFramesWanted() && FollowsMotion() ? static_cast<TYVDynSolver*>(solver_.GetPublicObject()) : nullptr;
     if (!host || !host->GetUserPointer()) return tree.Advance();

@@ -2,7 +2,7 @@
 
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/JointCoordinates/BoundedForces.h"
-#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
 struct ModelObjects;
@@ -72,7 +72,7 @@ private:
     bool UsesMeanSpeed() const override;
     double GetLongestStep() const;
     int AdvanceIsland(VEQDynMSSimuIsland& island) override;
-    int AdvanceTree(VEQDynRRTree& tree);
+    int AdvanceTree(TreeStep& tree);
     int AdvanceTrees();
     void GatherTrees(const VEQDynMSSimuIsland& island);
 
@@ -97,6 +97,7 @@ private:
     VEQDynRef<VEQDynFunctionFactory> functions_;
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
     std::vector<VEQDynRRTree*> treesOfIsland_;
+    std::vector<TreeStep*> steps_;  // that have begun
     BoundedForces boundedForces_;
     struct LivelyTree {
         VEQDynRRTree* tree;

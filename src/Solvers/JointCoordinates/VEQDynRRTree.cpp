@@ -10,10 +10,7 @@
 #include "Solvers/JointCoordinates/TreeDumps.h"
 
 VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts)
-    : equations_(factory, parts),
-      springs_(equations_),
-      dynamics_(equations_),
-      exactIntegration_(dynamics_, equations_) {
+    : equations_(factory, parts), dynamics_(equations_), exactIntegration_(dynamics_, equations_) {
     for (const TreeEquations::Link& link : equations_.GetLinks()) {
         int position = link.firstPosition, velocity = link.firstVelocity;
         for (const JointStep step : link.kind.steps) {
@@ -55,19 +52,6 @@ void VEQDynRRTree::Keep() {
     previous_ = state_;
     previousTension_ = tension_;
     exactIntegration_.Keep();
-}
-
-void VEQDynRRTree::BeginBlow() {
-    dynamics_.SetState(state_.positions, state_.velocities);
-    expected_ = state_;
-    hasExpectedVelocities_ = true;
-}
-
-void VEQDynRRTree::EndBlow(const double* change) {
-    Strike(change);
-    dynamics_.SetState(state_.positions, state_.velocities);
-    WriteBodies(0.0);
-    WriteJoints();
 }
 
 void VEQDynRRTree::TakeBack() {

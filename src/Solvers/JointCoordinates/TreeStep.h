@@ -1,0 +1,158 @@
+#pragma once
+
+#include "Solvers/JointCoordinates/TurningSprings.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+
+/// A mechanism while it takes a step, or a blow: what acts on it, how fast it would be, and where it gets. It is there
+/// from `VEQDynRRTree::BeginStep` to `Advance`, and lives on only as work space.
+class TreeStep final : public VEQDynRRTree {
+public:
+    TreeStep(VEQDynFunctionFactory& factory, const TreeParts& parts)
+        : VEQDynRRTree(factory, parts), springs_(equations_) {}
+
+    void Begin(TYVDynIntegratorType type, double h, double timeLeft);
+    /// For a blow, which takes no time.
+    void Begin();
+
+    /// A motor keeps its speed in this step, and so gets as far as that takes it.
+    void KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor);
+    /// Forces that change in the step act by their mean values, and nothing is followed after all.
+    void TakeMeanForces();
+    /// Something pushes along a direction of the world, as hard as it takes. An implicit method would let that force
+    /// act where the mechanism has turned to by the end of the step; another one takes its place.
+    void DivideStep() {
+        if (VEQDynTimeIntegrator::UsesEndSpeed(method_)) method_ = TYVDyn_DOPRI45;
+    }
+    /// Something gives back what it takes only if the mechanism goes the way of its mean speed.
+    void GoByMeanSpeed() {
+        DivideStep();
+        if (method_ == TYVDyn_Euler) method_ = TYVDyn_DOPRI45;
+    }
+    /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
+    /// times its factor.
+    double MeasureSpeed(const std::vector<double>& factors);
+    /// The same at its beginning.
+    double MeasureStartSpeed(const std::vector<double>& factors) const;
+    /// From now on `MeasureSpeed` tells what the springs in the equations make of these impulses besides, which stand
+    /// in their coordinates, and what the way makes of them on which the mechanism turns. They push by forces along the
+    /// degrees of freedom, and by the rows of stiff springs, whose pull has been told; a part may come as a blow at the
+    /// beginning (or null).
+    void ExpectAnswer(const double* change, const double* blow, const std::vector<double>& forces);
+    TYVDynIntegratorType GetMethod() const { return method_; }
+    /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
+    bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_; }
+    /// The same where impulses may come at once at the beginning of the step.
+    bool HasMeanSpeed() const { return method_ != TYVDyn_DASSL && GoesByMeanSpeed(); }
+    /// Whether the mechanism turns so far in the step that no load can act throughout: all that have bounds have to
+    /// come as blows.
+    bool TurnsFar() const { return turnsFar_; }
+    /// The same for other reasons. False: it is so already, or cannot be.
+    bool TakeAllAtOnce();
+    /// How much of a load that acts throughout the step shows in the speed at its end.
+    double GetShareInStep() const { return turnsFar_ ? 1.0 : integrator_.GetShareInStep(method_, step_, state_); }
+    /// Whether the integrator goes on from the steps before.
+    bool HasMemory() const { return method_ == TYVDyn_BDF2Gear; }
+    /// Something stops the mechanism at once: neither this step nor the next one goes on from the motion before.
+    void ExpectJolt();
+    /// How the velocity of a body's point changes while the joints keep their speeds; world axes.
+    VEQDynTwist MeasureDrift(int link, const VEQTYV3Point& point) const;
+    /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in
+    /// the coordinates of impulses.
+    double MeasureAngularAcceleration(std::vector<double>& change) const;
+    /// Load on a link's body in the step (world axes, about the centre of mass), and what of it comes as a blow at the
+    /// beginning; the rest acts throughout. The joint that it comes from, or null.
+    void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
+    /// The same from a joint of any kind: it turns with the mechanism, as a force along the coordinates.
+    void AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
+    /// The same from a stiff spring, which pulls by its rows.
+    void AddSpringLoad(int link, const VEQDynWrench& load) { innerLoads_[static_cast<std::size_t>(link)] += load; }
+    /// Leaves stiff springs to the equations in this step, unless that would take too long.
+    void FollowSprings();
+    /// `MeasureSpeed` no longer knows of any answer.
+    void LookAheadAgain() {
+        springs_.Clear();
+        hasExpectedVelocities_ = false;
+        integrator_.TryAgain();
+    }
+    /// In this step.
+    TurningSprings& GetTurningSprings() { return springs_; }
+    /// Whether loads can turn with the mechanism.
+    bool TakesTurningSprings() const { return !turnsFar_ && method_ != TYVDyn_DASSL && !hasModes_; }
+    /// What such a load does besides along the modes of the body, when it acts on one of its flexible nodes.
+    void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load, const VEQDynWrench& blow);
+    /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
+    void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
+    /// What all blows together do to the velocities, in the coordinates of impulses.
+    void Strike(const double* change);
+    /// Way that the mechanism goes in the step without gaining speed, in the coordinates of impulses that act
+    /// throughout the step.
+    void AddDisplacement(const double* way);
+    /// What an impulse of one along a row of a joint does to the velocities, in the same coordinates.
+    void ComputeResponse(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& change) const;
+    /// 0: success; −1: the state has got lost, and the one before the step holds.
+    int Advance();
+    /// Goes a way after the step, in the coordinates of impulses, without changing how fast the bodies are.
+    void GoBack(const double* way);
+    /// Ends a blow. The change stands in the coordinates of impulses.
+    void EndBlow(const double* change);
+
+private:
+    void Displace();
+    void EaseUnitInertia(double h);
+    bool HaveSpringsJolts(TYVDynIntegratorType type) const;
+    void ReadDamping();
+    void ReadCarriedLoads();
+    bool HasChangingLoads() const {
+        return !followed_.damping.empty() || !followed_.carriedLoads.empty() || !equations_.GetDrivenForces().empty();
+    }
+    const std::vector<VEQDynWrench>& GetLoads();
+    VEQDynTimeIntegrator::Accelerations GetAccelerations();
+    void ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations);
+    void LookAhead();
+    void ExpectBlows();
+    struct Pace;
+    double MeasureRest(const Pace& pace) const;
+    void ReturnToPace();
+    void PushAlong(const std::vector<double>& forces, double sign);
+    void FallAtOnce();
+    void KeepMomentum();
+
+    // What joints carry (TreeReactions.cpp)
+    bool AreReactionsWanted() const;
+    void StoreReactions();
+    void StoreDriveForces();
+    void StoreControllerLoads();
+    VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
+    static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
+
+    // Tension (TreeTension.cpp)
+    bool HasTension() const { return isTouched && method_ != TYVDyn_DASSL; }
+    void AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at);
+    void Stiffen(double h);
+    void Soften();
+
+    TurningSprings springs_;
+    VEQDynRRDataForIntegrator expected_;         // after the step, without forces that have bounds
+    std::vector<VEQTYV3Vector> tensionTorques_;  // that keep the bodies' momentum while it counts; empty: it does not
+    std::vector<VEQDynWrench> allLoads_;         // with those that the bodies carry along; work space
+    std::vector<VEQDynWrench> blows_;            // besides, as if they acted throughout
+    std::vector<VEQDynWrench> innerLoads_;       // of joints, which act by the next ones
+    std::vector<double> innerForces_;            // along the degrees of freedom
+    std::vector<double> nodeBlows_;              // along the modes, as if they acted throughout
+    std::vector<VEQDynWrench> jointLoads_;       // those of them that come from the joints of the tree
+    std::vector<VEQDynWrench> loopDrives_;       // from the motors, friction and stops of the others, on body B
+    TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
+    double step_ = 0.0;
+    bool hasExpectedVelocities_ = false;
+    bool turnsFar_ = false;
+    bool isJolted_ = false;                     // in this step
+    std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
+    /// Of a motor that moves a sum of coordinates.
+    struct Pace {
+        std::size_t firstTerm, endTerm;  // in `paceTerms_`
+        double way;                      // in the step
+    };
+    std::vector<Pace> paces_;
+    std::vector<FollowedDrives::Drive::Term> paceTerms_;
+    std::vector<double> correction_;  // in this step, without speed; empty: none
+};
