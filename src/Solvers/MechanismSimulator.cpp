@@ -51,7 +51,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
 void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
     std::ranges::fill(changes_, 0.0);
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
-    SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), changes_);
+    SolveHardRows(GetWhole(), hardImpulses_.data(), changes_);
     AddBoundedRows(island, h);
     if (bounded_.IsEmpty()) return;
     bounded_.Solve(wanted_);
@@ -137,6 +137,15 @@ void MechanismSimulator::MeasureRow(const double* jacobian, int a, int b, double
         }
         bodies_[place].Respond(jacobian + width * side, row + width * side);
     }
+}
+
+double MechanismSimulator::MeasureChange(const double* row, int a, int b, const Values& changes) {
+    return (a < 0 ? 0.0 : Dot6(row, &changes[width * a])) + (b < 0 ? 0.0 : Dot6(row + width, &changes[width * b]));
+}
+
+void MechanismSimulator::Push(double impulse, const double* row, int a, int b, Values& changes) {
+    if (a >= 0) Add6(impulse, row, &changes[width * a]);
+    if (b >= 0) Add6(impulse, row + width, &changes[width * b]);
 }
 
 double MechanismSimulator::MeasureBias(const VEQDynConstraintRow& row, int a, int b) const {
@@ -312,9 +321,7 @@ void MechanismSimulator::Measure(std::span<const VEQDynConstraintRow> rows, int 
         const VEQDynConstraintRow& row = rows[k];
         acting_.push_back({row, a, b, 0.0});
         MeasureRow(row.jacobian, a, b, own[k]);
-        measured[k].speed = MeasureBias(row, a, b);
-        if (a >= 0) measured[k].speed += Dot6(own[k], &changes_[width * a]);
-        if (b >= 0) measured[k].speed += Dot6(own[k] + width, &changes_[width * b]);
+        measured[k].speed = MeasureBias(row, a, b) + MeasureChange(own[k], a, b, changes_);
         measured[k].softness = row.softness / h;
         measured[k].way = -row.error;
         measured[k].lower = h * row.GetLeastForce();
@@ -329,37 +336,23 @@ void MechanismSimulator::Measure(std::span<const VEQDynConstraintRow> rows, int 
 // Velocities
 
 /// Adds the impulses that bring the rows of these joints to rest.
-void MechanismSimulator::SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes) {
+void MechanismSimulator::SolveHardRows(const Mechanism& part, double* impulses, Values& changes) {
     unknowns_.assign(hardBias_.size(), 0.0);
-    int firstBody = static_cast<int>(bodies_.size()), endBody = 0;
-    for (int j = firstJoint; j < endJoint; ++j) {
-        const BodyTree::Joint& joint = joints_[j];
-        for (const int body : {joint.a, joint.b}) {
-            if (body >= 0) firstBody = std::min(firstBody, body);
-            endBody = std::max(endBody, body + 1);
+    const auto forEachRow = [&](auto visit) {
+        for (int j = part.firstJoint; j < part.endJoint; ++j) {
+            for (int k = joints_[j].firstRow; k < joints_[j].firstRow + joints_[j].nbRows; ++k)
+                visit(k, joints_[j]);
         }
-        for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
-            const std::size_t k = static_cast<std::size_t>(i);
-            double speed = hardBias_[k] + hardSoftness_[k] * impulses[k];
-            if (joint.a >= 0) speed += Dot6(&hardRows_[12 * k], &changes[width * joint.a]);
-            if (joint.b >= 0) {
-                speed += Dot6(&hardRows_[12 * k + width], &changes[width * joint.b]);
-            }
-            unknowns_[k] = -speed;
-        }
-    }
-    tree_.Solve(unknowns_.data(), firstBody, endBody);
-    for (int j = firstJoint; j < endJoint; ++j) {
-        const BodyTree::Joint& joint = joints_[j];
-        for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
-            const std::size_t k = static_cast<std::size_t>(i);
-            impulses[k] += unknowns_[k];
-            if (joint.a >= 0) Add6(unknowns_[k], &hardRows_[12 * k], &changes[width * joint.a]);
-            if (joint.b >= 0) {
-                Add6(unknowns_[k], &hardRows_[12 * k + width], &changes[width * joint.b]);
-            }
-        }
-    }
+    };
+    forEachRow([&](int k, const BodyTree::Joint& joint) {
+        unknowns_[k] = -hardBias_[k] - hardSoftness_[k] * impulses[k] -
+                       MeasureChange(&hardRows_[12 * k], joint.a, joint.b, changes);
+    });
+    tree_.Solve(unknowns_.data(), part.firstBody, part.endBody);
+    forEachRow([&](int k, const BodyTree::Joint& joint) {
+        impulses[k] += unknowns_[k];
+        Push(unknowns_[k], &hardRows_[12 * k], joint.a, joint.b, changes);
+    });
 }
 
 /// What the impulses of the rows with bounds do to bodies that no joint ties.
@@ -367,11 +360,9 @@ void MechanismSimulator::PushAlongBoundedRows(Values& changes) {
     changes.assign(width * bodies_.size(), 0.0);
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         const Acting& acting = acting_[i];
-        const double impulse = bounded_.GetRows()[i].impulse;
         double row[12];
         MeasureRow(acting.row.jacobian, acting.a, acting.b, row);
-        if (acting.a >= 0) Add6(impulse, row, &changes[width * acting.a]);
-        if (acting.b >= 0) Add6(impulse, row + width, &changes[width * acting.b]);
+        Push(bounded_.GetRows()[i].impulse, row, acting.a, acting.b, changes);
     }
 }
 
@@ -381,7 +372,7 @@ void MechanismSimulator::ApplyBoundedRows() {
         acting_[i].impulse = bounded_.GetRows()[i].impulse;
     PushAlongBoundedRows(changes_);
     std::ranges::fill(hardImpulses_, 0.0);
-    SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), changes_);
+    SolveHardRows(GetWhole(), hardImpulses_.data(), changes_);
 }
 
 // Results
@@ -394,18 +385,15 @@ void MechanismSimulator::ShareLoads() {
     constexpr int nbRounds = 2;
     displacements_.assign(changes_.size(), 0.0);
     for (const BodyTree::Joint& joint : joints_) {
-        for (int i = joint.firstRow; i < joint.firstRow + joint.nbRows; ++i) {
-            const std::size_t k = static_cast<std::size_t>(i);
+        for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
             const double impulse = std::exchange(hardImpulses_[k], 0.0);
             hardBias_[k] = -hardSoftness_[k] * impulse;
-            const double* row = &hardRows_[12 * k];
-            if (joint.a >= 0) Add6(-impulse, row, &displacements_[width * joint.a]);
-            if (joint.b >= 0) Add6(-impulse, row + width, &displacements_[width * joint.b]);
+            Push(-impulse, &hardRows_[12 * k], joint.a, joint.b, displacements_);
         }
     }
     tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
     for (int round = 0; round < nbRounds; ++round)
-        SolveHardRows(0, static_cast<int>(joints_.size()), hardImpulses_.data(), displacements_);
+        SolveHardRows(GetWhole(), hardImpulses_.data(), displacements_);
 }
 
 /// What the joints have carried in a part of the step.

@@ -104,7 +104,12 @@ private:
     bool FollowTension(double h);
     void SumTensions(double h);
     double MeasureStiffness(const Mechanism& mechanism);
-    void SolveHardRows(int firstJoint, int endJoint, double* impulses, Values& changes);
+    void SolveHardRows(const Mechanism& part, double* impulses, Values& changes);
+    /// All mechanisms together.
+    Mechanism GetWhole() const { return {0, static_cast<int>(bodies_.size()), 0, static_cast<int>(joints_.size()), 0}; }
+    /// Speed of a row by what has changed, and what an impulse along it changes.
+    static double MeasureChange(const double* row, int a, int b, const Values& changes);
+    static void Push(double impulse, const double* row, int a, int b, Values& changes);
     void PushAlongBoundedRows(Values& changes);
     void ApplyBoundedRows();
 

@@ -84,7 +84,7 @@ double MechanismSimulator::MeasureStiffness(const Mechanism& mechanism) {
             Write(bodies[i].tension * ToVector(&y[width * i + 3]), turns + width * i + 3);
         }
         wayImpulses_.assign(hardBias_.size(), 0.0);
-        SolveHardRows(mechanism.firstJoint, mechanism.endJoint, wayImpulses_.data(), displacements_);
+        SolveHardRows(mechanism, wayImpulses_.data(), displacements_);
         std::copy_n(turns, y.size(), y.begin());
     });
     std::swap(hardBias_, errors_);

@@ -217,7 +217,7 @@ bool MechanismSimulator::LeaveStops(double h) {
     errors_.assign(hardBias_.size(), 0.0);  // the joints let none arise
     wayImpulses_.assign(hardBias_.size(), 0.0);
     std::swap(hardBias_, errors_);
-    SolveHardRows(0, static_cast<int>(joints_.size()), wayImpulses_.data(), displacements_);
+    SolveHardRows(GetWhole(), wayImpulses_.data(), displacements_);
     std::swap(hardBias_, errors_);
     PlanWays(displacements_);
     for (const Body& body : bodies_)
@@ -263,7 +263,7 @@ void MechanismSimulator::TakeBackErrors(double h) {
     displacements_.assign(changes_.size(), 0.0);
     wayImpulses_.assign(hardBias_.size(), 0.0);
     std::swap(hardBias_, errors_);
-    SolveHardRows(0, static_cast<int>(joints_.size()), wayImpulses_.data(), displacements_);
+    SolveHardRows(GetWhole(), wayImpulses_.data(), displacements_);
     std::swap(hardBias_, errors_);
     const double share = PlanWays(displacements_);
     for (double& impulse : wayImpulses_)
