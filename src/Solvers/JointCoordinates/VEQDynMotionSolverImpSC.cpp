@@ -253,7 +253,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
             continue;
         TreeParts parts = BuildIslandTree(bodies, joints);
         parts.springs = std::move(springs);
-        parts.holdsBeams = FollowsMotion();
+        parts.holdsBeams = FollowsMotion() || CanFollowBeams(parts.springs);
         if (parts.links.empty()) continue;
         for (const TreeParts::Link& link : parts.links)
             FindModes(link);
@@ -356,7 +356,8 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     constexpr double tooFast = 20.0;
     const VEQDynPhysical &a = spring.GetBodyA(), &b = spring.GetBodyB();
     VEQDynRRTree* tree = b.tree && IsMember(b) ? b.tree : IsMember(a) ? a.tree : nullptr;
-    if (spring.IsAlwaysElastic()) return spring.GetSpringType() != eBeam || !tree || !tree->followsBeams;
+    const bool isFollowedBeam = spring.GetSpringType() == eBeam && tree && tree->followsBeams;
+    if (spring.IsAlwaysElastic() && !isFollowedBeam) return true;
     if (!tree || FollowsMotion() || change < GetNoticeableChange()) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {
@@ -366,19 +367,19 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
         livelyTrees_.push_back({tree, isAnyTooFast || HasBoundedForces(*tree)});
         known = livelyTrees_.end() - 1;
     }
-    const bool isElastic = known->hasBoundedForces && change > VEQDynSpringBase::mostChange;
+    const bool isElastic = known->hasBoundedForces && change > VEQDynSpringBase::mostChange && !isFollowedBeam;
     tree->answersInStep |= !isElastic;
     return isElastic;
 }
 
-/// What vibrates too fast would take thousands of steps of the integrator: its beams are solved step by step.
-bool VEQDynMotionSolverImpSC::CanFollowBeams(const VEQDynRRTree& tree) const {
+/// Whether equations can hold the beams among these springs. What vibrates too fast would take an integrator thousands
+/// of steps, and strips of stiff beams are solved faster step by step.
+bool VEQDynMotionSolverImpSC::CanFollowBeams(const std::vector<VEQDynSpringBase*>& springs) const {
     constexpr double fastest = 2000.0;  // radians a second
-    const TreeParts& parts = tree.GetEquations().GetParts();
-    return parts.holdsBeams && std::ranges::none_of(parts.springs, [&](const VEQDynSpringBase* spring) {
-               return spring->GetSpringType() == eBeam &&
-                      spring->MeasureLiveliness(GetStep()).change > fastest * GetStep();
-           });
+    const double most = FollowsMotion() ? fastest * GetStep() : VEQDynSpringBase::mostChange;
+    return std::ranges::none_of(springs, [&](const VEQDynSpringBase* spring) {
+        return spring->GetSpringType() == eBeam && spring->MeasureLiveliness(GetStep(), most).change > most;
+    });
 }
 
 bool VEQDynMotionSolverImpSC::IsTouched(const VEQDynRRTree& tree) const {
@@ -397,7 +398,8 @@ bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
                                           BoundedForces::HasRows(*joint, GetStep());
                                }) ||
            std::ranges::any_of(springs_, [&](const auto& spring) {
-               return spring->IsAlwaysElastic() && belongs(spring->GetBodyA(), spring->GetBodyB());
+               const bool isRow = spring->GetSpringType() == eBeam ? !tree.followsBeams : spring->IsAlwaysElastic();
+               return isRow && belongs(spring->GetBodyA(), spring->GetBodyB());
            });
 }
 
@@ -417,7 +419,8 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     livelyTrees_.clear();
     for (const auto& tree : trees_) {
         tree->answersInStep = false;
-        tree->followsBeams = CanFollowBeams(*tree);
+        const TreeParts& parts = tree->GetEquations().GetParts();
+        tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts.springs);
     }
     hasFollowedAll_ = true;
     int status = VEQDynOptimizedMotionSolverImp::StepBodies();

@@ -65,7 +65,7 @@ private:
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
     double GetNoticeableChange() const override { return 0.02; }
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
-    bool CanFollowBeams(const VEQDynRRTree& tree) const;
+    bool CanFollowBeams(const std::vector<VEQDynSpringBase*>& springs) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
     TYVDynIntegratorType GetMethod() const override;
