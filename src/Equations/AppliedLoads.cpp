@@ -67,16 +67,26 @@ bool AppliedLoads::IsUpToDate() const {
            });
 }
 
+int AppliedLoads::FindLink(const VEQDynPhysical& body) const {
+    const auto found =
+        std::ranges::find_if(parts_.links, [&](const auto& part) { return part.body == &body && !part.isPart; });
+    return found == parts_.links.end() ? TreeParts::ground : static_cast<int>(found - parts_.links.begin());
+}
+
+AppliedLoads::Vector AppliedLoads::GetDirection(const VEQDynPhysical& body, const VEQTYV3Vector& direction) const {
+    const int number = FindLink(body);
+    if (number == TreeParts::ground) return Constant(factory_, body.GetTransformationRef() * direction);
+    const TreeEquations::Link& link = links_[static_cast<std::size_t>(number)];
+    return link.inWorld->GetRotation() * Constant(factory_, link.frame.GetMatrix().MultTranspose(direction));
+}
+
 AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynForce& force) {
     ends_.push_back({&force, VEQDynPublicRef<VEQDynPositionableNode>(force.GetApplicationNode())});
     return GetHold(*force.GetPhysical(), *force.GetApplicationNode());
 }
 
 AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynPhysical& body, const VEQDynPositionableNode& node) {
-    int number = TreeParts::ground;
-    for (std::size_t i = 0; i < links_.size(); ++i) {
-        if (parts_.links[i].body == &body && !parts_.links[i].isPart) number = static_cast<int>(i);
-    }
+    const int number = FindLink(body);
     Hold hold{number, GetFrame(body, node, number), {}, {}, {}, {}, {}, {}};
     holds_.push_back({&body, &node, number, hold.frame});
     hold.axes = Constant(factory_, hold.frame.GetMatrix());
@@ -235,9 +245,16 @@ void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
 }
 
 void AppliedLoads::AddTorsionSpring(VEQDynTorsionSpring& spring) {
-    geometries_.emplace_back(&spring, spring.GetGeometry());
+    const VEQDynTorsionSpring::Geometry& geometry = spring.GetGeometry();
+    geometries_.emplace_back(&spring, geometry);
     const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
-    const auto [angle, normal] = formulas_.MeasureTurn(spring);
+    // It turns A about the normal to make the angle smaller.
+    const Vector axisA = GetDirection(spring.GetBodyA(), geometry.a.axis),
+                 axisB = GetDirection(spring.GetBodyB(), geometry.b.axis),
+                 other = geometry.isBetweenAxes ? axisB : GetDirection(spring.GetBodyA(), geometry.a.reference),
+                 across = axisA ^ other;
+    const RealPtr angle = atan2(geometry.isBetweenAxes ? across->GetNorm() : other * axisB, axisA * axisB);
+    const Vector normal = geometry.isBetweenAxes ? Normalized(across) : across;
 
     const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
     const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),

@@ -43,6 +43,7 @@ public:
     const std::vector<std::pair<int, RealPtr>>& GetModalLoads() const { return modalLoads_; }
     void RefreshParameters() const;
     void SetElapsedTime(double time) const { formulas_.SetElapsedTime(time); }
+    void FollowMotion() { formulas_.FollowMotion(); }
     /// False when an element holds on elsewhere by now, or acts on another side.
     bool IsUpToDate() const;
 
@@ -59,6 +60,10 @@ private:
 
     Hold GetHold(const VEQDynPhysical& body, const VEQDynPositionableNode& node);
     Hold GetHold(const VEQDynForce& force);
+    /// Of a vector that the body carries along, given in its axes.
+    Vector GetDirection(const VEQDynPhysical& body, const VEQTYV3Vector& direction) const;
+    /// Or the ground.
+    int FindLink(const VEQDynPhysical& body) const;
     VEQTYVTransformation GetFrame(const VEQDynPhysical& body, const VEQDynPositionableNode& node, int link) const;
     void AddLoad(const Hold& at, const Vector& force, const Vector& torque, const VEQTYVString& name);
     RealPtr GetParameter(const VEQDynForceElement& element, const VEQDynElementParameter& parameter);

@@ -3,13 +3,12 @@
 #include "Equations/TreeEquations.h"
 #include "Frame/VEQDynExpression.h"
 #include "Frame/VEQDynInputForExpression.h"
-#include "FunctionGraph/Values/VEQDynVector3Function.h"
+#include "Model/VEQDynPhysical.h"
 
-class VEQDynTorsionSpring;
-
-/// Formulas of the host inside the equations of a mechanism. What a formula reads of where the mechanism is and how it
-/// moves changes throughout a step, like the time: coordinates of joints, places, turns and velocities of bodies, and
-/// what springs measure. Everything else stays as it was at the beginning of the step.
+/// Formulas of the host inside the equations of a mechanism. They are computed for every state that the equations are
+/// asked for: the bodies go there for a moment, and the objects of the model tell where they are and how they move. The
+/// time goes on, too. Everything else stays as it was at the beginning of the step, such as accelerations, what joints
+/// and contacts carry, and what the host sets.
 class InnerFormulas {
 public:
     InnerFormulas(VEQDynFunctionFactory& factory, const TreeEquations& equations)
@@ -18,44 +17,26 @@ public:
     /// The formula that drives a parameter of an object in this way; null: none. Forces of the host always follow
     /// theirs, all else where the host has chosen it.
     static VEQDynExpression* Find(const VEQDynImplClass& owner, TYVDynOutputParamEnum id);
+    /// The bodies that such a formula ties together: those that it pushes, and those on whose motion it depends. Empty
+    /// when it depends on none.
+    static std::vector<VEQDynPhysical*> FindTiedBodies(const VEQDynParameterForExpression& driven);
 
     /// A parameter that follows a formula, as a function in implementation units, whose powers of length and mass are
     /// given. Where the formula is no finite number, the parameter is what it was when the step began.
     RealPtr Write(const VEQDynImplClass& owner, TYVDynOutputParamEnum id, int distancePower, int massPower);
-    /// Takes over what the formulas read besides.
+    /// Takes over what the formulas read at the beginning of a step.
     void Refresh() const;
     /// How much of the step has passed.
     void SetElapsedTime(double time) const;
-
-    using Vector = VEQDynFunctionPtr<VEQDynVector3Function>;
-    /// What a torsion spring measures, and the axis about which it turns its body A to make that smaller.
-    struct Turn {
-        RealPtr angle;
-        Vector normal;
-    };
-    Turn MeasureTurn(const VEQDynTorsionSpring& spring) const;
+    /// Takes over what they read of the model where the equations have it now.
+    void FollowMotion();
 
 private:
-    /// Point of a body, in world axes.
-    struct Point {
-        Vector position, velocity;
-    };
-
     RealPtr Read(VEQDynInputForExpression& input);
-    RealPtr ReadAtBeginning(VEQDynInputForExpression& input);
-    // In implementation units; null: nothing that changes with the mechanism.
-    RealPtr ReadJoint(const VEQDynInputForExpression& input) const;
-    RealPtr ReadBody(const VEQDynInputForExpression& input) const;
-    RealPtr ReadSpring(const VEQDynInputForExpression& input) const;
-    RealPtr ReadDof(const VEQDynJoint& whole, int dof, bool isPosition) const;
-    /// Null for a body outside the mechanism.
-    const TreeEquations::Link* FindLink(const VEQDynPhysical& body) const;
-    // Given in the body's frame
-    Point FindPoint(const VEQDynPhysical& body, const VEQTYV3Point& point) const;
-    Vector FindDirection(const VEQDynPhysical& body, const VEQTYV3Vector& direction) const;
 
     VEQDynFunctionFactory& factory_;
     const TreeEquations& equations_;
     using Inputs = std::vector<std::pair<VariablePtr, VEQDynRef<VEQDynInputForExpression>>>;
-    Inputs times_, others_;
+    Inputs times_, ofMotion_, others_;
+    std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> kept_;  // work space
 };

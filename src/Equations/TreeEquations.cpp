@@ -140,6 +140,18 @@ void TreeEquations::SetElapsedTime(double time) const {
     loads_->SetElapsedTime(time);
 }
 
+void TreeEquations::FollowMotion() const {
+    loads_->FollowMotion();
+}
+
+TreeEquations::BodyMotion TreeEquations::GetBodyMotion(std::size_t i) const {
+    const Link& link = links_[i];
+    const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
+    const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
+    const VEQTYV3Vector center = Cross(v.GetW(), link.inertia.GetCoG());
+    return {frame * link.frame.Inverse(), {frame * (v.GetV() + center), frame * v.GetW()}};
+}
+
 VEQTYVTransformation TreeEquations::GetFrameOnParent(const TreeParts::Link& part) const {
     if (!part.joint)
         return part.body->IsFixed() ? part.body->GetTransformationRef() * GetFrameOnBody(part) : VEQTYVTransformation();

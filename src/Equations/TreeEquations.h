@@ -10,6 +10,7 @@
 #include "Equations/TreeParts.h"
 #include "FunctionGraph/Values/VEQDynInertiaFunction.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Model/VEQDynWrench.h"
 
 class AppliedLoads;
 class FlexibleBody;
@@ -81,6 +82,8 @@ public:
     void RefreshParameters() const;
     /// How much of the step has passed, for formulas that read the time.
     void SetElapsedTime(double time) const;
+    /// Once the unknowns have been set: lets formulas of the host read the model as it is there.
+    void FollowMotion() const;
 
     /// Whether the joints and masses are still those that the equations were made for.
     bool IsUpToDate() const;
@@ -100,6 +103,12 @@ public:
     /// The farthest that a link reaches from its joint, by its mass or by the next joint: what a length is long
     /// against.
     double GetReach() const { return reach_; }
+    /// Placement of a link's body, and the velocity of its centre of mass, as the functions have them now.
+    struct BodyMotion {
+        VEQTYVTransformation placement;
+        VEQDynTwist velocity;
+    };
+    BodyMotion GetBodyMotion(std::size_t link) const;
     int GetNbPositions() const { return static_cast<int>(positions.size()); }
     int GetNbVelocities() const { return static_cast<int>(velocities.size()); }
 

@@ -8,9 +8,7 @@
 #include "Frame/VEQDynExpression.h"
 #include "Frame/VEQDynInputForExpression.h"
 
-namespace {
-
-bool IsKnownAfterForces(TYVDynOutputParamEnum id) {
+bool VEQDynExpressionManager::IsKnownAfterForces(TYVDynOutputParamEnum id) {
     struct Range {
         TYVDynOutputParamEnum first, last;
     };
@@ -32,8 +30,6 @@ bool IsKnownAfterForces(TYVDynOutputParamEnum id) {
     };
     return std::ranges::any_of(ranges, [&](const Range& range) { return id >= range.first && id <= range.last; });
 }
-
-}  // namespace
 
 VEQDynExpressionManager::VEQDynExpressionManager(VEQMemAllocator& allocator, TYVDynFactory& factory)
     : VEQDynImplClass(allocator, false), factory_(factory) {}

@@ -15,6 +15,7 @@ class VEQDynExpressionManager final : public VEQDynImplClass {
 public:
     /// When an output can be told: once the forces are known (accelerations too), or before.
     enum OutputGroup { AfterForces = 0, BeforeForces = 1 };
+    static bool IsKnownAfterForces(TYVDynOutputParamEnum id);
 
     VEQDynExpressionManager(VEQMemAllocator& allocator, TYVDynFactory& factory);
 

@@ -37,7 +37,7 @@ public:
     }
     TakenStep Solve() && {
         const int status = solver_.StepBodies();
-        solver_.UpdateCollisionRules();
+        solver_.TellLoads();
         return {solver_, status};
     }
 

@@ -129,6 +129,8 @@ protected:
     /// Remembers everything that a step changes, for `TakeBackStep`; in joint coordinates only.
     virtual void KeepMotion() {}
     virtual int StepBodies() = 0;
+    /// What others read of the step, also of one that may still be taken back: loads and contacts.
+    virtual void TellLoads() { UpdateCollisionRules(); }
     virtual void FinishStep() = 0;
     virtual void TakeBackStep() {}
 

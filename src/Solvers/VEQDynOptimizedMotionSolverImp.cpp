@@ -504,6 +504,13 @@ void VEQDynOptimizedMotionSolverImp::FindAwake() {
                          [](const VEQDynPhysical* body) { return !body->proximityIsland; });
 }
 
+void VEQDynOptimizedMotionSolverImp::TellLoads() {
+    for (const auto& spring : springs_) {
+        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->TellForces();
+    }
+    VEQDynMotionSolverImp::TellLoads();
+}
+
 void VEQDynOptimizedMotionSolverImp::FinishStep() {
     for (const auto& spring : springs_) {
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->EndStep();

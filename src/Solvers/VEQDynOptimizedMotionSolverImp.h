@@ -21,6 +21,7 @@ protected:
     /// Finds out who is awake and what makes an island, from the contacts that were handed over.
     void GatherIslands();
     int StepBodies() override;
+    void TellLoads() override;
     void FinishStep() override;
     /// Whether a spring is solved together with the joints in this step. The change is what `MeasureLiveliness` tells.
     virtual bool IsElastic(const VEQDynSpringBase& spring, double change);

@@ -27,11 +27,26 @@ bool VEQDynSpringBase::IsComplete() const {
 }
 
 /// Soft bodies have yet to feel what their springs have been found to do.
-void VEQDynSpringBase::EndStep() {
+void VEQDynSpringBase::TellForces() {
     if (!HoldsSoftBody()) ComputeForces();
-    if (!isElastic_) return;
-    elasticJoint_->EndStep();
-    TellElasticForces();
+    if (isElastic_) TellElasticForces();
+}
+
+void VEQDynSpringBase::EndStep() {
+    if (isElastic_) elasticJoint_->EndStep();
+}
+
+bool VEQDynSpringBase::ComputeWholeForces() {
+    if (HoldsSoftBody() || (isElastic_ && MeasureLiveliness(step_).change > mostChange)) return false;
+    ComputeForces();
+    if (!isElastic_) return true;
+    const VEQDynElasticLaw law = ComputeLaw();
+    for (VEQDynForce* end : {forceA_.Get(), forceB_.Get()}) {
+        const VEQDynWrench load = ComputeElasticLoad(law, *end);
+        end->SetForce(end->GetForce() + load.force);
+        end->SetTorque(end->GetTorque() + load.torque);
+    }
+    return true;
 }
 
 /// What the solver has found is a mean over the step. The law tells the load at its end, but not of an element that is

@@ -82,8 +82,13 @@ public:
     /// Whether it holds its resting bodies back by its damping: one that creeps towards its rest value is not there
     /// yet.
     bool IsCreeping() const;
-    /// After a step: the loads that a host reads belong to where the bodies are now.
+    /// After a step has been solved: the loads that others read belong to where the bodies are now.
+    void TellForces();
+    /// As soon as the step holds.
     void EndStep();
+    /// Writes the loads of the law where the bodies are now. False, and nothing, when the element is too stiff for the
+    /// step to go by that.
+    bool ComputeWholeForces();
 
 protected:
     VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, bool isAlwaysElastic = false);

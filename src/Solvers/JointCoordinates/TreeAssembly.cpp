@@ -76,7 +76,7 @@ bool VEQDynRRTree::AreBodiesMoved() const {
     for (std::size_t i = 0; i < written_.size(); ++i) {
         if (equations_.GetParts().links[i].isPart) continue;
         const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
-        const Motion& motion = written_[i];
+        const TreeEquations::BodyMotion& motion = written_[i];
         if (!(body.GetTransformationRef() == motion.placement) ||
             !(body.GetState().linearVelocity == motion.velocity.linear) ||
             !(body.GetState().angularVelocity == motion.velocity.angular))
@@ -136,7 +136,7 @@ void VEQDynRRTree::ShareMomentum() {
     work_.assign(state_.velocities.size(), 0.0);
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         const VEQDynRRInertia& inertia = equations_.GetLinks()[i].inertia;
-        const Motion motion = GetMotion(i);
+        const TreeEquations::BodyMotion motion = equations_.GetBodyMotion(i);
         const VEQTYV3x3Matrix& r = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
         const VEQDynTwist& v = velocities_[i];
         const VEQTYV3Vector missingTurn = r.MultTranspose(v.angular - motion.velocity.angular);

@@ -84,6 +84,7 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
         equations_.positions[i]->SetResult(positions[i]);
     for (std::size_t i = 0; i < velocities.size(); ++i)
         equations_.velocities[i]->SetResult(IsInertiaIgnored() ? 0.0 : velocities[i]);
+    equations_.FollowMotion();
     list_.Update();
     if (positions == factorizedPositions_) return;
     factorizedPositions_ = positions;

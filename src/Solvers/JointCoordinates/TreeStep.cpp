@@ -558,7 +558,7 @@ void TreeStep::Displace() {
     dynamics_.SetState(state_.positions, state_.velocities);
     velocities_.clear();
     for (std::size_t i = 0; i < loads_.size(); ++i)
-        velocities_.push_back(GetMotion(i).velocity);
+        velocities_.push_back(equations_.GetBodyMotion(i).velocity);
     double turn = 0.0, farthest = 0.0;
     for (const CoordinateRun& run : layout_) {
         for (int i = run.velocity; i < run.velocity + run.count; ++i) {

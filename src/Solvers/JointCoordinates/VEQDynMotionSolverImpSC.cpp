@@ -16,9 +16,11 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Equations/FlexibleBody.h"
+#include "Equations/InnerFormulas.h"
 #include "Frame/LoadTimeSwitches.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/VEQDynJoint.h"
+#include "Model/Controllers/VEQDynParamController.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Model/Forces/VEQDynSpringBase.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -204,6 +206,18 @@ std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts&
     return tree;
 }
 
+std::vector<VEQDynMotionSolverImpSC::FormulaTie> VEQDynMotionSolverImpSC::FindFormulaTies() const {
+    std::vector<FormulaTie> ties;
+    for (const auto& controller : solver_.GetControllers(VEQDynSolver::eParamControllers)) {
+        const auto& driver = static_cast<const VEQDynParamController&>(*controller);
+        if (!driver.HasParameter()) continue;
+        std::vector<VEQDynPhysical*> bodies = InnerFormulas::FindTiedBodies(*driver.GetParameter());
+        if (std::ranges::any_of(bodies, [](const VEQDynPhysical* body) { return !body->IsFixed(); }))
+            ties.push_back({controller.Get(), std::move(bodies)});
+    }
+    return ties;
+}
+
 /// Mechanisms that have not changed keep their equations.
 void VEQDynMotionSolverImpSC::BuildTrees() {
     auto formerTrees = std::exchange(trees_, {});
@@ -234,21 +248,29 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
             }
         }
     }
+    for (const FormulaTie& tie : formulaTies_) {
+        for (VEQDynPhysical* body : tie.bodies) {
+            if (IsMember(*body)) partition.LinkObjects(tie.driver, body);
+        }
+    }
     for (const std::vector<VEQDynImplClass*>& group : partition.ComputeGroups()) {
         std::vector<VEQDynPhysical*> bodies;
         std::vector<VEQDynJoint*> joints;
         std::vector<VEQDynSpringBase*> springs;
+        bool hasFormulas = false;
         for (VEQDynImplClass* object : group) {
             if (object->IsJoint()) {
                 joints.push_back(static_cast<VEQDynJoint*>(object));
             } else if (object->IsSpring()) {
                 springs.push_back(static_cast<VEQDynSpringBase*>(object));
+            } else if (object->IsController()) {
+                hasFormulas = true;
             } else {
                 bodies.push_back(static_cast<VEQDynPhysical*>(object));
             }
         }
         if (bodies.size() == 1 && joints.empty() && !bodies[0]->IsFixed()) FindModes(*bodies[0], nullptr, eJoint);
-        if (joints.empty() && springs.empty() &&
+        if (joints.empty() && springs.empty() && !hasFormulas &&
             std::ranges::none_of(bodies, [](const auto* body) { return FlexibleBody::IsFlexible(*body); }))
             continue;
         TreeParts parts = BuildIslandTree(bodies, joints);
@@ -304,11 +326,18 @@ void VEQDynMotionSolverImpSC::Prepare() {
     });
     if (newRelations_ != relations_) modified_ = true;
     relations_.swap(newRelations_);
+    std::vector<FormulaTie> ties = FindFormulaTies();
+    if (ties != formulaTies_) modified_ = true;
+    formulaTies_.swap(ties);
     bool isUpToDate = !modified_;
+    const auto hasItsPlace = [&](const VEQDynPhysical* body) {
+        return !IsMember(*body) || IsGround(*body) == !body->tree;
+    };
     ForEachTie([&](const VEQDynImplClass*, const VEQDynPhysical& a, const VEQDynPhysical& b) {
-        for (const VEQDynPhysical* body : {&a, &b})
-            isUpToDate &= !IsMember(*body) || IsGround(*body) == !body->tree;
+        isUpToDate = isUpToDate && hasItsPlace(&a) && hasItsPlace(&b);
     });
+    for (const FormulaTie& tie : formulaTies_)
+        isUpToDate = isUpToDate && std::ranges::all_of(tie.bodies, hasItsPlace);
     for (const VEQDynPhysical* body : physicals_)
         isUpToDate &= body->tree || body->GetObjectType() != eRigidBody || !FlexibleBody::IsFlexible(*body);
     isUpToDate =

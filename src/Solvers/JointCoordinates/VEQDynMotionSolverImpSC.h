@@ -6,6 +6,7 @@
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
 struct ModelObjects;
+class VEQDynController;
 class VEQDynDofLimitController;
 
 /// Motion solver of mechanisms in joint coordinates: each mechanism is a tree whose joints hold exactly, with equations
@@ -61,6 +62,14 @@ private:
     template <class Visit>
     void ForEachTie(Visit visit) const;
     void CheckInertias() const;
+    /// Bodies that a formula makes one mechanism.
+    struct FormulaTie {
+        VEQDynController* driver;
+        std::vector<VEQDynPhysical*> bodies;
+
+        friend bool operator==(const FormulaTie&, const FormulaTie&) = default;
+    };
+    std::vector<FormulaTie> FindFormulaTies() const;
     void TieBodies() override;
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
     double GetNoticeableChange() const override { return 0.02; }
@@ -109,4 +118,5 @@ private:
     std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;
     std::size_t nbKeptEvents_[2] = {};                   // of joints at their lower and upper limits
     std::vector<DofRelation> relations_, newRelations_;  // those that the trees were made for, and the present ones
+    std::vector<FormulaTie> formulaTies_;                // likewise, those that the trees were made for
 };

@@ -192,21 +192,13 @@ void VEQDynRRTree::MeasureAccelerations(std::vector<double>& accelerations) {
     dynamics_.ComputeAccelerations(loads_, accelerations);
 }
 
-VEQDynRRTree::Motion VEQDynRRTree::GetMotion(std::size_t i) const {
-    const TreeEquations::Link& link = equations_.GetLinks()[i];
-    const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
-    const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
-    const VEQTYV3Vector center = Cross(v.GetW(), link.inertia.GetCoG());
-    return {frame * link.frame.Inverse(), {frame * (v.GetV() + center), frame * v.GetW()}};
-}
-
 void VEQDynRRTree::WriteBodies(double h) {
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);
     written_.resize(loads_.size());
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         if (equations_.GetParts().links[i].isPart) continue;
-        written_[i] = GetMotion(i);
+        written_[i] = equations_.GetBodyMotion(i);
         VEQDynPhysical& body = *equations_.GetParts().links[i].body;
         if (!body.IsFixed()) body.TakeOverMotion(written_[i].placement, written_[i].velocity, h);
         if (equations_.GetLinks()[i].flexible) WriteModes(i);

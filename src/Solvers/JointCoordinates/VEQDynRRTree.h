@@ -118,13 +118,6 @@ public:
 protected:
     VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts);
 
-    /// Of a body: its placement, and the velocity of its centre of mass.
-    struct Motion {
-        VEQTYVTransformation placement;
-        VEQDynTwist velocity;
-    };
-    /// As the functions have it.
-    Motion GetMotion(std::size_t link) const;
     void WriteBodies(double h);
     void WriteJoints(double h = 0.0);
 
@@ -185,8 +178,8 @@ protected:
     std::vector<double> response_;               // work space
     std::vector<double> open_;                   // positions before loops were closed
     bool isFloating_;
-    std::vector<Motion> written_;          // to the bodies
-    std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have
+    std::vector<TreeEquations::BodyMotion> written_;  // to the bodies
+    std::vector<VEQDynTwist> velocities_;             // of the bodies, that the mechanism is to have
     bool hasModes_ = false;
     struct JointDof {
         VEQDynJoint* joint;

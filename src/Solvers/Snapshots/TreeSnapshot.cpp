@@ -108,7 +108,7 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
         const TreeParts::Link& link = equations_.GetParts().links[i];
         if (link.isPart) continue;
         if (link.isInner) {
-            const Motion motion = GetMotion(i);
+            const TreeEquations::BodyMotion motion = equations_.GetBodyMotion(i);
             link.body->TakeOverMotion(motion.placement, motion.velocity, 0.0);
         }
         const VEQDynBodyState& state = link.body->GetState();

@@ -292,6 +292,94 @@ TEST(ParamController, AForceThatDependsOnThePlaceFeedsNoEnergy) {
     }
 }
 
+/// Frames, bushings, beams and springs tell how far a car has gone; a spring also tells by its force, although it is
+/// far too weak to move the car.
+TEST(ParamController, ReadsEverythingThatTellsTheWay) {
+    for (const TYVDynOutputParamEnum id :
+         {O_Ox_InWCS, O_BushingLength_TX, O_BeamTranslation_TX, O_SpringForce, O_BeamForceInA_X}) {
+        for (const double step : {0.002, 0.01}) {
+            SCOPED_TRACE(testing::Message() << "output " << id << ", step " << step);
+            Host host({.gravity = {}, .step = step});
+            Scene& scene = host.scene;
+            scene.solver->EnableRRMode();
+            TYVDynFactory& factory = scene.Factory();
+            TYVDynRigidBody *floor = scene.Floor(), *car = scene.Body(nullptr, 1.0, {1, 1, 1}, {1, 0, 0});
+            car->SetAutoSleep(false);
+            scene.Join(factory.CreateSliderJoint(floor, car), {0, 0, 0}, {1, 0, 0});
+            TYVDynPositionableNode* mark = scene.Keep(factory.CreatePositionableNode());
+            TYVDynBushing* bushing = scene.Keep(factory.CreateBushing(floor, car));
+            TYVDynBeam* beam = scene.Keep(factory.CreateBeam(floor, car));
+            TYVDynSpring* spring = scene.Keep(factory.CreateSpring(floor, car));
+            const double none[] = {0, 0, 0, 1}, weak = 1e-6;
+            double stiffness[36] = {weak};
+            car->AddChild(mark);
+            bushing->SetFrames(0, 0, 0, none, 1, 0, 0, none);
+            beam->SetStiffnessMatrix(stiffness);
+            spring->SetPointA(-5, 0, 0);
+            spring->SetPointB(1, 0, 0);
+            spring->SetStiffness(weak);
+            for (TYVDynSpringBase* element : std::initializer_list<TYVDynSpringBase*>{bushing, beam, spring})
+                scene.solver->AddSpring(element);
+            TYVDynObject* meter = id == O_Ox_InWCS           ? static_cast<TYVDynObject*>(mark)
+                                  : id == O_BushingLength_TX ? bushing
+                                  : id == O_SpringForce      ? spring
+                                                             : static_cast<TYVDynObject*>(beam);
+            VEQKJFactory& f = host.formulas;
+            VEQKJVariable* reading = f.CreateVariable();
+            meter->MapOuputParamValue(id, reading);
+            scene.Run(step);
+            const double start = reading->GetValue();
+            // 100 N/m towards where the car is now, which begins to move at 1 m/s.
+            const double unit = id == O_SpringForce || id == O_BeamForceInA_X ? weak : 1.0;
+            host.Drive(host.Push(car), P_Fx,
+                       f.CreateProduct(host.Number(-100.0 / unit), f.CreateDifference(reading, host.Number(start))));
+            scene.SetVelocity(car, {1, 0, 0});
+            double fastest = 0.0;
+            for (int i = 0; i < 5.0 / step; ++i) {
+                scene.Run(step);
+                fastest = std::max(fastest, std::abs(scene.Velocity(car).x));
+            }
+            EXPECT_NEAR(fastest, 1.0, 0.02);
+            car->RemoveChild(mark);
+        }
+    }
+}
+
+/// Two cars that pull at each other by a formula alone, on rails or free: 50 N/m, 2 m apart.
+TEST(ParamController, TiesBodiesTogether) {
+    for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        for (const bool isFree : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "integrator " << integrator << ", free " << isFree);
+            Host host({.gravity = {}});
+            Scene& scene = host.scene;
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(integrator);
+            TYVDynRigidBody* floor = scene.Floor();
+            TYVDynRigidBody* cars[2];
+            VEQKJVariable* places[2];
+            VEQKJFactory& f = host.formulas;
+            for (const int i : {0, 1}) {
+                cars[i] = scene.Body(nullptr, 1.0, {1, 1, 1}, {i == 0 ? 1.0 : -1.0, 3.0 * i, 1});
+                cars[i]->SetAutoSleep(false);
+                if (!isFree) scene.Join(scene.Factory()->CreateSliderJoint(floor, cars[i]), {0, 0, 1}, {1, 0, 0});
+                places[i] = f.CreateVariable();
+                cars[i]->MapOuputParamValue(O_Gx, places[i]);
+            }
+            for (const int i : {0, 1})
+                host.Drive(host.Push(cars[i]), P_Fx,
+                           f.CreateProduct(host.Number(50.0), f.CreateDifference(places[1 - i], places[i])));
+            double highest = 0.0;  // of the energy
+            for (int i = 0; i < 500; ++i) {
+                scene.Run(0.01);
+                const double gap = scene.Position(cars[0]).x - scene.Position(cars[1]).x;
+                const double v = scene.Velocity(cars[0]).x, w = scene.Velocity(cars[1]).x;
+                highest = std::max(highest, 25.0 * gap * gap + 0.5 * (v * v + w * w));
+            }
+            EXPECT_NEAR(highest, 100.0, 1.0);
+        }
+    }
+}
+
 /// The same for what tells how far a body has turned: 100 N m a radian on 1 kg m².
 TEST(ParamController, FollowsATurnThroughoutAStep) {
     for (const Scene::Setup& setup : setups) {
