@@ -54,7 +54,8 @@ bool AppliedLoads::IsUpToDate() const {
         return !isTurned &&
                (frame.GetVector() - hold.frame.GetVector()).Norm() <= rounding * (1.0 + hold.frame.GetVector().Norm());
     };
-    return std::all_of(ends_.begin(), ends_.end(),
+    return formulas_.IsUpToDate() &&
+           std::all_of(ends_.begin(), ends_.end(),
                        [](const End& end) { return end.node == end.force->GetApplicationNode(); }) &&
            std::all_of(holds_.begin(), holds_.end(), isPlaced) &&
            std::all_of(states_.begin(), states_.end(),

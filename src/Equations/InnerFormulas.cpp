@@ -50,6 +50,13 @@ private:
     bool isKnown_;
 };
 
+/// That drives a parameter inside the equations; null for anything else.
+VEQDynExpression* FindFormula(const VEQDynInputForExpression& input) {
+    const VEQDynImplClass* owner = input.GetOwner();
+    const TYVDynOutputParamEnum id = input.GetOutputParam();
+    return owner && owner->FindParameterForExpression(id) == &input ? InnerFormulas::Find(*owner, id) : nullptr;
+}
+
 void Measure(VEQDynInputForExpression& input) {
     VEQDynImplClass* owner = input.GetOwner();
     if (!owner) return;
@@ -87,32 +94,66 @@ VEQDynExpression* InnerFormulas::Find(const VEQDynImplClass& owner, TYVDynOutput
 }
 
 std::vector<VEQDynPhysical*> InnerFormulas::FindTiedBodies(const VEQDynParameterForExpression& driven) {
-    const VEQDynExpression* formula = driven.GetOwner() ? Find(*driven.GetOwner(), driven.GetOutputParam()) : nullptr;
-    std::vector<VEQDynPhysical*> pushed, read;
-    if (formula) AddBodies(*driven.GetOwner(), pushed);
-    if (pushed.empty()) return {};
-    for (const auto& input : formula->GetInputs()) {
-        if (IsOfMotion(*input)) AddBodies(*input->GetOwner(), read);
+    std::vector<VEQDynPhysical*> bodies;
+    if (!FindFormula(driven)) return bodies;
+    AddBodies(*driven.GetOwner(), bodies);
+    if (bodies.empty()) return bodies;
+    bool isConstant = true;
+    std::vector<const VEQDynInputForExpression*> read = {&driven};
+    for (std::size_t i = 0; i < read.size(); ++i) {  // which may get more
+        const VEQDynInputForExpression& input = *read[i];
+        if (const VEQDynExpression* formula = FindFormula(input)) {
+            for (const auto& next : formula->GetInputs()) {
+                if (std::ranges::find(read, next.Get()) == read.end()) read.push_back(next.Get());
+            }
+        } else if (IsOfMotion(input)) {
+            const std::size_t nbBodies = bodies.size();
+            AddBodies(*input.GetOwner(), bodies);
+            isConstant &= bodies.size() == nbBodies;
+        } else {
+            isConstant &= input.GetOutputParam() != O_Time;
+        }
     }
-    if (read.empty()) return {};
-    read.insert(read.end(), pushed.begin(), pushed.end());
-    return read;
+    return isConstant ? std::vector<VEQDynPhysical*>() : bodies;
 }
 
 RealPtr InnerFormulas::Write(const VEQDynImplClass& owner, TYVDynOutputParamEnum id, int distancePower, int massPower) {
-    const VEQDynExpression& formula = *Find(owner, id);
-    const std::vector<VEQKJVariable*>& variables = formula.GetKJExpression()->GetPresentVariables();
-    for (std::size_t i = 0; i < variables.size(); ++i)
-        factory_.MapVariable(*variables[i], Read(*formula.GetInputs()[i]));
-    const TYVDynFactory& host = formula.GetExpressionManager()->GetFactory();
-    const RealPtr value = CreateKJxEvaluator(factory_, formula.GetKJExpression());
-    const auto isFinite = abs(value) <= std::numeric_limits<double>::max();
+    VEQDynInputForExpression& driven = *owner.FindParameterForExpression(id);
+    const TYVDynFactory& host = driven.GetExpressionManager()->GetFactory();
     return std::pow(host.GetScaleDistance(), distancePower) * std::pow(host.GetScaleMass(), massPower) *
-           IfThenElse(isFinite, value, Read(*owner.FindParameterForExpression(id)));
+           WriteFormula(driven);
+}
+
+/// In the host's units.
+RealPtr InnerFormulas::WriteFormula(VEQDynInputForExpression& driven) {
+    const VEQDynRef<VEQDynExpression> formula(FindFormula(driven));
+    const std::size_t number = formulas_.size();
+    formulas_.push_back({VEQDynRef<VEQDynInputForExpression>(&driven), formula});
+    std::vector<RealPtr> values;
+    for (const auto& input : formula->GetInputs())
+        values.push_back(Read(*input));
+    const std::vector<VEQKJVariable*>& variables = formula->GetKJExpression()->GetPresentVariables();
+    for (std::size_t i = 0; i < variables.size(); ++i)
+        factory_.MapVariable(*variables[i], values[i]);
+    formulas_[number].isBeingWritten = false;
+    const RealPtr value = CreateKJxEvaluator(factory_, formula->GetKJExpression());
+    const auto isFinite = abs(value) <= std::numeric_limits<double>::max();
+    return IfThenElse(isFinite, value, ReadFrom(driven, others_));
+}
+
+bool InnerFormulas::IsUpToDate() const {
+    return std::ranges::all_of(formulas_,
+                               [](const Formula& known) { return known.formula == FindFormula(*known.driven); });
 }
 
 RealPtr InnerFormulas::Read(VEQDynInputForExpression& input) {
-    Inputs& inputs = input.GetOutputParam() == O_Time ? times_ : IsOfMotion(input) ? ofMotion_ : others_;
+    const bool isBeingWritten = std::ranges::any_of(
+        formulas_, [&](const Formula& known) { return known.isBeingWritten && known.driven == &input; });
+    if (FindFormula(input) && !isBeingWritten) return WriteFormula(input);
+    return ReadFrom(input, input.GetOutputParam() == O_Time ? times_ : IsOfMotion(input) ? ofMotion_ : others_);
+}
+
+RealPtr InnerFormulas::ReadFrom(VEQDynInputForExpression& input, Inputs& inputs) {
     const auto known = std::ranges::find_if(inputs, [&](const auto& entry) { return entry.second == &input; });
     if (known != inputs.end()) return known->first;
     inputs.emplace_back(CreateVariable(factory_, input.GetValue(), TYVDynDim_Unknown), &input);

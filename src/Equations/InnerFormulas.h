@@ -17,8 +17,8 @@ public:
     /// The formula that drives a parameter of an object in this way; null: none. Forces of the host always follow
     /// theirs, all else where the host has chosen it.
     static VEQDynExpression* Find(const VEQDynImplClass& owner, TYVDynOutputParamEnum id);
-    /// The bodies that such a formula ties together: those that it pushes, and those on whose motion it depends. Empty
-    /// when it depends on none.
+    /// The bodies that such a formula makes one mechanism: those that it pushes, and those on whose motion it depends.
+    /// Empty when it gives a constant in each step.
     static std::vector<VEQDynPhysical*> FindTiedBodies(const VEQDynParameterForExpression& driven);
 
     /// A parameter that follows a formula, as a function in implementation units, whose powers of length and mass are
@@ -30,13 +30,23 @@ public:
     void SetElapsedTime(double time) const;
     /// Takes over what they read of the model where the equations have it now.
     void FollowMotion();
+    /// Whether what the formulas read of each other is still what it was.
+    bool IsUpToDate() const;
 
 private:
+    RealPtr WriteFormula(VEQDynInputForExpression& driven);
     RealPtr Read(VEQDynInputForExpression& input);
+    using Inputs = std::vector<std::pair<VariablePtr, VEQDynRef<VEQDynInputForExpression>>>;
+    RealPtr ReadFrom(VEQDynInputForExpression& input, Inputs& inputs);
 
     VEQDynFunctionFactory& factory_;
     const TreeEquations& equations_;
-    using Inputs = std::vector<std::pair<VariablePtr, VEQDynRef<VEQDynInputForExpression>>>;
     Inputs times_, ofMotion_, others_;
+    struct Formula {
+        VEQDynRef<VEQDynInputForExpression> driven;
+        VEQDynRef<VEQDynExpression> formula;
+        bool isBeingWritten = true;  // it may read itself, by way of others
+    };
+    std::vector<Formula> formulas_;
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> kept_;  // work space
 };

@@ -380,6 +380,23 @@ TEST(ParamController, TiesBodiesTogether) {
     }
 }
 
+/// Of two forces, one pulls back by 50 N/m, and the other one by as much as the first.
+TEST(ParamController, ReadsWhatOtherFormulasDrive) {
+    Host host({.gravity = {}});
+    Scene& scene = host.scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody* car = scene.Body(nullptr, 1.0, {1, 1, 1}, {1, 0, 0});
+    car->SetAutoSleep(false);
+    TYVDynForce *first = host.Push(car), *second = host.Push(car);
+    VEQKJVariable *place = host.formulas.CreateVariable(), *pull = host.formulas.CreateVariable();
+    car->MapOuputParamValue(O_Gx, place);
+    host.Drive(first, P_Fx, host.formulas.CreateProduct(host.Number(-50.0), place));
+    first->MapOuputParamValue(P_Fx, pull);
+    host.Drive(second, P_Fx, host.formulas.CreateProduct(host.Number(1.0), pull));
+    scene.Run(3.0);
+    EXPECT_NEAR(scene.Position(car).x, std::cos(30.0), 1e-5);
+}
+
 /// The same for what tells how far a body has turned: 100 N m a radian on 1 kg m².
 TEST(ParamController, FollowsATurnThroughoutAStep) {
     for (const Scene::Setup& setup : setups) {
