@@ -120,12 +120,13 @@ bool VEQDynSolver::PreSolve(bool settle, bool velocities) {
     return !velocities || motionSolver_->PreSolveVelocities() == 0;
 }
 
-/// Forces let bodies sink in as much as they need; what counts is that they do not sink much more in one step.
+/// Forces let bodies sink in as much as they need; what counts is that they do not sink much more in one step. Those
+/// that were too deep before do not leave any sooner in shorter steps.
 bool VEQDynSolver::IsSunkTooDeep() const {
     const double ratio = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
     const TYVDynCollisionModelType type = defaultModel_->GetType();
     const bool isForce = type == CollisionModelImpact || type == CollisionModelArea;
-    return ratio > (isForce ? startPenetrationRatio_ + 0.5 : 1.0);
+    return ratio > (isForce ? startPenetrationRatio_ + 0.5 : std::max(startPenetrationRatio_, 1.0));
 }
 
 /// Contacts that answer by forces have to be met and left gently.

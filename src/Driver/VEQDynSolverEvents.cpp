@@ -78,7 +78,9 @@ unsigned VEQDynSolver::FollowSubstep() {
     for (double left = whole; left > shortest && !hasStopped_; left = end - GetTime()) {
         substep_ = isFollowed ? GetLongestWay(left) : left;
         AwaitStateEvents();
+        const bool isNewModel = modelChanged_;
         TakenStep step = TryStep();
+        ReportPenetration(isNewModel);
         const double longest = GetLongestStep(whole);
         if (isFollowed && !mechanisms_->HasFollowedAll() && substep_ > longest * (1.0 + 1e-9)) {
             std::move(step).TakeBack();

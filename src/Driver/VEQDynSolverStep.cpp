@@ -158,7 +158,9 @@ void VEQDynSolver::LookForChanges() {
 unsigned VEQDynSolver::Substep() {
     if (MeetsContacts()) return FollowSubstep();
     AwaitStateEvents();
+    const bool isNewModel = modelChanged_;
     TakenStep step = TryStep();
+    if (mechanisms_) ReportPenetration(isNewModel);
     while (ShortenStep(step)) {
         ++counters_.rejectedRuns;
         step = TryStep();
@@ -193,9 +195,7 @@ TakenStep VEQDynSolver::TryStep() {
     if (IsVariableTimeStepEnabled()) variableStep_.CountAcceptedStep();
     BegunStep step(*motionSolver_, substep_, CanShortenStep() || MeetsContacts());
     ResetSpecialModeVelocities();
-    const bool isNewModel = modelChanged_;
     DetectCollisions();
-    if (mechanisms_) ReportPenetration(isNewModel);
     ApplyForceFields();
 
     const Stopwatch watch(times_.motion);

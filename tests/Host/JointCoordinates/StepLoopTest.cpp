@@ -249,4 +249,17 @@ TEST(StepLoop, SaysWhereBodiesClash) {
     EXPECT_EQ(CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX), nbDeep);
 }
 
+/// Shorter steps would not part them any sooner.
+TEST(StepLoop, TakesNoShorterStepsForBodiesThatClashAtTheStart) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    scene.solver->SetMinVariableTimeStep(1e-4);
+    scene.Floor();
+    scene.Ball(0.1, 1.0, {0, 0, 0.05});
+    scene.solver->Simulate();
+    EXPECT_EQ(scene.solver->GetTime(), 0.01);
+    EXPECT_EQ(CountMessages(scene, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT), 1);
+    EXPECT_EQ(CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX), 0);
+}
+
 }  // namespace
