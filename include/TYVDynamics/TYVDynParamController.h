@@ -33,8 +33,8 @@ public:
     virtual TYVDynExpression* GetExpression() const;
     /// Lets the equations of motion hold the formula, in joint coordinates: a control loop on the active force of a
     /// joint, or on a spring, then works throughout a step and stays stable however stiff it is. Of what the formula
-    /// reads, positions and speeds of everything change within the step, and so does what springs measure and carry. The
-    /// friction of joints and forces on bodies are so from the start.
+    /// reads, positions and speeds of everything change within the step, and so does what springs measure and carry.
+    /// The friction of joints and forces on bodies are so from the start.
     virtual void SetInternal(bool internal);
     virtual bool IsInternal() const;
     virtual VEQDynParamController& GetTYVDynParamControllerImpl() const;
