@@ -10,9 +10,9 @@ class VEQDynDofMotorController;
 /// Acts on one degree of freedom of a joint, from `TYVDynSolver::AddDofController` on, and in joint coordinates only
 /// (`TYVDynSolver::EnableRRMode`).
 ///
-/// The units of its values depend on the degree of freedom, so the joint has to be set first: lengths and forces along
-/// it, or radians and torques about it. Formulas can read whatever is set here, and whether the controller is enabled,
-/// in the same units.
+/// The units of its values are those of the degree of freedom: lengths and forces along it, or radians and torques
+/// about it. The numbers stay when the joint is set later, or another one. Formulas can read whatever is set here, and
+/// whether the controller is enabled, in the same units.
 class TYVDynDofController : public TYVDynController {
 public:
     /// Null: none. The controller does not keep the joint alive.

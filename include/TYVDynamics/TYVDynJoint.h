@@ -67,10 +67,11 @@ public:
     virtual void SetFrameA(TYVDynPositionableNode* node);
     virtual void SetFrameB(TYVDynPositionableNode* node);
 
-    /// Reads the values of all degrees of freedom from where the bodies are and how they move.
+    /// Reads the values of all degrees of freedom from where the bodies are and how they move. After a step they are
+    /// known anyway.
     virtual void UpdateDofValues();
     virtual int GetNbDof(bool freeOnly = false) const;
-    /// As last updated. A wrong number leaves the values alone.
+    /// The acceleration is told in joint coordinates. A wrong number leaves the values alone.
     virtual void GetDofValues(int i, double& value, double& rate, double& acceleration) const;
     /// In the frame of body A.
     virtual void GetDofInfo(int i, double origin[3], double direction[3], VEQDynDofKind* kind) const;
@@ -82,6 +83,8 @@ public:
     /// Where several could do the work, some of them get all of it.
     virtual double GetDofLockValue(int i) const;
     virtual void EnableActiveForces();
+    /// Force or torque along the degree of freedom, in joint coordinates. It takes the place of any force that was set
+    /// before, or of any torque: use `SetActiveForces` or formulas for several.
     virtual void SetDofActiveForce(int i, double force);
     virtual double GetDofActiveForce(int i) const;
 

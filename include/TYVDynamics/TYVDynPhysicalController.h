@@ -43,7 +43,7 @@ public:
     using Implementation = VEQDynPhysicalMotorController;
     TYVDynPhysicalMotorController(VEQDynPhysicalMotorController& implementation, TYVDynFactory& factory);
 
-    /// Lengths and a force, or radians and a torque: the body has to be set first.
+    /// Lengths and a force, or radians and a torque, as the motion is that the controller acts on.
     virtual void SetTargetAndMaxForce(double target, double maxForce);
     virtual void GetTargetAndMaxForce(double* target, double* maxForce) const;
     virtual void SetMotorType(TYVDynExpressionType type);

@@ -10,7 +10,7 @@ public:
     using Implementation = VEQDynSliderJoint;
     TYVDynSliderJoint(VEQDynSliderJoint& implementation, TYVDynFactory& factory);
 
-    /// Moves B relative to A with this speed, as long as the force suffices. The joint has to be in a solver.
+    /// Moves B relative to A with this speed, as long as the force suffices.
     virtual void SetMotor(double targetVelocity, double maxForce);
     virtual void GetMotor(double& targetVelocity, double& maxForce) const;
     virtual void RemoveMotor();

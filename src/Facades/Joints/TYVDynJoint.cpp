@@ -163,12 +163,15 @@ int TYVDynJoint::GetNbDof(bool freeOnly) const {
 }
 
 void TYVDynJoint::GetDofValues(int i, double& value, double& rate, double& acceleration) const {
-    const VEQDynJoint& joint = GetTYVDynJointImpl();
+    VEQDynJoint& joint = GetTYVDynJointImpl();
     TYVDynFactory& factory = *GetTYVDynFactory();
     if (i < 0 || i >= joint.GetNbDof()) {
         VEQDynDofValues none;
         return joint.GetDofValues(i, none);  // which reports it
     }
+    // The steps of the default mode do not need them.
+    const VEQDynSolver* solver = joint.GetSolver();
+    if (solver && !solver->IsInJointCoordinates()) joint.UpdateDofValues(true);
     VEQDynDofValues values;
     joint.GetDofValues(i, values);
     const double unit = joint.GetDofKind(i) == DOF_TRANSLATE ? ToImplDistance(factory, 1.0) : 1.0;

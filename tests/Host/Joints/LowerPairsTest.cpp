@@ -163,6 +163,10 @@ TEST(Cylindrical, TurnsAndSlidesWithOneMotorEach) {
         EXPECT_NEAR(f.Speed(), 0.4, 1e-9);
         EXPECT_NEAR(f.Spin(), -3.0, 1e-9);
         EXPECT_NEAR(f.scene.Velocity(f.body).z, 0.0, 1e-9);
+        double value, rate, acceleration;
+        joint->GetDofValues(1, value, rate, acceleration);
+        EXPECT_NEAR(f.AsSeenFromA(rate) / c.metre, 0.4, 1e-9);
+        EXPECT_NEAR(f.AsSeenFromA(value) / c.metre, f.scene.Position(f.body).x - 0.5, 1e-9);
     }
 }
 
