@@ -1,6 +1,7 @@
 #include "Shapes/VEQDynSphereSet.h"
 
 #include <algorithm>
+#include <utility>
 
 VEQDynSphereSet::VEQDynSphereSet(VEQMemAllocator& allocator, int count, const double* x, const double* y,
                                  const double* z, const double* radius)
@@ -25,8 +26,8 @@ bool VEQDynSphereSet::RemoveSphere(int i) {
 
 bool VEQDynSphereSet::SetSphere(int i, const VEQTYV3Vector& centre, double radius) {
     if (!HasSphere(i)) return false;
-    spheres_[static_cast<std::size_t>(i)] = {centre, radius};
-    NotifyChange();
+    const Sphere sphere{centre, radius};
+    if (std::exchange(spheres_[static_cast<std::size_t>(i)], sphere) != sphere) NotifyChange();
     return true;
 }
 

@@ -9,6 +9,7 @@ public:
     struct Sphere {
         VEQTYV3Point centre;
         double radius = 1.0;
+        bool operator==(const Sphere&) const = default;
     };
 
     explicit VEQDynSphereSet(VEQMemAllocator& allocator) : VEQDynShape(allocator, eSphereSet), spheres_(allocator) {}

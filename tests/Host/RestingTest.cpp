@@ -234,6 +234,31 @@ TEST(Resting, GoesOnWhenTheHostSetsWhatIsAlreadyThere) {
     }
 }
 
+/// A table stands on its head, and a ball lies between the ends of its legs.
+TEST(Resting, LearnsThatAMeshIsHollowAndOfNoVertexThatStays) {
+    Scene scene;
+    TYVDynRigidBody* table = scene.Table(0.4, 1.0, {0, 0, 0});
+    auto* mesh = static_cast<TYVDynMesh*>(table->GetShape());
+    mesh->SetConvex(true);
+    table->RotateAroundAxis(0, 0, 0, Degrees(180), 1, 0, 0);
+    table->SetFixed(true);
+    TYVDynRigidBody* ball = scene.Ball(0.05, 1.0, {0, 0, 0.25});
+    scene.Run(1.0);
+    ASSERT_FALSE(ball->IsAwakeDynamic());
+    const double height = scene.Position(ball).z;
+    for (int i = 0; i < mesh->GetNbVertices(); ++i) {
+        double place[3];
+        mesh->GetVertex(i, place);
+        mesh->SetVertexPosition(i, place);
+    }
+    mesh->SetConvex(true);
+    scene.Run(0.01);
+    EXPECT_FALSE(ball->IsAwakeDynamic());
+    mesh->SetConvex(false);
+    scene.Run(0.5);
+    EXPECT_LT(scene.Position(ball).z, height - 0.05);
+}
+
 TEST(Resting, NoticesEveryNewValueOfWhatActsOnTheBodyAndNoOldOne) {
     using Set = std::function<void(double)>;  // for any value, 0 at first
     struct Value {

@@ -167,7 +167,10 @@ void TYVDynMesh::BuildVertexSpatialHash(double margin, int stamp, int count, con
 
 TYVDynHRESULT TYVDynMesh::SetVertexPosition(int i, const double position[3]) {
     VEQDynMesh& mesh = GetTYVDynMeshImpl();
-    const TYVDynHRESULT result = mesh.SetVertexPosition(i, ReadVector(position));
+    const VEQTYV3Vector place = ReadVector(position);
+    VEQTYV3Vector former;
+    if (mesh.GetVertexPosition(i, former) == TYVDynSuccess && former == place) return TYVDynSuccess;
+    const TYVDynHRESULT result = mesh.SetVertexPosition(i, place);
     if (result == TYVDynSuccess) mesh.NotifyChange();
     return CodeOf(result);
 }

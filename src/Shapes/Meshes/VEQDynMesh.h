@@ -37,7 +37,7 @@ public:
     /// As the host says.
     bool IsConvex() const override { return isConvex_; }
     std::optional<double> GetWidestRadius() const override { return {}; }
-    void SetConvex(bool isConvex) { isConvex_ = isConvex; }
+    void SetConvex(bool isConvex);
     /// A cloth takes the mesh over as `eClothMesh`.
     using VEQDynShape::SetKind;
     /// Vertices of a deforming mesh move at any time, so it keeps nothing that is computed from their positions.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <utility>
 
 #include "Frame/LoadTimeSwitches.h"
 #include "Shapes/Meshes/VEQDynSupportCubeMap.h"
@@ -22,6 +23,10 @@ TYVDynHRESULT VEQDynMesh::GetVertexPosition(int i, VEQTYV3Vector& p) const {
     if (!polyMesh_->IsUsedVertex(i)) return TYVDynFailure;
     p = polyMesh_->GetPosition(i);
     return TYVDynSuccess;
+}
+
+void VEQDynMesh::SetConvex(bool isConvex) {
+    if (std::exchange(isConvex_, isConvex) != isConvex) NotifyChange();
 }
 
 TYVDynHRESULT VEQDynMesh::SetVertexPosition(int i, const VEQTYV3Vector& p) {
