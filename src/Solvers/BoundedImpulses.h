@@ -21,6 +21,15 @@
 class BoundedImpulses {
 public:
     struct Row {
+        Row() = default;
+        /// What a relation asks in a step, of bodies that do not move yet.
+        Row(const VEQDynConstraintRow& row, double h)
+            : speed(row.bias),
+              softness(row.softness / h),
+              lower(h * row.GetLeastForce()),
+              upper(h * row.GetMostForce()),
+              way(-row.error) {}
+
         double speed = 0.0;     // without any impulse
         double softness = 0.0;  // speed with which the row gives way to an impulse of one
         double lower = 0.0;     // of the impulse

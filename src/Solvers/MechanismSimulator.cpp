@@ -321,11 +321,8 @@ void MechanismSimulator::Measure(std::span<const VEQDynConstraintRow> rows, int 
         const VEQDynConstraintRow& row = rows[k];
         acting_.push_back({row, a, b, 0.0});
         MeasureRow(row.jacobian, a, b, own[k]);
+        measured[k] = BoundedImpulses::Row(row, h);
         measured[k].speed = MeasureBias(row, a, b) + MeasureChange(own[k], a, b, changes_);
-        measured[k].softness = row.softness / h;
-        measured[k].way = -row.error;
-        measured[k].lower = h * row.GetLeastForce();
-        measured[k].upper = h * row.GetMostForce();
     }
     // The mechanism answers as its joints let it.
     response_.clear();

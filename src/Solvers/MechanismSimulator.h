@@ -97,7 +97,6 @@ private:
     /// Bias of a row plus what the free velocities make of it.
     double MeasureBias(const VEQDynConstraintRow& row, int a, int b) const;
     int GetPlace(const VEQDynCollidable* collidable) const;
-    const Mechanism& GetMechanism(int body) const { return mechanisms_[mechanismOf_[body]]; }
     int FindMechanism(const Link& link) const { return mechanismOf_[std::max({link.a, link.b, link.half.mover})]; }
 
     // What taut joints do (MechanismTension.cpp)

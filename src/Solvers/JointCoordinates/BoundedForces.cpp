@@ -509,11 +509,7 @@ void BoundedForces::Measure(std::span<const VEQDynConstraintRow> rows, VEQDynCon
                             BoundedImpulses::Row* measured) {
     const std::size_t first = acting_.size();
     for (std::size_t k = 0; k < rows.size(); ++k) {
-        measured[k] = {.speed = rows[k].bias,
-                       .softness = rows[k].softness / h,
-                       .lower = h * rows[k].GetLeastForce(),
-                       .upper = h * rows[k].GetMostForce(),
-                       .way = -rows[k].error};
+        measured[k] = BoundedImpulses::Row(rows[k], h);
         acting_.push_back({&relation, rows[k], 0.0, 0.0, -1});
     }
     const int movers[] = {GetMover(GetBody(relation, 0)), GetMover(GetBody(relation, 1))};

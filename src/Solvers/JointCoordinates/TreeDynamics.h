@@ -27,7 +27,6 @@ public:
     };
     /// Velocities then count as zero, or those of heavy bodies would throw the mechanism about.
     void SetUnitInertia(const UnitInertia& unit);
-    const UnitInertia& GetUnitInertia() const { return unitInertia_; }
     bool IsInertiaIgnored() const { return unitInertia_.mass > 0.0; }
 
     /// Computes everything for this state.
