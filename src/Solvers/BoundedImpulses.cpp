@@ -54,6 +54,12 @@ void BoundedImpulses::AddContactRows(const Row* rows, int nbRows) {
 
 double BoundedImpulses::Multiply(const Row& a, const Row& b) const {
     double sum = 0.0;
+    if (a.firstBlock == b.firstBlock && a.nbBlocks == b.nbBlocks) {  // rows of one contact, or the same row
+        Four products{};
+        for (const ImpulseBlock& own : GetBlocks(a))
+            products += own.rows[a.place] * own.rows[b.place];
+        return Sum(products);
+    }
     for (const ImpulseBlock& own : GetBlocks(a)) {
         for (const ImpulseBlock& other : GetBlocks(b)) {
             if (own.place == other.place) sum += Sum(own.rows[a.place] * other.rows[b.place]);
@@ -278,17 +284,18 @@ void BoundedImpulses::SweepAlone(const std::vector<char>* blocks, const MotionSe
 /// do not.
 bool BoundedImpulses::RelieveStops() {
     constexpr double little = 1e-3;  // what is left of their energies where they all push, and how far they give way
-    double apart = 0.0, together = 0.0;
+    double apart = 0.0;
     stops_.clear();
     for (std::size_t i = 0; i < nbDrives_; ++i) {
         if ((rows_[i].lower == 0.0) != (rows_[i].upper == 0.0) && rows_[i].impulse != 0.0) stops_.push_back(&rows_[i]);
     }
+    if (stops_.size() < 2) return false;
+    jump_.assign(changes_.size(), 0.0);
     for (const Row* stop : stops_) {
         apart += stop->impulse * stop->impulse * Multiply(*stop, *stop);
-        for (const Row* other : stops_)
-            together += stop->impulse * other->impulse * Multiply(*stop, *other);
+        AddChange(*stop, stop->impulse, 0, jump_);
     }
-    if (!(together < little * apart)) return false;
+    if (!(std::inner_product(jump_.begin(), jump_.end(), jump_.begin(), 0.0) < little * apart)) return false;
     for (Row* stop : stops_)
         stop->softness += little * Multiply(*stop, *stop);
     return true;
