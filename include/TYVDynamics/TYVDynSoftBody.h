@@ -18,10 +18,8 @@ class VEQDynSoftBody;
 /// triangle times its area, that of a tetrahedron times its volume (it then is a modulus of elasticity), and that of a
 /// bend times a third of the area of its triangles: a host in millimetres has to choose others than one in metres.
 ///
-/// Bodies that vertices are fixed to or touch feel the soft body, and it feels forces and springs as a whole. A spring
-/// between two points that is too stiff for the step (stiffness times its square more than the mass) gives way more
-/// than it should, by about the way that its load would move its bodies in a step; torsion springs have to be softer
-/// than that. Joints take a soft body for something fixed. Of two soft bodies that touch, the one that has the other as
+/// Bodies that vertices are fixed to or touch feel the soft body, and it feels forces and springs as a whole. Joints
+/// take a soft body for something fixed. Of two soft bodies that touch, the one that has the other as
 /// a collidable gives way.
 ///
 ///     TYVDynSoftBody* cushion = factory->CreateSoftBody(mesh, /*mass of an area of 1*/ 2.0);

@@ -35,6 +35,7 @@ struct PushFromOutside {
     int whole;  // of `SoftBodyWholes`
     VEQTYV3Vector place, force;
     Eigen::Matrix3d stiffness;  // by which it grows against a displacement
+    bool isOnCentre = false;    // of mass, wherever that gets in the step
 };
 
 /// What vertices of a soft body hold on to and lie on in a step: springs to places outside.

@@ -165,7 +165,7 @@ double SoftBodyWholes::Balance(const Inertia& inertia, const std::vector<PushFro
     for (const PushFromOutside& push : pushes) {
         Whole& whole = At(push.whole);
         whole.force += push.force;
-        whole.torque += Cross(push.place - whole.centre, push.force);
+        if (!push.isOnCentre) whole.torque += Cross(push.place - whole.centre, push.force);
     }
     constexpr double noticeable = 0.1;  // what pushes a whole that has turned so far does so by other levers
     if (std::ranges::any_of(wholes_, [](const Whole& whole) { return whole.turned > noticeable; })) Prepare(pushes);

@@ -46,6 +46,7 @@ public:
     /// Takes over the impulses that the body has got.
     void UpdateForces(double step) override;
     std::optional<Whole> FindWhole() const override;
+    VEQTYV3x3Matrix GetAxes() const override;
     double ComputeKineticEnergy() const override;
     int GetNbVertices() const { return static_cast<int>(x_.size()); }
 

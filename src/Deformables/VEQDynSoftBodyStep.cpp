@@ -1,8 +1,11 @@
 #include <TYVDynamics/TYVDynObject.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 
+#include <Eigen/LU>
+#include <Eigen/SVD>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "Deformables/VEQDynSoftBody.h"
@@ -84,6 +87,22 @@ std::optional<VEQDynPhysical::Whole> VEQDynSoftBody::FindWhole() const {
     seen.state.worldInverseInertia = axes * whole.inverseInertia * axes.Transpose();
     seen.state.worldInverseInertia *= 1.0 / (view.massScale * view.scale * view.scale);
     return seen;
+}
+
+/// Turned as the vertices are on the whole, by the rotation nearest to what has become of their form at rest.
+VEQTYV3x3Matrix VEQDynSoftBody::GetAxes() const {
+    const auto n = static_cast<Eigen::Index>(x_.size());
+    if (n == 0) return GetView().placement.GetMatrix();
+    const Eigen::Map<const Eigen::Matrix3Xd> now(&x_.data()->x, 3, n), atRest(&atRest_.data()->x, 3, n);
+    const Eigen::Map<const Eigen::VectorXd> masses(masses_.data(), n);
+    const Eigen::Vector3d centre = now * masses / std::max(masses.sum(), std::numeric_limits<double>::min());
+    const Eigen::Matrix3d deformation = (now.colwise() - centre) * masses.asDiagonal() * atRest.transpose();
+    const Eigen::JacobiSVD<Eigen::Matrix3d> parts(deformation, Eigen::ComputeFullU | Eigen::ComputeFullV);
+    Eigen::Matrix3d u = parts.matrixU();
+    if ((u * parts.matrixV().transpose()).determinant() < 0.0) u.col(2) *= -1.0;
+    const Eigen::Matrix3d turn = u * parts.matrixV().transpose();
+    const auto getColumn = [&](int i) { return VEQTYV3Vector(turn(0, i), turn(1, i), turn(2, i)); };
+    return GetView().placement.GetMatrix() * VEQTYV3x3Matrix::FromColumns(getColumn(0), getColumn(1), getColumn(2));
 }
 
 /// Shares out the forces of the host and of springs among the vertices, so that they move the body as a whole.
@@ -354,8 +373,8 @@ void VEQDynSoftBody::FindPushes(const DeformableView& view) {
         const PushFromOutside onVertex = alignments_.GetPush(x_, i);
         for (int whole = 0; whole < wholes_.GetNb(); ++whole) {
             const double count = wholes_.CountVertices(whole);
-            pushes_.push_back(
-                {whole, wholes_.GetCentreOfMass(whole), count * onVertex.force, count * onVertex.stiffness});
+            pushes_.push_back({whole, wholes_.GetCentreOfMass(whole), count * onVertex.force,
+                               count * onVertex.stiffness, /*isOnCentre*/ true});
         }
     }
 }

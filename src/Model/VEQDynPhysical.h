@@ -176,6 +176,8 @@ public:
         VEQTYV3Vector acceleration;  // without those loads
     };
     virtual std::optional<Whole> FindWhole() const { return {}; }
+    /// That turn with the body; one that moves by itself leaves those of its frame behind.
+    virtual VEQTYV3x3Matrix GetAxes() const { return GetTransformationRef().GetMatrix(); }
     /// Lets bodies with inner forces renew them before the motion solve.
     virtual void UpdateForces(double /*step*/) {}
 

@@ -106,7 +106,7 @@ VEQDynWrench VEQDynSpringBase::ComputeElasticLoad(const VEQDynElasticLaw& law, c
 }
 
 void VEQDynSpringBase::SetElastic(bool elastic) {
-    elastic = elastic && !(GetSpringType() == eSpring && HoldsSoftBody());
+    elastic = elastic && !((GetSpringType() == eSpring || GetSpringType() == eTorsionSpring) && HoldsSoftBody());
     if (!elastic && isElastic_) SetElasticMemory({});
     isElastic_ = elastic;
 }
@@ -205,6 +205,35 @@ bool VEQDynSpringBase::HoldsSoftBody() const {
     return bodyA_->GetObjectType() == eSoft || bodyB_->GetObjectType() == eSoft;
 }
 
+double VEQDynSpringBase::MeasureResponse(const VEQTYV3Vector& direction, bool turns) const {
+    double response = 0.0;
+    for (const VEQDynForce* force : {&GetForceA(), &GetForceB()}) {
+        const VEQDynPhysical& body = *force->GetPhysical();
+        if (body.IsFixed()) continue;
+        const auto whole = body.FindWhole();
+        const VEQDynBodyState& state = whole ? whole->state : body.GetState();
+        const VEQTYV3Vector turn =
+            turns ? direction : Cross(force->GetApplicationPoint() - state.comPosition, direction);
+        response += static_cast<double>(std::max<std::size_t>(body.GetForceElements().size(), 1)) *
+                    ((turns ? 0.0 : state.inverseMass) + Dot(turn, state.worldInverseInertia * turn));
+    }
+    return response;
+}
+
+double VEQDynSpringBase::ComputeSoftPull(const Stretch& s) {
+    const double h = step_, stiffness = std::max(s.stiffness, 0.0), damping = std::max(s.damping, 0.0);
+    constexpr double share = 0.1;  // of what is new
+    if (softPull_ && h > 0.0) {
+        outerAcceleration_ += share * ((s.rate - softRate_) / h + s.response * *softPull_ - outerAcceleration_);
+    } else {
+        outerAcceleration_ = 0.0;
+    }
+    softRate_ = s.rate;
+    const double square = h * h * stiffness * s.response, braking = GetBraking(square);
+    const double end = s.displacement + braking * h * (s.rate + h * outerAcceleration_);
+    return (s.stiffness * end + s.damping * s.rate) / (1.0 + braking * square + h * damping * s.response);
+}
+
 bool VEQDynSpringBase::ActsAt(double measure, double rest) const {
     return !(state_ == eCompression && measure > rest) && !(state_ == eExtension && rest > measure);
 }
@@ -219,41 +248,20 @@ VEQDynSpring::Line VEQDynSpring::MeasureLine() const {
     return line;
 }
 
-/// By how much a pull of one changes the rate, if nothing else holds the bodies. All that push the same body share its
-/// mass, so that together they never push it too far.
-double VEQDynSpring::MeasureResponse(const Line& line) const {
-    double response = 0.0;
-    for (const VEQDynForce* force : {&GetForceA(), &GetForceB()}) {
-        const VEQDynPhysical& body = *force->GetPhysical();
-        if (body.IsFixed()) continue;
-        const auto whole = body.FindWhole();
-        const VEQDynBodyState& state = whole ? whole->state : body.GetState();
-        const VEQTYV3Vector turn = Cross(force->GetApplicationPoint() - state.comPosition, line.direction);
-        response += static_cast<double>(std::max<std::size_t>(body.GetForceElements().size(), 1)) *
-                    (state.inverseMass + Dot(turn, state.worldInverseInertia * turn));
-    }
-    return response;
-}
-
-/// On a soft body the pull is constant over the step. A spring that is too stiff for that gives way more, and a strong
-/// damper brakes less, just so far that neither throws the bodies past their rest.
-double VEQDynSpring::ComputeElasticPull(const Line& line) const {
-    double stiffness = GetValue(parameters_[0]), damping = GetValue(parameters_[1]);
-    if (HoldsSoftBody()) {
-        const double h = GetStep(), response = MeasureResponse(line);
-        const double square = h * h * std::max(stiffness, 0.0) * response, braking = GetBraking(square);
-        damping += braking * h * std::max(stiffness, 0.0);
-        damping /= 1.0 + h * std::max(damping, 0.0) * response;
-        stiffness /= 1.0 + braking * square;
-    }
-    return stiffness * (line.length - GetValue(parameters_[2])) + damping * line.rate;
+double VEQDynSpring::ComputeElasticPull(const Line& line) {
+    const double stiffness = GetValue(parameters_[0]), damping = GetValue(parameters_[1]);
+    const double stretch = line.length - GetValue(parameters_[2]);
+    if (!HoldsSoftBody()) return stiffness * stretch + damping * line.rate;
+    return ComputeSoftPull({stretch, line.rate, stiffness, damping, MeasureResponse(line.direction, /*turns*/ false)});
 }
 
 void VEQDynSpring::ComputeForces() {
     const VEQDynElementParameter &restLength = parameters_[2], &actuator = parameters_[3];
     const Line line = MeasureLine();
+    const bool acts = !IsElastic() && ActsAt(line.length, GetValue(restLength));
     double pull = GetValue(actuator);
-    if (!IsElastic() && ActsAt(line.length, GetValue(restLength))) pull += ComputeElasticPull(line);
+    if (acts) pull += ComputeElasticPull(line);
+    RememberSoftPull(acts ? std::optional(pull) : std::nullopt);
     GetForceA().SetForce(pull * line.direction);
     GetForceB().SetForce(-pull * line.direction);
     GetForceA().SetTorque({});

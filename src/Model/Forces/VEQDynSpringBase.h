@@ -99,6 +99,18 @@ protected:
     static double GetValue(const VEQDynElementParameter& parameter) { return parameter.holder.GetValue(); }
     /// A soft body moves by itself, after the others, so that no load can be solved together with its motion.
     bool HoldsSoftBody() const;
+    /// By how much a pull of one along a line through the ends, or about it, changes the rate, if nothing else holds
+    /// the bodies. All that push the same body share its mass, so that together they never push it too far.
+    double MeasureResponse(const VEQTYV3Vector& direction, bool turns) const;
+    struct Stretch {
+        double displacement, rate;  // beyond the rest value
+        double stiffness, damping;
+        double response;  // of the rate to a pull
+    };
+    /// Pull on a soft body, which is constant over the step. It is the one at the end of the step.
+    double ComputeSoftPull(const Stretch& stretch);
+    /// All that pulls in this step; nothing while the element doesn't act.
+    void RememberSoftPull(std::optional<double> pull) { softPull_ = pull; }
     double GetStep() const { return step_; }
     /// On one of the bodies, where it is held.
     VEQDynWrench ComputeElasticLoad(const VEQDynElasticLaw& law, const VEQDynForce& end) const;
@@ -114,6 +126,11 @@ private:
     bool isAlwaysElastic_, isElastic_;
     VEQDynRef<VEQDynElasticJoint> elasticJoint_;
     TYVDynSpringStateEnum state_ = eUnknown;
+
+    // On soft bodies, from the last step
+    std::optional<double> softPull_;
+    double softRate_ = 0.0;
+    double outerAcceleration_ = 0.0;  // of the rate, by all that pulls the bodies but the element
 };
 
 /// Spring, damper and actuator along the line between two points. All pull for positive values.
@@ -139,8 +156,7 @@ private:
         VEQTYV3Point end;  // on B
     };
     Line MeasureLine() const;
-    double ComputeElasticPull(const Line& line) const;
-    double MeasureResponse(const Line& line) const;
+    double ComputeElasticPull(const Line& line);
 
     std::array<VEQDynElementParameter, 4> parameters_{
         {{P_Stiffness, 0, 1}, {P_Damping, 0, 1}, {P_RestLength, 1, 0}, {P_Actuator, 1, 1}}};

@@ -11,7 +11,7 @@ VEQDynTorsionSpring::Side MakeSide(const VEQDynPhysical& body, const VEQTYV3Vect
     const auto bring = [&](VEQTYV3Vector direction) {
         direction.NormalizeRobustly();
         if (relativeTo) direction = relativeTo->GetTransformation() * direction;
-        return body.GetTransformationRef().GetMatrix().MultTranspose(direction);
+        return body.GetAxes().MultTranspose(direction);
     };
     return {bring(axis), reference ? bring(*reference) : VEQTYV3Vector()};
 }
@@ -31,15 +31,27 @@ void VEQDynTorsionSpring::SetSideB(const VEQTYV3Vector& axis, const VEQTYV3Vecto
 }
 
 VEQDynTorsionSpring::Angle VEQDynTorsionSpring::MeasureAngle() const {
-    const VEQTYV3Vector a = GetBodyA().GetTransformationRef() * geometry_.a.axis;
-    const VEQTYV3Vector b = GetBodyB().GetTransformationRef() * geometry_.b.axis;
+    const VEQTYV3Vector a = GetBodyA().GetAxes() * geometry_.a.axis;
+    const VEQTYV3Vector b = GetBodyB().GetAxes() * geometry_.b.axis;
     if (geometry_.isBetweenAxes) {
         VEQTYV3Vector normal = Cross(a, b);
         normal.Normalize();
         return {a.AngleTo(b), normal};
     }
-    const VEQTYV3Vector reference = GetBodyA().GetTransformationRef() * geometry_.a.reference;
+    const VEQTYV3Vector reference = GetBodyA().GetAxes() * geometry_.a.reference;
     return {std::atan2(Dot(reference, b), Dot(a, b)), Cross(a, reference)};
+}
+
+VEQTYV3Vector VEQDynTorsionSpring::ComputeElasticTorque(double turn, const VEQTYV3Vector& axis) {
+    const double stiffness = GetValue(parameters_[0]), damping = GetValue(parameters_[1]);
+    const VEQTYV3Vector spin = GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity;
+    if (!HoldsSoftBody()) return stiffness * turn * axis + damping * spin;
+    const double rate = Dot(axis, spin);
+    const double pull = ComputeSoftPull({turn, rate, stiffness, damping, MeasureResponse(axis, /*turns*/ true)});
+    RememberSoftPull(pull + GetValue(parameters_[3]));
+    VEQTYV3Vector aside = spin - rate * axis, direction = aside;
+    direction.Normalize();
+    return pull * axis + damping / (1.0 + GetStep() * damping * MeasureResponse(direction, true)) * aside;
 }
 
 void VEQDynTorsionSpring::ComputeForces() {
@@ -49,11 +61,9 @@ void VEQDynTorsionSpring::ComputeForces() {
     VEQTYV3Vector torque;
     if (ActsAt(angle.value, rest)) {
         torque = GetValue(actuator) * angle.axis;
-        if (!IsElastic()) {
-            torque +=
-                GetValue(stiffness) * (angle.value - rest) * angle.axis +
-                GetValue(damping) * (GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity);
-        }
+        if (!IsElastic()) torque += ComputeElasticTorque(angle.value - rest, angle.axis);
+    } else {
+        RememberSoftPull(std::nullopt);
     }
     GetForceA().SetForce({});
     GetForceB().SetForce({});

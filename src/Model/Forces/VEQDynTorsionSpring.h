@@ -46,6 +46,7 @@ private:
         VEQTYV3Vector axis;  // world; turns A so that the angle shrinks
     };
     Angle MeasureAngle() const;
+    VEQTYV3Vector ComputeElasticTorque(double turn, const VEQTYV3Vector& axis);
 
     Geometry geometry_;
     std::array<VEQDynElementParameter, 4> parameters_{

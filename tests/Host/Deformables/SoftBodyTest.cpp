@@ -221,7 +221,7 @@ TEST(SoftBody, FeelsForcesAndSpringsAsAWhole) {
     }
 }
 
-/// Such a spring would swing many times in a step. It gives way by no more than the body falls in two steps.
+/// Such a spring would swing many times in a step. It gives way by weight over stiffness all the same.
 TEST(SoftBody, HangsOnStiffSprings) {
     for (const double step : {1e-2, 2e-2}) {
         for (const int nbSprings : {1, 4}) {
@@ -239,8 +239,32 @@ TEST(SoftBody, HangsOnStiffSprings) {
                 scene.solver->AddSpring(spring);
             }
             scene.Run(3.0);
-            EXPECT_NEAR(cube.GetCenter().z, 0.0, 2.0 * 9.81 * step * step) << nbSprings << " springs, step " << step;
+            const double way = 9.81 / (nbSprings * 1e5);
+            EXPECT_NEAR(cube.GetCenter().z, -way, 0.01 * way) << nbSprings << " springs, step " << step;
         }
+    }
+}
+
+/// Half a period after it has been let go the body stands at the other end of its swing.
+TEST(SoftBody, SwingsOnTorsionSprings) {
+    for (const double step : {2e-3, 2e-2}) {
+        Scene scene({.gravity = {}, .step = step});
+        SoftCube cube(scene, 2, 0.2, {}, 2.0);
+        cube.MakeElastic(1e6);
+        TYVDynRigidBody* wall = scene.Ball(0.1, 1.0, {});
+        wall->SetFixed(true);
+        TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(wall, cube.body));
+        spring->SetAxisFrameA(0, 0, 0, 0, 0, 1, 1, 0, 0);
+        spring->SetAxisFrameB(0, 0, 0, 0, 0, 1, 1, 0, 0);
+        double inertia = 0.0;
+        for (int i = 0; i < 27; ++i)
+            inertia += 2.0 / 27.0 * (std::pow(cube.GetVertex(i).x, 2) + std::pow(cube.GetVertex(i).z, 2));
+        spring->SetStiffness(inertia * std::pow(std::numbers::pi, 2));  // half a period takes 1 s
+        spring->SetRestAngle(0.2);
+        scene.solver->AddSpring(spring);
+        scene.Run(1.0);
+        const Vector edge = cube.GetVertex(cube.Find(0, 0, 2)) - cube.GetVertex(0);
+        EXPECT_NEAR(std::atan2(edge.x, edge.z), 0.4, 0.01) << step;
     }
 }
 
