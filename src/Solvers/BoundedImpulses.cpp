@@ -287,7 +287,8 @@ bool BoundedImpulses::RelieveStops() {
     double apart = 0.0;
     stops_.clear();
     for (std::size_t i = 0; i < nbDrives_; ++i) {
-        if ((rows_[i].lower == 0.0) != (rows_[i].upper == 0.0) && rows_[i].impulse != 0.0) stops_.push_back(&rows_[i]);
+        const bool isStop = (rows_[i].lower == 0.0) != (rows_[i].upper == 0.0) && rows_[i].softness == 0.0;
+        if (isStop && rows_[i].impulse != 0.0) stops_.push_back(&rows_[i]);
     }
     if (stops_.size() < 2) return false;
     jump_.assign(changes_.size(), 0.0);

@@ -180,6 +180,30 @@ TEST(DofLimit, GivesWayLikeASpring) {
     }
 }
 
+/// A body between two springs that are each pressed together by a millimetre.
+TEST(DofLimit, PressesAgainstAnotherOne) {
+    for (const double stiffness : {1e4, 1e6, 1e8}) {
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *post = scene.Rod(1.0, {}), *body = scene.Rod(1.0, {});
+        post->SetFixed(true);
+        TYVDynDofLimitController* stops[2];
+        for (const bool isLower : {false, true}) {
+            auto* rail = scene.Join(scene.Factory()->CreateSliderJoint(post, body), {}, {1, 0, 0});
+            TYVDynDofLimitController*& stop = stops[isLower];
+            stop = scene.Keep(scene.Factory()->CreateDofLimitController());
+            stop->SetJoint(rail, 0);
+            stop->SetLimit(isLower ? 0.001 : -0.001, 0.0, isLower);
+            stop->SetStiffness(stiffness);
+            stop->SetDamping(1e-3 * stiffness);
+            scene.solver->AddDofController(stop);
+        }
+        scene.Run(0.5);
+        for (const bool isLower : {false, true})
+            EXPECT_NEAR(stops[isLower]->GetForceUsed(), (isLower ? 0.001 : -0.001) * stiffness, 1e-6 * stiffness);
+    }
+}
+
 TEST(DofMotor, KeepsItsSpeedUnderAChangingLoadWithEveryMethod) {
     for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
         Bead bead(cases[0], {0, 1, 0}, /*turns*/ true);
