@@ -33,7 +33,8 @@ public:
     virtual bool HasConstantValues() const;
 
     virtual void SetApplicationPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
-    /// Lets the load apply at the origin of a frame.
+    /// Lets the load apply at the origin of a frame. Another body may carry it: then both sleep and wake together. One
+    /// that no body of the solver carries keeps this body awake, since it may move at any time.
     virtual void SetApplicationNode(TYVDynPositionableNode* node);
     /// Frame at which the load applies; it belongs to the force.
     virtual TYVDynPositionableNode* GetApplicationNode() const;
