@@ -181,8 +181,22 @@ void VEQDynDofMotorController::NoteResponse(double response) {
     isStuck_ = isStuck;
 }
 
+void VEQDynDofMotorController::BeginStep() {
+    VEQDynDofController::BeginStep();
+    impulse_ = latestImpulse_ = 0.0;
+    begin_ = latestPart_ = GetSolver() ? GetSolver()->GetTime() : 0.0;
+}
+
+/// On the way to a place the first part of a step takes it all: what counts is the mean. A part may be tried again.
+double VEQDynDofMotorController::ComputeMeanForce(double force) {
+    const double time = GetSolver()->GetTime(), step = GetSolver()->GetMotionSolver().GetStep();
+    if (std::exchange(latestPart_, time) != time) impulse_ += latestImpulse_;
+    latestImpulse_ = force * step;
+    return (impulse_ + latestImpulse_) / (time + step - begin_);
+}
+
 void VEQDynDofMotorController::StoreForce(double force) {
-    VEQDynDofController::StoreForce(force);
+    VEQDynDofController::StoreForce(GetMotorType() == TYVDyn_PositionMotor ? ComputeMeanForce(force) : force);
     const double maximum = GetMaxForce();
     // Who follows the motion meets this as an event.
     const bool isFollowed = GetSolver()->GetMotionSolver().GetIntegratorType() == TYVDyn_DASSL;

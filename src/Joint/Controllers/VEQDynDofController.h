@@ -121,13 +121,17 @@ public:
     /// Tells the host when the mechanism no longer lets the motor move anything, as in a dead centre.
     void NoteResponse(double response) override;
     void StoreForce(double force) override;
+    void BeginStep() override;
 
 private:
     ~VEQDynDofMotorController() override = default;
+    double ComputeMeanForce(double force);
     void AddRows(const Dof& dof, JointRows& rows) const override {
         motor_.AddRow(rows, dof.kind, dof.axis, dof.value, dof.unit);
     }
 
     ControllerMotor motor_;
     bool isStuck_ = false;
+    // Of the host's step, and of its latest part
+    double begin_ = 0.0, latestPart_ = 0.0, impulse_ = 0.0, latestImpulse_ = 0.0;
 };

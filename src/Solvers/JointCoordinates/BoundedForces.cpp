@@ -297,8 +297,12 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
         if (row.IsSpring()) continue;
         const VEQDynConstraintRow& asked = acting_[i].row;
         if (!asked.isToPlace) continue;
-        row.speed +=
-            asked.GetExcessSpeed(impulses_.ComputeResponseOnWay(row, std::abs(asked.room), asked.strength, h), h);
+        const double response = impulses_.ComputeResponseOnWay(row, std::abs(asked.room), asked.strength, h);
+        const double excess = asked.GetExcessSpeed(response, h);
+        // The step may be a part of the host's, at whose end the motor is to be there.
+        const TreeStep* tree = GetTree(*acting_[i].relation);
+        const double early = tree ? asked.room / h - asked.room / tree->GetTimeLeft() : 0.0;
+        row.speed += std::abs(early) > std::abs(excess) ? early : excess;
     }
     ReboundFromStops(h);
     std::vector<VEQDynCollision*> contacts;

@@ -48,6 +48,8 @@ public:
     bool TurnsFar() const { return turnsFar_; }
     /// The same for other reasons. False: it is so already, or cannot be.
     bool TakeAllAtOnce();
+    /// Until the end of the host's step, of which this one may be a part.
+    double GetTimeLeft() const { return timeLeft_; }
     /// How much of a load that acts throughout the step shows in the speed at its end.
     double GetShareInStep() const { return turnsFar_ ? 1.0 : integrator_.GetShareInStep(method_, step_, state_); }
     /// Whether the integrator goes on from the steps before.
