@@ -301,6 +301,35 @@ TEST(DofMotor, TellsWhatItNeedsToSpeedUp) {
     }
 }
 
+/// What lies on the floor is moved in shorter steps than those of the host. The motor comes to its place at the end of
+/// them, and not with the first.
+TEST(DofMotor, LeadsEvenlyWhatTouchesSomething) {
+    for (const double step : {0.01, 0.05}) {
+        Scene scene({.friction = 0.0, .step = step});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(TYVDyn_DASSL);
+        scene.Floor();
+        TYVDynRigidBody *rail = scene.Rod(1.0, {0, 0, 2}), *cart = scene.Rod(0.5, {0, 0, 2}),
+                        *box = scene.Box({0.1, 0.1, 0.1}, 0.5, {0, 0, 0.1});
+        rail->SetFixed(true);
+        TYVDynJoint* joint = scene.Join(scene.Factory()->CreateSliderJoint(rail, cart), {0, 0, 2}, {1, 0, 0});
+        scene.Join(scene.Factory()->CreateSliderJoint(cart, box), {0, 0, 1}, {0, 0, 1});
+        auto* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+        motor->SetJoint(joint, 0);
+        motor->SetMotorType(TYVDyn_PositionMotor);
+        scene.solver->AddDofController(motor);
+        double most = 0.0;
+        while (scene.solver->GetTime() < 2.0 - 1e-9) {
+            const double next = scene.solver->GetTime() + step, place = 0.5 * (1.0 - std::cos(5.0 * next));
+            motor->SetTargetAndMaxForce(place, 1e4);
+            scene.solver->Simulate();
+            EXPECT_NEAR(scene.Position(cart).x, place, 2e-3);
+            if (next > 0.2) most = std::max(most, std::abs(motor->GetForceUsed()));
+        }
+        EXPECT_NEAR(most, 12.5, 0.5);
+    }
+}
+
 /// Motors that joints offer are such controllers here.
 TEST(DofMotor, StandsForTheMotorOfAJoint) {
     Bead bead(cases[0], {0, 0, 1}, /*turns*/ true);
