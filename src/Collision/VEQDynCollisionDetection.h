@@ -29,6 +29,7 @@ public:
     void SetWarmStart(bool isWarm);
     /// Threads that look for contacts: 1 unless the environment asks for more. Numbers below 1 are ignored.
     void SetNbThreads(int nbThreads);
+    ThreadTeam& GetThreads() { return *threads_; }
 
     void AddCollidable(VEQDynCollidable& collidable);
     void RemoveCollidable(VEQDynCollidable& collidable);

@@ -629,10 +629,16 @@ void VEQDynJoint::AddAllRows(JointRows& rows) const {
 
 void VEQDynJoint::NoteStops(std::span<const VEQDynConstraintRow> rows) {
     for (const VEQDynConstraintRow& row : rows) {
-        if (row.isReached) RaiseLimitEvent(-row.side);
+        if (row.isReached) (row.side < 0 ? hasMetUpperStop_ : hasMetLowerStop_) = true;
         // A joint that a host has put beyond its stop goes back without speed, but may have far to go.
-        if (row.IsStop() && std::abs(row.error) < std::abs(row.room) && row.error != 0.0) WakeBodies();
+        if (row.IsStop() && std::abs(row.error) < std::abs(row.room) && row.error != 0.0) leavesStop_ = true;
     }
+}
+
+void VEQDynJoint::TellStops() {
+    if (std::exchange(hasMetLowerStop_, false)) RaiseLimitEvent(-1);
+    if (std::exchange(hasMetUpperStop_, false)) RaiseLimitEvent(1);
+    if (std::exchange(leavesStop_, false)) WakeBodies();
 }
 
 bool VEQDynJoint::HasActingJoints() const {

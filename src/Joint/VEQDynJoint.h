@@ -205,8 +205,12 @@ public:
     /// Begins a step of length h where the bodies stand, and writes the rows for their velocities. What the joint tells
     /// from now on, it tells as seen from here: turns that go on, and the ways of springs.
     int BeginStep(double h, VEQDynConstraintRow* rows);
-    /// Tells the host which end stops the joint has met in the step, by the rows that it began with.
+    /// Finds out which end stops the joint has met in the step, by the rows that it began with.
     void NoteStops(std::span<const VEQDynConstraintRow> rows);
+    /// Tells the host of them, in the host's own thread.
+    void TellStops();
+    /// Whether its rows need a curve or surface of the host, whose code serves one thread at a time.
+    virtual bool AsksHost() const { return parentJoint_ && parentJoint_->AsksHost(); }
     /// Both bodies have to be in the same solver.
     bool CheckValidity() override;
     bool IsValid() const { return valid_; }
@@ -345,6 +349,8 @@ protected:
     std::vector<VEQDynPublicRef<VEQDynPhysical>> fakeBodies_;
 
     bool valid_ = true;
+    // In the last step, as long as the host has not been told
+    bool hasMetLowerStop_ = false, hasMetUpperStop_ = false, leavesStop_ = false;
 
 private:
     /// Those that act on the degrees of freedom which this very joint owns.

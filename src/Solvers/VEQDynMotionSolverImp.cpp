@@ -13,7 +13,7 @@
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(VEQDynSolver& solver,
                                              std::unique_ptr<VEQDynConstraintSolverSimulator> simulator)
-    : solver_(solver), settings_(solver.GetMotionSettings()), simulator_(std::move(simulator)) {}
+    : solver_(solver), settings_(solver.GetMotionSettings()), simulator_(std::move(simulator)), team_(settings_) {}
 
 VEQDynMotionSolverImp::~VEQDynMotionSolverImp() {
     for (VEQDynPhysical* body : physicals_)
@@ -201,9 +201,19 @@ void VEQDynMotionSolverImp::ForgetContacts() {
 int VEQDynMotionSolverImp::StepIslands() {
     const double start = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime();
     int worst = 0;
-    for (auto& island : islands_) {
+    islandsLeft_.clear();
+    for (const auto& island : islands_)
+        islandsLeft_.push_back(island.get());
+    if (SolvesSideBySide())
+        team_.Advance(islandsLeft_, step_, solver_.GetCollisionDetection().GetThreads(), *simulator_);
+    for (VEQDynMSSimuIsland* island : islandsLeft_) {
         const int status = AdvanceIsland(*island);
         worst = worst == -1 || status == -1 ? -1 : std::max(worst, status);
+    }
+    for (const auto& island : islands_) {
+        for (VEQDynConstraint* relation : island->GetRelations()) {
+            if (relation->IsJoint()) static_cast<VEQDynJoint*>(relation)->TellStops();
+        }
     }
     collisionResponseTime_ = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime() - start;
     return worst;

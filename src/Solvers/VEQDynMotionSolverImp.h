@@ -7,6 +7,7 @@
 #include "Frame/VEQDynRef.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynWorld.h"
+#include "Solvers/IslandTeam.h"
 #include "Solvers/MotionSettings.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
@@ -100,6 +101,8 @@ public:
     /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
     virtual int StepIslands();
     virtual int AdvanceIsland(VEQDynMSSimuIsland& island);
+    /// Whether several threads may solve islands at the same time.
+    virtual bool SolvesSideBySide() const { return true; }
     /// Hands the contacts of the step to their rules, as soon as it has been solved.
     void UpdateCollisionRules();
 
@@ -146,6 +149,8 @@ protected:
     VEQDynSolver& solver_;
     MotionSettings& settings_;  // the solver's
     std::unique_ptr<VEQDynConstraintSolverSimulator> simulator_;
+    IslandTeam team_;
+    std::vector<VEQDynMSSimuIsland*> islandsLeft_;  // to solve in the step; work space
     double time_ = 0.0;
     double step_ = 0.01;
     VEQDynPublicRef<VEQDynWorld> world_;

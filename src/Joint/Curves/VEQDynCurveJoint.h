@@ -24,6 +24,7 @@ public:
     /// How far the anchor is from the curve, in world axes.
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
+    bool AsksHost() const override { return true; }
 
 protected:
     using VEQDynJoint::VEQDynJoint;

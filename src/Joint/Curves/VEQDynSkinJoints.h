@@ -14,6 +14,7 @@ public:
     TYVDynSkinParam* GetSkinParameter() const { return start_.get(); }
     const SkinFollower& GetFollower() const { return follower_; }
 
+    bool AsksHost() const override { return true; }
     /// The distance of the anchor from the surface.
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override {

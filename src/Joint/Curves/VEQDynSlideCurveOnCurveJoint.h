@@ -36,6 +36,8 @@ public:
     /// From the place on the first curve to that on the second, in world axes.
     void GetRelativePosition(double (&position)[6]) const override;
 
+    bool AsksHost() const override { return true; }
+
 private:
     ~VEQDynSlideCurveOnCurveJoint() override = default;
     /// The ends of open curves are stops.

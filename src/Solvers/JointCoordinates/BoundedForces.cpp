@@ -824,6 +824,7 @@ void BoundedForces::Apply(double h) {
                 if (isKept && relation.GetConstraintKind() == VEQDynConstraint::eJointKind && GetTree(relation))
                     GetTree(relation)->KeepPace(static_cast<VEQDynJoint&>(relation), asked);
                 static_cast<VEQDynJoint&>(relation).NoteStops({&asked, 1});
+                static_cast<VEQDynJoint&>(relation).TellStops();
             }
             for (const int side : {0, 1}) {
                 if (impulse != 0.0) loads[side] += ReadLoad(acting_[i].row.jacobian + 6 * side, impulse / h);

@@ -53,6 +53,7 @@ private:
     void KeepMotion() override;
     int StepBodies() override;
     void TakeBackStep() override;
+    bool SolvesSideBySide() const override { return false; }
     void CoupleAnew(const std::vector<const VEQDynJoint*>& switched);
     void BuildTrees();
     std::unique_ptr<VEQDynRRTree> MakeTree(const TreeParts& parts) const;

@@ -1,0 +1,54 @@
+#include "Solvers/IslandTeam.h"
+
+#include <algorithm>
+
+#include "Joint/VEQDynJoint.h"
+#include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
+
+namespace {
+
+/// Contacts that take about as long as it takes to wake a thread. A joint takes as long as several.
+constexpr std::size_t leastWork = 200, workOfJoint = 5;
+
+std::size_t EstimateWork(const VEQDynMSSimuIsland& island) {
+    return island.GetFrictionContacts().size() + workOfJoint * island.GetRelations().size();
+}
+
+bool AsksHost(const VEQDynMSSimuIsland& island) {
+    return std::ranges::any_of(island.GetRelations(), [](const VEQDynConstraint* relation) {
+        return relation->GetConstraintKind() != VEQDynConstraint::eContactKind &&
+               static_cast<const VEQDynJoint*>(relation)->AsksHost();
+    });
+}
+
+}  // namespace
+
+void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step, ThreadTeam& threads,
+                         VEQDynConstraintSolverSimulator& ofCaller) {
+    if (threads.GetNbThreads() < 2 || islands.size() < 2) return;
+    shared_.clear();
+    std::size_t work = 0, longest = 0;
+    for (VEQDynMSSimuIsland* island : islands) {
+        if (AsksHost(*island)) continue;
+        shared_.push_back(island);
+        work += EstimateWork(*island);
+        longest = std::max(longest, EstimateWork(*island));
+    }
+    if (work - longest < leastWork) return;
+
+    while (static_cast<int>(helpers_.size()) + 1 < threads.GetNbThreads()) {
+        Helper& helper = helpers_.emplace_back();
+        helper.memory.reset(VEQMemAllocator::Create(TYVDynMemAllocatorType_Heap, nullptr));
+        helper.simulator = std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>(*helper.memory, settings_);
+    }
+    std::erase_if(islands, [](const VEQDynMSSimuIsland* island) { return !AsksHost(*island); });
+    // The longest ones first: nobody should begin one when all others are done.
+    std::ranges::stable_sort(shared_, std::ranges::greater(),
+                             [](const VEQDynMSSimuIsland* island) { return EstimateWork(*island); });
+    const auto nbShared = static_cast<int>(shared_.size());
+    threads.Run(nbShared, std::max(nbShared / (8 * threads.GetNbThreads()), 1), [&](int i, int thread) {
+        auto& simulator = thread == 0 ? ofCaller : *helpers_[static_cast<std::size_t>(thread - 1)].simulator;
+        simulator.Advance(*shared_[static_cast<std::size_t>(i)], step);
+    });
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include <TYVDynamics/VEQMemAllocator.h>
+
+#include "Solvers/VEQDynConstraintSolverSimulator.h"
+#include "Support/ThreadTeam.h"
+
+/// Solves islands side by side, on as many threads as the host allows. What becomes of an island depends on itself
+/// alone, so the digits are the same whatever their number.
+///
+/// The host's code and memory serve one thread at a time: each helper has a simulator with memory of its own, and
+/// islands that ask the host for something are left to the caller.
+class IslandTeam {
+public:
+    explicit IslandTeam(const MotionSettings& settings) : settings_(settings) {}
+
+    /// Advances those of the islands for which that is worth while and takes them from the list.
+    void Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step, ThreadTeam& threads,
+                 VEQDynConstraintSolverSimulator& ofCaller);
+
+private:
+    struct Releaser {
+        void operator()(VEQMemAllocator* allocator) const { allocator->Release(); }
+    };
+    struct Helper {
+        std::unique_ptr<VEQMemAllocator, Releaser> memory;
+        std::unique_ptr<VEQDynConstraintSolverSimulator> simulator;
+    };
+
+    const MotionSettings& settings_;
+    std::vector<Helper> helpers_;
+    std::vector<VEQDynMSSimuIsland*> shared_;
+};

@@ -1,0 +1,67 @@
+#include "Solvers/IslandTeam.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynJoint.h"
+#include "tests/Host/Scene.h"
+
+namespace {
+
+/// Heaps of bricks that settle, and arms that fall onto their stops.
+struct Yard {
+    explicit Yard(int nbThreads) {
+        scene.solver->SetNbThreads(nbThreads);
+        TYVDynRigidBody* floor = scene.Floor();
+        for (int i = 0; i < 30; ++i) {
+            for (int k = 0; k < 6; ++k)
+                bodies.push_back(scene.Box({0.2, 0.1, 0.05}, 1.0, {2.0 * i, 0.03 * k, 0.06 + 0.11 * k}));
+            TYVDynRigidBody* former = floor;
+            for (int k = 0; k < 3; ++k) {
+                bodies.push_back(scene.Rod(1.0, {2.0 * i + 0.02 * k, 5.5 + k, 3.0}));
+                TYVDynHingeJoint* hinge = scene.Hinge(former, bodies.back(), {2.0 * i, 5.0 + k, 3.0}, {1, 0, 0});
+                hinge->SetLowerLimit(-0.3 - 0.01 * i, 0.0);
+                hinge->SetUpperLimit(0.3, 0.0);
+                hinges.push_back(hinge);
+                former = bodies.back();
+            }
+        }
+    }
+
+    std::vector<double> GetPlaces() const {
+        std::vector<double> places(7 * bodies.size());
+        for (std::size_t i = 0; i < bodies.size(); ++i)
+            bodies[i]->GetCenterOfMassPlacement(&places[7 * i]);
+        return places;
+    }
+    /// Which joints are at a stop, in the order in which the host hears of them.
+    std::vector<std::ptrdiff_t> GetEvents() const {
+        std::vector<std::ptrdiff_t> events;
+        for (const bool upper : {false, true}) {
+            for (const auto& joint : scene.solver->GetTYVDynSolverImpl().GetEventManager().GetLimitEvents(upper))
+                events.push_back(std::ranges::find(hinges, joint->GetPublicObject()) - hinges.begin());
+        }
+        return events;
+    }
+
+    Scene scene;
+    std::vector<TYVDynRigidBody*> bodies;
+    std::vector<TYVDynHingeJoint*> hinges;
+};
+
+TEST(IslandTeam, MovesEverythingTheSameWithAnyNumberOfThreads) {
+    Yard alone(1), together(5);
+    std::size_t nbEvents = 0;
+    for (int step = 0; step < 100; ++step) {
+        alone.scene.solver->Simulate();
+        together.scene.solver->Simulate();
+        ASSERT_EQ(together.GetPlaces(), alone.GetPlaces()) << "step " << step;
+        ASSERT_EQ(together.GetEvents(), alone.GetEvents()) << "step " << step;
+        nbEvents += alone.GetEvents().size();
+    }
+    EXPECT_GT(nbEvents, 30U);
+}
+
+}  // namespace
