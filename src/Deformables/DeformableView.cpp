@@ -16,8 +16,8 @@ DeformableView::DeformableView(const VEQDynPhysical& body)
     if (const TYVDynObject* object = body.GetPublicObject()) massScale = object->GetTYVDynFactory()->GetScaleMass();
 }
 
-VEQTYVTransformation DeformableView::See(const VEQDynPositionable& other) const {
-    VEQTYVTransformation seen = placement.Inverse() * other.GetTransformation();
+VEQTYVTransformation DeformableView::See(const VEQTYVTransformation& other) const {
+    VEQTYVTransformation seen = placement.Inverse() * other;
     seen.SetVector(1.0 / scale * seen.GetVector());
     return seen;
 }

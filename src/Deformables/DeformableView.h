@@ -14,7 +14,8 @@ struct DeformableView {
     /// Of a direction, such as a normal.
     VEQTYV3Vector TurnFromWorld(const VEQTYV3Vector& v) const { return placement.GetMatrix().MultTranspose(v); }
     /// Placement of another object, as the body sees it.
-    VEQTYVTransformation See(const VEQDynPositionable& other) const;
+    VEQTYVTransformation See(const VEQTYVTransformation& other) const;
+    VEQTYVTransformation See(const VEQDynPositionable& other) const { return See(other.GetTransformation()); }
     /// Puts another object where the body sees it.
     void Place(VEQDynPositionable& other, const VEQTYVTransformation& seen) const;
 

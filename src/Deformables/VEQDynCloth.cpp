@@ -116,7 +116,7 @@ void VEQDynCloth::ComputeForces(VertexVectors& forces) const {
 VEQTYV3Vector VEQDynCloth::GetPosition(int i) const {
     const Hold& hold = At(i);
     if (!hold.isFixed) return positions_[static_cast<std::size_t>(i)];
-    return hold.body ? GetView().See(*hold.body) * VEQTYV3Point(hold.place) : hold.place;
+    return hold.body ? GetView().See(hold.body.GetPlacement()) * VEQTYV3Point(hold.place) : hold.place;
 }
 
 void VEQDynCloth::SetPosition(int i, const VEQTYV3Vector& position) {
@@ -124,14 +124,14 @@ void VEQDynCloth::SetPosition(int i, const VEQTYV3Vector& position) {
     if (!hold.isFixed) {
         positions_[static_cast<std::size_t>(i)] = position;
     } else {
-        hold.place = hold.body ? GetView().See(*hold.body).Inverse() * VEQTYV3Point(position) : position;
+        hold.place = hold.body ? GetView().See(hold.body.GetPlacement()).Inverse() * VEQTYV3Point(position) : position;
     }
 }
 
 void VEQDynCloth::FixVertex(int i, VEQDynCollidable* body) {
     const VEQTYV3Vector position = positions_[static_cast<std::size_t>(i)] = GetPosition(i);
-    // In its own frame a vertex stays in its place. A cloth that held itself would never be freed.
-    At(i) = {true, VEQDynPublicRef<VEQDynCollidable>(body == this ? nullptr : body), {}};
+    // In its own frame a vertex stays in its place.
+    At(i) = {true, CollidableHold(body == this ? nullptr : body), {}};
     SetPosition(i, position);
     if (solver_) solver_->FixVertex(i);
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Deformables/ClothSprings.h"
+#include "Deformables/CollidableHold.h"
 #include "Deformables/DeformableView.h"
 #include "Deformables/VEQDynClothProperties.h"
 #include "Model/VEQDynPhysical.h"
@@ -71,6 +72,7 @@ public:
     int GetNbSolverIterations() const { return nbIterations_; }
     void UpdateMeshVertices();
     DeformableView GetView() const { return DeformableView(*this); }
+    const DeformableLife& GetLife() const { return life_; }
 
     // What its solver works with
 
@@ -94,7 +96,7 @@ public:
 private:
     struct Hold {
         bool isFixed = false;
-        VEQDynPublicRef<VEQDynCollidable> body;
+        CollidableHold body;
         VEQTYV3Vector place;  // of a fixed vertex; in the frame of the body, if there is one
     };
 
@@ -127,4 +129,5 @@ private:
     VEQTYVArray<int> near_;  // work space of the search for self-collisions
     std::unique_ptr<VEQDynClothSolver> solver_;
     int nbIterations_ = 0;
+    DeformableLife life_{*this};
 };

@@ -265,6 +265,7 @@ void VEQDynSoftBody::AddOrientedTriangleConstraints(double weight) {
     VEQDynAABB box;
     mesh_.ComputeAABB(box, /*force*/ true);
     const VEQTYV3Vector size = box.max - box.min;
+    const double breadth = (size.x + size.y) / 2.0;
     AddTrianglesByWeight([&](int t) {
         VEQTYV3Vector normal, centre;
         mesh_.GetTriangleNormal(t, normal);
@@ -272,7 +273,7 @@ void VEQDynSoftBody::AddOrientedTriangleConstraints(double weight) {
         const auto getRoom = [&](int axis) {
             return std::min(centre[axis] - box.min[axis], box.max[axis] - centre[axis]);
         };
-        const double place = (getRoom(0) + getRoom(1)) / ((size.x + size.y) / 2.0);
+        const double place = breadth > 0.0 ? (getRoom(0) + getRoom(1)) / breadth : 0.0;
         return place * weight * std::pow(std::max(0.1, std::abs(normal.z)), -3.0);
     });
 }
@@ -391,7 +392,7 @@ void VEQDynSoftBody::SetIterativeGlobalStep(bool iterative, double tolerance) {
 }
 
 void VEQDynSoftBody::AddCollidable(VEQDynCollidable& collidable, bool outside) {
-    obstacles_.push_back({VEQDynPublicRef<VEQDynCollidable>(&collidable), outside});
+    obstacles_.push_back({CollidableHold(&collidable), outside});
     if (thickness_ < 0.0) SetThickness(-1.0);
 }
 

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "Deformables/CollidableHold.h"
 #include "Deformables/ElementConstraints.h"
 #include "Deformables/GroupConstraints.h"
 #include "Deformables/SelfCollisions.h"
@@ -171,6 +172,7 @@ public:
     };
     const Timings& GetTimings() const { return timings_; }
     int GetNbIterations() const { return nbIterations_; }
+    const DeformableLife& GetLife() const { return life_; }
     /// Frames go along with the body in every step.
     void FrameMoved() override {}
 
@@ -262,7 +264,7 @@ private:
     double damping_ = 0.0;
 
     struct Obstacle {
-        VEQDynPublicRef<VEQDynCollidable> collidable;
+        CollidableHold collidable;
         bool outside;
     };
     /// What a vertex has come to carry, for the next step.
@@ -283,4 +285,5 @@ private:
 
     Timings timings_;
     int nbIterations_ = 0;
+    DeformableLife life_{*this};
 };

@@ -417,8 +417,11 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     const double slack = 0.01 * meanEdge_;  // from so far away a vertex may still come to touch in the step
     std::vector<double> additions(x_.size(), 0.0);
     std::vector<SoftBodyCarrier> carriers;  // by obstacle
-    for (const Obstacle& obstacle : obstacles_)
-        carriers.push_back(supports_.MakeCarrier(isDynamic_ ? obstacle.collidable->AsPhysical() : nullptr, view, h));
+    for (const Obstacle& obstacle : obstacles_) {
+        VEQDynCollidable* collidable = obstacle.collidable.Get();
+        carriers.push_back(
+            supports_.MakeCarrier(isDynamic_ && collidable ? collidable->AsPhysical() : nullptr, view, h));
+    }
     auto former = loads_.begin();
     for (std::size_t i = 0; i < x_.size() && !obstacles_.empty(); ++i) {
         if (isFixed_[i]) continue;
@@ -426,10 +429,12 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
         const double deepest = 10.0 * thickness_ + 2.0 * (x_[i] - start_[i]).Norm();
         for (std::size_t o = 0; o < obstacles_.size(); ++o) {
             const Obstacle& obstacle = obstacles_[o];
+            VEQDynCollidable* collidable = obstacle.collidable.Get();
+            if (!collidable) continue;
             // The carrier is met where it feels the step.
             const VEQTYV3Vector drift = carriers[o].Drift(x_[i]), detour = carriers[o].Detour(x_[i]);
-            const auto touch = view.FindTouch(*obstacle.collidable, x_[i] - drift - detour, thickness_ + slack, deepest,
-                                              obstacle.outside);
+            const auto touch =
+                view.FindTouch(*collidable, x_[i] - drift - detour, thickness_ + slack, deepest, obstacle.outside);
             if (!touch) continue;
             while (former != loads_.end() &&
                    std::pair(former->vertex, former->obstacle) < std::pair(static_cast<int>(i), o))
@@ -437,7 +442,7 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
             const bool isFormer =
                 former != loads_.end() && former->vertex == static_cast<int>(i) && former->obstacle == o;
             // Where the vertex would be if it stuck to the place where it was.
-            const VEQDynPhysical* body = obstacle.collidable->AsPhysical();
+            const VEQDynPhysical* body = collidable->AsPhysical();
             const VEQTYV3Vector stuck = isDynamic_ ? start_[i] + h * view.SeeVelocity(body, x_[i]) + detour : x_[i];
             const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
             supports_.Add({.vertex = static_cast<int>(i),

@@ -178,6 +178,17 @@ TEST(Cloth, HangsByVerticesThatAreFixedToItself) {
     EXPECT_EQ(after[2], before[2]);
 }
 
+TEST(Cloth, HangsOnAnotherThatHangsOnIt) {
+    Scene scene;  // sees that both are freed
+    Sheet sheet(scene, 4, 0.0), other(scene, 4, 1.0);
+    const int corner = sheet.GetCorner(0);
+    ASSERT_EQ(sheet.cloth->FixVertex(corner, other.cloth), 0);
+    ASSERT_EQ(other.cloth->FixVertex(corner, sheet.cloth), 0);
+    scene.Run(0.1);
+    EXPECT_NEAR(sheet.GetVertex(corner).z, 0.0, 1e-9);
+    EXPECT_NEAR(other.GetVertex(corner).z, 1.0, 1e-9);
+}
+
 TEST(Cloth, TakesPartOnceThereIsMemoryForIt) {
     Scene scene;
     Sheet sheet(scene, 4, 0.0);

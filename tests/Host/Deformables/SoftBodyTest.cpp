@@ -529,6 +529,21 @@ TEST(SoftBody, TakesAnyNumberOfVertexGroups) {
     EXPECT_LT(cube.GetCenter().Norm(), 1e-6);
 }
 
+/// Each is held back by the other, and both are freed.
+TEST(SoftBody, TouchesAnotherThatTouchesIt) {
+    Scene scene;
+    SoftCube lower(scene, 2, 0.2, {0, 0, 0.11}, 1.0), upper(scene, 2, 0.2, {0, 0, 0.33}, 1.0);
+    for (SoftCube* cube : {&lower, &upper}) {
+        cube->MakeElastic(1e5);
+        cube->body->SetSelfCollisionThickness(0.01);
+        cube->body->AddCollidable(scene.Floor(), 1);
+    }
+    lower.body->AddCollidable(upper.body, 1);
+    upper.body->AddCollidable(lower.body, 1);
+    scene.Run(1.0);
+    EXPECT_NEAR(upper.GetCenter().z - lower.GetCenter().z, 0.21, 0.02);
+}
+
 TEST(SoftBody, IsNoCollidableOfItsOwn) {
     Scene scene;  // sees that it is freed
     SoftCube cube(scene, 1, 1.0, {}, 1.0);
