@@ -283,9 +283,10 @@ TYVDynHRESULT VEQDynTriangulationOp::BuildStrictly() {
     constexpr double enough = 1.0 + 1e-9, alittle = 0.98;
     const double tolerance = tolerance_, maxEdgeLength = maxEdgeLength_;
     TYVDynHRESULT status = TYVDynFailure;
+    double asked = tolerance_;
     while ((status = BuildMesh()) == TYVDynSuccess) {
         const Fit fit = MeasureFit();
-        const bool isFinest = tolerance_ > 1.01 * tolerance;  // the circles can't keep it
+        const bool isFinest = tolerance_ > 1.0001 * asked;  // the circles can't keep it
         const double tooDeep = isFinest ? 1.0 : fit.deviation / tolerance;
         const double tooLong = maxEdgeLength > 0.0 ? fit.longestEdge / maxEdgeLength : 1.0;
         if (tooDeep <= enough && tooLong <= enough) {
@@ -294,6 +295,7 @@ TYVDynHRESULT VEQDynTriangulationOp::BuildStrictly() {
         }
         if (tooDeep > enough) tolerance_ *= alittle / tooDeep;
         if (tooLong > enough) maxEdgeLength_ *= alittle / tooLong;
+        asked = tolerance_;
     }
     maxEdgeLength_ = maxEdgeLength;
     return status;

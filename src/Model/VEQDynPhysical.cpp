@@ -218,6 +218,7 @@ VEQTYV3Vector VEQDynPhysical::GetPointVelocity(const VEQTYV3Point& point) const 
 }
 
 void VEQDynPhysical::StandStill() {
+    if (proximityIsland) proximityIsland->WakeUp();
     SetMotionMode(eMS, true, false);
     SetVelocity({}, {});
     appliedImpulse_ = contactImpulse_ = VEQDynWrench();

@@ -139,6 +139,20 @@ TEST_F(Triangulation, KeepsToleranceAndEdgeLengthEverywhereWhenItIsStrict) {
     }
 }
 
+/// The finest circles keep this tolerance, but the triangles between them don't.
+TEST_F(Triangulation, EndsWithTheFinestCircles) {
+    for (const double edgeLength : {0.0, 0.02}) {
+        const auto sphere = Make<VEQDynSphere>(1.0);
+        VEQDynTriangulationOp op(allocator, creator, *sphere);
+        op.SetTolerance(1e-5);
+        op.SetMaxEdgeLength(edgeLength);
+        op.SetStrict(true);
+        ASSERT_EQ(op.Run(), TYVDynSuccess);
+        EXPECT_GT(op.GetTolerance(), 1e-5);
+        EXPECT_LT(op.GetTolerance(), 5e-5);
+    }
+}
+
 TEST_F(Triangulation, RefusesWhatCannotBeDone) {
     const auto plane = Make<VEQDynPlane>(), cylinder = Make<VEQDynCylinder>(1.0, 1.0),
                box = Make<VEQDynBox>(1., 1., 1.), capsule = Make<VEQDynCapsule>(1.0, 1.0, 1.0),

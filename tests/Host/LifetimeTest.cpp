@@ -344,6 +344,21 @@ TEST(Lifetime, OperationsBearAShortageOfMemory) {
     }
 }
 
+TEST(Lifetime, BodyThatSleepsOnAJointMayBeAddedAgain) {
+    Scene scene;
+    scene.Floor();
+    TYVDynRigidBody *post = scene.Box({0.1, 0.1, 0.1}, 1.0, {1, 0, 0.1}),
+                    *box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+    post->SetFixed(true);
+    scene.Hinge(post, box, {0.5, 0, 0.1}, {0, 0, 1});
+    scene.Run(3.0);
+    EXPECT_FALSE(box->IsAwakeDynamic());
+    scene.solver->AddPhysical(box);
+    scene.Run(3.0);
+    EXPECT_FALSE(box->IsAwakeDynamic());
+    EXPECT_NEAR(scene.Position(box).z, 0.1, 1e-3);
+}
+
 TEST(World, HoldsAgainWhatItsBoxComesToInclude) {
     Scene scene;
     scene.world->SetBoxSize(2, 2, 2);
