@@ -178,18 +178,28 @@ bool PushesBodies(const VEQDynCollision& contact) {
 
 void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
     ForgetContacts();  // of a step that ended with an exception
+    const VEQDynCollisionDetection& detector = solver_.GetCollisionDetection();
+    const auto sleeps = [&](const VEQDynCollision& contact) {
+        return !detector.HasLookedAt(*contact.GetCollidableA(), *contact.GetCollidableB());
+    };
+    const bool hasRules = !solver_.GetCollisionRules().empty();
+    using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;
+    std::vector<Pair> foundAsleep;  // by detectors of the host, who look at everybody
     for (const VEQDynRef<VEQDynCollision>& response : responses) {
+        if (hasRules && sleeps(*response))
+            foundAsleep.emplace_back(response->GetCollidableA(), response->GetCollidableB());
         if (PushesBodies(*response)) {
             currentContacts_.push_back(response);
         } else if (response->GetCollisionRule() && !response->StandsForPair()) {
             silentContacts_.push_back(response);
         }
     }
-    const VEQDynCollisionDetection& detector = solver_.GetCollisionDetection();
     for (const auto& rule : solver_.GetCollisionRules()) {
-        std::ranges::copy_if(
-            rule->GetResponses(VEQDynCollisionRule::eHandedOver), std::back_inserter(silentContacts_),
-            [&](const auto& c) { return !detector.HasLookedAt(*c->GetCollidableA(), *c->GetCollidableB()); });
+        std::ranges::copy_if(rule->GetResponses(VEQDynCollisionRule::eHandedOver), std::back_inserter(silentContacts_),
+                             [&](const auto& former) {
+                                 const Pair pair(former->GetCollidableA(), former->GetCollidableB());
+                                 return sleeps(*former) && std::ranges::find(foundAsleep, pair) == foundAsleep.end();
+                             });
     }
 }
 

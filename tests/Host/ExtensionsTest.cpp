@@ -44,6 +44,22 @@ TEST(Extensions, ContactsOfTheHostTakeNoMoreMemoryWithTime) {
     EXPECT_EQ(scene.Factory().allocator.GetNbBlocksOut(), nbBlocks);
 }
 
+TEST(Extensions, ContactsOfTheHostCountOnceWhileBodiesSleep) {
+    GroundDetector detector;
+    VEQKJFactory formulas;
+    Scene scene({.metre = 1000.0});
+    detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
+    detector.ground->SetFixed(true);
+    detector.box = scene.Box({0.5, 0.5, 0.5}, 2.0, {0, 0, 0.5});
+    scene.solver->AddCollisionDetector(&detector);
+    VEQKJVariable* nbContacts = formulas.CreateVariable();
+    scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, detector.ground, detector.box))
+        ->MapOuputParamValue(O_NbCollision, nbContacts);
+    scene.Run(3.0);
+    EXPECT_FALSE(detector.box->IsAwakeDynamic());
+    EXPECT_EQ(nbContacts->GetValue(), 4.0);
+}
+
 TEST(Extensions, WritersSeeWhatTheSolverWorksWith) {
     class Writer final : public TYVDynSolverWriter {
     public:
