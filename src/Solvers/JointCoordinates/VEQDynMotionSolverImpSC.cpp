@@ -212,6 +212,9 @@ std::vector<VEQDynMotionSolverImpSC::FormulaTie> VEQDynMotionSolverImpSC::FindFo
         const auto& driver = static_cast<const VEQDynParamController&>(*controller);
         if (!driver.HasParameter()) continue;
         std::vector<VEQDynPhysical*> bodies = InnerFormulas::FindTiedBodies(*driver.GetParameter());
+        std::erase_if(bodies, [&](const VEQDynPhysical* body) {
+            return !IsMember(*body) || body->GetObjectType() != eRigidBody;  // soft ones move by themselves
+        });
         if (std::ranges::any_of(bodies, [](const VEQDynPhysical* body) { return !body->IsFixed(); }))
             ties.push_back({controller.Get(), std::move(bodies)});
     }
@@ -249,9 +252,8 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
         }
     }
     for (const FormulaTie& tie : formulaTies_) {
-        for (VEQDynPhysical* body : tie.bodies) {
-            if (IsMember(*body)) partition.LinkObjects(tie.driver, body);
-        }
+        for (VEQDynPhysical* body : tie.bodies)
+            partition.LinkObjects(tie.driver, body);
     }
     for (const std::vector<VEQDynImplClass*>& group : partition.ComputeGroups()) {
         std::vector<VEQDynPhysical*> bodies;
