@@ -198,11 +198,12 @@ VEQDynSolver::Happening VEQDynSolver::LookForEvents(double before) {
     const bool isWatched = mechanisms_->FollowsMotion() && !stateEvents_.empty();  // somebody may wait for an arrival
     for (const auto& contact : detector_.GetCollisions()) {
         const bool counts = IsBetweenBodies(*contact) || (isWatched && contact->GetCollisionRule());
-        if (!counts || !contact->IsApproaching() || !(contact->GetContactInfo().depth > 0.0)) continue;
+        const double speed =
+            Dot(contact->GetBodyPointVelocity(1) - contact->GetBodyPointVelocity(0), contact->GetContactInfo().normal);
+        if (!counts || !(speed > 0.0) || !(contact->GetContactInfo().depth > 0.0)) continue;
         const std::pair<const VEQDynCollidable*, const VEQDynCollidable*> pair(contact->GetCollidableA(),
                                                                                contact->GetCollidableB());
         if (std::ranges::find(touchingPairs_, pair) != touchingPairs_.end()) continue;
-        const double speed = -Dot(contact->GetSliding(), contact->GetContactInfo().normal);
         if (!mechanisms_->FollowsMotion() && !FindContactForceLaw(*contact)) continue;
         if (speed <= leastSpeed && !mechanisms_->FollowsMotion()) continue;
         found.isContact = true;
