@@ -44,7 +44,7 @@ JointError MeasureError(const VEQDynJoint& joint) {
         note(error.offset, worst.offset);
         note(error.turn, worst.turn);
     }
-    if (joint.IsDecomposed()) return worst;
+    if (joint.IsDecomposed() || !joint.HoldsPlaces()) return worst;
     double position[6];
     joint.GetRelativePosition(position);
     return {{position[0], position[1], position[2]}, {position[3], position[4], position[5]}};

@@ -143,6 +143,8 @@ public:
 
     /// Frame B as frame A sees it.
     VEQTYVTransformation ComputeRelativeFramePlacement() const;
+    /// Whether frame B has a place in frame A; a joint that only ties motions together has none.
+    virtual bool HoldsPlaces() const { return true; }
     /// How far the joint is from its ideal: three lengths and three angles; 0 along its degrees of freedom.
     virtual void GetRelativePosition(double (&position)[6]) const;
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-
 #include "Joint/VEQDynJoint.h"
 
 /// Ties a degree of freedom of one joint to one of another: q1 − r1 = coefficient · (q2 − r2), where r1 and r2 are the
@@ -30,8 +28,7 @@ public:
     bool TiesSpeeds(DofRelation& relation) const override;
     void CoupleAnew() override { SetCoupledDofs(joints_[0].Get(), joints_[1].Get(), dofs_[0], dofs_[1]); }
     std::span<double> GetReferences() override { return references_; }
-    /// It ties motions, and holds no place.
-    void GetRelativePosition(double (&position)[6]) const override { std::fill_n(position, 6, 0.0); }
+    bool HoldsPlaces() const override { return false; }
     void ConvertUnits(const UnitChange& units) override;
 
 private:

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-
 #include "Joint/Couplings/VEQDynDualAxisJoint.h"
 
 /// Whether a joint only ties others together. It carries no wheels, and two that held each other would never be freed.
@@ -32,8 +30,7 @@ public:
     bool GetRelation(DofRelation& relation) override;
     bool TiesSpeeds(DofRelation& relation) const override;
     void CoupleAnew() override { isEngaged_ = false; }
-    /// It ties motions, and holds no place.
-    void GetRelativePosition(double (&position)[6]) const override { std::fill_n(position, 6, 0.0); }
+    bool HoldsPlaces() const override { return false; }
     std::span<double> GetReferences() override { return {&offset_, 1}; }
     void ConvertUnits(const UnitChange& units) override {
         VEQDynDualAxisJoint::ConvertUnits(units);
