@@ -28,6 +28,8 @@ private:
     bool HasDof() const { return dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
     VEQDynDofValues MeasureDof() const;
+    /// Unknown where the joint does not act.
+    VEQDynDofMotion GetMotion() const;
 
     VEQDynPublicRef<VEQDynJoint> joint_;
     int dof_;

@@ -641,11 +641,15 @@ void VEQDynJoint::TellStops() {
     if (std::exchange(leavesStop_, false)) WakeBodies();
 }
 
+bool VEQDynJoint::ActsInMode() const {
+    const VEQDynSolver* solver = GetSolver();
+    return !IsDecomposed() || ActsThroughParts() || (solver && solver->IsInJointCoordinates());
+}
+
 bool VEQDynJoint::HasActingJoints() const {
     const VEQDynSolver* solver = GetSolver();
     const auto isActing = [&](const auto& joint) {
-        return joint->motionPlace >= 0 && joint->GetSolver() == solver && !joint->isOff &&
-               (!joint->IsDecomposed() || joint->ActsThroughParts());
+        return joint->motionPlace >= 0 && joint->GetSolver() == solver && !joint->isOff && joint->ActsInMode();
     };
     return solver && !solver->IsInJointCoordinates() && !GetCoupledJoints().empty() &&
            std::ranges::all_of(GetCoupledJoints(), isActing);

@@ -251,6 +251,8 @@ public:
     /// Makes the elementary joints of a kind that has them only in joint coordinates. The child is the body that they
     /// are to end on; null: body B.
     virtual void DecomposeJoint(VEQDynPhysical* /*child*/) {}
+    /// False for a joint that is made of others and acts in joint coordinates only, in the default mode.
+    bool ActsInMode() const;
     /// Whether the elementary joints act by themselves in the default mode, since a body of the host stands between
     /// them.
     virtual bool ActsThroughParts() const { return false; }
@@ -310,7 +312,7 @@ protected:
     /// The same for a load between the ends of this joint that works on one degree of freedom and on none of the
     /// others.
     VEQDynDofMotion FindLoneMotion(int i) const;
-    /// Whether the joints that this one ties to each other act in the default mode.
+    /// Whether the joints that this one ties to each other act, in the default mode.
     bool HasActingJoints() const;
     /// The motion on which a load of B does work, that is a force at a world point and a torque; A gets the opposite.
     VEQDynDofMotion WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force, const VEQTYV3Vector& torque,

@@ -189,6 +189,24 @@ TEST(Slides, KeepTheEnergyOfTheirSpringsInAChainOfJoints) {
     EXPECT_LT(least, 0.3 * begin);
 }
 
+/// A joint that works in joint coordinates alone holds no spring up in the default mode.
+TEST(Slides, HaveNoSpringsWhereTheirJointDoesNotAct) {
+    Weightless scene;
+    if (scene.solver->IsRRModeEnabled()) return;
+    TYVDynRigidBody *ground = scene.Floor(), *body = scene.Lump({});
+    TYVDynPointPlaneCoincidenceJoint* joint =
+        scene.Keep(scene.Factory()->CreatePointPlaneCoincidenceJoint(body, ground));
+    joint->SetFirstPoint(0.3, 0.1, -0.2);
+    joint->SetPlaneParameters(0, 0, 1);
+    scene.solver->AddJoint(joint);
+    TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, 0));
+    spring->SetStiffness(10.0);
+    spring->SetRestDof(1.0);
+    scene.solver->AddSpring(spring);
+    scene.Run(0.5);
+    EXPECT_EQ(scene.Velocity(body).Norm(), 0.0);
+}
+
 /// Whatever unit the parameter of the curve has: a spring of 10 N for each of it.
 TEST(Slides, SwingOnASpringAlongACurve) {
     for (const double unit : {1.0, 2.0}) {
