@@ -10,7 +10,9 @@
 
 #include "Deformables/VEQDynClothSolverFSM.h"
 #include "Deformables/VEQDynClothSolverImplicit.h"
+#include "Deformables/VEQDynSoftBody.h"
 #include "Deformables/VEQDynSoftBodyServices.h"
+#include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -185,6 +187,7 @@ void VEQDynCloth::Advance(double step) {
         neighbours_.clear();
         return solver_->StandStill();
     }
+    FindSoftNeighbours();
     FindContacts(step);
     nbIterations_ = solver_->Step(step);
     double square = 0.0;
@@ -205,6 +208,15 @@ bool VEQDynCloth::AcceptContact(const VEQDynCollision& contact) {
     const bool isHard = VEQDynCollidable::FilterPair(*this, *other) != CollisionNoReaction;
     if (solver_ && isHard && other->GetVertexRadius() == 0.0) neighbours_.emplace_back(other);
     return false;
+}
+
+/// The detector doesn't know soft bodies. Those that give way to the cloth don't hold it up.
+void VEQDynCloth::FindSoftNeighbours() {
+    for (const auto& other : GetSolver()->GetCollidables()) {
+        if (other->GetObjectType() != eSoft || static_cast<VEQDynSoftBody&>(*other).HasCollidable(*this)) continue;
+        const TYVDynCollisionRuleType rule = VEQDynCollidable::FilterPair(*this, *other);
+        if (rule != CollisionNoReaction && rule != NoCollisionNoReaction) neighbours_.emplace_back(other.Get());
+    }
 }
 
 namespace {
@@ -232,7 +244,7 @@ bool Contains(const VEQDynAABB& box, const VEQTYV3Vector& p) {
 /// Hosts may speed up the search for contacts with meshes. Each is told once.
 void VEQDynCloth::ReportSlowMesh(const VEQDynCollidable& other) {
     const VEQDynShape* shape = other.GetShape();
-    if (!shape || shape->GetKind() != eMesh || shape->GetDistanceField()) return;
+    if (!shape || shape->GetKind() != eMesh || shape->GetDistanceField() || other.GetObjectType() == eSoft) return;
     if (static_cast<const VEQDynMesh*>(shape)->HasTriangleSpatialHash()) return;
     if (std::ranges::find(slowMeshes_, shape) != slowMeshes_.end()) return;
     slowMeshes_.push_back(shape);

@@ -106,6 +106,7 @@ private:
     const Hold& At(int i) const { return holds_[static_cast<std::size_t>(i)]; }
     void AddTriangleArea(int a, int b, int c);
     void FinishSprings(const char* kind);
+    void FindSoftNeighbours();
     void FindContacts(double step);
     void ReportSlowMesh(const VEQDynCollidable& other);
 

@@ -396,6 +396,11 @@ void VEQDynSoftBody::AddCollidable(VEQDynCollidable& collidable, bool outside) {
     if (thickness_ < 0.0) SetThickness(-1.0);
 }
 
+bool VEQDynSoftBody::HasCollidable(const VEQDynCollidable& collidable) const {
+    return std::ranges::any_of(obstacles_,
+                               [&](const Obstacle& obstacle) { return obstacle.collidable.Get() == &collidable; });
+}
+
 void VEQDynSoftBody::SetThickness(double thickness) {
     thickness_ = thickness >= 0.0 ? thickness : mesh_.ComputeAverageEdgeLength();
 }

@@ -130,6 +130,7 @@ public:
 
     /// Vertices touch the collidable from outside, or from inside a container.
     void AddCollidable(VEQDynCollidable& collidable, bool outside);
+    bool HasCollidable(const VEQDynCollidable& collidable) const;
     /// Radius of the vertices; a negative one gives the mean length of edges.
     void SetThickness(double thickness);
     double GetSelfCollisionThickness() const { return thickness_; }

@@ -129,7 +129,6 @@ void VEQDynSoftBody::AddLoads(double h) {
 
 /// Frames on the body, such as the ends of springs, go along with it as a whole.
 void VEQDynSoftBody::CarryFrames(double h) {
-    if (GetNbChildren() == 0) return;
     const DeformableView view = GetView();
     const WholeMotion whole = ComputeWholeMotion();
     if (!(whole.mass > 0.0)) return;
@@ -142,7 +141,7 @@ void VEQDynSoftBody::CarryFrames(double h) {
         const VEQTYVTransformation& frame = GetChild(i)->GetRelativeTransformation();
         GetChild(i)->SetTransformation({centre + turn * (frame.GetVector() - before), turn * frame.GetMatrix()});
     }
-    // Springs ask how fast their ends move, by the velocity of the origin.
+    // Springs and cloths ask how fast places on the body move, by the velocity of the origin.
     const VEQDynTwist mean = ComputeMeanVelocity();
     const VEQTYV3Vector arm = VEQTYV3Point(GetState().comPosition) - view.ToWorld(whole.centre);
     SetVelocity(mean.linear + Cross(mean.angular, arm), mean.angular);

@@ -178,6 +178,26 @@ TEST(Cloth, HangsByVerticesThatAreFixedToItself) {
     EXPECT_EQ(after[2], before[2]);
 }
 
+/// A block that is held in the air, as a soft body that keeps its form.
+TEST(Cloth, LiesOnSoftBodies) {
+    for (const double step : {2e-3, 2e-2}) {
+        Scene scene({.step = step});
+        std::vector<double> vertices;
+        for (int i = 0; i < 8; ++i)
+            vertices.insert(vertices.end(), {i & 1 ? 0.3 : -0.3, i & 2 ? 0.3 : -0.3, i & 4 ? 0.0 : -0.2});
+        const int triangles[] = {0, 2, 3, 0, 3, 1, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4,
+                                 2, 6, 7, 2, 7, 3, 0, 4, 6, 0, 6, 2, 1, 3, 7, 1, 7, 5};
+        TYVDynSoftBody* block = scene.Keep(scene.Factory()->CreateSoftBody(
+            scene.Keep(scene.Factory()->CreateMesh(8, 12, vertices.data(), triangles)), 1.0));
+        block->AddEdgeConstraints(1e4);
+        scene.solver->AddSoftBody(block);  // without gravity
+        Sheet sheet(scene, 10, 0.1);
+        scene.Run(2.0);
+        EXPECT_NEAR(sheet.GetVertex(60).z, 0.01, 0.005) << step;  // the middle
+        EXPECT_LT(sheet.GetVertex(0).z, -0.1) << step;
+    }
+}
+
 TEST(Cloth, HangsOnAnotherThatHangsOnIt) {
     Scene scene;  // sees that both are freed
     Sheet sheet(scene, 4, 0.0), other(scene, 4, 1.0);
