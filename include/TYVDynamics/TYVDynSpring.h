@@ -29,7 +29,7 @@ public:
     virtual TYVDynRigidBody* GetRigidBodyB() const;
     virtual TYVDynSpringTypeEnum GetSpringType() const;
     virtual TYVDynSpringStateEnum GetSpringState() const;
-    /// Force, then torque, on either body at the end of the last step; world axes.
+    /// Force, then torque, on either body in the last step, or in joint coordinates at its end; world axes.
     virtual void GetForces(double onA[6], double onB[6]) const;
     /// Lets springs act on one side of their rest value only: with `eExtension` they only pull, when they are longer
     /// than at rest, and with `eCompression` they only push, when they are shorter. Bushings and beams always act.

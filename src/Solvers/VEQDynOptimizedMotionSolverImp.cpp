@@ -506,7 +506,8 @@ void VEQDynOptimizedMotionSolverImp::FindAwake() {
 
 void VEQDynOptimizedMotionSolverImp::TellLoads() {
     for (const auto& spring : springs_) {
-        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->TellForces();
+        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB()))
+            spring->TellForces(solver_.IsInJointCoordinates());
     }
     VEQDynMotionSolverImp::TellLoads();
 }

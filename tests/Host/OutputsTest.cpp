@@ -121,7 +121,7 @@ TEST_F(Outputs, TellWhatSpringsDo) {
                         &force = Map(*spring, O_SpringForce), &energy = Map(*scene.solver, O_EnergySpring);
     scene.Run(0.01);
     // 4 N at first, for a hundredth of a second.
-    EXPECT_NEAR(force.GetValue(), 8e3 * (length.GetValue() - 500), 1e-3);
+    EXPECT_NEAR(force.GetValue(), 1e6 * 4, 1e3);
     EXPECT_NEAR(speed.GetValue(), -20, 2e-3);
     EXPECT_NEAR(speed.GetValue(), scene.Velocity(ball).x * 1000, 1e-6);
     EXPECT_NEAR(length.GetValue(), scene.Position(ball).x * 1000, 1e-6);

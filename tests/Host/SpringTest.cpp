@@ -217,6 +217,7 @@ TEST(Force, AcceleratesAndTurnsABody) {
 TEST(Spring, TellsItsForceAtTheEndOfTheStep) {
     for (const bool isOfJoint : {false, true}) {
         Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
         TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Ball(0.05, 1, {1.1, 0, 0});
         TYVDynSliderJoint* slider = scene.Join(scene.Factory()->CreateSliderJoint(anchor, bob), {1, 0, 0}, {1, 0, 0});
         TYVDynDofSpring* ofJoint = isOfJoint ? scene.Factory()->CreateDofSpring(slider, 0) : nullptr;

@@ -27,9 +27,9 @@ bool VEQDynSpringBase::IsComplete() const {
 }
 
 /// Soft bodies have yet to feel what their springs have been found to do.
-void VEQDynSpringBase::TellForces() {
-    if (!HoldsSoftBody()) ComputeForces();
-    if (isElastic_) TellElasticForces();
+void VEQDynSpringBase::TellForces(bool areOfNow) {
+    if (areOfNow && !HoldsSoftBody()) ComputeForces();
+    if (isElastic_) TellElasticForces(areOfNow);
 }
 
 void VEQDynSpringBase::EndStep() {
@@ -51,11 +51,11 @@ bool VEQDynSpringBase::ComputeWholeForces() {
 
 /// What the solver has found is a mean over the step. The law tells the load at its end, but not of an element that is
 /// too stiff for the step: there the smallest gap would be a large load, and what has been found belongs to the end.
-void VEQDynSpringBase::TellElasticForces() {
+void VEQDynSpringBase::TellElasticForces(bool areOfNow) {
     VEQDynWrench found[2];
     elasticJoint_->GetReactionWrenches(found[0], found[1]);
     const VEQDynElasticLaw law = ComputeLaw();
-    const double change = MeasureLiveliness(step_).change, share = GetBraking(change * change);
+    const double change = MeasureLiveliness(step_).change, share = areOfNow ? GetBraking(change * change) : 1.0;
     for (const int side : {0, 1}) {
         VEQDynForce& force = side == 0 ? *forceA_ : *forceB_;
         force.GetPhysical()->AddStepForce(force.GetApplicationPoint(), found[side]);

@@ -82,8 +82,9 @@ public:
     /// Whether it holds its resting bodies back by its damping: one that creeps towards its rest value is not there
     /// yet.
     bool IsCreeping() const;
-    /// After a step has been solved: the loads that others read belong to where the bodies are now.
-    void TellForces();
+    /// After a step has been solved, for those who read the loads: what has pushed the bodies in it, or what belongs to
+    /// where they are now.
+    void TellForces(bool areOfNow);
     /// As soon as the step holds.
     void EndStep();
     /// Writes the loads of the law where the bodies are now. False, and nothing, when the element is too stiff for the
@@ -116,7 +117,7 @@ protected:
     VEQDynWrench ComputeElasticLoad(const VEQDynElasticLaw& law, const VEQDynForce& end) const;
 
 private:
-    void TellElasticForces();
+    void TellElasticForces(bool areOfNow);
 
     double step_ = 0.0;
     VEQDynPublicRef<VEQDynPhysical> bodyA_;
