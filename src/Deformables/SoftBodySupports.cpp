@@ -38,7 +38,8 @@ SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const Deform
     carrier.drift = {h * velocity.linear, h * velocity.angular};
     const auto outlook = std::ranges::find(outlooks_, body, &Outlook::body);
     if (outlook == outlooks_.end()) return carrier;
-    constexpr double share = 0.1;  // of what is new
+    // Joints may hardly let a carrier move. What follows their answer too fast then swings up.
+    const double share = body->constraints.empty() ? 0.1 : 0.02;  // of what is new
     const VEQDynTwist change = velocity - outlook->velocity;
     carrier.detour = {(1.0 - share) * h * h * outlook->acceleration.linear + share * h * change.linear,
                       (1.0 - share) * h * h * outlook->acceleration.angular + share * h * change.angular};

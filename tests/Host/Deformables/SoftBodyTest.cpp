@@ -408,6 +408,28 @@ TEST(SoftBody, LosesNoMoreThanAllMotionByDamping) {
     EXPECT_EQ(shake(2.5), shake(1.0));
 }
 
+/// The load is 25 times as heavy as a link.
+TEST(SoftBody, SwingsOnAChain) {
+    Scene scene({.step = 2e-2});
+    TYVDynRigidBody* link = scene.Ball(0.03, 1.0, {0, 0, 1.0});
+    link->SetFixed(true);
+    for (int i = 1; i <= 4; ++i) {
+        TYVDynRigidBody* next = scene.Ball(0.03, 0.2, {0, 0, 1.0 - 0.2 * i});
+        TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(link, next));
+        joint->SetAnchorPoint(0, 0, 1.1 - 0.2 * i);
+        scene.solver->AddJoint(joint);
+        link = next;
+    }
+    SoftCube cube(scene, 2, 0.2, {0, 0, 0.05}, 5.0);
+    cube.MakeElastic(1e5);
+    for (int i = 0; i < 9; ++i)
+        cube.body->AddFixConstraint(1e5, cube.Find(i % 3, i / 3, 2), link, 1.0);
+    cube.body->SetLinearVelocity(0.5, 0, 0);
+    scene.Run(6.0);
+    EXPECT_NEAR(scene.Position(link).z, 0.2, 0.02);
+    EXPECT_NEAR((scene.Position(link) - cube.GetCenter()).Norm(), 0.15, 0.01);
+}
+
 /// A body of 10 kg moves up and takes a soft one of 5 kg with it, against gravity.
 TEST(SoftBody, IsFeltByTheBodyThatItIsFixedTo) {
     Scene scene({.metre = 1000.0});
