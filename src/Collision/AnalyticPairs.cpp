@@ -261,7 +261,7 @@ void VEQDynCDOpSpheresetPlane::ComputeProximity() {
     const VEQTYVTransformation toPlane = placementB_.Inverse() * placementA_;
     const auto& set = A<VEQDynSphereSet>();
     for (int i = 0; i < set.GetNbSpheres(); ++i) {
-        const auto& [center, radius] = set.GetSpheres()[static_cast<std::size_t>(i)];
+        const auto& [center, radius] = set.GetSpheres()[i];
         const VEQTYV3Point p = toPlane * VEQTYV3Point(center);
         if (radius - p.z >= -GetTolerance() && !TouchInB({p.x, p.y, 0}, {0, 0, 1}, radius - p.z, i, 0)) return;
     }

@@ -210,7 +210,7 @@ void SupportFaceClipper::OverlapPolygon(const FlatFace& subject, const FlatFace&
     }
     const int nbEdges = static_cast<int>(clip.corners.size());
     for (int edge = 0; edge < nbEdges && !points_.empty(); ++edge) {
-        const auto& from = clip.corners[static_cast<std::size_t>(edge)];
+        const auto& from = clip.corners[edge];
         const auto& to = clip.corners[clip.Next(static_cast<std::size_t>(edge))];
         const double dx = to.x - from.x, dy = to.y - from.y, length = GetLength(dx, dy);
         if (!(length > 0.0)) continue;

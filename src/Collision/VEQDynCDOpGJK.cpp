@@ -1,10 +1,10 @@
 #include "Collision/VEQDynCDOpGJK.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <limits>
 
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -20,8 +20,8 @@ TYVDynHRESULT VEQDynCDOpGJK::Reset(const VEQDynShape& a, const VEQDynShape& b) {
 }
 
 void VEQDynCDOpGJK::PrintInfo() const {
-    std::printf("Info:\tNbContacts\t%d\tGJKIter\t%d\tEPAIter\t%d\n", static_cast<int>(contacts_.size()),
-                pair_.GetNbIterations(), pair_.GetNbPolytopeIterations());
+    PrintOut("Info:\tNbContacts\t%d\tGJKIter\t%d\tEPAIter\t%d\n", static_cast<int>(contacts_.size()),
+             pair_.GetNbIterations(), pair_.GetNbPolytopeIterations());
 }
 
 void VEQDynCDOpGJK::ComputeProximity() {

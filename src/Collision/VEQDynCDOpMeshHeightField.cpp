@@ -51,8 +51,8 @@ VEQTYV3Point VEQDynCDOpMeshHeightField::GetVertex(int vertex) const {
 
 void VEQDynCDOpMeshHeightField::CollideGround() {
     const VEQDynMesh& mesh = Mesh();
-    seenVertices_.resize(static_cast<std::size_t>(mesh.GetPolyMesh().GetNbVertexSlots()));
-    seenEdges_.resize(static_cast<std::size_t>(mesh.GetNbEdges()));
+    seenVertices_.resize(mesh.GetPolyMesh().GetNbVertexSlots());
+    seenEdges_.resize(mesh.GetNbEdges());
     if (++run_ == 0) {
         std::fill(seenVertices_.begin(), seenVertices_.end(), 0);
         std::fill(seenEdges_.begin(), seenEdges_.end(), 0);
@@ -111,7 +111,7 @@ void VEQDynCDOpMeshHeightField::CollideTriangle(int triangle, const VEQTYV3Vecto
     if (std::min({points[0].z, points[1].z, points[2].z}) > highest_ + GetTolerance()) return;
 
     for (int k = 0; k < 3; ++k) {
-        unsigned& seen = seenVertices_[static_cast<std::size_t>(vertices[k])];
+        unsigned& seen = seenVertices_[vertices[k]];
         if (std::exchange(seen, run_) != run_) TouchCorner(points[k], mesh.GetVertexFeatureId(vertices[k]));
     }
     // Open surfaces may lie on the ground with either side.
@@ -125,7 +125,7 @@ void VEQDynCDOpMeshHeightField::CollideTriangle(int triangle, const VEQTYV3Vecto
         if (edge < 0) {  // without adjacency every triangle stands for itself
             const VEQTYV3Vector side = points[(k + 2) % 3] - points[k];
             TouchEdge(points[k], points[next], {&side, 1}, mesh.GetTriangleFeatureId(triangle));
-        } else if (std::exchange(seenEdges_[static_cast<std::size_t>(edge)], run_) != run_) {
+        } else if (std::exchange(seenEdges_[edge], run_) != run_) {
             CollideEdge(edge, points[k], points[next]);
         }
     }
@@ -134,7 +134,7 @@ void VEQDynCDOpMeshHeightField::CollideTriangle(int triangle, const VEQTYV3Vecto
 void VEQDynCDOpMeshHeightField::CollideEdge(int edge, const VEQTYV3Point& start, const VEQTYV3Point& end) {
     constexpr double flat = 1e-9;
     const VEQDynMesh& mesh = Mesh();
-    const VEQDynMeshTopology::Edge& ends = mesh.GetTopology().GetEdges()[static_cast<std::size_t>(edge)];
+    const VEQDynMeshTopology::Edge& ends = mesh.GetTopology().GetEdges()[edge];
     VEQTYV3Vector sides[2];
     int nbSides = 0;
     for (const int triangle : {ends.t1, ends.t2}) {

@@ -28,7 +28,7 @@ void VEQDynCDOpMeshPlane::ComputeProximity() {
 
 TYVDynHRESULT VEQDynCDOpMeshPlane::ComputeContacts() {
     const VEQDynMesh& mesh = Mesh();
-    seenVertices_.resize(static_cast<std::size_t>(mesh.GetPolyMesh().GetNbVertexSlots()));
+    seenVertices_.resize(mesh.GetPolyMesh().GetNbVertexSlots());
     if (++run_ == 0) {
         std::fill(seenVertices_.begin(), seenVertices_.end(), 0);
         run_ = 1;
@@ -64,7 +64,7 @@ TYVDynHRESULT VEQDynCDOpMeshPlane::ComputeContacts() {
 }
 
 void VEQDynCDOpMeshPlane::TouchVertex(int vertex) {
-    if (std::exchange(seenVertices_[static_cast<std::size_t>(vertex)], run_) == run_) return;
+    if (std::exchange(seenVertices_[vertex], run_) == run_) return;
     const VEQTYV3Point p = relative_ * Mesh().GetPolyMesh().GetPosition(vertex);
     if (p.z > GetTolerance()) return;
     VEQDynCDContact* contact =

@@ -291,7 +291,7 @@ void VEQDynCDOpShapeMesh::LeaveSideBySide() {
         }
         if (!isIn) continue;
         for (Hit& hit : hits_)
-            hit.isCleared = hit.isCleared || IsClearedBy(sides_[static_cast<std::size_t>(side)], hit);
+            hit.isCleared = hit.isCleared || IsClearedBy(sides_[side], hit);
     }
 }
 

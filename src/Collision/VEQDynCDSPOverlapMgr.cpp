@@ -3,7 +3,7 @@
 #include <algorithm>
 
 void VEQDynCDSPOverlapMgr::Reset(int n) {
-    partners_.resize(static_cast<std::size_t>(n));
+    partners_.resize(n);
     for (std::vector<int>& list : partners_)
         list.clear();
 }
@@ -14,19 +14,19 @@ void VEQDynCDSPOverlapMgr::Renumber(std::span<const int> newNumbers, int n) {
         if (newNumbers[i] < 0) continue;
         std::vector<int>& list = partners_[i];
         for (int& partner : list)
-            partner = newNumbers[static_cast<std::size_t>(partner)];
+            partner = newNumbers[partner];
         std::erase(list, -1);
         if (i != nbStaying) partners_[nbStaying].swap(list);
         ++nbStaying;
     }
     for (std::size_t i = nbStaying; i < partners_.size(); ++i)
         partners_[i].clear();
-    partners_.resize(static_cast<std::size_t>(n));
+    partners_.resize(n);
 }
 
 void VEQDynCDSPOverlapMgr::AddPair(int i, int j) {
     if (i == j) return;
-    std::vector<int>& list = partners_[static_cast<std::size_t>(std::min(i, j))];
+    std::vector<int>& list = partners_[std::min(i, j)];
     const int higher = std::max(i, j);
     const auto place = std::lower_bound(list.begin(), list.end(), higher);
     if (place == list.end() || *place != higher) list.insert(place, higher);
@@ -34,7 +34,7 @@ void VEQDynCDSPOverlapMgr::AddPair(int i, int j) {
 
 void VEQDynCDSPOverlapMgr::RemovePair(int i, int j) {
     if (i == j) return;
-    std::vector<int>& list = partners_[static_cast<std::size_t>(std::min(i, j))];
+    std::vector<int>& list = partners_[std::min(i, j)];
     const int higher = std::max(i, j);
     const auto place = std::lower_bound(list.begin(), list.end(), higher);
     if (place != list.end() && *place == higher) list.erase(place);

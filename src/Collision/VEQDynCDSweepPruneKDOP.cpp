@@ -69,7 +69,7 @@ void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds, s
 
 /// Those that stay keep their places in the lists; new ones come in from the far end.
 void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
-    const auto find = [&](int object) { return newNumbers[static_cast<std::size_t>(object)]; };
+    const auto find = [&](int object) { return newNumbers[object]; };
     pairs_.Renumber(newNumbers, static_cast<int>(bounds_.size()));
     const std::size_t nbStaying = newNumbers.size() - static_cast<std::size_t>(std::ranges::count(newNumbers, -1));
     for (Axis& axis : axes_) {
@@ -102,7 +102,7 @@ void VEQDynCDSweepPruneKDOP::Build() {
         Axis& axis = axes_[d];
         axis.clear();
         for (int object = 0; object < nbObjects; ++object) {
-            if (!bounds_[static_cast<std::size_t>(object)]) continue;
+            if (!bounds_[object]) continue;
             axis.push_back({0.0, object, false});
             axis.push_back({0.0, object, true});
         }
@@ -127,8 +127,8 @@ void VEQDynCDSweepPruneKDOP::Build() {
 
 void VEQDynCDSweepPruneKDOP::Refresh(Axis& axis, int direction, std::span<const unsigned char> haveChanged) const {
     for (Endpoint& end : axis) {
-        if (!haveChanged.empty() && !haveChanged[static_cast<std::size_t>(end.object)]) continue;
-        const VEQDynInterval& interval = (*bounds_[static_cast<std::size_t>(end.object)])[direction];
+        if (!haveChanged.empty() && !haveChanged[end.object]) continue;
+        const VEQDynInterval& interval = (*bounds_[end.object])[direction];
         end.value = end.isUpper ? interval.upper : interval.lower;
     }
 }
@@ -152,5 +152,5 @@ void VEQDynCDSweepPruneKDOP::Sort(Axis& axis) {
 }
 
 bool VEQDynCDSweepPruneKDOP::Overlap(int i, int j) const {
-    return bounds_[static_cast<std::size_t>(i)]->Overlaps(*bounds_[static_cast<std::size_t>(j)]);
+    return bounds_[i]->Overlaps(*bounds_[j]);
 }

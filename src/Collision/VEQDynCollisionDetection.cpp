@@ -4,20 +4,21 @@
 #include <array>
 #include <atomic>
 #include <cmath>
-#include <cstdio>
 #include <tuple>
 #include <utility>
 
 #include "Collision/VEQDynCollisionReduction.h"
 #include "Collision/VEQDynNarrowPhase.h"
-#include "Driver/VEQDynSolver.h"
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynDebugGlobals.h"
 #include "Model/Contacts/VEQDynArealCollisionReaction.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Contacts/VEQDynImpulseBasedCollision.h"
+#include "Model/Simulation.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -114,7 +115,7 @@ struct VEQDynCollisionDetection::Worker {
     ResponsePool pool;
 };
 
-VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, VEQDynSolver& solver,
+VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, Simulation& solver,
                                                    VEQDynBroadPhaseMethod method)
     : allocator_(allocator), solver_(solver), method_(method) {
     if (method >= eBroadPhaseDefault && method < eBroadPhaseNoDetector) broadPhase_.emplace(method);
@@ -127,7 +128,7 @@ VEQDynCollisionDetection::~VEQDynCollisionDetection() = default;
 void VEQDynCollisionDetection::SetNbThreads(int nbThreads) {
     if (nbThreads < 1) return;
     threads_.emplace(std::min(nbThreads, mostThreads));
-    workers_.resize(static_cast<std::size_t>(threads_->GetNbThreads()));
+    workers_.resize(threads_->GetNbThreads());
     if (workers_.size() > 1 && !helpersMemory_)
         helpersMemory_.reset(VEQMemAllocator::Create(TYVDynMemAllocatorType_Heap, nullptr));
     for (std::unique_ptr<Worker>& worker : workers_) {
@@ -151,7 +152,7 @@ void VEQDynCollisionDetection::AddCollidable(VEQDynCollidable& collidable) {
 
 void VEQDynCollisionDetection::RemoveCollidable(VEQDynCollidable& collidable) {
     if (collidable.detectorPlace < 0) return;
-    collidables_[static_cast<std::size_t>(std::exchange(collidable.detectorPlace, -1))].Reset();
+    collidables_[std::exchange(collidable.detectorPlace, -1)].Reset();
     collidablesChanged_ = true;
 }
 
@@ -191,8 +192,7 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         UpdateBounds();
         broadPhase_->Update(areLively_);
         broadPhase_->GetPairs().ForEachPair([&](int i, int j) {
-            if (modelChanged || areLively_[static_cast<std::size_t>(i)] || areLively_[static_cast<std::size_t>(j)])
-                AddPair(i, j, modelChanged);
+            if (modelChanged || areLively_[i] || areLively_[j]) AddPair(i, j, modelChanged);
         });
     }
     ComputePairs(modelChanged);
@@ -230,8 +230,8 @@ void VEQDynCollisionDetection::RememberSearches() {
 void VEQDynCollisionDetection::UpdateBounds() {
     std::atomic<bool> hasLeaving = false;
     threads_->Run(static_cast<int>(collidables_.size()), collidablesPerTurn, [&](int i, int) {
-        if (!areLively_[static_cast<std::size_t>(i)]) return;
-        VEQDynCollidable& collidable = *collidables_[static_cast<std::size_t>(i)];
+        if (!areLively_[i]) return;
+        VEQDynCollidable& collidable = *collidables_[i];
         collidable.UpdateKDOP(broadPhase_->GetDirections());
         if (!collidable.IsOutsideWorld() && !collidable.IsInsideWorldBox()) hasLeaving = true;
     });
@@ -254,23 +254,22 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
     const int nbPairs = static_cast<int>(pairs_.size());
     const int perTurn = gpDebugGlobals ? nbPairs : pairsPerTurn;  // the debug plug-in watches one operator at a time
     threads_->Run(nbPairs, perTurn, [&](int k, int thread) {
-        Pair& pair = pairs_[static_cast<std::size_t>(k)];
+        Pair& pair = pairs_[k];
         pair.worker = thread;
-        Worker& worker = *workers_[static_cast<std::size_t>(thread)];
+        Worker& worker = *workers_[thread];
         worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
-                                     GetFormerNormal(*collidables_[static_cast<std::size_t>(pair.i)],
-                                                     *collidables_[static_cast<std::size_t>(pair.j)]));
+                                     GetFormerNormal(*collidables_[pair.i], *collidables_[pair.j]));
         ComputePair(pair, modelChanged, worker);
     });
 
     for (const Pair& pair : pairs_) {
         if (pair.nbContacts == 0) continue;
-        VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(pair.i)];
-        VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
-        Worker& worker = *workers_[static_cast<std::size_t>(pair.worker)];
+        VEQDynCollidable& a = *collidables_[pair.i];
+        VEQDynCollidable& b = *collidables_[pair.j];
+        Worker& worker = *workers_[pair.worker];
         std::size_t nbServed = 0;
         for (int k = pair.firstContact; k < pair.firstContact + pair.nbContacts; ++k) {
-            VEQDynRef<VEQDynCollision>& response = worker.responses[static_cast<std::size_t>(k)];
+            VEQDynRef<VEQDynCollision>& response = worker.responses[k];
             if (!response) {
                 const Worker::Order& order = worker.orders[pair.firstOrder + nbServed++];
                 response = NewResponse(a, b, order.data, order.law, worker);
@@ -288,12 +287,11 @@ bool VEQDynCollisionDetection::IsIgnored(TYVDynCollisionRuleType rule) const {
 
 /// Changes nothing but the pair and the worker.
 void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker& worker) const {
-    VEQDynCollidable& a = *collidables_[static_cast<std::size_t>(pair.i)];
-    VEQDynCollidable& b = *collidables_[static_cast<std::size_t>(pair.j)];
+    VEQDynCollidable& a = *collidables_[pair.i];
+    VEQDynCollidable& b = *collidables_[pair.j];
     if (!a.GetShape() || !b.GetShape()) return;
     if (a.IsOutsideWorld() || b.IsOutsideWorld() || (a.IsFixed() && b.IsFixed())) return;
-    const bool atRest =
-        !areWatched_[static_cast<std::size_t>(pair.i)] && !areWatched_[static_cast<std::size_t>(pair.j)];
+    const bool atRest = !areWatched_[pair.i] && !areWatched_[pair.j];
     if (atRest && (!modelChanged || method_ == eBroadPhaseBasic)) return;
 
     // A rule about some parts says nothing about the others.
@@ -388,7 +386,7 @@ bool VEQDynCollisionDetection::CorrectDepth(const VEQDynCollidable& a, const VEQ
 /// By impact, by restitution, or as a constraint.
 TYVDynCollisionModelType VEQDynCollisionDetection::GetResponseType(const VEQDynContactLaw& law) const {
     const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : solver_.GetDefaultCollisionModel();
-    const bool followsModel = model && solver_.GetMotionSolver().FollowsCollisionModels();
+    const bool followsModel = model && solver_.FollowsCollisionModels();
     const TYVDynCollisionModelType type = followsModel ? model->GetType() : CollisionModelConstraint;
     return type == CollisionModelImpact || type == CollisionModelRestitution ? type : CollisionModelConstraint;
 }
@@ -403,7 +401,7 @@ void VEQDynCollisionDetection::WarnOfUnknownArea(const VEQDynContactLaw& law, co
     if (hasWarned_ || contact.area > 0.0) return;
     const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : solver_.GetDefaultCollisionModel();
     if (!model || model->GetType() != CollisionModelArea) return;
-    std::printf("Warning : the CollisionModelType is Unknow take the CollisionModelDefault\n");
+    PrintOut("Warning : the CollisionModelType is Unknow take the CollisionModelDefault\n");
     hasWarned_ = true;
 }
 

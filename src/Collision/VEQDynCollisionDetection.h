@@ -19,7 +19,7 @@
 /// result does not depend on the threads.
 class VEQDynCollisionDetection {
 public:
-    VEQDynCollisionDetection(VEQMemAllocator& allocator, VEQDynSolver& solver, VEQDynBroadPhaseMethod method);
+    VEQDynCollisionDetection(VEQMemAllocator& allocator, Simulation& solver, VEQDynBroadPhaseMethod method);
     ~VEQDynCollisionDetection();
     VEQDynCollisionDetection(const VEQDynCollisionDetection&) = delete;
     VEQDynCollisionDetection& operator=(const VEQDynCollisionDetection&) = delete;
@@ -88,7 +88,7 @@ private:
     bool IsIgnored(TYVDynCollisionRuleType rule) const;
 
     VEQMemAllocator& allocator_;
-    VEQDynSolver& solver_;
+    Simulation& solver_;
     VEQDynBroadPhaseMethod method_;
     std::optional<VEQDynCDSweepPruneKDOP> broadPhase_;
     std::optional<ThreadTeam> threads_;

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <limits>
 
 #include "Collision/OperatorRecords.h"
+#include "Support/PrintOut.h"
 
 VEQDynCollisionDetectionOp::VEQDynCollisionDetectionOp(VEQMemAllocator& allocator, const VEQDynShape& a,
                                                        const VEQDynShape& b)
@@ -70,7 +70,7 @@ void VEQDynCollisionDetectionOp::RenewOperandData() {
 }
 
 void VEQDynCollisionDetectionOp::PrintInfo() const {
-    std::printf("Info:\tNbContacts\t%d\n", static_cast<int>(contacts_.size()));
+    PrintOut("Info:\tNbContacts\t%d\n", static_cast<int>(contacts_.size()));
 }
 
 namespace {

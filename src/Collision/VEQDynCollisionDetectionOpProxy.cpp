@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <cstdio>
 
 #include "Collision/OperatorRecords.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -269,5 +269,5 @@ void VEQDynCollisionDetectionOpProxy::RecordOutputs(VEQDynOperatorRecordWriter& 
 }
 
 void VEQDynCollisionDetectionOpProxy::PrintInfo() const {
-    std::printf("Info:\tNbContacts\t%d\n", description_.contacts.Size());
+    PrintOut("Info:\tNbContacts\t%d\n", description_.contacts.Size());
 }

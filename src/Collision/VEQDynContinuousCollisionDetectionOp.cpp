@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <limits>
 
 #include "Collision/OperatorRecords.h"
@@ -11,6 +10,7 @@
 #include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/VEQDynHeightField.h"
 #include "Shapes/VEQDynVirtualShape.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -174,5 +174,5 @@ bool VEQDynContinuousCollisionDetectionOp::Advance(const VEQDynShape& obstacle, 
 }
 
 void VEQDynCollisionDetectionOpReference2::PrintInfo() const {
-    std::printf("Info:\tNbContacts\t%d\tGJKIter\t0\tEPAIter\t0\n", static_cast<int>(contacts_.size()));
+    PrintOut("Info:\tNbContacts\t%d\tGJKIter\t0\tEPAIter\t0\n", static_cast<int>(contacts_.size()));
 }

@@ -46,7 +46,7 @@ VEQDynExpandingPolytope::Penetration VEQDynExpandingPolytope::Compute(const VEQD
     while (true) {
         ++nbIterations_;
         const int nearest = FindNearestFace();
-        if (distances_[static_cast<std::size_t>(nearest)] == infinity) break;
+        if (distances_[nearest] == infinity) break;
         const Face face = FaceAt(nearest);
         const VEQDynCSOVertex vertex = cso.GetSupport(face.normal);
         const double depth = Dot(vertex.w, face.normal);
@@ -165,7 +165,7 @@ int VEQDynExpandingPolytope::AddFace(int a, int b, int c, const Face* beyondFirs
     const int i = freeFaces_.back();
     freeFaces_.pop_back();
     FaceAt(i) = face;
-    distances_[static_cast<std::size_t>(i)] = distance;
+    distances_[i] = distance;
     return i;
 }
 
@@ -181,18 +181,18 @@ bool VEQDynExpandingPolytope::AddVertex(const VEQDynCSOVertex& vertex, int first
 
     bool isSimple = faces_.size() + horizon_.size() <= maxFaces;
     for (const HorizonEdge& edge : horizon_) {
-        int& face = fan_[static_cast<std::size_t>(edge.from)];
+        int& face = fan_[edge.from];
         isSimple &= face < 0;
         face = edge.face;
     }
     for (const HorizonEdge& edge : horizon_)
-        fan_[static_cast<std::size_t>(edge.from)] = -1;
+        fan_[edge.from] = -1;
     for (const int face : visible_)
-        isVisible_[static_cast<std::size_t>(face)] = false;
+        isVisible_[face] = false;
     if (!isSimple) return false;
 
     for (const int face : visible_)
-        distances_[static_cast<std::size_t>(face)] = infinity;
+        distances_[face] = infinity;
     freeFaces_.insert(freeFaces_.end(), visible_.begin(), visible_.end());
 
     const int apex = static_cast<int>(vertices_.size());
@@ -202,31 +202,31 @@ bool VEQDynExpandingPolytope::AddVertex(const VEQDynCSOVertex& vertex, int first
         const int face = AddFace(edge.from, edge.to, apex, &beyond);
         FaceAt(face).neighbours[0] = edge.face;
         FaceAt(edge.face).neighbours[edge.side] = face;
-        fan_[static_cast<std::size_t>(edge.from)] = face;
+        fan_[edge.from] = face;
     }
     for (const HorizonEdge& edge : horizon_) {
-        const int face = fan_[static_cast<std::size_t>(edge.from)], next = fan_[static_cast<std::size_t>(edge.to)];
+        const int face = fan_[edge.from], next = fan_[edge.to];
         FaceAt(face).neighbours[1] = next;
         FaceAt(next).neighbours[2] = face;
     }
     for (const HorizonEdge& edge : horizon_)
-        fan_[static_cast<std::size_t>(edge.from)] = -1;
+        fan_[edge.from] = -1;
     return true;
 }
 
 void VEQDynExpandingPolytope::FindHorizon(const VEQTYV3Vector& point, int firstFace) {
     visible_.assign(1, firstFace);
-    isVisible_[static_cast<std::size_t>(firstFace)] = true;
+    isVisible_[firstFace] = true;
     horizon_.clear();
     const double least = visibleRatio / thinRatio * thin_;
     for (std::size_t i = 0; i < visible_.size(); ++i) {
         const Face& face = FaceAt(visible_[i]);
         for (int k = 0; k < 3; ++k) {
             const int other = face.neighbours[k];
-            if (isVisible_[static_cast<std::size_t>(other)]) continue;
+            if (isVisible_[other]) continue;
             const Face& neighbour = FaceAt(other);
             if (Dot(neighbour.normal, point) - neighbour.distance > least) {
-                isVisible_[static_cast<std::size_t>(other)] = true;
+                isVisible_[other] = true;
                 visible_.push_back(other);
                 continue;
             }
@@ -250,7 +250,7 @@ VEQDynCSOVertex VEQDynExpandingPolytope::FindWitness(const VEQDynCSO& cso, const
         if (!(distances_[i] <= depth + precision) || Dot(face.normal, normal) < sameDirection) continue;
         const VEQDynCSOVertex* v[3];
         for (int k = 0; k < 3; ++k)
-            v[k] = &vertices_[static_cast<std::size_t>(face.vertices[k])];
+            v[k] = &vertices_[face.vertices[k]];
         double weights[3];
         const double area = Dot(Cross(v[1]->w - v[0]->w, v[2]->w - v[0]->w), face.normal);
         for (int k = 0; k < 3; ++k)

@@ -51,8 +51,8 @@ private:
     VEQDynCSOVertex FindWitness(const VEQDynCSO& cso, const VEQTYV3Vector& normal, double depth,
                                 double precision) const;
 
-    Face& FaceAt(int i) { return faces_[static_cast<std::size_t>(i)]; }
-    const VEQTYV3Vector& PointAt(int i) const { return vertices_[static_cast<std::size_t>(i)].w; }
+    Face& FaceAt(int i) { return faces_[i]; }
+    const VEQTYV3Vector& PointAt(int i) const { return vertices_[i].w; }
 
     std::vector<VEQDynCSOVertex> vertices_;
     std::vector<Face> faces_;

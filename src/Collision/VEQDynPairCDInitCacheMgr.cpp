@@ -2,7 +2,7 @@
 
 VEQDynPairCDInit* VEQDynPairCDInitCacheMgr::Lookup(int i, int leafA, int j, int leafB) {
     if (i < 0 || i >= static_cast<int>(lists_.size())) return nullptr;
-    for (VEQDynPairCDInit& entry : lists_[static_cast<std::size_t>(i)]) {
+    for (VEQDynPairCDInit& entry : lists_[i]) {
         if (entry.j != j || entry.leafA != leafA || entry.leafB != leafB) continue;
         entry.life = life;
         return &entry;

@@ -30,14 +30,14 @@ void VEQDynClothSpring::Update(const VertexVectors& x, const VertexVectors& v, b
                                const Behaviour& behaviour) {
     state = eInactive;
     if (!isFree || !(length > 0.0)) return;
-    way = x[static_cast<std::size_t>(b)] - x[static_cast<std::size_t>(a)];
+    way = x[b] - x[a];
     now = way.Norm();
     if (!(now > 0.0)) return;
     inverse = 1.0 / now;
     if (behaviour.isUnilateral && !touches) {
         if (kind == eBending ? now >= length : kind != eSelfCollision && now < length) return;
     }
-    speed = v[static_cast<std::size_t>(b)] - v[static_cast<std::size_t>(a)];
+    speed = v[b] - v[a];
     state = kind == eBending && behaviour.buckles ? eBuckling : eLinear;
 }
 
@@ -63,7 +63,7 @@ void ClothSprings::Build(const VEQDynQuadMesh& mesh) {
     }
     // Over a vertex, between the far corners of two quads there.
     const auto findFarCorner = [&](int quad, int vertex) {
-        const VEQDynQuadMesh::Quad& q = mesh.GetQuads()[static_cast<std::size_t>(quad)];
+        const VEQDynQuadMesh::Quad& q = mesh.GetQuads()[quad];
         const auto place = static_cast<std::size_t>(std::find(q.begin(), q.end(), vertex) - q.begin());
         return q[(place + 2) % 4];
     };
@@ -85,7 +85,5 @@ void ClothSprings::Build(const VEQDynQuadMesh& mesh) {
 }
 
 void ClothSprings::Measure(const VertexVectors& x) {
-    ForEach([&](VEQDynClothSpring& spring) {
-        spring.length = (x[static_cast<std::size_t>(spring.b)] - x[static_cast<std::size_t>(spring.a)]).Norm();
-    });
+    ForEach([&](VEQDynClothSpring& spring) { spring.length = (x[spring.b] - x[spring.a]).Norm(); });
 }

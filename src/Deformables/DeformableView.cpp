@@ -115,7 +115,7 @@ DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const
     VEQTYV3Vector direction = placement.GetMatrix() * push;
     const bool isPushed = other.nbContacts > 0 && other.GetSolver() && direction.Normalize() > 0.0;
     for (std::size_t i = 0; isPushed && i < bodies.size(); ++i) {
-        for (const auto& contact : other.GetSolver()->GetCollisionDetection().GetCollisions()) {
+        for (const auto& contact : static_cast<const MotionOwner*>(other.GetSolver())->GetContacts()) {
             const bool isA = contact->GetCollidableA() == bodies[i], isB = contact->GetCollidableB() == bodies[i];
             constexpr double ahead = 0.5;  // cosine of the angle to the push
             if ((!isA && !isB) || Dot(contact->GetContactInfo().normal, direction) * (isA ? -1.0 : 1.0) < ahead)

@@ -4,19 +4,12 @@
 #include <cmath>
 #include <utility>
 
-namespace {
-
-template <class Array>
-auto& At(Array& array, int i) {
-    return array[static_cast<std::size_t>(i)];
-}
-
-}  // namespace
+namespace {}  // namespace
 
 // Edges
 
 void EdgeConstraints::Add(const VertexVectors& x, int a, int b, double weight) {
-    const double length = (At(x, b) - At(x, a)).Norm();
+    const double length = (x[b] - x[a]).Norm();
     AddElement({a, b}, weight, length, lengths_);
     lengths_.push_back(length);
 }
@@ -42,23 +35,23 @@ void EdgeConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) {
     const auto end = springs_.end();
     for (auto spring = springs_.begin(); spring != end;) {
         const int a = spring->a;
-        const VEQTYV3Vector from = At(x, a);
+        const VEQTYV3Vector from = x[a];
         VEQTYV3Vector sum;
         for (; spring != end && spring->a == a; ++spring) {
-            VEQTYV3Vector pull = At(x, spring->b) - from;
+            VEQTYV3Vector pull = x[spring->b] - from;
             const double length = pull.Norm();
             if (!(length > 0.0)) continue;
             pull *= spring->weight - spring->weight * spring->length / length;
             sum += pull;
-            At(forces, spring->b) -= pull;
+            forces[spring->b] -= pull;
         }
-        At(forces, a) += sum;
+        forces[a] += sum;
     }
 }
 
 void EdgeConstraints::AddStatistics(const VertexVectors& x, double* values, double* weights) const {
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
-        const double length = (At(x, vertices_[i][1]) - At(x, vertices_[i][0])).Norm();
+        const double length = (x[vertices_[i][1]] - x[vertices_[i][0]]).Norm();
         for (const int v : vertices_[i]) {
             if (lengths_[i] > 0.0) values[v] += length * length / lengths_[i];
             weights[v] += length;
@@ -69,7 +62,7 @@ void EdgeConstraints::AddStatistics(const VertexVectors& x, double* values, doub
 double EdgeConstraints::GetLargestStretch(const VertexVectors& x) const {
     double largest = 1.0;
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
-        const double length = (At(x, vertices_[i][1]) - At(x, vertices_[i][0])).Norm();
+        const double length = (x[vertices_[i][1]] - x[vertices_[i][0]]).Norm();
         if (lengths_[i] > 0.0) largest = std::max(largest, length / lengths_[i]);
     }
     return largest;
@@ -78,7 +71,7 @@ double EdgeConstraints::GetLargestStretch(const VertexVectors& x) const {
 // Distances
 
 void DistanceConstraints::Add(const VertexVectors& x, int moved, int reference, double weight) {
-    const double length = (At(x, moved) - At(x, reference)).Norm();
+    const double length = (x[moved] - x[reference]).Norm();
     AddElement({moved}, weight, length, references_, lengths_);
     references_.push_back(reference);
     lengths_.push_back(length);
@@ -91,10 +84,10 @@ void DistanceConstraints::AddTo(ProjectiveSystem& system) const {
 
 void DistanceConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
-        const VEQTYV3Vector &moved = At(x, vertices_[i][0]), &reference = At(x, references_[i]);
+        const VEQTYV3Vector &moved = x[vertices_[i][0]], &reference = x[references_[i]];
         const VEQTYV3Vector way = moved - reference;
         const double length = way.Norm();
-        if (length > 0.0) At(forces, vertices_[i][0]) += weights_[i] * (lengths_[i] / length - 1.0) * way;
+        if (length > 0.0) forces[vertices_[i][0]] += weights_[i] * (lengths_[i] / length - 1.0) * way;
     }
 }
 
@@ -111,9 +104,9 @@ void CoincidenceConstraints::AddTo(ProjectiveSystem& system) const {
 void CoincidenceConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
         const auto [a, b] = vertices_[i];
-        const VEQTYV3Vector pull = weights_[i] * (At(x, b) - At(x, a));
-        At(forces, a) += pull;
-        At(forces, b) -= pull;
+        const VEQTYV3Vector pull = weights_[i] * (x[b] - x[a]);
+        forces[a] += pull;
+        forces[b] -= pull;
     }
 }
 
@@ -143,7 +136,7 @@ struct PlaneTriangle {
 }  // namespace
 
 void TriangleConstraints::Add(const VertexVectors& x, int a, int b, int c, double weight) {
-    const PlaneTriangle rest(At(x, a), At(x, b), At(x, c));
+    const PlaneTriangle rest(x[a], x[b], x[c]);
     const double(&e)[2][2] = rest.edges;
     Shape shape = {};
     shape.area = rest.GetArea();
@@ -175,7 +168,7 @@ void TriangleConstraints::AddForces(const VertexVectors& x, VertexVectors& force
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
         const auto& v = vertices_[i];
         const auto& inverse = shapes_[i].inverse;
-        const PlaneTriangle now(At(x, v[0]), At(x, v[1]), At(x, v[2]));
+        const PlaneTriangle now(x[v[0]], x[v[1]], x[v[2]]);
         double f[2][2];
         for (int r = 0; r < 2; ++r) {
             for (int c = 0; c < 2; ++c)
@@ -189,14 +182,14 @@ void TriangleConstraints::AddForces(const VertexVectors& x, VertexVectors& force
         const VEQTYV3Vector t1 = weights_[i] * ((cosine - f[0][0]) * now.u + (sine - f[1][0]) * now.v);
         const VEQTYV3Vector t2 = weights_[i] * ((cosine - f[1][1]) * now.v - (sine + f[0][1]) * now.u);
         for (std::size_t k = 0; k < 3; ++k)
-            At(forces, v[k]) += shapes_[i].g[k][0] * t1 + shapes_[i].g[k][1] * t2;
+            forces[v[k]] += shapes_[i].g[k][0] * t1 + shapes_[i].g[k][1] * t2;
     }
 }
 
 void TriangleConstraints::AddStatistics(const VertexVectors& x, double* values, double* weights) const {
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
         const auto& v = vertices_[i];
-        const double area = PlaneTriangle(At(x, v[0]), At(x, v[1]), At(x, v[2])).GetArea();
+        const double area = PlaneTriangle(x[v[0]], x[v[1]], x[v[2]]).GetArea();
         for (const int vertex : v) {
             if (shapes_[i].area > 0.0) values[vertex] += area * area / shapes_[i].area;
             weights[vertex] += area;
@@ -207,8 +200,7 @@ void TriangleConstraints::AddStatistics(const VertexVectors& x, double* values, 
 // Tetrahedra
 
 void TetrahedronConstraints::Add(const VertexVectors& x, int a, int b, int c, int d, double weight) {
-    const VEQTYV3x3Matrix edges =
-        VEQTYV3x3Matrix::FromColumns(At(x, b) - At(x, a), At(x, c) - At(x, a), At(x, d) - At(x, a));
+    const VEQTYV3x3Matrix edges = VEQTYV3x3Matrix::FromColumns(x[b] - x[a], x[c] - x[a], x[d] - x[a]);
     const double determinant = edges.Determinant();
     const std::size_t lane = vertices_.size() % nbLanes;
     AddElement({a, b, c, d}, weight, std::abs(determinant) / 6.0, blocks_);
@@ -302,9 +294,9 @@ void TetrahedronConstraints::AddForces(const VertexVectors& x, VertexVectors& fo
         double edges[3][3][nbLanes] = {};  // row, edge
         for (std::size_t l = 0; l < count; ++l) {
             const auto& v = vertices_[first + l];
-            const VEQTYV3Vector& origin = At(x, v[0]);
+            const VEQTYV3Vector& origin = x[v[0]];
             for (std::size_t e = 0; e < 3; ++e) {
-                const VEQTYV3Vector& end = At(x, v[e + 1]);
+                const VEQTYV3Vector& end = x[v[e + 1]];
                 edges[0][e][l] = end.x - origin.x;
                 edges[1][e][l] = end.y - origin.y;
                 edges[2][e][l] = end.z - origin.z;
@@ -343,8 +335,8 @@ void TetrahedronConstraints::AddForces(const VertexVectors& x, VertexVectors& fo
             const auto& v = vertices_[first + l];
             for (std::size_t e = 0; e < 3; ++e) {
                 const VEQTYV3Vector p(pull[e][0][l], pull[e][1][l], pull[e][2][l]);
-                At(forces, v[e + 1]) += p;
-                At(forces, v[0]) -= p;
+                forces[v[e + 1]] += p;
+                forces[v[0]] -= p;
             }
         }
     }
@@ -357,13 +349,13 @@ void BendingConstraints::Add(const VertexVectors& x, int x0, int x1, int x2, int
     double area = 0.0;
     bool isFlawed = false;
     for (const int tip : {x2, x3}) {
-        const VEQTYV3Vector edge = At(x, x1) - At(x, x0), toTip = At(x, tip) - At(x, x0);
+        const VEQTYV3Vector edge = x[x1] - x[x0], toTip = x[tip] - x[x0];
         const double twice = Cross(edge, toTip).Norm();
         isFlawed |= !(twice > 0.0);
         if (isFlawed) break;
         area += twice / 2.0;
         const double cotAt0 = Dot(edge, toTip) / twice;
-        const double cotAt1 = Dot(-edge, At(x, tip) - At(x, x1)) / twice;
+        const double cotAt1 = Dot(-edge, x[tip] - x[x1]) / twice;
         stencil.c[0] += cotAt1;
         stencil.c[1] += cotAt0;
         stencil.c[tip == x2 ? 2 : 3] = -(cotAt0 + cotAt1);
@@ -377,7 +369,7 @@ void BendingConstraints::Add(const VertexVectors& x, int x0, int x1, int x2, int
 VEQTYV3Vector BendingConstraints::ComputeCurvature(const VertexVectors& x, std::size_t i) const {
     VEQTYV3Vector sum;
     for (std::size_t k = 0; k < 4; ++k)
-        sum += stencils_[i].c[k] * At(x, vertices_[i][k]);
+        sum += stencils_[i].c[k] * x[vertices_[i][k]];
     return sum;
 }
 
@@ -400,7 +392,7 @@ void BendingConstraints::AddForces(const VertexVectors& x, VertexVectors& forces
         const double target = stencils_[i].curvature < flat ? 0.0 : stencils_[i].curvature;
         const VEQTYV3Vector change = weights_[i] * (target / length - 1.0) * now;
         for (std::size_t k = 0; k < 4; ++k)
-            At(forces, vertices_[i][k]) += stencils_[i].c[k] * change;
+            forces[vertices_[i][k]] += stencils_[i].c[k] * change;
     }
 }
 

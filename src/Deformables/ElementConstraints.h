@@ -20,10 +20,10 @@ public:
         : vertices_(allocator), weights_(allocator), baseWeights_(allocator) {}
 
     int GetNb() const { return static_cast<int>(vertices_.size()); }
-    std::span<const int> GetVertices(int i) const { return vertices_[static_cast<std::size_t>(i)]; }
+    std::span<const int> GetVertices(int i) const { return vertices_[i]; }
     /// With the size of the element at rest, and as given.
-    double GetWeight(int i) const { return weights_[static_cast<std::size_t>(i)]; }
-    double GetBaseWeight(int i) const { return baseWeights_[static_cast<std::size_t>(i)]; }
+    double GetWeight(int i) const { return weights_[i]; }
+    double GetBaseWeight(int i) const { return baseWeights_[i]; }
 
 protected:
     /// Without memory it throws and adds nothing. Otherwise there is room in the kind's own arrays as well.
@@ -69,7 +69,7 @@ public:
     explicit DistanceConstraints(VEQMemAllocator& allocator)
         : ElementConstraints(allocator), references_(allocator), lengths_(allocator) {}
     void Add(const VertexVectors& x, int moved, int reference, double weight);
-    int GetReference(int i) const { return references_[static_cast<std::size_t>(i)]; }
+    int GetReference(int i) const { return references_[i]; }
     void AddTo(ProjectiveSystem& system) const;
     void AddForces(const VertexVectors& x, VertexVectors& forces) const;
 

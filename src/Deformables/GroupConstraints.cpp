@@ -9,15 +9,10 @@
 
 namespace {
 
-template <class Array>
-auto& At(Array& array, int i) {
-    return array[static_cast<std::size_t>(i)];
-}
-
 VEQTYV3Vector ComputeMean(const VertexVectors& x, std::span<const int> vertices) {
     VEQTYV3Vector sum;
     for (const int v : vertices)
-        sum += At(x, v);
+        sum += x[v];
     return sum / static_cast<double>(vertices.size());
 }
 
@@ -36,21 +31,21 @@ void FixConstraints::Add(const DeformableView& view, const VertexVectors& x, int
                          double stiffness, VEQDynPositionable* body) {
     AddGroup({&vertex, 1}, weight, anchors_);
     anchors_.push_back({{}, Body(body), stiffness});
-    SetPoint(view, GetNb() - 1, At(x, vertex));
+    SetPoint(view, GetNb() - 1, x[vertex]);
 }
 
 VEQTYV3Vector FixConstraints::GetPoint(const DeformableView& view, int i) const {
-    const Anchor& anchor = At(anchors_, i);
+    const Anchor& anchor = anchors_[i];
     return anchor.body ? view.See(*anchor.body) * anchor.point : anchor.point;
 }
 
 void FixConstraints::SetPoint(const DeformableView& view, int i, const VEQTYV3Vector& point) {
-    Anchor& anchor = At(anchors_, i);
+    Anchor& anchor = anchors_[i];
     anchor.point = anchor.body ? view.See(*anchor.body).Inverse() * VEQTYV3Point(point) : VEQTYV3Point(point);
 }
 
 VEQDynPhysical* FixConstraints::GetBody(int i) const {
-    VEQDynPositionable* body = At(anchors_, i).body.Get();
+    VEQDynPositionable* body = anchors_[i].body.Get();
     return body && body->IsCollidable() ? static_cast<VEQDynCollidable*>(body)->AsPhysical() : nullptr;
 }
 
@@ -82,14 +77,14 @@ void CylinderConstraints::Add(const DeformableView& view, const VertexVectors& x
                               const VEQTYV3Point& pointOfB) {
     AddGroup({&vertex, 1}, weight, axes_);
     const VEQTYV3Point from = view.See(a) * pointOfA, to = view.See(b) * pointOfB;
-    const VEQTYV3Vector axis = to - from, arm = At(x, vertex) - VEQTYV3Vector(from);
+    const VEQTYV3Vector axis = to - from, arm = x[vertex] - VEQTYV3Vector(from);
     const double place = axis.SquareNorm() > 0.0 ? Dot(arm, axis) / axis.SquareNorm() : 0.0;
     axes_.push_back({Body(&a), Body(&b), pointOfA, pointOfB, place, (arm - place * axis).Norm()});
 }
 
 PushFromOutside CylinderConstraints::GetPush(const DeformableView& view, const VertexVectors& x, int i) const {
-    const Axis& axis = At(axes_, i);
-    const VEQTYV3Vector& place = At(x, GetVertices(i)[0]);
+    const Axis& axis = axes_[i];
+    const VEQTYV3Vector& place = x[GetVertices(i)[0]];
     const VEQTYV3Vector from = view.See(*axis.a) * axis.pointOfA;
     const VEQTYV3Vector direction = VEQTYV3Vector(view.See(*axis.b) * axis.pointOfB) - from;
     const VEQTYV3Vector centre = from + axis.place * direction;
@@ -106,7 +101,7 @@ PushFromOutside CylinderConstraints::GetPush(const DeformableView& view, const V
 
 void CylinderConstraints::AddForces(const DeformableView& view, const VertexVectors& x, VertexVectors& forces) const {
     for (int i = 0; i < GetNb(); ++i)
-        At(forces, GetVertices(i)[0]) += GetPush(view, x, i).force;
+        forces[GetVertices(i)[0]] += GetPush(view, x, i).force;
 }
 
 // Forms
@@ -116,7 +111,7 @@ void ShapeMatchingConstraints::Add(const DeformableView& view, const VertexVecto
     const VEQTYV3Vector centre = ComputeMean(x, vertices);
     Form form{VertexVectors(forms_.get_allocator()), stiffness, {}, Body(body), {}};
     for (const int v : vertices)
-        form.offsets.push_back(At(x, v) - centre);
+        form.offsets.push_back(x[v] - centre);
     if (body) {
         form.bodyOffset = view.See(*body);
         form.bodyOffset.SetVector(form.bodyOffset.GetVector() - centre);
@@ -128,7 +123,7 @@ void ShapeMatchingConstraints::Add(const DeformableView& view, const VertexVecto
 void ShapeMatchingConstraints::AddTo(ProjectiveSystem& system) const {
     for (int i = 0; i < GetNb(); ++i) {
         for (const int v : GetVertices(i))
-            system.AddPull(v, GetWeight(i) * At(forms_, i).stiffness);
+            system.AddPull(v, GetWeight(i) * forms_[i].stiffness);
     }
 }
 
@@ -137,23 +132,23 @@ void ShapeMatchingConstraints::AddForces(const VertexVectors& x, VertexVectors& 
     constexpr double smallestTurn = 1e-9f;
     for (int i = 0; i < GetNb(); ++i) {
         const std::span<const int> vertices = GetVertices(i);
-        Form& form = At(forms_, i);
+        Form& form = forms_[i];
         const VEQTYV3Vector centre = ComputeMean(x, vertices);
         VEQTYV3x3Matrix sum(0.0);
         for (std::size_t k = 0; k < vertices.size(); ++k)
-            sum += VEQTYV3x3Matrix::OuterProduct(At(x, vertices[k]) - centre, form.offsets[k]);
+            sum += VEQTYV3x3Matrix::OuterProduct(x[vertices[k]] - centre, form.offsets[k]);
         ExtractRotation(sum, form.rotation, nbTurns, smallestTurn);
         const VEQTYV3x3Matrix rotation = form.rotation.GetMatrix();
         for (std::size_t k = 0; k < vertices.size(); ++k) {
             const VEQTYV3Vector goal = centre + rotation * form.offsets[k];
-            At(forces, vertices[k]) += GetWeight(i) * form.stiffness * (goal - At(x, vertices[k]));
+            forces[vertices[k]] += GetWeight(i) * form.stiffness * (goal - x[vertices[k]]);
         }
     }
 }
 
 void ShapeMatchingConstraints::PlaceBodies(const DeformableView& view, const VertexVectors& x) const {
     for (int i = 0; i < GetNb(); ++i) {
-        const Form& form = At(forms_, i);
+        const Form& form = forms_[i];
         if (!form.body) continue;
         const VEQTYV3x3Matrix rotation = form.rotation.GetMatrix();
         view.Place(*form.body, {ComputeMean(x, GetVertices(i)) + rotation * form.bodyOffset.GetVector(),
@@ -171,18 +166,18 @@ void ReducedDimensionConstraints::Add(std::span<const int> vertices, double weig
 void ReducedDimensionConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
     for (int i = 0; i < GetNb(); ++i) {
         const std::span<const int> vertices = GetVertices(i);
-        const Limit& limit = At(limits_, i);
+        const Limit& limit = limits_[i];
         const VEQTYV3Vector centre = ComputeMean(x, vertices);
         Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
         for (const int v : vertices) {
-            const VEQTYV3Vector arm = At(x, v) - centre;
+            const VEQTYV3Vector arm = x[v] - centre;
             const Eigen::Vector3d column(arm.x, arm.y, arm.z);
             spread += column * column.transpose();
         }
         // The last direction is that of the widest spread.
         const Eigen::Matrix3d directions = Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>(spread).eigenvectors();
         for (const int v : vertices) {
-            const VEQTYV3Vector arm = At(x, v) - centre;
+            const VEQTYV3Vector arm = x[v] - centre;
             VEQTYV3Vector reduced;
             for (int k = 2; k >= (limit.toPlane ? 1 : 2); --k) {
                 const VEQTYV3Vector axis(directions(0, k), directions(1, k), directions(2, k));
@@ -191,7 +186,7 @@ void ReducedDimensionConstraints::AddForces(const VertexVectors& x, VertexVector
             VEQTYV3Vector move = reduced - arm;
             const double way = move.Norm();
             if (way > limit.largestMove) move *= std::max(limit.largestMove, 0.0) / way;
-            At(forces, v) += GetWeight(i) * move;
+            forces[v] += GetWeight(i) * move;
         }
     }
 }
@@ -236,45 +231,45 @@ void PressureConstraints::SetPressure(bool isRatio, double value) {
 /// a difference only for open ones.
 PressureConstraints::Gradient PressureConstraints::ComputeGradient(int i, const VertexVectors& x,
                                                                    VertexVectors& gradient) const {
-    const SurfaceTriangles& triangles = At(volumes_, i).triangles;
+    const SurfaceTriangles& triangles = volumes_[i].triangles;
     gradient.assign(x.size(), {});
     for (std::size_t t = 0; t < triangles.size(); t += 3) {
         const int a = triangles[t], b = triangles[t + 1], c = triangles[t + 2];
-        const VEQTYV3Vector normal = Cross(At(x, b) - At(x, a), At(x, c) - At(x, a));
-        At(gradient, a) += normal;
-        At(gradient, b) += normal;
-        At(gradient, c) += normal;
+        const VEQTYV3Vector normal = Cross(x[b] - x[a], x[c] - x[a]);
+        gradient[a] += normal;
+        gradient[b] += normal;
+        gradient[c] += normal;
     }
     VEQTYV3Vector middle;
     for (const int v : GetVertices(i))
-        middle += At(x, v);
+        middle += x[v];
     if (!GetVertices(i).empty()) middle /= static_cast<double>(GetVertices(i).size());
     Gradient result{0.0, 0.0};
     for (const int v : GetVertices(i)) {
-        result.square += At(gradient, v).SquareNorm();
-        result.volume += Dot(At(gradient, v), At(x, v) - middle) / 3.0;
+        result.square += gradient[v].SquareNorm();
+        result.volume += Dot(gradient[v], x[v] - middle) / 3.0;
     }
     return result;
 }
 
 void PressureConstraints::AddForces(const VertexVectors& x, bool isNewForm, VertexVectors& forces) {
     for (int i = 0; i < GetNb(); ++i) {
-        const Volume& volume = At(volumes_, i);
-        Form& form = At(forms_, i);
+        const Volume& volume = volumes_[i];
+        Form& form = forms_[i];
         if (isNewForm) Measure(i, x);
         if (!(form.now.square > 0.0)) continue;
         double size = form.now.volume;
         for (const int v : GetVertices(i))
-            size += Dot(At(form.gradient, v), At(x, v) - At(form.places, v));
+            size += Dot(form.gradient[v], x[v] - form.places[v]);
         const double target = volume.isRatio ? volume.atRest * volume.value : volume.value;
         const double pressure = GetWeight(i) * (target - size) / form.now.square;
         for (const int v : GetVertices(i))
-            At(forces, v) += pressure * At(form.gradient, v);
+            forces[v] += pressure * form.gradient[v];
     }
 }
 
 void PressureConstraints::Measure(int i, const VertexVectors& x) {
-    Form& form = At(forms_, i);
+    Form& form = forms_[i];
     form.now = ComputeGradient(i, x, form.gradient);
     form.places = x;
 }
@@ -286,30 +281,30 @@ void PressureConstraints::Prepare(const VertexVectors& x, ProjectiveSystem& syst
     if (n == 0) return;
     bool isNew = revision_ != system.GetRevision() || !supports.GetCarriers().empty();
     for (int i = 0; i < GetNb(); ++i) {
-        Answer& answer = At(answers_, i);
+        Answer& answer = answers_[i];
         Measure(i, x);
         constexpr double nearly = 0.99;  // cosine of an angle
         const double former = Multiply(answer.gradient, answer.gradient);
-        const double both = Multiply(answer.gradient, At(forms_, i).gradient);
-        isNew |= !(both > nearly * std::max(At(forms_, i).now.square, former));
+        const double both = Multiply(answer.gradient, forms_[i].gradient);
+        isNew |= !(both > nearly * std::max(forms_[i].now.square, former));
     }
     if (!isNew) return;
     revision_ = supports.GetCarriers().empty() ? system.GetRevision() : -1;  // carriers may be others in the next step
     Eigen::MatrixXd matrix = Eigen::MatrixXd::Identity(n, n);
     for (int i = 0; i < GetNb(); ++i) {
-        Answer& answer = At(answers_, i);
-        answer.gradient = At(forms_, i).gradient;
-        const double square = At(forms_, i).now.square;
+        Answer& answer = answers_[i];
+        answer.gradient = forms_[i].gradient;
+        const double square = forms_[i].now.square;
         answer.give = square > 0.0 && GetWeight(i) > 0.0 ? square / GetWeight(i) : HUGE_VAL;
         supports.Respond(system, answer.gradient, /*withCarriers*/ false, answer.motion);
     }
     for (int i = 0; i < GetNb(); ++i) {
-        if (At(answers_, i).give == HUGE_VAL) continue;
+        if (answers_[i].give == HUGE_VAL) continue;
         for (int j = 0; j < GetNb(); ++j) {
-            if (At(answers_, j).give == HUGE_VAL) continue;
-            matrix(i, j) = Multiply(At(answers_, i).gradient, At(answers_, j).motion.vertices);
+            if (answers_[j].give == HUGE_VAL) continue;
+            matrix(i, j) = Multiply(answers_[i].gradient, answers_[j].motion.vertices);
         }
-        matrix(i, i) += At(answers_, i).give;
+        matrix(i, i) += answers_[i].give;
     }
     factor_.compute(matrix);
 }
@@ -318,12 +313,12 @@ void PressureConstraints::Stiffen(SoftBodySupports::Motion& motion) {
     if (answers_.empty()) return;
     shares_.setZero(static_cast<Eigen::Index>(answers_.size()));
     for (int i = 0; i < GetNb(); ++i) {
-        const Answer& answer = At(answers_, i);
+        const Answer& answer = answers_[i];
         if (answer.give < HUGE_VAL) shares_[i] = Multiply(answer.gradient, motion.vertices);
     }
     factor_.solveInPlace(shares_);
     for (int i = 0; i < GetNb(); ++i) {
-        const SoftBodySupports::Motion& answer = At(answers_, i).motion;
+        const SoftBodySupports::Motion& answer = answers_[i].motion;
         for (std::size_t v = 0; v < motion.vertices.size(); ++v)
             motion.vertices[v] -= shares_[i] * answer.vertices[v];
         motion.carriers -= shares_[i] * answer.carriers;
@@ -342,12 +337,11 @@ void CenterAlignments::Add(const VertexVectors& x, std::span<const int> triangle
 }
 
 PushFromOutside CenterAlignments::GetPush(const VertexVectors& x, int i) const {
-    const Line& line = At(lines_, i);
+    const Line& line = lines_[i];
     double volume = 0.0;
     VEQTYV3Vector moment;
     for (std::size_t t = 0; t < line.triangles.size(); t += 3) {
-        const VEQTYV3Vector &a = At(x, line.triangles[t]), &b = At(x, line.triangles[t + 1]),
-                            &c = At(x, line.triangles[t + 2]);
+        const VEQTYV3Vector &a = x[line.triangles[t]], &b = x[line.triangles[t + 1]], &c = x[line.triangles[t + 2]];
         const double part = Dot(a, Cross(b, c));
         volume += part;
         moment += part * (a + b + c);

@@ -15,8 +15,8 @@ public:
     explicit GroupConstraints(VEQMemAllocator& allocator) : groups_(allocator) {}
 
     int GetNb() const { return static_cast<int>(groups_.size()); }
-    std::span<const int> GetVertices(int i) const { return groups_[static_cast<std::size_t>(i)].vertices; }
-    double GetWeight(int i) const { return groups_[static_cast<std::size_t>(i)].weight; }
+    std::span<const int> GetVertices(int i) const { return groups_[i].vertices; }
+    double GetWeight(int i) const { return groups_[i].weight; }
     double GetBaseWeight(int i) const { return GetWeight(i); }
     /// Each vertex is pulled to a place.
     void AddTo(ProjectiveSystem& system) const;
@@ -53,7 +53,7 @@ public:
     /// That may feel the vertex; null for none.
     VEQDynPhysical* GetBody(int i) const;
     /// Force for each unit of distance between vertex and point.
-    double GetStrength(int i) const { return GetWeight(i) * anchors_[static_cast<std::size_t>(i)].stiffness; }
+    double GetStrength(int i) const { return GetWeight(i) * anchors_[i].stiffness; }
 
 private:
     struct Anchor {

@@ -9,6 +9,7 @@
 #include "Support/DisjointSets.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 /// The system for x, y or z alone, with its work space.
 class ProjectiveSystem::Coordinate final : public VEQDynConjGradInterface {
@@ -59,9 +60,8 @@ ProjectiveSystem::ProjectiveSystem(VEQMemAllocator& allocator)
 
 ProjectiveSystem::~ProjectiveSystem() {
     if (!IsMeasured() || isIterative_) return;
-    std::printf(
-        "Global step performances details :\n  Reorder = %f s\n  Facto = %f s\n  Perm = %f s\n  Solve = %f s\n\n",
-        orderTime_, factorTime_, solutionTimes_.permutation, solutionTimes_.substitution);
+    PrintOut("Global step performances details :\n  Reorder = %f s\n  Facto = %f s\n  Perm = %f s\n  Solve = %f s\n\n",
+             orderTime_, factorTime_, solutionTimes_.permutation, solutionTimes_.substitution);
 }
 
 void ProjectiveSystem::Begin(int nbVertices) {
@@ -74,7 +74,7 @@ void ProjectiveSystem::Begin(int nbVertices) {
 
 void ProjectiveSystem::AddPull(int i, double weight) {
     Add(i, i, weight);
-    pulls_[static_cast<std::size_t>(i)] += weight;
+    pulls_[i] += weight;
 }
 
 void ProjectiveSystem::SolveIteratively(double tolerance) {
@@ -106,7 +106,7 @@ void ProjectiveSystem::Factorize() {
         stiffest = std::max(stiffest, GetDiagonal(i));
     isRough_ = nbVertices_ > 0 && stiffest <= most * *std::ranges::min_element(pulls_);
     if (factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix())) return;
-    std::printf(
+    PrintOut(
         "[TYVDYN WARNING] Negative schur value : %g\nIf this value is close to zero, this probably means that there is "
         "not enough constraints.",
         factor_.FindSmallestPivot());
@@ -123,20 +123,18 @@ void ProjectiveSystem::Write(std::FILE* file) const {
     matrix.Init(nbVertices_, nbVertices_, static_cast<int>(columns_.size()), /*symmetric*/ true,
                 /*positiveDefinite*/ true);
     for (int i = 0; i < nbVertices_; ++i) {
-        for (int k = rowStarts_[static_cast<std::size_t>(i)]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k)
-            matrix.AddValue(i, columns_[static_cast<std::size_t>(k)], values_[static_cast<std::size_t>(k)],
-                            VEQDynIMatrix::Append);
+        for (int k = rowStarts_[i]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k)
+            matrix.AddValue(i, columns_[k], values_[k], VEQDynIMatrix::Append);
     }
     matrix.WriteMatrix("", file, 1);
 }
 
 double ProjectiveSystem::GetStiffness(int vertex) const {
-    return values_[static_cast<std::size_t>(rowStarts_[static_cast<std::size_t>(vertex)])] -
-           additions_[static_cast<std::size_t>(vertex)];
+    return values_[rowStarts_[vertex]] - additions_[vertex];
 }
 
 void ProjectiveSystem::Stiffen(int vertex, double weight) {
-    double& addition = additions_[static_cast<std::size_t>(vertex)];
+    double& addition = additions_[vertex];
     if (weight == addition) return;
     ++revision_;
     const double change = weight - addition;
@@ -173,18 +171,18 @@ void ProjectiveSystem::HoldLoosePieces() {
     DisjointSets sets;
     sets.Reset(nbVertices_);
     for (int i = 0; i < nbVertices_; ++i) {
-        for (int k = rowStarts_[static_cast<std::size_t>(i)]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k)
-            sets.Join(i, columns_[static_cast<std::size_t>(k)]);
+        for (int k = rowStarts_[i]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k)
+            sets.Join(i, columns_[k]);
     }
-    pieces_.resize(static_cast<std::size_t>(nbVertices_));
+    pieces_.resize(nbVertices_);
     ModelArray<char> isHeld(static_cast<std::size_t>(nbVertices_), 0, pieces_.get_allocator());
     for (int i = 0; i < nbVertices_; ++i) {
-        int& piece = pieces_[static_cast<std::size_t>(i)];
+        int& piece = pieces_[i];
         piece = sets.Find(i);
-        isHeld[static_cast<std::size_t>(piece)] |= pulls_[static_cast<std::size_t>(i)] > 0.0;
+        isHeld[piece] |= pulls_[i] > 0.0;
     }
     for (int i = 0; i < nbVertices_; ++i) {
-        char& isPieceHeld = isHeld[static_cast<std::size_t>(pieces_[static_cast<std::size_t>(i)])];
+        char& isPieceHeld = isHeld[pieces_[i]];
         if (isPieceHeld) continue;
         isPieceHeld = 1;
         double& diagonal = GetDiagonal(i);
@@ -195,10 +193,10 @@ void ProjectiveSystem::HoldLoosePieces() {
 void ProjectiveSystem::Multiply(const double* x, double* y) const {
     std::fill_n(y, nbVertices_, 0.0);
     for (int i = 0; i < nbVertices_; ++i) {
-        for (int k = rowStarts_[static_cast<std::size_t>(i)]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k) {
-            const int j = columns_[static_cast<std::size_t>(k)];
-            y[i] += values_[static_cast<std::size_t>(k)] * x[j];
-            if (j != i) y[j] += values_[static_cast<std::size_t>(k)] * x[i];
+        for (int k = rowStarts_[i]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k) {
+            const int j = columns_[k];
+            y[i] += values_[k] * x[j];
+            if (j != i) y[j] += values_[k] * x[i];
         }
     }
 }
@@ -222,7 +220,7 @@ std::vector<ProjectiveSystem::Piece> ProjectiveSystem::GetPieces() const {
     if (!isIterative_ && !pieces_.empty()) factor_.CountFactorEntries(factorEntries.data());
     std::vector<Piece> pieces(pieces_.size());
     for (std::size_t i = 0; i < pieces_.size(); ++i) {
-        Piece& piece = pieces[static_cast<std::size_t>(pieces_[i])];
+        Piece& piece = pieces[pieces_[i]];
         ++piece.nbVertices;
         piece.nbEntries += rowStarts_[i + 1] - rowStarts_[i];
         piece.nbFactorEntries += factorEntries[i];

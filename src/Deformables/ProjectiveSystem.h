@@ -69,7 +69,7 @@ private:
     void HoldLoosePieces();
     SparseMatrixView GetMatrix() const;
     /// It comes first in its row.
-    double& GetDiagonal(int i) { return values_[static_cast<std::size_t>(rowStarts_[static_cast<std::size_t>(i)])]; }
+    double& GetDiagonal(int i) { return values_[rowStarts_[i]]; }
 
     int nbVertices_ = 0;
     ModelArray<Term> terms_;

@@ -14,11 +14,6 @@
 
 namespace {
 
-template <class Array>
-auto& At(Array& array, int i) {
-    return array[static_cast<std::size_t>(i)];
-}
-
 bool KeepsRecords() {
     static const bool keeps = !VEQTYVGetEnv(Listed("VEQDynDebugSelfCollision")).IsEmpty();
     return keeps;
@@ -66,7 +61,7 @@ void SelfCollisions::SetGroupOrder(int upper, int lower) {
 
 void SelfCollisions::SetVertexGroup(int vertex, int group) {
     groups_.resize(static_cast<std::size_t>(mesh_.GetNbVertices()), -1);
-    if (vertex >= 0 && vertex < mesh_.GetNbVertices()) At(groups_, vertex) = group;
+    if (vertex >= 0 && vertex < mesh_.GetNbVertices()) groups_[vertex] = group;
 }
 
 void SelfCollisions::SetDirection(VEQTYV3Vector direction) {
@@ -77,7 +72,7 @@ void SelfCollisions::SetDirection(VEQTYV3Vector direction) {
 bool SelfCollisions::IsGroupOrdered(int vertex, int other) const {
     const int count = static_cast<int>(groups_.size());
     if (vertex < 0 || other < 0 || vertex >= count || other >= count) return false;
-    const int a = At(groups_, vertex), b = At(groups_, other);
+    const int a = groups_[vertex], b = groups_[other];
     return order_.contains({a, b});
 }
 
@@ -94,9 +89,9 @@ void SelfCollisions::PrepareCells() {
 
 bool SelfCollisions::IsWithinOneSidedCell(std::initializer_list<int> vertices) const {
     if (!usesCells || cellMayFold_.empty()) return false;
-    const int cell = At(vertexCells_, *vertices.begin());
-    return !At(cellMayFold_, cell) &&
-           std::all_of(vertices.begin(), vertices.end(), [&](int v) { return At(vertexCells_, v) == cell; });
+    const int cell = vertexCells_[*vertices.begin()];
+    return !cellMayFold_[cell] &&
+           std::all_of(vertices.begin(), vertices.end(), [&](int v) { return vertexCells_[v] == cell; });
 }
 
 void SelfCollisions::FindPieces() {
@@ -134,19 +129,19 @@ double SelfCollisions::Separate(const Sweep& sweep, const FindPair& findPair) {
     const double length = way.Norm();
     if (!(length < distance) || length == 0.0) return 0.0;
     double wanted = distance;
-    if (At(pieces_, pair.ends[0].vertex) == At(pieces_, pair.ends[2].vertex)) {
+    if (pieces_[pair.ends[0].vertex] == pieces_[pair.ends[2].vertex]) {
         const Pair atRest = findPair(atRest_);
         wanted = std::min(wanted, (atRest.first - atRest.second).Norm());
     }
     const double missing = wanted - length;
     double give = 0.0;
     for (const Pair::End& end : pair.ends)
-        give += end.share * end.share * At(sweep.inverseMasses, end.vertex);
+        give += end.share * end.share * sweep.inverseMasses[end.vertex];
     if (!(missing > 0.0) || !(give > 0.0)) return 0.0;
     VEQTYV3Vector moves[2];
     for (const Pair::End& end : pair.ends) {
-        const VEQTYV3Vector move = missing / length * At(sweep.inverseMasses, end.vertex) * end.share / give * way;
-        At(sweep.x, end.vertex) += move;
+        const VEQTYV3Vector move = missing / length * sweep.inverseMasses[end.vertex] * end.share / give * way;
+        sweep.x[end.vertex] += move;
         moves[end.share < 0.0] += std::abs(end.share) * move;
     }
     AddRecord({pair.first, pair.second}, {pair.first + moves[0], pair.second + moves[1]});
@@ -159,28 +154,28 @@ double SelfCollisions::SeparateVertices(const Sweep& sweep) {
     double total = 0.0;
     for (int i = 0; i < static_cast<int>(x.size()); ++i) {
         candidates_.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(At(x, i), candidates_);
+        mesh_.GetSpatialHashNeighbors(x[i], candidates_);
         for (const int id : candidates_) {
             int v[3];
-            if (mesh_.GetVerticesById(id, v) != 1 || v[0] == i || At(isDone_, v[0])) continue;
+            if (mesh_.GetVerticesById(id, v) != 1 || v[0] == i || isDone_[v[0]]) continue;
             const int j = v[0];
             if (mesh_.AreNeighborVertices(i, j)) continue;
             if (IsWithinOneSidedCell({i, j})) continue;
             const double missing = Separate(sweep, [&](const VertexVectors& places) {
-                return Pair{{{{i, 1.0}, {i, 0.0}, {j, -1.0}, {j, 0.0}}}, At(places, i), At(places, j)};
+                return Pair{{{{i, 1.0}, {i, 0.0}, {j, -1.0}, {j, 0.0}}}, places[i], places[j]};
             });
             if (missing == 0.0) continue;
             total += missing;
-            VEQTYV3Vector &p = At(x, i), &q = At(x, j);
+            VEQTYV3Vector &p = x[i], &q = x[j];
             const double side = Dot(q - p, direction_);
             if (!(IsGroupOrdered(j, i) && side < 0.0) && !(IsGroupOrdered(i, j) && side > 0.0)) continue;
             // They change sides, the lighter one by more, and one that is held not at all.
-            const double a = At(sweep.inverseMasses, i), b = At(sweep.inverseMasses, j);
+            const double a = sweep.inverseMasses[i], b = sweep.inverseMasses[j];
             const VEQTYV3Vector way = 2.0 / (a + b) * (q - p);
             p += a * way;
             q -= b * way;
         }
-        At(isDone_, i) = 1;
+        isDone_[i] = 1;
     }
     return total;
 }
@@ -194,22 +189,21 @@ double SelfCollisions::SeparateEdges(const Sweep& sweep) {
         mesh_.GetEdgeVertices(e, ends);
         const int a = ends[0], b = ends[1];
         candidates_.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(At(x, a), candidates_);
-        mesh_.GetSpatialHashNeighbors(At(x, b), candidates_);
+        mesh_.GetSpatialHashNeighbors(x[a], candidates_);
+        mesh_.GetSpatialHashNeighbors(x[b], candidates_);
         for (const int id : candidates_) {
             int v[3];
             if (mesh_.GetVerticesById(id, v) != 2 || Share(ends, 2, v, 2)) continue;
-            if (At(isDone_, mesh_.GetEdgeIdx(v[0], v[1])) || IsWithinOneSidedCell({a, b, v[0], v[1]})) continue;
+            if (isDone_[mesh_.GetEdgeIdx(v[0], v[1])] || IsWithinOneSidedCell({a, b, v[0], v[1]})) continue;
             total += Separate(sweep, [&](const VertexVectors& places) {
-                const VEQTYV3Vector alongA = At(places, b) - At(places, a),
-                                    alongB = At(places, v[1]) - At(places, v[0]);
-                const auto [s, t] = FindNearest(At(places, a), alongA, At(places, v[0]), alongB);
+                const VEQTYV3Vector alongA = places[b] - places[a], alongB = places[v[1]] - places[v[0]];
+                const auto [s, t] = FindNearest(places[a], alongA, places[v[0]], alongB);
                 return Pair{{{{a, 1.0 - s}, {b, s}, {v[0], t - 1.0}, {v[1], -t}}},
-                            At(places, a) + s * alongA,
-                            At(places, v[0]) + t * alongB};
+                            places[a] + s * alongA,
+                            places[v[0]] + t * alongB};
             });
         }
-        At(isDone_, e) = 1;
+        isDone_[e] = 1;
     }
     return total;
 }
@@ -218,14 +212,14 @@ double SelfCollisions::SeparateVerticesFromTriangles(const Sweep& sweep) {
     double total = 0.0;
     for (int i = 0; i < static_cast<int>(sweep.x.size()); ++i) {
         candidates_.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(At(sweep.x, i), candidates_);
+        mesh_.GetSpatialHashNeighbors(sweep.x[i], candidates_);
         for (const int id : candidates_) {
             int v[3];
             if (mesh_.GetVerticesById(id, v) != 3 || Share(v, 3, &i, 1)) continue;
             if (IsWithinOneSidedCell({i, v[0], v[1], v[2]})) continue;
             total += Separate(sweep, [&](const VertexVectors& places) {
-                const VEQTYV3Vector corners[] = {At(places, v[0]), At(places, v[1]), At(places, v[2])};
-                ClosestPlace place(At(places, i));
+                const VEQTYV3Vector corners[] = {places[v[0]], places[v[1]], places[v[2]]};
+                ClosestPlace place(places[i]);
                 place.Try(corners);
                 const VEQTYV3Vector ab = corners[1] - corners[0], ac = corners[2] - corners[0],
                                     foot = place.GetPoint() - corners[0], normal = Cross(ab, ac);
@@ -233,7 +227,7 @@ double SelfCollisions::SeparateVerticesFromTriangles(const Sweep& sweep) {
                 const double beta = square > 0.0 ? Dot(Cross(foot, ac), normal) / square : 0.0;
                 const double gamma = square > 0.0 ? Dot(Cross(ab, foot), normal) / square : 0.0;
                 return Pair{{{{i, 1.0}, {v[0], beta + gamma - 1.0}, {v[1], -beta}, {v[2], -gamma}}},
-                            At(places, i),
+                            places[i],
                             place.GetPoint()};
             });
         }

@@ -100,7 +100,7 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
         if (support.carrier < 0) continue;
         const auto v = static_cast<std::size_t>(support.vertex);
         const auto row = static_cast<Eigen::Index>(6 * support.carrier);
-        const VEQTYV3Vector arm = support.place - carriers_[static_cast<std::size_t>(support.carrier)].centre;
+        const VEQTYV3Vector arm = support.place - carriers_[support.carrier].centre;
         const Eigen::Matrix<double, 6, 3> pull = support.stiffness * MakeLever(arm).transpose();
         matrix_.block<6, 6>(row, row) += pull * MakeLever(arm);
         for (std::size_t c = 0; c < nbCarriers; ++c) {
@@ -113,8 +113,8 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
 
 void SoftBodySupports::ComputeForces(const VertexVectors& x) {
     for (Support& support : supports_) {
-        VEQTYV3Vector way = support.place - x[static_cast<std::size_t>(support.vertex)];
-        if (support.carrier >= 0) way += carriers_[static_cast<std::size_t>(support.carrier)].Move(support.place);
+        VEQTYV3Vector way = support.place - x[support.vertex];
+        if (support.carrier >= 0) way += carriers_[support.carrier].Move(support.place);
         support.force = support.load + support.stiffness * way;
         if (!support.isContact) continue;
         const double along = Dot(support.force, support.normal), pressure = std::max(along, 0.0);
@@ -126,7 +126,7 @@ void SoftBodySupports::ComputeForces(const VertexVectors& x) {
 
 void SoftBodySupports::AddForces(VertexVectors& forces) const {
     for (const Support& support : supports_)
-        forces[static_cast<std::size_t>(support.vertex)] += support.force;
+        forces[support.vertex] += support.force;
 }
 
 Eigen::Matrix3d SoftBodySupports::GetStiffness(const Support& support) {
@@ -156,9 +156,9 @@ void SoftBodySupports::Respond(ProjectiveSystem& system, const VertexVectors& fo
     for (const Support& support : supports_) {
         if (support.carrier < 0) continue;
         const auto row = static_cast<Eigen::Index>(6 * support.carrier);
-        VEQTYV3Vector pull = support.stiffness * motion.vertices[static_cast<std::size_t>(support.vertex)];
+        VEQTYV3Vector pull = support.stiffness * motion.vertices[support.vertex];
         if (withCarriers) pull -= support.force;
-        const VEQTYV3Vector arm = support.place - carriers_[static_cast<std::size_t>(support.carrier)].centre;
+        const VEQTYV3Vector arm = support.place - carriers_[support.carrier].centre;
         motion.carriers.segment<3>(row) += Export(pull);
         motion.carriers.segment<3>(row + 3) += Export(Cross(arm, pull));
     }

@@ -8,12 +8,12 @@ void SoftBodyWholes::FindMembers(const SoftBodySupports& supports) {
     const auto n = static_cast<int>(pieces_.size()), nbCarriers = static_cast<int>(supports.GetCarriers().size());
     sets_.Reset(n + nbCarriers);
     for (const SoftBodySupports::Support& support : supports.GetAll()) {
-        if (support.carrier >= 0) sets_.Join(pieces_[static_cast<std::size_t>(support.vertex)], n + support.carrier);
+        if (support.carrier >= 0) sets_.Join(pieces_[support.vertex], n + support.carrier);
     }
     numbers_.assign(static_cast<std::size_t>(n + nbCarriers), -1);
     int nbWholes = 0;
     const auto find = [&](int member) {
-        int& number = numbers_[static_cast<std::size_t>(sets_.Find(member))];
+        int& number = numbers_[sets_.Find(member)];
         return number >= 0 ? number : number = nbWholes++;
     };
     wholeOfVertex_.clear();

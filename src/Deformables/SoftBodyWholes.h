@@ -29,9 +29,9 @@ public:
     /// Finds the wholes of a step.
     void Join(const SoftBodySupports& supports, const Inertia& inertia);
     int GetNb() const { return static_cast<int>(wholes_.size()); }
-    int GetWhole(int vertex) const { return wholeOfVertex_[static_cast<std::size_t>(vertex)]; }
+    int GetWhole(int vertex) const { return wholeOfVertex_[vertex]; }
     int CountVertices(int whole) const;
-    const VEQTYV3Vector& GetCentreOfMass(int whole) const { return wholes_[static_cast<std::size_t>(whole)].free; }
+    const VEQTYV3Vector& GetCentreOfMass(int whole) const { return wholes_[whole].free; }
     /// How they resist to moves and turns, as they stand now.
     void Prepare(const std::vector<PushFromOutside>& pushes);
     /// Returns the largest turn, which tells how much was wrong.
@@ -63,7 +63,7 @@ private:
     void ForEachRun(Visit visit);
     void FindMembers(const SoftBodySupports& supports);
     void FindCentres(const Inertia& inertia, const std::vector<SoftBodyCarrier>& carriers);
-    Whole& At(int i) { return wholes_[static_cast<std::size_t>(i)]; }
+    Whole& At(int i) { return wholes_[i]; }
 
     std::vector<int> pieces_;  // by vertex
     std::vector<int> wholeOfVertex_;

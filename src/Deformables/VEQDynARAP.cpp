@@ -1,12 +1,12 @@
 #include "Deformables/VEQDynARAP.h"
 
 #include <cmath>
-#include <cstdio>
 
 #include "Frame/LoadTimeSwitches.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -31,7 +31,7 @@ VEQDynARAP::VEQDynARAP(VEQMemAllocator& allocator, VEQDynMesh& surface, VEQDynMe
       body_(VEQDynRef<VEQDynSoftBody>::Adopt(new (allocator) VEQDynSoftBody(allocator, result))),
       flatnessTolerance_(flatnessTolerance) {
     if (IsDebugging() && !plan.CheckFlatness(flatnessTolerance)) {
-        std::printf("TYVDyn ERROR : 2D input mesh is not flat, change the flatness tolerance or 2D coordinates.\n");
+        PrintOut("TYVDyn ERROR : 2D input mesh is not flat, change the flatness tolerance or 2D coordinates.\n");
     }
     if (!body_) return;
     body_->SetDynamic(false);
@@ -42,7 +42,7 @@ VEQDynARAP::~VEQDynARAP() = default;
 
 VEQDynMesh* VEQDynARAP::GetResultMesh() const {
     if (hasResult_ || !IsDebugging()) return result_.Get();
-    std::printf("TYVDyn ERROR : No ARAP result.\n");
+    PrintOut("TYVDyn ERROR : No ARAP result.\n");
     return nullptr;
 }
 
@@ -109,7 +109,7 @@ void VEQDynARAP::PinVertex(int vertex) {
 
 int VEQDynARAP::Compute(int iterations) {
     if (iterations <= 0 && IsDebugging()) {
-        std::printf("TYVDyn ERROR : Number of iterations has to be positive.\n");
+        PrintOut("TYVDyn ERROR : Number of iterations has to be positive.\n");
         return 1;
     }
     if (!hasConstraints_) BuildConstraints(1.0);
@@ -133,7 +133,7 @@ int VEQDynARAP::Compute(int iterations) {
         if (!std::isfinite(p.x + p.y)) return 1;
     }
     if (!IsDebugging() || IsResultFlat()) return 0;
-    std::printf(
+    PrintOut(
         "TYVDyn ERROR : ARAP output is not flat, change the flatness tolerance, ARAP parameters or input meshes.\n");
     return 1;
 }

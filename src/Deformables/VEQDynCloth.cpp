@@ -19,6 +19,7 @@
 #include "Shapes/Meshes/VEQDynQuadMesh.h"
 #include "Shapes/Queries/VEQDynSpatialHashTable.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynClothProperties& properties,
                          int nbVertices)
@@ -41,7 +42,7 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynMesh& mesh, VEQDynClo
     mesh.SetDeforming(true);
     mesh.SetConvex(false);
     for (int i = 0; i < GetNbVertices(); ++i)
-        mesh.GetVertexPosition(i, positions_[static_cast<std::size_t>(i)]);
+        mesh.GetVertexPosition(i, positions_[i]);
     for (int t = 0; t < mesh.GetNbTriangles(); ++t) {
         int v[3];
         if (mesh.GetOrientedTriangle(t, v) == TYVDynSuccess) AddTriangleArea(v[0], v[1], v[2]);
@@ -67,9 +68,9 @@ void VEQDynCloth::AddTriangleArea(int a, int b, int c) {
     const VEQTYV3Vector corners[] = {GetPosition(a), GetPosition(b), GetPosition(c)};
     double parts[3];
     VEQDynSoftBodyServices::DivideArea(corners, parts);
-    areas_[static_cast<std::size_t>(a)] += parts[0];
-    areas_[static_cast<std::size_t>(b)] += parts[1];
-    areas_[static_cast<std::size_t>(c)] += parts[2];
+    areas_[a] += parts[0];
+    areas_[b] += parts[1];
+    areas_[c] += parts[2];
     area_ += parts[0] + parts[1] + parts[2];
 }
 
@@ -87,13 +88,13 @@ void VEQDynCloth::FinishSprings(const char* kind) {
     const double leastArea = leastShare * area_ / std::max(GetNbVertices(), 1);
     for (const VEQDynClothSpring& spring : springs_.structural) {
         for (const int end : {spring.a, spring.b}) {
-            double& area = areas_[static_cast<std::size_t>(end)];
+            double& area = areas_[end];
             area = std::max(area, leastArea);
         }
     }
     SetSurfaceDensity(values.surfaceDensity);
     const std::size_t nbSprings = springs_.structural.size() + springs_.shear.size() + springs_.bending.size();
-    std::printf("%s Cloth generated : %d springs, %d vertices.\n", kind, static_cast<int>(nbSprings), GetNbVertices());
+    PrintOut("%s Cloth generated : %d springs, %d vertices.\n", kind, static_cast<int>(nbSprings), GetNbVertices());
     std::fflush(stdout);
 }
 
@@ -117,21 +118,21 @@ void VEQDynCloth::ComputeForces(VertexVectors& forces) const {
 
 VEQTYV3Vector VEQDynCloth::GetPosition(int i) const {
     const Hold& hold = At(i);
-    if (!hold.isFixed) return positions_[static_cast<std::size_t>(i)];
+    if (!hold.isFixed) return positions_[i];
     return hold.body ? GetView().See(hold.body.GetPlacement()) * VEQTYV3Point(hold.place) : hold.place;
 }
 
 void VEQDynCloth::SetPosition(int i, const VEQTYV3Vector& position) {
     Hold& hold = At(i);
     if (!hold.isFixed) {
-        positions_[static_cast<std::size_t>(i)] = position;
+        positions_[i] = position;
     } else {
         hold.place = hold.body ? GetView().See(hold.body.GetPlacement()).Inverse() * VEQTYV3Point(position) : position;
     }
 }
 
 void VEQDynCloth::FixVertex(int i, VEQDynCollidable* body) {
-    const VEQTYV3Vector position = positions_[static_cast<std::size_t>(i)] = GetPosition(i);
+    const VEQTYV3Vector position = positions_[i] = GetPosition(i);
     // In its own frame a vertex stays in its place.
     At(i) = {true, CollidableHold(body == this ? nullptr : body), {}};
     SetPosition(i, position);
@@ -139,7 +140,7 @@ void VEQDynCloth::FixVertex(int i, VEQDynCollidable* body) {
 }
 
 void VEQDynCloth::ReleaseVertex(int i) {
-    positions_[static_cast<std::size_t>(i)] = GetPosition(i);
+    positions_[i] = GetPosition(i);
     At(i) = {};
     if (solver_) solver_->ReleaseVertex(i);
 }
@@ -159,7 +160,7 @@ int VEQDynCloth::FindNearestVertex(const VEQTYV3Vector& position) const {
 
 void VEQDynCloth::TransformVertices(const VEQTYVTransformation& motion) {
     for (int i = 0; i < GetNbVertices(); ++i) {
-        VEQTYV3Vector& position = positions_[static_cast<std::size_t>(i)];
+        VEQTYV3Vector& position = positions_[i];
         position = motion * VEQTYV3Point(GetPosition(i));
         SetPosition(i, position);
     }
@@ -212,7 +213,7 @@ bool VEQDynCloth::AcceptContact(const VEQDynCollision& contact) {
 
 /// The detector doesn't know soft bodies. Those that give way to the cloth don't hold it up.
 void VEQDynCloth::FindSoftNeighbours() {
-    for (const auto& other : GetSolver()->GetCollidables()) {
+    for (const auto& other : static_cast<const MotionOwner*>(GetSolver())->GetCollidables()) {
         if (other->GetObjectType() != eSoft || static_cast<VEQDynSoftBody&>(*other).HasCollidable(*this)) continue;
         const TYVDynCollisionRuleType rule = VEQDynCollidable::FilterPair(*this, *other);
         if (rule != CollisionNoReaction && rule != NoCollisionNoReaction) neighbours_.emplace_back(other.Get());
@@ -248,7 +249,7 @@ void VEQDynCloth::ReportSlowMesh(const VEQDynCollidable& other) {
     if (static_cast<const VEQDynMesh*>(shape)->HasTriangleSpatialHash()) return;
     if (std::ranges::find(slowMeshes_, shape) != slowMeshes_.end()) return;
     slowMeshes_.push_back(shape);
-    std::printf(
+    PrintOut(
         "Collision Mesh/Cloth : Mesh 0x%p doesn't have optimisation structure (Distance field or Spatial Hash Table)\n",
         static_cast<const void*>(shape));
 }
@@ -288,15 +289,14 @@ void VEQDynCloth::FindSelfCollisions() {
     const VertexVectors& x = positions_;
     ++hashStamp_;
     for (int i = 0; i < GetNbVertices(); ++i)
-        hash_->Insert(i, x[static_cast<std::size_t>(i)], distance, hashStamp_);
+        hash_->Insert(i, x[i], distance, hashStamp_);
     for (int i = 0; i < GetNbVertices(); ++i) {
         near_.RemoveAll();
-        hash_->Query(x[static_cast<std::size_t>(i)], near_);
+        hash_->Query(x[i], near_);
         for (const int j : near_) {
-            if (j <= i || !((x[static_cast<std::size_t>(j)] - x[static_cast<std::size_t>(i)]).Norm() < distance))
-                continue;
+            if (j <= i || !((x[j] - x[i]).Norm() < distance)) continue;
             // Neighbours in a fine cloth are closer to each other than that from the beginning.
-            const double atRest = (atRest_[static_cast<std::size_t>(j)] - atRest_[static_cast<std::size_t>(i)]).Norm();
+            const double atRest = (atRest_[j] - atRest_[i]).Norm();
             springs_.selfCollision.push_back({.a = i,
                                               .b = j,
                                               .stiffness = values.selfCollision.stiffness,
@@ -328,11 +328,11 @@ void VEQDynCloth::ComputeVertexStretch(double* stretch) const {
         const double ratio = (GetPosition(spring.b) - GetPosition(spring.a)).Norm() / spring.length;
         for (const int end : {spring.a, spring.b}) {
             stretch[end] += ratio;
-            ++counts[static_cast<std::size_t>(end)];
+            ++counts[end];
         }
     }
     for (int i = 0; i < GetNbVertices(); ++i)
-        stretch[i] /= std::max(counts[static_cast<std::size_t>(i)], 1);
+        stretch[i] /= std::max(counts[i], 1);
 }
 
 double VEQDynCloth::ComputeKineticEnergy() const {

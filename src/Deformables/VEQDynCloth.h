@@ -58,7 +58,7 @@ public:
 
     /// World axes. It replaces forces that were added before.
     void SetGravity(const VEQTYV3Vector& acceleration);
-    void AddVertexForce(int i, const VEQTYV3Vector& force) { forces_[static_cast<std::size_t>(i)] += force; }
+    void AddVertexForce(int i, const VEQTYV3Vector& force) { forces_[i] += force; }
     void SetSurfaceDensity(double density) { SetTotalMass(density * area_); }
     void SetTotalMass(double mass);
     double GetThickness() const { return thickness_; }
@@ -82,8 +82,8 @@ public:
         VEQTYV3Vector normal;
         VEQTYV3Vector velocity;  // of the other surface
     };
-    const Contact& GetContact(int i) const { return contacts_[static_cast<std::size_t>(i)]; }
-    double GetMass(int i) const { return masses_[static_cast<std::size_t>(i)]; }
+    const Contact& GetContact(int i) const { return contacts_[i]; }
+    double GetMass(int i) const { return masses_[i]; }
     double ComputeTotalMass() const { return std::accumulate(masses_.begin(), masses_.end(), 0.0); }
     /// Where the vertices are; fixed ones as the solver has last seen them.
     VertexVectors& GetPositions() { return positions_; }
@@ -102,8 +102,8 @@ private:
 
     VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynClothProperties& properties, int nbVertices);
     ~VEQDynCloth() override;
-    Hold& At(int i) { return holds_[static_cast<std::size_t>(i)]; }
-    const Hold& At(int i) const { return holds_[static_cast<std::size_t>(i)]; }
+    Hold& At(int i) { return holds_[i]; }
+    const Hold& At(int i) const { return holds_[i]; }
     void AddTriangleArea(int a, int b, int c);
     void FinishSprings(const char* kind);
     void FindSoftNeighbours();

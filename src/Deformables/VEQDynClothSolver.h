@@ -17,10 +17,10 @@ public:
 
     /// Returns how many iterations the solution took.
     virtual int Step(double h) = 0;
-    virtual void FixVertex(int i) { velocities_[static_cast<std::size_t>(i)] = {}; }
+    virtual void FixVertex(int i) { velocities_[i] = {}; }
     virtual void ReleaseVertex(int /*i*/) {}
     virtual void StandStill() { std::fill(velocities_.begin(), velocities_.end(), VEQTYV3Vector()); }
-    const VEQTYV3Vector& GetVelocity(int i) const { return velocities_[static_cast<std::size_t>(i)]; }
+    const VEQTYV3Vector& GetVelocity(int i) const { return velocities_[i]; }
 
 protected:
     /// Gives a fixed vertex the speed that takes it to where it is held by now, and returns the way.

@@ -2,21 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <numeric>
 
 #include "Deformables/VEQDynSoftBodyServices.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Support/PrintOut.h"
 
-namespace {
-
-template <class Array>
-auto& At(Array& array, int i) {
-    return array[static_cast<std::size_t>(i)];
-}
-
-}  // namespace
+namespace {}  // namespace
 
 VEQDynSoftBody::VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh)
     : VEQDynPhysical(allocator, &mesh, nullptr),
@@ -65,7 +58,7 @@ VEQDynSoftBody::VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh)
 VEQDynSoftBody::~VEQDynSoftBody() = default;
 
 VEQTYV3Point VEQDynSoftBody::GetWorldPosition(int vertex) const {
-    return AreVertices({vertex}) ? GetView().ToWorld(At(x_, vertex)) : VEQTYV3Point();
+    return AreVertices({vertex}) ? GetView().ToWorld(x_[vertex]) : VEQTYV3Point();
 }
 
 bool VEQDynSoftBody::AreVertices(std::initializer_list<int> vertices) const {
@@ -118,15 +111,15 @@ void VEQDynSoftBody::AddCoincidenceConstraint(double weight, int a, int b) {
         coincidences_.Add(a, b, weight);
         ConstraintsChanged();
     }
-    At(isHeld_, a) = At(isHeld_, b) = 1;
+    isHeld_[a] = isHeld_[b] = 1;
 }
 
 void VEQDynSoftBody::AddFixConstraint(double weight, double stiffness, int vertex, VEQDynPositionable* body) {
     if (!AreVertices({vertex})) return;
     fixes_.Add(GetView(), x_, vertex, weight, stiffness, body);
-    At(fixOfVertex_, vertex) = fixes_.GetNb() - 1;
+    fixOfVertex_[vertex] = fixes_.GetNb() - 1;
     constexpr double fully = 0.9999f;
-    if (stiffness > fully) At(isFixed_, vertex) = At(isHeld_, vertex) = 1;
+    if (stiffness > fully) isFixed_[vertex] = isHeld_[vertex] = 1;
     ConstraintsChanged();
 }
 
@@ -137,7 +130,7 @@ void VEQDynSoftBody::ReleaseVertices() {
     std::fill(fixOfVertex_.begin(), fixOfVertex_.end(), -1);
     for (int i = 0; i < coincidences_.GetNb(); ++i) {
         for (const int v : coincidences_.GetVertices(i))
-            At(isHeld_, v) = 1;
+            isHeld_[v] = 1;
     }
     ConstraintsChanged();
 }
@@ -301,7 +294,7 @@ void VEQDynSoftBody::AddBendingConstraints(double weight, int type, int count, c
         } else if (type == 1) {
             AddBendingConstraint(weight, v[0], v[1], c, d);
         } else {
-            std::printf("Invalid bending type!\n");
+            PrintOut("Invalid bending type!\n");
         }
     }
 }
@@ -316,7 +309,7 @@ void VEQDynSoftBody::SetDensityOnTriangles(double density, int count, const int*
 void VEQDynSoftBody::SetVerticesMass(double mass, int count, const int* vertices) {
     const std::vector<int> selected = SelectVertices(count, vertices);
     for (const int v : selected)
-        At(masses_, v) = mass / static_cast<double>(vertices ? count : GetNbVertices());
+        masses_[v] = mass / static_cast<double>(vertices ? count : GetNbVertices());
     ConstraintsChanged();
 }
 
@@ -347,23 +340,22 @@ void VEQDynSoftBody::SetPositionsAndVelocities(const double* positions, const do
 
 void VEQDynSoftBody::SetVertexState(int vertex, const double* position, const double* velocity) {
     if (!AreVertices({vertex})) return;
-    if (position) At(x_, vertex) = {position[0], position[1], position[2]};
-    if (velocity) At(velocities_, vertex) = {velocity[0], velocity[1], velocity[2]};
+    if (position) x_[vertex] = {position[0], position[1], position[2]};
+    if (velocity) velocities_[vertex] = {velocity[0], velocity[1], velocity[2]};
     hasFormerState_ = false;
 }
 
 void VEQDynSoftBody::GetVertexState(int vertex, double* position, double* velocity) const {
     const bool exists = AreVertices({vertex});
-    const VEQTYV3Vector x = exists ? At(x_, vertex) : VEQTYV3Vector(),
-                        v = exists ? At(velocities_, vertex) : VEQTYV3Vector();
+    const VEQTYV3Vector x = exists ? x_[vertex] : VEQTYV3Vector(), v = exists ? velocities_[vertex] : VEQTYV3Vector();
     if (position) std::copy_n(&x.x, 3, position);
     if (velocity) std::copy_n(&v.x, 3, velocity);
 }
 
 void VEQDynSoftBody::SetConstraintTarget(int vertex, const VEQTYV3Point& point) {
-    if (!AreVertices({vertex}) || At(fixOfVertex_, vertex) < 0) return;
+    if (!AreVertices({vertex}) || fixOfVertex_[vertex] < 0) return;
     const DeformableView view = GetView();
-    fixes_.SetPoint(view, At(fixOfVertex_, vertex), view.FromWorld(point));
+    fixes_.SetPoint(view, fixOfVertex_[vertex], view.FromWorld(point));
 }
 
 // Settings
@@ -406,7 +398,7 @@ void VEQDynSoftBody::SetThickness(double thickness) {
 }
 
 const VEQDynSoftBody::Contact* VEQDynSoftBody::GetContact(int vertex) const {
-    return AreVertices({vertex}) ? &At(contacts_, vertex) : nullptr;
+    return AreVertices({vertex}) ? &contacts_[vertex] : nullptr;
 }
 
 bool VEQDynSoftBody::DetectSelfCollisions() {
@@ -473,13 +465,13 @@ void VEQDynSoftBody::GetVertexConstraintData(int kind, double* values, double* w
             for (const int v : constraints.GetVertices(i)) {
                 values[v] += constraints.GetBaseWeight(i);
                 weights[v] += constraints.GetWeight(i);
-                ++At(counts, v);
+                ++counts[v];
             }
         }
     });
     for (int i = 0; i < GetNbVertices(); ++i) {
-        values[i] /= std::max(At(counts, i), 1);
-        weights[i] /= std::max(At(counts, i), 1);
+        values[i] /= std::max(counts[i], 1);
+        weights[i] /= std::max(counts[i], 1);
     }
 }
 
@@ -488,7 +480,7 @@ void VEQDynSoftBody::ComputeTriangleVertexValues(double* values) const {
     std::fill_n(values, GetNbVertices(), 0.0);
     triangles_.AddStatistics(x_, values, weights.data());
     for (int i = 0; i < GetNbVertices(); ++i) {
-        if (At(weights, i) > 0.0) values[i] /= At(weights, i);
+        if (weights[i] > 0.0) values[i] /= weights[i];
     }
 }
 
@@ -497,7 +489,7 @@ void VEQDynSoftBody::ComputeEdgeVertexValues(double* values) const {
     std::fill_n(values, GetNbVertices(), 0.0);
     edges_.AddStatistics(x_, values, weights.data());
     for (int i = 0; i < GetNbVertices(); ++i) {
-        if (At(weights, i) > 0.0) values[i] /= At(weights, i);
+        if (weights[i] > 0.0) values[i] /= weights[i];
     }
 }
 
@@ -507,5 +499,5 @@ void VEQDynSoftBody::ComputeBendingVertexRatios(double* values) const {
     bends_.AddStatistics(x_, values, weights.data());
     constexpr double flat = 1e-6f;
     for (int i = 0; i < GetNbVertices(); ++i)
-        values[i] = At(weights, i) > flat ? std::pow(values[i], 1.0 / At(weights, i)) : 0.0;
+        values[i] = weights[i] > flat ? std::pow(values[i], 1.0 / weights[i]) : 0.0;
 }

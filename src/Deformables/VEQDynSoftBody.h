@@ -187,7 +187,7 @@ private:
     /// Keeps an edge at its length, unless both ends are fixed.
     void AddEdgeOrDistance(double weight, int a, int b);
     void ConstraintsChanged() { needsMatrix_ = true; }
-    bool IsVertexFixed(int vertex) const { return isFixed_[static_cast<std::size_t>(vertex)] != 0; }
+    bool IsVertexFixed(int vertex) const { return isFixed_[vertex] != 0; }
     template <class Visit>
     void VisitKind(int kind, Visit visit) const;
     template <class Weight>

@@ -203,7 +203,7 @@ void VEQDynSoftBody::BuildGlobalMatrix(double h) {
     inertia_ = isDynamic_ ? (scheme_ == eSecondOrder ? 2.25 : 1.0) / (h * h) : 0.0;
     system_.Begin(GetNbVertices());
     for (int i = 0; i < GetNbVertices(); ++i)
-        system_.AddPull(i, inertia_ * masses_[static_cast<std::size_t>(i)]);
+        system_.AddPull(i, inertia_ * masses_[i]);
     edges_.AddTo(system_);
     distances_.AddTo(system_);
     coincidences_.AddTo(system_);
@@ -253,7 +253,7 @@ std::vector<int> VEQDynSoftBody::FindPieces() const {
     join(reductions_);
     std::vector<int> pieces(x_.size());
     for (int i = 0; i < GetNbVertices(); ++i)
-        pieces[static_cast<std::size_t>(i)] = sets.Find(i);
+        pieces[i] = sets.Find(i);
     return pieces;
 }
 
@@ -363,8 +363,7 @@ void VEQDynSoftBody::FindPushes(const DeformableView& view) {
     supports_.ComputeForces(x_);
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
         if (support.carrier >= 0) continue;
-        add({-1, x_[static_cast<std::size_t>(support.vertex)], support.force, supports_.GetStiffness(support)},
-            support.vertex);
+        add({-1, x_[support.vertex], support.force, supports_.GetStiffness(support)}, support.vertex);
     }
     for (int i = 0; i < cylinders_.GetNb(); ++i)
         add(cylinders_.GetPush(view, x_, i), cylinders_.GetVertices(i)[0]);
@@ -457,7 +456,7 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
         }
     }
     for (const int v : stiffened_) {
-        if (additions[static_cast<std::size_t>(v)] == 0.0) system_.Stiffen(v, 0.0);
+        if (additions[v] == 0.0) system_.Stiffen(v, 0.0);
     }
     stiffened_.clear();
     for (std::size_t i = 0; i < additions.size(); ++i) {

@@ -13,7 +13,7 @@ namespace {
 /// Null when the number is none of a vehicle.
 VEQDynVehicle* FindVehicle(const ModelObjects& objects, int body) {
     const bool isThere = body >= 0 && static_cast<std::size_t>(body) < objects.bodies.size();
-    return isThere ? dynamic_cast<VEQDynVehicle*>(objects.bodies[static_cast<std::size_t>(body)]) : nullptr;
+    return isThere ? dynamic_cast<VEQDynVehicle*>(objects.bodies[body]) : nullptr;
 }
 
 }  // namespace
@@ -55,7 +55,7 @@ void RestoreParts(const ModelObjects& objects, VEQDynKeyframedController* moves,
     if (!moves) return;
     moves->ForgetActions();
     for (const Model::MoveMemory& move : model.moves) {
-        VEQDynPhysical& body = *objects.bodies[static_cast<std::size_t>(move.body)];
+        VEQDynPhysical& body = *objects.bodies[move.body];
         const VEQDynPhysical::Motion motion = body.GetMotion();  // a new hold would let it rest anew
         moves->ResumeAction(
             {move.kind, VEQDynPublicRef<VEQDynPhysical>(&body), VEQTYV3Point(move.point), VEQTYV3Point(move.position),

@@ -38,7 +38,7 @@
 #include "Support/EnvironmentVariables.h"
 
 VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
-    : VEQDynImplClass(allocator, true),
+    : MotionOwner(allocator, true),
       factory_(factory),
       motionSolver_(std::make_unique<VEQDynOptimizedMotionSolverImp>(*this)),
       detector_(allocator, *this, GetBroadPhaseMethod(std::getenv(Listed("VEQDYN_BROADPHASEMETHOD")))),
@@ -269,7 +269,7 @@ void VEQDynSolver::SwitchSteppingMode() {
     if (mechanisms_) return;
     auto trees = std::make_unique<VEQDynMotionSolverImpSC>(*this);  // without memory nothing changes
     WakeAll();
-    motionSettings_.isInJointCoordinates = true;
+    GetMotionSettings().isInJointCoordinates = true;
     trees->TakeOver(*motionSolver_);
     mechanisms_ = trees.get();
     motionSolver_ = std::move(trees);

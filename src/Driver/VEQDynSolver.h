@@ -5,13 +5,14 @@
 #include <vector>
 
 #include "Collision/VEQDynCollisionDetection.h"
-#include "Driver/VEQDynCollisionRule.h"
 #include "Frame/VEQDynMeasuredBody.h"
 #include "Frame/VEQDynPublicRef.h"
 #include "Model/Contacts/MaterialPairTable.h"
 #include "Model/Contacts/VEQDynCollisionLayer.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/VEQDynEventManager.h"
 #include "Model/VEQDynWorld.h"
+#include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
 #include "Solvers/VEQDynSolverConfig.h"
 #include "Solvers/VEQDynVTSEngine.h"
@@ -27,13 +28,13 @@ class VEQDynMotionSolverImpSC;
 
 /// One simulation: the objects that take part, how they collide, and the step that moves them. Times are in seconds,
 /// everything else in implementation units.
-class VEQDynSolver final : public VEQDynImplClass {
+class VEQDynSolver final : public MotionOwner {
 public:
     VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory);
 
     /// False when there was not enough memory to make the solver; it is of no use then.
     bool IsComplete() const { return events_ && defaultModel_; }
-    TYVDynFactory& GetFactory() const { return factory_; }
+    TYVDynFactory& GetFactory() const override { return factory_; }
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
     void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
 
@@ -42,9 +43,9 @@ public:
     void AddPhysical(VEQDynPhysical* physical);
     void AddCollidable(VEQDynCollidable* collidable);
     void RemovePhysical(VEQDynCollidable* collidable);
-    const std::vector<VEQDynPublicRef<VEQDynCollidable>>& GetCollidables() const { return collidables_; }
+    const std::vector<VEQDynPublicRef<VEQDynCollidable>>& GetCollidables() const override { return collidables_; }
     /// Queues a collidable whose placement or state has changed for the next step.
-    void AddModifiedCollidable(VEQDynCollidable& collidable);
+    void AddModifiedCollidable(VEQDynCollidable& collidable) override;
     /// Rigid bodies as the factory needs them to choose units.
     std::vector<VEQDynMeasuredBody> MeasureBodies() const;
 
@@ -52,9 +53,9 @@ public:
     void WakeAll();
 
     void SetWorld(VEQDynWorld* world);
-    VEQDynWorld* GetWorld() const { return world_.Get(); }
+    VEQDynWorld* GetWorld() const override { return world_.Get(); }
     void SetConfiguration(VEQDynSolverConfig* configuration);
-    VEQDynSolverConfig* GetConfiguration() const { return configuration_.Get(); }
+    VEQDynSolverConfig* GetConfiguration() const override { return configuration_.Get(); }
 
     // Who collides with whom, and how
 
@@ -66,20 +67,31 @@ public:
     VEQDynCollisionRule* CreateCollisionRuleForSet(TYVDynCollisionRuleType type,
                                                    const std::vector<std::vector<VEQDynCollidable*>>& groups);
     void RemoveCollisionRule(VEQDynCollisionRule* rule);
-    const std::vector<VEQDynPublicRef<VEQDynCollisionRule>>& GetCollisionRules() const { return rules_; }
+    const std::vector<VEQDynPublicRef<VEQDynCollisionRule>>& GetCollisionRules() const override { return rules_; }
     void AddCollisionLayer(VEQDynCollisionLayer* layer);
     void RemoveCollisionLayer(VEQDynCollisionLayer* layer);
     /// Copied into every new rule; pairs without a rule use it directly.
     void SetDefaultCollisionModel(VEQDynCollisionModel* model) {
         defaultModel_ = VEQDynPublicRef<VEQDynCollisionModel>(model);
     }
-    VEQDynCollisionModel* GetDefaultCollisionModel() const { return defaultModel_.Get(); }
+    VEQDynCollisionModel* GetDefaultCollisionModel() const override { return defaultModel_.Get(); }
     MaterialPairTable& GetMaterialPairs() { return materialPairs_; }
-    const MaterialPairTable& GetMaterialPairs() const { return materialPairs_; }
+    const MaterialPairTable& GetMaterialPairs() const override { return materialPairs_; }
     /// Pairs without a rule collide only while this is on.
     void SetCollisionDetectionEnabled(bool enabled);
-    bool IsCollisionDetectionEnabled() const { return detectionEnabled_; }
+    bool IsCollisionDetectionEnabled() const override { return detectionEnabled_; }
     VEQDynCollisionDetection& GetCollisionDetection() { return detector_; }
+    ThreadTeam& GetThreads() override { return detector_.GetThreads(); }
+    const std::vector<VEQDynRef<VEQDynCollision>>& GetContacts() const override { return detector_.GetCollisions(); }
+    bool HasLookedAt(const VEQDynCollidable& a, const VEQDynCollidable& b) const override {
+        return detector_.HasLookedAt(a, b);
+    }
+    VEQDynRef<VEQDynCollision> MakeContact(VEQDynCollidable& a, VEQDynCollidable& b,
+                                           const VEQDynContactData& contact) const override {
+        return detector_.MakeResponse(a, b, contact);
+    }
+    double GetPermittedDepth() const override { return configuration_ ? configuration_->maxPenetrationDepth : 0.0; }
+    bool FollowsCollisionModels() const override { return motionSolver_->FollowsCollisionModels(); }
     /// Detector of the host; ignored when there is one of the same name.
     void AddCollisionDetector(ExternalCollisionDetector* detector);
 
@@ -93,55 +105,59 @@ public:
     /// The same, but bodies on their way to a keyframe go on afterwards.
     unsigned SimulateOn();
     /// Tells the host when a joint gapes or has turned more than the configuration allows.
-    void ReportTolerances(const VEQDynJoint& joint);
+    void ReportTolerances(const VEQDynJoint& joint) override;
     /// Whether it has come apart so far that no mechanism of this size can have it.
-    bool IsBroken(const VEQDynJoint& joint, double size) const;
+    bool IsBroken(const VEQDynJoint& joint, double size) const override;
     /// Starts the motors; false when they do not get to their speeds.
     bool PreSolve(bool settle, bool velocities);
     /// Why `Simulate` would do nothing; `eDone` when it would work.
     unsigned Validate() const;
 
-    double GetTime() const { return motionSolver_->GetTime(); }
+    double GetStep() const override { return motionSolver_->GetStep(); }
+    unsigned GetNbRuns() const override { return counters_.runs; }
+    double GetTime() const override { return motionSolver_->GetTime(); }
     /// Until what the host has set for the step under way is to be reached.
-    double GetTimeLeftInSubstep() const { return substepEnd_ - GetTime(); }
+    double GetTimeLeftInSubstep() const override { return substepEnd_ - GetTime(); }
     void SetTime(double time) { motionSolver_->SetTime(time); }
-    double GetOutputTimeStep() const { return outputStep_; }
+    double GetOutputTimeStep() const override { return outputStep_; }
     void SetOutputTimeStep(double step);
     double GetMaxTimeStep() const { return maximumStep_; }
     void SetMaxTimeStep(double step) { maximumStep_ = step; }
     /// Output and maximum step in one.
     void SetTimeStep(double step);
-    VEQDynVTSEngine& GetVariableStep() { return variableStep_; }
+    VEQDynVTSEngine& GetVariableStep() override { return variableStep_; }
     void EnableVariableTimeStep(bool enabled);
     bool IsVariableTimeStepEnabled() const;
 
-    MotionSettings& GetMotionSettings() { return motionSettings_; }
     VEQDynMotionSolverImp& GetMotionSolver() { return *motionSolver_; }
+    void JointsHaveChanged() override { motionSolver_->SetModified(true); }
+    void AddJointAgain(VEQDynJoint& joint) override { motionSolver_->AddJoint(joint, true); }
+    void RemoveJointForNow(VEQDynJoint& joint) override { motionSolver_->RemoveJoint(joint, true); }
+    void AddDrive(VEQDynJoint& joint) override { motionSolver_->AddDrive(joint); }
+    void RemoveDrive(VEQDynJoint& joint) override { motionSolver_->RemoveDrive(joint); }
     /// From now on mechanisms move in joint coordinates; there is no way back.
     void SwitchSteppingMode();
-    bool IsInJointCoordinates() const { return mechanisms_ != nullptr; }
     /// Lets the motion solver know the model as it is now, before the next step.
     void PrepareModel();
     /// Whether bodies have to be met where they touch. What pushes them apart by a force law would else give back
     /// energy that it has not taken.
-    bool MeetsContacts() const;
-    bool IsSpecialModeActive() const { return motionSettings_.HidesVelocities(); }
-    bool IsInertiaIgnored() const { return motionSettings_.isInertiaIgnored; }
+    bool MeetsContacts() const override;
 
     // Controllers
 
     /// The kinds that hosts count apart, in the order in which they prepare a step.
     enum ControllerGroup { eParamControllers, eStateControllers, eDofControllers, ePhysicalControllers };
-    using Controllers = std::vector<VEQDynPublicRef<VEQDynController>>;
     /// Of any kind.
-    void AddController(VEQDynController& controller);
-    void RemoveController(VEQDynController& controller);
+    void AddController(VEQDynController& controller) override;
+    void RemoveController(VEQDynController& controller) override;
     const Controllers& GetControllers(ControllerGroup group) const { return controllers_[group]; }
+    const Controllers& GetDofControllers() const override { return controllers_[eDofControllers]; }
+    const Controllers& GetParamControllers() const override { return controllers_[eParamControllers]; }
 
     /// Lets the event happen when its time has come, in joint coordinates. Whoever adds it takes it out again before it
     /// is destroyed, but not while it happens.
-    void AddStateEvent(StateEvent& event);
-    void RemoveStateEvent(StateEvent& event);
+    void AddStateEvent(StateEvent& event) override;
+    void RemoveStateEvent(StateEvent& event) override;
 
     /// Made when it is asked for; null when there is no memory.
     VEQDynKeyframedController* GetKeyframedController();
@@ -151,7 +167,7 @@ public:
     // Results
 
     /// What happened in the last output step.
-    VEQDynEventManager& GetEventManager() const { return *events_; }
+    VEQDynEventManager& GetEventManager() const override { return *events_; }
     struct Energies {
         double kinetic = 0.0, gravity = 0.0, springs = 0.0;
 
@@ -184,7 +200,7 @@ public:
         unsigned lastResidualCalls = 0;
     };
     const Counters& GetCounters() const { return counters_; }
-    void CountSolverCalls(unsigned jacobianCalls, unsigned residualCalls);
+    void CountSolverCalls(unsigned jacobianCalls, unsigned residualCalls) override;
 
     /// Shows everything that takes part to the host's writer.
     void WriteInput(TYVDynSolverWriter& writer) const;
@@ -261,7 +277,6 @@ private:
     std::vector<VEQDynPublicRef<VEQDynCollisionRule>> rules_;
     std::vector<VEQDynPublicRef<VEQDynCollisionLayer>> layers_;
 
-    MotionSettings motionSettings_;
     std::unique_ptr<VEQDynMotionSolverImp> motionSolver_;
     VEQDynMotionSolverImpSC* mechanisms_ = nullptr;  // the same one, when it works in joint coordinates
     VEQDynCollisionDetection detector_;

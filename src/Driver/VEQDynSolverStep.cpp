@@ -5,19 +5,19 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
 #include "Driver/VEQDynSolver.h"
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Controllers/VEQDynController.h"
 #include "Model/Forces/VEQDynForceField.h"
-#include "Model/Forces/VEQDynSpringBase.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/MotionStep.h"
+#include "Support/PrintOut.h"
 
 // The step of the default mode.
 
@@ -249,7 +249,7 @@ void VEQDynSolver::AddExternalContacts(const ExternalCollisionDetector& detector
         data.GetCollisionPoint(point.x, point.y, point.z);
         data.GetCollisionNormal(normal.x, normal.y, normal.z);
         if (Switches.dumpCollisions) {
-            std::printf(
+            PrintOut(
                 "ProcessCollisions Frame %u : collision %d : %d,%d,%d,%d,%1.4f,%1.4f,%1.4f,%1.4f,%1.4f,%1.4f,%1.4f\n",
                 counters_.runs, i, a, b, partA, partB, point.x, point.y, point.z, normal.x, normal.y, normal.z,
                 data.depth);

@@ -10,6 +10,7 @@
 
 /// Table of states, transitions and what depends on the state. It builds controllers for a solver and has no part in
 /// the steps itself.
+class VEQDynSolver;
 class VEQDynStateMachine final : public VEQDynImplClass {
 public:
     explicit VEQDynStateMachine(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}

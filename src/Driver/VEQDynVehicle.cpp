@@ -98,7 +98,7 @@ void VEQDynVehicle::SetPosition(double x, double y, double z) {
 }
 
 /// Vehicles on each other's wheels would hold each other for ever when the last step has not come to its end.
-void VEQDynVehicle::SetSolver(VEQDynSolver* solver) {
+void VEQDynVehicle::SetSolver(Simulation* solver) {
     VEQDynPhysical::SetSolver(solver);
     for (const Mounted& mounted : wheels_)
         mounted.wheel->ground = {};

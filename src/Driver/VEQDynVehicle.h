@@ -40,7 +40,7 @@ public:
     void SetTransformationLocked(bool isLocked) { isLocked_ = isLocked; }
 
     void SetPosition(double x, double y, double z) override;
-    void SetSolver(VEQDynSolver* solver) override;
+    void SetSolver(Simulation* solver) override;
     bool GetPartContactParameters(double& distance, bool& keep, int feature) const override;
     bool IsContactReductionAllowed() const override { return false; }
     /// One contact for each wheel, the deepest, with the friction of the tyre.
@@ -56,7 +56,7 @@ private:
 
     ~VEQDynVehicle() override = default;
 
-    const Mounted& At(int i) const { return wheels_[static_cast<std::size_t>(i)]; }
+    const Mounted& At(int i) const { return wheels_[i]; }
     /// Null while the host has given the vehicle another shape, which has no wheels.
     VEQDynCompound* GetCompound() const;
     VEQDynWheel* FindWheel(int feature) const;

@@ -5,9 +5,9 @@
 #include "Equations/FlexibleBody.h"
 #include "Frame/VEQDynExpression.h"
 #include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
+#include "Joint/Springs/VEQDynBeam.h"
+#include "Joint/Springs/VEQDynBushing.h"
 #include "Joint/VEQDynJoint.h"
-#include "Model/Forces/VEQDynBeam.h"
-#include "Model/Forces/VEQDynBushing.h"
 
 bool AppliedLoads::AddSpring(VEQDynSpringBase& element) {
     states_.emplace_back(&element, element.GetSpringState());
@@ -33,7 +33,7 @@ VEQTYVTransformation AppliedLoads::GetFrame(const VEQDynPhysical& body, const VE
                                             int link) const {
     const VEQTYVTransformation inWorld = node.GetTransformation();
     if (link == TreeParts::ground) return inWorld;
-    const TreeEquations::Link& carrier = links_[static_cast<std::size_t>(link)];
+    const TreeEquations::Link& carrier = links_[link];
     const int flexibleNode = carrier.flexible ? carrier.flexible->FindNode(&node) : -1;
     if (flexibleNode >= 0) return carrier.frame.Inverse() * carrier.flexible->GetRestPlacement(flexibleNode);
     // The node's own placement, free of the rounding of the body's.
@@ -77,7 +77,7 @@ int AppliedLoads::FindLink(const VEQDynPhysical& body) const {
 AppliedLoads::Vector AppliedLoads::GetDirection(const VEQDynPhysical& body, const VEQTYV3Vector& direction) const {
     const int number = FindLink(body);
     if (number == TreeParts::ground) return Constant(factory_, body.GetTransformationRef() * direction);
-    const TreeEquations::Link& link = links_[static_cast<std::size_t>(number)];
+    const TreeEquations::Link& link = links_[number];
     return link.inWorld->GetRotation() * Constant(factory_, link.frame.GetMatrix().MultTranspose(direction));
 }
 
@@ -97,7 +97,7 @@ AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynPhysical& body, const VEQDy
         hold.velocity = hold.spin = Constant(factory_, VEQTYV3Vector());
         return hold;
     }
-    const TreeEquations::Link& link = links_[static_cast<std::size_t>(number)];
+    const TreeEquations::Link& link = links_[number];
     const auto axes = link.inWorld->GetRotation();
     hold.arm = arm;
     if (const int flexibleNode = link.flexible ? link.flexible->FindNode(&node) : -1; flexibleNode >= 0) {
@@ -122,13 +122,13 @@ AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynPhysical& body, const VEQDy
 
 void AppliedLoads::AddLoad(const Hold& at, const Vector& force, const Vector& torque, const VEQTYVString& name) {
     if (at.link == TreeParts::ground) return;
-    const auto toLink = Transpose(links_[static_cast<std::size_t>(at.link)].inWorld->GetRotation());
+    const auto toLink = Transpose(links_[at.link].inWorld->GetRotation());
     const Vector f = toLink * force;
     const SpatialPtr load = SpatialVector(toLink * torque + (at.arm ^ f), f, VEQDynRRSpatialVector::eForce);
     load->SetName(name);
-    SpatialPtr& sum = loads_[static_cast<std::size_t>(at.link)];
+    SpatialPtr& sum = loads_[at.link];
     sum = sum ? sum + load : load;
-    const TreeEquations::Link& link = links_[static_cast<std::size_t>(at.link)];
+    const TreeEquations::Link& link = links_[at.link];
     const auto toFrame = Transpose(at.axes);
     for (std::size_t k = 0; k < at.modes.size(); ++k) {
         const int dof = link.firstVelocity + link.nbVelocities - link.nbModes + static_cast<int>(k);
@@ -191,7 +191,7 @@ void AppliedLoads::RefreshParameters() const {
     for (const auto& [variables, joint, innerDofs] : activeForces_) {
         const VEQDynWrench load = joint->GetActiveForces(innerDofs);
         for (int i = 0; i < 6; ++i)
-            variables[static_cast<std::size_t>(i)]->SetResult(i < 3 ? load.force[i] : load.torque[i - 3]);
+            variables[i]->SetResult(i < 3 ? load.force[i] : load.torque[i - 3]);
     }
 }
 
@@ -211,12 +211,12 @@ RealPtr AppliedLoads::LimitToSide(const VEQDynSpringBase& element, const RealPtr
 void AppliedLoads::AddForce(VEQDynForce& force) {
     const Hold at = GetHold(force);
     const std::span<VEQDynElementParameter> parameters = force.GetParameters();
-    const TreeEquations::Link& link = links_[static_cast<std::size_t>(at.link)];
+    const TreeEquations::Link& link = links_[at.link];
     const auto axes = link.inWorld->GetRotation() * Constant(factory_, link.frame.GetMatrix().Transpose());
     const auto read = [&](int first) {
         Vector stored = Constant(factory_, VEQTYV3Vector());
         for (int i = first; i < first + 3; ++i) {
-            const VEQDynElementParameter& parameter = parameters[static_cast<std::size_t>(i)];
+            const VEQDynElementParameter& parameter = parameters[i];
             const VEQTYV3Vector axis =
                 parameter.holder.IsDriven() ? force.GetAxisOfFormula(i) : VEQTYV3x3Matrix().GetColumn(i % 3);
             stored = stored + GetParameter(force, parameter) * Constant(factory_, axis);

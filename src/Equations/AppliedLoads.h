@@ -5,7 +5,7 @@
 #include "Equations/InnerFormulas.h"
 #include "Equations/TreeEquations.h"
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
-#include "Model/Forces/VEQDynTorsionSpring.h"
+#include "Joint/Springs/VEQDynTorsionSpring.h"
 
 class VEQDynBeam;
 class VEQDynBushing;

@@ -1,7 +1,6 @@
 #include "Equations/FlexibleBody.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include <TYVDynamics/TYVDynObject.h>
 
@@ -13,6 +12,7 @@
 #include "Model/VEQDynPhysical.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -154,7 +154,7 @@ void FlexibleBody::TellLeftOut() const {
                                                  {eGyroscopicOnBody, "GrwV3"},      {eGyroscopicOnModes, "Gedqew"},
                                                  {eCentrifugal, "OeOMEGA"}};
     for (const auto& [term, name] : terms) {
-        if (leftOut_ & term) std::printf("[info] Disable the flex force part %s\n", name);
+        if (leftOut_ & term) PrintOut("[info] Disable the flex force part %s\n", name);
     }
 }
 
@@ -203,9 +203,8 @@ void FlexibleBody::ComputeForces(const double* motion, double* forces) const {
                   torque = Cross(work_.moment, a) + work_.inertia * turning + Cross(w, work_.inertia * w);
     const Pair* pair = pairs_.data();
     for (int i = 0; i < nbModes_; ++i) {
-        const Mode& mode = modes_[static_cast<std::size_t>(i)];
-        const VEQTYV3Vector &momentum = work_.momenta[static_cast<std::size_t>(i)],
-                            &spin = work_.spins[static_cast<std::size_t>(i)];
+        const Mode& mode = modes_[i];
+        const VEQTYV3Vector &momentum = work_.momenta[i], &spin = work_.spins[i];
         double sum = coupling * (Dot(momentum, a) + Dot(spin, turning)) + spread * Dot(w, mode.centrifugal * w);
         VEQTYV3Vector change;
         for (int j = 0; j < nbModes_; ++j, ++pair) {
@@ -257,7 +256,7 @@ VEQTYV3Vector FlexibleBody::GetTurn(const Node& node, const double* q) const {
 }
 
 VEQTYVTransformation FlexibleBody::GetPlacement(int number, const double* q) const {
-    const Node& node = nodes_[static_cast<std::size_t>(number)];
+    const Node& node = nodes_[number];
     const VEQTYV3Vector g = GetTurn(node, q);
     const VEQTYV3x3Matrix cross = VEQTYV3x3Matrix::CrossProduct(g);
     VEQTYV3Vector position = node.rest.GetVector();
@@ -278,7 +277,7 @@ std::array<double, 6> FlexibleBody::GetDisplacement(int number, const double* q)
 }
 
 void FlexibleBody::ComputeTwists(int number, const double* q, std::vector<Twist>& twists) const {
-    const Node& node = nodes_[static_cast<std::size_t>(number)];
+    const Node& node = nodes_[number];
     const VEQTYV3Vector g = GetTurn(node, q);
     const double scale = 1.0 / (1.0 + g.SquareNorm());
     twists.clear();
@@ -289,7 +288,7 @@ void FlexibleBody::ComputeTwists(int number, const double* q, std::vector<Twist>
 VEQTYV3Vector FlexibleBody::GetVelocity(int node, const double* rates) const {
     VEQTYV3Vector velocity;
     for (std::size_t k = 0; k < modes_.size(); ++k)
-        velocity += rates[k] * nodes_[static_cast<std::size_t>(node)].displacements[k];
+        velocity += rates[k] * nodes_[node].displacements[k];
     return velocity;
 }
 
@@ -327,7 +326,7 @@ VectorPtr Sum(VEQDynFunctionFactory& factory, const std::vector<VEQTYV3Vector>& 
 /// rotation for any deformation.
 JointMotion FlexibleBody::BuildNodeMotion(VEQDynFunctionFactory& factory, int number, const VariablePtr* positions,
                                           const VariablePtr* rates) const {
-    const Node& node = nodes_[static_cast<std::size_t>(number)];
+    const Node& node = nodes_[number];
     std::vector<VEQTYV3Vector> displacements, turns;
     for (std::size_t k = 0; k < modes_.size(); ++k) {
         displacements.push_back(node.rest.GetMatrix().MultTranspose(node.displacements[k]));
@@ -366,9 +365,9 @@ struct FlexibleForces : StarRule<eCurveEvaluator, MathDenseVector, Real> {
     auto Key() const { return std::tuple(static_cast<const void*>(body.get())); }
     static VEQTYVString Name() { return "FlexibleForces"; }
     void Value(const VEQDynValues<Real>& values, VEQDynMathDenseVector& result) const {
-        motion_.resize(static_cast<std::size_t>(values.Size()));
+        motion_.resize(values.Size());
         for (int i = 0; i < values.Size(); ++i)
-            motion_[static_cast<std::size_t>(i)] = values[i];
+            motion_[i] = values[i];
         if (result.GetSize() == 0) result.Init(6 + body->GetNbModes());
         body->ComputeForces(motion_.data(), result.GetBuffer());
     }

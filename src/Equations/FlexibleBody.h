@@ -56,7 +56,7 @@ public:
 
     /// −1 when the frame is none that moves with the deformation.
     int FindNode(const VEQDynPositionableNode* frame) const;
-    const VEQTYVTransformation& GetRestPlacement(int node) const { return nodes_[static_cast<std::size_t>(node)].rest; }
+    const VEQTYVTransformation& GetRestPlacement(int node) const { return nodes_[node].rest; }
     /// Placement in the body, as it is deformed.
     VEQTYVTransformation GetPlacement(int node, const double* q) const;
     /// Displacement, in the host's units, and the angles about x, y and z.

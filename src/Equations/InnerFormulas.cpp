@@ -8,9 +8,9 @@
 
 #include "Frame/VEQDynExpressionManager.h"
 #include "FunctionGraph/HostFormulas.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Controllers/VEQDynParamController.h"
-#include "Model/Forces/VEQDynSpringBase.h"
 
 namespace {
 

@@ -190,7 +190,7 @@ int FindStep(const JointKind& kind, int dof) {
     int number = 0;
     for (std::size_t i = 0; i < kind.steps.size(); ++i) {
         for (int k = 0; k < GetNbVelocities(kind.steps[i]); ++k, ++number) {
-            const int own = kind.dofs.empty() ? number : kind.dofs[static_cast<std::size_t>(number)];
+            const int own = kind.dofs.empty() ? number : kind.dofs[number];
             if (own == dof) return static_cast<int>(i);
         }
     }
@@ -203,7 +203,7 @@ bool HasCoordinate(const VEQDynJoint& joint, int dof) {
     JointKind kind;
     if (!DescribeJoint(joint, kind)) return false;
     const int step = FindStep(kind, dof);
-    return step >= 0 && kind.steps[static_cast<std::size_t>(step)] != eTurnFreely;
+    return step >= 0 && kind.steps[step] != eTurnFreely;
 }
 
 /// Turns take along all axes but their own, and so do curves and surfaces.
@@ -213,7 +213,7 @@ bool HasSteadyAxis(const VEQDynJoint& joint, int dof) {
     const int step = FindStep(kind, dof);
     if (step < 0) return false;
     const auto getAxis = [](JointStep any) { return static_cast<int>(any) % 3; };
-    const JointStep own = kind.steps[static_cast<std::size_t>(step)];
+    const JointStep own = kind.steps[step];
     return own < eTurnFreely && std::all_of(kind.steps.begin(), kind.steps.begin() + step, [&](JointStep former) {
                return former < eTurnX || (former < eTurnFreely && getAxis(former) == getAxis(own));
            });

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <string>
 
 #include "Equations/AppliedLoads.h"
@@ -14,6 +13,7 @@
 #include "Joint/Curves/SkinFollower.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -101,7 +101,7 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
     if (rows_.empty()) return;
     DifferentiateRows();
     watch.Stop();
-    std::printf("Build Impact Formulation %g s \n", watch.GetWallTime());
+    PrintOut("Build Impact Formulation %g s \n", watch.GetWallTime());
 }
 
 TreeEquations::~TreeEquations() = default;
@@ -109,7 +109,7 @@ TreeEquations::~TreeEquations() = default;
 void TreeEquations::SetGravity(const VEQTYV3Vector& gravity) {
     gravity_ = gravity;
     for (int i = 0; i < 3; ++i)
-        gravityVariables_[static_cast<std::size_t>(i)]->SetResult(gravity[i]);
+        gravityVariables_[i]->SetResult(gravity[i]);
 }
 
 /// Only those that the body carries along.
@@ -158,7 +158,7 @@ VEQTYVTransformation TreeEquations::GetFrameOnParent(const TreeParts::Link& part
     const VEQDynPhysical& parent = part.isReversed ? part.joint->GetBodyB() : part.joint->GetBodyA();
     const VEQTYVTransformation onParent = GetFrame(*part.joint, !part.isReversed);
     return part.parent == TreeParts::ground ? parent.GetTransformationRef() * onParent
-                                            : links_[static_cast<std::size_t>(part.parent)].frame.Inverse() * onParent;
+                                            : links_[part.parent].frame.Inverse() * onParent;
 }
 
 bool TreeEquations::IsUpToDate() const {
@@ -254,7 +254,7 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
     SpatialPtr parentAcceleration = groundAcceleration_, parentBias = groundAcceleration_;
     link.inWorld = link.inParent;
     if (part.parent != TreeParts::ground) {
-        const Link& parent = links_[static_cast<std::size_t>(part.parent)];
+        const Link& parent = links_[part.parent];
         link.inWorld = parent.inWorld * link.inParent;
         parentVelocity = parent.velocity;
         parentAcceleration = parent.acceleration;
@@ -265,11 +265,11 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
     link.bias = fromParent * parentBias + ownBias;
     link.acceleration = fromParent * parentAcceleration + ownBias;
     for (int i = 0; i < link.nbVelocities; ++i) {
-        const VariablePtr& a = accelerations[static_cast<std::size_t>(link.firstVelocity + i)];
-        link.acceleration += a * link.motion.axes[static_cast<std::size_t>(i)];
+        const VariablePtr& a = accelerations[link.firstVelocity + i];
+        link.acceleration += a * link.motion.axes[i];
     }
     for (std::size_t k = 0; k < link.carriedAxes.size(); ++k) {
-        const Link& parent = links_[static_cast<std::size_t>(part.parent)];
+        const Link& parent = links_[part.parent];
         link.acceleration += parent.modeAccelerations[k] * link.carriedAxes[k];
     }
     links_.push_back(std::move(link));
@@ -291,7 +291,7 @@ void TreeEquations::MeasureReach() {
 
 /// Between the body that a joint holds on to and the next one the nodes move, too.
 void TreeEquations::AddDeformations(const TreeParts::Link& part, Link& link) {
-    const Link* parent = part.parent == TreeParts::ground ? nullptr : &links_[static_cast<std::size_t>(part.parent)];
+    const Link* parent = part.parent == TreeParts::ground ? nullptr : &links_[part.parent];
     if (part.joint) {
         if (parent && parent->flexible)
             link.parentNode = parent->flexible->FindNode(GetNode(*part.joint, !part.isReversed));
@@ -342,23 +342,23 @@ void TreeEquations::BuildForces(bool withAccelerations, std::vector<RealPtr>& re
         if (load) transmitted.back() -= load;
     }
     for (const auto& [dof, load] : loads_->GetModalLoads())
-        result[static_cast<std::size_t>(dof)] -= load;
+        result[dof] -= load;
     const auto add = [&](int velocity, const SpatialPtr& axis, const SpatialPtr& force) {
-        result[static_cast<std::size_t>(velocity)] += axis->GetW() * force->GetW() + axis->GetV() * force->GetV();
+        result[velocity] += axis->GetW() * force->GetW() + axis->GetV() * force->GetV();
     };
     for (std::size_t i = links_.size(); i-- > 0;) {
         Link& link = links_[i];
         const SpatialPtr& force = transmitted[i];
         if (withAccelerations) link.force = force;
         for (int k = 0; k < link.nbVelocities; ++k)
-            add(link.firstVelocity + k, link.motion.axes[static_cast<std::size_t>(k)], force);
+            add(link.firstVelocity + k, link.motion.axes[k], force);
         const int parent = parts_.links[i].parent;
         for (std::size_t k = 0; k < link.carriedAxes.size(); ++k) {
-            const Link& carrier = links_[static_cast<std::size_t>(parent)];
+            const Link& carrier = links_[parent];
             add(carrier.firstVelocity + carrier.nbVelocities - carrier.nbModes + static_cast<int>(k),
                 link.carriedAxes[k], force);
         }
-        if (parent != TreeParts::ground) transmitted[static_cast<std::size_t>(parent)] += link.inParent * force;
+        if (parent != TreeParts::ground) transmitted[parent] += link.inParent * force;
     }
 }
 
@@ -415,13 +415,11 @@ GuidedPoint FindGuidedPoint(const PointGuide& guide, const RelativeMotion& motio
 
 TreeEquations::LoopFrames TreeEquations::GetLoopFrames(const TreeParts::Loop& loop) const {
     const auto getFrame = [&](int link, const VEQDynPhysical* body, const VEQTYVTransformation& onBody) {
-        return (link == TreeParts::ground ? body->GetTransformationRef()
-                                          : links_[static_cast<std::size_t>(link)].frame.Inverse()) *
-               onBody;
+        return (link == TreeParts::ground ? body->GetTransformationRef() : links_[link].frame.Inverse()) * onBody;
     };
     const VEQDynJoint* joint = loop.joint;
     if (!joint) {
-        const VEQDynPhysical* body = parts_.links[static_cast<std::size_t>(loop.b)].body;
+        const VEQDynPhysical* body = parts_.links[loop.b].body;
         return {getFrame(loop.a, body, {}), getFrame(loop.b, body, {})};
     }
     return {getFrame(loop.a, &joint->GetBodyA(), GetFrame(*joint, true)),
@@ -435,7 +433,7 @@ TreeEquations::CarriedFrame TreeEquations::Carry(int number, const VEQTYVTransfo
         const SpatialPtr acceleration = toFrame * groundAcceleration_;
         return {atRest, Constant(factory_, VEQDynRRSpatialVector(eMotion)), acceleration, acceleration};
     }
-    const Link& link = links_[static_cast<std::size_t>(number)];
+    const Link& link = links_[number];
     const int flexibleNode = link.flexible ? link.flexible->FindNode(node) : -1;
     if (flexibleNode < 0) return {atRest, toFrame * link.velocity, toFrame * link.acceleration, toFrame * link.bias};
     const JointMotion motion =
@@ -460,8 +458,8 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
     for (int linkA = loop.a, linkB = loop.b; linkA != linkB;) {
         int& later = linkA > linkB ? linkA : linkB;
         PlacementPtr& way = linkA > linkB ? wayA : wayB;
-        way = links_[static_cast<std::size_t>(later)].inParent * way;
-        later = parts_.links[static_cast<std::size_t>(later)].parent;
+        way = links_[later].inParent * way;
+        later = parts_.links[later].parent;
     }
 
     RelativeMotion motion;
@@ -495,9 +493,7 @@ void TreeEquations::AddRelation(const DofRelation& relation) {
     const int first = FindDof(*relation.joints[0], relation.dofs[0], false);
     const int second = FindDof(*relation.joints[1], relation.dofs[1], false);
     if (first < 0 || second < 0) return;
-    const auto get = [](const std::vector<VariablePtr>& variables, int i) {
-        return RealPtr(variables[static_cast<std::size_t>(i)]);
-    };
+    const auto get = [](const std::vector<VariablePtr>& variables, int i) { return RealPtr(variables[i]); };
     AddRow(tie(get(positions, FindDof(*relation.joints[0], relation.dofs[0], true)),
                get(positions, FindDof(*relation.joints[1], relation.dofs[1], true))) -
                relation.offset,
@@ -567,10 +563,10 @@ void TreeEquations::DifferentiateRows() {
     watch.Start();
     for (Row& row : rows_) {
         for (int i = 0; i < GetNbVelocities(); ++i) {
-            const RealPtr derivative = row.acceleration->Differentiate(accelerations[static_cast<std::size_t>(i)]);
+            const RealPtr derivative = row.acceleration->Differentiate(accelerations[i]);
             if (!derivative->IsZero()) row.jacobian.emplace_back(i, derivative);
         }
     }
     watch.Stop();
-    std::printf("Differenciate take %g s \n", watch.GetWallTime());
+    PrintOut("Differenciate take %g s \n", watch.GetWallTime());
 }

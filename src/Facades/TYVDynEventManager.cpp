@@ -44,7 +44,7 @@ void WriteContact(TYVDynFactory& factory, const VEQDynCollision& contact, TYVDyn
 TYVDynHRESULT WriteEvent(TYVDynFactory& factory, const std::vector<VEQDynCollisionEvent>& events, int i,
                          TYVDynCollisionEventData* data) {
     if (i < 0 || i >= static_cast<int>(events.size()) || !data) return TYVDynEventManager::outOfRange;
-    const VEQDynCollisionEvent& event = events[static_cast<std::size_t>(i)];
+    const VEQDynCollisionEvent& event = events[i];
     *data = TYVDynCollisionEventData();
     data->collidableA = static_cast<TYVDynCollidable*>(event.a->GetPublicObject());
     data->collidableB = static_cast<TYVDynCollidable*>(event.b->GetPublicObject());

@@ -29,7 +29,7 @@ namespace {
 
 template <class List>
 auto* Find(const List& list, int i) {
-    return i >= 0 && i < static_cast<int>(list.size()) ? &list[static_cast<std::size_t>(i)] : nullptr;
+    return i >= 0 && i < static_cast<int>(list.size()) ? &list[i] : nullptr;
 }
 
 TYVDynJoint* GetJoint(const VEQDynOptimizer::Joints& joints, int i) {

@@ -36,9 +36,9 @@
 #include "Facades/MemoryGuard.h"
 #include "Frame/PublishObject.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/ContactMaterials.h"
-#include "Model/Forces/VEQDynSpringBase.h"
 
 static_assert(TYVDynSolver::done == VEQDynSolver::eDone && TYVDynSolver::motionFailed == VEQDynSolver::eMotionFailed &&
               TYVDynSolver::noWorld == VEQDynSolver::eNoWorld &&
@@ -112,7 +112,7 @@ TYVDynCollisionModel* TYVDynSolver::GetDefaultCollisionModel() const {
 void TYVDynSolver::AddPhysical(TYVDynPhysical* physical, bool keepState) {
     if (!physical) return;
     VEQDynPhysical& body = physical->GetTYVDynPhysicalImpl();
-    const VEQDynSolver* owner = body.GetSolver();
+    const Simulation* owner = body.GetSolver();
     if (owner && owner != &GetTYVDynSolverImpl()) return;
     if (body.GetObjectType() == eCloth) {
         AddCloth(static_cast<TYVDynCloth*>(physical));
@@ -144,7 +144,7 @@ int TYVDynSolver::GetNbPhysicals() const {
 }
 
 TYVDynPhysical* TYVDynSolver::GetPhysical(int i) const {
-    return i >= 0 && i < GetNbPhysicals() ? physicals_[static_cast<std::size_t>(i)] : nullptr;
+    return i >= 0 && i < GetNbPhysicals() ? physicals_[i] : nullptr;
 }
 
 void TYVDynSolver::AddCollidable(TYVDynCollidable* collidable) {
@@ -198,7 +198,7 @@ int TYVDynSolver::SumClothCounters() const {
 
 void TYVDynSolver::AddSoftBody(TYVDynSoftBody* body) {
     if (!body || std::ranges::find(softBodies_, body) != softBodies_.end()) return;
-    const VEQDynSolver* owner = body->GetTYVDynSoftBodyImpl()->GetSolver();
+    const Simulation* owner = body->GetTYVDynSoftBodyImpl()->GetSolver();
     if (owner && owner != &GetTYVDynSolverImpl()) return;
     GetTYVDynSolverImpl().AddPhysical(body->GetTYVDynSoftBodyImpl());
     softBodies_.push_back(body);
@@ -215,7 +215,7 @@ int TYVDynSolver::GetNbSoftBodies() const {
 }
 
 TYVDynSoftBody* TYVDynSolver::GetSoftBody(int i) const {
-    return i >= 0 && i < GetNbSoftBodies() ? softBodies_[static_cast<std::size_t>(i)] : nullptr;
+    return i >= 0 && i < GetNbSoftBodies() ? softBodies_[i] : nullptr;
 }
 
 void TYVDynSolver::AddSpring(TYVDynSpringBase* spring) {
@@ -232,7 +232,7 @@ int TYVDynSolver::GetNbSprings() const {
 
 TYVDynSpringBase* TYVDynSolver::GetSpring(int i) const {
     if (i < 0 || i >= GetNbSprings()) return nullptr;
-    const auto& spring = GetTYVDynSolverImpl().GetMotionSolver().GetSprings()[static_cast<std::size_t>(i)];
+    const auto& spring = GetTYVDynSolverImpl().GetMotionSolver().GetSprings()[i];
     return static_cast<TYVDynSpringBase*>(spring->GetPublicObject());
 }
 
@@ -250,7 +250,7 @@ int TYVDynSolver::GetNbJoints() const {
 
 TYVDynJoint* TYVDynSolver::GetJoint(int i) const {
     if (i < 0 || i >= GetNbJoints()) return nullptr;
-    const auto& joint = GetTYVDynSolverImpl().GetMotionSolver().GetJoints()[static_cast<std::size_t>(i)];
+    const auto& joint = GetTYVDynSolverImpl().GetMotionSolver().GetJoints()[i];
     return static_cast<TYVDynJoint*>(joint->GetPublicObject());
 }
 
@@ -273,7 +273,7 @@ int Count(const VEQDynSolver& solver, VEQDynSolver::ControllerGroup group) {
 template <class Public>
 Public* Get(const VEQDynSolver& solver, VEQDynSolver::ControllerGroup group, int i) {
     const bool isInList = i >= 0 && i < Count(solver, group);
-    return isInList ? ToPublic<Public>(solver.GetControllers(group)[static_cast<std::size_t>(i)].Get()) : nullptr;
+    return isInList ? ToPublic<Public>(solver.GetControllers(group)[i].Get()) : nullptr;
 }
 
 }  // namespace
@@ -431,7 +431,7 @@ int TYVDynSolver::GetNbCollisionRules() const {
 
 TYVDynCollisionRule* TYVDynSolver::GetCollisionRule(int i) const {
     if (i < 0 || i >= GetNbCollisionRules()) return nullptr;
-    return ToPublic<TYVDynCollisionRule>(GetTYVDynSolverImpl().GetCollisionRules()[static_cast<std::size_t>(i)].Get());
+    return ToPublic<TYVDynCollisionRule>(GetTYVDynSolverImpl().GetCollisionRules()[i].Get());
 }
 
 void TYVDynSolver::SetMaterialPairProperties(TYVDynMaterial* a, TYVDynMaterial* b, double restitution, double friction,

@@ -2,7 +2,6 @@
 
 #include <TYVDynamics/TYVDynFactory.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <functional>
 
@@ -10,6 +9,7 @@
 #include "Frame/VEQDynDebugGlobals.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -22,7 +22,7 @@ void* debugDictionary = nullptr;
 using Wrapper = std::function<TYVDynFactory*(TYVDynFactory*)>;
 
 Wrapper FindRecorder(VEQMemAllocator* allocator) {
-    std::printf("Loading ... TYVDynamicsRecord\n");
+    PrintOut("Loading ... TYVDynamicsRecord\n");
     const PlugInLibrary library("TYVDynamicsRecord");
     const auto create = FindOrReport<TYVDynFactory*(void*, TYVDynFactory*)>(library, "TYVDynCreateDebugFactory");
     if (!create || !LoadDebugDictionary(library, allocator)) return {};
@@ -31,7 +31,7 @@ Wrapper FindRecorder(VEQMemAllocator* allocator) {
 
 /// The writer of dump files and the viewer have the same entry point.
 Wrapper FindViewer(const char* name) {
-    std::printf("Loading ... %s\n", name);
+    PrintOut("Loading ... %s\n", name);
     const auto create =
         FindOrReport<TYVDynFactory*(void*, TYVDynFactory*)>(PlugInLibrary(name), "TYVDynCreateQVFactory");
     if (!create) return {};

@@ -1,8 +1,7 @@
 #pragma once
 
-#include <cstdio>
-
 #include "Support/PlugInLibrary.h"
+#include "Support/PrintOut.h"
 
 class VEQMemAllocator;
 
@@ -27,10 +26,10 @@ template <class Function>
 Function* FindOrReport(const PlugInLibrary& library, const char* function) {
     const char* name = library.GetName().c_str();
     if (!library.IsLoaded()) {
-        std::printf("Could not find record dll '%s'.\n", name);
+        PrintOut("Could not find record dll '%s'.\n", name);
         return nullptr;
     }
     Function* address = library.Find<Function>(function);
-    if (!address) std::printf("Could not find function %s() in record dll '%s'.\n", function, name);
+    if (!address) PrintOut("Could not find function %s() in record dll '%s'.\n", function, name);
     return address;
 }

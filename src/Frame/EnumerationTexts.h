@@ -55,7 +55,7 @@ template <class E, int First, int Last>
 const char* GetText(E value) {
     const auto& texts = table<E, First, static_cast<std::size_t>(Last - First + 1)>;
     const long long i = static_cast<long long>(value) - First;
-    const char* text = i >= 0 && i <= Last - First ? texts[static_cast<std::size_t>(i)] : nullptr;
+    const char* text = i >= 0 && i <= Last - First ? texts[i] : nullptr;
     return text ? text : OfType<E>::badText.data();
 }
 

@@ -3,8 +3,9 @@
 #include <TYVDynamics/TYVDynMessage.h>
 
 #include <atomic>
-#include <cstdio>
 #include <cstdlib>
+
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -38,7 +39,7 @@ VEQDynAddRefClass::VEQDynAddRefClass(const VEQDynAddRefClass& source)
 
 VEQDynAddRefClass::~VEQDynAddRefClass() {
     if (refCount_ > 1) {
-        std::printf("ERROR  object is destroy but somenone have ref on it\n");
+        PrintOut("ERROR  object is destroy but somenone have ref on it\n");
         std::exit(100);
     }
 }

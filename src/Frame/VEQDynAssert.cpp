@@ -6,6 +6,7 @@
 
 #include "Frame/VEQDynDbgStackTrace.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -27,23 +28,22 @@ bool IsDevelopmentStage() {
 
 void VEQDynAssert(const char* condition, const char* file, int line) {
     // Markup, so that the report stands out in logs that are read in a browser.
-    std::printf(
+    PrintOut(
         "<div style='border:1px black dashed;background:#ffd9b3'><pre>\n"
         "### TYVDyn assertion failed (%s)\n"
         "### in file %s, line %d\n"
         "### create a breakpoint in 'VEQDynAssert' function\n\n",
         condition, file, line);
     PrintStack();
-    if (!IsDevelopmentStage())
-        std::printf("to stop program on assert , <b> set VEQDevelopmentStageEnabled=TRUE  </b>\n");
-    std::printf("</pre></div>\n");
+    if (!IsDevelopmentStage()) PrintOut("to stop program on assert , <b> set VEQDevelopmentStageEnabled=TRUE  </b>\n");
+    PrintOut("</pre></div>\n");
     std::fflush(stdout);
     if (IsDevelopmentStage()) std::exit(100);
 }
 
 bool VEQDynNullPtr(const void* pointer, const char* expression, const char* file, int line) {
     if (pointer) return false;
-    std::printf(
+    PrintOut(
         "### A nullptr pointer has been met (%s)\n"
         "### in file %s, line %d\n"
         "### create a breakpoint in 'VEQDynNullPtr' function\n",

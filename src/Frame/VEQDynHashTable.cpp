@@ -39,8 +39,8 @@ VEQDynHashRecord* VEQDynHashTable::Next() {
         ++position_;
     }
     for (; bucket_ < nbBuckets; ++bucket_, position_ = 0) {
-        const Bucket& bucket = buckets_[static_cast<std::size_t>(bucket_)];
-        if (position_ < static_cast<int>(bucket.size())) return bucket[static_cast<std::size_t>(position_)];
+        const Bucket& bucket = buckets_[bucket_];
+        if (position_ < static_cast<int>(bucket.size())) return bucket[position_];
     }
     ResetIterator();
     return nullptr;

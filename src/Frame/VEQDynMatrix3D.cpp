@@ -75,7 +75,7 @@ void VEQDynMatrix3D::InvalidateCoarseCells(int i0, int i1, int j0, int j1, int k
     for (int bx = from[0]; bx <= to[0]; ++bx) {
         for (int by = from[1]; by <= to[1]; ++by) {
             for (int bz = from[2]; bz <= to[2]; ++bz)
-                maxima_[static_cast<std::size_t>((bx * blocksPerAxis + by) * blocksPerAxis + bz)].isCurrent = false;
+                maxima_[(bx * blocksPerAxis + by) * blocksPerAxis + bz].isCurrent = false;
         }
     }
 }

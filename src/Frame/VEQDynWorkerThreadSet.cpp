@@ -13,7 +13,7 @@ int VEQDynWorkerThreadSet::GetThreadCount() const {
 
 bool VEQDynWorkerThreadSet::StartThread(int slot, void* argument) {
     if (!routine_ || slot < 0 || slot >= GetNbSlots()) return false;
-    Slot& chosen = slots_[static_cast<std::size_t>(slot)];
+    Slot& chosen = slots_[slot];
     if (chosen.IsBusy()) return false;
     chosen.finished = false;
     try {
@@ -32,7 +32,7 @@ bool VEQDynWorkerThreadSet::StartThread(int slot, void* argument) {
 template <class Condition>
 bool VEQDynWorkerThreadSet::Find(int& cursor, Condition condition) const {
     while (cursor + 1 < GetNbSlots()) {
-        if (condition(slots_[static_cast<std::size_t>(++cursor)])) return true;
+        if (condition(slots_[++cursor])) return true;
     }
     return false;
 }
@@ -60,7 +60,7 @@ bool VEQDynWorkerThreadSet::WaitForThreads(bool waitAll) {
 
 void VEQDynWorkerThreadSet::CloseThread(int slot) {
     if (slot < 0 || slot >= GetNbSlots()) return;
-    Slot& chosen = slots_[static_cast<std::size_t>(slot)];
+    Slot& chosen = slots_[slot];
     if (chosen.IsBusy()) chosen.thread.join();
 }
 

@@ -26,7 +26,7 @@ struct KJxEvaluator : StarRule<eKJx, Real, Real> {
 
     double Value(const VEQDynValues<Real>& values) const {
         for (int i = 0; i < values.Size(); ++i)
-            variables[static_cast<std::size_t>(i)]->SetValue(values[i]);
+            variables[i]->SetValue(values[i]);
         return expression->Eval();
     }
 
@@ -124,7 +124,7 @@ VEQKJExpression* Convert(const VEQDynFunction& function, VEQKJFactory& formulas,
                 static_cast<const VEQDynStarOperator<Operation::KJxEvaluator>&>(function).GetOperationData();
             VEQKJFactory::Replacements replacements;
             for (int i = 0; i < function.GetNbArguments(); ++i)
-                replacements[variables[static_cast<std::size_t>(i)]] = argument(i);
+                replacements[variables[i]] = argument(i);
             return formulas.CloneExpression(expression, replacements);
         }
         default:

@@ -5,7 +5,6 @@
 
 #include <TYVDynamics/VEQKJExpression.h>
 
-#include "Driver/VEQDynSolver.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "FunctionGraph/VEQDynFunctions.h"
 #include "FunctionGraph/Values/VEQDynBooleanFunction.h"
@@ -19,7 +18,7 @@ bool IsBefore(const VEQDynFunction* a, const VEQDynFunction* b) {
 
 std::vector<VEQDynFunction*> Pointers(const VEQDynFunctionFactory::Functions& functions) {
     std::vector<VEQDynFunction*> pointers;
-    pointers.reserve(static_cast<std::size_t>(functions.Size()));
+    pointers.reserve(functions.Size());
     for (const auto& function : functions)
         pointers.push_back(function.Get());
     return pointers;
@@ -57,7 +56,7 @@ std::vector<VEQDynFunctionFactory::Place>::const_iterator VEQDynFunctionFactory:
 
 std::vector<VEQDynFunction*> VEQDynFunctionFactory::GetLivingFunctions() const {
     std::vector<VEQDynFunction*> living;
-    living.reserve(static_cast<std::size_t>(nbFunctions_));
+    living.reserve(nbFunctions_);
     for (const Place& place : places_) {
         if (place.function) living.push_back(place.function);
     }
@@ -79,7 +78,7 @@ void VEQDynFunctionFactory::Remove(VEQDynFunction& function) {
     while (*link != &function)
         link = &(*link)->next_;
     *link = function.next_;
-    places_[static_cast<std::size_t>(FindPlace(function.index_) - places_.begin())].function = nullptr;
+    places_[FindPlace(function.index_) - places_.begin()].function = nullptr;
     --nbFunctions_;
     const bool areMostGone = places_.size() > 2 * static_cast<std::size_t>(nbFunctions_) + 64;
     if (areMostGone) std::erase_if(places_, [](const Place& place) { return !place.function; });

@@ -13,7 +13,7 @@
 
 class VEQDynInputForExpression;
 class VEQDynRealFunction;
-class VEQDynSolver;
+class VEQDynImplClass;
 class VEQKJVariable;
 template <class T>
 class VEQDynVariableFunction;
@@ -29,10 +29,10 @@ public:
     using ReverseMapping = std::unordered_multimap<const VEQDynFunction*, VEQDynFunction*>;
 
     explicit VEQDynFunctionFactory(VEQMemAllocator& allocator) : VEQDynAddRefClass(allocator) {}
-    VEQDynFunctionFactory(VEQMemAllocator& allocator, VEQDynSolver& solver)
+    VEQDynFunctionFactory(VEQMemAllocator& allocator, VEQDynImplClass& solver)
         : VEQDynAddRefClass(allocator), solver_(&solver) {}
 
-    VEQDynSolver& GetSolver() const { return *solver_; }
+    VEQDynImplClass& GetSolver() const { return *solver_; }
     /// Index that the next function gets.
     int GetUniqueID() const { return nextIndex_; }
     int GetNbFunctions() const { return nbFunctions_; }
@@ -139,7 +139,7 @@ private:
     template <class Descend>
     std::vector<VEQDynFunction*> Collect(const std::vector<VEQDynFunction*>& roots, Descend&& descend);
 
-    VEQDynSolver* solver_ = nullptr;
+    VEQDynImplClass* solver_ = nullptr;
     std::vector<FormulaVariable> formulaVariables_;
     std::array<VEQDynRef<VEQDynFunction>, 4> sharedVariables_;
     std::vector<Place> places_;  // in the order of their indices, which never come again

@@ -59,9 +59,7 @@ class VEQDynValues {
 public:
     explicit VEQDynValues(std::span<const VEQDynRef<VEQDynFunction>> functions) : functions_(functions) {}
     int Size() const { return static_cast<int>(functions_.size()); }
-    const typename A::ValueType& operator[](int i) const {
-        return static_cast<const A&>(*functions_[static_cast<std::size_t>(i)]).GetResult();
-    }
+    const typename A::ValueType& operator[](int i) const { return static_cast<const A&>(*functions_[i]).GetResult(); }
 
 private:
     std::span<const VEQDynRef<VEQDynFunction>> functions_;
@@ -328,7 +326,7 @@ VEQDynFunctionPtr<VEQDynFunction> VEQDynNAryOperator<Op, A...>::Rebuild(VEQDynFu
                                                                         std::index_sequence<i...>) const {
     std::array<Function, sizeof...(A)> arguments;
     for (int k = static_cast<int>(sizeof...(A)) - 1; k >= 0; --k)
-        arguments[static_cast<std::size_t>(k)] = rewriter.RewriteArgument(this->GetArgument(k));
+        arguments[k] = rewriter.RewriteArgument(this->GetArgument(k));
     Function rebuilt;
     if constexpr (requires(VEQDynFunctionPtr<A>... f) { this->op_.Rebuild(f...); }) {
         rebuilt = this->op_.Rebuild(VEQDynFunctionPtr<A>::Cast(arguments[i])...);

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
 #include <limits>
 
 #include "GeometryOps/Decomposition/VEQDynSkeletonTree.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "Shapes/Meshes/VEQDynSubMesh.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -295,5 +295,5 @@ void VEQDynMeshEdgeMapperOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) c
 }
 
 void VEQDynMeshEdgeMapperOp::PrintInfo() const {
-    std::puts("Info:\t");
+    PrintOut("Info:\t\n");
 }

@@ -91,7 +91,7 @@ TYVDynHRESULT VEQDynRayCastingShapeSetOp::Compute() {
     int hitShape = -1;
     for (int i = 0; i < shapes_.Size(); ++i) {
         std::optional<VEQDynRayHit> hit;
-        if (CastRay(*shapes_[i], rays[static_cast<std::size_t>(i)], tolerance_, hit) != TYVDynSuccess) {
+        if (CastRay(*shapes_[i], rays[i], tolerance_, hit) != TYVDynSuccess) {
             return TYVDynFailure;
         }
         if (!hit || hit->distance >= nearest) continue;

@@ -358,3 +358,16 @@ void VEQDynTriangulationOp::RecordInputs(VEQDynOperatorRecordWriter& writer) con
 void VEQDynTriangulationOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {
     writer.Write(resultMesh_.Get());
 }
+
+// Shapes themselves stand below this floor.
+VEQDynMesh* VEQDynShape::ComputeTriangulation(double tolerance, const VEQIPolyMeshCreator* creator) {
+    const std::optional<double> radius = GetWidestRadius();
+    if (!radius) return nullptr;
+    const VEQIPolyMeshCreator ownCreator{&GetMemAllocator()};
+    VEQDynTriangulationOp triangulation(GetMemAllocator(), creator ? *creator : ownCreator, *this);
+    triangulation.SetTolerance(tolerance > 0.0 ? tolerance : 0.005 * *radius);
+    triangulation.SetMaxEdgeLength(2.0 * GetDiameter());  // no edge needs to be cut
+    triangulation.Run();
+    metaData_.SetMesh(triangulation.GetResultMesh());
+    return metaData_.GetMesh();
+}

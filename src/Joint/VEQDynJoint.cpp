@@ -4,29 +4,25 @@
 #include <cmath>
 #include <string>
 
-#include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Joint/Controllers/JointFriction.h"
 #include "Joint/Controllers/VEQDynDofController.h"
+#include "Model/Simulation.h"
+#include "Model/VEQDynEventManager.h"
 
 namespace {
 
 std::array<VEQDynElementParameter, 6> MakeLoadParameters(TYVDynOutputParamEnum first) {
     std::array<VEQDynElementParameter, 6> parameters{};
     for (int i = 0; i < 6; ++i) {
-        VEQDynElementParameter& parameter = parameters[static_cast<std::size_t>(i)];
+        VEQDynElementParameter& parameter = parameters[i];
         parameter.id = static_cast<TYVDynOutputParamEnum>(first + i);
         parameter.distancePower = i < 3 ? 1 : 2;
         parameter.massPower = 1;
     }
     return parameters;
-}
-
-template <class Array>
-auto& At(Array& array, int i) {
-    return array[static_cast<std::size_t>(i)];
 }
 
 bool IsBetween(int id, int first, int last) {
@@ -49,7 +45,7 @@ VEQDynJoint::VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPh
         const auto node = VEQDynRef<VEQDynPositionableNode>::Adopt(new (allocator) VEQDynPositionableNode(allocator));
         if (!node) return;
         (side == 0 ? a : b).AddChild(node.Get());
-        At(frames_, side) = At(firstFrames_, side) = VEQDynPublicRef<VEQDynPositionableNode>(node.Get());
+        frames_[side] = firstFrames_[side] = VEQDynPublicRef<VEQDynPositionableNode>(node.Get());
     }
 }
 
@@ -70,18 +66,18 @@ void VEQDynJoint::WakeBodies() const {
 
 /// The body lets go of a frame that the joint gives up.
 void VEQDynJoint::DetachFrame(int side) {
-    VEQDynPositionableNode* frame = At(frames_, side).Get();
+    VEQDynPositionableNode* frame = frames_[side].Get();
     if (frame && frame->GetParent()) frame->GetParent()->RemoveChild(frame);
-    At(frames_, side).Reset();
+    frames_[side].Reset();
 }
 
 void VEQDynJoint::SetFrame(int side, VEQDynPositionableNode& node) {
-    if (At(frames_, side) == &node) return;
+    if (frames_[side] == &node) return;
     const VEQDynPublicRef<VEQDynPositionableNode> newFrame(&node);
     DetachFrame(side);
     VEQDynPhysical& body = side == 0 ? *bodyA_ : *bodyB_;
     body.AddChild(&node);
-    At(frames_, side) = newFrame;
+    frames_[side] = newFrame;
     for (const auto& joint : elementaryJoints_) {
         if (joint->bodyA_ == &body) {
             joint->SetFrame(0, node);
@@ -179,13 +175,13 @@ void VEQDynJoint::ReportBadDof(const char* operation) const {
 void VEQDynJoint::GetDofValues(int i, VEQDynDofValues& values) const {
     const VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return ReportBadDof("GetDofValues");
-    values = At(owner.dofValues_, i);
+    values = owner.dofValues_[i];
 }
 
 void VEQDynJoint::SetDofValues(int i, const VEQDynDofValues& values) {
     VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return ReportBadDof("SetDofValues");
-    At(owner.dofValues_, i) = values;
+    owner.dofValues_[i] = values;
 }
 
 VEQDynDofInfo VEQDynJoint::GetDofInfo(int i) const {
@@ -236,8 +232,8 @@ void VEQDynJoint::UpdateDofValues(bool withPositions) {
     const JointPose pose(*this);
     for (int i = 0; i < nbDof_; ++i) {
         VEQDynDofValues values = MeasureOwnDof(pose, i);
-        if (!withPositions) values.value = At(dofValues_, i).value;
-        At(dofValues_, i) = values;
+        if (!withPositions) values.value = dofValues_[i].value;
+        dofValues_[i] = values;
     }
 }
 
@@ -331,8 +327,8 @@ double VEQDynJoint::CountTurn(const JointPose& pose, int dof, double angle) cons
     if (!limits || (limits->FindSide(value - rounding) <= 0 && limits->FindSide(value + rounding) >= 0)) return value;
     // It may be on its way back to a stop that has moved.
     if (limits->FindSide(former - rounding) > 0 || limits->FindSide(former + rounding) < 0) return value;
-    VEQDynSolver* solver = GetSolver();
-    const double h = solver ? solver->GetMotionSolver().GetStep() : 0.0;
+    Simulation* solver = GetSolver();
+    const double h = solver ? solver->GetStep() : 0.0;
     const double turned = h * (pose.velocityB.angular - pose.velocityA.angular).Norm();
     return std::abs(value - former) > 2.0 * turned + rounding ? limits->FindTurn(value) : value;
 }
@@ -359,12 +355,12 @@ void VEQDynJoint::SetDofLocked(int i, bool locked) {
     int local = i;
     VEQDynJoint& owner = GetElementaryJointOfDof(local);
     if (&owner != this) owner.SetDofLocked(local, locked);
-    if (i < static_cast<int>(dofLocks_.size())) At(dofLocks_, i) = locked;
+    if (i < static_cast<int>(dofLocks_.size())) dofLocks_[i] = locked;
 }
 
 bool VEQDynJoint::IsDofLocked(int i) const {
     const VEQDynJoint& owner = GetElementaryJointOfDof(i);
-    return i >= 0 && i < static_cast<int>(dofLocks_.size()) && At(owner.dofLocks_, i);
+    return i >= 0 && i < static_cast<int>(dofLocks_.size()) && owner.dofLocks_[i];
 }
 
 void VEQDynJoint::SetDofLockValue(int i, double value) {
@@ -372,12 +368,12 @@ void VEQDynJoint::SetDofLockValue(int i, double value) {
     int local = i;
     VEQDynJoint& owner = GetElementaryJointOfDof(local);
     if (&owner != this) owner.SetDofLockValue(local, value);
-    if (i < static_cast<int>(dofLockValues_.size())) At(dofLockValues_, i) = value;
+    if (i < static_cast<int>(dofLockValues_.size())) dofLockValues_[i] = value;
 }
 
 double VEQDynJoint::GetDofLockValue(int i) const {
     const VEQDynJoint& owner = GetElementaryJointOfDof(i);
-    return i >= 0 && i < static_cast<int>(dofLockValues_.size()) ? At(owner.dofLockValues_, i) : 0.0;
+    return i >= 0 && i < static_cast<int>(dofLockValues_.size()) ? owner.dofLockValues_[i] : 0.0;
 }
 
 VEQTYVTransformation VEQDynJoint::ComputeRelativeFramePlacement() const {
@@ -405,8 +401,8 @@ void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
     Change(*this, dofTorque_, {});
     const VEQDynWrench former = GetHostLoad();
     for (int i = 0; i < 3; ++i) {
-        At(activeForces_, i).holder.SetValue(load.force[i]);
-        At(activeForces_, 3 + i).holder.SetValue(load.torque[i]);
+        activeForces_[i].holder.SetValue(load.force[i]);
+        activeForces_[3 + i].holder.SetValue(load.torque[i]);
     }
     if (load.force != former.force || load.torque != former.torque) WakeBodies();
 }
@@ -445,7 +441,7 @@ VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
         VEQTYV3Vector& ofHost = turns ? load.torque : load.force;
         ofHost -= Dot(ofHost, axis) / std::max(axis.SquareNorm(), 1e-300) * axis;
         if ((withoutFormulas & 1u << i) == 0)
-            (turns ? byFormulas.torque : byFormulas.force) += At(activeForces_, i).holder.GetValue() * axis;
+            (turns ? byFormulas.torque : byFormulas.force) += activeForces_[i].holder.GetValue() * axis;
     }
     load += byFormulas;
     return load;
@@ -454,7 +450,7 @@ VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
 /// Formulas leave these values alone.
 VEQDynWrench VEQDynJoint::GetHostLoad() const {
     const auto get = [&](int i) {
-        const VEQDynParameterHolder<double>& ofHost = At(activeForces_, i).holder;
+        const VEQDynParameterHolder<double>& ofHost = activeForces_[i].holder;
         return ofHost.GetValue();
     };
     return {{get(0), get(1), get(2)}, {get(3), get(4), get(5)}};
@@ -510,7 +506,7 @@ void VEQDynJoint::AddFriction(JointRows& rows) const {
         if (const auto* friction = dynamic_cast<const VEQDynFrictionController*>(controller)) {
             friction->AddRows(rows, info.kind, axis);
         } else {
-            rows.Drive(info.kind, axis, {}, std::abs(At(whole.frictionForces_, i).holder.GetValue()));
+            rows.Drive(info.kind, axis, {}, std::abs(whole.frictionForces_[i].holder.GetValue()));
         }
     }
     for (VEQDynConstraintRow& row : rows.GetRowsFrom(first))
@@ -642,12 +638,12 @@ void VEQDynJoint::TellStops() {
 }
 
 bool VEQDynJoint::ActsInMode() const {
-    const VEQDynSolver* solver = GetSolver();
+    const Simulation* solver = GetSolver();
     return !IsDecomposed() || ActsThroughParts() || (solver && solver->IsInJointCoordinates());
 }
 
 bool VEQDynJoint::HasActingJoints() const {
-    const VEQDynSolver* solver = GetSolver();
+    const Simulation* solver = GetSolver();
     const auto isActing = [&](const auto& joint) {
         return joint->motionPlace >= 0 && joint->GetSolver() == solver && !joint->isOff && joint->ActsInMode();
     };
@@ -666,7 +662,7 @@ bool VEQDynJoint::IsDriven() const {
 template <class Visit>
 void VEQDynJoint::ForEachController(Visit visit) const {
     const VEQDynJoint& whole = GetOriginalJoint(false);
-    const VEQDynSolver* solver = whole.dofControllers.empty() ? nullptr : whole.GetSolver();
+    const Simulation* solver = whole.dofControllers.empty() ? nullptr : whole.GetSolver();
     if (!solver || !solver->IsInJointCoordinates()) return;
     for (VEQDynDofController* controller : whole.dofControllers) {
         int dof = controller->GetDofIndex();
@@ -710,7 +706,7 @@ bool VEQDynJoint::CheckValidity() {
 }
 
 void VEQDynJoint::RaiseLimitEvent(int side) {
-    if (VEQDynSolver* solver = GetSolver()) solver->GetEventManager().AddLimitEvent(GetOriginalJoint(false), side > 0);
+    if (Simulation* solver = GetSolver()) solver->GetEventManager().AddLimitEvent(GetOriginalJoint(false), side > 0);
 }
 
 // Units
@@ -734,7 +730,7 @@ void VEQDynJoint::ConvertUnits(const UnitChange& units) {
     }
     for (int i = 0; i < nbDof_; ++i) {
         if (GetOwnDofInfo(i).kind != DOF_TRANSLATE) continue;
-        VEQDynDofValues& values = At(dofValues_, i);
+        VEQDynDofValues& values = dofValues_[i];
         units.Length(values.value);
         units.Length(values.rate);
         units.Length(values.acceleration);
@@ -847,9 +843,9 @@ void VEQDynJoint::UpdateInnerParameter(VEQDynParameterForExpression* parameter, 
     const auto drive = [&](std::array<VEQDynElementParameter, 6>& loads, int i) {
         // The component of a degree of freedom has the unit of its kind.
         const bool turns = i < GetNbDof() ? GetDofKind(i) == DOF_ROTATE : i >= 3;
-        At(loads, i).holder.SetDistanceUnitPower(turns ? 2 : 1);
-        At(loads, i).holder.SetMassUnitPower(1);
-        if (At(loads, i).holder.SetExpressionParameter(parameter, expression)) WakeBodies();
+        loads[i].holder.SetDistanceUnitPower(turns ? 2 : 1);
+        loads[i].holder.SetMassUnitPower(1);
+        if (loads[i].holder.SetExpressionParameter(parameter, expression)) WakeBodies();
     };
     if (parameter->GetOwner() != this) return;
     if (id == P_Enabled) {

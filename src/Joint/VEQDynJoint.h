@@ -308,7 +308,7 @@ protected:
     virtual VEQDynDofInfo GetOwnDofInfo(int i) const;
     /// Likewise: value and rate. A turn counts on from the last value that the joint remembers.
     virtual VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const;
-    const VEQDynDofValues& GetOwnDofValues(int i) const { return dofValues_[static_cast<std::size_t>(i)]; }
+    const VEQDynDofValues& GetOwnDofValues(int i) const { return dofValues_[i]; }
     /// The same for a load between the ends of this joint that works on one degree of freedom and on none of the
     /// others.
     VEQDynDofMotion FindLoneMotion(int i) const;
@@ -329,7 +329,7 @@ protected:
         return CountTurn(pose, dof, MeasureAngle(pose, axis));
     }
     void RememberAngle(const JointPose& pose, int dof, int axis) { RememberValue(dof, CountAngle(pose, dof, axis)); }
-    void RememberValue(int dof, double value) { dofValues_[static_cast<std::size_t>(dof)].value = value; }
+    void RememberValue(int dof, double value) { dofValues_[dof].value = value; }
     /// Moves frame B to frame A, so that the joint holds its bodies where they are.
     void HoldAsTheyStand() { SetAnchorPoint(GetAnchorPoint()); }
     /// Gives both frames this orientation in the world.

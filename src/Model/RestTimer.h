@@ -20,7 +20,6 @@ public:
     void SetDefaultVelocity(double radius);
     bool HasDefaultVelocity(double radius) const;
 
-    double GetRestTime() const { return restTime_; }
     /// Mean velocity and acceleration in the last part of the time of rest.
     VEQDynTwist GetMeanVelocity() const;
     VEQDynTwist GetMeanAcceleration() const;

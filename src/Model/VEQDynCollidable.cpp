@@ -6,11 +6,11 @@
 
 #include <TYVDynamics/TYVDynObject.h>
 
-#include "Driver/VEQDynCollisionRule.h"
-#include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
 #include "Model/Contacts/VEQDynCollisionLayer.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Forces/VEQDynForceField.h"
+#include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/VEQDynBox.h"

@@ -2,6 +2,6 @@
 
 #include "Model/VEQDynCollidable.h"
 
-VEQDynSolver* VEQDynCollidableRelation::GetSolver() const {
+Simulation* VEQDynCollidableRelation::GetSolver() const {
     return a_ ? a_->GetSolver() : nullptr;
 }

@@ -7,7 +7,7 @@
 
 class VEQDynCollidable;
 class VEQDynCollision;
-class VEQDynSolver;
+class Simulation;
 
 /// Something that ties two collidables together. It holds no reference on them.
 class VEQDynCollidableRelation : public VEQDynImplClass {
@@ -15,7 +15,7 @@ public:
     VEQDynCollidable* GetCollidableA() const { return a_; }
     VEQDynCollidable* GetCollidableB() const { return b_; }
     /// Solver of the first collidable; null when that is missing or in none.
-    VEQDynSolver* GetSolver() const;
+    Simulation* GetSolver() const;
     bool Involves(const VEQDynCollidable* c) const { return c && (c == a_ || c == b_); }
 
 protected:

@@ -61,7 +61,7 @@ void VEQDynEventManager::MergePendingEvents() {
 
 bool VEQDynEventManager::WatchCollisionEvent(int i) {
     if (i < 0 || i >= static_cast<int>(events_.size())) return false;
-    const VEQDynCollisionEvent& event = events_[static_cast<std::size_t>(i)];
+    const VEQDynCollisionEvent& event = events_[i];
     if (event.HasParted()) return false;
     const bool isWatched = std::any_of(watched_.begin(), watched_.end(), [&](const auto& pair) {
         return event.IsBetween(pair.first.Get(), pair.second.Get());

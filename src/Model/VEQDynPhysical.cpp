@@ -5,16 +5,16 @@
 
 #include <TYVDynamics/TYVDynObject.h>
 
-#include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "GeometryOps/VEQDynWetBodyOp.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/FreeRotation.h"
+#include "Model/Simulation.h"
+#include "Model/VEQDynMSProximityIsland.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/VEQDynShape.h"
-#include "Solvers/VEQDynMSProximityIsland.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "Model/VEQDynCollidable.h"
 #include "Model/VEQDynConstraint.h"
 #include "Model/VEQDynInertia.h"
-#include "Model/VEQDynMaterial.h"
+#include "Shapes/VEQDynMaterial.h"
 
 class VEQDynFlexibleDescriptor;
 class VEQDynForce;

@@ -1,8 +1,8 @@
 #include <algorithm>
 
-#include "Driver/VEQDynSolver.h"
 #include "GeometryOps/VEQDynWetBodyOp.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 

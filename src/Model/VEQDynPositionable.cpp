@@ -4,9 +4,9 @@
 
 #include <TYVDynamics/TYVDynObject.h>
 
-#include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
 
 VEQDynPositionable::VEQDynPositionable(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
@@ -76,7 +76,7 @@ void VEQDynPositionable::SetTransformation(const VEQTYVTransformation& transform
     Place(transformation);
 }
 
-void VEQDynPositionable::SetSolver(VEQDynSolver* solver) {
+void VEQDynPositionable::SetSolver(Simulation* solver) {
     solver_ = solver;
     if (solver) world_ = VEQDynPublicRef<VEQDynWorld>(solver->GetWorld());
 }
@@ -135,7 +135,7 @@ void VEQDynParentPositionableNode::RemoveChild(VEQDynPositionableNode* node) {
 }
 
 VEQDynPositionableNode* VEQDynParentPositionableNode::GetChild(int i) const {
-    return i >= 0 && i < GetNbChildren() ? children_[static_cast<std::size_t>(i)].node.Get() : nullptr;
+    return i >= 0 && i < GetNbChildren() ? children_[i].node.Get() : nullptr;
 }
 
 VEQTYVTransformation VEQDynPositionableNode::GetParentTransformation() const {

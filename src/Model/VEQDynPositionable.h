@@ -6,7 +6,7 @@
 
 class TYVDynFactory;
 class VEQDynPositionableNode;
-class VEQDynSolver;
+class Simulation;
 class VEQDynWorld;
 
 /// Everything that has a placement: bodies, fixed obstacles, frames attached to them. Lengths are in implementation
@@ -35,10 +35,10 @@ public:
     bool IsWakeable() const { return wakeable_; }
 
     /// Attaches the object to a solver and takes over the solver's world; null detaches it and keeps the world.
-    virtual void SetSolver(VEQDynSolver* solver);
+    virtual void SetSolver(Simulation* solver);
     /// From now on the object is wherever another one is: in its solver, and in its world.
     void FollowSolverOf(VEQDynPositionable& leader) { leader_ = VEQDynPublicRef<VEQDynPositionable>(&leader); }
-    VEQDynSolver* GetSolver() const { return leader_ ? leader_->GetSolver() : solver_; }
+    Simulation* GetSolver() const { return leader_ ? leader_->GetSolver() : solver_; }
     VEQDynWorld* GetWorld() const { return leader_ ? leader_->GetWorld() : world_.Get(); }
 
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
@@ -64,7 +64,7 @@ private:
 
     bool wakeable_ = true;
     VEQDynPublicRef<VEQDynWorld> world_;
-    VEQDynSolver* solver_ = nullptr;
+    Simulation* solver_ = nullptr;
     VEQDynPublicRef<VEQDynPositionable> leader_;
 };
 

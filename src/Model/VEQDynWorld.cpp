@@ -5,7 +5,7 @@
 void VEQDynWorld::SetGravity(const VEQTYV3Vector& gravity) {
     if (gravity == GetGravity()) return;
     for (int i = 0; i < 3; ++i)
-        gravity_[static_cast<std::size_t>(i)].SetValue(gravity[i]);
+        gravity_[i].SetValue(gravity[i]);
     revision_.Count();
 }
 

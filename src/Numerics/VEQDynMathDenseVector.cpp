@@ -1,11 +1,12 @@
 #include "Numerics/VEQDynMathDenseVector.h"
 
 #include "Support/Numbers.h"
+#include "Support/PrintOut.h"
 #include "Support/VEQTYVStream.h"
 
 void VEQDynMathDenseVector::Init(int n) {
     if (n < 0) {
-        std::printf("Invalid vector size %d.\n", n);
+        PrintOut("Invalid vector size %d.\n", n);
         return;
     }
     values_.assign(static_cast<std::size_t>(n), 0.0);

@@ -15,8 +15,8 @@ public:
     /// n zeros. A negative size is refused and changes nothing.
     void Init(int n);
     int GetSize() const { return static_cast<int>(values_.size()); }
-    double& operator[](int i) { return values_[static_cast<std::size_t>(i)]; }
-    const double& operator[](int i) const { return values_[static_cast<std::size_t>(i)]; }
+    double& operator[](int i) { return values_[i]; }
+    const double& operator[](int i) const { return values_[i]; }
     double* GetBuffer() { return values_.data(); }
     const double* GetBuffer() const { return values_.data(); }
 

@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <utility>
 
+#include "Support/PrintOut.h"
+
 namespace {
 
 /// Entries up to this magnitude are no pivots of a Gauss-Jordan elimination.
@@ -22,7 +24,7 @@ VEQTYVMatrix VEQDynMathMatrixHelper::ComputePseudoInverse(const VEQTYVMatrix& a,
     if (columns == 0 || !a.FactorisationSVD(u, s, v)) return VEQTYVMatrix(columns, rows);
     double reference = s[0];
     for (int k = 0; k < columns; ++k) {
-        const double value = s[static_cast<std::size_t>(k)];
+        const double value = s[k];
         const bool isKept = value > 0 && value >= tolerance * reference;
         if (isKept) {
             reference = (rank * reference + value) / (rank + 1);
@@ -124,14 +126,14 @@ void VEQDynMathMatrixHelper::GaussJordanFullPivot(VEQTYVArray<int>& permutation,
 }
 
 void VEQDynMathMatrixHelper::PrintSystem(const VEQTYVMatrix& m, const double* a, const double* b, const double* c) {
-    std::printf("\n---------------------------------\nSize[ Row=%d ,Line%d]\n", m.GetNbRows(), m.GetNbColumns());
+    PrintOut("\n---------------------------------\nSize[ Row=%d ,Line%d]\n", m.GetNbRows(), m.GetNbColumns());
     for (int i = 0; i < m.GetNbRows(); ++i) {
         for (int j = 0; j < m.GetNbColumns(); ++j)
-            std::printf("%.10E;", m(i, j));
+            PrintOut("%.10E;", m(i, j));
         for (const double* column : {a, b, c}) {
-            if (column) std::printf(" : %.10E", column[i]);
+            if (column) PrintOut(" : %.10E", column[i]);
         }
-        std::printf("\n");
+        PrintOut("\n");
     }
     std::fflush(stdout);
 }

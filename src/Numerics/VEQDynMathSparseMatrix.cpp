@@ -8,6 +8,7 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Numerics/VEQDynMathDenseMatrix.h"
 #include "Numerics/VEQDynMathDenseVector.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -41,8 +42,8 @@ VEQDynMathSparseMatrix& VEQDynMathSparseMatrix::operator=(const VEQDynMathSparse
 
 bool VEQDynMathSparseMatrix::Init(int rows, int columns, int capacity, bool symmetric, bool positiveDefinite) {
     if (rows < 0 || columns < 0 || capacity < 0 || (symmetric && rows != columns)) {
-        std::printf("Invalid size of a %ssparse matrix : %dx%d with %d entries.\n", symmetric ? "symmetric " : "", rows,
-                    columns, capacity);
+        PrintOut("Invalid size of a %ssparse matrix : %dx%d with %d entries.\n", symmetric ? "symmetric " : "", rows,
+                 columns, capacity);
         return false;
     }
     rows_ = rows;
@@ -73,7 +74,7 @@ std::size_t VEQDynMathSparseMatrix::FindSlot(int i, int j) const {
         static_cast<std::uint64_t>(static_cast<std::uint32_t>(i)) << 32 | static_cast<std::uint32_t>(j);
     std::size_t slot = (key * 0x9E3779B97F4A7C15u) >> 32 & mask;
     while (slots_[slot] >= 0) {
-        const Entry& entry = entries_[static_cast<std::size_t>(slots_[slot])];
+        const Entry& entry = entries_[slots_[slot]];
         if (entry.row == i && entry.column == j) break;
         slot = (slot + 1) & mask;
     }
@@ -105,11 +106,11 @@ void VEQDynMathSparseMatrix::Append(int i, int j, double value) {
 
 double VEQDynMathSparseMatrix::GetValue(int i, int j) const {
     const int k = FindEntry(i, j);
-    return k < 0 ? 0.0 : entries_[static_cast<std::size_t>(k)].value;
+    return k < 0 ? 0.0 : entries_[k].value;
 }
 
 void VEQDynMathSparseMatrix::GetValue(int k, int& row, int& column, double& value) const {
-    const Entry& entry = entries_[static_cast<std::size_t>(k)];
+    const Entry& entry = entries_[k];
     row = entry.row;
     column = entry.column;
     value = entry.value;
@@ -120,10 +121,10 @@ void VEQDynMathSparseMatrix::AddValue(int i, int j, double value, CheckOption op
     if (symmetric_ && i > j) std::swap(i, j);
     const int k = option == CheckOption::Append ? -1 : FindEntry(i, j);
     if (k >= 0) {
-        double& entry = entries_[static_cast<std::size_t>(k)].value;
+        double& entry = entries_[k].value;
         entry = option == Replace ? value : entry + value;
     } else if (GetNbEntries() == capacity_) {
-        std::printf("Cannot add more values in this matrix ! \n");
+        PrintOut("Cannot add more values in this matrix ! \n");
     } else {
         Append(i, j, value);
     }
@@ -156,7 +157,7 @@ bool VEQDynMathSparseMatrix::Compress() {
     if (places_.size() != entries_.size()) FindPlaces();
     compressedValues_.assign(compressedColumns_.size(), 0.0);
     for (std::size_t k = 0; k < entries_.size(); ++k)
-        compressedValues_[static_cast<std::size_t>(places_[k])] += entries_[k].value;
+        compressedValues_[places_[k]] += entries_[k].value;
     compressed_ = true;
     return true;
 }
@@ -169,7 +170,7 @@ void VEQDynMathSparseMatrix::FindPlaces() {
         ++ends[static_cast<std::size_t>(entry.column) + 1];
     std::partial_sum(ends.begin(), ends.end(), ends.begin());
     for (std::size_t k = 0; k < count; ++k)
-        byColumn[static_cast<std::size_t>(ends[static_cast<std::size_t>(entries_[k].column)]++)] = static_cast<int>(k);
+        byColumn[ends[entries_[k].column]++] = static_cast<int>(k);
 
     rowStarts_.assign(static_cast<std::size_t>(rows_) + 1, 0);
     for (const Entry& entry : entries_)
@@ -179,10 +180,10 @@ void VEQDynMathSparseMatrix::FindPlaces() {
     places_.resize(count);
     compressedColumns_.resize(count);
     for (const int k : byColumn) {
-        const Entry& entry = entries_[static_cast<std::size_t>(k)];
-        const int place = ends[static_cast<std::size_t>(entry.row)]++;
-        places_[static_cast<std::size_t>(k)] = place;
-        compressedColumns_[static_cast<std::size_t>(place)] = entry.column;
+        const Entry& entry = entries_[k];
+        const int place = ends[entry.row]++;
+        places_[k] = place;
+        compressedColumns_[place] = entry.column;
     }
 
     // Entries of one row and column lie side by side now; they share a place.
@@ -191,22 +192,22 @@ void VEQDynMathSparseMatrix::FindPlaces() {
     for (int i = 0, k = 0; i < rows_; ++i) {
         const int start = kept, end = rowStarts_[static_cast<std::size_t>(i) + 1];
         for (; k < end; ++k) {
-            const int column = compressedColumns_[static_cast<std::size_t>(k)];
+            const int column = compressedColumns_[k];
             if (kept == start || compressedColumns_[static_cast<std::size_t>(kept) - 1] != column)
-                compressedColumns_[static_cast<std::size_t>(kept++)] = column;
-            shared[static_cast<std::size_t>(k)] = kept - 1;
+                compressedColumns_[kept++] = column;
+            shared[k] = kept - 1;
         }
-        rowStarts_[static_cast<std::size_t>(i)] = start;
+        rowStarts_[i] = start;
     }
     rowStarts_.back() = kept;
-    compressedColumns_.resize(static_cast<std::size_t>(kept));
+    compressedColumns_.resize(kept);
     for (int& place : places_)
-        place = shared[static_cast<std::size_t>(place)];
+        place = shared[place];
 }
 
 bool VEQDynMathSparseMatrix::CheckIsSquare() const {
     if (rows_ == columns_) return true;
-    std::printf("This matrix is not square, the solve cannot be done.\n");
+    PrintOut("This matrix is not square, the solve cannot be done.\n");
     return false;
 }
 
@@ -216,7 +217,7 @@ SparseMatrixView VEQDynMathSparseMatrix::GetView() const {
 
 void VEQDynMathSparseMatrix::Reorder(int* permutation) {
     if (!permutation || rows_ != columns_ || !symmetric_ || rows_ == 0) {
-        std::printf("This matrix is not square and symmetric, the reorder cannot be done.\n");
+        PrintOut("This matrix is not square and symmetric, the reorder cannot be done.\n");
         return;
     }
     if (!compressed_) Compress();
@@ -230,15 +231,15 @@ int VEQDynMathSparseMatrix::Factorize(const int* permutation) {
     using Kind = SparseDirectSolver::Kind;
     const Kind kind = !symmetric_ ? Kind::General : positiveDefinite_ ? Kind::PositiveDefinite : Kind::Symmetric;
     if (!solver_.Factorize(kind, GetView(), permutation)) {
-        std::printf("Factorize error = %d\n", zeroPivot);
+        PrintOut("Factorize error = %d\n", zeroPivot);
         WriteMatrix("M", stdout, 1);
         return -1;
     }
     factorized_ = true;
     const int nbFactorEntries = solver_.GetNbFactorEntries();
     if (Switches.traceSparseSolver) {
-        std::printf("Factorized a matrix %dx%d : %d entries, %d in the factors.\n", rows_, columns_, rowStarts_.back(),
-                    nbFactorEntries);
+        PrintOut("Factorized a matrix %dx%d : %d entries, %d in the factors.\n", rows_, columns_, rowStarts_.back(),
+                 nbFactorEntries);
     }
     return nbFactorEntries;
 }
@@ -251,31 +252,31 @@ bool VEQDynMathSparseMatrix::Factorize() {
 bool VEQDynMathSparseMatrix::SolveColumn(const double* b, double* x, int steps) {
     int done = steps;
     const SparseDirectSolver::Result result = solver_.Solve(GetView(), b, x, done);
-    if (Switches.traceSparseSolver) std::printf("Solved with %d of %d refinement steps.\n", done, steps);
+    if (Switches.traceSparseSolver) PrintOut("Solved with %d of %d refinement steps.\n", done, steps);
     switch (result) {
         case SparseDirectSolver::Result::Solved:
             return true;
         case SparseDirectSolver::Result::NotRefined:
-            std::printf("Solve Warning : %d iterative refinements are required, only %d are done.\n", steps, done);
+            PrintOut("Solve Warning : %d iterative refinements are required, only %d are done.\n", steps, done);
             return true;
         case SparseDirectSolver::Result::Failed:
             break;
     }
-    std::printf("Solve error = %d\n", zeroPivot);
+    PrintOut("Solve error = %d\n", zeroPivot);
     WriteMatrix("A", stdout, 0);
     return false;
 }
 
 bool VEQDynMathSparseMatrix::DirectSolve(const VEQDynMathDenseMatrix& b, VEQDynMathDenseMatrix& x, int steps) {
     if (b.GetNbRows() != columns_ || x.GetNbRows() != columns_ || b.GetNbColumns() != x.GetNbColumns()) {
-        std::printf("Problem with size : Matrix A %dx%d, Matrix B %dx%d, Matrix X %dx%d.\n", rows_, columns_,
-                    b.GetNbRows(), b.GetNbColumns(), x.GetNbRows(), x.GetNbColumns());
+        PrintOut("Problem with size : Matrix A %dx%d, Matrix B %dx%d, Matrix X %dx%d.\n", rows_, columns_,
+                 b.GetNbRows(), b.GetNbColumns(), x.GetNbRows(), x.GetNbColumns());
         return false;
     }
     if (!CheckIsSquare()) return false;
     if (rows_ == 0) return true;
     if (!factorized_) {
-        std::printf("This matrix is not factorized, call Factorize() first.\n");
+        PrintOut("This matrix is not factorized, call Factorize() first.\n");
         return false;
     }
     VEQDynMathDenseMatrix solution(rows_, b.GetNbColumns());
@@ -296,11 +297,11 @@ bool VEQDynMathSparseMatrix::DirectSolve(const VEQDynMathDenseVector& b, VEQDynM
     if (!CheckIsSquare()) return false;
     if (rows_ == 0) return true;
     if (!factorized_) {
-        std::printf("This matrix is not factorized, call Factorize() first.\n");
+        PrintOut("This matrix is not factorized, call Factorize() first.\n");
         return false;
     }
     if (b.GetSize() != rows_) {
-        std::printf("Problem with size : Matrix A %dx%d, Vector b %d.\n", rows_, columns_, b.GetSize());
+        PrintOut("Problem with size : Matrix A %dx%d, Vector b %d.\n", rows_, columns_, b.GetSize());
         return false;
     }
     if (x.GetSize() != rows_) x.Init(rows_);
@@ -311,8 +312,8 @@ bool VEQDynMathSparseMatrix::DirectSolve(const VEQDynMathDenseVector& b, VEQDynM
 
 bool VEQDynMathSparseMatrix::Multiply(const VEQDynMathDenseVector& x, VEQDynMathDenseVector& y, bool transpose) const {
     if (x.GetSize() != (transpose ? rows_ : columns_) || y.GetSize() != (transpose ? columns_ : rows_)) {
-        std::printf("Problem with size : Matrix A %dx%d, Vector b %d, Vector x %d.\n", rows_, columns_, x.GetSize(),
-                    y.GetSize());
+        PrintOut("Problem with size : Matrix A %dx%d, Vector b %d, Vector x %d.\n", rows_, columns_, x.GetSize(),
+                 y.GetSize());
         return false;
     }
     if (&x == &y) return Multiply(VEQDynMathDenseVector(x), y, transpose);
@@ -333,7 +334,7 @@ void VEQDynMathSparseMatrix::Multiply(const double* x, double* y, bool transpose
     const int* columns = compressedColumns_.data();
     const double* values = compressedValues_.data();
     for (int i = 0; i < rows_; ++i) {
-        const int start = rowStarts_[static_cast<std::size_t>(i)], end = rowStarts_[static_cast<std::size_t>(i) + 1];
+        const int start = rowStarts_[i], end = rowStarts_[static_cast<std::size_t>(i) + 1];
         double sum = 0;
         if (symmetric_ || !transpose) {
             for (int k = start; k < end; ++k)
@@ -359,11 +360,10 @@ bool VEQDynMathSparseMatrix::SolveTriangle(const double* b, double* x, bool lowe
     for (int i = 0; i < rows_; ++i) {
         const auto row = static_cast<std::size_t>(i);
         for (int k = rowStarts_[row]; k < rowStarts_[row + 1]; ++k) {
-            if (compressedColumns_[static_cast<std::size_t>(k)] == i)
-                diagonal[row] = compressedValues_[static_cast<std::size_t>(k)];
+            if (compressedColumns_[k] == i) diagonal[row] = compressedValues_[k];
         }
         if (diagonal[row] == 0) {
-            std::printf("The diagonal entry of row %d is 0, the triangular solve cannot be done.\n", i);
+            PrintOut("The diagonal entry of row %d is 0, the triangular solve cannot be done.\n", i);
             return false;
         }
     }
@@ -374,9 +374,9 @@ bool VEQDynMathSparseMatrix::SolveTriangle(const double* b, double* x, bool lowe
         const auto row = static_cast<std::size_t>(i);
         if (transpose) x[i] /= diagonal[row];
         for (int k = rowStarts_[row]; k < rowStarts_[row + 1]; ++k) {
-            const int j = compressedColumns_[static_cast<std::size_t>(k)];
+            const int j = compressedColumns_[k];
             if (lower ? j >= i : j <= i) continue;
-            const double value = compressedValues_[static_cast<std::size_t>(k)];
+            const double value = compressedValues_[k];
             if (transpose)
                 x[j] -= value * x[i];
             else
@@ -391,7 +391,7 @@ bool VEQDynMathSparseMatrix::TriangularSolve(const VEQDynMathDenseVector& b, VEQ
                                              bool transpose) {
     if (!CheckIsSquare()) return false;
     if (b.GetSize() != rows_) {
-        std::printf("Problem with size : Matrix A %dx%d, Vector b %d.\n", rows_, columns_, b.GetSize());
+        PrintOut("Problem with size : Matrix A %dx%d, Vector b %d.\n", rows_, columns_, b.GetSize());
         return false;
     }
     if (!compressed_) Compress();
@@ -420,7 +420,7 @@ void VEQDynMathSparseMatrix::ForwardSubstitution(double* x, const double* b) con
     for (int i = 0; i < rows_; ++i) {
         const int last = rowStarts_[static_cast<std::size_t>(i) + 1] - 1;
         double sum = b[i];
-        for (int k = rowStarts_[static_cast<std::size_t>(i)]; k < last; ++k)
+        for (int k = rowStarts_[i]; k < last; ++k)
             sum -= values[k] * x[columns[k]];
         x[i] = sum / values[last];
     }
@@ -430,7 +430,7 @@ void VEQDynMathSparseMatrix::BackwardSubstitution(double* x, const double* b) co
     const int* columns = compressedColumns_.data();
     const double* values = compressedValues_.data();
     for (int i = rows_ - 1; i >= 0; --i) {
-        const int first = rowStarts_[static_cast<std::size_t>(i)];
+        const int first = rowStarts_[i];
         double sum = b[i];
         for (int k = first + 1; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k)
             sum -= values[k] * x[columns[k]];
@@ -474,7 +474,7 @@ bool VEQDynMathSparseMatrix::ReadMatrix(std::FILE* file) {
     }
     isMatrix = isMatrix && std::fscanf(file, "}%n", &end) != EOF && end > 0;
     if (!isMatrix) {
-        std::printf("The file holds no complete matrix.\n");
+        PrintOut("The file holds no complete matrix.\n");
         return false;
     }
     const long long places = static_cast<long long>(rows) * columns;

@@ -3,6 +3,7 @@
 #include "Numerics/VEQDynMathDenseMatrix.h"
 #include "Numerics/VEQDynMathDenseVector.h"
 #include "Numerics/VEQDynMathMatrixHelper.h"
+#include "Support/PrintOut.h"
 
 bool VEQDynMatrixWrapTYVMatrix::Factorize() {
     if (factorized_) return true;
@@ -15,7 +16,7 @@ bool VEQDynMatrixWrapTYVMatrix::Factorize() {
 bool VEQDynMatrixWrapTYVMatrix::DirectSolve(const VEQDynMathDenseVector& b, VEQDynMathDenseVector& x, int) {
     if (!Factorize()) return false;
     if (b.GetSize() != inverse_.GetNbColumns()) {
-        std::printf("Problem with size : Matrix A %dx%d, Vector b %d.\n", GetNbRows(), GetNbColumns(), b.GetSize());
+        PrintOut("Problem with size : Matrix A %dx%d, Vector b %d.\n", GetNbRows(), GetNbColumns(), b.GetSize());
         return false;
     }
     const VEQTYVMatrix solution = inverse_ * VEQTYVMatrix(b.GetSize(), 1, b.GetBuffer());

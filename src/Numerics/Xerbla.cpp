@@ -4,6 +4,7 @@
 
 #include "Frame/VEQDynDbgStackTrace.h"
 #include "Numerics/VEQDynIMatrix.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -20,9 +21,9 @@ MatrixInUse::~MatrixInUse() {
 }
 
 void Xerbla(const char* routineName, const int* info, int nameLength) {
-    std::printf("XERBLA_MSG_START\n");
+    PrintOut("XERBLA_MSG_START\n");
     // Fortran passes the name without an end mark.
-    std::printf("\nTYVDyn xerbla is called :%.*s:%d\n", nameLength, routineName, *info);
+    PrintOut("\nTYVDyn xerbla is called :%.*s:%d\n", nameLength, routineName, *info);
     if (const auto tracer = createStackTracer()) {
         tracer->Capture(1, 100);
         tracer->Print(stdout);
@@ -30,14 +31,14 @@ void Xerbla(const char* routineName, const int* info, int nameLength) {
     std::fflush(nullptr);
     if (gMatrixInUse && gMatrixInUse->GetNbRows() < 500) {
         const int rows = gMatrixInUse->GetNbRows(), columns = gMatrixInUse->GetNbColumns();
-        std::printf("Calling Matrix %dx%d:\n", rows, columns);
+        PrintOut("Calling Matrix %dx%d:\n", rows, columns);
         for (int i = 0; i < rows; ++i) {
             for (int j = 0; j < columns; ++j)
-                std::printf("%g ", gMatrixInUse->GetValue(i, j));
-            std::printf("\n");
+                PrintOut("%g ", gMatrixInUse->GetValue(i, j));
+            PrintOut("\n");
         }
     }
-    std::printf("XERBLA_MSG_END\n");
+    PrintOut("XERBLA_MSG_END\n");
     std::fflush(nullptr);
 }
 

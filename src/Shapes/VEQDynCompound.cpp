@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "Model/VEQDynMaterial.h"
+#include "Shapes/VEQDynMaterial.h"
 
 VEQDynCompound::VEQDynCompound(VEQMemAllocator& allocator, int expectedParts) : VEQDynShape(allocator, eCompound) {
-    parts_.reserve(static_cast<std::size_t>(std::clamp(expectedParts, 0, 1000)));
+    parts_.reserve(std::clamp(expectedParts, 0, 1000));
 }
 
 VEQDynCompound::~VEQDynCompound() {
@@ -39,9 +39,8 @@ TYVDynHRESULT VEQDynCompound::SetPart(int i, VEQDynShape* shape, const VEQTYVTra
     if (!HasPart(i)) return noSuchPart;
     if (!shape) return nullShape;
     if (!shape->AddContainer(*this)) return wouldHoldItself;
-    const Part former =
-        std::exchange(parts_[static_cast<std::size_t>(i)],
-                      {VEQDynPublicRef<VEQDynShape>(shape), placement, VEQDynPublicRef<VEQDynMaterial>(material)});
+    const Part former = std::exchange(
+        parts_[i], {VEQDynPublicRef<VEQDynShape>(shape), placement, VEQDynPublicRef<VEQDynMaterial>(material)});
     Leave(former.shape.Get());
     CountFrom(i);
     return TYVDynSuccess;
@@ -49,7 +48,7 @@ TYVDynHRESULT VEQDynCompound::SetPart(int i, VEQDynShape* shape, const VEQTYVTra
 
 TYVDynHRESULT VEQDynCompound::RemovePart(int i) {
     if (!HasPart(i)) return noSuchPart;
-    const Part former = std::move(parts_[static_cast<std::size_t>(i)]);
+    const Part former = std::move(parts_[i]);
     parts_.erase(parts_.begin() + i);
     Leave(former.shape.Get());
     CountFrom(i);

@@ -33,12 +33,12 @@ public:
     const std::vector<Part>& GetParts() const { return parts_; }
     int GetNbParts() const { return static_cast<int>(parts_.size()); }
     /// Null for a part that does not exist.
-    const Part* GetPart(int i) const { return HasPart(i) ? &parts_[static_cast<std::size_t>(i)] : nullptr; }
+    const Part* GetPart(int i) const { return HasPart(i) ? &parts_[i] : nullptr; }
     VEQDynMaterial* GetPartMaterial(int i) const { return HasPart(i) ? GetPart(i)->material.Get() : nullptr; }
 
     /// For i from 0 to the number of parts.
-    int GetFeatureOffset(int i) const { return featureOffsets_[static_cast<std::size_t>(i)]; }
-    int GetLeafOffset(int i) const { return leafOffsets_[static_cast<std::size_t>(i)]; }
+    int GetFeatureOffset(int i) const { return featureOffsets_[i]; }
+    int GetLeafOffset(int i) const { return leafOffsets_[i]; }
     int GetNbLeaves() const { return leafOffsets_.back(); }
     /// Part that has the feature; −1 for a feature beyond the last one.
     int GetPartOfFeature(int featureId) const;

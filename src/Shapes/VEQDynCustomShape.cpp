@@ -12,7 +12,7 @@ void VEQDynCustomShape::AddExternalShape(VEQTYVExternalShape* shape) {
 }
 
 VEQTYVExternalShape* VEQDynCustomShape::GetExternalShapeByIndex(int i) const {
-    return i >= 0 && i < GetNbExternalShapes() ? externalShapes_[static_cast<std::size_t>(i)].Get() : nullptr;
+    return i >= 0 && i < GetNbExternalShapes() ? externalShapes_[i].Get() : nullptr;
 }
 
 VEQTYVExternalShape* VEQDynCustomShape::GetExternalShape(const char* name) const {

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <unordered_set>
 
-#include "GeometryOps/VEQDynTriangulationOp.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynCompound.h"
 
@@ -54,7 +53,7 @@ TYVDynHRESULT VEQDynShape::ComputeKDOP(const VEQTYVTransformation& placement, st
                                        double reach, VEQDynKDOP& kdop) const {
     kdop.Resize(static_cast<int>(axes.size()));
     for (int i = 0; i < kdop.GetNbAxes(); ++i) {
-        const VEQTYV3Vector& axis = axes[static_cast<std::size_t>(i)];
+        const VEQTYV3Vector& axis = axes[i];
         const VEQTYV3Vector ownAxis = placement.GetMatrix().MultTranspose(axis);
         VEQDynInterval extent = GetExtent(ownAxis, reach);
         if (extent.IsEmpty()) return TYVDynFailure;
@@ -189,16 +188,4 @@ void VEQDynShape::NotifyChange() {
     revision_.Count();
     for (VEQDynShape* container : containers_)
         container->NotifyChange();
-}
-
-VEQDynMesh* VEQDynShape::ComputeTriangulation(double tolerance, const VEQIPolyMeshCreator* creator) {
-    const std::optional<double> radius = GetWidestRadius();
-    if (!radius) return nullptr;
-    const VEQIPolyMeshCreator ownCreator{&GetMemAllocator()};
-    VEQDynTriangulationOp triangulation(GetMemAllocator(), creator ? *creator : ownCreator, *this);
-    triangulation.SetTolerance(tolerance > 0.0 ? tolerance : 0.005 * *radius);
-    triangulation.SetMaxEdgeLength(2.0 * GetDiameter());  // no edge needs to be cut
-    triangulation.Run();
-    metaData_.SetMesh(triangulation.GetResultMesh());
-    return metaData_.GetMesh();
 }

@@ -36,9 +36,9 @@ void VEQDynShapeMetaData::SetMesh(VEQDynMesh* mesh) {
 }
 
 const VEQDynRay* VEQDynShapeMetaData::GetRay(int i) const {
-    return i >= 0 && i < GetNbRays() ? &rays_[static_cast<std::size_t>(i)] : nullptr;
+    return i >= 0 && i < GetNbRays() ? &rays_[i] : nullptr;
 }
 
 void VEQDynShapeMetaData::SetRay(int i, const VEQDynRay& ray) {
-    if (GetRay(i)) rays_[static_cast<std::size_t>(i)] = ray;
+    if (GetRay(i)) rays_[i] = ray;
 }

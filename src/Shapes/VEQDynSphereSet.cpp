@@ -6,7 +6,7 @@
 VEQDynSphereSet::VEQDynSphereSet(VEQMemAllocator& allocator, int count, const double* x, const double* y,
                                  const double* z, const double* radius)
     : VEQDynSphereSet(allocator) {
-    spheres_.reserve(static_cast<std::size_t>(std::max(count, 0)));
+    spheres_.reserve(std::max(count, 0));
     for (int i = 0; i < count; ++i)
         spheres_.push_back({{x[i], y[i], z[i]}, radius[i] > 0.0 ? radius[i] : 1.0});
 }
@@ -18,7 +18,7 @@ void VEQDynSphereSet::AddSphere(const VEQTYV3Vector& centre, double radius) {
 
 bool VEQDynSphereSet::RemoveSphere(int i) {
     if (!HasSphere(i)) return false;
-    spheres_[static_cast<std::size_t>(i)] = spheres_.back();
+    spheres_[i] = spheres_.back();
     spheres_.pop_back();
     NotifyChange();
     return true;
@@ -27,7 +27,7 @@ bool VEQDynSphereSet::RemoveSphere(int i) {
 bool VEQDynSphereSet::SetSphere(int i, const VEQTYV3Vector& centre, double radius) {
     if (!HasSphere(i)) return false;
     const Sphere sphere{centre, radius};
-    if (std::exchange(spheres_[static_cast<std::size_t>(i)], sphere) != sphere) NotifyChange();
+    if (std::exchange(spheres_[i], sphere) != sphere) NotifyChange();
     return true;
 }
 

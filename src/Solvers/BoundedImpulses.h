@@ -8,10 +8,10 @@
 
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/MotionSettings.h"
 #include "Numerics/LemkePivoting.h"
 #include "Solvers/ImpulseBlock.h"
 #include "Solvers/Impulses.h"
-#include "Solvers/MotionSettings.h"
 
 /// Impulses within bounds that bring rows to rest: those of motors, friction, end stops and contacts.
 ///

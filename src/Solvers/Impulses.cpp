@@ -395,7 +395,7 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
     lastStir_ = std::sqrt(sweep.stir);
     for (const FourContacts& four : fours_) {
         for (int lane = 0; lane < 4; ++lane) {
-            contacts_[static_cast<std::size_t>(four.contacts[lane])].impulse =
+            contacts_[four.contacts[lane]].impulse =
                 Four{four.impulse[0][lane], four.impulse[1][lane], four.impulse[2][lane], 0.0};
         }
     }
@@ -465,7 +465,7 @@ double Impulses::MeasureSpeed(const Row& row) const {
     Four seen{};
     for (int i = 0; i < row.run.nbBlocks; ++i) {
         const auto block = static_cast<std::size_t>(row.run.firstBlock + i);
-        seen += blocks_[block].rows[0] * changes_[static_cast<std::size_t>(places_[block])].y;
+        seen += blocks_[block].rows[0] * changes_[places_[block]].y;
     }
     return row.speed + Sum(seen);
 }
@@ -555,7 +555,7 @@ double Impulses::MeasureNormalSpeed(const Contact& contact) const {
     Four seen{};
     for (int i = 0; i < contact.run.nbBlocks; ++i) {
         const auto block = static_cast<std::size_t>(contact.run.firstBlock + i);
-        seen += blocks_[block].rows[0] * changes_[static_cast<std::size_t>(places_[block])].y;
+        seen += blocks_[block].rows[0] * changes_[places_[block]].y;
     }
     return contact.speed[0] + Sum(seen);
 }

@@ -4,8 +4,8 @@
 
 #include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/ContactImpulseLaw.h"
+#include "Model/MotionSettings.h"
 #include "Numerics/BoundedQuadratic.h"
-#include "Solvers/MotionSettings.h"
 
 /// Finds the impulses of an island's contacts, and of other rows within bounds.
 ///

@@ -48,7 +48,7 @@ void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step,
                              [](const VEQDynMSSimuIsland* island) { return EstimateWork(*island); });
     const auto nbShared = static_cast<int>(shared_.size());
     threads.Run(nbShared, std::max(nbShared / (8 * threads.GetNbThreads()), 1), [&](int i, int thread) {
-        auto& simulator = thread == 0 ? ofCaller : *helpers_[static_cast<std::size_t>(thread - 1)].simulator;
-        simulator.Advance(*shared_[static_cast<std::size_t>(i)], step);
+        auto& simulator = thread == 0 ? ofCaller : *helpers_[thread - 1].simulator;
+        simulator.Advance(*shared_[i], step);
     });
 }

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
-#include "Solvers/MotionSettings.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
 

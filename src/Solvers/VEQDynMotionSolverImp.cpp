@@ -3,15 +3,15 @@
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <utility>
 
-#include "Driver/VEQDynSolver.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
-#include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/MotionOwner.h"
+#include "Support/PrintOut.h"
 
-VEQDynMotionSolverImp::VEQDynMotionSolverImp(VEQDynSolver& solver,
+VEQDynMotionSolverImp::VEQDynMotionSolverImp(MotionOwner& solver,
                                              std::unique_ptr<VEQDynConstraintSolverSimulator> simulator)
     : solver_(solver), settings_(solver.GetMotionSettings()), simulator_(std::move(simulator)), team_(settings_) {}
 
@@ -87,9 +87,9 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
     if (joint.motionPlace >= 0) return;
     const auto isOutside = [&](const VEQDynPhysical* body) { return body && body->GetSolver() != &solver_; };
     if (isOutside(&joint.GetBodyA()) || isOutside(&joint.GetBodyB()) || isOutside(joint.GetReferenceBody())) {
-        std::printf("ERROR: TYVDynamics: Joint  %s [%s<->%s] references an object outside the solver.\n",
-                    joint.GetUniqueStringId().str(), joint.GetBodyA().GetUniqueStringId().str(),
-                    joint.GetBodyB().GetUniqueStringId().str());
+        PrintOut("ERROR: TYVDynamics: Joint  %s [%s<->%s] references an object outside the solver.\n",
+                 joint.GetUniqueStringId().str(), joint.GetBodyA().GetUniqueStringId().str(),
+                 joint.GetBodyB().GetUniqueStringId().str());
         return;
     }
     joint.motionPlace = static_cast<int>(joints_.size());
@@ -178,9 +178,8 @@ bool PushesBodies(const VEQDynCollision& contact) {
 
 void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
     ForgetContacts();  // of a step that ended with an exception
-    const VEQDynCollisionDetection& detector = solver_.GetCollisionDetection();
     const auto sleeps = [&](const VEQDynCollision& contact) {
-        return !detector.HasLookedAt(*contact.GetCollidableA(), *contact.GetCollidableB());
+        return !solver_.HasLookedAt(*contact.GetCollidableA(), *contact.GetCollidableB());
     };
     const bool hasRules = !solver_.GetCollisionRules().empty();
     using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;
@@ -214,8 +213,7 @@ int VEQDynMotionSolverImp::StepIslands() {
     islandsLeft_.clear();
     for (const auto& island : islands_)
         islandsLeft_.push_back(island.get());
-    if (SolvesSideBySide())
-        team_.Advance(islandsLeft_, step_, solver_.GetCollisionDetection().GetThreads(), *simulator_);
+    if (SolvesSideBySide()) team_.Advance(islandsLeft_, step_, solver_.GetThreads(), *simulator_);
     for (VEQDynMSSimuIsland* island : islandsLeft_) {
         const int status = AdvanceIsland(*island);
         worst = worst == -1 || status == -1 ? -1 : std::max(worst, status);

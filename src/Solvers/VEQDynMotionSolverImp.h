@@ -6,16 +6,16 @@
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/MotionSettings.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/IslandTeam.h"
-#include "Solvers/MotionSettings.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 class VEQDynInitialConditions;
 class VEQDynJoint;
 class VEQDynPhysical;
-class VEQDynSolver;
+class MotionOwner;
 class VEQDynSpringBase;
 struct VEQDynGraphDataModel;
 struct EquilibriumSearch;
@@ -137,7 +137,7 @@ protected:
     virtual void FinishStep() = 0;
     virtual void TakeBackStep() {}
 
-    VEQDynMotionSolverImp(VEQDynSolver& solver, std::unique_ptr<VEQDynConstraintSolverSimulator> simulator);
+    VEQDynMotionSolverImp(MotionOwner& solver, std::unique_ptr<VEQDynConstraintSolverSimulator> simulator);
 
     /// Moves the islands to the pool.
     void ResetIslands();
@@ -146,7 +146,7 @@ protected:
     void Forget(VEQDynJoint& joint);
     void ForgetContacts();
 
-    VEQDynSolver& solver_;
+    MotionOwner& solver_;
     MotionSettings& settings_;  // the solver's
     std::unique_ptr<VEQDynConstraintSolverSimulator> simulator_;
     IslandTeam team_;

@@ -7,12 +7,12 @@
 #include <map>
 #include <optional>
 
-#include "Driver/VEQDynSolver.h"
-#include "Joint/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynForce.h"
-#include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/MotionOwner.h"
 #include "Solvers/PairJoints.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
@@ -96,7 +96,7 @@ void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<con
 
 }  // namespace
 
-VEQDynOptimizedMotionSolverImp::VEQDynOptimizedMotionSolverImp(VEQDynSolver& solver)
+VEQDynOptimizedMotionSolverImp::VEQDynOptimizedMotionSolverImp(MotionOwner& solver)
     : VEQDynMotionSolverImp(solver, std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>(
                                         solver.GetMemAllocator(), solver.GetMotionSettings())) {}
 
@@ -162,7 +162,7 @@ void VEQDynOptimizedMotionSolverImp::ForgetImpulses(const std::vector<VEQDynColl
 
 /// What the host moves or changes pushes those who sleep as it pushes those who are awake, and so do fields.
 void VEQDynOptimizedMotionSolverImp::WakeTouched() {
-    for (const VEQDynRef<VEQDynCollision>& contact : solver_.GetCollisionDetection().GetCollisions()) {
+    for (const VEQDynRef<VEQDynCollision>& contact : solver_.GetContacts()) {
         if (contact->StandsForPair()) continue;
         const VEQDynCollidable *a = contact->GetCollidableA(), *b = contact->GetCollidableB();
         for (const auto& [changed, other] : {std::pair(a, b), std::pair(b, a)}) {
@@ -206,8 +206,8 @@ void VEQDynOptimizedMotionSolverImp::KeepTouch() {
             const std::optional<VEQDynContactData> now =
                 isFoundAgain(*contact) ? std::nullopt : contact->FindAcrossGap(h);
             if (!now) continue;
-            VEQDynRef<VEQDynCollision> kept = solver_.GetCollisionDetection().MakeResponse(
-                *contact->GetCollidableA(), *contact->GetCollidableB(), *now);
+            VEQDynRef<VEQDynCollision> kept =
+                solver_.MakeContact(*contact->GetCollidableA(), *contact->GetCollidableB(), *now);
             if (!kept) continue;
             kept->HoldAcrossGap();
             keptContacts_.push_back({pair, std::move(kept)});
@@ -404,13 +404,13 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
     groupStates_.assign(physicals_.size(), GroupState());
     for (const VEQDynJoint* joint : actingJoints_) {
         const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
-        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find((IsMoved(a) ? a : b).motionPlace))];
+        GroupState& group = groupStates_[groups_.Find((IsMoved(a) ? a : b).motionPlace)];
         group.rests &= !joint->IsDriven();
         group.isSupported |= a.IsFixed() || b.IsFixed();
     }
     for (const VEQDynPhysical* body : awake_) {
         if (!body->IsActive()) continue;
-        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find(body->motionPlace))];
+        GroupState& group = groupStates_[groups_.Find(body->motionPlace)];
         group.rests &= mayRest(body);
         group.isSupported |= std::any_of(body->GetCollisionMap().begin(), body->GetCollisionMap().end(),
                                          [](const auto& item) { return item.GetOther()->IsFixed() || IsAsleep(item); });
@@ -418,12 +418,12 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
     for (const auto& spring : springs_) {
         const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!IsMoved(a) && !IsMoved(b)) continue;
-        GroupState& group = groupStates_[static_cast<std::size_t>(groups_.Find((IsMoved(a) ? a : b).motionPlace))];
+        GroupState& group = groupStates_[groups_.Find((IsMoved(a) ? a : b).motionPlace)];
         group.rests = group.rests && !spring->IsCreeping();
     }
     VisitLoadsAtOthers([&](const VEQDynPhysical& body, const VEQDynPhysical* carrier) {
         const bool isWatched = carrier && carrier->GetSolver() == &solver_;
-        groupStates_[static_cast<std::size_t>(groups_.Find(body.motionPlace))].rests &= isWatched;
+        groupStates_[groups_.Find(body.motionPlace)].rests &= isWatched;
     });
     PutToSleep();
 }
@@ -435,7 +435,7 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
     std::map<int, Sleepers> sleepers;  // by group
     const auto find = [&](const VEQDynPhysical& body) {
         const int root = groups_.Find(body.motionPlace);
-        const GroupState& group = groupStates_[static_cast<std::size_t>(root)];
+        const GroupState& group = groupStates_[root];
         return group.rests && group.isSupported ? &sleepers[root] : nullptr;
     };
     for (VEQDynPhysical* body : awake_) {
@@ -583,18 +583,18 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     for (VEQDynPhysical* body : awake_) {
         if (!body->IsActive() || (body->nbContacts == 0 && !body->tree)) continue;
         // The first body of a group has its smallest index, so it comes first.
-        VEQDynPhysical& first = *physicals_[static_cast<std::size_t>(groups_.Find(body->motionPlace))];
+        VEQDynPhysical& first = *physicals_[groups_.Find(body->motionPlace)];
         if (first.islandIndex < 0) {
             first.islandIndex = static_cast<int>(islands_.size());
             NewIsland();
         }
         body->islandIndex = first.islandIndex;
-        islands_[static_cast<std::size_t>(body->islandIndex)]->AddBody(*body);
+        islands_[body->islandIndex]->AddBody(*body);
     }
     for (const TouchingPair& pair : pairs_) {
         const VEQDynPhysical& body = pair.a->IsActive() ? *pair.a : *pair.b;
         if (!body.IsActive()) continue;
-        VEQDynMSSimuIsland& island = *islands_[static_cast<std::size_t>(body.islandIndex)];
+        VEQDynMSSimuIsland& island = *islands_[body.islandIndex];
         const PairJoints joints(*pair.a, *pair.b);
         for (std::size_t i = pair.first; i < pair.end; ++i) {
             VEQDynCollision& contact = *currentContacts_[i];
@@ -607,7 +607,7 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     }
     for (VEQDynJoint* joint : actingJoints_) {
         const VEQDynPhysical& body = IsMoved(joint->GetBodyA()) ? joint->GetBodyA() : joint->GetBodyB();
-        islands_[static_cast<std::size_t>(body.islandIndex)]->AddConstraint(joint);
+        islands_[body.islandIndex]->AddConstraint(joint);
     }
     modified_ = false;
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Solvers/VEQDynMSProximityIsland.h"
+#include "Model/VEQDynMSProximityIsland.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
 #include "Support/DisjointSets.h"
 
@@ -8,7 +8,7 @@
 /// free ones. Contacts start from the impulses of the step before. Bodies that come to rest together sleep together.
 class VEQDynOptimizedMotionSolverImp : public VEQDynMotionSolverImp {
 public:
-    explicit VEQDynOptimizedMotionSolverImp(VEQDynSolver& solver);
+    explicit VEQDynOptimizedMotionSolverImp(MotionOwner& solver);
     ~VEQDynOptimizedMotionSolverImp() override;
 
     void SetTimeStep(double step) override;

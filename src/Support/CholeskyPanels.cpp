@@ -7,7 +7,7 @@ void CholeskyPanels::Build(int size, const int* starts, const int* rows, const d
     panels_.clear();
     rows_.clear();
     roughEntries_.clear();
-    panelOfColumn_.resize(static_cast<std::size_t>(size));
+    panelOfColumn_.resize(size);
     const auto count = [&](int column) { return starts[column + 1] - starts[column]; };
     std::size_t nbEntries = 0;
     for (int first = 0, end; first < size; first = end) {
@@ -125,7 +125,7 @@ void CholeskyPanels::ChangeDiagonal(int row, double change) {
     const double sign = change > 0.0 ? 1.0 : -1.0;
     double beta = 1.0;
     for (int k = row; k >= 0;) {
-        const Panel& panel = panels_[static_cast<std::size_t>(panelOfColumn_[static_cast<std::size_t>(k)])];
+        const Panel& panel = panels_[panelOfColumn_[k]];
         const int* rows = rows_.data() + panel.firstRow;
         const int column = k - panel.first;
         const auto place = [&](int r) { return panel.entries + static_cast<std::size_t>(r * panel.width + column); };

@@ -125,7 +125,7 @@ void Multiply(int m, int n, int k, const double* a, bool transpose, const double
         turned.resize(static_cast<std::size_t>(m) * static_cast<std::size_t>(k));
         for (int i = 0; i < m; ++i) {
             for (int l = 0; l < k; ++l)
-                turned[static_cast<std::size_t>(i + static_cast<Stride>(l) * m)] = a[l + static_cast<Stride>(i) * k];
+                turned[i + static_cast<Stride>(l) * m] = a[l + static_cast<Stride>(i) * k];
         }
         a = turned.data();
     }
@@ -217,17 +217,15 @@ int Factorisation::CountSoundPivots(int count, const double* matrix) const {
             // No entry of L exceeds 1, so that the column of U alone clears nearly every pivot.
             if (pivot > tolerance * k * kernels.largestMagnitude(k, column)) continue;
             for (int j = 0; j < k; ++j)
-                takenOff +=
-                    std::abs(factors_[static_cast<std::size_t>(k + static_cast<Stride>(j) * stride_)] * column[j]);
+                takenOff += std::abs(factors_[k + static_cast<Stride>(j) * stride_] * column[j]);
         } else {
             const double* offDiagonal = offDiagonal_.data();
             if (k > 0 && offDiagonal[k - 1] != 0) continue;  // judged with the row before it
             const auto sumOfRow = [&](const double* l) {
                 double sum = 0;
                 for (int j = 0; j < k; ++j) {
-                    sum += std::abs(l[j]) *
-                           (std::abs(factors_[static_cast<std::size_t>(j * (stride_ + Stride{1}))] * l[j]) +
-                            2 * std::abs(offDiagonal[j] * l[j + 1]));
+                    sum += std::abs(l[j]) * (std::abs(factors_[j * (stride_ + Stride{1})] * l[j]) +
+                                             2 * std::abs(offDiagonal[j] * l[j + 1]));
                 }
                 return sum;
             };
@@ -259,7 +257,7 @@ void Factorisation::Solve(int n, double* b, Stride ldb) const {
             kernels.solveUnitUpper(size_, n, factors, stride_, b, ldb);
             for (int j = 0; j < n; ++j, b += ldb) {
                 for (int k = size_ - 1; k >= 0; --k)
-                    std::swap(b[k], b[pivots_[static_cast<std::size_t>(k)] - 1]);
+                    std::swap(b[k], b[pivots_[k] - 1]);
             }
             break;
         case Kind::PositiveDefinite:
@@ -274,7 +272,7 @@ void Factorisation::SolveDiagonal(double* b) const {
     const double* diagonal = factors_.data();
     const Stride step = stride_ + 1;
     for (int k = 0; k < size_; ++k, diagonal += step) {
-        const double e = offDiagonal_[static_cast<std::size_t>(k)];
+        const double e = offDiagonal_[k];
         if (e == 0) {
             b[k] /= *diagonal;
             continue;

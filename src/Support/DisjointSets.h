@@ -8,7 +8,7 @@ class DisjointSets {
 public:
     /// Every number on its own again.
     void Reset(int n) {
-        parents_.resize(static_cast<std::size_t>(n));
+        parents_.resize(n);
         std::iota(parents_.begin(), parents_.end(), 0);
     }
     void Join(int i, int j) {
@@ -28,7 +28,7 @@ public:
     }
 
 private:
-    int& Parent(int i) { return parents_[static_cast<std::size_t>(i)]; }
+    int& Parent(int i) { return parents_[i]; }
 
     std::vector<int> parents_;
 };

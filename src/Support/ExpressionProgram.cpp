@@ -105,7 +105,7 @@ ExpressionProgram::ExpressionProgram(VEQKJExpression& root) {
         const int slot = static_cast<int>(slotOf.size());
         slotOf[part] = slot;
         if (part->GetType() == eKJConstant) {
-            slots_[static_cast<std::size_t>(slot)] = part->GetConstant();
+            slots_[slot] = part->GetConstant();
         } else if (part->GetType() == eKJVariable) {
             AddVariable(static_cast<VEQKJVariable*>(part), slot);
         } else {
@@ -135,7 +135,7 @@ void ExpressionProgram::AddVariable(VEQKJVariable* variable, int slot) {
 double ExpressionProgram::Run() const {
     bool changed = !hasRun_;
     for (std::size_t i = 0; i < variables_.size(); ++i) {
-        double& slot = slots_[static_cast<std::size_t>(variableSlots_[i])];
+        double& slot = slots_[variableSlots_[i]];
         const double value = variables_[i]->GetValue();
         changed |= slot != value;
         slot = value;
@@ -150,5 +150,5 @@ double ExpressionProgram::Run() const {
         }
         hasRun_ = true;
     }
-    return slots_[static_cast<std::size_t>(result_)];
+    return slots_[result_];
 }

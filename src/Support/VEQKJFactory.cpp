@@ -192,7 +192,7 @@ Formula VEQKJFactory::ClonePart(Formula part, const std::unordered_map<Formula, 
     }
     std::array<Formula, 3> operands{};
     for (int i = 0; i < part->GetNbOperands(); ++i)
-        operands[static_cast<std::size_t>(i)] = cloneOf.at(part->GetOperand(i));
+        operands[i] = cloneOf.at(part->GetOperand(i));
     return Create(part->GetType(), operands);
 }
 

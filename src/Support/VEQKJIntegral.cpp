@@ -154,7 +154,7 @@ void VEQKJIntegral::AddToIntegrals(const Samples& samples, double from, double t
         double sum = 0.0;
         double weight = 1.0;  // hⁿ⁻ᵏ / (n − k)!
         for (int k = n; k >= 1; --k) {
-            sum += weight * integrals_[static_cast<std::size_t>(k - 1)];
+            sum += weight * integrals_[k - 1];
             weight *= (to - from) / (n - k + 1);
         }
         for (std::size_t i = 0; i < samples.weighted.size(); ++i) {
@@ -163,6 +163,6 @@ void VEQKJIntegral::AddToIntegrals(const Samples& samples, double from, double t
                 kernel *= half * (1.0 - GetNode(i)) / k;
             sum += kernel * samples.weighted[i];
         }
-        integrals_[static_cast<std::size_t>(n - 1)] = sum;
+        integrals_[n - 1] = sum;
     }
 }

@@ -65,7 +65,7 @@ private:
     Formula Rebuild(const VEQKJExpression& part) const {
         std::array<Formula, 3> operands{};
         for (int i = 0; i < part.GetNbOperands(); ++i)
-            operands[static_cast<std::size_t>(i)] = Write(multiples_.at(part.GetOperand(i)));
+            operands[i] = Write(multiples_.at(part.GetOperand(i)));
         return factory_.Create(part.GetType(), operands);
     }
 

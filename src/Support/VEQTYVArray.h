@@ -22,11 +22,11 @@ public:
 
     T& operator[](int i) {
         assert(i >= 0 && i < Size());
-        return elements_[static_cast<std::size_t>(i)];
+        return elements_[i];
     }
     const T& operator[](int i) const {
         assert(i >= 0 && i < Size());
-        return elements_[static_cast<std::size_t>(i)];
+        return elements_[i];
     }
     T* GetBuffer() { return elements_.data(); }
     const T* GetBuffer() const { return elements_.data(); }
@@ -40,7 +40,7 @@ public:
 
     void Append(T element) { elements_.push_back(std::move(element)); }
     void Reserve(int capacity) {
-        if (capacity > 0) elements_.reserve(static_cast<std::size_t>(capacity));
+        if (capacity > 0) elements_.reserve(capacity);
     }
     /// Cuts the array to n elements or fills it up with copies of the value.
     void Resize(int n, const T& value = T()) { elements_.resize(static_cast<std::size_t>(std::max(n, 0)), value); }
@@ -72,7 +72,7 @@ public:
     /// Index of the first element equal to the value, from `start` on; −1 when there is none.
     int Locate(const T& value, int start = 0) const {
         for (int i = std::max(start, 0); i < Size(); ++i) {
-            if (elements_[static_cast<std::size_t>(i)] == value) return i;
+            if (elements_[i] == value) return i;
         }
         return -1;
     }

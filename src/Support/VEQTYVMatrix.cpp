@@ -1,23 +1,23 @@
 #include "Support/VEQTYVMatrix.h"
 
-#include <cstdio>
 #include <limits>
 #include <numeric>
 
 #include "Support/DenseAlgebra.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
 bool IsValidSize(int rows, int columns) {
     if (rows >= 0 && columns >= 0 && (columns == 0 || rows <= std::numeric_limits<int>::max() / columns)) return true;
-    std::printf("Invalid matrix size %dx%d.\n", rows, columns);
+    PrintOut("Invalid matrix size %dx%d.\n", rows, columns);
     return false;
 }
 
 bool HaveSameSize(const VEQTYVMatrix& a, const VEQTYVMatrix& b) {
     if (a.GetNbRows() == b.GetNbRows() && a.GetNbColumns() == b.GetNbColumns()) return true;
-    std::printf("Matrices have different size : %dx%d and %dx%d.\n", a.GetNbRows(), a.GetNbColumns(), b.GetNbRows(),
-                b.GetNbColumns());
+    PrintOut("Matrices have different size : %dx%d and %dx%d.\n", a.GetNbRows(), a.GetNbColumns(), b.GetNbRows(),
+             b.GetNbColumns());
     return false;
 }
 
@@ -75,7 +75,7 @@ VEQTYVMatrix VEQTYVMatrix::Transpose() const {
 
 VEQTYVMatrix VEQTYVMatrix::GetSubMatrix(int row, int column, int rows, int columns) const {
     if (row < 0 || column < 0 || rows < 0 || columns < 0 || rows > rows_ - row || columns > columns_ - column) {
-        std::printf("No %dx%d matrix at (%d,%d) in a matrix %dx%d.\n", rows, columns, row, column, rows_, columns_);
+        PrintOut("No %dx%d matrix at (%d,%d) in a matrix %dx%d.\n", rows, columns, row, column, rows_, columns_);
         return {};
     }
     VEQTYVMatrix result(rows, columns);
@@ -87,8 +87,8 @@ VEQTYVMatrix VEQTYVMatrix::GetSubMatrix(int row, int column, int rows, int colum
 
 void VEQTYVMatrix::SetSubMatrix(int row, int column, const VEQTYVMatrix& part) {
     if (row < 0 || column < 0 || part.rows_ > rows_ - row || part.columns_ > columns_ - column) {
-        std::printf("No room for a matrix %dx%d at (%d,%d) in a matrix %dx%d.\n", part.rows_, part.columns_, row,
-                    column, rows_, columns_);
+        PrintOut("No room for a matrix %dx%d at (%d,%d) in a matrix %dx%d.\n", part.rows_, part.columns_, row, column,
+                 rows_, columns_);
         return;
     }
     for (int i = 0; i < part.rows_; ++i) {
@@ -101,7 +101,7 @@ VEQTYVMatrix VEQTYVMatrix::GetRows(const std::vector<int>& rows) const {
     VEQTYVMatrix result(static_cast<int>(rows.size()), columns_);
     for (int i = 0; i < result.rows_; ++i) {
         for (int j = 0; j < columns_; ++j)
-            result(i, j) = (*this)(rows[static_cast<std::size_t>(i)], j);
+            result(i, j) = (*this)(rows[i], j);
     }
     return result;
 }
@@ -109,7 +109,7 @@ VEQTYVMatrix VEQTYVMatrix::GetRows(const std::vector<int>& rows) const {
 VEQTYVMatrix VEQTYVMatrix::MergeMatrix(const VEQTYVMatrix& right) const {
     if (rows_ == 0 && columns_ == 0) return right;
     if (right.rows_ != rows_) {
-        std::printf("Matrices side by side need as many rows : %d and %d.\n", rows_, right.rows_);
+        PrintOut("Matrices side by side need as many rows : %d and %d.\n", rows_, right.rows_);
         return *this;
     }
     VEQTYVMatrix result(rows_, columns_ + right.columns_);
@@ -144,14 +144,14 @@ VEQTYVMatrix VEQTYVMatrix::KernelSVD(double tolerance) const {
     std::vector<double> s;
     if (columns_ == 0 || !FactorisationSVD(u, s, v)) return VEQTYVMatrix(columns_, 0);
     int rank = 0;
-    while (rank < columns_ && s[static_cast<std::size_t>(rank)] > tolerance * s[0])
+    while (rank < columns_ && s[rank] > tolerance * s[0])
         ++rank;
     return v.GetSubMatrix(0, rank, columns_, columns_ - rank);
 }
 
 bool VEQTYVMatrix::SolveGaussJordan(const VEQTYVMatrix& b, VEQTYVMatrix& x, double tolerance) const {
     if (b.rows_ != rows_) {
-        std::printf("Problem with size : Matrix A %dx%d, Matrix B %dx%d.\n", rows_, columns_, b.rows_, b.columns_);
+        PrintOut("Problem with size : Matrix A %dx%d, Matrix B %dx%d.\n", rows_, columns_, b.rows_, b.columns_);
         return false;
     }
     // Rows and columns are brought to one scale first, so that one tolerance fits equations in all units.
@@ -164,14 +164,14 @@ bool VEQTYVMatrix::SolveGaussJordan(const VEQTYVMatrix& b, VEQTYVMatrix& x, doub
     }
     std::vector<double> columnScales(static_cast<std::size_t>(columns_), 1.0);
     for (int j = 0; j < columns_ && rows_ > 0; ++j) {
-        const double scale = columnScales[static_cast<std::size_t>(j)] = ScaleOf(&system(0, j), rows_, width);
+        const double scale = columnScales[j] = ScaleOf(&system(0, j), rows_, width);
         for (int i = 0; i < rows_; ++i)
             system(i, j) *= scale;
     }
     std::vector<double> largestRightHandSides(static_cast<std::size_t>(b.columns_));
     for (int i = 0; i < rows_; ++i) {
         for (int j = 0; j < b.columns_; ++j) {
-            double& largest = largestRightHandSides[static_cast<std::size_t>(j)];
+            double& largest = largestRightHandSides[j];
             largest = std::max(largest, std::abs(system(i, columns_ + j)));
         }
     }
@@ -217,13 +217,11 @@ bool VEQTYVMatrix::SolveGaussJordan(const VEQTYVMatrix& b, VEQTYVMatrix& x, doub
     bool agrees = true;
     for (int j = 0; j < b.columns_; ++j) {
         for (int i = 0; i < rank; ++i) {
-            const int unknown = unknownOfRow[static_cast<std::size_t>(i)];
-            solution(unknown, j) =
-                system(i, columns_ + j) / system(i, unknown) * columnScales[static_cast<std::size_t>(unknown)];
+            const int unknown = unknownOfRow[i];
+            solution(unknown, j) = system(i, columns_ + j) / system(i, unknown) * columnScales[unknown];
         }
         for (int i = rank; i < rows_; ++i) {
-            agrees = agrees && std::abs(system(i, columns_ + j)) <=
-                                   tolerance * largestRightHandSides[static_cast<std::size_t>(j)];
+            agrees = agrees && std::abs(system(i, columns_ + j)) <= tolerance * largestRightHandSides[j];
         }
     }
     x = std::move(solution);
@@ -263,8 +261,8 @@ VEQTYVMatrix operator*(double s, VEQTYVMatrix a) {
 
 VEQTYVMatrix operator*(const VEQTYVMatrix& a, const VEQTYVMatrix& b) {
     if (a.GetNbColumns() != b.GetNbRows()) {
-        std::printf("Problem with size : Matrix A %dx%d, Matrix B %dx%d.\n", a.GetNbRows(), a.GetNbColumns(),
-                    b.GetNbRows(), b.GetNbColumns());
+        PrintOut("Problem with size : Matrix A %dx%d, Matrix B %dx%d.\n", a.GetNbRows(), a.GetNbColumns(),
+                 b.GetNbRows(), b.GetNbColumns());
         return {};
     }
     VEQTYVMatrix result(a.GetNbRows(), b.GetNbColumns());

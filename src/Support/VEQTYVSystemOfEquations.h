@@ -29,10 +29,8 @@ public:
     int GetNbOfVariables() const { return nbVariables_; }
     int GetNbOfEquations() const { return static_cast<int>(equations_.size()); }
     /// Null while nothing stands at this position; the equation then counts as 0 = 0.
-    VEQTYVEquation* GetEquation(int i) const { return equations_[static_cast<std::size_t>(i)].get(); }
-    void ReplaceOneEquation(std::unique_ptr<VEQTYVEquation> equation, int i) {
-        equations_[static_cast<std::size_t>(i)] = std::move(equation);
-    }
+    VEQTYVEquation* GetEquation(int i) const { return equations_[i].get(); }
+    void ReplaceOneEquation(std::unique_ptr<VEQTYVEquation> equation, int i) { equations_[i] = std::move(equation); }
 
     /// Writes the value of each equation.
     void Eval(const VEQTYVParams& params, double* values) const;

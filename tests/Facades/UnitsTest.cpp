@@ -5,13 +5,13 @@
 #include <cmath>
 #include <functional>
 
-#include "Driver/VEQDynCollisionModel.h"
-#include "Driver/VEQDynCollisionRule.h"
 #include "Frame/VEQDynMeasuredBody.h"
+#include "Model/Contacts/VEQDynCollisionModel.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/VEQDynInertia.h"
-#include "Model/VEQDynMaterial.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
+#include "Shapes/VEQDynMaterial.h"
 #include "Solvers/VEQDynSolverConfig.h"
 #include "tests/Support/TestFactory.h"
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "Driver/VEQDynCollisionRule.h"
 #include "Model/Contacts/VEQDynArealCollisionReaction.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Contacts/VEQDynImpulseBasedCollision.h"
 #include "Model/VEQDynPhysical.h"
 #include "tests/CountingAllocator.h"

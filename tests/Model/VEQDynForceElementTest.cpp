@@ -7,7 +7,7 @@
 #include "Frame/VEQDynExpression.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
-#include "Model/Forces/VEQDynBushing.h"
+#include "Joint/Springs/VEQDynBushing.h"
 #include "tests/Support/TestFactory.h"
 
 namespace {

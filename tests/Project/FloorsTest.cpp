@@ -9,15 +9,16 @@
 #include <string>
 #include <vector>
 
-// The library is built in floors. A header may include only headers of its own floor or of floors below it.
+// The library is built in floors. A file may include only headers of its own floor or of floors below it. Everybody may
+// hand public objects to the host, whose headers stand beside the building.
 
 namespace {
 
 namespace fs = std::filesystem;
 
 const std::vector<std::string> floorsFromTheGroundUp = {
-    "Support", "Frame",     "Numerics", "FunctionGraph", "Shapes", "GeometryOps", "Model",
-    "Joint",   "Equations", "Solvers",  "Collision",     "Driver", "Deformables", "Facades"};
+    "Support", "Frame",     "Numerics", "Shapes",    "GeometryOps", "FunctionGraph", "Model",
+    "Joint",   "Equations", "Solvers",  "Collision", "Driver",      "Deformables",   "Facades"};
 
 int FloorOf(const fs::path& header, const std::map<std::string, int>& publicHeaders) {
     if (header.parent_path().filename() == "TYVDynamics") {
@@ -70,6 +71,30 @@ TEST(Environment, IsReadByTheNamesOfTheTable) {
         std::ifstream text(entry.path());
         for (std::string line; std::getline(text, line);)
             EXPECT_FALSE(std::regex_search(line, unlisted)) << entry.path() << ": " << line;
+    }
+}
+
+TEST(Floors, FilesIncludeOnlyTheirOwnFloorAndThoseBelow) {
+    const fs::path source = fs::path(SOURCE_FOLDER) / "src";
+    const std::regex include(R"re(^\s*#\s*include\s+"([^"]+)")re");
+    for (const auto& entry : fs::recursive_directory_iterator(source)) {
+        if (entry.path().extension() != ".cpp") continue;
+        const int floor = FloorOf(fs::relative(entry.path(), source), {});
+        std::ifstream text(entry.path());
+        for (std::string line; std::getline(text, line);) {
+            std::smatch match;
+            const bool isInclude = std::regex_search(line, match, include);
+            EXPECT_LE(isInclude ? FloorOf(match[1].str(), {}) : 0, floor) << entry.path() << ": " << line;
+        }
+    }
+}
+
+TEST(StandardOutput, IsWrittenToByOneFunction) {
+    const std::regex other(R"re(std::(printf|puts|putchar)\()re");
+    for (const auto& entry : fs::recursive_directory_iterator(fs::path(SOURCE_FOLDER) / "src")) {
+        std::ifstream text(entry.path());
+        for (std::string line; std::getline(text, line);)
+            EXPECT_FALSE(std::regex_search(line, other)) << entry.path() << ": " << line;
     }
 }
 

@@ -1,10 +1,10 @@
 #include "Driver/Optimizers/VEQDynOptimizerRemodeling.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "Driver/VEQDynSolver.h"
 #include "Support/DisjointSets.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -65,10 +65,10 @@ void VEQDynOptimizerRemodeling::TryJoints(VEQDynSolver& solver) {
     const int nbDofs = CountDofs(solver);
     VEQDynMotionSolverImp& motion = solver.GetMotionSolver();
     std::ranges::stable_sort(removedJoints_, {}, [](const JointRef& joint) { return joint->GetNbDof(); });
-    std::printf("Start RunOptimizeHeuristic \n");
+    PrintOut("Start RunOptimizeHeuristic \n");
     if (removedJoints_.empty()) RemoveRedundantJoints(solver);
     for (std::size_t k = 0; k < removedJoints_.size();) {
-        std::printf("RunOptimizeHeuristic step %d/%d\n", static_cast<int>(k), static_cast<int>(removedJoints_.size()));
+        PrintOut("RunOptimizeHeuristic step %d/%d\n", static_cast<int>(k), static_cast<int>(removedJoints_.size()));
         const JointRef joint = removedJoints_[k];
         // Another weld makes nothing redundant but itself.
         if (joint->motionPlace < 0 && AreWelded(motion, joint->GetBodyA(), joint->GetBodyB())) {
@@ -76,8 +76,7 @@ void VEQDynOptimizerRemodeling::TryJoints(VEQDynSolver& solver) {
             continue;
         }
         const auto report = [&](const char* format) {
-            std::printf(format, joint->GetBodyA().GetUniqueStringId().str(),
-                        joint->GetBodyB().GetUniqueStringId().str());
+            PrintOut(format, joint->GetBodyA().GetUniqueStringId().str(), joint->GetBodyB().GetUniqueStringId().str());
         };
         const std::size_t nbJoints = motion.GetJoints().size();
         motion.AddJoint(*joint, true);
@@ -97,7 +96,7 @@ void VEQDynOptimizerRemodeling::TryJoints(VEQDynSolver& solver) {
         motion.RemoveJoint(*joint, true);
         removedJoints_.erase(removedJoints_.begin() + static_cast<std::ptrdiff_t>(k));
     }
-    std::printf("End RunOptimizeHeuristic \n");
+    PrintOut("End RunOptimizeHeuristic \n");
 }
 
 /// Joints with many degrees of freedom go first and, of those with the same number, the new ones.

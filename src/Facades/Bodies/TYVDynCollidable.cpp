@@ -5,9 +5,9 @@
 #include <TYVDynamics/TYVDynForceField.h>
 #include <TYVDynamics/TYVDynShape.h>
 
-#include "Driver/VEQDynCollisionRule.h"
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Forces/VEQDynForceField.h"
 #include "Model/VEQDynCollidable.h"
 #include "Shapes/VEQDynShape.h"

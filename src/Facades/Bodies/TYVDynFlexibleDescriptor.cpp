@@ -1,13 +1,13 @@
 #include <TYVDynamics/TYVDynFlexibleDescriptor.h>
 
 #include <algorithm>
-#include <cstdio>
 
 #include <TYVDynamics/TYVDynRealMatrix.h>
 
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
+#include "Support/PrintOut.h"
 
 using Descriptor = VEQDynFlexibleDescriptor;
 
@@ -79,10 +79,10 @@ VEQDynFlexibleDescriptor& TYVDynFlexibleDescriptor::GetTYVDynFlexibleDescriptorI
 }
 
 void TYVDynFlexibleDescriptor::ScaleMass(double) {
-    std::printf("TYVDynFlexibleDescriptor::ScaleMass ToDo\n");
+    PrintOut("TYVDynFlexibleDescriptor::ScaleMass ToDo\n");
 }
 void TYVDynFlexibleDescriptor::ScaleDistance(double) {
-    std::printf("TYVDynFlexibleDescriptor::ScaleDistance ToDo\n");
+    PrintOut("TYVDynFlexibleDescriptor::ScaleDistance ToDo\n");
 }
 
 int TYVDynFlexibleDescriptor::GetNbNodes() const {

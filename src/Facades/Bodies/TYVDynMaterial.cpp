@@ -6,8 +6,8 @@
 
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
-#include "Model/VEQDynMaterial.h"
 #include "Model/VEQDynPhysical.h"
+#include "Shapes/VEQDynMaterial.h"
 
 namespace {
 

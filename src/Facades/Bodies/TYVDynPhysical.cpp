@@ -180,7 +180,7 @@ int TYVDynPhysical::GetNbForceElements() const {
 
 TYVDynObject* TYVDynPhysical::GetForceElement(int i) const {
     if (i < 0 || i >= GetNbForceElements()) return nullptr;
-    return GetTYVDynPhysicalImpl().GetForceElements()[static_cast<std::size_t>(i)]->GetPublicObject();
+    return GetTYVDynPhysicalImpl().GetForceElements()[i]->GetPublicObject();
 }
 
 double TYVDynPhysical::GetKineticEnergy() const {

@@ -2,9 +2,9 @@
 
 #include <type_traits>
 
-#include "Driver/VEQDynCollisionModel.h"
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
+#include "Model/Contacts/VEQDynCollisionModel.h"
 
 TYVDynCollisionModel::TYVDynCollisionModel(VEQDynCollisionModel& implementation, TYVDynFactory& factory)
     : TYVDynObject(factory, implementation) {}

@@ -3,8 +3,8 @@
 #include <TYVDynamics/TYVDynCollidable.h>
 #include <TYVDynamics/TYVDynCollisionModel.h>
 
-#include "Driver/VEQDynCollisionRule.h"
 #include "Facades/HostValues.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
 
 TYVDynCollisionRule::TYVDynCollisionRule(VEQDynCollisionRule& implementation, TYVDynFactory& factory)
     : TYVDynObject(factory, implementation) {}

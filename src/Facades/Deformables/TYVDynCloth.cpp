@@ -216,7 +216,7 @@ int ReadSpring(const VEQDynCloth& cloth, const ModelArray<VEQDynClothSpring>& sp
                double* endB, int* state) {
     if (i < 0 || i >= static_cast<int>(springs.size())) return TYVDynCloth::noSuchVertex;
     if (!endA || !endB) return TYVDynCloth::missing;
-    const VEQDynClothSpring& spring = springs[static_cast<std::size_t>(i)];
+    const VEQDynClothSpring& spring = springs[i];
     WriteVector(cloth.GetPosition(spring.a), endA);
     WriteVector(cloth.GetPosition(spring.b), endB);
     if (state) *state = spring.state;

@@ -329,7 +329,7 @@ void TYVDynSoftBody::GetDebugContact(int i, double firstAfter[3], double secondA
     const VEQDynSoftBody& body = *GetTYVDynSoftBodyImpl();
     const auto& records = GetTYVDynSoftBodyImpl()->GetSelfCollisions().GetRecords();
     const bool exists = i >= 0 && i < GetNbDebugContacts();
-    const SelfCollisions::Record record = exists ? records[static_cast<std::size_t>(i)] : SelfCollisions::Record();
+    const SelfCollisions::Record record = exists ? records[i] : SelfCollisions::Record();
     const auto write = [&](const VEQTYV3Vector& x, double* to) {
         WriteVector(FromImplPosition(*GetTYVDynFactory(), exists ? body.ToWorld(x) : VEQTYV3Point()), to);
     };

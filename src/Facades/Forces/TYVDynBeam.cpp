@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "Facades/ForceFrame.h"
-#include "Model/Forces/VEQDynBeam.h"
+#include "Joint/Springs/VEQDynBeam.h"
 
 TYVDynBeam* TYVDynFactory::CreateBeam(TYVDynPhysical* a, TYVDynPhysical* b) {
     if (!a || !b) return nullptr;

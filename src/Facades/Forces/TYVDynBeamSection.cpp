@@ -1,7 +1,7 @@
 #include <TYVDynamics/TYVDynBeamSection.h>
 
 #include "Frame/PublishObject.h"
-#include "Model/Forces/VEQDynBeamSection.h"
+#include "Joint/Springs/VEQDynBeamSection.h"
 
 TYVDynBeamSection::TYVDynBeamSection(VEQDynBeamSection& implementation, TYVDynFactory& factory)
     : TYVDynObject(factory, implementation) {}

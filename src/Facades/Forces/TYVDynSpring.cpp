@@ -4,9 +4,9 @@
 #include <TYVDynamics/TYVDynRigidBody.h>
 
 #include "Facades/ForceFrame.h"
-#include "Joint/VEQDynDofSpring.h"
-#include "Model/Forces/VEQDynBushing.h"
-#include "Model/Forces/VEQDynTorsionSpring.h"
+#include "Joint/Springs/VEQDynBushing.h"
+#include "Joint/Springs/VEQDynDofSpring.h"
+#include "Joint/Springs/VEQDynTorsionSpring.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 
 /// Null outside joint coordinates, too.
 VEQDynDofMotorController* HostMotor::FindMotorController() const {
-    const VEQDynSolver* solver = joint_.GetSolver();
+    const auto* solver = static_cast<const MotionOwner*>(joint_.GetSolver());
     if (!solver || !solver->IsInJointCoordinates()) return nullptr;
-    for (const auto& controller : solver->GetControllers(VEQDynSolver::eDofControllers)) {
+    for (const auto& controller : solver->GetDofControllers()) {
         if (controller->GetControllerType() != eTYVDynDofMotorController) continue;
         auto& motor = static_cast<VEQDynDofMotorController&>(*controller);
         if (motor.GetJoint() == &joint_ && motor.GetDofIndex() == GetDof()) return &motor;
@@ -18,7 +18,7 @@ VEQDynDofMotorController* HostMotor::FindMotorController() const {
 }
 
 void HostMotor::SetMotor(double target, double maximum) const {
-    VEQDynSolver* solver = joint_.GetSolver();
+    Simulation* solver = joint_.GetSolver();
     target *= GetLength();
     maximum *= GetForce();
     const bool isInSolver = solver && joint_.motionPlace >= 0;

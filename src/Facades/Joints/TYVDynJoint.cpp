@@ -170,7 +170,7 @@ void TYVDynJoint::GetDofValues(int i, double& value, double& rate, double& accel
         return joint.GetDofValues(i, none);  // which reports it
     }
     // The steps of the default mode do not need them.
-    const VEQDynSolver* solver = joint.GetSolver();
+    const Simulation* solver = joint.GetSolver();
     if (solver && !solver->IsInJointCoordinates()) joint.UpdateDofValues(true);
     VEQDynDofValues values;
     joint.GetDofValues(i, values);
@@ -251,7 +251,7 @@ int TYVDynJoint::GetNbOwnerSolvers() const {
 }
 
 TYVDynSolver* TYVDynJoint::GetOwnerSolver(int i) const {
-    const VEQDynSolver* solver = i == 0 && IsInSolver() ? GetTYVDynJointImpl().GetSolver() : nullptr;
+    const Simulation* solver = i == 0 && IsInSolver() ? GetTYVDynJointImpl().GetSolver() : nullptr;
     return solver ? static_cast<TYVDynSolver*>(solver->GetPublicObject()) : nullptr;
 }
 

@@ -4,8 +4,8 @@
 
 #include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
-#include "Model/VEQDynMaterial.h"
 #include "Shapes/VEQDynCompound.h"
+#include "Shapes/VEQDynMaterial.h"
 
 TYVDynCompound* TYVDynFactory::CreateCompound(int expectedParts, int* error) {
     if (Refuse(error, expectedParts > 0 ? TYVDynCreateError_None : TYVDynCreateError_BadCount)) return nullptr;

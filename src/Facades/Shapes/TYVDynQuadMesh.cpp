@@ -64,11 +64,11 @@ int TYVDynQuadMesh::GetNbQuads() const {
 }
 
 void TYVDynQuadMesh::GetVertexPosition(int i, double position[3]) const {
-    std::copy_n(&GetTYVDynQuadMeshImpl()->GetPositions()[static_cast<std::size_t>(i)].x, 3, position);
+    std::copy_n(&GetTYVDynQuadMeshImpl()->GetPositions()[i].x, 3, position);
 }
 
 void TYVDynQuadMesh::GetQuad(int i, int vertices[4]) const {
-    std::ranges::copy(GetTYVDynQuadMeshImpl()->GetQuads()[static_cast<std::size_t>(i)], vertices);
+    std::ranges::copy(GetTYVDynQuadMeshImpl()->GetQuads()[i], vertices);
 }
 
 void TYVDynQuadMesh::ComputeNormals() {
@@ -76,7 +76,7 @@ void TYVDynQuadMesh::ComputeNormals() {
 }
 
 void TYVDynQuadMesh::GetVertexNormal(int i, double normal[3]) const {
-    std::copy_n(&GetTYVDynQuadMeshImpl()->GetNormals()[static_cast<std::size_t>(i)].x, 3, normal);
+    std::copy_n(&GetTYVDynQuadMeshImpl()->GetNormals()[i].x, 3, normal);
 }
 
 void TYVDynQuadMesh::GetTriangulation(int& nbVertices, int& nbTriangles, double** positions, double** normals,

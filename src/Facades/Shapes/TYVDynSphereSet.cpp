@@ -41,7 +41,7 @@ int TYVDynSphereSet::GetNbSpheres() const {
 
 TYVDynHRESULT TYVDynSphereSet::GetSphere(int i, double& x, double& y, double& z, double& radius) const {
     if (i < 0 || i >= GetNbSpheres()) return outOfRange;
-    const VEQDynSphereSet::Sphere& sphere = GetTYVDynSphereSetImpl()->GetSpheres()[static_cast<std::size_t>(i)];
+    const VEQDynSphereSet::Sphere& sphere = GetTYVDynSphereSetImpl()->GetSpheres()[i];
     x = sphere.centre.x;
     y = sphere.centre.y;
     z = sphere.centre.z;

@@ -45,7 +45,7 @@ int TYVDynApproxConvexDecompOp::GetNbParts() const {
 
 TYVDynMesh* TYVDynApproxConvexDecompOp::GetPart(int i) const {
     if (i < 0 || i >= GetNbParts()) return nullptr;
-    return CopyMesh(factory_, *work_->op.GetParts()[static_cast<std::size_t>(i)]);
+    return CopyMesh(factory_, *work_->op.GetParts()[i]);
 }
 
 TYVDynShape* TYVDynApproxConvexDecompOp::GetResultShape(bool byCuts) const {

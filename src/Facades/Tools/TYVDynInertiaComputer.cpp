@@ -3,13 +3,12 @@
 #include <TYVDynamics/TYVDynInertia.h>
 #include <TYVDynamics/TYVDynShape.h>
 
-#include <cstdio>
-
 #include "Facades/HostValues.h"
 #include "Facades/Tools/ToolMemory.h"
 #include "Frame/EntryFunctions.h"
 #include "GeometryOps/VEQDynMassPropertiesOp.h"
 #include "Shapes/VEQDynShape.h"
+#include "Support/PrintOut.h"
 
 struct TYVDynInertiaComputer::Work {
     Work(VEQMemAllocator& allocator, double density) : op(allocator, nullptr, density) {}
@@ -23,7 +22,7 @@ TYVDynInertiaComputer* TYVDynCreateInertiaComputer(VEQMemAllocator& allocator, i
     auto* computer = MakeTool<TYVDynInertiaComputer>(allocator, shape, density);
     if (computer && ReadRecordMode() != RecordMode::None) {
         const char* name = ReadRecordMode() == RecordMode::Record ? "TYVDynamicsRecord" : "TYVDynamicsDumpFile";
-        std::printf("Loading ... %s\n", name);
+        PrintOut("Loading ... %s\n", name);
         const PlugInLibrary plugIn(name);
         const auto wrap =
             FindOrReport<TYVDynInertiaComputer*(void*, VEQMemAllocator&, TYVDynInertiaComputer*, TYVDynShape*, double)>(

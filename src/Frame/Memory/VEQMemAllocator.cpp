@@ -1,11 +1,11 @@
 #include <TYVDynamics/VEQMemAllocator.h>
 
 #include <cstdint>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
 #include "Frame/Memory/Shortage.h"
+#include "Support/PrintOut.h"
 
 /// One pooled block. Entries come from the process heap and count as no use; a referenced block counts as one.
 struct VEQMemAllocator::PoolEntry {
@@ -22,7 +22,7 @@ VEQMemAllocator::VEQMemAllocator(TYVDynMemAllocatorType type, const VEQCustomMem
 VEQMemAllocator::~VEQMemAllocator() {
     while (PoolEntry* entry = pool_) {
         if (entry->inUse) {
-            std::printf(
+            PrintOut(
                 "VEQMemAllocator::~VEQMemAllocator() some of the memoryblock (%p, size=%d) used with "
                 "ReferencePoolMemory are not Released\n",
                 entry->block, static_cast<int>(entry->size));
@@ -157,8 +157,8 @@ void VEQMemAllocator::ReleasePoolMemory(void* block) {
             return;
         }
     }
-    std::printf("VEQMemAllocator::ReleasePoolMemory (void * %p) the ptr was not allocated by ReferencePoolMemory \n",
-                block);
+    PrintOut("VEQMemAllocator::ReleasePoolMemory (void * %p) the ptr was not allocated by ReferencePoolMemory \n",
+             block);
 }
 
 void VEQMemAllocator::GarbageCollectionPoolMemory() {

@@ -155,7 +155,7 @@ QuaternionPtr ChooseQuaternion(const Matrix3x3& m) {
         const int j = (i + 1) % 3, k = (i + 2) % 3;
         const Real s = 2.0 * sqrt(1.0 + m(i, i) - m(j, j) - m(k, k));
         std::array<Real, 4> q;
-        const auto at = [&q](int component) -> Real& { return q[static_cast<std::size_t>(component)]; };
+        const auto at = [&q](int component) -> Real& { return q[component]; };
         at(0) = (m(k, j) - m(j, k)) / s;
         at(1 + i) = 0.25 * s;
         at(1 + j) = (m(i, j) + m(j, i)) / s;

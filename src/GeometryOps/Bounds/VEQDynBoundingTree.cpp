@@ -15,7 +15,7 @@ VEQDynBoundingTreeElement::~VEQDynBoundingTreeElement() {
 }
 
 VEQDynBoundingTreeElement* VEQDynBoundingTreeElement::GetElement(int i) const {
-    return i >= 0 && i < GetNbElements() ? elements_[static_cast<std::size_t>(i)].get() : nullptr;
+    return i >= 0 && i < GetNbElements() ? elements_[i].get() : nullptr;
 }
 
 /// Calls visit(node, level); where that is true the children follow, the last one first.

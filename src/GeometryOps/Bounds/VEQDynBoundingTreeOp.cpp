@@ -1,11 +1,11 @@
 #include "GeometryOps/Bounds/VEQDynBoundingTreeOp.h"
 
 #include <algorithm>
-#include <iostream>
 
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "Shapes/Meshes/VEQDynSubMesh.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
+#include "Support/PrintOut.h"
 
 TYVDynHRESULT VEQDynBoundingTreeOp::Compute() {
     std::vector<int> triangles;
@@ -44,6 +44,6 @@ void VEQDynBoundingTreeOp::PrintInfo() const {
         nbLeaves += boxes.IsLeaf(i);
     const double efficiency =
         mesh_.GetNbTriangles() > 0 ? static_cast<double>(boxes.GetTriangles().size()) / mesh_.GetNbTriangles() : -1.0;
-    std::cout << "Info:\tDepth\t" << boxes.FindDepth() << "\tNbTNodes\t" << nbLeaves << "\tNbNodes\t"
-              << boxes.GetNbNodes() << "\tEfficiency\t" << efficiency << std::endl;
+    PrintOut("Info:\tDepth\t%d\tNbTNodes\t%d\tNbNodes\t%zu\tEfficiency\t%g\n", boxes.FindDepth(), nbLeaves,
+             boxes.GetNbNodes(), efficiency);
 }

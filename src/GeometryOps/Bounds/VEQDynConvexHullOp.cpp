@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <functional>
 #include <limits>
 #include <numbers>
@@ -10,6 +9,7 @@
 #include "GeometryOps/Bounds/ConvexHull.h"
 #include "GeometryOps/MakeTriangleMesh.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -238,14 +238,14 @@ void VEQDynConvexHullOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const
 }
 
 void VEQDynConvexHullOp::PrintInfo() const {
-    std::printf("Info:\tNbInputPoints\t%d\tNbOutputPoints\t%d\n", mesh_.GetNbVertices(),
-                resultMesh_ ? resultMesh_->GetNbVertices() : 0);
+    PrintOut("Info:\tNbInputPoints\t%d\tNbOutputPoints\t%d\n", mesh_.GetNbVertices(),
+             resultMesh_ ? resultMesh_->GetNbVertices() : 0);
 }
 
 TYVDynHRESULT VEQDynConvexHullOp::Compute() {
     resultMesh_.Reset();
     Points points;
-    points.reserve(static_cast<std::size_t>(mesh_.GetNbVertices()));
+    points.reserve(mesh_.GetNbVertices());
     for (VEQDynPolySurfaceVertexCursor v(mesh_.GetPolyMesh()); !v.IsEnd(); v.Next()) {
         const VEQTYV3Vector p = mesh_.GetPolyMesh().GetPosition(v.index);
         if (IsUsablePosition(p)) points.push_back(p);

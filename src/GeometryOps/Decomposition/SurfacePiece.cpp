@@ -16,7 +16,7 @@ double GetRoundingTolerance(const VEQDynAABB& box) {
 
 SurfacePiece::SurfacePiece(const VEQDynMesh& mesh, double roughness) {
     const VEQDynIPolyMesh& polyMesh = mesh.GetPolyMesh();
-    vertices_.reserve(static_cast<std::size_t>(polyMesh.GetNbVertexSlots()));
+    vertices_.reserve(polyMesh.GetNbVertexSlots());
     for (int i = 0; i < polyMesh.GetNbVertexSlots(); ++i)
         vertices_.push_back(polyMesh.GetPosition(i));
     VEQDynAABB box;

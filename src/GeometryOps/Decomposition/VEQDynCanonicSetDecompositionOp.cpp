@@ -1,7 +1,6 @@
 #include "GeometryOps/Decomposition/VEQDynCanonicSetDecompositionOp.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "GeometryOps/Decomposition/Limb.h"
 #include "GeometryOps/Decomposition/VEQDynSkeletonTree.h"
@@ -11,6 +10,7 @@
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynSphere.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -188,5 +188,5 @@ void VEQDynCanonicSetDecompositionOp::RecordOutputs(VEQDynOperatorRecordWriter& 
 }
 
 void VEQDynCanonicSetDecompositionOp::PrintInfo() const {
-    std::puts("Info:\t");
+    PrintOut("Info:\t\n");
 }

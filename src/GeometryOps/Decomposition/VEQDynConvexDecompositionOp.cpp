@@ -1,7 +1,6 @@
 #include "GeometryOps/Decomposition/VEQDynConvexDecompositionOp.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <exception>
 #include <map>
 #include <set>
@@ -11,6 +10,7 @@
 #include "GeometryOps/Bounds/VEQDynBoundingShapeOp.h"
 #include "GeometryOps/Decomposition/VEQDynSymmetryDetectionOp.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
+#include "Support/PrintOut.h"
 
 /// Piece of the mesh, and the pieces into which it was cut.
 struct VEQDynConvexDecompositionOp::Node {
@@ -398,5 +398,5 @@ void VEQDynConvexDecompositionOp::PrintInfo() const {
     int nbVertices = 0;
     for (const VEQDynPublicRef<VEQDynMesh>& part : result_.parts)
         nbVertices += part->GetNbVertices();
-    std::printf("Info:\tNbMeshes\t%d\tNbVertices\t%d\n", GetNbParts(), nbVertices);
+    PrintOut("Info:\tNbMeshes\t%d\tNbVertices\t%d\n", GetNbParts(), nbVertices);
 }

@@ -56,8 +56,8 @@ private:
         VEQDynSkeletonTag tag{};
     };
     bool HasNode(int i) const { return i >= 0 && i < GetNbNodes(); }
-    Node& Get(int i) { return nodes_[static_cast<std::size_t>(i)]; }
-    const Node& Get(int i) const { return nodes_[static_cast<std::size_t>(i)]; }
+    Node& Get(int i) { return nodes_[i]; }
+    const Node& Get(int i) const { return nodes_[i]; }
 
     std::vector<Node> nodes_;
 };

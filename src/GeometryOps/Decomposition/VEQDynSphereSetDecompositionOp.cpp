@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iostream>
 #include <numbers>
 
 #include "GeometryOps/Bounds/VEQDynBoundingShapeOp.h"
@@ -15,6 +14,7 @@
 #include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynSphere.h"
 #include "Shapes/VEQDynSphereSet.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -201,6 +201,5 @@ double MeasureBounds(const VEQDynShape& node) {
 
 void VEQDynSphereSetDecompositionOp::PrintInfo() const {
     if (!result_) return;
-    std::cout << "Info:\tDepth\t" << depth_ << "\tNbSpheres\t" << nbSpheres_ << "\tTotalVolume\t"
-              << MeasureBounds(*result_) << std::endl;
+    PrintOut("Info:\tDepth\t%d\tNbSpheres\t%d\tTotalVolume\t%g\n", depth_, nbSpheres_, MeasureBounds(*result_));
 }

@@ -79,7 +79,7 @@ void VEQDynSymmetryDetectionOp::RecordInputs(VEQDynOperatorRecordWriter& writer)
 
 void VEQDynSymmetryDetectionOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {
     for (int i = 0; i < static_cast<int>(symmetries_.size()); ++i) {
-        const VEQDynSymmetry& symmetry = symmetries_[static_cast<std::size_t>(i)];
+        const VEQDynSymmetry& symmetry = symmetries_[i];
         writer.Write(i);
         writer.Write(static_cast<int>(symmetry.kind));
         writer.Write(std::span(&symmetry.point.x, 3));

@@ -6,10 +6,10 @@
 
 #include <cmath>
 
-#include "Driver/VEQDynSolver.h"
 #include "Frame/PublishObject.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Joint/VEQDynJoint.h"
+#include "Model/Simulation.h"
 
 namespace {
 
@@ -172,7 +172,7 @@ void DriveJointParameterByExpression(VEQDynJoint& joint, TYVDynOutputParamEnum i
     TYVDynFactory& factory = joint.GetExpressionManager()->GetFactory();
     TYVDynParamController* object = factory.Publish<TYVDynParamController>(controller);
     TYVDynExpression* expression = factory.CreateExpression(formula);
-    VEQDynSolver* solver = joint.GetSolver();
+    Simulation* solver = joint.GetSolver();
     if (!joint.FindParameterForExpression(id)) joint.MapOuputParamValue(id, nullptr);
     VEQDynParameterForExpression* parameter = joint.FindParameterForExpression(id);
     if (object && expression && parameter && solver) {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
-#include "Driver/VEQDynSolver.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Model/Simulation.h"
+#include "Support/PrintOut.h"
 
 // What they have in common
 
@@ -37,11 +37,11 @@ void VEQDynDofController::WakeBodies() {
     if (joint_) joint_->WakeBodies();
 }
 
-bool VEQDynDofController::CheckMembers(const VEQDynSolver& solver) const {
+bool VEQDynDofController::CheckMembers(const Simulation& solver) const {
     const bool isMember = joint_ && joint_->motionPlace >= 0 && joint_->GetSolver() == &solver;
     if (!isMember) {
-        std::printf("ERROR: TYVDynamics: Dof Controller  %s [%s] references a joint outside the solver.\n",
-                    GetUniqueStringId().str(), joint_ ? joint_->GetUniqueStringId().str() : "nullptr");
+        PrintOut("ERROR: TYVDynamics: Dof Controller  %s [%s] references a joint outside the solver.\n",
+                 GetUniqueStringId().str(), joint_ ? joint_->GetUniqueStringId().str() : "nullptr");
     }
     return isMember;
 }
@@ -189,7 +189,7 @@ void VEQDynDofMotorController::BeginStep() {
 
 /// On the way to a place the first part of a step takes it all: what counts is the mean. A part may be tried again.
 double VEQDynDofMotorController::ComputeMeanForce(double force) {
-    const double time = GetSolver()->GetTime(), step = GetSolver()->GetMotionSolver().GetStep();
+    const double time = GetSolver()->GetTime(), step = GetSolver()->GetStep();
     if (std::exchange(latestPart_, time) != time) impulse_ += latestImpulse_;
     latestImpulse_ = force * step;
     return (impulse_ + latestImpulse_) / (time + step - begin_);
@@ -199,7 +199,7 @@ void VEQDynDofMotorController::StoreForce(double force) {
     VEQDynDofController::StoreForce(GetMotorType() == TYVDyn_PositionMotor ? ComputeMeanForce(force) : force);
     const double maximum = GetMaxForce();
     // Who follows the motion meets this as an event.
-    const bool isFollowed = GetSolver()->GetMotionSolver().GetIntegratorType() == TYVDyn_DASSL;
+    const bool isFollowed = GetSolver()->GetMotionSettings().integratorType == TYVDyn_DASSL;
     if (!isFollowed && maximum > 0.0 && force >= maximum * (1.0 - 1e-9)) {
         SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_MOTOR_MAXFORCE,
                     "DofMotorController used the max force specify.");

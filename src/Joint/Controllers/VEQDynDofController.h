@@ -39,7 +39,7 @@ public:
 
     void BeginStep() override;
     void WakeBodies() override;
-    bool CheckMembers(const VEQDynSolver& solver) const override;
+    bool CheckMembers(const Simulation& solver) const override;
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
     void UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression* expression) override;
 

@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Driver/VEQDynSolver.h"
+#include "Model/Simulation.h"
+#include "Model/VEQDynWorld.h"
 
 namespace {
 
@@ -221,7 +222,7 @@ double VEQDynKeyframeConstraint::ComputeTurn(const double* responses, const doub
 double VEQDynKeyframeConstraint::FollowSlowly(VEQDynDofKind kind, double way, double rate, double h) const {
     constexpr double stepsToFollow = 5.0;
     const double frequency = 1.0 / (stepsToFollow * h);
-    const VEQDynSolver& solver = *GetSolver();
+    const Simulation& solver = *GetSolver();
     double strongest = 100.0, fastest = 15.0;
     if (kind == DOF_TRANSLATE) {
         strongest = solver.GetWorld()->GetMetre();

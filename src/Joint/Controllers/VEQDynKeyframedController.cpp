@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <utility>
 
-#include "Driver/VEQDynSolver.h"
+#include "Model/Simulation.h"
+#include "Support/PrintOut.h"
 
-VEQDynKeyframedController::VEQDynKeyframedController(VEQMemAllocator& allocator, VEQDynSolver& solver)
+VEQDynKeyframedController::VEQDynKeyframedController(VEQMemAllocator& allocator, Simulation& solver)
     : VEQDynController(allocator, eTYVDynKeyframedController) {
     SetSolver(&solver);
 }
@@ -122,7 +122,7 @@ bool VEQDynKeyframedController::AddPositionAndOrientationMove(VEQDynPhysical& bo
 }
 
 VEQDynKeyframedControlAction* VEQDynKeyframedController::GetAction(int i) {
-    return i >= 0 && i < GetNbActions() ? &actions_[static_cast<std::size_t>(i)] : nullptr;
+    return i >= 0 && i < GetNbActions() ? &actions_[i] : nullptr;
 }
 
 void VEQDynKeyframedController::SetFreeDirection(const VEQTYV3Vector* direction) {
@@ -178,7 +178,7 @@ void VEQDynKeyframedController::HoldBody(VEQDynKeyframedControlAction& action,
     constraint.SetTarget(target);
     if (action.maximumForce >= 0.0) constraint.maximumForce = action.maximumForce;
     if (action.maximumTorque >= 0.0) constraint.maximumTorque = action.maximumTorque;
-    GetSolver()->GetMotionSolver().AddDrive(constraint);
+    GetSolver()->AddDrive(constraint);
 }
 
 namespace {
@@ -206,7 +206,7 @@ void VEQDynKeyframedController::Push(const VEQDynKeyframedControlAction& action,
                                      const VEQDynKeyframeConstraint::Target& target, double h) {
     VEQDynPhysical& body = *action.body;
     if (action.kind == VEQDynKeyframedControlAction::eOrientation) {
-        std::printf("Only constraint implementation\n");
+        PrintOut("Only constraint implementation\n");
         return;
     }
     if (!body.GetInertia()) return;
@@ -234,7 +234,7 @@ void VEQDynKeyframedController::Push(const VEQDynKeyframedControlAction& action,
 }
 
 void VEQDynKeyframedController::LetGo(VEQDynKeyframedControlAction& action) {
-    if (action.constraint && GetSolver()) GetSolver()->GetMotionSolver().RemoveDrive(*action.constraint);
+    if (action.constraint && GetSolver()) GetSolver()->RemoveDrive(*action.constraint);
     action.constraint.Reset();
 }
 

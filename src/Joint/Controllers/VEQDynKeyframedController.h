@@ -25,7 +25,7 @@ struct VEQDynKeyframedControlAction {
 /// there for one more, and is free again unless the host has given a new place.
 class VEQDynKeyframedController final : public VEQDynController {
 public:
-    VEQDynKeyframedController(VEQMemAllocator& allocator, VEQDynSolver& solver);
+    VEQDynKeyframedController(VEQMemAllocator& allocator, Simulation& solver);
 
     // A body that is on its way gets its new target; another one starts only if `start` says so. False: nothing has
     // changed.

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "Driver/VEQDynSolver.h"
+#include "Model/Simulation.h"
 
 /// Stands between the two bodies for a controller: B is the controlled one, so that the motions have its sign.
 class PhysicalDrive final : public VEQDynJoint {
@@ -55,7 +55,7 @@ VEQDynPhysicalController::~VEQDynPhysicalController() {
 }
 
 void VEQDynPhysicalController::ReleaseDrive() {
-    if (drive_ && GetSolver()) GetSolver()->GetMotionSolver().RemoveDrive(*drive_);
+    if (drive_ && GetSolver()) GetSolver()->RemoveDrive(*drive_);
     drive_.Reset();
     forceUsed_ = 0.0;
 }
@@ -125,8 +125,8 @@ std::optional<VEQDynForceElement::Output> VEQDynPhysicalController::ComputeOutpu
 
 // In a solver
 
-void VEQDynPhysicalController::SetSolver(VEQDynSolver* solver) {
-    if (!solver && drive_) GetSolver()->GetMotionSolver().RemoveDrive(*drive_);
+void VEQDynPhysicalController::SetSolver(Simulation* solver) {
+    if (!solver && drive_) GetSolver()->RemoveDrive(*drive_);
     VEQDynController::SetSolver(solver);
 }
 
@@ -134,8 +134,7 @@ void VEQDynPhysicalController::SetSolver(VEQDynSolver* solver) {
 void VEQDynPhysicalController::BeginStep() {
     forceUsed_ = 0.0;
     const auto isMember = [&](const VEQDynPhysical& body) { return body.GetSolver() == GetSolver(); };
-    if (drive_ && isMember(drive_->GetBodyA()) && isMember(drive_->GetBodyB()))
-        GetSolver()->GetMotionSolver().AddDrive(*drive_);
+    if (drive_ && isMember(drive_->GetBodyA()) && isMember(drive_->GetBodyB())) GetSolver()->AddDrive(*drive_);
 }
 
 // Units

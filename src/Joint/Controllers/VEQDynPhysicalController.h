@@ -35,7 +35,7 @@ public:
     /// Force or torque of the last step, on the body.
     double GetForceUsed() const { return forceUsed_; }
 
-    void SetSolver(VEQDynSolver* solver) override;
+    void SetSolver(Simulation* solver) override;
     void BeginStep() override;
     void WakeBodies() override;
     void ConvertUnits(const UnitChange& units);

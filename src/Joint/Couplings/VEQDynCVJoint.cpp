@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Driver/VEQDynSolver.h"
+#include "Model/Simulation.h"
 
 void VEQDynCVJoint::SetReferenceBody(VEQDynPhysical* body) {
-    VEQDynSolver* solver = motionPlace >= 0 ? GetSolver() : nullptr;
+    Simulation* solver = motionPlace >= 0 ? GetSolver() : nullptr;
     const VEQDynPublicRef<VEQDynJoint> keptAlive(this);
-    if (solver) solver->GetMotionSolver().RemoveJoint(*this, true);
+    if (solver) solver->RemoveJointForNow(*this);
     ReleaseChain();
     if (body && body != &GetBodyA() && body != &GetBodyB()) {
         VEQMemAllocator& allocator = GetMemAllocator();
@@ -22,7 +22,7 @@ void VEQDynCVJoint::SetReferenceBody(VEQDynPhysical* body) {
         for (const int i : {0, 2, 3, 1})
             PlaceAxis(i);
     }
-    if (solver) solver->GetMotionSolver().AddJoint(*this, true);
+    if (solver) solver->AddJointAgain(*this);
 }
 
 void VEQDynCVJoint::SetPoint(int i, const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {

@@ -62,9 +62,7 @@ private:
     using VEQDynJoint::SetAxis;
     void SetPoint(int i, const VEQTYV3Point& point, const VEQDynPositionable* relativeTo);
     void SetAxis(int i, const Axis& axis, const VEQDynPositionable* relativeTo);
-    VEQDynUniversalJoint& GetPart(int i) const {
-        return static_cast<VEQDynUniversalJoint&>(*elementaryJoints_[static_cast<std::size_t>(i)]);
-    }
+    VEQDynUniversalJoint& GetPart(int i) const { return static_cast<VEQDynUniversalJoint&>(*elementaryJoints_[i]); }
     void PlaceAxis(int i);
 
     VEQTYV3Point points_[2];

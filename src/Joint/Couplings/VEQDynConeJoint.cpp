@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Driver/VEQDynSolver.h"
 #include "Joint/Couplings/SwingTwist.h"
+#include "Model/Simulation.h"
 
 void VEQDynConeJoint::SetConeAxis(const VEQTYV3Vector& first, const VEQTYV3Vector& second,
                                   const VEQDynPositionable* relativeTo) {
@@ -104,7 +104,7 @@ bool VEQDynConeJoint::HoldSwing(JointRows& rows) const {
     if (end.value > 1.0) {
         const double arrival = step * std::clamp((1.0 - now.value) / (end.value - now.value), 0.0, 1.0);
         // In joint coordinates the row acts throughout the rest of the step, and must not drive B on.
-        const VEQDynSolver* solver = GetSolver();
+        const Simulation* solver = GetSolver();
         edge = measureAfter(solver && solver->IsInJointCoordinates() ? 0.5 * (arrival + step) : arrival);
     }
     VEQTYV3Vector outwards = edge.slope;

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
+
+#include "Support/PrintOut.h"
 
 bool VEQDynUniversalJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                  double highSpeed) {
@@ -61,7 +62,7 @@ double VEQDynUniversalJoint::MeasureTwist() const {
 }
 
 void VEQDynUniversalJoint::Remember(const JointPose& /*pose*/, double /*h*/) {
-    if (!HasDirection(0) || !HasDirection(1)) std::puts("Joint isn't valid");
+    if (!HasDirection(0) || !HasDirection(1)) PrintOut("Joint isn't valid\n");
 }
 
 void VEQDynUniversalJoint::AddRows(JointRows& rows) const {

@@ -1,10 +1,9 @@
 #include "Joint/Curves/PointGuide.h"
 
-#include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynJoint.h"
-#include "Solvers/VEQDynMotionSolverImp.h"
+#include "Model/Simulation.h"
 
 void ReportNewGuide(const VEQDynJoint& joint) {
-    if (VEQDynSolver* solver = joint.GetSolver()) solver->GetMotionSolver().SetModified(true);
+    if (Simulation* solver = joint.GetSolver()) solver->JointsHaveChanged();
     joint.WakeBodies();
 }

@@ -5,8 +5,8 @@
 #include <numbers>
 #include <utility>
 
-#include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynCylindricalJoint.h"
+#include "Model/Simulation.h"
 
 void VEQDynSkinJoint::SetSkin(VEQDynSkin* skin) {
     follower_.SetSkin(skin, GetBodyB());
@@ -135,7 +135,7 @@ void VEQDynPlaneSkinTangencyJoint::RenewInternalJoints() {
     GetDofValues(3, a);
     GetDofValues(4, b);
     const SkinFollower::Place now = findNearest(plane_.GetPoint(a.value, b.value));
-    const double h = GetSolver() ? GetSolver()->GetMotionSolver().GetStep() : 0.0, speed = std::hypot(a.rate, b.rate);
+    const double h = GetSolver() ? GetSolver()->GetStep() : 0.0, speed = std::hypot(a.rate, b.rate);
     VEQTYV3Vector way;  // of the place in the step
     if (h * speed > 0.0) {
         const double moment = 1e-3 / speed;
@@ -247,13 +247,13 @@ void VEQDynLineSkinAntitangencyJoint::PlaceCylinder() {
 
 void VEQDynLineSkinAntitangencyJoint::SetSkinBody(VEQDynPhysical* body) {
     if (body == GetReferenceBody()) return;
-    VEQDynSolver* solver = motionPlace >= 0 ? GetSolver() : nullptr;
+    Simulation* solver = motionPlace >= 0 ? GetSolver() : nullptr;
     const VEQDynPublicRef<VEQDynJoint> keptAlive(this);
-    if (solver) solver->GetMotionSolver().RemoveJoint(*this, true);
+    if (solver) solver->RemoveJointForNow(*this);
     if (GetCylinder()) RemoveElementaryJoint(1);
     if (body) AddElementaryJoint(MakeJoint<VEQDynCylindricalJoint>(GetMemAllocator(), &GetBodyB(), body));
     PlaceCylinder();
-    if (solver) solver->GetMotionSolver().AddJoint(*this, true);
+    if (solver) solver->AddJointAgain(*this);
 }
 
 VEQDynPhysical* VEQDynLineSkinAntitangencyJoint::GetReferenceBody() const {

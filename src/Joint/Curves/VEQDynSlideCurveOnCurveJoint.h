@@ -51,8 +51,8 @@ private:
         CurveFollower follower;
         VEQTYV3Vector direction;
     };
-    Curve& At(int i) { return curves_[static_cast<std::size_t>(i)]; }
-    const Curve& At(int i) const { return curves_[static_cast<std::size_t>(i)]; }
+    Curve& At(int i) { return curves_[i]; }
+    const Curve& At(int i) const { return curves_[i]; }
 
     std::array<Curve, 2> curves_;
     bool isCoupled_ = false;

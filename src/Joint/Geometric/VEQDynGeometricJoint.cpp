@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Driver/VEQDynSolver.h"
 #include "Joint/Couplings/VEQDynEquationParameterJoint.h"
 #include "Joint/VEQDynCylindricalJoint.h"
 #include "Joint/VEQDynHingeJoint.h"
 #include "Joint/VEQDynPointToPointJoint.h"
 #include "Joint/VEQDynSliderJoint.h"
+#include "Model/Simulation.h"
 
 namespace {
 
@@ -121,7 +121,7 @@ VEQDynPhysical& VEQDynGeometricJoint::GetNode(int node) const {
     if (node == JointChain::eBodyA) return GetBodyA();
     if (node == JointChain::eBodyB) return GetBodyB();
     if (node == JointChain::eReferenceBody) return *GetReferenceBody();
-    return *GetFakeBodies()[static_cast<std::size_t>(node)];
+    return *GetFakeBodies()[node];
 }
 
 void VEQDynGeometricJoint::UpdateInternalJoints() {
@@ -142,7 +142,7 @@ void VEQDynGeometricJoint::TearChain() {
 void VEQDynGeometricJoint::ForgetChain() {
     ReleaseChain();
     steps_.clear();
-    if (GetSolver()) GetSolver()->GetMotionSolver().SetModified(true);
+    if (GetSolver()) GetSolver()->JointsHaveChanged();
 }
 
 /// Frame B stands to frame A as it did before.
@@ -194,7 +194,7 @@ void VEQDynGeometricJoint::PlaceChain(const JointChain& chain, bool goesOn) {
         joint.UpdateDofValues(true);
     }
     for (std::size_t i = 0; i < chain.ties.size(); ++i) {
-        const auto getJoint = [&](int step) { return GetElementaryJoints()[static_cast<std::size_t>(step)].Get(); };
+        const auto getJoint = [&](int step) { return GetElementaryJoints()[step].Get(); };
         static_cast<VEQDynEquationParameterJoint&>(*GetElementaryJoints()[steps_.size() + i])
             .SetCoupledDofs(getJoint(chain.ties[i].first), getJoint(chain.ties[i].second), 0, 0);
     }

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Driver/VEQDynCollisionRule.h"
-#include "Driver/VEQDynSolver.h"
 #include "Model/Contacts/ContactMaterials.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
+#include "Model/Simulation.h"
 
 namespace {
 
@@ -30,7 +30,7 @@ GrowingFriction GetFriction(const VEQDynAreaParameters& model, const VEQDynColli
     const VEQDynCollidable &a = *contact.GetCollidableA(), &b = *contact.GetCollidableB();
     if (!rule.useModelParameters) {
         const VEQDynContactData& data = contact.GetContactInfo();
-        VEQDynSolver* solver = a.GetSolver();
+        Simulation* solver = a.GetSolver();
         const VEQDynContactProperties materials =
             CombineContactMaterials(solver ? &solver->GetMaterialPairs() : nullptr, a, data.featureA, b, data.featureB);
         return {materials.friction, materials.frictionSpeed};
@@ -106,7 +106,7 @@ std::optional<ContactForceLaw> FindContactForceLaw(const VEQDynCollision& contac
     ContactForceLaw law;
     if (any->GetType() == CollisionModelImpact) {
         const auto& model = static_cast<const VEQDynImpactCollisionModel&>(*any);
-        const VEQDynSolver* solver = contact.GetCollidableA()->GetSolver();
+        const Simulation* solver = contact.GetCollidableA()->GetSolver();
         if ((model.stiffness == 0.0 && model.damping == 0.0) || !solver) return std::nullopt;
         // The depth counts in the host's units: its power has no others.
         law.stiffness = model.stiffness * std::pow(solver->GetFactory().GetScaleDistance(), 1.0 - model.forceExponent);

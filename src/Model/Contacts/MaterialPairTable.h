@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "Frame/VEQDynPublicRef.h"
-#include "Model/VEQDynMaterial.h"
+#include "Shapes/VEQDynMaterial.h"
 
 /// What two materials do in contact.
 struct VEQDynContactProperties {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Driver/VEQDynCollisionRule.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/VEQDynPhysicHelper.h"
 #include "Model/VEQDynPhysical.h"
 

@@ -5,11 +5,12 @@
 #include <limits>
 #include <tuple>
 
-#include "Driver/VEQDynCollisionRule.h"
-#include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
 #include "Model/Contacts/ContactMaterials.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
+#include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
+#include "Model/VEQDynWorld.h"
 
 namespace {
 
@@ -85,7 +86,7 @@ private:
 };
 
 /// Whether an impact pushes by a force, which does not feel that a surface moves.
-bool IsImpactForce(const VEQDynCollisionRule* rule, const VEQDynSolver* solver) {
+bool IsImpactForce(const VEQDynCollisionRule* rule, const Simulation* solver) {
     const VEQDynCollisionModel* model = rule ? rule->GetCollisionModel() : nullptr;
     if (!model || model->GetType() != CollisionModelImpact || !solver || !solver->IsInJointCoordinates()) return false;
     const auto& impact = static_cast<const VEQDynImpactCollisionModel&>(*model);
@@ -109,7 +110,7 @@ VEQDynContactLaw VEQDynContactLaw::Find(const VEQDynCollidable& a, unsigned feat
         std::tie(law.restitution, law.friction, law.dynamicFriction) =
             std::tie(parameters.restitution, parameters.friction, parameters.dynamicFriction);
     } else {
-        const VEQDynSolver* solver = a.GetSolver();
+        const Simulation* solver = a.GetSolver();
         const VEQDynContactProperties combined =
             CombineMaterials(solver ? &solver->GetMaterialPairs() : nullptr, materialA, materialB);
         std::tie(law.restitution, law.friction, law.dynamicFriction) =
@@ -368,7 +369,7 @@ bool VEQDynCollision::HasFrictionCone() const {
 
 double VEQDynCollision::GetFrictionForceBound(int direction, double friction) const {
     const double bound = extras_.isAnisotropic ? extras_.frictionBounds[direction] : friction;
-    VEQDynSolver* solver = GetSolver();
+    Simulation* solver = GetSolver();
     if (!solver) return bound;
     return ToImplMass(solver->GetFactory(), ToImplDistance(solver->GetFactory(), bound));
 }

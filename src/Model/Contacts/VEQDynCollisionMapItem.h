@@ -14,7 +14,6 @@ public:
     VEQDynCollidable* GetOther() const { return other_; }
     const std::vector<VEQDynRef<VEQDynCollision>>& GetCollisions() const { return collisions_; }
     /// Whether the contacts are of the latest pass.
-    bool IsFresh() const { return age_ == 0; }
 
     /// The contacts of a pass take the place of those of former passes.
     void SetCollisions(std::span<const VEQDynRef<VEQDynCollision>> collisions) {

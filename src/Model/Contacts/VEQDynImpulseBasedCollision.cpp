@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Driver/VEQDynCollisionRule.h"
-#include "Driver/VEQDynSolver.h"
 #include "Model/Contacts/ContactMaterials.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
+#include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 
 namespace {
@@ -23,7 +23,7 @@ FrictionLaw FindFrictionLaw(const VEQDynCollision& collision, const VEQDynContac
         slidingSpeed = parameters.frictionSpeed;
     } else if (!model) {
         const VEQDynContactData& contact = collision.GetContactInfo();
-        const VEQDynSolver* solver = collision.GetSolver();
+        const Simulation* solver = collision.GetSolver();
         const VEQDynContactProperties combined =
             CombineContactMaterials(solver ? &solver->GetMaterialPairs() : nullptr, *collision.GetCollidableA(),
                                     contact.featureA, *collision.GetCollidableB(), contact.featureB);
@@ -64,7 +64,7 @@ bool VEQDynImpulseBasedCollision::ComputeImpulse(const VEQTYV3x3Matrix& response
     result = {};
     if (!a || !b || (a->IsFixed() && b->IsFixed())) return false;
 
-    const VEQDynSolver* solver = GetSolver();
+    const Simulation* solver = GetSolver();
     const bool ignoresInertia = solver && solver->IsInertiaIgnored();
     const bool isSpecial = solver && solver->IsSpecialModeActive();
     const VEQTYV3x3Matrix frame = GetContactFrame();
@@ -79,8 +79,7 @@ bool VEQDynImpulseBasedCollision::ComputeImpulse(const VEQTYV3x3Matrix& response
         return true;
     }
 
-    const double configured =
-        solver && solver->GetConfiguration() ? solver->GetConfiguration()->maxPenetrationDepth : 0.0;
+    const double configured = solver ? solver->GetPermittedDepth() : 0.0;
     const double tolerance = GetCollisionRule() ? GetCollisionRule()->GetEffectiveTolerance(configured) : configured;
     const double depth = contact_.depth;
     const double restitution = law_.restitution;

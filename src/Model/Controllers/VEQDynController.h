@@ -4,7 +4,7 @@
 
 #include "Model/Forces/VEQDynForceElement.h"
 
-class VEQDynSolver;
+class Simulation;
 
 /// Base of everything that drives or limits the motion of others, or one of their parameters, without a place of its
 /// own.
@@ -14,14 +14,14 @@ public:
     TYVDynControllerType GetControllerType() const { return type_; }
 
     /// That it acts in; null: it does nothing.
-    VEQDynSolver* GetSolver() const { return solver_; }
+    Simulation* GetSolver() const { return solver_; }
     /// Called by the solver, which holds the controller from then on, or lets go of it (null).
-    virtual void SetSolver(VEQDynSolver* solver) {
+    virtual void SetSolver(Simulation* solver) {
         solver_ = solver;
         WakeBodies();
     }
     /// Whether what it acts on takes part there; if not, the host gets a message.
-    virtual bool CheckMembers(const VEQDynSolver& /*solver*/) const { return true; }
+    virtual bool CheckMembers(const Simulation& /*solver*/) const { return true; }
     /// Called before each step of its solver.
     virtual void BeginStep() {}
     /// Whether the library has made it by itself for an object that is gone; the solver then lets go of it.
@@ -50,5 +50,5 @@ protected:
 
 private:
     TYVDynControllerType type_;
-    VEQDynSolver* solver_ = nullptr;
+    Simulation* solver_ = nullptr;
 };

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "Driver/VEQDynSolver.h"
+#include "Model/Simulation.h"
 
 VEQDynParamController::~VEQDynParamController() {
     SetParameter(nullptr);
@@ -36,7 +36,7 @@ void VEQDynParamController::SetInternal(bool internal) {
 /// The target of a motor is where it is to be at the end of the step.
 void VEQDynParamController::Evaluate() {
     const bool looksAhead = parameter_->GetOutputParam() == P_Target && GetSolver();
-    const double value = expression_->Evaluate(looksAhead ? GetSolver()->GetMotionSolver().GetStep() : 0.0);
+    const double value = expression_->Evaluate(looksAhead ? GetSolver()->GetStep() : 0.0);
     if (std::isfinite(value)) parameter_->SetValue(value);
 }
 

@@ -1,9 +1,9 @@
 #include "Model/Controllers/VEQDynStateController.h"
 
-#include "Driver/VEQDynSolver.h"
 #include "Model/Controllers/VEQDynParamController.h"
+#include "Model/Simulation.h"
 
-void VEQDynStateController::SetSolver(VEQDynSolver* solver) {
+void VEQDynStateController::SetSolver(Simulation* solver) {
     if (GetSolver()) GetSolver()->RemoveStateEvent(*this);
     if (solver) solver->AddStateEvent(*this);
     VEQDynController::SetSolver(solver);

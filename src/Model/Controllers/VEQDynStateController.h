@@ -19,7 +19,7 @@ public:
     double GetState() const { return state_.value_or(initialState); }
     void SetState(double state) { state_ = state; }
 
-    void SetSolver(VEQDynSolver* solver) override;
+    void SetSolver(Simulation* solver) override;
     std::span<VEQDynElementParameter> GetParameters() override { return parameters_; }
 
     double Measure() override;

@@ -46,8 +46,7 @@ VEQTYVMatrix ArrangeByMode(std::span<const VEQTYVMatrix> columns) {
     VEQTYVMatrix result(columns[0].GetNbRows(), width * nbModes);
     for (int b = 0; b < width; ++b) {
         for (int i = 0; i < nbModes; ++i)
-            result.SetSubMatrix(0, width * i + b,
-                                columns[static_cast<std::size_t>(b)].GetSubMatrix(0, i, result.GetNbRows(), 1));
+            result.SetSubMatrix(0, width * i + b, columns[b].GetSubMatrix(0, i, result.GetNbRows(), 1));
     }
     return result;
 }
@@ -170,7 +169,7 @@ bool VEQDynFlexibleDescriptor::FillFromStructuralModel(const VEQDynPositionableN
     mass_ = sid.mass;
     frequencies_ = sid.frequencies;
     for (int i = 0; i < GetNbNodes(); ++i) {
-        const VEQDynSID::Node& record = sid.nodes[static_cast<std::size_t>(i)];
+        const VEQDynSID::Node& record = sid.nodes[i];
         const auto shapes = make(record.phi);
         GetNode(i)->SetTranslationShapes(shapes.Get());
         GetNode(i)->SetPhi(shapes.Get(), nullptr);

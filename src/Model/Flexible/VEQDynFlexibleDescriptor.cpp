@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
 #include "Frame/MakeObject.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -14,9 +14,8 @@ bool Contains(const VEQDynMathDenseMatrix& matrix, int rows, int columns) {
 
 /// The derivatives' size is the one that hosts are told of, whichever part is wrong.
 void ReportSize(const char* name, const VEQRealTaylorMatrix& matrix, int rows, int columns) {
-    std::printf("Matrix %s have not the correct size %dx%d vs %dx%d !!!\n", name, rows, columns,
-                matrix.m1 ? matrix.m1->GetMatrix().GetNbRows() : 0,
-                matrix.m1 ? matrix.m1->GetMatrix().GetNbColumns() : 0);
+    PrintOut("Matrix %s have not the correct size %dx%d vs %dx%d !!!\n", name, rows, columns,
+             matrix.m1 ? matrix.m1->GetMatrix().GetNbRows() : 0, matrix.m1 ? matrix.m1->GetMatrix().GetNbColumns() : 0);
 }
 
 }  // namespace
@@ -64,12 +63,12 @@ int VEQDynFlexibleDescriptor::GetStructuralRevision() const {
 }
 
 VEQDynFlexibleNode* VEQDynFlexibleDescriptor::GetNode(int i) const {
-    return i >= 0 && i < GetNbNodes() ? nodes_[static_cast<std::size_t>(i)].Get() : nullptr;
+    return i >= 0 && i < GetNbNodes() ? nodes_[i].Get() : nullptr;
 }
 
 void VEQDynFlexibleDescriptor::GetModeData(int i, double& position, double& velocity, double& acceleration) const {
     if (i < 0 || i >= GetNbModes()) return;
-    const Mode& mode = modes_[static_cast<std::size_t>(i)];
+    const Mode& mode = modes_[i];
     position = mode.position;
     velocity = mode.velocity;
     acceleration = mode.acceleration;
@@ -77,8 +76,7 @@ void VEQDynFlexibleDescriptor::GetModeData(int i, double& position, double& velo
 
 void VEQDynFlexibleDescriptor::SetModeData(int i, double position, double velocity, double acceleration) {
     const bool isFinite = std::isfinite(position) && std::isfinite(velocity) && std::isfinite(acceleration);
-    if (i >= 0 && i < GetNbModes() && isFinite)
-        modes_[static_cast<std::size_t>(i)] = {position, velocity, acceleration};
+    if (i >= 0 && i < GetNbModes() && isFinite) modes_[i] = {position, velocity, acceleration};
 }
 
 bool VEQDynFlexibleDescriptor::CheckSizes(int n, Report report) const {
@@ -125,6 +123,6 @@ bool VEQDynFlexibleDescriptor::CheckMatrices() {
         carrier_->AddChild(reference.Get());
     }
     referenceNode_ = reference;
-    modes_.resize(static_cast<std::size_t>(n));
+    modes_.resize(n);
     return true;
 }

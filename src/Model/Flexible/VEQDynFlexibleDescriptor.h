@@ -160,7 +160,7 @@ public:
     void SetScalarD(double value) { scalarD_ = value; }
     /// In Hz, of the modes that were taken from the structural model.
     int GetNbFrequencies() const { return static_cast<int>(frequencies_.size()); }
-    double GetFrequency(int i) const { return frequencies_[static_cast<std::size_t>(i)]; }
+    double GetFrequency(int i) const { return frequencies_[i]; }
 
     const VEQTYVString& GetFilenameId() const { return filenameId_; }
     void SetFilenameId(const VEQTYVString& id) { filenameId_ = id; }

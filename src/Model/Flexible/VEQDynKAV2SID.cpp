@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <cstdio>
 #include <fstream>
 #include <numbers>
 
 #include "Numerics/ModalAlgebra.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -131,7 +131,7 @@ int VEQDynKAV2SID::FindModes(const VEQTYVMatrix& freedom, VEQDynSID& sid) {
         ++place;
     }
     if (place == 0) {
-        std::printf("\n *** WARNING: No eigen value are generated check min and max cutting frequency!!!\n");
+        PrintOut("\n *** WARNING: No eigen value are generated check min and max cutting frequency!!!\n");
     }
     transposedModes_ = selected.empty() ? VEQTYVMatrix(0, freedom.GetNbRows()) : shapes.GetRows(selected) * transposed;
     modes_ = transposedModes_.Transpose();
@@ -146,8 +146,7 @@ void VEQDynKAV2SID::WriteNodes(const VEQTYVTransformation& frame, VEQDynSID& sid
     for (int i = 0; i < model_.nbNodes; ++i) {
         const VEQTYV3Vector origin = frame.GetMatrix().MultTranspose(GetPosition(model_, i) - frame.GetVector());
         sid.nodes.push_back({VEQTYVMatrix(3, 1, &origin.x), toFrame * modes_.GetSubMatrix(6 * i, 0, 3, nbModes),
-                             toFrame * modes_.GetSubMatrix(6 * i + 3, 0, 3, nbModes),
-                             model_.nodeNumbers[static_cast<std::size_t>(i)]});
+                             toFrame * modes_.GetSubMatrix(6 * i + 3, 0, 3, nbModes), model_.nodeNumbers[i]});
     }
 }
 
@@ -176,7 +175,7 @@ void VEQDynKAV2SID::WriteIntegrals(const VEQTYVTransformation& frame, VEQDynSID&
     for (int a = 0; a < 3; ++a) {
         single[a] = VEQTYVMatrix(n, n);
         for (int i = 0; i < 3; ++i)
-            single[a] += r(i, a) * (model_.st[static_cast<std::size_t>(i)] + model_.rt[static_cast<std::size_t>(i)]);
+            single[a] += r(i, a) * (model_.st[i] + model_.rt[i]);
     }
     constexpr int pairs[6][2] = {{0, 0}, {1, 1}, {2, 2}, {0, 1}, {1, 2}, {2, 0}};
     for (std::size_t k = 0; k < 6; ++k) {

@@ -32,7 +32,6 @@ public:
     double beta = 0.0;   // times the stiffness; the share of the critical damping
 
     void SetKav(const VEQDynKAVStruct& model);
-    int GetNbActiveDofs() const { return nbActiveDofs_; }
 
     /// Writes the data of a body whose frame stands at a place in the model. Along its axes the reference node is held,
     /// except for the dofs given as bits of `TYVDynDofTypeEnum`. Lengths are multiplied by `a` and modal masses by `b`.

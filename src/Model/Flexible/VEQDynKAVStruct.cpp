@@ -82,13 +82,11 @@ bool VEQDynKAVStruct::ComputeSIDBaseFromLumped(const VEQTYVMatrix& interpolation
         return isZero ? VEQTYVMatrix(nbDofs, nbDofs) : transposed * terms;
     };
     for (int i = 0; i < 9; ++i) {
-        AssignWithChangeReport(st[static_cast<std::size_t>(i)],
-                               integrate([&](int p) { return ComputeMassTerm(i, lumped(0, p)); }),
+        AssignWithChangeReport(st[i], integrate([&](int p) { return ComputeMassTerm(i, lumped(0, p)); }),
                                ("ST" + std::to_string(i + 1)).c_str());
     }
     for (int i = 0; i < 9; ++i) {
-        AssignWithChangeReport(rt[static_cast<std::size_t>(i)],
-                               integrate([&](int p) { return ComputeInertiaTerm(i, GetOwnInertia(lumped, p)); }),
+        AssignWithChangeReport(rt[i], integrate([&](int p) { return ComputeInertiaTerm(i, GetOwnInertia(lumped, p)); }),
                                ("RT" + std::to_string(i + 1)).c_str());
     }
     return true;

@@ -81,7 +81,7 @@ void VEQDynForce::StoreLoad(int first, VEQTYV3Vector load, const VEQDynPositiona
         if (isInBodyAxes && body_) load = body_->GetTransformationRef().GetMatrix().MultTranspose(load);
     }
     for (int i = 0; i < 3; ++i)
-        load_[static_cast<std::size_t>(first + i)].holder.SetValue(load[i]);
+        load_[first + i].holder.SetValue(load[i]);
 }
 
 VEQTYV3Vector VEQDynForce::GetAxisOfFormula(int component) const {
@@ -91,7 +91,7 @@ VEQTYV3Vector VEQDynForce::GetAxisOfFormula(int component) const {
 VEQTYV3Vector VEQDynForce::GetStoredLoad(int first) const {
     VEQTYV3Vector load;
     for (int i = 0; i < 3; ++i) {
-        const auto& holder = load_[static_cast<std::size_t>(first + i)].holder;
+        const auto& holder = load_[first + i].holder;
         if (holder.IsDriven()) {
             load += holder.GetValue() * GetAxisOfFormula(i);
         } else {

@@ -61,17 +61,15 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
     for (int t = mesh.GetFirstTriangle(); t <= mesh.GetLastTriangle(); ++t) {
         VEQTYV3Vector normal;
         if (mesh.GetTriangleNormal(t, normal, false) != TYVDynSuccess || !(normal.SquareNorm() > 0.0)) continue;
-        areas[static_cast<std::size_t>(t)] = normal.Norm();
+        areas[t] = normal.Norm();
         triangles.push_back(t);
     }
-    std::stable_sort(triangles.begin(), triangles.end(), [&](int s, int t) {
-        return areas[static_cast<std::size_t>(s)] > areas[static_cast<std::size_t>(t)];
-    });
+    std::stable_sort(triangles.begin(), triangles.end(), [&](int s, int t) { return areas[s] > areas[t]; });
 
     std::vector<bool> isTaken(nbSlots);
     std::vector<int> region, vertices;
     for (const int seed : triangles) {
-        if (isTaken[static_cast<std::size_t>(seed)]) continue;
+        if (isTaken[seed]) continue;
         VEQTYV3Vector seedNormal, seedCorners[3];
         mesh.GetTriangleNormal(seed, seedNormal);
         mesh.GetTriangleCorners(seed, seedCorners);
@@ -86,15 +84,15 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
         };
         region.assign(1, seed);
         vertices.clear();
-        isTaken[static_cast<std::size_t>(seed)] = true;
+        isTaken[seed] = true;
         for (std::size_t i = 0; i < region.size(); ++i) {
             int v[3];
             mesh.GetOrientedTriangle(region[i], v);
             vertices.insert(vertices.end(), v, v + 3);
             for (int k = 0; k < 3; ++k) {
                 places_.VisitTriangles(places_.GetPlace(v[k]), places_.GetPlace(v[(k + 1) % 3]), [&](int t) {
-                    if (isTaken[static_cast<std::size_t>(t)] || !isInPlane(t)) return;
-                    isTaken[static_cast<std::size_t>(t)] = true;
+                    if (isTaken[t] || !isInPlane(t)) return;
+                    isTaken[t] = true;
                     region.push_back(t);
                 });
             }
@@ -116,7 +114,7 @@ void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vecto
     if (hull.size() < 3) return;
 
     for (const int v : vertices) {
-        ModelArray<int>& faces = facesOfPlace_[static_cast<std::size_t>(places_.GetPlace(v))];
+        ModelArray<int>& faces = facesOfPlace_[places_.GetPlace(v)];
         const int face = static_cast<int>(faces_.size());
         if (faces.empty() || faces.back() != face) faces.push_back(face);
     }
@@ -130,8 +128,8 @@ void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vecto
 
 void MeshFaces::FindFace(int vertex, const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
     const Face* best = nullptr;
-    for (const int i : facesOfPlace_[static_cast<std::size_t>(places_.GetPlace(vertex))]) {
-        const Face& candidate = faces_[static_cast<std::size_t>(i)];
+    for (const int i : facesOfPlace_[places_.GetPlace(vertex)]) {
+        const Face& candidate = faces_[i];
         if (!best || Dot(candidate.normal, direction) > Dot(best->normal, direction)) best = &candidate;
     }
     if (!best) return;

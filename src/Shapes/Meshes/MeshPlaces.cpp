@@ -17,7 +17,7 @@ MeshPlaces::MeshPlaces(const VEQDynMesh& mesh)
     for (std::size_t i = 0; i < order.size(); ++i) {
         const bool isNew = i == 0 || Compare(getPosition(order[i - 1]), getPosition(order[i])) != 0;
         nbPlaces += isNew;
-        places_[static_cast<std::size_t>(order[i])] = nbPlaces - 1;
+        places_[order[i]] = nbPlaces - 1;
     }
 
     const auto visitCorners = [&](auto visit) {
@@ -33,7 +33,7 @@ MeshPlaces::MeshPlaces(const VEQDynMesh& mesh)
     offsets_.assign(static_cast<std::size_t>(nbPlaces) + 1, 0);
     visitCorners([&](std::size_t place, int) { ++offsets_[place + 1]; });
     std::partial_sum(offsets_.begin(), offsets_.end(), offsets_.begin());
-    triangles_.resize(static_cast<std::size_t>(offsets_.back()));
+    triangles_.resize(offsets_.back());
     std::vector<int> next(offsets_.begin(), offsets_.end() - 1);
-    visitCorners([&](std::size_t place, int t) { triangles_[static_cast<std::size_t>(next[place]++)] = t; });
+    visitCorners([&](std::size_t place, int t) { triangles_[next[place]++] = t; });
 }

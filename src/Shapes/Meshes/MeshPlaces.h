@@ -18,7 +18,7 @@ public:
         return std::ranges::all_of(v, [&](int i) { return i >= 0 && i < static_cast<int>(places_.size()); });
     }
     /// Number of the place where a vertex lies.
-    int GetPlace(int vertex) const { return places_[static_cast<std::size_t>(vertex)]; }
+    int GetPlace(int vertex) const { return places_[vertex]; }
     std::span<const int> GetTriangles(int place) const {
         const auto i = static_cast<std::size_t>(place);
         return {triangles_.data() + offsets_[i], triangles_.data() + offsets_[i + 1]};

@@ -30,7 +30,7 @@ public:
     std::size_t Find(int triangle) {
         auto i = static_cast<std::size_t>(triangle);
         while (parents_[i] != static_cast<int>(i)) {
-            parents_[i] = parents_[static_cast<std::size_t>(parents_[i])];
+            parents_[i] = parents_[parents_[i]];
             i = static_cast<std::size_t>(parents_[i]);
         }
         return i;
@@ -78,7 +78,7 @@ MeshShells::MeshShells(const VEQDynMesh& mesh) {
             number = static_cast<int>(found.size());
             found.emplace_back();
         }
-        found[static_cast<std::size_t>(number)].Add(t, corners, mesh.GetBoxCentre());
+        found[number].Add(t, corners, mesh.GetBoxCentre());
     }
     std::erase_if(found, [](const Piece& piece) { return !piece.IsClosed(); });
     const auto isStuck = [&](const Piece& piece) {

@@ -4,7 +4,6 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -12,6 +11,7 @@
 
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 static_assert(std::endian::native == std::endian::little, "distance fields are stored in little-endian order");
 
@@ -56,21 +56,21 @@ TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSi
     field.values_.resize(x.coordinates.size() * slabSize);
 
     mesh.ComputeClosestPoint(min);  // makes what the threads share
-    std::printf("\n = DF Computation = \n");
+    PrintOut("\n = DF Computation = \n");
     const int nbSlabs = static_cast<int>(x.coordinates.size());
 #pragma omp parallel for schedule(static, 1)
     for (int i = 0; i < nbSlabs; ++i) {
         double* value = field.values_.data() + static_cast<std::size_t>(i) * slabSize;
         for (const double py : y.coordinates) {
             for (const double pz : z.coordinates)
-                *value++ = mesh.ComputeClosestPoint({x.coordinates[static_cast<std::size_t>(i)], py, pz});
+                *value++ = mesh.ComputeClosestPoint({x.coordinates[i], py, pz});
         }
     }
-    std::printf("Done !\n");
+    PrintOut("Done !\n");
     *this = std::move(field);
 
     if (const char* path = std::getenv(Listed("VEQDynSaveDistanceField"))) {
-        std::printf("Saving in %s...\n", path);
+        PrintOut("Saving in %s...\n", path);
         Save(path);
     }
     return TYVDynSuccess;
@@ -130,7 +130,7 @@ VEQTYV3Vector VEQDynDistanceField::GetGradient(const VEQTYV3Vector& p) const {
 // points (32 bits each), their coordinates along x, y and z, and the values.
 
 TYVDynHRESULT VEQDynDistanceField::Save(const char* path) const {
-    std::printf("\n\nSave in %s\n", path);
+    PrintOut("\n\nSave in %s\n", path);
     std::ofstream file(path, std::ios::binary);
     const auto write = [&](const auto* data, std::size_t count) {
         file.write(reinterpret_cast<const char*>(data), static_cast<std::streamsize>(count * sizeof *data));
@@ -154,7 +154,7 @@ TYVDynHRESULT VEQDynDistanceField::Save(const char* path) const {
 }
 
 TYVDynHRESULT VEQDynDistanceField::Load(const char* path) {
-    std::printf("\n\nLoad from %s\n", path);
+    PrintOut("\n\nLoad from %s\n", path);
     std::ifstream file(path, std::ios::binary | std::ios::ate);
     const auto fileSize = static_cast<double>(file.tellg());
     file.seekg(0);
@@ -164,7 +164,7 @@ TYVDynHRESULT VEQDynDistanceField::Load(const char* path) {
     std::uint8_t numberSize = 0;
     read(&numberSize, 1);
     if (file && numberSize != sizeof(double)) {
-        std::printf("Error loading %s file : floating point format invalid.\n", path);
+        PrintOut("Error loading %s file : floating point format invalid.\n", path);
         return TYVDynFailure;
     }
 
@@ -184,7 +184,7 @@ TYVDynHRESULT VEQDynDistanceField::Load(const char* path) {
 
     for (int i = 0; i < 3; ++i) {
         std::vector<double>& coordinates = field.axes_[i].coordinates;
-        coordinates.resize(static_cast<std::size_t>(counts[i]));
+        coordinates.resize(counts[i]);
         read(coordinates.data(), coordinates.size());
         if (!std::isfinite(coordinates.back() - coordinates.front())) return TYVDynFailure;
     }

@@ -82,7 +82,7 @@ bool VEQDynMesh::FindSurface() {
         for (int k = 0; k < 3; ++k) {
             const int i = polyMesh_->GetTriangles()[3 * static_cast<std::ptrdiff_t>(t.index) + k];
             if (!polyMesh_->IsUsedVertex(i)) return false;
-            isOnSurface_[static_cast<std::size_t>(i)] = true;
+            isOnSurface_[i] = true;
         }
     }
     return true;
@@ -121,13 +121,13 @@ void VEQDynMesh::OrientTriangles() {
             sum += vertexNormal;
         }
         GetTriangleNormal(t.index, normal);
-        reversed[static_cast<std::size_t>(t.index)] = !(Dot(normal, sum) > 0.0);
+        reversed[t.index] = !(Dot(normal, sum) > 0.0);
     }
     reversed_ = std::move(reversed);
 }
 
 bool VEQDynMesh::IsReversed(int t) const {
-    return t >= 0 && static_cast<std::size_t>(t) < reversed_.size() && reversed_[static_cast<std::size_t>(t)];
+    return t >= 0 && static_cast<std::size_t>(t) < reversed_.size() && reversed_[t];
 }
 
 TYVDynHRESULT VEQDynMesh::GetOrientedTriangle(int t, int v[3]) const {
@@ -162,7 +162,7 @@ std::vector<int> VEQDynMesh::GetVertexNeighborsOfVertex(int i) const {
 }
 
 void VEQDynMesh::GetEdgeVertices(int e, int pair[2]) const {
-    const VEQDynMeshTopology::Edge& edge = GetTopology().GetEdges()[static_cast<std::size_t>(e)];
+    const VEQDynMeshTopology::Edge& edge = GetTopology().GetEdges()[e];
     pair[0] = edge.a;
     pair[1] = edge.b;
 }
@@ -171,7 +171,7 @@ TYVDynHRESULT VEQDynMesh::GetTriangleNeighborsOfBar(int a, int b, int& t1, int& 
     t1 = t2 = -1;
     const int e = GetTopology().FindEdge(a, b);
     if (e < 0) return TYVDynFailure;
-    const VEQDynMeshTopology::Edge& edge = GetTopology().GetEdges()[static_cast<std::size_t>(e)];
+    const VEQDynMeshTopology::Edge& edge = GetTopology().GetEdges()[e];
     t1 = edge.t1;
     t2 = edge.t2;
     return TYVDynSuccess;

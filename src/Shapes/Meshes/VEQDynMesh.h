@@ -283,7 +283,7 @@ template <class Function>
 void VEQDynMesh::ForEachVertex(Function function) const {
     const bool hasSurface = HasAdjacency() && lastTriangle_ >= 0;
     for (int i = firstVertex_; i <= lastVertex_; ++i) {
-        if (!polyMesh_->IsUsedVertex(i) || (hasSurface && !isOnSurface_[static_cast<std::size_t>(i)])) continue;
+        if (!polyMesh_->IsUsedVertex(i) || (hasSurface && !isOnSurface_[i])) continue;
         const VEQTYV3Vector p = polyMesh_->GetPosition(i);
         if (std::isfinite(p.SquareNorm())) function(i, p);
     }

@@ -15,35 +15,35 @@ void VEQDynMesh::ComputeBorderLoops() {
     std::vector<int> border;  // in the order in which the edges name the vertices
     for (const VEQDynMeshTopology::Edge& edge : GetTopology().GetEdges()) {
         for (const int i : {edge.a, edge.b}) {
-            if (edge.t2 >= 0 || labels[static_cast<std::size_t>(i)] == Waiting) continue;
-            labels[static_cast<std::size_t>(i)] = Waiting;
+            if (edge.t2 >= 0 || labels[i] == Waiting) continue;
+            labels[i] = Waiting;
             border.push_back(i);
         }
     }
 
     const auto isBorderEdge = [&](int a, int b) {
-        return GetTopology().GetEdges()[static_cast<std::size_t>(GetTopology().FindEdge(a, b))].t2 < 0;
+        return GetTopology().GetEdges()[GetTopology().FindEdge(a, b)].t2 < 0;
     };
     int longest = 0;
     double greatestLength = -1.0;
     nbBorderLoops_ = 0;
     for (const int start : border) {
-        if (labels[static_cast<std::size_t>(start)] != Waiting) continue;
+        if (labels[start] != Waiting) continue;
         const int loop = ++nbBorderLoops_;
-        labels[static_cast<std::size_t>(start)] = loop;
+        labels[start] = loop;
         double length = 0.0;
         int nbSteps = 1;
         for (int current = start, next = -1; next != start; current = next) {
             next = start;  // where the loop is closed, or left open when no vertex follows
             for (const int i : GetVertexNeighborsOfVertex(current)) {
                 const bool closes = i == start && nbSteps > 2;
-                if ((closes || labels[static_cast<std::size_t>(i)] == Waiting) && isBorderEdge(current, i)) {
+                if ((closes || labels[i] == Waiting) && isBorderEdge(current, i)) {
                     next = i;
                     length += (polyMesh_->GetPosition(current) - polyMesh_->GetPosition(i)).Norm();
                     break;
                 }
             }
-            labels[static_cast<std::size_t>(next)] = loop;
+            labels[next] = loop;
             ++nbSteps;
         }
         if (length > greatestLength) {
@@ -59,6 +59,5 @@ void VEQDynMesh::ComputeBorderLoops() {
 }
 
 int VEQDynMesh::GetBorderLoopOfVertex(int i) const {
-    return i >= 0 && static_cast<std::size_t>(i) < borderLabels_.size() ? borderLabels_[static_cast<std::size_t>(i)]
-                                                                        : -1;
+    return i >= 0 && static_cast<std::size_t>(i) < borderLabels_.size() ? borderLabels_[i] : -1;
 }

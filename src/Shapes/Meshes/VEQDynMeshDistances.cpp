@@ -23,7 +23,7 @@ const VEQDynBoxTree* VEQDynMesh::GetBoxTree() const {
     if (isDeforming_) return nullptr;
     return &boxTree_.Get([&] {
         std::vector<int> triangles;
-        triangles.reserve(static_cast<std::size_t>(GetNbTriangles()));
+        triangles.reserve(GetNbTriangles());
         for (VEQDynPolyMeshTriangleCursor t(*polyMesh_); !t.IsEnd(); t.Next())
             triangles.push_back(t.index);
         return std::make_unique<const VEQDynBoxTree>(*this, triangles);

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <utility>
 
 #include "Frame/LoadTimeSwitches.h"
 #include "Shapes/Meshes/VEQDynSupportCubeMap.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -141,8 +141,8 @@ bool VEQDynMesh::CheckFlatness(double tolerance) const {
     }
     const bool isFlat = nbReversed + nbBent == 0;
     if (!isFlat && Switches.debug) {
-        std::printf("TYVDynMesh Flatness test failed : %d reversed, %d not flat (with tolerance %f).\n", nbReversed,
-                    nbBent, tolerance);
+        PrintOut("TYVDynMesh Flatness test failed : %d reversed, %d not flat (with tolerance %f).\n", nbReversed,
+                 nbBent, tolerance);
     }
     return isFlat;
 }

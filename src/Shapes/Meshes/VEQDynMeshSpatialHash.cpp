@@ -1,8 +1,8 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <utility>
 
@@ -21,7 +21,7 @@ double VEQDynMesh::ComputeAverageEdgeLength() {
     for (int t = firstTriangle_; t <= lastTriangle_; ++t)
         sum += GetPerimeter(t);
     averageEdgeLength_ = sum / (3.0 * GetNbTriangles());
-    if (TracesSpatialHash()) std::printf("Edge average = %f.\n", averageEdgeLength_);
+    if (TracesSpatialHash()) PrintOut("Edge average = %f.\n", averageEdgeLength_);
     return averageEdgeLength_;
 }
 
@@ -55,8 +55,8 @@ void VEQDynMesh::BuildTriangleSpatialHash(double margin, int count, const int* t
     }
     spatialHashContent_ = SpatialHashContent::Triangles;
     if (TracesSpatialHash()) {
-        std::printf("Edge average = %f.\n", averageEdgeLength);
-        std::printf("%d HashTable collisions\n", hash.GetMaxCellCount());
+        PrintOut("Edge average = %f.\n", averageEdgeLength);
+        PrintOut("%d HashTable collisions\n", hash.GetMaxCellCount());
     }
 }
 
@@ -76,7 +76,7 @@ void VEQDynMesh::BuildVertexSpatialHash(double margin, int stamp, int count, con
             insert(v.index);
     }
     spatialHashContent_ = SpatialHashContent::Vertices;
-    if (TracesSpatialHash()) std::printf("%d HashTable collisions\n", hash.GetMaxCellCount());
+    if (TracesSpatialHash()) PrintOut("%d HashTable collisions\n", hash.GetMaxCellCount());
 }
 
 void VEQDynMesh::UpdateSpatialHash(bool vertices, bool triangles, bool edges, double margin, int nbBuckets, int stamp) {
@@ -86,8 +86,8 @@ void VEQDynMesh::UpdateSpatialHash(bool vertices, bool triangles, bool edges, do
     if (choice != hashedFeatures_) {
         hash.RemoveAll();
         hashedFeatures_ = choice;
-        std::printf("Size : %d\n",
-                    (vertices ? GetNbVertices() : 0) + (triangles ? GetNbTriangles() : 0) + (edges ? GetNbEdges() : 0));
+        PrintOut("Size : %d\n",
+                 (vertices ? GetNbVertices() : 0) + (triangles ? GetNbTriangles() : 0) + (edges ? GetNbEdges() : 0));
     }
     const auto insert = [&](int firstId, int end) {
         for (int id = firstId; id < end; ++id) {
@@ -105,7 +105,7 @@ void VEQDynMesh::UpdateSpatialHash(bool vertices, bool triangles, bool edges, do
     if (triangles) insert(firstTriangle, GetNbFeatures() + 1);
     if (edges) insert(firstEdge, firstTriangle);
     spatialHashContent_ = SpatialHashContent::Features;
-    if (TracesSpatialHash()) std::printf("%d HashTable collisions\n", hash.GetMaxCellCount());
+    if (TracesSpatialHash()) PrintOut("%d HashTable collisions\n", hash.GetMaxCellCount());
 }
 
 void VEQDynMesh::GetSpatialHashNeighbors(const VEQTYV3Vector& p, VEQTYVArray<int>& items) const {

@@ -27,7 +27,7 @@ const VEQDynSupportCubeMap* VEQDynMesh::GetSupportMap() const {
 const VEQDynSupportCubeMap& VEQDynMesh::PrepareSupportMap() const {
     return supportMap_.Get([&] {
         std::vector<int> vertices;
-        vertices.reserve(static_cast<std::size_t>(GetNbVertices()));
+        vertices.reserve(GetNbVertices());
         ForEachVertex([&](int i, const VEQTYV3Vector&) { vertices.push_back(i); });
         return std::make_unique<const VEQDynSupportCubeMap>(*polyMesh_, vertices);
     });

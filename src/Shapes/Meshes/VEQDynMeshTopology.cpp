@@ -52,8 +52,8 @@ void VEQDynMeshTopology::CollectTriangles(const VEQDynIPolyMesh& mesh) {
     triangleOffsets_.assign(static_cast<std::size_t>(mesh.GetNbVertexSlots()) + 2, 0);
     forEachUse([&](std::size_t i, int) { ++triangleOffsets_[i + 2]; });
     std::partial_sum(triangleOffsets_.begin(), triangleOffsets_.end(), triangleOffsets_.begin());
-    triangles_.resize(static_cast<std::size_t>(triangleOffsets_.back()));
-    forEachUse([&](std::size_t i, int t) { triangles_[static_cast<std::size_t>(triangleOffsets_[i + 1]++)] = t; });
+    triangles_.resize(triangleOffsets_.back());
+    forEachUse([&](std::size_t i, int t) { triangles_[triangleOffsets_[i + 1]++] = t; });
     triangleOffsets_.pop_back();
 }
 
@@ -74,19 +74,19 @@ void VEQDynMeshTopology::CollectEdges(const VEQDynIPolyMesh& mesh, const ModelAr
         edgeOffsets_.push_back(static_cast<int>(edges_.size()));
         const auto join = [&](int j, int t) {
             if (j == i) return;
-            Seen& s = seen[static_cast<std::size_t>(j)];
+            Seen& s = seen[j];
             if (s.by != i) {
                 s = {i, static_cast<int>(edges_.size())};
                 ++nbNeighbours;
                 if (i < j) edges_.push_back({i, j, t, -1});
             } else if (i < j) {
-                Edge& edge = edges_[static_cast<std::size_t>(s.edge)];
+                Edge& edge = edges_[s.edge];
                 if (edge.t2 < 0 && edge.t1 != t) edge.t2 = t;
             }
         };
         for (const int t : GetTriangles(i)) {
             const int* v = mesh.GetTriangles() + 3 * static_cast<std::ptrdiff_t>(t);
-            const bool isReversed = !reversed.empty() && reversed[static_cast<std::size_t>(t)];
+            const bool isReversed = !reversed.empty() && reversed[t];
             const int corner[3] = {v[0], v[isReversed ? 2 : 1], v[isReversed ? 1 : 2]};
             for (int k = 0; k < 3; ++k) {
                 if (corner[k] != i) continue;
@@ -108,18 +108,15 @@ void VEQDynMeshTopology::SortHubs() {
         hubs_.emplace_back(static_cast<int>(i), static_cast<int>(begin));
         for (int e = first; e < end; ++e)
             hubEdges_.push_back(e);
-        std::sort(hubEdges_.begin() + begin, hubEdges_.end(), [&](int e, int f) {
-            return edges_[static_cast<std::size_t>(e)].b < edges_[static_cast<std::size_t>(f)].b;
-        });
+        std::sort(hubEdges_.begin() + begin, hubEdges_.end(), [&](int e, int f) { return edges_[e].b < edges_[f].b; });
     }
 }
 
 int VEQDynMeshTopology::FindEdge(int a, int b) const {
     const int low = std::min(a, b), high = std::max(a, b);
     if (low < 0 || low >= static_cast<int>(edgeOffsets_.size()) - 1) return -1;
-    const int first = edgeOffsets_[static_cast<std::size_t>(low)],
-              end = edgeOffsets_[static_cast<std::size_t>(low) + 1];
-    const auto higher = [&](int e) { return edges_[static_cast<std::size_t>(e)].b; };
+    const int first = edgeOffsets_[low], end = edgeOffsets_[static_cast<std::size_t>(low) + 1];
+    const auto higher = [&](int e) { return edges_[e].b; };
     if (end - first < nbHubEdges) {
         for (int e = first; e < end; ++e) {
             if (higher(e) == high) return e;

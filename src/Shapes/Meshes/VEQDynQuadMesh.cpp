@@ -25,28 +25,26 @@ VEQDynQuadMesh::VEQDynQuadMesh(VEQMemAllocator& allocator, int nbVertices, int n
     for (std::ptrdiff_t i = 0; i < nbCorners; ++i)
         ++firstOfVertex_[static_cast<std::size_t>(quads[i]) + 1];
     std::partial_sum(firstOfVertex_.begin(), firstOfVertex_.end(), firstOfVertex_.begin());
-    quadsOfVertices_.resize(static_cast<std::size_t>(nbCorners));
+    quadsOfVertices_.resize(nbCorners);
     std::vector<int> next(firstOfVertex_.begin(), firstOfVertex_.end() - 1);
     for (std::ptrdiff_t i = 0; i < nbCorners; ++i)
-        quadsOfVertices_[static_cast<std::size_t>(next[static_cast<std::size_t>(quads[i])]++)] =
-            static_cast<int>(i / 4);
+        quadsOfVertices_[next[quads[i]]++] = static_cast<int>(i / 4);
 
     ComputeNormals();
 }
 
 std::span<const int> VEQDynQuadMesh::GetQuadsOfVertex(int vertex) const {
     const int* first = quadsOfVertices_.data();
-    return {first + firstOfVertex_[static_cast<std::size_t>(vertex)],
-            first + firstOfVertex_[static_cast<std::size_t>(vertex) + 1]};
+    return {first + firstOfVertex_[vertex], first + firstOfVertex_[static_cast<std::size_t>(vertex) + 1]};
 }
 
 void VEQDynQuadMesh::ComputeNormals() {
     normals_.assign(positions_.size(), {});
-    const auto position = [&](int vertex) { return positions_[static_cast<std::size_t>(vertex)]; };
+    const auto position = [&](int vertex) { return positions_[vertex]; };
     for (const auto& [a, b, c, d] : quads_) {
         const VEQTYV3Vector normal = 2.0 * Cross(position(c) - position(a), position(d) - position(b));
         for (const int vertex : {a, b, c, d})
-            normals_[static_cast<std::size_t>(vertex)] += normal;
+            normals_[vertex] += normal;
     }
 }
 
@@ -61,9 +59,7 @@ void VEQDynQuadMesh::GetTriangulation(int& nbVertices, int& nbTriangles, double*
     std::copy_n(reinterpret_cast<const double*>(positions_.data()), 3 * positions_.size(), *positions);
     std::copy_n(reinterpret_cast<const double*>(normals_.data()), 3 * normals_.size(), *normals);
 
-    const auto distance = [&](int i, int j) {
-        return (positions_[static_cast<std::size_t>(i)] - positions_[static_cast<std::size_t>(j)]).SquareNorm();
-    };
+    const auto distance = [&](int i, int j) { return (positions_[i] - positions_[j]).SquareNorm(); };
     int* corner = *triangles;
     for (const auto& [a, b, c, d] : quads_) {
         const bool isLongerFromB = distance(b, d) > distance(a, c);

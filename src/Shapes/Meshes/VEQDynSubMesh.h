@@ -14,9 +14,7 @@ public:
     const std::vector<int>& GetTriangles() const { return triangles_; }
     int GetNbTriangles() const { return static_cast<int>(triangles_.size()); }
     /// −1 behind the last one.
-    int GetTriangleIndex(int i) const {
-        return i >= 0 && i < GetNbTriangles() ? triangles_[static_cast<std::size_t>(i)] : -1;
-    }
+    int GetTriangleIndex(int i) const { return i >= 0 && i < GetNbTriangles() ? triangles_[i] : -1; }
 
     VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override {
         return mesh_.GetExtent(axis, reach);

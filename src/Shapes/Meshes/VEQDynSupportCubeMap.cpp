@@ -114,7 +114,7 @@ int VEQDynSupportCubeMap::FindSupport(const VEQTYV3Vector& direction) const {
     int best = -1;
     double farthest = -std::numeric_limits<double>::infinity();
     for (int k = cellStarts_[cell]; k < cellStarts_[cell] + cellSizes_[cell]; ++k) {
-        const int vertex = vertices_[static_cast<std::size_t>(k)];
+        const int vertex = vertices_[k];
         if (const double reach = Dot(surface_.GetPosition(vertex), direction); reach > farthest) {
             farthest = reach;
             best = vertex;

@@ -235,7 +235,7 @@ VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Mat
         const std::size_t firstShared = std::exchange(formerLeaf, vertices_.size());
         const std::size_t end = node + 1 < nodes_.size() ? GetFirstTriangle(node + 1) : items.size();
         while (triangles_.size() < end)
-            AddTriangle(triangles[static_cast<std::size_t>(items[triangles_.size()].index)], firstShared);
+            AddTriangle(triangles[items[triangles_.size()].index], firstShared);
     }
     vertices_.shrink_to_fit();
 }

@@ -27,9 +27,9 @@ public:
     explicit VEQDynKDOP(int nbAxes = 0) { Resize(nbAxes); }
 
     int GetNbAxes() const { return static_cast<int>(intervals_.size()); }
-    void Resize(int nbAxes) { intervals_.resize(static_cast<std::size_t>(nbAxes)); }
-    VEQDynInterval& operator[](int axis) { return intervals_[static_cast<std::size_t>(axis)]; }
-    const VEQDynInterval& operator[](int axis) const { return intervals_[static_cast<std::size_t>(axis)]; }
+    void Resize(int nbAxes) { intervals_.resize(nbAxes); }
+    VEQDynInterval& operator[](int axis) { return intervals_[axis]; }
+    const VEQDynInterval& operator[](int axis) const { return intervals_[axis]; }
     /// Those without axes are nowhere.
     bool Overlaps(const VEQDynKDOP& other) const {
         constexpr auto meet = [](const VEQDynInterval& a, const VEQDynInterval& b) {

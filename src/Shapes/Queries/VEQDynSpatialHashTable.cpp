@@ -61,7 +61,7 @@ void VEQDynSpatialHashTable::Insert(int item, std::span<const VEQTYV3Vector> poi
 
 void VEQDynSpatialHashTable::Insert(Bucket& bucket, int item, const Cell& cell, int stamp) {
     if (bucket.first != none && bucket.stamp != stamp) {
-        entries_[static_cast<std::size_t>(bucket.last)].next = firstFree_;
+        entries_[bucket.last].next = firstFree_;
         firstFree_ = bucket.first;
         bucket.first = bucket.last = none;
     }
@@ -72,11 +72,11 @@ void VEQDynSpatialHashTable::Insert(Bucket& bucket, int item, const Cell& cell, 
         index = static_cast<int>(entries_.size());
         entries_.push_back({item, cell, none});
     } else {
-        Entry& entry = entries_[static_cast<std::size_t>(index)];
+        Entry& entry = entries_[index];
         firstFree_ = entry.next;
         entry = {item, cell, none};
     }
-    (bucket.first == none ? bucket.first : entries_[static_cast<std::size_t>(bucket.last)].next) = index;
+    (bucket.first == none ? bucket.first : entries_[bucket.last].next) = index;
     bucket.last = index;
 }
 
@@ -91,7 +91,7 @@ void VEQDynSpatialHashTable::Query(const VEQTYV3Vector& point, VEQTYVArray<int>&
     if (buckets_.empty() || !IsFinite(point)) return;
     const auto append = [&](const Bucket& bucket, const Cell& cell) {
         for (int i = bucket.first; i != none;) {
-            const Entry& entry = entries_[static_cast<std::size_t>(i)];
+            const Entry& entry = entries_[i];
             if (entry.cell == cell) items.Append(entry.item);
             i = entry.next;
         }
@@ -105,7 +105,7 @@ int VEQDynSpatialHashTable::GetMaxCellCount() const {
     int most = none;
     for (const Bucket& bucket : buckets_) {
         int count = 0;
-        for (int i = bucket.first; i != none; i = entries_[static_cast<std::size_t>(i)].next)
+        for (int i = bucket.first; i != none; i = entries_[i].next)
             ++count;
         most = std::max(most, count);
     }

@@ -10,11 +10,6 @@ namespace {
 
 constexpr double settled = 0.33;  // what the corrector may leave, in units of what a step may err
 
-template <class Array>
-auto& At(Array& array, int i) {
-    return array[static_cast<std::size_t>(i)];
-}
-
 }  // namespace
 
 VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Step() {
@@ -71,36 +66,36 @@ void VEQDynDAEIntegrator::SetCoefficients() {
         d.gamma[0] = 0.0;
         double sum = d.h;
         for (int i = 1; i <= k; ++i) {
-            const double former = std::exchange(At(d.psi, i - 1), sum);
-            At(d.beta, i) = At(d.beta, i - 1) * sum / former;
+            const double former = std::exchange(d.psi[i - 1], sum);
+            d.beta[i] = d.beta[i - 1] * sum / former;
             sum = former + d.h;
-            At(d.alpha, i) = d.h / sum;
-            At(d.sigma, i) = i * At(d.sigma, i - 1) * At(d.alpha, i);
-            At(d.gamma, i) = At(d.gamma, i - 1) + At(d.alpha, i - 1) / d.h;
+            d.alpha[i] = d.h / sum;
+            d.sigma[i] = i * d.sigma[i - 1] * d.alpha[i];
+            d.gamma[i] = d.gamma[i - 1] + d.alpha[i - 1] / d.h;
         }
-        At(d.psi, k) = sum;
+        d.psi[k] = sum;
     }
     double fixed = 0.0, variable = 0.0;
     for (int i = 0; i < k; ++i) {
         fixed += 1.0 / (i + 1);
-        variable += At(d.alpha, i);
+        variable += d.alpha[i];
     }
     const double former = std::exchange(d.c, fixed / d.h);
     if (d.c != former) d.rateFactor = 100.0;
-    errorFactor_ = std::max(std::abs(At(d.alpha, k) - fixed + variable), At(d.alpha, k));
+    errorFactor_ = std::max(std::abs(d.alpha[k] - fixed + variable), d.alpha[k]);
     for (int i = d.nbEqualSteps; i <= k; ++i) {
-        for (double& value : At(d.phi, i))
-            value *= At(d.beta, i);
+        for (double& value : d.phi[i])
+            value *= d.beta[i];
     }
 }
 
 void VEQDynDAEIntegrator::TakeBack(double t) {
     data_.t = t;
     for (int i = 1; i <= data_.order; ++i)
-        At(data_.psi, i - 1) = At(data_.psi, i) - data_.h;
+        data_.psi[i - 1] = data_.psi[i] - data_.h;
     for (int i = data_.nbEqualSteps; i <= data_.order; ++i) {
-        for (double& value : At(data_.phi, i))
-            value /= At(data_.beta, i);
+        for (double& value : data_.phi[i])
+            value /= data_.beta[i];
     }
     data_.isStarting = false;
 }
@@ -129,8 +124,8 @@ void VEQDynDAEIntegrator::Predict() {
     current_.y = data_.phi[0];
     std::fill(current_.yp.begin(), current_.yp.end(), 0.0);
     for (int j = 1; j <= data_.order; ++j) {
-        const std::vector<double>& phi = At(data_.phi, j);
-        const double gamma = At(data_.gamma, j);
+        const std::vector<double>& phi = data_.phi[j];
+        const double gamma = data_.gamma[j];
         for (std::size_t i = 0; i < phi.size(); ++i) {
             current_.y[i] += phi[i];
             current_.yp[i] += gamma * phi[i];
@@ -203,20 +198,20 @@ VEQDynDAEIntegrator::Result VEQDynDAEIntegrator::Iterate() {
 bool VEQDynDAEIntegrator::TestError() {
     const int k = data_.order;
     const double size = Norm(correction_);
-    error_ = At(data_.sigma, k) * size;
+    error_ = data_.sigma[k] * size;
     wantedOrder_ = k;
     if (k > 1) {
         // What the error would be at lower orders
         for (std::size_t i = 0; i < work_.size(); ++i)
-            work_[i] = At(data_.phi, k)[i] + correction_[i];
-        lowerError_ = At(data_.sigma, k - 1) * Norm(work_);
+            work_[i] = data_.phi[k][i] + correction_[i];
+        lowerError_ = data_.sigma[k - 1] * Norm(work_);
         const double term = (k + 1) * error_, lowerTerm = k * lowerError_;
         if (k == 2) {
             if (lowerTerm <= 0.5 * term) wantedOrder_ = 1;
         } else {
             for (std::size_t i = 0; i < work_.size(); ++i)
-                work_[i] += At(data_.phi, k - 1)[i];
-            const double lowestTerm = (k - 1) * At(data_.sigma, k - 2) * Norm(work_);
+                work_[i] += data_.phi[k - 1][i];
+            const double lowestTerm = (k - 1) * data_.sigma[k - 2] * Norm(work_);
             if (std::max(lowerTerm, lowestTerm) <= term) wantedOrder_ = k - 1;
         }
     }
@@ -241,11 +236,11 @@ void VEQDynDAEIntegrator::Complete() {
     }
     SetStep(maxStep > 0.0 ? std::min(factor * d.h, maxStep) : factor * d.h);
 
-    if (d.orderUsed < VEQDynDAEIntegratorData::maxOrder) At(d.phi, d.orderUsed + 1) = correction_;
+    if (d.orderUsed < VEQDynDAEIntegratorData::maxOrder) d.phi[d.orderUsed + 1] = correction_;
     for (std::size_t i = 0; i < correction_.size(); ++i) {
         double sum = correction_[i];
         for (int j = d.orderUsed; j >= 0; --j)
-            sum = At(d.phi, j)[i] += sum;
+            sum = d.phi[j][i] += sum;
     }
 }
 
@@ -258,7 +253,7 @@ double VEQDynDAEIntegrator::ChooseOrder(int formerOrder, int highest) {
         data_.order = k - 1;
     } else if (k < highest && k + 1 < data_.nbEqualSteps && k - formerOrder != 1) {
         for (std::size_t i = 0; i < work_.size(); ++i)
-            work_[i] = correction_[i] - At(data_.phi, k + 1)[i];
+            work_[i] = correction_[i] - data_.phi[k + 1][i];
         const double higherError = Norm(work_) / (k + 2);
         const double term = (k + 1) * error_, higherTerm = (k + 2) * higherError, lowerTerm = k * lowerError_;
         if (k > 1 && lowerTerm <= std::min(term, higherTerm)) {

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <cstdlib>
 #include <limits>
 
@@ -14,6 +13,7 @@
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 #include "Solvers/VEQDynSolverConfig.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 #include "Support/VEQTYVQuaternion.h"
 
 namespace {
@@ -109,7 +109,7 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
     flag_ = FollowTo(end);
     isStarted_ = flag_ >= 0;
     if (formulation_ != chosenFormulation_ && nbSolves_ >= nbSolvesToReturn_) {
-        std::printf("Switch back to original formulation Frame %u \n", frame_);
+        PrintOut("Switch back to original formulation Frame %u \n", frame_);
         ChooseFormulation(chosenFormulation_);
         isStarted_ = false;
     }
@@ -189,12 +189,12 @@ bool MechanismIntegration::Recover(TYVDynDAEFlagEnum flag) {
     Tell("\nError", flag);
     Report(flag);
     if (++nbFailures_ == 1) {
-        std::printf("Try basic restart \n");
+        PrintOut("Try basic restart \n");
     } else if (formulation_ > TYVDynDAEFormulation_AccelerationCst) {
         if (formulation_ == chosenFormulation_) nbSolvesToReturn_ = nbSolves_ == 1 ? 2 * nbSolvesToReturn_ : 1;
         ChooseFormulation(std::min(formulation_ - 1, static_cast<int>(TYVDynDAEFormulation_VelocityCst)));
-        std::printf("Try formulation '%s' \n",
-                    TYVDynGetStringTYVDynDAEFormulationEnum(static_cast<TYVDynDAEFormulationEnum>(formulation_)));
+        PrintOut("Try formulation '%s' \n",
+                 TYVDynGetStringTYVDynDAEFormulationEnum(static_cast<TYVDynDAEFormulationEnum>(formulation_)));
     } else {
         return false;
     }
@@ -212,8 +212,8 @@ bool MechanismIntegration::RestartFromSolution() {
 }
 
 void MechanismIntegration::Tell(const char* what, TYVDynDAEFlagEnum flag) const {
-    std::printf("%s on daesolver '%s', %f, frameindex = %u \n", what, TYVDynGetStringTYVDynDAEFlagEnum(flag),
-                GetSolverTime(at_.time), frame_);
+    PrintOut("%s on daesolver '%s', %f, frameindex = %u \n", what, TYVDynGetStringTYVDynDAEFlagEnum(flag),
+             GetSolverTime(at_.time), frame_);
 }
 
 void MechanismIntegration::Report(TYVDynDAEFlagEnum flag) const {

@@ -5,7 +5,7 @@
 #include <limits>
 #include <utility>
 
-#include "Joint/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/ImplicitSpring.h"

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <string>
 
-#include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+#include "Solvers/MotionOwner.h"
 
 // What the host hears of mechanisms that do not move as they should.
 

@@ -1,9 +1,7 @@
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <vector>
 
-#include "Driver/VEQDynSolver.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/VEQDynInitialConditions.h"
 #include "Joint/VEQDynJoint.h"
@@ -11,6 +9,9 @@
 #include "Solvers/JointCoordinates/StaticEquilibrium.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/JointCoordinates/VelocityPresolve.h"
+#include "Solvers/MotionOwner.h"
+#include "Solvers/VEQDynSolverConfig.h"
+#include "Support/PrintOut.h"
 
 // How mechanisms begin: speeds that suit joints, motors and the host, and places where they rest.
 
@@ -31,7 +32,7 @@ void VEQDynMotionSolverImpSC::ForEachPresolve(bool withControllers, Visit visit)
 double VEQDynMotionSolverImpSC::MeasureMissingPower() {
     double sum = 0.0;
     ForEachPresolve(false, [&](VelocityPresolve& presolve) { sum += presolve.MeasureMissingPower(); });
-    for (const auto& controller : solver_.GetControllers(VEQDynSolver::eDofControllers))
+    for (const auto& controller : solver_.GetDofControllers())
         sum += std::abs(static_cast<const VEQDynDofController&>(*controller).GetPower());
     return sum;
 }
@@ -65,7 +66,7 @@ bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const Equilibr
             const int place = tree.GetEquations().FindDof(owner, dof, false);
             if (place < 0) continue;
             const bool turnsFreely = tree.GetEquations().FindDof(owner, dof, true) < 0;
-            states[static_cast<std::size_t>(place)] = search.getJointState(*joint, turnsFreely ? 0 : i);
+            states[place] = search.getJointState(*joint, turnsFreely ? 0 : i);
         }
         if (!BoundedForces::Follow(*joint)) addWithParts(addWithParts, *joint);
     }
@@ -98,7 +99,7 @@ int VEQDynMotionSolverImpSC::Presolve(const VEQDynInitialConditions* conditions)
                             nullptr);
     }
     if (HasGivenUpAny()) {
-        std::printf("ERROR:RunPreSolveVelocityController some variable seems to be redundant !!! \n");
+        PrintOut("ERROR:RunPreSolveVelocityController some variable seems to be redundant !!! \n");
         return -1;
     }
     return nbMissing;

@@ -1,20 +1,20 @@
 #include "Solvers/JointCoordinates/MobilityTrace.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "Model/VEQDynPhysical.h"
 #include "Numerics/VEQDynMathMatrixHelper.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
 void Print(const char* title, const VEQTYVMatrix& matrix) {
-    std::printf("%s", title);
+    PrintOut("%s", title);
     for (int row = 0; row < matrix.GetNbRows(); ++row) {
         for (int column = 0; column < matrix.GetNbColumns(); ++column)
-            std::printf("%g ", matrix(row, column));
-        std::printf("\n");
+            PrintOut("%g ", matrix(row, column));
+        PrintOut("\n");
     }
 }
 
@@ -67,7 +67,7 @@ void TraceTree(VEQDynRRTree& tree, const VEQDynPhysical& a, const VEQDynPhysical
         permutation.Append(row);
     const int rank = VEQDynMathMatrixHelper::RowEchelonRank(echelon, permutation, 1e-6);
     Print("RowEchelon Loop Equation: \n", echelon);
-    std::printf("Rank of loop Equation Matrix is %d and should be %d.\n", rank, GetRank(loops));
+    PrintOut("Rank of loop Equation Matrix is %d and should be %d.\n", rank, GetRank(loops));
     Print("kernel\n", loops.KernelSVD());
 }
 
@@ -78,5 +78,5 @@ void TraceMobility(const VEQDynPhysical& a, const VEQDynPhysical& b, const VEQTY
     if (a.tree) TraceTree(*a.tree, a, b, point);
     if (b.tree && b.tree != a.tree) TraceTree(*b.tree, a, b, point);
     Print("\nCONSTRAINT EQUATION: \n", motions);
-    std::printf("rank = %d\n", nbMotions);
+    PrintOut("rank = %d\n", nbMotions);
 }

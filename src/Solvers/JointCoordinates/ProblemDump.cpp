@@ -15,6 +15,7 @@
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -45,23 +46,23 @@ public:
 
     void Print(double step) const {
         const int n = matrix_.GetNbRows(), nbLoops = static_cast<int>(equations_.GetParts().loops.size());
-        std::printf("/* ---------------------------------------------------------\n");
-        std::printf("Global info size of proble [%dx%d] : \n", n, n);
-        std::printf("\tVariableDof : %d, System Dof : %d\n", nbDof_, tree_.GetDynamics().GetNbFreeDofs());
-        std::printf("\tNbLoop,DofLoop : %d,%d\n", nbLoops, n - nbDof_);
-        std::printf("\t\tGearEquation : %d\n", static_cast<int>(equations_.GetParts().relations.size()));
-        std::printf("\t\tNbDofControl : %d\n", static_cast<int>(controllers_.size()));
-        std::printf("\t\tNbDofKeyframe : %d\n", CountKeyframes());
-        std::printf("    ForImpulseTest : 0\n    _DeltaTimeStep : %f\n", step);
-        std::printf("Global Matrix and Result (mA:B mA:X) : \nData about the matrix line :\n");
-        std::printf("First lines (%d) are about Dof (joint description )\n", nbDof_);
-        std::printf("Then gear equation (joint description )\n");
-        std::printf("Then dof controller equation (dofcontroller description )\n");
-        std::printf("Then loop (joint description )\n");
-        std::printf("ObjectName(Type);OriginalObjectName(OriginalType);other:\n");
+        PrintOut("/* ---------------------------------------------------------\n");
+        PrintOut("Global info size of proble [%dx%d] : \n", n, n);
+        PrintOut("\tVariableDof : %d, System Dof : %d\n", nbDof_, tree_.GetDynamics().GetNbFreeDofs());
+        PrintOut("\tNbLoop,DofLoop : %d,%d\n", nbLoops, n - nbDof_);
+        PrintOut("\t\tGearEquation : %d\n", static_cast<int>(equations_.GetParts().relations.size()));
+        PrintOut("\t\tNbDofControl : %d\n", static_cast<int>(controllers_.size()));
+        PrintOut("\t\tNbDofKeyframe : %d\n", CountKeyframes());
+        PrintOut("    ForImpulseTest : 0\n    _DeltaTimeStep : %f\n", step);
+        PrintOut("Global Matrix and Result (mA:B mA:X) : \nData about the matrix line :\n");
+        PrintOut("First lines (%d) are about Dof (joint description )\n", nbDof_);
+        PrintOut("Then gear equation (joint description )\n");
+        PrintOut("Then dof controller equation (dofcontroller description )\n");
+        PrintOut("Then loop (joint description )\n");
+        PrintOut("ObjectName(Type);OriginalObjectName(OriginalType);other:\n");
         PrintMeanings();
         PrintNumbers();
-        std::printf("----------------------------------------------------------*/\n");
+        PrintOut("----------------------------------------------------------*/\n");
         std::fflush(stdout);
     }
 
@@ -141,21 +142,21 @@ private:
             const VEQDynJoint* joint = equations_.GetParts().links[i].joint;
             for (int k = 0; k < equations_.GetLinks()[i].nbVelocities; ++k) {
                 if (joint) {
-                    std::printf("%s;%s;%d\n", Describe(*joint).c_str(),
-                                Describe(joint->GetOriginalJoint(false)).c_str(), k);
+                    PrintOut("%s;%s;%d\n", Describe(*joint).c_str(), Describe(joint->GetOriginalJoint(false)).c_str(),
+                             k);
                 } else {
-                    std::printf("%s;%d\n", GetName(*equations_.GetParts().links[i].body).c_str(), k);
+                    PrintOut("%s;%d\n", GetName(*equations_.GetParts().links[i].body).c_str(), k);
                 }
             }
         }
         for (const DofRelation& relation : equations_.GetParts().relations)
-            std::printf("%s;%s;-1\n", Describe(*relation.coupling).c_str(),
-                        Describe(relation.coupling->GetOriginalJoint(false)).c_str());
+            PrintOut("%s;%s;-1\n", Describe(*relation.coupling).c_str(),
+                     Describe(relation.coupling->GetOriginalJoint(false)).c_str());
         for (const VEQDynDofController* controller : controllers_) {
             int dof = controller->GetDofIndex();
             const VEQDynJoint& owner = controller->GetJoint()->GetElementaryJointOfDof(dof);
-            std::printf("%s(%s:%d);(%s:%d);\n", GetName(*controller).c_str(), GetName(*controller->GetJoint()).c_str(),
-                        controller->GetDofIndex(), GetName(owner).c_str(), dof);
+            PrintOut("%s(%s:%d);(%s:%d);\n", GetName(*controller).c_str(), GetName(*controller->GetJoint()).c_str(),
+                     controller->GetDofIndex(), GetName(owner).c_str(), dof);
         }
         const char* const directions[] = {"WX", "WY", "WZ", "TX", "TY", "TZ"};
         for (std::size_t i = 0; i < equations_.GetParts().loops.size(); ++i) {
@@ -163,12 +164,12 @@ private:
             for (std::size_t k = 0; k < equations_.GetConditions(i).size(); ++k) {
                 const char* direction = k < std::size(directions) ? directions[k] : "";
                 if (!joint) {
-                    std::printf("Weld;Weld(loop_%s);\n", direction);
+                    PrintOut("Weld;Weld(loop_%s);\n", direction);
                     continue;
                 }
                 const VEQDynJoint& whole = joint->GetOriginalJoint(false);
-                std::printf("%s;%s(loop_%s_on_%s);\n", Describe(*joint).c_str(), GetName(whole).c_str(),
-                            TYVDynGetStringTYVDynJointTypeEnum(whole.GetJointType()), direction);
+                PrintOut("%s;%s(loop_%s_on_%s);\n", Describe(*joint).c_str(), GetName(whole).c_str(),
+                         TYVDynGetStringTYVDynJointTypeEnum(whole.GetJointType()), direction);
             }
         }
     }
@@ -193,18 +194,18 @@ private:
         const auto multiply = [](const std::vector<double>& a, const std::vector<double>& b) {
             return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
         };
-        std::printf("\nDiagonalisation coeff\n");
+        PrintOut("\nDiagonalisation coeff\n");
         static const bool isUnscaled = std::getenv(Listed("VEQDynDiagMatrix")) != nullptr;
         const auto printFactor = [](double diagonal) {
-            std::printf("%f,", diagonal > 0.0 && !isUnscaled ? 1.0 / std::sqrt(diagonal) : 1.0);
+            PrintOut("%f,", diagonal > 0.0 && !isUnscaled ? 1.0 / std::sqrt(diagonal) : 1.0);
         };
         for (int i = 0; i < nbDof_; ++i)
             printFactor(matrix_(i, i));
         for (const std::vector<double>& response : responses)
             printFactor(multiply(response, response));
-        std::printf("\n");
+        PrintOut("\n");
         VEQDynMathMatrixHelper::PrintSystem(matrix_, rightSide.data(), nullptr, nullptr);
-        std::printf("mA:\n");
+        PrintOut("mA:\n");
         VEQDynMathMatrixHelper::PrintSystem(matrix_, solution_.data(), lower.data(), upper.data());
 
         std::vector<int> kept(static_cast<std::size_t>(nbDof_));
@@ -224,16 +225,16 @@ private:
             VEQDynMathMatrixHelper::PrintSystem(m, nullptr, nullptr, nullptr);
             return m;
         };
-        std::printf("\nReduce problem for LCP\nH");
+        PrintOut("\nReduce problem for LCP\nH");
         const VEQTYVMatrix reduced =
             print(kept.size(), [&](std::size_t i, std::size_t k) { return matrix_(kept[i], kept[k]); });
         VEQTYVMatrix u, v;
         std::vector<double> singularValues;
         reduced.FactorisationSVD(u, singularValues, v);
-        std::printf("SVD value:\n");
+        PrintOut("SVD value:\n");
         for (const double value : singularValues)
-            std::printf("%.10E;", value);
-        std::printf("\n\nAlcp");
+            PrintOut("%.10E;", value);
+        PrintOut("\n\nAlcp");
         print(controllers.size(), [&](std::size_t i, std::size_t k) {
             return multiply(responses[controllers[i]], responses[controllers[k]]);
         });

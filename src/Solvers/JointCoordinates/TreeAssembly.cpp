@@ -57,7 +57,7 @@ void FitRates(const std::vector<VEQDynRRSpatialVector>& axes, VEQDynRRSpatialVec
 void VEQDynRRTree::ResetState() {
     state_.positions.assign(equations_.positions.size(), 0.0);
     for (const CoordinateRun& run : layout_) {
-        if (run.isQuaternion) state_.positions[static_cast<std::size_t>(run.position)] = 1.0;
+        if (run.isQuaternion) state_.positions[run.position] = 1.0;
     }
     // Turns count on from what the joints know.
     for (const JointDof& dof : jointDofs_) {
@@ -160,13 +160,13 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
     const auto measure = [&](int link, VEQTYVTransformation& placement, VEQDynRRSpatialVector& velocity) {
         velocity = VEQDynRRSpatialVector(VEQDynRRSpatialVector::eMotion);
         if (link == TreeParts::ground) return;
-        if (parts[static_cast<std::size_t>(link)].isInner) {  // read before
-            placement = links[static_cast<std::size_t>(link)].inWorld->GetCurrentResult();
-            velocity = links[static_cast<std::size_t>(link)].velocity->GetCurrentResult();
+        if (parts[link].isInner) {  // read before
+            placement = links[link].inWorld->GetCurrentResult();
+            velocity = links[link].velocity->GetCurrentResult();
             return;
         }
-        const VEQDynPhysical& body = *parts[static_cast<std::size_t>(link)].body;
-        placement = body.GetTransformationRef() * links[static_cast<std::size_t>(link)].frame;
+        const VEQDynPhysical& body = *parts[link].body;
+        placement = body.GetTransformationRef() * links[link].frame;
         const VEQDynTwist v = body.GetVelocity();
         const VEQTYV3Vector linear = v.linear + Cross(v.angular, placement.GetVector() - body.GetState().comPosition);
         velocity = {placement.GetMatrix().MultTranspose(v.angular), placement.GetMatrix().MultTranspose(linear),
@@ -184,15 +184,14 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
     constexpr int maxRounds = 50;
     for (int round = 0; round < maxRounds; ++round) {
         for (int k = links[first].firstPosition; k < links[last].firstPosition + links[last].nbPositions; ++k)
-            equations_.positions[static_cast<std::size_t>(k)]->SetResult(state_.positions[static_cast<std::size_t>(k)]);
+            equations_.positions[k]->SetResult(state_.positions[k]);
         VEQTYVTransformation fromLink;  // of the far end, in the link
         ofModes = VEQDynRRSpatialVector(VEQDynRRSpatialVector::eMotion);
         for (std::size_t i = last + 1; i-- > first;) {
             ofModes += VEQDynRRSpatialVector::ApplyPlacement(fromLink.Inverse(), GetVelocityOfModes(i));
             for (int k = 0; k < getNbOwnVelocities(i); ++k) {
-                axes[static_cast<std::size_t>(links[i].firstVelocity - begin + k)] =
-                    VEQDynRRSpatialVector::ApplyPlacement(
-                        fromLink.Inverse(), links[i].motion.axes[static_cast<std::size_t>(k)]->GetCurrentResult());
+                axes[links[i].firstVelocity - begin + k] = VEQDynRRSpatialVector::ApplyPlacement(
+                    fromLink.Inverse(), links[i].motion.axes[k]->GetCurrentResult());
             }
             fromLink = links[i].inParent->GetCurrentResult() * fromLink;
         }
@@ -207,7 +206,7 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
     for (int round = 0; round < 2; ++round)  // the second one for the last digits
         FitRates(axes, velocity, state_.velocities.data() + begin);
     for (int k = begin; k < end; ++k)
-        equations_.velocities[static_cast<std::size_t>(k)]->SetResult(state_.velocities[static_cast<std::size_t>(k)]);
+        equations_.velocities[k]->SetResult(state_.velocities[k]);
 }
 
 double VEQDynRRTree::MeasureSize() const {

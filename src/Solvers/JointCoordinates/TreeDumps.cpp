@@ -7,16 +7,17 @@
 #include <cstdlib>
 #include <set>
 
-#include "Driver/VEQDynSolver.h"
 #include "Frame/VEQDynExpression.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "FunctionGraph/FunctionDumps.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Model/Controllers/VEQDynParamController.h"
+#include "Model/Simulation.h"
 #include "Solvers/JointCoordinates/ProblemDump.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 #include "Support/VEQTYVStream.h"
 
 namespace {
@@ -171,12 +172,12 @@ void DumpTree(VEQDynRRTree& tree, double step) {
     const int treeFrame = ReadFrame(Listed("VEQDynRRSolverDumpTree")),
               problemFrame = ReadFrame(Listed("VEQDynRRSolverDump"));
     if (treeFrame == -1 && problemFrame == -1) return;
-    const VEQDynSolver* solver = tree.GetEquations().GetParts().links.front().body->GetSolver();
-    const int frame = solver ? static_cast<int>(solver->GetCounters().runs) : 0;
+    const Simulation* solver = tree.GetEquations().GetParts().links.front().body->GetSolver();
+    const int frame = solver ? static_cast<int>(solver->GetNbRuns()) : 0;
     if (frame == treeFrame) {
-        std::printf("digraph G { \n%s\n} //end digraph G\n\n", DrawTree(tree).c_str());
-        std::printf("to see graph, copy/paste digraph G {...} //end digraph G into a MyTree.dot file and do:\n");
-        std::printf("dot -Tsvg MyTree.dot -o filepath/MyTree.html\n");
+        PrintOut("digraph G { \n%s\n} //end digraph G\n\n", DrawTree(tree).c_str());
+        PrintOut("to see graph, copy/paste digraph G {...} //end digraph G into a MyTree.dot file and do:\n");
+        PrintOut("dot -Tsvg MyTree.dot -o filepath/MyTree.html\n");
         std::fflush(stdout);
     }
     if (frame == problemFrame || problemFrame < -1) DumpProblem(tree, step);
@@ -187,7 +188,7 @@ void DumpFunctions(const TreeEquations& equations) {
                        file = VEQTYVGetEnv(Listed("TYVDynFunctionGraphStream"));
     VEQDynFunctionFactory& factory = equations.GetFactory();
     if (!pattern.GetText().empty()) {
-        std::printf("<hr> After Rewrite Looking for function named : '%s' ...\n", pattern.str());
+        PrintOut("<hr> After Rewrite Looking for function named : '%s' ...\n", pattern.str());
         std::fflush(stdout);
         constexpr auto formulation = TYVDynDAEFormulation_AccelerationCst;
         const VEQDynEquationSwitches none{

@@ -5,14 +5,7 @@
 // What the modes of flexible bodies add to the mass matrix, and what loads do along them. A mode moves its body's
 // frame, which its other coordinates do as well, and besides each node with all that hangs on it.
 
-namespace {
-
-template <class Array>
-auto& At(Array& array, int i) {
-    return array[i];
-}
-
-}  // namespace
+namespace {}  // namespace
 
 void TreeDynamics::FindFlexibleLinks() {
     const auto& links = equations_.GetLinks();
@@ -22,8 +15,8 @@ void TreeDynamics::FindFlexibleLinks() {
     for (std::size_t i = 0; i < links.size(); ++i) {
         const TreeEquations::Link& link = links[i];
         if (link.parentNode >= 0) {
-            carriers_[i] = At(places, equations_.GetParts().links[i].parent);
-            At(flexibleLinks_, carriers_[i]).carried.push_back(static_cast<int>(i));
+            carriers_[i] = places[equations_.GetParts().links[i].parent];
+            flexibleLinks_[carriers_[i]].carried.push_back(static_cast<int>(i));
         }
         if (!link.flexible) continue;
         places[i] = static_cast<int>(flexibleLinks_.size());
@@ -57,12 +50,12 @@ void TreeDynamics::ComputeNodeTwists(const FlexibleLink& flexible, int node, std
 
 void TreeDynamics::UpdateModes() {
     for (FlexibleLink& flexible : flexibleLinks_) {
-        const TreeEquations::Link& link = At(equations_.GetLinks(), flexible.link);
+        const TreeEquations::Link& link = equations_.GetLinks()[flexible.link];
         flexible.q.clear();
         for (const VariablePtr& mode : link.modes)
             flexible.q.push_back(mode->GetResult());
         flexible.body->ComputeInertia(flexible.q.data(), flexible.inertia);
-        flexible.placement = *At(placements_, flexible.link) * link.frame.Inverse();
+        flexible.placement = *placements_[flexible.link] * link.frame.Inverse();
         const VEQTYV3Vector arm = flexible.placement.GetVector() - reference_;
         flexible.momenta.clear();
         for (std::size_t k = 0; k < flexible.q.size(); ++k) {
@@ -72,9 +65,9 @@ void TreeDynamics::UpdateModes() {
         }
         if (!flexible.body->AreModesCoupled()) std::ranges::fill(flexible.momenta, VEQDynWrench());
         for (const int carried : flexible.carried) {
-            ComputeNodeTwists(flexible, At(equations_.GetLinks(), carried).parentNode, At(nodeTwists_, carried));
+            ComputeNodeTwists(flexible, equations_.GetLinks()[carried].parentNode, nodeTwists_[carried]);
         }
-        At(composites_, flexible.link) = GetComposite(flexible);
+        composites_[flexible.link] = GetComposite(flexible);
     }
 }
 
@@ -95,9 +88,9 @@ void TreeDynamics::AddModalMomentum(int dof, VEQDynWrench& momentum) const {
     const FlexibleLink* flexible = FindMode(dof);
     if (!flexible) return;
     const int mode = dof - flexible->firstMode;
-    momentum += At(flexible->momenta, mode);
+    momentum += flexible->momenta[mode];
     for (const int carried : flexible->carried)
-        momentum += ComputeMomentum(At(composites_, carried), At(At(nodeTwists_, carried), mode));
+        momentum += ComputeMomentum(composites_[carried], (nodeTwists_[carried])[mode]);
 }
 
 double TreeDynamics::FindIdleRows() {
@@ -109,7 +102,7 @@ double TreeDynamics::FindIdleRows() {
     for (const Entry& entry : jacobian_) {
         const FlexibleLink* flexible = FindMode(entry.dof);
         const double size = flexible ? flexible->body->GetModeSize(entry.dof - flexible->firstMode) : 0.0;
-        if (std::abs(*entry.value) > std::max(least * size, 1e-12)) At(isIdle_, entry.row) = 0;
+        if (std::abs(*entry.value) > std::max(least * size, 1e-12)) isIdle_[entry.row] = 0;
     }
     return std::min(turn, 0.01);
 }
@@ -118,35 +111,34 @@ double TreeDynamics::FindIdleRows() {
 void TreeDynamics::CompleteRow(int dof, const VEQDynWrench& momentum) {
     double* row = mass_.GetRow(dof);
     const auto at = [&](int other) -> double& { return row[mass_.GetPathLength(other) - 1]; };
-    for (int i = At(linkOfDof_, dof); i != TreeParts::ground; i = At(equations_.GetParts().links, i).parent) {
-        if (At(carriers_, i) < 0) continue;
-        const int first = At(flexibleLinks_, At(carriers_, i)).firstMode;
-        for (std::size_t k = 0; k < At(nodeTwists_, i).size(); ++k)
-            at(first + static_cast<int>(k)) += ComputePower(At(nodeTwists_, i)[k], momentum);
+    for (int i = linkOfDof_[dof]; i != TreeParts::ground; i = equations_.GetParts().links[i].parent) {
+        if (carriers_[i] < 0) continue;
+        const int first = flexibleLinks_[carriers_[i]].firstMode;
+        for (std::size_t k = 0; k < nodeTwists_[i].size(); ++k)
+            at(first + static_cast<int>(k)) += ComputePower(nodeTwists_[i][k], momentum);
     }
     const FlexibleLink* flexible = FindMode(dof);
     if (!flexible) return;
     const int mode = dof - flexible->firstMode;
-    const Twist& own = At(twists_, dof);
+    const Twist& own = twists_[dof];
     for (int k = 0; k <= mode; ++k)
-        at(flexible->firstMode + k) +=
-            flexible->body->GetModalMass(mode, k) + ComputePower(own, At(flexible->momenta, k));
+        at(flexible->firstMode + k) += flexible->body->GetModalMass(mode, k) + ComputePower(own, flexible->momenta[k]);
     for (const int carried : flexible->carried) {
-        const std::vector<Twist>& twists = At(nodeTwists_, carried);
-        const Twist& node = At(twists, mode);
+        const std::vector<Twist>& twists = nodeTwists_[carried];
+        const Twist& node = twists[mode];
         const VEQDynWrench moved =
-            ComputeMomentum(At(composites_, carried), {own.angular + node.angular, own.linear + node.linear});
+            ComputeMomentum(composites_[carried], {own.angular + node.angular, own.linear + node.linear});
         for (int k = 0; k <= mode; ++k)
-            at(flexible->firstMode + k) += ComputePower(At(twists, k), moved);
+            at(flexible->firstMode + k) += ComputePower(twists[k], moved);
     }
 }
 
 void TreeDynamics::AddToCarrier(int link, const VEQDynWrench& load, std::vector<double>& forces) const {
-    if (At(carriers_, link) < 0) return;
-    const int first = At(flexibleLinks_, At(carriers_, link)).firstMode;
-    const std::vector<Twist>& twists = At(nodeTwists_, link);
+    if (carriers_[link] < 0) return;
+    const int first = flexibleLinks_[carriers_[link]].firstMode;
+    const std::vector<Twist>& twists = nodeTwists_[link];
     for (std::size_t k = 0; k < twists.size(); ++k)
-        At(forces, first + static_cast<int>(k)) += ComputePower(twists[k], load);
+        forces[first + static_cast<int>(k)] += ComputePower(twists[k], load);
 }
 
 void TreeDynamics::AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
@@ -159,7 +151,7 @@ void TreeDynamics::AddNodeLoad(int link, const VEQDynPositionableNode* node, con
         std::vector<Twist> twists;
         ComputeNodeTwists(flexible, number, twists);
         for (std::size_t k = 0; k < twists.size(); ++k)
-            At(forces, flexible.firstMode + static_cast<int>(k)) += ComputePower(twists[k], {load.force, torque});
+            forces[flexible.firstMode + static_cast<int>(k)] += ComputePower(twists[k], {load.force, torque});
     }
 }
 

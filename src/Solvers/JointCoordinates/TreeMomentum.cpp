@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 

@@ -3,8 +3,8 @@
 #include <numeric>
 #include <utility>
 
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
-#include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysicHelper.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
@@ -369,7 +369,7 @@ void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
     if (hasModes_)
         dynamics_.AddNodeLoad(body.link, force.GetApplicationNode(), VEQDynWrench() - own, dynamics_.dofForces);
     if (body.IsFixed()) return;
-    VEQDynWrench& load = loads_[static_cast<std::size_t>(body.link)];
+    VEQDynWrench& load = loads_[body.link];
     load = load - own;
     constexpr double rounding = 1e-12;
     if (load.force.Norm() <= rounding * own.force.Norm()) load.force = {};
@@ -456,7 +456,7 @@ double TreeStep::MeasureStartSpeed(const std::vector<double>& factors) const {
 }
 
 VEQDynTwist TreeStep::MeasureDrift(int number, const VEQTYV3Point& point) const {
-    const TreeEquations::Link& link = equations_.GetLinks()[static_cast<std::size_t>(number)];
+    const TreeEquations::Link& link = equations_.GetLinks()[number];
     const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
     const VEQDynRRSpatialVector &v = link.velocity->GetCurrentResult(), &a = link.bias->GetCurrentResult();
     const VEQTYV3Vector arm = frame.Inverse() * point;
@@ -562,7 +562,7 @@ void TreeStep::Displace() {
     double turn = 0.0, farthest = 0.0;
     for (const CoordinateRun& run : layout_) {
         for (int i = run.velocity; i < run.velocity + run.count; ++i) {
-            const double way = std::abs(correction_[static_cast<std::size_t>(i)]) / run.unit;
+            const double way = std::abs(correction_[i]) / run.unit;
             farthest = std::max(farthest, way);
             if (run.turns) turn = std::max(turn, way);
         }

@@ -67,7 +67,7 @@ public:
     /// The same from a joint of any kind: it turns with the mechanism, as a force along the coordinates.
     void AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
     /// The same from a stiff spring, which pulls by its rows.
-    void AddSpringLoad(int link, const VEQDynWrench& load) { innerLoads_[static_cast<std::size_t>(link)] += load; }
+    void AddSpringLoad(int link, const VEQDynWrench& load) { innerLoads_[link] += load; }
     /// Leaves stiff springs to the equations in this step, unless that would take too long.
     void FollowSprings();
     /// `MeasureSpeed` no longer knows of any answer.

@@ -1,6 +1,6 @@
 #include "Solvers/JointCoordinates/TurningSprings.h"
 
-#include "Joint/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
@@ -16,7 +16,7 @@ struct TurningSprings::Carrier {
 
 TurningSprings::Carrier TurningSprings::GetCarrier(int link) const {
     if (link == TreeParts::ground) return {};
-    const TreeEquations::Link& carrier = equations_.GetLinks()[static_cast<std::size_t>(link)];
+    const TreeEquations::Link& carrier = equations_.GetLinks()[link];
     const VEQTYVTransformation& frame = carrier.inWorld->GetCurrentResult();
     const VEQDynRRSpatialVector& v = carrier.velocity->GetCurrentResult();
     return {frame, {frame * v.GetV(), frame * v.GetW()}};
@@ -65,12 +65,11 @@ void TurningSprings::AddLoads(std::vector<VEQDynWrench>& loads) const {
         const PlacedRow placed = Place(row);
         for (const int link : {row.a, row.b}) {
             if (link == TreeParts::ground) continue;
-            const TreeEquations::Link& carrier = equations_.GetLinks()[static_cast<std::size_t>(link)];
+            const TreeEquations::Link& carrier = equations_.GetLinks()[link];
             const VEQTYV3Point center = carrier.inWorld->GetCurrentResult() * VEQTYV3Point(carrier.inertia.GetCoG());
             const double factor = link == row.b ? row.pull : -row.pull;
             const VEQTYV3Vector force = factor * placed.onB.force;
-            loads[static_cast<std::size_t>(link)] +=
-                VEQDynWrench{force, factor * placed.onB.torque + Cross(placed.point - center, force)};
+            loads[link] += VEQDynWrench{force, factor * placed.onB.torque + Cross(placed.point - center, force)};
         }
     }
 }

@@ -18,12 +18,12 @@ public:
     /// A row as it stands at the beginning of the step. Gives its number.
     int Add(const VEQDynElasticJoint& joint, const double* jacobian);
     /// The load along the row, throughout the step.
-    void SetPull(int row, double pull) { rows_[static_cast<std::size_t>(row)].pull = pull; }
+    void SetPull(int row, double pull) { rows_[row].pull = pull; }
     /// Adds the loads on the links as these stand in the equations: about their centres of mass, in world axes.
     void AddLoads(std::vector<VEQDynWrench>& loads) const;
     /// Notes how fast the rows move where the equations stand, at the end of the step.
     void MeasureEndSpeeds();
-    double GetEndSpeed(int row) const { return rows_[static_cast<std::size_t>(row)].endSpeed; }
+    double GetEndSpeed(int row) const { return rows_[row].endSpeed; }
 
 private:
     struct Row {

@@ -8,28 +8,31 @@
 #include <algorithm>
 #include <bitset>
 #include <cctype>
-#include <cstdio>
 #include <cstdlib>
 #include <string>
 #include <unordered_map>
 #include <utility>
 
-#include "Driver/VEQDynSolver.h"
 #include "Equations/FlexibleBody.h"
 #include "Equations/InnerFormulas.h"
 #include "Frame/LoadTimeSwitches.h"
 #include "Joint/Controllers/VEQDynDofController.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Controllers/VEQDynParamController.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Model/VEQDynEventManager.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Solvers/JointCoordinates/IslandTreeBuilder.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
+#include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynIslandPartition.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
+#include "Solvers/VEQDynSolverConfig.h"
+#include "Solvers/VEQDynVTSEngine.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 #include "Support/VEQTYVStream.h"
 
 namespace {
@@ -110,7 +113,7 @@ void FindModesOfFixedBody(VEQDynPhysical& body) {
 
 }  // namespace
 
-VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
+VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(MotionOwner& solver)
     : VEQDynOptimizedMotionSolverImp(solver),
       functions_(VEQDynRef<VEQDynFunctionFactory>::Adopt(new (solver.GetMemAllocator())
                                                              VEQDynFunctionFactory(solver.GetMemAllocator(), solver))),
@@ -119,7 +122,7 @@ VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(VEQDynSolver& solver)
     if (Switches.integratorLog.empty()) return;
     // Those who ask for it expect the file, though the integrator writes nothing there.
     VEQTYVStream(VEQTYVString(Switches.integratorLog.c_str())).Flush();
-    std::printf("DASSL debug info will be found in %s\n", Switches.integratorLog.c_str());
+    PrintOut("DASSL debug info will be found in %s\n", Switches.integratorLog.c_str());
 }
 
 VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
@@ -193,8 +196,8 @@ void VEQDynMotionSolverImpSC::ForEachTie(Visit visit) const {
 
 std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts& parts) const {
     if (const int leftOut = VEQTYVGetEnvI(Listed("VEQDynDisableFlexMatrix")))
-        std::printf("[info] VEQDynDisableFlexMatrix value %s\n",
-                    std::bitset<8>(static_cast<unsigned>(leftOut)).to_string().c_str());
+        PrintOut("[info] VEQDynDisableFlexMatrix value %s\n",
+                 std::bitset<8>(static_cast<unsigned>(leftOut)).to_string().c_str());
     TYVDynTimeMeasure watch;
     watch.Start();
     auto tree = VEQDynRRTree::Make(*functions_, parts);
@@ -202,13 +205,13 @@ std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts&
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, text.c_str(), nullptr);
     };
     watch.Stop();
-    std::printf("Formal mapping take %g s \n", watch.GetWallTime());
+    PrintOut("Formal mapping take %g s \n", watch.GetWallTime());
     return tree;
 }
 
 std::vector<VEQDynMotionSolverImpSC::FormulaTie> VEQDynMotionSolverImpSC::FindFormulaTies() const {
     std::vector<FormulaTie> ties;
-    for (const auto& controller : solver_.GetControllers(VEQDynSolver::eParamControllers)) {
+    for (const auto& controller : solver_.GetParamControllers()) {
         const auto& driver = static_cast<const VEQDynParamController&>(*controller);
         if (!driver.HasParameter()) continue;
         std::vector<VEQDynPhysical*> bodies = InnerFormulas::FindTiedBodies(*driver.GetParameter());
@@ -247,7 +250,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
             } else {
                 solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_NULL_POINTER, missingJointText,
                                     nullptr);
-                std::printf("One of the joint in relation cannot be found\n");
+                PrintOut("One of the joint in relation cannot be found\n");
             }
         }
     }
@@ -552,7 +555,7 @@ int VEQDynMotionSolverImpSC::AdvanceTrees() {
         if (FollowsMotion()) {
             MechanismIntegration& integration = tree->GetExactIntegration();
             integration.Configure(solver_.GetConfiguration(), GetLongestStep());
-            integration.SetFrame(solver_.GetCounters().runs, GetTime());
+            integration.SetFrame(solver_.GetNbRuns(), GetTime());
             const VEQDynVTSEngine& engine = solver_.GetVariableStep();
             if (GetTime() == 0.0) integration.WriteProblem(engine.GetMinimum(), engine.GetMaximum());
         }
@@ -596,7 +599,7 @@ void VEQDynMotionSolverImpSC::KeepMotion() {
     for (const bool upper : {false, true})
         nbKeptEvents_[upper] = solver_.GetEventManager().GetLimitEvents(upper).size();
     keptExcesses_.clear();
-    for (const auto& controller : solver_.GetControllers(VEQDynSolver::eDofControllers)) {
+    for (const auto& controller : solver_.GetDofControllers()) {
         if (controller->GetControllerType() != eTYVDynDofLimitController) continue;
         const auto& limit = static_cast<const VEQDynDofLimitController&>(*controller);
         if (limit.IsEnabled()) keptExcesses_.emplace_back(&limit, MeasureExcess(limit));

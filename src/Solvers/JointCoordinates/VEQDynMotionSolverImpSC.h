@@ -13,7 +13,7 @@ class VEQDynDofLimitController;
 /// of motion in the function graph. Bodies that neither joints nor springs tie to others move as in the default mode.
 class VEQDynMotionSolverImpSC final : public VEQDynOptimizedMotionSolverImp {
 public:
-    explicit VEQDynMotionSolverImpSC(VEQDynSolver& solver);
+    explicit VEQDynMotionSolverImpSC(MotionOwner& solver);
     ~VEQDynMotionSolverImpSC() override;
 
     VEQDynFunctionFactory& GetFunctionFactory() { return *functions_; }

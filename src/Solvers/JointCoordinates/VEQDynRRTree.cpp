@@ -5,8 +5,8 @@
 #include <cmath>
 #include <utility>
 
-#include "Joint/VEQDynElasticJoint.h"
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 
 VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts)
@@ -92,12 +92,12 @@ void VEQDynRRTree::WriteJoints(double h) {
         std::array<VEQDynDofValues, 6> former{};
         const int nbDofs = std::min(joint->GetNbDof(), 6);
         for (int i = 0; i < nbDofs; ++i)
-            joint->GetDofValues(i, former[static_cast<std::size_t>(i)]);
+            joint->GetDofValues(i, former[i]);
         joint->UpdateDofValues(true);
         for (int i = 0; h > 0.0 && i < nbDofs; ++i) {
             VEQDynDofValues values;
             joint->GetDofValues(i, values);
-            values.acceleration = (values.rate - former[static_cast<std::size_t>(i)].rate) / h;
+            values.acceleration = (values.rate - former[i].rate) / h;
             joint->SetDofValues(i, values);
         }
     }
@@ -183,7 +183,7 @@ void VEQDynRRTree::MeasureAccelerations(std::vector<double>& accelerations) {
                 const VEQDynPhysical& body = side == 0 ? joint->GetBodyA() : joint->GetBodyB();
                 if (body.tree != this) continue;
                 const double *j = rows[i].jacobian + 6 * side, force = -rows[i].bias / rows[i].softness;
-                loads_[static_cast<std::size_t>(body.link)] +=
+                loads_[body.link] +=
                     VEQDynWrench{force * VEQTYV3Vector(j[0], j[1], j[2]), force * VEQTYV3Vector(j[3], j[4], j[5])};
             }
         }

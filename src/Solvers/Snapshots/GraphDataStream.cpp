@@ -426,7 +426,7 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     Field(bytes, nbFurther);
     for (int i = 0; i < nbFurther && bytes.IsSound(); ++i) {
         if (Bytes::isReading) m.furtherIslands.emplace_back();
-        CommonFields(bytes, m.furtherIslands[static_cast<std::size_t>(i)], m.integratorType);
+        CommonFields(bytes, m.furtherIslands[i], m.integratorType);
     }
     FurtherFields(bytes, m.firstIsland);
     for (VEQDynIslandDataModel& island : m.furtherIslands)

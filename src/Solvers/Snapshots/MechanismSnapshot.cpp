@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
 #include "Joint/Couplings/VEQDynEquationParameterJoint.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+#include "Solvers/MotionOwner.h"
 #include "Solvers/Snapshots/ModelObjects.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 
@@ -14,11 +14,6 @@
 using Model = VEQDynGraphDataModel;
 
 namespace {
-
-template <class Array>
-auto& At(Array& array, int i) {
-    return array[static_cast<std::size_t>(i)];
-}
 
 // The model, for readers
 
@@ -298,7 +293,7 @@ void VEQDynMotionSolverImpSC::ArrangeBodies(const ModelObjects& objects, const M
         body.motionPlace = memory.motionPlace;
         if (body.motionPlace < 0) continue;
         order.resize(std::max(order.size(), static_cast<std::size_t>(body.motionPlace) + 1));
-        At(order, body.motionPlace) = &body;
+        order[body.motionPlace] = &body;
     }
     if (order == physicals_) return;
     SetModified(true);
@@ -323,7 +318,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     const auto find = [&](const std::vector<int>& numbers) {
         std::vector<VEQDynPhysical*> bodies;
         for (const int i : numbers)
-            bodies.push_back(At(objects.bodies, i));
+            bodies.push_back(objects.bodies[i]);
         return bodies;
     };
     ResetIslands();
@@ -344,8 +339,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
 void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const Model& model) {
     VEQDynCollisionList contacts;  // null where memory has run out
     for (const Model::ContactMemory& memory : model.contacts) {
-        contacts.push_back(solver_.GetCollisionDetection().MakeResponse(*At(objects.bodies, memory.a),
-                                                                        *At(objects.bodies, memory.b), memory.contact));
+        contacts.push_back(solver_.MakeContact(*objects.bodies[memory.a], *objects.bodies[memory.b], memory.contact));
         if (!contacts.back()) continue;
         const VEQTYV3Vector& t = contacts.back()->GetFrictionDirection();
         double* forces = contacts.back()->GetRowMultipliers();
@@ -356,14 +350,14 @@ void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const
     const auto find = [&](const std::vector<int>& numbers) {
         VEQDynCollisionList list;
         for (const int i : numbers) {
-            if (At(contacts, i)) list.push_back(At(contacts, i));
+            if (contacts[i]) list.push_back(contacts[i]);
         }
         return list;
     };
     for (std::size_t i = 0; i < objects.bodies.size(); ++i) {
         objects.bodies[i]->ClearCollisionMap();
         for (const Model::TouchMemory& touch : model.bodyMemories[i].touches) {
-            VEQDynCollisionMapItem& item = objects.bodies[i]->GetCollisionMapItem(*At(objects.bodies, touch.other));
+            VEQDynCollisionMapItem& item = objects.bodies[i]->GetCollisionMapItem(*objects.bodies[touch.other]);
             item.SetCollisions(find(touch.contacts));
             for (int age = 0; age > touch.age; --age)
                 item.Age();

@@ -1,9 +1,9 @@
 #include "Solvers/Snapshots/ModelObjects.h"
 
-#include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynJoint.h"
+#include "Solvers/MotionOwner.h"
 
-ModelObjects::ModelObjects(const VEQDynSolver& solver, const std::vector<VEQDynPublicRef<VEQDynJoint>>& hostJoints) {
+ModelObjects::ModelObjects(const MotionOwner& solver, const std::vector<VEQDynPublicRef<VEQDynJoint>>& hostJoints) {
     for (const auto& collidable : solver.GetCollidables()) {
         VEQDynPhysical* body = collidable->AsPhysical();
         if (!body) continue;

@@ -9,11 +9,11 @@ class VEQDynCollidable;
 class VEQDynImplClass;
 class VEQDynJoint;
 class VEQDynPhysical;
-class VEQDynSolver;
+class MotionOwner;
 
 /// Bodies and joints of a simulation by numbers that depend only on the order in which the host has added them.
 struct ModelObjects {
-    ModelObjects(const VEQDynSolver& solver, const std::vector<VEQDynPublicRef<VEQDynJoint>>& hostJoints);
+    ModelObjects(const MotionOwner& solver, const std::vector<VEQDynPublicRef<VEQDynJoint>>& hostJoints);
 
     /// −1: a stranger.
     int Find(const VEQDynImplClass* object) const;

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "Joint/Controllers/VEQDynKeyframedController.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
-#include "Model/Forces/VEQDynSpringBase.h"
 #include "Model/WheelState.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Solvers/VEQDynVTSEngine.h"

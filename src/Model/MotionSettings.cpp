@@ -1,4 +1,4 @@
-#include "Solvers/MotionSettings.h"
+#include "Model/MotionSettings.h"
 
 #include <cstdlib>
 

@@ -1,9 +1,9 @@
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "Joint/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Model/ImplicitSpring.h"
 
 VEQDynSpringBase::VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b,

@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "Driver/VEQDynCollisionModel.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/Contacts/VEQDynCollisionModel.h"
 #include "Model/VEQDynPhysical.h"
 
 /// One contact remembered in the frames of its two bodies.

@@ -1,4 +1,4 @@
-#include "Model/Forces/VEQDynBushing.h"
+#include "Joint/Springs/VEQDynBushing.h"
 
 VEQDynBushing::Displacement VEQDynBushing::MeasureDisplacement() const {
     const VEQTYVTransformation a = GetForceA().GetApplicationNode()->GetTransformation();
@@ -27,7 +27,7 @@ void VEQDynBushing::ComputeForces() {
     const Displacement displacement = MeasureDisplacement();
     VEQTYV3Vector load[2], actuator[2];  // force and torque on A
     for (int i = 0; i < 6; ++i) {
-        const auto value = [&](int kind) { return GetValue(parameters_[static_cast<std::size_t>(6 * kind + i)]); };
+        const auto value = [&](int kind) { return GetValue(parameters_[6 * kind + i]); };
         if (!IsElastic())
             load[i / 3][i % 3] = value(0) * displacement.position[i] + value(1) * displacement.velocity[i];
         actuator[i / 3][i % 3] = value(2);
@@ -50,8 +50,8 @@ VEQDynElasticLaw VEQDynBushing::ComputeLaw() const {
     law.axes = displacement.frameA.GetMatrix();
     for (int i = 0; i < 6; ++i) {
         law.displacement[i] = displacement.position[i];
-        law.stiffness[7 * i] = GetValue(parameters_[static_cast<std::size_t>(i)]);
-        law.damping[7 * i] = GetValue(parameters_[static_cast<std::size_t>(6 + i)]);
+        law.stiffness[7 * i] = GetValue(parameters_[i]);
+        law.damping[7 * i] = GetValue(parameters_[6 + i]);
     }
     return law;
 }

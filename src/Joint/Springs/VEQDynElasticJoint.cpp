@@ -1,10 +1,10 @@
-#include "Joint/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynElasticJoint.h"
 
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
 
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/ImplicitSpring.h"
 
 namespace {
@@ -145,13 +145,13 @@ VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw
     const double sine = turn.Normalize();
     turn = ContinueAngle(2.0 * std::atan2(sine, q.w), Dot(start_.turn, turn)) * (pose.axesA * turn);
     for (int i = 0; i < 3; ++i) {
-        way[static_cast<std::size_t>(i)] = law.displacement[i] - start_.displacement[i];
-        way[static_cast<std::size_t>(3 + i)] = Dot(turn, law.axes.GetColumn(i));
+        way[i] = law.displacement[i] - start_.displacement[i];
+        way[3 + i] = Dot(turn, law.axes.GetColumn(i));
     }
     if (IsLine()) {
         const VEQTYV3Vector across = pose.axesA.MultTranspose(pose.GetOffset()) - start_.offset;
         for (const int i : {1, 2})
-            way[static_cast<std::size_t>(i)] = Dot(across, start_.directions.GetColumn(i));
+            way[i] = Dot(across, start_.directions.GetColumn(i));
     }
     return way;
 }
@@ -218,8 +218,8 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
         const double* jacobian = own[i].jacobian;
         rate(i) = Dot3(jacobian, &pose.velocityA.linear.x) + Dot3(jacobian + 3, &pose.velocityA.angular.x) +
                   Dot3(jacobian + 6, &pose.velocityB.linear.x) + Dot3(jacobian + 9, &pose.velocityB.angular.x);
-        rates_[static_cast<std::size_t>(directions[i])] = rate(i);
-        formerRate(i) = formerRates_[static_cast<std::size_t>(directions[i])];
+        rates_[directions[i]] = rate(i);
+        formerRate(i) = formerRates_[directions[i]];
     }
     if (!hasFormerRates_ || rate.isZero(0.0)) formerRate = rate;
     const Matrix symmetric = 0.5 * (damping + damping.transpose());
@@ -259,15 +259,15 @@ void VEQDynElasticJoint::AddRows(JointRows& rows) const {
     own[0].side = static_cast<signed char>(-law.side);
     const Values way = MeasureWay(law, rows.GetPose());
     for (int k = 0; k < n; ++k) {
-        VEQDynConstraintRow& row = own[static_cast<std::size_t>(k)];
+        VEQDynConstraintRow& row = own[k];
         row.error = 0.0;
         for (double& value : row.jacobian)
             value *= shares_[k][k];
         for (int i = k; i < n; ++i) {
-            const double* other = own[static_cast<std::size_t>(i)].jacobian;
+            const double* other = own[i].jacobian;
             for (int c = 0; c < 12 && i > k; ++c)
                 row.jacobian[c] += shares_[i][k] * other[c];
-            row.error += shares_[i][k] * way[static_cast<std::size_t>(directions[i])];
+            row.error += shares_[i][k] * way[directions[i]];
         }
         if (rows.IsForPositions()) continue;
         row.softness = softnesses_[k];

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 
 /// Elastic and damping connection of two frames in all six directions. Along and about each axis of frame A it has a
 /// stiffness and a damping; six actuator values, in world axes, are added. Turns are measured as angles about x, y and

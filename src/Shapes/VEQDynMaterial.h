@@ -5,7 +5,7 @@
 #include "Frame/Revision.h"
 #include "Frame/VEQDynImplClass.h"
 #include "Frame/VEQDynRef.h"
-#include "Model/VEQDynMotor.h"
+#include "Shapes/VEQDynMotor.h"
 
 /// How a surface behaves in contact, and how its values combine with those of the other surface.
 class VEQDynMaterial final : public VEQDynImplClass {

@@ -1,4 +1,4 @@
-#include "Model/VEQDynMotor.h"
+#include "Shapes/VEQDynMotor.h"
 
 VEQDynMotor::VEQDynMotor(VEQMemAllocator& allocator, const VEQTYV3Vector& linearVelocity, const VEQTYV3Point& axisPoint,
                          const VEQTYV3Vector& angularVelocity, double forceLimit, bool active)

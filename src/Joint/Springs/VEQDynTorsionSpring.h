@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 
 /// Spring, damper and actuator that turn two bodies against each other. It measures an angle in one of two ways,
 /// chosen by the last direction that was set:

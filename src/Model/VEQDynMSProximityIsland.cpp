@@ -1,4 +1,4 @@
-#include "Solvers/VEQDynMSProximityIsland.h"
+#include "Model/VEQDynMSProximityIsland.h"
 
 #include <algorithm>
 #include <utility>

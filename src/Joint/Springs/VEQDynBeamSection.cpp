@@ -1,4 +1,4 @@
-#include "Model/Forces/VEQDynBeamSection.h"
+#include "Joint/Springs/VEQDynBeamSection.h"
 
 #include <algorithm>
 #include <cmath>

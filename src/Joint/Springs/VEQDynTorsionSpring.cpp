@@ -1,4 +1,4 @@
-#include "Model/Forces/VEQDynTorsionSpring.h"
+#include "Joint/Springs/VEQDynTorsionSpring.h"
 
 #include <cmath>
 

@@ -1,4 +1,4 @@
-#include "Joint/VEQDynDofSpring.h"
+#include "Joint/Springs/VEQDynDofSpring.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "Driver/VEQDynCollisionRule.h"
+#include "Model/Contacts/VEQDynCollisionRule.h"
 
 #include <algorithm>
 #include <utility>
@@ -29,7 +29,7 @@ VEQDynCollisionRule::~VEQDynCollisionRule() {
 // Members
 
 VEQDynCollidable* VEQDynCollisionRule::GetCollidable(int i) const {
-    return i >= 0 && i < GetNbCollidables() ? collidables_[static_cast<std::size_t>(i)] : nullptr;
+    return i >= 0 && i < GetNbCollidables() ? collidables_[i] : nullptr;
 }
 
 void VEQDynCollisionRule::ForgetCollidable(const VEQDynCollidable& collidable) {

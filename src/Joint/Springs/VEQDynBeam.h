@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Model/Forces/VEQDynSpringBase.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 
 /// Elastic beam from frame A to frame B. At rest frame B lies at the beam's length along the x axis of frame A, with
 /// the same orientation. What B is displaced from there, times the stiffness, is the load that pulls A; damping

@@ -1,4 +1,4 @@
-#include "Model/Forces/VEQDynBeam.h"
+#include "Joint/Springs/VEQDynBeam.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "Driver/VEQDynCollisionModel.h"
+#include "Model/Contacts/VEQDynCollisionModel.h"
 
 #include <TYVDynamics/TYVDynCollisionModel.h>
 

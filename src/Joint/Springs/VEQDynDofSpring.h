@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
-#include "Model/Forces/VEQDynSpringBase.h"
 
 /// Spring, damper and actuator along or about one degree of freedom of a joint. All of them pull the degree of freedom
 /// back for positive values: towards the rest value, against its rate, and at any time.

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Frame/VEQDynImplClass.h"
+#include "Model/MotionSettings.h"
+
+class MaterialPairTable;
+class StateEvent;
+class TYVDynFactory;
+class VEQDynCollidable;
+class VEQDynCollisionModel;
+class VEQDynController;
+class VEQDynEventManager;
+class VEQDynJoint;
+class VEQDynWorld;
+
+/// What the objects of a model may ask of the simulation that they take part in. The solver implements it.
+class Simulation : public VEQDynImplClass {
+public:
+    virtual TYVDynFactory& GetFactory() const = 0;
+    virtual VEQDynWorld* GetWorld() const = 0;
+    /// What happened in the last output step.
+    virtual VEQDynEventManager& GetEventManager() const = 0;
+    virtual double GetTime() const = 0;
+    /// Seconds of the step under way.
+    virtual double GetStep() const = 0;
+    /// Calls of the host that have moved the model.
+    virtual unsigned GetNbRuns() const = 0;
+
+    const MotionSettings& GetMotionSettings() const { return motionSettings_; }
+    MotionSettings& GetMotionSettings() { return motionSettings_; }
+    bool IsInJointCoordinates() const { return motionSettings_.isInJointCoordinates; }
+    bool IsSpecialModeActive() const { return motionSettings_.HidesVelocities(); }
+    bool IsInertiaIgnored() const { return motionSettings_.isInertiaIgnored; }
+
+    // Contacts
+
+    virtual const MaterialPairTable& GetMaterialPairs() const = 0;
+    /// Of pairs without a rule.
+    virtual VEQDynCollisionModel* GetDefaultCollisionModel() const = 0;
+    /// How deep bodies may sink into each other where no rule says otherwise.
+    virtual double GetPermittedDepth() const = 0;
+    /// Pairs without a rule collide only while this is on.
+    virtual bool IsCollisionDetectionEnabled() const = 0;
+    /// Whether contacts are answered as their collision models say, instead of being constraints.
+    virtual bool FollowsCollisionModels() const = 0;
+
+    // What changes
+
+    /// Queues a collidable whose placement or state has changed for the next step.
+    virtual void AddModifiedCollidable(VEQDynCollidable& collidable) = 0;
+    /// To be called when a joint holds its bodies otherwise than before.
+    virtual void JointsHaveChanged() = 0;
+    /// Joints that the host has added, when they change what they are made of.
+    virtual void AddJointAgain(VEQDynJoint& joint) = 0;
+    virtual void RemoveJointForNow(VEQDynJoint& joint) = 0;
+    /// Joints by which controllers drive bodies. Hosts do not see them.
+    virtual void AddDrive(VEQDynJoint& joint) = 0;
+    virtual void RemoveDrive(VEQDynJoint& joint) = 0;
+    virtual void AddController(VEQDynController& controller) = 0;
+    virtual void RemoveController(VEQDynController& controller) = 0;
+    /// Lets the event happen when its time has come, in joint coordinates. Whoever adds it takes it out again before it
+    /// is destroyed, but not while it happens.
+    virtual void AddStateEvent(StateEvent& event) = 0;
+    virtual void RemoveStateEvent(StateEvent& event) = 0;
+
+protected:
+    using VEQDynImplClass::VEQDynImplClass;
+
+private:
+    MotionSettings motionSettings_;
+};
