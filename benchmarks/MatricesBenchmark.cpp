@@ -1,8 +1,7 @@
-// What the matrices cost against the same work done directly with LAPACK and Eigen.
+// What the matrices cost against the same work done directly with Eigen.
 #include <benchmark/benchmark.h>
-#include <cblas.h>
-#include <lapack.h>
 
+#include <Eigen/Dense>
 #include <Eigen/SparseCholesky>
 #include <Eigen/SparseLU>
 #include <random>
@@ -40,30 +39,29 @@ void DenseMatrix(benchmark::State& state) {
     }
 }
 
-void DenseLapack(benchmark::State& state) {
-    const int n = static_cast<int>(state.range(0)), one = 1, workSize = 64 * n, kind = static_cast<int>(state.range(1));
-    openblas_set_num_threads(1);  // its best on this task below some 500 rows
-    const VEQDynMathDenseMatrix m = RandomDense(n, kind);
-    const std::vector<double> values(m.GetBuffer(), m.GetBuffer() + n * n);
-    std::vector<double> factors(values), x(static_cast<std::size_t>(n)), work(static_cast<std::size_t>(workSize));
-    std::vector<int> pivots(static_cast<std::size_t>(n));
-    int info = 0;
+template <class Solver>
+void SolveWithEigen(benchmark::State& state, const Eigen::MatrixXd& matrix) {
+    const Eigen::VectorXd b = Eigen::VectorXd::Unit(matrix.rows(), 0);
+    Eigen::VectorXd x;
+    Solver solver(matrix.rows());
     for (auto _ : state) {
-        factors = values;
-        std::fill(x.begin(), x.end(), 0.0);
-        x[0] = 1;
-        if (kind == General) {
-            LAPACK_dgetrf(&n, &n, factors.data(), &n, pivots.data(), &info);
-            LAPACK_dgetrs("n", &n, &one, factors.data(), &n, pivots.data(), x.data(), &n, &info);
-        } else if (kind == Symmetric) {
-            LAPACK_dsytrf("u", &n, factors.data(), &n, pivots.data(), work.data(), &workSize, &info);
-            LAPACK_dsytrs("u", &n, &one, factors.data(), &n, pivots.data(), x.data(), &n, &info);
-        } else {
-            LAPACK_dpotrf("u", &n, factors.data(), &n, &info);
-            LAPACK_dpotrs("u", &n, &one, factors.data(), &n, x.data(), &n, &info);
-        }
+        solver.compute(matrix);
+        x = solver.solve(b);
         benchmark::DoNotOptimize(x[0]);
     }
+}
+
+void DenseEigen(benchmark::State& state) {
+    const int n = static_cast<int>(state.range(0)), kind = static_cast<int>(state.range(1));
+    const VEQDynMathDenseMatrix m = RandomDense(n, kind);
+    Eigen::MatrixXd matrix(n, n);
+    for (int i = 0; i < n; ++i) {
+        for (int j = 0; j < n; ++j)
+            matrix(i, j) = m.GetValue(i, j);
+    }
+    if (kind == General) return SolveWithEigen<Eigen::PartialPivLU<Eigen::MatrixXd>>(state, matrix);
+    if (kind == Symmetric) return SolveWithEigen<Eigen::LDLT<Eigen::MatrixXd>>(state, matrix);
+    SolveWithEigen<Eigen::LLT<Eigen::MatrixXd>>(state, matrix);
 }
 
 void DenseSizes(benchmark::internal::Benchmark* benchmark) {
@@ -74,7 +72,7 @@ void DenseSizes(benchmark::internal::Benchmark* benchmark) {
     }
 }
 BENCHMARK(DenseMatrix)->Apply(DenseSizes);
-BENCHMARK(DenseLapack)->Apply(DenseSizes);
+BENCHMARK(DenseEigen)->Apply(DenseSizes);
 
 /// Springs between the neighbours of a square grid.
 VEQDynMathSparseMatrix Grid(int side, int kind) {

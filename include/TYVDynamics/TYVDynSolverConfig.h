@@ -72,7 +72,7 @@ public:
     virtual void SetMaxPenetrationDepth(double depth);
     virtual double GetMaxPenetrationDepth() const;
 
-    /// Lets large dense systems always be solved by the numerical library. There is no way back.
+    /// Has no effect but on `IsMKLForced`: the library solves all systems by itself. There is no way back.
     virtual void ForceMKL();
     virtual bool IsMKLForced() const;
 };

@@ -19,8 +19,10 @@ class VEQDynCDOpMeshHeightField : public VEQDynCDOpShapeHeightField {
 public:
     using VEQDynCDOpShapeHeightField::VEQDynCDOpShapeHeightField;
 
-private:
+protected:
     void CollideGround() override;
+
+private:
     /// Whether no ground under the box reaches up to it.
     bool IsAboveGround(const VEQTYVTransformation& placement, const VEQTYV3Vector& halfExtents, int nbTriangles) const;
     void CollideTriangle(int triangle, const VEQTYV3Vector (&corners)[3]);
@@ -45,7 +47,10 @@ public:
     TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override;
 
 private:
+    void CollideGround() override {
+        if (mesh_) VEQDynCDOpMeshHeightField::CollideGround();
+    }
     const VEQDynMesh& Mesh() const override { return *mesh_; }
 
-    VEQDynRef<VEQDynMesh> mesh_;
+    VEQDynRef<VEQDynMesh> mesh_;  // null without memory
 };

@@ -65,6 +65,8 @@ public:
     };
 
     void Clear();
+    /// What it expects of carriers, after steps that it has not seen.
+    void Forget() { outlooks_.clear(); }
     /// Without a body for null, and for one that feels nothing.
     SoftBodyCarrier MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) const;
     void Add(Support support, const SoftBodyCarrier& carrier);

@@ -128,7 +128,8 @@ void SoftBodyWholes::Prepare(const std::vector<PushFromOutside>& pushes) {
     for (Whole& whole : wholes_)
         whole.ResistByInertia();
     for (const PushFromOutside& push : pushes) {
-        const Eigen::Matrix<double, 3, 6> lever = MakeLever(push.place - At(push.whole).centre);
+        const VEQTYV3Vector arm = push.isOnCentre ? VEQTYV3Vector() : push.place - At(push.whole).centre;
+        const Eigen::Matrix<double, 3, 6> lever = MakeLever(arm);
         At(push.whole).resistance += lever.transpose() * push.stiffness * lever;
     }
     for (Whole& whole : wholes_)

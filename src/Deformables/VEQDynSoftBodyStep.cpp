@@ -35,6 +35,7 @@ private:
 
 void VEQDynSoftBody::Advance(double step) {
     if (!(step > 0.0)) return;
+    if (IsFixed() || !isDynamic_) supports_.Forget();
     if (IsFixed()) {
         velocities_.assign(x_.size(), {});
         hasFormerState_ = false;

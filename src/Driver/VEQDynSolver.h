@@ -239,7 +239,7 @@ private:
     struct Happening;
     unsigned FollowSubstep();
     double GetTimeLeftInRun() const;
-    double GetLongestWay(double left) const;
+    double GetLongestWay(double left, double whole) const;
     double GetLongestStep(double whole) const;
     Happening FindEvent(TakenStep& step);
     Happening LookForEvents(double before);

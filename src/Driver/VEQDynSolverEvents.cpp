@@ -76,7 +76,7 @@ unsigned VEQDynSolver::FollowSubstep() {
     const bool isFollowed = mechanisms_->FollowsMotion();
     unsigned outcome = eDone;
     for (double left = whole; left > shortest && !hasStopped_; left = end - GetTime()) {
-        substep_ = isFollowed ? GetLongestWay(left) : left;
+        substep_ = isFollowed ? GetLongestWay(left, whole) : left;
         AwaitStateEvents();
         const bool isNewModel = modelChanged_;
         TakenStep step = TryStep();
@@ -109,9 +109,9 @@ double VEQDynSolver::GetLongestStep(double whole) const {
 }
 
 /// Contacts are looked for at the end of a step only. No body may go so far that it could pass another one.
-double VEQDynSolver::GetLongestWay(double left) const {
+double VEQDynSolver::GetLongestWay(double left, double whole) const {
     constexpr double shortest = 0.001;
-    const double way = mechanisms_->HasFollowedAll() ? left : GetLongestStep(left);
+    const double way = mechanisms_->HasFollowedAll() ? left : GetLongestStep(whole);
     if (rules_.empty() && !detectionEnabled_) return Divide(left, way);
     double wayOfShapes = HUGE_VAL;
     int nbShapes = 0;

@@ -157,6 +157,7 @@ void VEQDynSolver::LookForChanges() {
 
 unsigned VEQDynSolver::Substep() {
     if (MeetsContacts()) return FollowSubstep();
+    substepEnd_ = GetTime();  // these steps know only their own length
     AwaitStateEvents();
     const bool isNewModel = modelChanged_;
     TakenStep step = TryStep();

@@ -182,10 +182,33 @@ void InnerFormulas::FollowMotion() {
         const auto [placement, velocity] = equations_.GetBodyMotion(i);
         body.TakeOverMotion(placement, velocity, 0.0);
     }
+    KeepJoints();
     for (const auto& [variable, input] : ofMotion_) {
         Measure(*input);
         variable->SetResult(input->GetValue());
     }
     for (const auto& [body, motion] : kept_)
         body->SetMotion(motion);
+    for (const KeptDof& dof : keptDofs_)
+        dof.joint->SetDofValues(dof.number, dof.values);
+}
+
+/// Joints count their turns on from where they have been last: for now that is where the coordinates say.
+void InnerFormulas::KeepJoints() {
+    keptDofs_.clear();
+    const auto keep = [&](VEQDynJoint* joint) {
+        for (int i = 0; joint && i < joint->GetNbDof(); ++i) {
+            VEQDynDofValues values;
+            joint->GetDofValues(i, values);
+            keptDofs_.push_back({joint, i, values});
+            const int place = equations_.FindDof(*joint, i, true);
+            if (place < 0) continue;
+            values.value = equations_.positions[place]->GetCurrentResult();
+            joint->SetDofValues(i, values);
+        }
+    };
+    for (const TreeParts::Link& part : equations_.GetParts().links)
+        keep(part.joint);
+    for (const auto& loop : equations_.GetParts().loops)
+        keep(loop.joint);
 }

@@ -3,6 +3,7 @@
 #include "Equations/TreeEquations.h"
 #include "Frame/VEQDynExpression.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynPhysical.h"
 
 /// Formulas of the host inside the equations of a mechanism. They are computed for every state that the equations are
@@ -34,6 +35,7 @@ public:
     bool IsUpToDate() const;
 
 private:
+    void KeepJoints();
     RealPtr WriteFormula(VEQDynInputForExpression& driven);
     RealPtr Read(VEQDynInputForExpression& input);
     using Inputs = std::vector<std::pair<VariablePtr, VEQDynRef<VEQDynInputForExpression>>>;
@@ -48,5 +50,12 @@ private:
         bool isBeingWritten = true;  // it may read itself, by way of others
     };
     std::vector<Formula> formulas_;
-    std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> kept_;  // work space
+    // Work space: what bodies and joints are told while they measure
+    struct KeptDof {
+        VEQDynJoint* joint;
+        int number;
+        VEQDynDofValues values;
+    };
+    std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> kept_;
+    std::vector<KeptDof> keptDofs_;
 };

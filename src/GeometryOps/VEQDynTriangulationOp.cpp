@@ -298,6 +298,7 @@ TYVDynHRESULT VEQDynTriangulationOp::BuildStrictly() {
         asked = tolerance_;
     }
     maxEdgeLength_ = maxEdgeLength;
+    if (status != TYVDynSuccess) resultMesh_.Reset();
     return status;
 }
 

@@ -440,8 +440,14 @@ VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
         const bool turns = info.kind == DOF_ROTATE;
         VEQTYV3Vector& ofHost = turns ? load.torque : load.force;
         ofHost -= Dot(ofHost, axis) / std::max(axis.SquareNorm(), 1e-300) * axis;
-        if ((withoutFormulas & 1u << i) == 0)
-            (turns ? byFormulas.torque : byFormulas.force) += activeForces_[i].holder.GetValue() * axis;
+        if ((withoutFormulas & 1u << i) != 0) continue;
+        const double size = activeForces_[i].holder.GetValue();
+        if (MixesDofs()) {
+            const VEQDynWrench along = GetLoadAlong(pose, i);
+            byFormulas += {size * toFrameA(along.force), size * toFrameA(along.torque)};
+        } else {
+            (turns ? byFormulas.torque : byFormulas.force) += size * axis;
+        }
     }
     load += byFormulas;
     return load;

@@ -19,6 +19,7 @@ void BoundedImpulses::Init(std::size_t nbCoordinates) {
     contacts_.clear();
     blocks_.clear();
     nbDrives_ = 0;
+    haveStopsJammed_ = false;
     changes_.assign((nbCoordinates + 3) / 4 * 4, 0.0);
 }
 

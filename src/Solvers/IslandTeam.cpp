@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "Joint/VEQDynJoint.h"
+#include "Model/Forces/VEQDynForce.h"
+#include "Model/VEQDynPhysical.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
@@ -22,11 +24,21 @@ bool AsksHost(const VEQDynMSSimuIsland& island) {
     });
 }
 
+/// Whether a load applies at a frame on another body that moves: what it does depends on who goes first.
+bool LooksAtOthers(const VEQDynMSSimuIsland* island) {
+    return std::ranges::any_of(island->GetBodies(), [](const VEQDynPhysical* body) {
+        return std::ranges::any_of(body->GetForceElements(), [body](const auto& force) {
+            const VEQDynPhysical* carrier = force->GetCarrier();
+            return carrier && carrier != body && carrier->IsActive();
+        });
+    });
+}
+
 }  // namespace
 
 void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step, ThreadTeam& threads,
                          VEQDynConstraintSolverSimulator& ofCaller) {
-    if (threads.GetNbThreads() < 2 || islands.size() < 2) return;
+    if (threads.GetNbThreads() < 2 || islands.size() < 2 || std::ranges::any_of(islands, LooksAtOthers)) return;
     shared_.clear();
     std::size_t work = 0, longest = 0;
     for (VEQDynMSSimuIsland* island : islands) {

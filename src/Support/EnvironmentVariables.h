@@ -22,7 +22,6 @@ inline constexpr ListedVariable environmentVariables[] = {
     {"VEQDynApproxCurve", "joints search the host's curves for the nearest point by themselves"},
     {"VEQDynDAEFormulation", "formulation of the equations that DASSL integrates"},
     {"VEQDynDisableFlexMatrix", "bits of the terms that flexible bodies leave out"},
-    {"VEQDynForceMKL", "configurations begin with large dense systems solved by the numerical library"},
     {"VEQDynClothFSM", "cloths are moved by the explicit method"},
     {"ForceIterativeSolver", "tolerance to which soft bodies solve by conjugate gradients"},
     {"TYVDynVennomarVersion", "variant of unfolding"},
@@ -58,6 +57,7 @@ inline constexpr ListedVariable environmentVariables[] = {
     {"VEQDynActivateQV", "shows the model in the viewer"},
     {"VEQDynAttachRemoteDebugger", "lets a debugger follow the model"},
     // Known to hosts; there is nothing here that they would switch
+    {"VEQDynForceMKL", "none but on what `IsMKLForced` says: the library solves all systems by itself"},
     {"VEQDynSparseMKL", "none: loop equations are always solved as dense systems"},
     {"VEQDynRRNoRecompute", "none: systems are always built anew"},
     {"VEQDynRecomputeNumber", "none, for the same reason"},

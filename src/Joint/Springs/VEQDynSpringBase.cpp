@@ -28,11 +28,13 @@ bool VEQDynSpringBase::IsComplete() const {
 
 /// Soft bodies have yet to feel what their springs have been found to do.
 void VEQDynSpringBase::TellForces(bool areOfNow) {
-    if (areOfNow && !HoldsSoftBody()) ComputeForces();
+    areOfNow = areOfNow && !HoldsSoftBody();
+    if (areOfNow) ComputeForces();
     if (isElastic_) TellElasticForces(areOfNow);
 }
 
 void VEQDynSpringBase::EndStep() {
+    formerSoft_ = soft_;
     if (isElastic_) elasticJoint_->EndStep();
 }
 
@@ -54,11 +56,18 @@ bool VEQDynSpringBase::ComputeWholeForces() {
 void VEQDynSpringBase::TellElasticForces(bool areOfNow) {
     VEQDynWrench found[2];
     elasticJoint_->GetReactionWrenches(found[0], found[1]);
-    const VEQDynElasticLaw law = ComputeLaw();
-    const double change = MeasureLiveliness(step_).change, share = areOfNow ? GetBraking(change * change) : 1.0;
     for (const int side : {0, 1}) {
         VEQDynForce& force = side == 0 ? *forceA_ : *forceB_;
         force.GetPhysical()->AddStepForce(force.GetApplicationPoint(), found[side]);
+        if (areOfNow) continue;
+        force.SetForce(force.GetForce() + found[side].force);
+        force.SetTorque(force.GetTorque() + found[side].torque);
+    }
+    if (!areOfNow) return;
+    const VEQDynElasticLaw law = ComputeLaw();
+    const double change = MeasureLiveliness(step_).change, share = GetBraking(change * change);
+    for (const int side : {0, 1}) {
+        VEQDynForce& force = side == 0 ? *forceA_ : *forceB_;
         const VEQDynWrench atEnd = ComputeElasticLoad(law, force);
         force.SetForce(force.GetForce() + atEnd.force + share * (found[side].force - atEnd.force));
         force.SetTorque(force.GetTorque() + atEnd.torque + share * (found[side].torque - atEnd.torque));
@@ -223,14 +232,15 @@ double VEQDynSpringBase::MeasureResponse(const VEQTYV3Vector& direction, bool tu
 double VEQDynSpringBase::ComputeSoftPull(const Stretch& s) {
     const double h = step_, stiffness = std::max(s.stiffness, 0.0), damping = std::max(s.damping, 0.0);
     constexpr double share = 0.1;  // of what is new
-    if (softPull_ && h > 0.0) {
-        outerAcceleration_ += share * ((s.rate - softRate_) / h + s.response * *softPull_ - outerAcceleration_);
-    } else {
-        outerAcceleration_ = 0.0;
-    }
-    softRate_ = s.rate;
+    const SoftMemory& former = formerSoft_;
+    soft_.outerAcceleration = former.pull && former.step > 0.0
+                                  ? std::lerp(former.outerAcceleration,
+                                              (s.rate - former.rate) / former.step + s.response * *former.pull, share)
+                                  : 0.0;
+    soft_.rate = s.rate;
+    soft_.step = h;
     const double square = h * h * stiffness * s.response, braking = GetBraking(square);
-    const double end = s.displacement + braking * h * (s.rate + h * outerAcceleration_);
+    const double end = s.displacement + braking * h * (s.rate + h * soft_.outerAcceleration);
     return (s.stiffness * end + s.damping * s.rate) / (1.0 + braking * square + h * damping * s.response);
 }
 

@@ -111,7 +111,7 @@ protected:
     /// Pull on a soft body, which is constant over the step. It is the one at the end of the step.
     double ComputeSoftPull(const Stretch& stretch);
     /// All that pulls in this step; nothing while the element doesn't act.
-    void RememberSoftPull(std::optional<double> pull) { softPull_ = pull; }
+    void RememberSoftPull(std::optional<double> pull) { soft_.pull = pull; }
     double GetStep() const { return step_; }
     /// On one of the bodies, where it is held.
     VEQDynWrench ComputeElasticLoad(const VEQDynElasticLaw& law, const VEQDynForce& end) const;
@@ -128,10 +128,13 @@ private:
     VEQDynRef<VEQDynElasticJoint> elasticJoint_;
     TYVDynSpringStateEnum state_ = eUnknown;
 
-    // On soft bodies, from the last step
-    std::optional<double> softPull_;
-    double softRate_ = 0.0;
-    double outerAcceleration_ = 0.0;  // of the rate, by all that pulls the bodies but the element
+    /// What an element on a soft body goes by.
+    struct SoftMemory {
+        std::optional<double> pull;
+        double rate = 0.0, step = 0.0;
+        double outerAcceleration = 0.0;  // of the rate, by all that pulls the bodies but the element
+    };
+    SoftMemory formerSoft_, soft_;  // of the last step that held, and of the one that is tried
 };
 
 /// Spring, damper and actuator along the line between two points. All pull for positive values.

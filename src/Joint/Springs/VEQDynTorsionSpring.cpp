@@ -1,5 +1,6 @@
 #include "Joint/Springs/VEQDynTorsionSpring.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "Joint/VEQDynJoint.h"
@@ -51,7 +52,8 @@ VEQTYV3Vector VEQDynTorsionSpring::ComputeElasticTorque(double turn, const VEQTY
     RememberSoftPull(pull + GetValue(parameters_[3]));
     VEQTYV3Vector aside = spin - rate * axis, direction = aside;
     direction.Normalize();
-    return pull * axis + damping / (1.0 + GetStep() * damping * MeasureResponse(direction, true)) * aside;
+    return pull * axis +
+           damping / (1.0 + GetStep() * std::max(damping, 0.0) * MeasureResponse(direction, true)) * aside;
 }
 
 void VEQDynTorsionSpring::ComputeForces() {

@@ -91,8 +91,9 @@ void MechanismIntegration::ChooseFormulation(int formulation) {
 
 TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const Actions& actions,
                                                 VEQDynRRDataForIntegrator& state) {
+    constexpr double rounding = 1e-9;
     const double end = state.time + h;
-    if (state.time < stuckUntil_ && end > stuckAt_) return flag_;
+    if (state.time < stuckUntil_ && end > stuckAt_) return flag_ = stuckFlag_;
     begin_ = state.time;
     const bool isSame = isStarted_ && state.time == left_.time && state.positions == left_.positions &&
                         state.velocities == left_.velocities && AreSame(actions.loads, actions_.loads) &&
@@ -117,7 +118,8 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
         MeasureDrives(end);
     } else {
         stuckAt_ = at_.time;
-        stuckUntil_ = begin_ + timeLeft;
+        stuckUntil_ = begin_ + (1.0 - rounding) * timeLeft;
+        stuckFlag_ = flag_;
     }
     at_.layout = state.layout;
     Load(start_);
@@ -249,6 +251,7 @@ void MechanismIntegration::SetMemory(const Memory& memory, const VEQDynDAEDataMo
     drives_.Restore(memory.drives);
     WatchDrives();
     at_ = left_ = memory.left;
+    stuckUntil_ = -HUGE_VAL;
     isStarted_ = memory.isStarted;
     isStiff_ = memory.isStiff;
     byVelocity_ = memory.byVelocity;

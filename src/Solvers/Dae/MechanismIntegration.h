@@ -196,6 +196,7 @@ private:
     int nbSteps_ = 0, nbFormerSteps_ = 0;
     // A step that has been given up got there; nobody tries it again before the host's step is over.
     double stuckAt_ = 0.0, stuckUntil_ = -HUGE_VAL;
+    TYVDynDAEFlagEnum stuckFlag_ = TYVDynDAEFlagSUCCESS;
 
     struct Course {
         VEQDynDAEIntegratorData data;

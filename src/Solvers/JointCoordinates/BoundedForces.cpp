@@ -236,7 +236,7 @@ bool BoundedForces::ExpectAnswers(double h) {
             if (isSpringRow(acting_[i])) {
                 mover.tree->GetTurningSprings().SetPull(acting_[i].springRow, rows[i].impulse / h);
             } else if (rows[i].impulse != 0.0) {
-                AddLoad(acting_[i], (rows[i].impulse - rows[i].jump) / h, *mover.tree, column_);
+                AddLoad(acting_[i], (rows[i].impulse - (hasJumps ? rows[i].jump : 0.0)) / h, *mover.tree, column_);
             }
         }
         mover.tree->ExpectAnswer(impulses_.GetChanges().data() + mover.firstCoordinate,

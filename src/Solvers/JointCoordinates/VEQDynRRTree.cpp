@@ -62,6 +62,7 @@ void VEQDynRRTree::TakeBack() {
     if (hasGivenUp_) return;  // its bodies stand where the host has left them
     dynamics_.SetState(state_.positions, state_.velocities);
     WriteBodies(0.0);
+    WriteJoints();
 }
 
 void VEQDynRRTree::MoveAside() {
