@@ -42,8 +42,8 @@ VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
       factory_(factory),
       motionSolver_(std::make_unique<VEQDynOptimizedMotionSolverImp>(*this)),
       detector_(allocator, *this, GetBroadPhaseMethod(std::getenv(Listed("VEQDYN_BROADPHASEMETHOD")))),
-      variableStep_(1e-4f, 0.01f) {
-    variableStep_.successThreshold = 2;
+      stepping_{0.01, 0.01, 0.0, {1e-4f, 0.01f}} {
+    stepping_.variableStep.successThreshold = 2;
     auto* events = factory.Publish<TYVDynEventManager>(new (allocator) VEQDynEventManager(allocator));
     if (events) events_ = VEQDynPublicRef<VEQDynEventManager>(&events->GetTYVDynEventManagerImpl());
     factory.Release(events);
@@ -85,13 +85,7 @@ bool VEQDynSolver::Register(VEQDynCollidable* collidable) {
     modelChanged_ = true;
     collidable->TakeOverChanges();
     AddModifiedCollidable(*collidable);
-
-    const VEQDynShape* shape = collidable->GetShape();
-    const TYVDynShapeEnum kind = shape ? shape->GetKind() : eShape;
-    if (kind == eCompound || kind == eMesh || kind == eCustom) {
-        for (const auto& detector : externalDetectors_)
-            detector->AddCollidableObject(static_cast<TYVDynCollidable*>(collidable->GetPublicObject()));
-    }
+    hostDetectors_.AddCollidable(*collidable);
     return true;
 }
 
@@ -238,20 +232,9 @@ void VEQDynSolver::RemoveCollisionRule(VEQDynCollisionRule* rule) {
     rules_.erase(place);
 }
 
-void VEQDynSolver::AddCollisionDetector(ExternalCollisionDetector* detector) {
-    if (!detector) return;
-    const std::u16string_view name = detector->GetName();
-    if (std::any_of(externalDetectors_.begin(), externalDetectors_.end(),
-                    [&](const auto& known) { return name == known->GetName(); }))
-        return;
-    detector->SetCollisionDetectionEnabled(detectionEnabled_);
-    externalDetectors_.emplace_back(detector);
-}
-
 void VEQDynSolver::SetCollisionDetectionEnabled(bool enabled) {
     if (std::exchange(detectionEnabled_, enabled) != enabled) WakeAll();
-    for (const auto& detector : externalDetectors_)
-        detector->SetCollisionDetectionEnabled(enabled);
+    hostDetectors_.SetEnabled(enabled);
 }
 
 void VEQDynSolver::AddCollisionLayer(VEQDynCollisionLayer* layer) {
@@ -277,28 +260,30 @@ void VEQDynSolver::SwitchSteppingMode() {
 }
 
 void VEQDynSolver::SetOutputTimeStep(double step) {
-    substep_ = outputStep_ = step;
-    variableStep_.SetMinimum(step);
-    variableStep_.SetMaximum(step);
-    variableStep_.SetTimeStep(step);
+    stepping_.substep = stepping_.outputStep = step;
+    stepping_.variableStep.SetMinimum(step);
+    stepping_.variableStep.SetMaximum(step);
+    stepping_.variableStep.SetTimeStep(step);
 }
 
 void VEQDynSolver::SetTimeStep(double step) {
-    if (mechanisms_ && variableStep_.GetMinimum() == variableStep_.GetMaximum()) SetOutputTimeStep(step);
-    variableStep_.SetTimeStep(step);
-    outputStep_ = maximumStep_ = step;
+    VEQDynVTSEngine& variable = stepping_.variableStep;
+    if (mechanisms_ && variable.GetMinimum() == variable.GetMaximum()) SetOutputTimeStep(step);
+    variable.SetTimeStep(step);
+    stepping_.outputStep = stepping_.maximumStep = step;
 }
 
 void VEQDynSolver::EnableVariableTimeStep(bool enabled) {
-    variableStep_.enabled = enabled;
-    variableStep_.SetMinimum(outputStep_);
-    variableStep_.SetMaximum(outputStep_);
-    variableStep_.SetTimeStep(outputStep_);
+    const double step = stepping_.outputStep;
+    stepping_.variableStep.enabled = enabled;
+    stepping_.variableStep.SetMinimum(step);
+    stepping_.variableStep.SetMaximum(step);
+    stepping_.variableStep.SetTimeStep(step);
 }
 
 bool VEQDynSolver::IsVariableTimeStepEnabled() const {
     static const bool disabled = std::getenv(Listed("VEQDynDisableVTS")) != nullptr;
-    return variableStep_.enabled && !disabled;
+    return stepping_.variableStep.enabled && !disabled;
 }
 
 // Controllers
@@ -388,7 +373,7 @@ void VEQDynSolver::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpr
         case O_Time:
             return SetOutputValue(entry, GetTime());
         case O_DeltaTime:
-            return SetOutputValue(entry, substep_);
+            return SetOutputValue(entry, stepping_.substep);
         case O_EnergyKinematic:
             return SetOutputValue(entry, FromImplTorque(factory_, GetEnergies().kinetic));
         case O_EnergyGravity:
@@ -400,9 +385,9 @@ void VEQDynSolver::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpr
         case O_MaxDepth:
             return SetOutputValue(entry, ComputeMaxDepth());
         case O_MaxErrorAng:
-            return SetOutputValue(entry, largestAngularError_);
+            return SetOutputValue(entry, jointErrors_.GetLargestTurn());
         case O_MaxErrorLin:
-            return SetOutputValue(entry, FromImplDistance(factory_, largestLinearError_));
+            return SetOutputValue(entry, FromImplDistance(factory_, jointErrors_.GetLargestOffset()));
         case O_NbDof:
             return SetOutputValue(entry, motionSolver_->GetNbDof());
         case O_SolverCollisionComputationTime:
@@ -417,10 +402,7 @@ void VEQDynSolver::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpr
 }
 
 double VEQDynSolver::ComputeMaxDepth() const {
-    double deepest = FromImplDistance(factory_, detector_.GetMaxPenetration());
-    for (const auto& detector : externalDetectors_)
-        deepest = std::max(deepest, detector->GetMaxPenetration());
-    return deepest;
+    return std::max(FromImplDistance(factory_, detector_.GetMaxPenetration()), hostDetectors_.GetMaxPenetration());
 }
 
 // Files
@@ -458,10 +440,10 @@ void VEQDynSolver::WriteInput(TYVDynSolverWriter& writer) const {
 std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inHostUnits) {
     std::shared_ptr<VEQDynGraphDataModel> model = motionSolver_->BuildGraphDataModel(inHostUnits);
     if (!model) return nullptr;
-    model->stepping = {outputStep_, maximumStep_, substep_, variableStep_};
-    model->stepSetting1 = variableStep_.GetNbSuccesses();
-    model->stepSetting2 = variableStep_.successThreshold;
-    model->stepFactor = variableStep_.growthFactor;
+    model->stepping = stepping_;
+    model->stepSetting1 = stepping_.variableStep.GetNbSuccesses();
+    model->stepSetting2 = stepping_.variableStep.successThreshold;
+    model->stepFactor = stepping_.variableStep.growthFactor;
     for (const auto& controller : controllers_[eStateControllers])
         model->states.push_back(static_cast<const VEQDynStateController&>(*controller).GetState());
     for (const auto& controller : controllers_[ePhysicalControllers])
@@ -489,13 +471,10 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
         static_cast<VEQDynStateController&>(*stateControllers[i]).SetState(model.states[i]);
     for (std::size_t i = 0; i < motors.size(); ++i)
         static_cast<VEQDynPhysicalController&>(*motors[i]).SetTurn(model.turns.empty() ? 0.0 : model.turns[i]);
-    outputStep_ = model.stepping.outputStep;
-    maximumStep_ = model.stepping.maximumStep;
-    substep_ = model.stepping.substep;
-    variableStep_ = model.stepping.variableStep;
-    variableStep_.SetNbSuccesses(model.stepSetting1);
-    variableStep_.successThreshold = model.stepSetting2;
-    variableStep_.growthFactor = model.stepFactor;
+    stepping_ = model.stepping;
+    stepping_.variableStep.SetNbSuccesses(model.stepSetting1);
+    stepping_.variableStep.successThreshold = model.stepSetting2;
+    stepping_.variableStep.growthFactor = model.stepFactor;
     for (VEQDynCollidable* collidable : modified_)
         collidable->isQueued = false;
     modified_.clear();

@@ -5,6 +5,9 @@
 #include <vector>
 
 #include "Collision/VEQDynCollisionDetection.h"
+#include "Driver/HostDetectors.h"
+#include "Driver/JointErrors.h"
+#include "Driver/Steps/StateEvents.h"
 #include "Frame/VEQDynMeasuredBody.h"
 #include "Frame/VEQDynPublicRef.h"
 #include "Model/Contacts/MaterialPairTable.h"
@@ -18,7 +21,6 @@
 #include "Solvers/VEQDynVTSEngine.h"
 
 class ExternalCollisionDetector;
-class StateEvent;
 class TYVDynFactory;
 class TYVDynSolverWriter;
 class VEQDynController;
@@ -93,7 +95,9 @@ public:
     double GetPermittedDepth() const override { return configuration_ ? configuration_->maxPenetrationDepth : 0.0; }
     bool FollowsCollisionModels() const override { return motionSolver_->FollowsCollisionModels(); }
     /// Detector of the host; ignored when there is one of the same name.
-    void AddCollisionDetector(ExternalCollisionDetector* detector);
+    void AddCollisionDetector(ExternalCollisionDetector* detector) {
+        if (detector) hostDetectors_.Add(*detector, detectionEnabled_);
+    }
 
     // Time
 
@@ -104,10 +108,8 @@ public:
     unsigned Simulate();
     /// The same, but bodies on their way to a keyframe go on afterwards.
     unsigned SimulateOn();
-    /// Tells the host when a joint gapes or has turned more than the configuration allows.
-    void ReportTolerances(const VEQDynJoint& joint) override;
-    /// Whether it has come apart so far that no mechanism of this size can have it.
-    bool IsBroken(const VEQDynJoint& joint, double size) const override;
+    void ReportTolerances(const VEQDynJoint& joint) override { jointErrors_.Report(joint); }
+    bool IsBroken(const VEQDynJoint& joint, double size) const override { return jointErrors_.IsBroken(joint, size); }
     /// Starts the motors; false when they do not get to their speeds.
     bool PreSolve(bool settle, bool velocities);
     /// Why `Simulate` would do nothing; `eDone` when it would work.
@@ -116,16 +118,15 @@ public:
     double GetStep() const override { return motionSolver_->GetStep(); }
     unsigned GetNbRuns() const override { return counters_.runs; }
     double GetTime() const override { return motionSolver_->GetTime(); }
-    /// Until what the host has set for the step under way is to be reached.
     double GetTimeLeftInSubstep() const override { return substepEnd_ - GetTime(); }
     void SetTime(double time) { motionSolver_->SetTime(time); }
-    double GetOutputTimeStep() const override { return outputStep_; }
+    double GetOutputTimeStep() const override { return stepping_.outputStep; }
     void SetOutputTimeStep(double step);
-    double GetMaxTimeStep() const { return maximumStep_; }
-    void SetMaxTimeStep(double step) { maximumStep_ = step; }
+    double GetMaxTimeStep() const { return stepping_.maximumStep; }
+    void SetMaxTimeStep(double step) { stepping_.maximumStep = step; }
     /// Output and maximum step in one.
     void SetTimeStep(double step);
-    VEQDynVTSEngine& GetVariableStep() override { return variableStep_; }
+    VEQDynVTSEngine& GetVariableStep() override { return stepping_.variableStep; }
     void EnableVariableTimeStep(bool enabled);
     bool IsVariableTimeStepEnabled() const;
 
@@ -154,10 +155,8 @@ public:
     const Controllers& GetDofControllers() const override { return controllers_[eDofControllers]; }
     const Controllers& GetParamControllers() const override { return controllers_[eParamControllers]; }
 
-    /// Lets the event happen when its time has come, in joint coordinates. Whoever adds it takes it out again before it
-    /// is destroyed, but not while it happens.
-    void AddStateEvent(StateEvent& event) override;
-    void RemoveStateEvent(StateEvent& event) override;
+    void AddStateEvent(StateEvent& event) override { stateEvents_.Add(event); }
+    void RemoveStateEvent(StateEvent& event) override { stateEvents_.Remove(event); }
 
     /// Made when it is asked for; null when there is no memory.
     VEQDynKeyframedController* GetKeyframedController();
@@ -177,9 +176,8 @@ public:
     const Energies& GetEnergies() const;
     /// Of the last substep, as the solver configuration's tolerance times the largest ratio of depth to tolerance.
     double GetMaxPenetrationDepth() const;
-    /// Largest errors of joints that any step in joint coordinates has left.
-    double GetMaxLinearError() const { return largestLinearError_; }
-    double GetMaxAngularError() const { return largestAngularError_; }
+    /// Of any step in joint coordinates.
+    JointErrors& GetJointErrors() { return jointErrors_; }
     /// Seconds of computing since the solver was made.
     struct Times {
         double preparation = 0.0;
@@ -211,6 +209,34 @@ public:
     void SaveState(const VEQTYVString& fileName);
     void LoadState(const VEQTYVString& fileName);
 
+    // What a step is made of. There is a way through it for the default mode and, in joint coordinates, a class for
+    // each way (`Driver/Steps`).
+
+    VEQDynStepping& GetStepping() { return stepping_; }
+    StateEvents& GetStateEvents() { return stateEvents_; }
+    /// Tells those who look ahead until when to go on.
+    void AimAt(double time) { substepEnd_ = time; }
+    /// Until the end of the run that the host has configured, where motions are followed; the others know of none.
+    double GetTimeLeftInRun() const;
+    /// Finds the contacts of the model as it stands, and lets it take the substep as a trial.
+    TakenStep TryStep(bool mayGoBack);
+    void DetectCollisions();
+    bool DetectsCollisions() const { return detectionEnabled_ || !rules_.empty(); }
+    /// Whether collidables have come, gone or been restored since collisions were last looked for.
+    bool HasModelChanged() const { return modelChanged_; }
+    bool MovesToKeyframes() const;
+    /// Where the host lets the solver choose the length of steps, until they are as short as they may be.
+    bool CanShortenStep() const;
+    /// After a trial that has been taken back: the next one takes this share of it.
+    void ShortenStep(double share);
+    void CountRejectedStep() { ++counters_.rejectedRuns; }
+    void Accept(TakenStep step);
+    /// In these modes a body moves only while something pushes it.
+    void ResetSpecialModeVelocities();
+    /// Once all bodies are where the substep ends.
+    void CompleteSubstep();
+    void RefreshOutputs();
+
 private:
     ~VEQDynSolver() override;
 
@@ -219,49 +245,16 @@ private:
 
     static ControllerGroup GetGroup(const VEQDynController& controller);
     void ForgetContactsOfThoseWhoLeft();
-    int PlanSubsteps();
     void PrepareControllers(double share);
     void TakeOverChanges();
     void LookForChanges();
     void WakeWhereItWas(const VEQDynCollidable& field);
-    unsigned Substep();
-    TakenStep TryStep();
-    void CompleteSubstep();
-    /// Whether a call goes on until the host's sampling step is over.
+
     bool SamplesMotion() const;
-    unsigned SimulateSample();
-    bool CanShortenStep() const;
-    bool ShortenStep(TakenStep& step);
-    bool IsSunkTooDeep() const;
-    bool HaveForcesJumped() const;
-    bool AreJointsOpen() const;
-    // Events (VEQDynSolverEvents.cpp)
-    struct Happening;
-    unsigned FollowSubstep();
-    double GetTimeLeftInRun() const;
-    double GetLongestWay(double left, double whole) const;
-    double GetLongestStep(double whole) const;
-    Happening FindEvent(TakenStep& step);
-    Happening LookForEvents(double before);
-    double EstimateStateEvent(double before, double after) const;
-    double GetPositionTolerance() const;
-    double GetLeastReboundSpeed() const;
-    void Strike();
-    void KeepContactForces();
-    void AwaitStateEvents();
-    void MeasureStateEvents();
-    void MeasureStateEventsAtEnd();
-    void NoteStateEvents();
-    bool HasPassedStateEvent() const;
-    void MeetStateEvents(double tolerance);
-    void ReportPenetration(bool isNewModel);
-    void ReportTolerances();
-    void ResetSpecialModeVelocities();
-    void DetectCollisions();
-    void RunExternalDetectors();
-    void AddExternalContacts(const ExternalCollisionDetector& detector);
-    void ApplyForceFields();
-    void RefreshOutputs();
+    bool SimulateSample();
+    int PlanSubsteps();
+    bool Substep();
+    bool TakePlainStep();
     /// In the host's units.
     double ComputeMaxDepth() const;
 
@@ -280,33 +273,19 @@ private:
     std::unique_ptr<VEQDynMotionSolverImp> motionSolver_;
     VEQDynMotionSolverImpSC* mechanisms_ = nullptr;  // the same one, when it works in joint coordinates
     VEQDynCollisionDetection detector_;
+    HostDetectors hostDetectors_;
     VEQDynPublicRef<VEQDynEventManager> events_;
     bool detectionEnabled_ = true;
     std::vector<VEQDynCollidable*> modified_;  // since the last substep
     bool modelChanged_ = false;
-    std::vector<VEQDynRef<ExternalCollisionDetector>> externalDetectors_;
 
     Controllers controllers_[4];  // by group
     VEQDynPublicRef<VEQDynKeyframedController> keyframedController_;
 
-    double outputStep_ = 0.01;
-    double maximumStep_ = 0.01;
-    double substep_ = 0.0;
-    double substepEnd_ = 0.0;  // time; `substep_` may be a part of what is left until then
-    VEQDynVTSEngine variableStep_;
-
-    // In joint coordinates
-    std::vector<VEQDynRef<VEQDynCollision>> formerContacts_;  // that the step under way was solved with
-    double startPenetrationRatio_ = 0.0;  // of the largest depth to what is permitted, where the step began
-    double largestLinearError_ = 0.0;     // of a joint after any step
-    double largestAngularError_ = 0.0;
-    struct AwaitedEvent {
-        StateEvent* event;
-        double before, now, after;  // its function: where the step began, has got to, and has gone too far
-    };
-    std::vector<AwaitedEvent> stateEvents_;
-    bool hasStopped_ = false;                                                                 // in this output step
-    std::vector<std::pair<const VEQDynCollidable*, const VEQDynCollidable*>> touchingPairs_;  // where the step began
+    VEQDynStepping stepping_;
+    double substepEnd_ = 0.0;  // time; the substep may be a part of what is left until then
+    StateEvents stateEvents_{*this};
+    JointErrors jointErrors_{*this};
 
     mutable Energies energies_;
     mutable bool areEnergiesOld_ = false;

@@ -1,25 +1,21 @@
-#include <TYVDynamics/ExternalCollisionDetector.h>
-#include <TYVDynamics/TYVDynCollidable.h>
-#include <TYVDynamics/TYVDynSolver.h>
+#include <TYVDynamics/TYVDynMessage.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "Driver/Steps/FollowedStep.h"
+#include "Driver/Steps/ShortenedStep.h"
 #include "Driver/VEQDynSolver.h"
-#include "Frame/LoadTimeSwitches.h"
-#include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
-#include "Model/Controllers/VEQDynController.h"
 #include "Model/Forces/VEQDynForceField.h"
-#include "Shapes/VEQDynCompound.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/MotionStep.h"
-#include "Support/PrintOut.h"
 
-// The step of the default mode.
+// How time advances, from the host's call down to one step of all bodies.
 
 namespace {
 
@@ -39,15 +35,46 @@ private:
     TYVDynTimeMeasure timer_;
 };
 
-/// Some feature of a part, which stands for it.
-unsigned GetPartFeature(const VEQDynCollidable& collidable, int part) {
-    const VEQDynShape* shape = collidable.GetShape();
-    if (part < 0 || !shape || shape->GetKind() != eCompound) return 0;
-    const auto& compound = static_cast<const VEQDynCompound&>(*shape);
-    return part < compound.GetNbParts() ? static_cast<unsigned>(compound.GetFeatureOffset(part)) : 0;
+/// A body gets a field's force once, where it is deepest in the collidable.
+void ApplyForceFields(const std::vector<VEQDynRef<VEQDynCollision>>& collisions, double h) {
+    bool hasFields = false;
+    for (const VEQDynRef<VEQDynCollision>& collision : collisions) {
+        for (const VEQDynCollidable* collidable : {collision->GetCollidableA(), collision->GetCollidableB()}) {
+            VEQDynForceField* field = collidable->GetForceField();
+            if (!field) continue;
+            field->ClearAppliedBodies();
+            hasFields = true;
+        }
+    }
+    if (!hasFields) return;
+    const auto apply = [&](VEQDynCollidable& holder, VEQDynCollidable& other, int otherIndex,
+                           const VEQDynFieldContact& contact) {
+        VEQDynForceField* field = holder.GetForceField();
+        if (!field || holder.GetObjectType() == eRigidBody || other.GetObjectType() != eRigidBody) return;
+        if (field->HasAppliedBody(otherIndex)) return;
+        field->AddAppliedBody(otherIndex);
+        field->ApplyToPhysical(*other.AsPhysical(), contact, h);
+        other.AsPhysical()->isForceVariable = true;
+    };
+    for (std::size_t i = 0; i < collisions.size();) {  // the contacts of a pair follow each other
+        VEQDynCollidable &a = *collisions[i]->GetCollidableA(), &b = *collisions[i]->GetCollidableB();
+        const VEQDynContactData* deepest = nullptr;
+        for (; i < collisions.size() && collisions[i]->GetCollidableA() == &a && collisions[i]->GetCollidableB() == &b;
+             ++i) {
+            if (collisions[i]->StandsForPair() || !collisions[i]->IsReaction()) continue;
+            const VEQDynContactData& contact = collisions[i]->GetContactInfo();
+            if (!deepest || contact.depth > deepest->depth) deepest = &contact;
+        }
+        if (!deepest) continue;
+        const VEQDynContactData& c = *deepest;
+        apply(a, b, c.indexB, {c.point, -c.normal, c.depth});
+        apply(b, a, c.indexA, {c.point + c.depth * c.normal, c.normal, c.depth});
+    }
 }
 
 }  // namespace
+
+// The host's call
 
 unsigned VEQDynSolver::Validate() const {
     if (!world_) return eNoWorld;
@@ -55,12 +82,12 @@ unsigned VEQDynSolver::Validate() const {
     const auto isSound = [&](double step) {
         return step > 0.0 && (mechanisms_ || step >= shortest) && step < HUGE_VAL;
     };
-    if (!isSound(outputStep_) || !isSound(maximumStep_)) return eStepTooSmall;
+    const auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
+    if (!isSound(outputStep) || !isSound(maximumStep)) return eStepTooSmall;
     constexpr double mostSteps = 1e6;  // of one call; more of them would keep the host waiting for ever
-    const double longest =
-        IsVariableTimeStepEnabled() ? variableStep_.GetMaximum() : std::min(outputStep_, maximumStep_);
+    const double longest = IsVariableTimeStepEnabled() ? variableStep.GetMaximum() : std::min(outputStep, maximumStep);
     if (SamplesMotion() && configuration_->samplingStep > mostSteps * longest) return eStepTooSmall;
-    if (!IsVariableTimeStepEnabled() && outputStep_ > mostSteps * maximumStep_) return eStepTooSmall;
+    if (!IsVariableTimeStepEnabled() && outputStep > mostSteps * maximumStep) return eStepTooSmall;
     return collidables_.empty() ? eNothingToSimulate : eDone;
 }
 
@@ -82,47 +109,80 @@ unsigned VEQDynSolver::SimulateOn() {
     timesBeforeRun_ = times_;
     TakeOverChanges();
     events_->ResetEvents();
-    hasStopped_ = false;
+    stateEvents_.BeginRun();
 
-    unsigned outcome = eDone;
+    bool isSolved = true;
     if (SamplesMotion()) {
-        outcome = SimulateSample();
+        isSolved = SimulateSample();
     } else {
-        for (int n = PlanSubsteps(); n > 0 && !hasStopped_; --n) {
+        for (int n = PlanSubsteps(); n > 0 && !stateEvents_.HaveStopped(); --n) {
             PrepareControllers(mechanisms_ ? 1.0 : 1.0 / n);
-            outcome = std::max(outcome, Substep());
+            isSolved &= Substep();
         }
     }
 
     events_->AddCollisionEvents(detector_.GetCollisions());
     events_->MergePendingEvents();
-    return outcome;
+    return isSolved ? eDone : eMotionFailed;
 }
 
-/// Before a substep; bodies on their way to a keyframe go this share of the rest.
-void VEQDynSolver::PrepareControllers(double share) {
-    motionSolver_->SetTimeStep(substep_);
-    if (keyframedController_) keyframedController_->ApplyActions(substep_, share);
-    for (Controllers& group : controllers_) {
-        std::erase_if(group, [](const auto& controller) {
-            const bool isObsolete = controller->IsObsolete();
-            isObsolete ? controller->SetSolver(nullptr) : controller->BeginStep();
-            return isObsolete;
-        });
+double VEQDynSolver::GetTimeLeftInRun() const {
+    const bool hasEnd = SamplesMotion() && mechanisms_->FollowsMotion() && configuration_->duration > 0.0;
+    if (!hasEnd) return HUGE_VAL;
+    constexpr double rounding = 1e-12;
+    const double left = configuration_->duration - GetTime();
+    return left > rounding * configuration_->duration ? left : 0.0;
+}
+
+/// Whether a call goes on until the host's sampling step is over.
+bool VEQDynSolver::SamplesMotion() const {
+    return mechanisms_ && configuration_ && configuration_->samplingStep > 0.0;
+}
+
+/// In as many steps as it takes. The last two share the rest, so that none is far shorter than the others.
+bool VEQDynSolver::SimulateSample() {
+    constexpr double rounding = 1e-9;  // of a step
+    const double end = GetTime() + std::min(configuration_->samplingStep, GetTimeLeftInRun());
+    bool isSolved = true;
+    for (double left = end - GetTime(); left > 0.0 && !stateEvents_.HaveStopped(); left = end - GetTime()) {
+        PlanSubsteps();
+        double& substep = stepping_.substep;
+        const double nbSteps = left / substep;
+        if (nbSteps < 2.0 - rounding) substep = nbSteps > 1.0 + rounding ? 0.5 * left : left;
+        PrepareControllers(1.0);
+        isSolved &= Substep();
+        if (substep == left && !stateEvents_.HaveStopped()) SetTime(end);
     }
+    return isSolved;
 }
 
-/// A multiple of the maximum step still gets one substep more than it needs.
+/// Gives their number. A multiple of the maximum step still gets one substep more than it needs.
 int VEQDynSolver::PlanSubsteps() {
+    auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
     if (IsVariableTimeStepEnabled()) {
-        variableStep_.TryGrowStep();
-        substep_ = outputStep_ = variableStep_.GetCurrent();
+        variableStep.TryGrowStep();
+        substep = outputStep = variableStep.GetCurrent();
         return 1;
     }
-    const int n = outputStep_ > maximumStep_ ? static_cast<int>(outputStep_ / maximumStep_) + 1 : 1;
-    substep_ = outputStep_ / n;
+    const int n = outputStep > maximumStep ? static_cast<int>(outputStep / maximumStep) + 1 : 1;
+    substep = outputStep / n;
     return n;
 }
+
+bool VEQDynSolver::PreSolve(bool settle, bool velocities) {
+    constexpr double settled = 0.001;
+    if (settle) {
+        double power = motionSolver_->MeasureMissingPower();
+        for (double former = HUGE_VAL; power > settled && power < former;) {
+            if (Simulate() != eDone) return false;
+            former = std::exchange(power, motionSolver_->MeasureMissingPower());
+        }
+        if (power > settled) return false;
+    }
+    return !velocities || motionSolver_->PreSolveVelocities() == 0;
+}
+
+// Before a step
 
 /// Lets the bodies and the host's detectors know what the host has changed since the last step.
 void VEQDynSolver::TakeOverChanges() {
@@ -134,11 +194,7 @@ void VEQDynSolver::TakeOverChanges() {
         if (modified_[i]->hasMoved && modified_[i]->GetForceField()) WakeWhereItWas(*modified_[i]);
     }
     motionSolver_->FollowChanges(modified_);
-    if (!modelChanged_) return;
-    for (const auto& detector : externalDetectors_) {
-        detector->SetSolverObject(static_cast<TYVDynSolver*>(GetPublicObject()));
-        detector->Refresh();
-    }
+    if (modelChanged_) hostDetectors_.FollowChangedModel(*this);
 }
 
 /// Whoever takes part looks at what he depends on; those for whom something is new queue up.
@@ -155,49 +211,72 @@ void VEQDynSolver::LookForChanges() {
         collidable->TakeOverChanges();
 }
 
-unsigned VEQDynSolver::Substep() {
-    if (MeetsContacts()) return FollowSubstep();
-    substepEnd_ = GetTime();  // these steps know only their own length
-    AwaitStateEvents();
-    const bool isNewModel = modelChanged_;
-    TakenStep step = TryStep();
-    if (mechanisms_) ReportPenetration(isNewModel);
-    while (ShortenStep(step)) {
-        ++counters_.rejectedRuns;
-        step = TryStep();
+void VEQDynSolver::PrepareModel() {
+    if (mechanisms_) mechanisms_->Prepare();
+}
+
+/// Before a substep; bodies on their way to a keyframe go this share of the rest.
+void VEQDynSolver::PrepareControllers(double share) {
+    motionSolver_->SetTimeStep(stepping_.substep);
+    if (keyframedController_) keyframedController_->ApplyActions(stepping_.substep, share);
+    for (Controllers& group : controllers_) {
+        std::erase_if(group, [](const auto& controller) {
+            const bool isObsolete = controller->IsObsolete();
+            isObsolete ? controller->SetSolver(nullptr) : controller->BeginStep();
+            return isObsolete;
+        });
     }
-    const int status = step.GetStatus();
-    {
-        const Stopwatch watch(times_.motion);
-        std::move(step).Accept();
-    }
-    if (mechanisms_) {
-        ResetSpecialModeVelocities();
-        ReportTolerances();
-    }
-    motionSolver_->SetTime(motionSolver_->GetTime() + substep_);
+}
+
+bool VEQDynSolver::MovesToKeyframes() const {
+    return keyframedController_ && keyframedController_->GetNbActions() > 0;
+}
+
+// A step
+
+/// In the way that suits what the host has set. False when something could not be moved.
+bool VEQDynSolver::Substep() {
+    AimAt(GetTime());  // most steps know only their own length
+    if (!mechanisms_) return TakePlainStep();
+    return MeetsContacts() ? FollowedStep(*this, *mechanisms_).Take() : ShortenedStep(*this, *mechanisms_).Take();
+}
+
+bool VEQDynSolver::MeetsContacts() const {
+    if (!mechanisms_) return false;
+    return mechanisms_->FollowsMotion() || (!CanShortenStep() && std::ranges::any_of(rules_, [](const auto& rule) {
+               const VEQDynCollisionModel* model = rule->GetCollisionModel();
+               return model && (model->GetType() == CollisionModelImpact || model->GetType() == CollisionModelArea);
+           }));
+}
+
+bool VEQDynSolver::CanShortenStep() const {
+    constexpr double rounding = 1e-9;
+    return mechanisms_ && IsVariableTimeStepEnabled() && configuration_ &&
+           stepping_.substep > stepping_.variableStep.GetMinimum() * (1.0 + rounding);
+}
+
+void VEQDynSolver::ShortenStep(double share) {
+    auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
+    variableStep.SetTimeStep(share * substep);
+    substep = outputStep = variableStep.GetCurrent();
+    CountRejectedStep();
+}
+
+bool VEQDynSolver::TakePlainStep() {
+    TakenStep step = TryStep(false);
+    const bool isSolved = step.GetStatus() == 0;
+    Accept(std::move(step));
+    SetTime(GetTime() + stepping_.substep);
     CompleteSubstep();
-    if (mechanisms_ && !stateEvents_.empty()) {
-        MeasureStateEvents();
-        MeetStateEvents(1.0);
-    }
-    return status == 0 ? eDone : eMotionFailed;
+    return isSolved;
 }
 
-void VEQDynSolver::CompleteSubstep() {
-    const Stopwatch watch(times_.advance);
-    for (const auto& collidable : collidables_)
-        collidable->Advance(substep_);
-    areEnergiesOld_ = true;
-    RefreshOutputs();
-}
-
-TakenStep VEQDynSolver::TryStep() {
-    if (IsVariableTimeStepEnabled()) variableStep_.CountAcceptedStep();
-    BegunStep step(*motionSolver_, substep_, CanShortenStep() || MeetsContacts());
+TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
+    if (IsVariableTimeStepEnabled()) stepping_.variableStep.CountAcceptedStep();
+    BegunStep step(*motionSolver_, stepping_.substep, mayGoBack);
     ResetSpecialModeVelocities();
     DetectCollisions();
-    ApplyForceFields();
+    ApplyForceFields(detector_.GetCollisions(), stepping_.substep);
 
     const Stopwatch watch(times_.motion);
     motionSolver_->AddCollisionResponses(detector_.GetCollisions());
@@ -210,114 +289,35 @@ TakenStep VEQDynSolver::TryStep() {
     return taken;
 }
 
-/// In these modes a body moves only while something pushes it.
+void VEQDynSolver::DetectCollisions() {
+    if (!DetectsCollisions()) return detector_.ClearCollisions();
+    const Stopwatch watch(times_.collision);
+    ++counters_.collisionPasses;
+    detector_.ComputeCollisions(false);
+    modelChanged_ = false;
+    counters_.passesWithContacts += hostDetectors_.AddContacts(*this);
+}
+
 void VEQDynSolver::ResetSpecialModeVelocities() {
     if (!IsSpecialModeActive()) return;
     for (VEQDynPhysical* body : motionSolver_->GetPhysicals())
         body->SetVelocity({}, {});
 }
 
-void VEQDynSolver::DetectCollisions() {
-    if (rules_.empty() && !detectionEnabled_) {
-        detector_.ClearCollisions();
-        return;
-    }
-    const Stopwatch watch(times_.collision);
-    ++counters_.collisionPasses;
-    detector_.ComputeCollisions(false);
-    modelChanged_ = false;
-    RunExternalDetectors();
+void VEQDynSolver::Accept(TakenStep step) {
+    const Stopwatch watch(times_.motion);
+    std::move(step).Accept();
 }
 
-void VEQDynSolver::RunExternalDetectors() {
-    bool hasContacts = false;
-    for (const auto& detector : externalDetectors_) {
-        const bool isComplete = detector->ComputeCollisions(0.0) && detector->GetStatus() == 0;
-        hasContacts |= detector->GetNbCollisionData() > 0;
-        AddExternalContacts(*detector);
-        if (!isComplete) break;
-    }
-    counters_.passesWithContacts += hasContacts;
+void VEQDynSolver::CompleteSubstep() {
+    const Stopwatch watch(times_.advance);
+    for (const auto& collidable : collidables_)
+        collidable->Advance(stepping_.substep);
+    areEnergiesOld_ = true;
+    RefreshOutputs();
 }
 
-void VEQDynSolver::AddExternalContacts(const ExternalCollisionDetector& detector) {
-    for (int i = 0; i < detector.GetNbCollisionData(); ++i) {
-        VEQTYVCollisionData data;
-        detector.GetCollisionData(i, data);
-        int a, b, partA, partB;
-        data.GetIndices(a, b, partA, partB);
-        VEQTYV3Vector point, normal;
-        data.GetCollisionPoint(point.x, point.y, point.z);
-        data.GetCollisionNormal(normal.x, normal.y, normal.z);
-        if (Switches.dumpCollisions) {
-            PrintOut(
-                "ProcessCollisions Frame %u : collision %d : %d,%d,%d,%d,%1.4f,%1.4f,%1.4f,%1.4f,%1.4f,%1.4f,%1.4f\n",
-                counters_.runs, i, a, b, partA, partB, point.x, point.y, point.z, normal.x, normal.y, normal.z,
-                data.depth);
-        }
-        TYVDynCollidable *first = detector.GetCollidableObject(a), *second = detector.GetCollidableObject(b);
-        if (!first || !second) continue;
-        VEQDynCollidable &ca = first->GetTYVDynCollidableImpl(), &cb = second->GetTYVDynCollidableImpl();
-        if (ca.GetObjectType() != eRigidBody || cb.GetObjectType() != eRigidBody) continue;
-
-        VEQDynContactData contact;
-        contact.indexA = ca.detectorPlace;
-        contact.indexB = cb.detectorPlace;
-        contact.featureA = GetPartFeature(ca, partA);
-        contact.featureB = GetPartFeature(cb, partB);
-        contact.point = ToImplPosition(factory_, point - data.depth * normal);  // on A
-        contact.normal = normal;
-        contact.depth = ToImplDistance(factory_, data.depth);
-        contact.area = ToImplDistance(factory_, ToImplDistance(factory_, data.area));
-        VEQTYV3Point triangle[3];
-        const bool hasTriangle = data.isA(VEQTYVCollisionData::TriangleContact);
-        if (hasTriangle) {
-            double v[9];
-            data.GetTriangleCoordinates(v);
-            for (int k = 0; k < 3; ++k)
-                triangle[k] = ToImplPosition(factory_, {v[3 * k], v[3 * k + 1], v[3 * k + 2]});
-        }
-        detector_.AddContact(ca, cb, contact, hasTriangle ? triangle : nullptr);
-    }
-}
-
-/// A body gets a field's force once, where it is deepest in the collidable.
-void VEQDynSolver::ApplyForceFields() {
-    bool hasFields = false;
-    for (const VEQDynRef<VEQDynCollision>& collision : detector_.GetCollisions()) {
-        for (const VEQDynCollidable* collidable : {collision->GetCollidableA(), collision->GetCollidableB()}) {
-            VEQDynForceField* field = collidable->GetForceField();
-            if (!field) continue;
-            field->ClearAppliedBodies();
-            hasFields = true;
-        }
-    }
-    if (!hasFields) return;
-    const auto apply = [&](VEQDynCollidable& holder, VEQDynCollidable& other, int otherIndex,
-                           const VEQDynFieldContact& contact) {
-        VEQDynForceField* field = holder.GetForceField();
-        if (!field || holder.GetObjectType() == eRigidBody || other.GetObjectType() != eRigidBody) return;
-        if (field->HasAppliedBody(otherIndex)) return;
-        field->AddAppliedBody(otherIndex);
-        field->ApplyToPhysical(*other.AsPhysical(), contact, substep_);
-        other.AsPhysical()->isForceVariable = true;
-    };
-    const auto& collisions = detector_.GetCollisions();
-    for (std::size_t i = 0; i < collisions.size();) {  // the contacts of a pair follow each other
-        VEQDynCollidable &a = *collisions[i]->GetCollidableA(), &b = *collisions[i]->GetCollidableB();
-        const VEQDynContactData* deepest = nullptr;
-        for (; i < collisions.size() && collisions[i]->GetCollidableA() == &a && collisions[i]->GetCollidableB() == &b;
-             ++i) {
-            if (collisions[i]->StandsForPair() || !collisions[i]->IsReaction()) continue;
-            const VEQDynContactData& contact = collisions[i]->GetContactInfo();
-            if (!deepest || contact.depth > deepest->depth) deepest = &contact;
-        }
-        if (!deepest) continue;
-        const VEQDynContactData& c = *deepest;
-        apply(a, b, c.indexB, {c.point, -c.normal, c.depth});
-        apply(b, a, c.indexA, {c.point + c.depth * c.normal, c.normal, c.depth});
-    }
-}
+// Results
 
 const VEQDynSolver::Energies& VEQDynSolver::GetEnergies() const {
     if (!std::exchange(areEnergiesOld_, false)) return energies_;

@@ -78,6 +78,6 @@ bool TYVDynSolver::IsTreeJointRelated(TYVDynJoint* joint) {
 }
 
 void TYVDynSolver::GetMaxJointErrors(double& linear, double& angular) const {
-    linear = FromImplDistance(*GetTYVDynFactory(), GetTYVDynSolverImpl().GetMaxLinearError());
-    angular = GetTYVDynSolverImpl().GetMaxAngularError();
+    linear = FromImplDistance(*GetTYVDynFactory(), GetTYVDynSolverImpl().GetJointErrors().GetLargestOffset());
+    angular = GetTYVDynSolverImpl().GetJointErrors().GetLargestTurn();
 }

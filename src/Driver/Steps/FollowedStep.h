@@ -1,0 +1,33 @@
+#pragma once
+
+#include <utility>
+
+#include "Driver/Steps/MechanismStep.h"
+
+/// A step in joint coordinates that is taken in as many parts as there are events on the way: a smooth motion ends
+/// where bodies meet and where something happens that depends on the state. Where mechanisms are followed to a
+/// tolerance, so are these.
+class FollowedStep : private MechanismStep {
+public:
+    FollowedStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms);
+
+    /// False when something could not be moved.
+    bool Take();
+
+private:
+    struct Happening;
+    double GetLongestStep() const;
+    double GetLongestWay(double left) const;
+    Happening FindEvent(TakenStep& step);
+    Happening LookForEvents(double before);
+    bool AreMeeting(const VEQDynCollision& contact, double speed) const;
+    double GetPositionTolerance() const;
+    double GetLeastReboundSpeed() const;
+    void Strike();
+    void KeepContactForces();
+
+    const bool isExact_;  // mechanisms are followed to a tolerance; if not, contacts alone are met
+    double& part_;        // of the step, that is tried
+    double whole_ = 0.0;
+    std::vector<std::pair<const VEQDynCollidable*, const VEQDynCollidable*>> touchingPairs_;  // where a part begins
+};

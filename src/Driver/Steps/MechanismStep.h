@@ -1,0 +1,40 @@
+#pragma once
+
+#include <vector>
+
+#include "Frame/VEQDynRef.h"
+#include "Model/Contacts/VEQDynCollision.h"
+#include "Solvers/MotionStep.h"
+
+class StateEvents;
+class VEQDynCollisionDetection;
+class VEQDynMotionSolverImpSC;
+class VEQDynSolver;
+class VEQDynSolverConfig;
+
+/// What the ways through a step in joint coordinates have in common. The length of the step stands in the solver.
+class MechanismStep {
+protected:
+    MechanismStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms);
+
+    /// Tells the host, too, of bodies that are too deep in each other when the step begins.
+    TakenStep Begin(bool mayGoBack);
+    /// From now on the step holds.
+    void Accept(TakenStep step);
+
+    /// Looks for contacts at the end of a trial step, and remembers those that it was solved with.
+    void LookForContacts();
+    /// They come back: the host wants to know what they have carried.
+    void RestoreContacts();
+
+    VEQDynSolver& solver_;
+    VEQDynMotionSolverImpSC& mechanisms_;
+    const VEQDynSolverConfig* configuration_;
+    VEQDynCollisionDetection& detector_;
+    StateEvents& events_;
+    std::vector<VEQDynRef<VEQDynCollision>> formerContacts_;
+    double startPenetrationRatio_ = 0.0;  // of the largest depth to what is permitted, where the step began
+
+private:
+    void ReportPenetration(bool isNewModel) const;
+};

@@ -1,0 +1,75 @@
+#include "Driver/Steps/ShortenedStep.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Driver/Steps/StateEvents.h"
+#include "Driver/VEQDynSolver.h"
+#include "Frame/UnitScaling.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+
+bool ShortenedStep::Take() {
+    TakenStep step = Begin(solver_.CanShortenStep());
+    while (solver_.CanShortenStep()) {
+        LookForContacts();
+        const double share = FindShare(step.GetStatus());
+        if (share == 1.0) {
+            RestoreContacts();
+            break;
+        }
+        std::move(step).TakeBack();
+        solver_.ShortenStep(share);
+        step = solver_.TryStep(solver_.CanShortenStep());
+    }
+    const bool isSolved = step.GetStatus() == 0;
+    Accept(std::move(step));
+    solver_.SetTime(solver_.GetTime() + solver_.GetStepping().substep);
+    solver_.CompleteSubstep();
+    events_.MeetNear();
+    return isSolved;
+}
+
+/// How much of the step to try instead; 1 when it is good.
+double ShortenedStep::FindShare(int status) {
+    const bool hasFailed = status == -1 && !mechanisms_.HasGivenUpAny();  // these need the host, not time
+    if (hasFailed || IsSunkTooDeep() || HaveForcesJumped() || mechanisms_.IsLimitViolated()) return 0.1;
+    if (status == 1 || solver_.GetJointErrors().AreTooLarge()) return 0.6;
+    if (events_.IsEmpty()) return 1.0;
+    events_.MeasureTrial();
+    return events_.HavePassed() ? 0.55 : 1.0;
+}
+
+/// Forces let bodies sink in as much as they need; what counts is that they do not sink much more in one step. Those
+/// that were too deep before do not leave any sooner in shorter steps.
+bool ShortenedStep::IsSunkTooDeep() const {
+    const double ratio = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
+    const TYVDynCollisionModelType type = solver_.GetDefaultCollisionModel()->GetType();
+    const bool isForce = type == CollisionModelImpact || type == CollisionModelArea;
+    return ratio > (isForce ? startPenetrationRatio_ + 0.5 : std::max(startPenetrationRatio_, 1.0));
+}
+
+/// Contacts that answer by forces have to be met and left gently.
+bool ShortenedStep::HaveForcesJumped() const {
+    constexpr double largestFirstForce = 5000.0;  // in the host's units
+    constexpr double shallow = 1e-3;              // share of the tolerance
+    return std::ranges::any_of(solver_.GetCollisionRules(), [&](const auto& rule) {
+        const VEQDynCollisionModel& model = *rule->GetCollisionModel();
+        if (rule->GetType() != CollisionReaction ||
+            (model.GetType() != CollisionModelImpact && model.GetType() != CollisionModelArea))
+            return false;
+        double depth = 0.0, area = 0.0;
+        for (const auto& contact : detector_.GetCollisions()) {
+            if (contact->GetCollisionRule() != rule.Get()) continue;
+            depth = std::max(depth, contact->GetContactInfo().depth);
+            area += contact->GetContactInfo().area;
+        }
+        const double tolerance = rule->GetEffectiveTolerance(configuration_->maxPenetrationDepth);
+        const double former = rule->MaxResponseDepth(nullptr, nullptr, VEQDynCollisionRule::eHandedOver);
+        if (former != 0.0) return depth == 0.0 && former > shallow * tolerance && former < tolerance;
+        if (!(depth > 0.0)) return false;
+        const double force = model.GetType() == CollisionModelImpact
+                                 ? static_cast<const VEQDynImpactCollisionModel&>(model).stiffness * depth
+                                 : static_cast<const VEQDynAreaCollisionModel&>(model).stiffness * depth * area;
+        return FromImplForce(solver_.GetFactory(), force) > largestFirstForce || depth > shallow * tolerance;
+    });
+}
