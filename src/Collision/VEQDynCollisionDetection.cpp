@@ -9,6 +9,7 @@
 
 #include "Collision/VEQDynCollisionReduction.h"
 #include "Collision/VEQDynNarrowPhase.h"
+#include "Frame/HostMessages.h"
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynDebugGlobals.h"
@@ -18,7 +19,6 @@
 #include "Model/Simulation.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
-#include "Support/PrintOut.h"
 
 namespace {
 
@@ -401,7 +401,8 @@ void VEQDynCollisionDetection::WarnOfUnknownArea(const VEQDynContactLaw& law, co
     if (hasWarned_ || contact.area > 0.0) return;
     const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : solver_.GetDefaultCollisionModel();
     if (!model || model->GetType() != CollisionModelArea) return;
-    PrintOut("Warning : the CollisionModelType is Unknow take the CollisionModelDefault\n");
+    Complain(solver_, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+             "Warning : the CollisionModelType is Unknow take the CollisionModelDefault");
     hasWarned_ = true;
 }
 

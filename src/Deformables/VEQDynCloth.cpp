@@ -13,6 +13,7 @@
 #include "Deformables/VEQDynSoftBody.h"
 #include "Deformables/VEQDynSoftBodyServices.h"
 #include "Driver/VEQDynSolver.h"
+#include "Frame/HostMessages.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -249,9 +250,13 @@ void VEQDynCloth::ReportSlowMesh(const VEQDynCollidable& other) {
     if (static_cast<const VEQDynMesh*>(shape)->HasTriangleSpatialHash()) return;
     if (std::ranges::find(slowMeshes_, shape) != slowMeshes_.end()) return;
     slowMeshes_.push_back(shape);
-    PrintOut(
-        "Collision Mesh/Cloth : Mesh 0x%p doesn't have optimisation structure (Distance field or Spatial Hash Table)\n",
+    char text[160];
+    std::snprintf(
+        text, sizeof(text),
+        "Collision Mesh/Cloth : Mesh 0x%p doesn't have optimisation structure (Distance field or Spatial Hash "
+        "Table)",
         static_cast<const void*>(shape));
+    Complain(*this, TYVDynMessageLevel_INFO, TYVDynMessageID_UNDEFINE, AddName(text, other));
 }
 
 /// Of several contacts of one vertex the deepest counts. Fast vertices have a contact before they arrive, or they would

@@ -5,11 +5,9 @@
 #include <numeric>
 
 #include "Deformables/VEQDynSoftBodyServices.h"
+#include "Frame/HostMessages.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
-#include "Support/PrintOut.h"
-
-namespace {}  // namespace
 
 VEQDynSoftBody::VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh)
     : VEQDynPhysical(allocator, &mesh, nullptr),
@@ -294,7 +292,7 @@ void VEQDynSoftBody::AddBendingConstraints(double weight, int type, int count, c
         } else if (type == 1) {
             AddBendingConstraint(weight, v[0], v[1], c, d);
         } else {
-            PrintOut("Invalid bending type!\n");
+            Complain(*this, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, "Invalid bending type!");
         }
     }
 }

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 
+#include "Frame/HostMessages.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
 
@@ -38,7 +39,7 @@ void Detach(std::vector<VEQDynRef<Entry>>& entries, VEQDynExpressionManager* man
 }  // namespace
 
 VEQDynImplClass::VEQDynImplClass(VEQMemAllocator& allocator, bool named) : VEQDynAddRefClass(allocator) {
-    if (named) uniqueStringId_ = "VEQDynImplClass" + std::to_string(reinterpret_cast<std::uintptr_t>(this));
+    if (named) uniqueStringId_ = ownNamePrefix + std::to_string(reinterpret_cast<std::uintptr_t>(this));
 }
 
 VEQDynImplClass::~VEQDynImplClass() {

@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "Frame/HostMessages.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/MotionOwner.h"
-#include "Support/PrintOut.h"
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(MotionOwner& solver,
                                              std::unique_ptr<VEQDynConstraintSolverSimulator> simulator)
@@ -87,10 +87,10 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
     if (joint.motionPlace >= 0) return;
     const auto isOutside = [&](const VEQDynPhysical* body) { return body && body->GetSolver() != &solver_; };
     if (isOutside(&joint.GetBodyA()) || isOutside(&joint.GetBodyB()) || isOutside(joint.GetReferenceBody())) {
-        PrintOut("ERROR: TYVDynamics: Joint  %s [%s<->%s] references an object outside the solver.\n",
-                 joint.GetUniqueStringId().str(), joint.GetBodyA().GetUniqueStringId().str(),
-                 joint.GetBodyB().GetUniqueStringId().str());
-        return;
+        const auto name = [](const VEQDynImplClass& object) { return object.GetUniqueStringId().GetText(); };
+        return Complain(joint, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
+                        "ERROR: TYVDynamics: Joint  " + name(joint) + " [" + name(joint.GetBodyA()) + "<->" +
+                            name(joint.GetBodyB()) + "] references an object outside the solver.");
     }
     joint.motionPlace = static_cast<int>(joints_.size());
     joints_.emplace_back(&joint);

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Frame/HostMessages.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Model/Simulation.h"
-#include "Support/PrintOut.h"
 
 // What they have in common
 
@@ -40,8 +40,10 @@ void VEQDynDofController::WakeBodies() {
 bool VEQDynDofController::CheckMembers(const Simulation& solver) const {
     const bool isMember = joint_ && joint_->motionPlace >= 0 && joint_->GetSolver() == &solver;
     if (!isMember) {
-        PrintOut("ERROR: TYVDynamics: Dof Controller  %s [%s] references a joint outside the solver.\n",
-                 GetUniqueStringId().str(), joint_ ? joint_->GetUniqueStringId().str() : "nullptr");
+        const std::string joint = joint_ ? joint_->GetUniqueStringId().GetText() : "nullptr";
+        Complain(*this, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
+                 "ERROR: TYVDynamics: Dof Controller  " + GetUniqueStringId().GetText() + " [" + joint +
+                     "] references a joint outside the solver.");
     }
     return isMember;
 }
@@ -158,6 +160,7 @@ void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) const {
 
 void VEQDynDofMotorController::SetTargetAndMaxForce(double target, double maximum) {
     const bool isNew = target != GetTarget() || maximum != GetMaxForce();
+    if (maximum != GetMaxForce()) isAtMaximum_ = wasAtMaximum_ = false;
     motor_.Set(target, maximum);
     if (isNew) WakeBodies();
 }
@@ -175,14 +178,15 @@ double VEQDynDofMotorController::GetDeltaTarget() const {
 void VEQDynDofMotorController::NoteResponse(double response) {
     const bool isStuck = !(response > 0.0);
     if (isStuck && !isStuck_) {
-        SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_RANK_WARNING,
-                    "Motor equation are removed due to too small numerical value.");
+        Tell(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_RANK_WARNING,
+             "Motor equation are removed due to too small numerical value.");
     }
     isStuck_ = isStuck;
 }
 
 void VEQDynDofMotorController::BeginStep() {
     VEQDynDofController::BeginStep();
+    wasAtMaximum_ = std::exchange(isAtMaximum_, false);
     impulse_ = latestImpulse_ = 0.0;
     begin_ = latestPart_ = GetSolver() ? GetSolver()->GetTime() : 0.0;
 }
@@ -200,8 +204,15 @@ void VEQDynDofMotorController::StoreForce(double force) {
     const double maximum = GetMaxForce();
     // Who follows the motion meets this as an event.
     const bool isFollowed = GetSolver()->GetMotionSettings().integratorType == TYVDyn_DASSL;
-    if (!isFollowed && maximum > 0.0 && force >= maximum * (1.0 - 1e-9)) {
-        SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_MOTOR_MAXFORCE,
-                    "DofMotorController used the max force specify.");
+    if (isFollowed || !(maximum > 0.0) || !(force >= maximum * (1.0 - 1e-9))) return;
+    const bool isNew = !std::exchange(isAtMaximum_, true) && !wasAtMaximum_;
+    if (isNew) {
+        Tell(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_MOTOR_MAXFORCE,
+             "DofMotorController used the max force specify.");
     }
+}
+
+/// With the name of the joint that it moves.
+void VEQDynDofMotorController::Tell(TYVDynMessageLevel level, TYVDynMessageID id, const char* text) const {
+    if (IsMessageLevelActive(level)) SendMessage(level, id, AddName(text, *GetJoint()).c_str());
 }

@@ -126,12 +126,14 @@ public:
 private:
     ~VEQDynDofMotorController() override = default;
     double ComputeMeanForce(double force);
+    void Tell(TYVDynMessageLevel level, TYVDynMessageID id, const char* text) const;
     void AddRows(const Dof& dof, JointRows& rows) const override {
         motor_.AddRow(rows, dof.kind, dof.axis, dof.value, dof.unit);
     }
 
     ControllerMotor motor_;
     bool isStuck_ = false;
+    bool isAtMaximum_ = false, wasAtMaximum_ = false;  // in this step and in the one before: the host is told once
     // Of the host's step, and of its latest part
     double begin_ = 0.0, latestPart_ = 0.0, impulse_ = 0.0, latestImpulse_ = 0.0;
 };

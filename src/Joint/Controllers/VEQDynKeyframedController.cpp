@@ -4,8 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "Frame/HostMessages.h"
 #include "Model/Simulation.h"
-#include "Support/PrintOut.h"
 
 VEQDynKeyframedController::VEQDynKeyframedController(VEQMemAllocator& allocator, Simulation& solver)
     : VEQDynController(allocator, eTYVDynKeyframedController) {
@@ -206,8 +206,8 @@ void VEQDynKeyframedController::Push(const VEQDynKeyframedControlAction& action,
                                      const VEQDynKeyframeConstraint::Target& target, double h) {
     VEQDynPhysical& body = *action.body;
     if (action.kind == VEQDynKeyframedControlAction::eOrientation) {
-        PrintOut("Only constraint implementation\n");
-        return;
+        return Complain(body, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+                        AddName("Only constraint implementation", body));
     }
     if (!body.GetInertia()) return;
     const VEQDynBodyState& state = body.GetState();

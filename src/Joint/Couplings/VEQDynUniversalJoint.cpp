@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
-#include "Support/PrintOut.h"
+#include "Frame/HostMessages.h"
 
 bool VEQDynUniversalJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                  double highSpeed) {
@@ -62,7 +63,9 @@ double VEQDynUniversalJoint::MeasureTwist() const {
 }
 
 void VEQDynUniversalJoint::Remember(const JointPose& /*pose*/, double /*h*/) {
-    if (!HasDirection(0) || !HasDirection(1)) PrintOut("Joint isn't valid\n");
+    const bool isValid = HasDirection(0) && HasDirection(1);
+    if (std::exchange(wasValid_, isValid) && !isValid)
+        Complain(*this, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE, AddName("Joint isn't valid", *this));
 }
 
 void VEQDynUniversalJoint::AddRows(JointRows& rows) const {

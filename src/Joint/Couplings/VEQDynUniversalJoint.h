@@ -44,4 +44,5 @@ private:
 
     FrictionLaw friction_;
     VEQDynHingeJoint::Bearing bearings_[2];
+    bool wasValid_ = true;  // in the step before; the host is told once
 };

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <string>
 
+#include "Frame/HostMessages.h"
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/MotionOwner.h"
@@ -22,6 +23,13 @@ constexpr char noSolutionText[] =
     "              \t- The number of iteration allowed is to small, try to increase it "
     "SetConvergenceMaxNumberIteration";
 
+/// With the name of a body of the mechanism that the host knows.
+std::string AddName(const char* text, const VEQDynRRTree& tree) {
+    const auto& links = tree.GetEquations().GetParts().links;
+    const auto known = std::ranges::find_if(links, [](const auto& link) { return link.body->GetPublicObject(); });
+    return known == links.end() ? text : AddName(text, *known->body);
+}
+
 }  // namespace
 
 /// A turn of a joint that turns freely is no coordinate that could be tied to another one.
@@ -34,7 +42,9 @@ void VEQDynMotionSolverImpSC::ReportIdleCouplings() const {
             relation.coupling->BuildRows(1.0, JointRows::eVelocities, rows) > 0)
             continue;
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_DOF_INDEX,
-                            "A relation joint ties a degree of freedom that cannot be tied, and does nothing",
+                            AddName("A relation joint ties a degree of freedom that cannot be tied, and does nothing",
+                                    relation.coupling->GetOriginalJoint(false))
+                                .c_str(),
                             relation.coupling->GetPublicObject());
     }
 }
@@ -43,30 +53,32 @@ void VEQDynMotionSolverImpSC::ReportFailure(const VEQDynRRTree& tree) const {
     const TYVDynDAEFlagEnum flag = tree.HasGivenUp() ? TYVDynDAEFlagCONV_FAIL : tree.GetExactIntegration().GetFlag();
     if (!FollowsMotion() || flag >= 0) {
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
-                            "ForwardDynamicsLagrangian errro in resolution ", nullptr);
+                            AddName("ForwardDynamicsLagrangian errro in resolution ", tree).c_str(), nullptr);
     } else if (flag == TYVDynDAEFlagCONV_FAIL) {
         solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_DASSL_CONVERGENCE_FAILED,
-                            "Dassl convergence error", &flag);
+                            AddName("Dassl convergence error", tree).c_str(), &flag);
     } else if (flag == TYVDynDAEFlagILL_INPUT) {
         const double time = GetTime();
         solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
-                            "DAE solver cannot advance in time anymore. ", &time);
+                            AddName("DAE solver cannot advance in time anymore. ", tree).c_str(), &time);
     } else {
-        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED, "Dassl error ", &flag);
+        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
+                            AddName("Dassl error ", tree).c_str(), &flag);
     }
 }
 
 /// What had to be left out to find the forces of a step.
 void VEQDynMotionSolverImpSC::Report(BoundedImpulses::Outcome outcome) const {
-    const auto warn = [&](TYVDynMessageID id, const char* text) {
-        solver_.SendMessage(TYVDynMessageLevel_WARNING, id, text, nullptr);
+    const auto tell = [&](TYVDynMessageLevel level, TYVDynMessageID id, const char* text) {
+        const std::string named = steps_.empty() ? text : AddName(text, *steps_.front());
+        solver_.SendMessage(level, id, named.c_str(), nullptr);
     };
+    const auto warn = [&](TYVDynMessageID id, const char* text) { tell(TYVDynMessageLevel_WARNING, id, text); };
     switch (outcome) {
         case BoundedImpulses::eSettled:
             return;
         case BoundedImpulses::eContradicting:
-            return solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
-                                       noSolutionText);
+            return tell(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION, noSolutionText);
         case BoundedImpulses::eApproximate:
             return warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_QK,
                         "Cannot find an exact solution with LCP , MAX iteration reached ");
@@ -82,8 +94,8 @@ void VEQDynMotionSolverImpSC::Report(BoundedImpulses::Outcome outcome) const {
     if (outcome == BoundedImpulses::eWithoutFriction) return;
     warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION, "Cannot find a solution with with motor/limit");
     if (outcome == BoundedImpulses::eWithoutDrives) return;
-    solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION,
-                        "Cannot find a solution with even without friction", nullptr);
+    tell(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION,
+         "Cannot find a solution with even without friction");
 }
 
 void VEQDynMotionSolverImpSC::ReportSingularity(VEQDynRRTree& tree) const {
@@ -91,5 +103,6 @@ void VEQDynMotionSolverImpSC::ReportSingularity(VEQDynRRTree& tree) const {
     if (ranks.singular == ranks.usual) return;
     const std::string text = "Singular Configuration of system : SVD and gauss have different rank result" +
                              std::to_string(ranks.singular) + "!=" + std::to_string(ranks.usual);
-    solver_.SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_RANK_WARNING, text.c_str(), nullptr);
+    solver_.SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_RANK_WARNING,
+                        AddName(text.c_str(), tree).c_str(), nullptr);
 }

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <vector>
 
+#include "Frame/HostMessages.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/VEQDynInitialConditions.h"
 #include "Joint/VEQDynJoint.h"
@@ -11,7 +12,6 @@
 #include "Solvers/JointCoordinates/VelocityPresolve.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynSolverConfig.h"
-#include "Support/PrintOut.h"
 
 // How mechanisms begin: speeds that suit joints, motors and the host, and places where they rest.
 
@@ -99,7 +99,8 @@ int VEQDynMotionSolverImpSC::Presolve(const VEQDynInitialConditions* conditions)
                             nullptr);
     }
     if (HasGivenUpAny()) {
-        PrintOut("ERROR:RunPreSolveVelocityController some variable seems to be redundant !!! \n");
+        Complain(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PRESOLVE_VELOCITY_FAILED,
+                 "ERROR:RunPreSolveVelocityController some variable seems to be redundant !!! ");
         return -1;
     }
     return nbMissing;

@@ -15,6 +15,7 @@
 
 #include "Equations/FlexibleBody.h"
 #include "Equations/InnerFormulas.h"
+#include "Frame/HostMessages.h"
 #include "Frame/LoadTimeSwitches.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
@@ -157,19 +158,21 @@ void VEQDynMotionSolverImpSC::CheckInertias() const {
     };
     for (const auto& tree : trees_) {
         const auto& links = tree->GetEquations().GetParts().links;
-        bool isPositive = true, isSafe = true;
+        const VEQDynPhysical* wrong = nullptr;
+        bool isSafe = true;
         for (std::size_t i = 0; i < links.size(); ++i) {
             if (links[i].isPart || hasInertia(*links[i].body)) continue;
-            isPositive = false;
+            if (!wrong) wrong = links[i].body;
             isSafe &= std::any_of(links.begin(), links.end(),
                                   [&](const auto& link) { return link.parent == static_cast<int>(i); });
         }
-        if (!isPositive)
+        if (wrong) {
             solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_INERTIA,
-                                "Inertia null or less than 0", nullptr);
+                                AddName("Inertia null or less than 0", *wrong).c_str(), nullptr);
+        }
         if (!isSafe) {
             solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_INVALID_INERTIA,
-                                "Invalid inertia, solve is not safe", nullptr);
+                                AddName("Invalid inertia, solve is not safe", *wrong).c_str(), nullptr);
         }
     }
 }

@@ -1,7 +1,10 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
+#include <string>
+#include <vector>
 
 #include "tests/Host/Scene.h"
 
@@ -247,15 +250,24 @@ TEST(DofMotor, TellsTheLoadAtItsJoint) {
     }
 }
 
-/// Who chooses a tolerance gets an event instead.
-TEST(DofMotor, WarnsWhenItIsTooWeak) {
+/// Once, each time its limit begins to act. Who chooses a tolerance gets an event instead.
+TEST(DofMotor, WarnsWhenItBecomesTooWeak) {
     for (const TYVDynIntegratorType type : {TYVDyn_RK4, TYVDyn_DASSL}) {
         Bead bead(cases[0], {1, 0, 0});
+        bead.joint->SetUniqueStringId("guide");
         bead.scene.solver->SetIntegratorType(type);
-        bead.Attach(bead.GetFactory().CreateDofMotorController())->SetTargetAndMaxForce(1.0, 2.0);
-        bead.scene.Run(0.1);
-        const auto isWarning = [](const auto& entry) { return entry.id == TYVDynMessageID_SOLVER_MOTOR_MAXFORCE; };
-        EXPECT_EQ(std::ranges::count_if(bead.scene.messages.entries, isWarning), type == TYVDyn_DASSL ? 0 : 10);
+        auto* motor = bead.Attach(bead.GetFactory().CreateDofMotorController());
+        std::vector<std::string> warnings;
+        for (const double target : {1.0, 0.0, 2.0}) {  // it needs 0.5 s for a speed of 1
+            motor->SetTargetAndMaxForce(target, 2.0);
+            bead.scene.Run(target == 0.0 ? 1.0 : 0.1);
+        }
+        for (const auto& entry : bead.scene.messages.entries) {
+            if (entry.id == TYVDynMessageID_SOLVER_MOTOR_MAXFORCE) warnings.push_back(entry.text);
+        }
+        const std::string text = "DofMotorController used the max force specify. (guide)";
+        EXPECT_THAT(warnings, testing::Each(text));
+        EXPECT_EQ(warnings.size(), type == TYVDyn_DASSL ? 0u : 2u);
     }
 }
 

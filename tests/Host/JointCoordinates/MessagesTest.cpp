@@ -205,6 +205,23 @@ TEST(Mechanism, ThatCannotGoOnIsGivenUp) {
     }
 }
 
+/// The host's receiver hears of it, by the names that the host has given; the joint stays out.
+TEST(Joint, OfABodyThatIsNotThereIsRefused) {
+    Scene scene;
+    TYVDynRigidBody *ground = scene.Floor(), *rod = scene.Rod(1.0, {0, 0, 1});
+    scene.solver->RemovePhysical(rod);
+    ground->SetUniqueStringId("ground");
+    rod->SetUniqueStringId("rod");
+    TYVDynHingeJoint* hinge = scene.Keep(scene.Factory()->CreateHingeJoint(ground, rod));
+    hinge->SetUniqueStringId("elbow");
+    scene.solver->AddJoint(hinge);
+    ASSERT_EQ(scene.messages.entries.size(), 1u);
+    EXPECT_EQ(scene.messages.entries[0].level, TYVDynMessageLevel_ERROR);
+    EXPECT_EQ(scene.messages.entries[0].text,
+              "ERROR: TYVDynamics: Joint  elbow [ground<->rod] references an object outside the solver.");
+    EXPECT_EQ(scene.solver->GetNbJoints(), 0);
+}
+
 /// A plate on hundreds of balls is one large problem: the host hears how large, and the balls carry the plate.
 TEST(ManyContacts, AreReportedAndHold) {
     struct : MessageLog {

@@ -53,13 +53,14 @@ TEST(JointCoordinates, SaysWhatCannotBeSolved) {
     TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 0}), *rod = scene.Rod(1.0, {1, 0, 0}),
                     *light = scene.Body(nullptr, 0.0, {0, 0, 0}, {2, 0, 0});
     ground->SetFixed(true);
+    light->SetUniqueStringId("tip");
     scene.Hinge(ground, rod, {0.5, 0, 0}, {0, 1, 0});
     scene.Hinge(rod, light, {1.5, 0, 0}, {0, 1, 0});
     scene.Run(0.1);
     ASSERT_EQ(scene.messages.entries.size(), 2u);
     EXPECT_EQ(scene.messages.entries[0].id, TYVDynMessageID_BAD_INPUT_INERTIA);
-    EXPECT_EQ(scene.messages.entries[0].text, "Inertia null or less than 0");
-    EXPECT_EQ(scene.messages.entries[1].text, "Invalid inertia, solve is not safe");
+    EXPECT_EQ(scene.messages.entries[0].text, "Inertia null or less than 0 (tip)");
+    EXPECT_EQ(scene.messages.entries[1].text, "Invalid inertia, solve is not safe (tip)");
     // The others move as if it were not there.
     Scene alone;
     alone.solver->EnableRRMode();

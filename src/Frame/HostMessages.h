@@ -1,0 +1,18 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+
+#include <string>
+
+class VEQDynAddRefClass;
+class VEQDynImplClass;
+
+/// Says something that has to reach somebody: the object's message receiver or, where the host has none, the standard
+/// output.
+void Complain(const VEQDynAddRefClass& object, TYVDynMessageLevel level, TYVDynMessageID id, const std::string& text);
+
+/// Begins the name of an object until the host gives it another one.
+inline constexpr char ownNamePrefix[] = "VEQDynImplClass";
+
+/// The text with the name that the host has given to what it is about; without one it stays as it is.
+std::string AddName(const std::string& text, const VEQDynImplClass& subject);
