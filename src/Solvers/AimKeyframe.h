@@ -9,7 +9,7 @@
 /// keyframe: how fast that goes depends on how the body's joints let it.
 inline void AimKeyframe(const VEQDynJoint& drive, BoundedImpulses& impulses, std::size_t firstRow, double h) {
     if (drive.GetConstraintKind() != VEQDynConstraint::eKeyframeKind) return;
-    const std::span rows = std::span(impulses.GetRows()).subspan(firstRow);
+    const std::span rows = std::span(impulses.GetDrives()).subspan(firstRow);
     const std::size_t n = rows.size();
     double responses[36], speeds[6];
     for (std::size_t i = 0; i < n * n; ++i)

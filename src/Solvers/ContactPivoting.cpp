@@ -15,114 +15,157 @@ constexpr std::size_t mostUnknowns = 300;
 /// Share of the speeds by which a solution may be wrong.
 constexpr double negligible = 1e-3;
 
+double Sum(const Four& v) {
+    return (v[0] + v[1]) + (v[2] + v[3]);
+}
+
 }  // namespace
 
 BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce() {
-    const auto hasForceLaw = [](const Contact& contact) {
-        return contact.manner.isSpring || contact.manner.creeping.fullSpeed > 0.0;
-    };
+    const auto hasForceLaw = [](const Contact& contact) { return contact.isSpring || contact.law.Creeps(); };
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
+    if (drives_.size() + rows_.size() + 6 * contacts_.size() > mostUnknowns) return eApproximate;
     std::vector<double> swept;
-    for (const Row& row : rows_)
-        swept.push_back(row.impulse);
-    if (nbDrives_ + 6 * contacts_.size() > mostUnknowns) return eApproximate;
-    if (Pivot(nbDrives_, true)) {
+    const auto visitAll = [this](auto visit) {
+        for (ModelArray<Row>* rows : {&drives_, &rows_}) {
+            for (Row& row : *rows)
+                visit(row.impulse);
+        }
+        for (Contact& contact : contacts_) {
+            for (int k = 0; k < 3; ++k) {
+                double impulse = contact.impulse[k];
+                visit(impulse);
+                contact.impulse[k] = impulse;
+            }
+        }
+    };
+    visitAll([&](double& impulse) { swept.push_back(impulse); });
+    if (Pivot(true, true)) {
         if (IsValid()) return eSettled;
-        if (Pivot(nbDrives_, false)) return eInvalidWithFriction;
-    } else if (Pivot(nbDrives_, false)) {
+        if (Pivot(true, false)) return eInvalidWithFriction;
+    } else if (Pivot(true, false)) {
         return eWithoutFriction;
     }
-    if (Pivot(0, false)) return eWithoutDrives;
-    for (std::size_t i = 0; i < rows_.size(); ++i)
-        rows_[i].impulse = swept[i];
-    AddUpChanges();
+    if (Pivot(false, false)) return eWithoutDrives;
+    visitAll([next = swept.data()](double& impulse) mutable { impulse = *next++; });
+    AddUp();
     return eNothing;
 }
 
-/// Solves for the first rows and all contacts.
-bool BoundedImpulses::Pivot(std::size_t nbDrives, bool withFriction) {
-    struct Unknown {
-        Row* row;
-        double sign;
-        const Contact* cone;  // null: bounds of its own
-    };
-    std::vector<Unknown> unknowns;
-    const auto add = [&](Row& row, double sign, const Contact* cone) {
-        if (row.mass > 0.0) unknowns.push_back({&row, sign, cone});
-    };
-    for (std::size_t i = 0; i < nbDrives; ++i)
-        add(rows_[i], 1.0, nullptr);
-    for (const Contact& contact : contacts_) {
-        const bool hasCone = contact.hasCone;
-        for (int k = 0; k < contact.nbRows; ++k) {
-            Row& row = rows_[contact.normal + k];
-            if (hasCone && k > 0 && !withFriction) continue;
-            add(row, 1.0, hasCone ? &contact : nullptr);
-            if (hasCone && k > 0) add(row, -1.0, &contact);
+/// Solves for all contacts, and for the drives if wanted.
+bool BoundedImpulses::Pivot(bool withDrives, bool withFriction) {
+    GatherUnknowns(withDrives, withFriction);
+    const std::size_t n = unknowns_.size() + (withFriction ? contacts_.size() : 0);
+    if (n == 0) return true;
+    FillProblem(n, withFriction);
+    if (!FollowLaws(n)) return false;
+    for (ModelArray<Row>* rows : {&drives_, &rows_}) {
+        for (Row& row : *rows)
+            row.impulse = 0.0;
+    }
+    for (Contact& contact : contacts_)
+        contact.impulse = Four{};
+    for (std::size_t i = 0; i < unknowns_.size(); ++i) {
+        const Unknown& unknown = unknowns_[i];
+        const double impulse = unknown.sign * solution_[i];
+        if (unknown.row) {
+            unknown.row->impulse = impulse;
+        } else {
+            unknown.contact->impulse[unknown.direction] += impulse;
         }
     }
-    const std::size_t nbForces = unknowns.size(), n = nbForces + (withFriction ? contacts_.size() : 0);
-    if (n == 0) return true;
+    AddUp();
+    return true;
+}
 
+void BoundedImpulses::GatherUnknowns(bool withDrives, bool withFriction) {
+    unknowns_.clear();
+    for (ModelArray<Row>* rows : {&drives_, &rows_}) {
+        for (Row& row : *rows) {
+            if (row.mass > 0.0 && (withDrives || rows == &rows_)) unknowns_.push_back({row.run, 0, 1.0, &row, nullptr});
+        }
+    }
+    for (Contact& contact : contacts_) {
+        for (int k = 0; k < (withFriction ? 3 : 1); ++k) {
+            if (!(MeasureResponse(contact.run, k) > 1e-14)) continue;
+            unknowns_.push_back({contact.run, k, 1.0, nullptr, &contact});
+            if (k > 0) unknowns_.push_back({contact.run, k, -1.0, nullptr, &contact});
+        }
+    }
+}
+
+/// Along one direction of a contact.
+double BoundedImpulses::MeasureResponse(const Run& run, int direction) const {
+    Four squares{};
+    for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
+        squares += blocks_[i].rows[direction] * blocks_[i].rows[direction];
+    return Sum(squares);
+}
+
+/// The unknowns are followed by a slack for the friction of each contact.
+void BoundedImpulses::FillProblem(std::size_t n, bool withFriction) {
     matrix_.assign(n * n, 0.0);
     speeds_.assign(n, 0.0);
     lower_.assign(n, 0.0);
     upper_.assign(n, std::numeric_limits<double>::infinity());
-    impulses_.resize(n);
-    const auto isNormal = [&](const Unknown& unknown) {
-        return unknown.cone && unknown.row == &rows_[unknown.cone->normal];
-    };
-    for (std::size_t i = 0; i < nbForces; ++i) {
-        const Unknown& unknown = unknowns[i];
-        for (std::size_t k = 0; k < nbForces; ++k) {
-            const double softness = unknown.row == unknowns[k].row ? unknown.row->softness : 0.0;
-            matrix_[i * n + k] =
-                unknown.sign * unknowns[k].sign * (Multiply(*unknown.row, *unknowns[k].row) + softness);
+    solution_.resize(n);
+    std::vector<Four> own(nbPlaces_);
+    for (std::size_t i = 0; i < unknowns_.size(); ++i) {
+        const Unknown& unknown = unknowns_[i];
+        const auto forEachBlock = [&](const Unknown& of, auto visit) {
+            for (int b = of.run.firstBlock; b < of.run.firstBlock + of.run.nbBlocks; ++b)
+                visit(own[places_[b]], blocks_[b].rows[of.direction]);
+        };
+        forEachBlock(unknown, [](Four& y, const Four& row) { y = row; });
+        for (std::size_t k = 0; k <= i; ++k) {
+            Four product{};
+            forEachBlock(unknowns_[k], [&](const Four& y, const Four& row) { product += y * row; });
+            matrix_[i * n + k] = matrix_[k * n + i] = unknown.sign * unknowns_[k].sign * Sum(product);
         }
-        speeds_[i] = unknown.sign * unknown.row->speed;
-        if (!unknown.cone) {
-            matrix_[i * n + i] +=
-                Impulses::GetNegligibleSoftness(unknown.row->lower, unknown.row->upper) / unknown.row->mass;
-            lower_[i] = unknown.row->lower;
-            upper_[i] = unknown.row->upper;
-        } else if (withFriction) {
-            const std::size_t slack = nbForces + static_cast<std::size_t>(unknown.cone - contacts_.data());
-            matrix_[slack * n + i] = isNormal(unknown) ? unknown.cone->manner.friction : -1.0;
-            if (!isNormal(unknown)) matrix_[i * n + slack] = 1.0;
+        forEachBlock(unknown, [](Four& y, const Four&) { y = Four{}; });
+        if (const Row* row = unknown.row) {
+            speeds_[i] = row->speed;
+            matrix_[i * n + i] += row->softness + GetNegligibleSoftness(row->lower, row->upper) / row->mass;
+            lower_[i] = row->lower;
+            upper_[i] = row->upper;
+            continue;
         }
+        speeds_[i] = unknown.sign * unknown.contact->speed[unknown.direction];
+        if (!withFriction) continue;
+        const std::size_t slack = unknowns_.size() + static_cast<std::size_t>(unknown.contact - contacts_.data());
+        matrix_[slack * n + i] = unknown.IsNormal() ? unknown.contact->law.friction : -1.0;
+        if (!unknown.IsNormal()) matrix_[i * n + slack] = 1.0;
     }
-    // Each contact gives way to its load, or has one of the speeds that bound this.
-    std::vector<char> givesWay(nbForces, 1);
-    std::vector<double> wanted(nbForces, 0.0);
-    for (std::size_t i = 0; i < nbForces; ++i) {
-        if (isNormal(unknowns[i])) wanted[i] = unknowns[i].cone->law.normal.drive;
+}
+
+/// Each contact gives way to its load, or has one of the speeds that bound this. False: there is no solution.
+bool BoundedImpulses::FollowLaws(std::size_t n) {
+    std::vector<char> givesWay(unknowns_.size(), 1);
+    std::vector<double> wanted(unknowns_.size(), 0.0);
+    for (std::size_t i = 0; i < unknowns_.size(); ++i) {
+        if (unknowns_[i].IsNormal()) wanted[i] = unknowns_[i].contact->law.normal.drive;
     }
     constexpr int maxRounds = 5;
-    for (int round = 0; round < maxRounds; ++round) {
+    bool hasChanged = true;
+    for (int round = 0; round < maxRounds && hasChanged; ++round) {
         std::vector<double> matrix = matrix_, speeds = speeds_;
-        for (std::size_t i = 0; i < nbForces; ++i) {
+        for (std::size_t i = 0; i < unknowns_.size(); ++i) {
             speeds[i] -= wanted[i];
-            if (isNormal(unknowns[i]) && givesWay[i]) matrix[i * n + i] += unknowns[i].cone->manner.normal.softness;
+            if (unknowns_[i].IsNormal() && givesWay[i]) matrix[i * n + i] += unknowns_[i].contact->law.normal.softness;
         }
         const LemkePivoting::Problem problem{static_cast<int>(n), matrix.data(), speeds.data(), lower_.data(),
                                              upper_.data()};
-        if (pivoting_.Solve(problem, 50 * static_cast<int>(n) + 50, impulses_.data()) != 0) return false;
-        bool hasChanged = false;
-        for (std::size_t i = 0; i < nbForces; ++i) {
-            if (!isNormal(unknowns[i]) || !(impulses_[i] > 0.0)) continue;
-            const ContactNormalLaw& law = unknowns[i].cone->law.normal;
-            const double speed = law.ComputeSpeed(impulses_[i]);
-            const char gives = speed == law.drive - law.softness * impulses_[i];
+        if (pivoting_.Solve(problem, 50 * static_cast<int>(n) + 50, solution_.data()) != 0) return false;
+        hasChanged = false;
+        for (std::size_t i = 0; i < unknowns_.size(); ++i) {
+            if (!unknowns_[i].IsNormal() || !(solution_[i] > 0.0)) continue;
+            const ContactNormalLaw& law = unknowns_[i].contact->law.normal;
+            const double speed = law.ComputeSpeed(solution_[i]);
+            const char gives = speed == law.drive - law.softness * solution_[i];
             hasChanged |= std::exchange(givesWay[i], gives) != gives;
             wanted[i] = gives ? law.drive : speed;
         }
-        if (!hasChanged) break;
     }
-    for (Row& row : rows_)
-        row.impulse = 0.0;
-    for (std::size_t i = 0; i < nbForces; ++i)
-        unknowns[i].row->impulse += unknowns[i].sign * impulses_[i];
-    AddUpChanges();
     return true;
 }
 
@@ -131,9 +174,8 @@ bool BoundedImpulses::Pivot(std::size_t nbDrives, bool withFriction) {
 bool BoundedImpulses::IsValid() const {
     const double tolerance = negligible * MeasureScale();
     return !DoContactsAddEnergy() && std::ranges::all_of(contacts_, [&](const Contact& contact) {
-        const Row& normal = rows_[contact.normal];
-        if (!contact.hasCone || normal.mass == 0.0) return true;
-        return MeasureSpeed(normal) >= contact.manner.normal.leastSpeed - tolerance;
+        return contact.normalResponse == 0.0 ||
+               MeasureNormalSpeed(contact) >= contact.law.normal.leastSpeed - tolerance;
     });
 }
 
@@ -142,22 +184,17 @@ bool BoundedImpulses::IsValid() const {
 bool BoundedImpulses::DoContactsAddEnergy() const {
     double work = 0.0, size = 0.0;
     for (const Contact& contact : contacts_) {
-        for (std::size_t k = 0; contact.hasCone && k < 3; ++k) {
-            const Row& row = rows_[contact.normal + k];
-            const double after = MeasureSpeed(row) - row.softness * row.impulse,
-                         own = 0.5 * row.impulse * (row.speed + after);
+        for (int k = 0; k < 3; ++k) {
+            Four gain{};
+            for (int i = contact.run.firstBlock; i < contact.run.firstBlock + contact.run.nbBlocks; ++i) {
+                const auto place = static_cast<std::size_t>(places_[i]);
+                if (place < nbBodyPlaces_) gain += blocks_[i].rows[k] * GetChange(place);
+            }
+            const double own = contact.impulse[k] * (contact.speed[k] + 0.5 * Sum(gain));
             work += own;
             size += std::abs(own);
-            if (k == 0) work -= row.impulse * std::max(contact.law.normal.partingSpeed, 0.0);
         }
+        work -= contact.impulse[0] * std::max(contact.law.normal.partingSpeed, 0.0);
     }
     return work > negligible * size;
-}
-
-double BoundedImpulses::MeasureScale() const {
-    double scale = 0.0;
-    for (const Row& row : rows_) {
-        if (row.mass > 0.0) scale = std::max(scale, std::abs(row.speed));
-    }
-    return scale;
 }

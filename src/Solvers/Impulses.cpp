@@ -70,12 +70,6 @@ struct Impulses::Sweep {
     /// they make of y always go on together, so whatever takes part in the sweeps has to follow the course, too.
     [[gnu::always_inline]] inline void Run() {
         squareTolerance = toleranceShare * toleranceShare * wanted.tolerance * wanted.tolerance;
-        for (const Contact& contact : s.contacts_)
-            Push<0>(contact.run, contact.impulse);
-        for (const ModelArray<Row>* rows : {&s.rows_, &s.drives_}) {
-            for (const Row& row : *rows)
-                PushRow(row, row.impulse);
-        }
         SolveDrives(true);
         for (Row& drive : s.drives_)
             drive.change = 0.0;
@@ -282,7 +276,8 @@ struct Impulses::Sweep {
     /// Brings one row to rest, as far as its bounds allow.
     [[gnu::always_inline]] inline void SolveRow(Row& row) {
         const double former = row.impulse + share * row.course;
-        row.next = std::min(std::max(former - row.mass * s.MeasureSpeed(row), row.lower), row.upper);
+        const double speed = s.MeasureSpeed(row) + row.softness * former;
+        row.next = std::min(std::max(former - row.mass * speed, row.lower), row.upper);
         Follow(row);
     }
 
@@ -302,30 +297,39 @@ struct Impulses::Sweep {
 };
 
 Impulses::Impulses(VEQMemAllocator& allocator)
-    : blocks_(allocator),
+    : contacts_(allocator),
+      rows_(allocator),
+      drives_(allocator),
+      blocks_(allocator),
       places_(allocator),
-      contacts_(allocator),
       fours_(allocator),
       singles_(allocator),
-      rows_(allocator),
       changes_(allocator),
-      courses_(allocator),
-      drives_(allocator) {}
+      courses_(allocator) {}
 
 void Impulses::Begin(std::size_t nbBlocks) {
     contacts_.clear();
     rows_.clear();
     drives_.clear();
     nbBlocks_ = nbRunBlocks_ = 0;
-    changes_.assign(nbBlocks, Change());
+    nbPlaces_ = nbBodyPlaces_ = nbBlocks;
+    changes_.assign(nbPlaces_, Change());
+}
+
+void Impulses::AddBlocks(std::span<const ImpulseBlock> blocks) {
+    const auto isZero = [](const Four& row) {
+        return row[0] == 0.0 && row[1] == 0.0 && row[2] == 0.0 && row[3] == 0.0;
+    };
+    for (const ImpulseBlock& block : blocks) {
+        if (!std::ranges::all_of(block.rows, isZero)) std::ranges::copy(block.rows, AddBlock(block.place / 4));
+    }
 }
 
 void Impulses::Soften(int k, double softness) {
     if (softness == 0.0) return;
-    Four(&rows)[3] = AddBlock(changes_.size());  // with a coordinate of its own, for how far it does
+    Four(&rows)[3] = AddBlock(nbPlaces_++);  // with a coordinate of its own, for how far it does
     rows[0] = rows[1] = rows[2] = Four{};
     rows[k][0] = std::sqrt(softness);
-    changes_.emplace_back();
 }
 
 ContactResponse Impulses::MeasureResponse() const {
@@ -366,15 +370,27 @@ Impulses::Row& Impulses::AddDrive() {
 }
 
 Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows) {
-    const double response = MeasureResponse().normal;
+    double response = MeasureResponse().normal;
+    constexpr double absurd = 1e30;  // what reaches to infinity must not spoil all others
+    if (!(response < absurd)) {
+        DropBlocks();
+        response = 0.0;
+    }
     Row& row = rows.emplace_back();
-    row.mass = response > 1e-14 ? 1.0 / response : 0.0;
+    row.response = response;
     row.run = EndRun();
     return row;
 }
 
 void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare) {
     areDrivesSolved_ = true;
+    AddUp();
+    for (ModelArray<Row>* rows : {&rows_, &drives_}) {
+        for (Row& row : *rows) {
+            const double response = row.response + row.softness;
+            row.mass = response > 1e-14 ? 1.0 / response : 0.0;
+        }
+    }
     double sum = 0.0, carried = 0.0;
     for (const Contact& contact : contacts_) {
         const double square = contact.impulse[0] * contact.impulse[0];
@@ -398,6 +414,33 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
             contacts_[four.contacts[lane]].impulse =
                 Four{four.impulse[0][lane], four.impulse[1][lane], four.impulse[2][lane], 0.0};
         }
+    }
+}
+
+void Impulses::AddUp() {
+    changes_.assign(nbPlaces_, Change());
+    const auto push = [this](const Run& run, const Four& impulse) {
+        for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i) {
+            const Four(&rows)[3] = blocks_[i].rows;
+            changes_[places_[i]].y += impulse[0] * rows[0] + impulse[1] * rows[1] + impulse[2] * rows[2];
+        }
+    };
+    for (const Contact& contact : contacts_)
+        push(contact.run, contact.impulse);
+    for (const ModelArray<Row>* rows : {&rows_, &drives_}) {
+        for (const Row& row : *rows) {
+            for (int i = row.run.firstBlock; i < row.run.firstBlock + row.run.nbBlocks; ++i)
+                changes_[places_[i]].y += row.impulse * blocks_[i].rows[0];
+        }
+    }
+}
+
+void Impulses::GoOn() {
+    for (Contact& contact : contacts_)
+        contact.change = contact.course = Four{};
+    for (ModelArray<Row>* rows : {&rows_, &drives_}) {
+        for (Row& row : *rows)
+            row.change = row.course = 0.0;
     }
 }
 
@@ -461,13 +504,24 @@ void Impulses::AddFour(std::size_t first) {
     }
 }
 
-double Impulses::MeasureSpeed(const Row& row) const {
+double Impulses::MeasureChange(const Run& run, int k) const {
     Four seen{};
-    for (int i = 0; i < row.run.nbBlocks; ++i) {
-        const auto block = static_cast<std::size_t>(row.run.firstBlock + i);
-        seen += blocks_[block].rows[0] * changes_[places_[block]].y;
+    for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
+        seen += blocks_[i].rows[k] * changes_[places_[i]].y;
+    return Sum(seen);
+}
+
+Impulses::Row& Impulses::AddRowOf(const Impulses& others, const Run& run, int k, const std::vector<char>* places) {
+    Four seen{};
+    for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i) {
+        const auto place = static_cast<std::size_t>(others.places_[i]);
+        if (place >= nbBodyPlaces_ || (places && !(*places)[place])) continue;
+        const Four& row = AddBlock(place)[0] = others.blocks_[i].rows[k];
+        seen += row * others.changes_[place].y;
     }
-    return row.speed + Sum(seen);
+    Row& added = AddRow();
+    added.speed = Sum(seen);
+    return added;
 }
 
 /// Drives that share no coordinates, such as those of different mechanisms, do not know of each other. Those of one
@@ -528,7 +582,7 @@ void Impulses::MeasureDrives(const DriveGroup& group) {
             if (drives[k].mass > 0.0) matrix[i * n + k] = matrix[k * n + i] = Sum(product);
         }
         forEachBlock(drives[i], [](Four& own, const Four&) { own = Four{}; });
-        matrix[i * n + i] *= 1.0 + GetNegligibleSoftness(lower, upper);
+        matrix[i * n + i] = (matrix[i * n + i] + drives[i].softness) * (1.0 + GetNegligibleSoftness(lower, upper));
     }
 }
 
@@ -541,7 +595,7 @@ bool Impulses::SolveDrives(const DriveGroup& group, double share) {
     for (int i = 0; i < n; ++i)
         impulses[i] = drives[i].impulse + share * drives[i].course;
     for (int i = 0; i < n; ++i) {
-        speeds[i] = drives[i].mass > 0.0 ? MeasureSpeed(drives[i]) : 0.0;
+        speeds[i] = drives[i].mass > 0.0 ? MeasureSpeed(drives[i]) + drives[i].softness * impulses[i] : 0.0;
         for (int k = 0; k < n; ++k)
             speeds[i] -= matrix[i * n + k] * impulses[k];
     }
@@ -549,13 +603,4 @@ bool Impulses::SolveDrives(const DriveGroup& group, double share) {
     for (int i = 0; i < n; ++i)
         drives[i].next = isSolved ? impulses[i] : std::clamp(drives[i].impulse, lower[i], upper[i]);
     return isSolved;
-}
-
-double Impulses::MeasureNormalSpeed(const Contact& contact) const {
-    Four seen{};
-    for (int i = 0; i < contact.run.nbBlocks; ++i) {
-        const auto block = static_cast<std::size_t>(contact.run.firstBlock + i);
-        seen += blocks_[block].rows[0] * changes_[places_[block]].y;
-    }
-    return contact.speed[0] + Sum(seen);
 }

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/ContactImpulseLaw.h"
 #include "Model/MotionSettings.h"
+#include "Model/VEQDynConstraint.h"
 #include "Numerics/BoundedQuadratic.h"
+#include "Solvers/ImpulseBlock.h"
 
 /// Finds the impulses of an island's contacts, and of other rows within bounds.
 ///
@@ -31,17 +34,30 @@ public:
         ContactImpulseLaw law;
         double normalResponse = 0.0, tangentResponse = 0.0;
         Run run;
+        bool isSpring = false;  // pushes throughout the step by a force law of the host
     };
     /// Any other row: the first one of its blocks.
     struct Row {
         double speed = 0.0;               // without any impulse
         double lower = 0.0, upper = 0.0;  // bounds of the impulse
         double impulse = 0.0;             // start and result
+        double softness = 0.0;            // speed with which it gives way to an impulse of one
+        double way = 0.0;                 // to go in the step besides, without speed
 
         Run run;
-        double mass = 0.0;  // 1 / response; 0: nothing can move it
+        double response = 0.0;  // speed that an impulse of one gives it, but for the softness
+        double mass = 0.0;      // 1 / (response + softness); 0: nothing can move it
         double next = 0.0;
         double change = 0.0, course = 0.0;
+
+        /// Takes over what a relation asks in a step; the speed is that without any impulse.
+        void Ask(const VEQDynConstraintRow& asked, double speedAlone, double h) {
+            speed = asked.bias + speedAlone;
+            lower = h * asked.GetLeastForce();
+            upper = h * asked.GetMostForce();
+            softness = asked.softness / h;
+            way = -asked.error;
+        }
     };
 
     Impulses() = default;
@@ -59,7 +75,9 @@ public:
         places_[nbBlocks_] = static_cast<int>(place);
         return blocks_[nbBlocks_++].rows;
     }
-    /// Lets row k of the contact or row that is added next give way: by a speed for an impulse of one.
+    /// The same for blocks that somebody else has written, but for those that say nothing.
+    void AddBlocks(std::span<const ImpulseBlock> blocks);
+    /// Lets direction k of the contact that is added next give way: by a speed for an impulse of one.
     void Soften(int k, double softness);
     /// What the blocks added since the last contact or row say of impulses of one.
     ContactResponse MeasureResponse() const;
@@ -74,25 +92,54 @@ public:
     /// An impact takes many sweeps. They may end with one that moves less than this share of its energy: the next steps
     /// find the rest.
     void Solve(const MotionSettings::Exactness& wanted, double energyShare = 1e-4);
+    /// Before another solution for the same contacts and rows: it begins with the impulses of this one.
+    void GoOn();
 
     const ModelArray<Contact>& GetContacts() const { return contacts_; }
+    ModelArray<Contact>& GetContacts() { return contacts_; }
     const ModelArray<Row>& GetRows() const { return rows_; }
     const ModelArray<Row>& GetDrives() const { return drives_; }
+    ModelArray<Row>& GetDrives() { return drives_; }
     bool AreDrivesSolved() const { return areDrivesSolved_; }
     /// Largest change of a speed that the last sweep has made where it was.
     double GetLastStir() const { return lastStir_; }
-    bool IsEmpty() const { return contacts_.empty() && rows_.empty(); }
-    /// What the impulses have changed of a block of y.
+    bool IsEmpty() const { return contacts_.empty() && rows_.empty() && drives_.empty(); }
+    /// What the impulses have changed of a block of y, and of those that follow.
     const Four& GetChange(std::size_t place) const { return changes_[place].y; }
+    /// The same from a coordinate on, which begins a block.
+    const double* GetChanges(int first = 0) const {
+        return reinterpret_cast<const double*>(changes_.data() + first / 4);
+    }
     /// Speeds with all impulses: of a row, and of a contact's normal.
-    double MeasureSpeed(const Row& row) const;
-    double MeasureNormalSpeed(const Contact& contact) const;
+    double MeasureSpeed(const Row& row) const { return row.speed + MeasureChange(row.run); }
+    double MeasureNormalSpeed(const Contact& contact) const { return contact.speed[0] + MeasureChange(contact.run); }
 
     /// A little softness keeps drives apart that ask the same, such as a motor and the friction beside it. It is a
     /// share of the drive's own response, and less for an end stop, so that no motor breaks it.
     static double GetNegligibleSoftness(double lower, double upper) {
         return lower == 0.0 || upper == 0.0 ? 1e-12 : 1e-9;
     }
+
+    /// What direction k of a contact or row sees of y.
+    double MeasureChange(const Run& run, int k = 0) const;
+    /// Adds what direction k of a contact or row of others does, in some blocks of y or in all (null). Those for what
+    /// gives way don't count. Its speed is what the others have changed there.
+    Row& AddRowOf(const Impulses& others, const Run& run, int k, const std::vector<char>* places = nullptr);
+
+protected:
+    struct alignas(32) Block {
+        Four rows[3] = {};
+    };
+    /// Takes back what has been written since the last contact or row.
+    void DropBlocks() { nbBlocks_ = nbRunBlocks_; }
+    /// Finds y for the impulses as they are.
+    void AddUp();
+
+    ModelArray<Contact> contacts_;
+    ModelArray<Row> rows_, drives_;
+    ModelArray<Block> blocks_;
+    ModelArray<int> places_;                       // of the blocks, in y
+    std::size_t nbPlaces_ = 0, nbBodyPlaces_ = 0;  // of blocks in y: with and without those for what gives way
 
 private:
     struct Sweep;  // the inner loop
@@ -134,18 +181,10 @@ private:
     void MeasureDrives(const DriveGroup& group);
     bool SolveDrives(const DriveGroup& group, double share);
 
-    struct alignas(32) Block {
-        Four rows[3] = {};
-    };
-    ModelArray<Block> blocks_;
-    ModelArray<int> places_;  // of the blocks, in y
-    ModelArray<Contact> contacts_;
     ModelArray<FourContacts> fours_;
     ModelArray<int> singles_;  // contacts that do not stand in them
-    ModelArray<Row> rows_;
     ModelArray<Change> changes_;
     ModelArray<Course> courses_;
-    ModelArray<Row> drives_;
     std::vector<DriveGroup> driveGroups_;
     std::vector<int> firstDrives_;                                    // that use each block of y
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;  // of the drives

@@ -10,7 +10,7 @@
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/BodyValues.h"
-#include "Solvers/ContactRows.h"
+#include "Solvers/ContactImpulses.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 namespace {
@@ -148,16 +148,16 @@ void MechanismSimulator::Push(double impulse, const double* row, int a, int b, V
     if (b >= 0) Add6(impulse, row + width, &changes[width * b]);
 }
 
-double MechanismSimulator::MeasureBias(const VEQDynConstraintRow& row, int a, int b) const {
-    double bias = row.bias;
+double MechanismSimulator::MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const {
+    double speed = 0.0;
     for (const int side : {0, 1}) {
         const int place = side == 0 ? a : b;
         if (place < 0) continue;
         const VEQDynTwist& velocity = bodies_[place].velocity;
-        bias += Dot(ToVector(row.jacobian + width * side), velocity.linear) +
-                Dot(ToVector(row.jacobian + width * side + 3), velocity.angular);
+        speed += Dot(ToVector(row.jacobian + width * side), velocity.linear) +
+                 Dot(ToVector(row.jacobian + width * side + 3), velocity.angular);
     }
-    return bias;
+    return speed;
 }
 
 void MechanismSimulator::FindYieldingDrives() {
@@ -260,7 +260,7 @@ void MechanismSimulator::MeasureJoints(double h) {
             if (!row.IsTie()) continue;
             hardRows_.resize(hardRows_.size() + 12);
             MeasureRow(row.jacobian, link.a, link.b, &hardRows_[hardRows_.size() - 12]);
-            hardBias_.push_back(MeasureBias(row, link.a, link.b) + row.swerve / h);
+            hardBias_.push_back(row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h);
             hardSoftness_.push_back(row.softness / h);
             formerErrors_.push_back(row.error);
             if (row.softness > 0.0) ++nbSoftRows;
@@ -281,53 +281,84 @@ void MechanismSimulator::MeasureJoints(double h) {
 // Rows with bounds
 
 void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
-    bounded_.Init(4 * tree_.GetNbBlocks());
-    acting_.clear();
-    contacts_.clear();
+    bounded_.Begin(tree_.GetNbBlocks());
+    touching_.clear();
+    touchingByRows_.clear();
+    contactRows_.clear();
     for (const Link& link : links_) {
-        const std::size_t first = acting_.size();
+        const std::size_t first = bounded_.GetDrives().size();
         for (int k = 0; k < link.nbRows; ++k) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + k];
             if (row.IsTie()) continue;
-            BoundedImpulses::Row& measured = bounded_.AddDrive();
-            Measure({&row, 1}, link.a, link.b, h, &measured);
-            if (row.isToPlace) measured.speed += row.GetExcessSpeed(bounded_.ComputeResponse(measured), h);
+            const double speed = Measure(row, link.a, link.b);
+            Impulses::Row& drive = bounded_.AddDrive();
+            drive.Ask(row, speed, h);
+            if (row.isToPlace) drive.speed += row.GetExcessSpeed(drive.response, h);
         }
         if (link.yields) AimKeyframe(*link.joint, bounded_, first, h);
     }
     for (VEQDynCollision* contact : island.GetFrictionContacts())
         AddContact(*contact, h);
     for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (VEQDynCollision* contact = relation->AsCollision()) AddContact(*contact, h);
+        if (VEQDynCollision* contact = relation->AsCollision()) AddContactRows(*contact, h);
     }
 }
 
 void MechanismSimulator::AddContact(VEQDynCollision& contact, double h) {
-    const int a = GetPlace(contact.GetCollidableA()), b = GetPlace(contact.GetCollidableB());
-    if (contact.GetNbConstraintRows() == 0 || (a < 0 && b < 0)) return;
-    ContactRows rows(contact, h, [&](std::span<const VEQDynConstraintRow> asked, BoundedImpulses::Row* measured) {
-        Measure(asked, a, b, h, measured);
-    });
-    rows.GoOnFrom(contact, h);
-    rows.AddTo(bounded_, contact, h, {});
-    contacts_.push_back(&contact);
+    const int places[] = {GetPlace(contact.GetCollidableA()), GetPlace(contact.GetCollidableB())};
+    if (places[0] < 0 && places[1] < 0) return;
+    const VEQDynCollision::Directions directions = contact.GetDirections();
+    BoundedImpulses::Touch touch;
+    double own[3][2 * width] = {};
+    for (const int side : {0, 1}) {
+        if (places[side] < 0) continue;
+        const Body& body = bodies_[places[side]];
+        const VEQTYV3Vector arm = contact.GetContactInfo().point - body.body->GetState().comPosition;
+        for (int k = 0; k < 3; ++k) {
+            const VEQTYV3Vector push = side == 0 ? directions.along[k] : -directions.along[k];
+            double* const half = own[k] + width * side;
+            body.Respond({push, Cross(arm, push)}, half);
+            touch.speed[k] += Dot(push, body.velocity.linear + Cross(body.velocity.angular, arm));
+            touch.alone[k] += Dot6(half, half);
+        }
+    }
+    for (int k = 0; k < 3; ++k)
+        touch.speed[k] += MeasureChange(own[k], places[0], places[1], changes_);
+    Respond(places[0], places[1], own, 3);
+    bounded_.AddContact(contact, touch, h, {});
+    touching_.push_back({&contact, places[0], places[1]});
 }
 
-/// The joints without bounds have been solved already. The rows are up to three.
-void MechanismSimulator::Measure(std::span<const VEQDynConstraintRow> rows, int a, int b, double h,
-                                 BoundedImpulses::Row* measured) {
-    double own[3][2 * width];
-    for (std::size_t k = 0; k < rows.size(); ++k) {
-        const VEQDynConstraintRow& row = rows[k];
-        acting_.push_back({row, a, b, 0.0});
-        MeasureRow(row.jacobian, a, b, own[k]);
-        measured[k] = BoundedImpulses::Row(row, h);
-        measured[k].speed = MeasureBias(row, a, b) + MeasureChange(own[k], a, b, changes_);
+void MechanismSimulator::AddContactRows(VEQDynCollision& contact, double h) {
+    const int a = GetPlace(contact.GetCollidableA()), b = GetPlace(contact.GetCollidableB()),
+              count = contact.GetNbConstraintRows();
+    if (count == 0 || (a < 0 && b < 0)) return;
+    const std::size_t first = contactRows_.size();
+    contactRows_.resize(first + count);
+    contact.ComputeConstraintRows(h, &contactRows_[first]);
+    for (int k = 0; k < count; ++k) {
+        const VEQDynConstraintRow& asked = contactRows_[first + k];
+        const double speed = Measure(asked, a, b);
+        Impulses::Row& row = bounded_.AddRow();
+        row.Ask(asked, speed, h);
+        row.impulse = h * contact.GetRowMultipliers()[k];
     }
-    // The mechanism answers as its joints let it.
+    touchingByRows_.push_back({&contact, a, b});
+}
+
+/// Writes what a row does, and gives its speed without impulses.
+double MechanismSimulator::Measure(const VEQDynConstraintRow& row, int a, int b) {
+    double own[1][2 * width];
+    MeasureRow(row.jacobian, a, b, own[0]);
+    Respond(a, b, own, 1);
+    return MeasureSpeed(row, a, b) + MeasureChange(own[0], a, b, changes_);
+}
+
+/// The mechanism answers as its joints let it; those without bounds have been solved already.
+void MechanismSimulator::Respond(int a, int b, const double (*rows)[2 * width], int nbRows) {
     response_.clear();
-    tree_.Respond(a, b, own, static_cast<int>(rows.size()), response_);
-    bounded_.SetResponse({measured, rows.size()}, response_);
+    tree_.Respond(a, b, rows, nbRows, response_);
+    bounded_.AddBlocks(response_);
 }
 
 // Velocities
@@ -352,21 +383,53 @@ void MechanismSimulator::SolveHardRows(const Mechanism& part, double* impulses, 
     });
 }
 
-/// What the impulses of the rows with bounds do to bodies that no joint ties.
-void MechanismSimulator::PushAlongBoundedRows(Values& changes) {
+/// What `boundedImpulses_` do to bodies that no joint ties.
+void MechanismSimulator::PushAlongBoundedRows(Values& changes) const {
     changes.assign(width * bodies_.size(), 0.0);
-    for (std::size_t i = 0; i < acting_.size(); ++i) {
-        const Acting& acting = acting_[i];
-        double row[12];
-        MeasureRow(acting.row.jacobian, acting.a, acting.b, row);
-        Push(bounded_.GetRows()[i].impulse, row, acting.a, acting.b, changes);
+    const double* next = boundedImpulses_.data();
+    const auto push = [&](const VEQDynConstraintRow& along, int a, int b) {
+        const double impulse = *next++;
+        if (impulse == 0.0) return;
+        double row[2 * width];
+        MeasureRow(along.jacobian, a, b, row);
+        Push(impulse, row, a, b, changes);
+    };
+    for (const Link& link : links_) {
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (!row.IsTie()) push(row, link.a, link.b);
+        }
+    }
+    const VEQDynConstraintRow* row = contactRows_.data();
+    for (const auto& [contact, a, b] : touchingByRows_) {
+        for (int k = 0; k < contact->GetNbConstraintRows(); ++k)
+            push(*row++, a, b);
+    }
+    for (const auto& [contact, a, b] : touching_) {
+        const VEQTYV3Vector onA = contact->ComputePush(Four{next[0], next[1], next[2]});
+        next += 3;
+        for (const int side : {0, 1}) {
+            const int place = side == 0 ? a : b;
+            if (place < 0) continue;
+            const Body& body = bodies_[place];
+            const VEQTYV3Vector force = side == 0 ? onA : -onA;
+            double change[width];
+            body.Respond({force, Cross(contact->GetContactInfo().point - body.body->GetState().comPosition, force)},
+                         change);
+            Add6(1.0, change, &changes[width * place]);
+        }
     }
 }
 
 /// The joints carry what the bounded rows do to them, too.
 void MechanismSimulator::ApplyBoundedRows() {
-    for (std::size_t i = 0; i < acting_.size(); ++i)
-        acting_[i].impulse = bounded_.GetRows()[i].impulse;
+    const Impulses& found = bounded_;
+    boundedImpulses_.clear();
+    for (const ModelArray<Impulses::Row>* rows : {&found.GetDrives(), &found.GetRows()}) {
+        for (const Impulses::Row& row : *rows)
+            boundedImpulses_.push_back(row.impulse);
+    }
+    for (const Impulses::Contact& contact : found.GetContacts())
+        boundedImpulses_.insert(boundedImpulses_.end(), {contact.impulse[0], contact.impulse[1], contact.impulse[2]});
     PushAlongBoundedRows(changes_);
     std::ranges::fill(hardImpulses_, 0.0);
     SolveHardRows(GetWhole(), hardImpulses_.data(), changes_);
@@ -424,11 +487,11 @@ void MechanismSimulator::StoreTieLoads(const Link* link, double h) {
 }
 
 void MechanismSimulator::StoreReactions(double h) {
-    const Acting* acting = acting_.data();
+    const Impulses::Row* drive = bounded_.GetDrives().data();
     for (const Link& link : links_) {
         link.joint->NoteStops(std::span(rows_).subspan(link.firstRow, link.nbRows));
         if (!link.joint->AreReactionsWanted() && !link.joint->isDrive) {
-            acting += link.nbRows - link.nbHard;
+            drive += link.nbRows - link.nbHard;
             continue;
         }
         if (link.half.tied) {
@@ -440,7 +503,7 @@ void MechanismSimulator::StoreReactions(double h) {
         for (int k = 0; k < link.nbRows; ++k) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + k];
             const bool isHard = row.IsTie();
-            const double impulse = isHard ? hardImpulses_[hard] : (acting++)->impulse;
+            const double impulse = isHard ? hardImpulses_[hard] : (drive++)->impulse;
             AddLoad(row, impulse, onA, onB);
             const double former = isHard ? formerImpulses_[hard++] : 0.0;
             if (row.owner) row.owner->StoreForce((former + impulse) / h);
@@ -448,12 +511,16 @@ void MechanismSimulator::StoreReactions(double h) {
         link.joint->StoreReactions({1.0 / h * onA.force, 1.0 / h * onA.torque},
                                    {1.0 / h * onB.force, 1.0 / h * onB.torque});
     }
-    for (VEQDynCollision* contact : contacts_) {
+    for (std::size_t i = 0; i < touching_.size(); ++i)
+        touching_[i].contact->StoreForces(1.0 / h * bounded_.GetContacts()[i].impulse);
+    const VEQDynConstraintRow* row = contactRows_.data();
+    const Impulses::Row* found = bounded_.GetRows().data();
+    for (const Touching& touching : touchingByRows_) {
         VEQDynWrench onA, onB;
-        for (int k = 0; k < contact->GetNbConstraintRows(); ++k, ++acting) {
-            contact->GetRowMultipliers()[k] = acting->impulse / h;
-            AddLoad(acting->row, acting->impulse / h, onA, onB);
+        for (int k = 0; k < touching.contact->GetNbConstraintRows(); ++k) {
+            const double force = touching.contact->GetRowMultipliers()[k] = (found++)->impulse / h;
+            AddLoad(*row++, force, onA, onB);
         }
-        contact->SetReactionForces(onA.force, onB.force);
+        touching.contact->SetReactionForces(onA.force, onB.force);
     }
 }

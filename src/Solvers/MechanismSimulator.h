@@ -74,11 +74,9 @@ private:
             int mover = -1;  // place of some body that the coupling moves
         } half = {};
     };
-    /// Row with bounds, of a joint or a contact.
-    struct Acting {
-        VEQDynConstraintRow row;
-        int a, b;
-        double impulse;
+    struct Touching {
+        VEQDynCollision* contact;
+        int a, b;  // as in a link
     };
 
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
@@ -92,10 +90,15 @@ private:
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
     void AddContact(VEQDynCollision& contact, double h);
-    void Measure(std::span<const VEQDynConstraintRow> rows, int a, int b, double h, BoundedImpulses::Row* measured);
+    void AddContactRows(VEQDynCollision& contact, double h);
+    double Measure(const VEQDynConstraintRow& row, int a, int b);
+    void Respond(int a, int b, const double (*rows)[2 * width], int nbRows);
+    std::span<const VEQDynConstraintRow> GetRows(const Link& link) const {
+        return std::span(rows_).subspan(link.firstRow, link.nbRows);
+    }
     void MeasureRow(const double* jacobian, int a, int b, double* row) const;
-    /// Bias of a row plus what the free velocities make of it.
-    double MeasureBias(const VEQDynConstraintRow& row, int a, int b) const;
+    /// How fast a row is by the free velocities.
+    double MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const;
     int GetPlace(const VEQDynCollidable* collidable) const;
     int FindMechanism(const Link& link) const { return mechanismOf_[std::max({link.a, link.b, link.half.mover})]; }
 
@@ -109,7 +112,7 @@ private:
     /// Speed of a row by what has changed, and what an impulse along it changes.
     static double MeasureChange(const double* row, int a, int b, const Values& changes);
     static void Push(double impulse, const double* row, int a, int b, Values& changes);
-    void PushAlongBoundedRows(Values& changes);
+    void PushAlongBoundedRows(Values& changes) const;
     void ApplyBoundedRows();
 
     void MoveBodies(double h);
@@ -156,7 +159,9 @@ private:
     Values wayImpulses_, correctionImpulses_, unknowns_;
     BoundedImpulses bounded_;
     MotionSettings::Exactness wanted_;
-    std::vector<Acting> acting_;  // as the rows of `bounded_`: those of the joints, then those of the contacts
-    std::vector<VEQDynCollision*> contacts_;
-    std::vector<ImpulseBlock> response_;  // of a row
+    Values boundedImpulses_;  // of the joints' rows, then those of the contacts that ask by rows, then three a contact
+    std::vector<Touching> touching_;                // as the contacts of `bounded_`
+    std::vector<Touching> touchingByRows_;          // those that ask for something by the next ones
+    std::vector<VEQDynConstraintRow> contactRows_;  // as the rows of `bounded_`
+    std::vector<ImpulseBlock> response_;            // of some rows
 };

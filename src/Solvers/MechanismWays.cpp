@@ -111,7 +111,7 @@ void MechanismSimulator::ForeseeWays(double h) {
         for (int i = 0; i < link.nbRows; ++i) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + i];
             if (!row.IsTie()) continue;
-            if (hardSoftness_[k] > 0.0) foreseenWays_[k] += h * (MeasureBias(row, link.a, link.b) - row.bias);
+            if (hardSoftness_[k] > 0.0) foreseenWays_[k] += h * MeasureSpeed(row, link.a, link.b);
             ++k;
         }
     }
@@ -183,26 +183,21 @@ double MechanismSimulator::PlanWays(const Values& displacements) {
 /// past them, because their ways are not straight.
 void MechanismSimulator::MeetStops(double h) {
     VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
-    std::size_t first = 0;
+    Impulses::Row* drive = bounded_.GetDrives().data();
     for (const Link& link : links_) {
-        const std::span rows = std::span(acting_).subspan(first, (link.nbRows - link.nbHard));
-        const std::size_t place = std::exchange(first, first + rows.size());
-        const auto isPressed = [](const Acting& acting) { return acting.impulse != 0.0 && acting.row.IsStop(); };
-        if (std::ranges::none_of(rows, isPressed)) continue;
-        const int nbStops = link.joint->BuildRows(h, JointRows::eFollowing, stops);
-        for (std::size_t i = 0; i < rows.size(); ++i) {
-            const VEQDynConstraintRow& row = rows[i].row;
+        int nbStops = -1;  // not asked yet
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (row.IsTie()) continue;
+            Impulses::Row& found = *drive++;
+            if (!row.IsStop() || found.impulse == 0.0) continue;
+            if (nbStops < 0) nbStops = link.joint->BuildRows(h, JointRows::eFollowing, stops);
             const VEQDynConstraintRow* stop = std::find_if(
                 stops, stops + nbStops, [&](const VEQDynConstraintRow& other) { return IsSameStop(row, other); });
-            if (!row.IsStop() || stop == stops + nbStops) continue;
+            if (stop == stops + nbStops) continue;
             const double side = -row.side;  // where the stop is
             const double rest = row.error != 0.0 ? std::abs(row.room) - std::abs(row.error) : 0.0;
             const double past = -side * stop->room - rest;
-            if (past <= closed) continue;
-            BoundedImpulses::Row& measured = bounded_.GetRows()[place + i];
-            measured.way =
-                h * (measured.speed + measured.softness * measured.impulse + bounded_.MeasureChange(measured)) -
-                side * past;  // less what its speed tells
+            if (past > closed) found.way = h * bounded_.MeasureRest(found) - side * past;  // less what its speed tells
         }
     }
 }
@@ -212,7 +207,15 @@ void MechanismSimulator::MeetStops(double h) {
 bool MechanismSimulator::LeaveStops(double h) {
     if (bounded_.IsEmpty()) return false;
     MeetStops(h);
-    if (!bounded_.SolveWays(h)) return false;
+    const Impulses* ways = bounded_.SolveWays(h);
+    if (!ways) return false;
+    boundedImpulses_.clear();
+    const std::size_t nbRows = bounded_.GetDrives().size() + bounded_.GetRows().size();
+    for (const Impulses::Row& row : ways->GetRows()) {
+        const bool isOfContact = boundedImpulses_.size() >= nbRows;
+        boundedImpulses_.push_back(row.impulse);
+        if (isOfContact) boundedImpulses_.resize(boundedImpulses_.size() + 2);
+    }
     PushAlongBoundedRows(displacements_);
     errors_.assign(hardBias_.size(), 0.0);  // the joints let none arise
     wayImpulses_.assign(hardBias_.size(), 0.0);

@@ -27,21 +27,23 @@ void UnitMassBody::MeasureInertia() {
                       body->GetState().principalAxes.Transpose();
 }
 
+void UnitMassBody::Respond(const VEQDynWrench& impulse, double* w) const {
+    Write(rootInverseMass * impulse.force, w);
+    Write(toPrincipalAxes * impulse.torque, w + 3);
+}
+
 void UnitMassBody::Respond(const double* row, double* w) const {
-    Write(rootInverseMass * ToVector(row), w);
-    Write(toPrincipalAxes * ToVector(row + 3), w + 3);
+    Respond({ToVector(row), ToVector(row + 3)}, w);
 }
 
 VEQDynTwist UnitMassBody::ToTwist(const double* w) const {
     return {rootInverseMass * ToVector(w), toPrincipalAxes.MultTranspose(ToVector(w + 3))};
 }
 
-UnitMassBody::Speeds UnitMassBody::Measure(const double* row, std::vector<double>& w) const {
+UnitMassBody::Speeds UnitMassBody::Measure(const VEQDynWrench& row, std::vector<double>& w) const {
     w.resize(width);
     Respond(row, w.data());
-    const auto measure = [&](const VEQDynTwist& v) {
-        return Dot(ToVector(row), v.linear) + Dot(ToVector(row + 3), v.angular);
-    };
+    const auto measure = [&](const VEQDynTwist& v) { return Dot(row.force, v.linear) + Dot(row.torque, v.angular); };
     const double end = measure(velocity);
     return {goesByMeanSpeed ? measure(startVelocity) : end, end};
 }

@@ -24,6 +24,7 @@ struct UnitMassBody {
     void MeasureInertia();
     /// What an impulse of one along a row (force, then torque) changes of w.
     void Respond(const double* row, double* w) const;
+    void Respond(const VEQDynWrench& impulse, double* w) const;
     VEQDynTwist ToTwist(const double* w) const;
 
     /// How fast a row is without impulses: before the forces of the step, as far as they count for the way, and with
@@ -32,7 +33,7 @@ struct UnitMassBody {
         double start, end;
     };
     /// Of a row, with what an impulse of one along it changes.
-    Speeds Measure(const double* row, std::vector<double>& w) const;
+    Speeds Measure(const VEQDynWrench& row, std::vector<double>& w) const;
     /// Ends the step: the impulses have changed w, part of it at once, and the body goes a way besides. These two may
     /// be null.
     void Move(const double* w, const double* atOnce, const double* way, double h) const;

@@ -7,6 +7,7 @@
 
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/ContactImpulses.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
 
@@ -154,9 +155,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& collision, double h, double lag) {
-    const VEQDynContactData& data = collision.GetContactInfo();
-    const VEQTYV3Vector& tangent = collision.GetFrictionDirection();
-    const VEQTYV3Vector directions[] = {data.normal, tangent, Cross(tangent, data.normal)};
+    const VEQTYV3Point& point = collision.GetContactInfo().point;
+    const VEQDynCollision::Directions directions = collision.GetDirections();
     VEQTYV3Vector sliding;
     for (const int side : {0, 1}) {
         const VEQDynPhysical* moved = ActiveBody(side == 0 ? collision.GetCollidableA() : collision.GetCollidableB());
@@ -164,25 +164,19 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
         const auto place = static_cast<std::size_t>(moved->solverIndex);
         const Body& body = bodies_[place];
         const double sign = side == 0 ? 1.0 : -1.0;
-        const VEQTYV3Vector arm = data.point - VEQTYV3Point(body.comPosition);
+        const VEQTYV3Vector arm = point - VEQTYV3Point(body.comPosition);
         sliding += sign * (body.linearVelocity + Cross(body.angularVelocity, arm));
         Four(&linear)[3] = impulses_.AddBlock(2 * place);
         for (int k = 0; k < 3; ++k)
-            Set(linear[k], sign * body.rootInverseMass * directions[k]);
+            Set(linear[k], sign * body.rootInverseMass * directions.along[k]);
         Four(&angular)[3] = impulses_.AddBlock(2 * place + 1);
         for (int k = 0; k < 3; ++k)
-            body.ToPrincipalAxes(Cross(arm, sign * directions[k]), angular[k]);
+            body.ToPrincipalAxes(Cross(arm, sign * directions.along[k]), angular[k]);
     }
-    const ContactResponse response = impulses_.MeasureResponse();
-    const double approach = Dot(sliding, data.normal), parting = Dot(collision.GetSliding(), data.normal);
-    Impulses::Contact& contact =
-        impulses_.AddContact({collision.ComputeNormalLaw(h, response.normal, {parting - approach, lag, true}),
-                              collision.ComputeFrictionCoefficient(), response},
-                             response);
-    sliding += collision.ComputeDrift(h);
-    contact.speed = Four{approach, Dot(sliding, directions[1]), Dot(sliding, directions[2]), 0.0};
-    const double* forces = collision.GetRowMultipliers();
-    contact.impulse = Four{h * forces[0], h * forces[1], h * forces[2], 0.0};
+    Four speed{};
+    for (int k = 0; k < 3; ++k)
+        speed[k] = Dot(sliding, directions.along[k]);
+    AddContact(impulses_, collision, impulses_.MeasureResponse(), speed, h, {0.0, lag, true});
 }
 
 /// Constraints describe their rows themselves, with J and b.
@@ -206,7 +200,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildRows(double h) {
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildRow(const VEQDynConstraint& constraint,
                                                           const VEQDynConstraintRow& from, double h, double impulse) {
-    double speed = from.bias;
+    double speed = 0.0;
     for (const int side : {0, 1}) {
         const VEQDynPhysical* moved = ActiveBody(side == 0 ? constraint.GetCollidableA() : constraint.GetCollidableB());
         if (!moved) continue;
@@ -217,11 +211,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildRow(const VEQDynConstraint
         body.ToPrincipalAxes(jw, impulses_.AddBlock(2 * place + 1)[0]);
         speed += Dot(j, body.linearVelocity) + Dot(jw, body.angularVelocity);
     }
-    impulses_.Soften(0, from.softness / h);
     Impulses::Row& row = impulses_.AddRow();
-    row.speed = speed;
-    row.lower = h * from.GetLeastForce();
-    row.upper = h * from.GetMostForce();
+    row.Ask(from, speed, h);
     row.impulse = impulse;
     if (from.error < 0.0) {
         AddCorrection(constraint, ToVector(from.jacobian), ToVector(from.jacobian + 6), -from.error);
@@ -230,17 +221,10 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildRow(const VEQDynConstraint
 
 // Results
 
-/// Contacts also learn their reactions here: hosts read them from the collision events.
+/// Hosts read them from the collision events.
 void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
-    for (std::size_t i = 0; i < contacts_.size(); ++i) {
-        VEQDynCollision& collision = *contacts_[i];
-        const Four forces = 1.0 / h * impulses_.GetContacts()[i].impulse;
-        for (int k = 0; k < 3; ++k)
-            collision.GetRowMultipliers()[k] = forces[k];
-        const VEQTYV3Vector &normal = collision.GetContactInfo().normal, &tangent = collision.GetFrictionDirection();
-        collision.SetReactionForce(forces[0] * normal + forces[1] * tangent + forces[2] * Cross(tangent, normal),
-                                   collision.GetBodyCenter(0), collision.GetBodyCenter(1));
-    }
+    for (std::size_t i = 0; i < contacts_.size(); ++i)
+        contacts_[i]->StoreForces(1.0 / h * impulses_.GetContacts()[i].impulse);
 }
 
 /// Joints begin every step from zero.

@@ -119,6 +119,12 @@ struct ContactImpulseLaw : ContactImpulseLawOf<double> {
                                                response.t12 * response.t12)),
                               {response.coupling[0], response.coupling[1]}} {}
 
+    /// Another law for the normal of the same bodies.
+    void SetNormal(const ContactNormalLaw& ofNormal) {
+        normal = ofNormal;
+        driveMass = normalMass / (1.0 + normalMass * ofNormal.softness);
+    }
+
     bool Creeps() const { return creeping.fullSpeed > 0.0 && tangentMass > 0.0; }
 
     void Solve(const double (&impulse)[3], const double (&speed)[3], double (&next)[3]) const {

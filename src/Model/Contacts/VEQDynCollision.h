@@ -87,6 +87,13 @@ public:
     bool IsApproaching() const { return approaching_; }
     /// Along the sliding, or any tangent of surfaces at rest.
     const VEQTYV3Vector& GetFrictionDirection() const { return friction1_; }
+    /// Along which its three impulses push A: the normal, then both tangents.
+    struct Directions {
+        VEQTYV3Vector along[3];
+    };
+    Directions GetDirections() const { return {{contact_.normal, friction1_, Cross(friction1_, contact_.normal)}}; }
+    /// What pushes along them together do to A.
+    VEQTYV3Vector ComputePush(const Four& along) const;
     /// Rows t1, n × t1 and n, with t1 the friction direction: turns world vectors into contact coordinates.
     VEQTYV3x3Matrix GetContactFrame() const;
     /// Velocity of A's point less that of B's, when the contact was made; world axes.
@@ -116,11 +123,8 @@ public:
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
     /// Depends on the sliding speed.
     double ComputeFrictionCoefficient() const;
-    /// How much a row has to give way for an impulse of one, where joints leave the bodies only the response: next to a
-    /// hinge they have no lever, and nothing would limit what holds them apart. So the row answers with at least a
-    /// small share of what the bodies would do if nothing held them (E. Todorov, Convex and analytically-invertible
-    /// dynamics with contacts and constraints, 2014).
-    double ComputeLeastSoftness(const VEQDynConstraintRow& row, double response) const;
+    /// Speed that an impulse of one along a direction gives the contact, as if nothing else held its bodies.
+    double ComputeResponseAlone(const VEQTYV3Vector& direction) const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
     VEQTYV3Vector GetBodyPointVelocity(int body) const;
     /// Centre of mass of the first (0) or second (1) body.
@@ -132,6 +136,8 @@ public:
     }
     /// The same from what rows have pushed the bodies with. They know nothing of the force on one that cannot move.
     void SetReactionForces(const VEQTYV3Vector& onA, const VEQTYV3Vector& onB);
+    /// The same from the forces along the three directions; the next step begins with them.
+    void StoreForces(const Four& forces);
 
     /// The bodies of a contact of the last step may have come apart since, but be pressed together so hard that they
     /// would meet again in this one, and go through each other. Then the contact goes on, across the gap: where it is

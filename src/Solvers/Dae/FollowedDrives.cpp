@@ -54,16 +54,16 @@ void FollowedDrives::Respond(TreeDynamics& dynamics, const Drive& drive) {
 
 void FollowedDrives::AddRow(TreeDynamics& dynamics, const Drive& drive, double speed) {
     Respond(dynamics, drive);
-    BoundedImpulses::Row& row = impulses_.AddDrive();
+    impulses_.AddBlocksOf(column_);
+    Impulses::Row& row = impulses_.AddDrive();
     row.speed = speed;
     row.lower = drive.lower;
     row.upper = drive.upper;
-    impulses_.SetResponse(row, column_);
 }
 
 bool FollowedDrives::Strike(TreeDynamics& dynamics, const Values& resolution, VEQDynRRDataForIntegrator& state) {
     column_.resize(state.velocities.size());
-    impulses_.Init(column_.size());
+    impulses_.Begin((column_.size() + 3) / 4);
     bool isHit = false;
     for (Drive& drive : drives_) {
         if (!drive.isStop || drive.IsSoft() || !IsAtStop(drive, state)) continue;
@@ -84,7 +84,7 @@ bool FollowedDrives::Strike(TreeDynamics& dynamics, const Values& resolution, VE
     }
     if (!isHit) return false;
     impulses_.Solve();
-    change_.assign(impulses_.GetChanges().begin(), impulses_.GetChanges().begin() + column_.size());
+    change_.assign(impulses_.GetChanges(), impulses_.GetChanges() + column_.size());
     dynamics.GetMassFactor().SolveFactor(change_.data());
     state.AddVelocities(1.0, change_);
     for (Drive& drive : drives_)
@@ -122,13 +122,13 @@ void FollowedDrives::Choose(TreeDynamics& dynamics, const Values& accelerations,
     // Whether what could hold has to, and can: the accelerations along all of them at once.
     dynamics.ComputeResponse(change_);
     dynamics.GetMassFactor().SolveFactor(change_.data());
-    impulses_.Init(column_.size());
+    impulses_.Begin((column_.size() + 3) / 4);
     for (const Drive* drive : asked_)
         AddRow(dynamics, *drive, drive->GetRate(accelerations) + drive->GetRate(change_));
     impulses_.Solve();
     for (std::size_t i = 0; i < asked_.size(); ++i) {
         Drive& drive = *asked_[i];
-        drive.force = impulses_.GetRows()[i].impulse;
+        drive.force = impulses_.GetDrives()[i].impulse;
         if (drive.isStop) {
             drive.manner = drive.force == 0.0 ? Drive::eIdle : Drive::eHolds;
         } else {

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <span>
 #include <vector>
 
+#include "Model/Contacts/ContactForceLaw.h"
 #include "Model/VEQDynConstraint.h"
 #include "Solvers/BoundedImpulses.h"
 #include "Solvers/UnitMassBody.h"
@@ -13,14 +15,13 @@ class VEQDynJoint;
 class VEQDynMSSimuIsland;
 class VEQDynPhysical;
 class TreeStep;
-struct ContactForceLaw;
 
 /// Finds the forces that act on mechanisms in a step and depend on each other: contacts, end stops, motors and
 /// friction, all within bounds, and those of stiff springs and beams.
 ///
 /// They come as the rows that the default mode knows, asked where the bodies stand at the beginning of the step for
 /// speeds at its end. A row sees the mechanism that it pushes, with all its joints, as if it were one body. The forces
-/// then act throughout the step, except for what stops or drives a motion to its speed (`BoundedImpulses::SolveJumps`).
+/// then act throughout the step, except for what stops or drives a motion to its speed (`SolveJumps`).
 class BoundedForces {
 public:
     explicit BoundedForces(const MotionSettings& settings) : settings_(settings) {}
@@ -54,13 +55,42 @@ private:
         bool HasMeanSpeed() const;
     };
 
+    /// How fast a row moves before the step and after it, without any impulse.
+    struct Motion {
+        double start = 0.0, end = 0.0;
+        double gain = 0.0;  // of the movers that go on with their mean speed
+    };
+    /// Of a joint, or of a contact whose friction has bounds of its own.
+    struct Acting {
+        VEQDynConstraint* relation;
+        VEQDynConstraintRow row;
+        Motion motion = {};
+        int springRow = -1;  // in its tree; −1: it is none of a stiff spring there
+        double jump = 0.0;   // what of the impulse comes at once
+    };
+    /// A contact with friction.
+    struct Touching {
+        VEQDynCollision* contact;
+        Motion motions[3] = {};
+        double jump[3] = {};  // as in `Acting`
+        std::optional<ContactForceLaw> law = {};
+        double parting = 0.0;  // speed at which the bodies part at the end of the step by that law, as far as known
+    };
+    /// What an impulse of one along a row does to the two bodies.
+    struct Pushes {
+        VEQDynWrench on[2];
+    };
+
     void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees);
     void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
+    void Begin();
     void GatherRows(const VEQDynMSSimuIsland& island, double h);
     bool HasJolts() const;
     bool MeetJolts(const std::vector<TreeStep*>& trees) const;
     bool MeetJams(const std::vector<TreeStep*>& trees) const;
+    BoundedImpulses::Outcome SolveWithForceLaws(double h);
     bool ExpectAnswers(double h);
+    double MeasureDifference() const;
     bool SolveJumps();
     void GiveUpTurning(const std::vector<TreeStep*>& trees);
     void AddMover(const Mover& mover, int nbCoordinates);
@@ -69,7 +99,7 @@ private:
     TreeStep* GetTree(const VEQDynConstraint& relation) const;
     TreeStep* GetTree(const VEQDynPhysical* body) const;
     void AddJoint(VEQDynJoint& joint, double h);
-    void LetYield(BoundedImpulses::Row& row, double h);
+    void LetYield(Impulses::Row& row, double h);
     struct ElasticStop {
         std::size_t row;
         double side, room, restitution;
@@ -84,42 +114,44 @@ private:
     };
     void ReboundFromStops(double h);
     void MeasurePushes(std::vector<ElasticStop>& stops, double h);
-    std::vector<double> MeasurePushesOnContacts(const std::vector<VEQDynCollision*>& contacts, double h);
+    std::vector<double> MeasurePushesOnContacts(const VEQDynMSSimuIsland& island, double h);
     Bounce Foresee(const ElasticStop& stop, double h) const;
     void ReboundBetweenStops();
     void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
     void AddContact(VEQDynCollision& contact, double push, double h);
-    void AddSpringyContact(const ContactForceLaw& law, const VEQDynCollision& contact, BoundedImpulses::Row (&rows)[3],
-                           double h);
-    bool FollowForceLaws();
+    void AddContactRows(VEQDynCollision& contact, double h);
+    void AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h);
+    static ContactNormalLaw GetTangent(const Touching& touching, double response, double h);
     void AddStops(VEQDynJoint& joint);
     bool FindStops(const TreeStep& tree);
     void AddWaysToStops(const TreeStep& tree);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
-    /// What the row makes of those that its bodies belong to.
-    void Measure(std::span<const VEQDynConstraintRow> rows, VEQDynConstraint& relation, double h,
-                 BoundedImpulses::Row* measured);
-    UnitMassBody::Speeds MeasureTree(const VEQDynConstraintRow& row, const VEQDynConstraint& relation, int side,
-                                     bool isOnBoth);
+    Impulses::Row& AddDrive(const VEQDynConstraintRow& asked, VEQDynConstraint& relation, double h);
+    BoundedImpulses::Touch AddTouch(VEQDynCollision& contact);
+    void Measure(const VEQDynConstraint& relation, std::span<const Pushes> rows, Motion* motions);
+    UnitMassBody::Speeds MeasureTree(const Pushes& row, const VEQDynConstraint& relation, int side, bool isOnBoth);
+    void AddLoad(const VEQDynConstraint& relation, int side, const VEQDynWrench& load, const TreeStep& tree);
+    /// With the rows of all relations that ask by them, and what has been found.
+    template <class Visit>
+    void ForEachRow(Visit visit) const {
+        for (std::size_t i = 0; i < acting_.size(); ++i)
+            visit(acting_[i], impulses_.GetDrives()[i]);
+        for (std::size_t i = 0; i < actingOnContacts_.size(); ++i)
+            visit(actingOnContacts_[i], impulses_.GetRows()[i]);
+    }
     void Apply(double h);
+    void ApplyRows(const std::vector<Acting>& acting, const ModelArray<Impulses::Row>& rows, double h);
+    void TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& asked, const Impulses::Row& found, double force);
+    void Push(const VEQDynConstraint& relation, int side, const VEQDynWrench& load, const VEQDynWrench& blow,
+              const VEQDynJoint* joint);
     void MoveBodies(double h);
 
     const MotionSettings& settings_;
     std::vector<Mover> movers_;
     BoundedImpulses impulses_;
-    struct Acting {
-        VEQDynConstraint* relation;
-        VEQDynConstraintRow row;
-        double startSpeed, freeSpeed;  // along it, before the step and after it without any impulse
-        int springRow;                 // in its tree; −1: it is none of a stiff spring there
-
-        /// Where a hard stop or a contact pushes; 0: it is neither.
-        int GetHardSide() const {
-            return row.IsHardStop() || row.role == VEQDynConstraintRow::Role::eTouches ? row.side : 0;
-        }
-    };
-    static void AddLoad(const Acting& acting, double force, const TreeStep& tree, std::vector<double>& forces);
-    std::vector<Acting> acting_;  // as the rows of `impulses_`
+    std::vector<Acting> acting_;            // as the drives of `impulses_`
+    std::vector<Touching> touching_;        // as its contacts
+    std::vector<Acting> actingOnContacts_;  // as its other rows
     /// That has end stops near.
     struct StoppedJoint {
         VEQDynJoint* joint;
@@ -132,15 +164,10 @@ private:
         const VEQDynJoint* joint;
         VEQDynConstraintRow row;
     };
-    std::vector<Stop> stops_;    // of a tree that has moved
-    std::vector<double> rests_;  // how far a joint that goes back slowly stays beyond its stops in this step
-    /// Of a contact with a force law: at which speed its bodies part at the end of the step, as far as known.
-    struct Parting {
-        std::size_t row;
-        double speed;
-    };
-    std::vector<Parting> partings_;
-    std::size_t nbSpringyContacts_ = 0;  // among the rows gathered so far
+    std::vector<Stop> stops_;       // of a tree that has moved
+    std::vector<double> rests_;     // how far a joint that goes back slowly stays beyond its stops in this step
+    Impulses jumps_;                // what comes at once
+    std::vector<double*> jumping_;  // where the rows that take part in that keep it
     bool hasJumps_ = false;
     bool springsTurn_ = true;             // with their bodies, in this step
     std::vector<double> column_;          // of a row in the coordinates of one mover
