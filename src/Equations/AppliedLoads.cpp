@@ -343,11 +343,12 @@ void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
     const Hold a = GetHold(joint.GetBodyA(), *joint.GetFrameA()), b = GetHold(joint.GetBodyB(), *joint.GetFrameB());
     Vector force = Vector3(load[0], load[1], load[2]), torque = Vector3(load[3], load[4], load[5]);
     unsigned innerDofs = 0;
+    const std::optional<JointKind> kind = joint.Describe();
     for (int i = 0; i < std::min(joint.GetNbDof(), 6); ++i) {
         const auto id = static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + i);
         const VEQDynExpression* formula = FindFormula(joint, id);
         const VEQDynDofInfo info = joint.GetDofInfo(i);
-        if (!formula || !HasSteadyAxis(joint, i)) continue;
+        if (!formula || !kind || !kind->HasSteadyAxis(i)) continue;
         innerDofs |= 1u << i;
         const bool turns = info.kind == DOF_ROTATE;
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "Equations/JointKinds.h"
+#include "Equations/JointMotion.h"
 
 class VEQDynFlexibleDescriptor;
 class VEQDynFlexibleNode;

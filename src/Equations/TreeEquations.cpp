@@ -84,7 +84,7 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
     for (const DrivenForce& driven : drivenForces_)
         loads_->AddForce(*driven.force);
     ForEachJoint([&](const VEQDynJoint& joint) {
-        locks_.push_back(joint.GetLocks());
+        locks_.push_back(joint.GetFreedom().GetLocks());
         if (!joint.HasActiveForces()) return;
         loads_->AddActiveForces(joint);
         ++nbActiveJoints_;
@@ -190,7 +190,7 @@ bool TreeEquations::IsUpToDate() const {
     bool hasNewLocks = false;
     ForEachJoint([&](const VEQDynJoint& joint) {
         nbActiveJoints += joint.HasActiveForces();
-        hasNewLocks |= joint.GetLocks() != locks_[number++];
+        hasNewLocks |= joint.GetFreedom().GetLocks() != locks_[number++];
     });
     return !hasNewLocks && nbActiveJoints == nbActiveJoints_ && drivenForces_ == FindDrivenForces() &&
            loads_->IsUpToDate();
@@ -200,9 +200,9 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
     Link link;
     link.isFixed = part.body->IsFixed() && !part.isPart;
     if (part.joint) {
-        DescribeJoint(*part.joint, link.kind);
+        if (const std::optional<JointKind> kind = part.joint->Describe()) link.kind = *kind;
     } else if (!link.isFixed) {
-        link.kind = DescribeFreeMotion();
+        link.kind = JointKind(JointFreedom::Whole());
     }
     link.firstPosition = GetNbPositions();
     link.firstVelocity = GetNbVelocities();
@@ -470,8 +470,7 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
     motion.acceleration = b.acceleration - fromA * a.acceleration + turning;
     motion.bias = b.bias - fromA * a.bias + turning;
 
-    JointKind kind = DescribeWeld();
-    if (joint) DescribeJoint(*joint, kind);
+    const JointKind kind = (joint ? joint->Describe() : std::nullopt).value_or(JointKind(JointFreedom::None()));
     conditions_.push_back(kind.conditions);
     GuidedPoint point;
     for (const JointCondition& condition : kind.conditions) {
@@ -540,16 +539,9 @@ void TreeEquations::NameFunctions() {
 int TreeEquations::FindDof(const VEQDynJoint& joint, int dof, bool position) const {
     for (std::size_t i = 0; i < links_.size(); ++i) {
         if (parts_.links[i].joint != &joint) continue;
-        const JointKind& kind = links_[i].kind;
-        int at = position ? links_[i].firstPosition : links_[i].firstVelocity;
-        std::size_t number = 0;
-        for (const JointStep step : kind.steps) {
-            for (int k = 0; k < ::GetNbVelocities(step); ++k, ++number) {
-                const int own = kind.dofs.empty() ? static_cast<int>(number) : kind.dofs[number];
-                if (own == dof) return !position ? at + k : step == JointStep::eTurnFreely ? -1 : at + k;
-            }
-            at += position ? ::GetNbPositions(step) : ::GetNbVelocities(step);
-        }
+        const JointKind::Place place = links_[i].kind.FindDof(dof);
+        const int own = position ? place.position : place.velocity;
+        if (own >= 0) return own + (position ? links_[i].firstPosition : links_[i].firstVelocity);
     }
     return -1;
 }

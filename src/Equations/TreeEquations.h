@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "Equations/JointKinds.h"
+#include "Equations/JointMotion.h"
 #include "Equations/TreeParts.h"
 #include "FunctionGraph/Values/VEQDynInertiaFunction.h"
 #include "Model/Forces/VEQDynForce.h"
@@ -33,7 +33,7 @@ public:
     struct Link {
         int firstPosition, nbPositions;
         int firstVelocity, nbVelocities;
-        JointKind kind;
+        JointKind kind{JointFreedom::None()};
         VEQTYVTransformation frame;          // of the joint on the body
         VEQTYVTransformation frameOnParent;  // of the joint on the parent's body, as the parent's frame sees it
         VEQDynRRInertia inertia;             // in the link's frame

@@ -31,53 +31,6 @@ VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn, const VEQTYV3Vector& arm)
 
 }  // namespace
 
-JointPose::JointPose(const VEQDynJoint& joint) {
-    const VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
-    const VEQTYVTransformation placementA = a.GetTransformationRef() * joint.GetFrameAPlacement();
-    const VEQTYVTransformation placementB = b.GetTransformationRef() * joint.GetFrameBPlacement();
-    axesA = placementA.GetMatrix();
-    axesB = placementB.GetMatrix();
-    anchorA = placementA.GetVector();
-    anchorB = placementB.GetVector();
-    centerA = a.GetState().comPosition;
-    centerB = b.GetState().comPosition;
-    if (!a.IsFixed()) velocityA = a.GetVelocity();
-    if (!b.IsFixed()) velocityB = b.GetVelocity();
-}
-
-double MeasureAngle(const JointPose& pose, int axis) {
-    const int next = (axis + 1) % 3, last = (axis + 2) % 3;
-    return std::atan2(Dot(pose.GetAxisA(last), pose.GetAxisB(next)), Dot(pose.GetAxisA(next), pose.GetAxisB(next)));
-}
-
-VEQTYV3Vector MeasureAngleSlope(const JointPose& pose, int axis) {
-    constexpr double least = 1e-6;  // B's axis points along the one that it turns about
-    const VEQTYV3Vector next = pose.GetAxisA((axis + 1) % 3), last = pose.GetAxisA((axis + 2) % 3),
-                        b = pose.GetAxisB((axis + 1) % 3);
-    const double x = Dot(next, b), y = Dot(last, b), square = x * x + y * y;
-    return square > least ? 1.0 / square * Cross(b, x * last - y * next) : pose.GetAxisA(axis);
-}
-
-double MeasureTwist(const JointPose& pose, const VEQTYV3Vector& axis) {
-    VEQTYVQuaternion q;
-    q.ImportMatrix(pose.axesB * pose.axesA.Transpose());
-    return 2.0 * std::atan2(Dot(q.GetVectorPart(), axis), q.w);
-}
-
-VEQTYV3Vector MeasureTwistSlope(const JointPose& pose, const VEQTYV3Vector& axis) {
-    constexpr double least = 1e-6;  // half a turn about an axis across this one
-    VEQTYVQuaternion q;
-    q.ImportMatrix(pose.axesB * pose.axesA.Transpose());
-    const VEQTYV3Vector v = q.GetVectorPart();
-    const double x = Dot(v, axis), square = q.w * q.w + x * x;
-    return square > least ? 1.0 / square * (q.w * (q.w * axis + Cross(v, axis)) + x * v) : axis;
-}
-
-double ContinueAngle(double angle, double former) {
-    constexpr double turn = 2.0 * std::numbers::pi;
-    return angle - turn * std::floor((angle - former) / turn + 0.5);
-}
-
 JointRows::JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,
                      Purpose purpose)
     : joint_(joint), pose_(pose), step_(step), rows_(rows), purpose_(purpose) {}
@@ -119,8 +72,18 @@ VEQDynConstraintRow& JointRows::Add(VEQDynDofKind kind, const VEQTYV3Vector& dir
     return row;
 }
 
+void JointRows::HoldAllBut(const JointFreedom& freedom) {
+    if (!freedom.Slides()) HoldPoint();
+    for (int axis = 0; axis < 3 && freedom.Slides(); ++axis) {
+        if (!freedom.Slides(axis)) HoldPoint(pose_.GetAxisA(axis));
+    }
+    const std::span<const int> turns = freedom.GetTurns();
+    if (turns.empty()) HoldAxes();
+    if (turns.size() == 1) HoldMainAxis(turns[0]);
+    if (turns.size() == 2) HoldSquare(pose_.GetAxisA(turns[0]), pose_.GetAxisB(turns[1]));
+}
+
 void JointRows::HoldPoint(const VEQTYV3Vector& direction) {
-    if (IsForStops()) return;
     Add(DOF_TRANSLATE, direction).error = Dot(pose_.GetOffset(), direction);
 }
 
@@ -137,7 +100,6 @@ void JointRows::HoldPoint() {
 }
 
 void JointRows::HoldTurn(const VEQTYV3Vector& direction, double error) {
-    if (IsForStops()) return;
     Add(DOF_ROTATE, direction).error = error;
 }
 
@@ -147,13 +109,14 @@ void JointRows::HoldTurn(const VEQTYV3Vector& error) {
     HoldTurn({0.0, 0.0, 1.0}, error.z);
 }
 
+/// It stays parallel in both frames: two rows.
 void JointRows::HoldMainAxis(int axis) {
-    if (IsForStops()) return;
     const VEQTYV3Vector turn = Cross(pose_.GetAxisA(axis), pose_.GetAxisB(axis));
     for (const int across : {(axis + 1) % 3, (axis + 2) % 3})
         HoldTurn(pose_.GetAxisA(across), Dot(turn, pose_.GetAxisA(across)));
 }
 
+/// They stay perpendicular.
 void JointRows::HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB) {
     HoldTurn(Cross(axisOfB, axisOfA), Dot(axisOfA, axisOfB));
 }
@@ -163,7 +126,7 @@ void JointRows::HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& ax
 /// instead, it gets a row, too. Stops that contradict each other hold the joint at the upper one.
 void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLimits& limits,
                       double drivenSpeed) {
-    if (!limits.IsOn() || IsForPositions()) return;
+    if (!limits.IsOn()) return;
     const auto getRoom = [&](int side) {
         constexpr double absurd = 1e30;
         const VEQDynDofLimit& limit = side > 0 ? limits.upper : limits.lower;
@@ -251,7 +214,7 @@ double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction
 
 void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor,
                       double friction) {
-    if (IsForPositions() || IsForStops()) return;
+    if (IsForStops()) return;
     constexpr double strongest = 1e12;  // of any motor, so that its power is a number
     const auto add = [&](VEQDynConstraintRow::Role role, double target, double strength) {
         if (std::isnan(target + strength)) return;
@@ -268,7 +231,7 @@ void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const 
 }
 
 void JointRows::Rub(VEQDynDofKind kind, const VEQTYV3Vector& direction, const FrictionLaw& law, double load) {
-    if (IsForPositions() || IsForStops() || !(load > 0.0)) return;
+    if (IsForStops() || !(load > 0.0)) return;
     const double speed = std::abs(MeasureRate(kind, direction));
     double coefficient = law.staticCoefficient;
     if (speed >= law.highSpeed) {

@@ -3,45 +3,11 @@
 #include <span>
 
 #include "Joint/DofLaws.h"
+#include "Joint/JointPose.h"
 #include "Model/VEQDynConstraint.h"
-#include "Model/VEQDynPhysical.h"
-
-class VEQDynJoint;
-
-/// Where a joint holds on to its bodies at the moment; world coordinates.
-struct JointPose {
-    explicit JointPose(const VEQDynJoint& joint);
-
-    VEQTYV3Vector GetAxisA(int i) const { return axesA.GetColumn(i); }
-    VEQTYV3Vector GetAxisB(int i) const { return axesB.GetColumn(i); }
-    /// From A's anchor to B's.
-    VEQTYV3Vector GetOffset() const { return anchorB - anchorA; }
-
-    VEQTYV3x3Matrix axesA, axesB;  // of the joint frames, as columns
-    VEQTYV3Point anchorA, anchorB;
-    VEQTYV3Point centerA, centerB;  // of mass
-    VEQDynTwist velocityA, velocityB;
-};
-
-/// Angle of frame B in frame A about one of the common axes, in (−π, π].
-double MeasureAngle(const JointPose& pose, int axis);
-/// How that angle follows a turn of B relative to A: its rate is the product of this vector with the angular velocity.
-VEQTYV3Vector MeasureAngleSlope(const JointPose& pose, int axis);
-/// The same for the part of B's turn that is about a unit vector of the world, as `MeasureTwist` tells it.
-VEQTYV3Vector MeasureTwistSlope(const JointPose& pose, const VEQTYV3Vector& axis);
-double MeasureTwist(const JointPose& pose, const VEQTYV3Vector& axis);
-/// The same angle, but within half a turn of a former one, so that it counts on over many turns.
-double ContinueAngle(double angle, double former);
 
 /// Takes down, row by row, what a joint asks of its bodies. Each row is written as a motion of B relative to A, so that
-/// a positive impulse pushes B forward along it, and A backward:
-///
-///     void VEQDynSliderJoint::AddRows(JointRows& rows) const {
-///         rows.HoldAxes();
-///         rows.HoldPoint(rows.GetPose().GetAxisA(1));
-///         rows.HoldPoint(rows.GetPose().GetAxisA(2));
-///         ...
-///     }
+/// a positive impulse pushes B forward along it, and A backward.
 ///
 /// Asking changes nothing, so everybody may ask at any time. The solver does so for the velocities, and, after the
 /// bodies have moved, for their positions. Then only what holds counts, with its errors, or its errors alone.
@@ -66,21 +32,17 @@ public:
     /// Lets B hold on at another point than its anchor, such as where A's anchor stands on a curve of B.
     void HoldAt(const VEQTYV3Point& pointOfB) { pose_.anchorB = pointOfB; }
 
+    /// B moves only as the joint lets it.
+    void HoldAllBut(const JointFreedom& freedom);
     /// The anchors do not part along a direction, or at all.
     void HoldPoint(const VEQTYV3Vector& direction);
     void HoldPoint();
     /// B does not turn about a direction relative to A; the error is the angle by which it has done so.
     void HoldTurn(const VEQTYV3Vector& direction, double error);
     /// The frames keep the same directions, all three of them.
-    void HoldAxes() {
-        if (!IsForStops()) HoldTurn(ComputeTurn(pose_.axesA, pose_.axesB));
-    }
+    void HoldAxes() { HoldTurn(ComputeTurn(pose_.axesA, pose_.axesB)); }
     /// The same for a turn of B that has gone astray: three rows.
     void HoldTurn(const VEQTYV3Vector& error);
-    /// One axis of both frames, the x axes at first, stays parallel: two rows.
-    void HoldMainAxis(int axis = 0);
-    /// An axis of frame B stays perpendicular to one of frame A.
-    void HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB);
 
     /// End stops of a sliding or turning degree of freedom, whose value is given. A motor may drive it at the given
     /// speed.
@@ -114,6 +76,8 @@ public:
     static VEQTYV3Vector ComputeTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to);
 
 private:
+    void HoldMainAxis(int axis);
+    void HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB);
     VEQDynConstraintRow& AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
                                  double restitution);
     double MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const;

@@ -11,13 +11,11 @@ public:
     VEQDyn6DoFJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
 
     const char* GetClassName() const override { return "VEQDyn6DoFJoint"; }
-    int GetNbDof(bool freeOnly = false) const override;
-    int GetLocks() const override;
 
     // They answer −1 for a wrong number.
     int ConstrainDof(int i) { return SetConstrained(i, true); }
     int ReleaseDof(int i) { return SetConstrained(i, false); }
-    int IsDofConstrained(int i) const { return IsDof(i) ? dofs_[i].isConstrained : -1; }
+    int IsDofConstrained(int i) const { return IsDof(i) ? !GetFreedom().IsFree(i) : -1; }
 
     /// Turns both frames: their x and y axes follow two directions. −1 unless these are perpendicular.
     int SetOrientation(VEQTYV3Vector x, VEQTYV3Vector y, const VEQDynPositionable* relativeTo = nullptr);
@@ -29,37 +27,10 @@ public:
     /// Turns count on past a half turn. −1 for a wrong number.
     int ComputeDofValue(int i, double& value) const;
 
-    /// End stops, motor and friction of a free degree of freedom. Whoever changes them wakes the bodies.
-    VEQDynDofLaw& GetLaw(int i) { return dofs_[i].law; }
-    const VEQDynDofLaw& GetLaw(int i) const { return dofs_[i].law; }
-    bool IsDriving() const override;
-
-    VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
-    void GetRelativePosition(double (&position)[6]) const override;
-    void ConvertUnits(const UnitChange& units) override;
-
     static bool IsDof(int i) { return i >= 0 && i < 6; }
-    static VEQDynDofKind GetKind(int i) { return i < 3 ? DOF_TRANSLATE : DOF_ROTATE; }
 
 private:
     ~VEQDyn6DoFJoint() override = default;
     int SetConstrained(int i, bool constrained);
-    void AddRows(JointRows& rows) const override;
-    void Remember(const JointPose& pose, double h) override;
-    VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const override;
-    void HoldTurns(JointRows& rows) const;
-    double MeasureDof(const JointPose& pose, int i) const;
-    /// Where two turns are free, they follow each other.
-    struct TurnPair {
-        int first, second;  // axes; −1: there is no such pair
-    };
-    TurnPair GetTurnPair() const;
-    double ComputeFriction(const JointPose& pose, int i) const;
-    VEQDynDofInfo GetOwnDofInfo(int i) const override;
-
-    struct Dof {
-        bool isConstrained = false;
-        VEQDynDofLaw law;
-    };
-    Dof dofs_[6];
+    double ComputeFriction(const JointPose& pose, int i) const override;
 };

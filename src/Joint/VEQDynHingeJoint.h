@@ -6,17 +6,14 @@
 class VEQDynHingeJoint final : public VEQDynJoint {
 public:
     VEQDynHingeJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
-        : VEQDynJoint(allocator, a, b, eHinge, 1) {}
+        : VEQDynJoint(allocator, a, b, eHinge, {JointStep::eTurnX}) {
+        MakeLaws();
+    }
 
     const char* GetClassName() const override { return "VEQDynHingeJoint"; }
 
     /// From frame A's y axis to frame B's, about x. It counts on past a half turn.
-    double ComputeAngle() const;
-
-    /// End stops, motor and friction over the speed of turning. Whoever changes them wakes the bodies.
-    VEQDynDofLaw& GetLaw() { return law_; }
-    const VEQDynDofLaw& GetLaw() const { return law_; }
-    bool IsDriving() const override { return law_.motor.IsDriving(); }
+    double ComputeAngle() const { return MeasureOwnValue(JointPose(*this), 0); }
 
     /// Shape of the bearing: arm on which the axial load rubs, radius and length of the pin, and a torque of preload.
     struct Bearing {
@@ -35,17 +32,11 @@ public:
 
     /// The hinge takes the origin and the x axis of frame A; its angle starts from 0.
     void SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b) override;
-    void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
 
 private:
     ~VEQDynHingeJoint() override = default;
-    void AddRows(JointRows& rows) const override;
-    const VEQDynDofLimits* GetOwnLimits(int /*i*/) const override { return &law_.limits; }
-    /// Hosts may ask for the angle after many turns.
-    void Remember(const JointPose& pose, double /*h*/) override { RememberAngle(pose, 0, 0); }
-    VEQDynDofInfo GetOwnDofInfo(int) const override { return DofAlongFrameA(0, DOF_ROTATE); }
+    double ComputeFriction(const JointPose& pose, int i) const override;
 
-    VEQDynDofLaw law_;
     Bearing bearing_;
 };

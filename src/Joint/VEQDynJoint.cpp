@@ -2,6 +2,7 @@
 
 #include <Eigen/Dense>
 #include <cmath>
+#include <numbers>
 #include <string>
 
 #include "Frame/UnitScaling.h"
@@ -9,6 +10,7 @@
 #include "Frame/VEQDynInputForExpression.h"
 #include "Joint/Controllers/JointFriction.h"
 #include "Joint/Controllers/VEQDynDofController.h"
+#include "Joint/JointKind.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynEventManager.h"
 
@@ -32,11 +34,12 @@ bool IsBetween(int id, int first, int last) {
 }  // namespace
 
 VEQDynJoint::VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type,
-                         int nbDof)
+                         const JointFreedom& freedom, int nbDof)
     : VEQDynConstraint(allocator, &a, &b),
       bodyA_(&a),
       bodyB_(&b),
       type_(type),
+      freedom_(freedom),
       nbDof_(nbDof),
       activeForces_(MakeLoadParameters(P_ActiveForce_Dof0)),
       frictionForces_(MakeLoadParameters(P_FrictionForce_Dof0)) {
@@ -145,7 +148,7 @@ VEQTYV3Vector VEQDynJoint::GetAxis() const {
 // Degrees of freedom
 
 int VEQDynJoint::GetNbDof(bool freeOnly) const {
-    if (!IsDecomposed()) return nbDof_;
+    if (!IsDecomposed()) return freeOnly ? std::min(nbDof_, freedom_.GetNbFree()) : nbDof_;
     int count = 0;
     for (const auto& joint : elementaryJoints_)
         count += joint->GetNbDof(freeOnly);
@@ -200,13 +203,25 @@ VEQDynDofInfo VEQDynJoint::GetDofInfo(int i) const {
     return info;
 }
 
-VEQDynDofInfo VEQDynJoint::GetOwnDofInfo(int /*i*/) const {
-    return {};
+void VEQDynJoint::LockDof(int i, bool isLocked) {
+    JointFreedom freedom = freedom_;
+    freedom.Lock(i, isLocked);
+    Change(*this, freedom_, freedom);
 }
 
-VEQDynDofInfo VEQDynJoint::DofAlongFrameA(int axis, VEQDynDofKind kind) const {
+std::optional<JointKind> VEQDynJoint::Describe() const {
+    if (!freedom_.IsKnown()) return std::nullopt;
+    return JointKind(freedom_);
+}
+
+VEQDynDofInfo VEQDynJoint::GetOwnDofInfo(int i) const {
+    const VEQDynDofKind kind = freedom_.GetKind(i);
+    if (kind == DOF_UNKNOW) return {};
     const VEQTYVTransformation frame = GetFrameAPlacement();
-    return {frame.GetVector(), frame.GetMatrix().GetColumn(axis), kind};
+    const int axis = freedom_.GetAxis(i);
+    if (!freedom_.IsCarried(i)) return {frame.GetVector(), frame.GetMatrix().GetColumn(axis), kind};
+    const VEQTYV3Vector carried = bodyB_->GetTransformationRef() * GetFrameBPlacement().GetMatrix().GetColumn(axis);
+    return {frame.GetVector(), bodyA_->GetTransformationRef().GetMatrix().MultTranspose(carried), kind};
 }
 
 VEQDynDofMotion VEQDynJoint::WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force,
@@ -315,39 +330,53 @@ VEQDynDofTwist VEQDynJoint::GetOwnDofTwist(const JointPose& pose, int i) const {
 
 /// As `MeasureOwnDof` tells the value.
 VEQDynDofPath VEQDynJoint::GetOwnDofPath(const JointPose& pose, int i) const {
-    const VEQDynDofInfo info = GetOwnDofInfo(i);
-    const VEQTYV3Vector axis = bodyA_->GetTransformationRef() * info.axis;
-    return {pose.anchorB, info.kind == DOF_ROTATE ? MeasureTwistSlope(pose, axis) : axis};
+    const bool turns = freedom_.GetKind(i) == DOF_ROTATE;
+    return {pose.anchorB, turns ? MeasureTurnSlope(pose, freedom_, i) : pose.GetAxisA(freedom_.GetAxis(i))};
 }
 
-double VEQDynJoint::CountTurn(const JointPose& pose, int dof, double angle) const {
+/// On from its last value. Where a host has placed the bodies anew, end stops may tell that they have gone the other
+/// way round.
+double VEQDynJoint::CountTurn(const JointPose& pose, int dof) const {
     constexpr double rounding = 1e-3;
-    const double former = GetOwnDofValues(dof).value, value = ContinueAngle(angle, former);
-    const VEQDynDofLimits* limits = GetOwnLimits(dof);
-    if (!limits || (limits->FindSide(value - rounding) <= 0 && limits->FindSide(value + rounding) >= 0)) return value;
+    const double former = GetOwnDofValues(dof).value, value = ContinueAngle(MeasureTurn(pose, freedom_, dof), former);
+    if (laws_.empty()) return value;
+    const VEQDynDofLimits& limits = GetLaw(dof).limits;
+    if (limits.FindSide(value - rounding) <= 0 && limits.FindSide(value + rounding) >= 0) return value;
     // It may be on its way back to a stop that has moved.
-    if (limits->FindSide(former - rounding) > 0 || limits->FindSide(former + rounding) < 0) return value;
+    if (limits.FindSide(former - rounding) > 0 || limits.FindSide(former + rounding) < 0) return value;
     Simulation* solver = GetSolver();
     const double h = solver ? solver->GetStep() : 0.0;
     const double turned = h * (pose.velocityB.angular - pose.velocityA.angular).Norm();
-    return std::abs(value - former) > 2.0 * turned + rounding ? limits->FindTurn(value) : value;
+    return std::abs(value - former) > 2.0 * turned + rounding ? limits.FindTurn(value) : value;
+}
+
+double VEQDynJoint::MeasureOwnValue(const JointPose& pose, int i) const {
+    if (freedom_.GetKind(i) == DOF_ROTATE) return CountTurn(pose, i);
+    return Dot(pose.GetOffset(), pose.GetAxisA(freedom_.GetAxis(i)));
 }
 
 VEQDynDofValues VEQDynJoint::MeasureOwnDof(const JointPose& pose, int i) const {
-    const VEQDynDofInfo info = GetOwnDofInfo(i);
-    const VEQTYV3Vector axis = bodyA_->GetTransformationRef() * info.axis;
+    const VEQTYV3Vector direction = GetOwnDofPath(pose, i).direction,
+                        spin = pose.velocityB.angular - pose.velocityA.angular;
     VEQDynDofValues values = GetOwnDofValues(i);
-    if (info.kind == DOF_ROTATE) {
-        values.value = CountTurn(pose, i, MeasureTwist(pose, axis));
-        values.rate = Dot(pose.velocityB.angular - pose.velocityA.angular, GetOwnDofPath(pose, i).direction);
-    } else if (info.kind == DOF_TRANSLATE) {
+    values.value = MeasureOwnValue(pose, i);
+    if (freedom_.GetKind(i) == DOF_ROTATE) {
+        values.rate = Dot(spin, direction);
+    } else {
         const VEQTYV3Point at = pose.anchorB;
         const VEQTYV3Vector relative = pose.velocityB.linear + Cross(pose.velocityB.angular, at - pose.centerB) -
                                        pose.velocityA.linear - Cross(pose.velocityA.angular, at - pose.centerA);
-        values.value = Dot(pose.GetOffset(), axis);
-        values.rate = Dot(relative, axis);
+        values.rate = Dot(relative, direction);
     }
     return values;
+}
+
+/// A ball has no use for it.
+void VEQDynJoint::Remember(const JointPose& pose, double /*h*/) {
+    if (freedom_.GetTurns().size() == 3 && !freedom_.areTurnsAngles) return;
+    for (int i = 0; i < nbDof_; ++i) {
+        if (freedom_.GetKind(i) == DOF_ROTATE && freedom_.IsFree(i)) dofValues_[i].value = CountTurn(pose, i);
+    }
 }
 
 void VEQDynJoint::SetDofLocked(int i, bool locked) {
@@ -381,15 +410,32 @@ VEQTYVTransformation VEQDynJoint::ComputeRelativeFramePlacement() const {
            (bodyB_->GetTransformationRef() * GetFrameBPlacement());
 }
 
+/// By which angles the turns that are held have gone astray, as the rows see them: however far the others go, there is
+/// nothing in it of these.
 void VEQDynJoint::GetRelativePosition(double (&position)[6]) const {
     const VEQTYVTransformation relative = ComputeRelativeFramePlacement();
-    VEQTYVQuaternion q;
-    q.ImportMatrix(relative.GetMatrix());
-    double angles[3];
-    q.ExportAngles(angles);
+    const VEQTYV3x3Matrix& turn = relative.GetMatrix();
     for (int i = 0; i < 3; ++i) {
-        position[i] = relative.GetVector()[i];
-        position[3 + i] = angles[i];
+        position[i] = freedom_.Slides(i) ? 0.0 : relative.GetVector()[i];
+        position[3 + i] = 0.0;
+    }
+    const auto measure = [&](int axisOfA, int axisOfB) {
+        return std::asin(std::clamp(turn(axisOfA, axisOfB), -1.0, 1.0));
+    };
+    const std::span<const int> turns = freedom_.GetTurns();
+    if (turns.empty()) {
+        VEQTYVQuaternion q;
+        q.ImportMatrix(turn);
+        double angles[3];
+        q.ExportAngles(angles);
+        std::copy_n(angles, 3, position + 3);
+    } else if (turns.size() == 1) {
+        const int axis = turns[0], next = (axis + 1) % 3, last = (axis + 2) % 3;
+        position[3 + next] = turn(axis, axis) < 0.0 ? std::numbers::pi : -measure(last, axis);  // it points backwards
+        position[3 + last] = measure(next, axis);
+    } else if (turns.size() == 2) {
+        const bool isInOrder = turns[1] == (turns[0] + 1) % 3;
+        position[3 + 3 - turns[0] - turns[1]] = (isInOrder ? -1.0 : 1.0) * measure(turns[0], turns[1]);
     }
 }
 
@@ -603,6 +649,22 @@ void VEQDynJoint::HoldAnew() {
     UpdateDofValues(true);
 }
 
+/// What goes along a curve or a surface is held in joint coordinates alone, by the equations.
+void VEQDynJoint::AddTies(JointRows& rows) const {
+    if (freedom_.IsKnown() && !freedom_.IsGuided()) rows.HoldAllBut(freedom_);
+}
+
+void VEQDynJoint::AddActions(JointRows& rows) const {
+    const JointPose& pose = rows.GetPose();
+    for (int i = 0; i < static_cast<int>(laws_.size()); ++i) {
+        const VEQDynDofLaw& law = GetLaw(i);
+        const bool rubs = HasFriction(law.friction);
+        if (!freedom_.IsFree(i) || (!law.limits.IsOn() && !law.motor.isOn && !rubs)) continue;
+        rows.AddLaw(freedom_.GetKind(i), GetOwnDofPath(pose, i).direction,
+                    law.limits.IsOn() ? MeasureOwnValue(pose, i) : 0.0, law, rubs ? ComputeFriction(pose, i) : 0.0);
+    }
+}
+
 int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) const {
     JointRows builder(*this, JointPose(*this), h, rows, purpose);
     AddAllRows(builder);
@@ -618,9 +680,10 @@ int VEQDynJoint::BeginStep(double h, VEQDynConstraintRow* rows) {
 }
 
 void VEQDynJoint::AddAllRows(JointRows& rows) const {
-    AddRows(rows);
-    if (!rows.IsForStops()) AddFriction(rows);
+    if (!rows.IsForStops()) AddTies(rows);
     if (rows.IsForPositions()) return;
+    AddActions(rows);
+    if (!rows.IsForStops()) AddFriction(rows);
     ForEachController([&](VEQDynDofController& controller, int dof) {
         const int first = rows.GetNbRows();
         controller.AddRows(*this, dof, rows);
@@ -655,6 +718,13 @@ bool VEQDynJoint::HasActingJoints() const {
     };
     return solver && !solver->IsInJointCoordinates() && !GetCoupledJoints().empty() &&
            std::ranges::all_of(GetCoupledJoints(), isActing);
+}
+
+bool VEQDynJoint::IsDriving() const {
+    for (int i = 0; i < static_cast<int>(laws_.size()); ++i) {
+        if (freedom_.IsFree(i) && GetLaw(i).motor.IsDriving()) return true;
+    }
+    return false;
 }
 
 bool VEQDynJoint::IsDriven() const {
@@ -741,6 +811,8 @@ void VEQDynJoint::ConvertUnits(const UnitChange& units) {
         units.Length(values.rate);
         units.Length(values.acceleration);
     }
+    for (int i = 0; i < static_cast<int>(laws_.size()); ++i)
+        GetLaw(i).ConvertUnits(units, freedom_.GetKind(i));
     units.Force(dofForce_.size);
     units.Torque(dofTorque_.size);
     if (breakingForce_ > 0.0) units.Force(breakingForce_);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -14,6 +15,7 @@
 #include "Model/VEQDynPhysical.h"
 
 class VEQDynDofController;
+struct JointKind;
 
 /// State of a degree of freedom: of B relative to A.
 struct VEQDynDofValues {
@@ -56,10 +58,13 @@ struct VEQDynDofMotion {
 /// A joint holds on to each body by a frame, a node that the body carries. Where a joint is and how it points is the
 /// placement of its frames; a kind with a main axis has it along x.
 ///
-/// How a kind tells what it does:
-/// - `AddRows` lists what it asks of the velocities of its bodies. A kind without rows works in joint coordinates only.
-/// - `GetNbDof` counts its degrees of freedom and `GetOwnDofInfo` says where they lie.
-/// - `ConvertUnits` names each quantity that it holds, once.
+/// A kind says how it lets its bodies move, by the `JointFreedom` that it gives to this base. The rest follows: what it
+/// holds, its coordinates, where its degrees of freedom stand. Besides, a kind may have
+/// - `GetLaw`: end stops, a motor and friction for each degree of freedom, if its constructor asks for them, with
+///   `ComputeFriction` for how strongly it rubs;
+/// - `AddTies` and `AddActions` for what is only its own to hold or to do, and `Describe` for the former in joint
+///   coordinates;
+/// - `ConvertUnits`, which names each quantity that it holds, once.
 ///
 /// Some kinds are made of simpler joints, with massless bodies between them: their degrees of freedom are those of
 /// these elementary joints, in order, and every question about one goes to the joint that owns it.
@@ -105,13 +110,14 @@ public:
 
     // Degrees of freedom
 
-    /// Some kinds count only what is free when they are asked to.
     virtual int GetNbDof(bool freeOnly = false) const;
-    /// Another number for every set of motions that the host has locked.
-    virtual int GetLocks() const { return 0; }
-    /// How many numbers its position and its velocity take in joint coordinates.
-    virtual int GetNbPositionCoordinates() const { return GetNbDof(true); }
-    virtual int GetNbVelocityCoordinates() const { return GetNbDof(true); }
+    const JointFreedom& GetFreedom() const { return freedom_; }
+    /// What it allows and holds in joint coordinates at the moment; none when it has no place there.
+    virtual std::optional<JointKind> Describe() const;
+    /// End stops, motor and friction of one of the joint's own degrees of freedom. Whoever changes them wakes the
+    /// bodies.
+    VEQDynDofLaw& GetLaw(int i = 0) { return laws_[static_cast<std::size_t>(i)]; }
+    const VEQDynDofLaw& GetLaw(int i = 0) const { return laws_[static_cast<std::size_t>(i)]; }
     /// A wrong number gives a message and leaves the values alone.
     void GetDofValues(int i, VEQDynDofValues& values) const;
     void SetDofValues(int i, const VEQDynDofValues& values);
@@ -219,7 +225,7 @@ public:
     bool HasReaction() const override { return true; }
     Kind GetConstraintKind() const override { return eJointKind; }
     /// Whether the joint sets its bodies in motion by itself, so that they must not sleep.
-    virtual bool IsDriving() const { return false; }
+    virtual bool IsDriving() const;
     /// The same, by its controllers, too.
     bool IsDriven() const;
     /// Other joints whose motion this one ties to its own.
@@ -296,18 +302,31 @@ public:
     static void ComputeOrthonormalBasis(VEQTYV3Vector direction, VEQTYV3Vector& u, VEQTYV3Vector& w);
 
 protected:
+    /// Hosts hear of all degrees of freedom, or of the first ones only.
     VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type,
-                int nbDof = 0);
+                const JointFreedom& freedom, int nbDof);
+    VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type,
+                const JointFreedom& freedom = {})
+        : VEQDynJoint(allocator, a, b, type, freedom, freedom.GetNbDof()) {}
     ~VEQDynJoint() override;
 
-    /// What the joint asks of its bodies; see `JointRows`.
-    virtual void AddRows(JointRows& /*rows*/) const {}
-    /// Takes down what the rows of a step of length h count from.
-    virtual void Remember(const JointPose& /*pose*/, double /*h*/) {}
+    /// Gives each degree of freedom a law.
+    void MakeLaws() { laws_.resize(static_cast<std::size_t>(nbDof_)); }
+    /// What friction can hold against along one of them: a force or a torque.
+    virtual double ComputeFriction(const JointPose& /*pose*/, int /*i*/) const { return 0.0; }
+    void LockDof(int i, bool isLocked);
+
+    /// Rows for what holds the bodies together.
+    virtual void AddTies(JointRows& rows) const;
+    /// Rows for what acts along the motion that is left: end stops, motors and friction.
+    virtual void AddActions(JointRows& rows) const;
+    /// Takes down what the rows of a step of length h count from. Hosts may ask for angles after many turns.
+    virtual void Remember(const JointPose& pose, double h);
     /// Of one of the joint's own degrees of freedom.
     virtual VEQDynDofInfo GetOwnDofInfo(int i) const;
     /// Likewise: value and rate. A turn counts on from the last value that the joint remembers.
     virtual VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const;
+    double MeasureOwnValue(const JointPose& pose, int i) const;
     const VEQDynDofValues& GetOwnDofValues(int i) const { return dofValues_[i]; }
     /// The same for a load between the ends of this joint that works on one degree of freedom and on none of the
     /// others.
@@ -317,19 +336,6 @@ protected:
     /// The motion on which a load of B does work, that is a force at a world point and a torque; A gets the opposite.
     VEQDynDofMotion WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force, const VEQTYV3Vector& torque,
                                    double unit) const;
-    /// Along or about an axis of frame A, through its origin.
-    VEQDynDofInfo DofAlongFrameA(int axis, VEQDynDofKind kind) const;
-    /// End stops of one of the joint's own degrees of freedom; null: it knows none.
-    virtual const VEQDynDofLimits* GetOwnLimits(int /*i*/) const { return nullptr; }
-    /// Counts a turn on from its last value. Where a host has placed the bodies anew, end stops may tell that they have
-    /// gone the other way round.
-    double CountTurn(const JointPose& pose, int dof, double angle) const;
-    /// The same about one of the common axes.
-    double CountAngle(const JointPose& pose, int dof, int axis) const {
-        return CountTurn(pose, dof, MeasureAngle(pose, axis));
-    }
-    void RememberAngle(const JointPose& pose, int dof, int axis) { RememberValue(dof, CountAngle(pose, dof, axis)); }
-    void RememberValue(int dof, double value) { dofValues_[dof].value = value; }
     /// Moves frame B to frame A, so that the joint holds its bodies where they are.
     void HoldAsTheyStand() { SetAnchorPoint(GetAnchorPoint()); }
     /// Gives both frames this orientation in the world.
@@ -360,6 +366,7 @@ private:
     /// Those that act on the degrees of freedom which this very joint owns.
     template <class Visit>
     void ForEachController(Visit visit) const;
+    double CountTurn(const JointPose& pose, int dof) const;
     void AddAllRows(JointRows& rows) const;
     void SetFrame(int side, VEQDynPositionableNode& node);
     void DetachFrame(int side);
@@ -372,7 +379,9 @@ private:
     std::array<VEQDynPublicRef<VEQDynPositionableNode>, 2> frames_;
     std::array<VEQDynPublicRef<VEQDynPositionableNode>, 2> firstFrames_;  // hosts may want them back
     TYVDynJointTypeEnum type_;
+    JointFreedom freedom_;
     int nbDof_;
+    std::vector<VEQDynDofLaw> laws_;
     std::array<VEQDynDofValues, 6> dofValues_;
     std::array<bool, 6> dofLocks_;
     std::array<double, 6> dofLockValues_{};

@@ -1,7 +1,7 @@
 #include "Joint/VEQDynPointToPointJoint.h"
 
 VEQDynPointToPointJoint::VEQDynPointToPointJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
-    : VEQDynJoint(allocator, a, b, ePointToPoint, 3) {
+    : VEQDynJoint(allocator, a, b, ePointToPoint, {JointStep::eTurnX, JointStep::eTurnY, JointStep::eTurnZ}) {
     if (IsComplete()) RefreshFrames();
 }
 
@@ -30,11 +30,10 @@ void VEQDynPointToPointJoint::SetFrictionGeometry(const Bearing& bearing) {
     Change(*this, bearing_, bearing);
 }
 
-void VEQDynPointToPointJoint::AddRows(JointRows& rows) const {
+/// Friction brakes the turning as a whole: one row along the present axis, and none across it unless the joint rests.
+void VEQDynPointToPointJoint::AddActions(JointRows& rows) const {
+    if (!HasFriction(friction_)) return;
     const JointPose& pose = rows.GetPose();
-    rows.HoldPoint();
-    if (!HasFriction(friction_) || rows.IsForPositions()) return;
-    // It brakes the turning as a whole: one row along the present axis, and none across it unless the joint rests.
     const BearingLoad load(*this, pose);
     const double torque =
         load.ComputeFriction(friction_, eTurning, bearing_.ballRadius * load.force.Norm(), bearing_.preload);
@@ -46,11 +45,6 @@ void VEQDynPointToPointJoint::AddRows(JointRows& rows) const {
         for (int i = 0; i < 3; ++i)
             rows.Drive(DOF_ROTATE, pose.GetAxisA(i), {}, torque);
     }
-}
-
-void VEQDynPointToPointJoint::GetRelativePosition(double (&position)[6]) const {
-    VEQDynJoint::GetRelativePosition(position);
-    position[3] = position[4] = position[5] = 0.0;
 }
 
 void VEQDynPointToPointJoint::ConvertUnits(const UnitChange& units) {

@@ -8,8 +8,6 @@ public:
     VEQDynPointToPointJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
 
     const char* GetClassName() const override { return "VEQDynPointToPointJoint"; }
-    int GetNbPositionCoordinates() const override { return 4; }  // a quaternion
-    int GetNbVelocityCoordinates() const override { return 3; }
 
     /// Turns both frames so that their z axes follow a world direction; one without length changes nothing.
     void SetFrameDirection(VEQTYV3Vector direction);
@@ -28,16 +26,11 @@ public:
     void SetFrictionGeometry(const Bearing& bearing);
     const Bearing& GetFrictionGeometry() const { return bearing_; }
 
-    VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override {
-        return {pose.anchorB, MeasureTwistSlope(pose, pose.GetAxisA(i))};
-    }
-    void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
 
 private:
     ~VEQDynPointToPointJoint() override = default;
-    void AddRows(JointRows& rows) const override;
-    VEQDynDofInfo GetOwnDofInfo(int i) const override { return DofAlongFrameA(i, DOF_ROTATE); }
+    void AddActions(JointRows& rows) const override;
 
     FrictionLaw friction_;
     Bearing bearing_;

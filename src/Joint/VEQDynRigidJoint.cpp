@@ -1,7 +1,7 @@
 #include "Joint/VEQDynRigidJoint.h"
 
 VEQDynRigidJoint::VEQDynRigidJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
-    : VEQDynJoint(allocator, a, b, eRigid),
+    : VEQDynJoint(allocator, a, b, eRigid, JointFreedom::None()),
       rotation_(a.GetTransformationRef().GetMatrix().MultTranspose(b.GetTransformationRef().GetMatrix())) {
     if (IsComplete()) SetFrameOrientation(VEQTYV3x3Matrix());
 }
@@ -12,7 +12,7 @@ void VEQDynRigidJoint::HoldAnew() {
         GetBodyA().GetTransformationRef().GetMatrix().MultTranspose(GetBodyB().GetTransformationRef().GetMatrix());
 }
 
-void VEQDynRigidJoint::AddRows(JointRows& rows) const {
+void VEQDynRigidJoint::AddTies(JointRows& rows) const {
     rows.HoldPoint();
     rows.HoldTurn(JointRows::ComputeTurn(GetBodyA().GetTransformationRef().GetMatrix() * rotation_,
                                          GetBodyB().GetTransformationRef().GetMatrix()));

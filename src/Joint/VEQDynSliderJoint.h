@@ -10,12 +10,7 @@ public:
     const char* GetClassName() const override { return "VEQDynSliderJoint"; }
 
     /// Of frame B along the axis; 0 where the joint was made or anchored.
-    double ComputeTranslation() const;
-
-    /// End stops, motor and friction over the speed of sliding. Whoever changes them wakes the bodies.
-    VEQDynDofLaw& GetLaw() { return law_; }
-    const VEQDynDofLaw& GetLaw() const { return law_; }
-    bool IsDriving() const override { return law_.motor.IsDriving(); }
+    double ComputeTranslation() const { return MeasureOwnValue(JointPose(*this), 0); }
 
     /// Shape of the guide: arm on which a torque about the axis rubs, length, and a force of preload.
     struct Guide {
@@ -28,15 +23,11 @@ public:
     void SetFrictionGeometry(const Guide& guide);
     const Guide& GetFrictionGeometry() const { return guide_; }
 
-    void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
 
 private:
     ~VEQDynSliderJoint() override = default;
-    void AddRows(JointRows& rows) const override;
-    VEQDynDofInfo GetOwnDofInfo(int) const override { return DofAlongFrameA(0, DOF_TRANSLATE); }
-    double ComputeFrictionForce(const JointPose& pose) const;
+    double ComputeFriction(const JointPose& pose, int i) const override;
 
-    VEQDynDofLaw law_;
     Guide guide_;
 };

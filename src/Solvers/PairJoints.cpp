@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Joint/VEQDynRigidJoint.h"
+#include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynPhysical.h"
 #include "Shapes/VEQDynShape.h"
@@ -13,9 +13,7 @@ namespace {
 using Bodies = std::vector<VEQDynPhysical*>;
 
 bool IsRigid(const VEQDynJoint& joint) {
-    if (joint.GetJointType() != eRigid) return false;
-    const auto& rigid = static_cast<const VEQDynRigidJoint&>(joint);
-    return rigid.LocksTranslation() && rigid.LocksRotation();
+    return joint.GetFreedom().IsKnown() && joint.GetFreedom().GetNbFree() == 0;
 }
 
 /// Calls `visit` with each joint of the body and the body at its other end.

@@ -12,7 +12,7 @@ VEQDynDofMotorController* HostMotor::FindMotorController() const {
     for (const auto& controller : solver->GetDofControllers()) {
         if (controller->GetControllerType() != eTYVDynDofMotorController) continue;
         auto& motor = static_cast<VEQDynDofMotorController&>(*controller);
-        if (motor.GetJoint() == &joint_ && motor.GetDofIndex() == GetDof()) return &motor;
+        if (motor.GetJoint() == &joint_ && motor.GetDofIndex() == dof_) return &motor;
     }
     return nullptr;
 }
@@ -31,7 +31,7 @@ void HostMotor::SetMotor(double target, double maximum) const {
         TYVDynDofMotorController* object = factory_.CreateDofMotorController();
         if (!object) return;
         motor = &object->GetTYVDynDofMotorControllerImpl();
-        motor->SetJoint(&joint_, GetDof());
+        motor->SetJoint(&joint_, dof_);
         solver->AddController(*motor);
         factory_.Release(object);
         if (!(motor = FindMotorController())) return;  // the joint itself is in no solver

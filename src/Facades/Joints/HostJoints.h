@@ -47,8 +47,8 @@ inline VEQDynWrench ReadWrench(TYVDynFactory& factory, const double* values) {
 /// solver, unless it was set before the joint came there.
 class HostMotor {
 public:
-    HostMotor(const TYVDynJoint& joint, VEQDynDofMotor& motor, VEQDynDofKind kind)
-        : factory_(*joint.GetTYVDynFactory()), joint_(joint.GetTYVDynJointImpl()), kind_(kind), motor_(motor) {}
+    HostMotor(const TYVDynJoint& joint, VEQDynDofMotor& motor, int dof = 0)
+        : factory_(*joint.GetTYVDynFactory()), joint_(joint.GetTYVDynJointImpl()), dof_(dof), motor_(motor) {}
 
     void SetMotor(double target, double maximum) const;
     void GetMotor(double& target, double& maximum) const;
@@ -56,37 +56,34 @@ public:
 
 protected:
     /// Implementation units for one of the host's: of a value or a speed, and of a force or a torque.
-    double GetLength() const { return kind_ == DOF_TRANSLATE ? ToImplDistance(factory_, 1.0) : 1.0; }
-    double GetForce() const { return kind_ == DOF_ROTATE ? ToImplTorque(factory_, 1.0) : ToImplForce(factory_, 1.0); }
+    double GetLength() const { return GetKind() == DOF_TRANSLATE ? ToImplDistance(factory_, 1.0) : 1.0; }
+    double GetForce() const {
+        return GetKind() == DOF_ROTATE ? ToImplTorque(factory_, 1.0) : ToImplForce(factory_, 1.0);
+    }
 
     TYVDynFactory& factory_;
     VEQDynJoint& joint_;
-    VEQDynDofKind kind_;
 
 private:
     VEQDynDofMotorController* FindMotorController() const;
-    /// The joint's first one of this kind.
-    int GetDof() const {
-        int i = 0;
-        while (i + 1 < joint_.GetNbDof() && joint_.GetDofKind(i) != kind_)
-            ++i;
-        return i;
-    }
+    VEQDynDofKind GetKind() const { return joint_.GetFreedom().GetKind(dof_); }
 
+    int dof_;
     VEQDynDofMotor& motor_;
 };
 
 /// End stops, motor and friction of one degree of freedom of a joint, in the host's units.
 class HostDofLaw : public HostMotor {
 public:
-    HostDofLaw(const TYVDynJoint& joint, VEQDynDofLaw& law, VEQDynDofKind kind)
-        : HostMotor(joint, law.motor, kind), law_(law) {}
+    explicit HostDofLaw(const TYVDynJoint& joint, int dof = 0)
+        : HostMotor(joint, joint.GetTYVDynJointImpl().GetLaw(dof).motor, dof), law_(joint_.GetLaw(dof)) {}
 
     void SetLimit(bool upper, double value, double restitution) const {
         VEQDynDofLimit limit;
         limit.Set(value * GetLength(), restitution);
         Change(joint_, GetLimit(upper), limit);
     }
+    double GetFrictionCoefficient() const { return law_.friction.staticCoefficient; }
     bool GetLimit(bool upper, double& value, double& restitution) const {
         value = GetLimit(upper).value / GetLength();
         restitution = GetLimit(upper).restitution;

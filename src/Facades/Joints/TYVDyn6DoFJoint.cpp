@@ -73,10 +73,9 @@ bool TYVDyn6DoFJoint::SetDofFrictionParameters(int i, double staticCoefficient, 
                                                double dynamicCoefficient, double highSpeed) {
     if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
     return VEQDyn6DoFJoint::IsDof(i) &&
-           HostDofLaw(*this, GetTYVDyn6DoFJointImpl().GetLaw(i), VEQDyn6DoFJoint::GetKind(i))
-               .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+           HostDofLaw(*this, i).SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
 double TYVDyn6DoFJoint::GetDofFrictionCoefficient(int i) const {
-    return VEQDyn6DoFJoint::IsDof(i) ? GetTYVDyn6DoFJointImpl().GetLaw(i).friction.staticCoefficient : -1.0;
+    return VEQDyn6DoFJoint::IsDof(i) ? HostDofLaw(*this, i).GetFrictionCoefficient() : -1.0;
 }

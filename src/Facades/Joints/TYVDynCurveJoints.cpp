@@ -60,18 +60,18 @@ VEQDynPointCurveJoint& TYVDynPointCurveJoint::GetTYVDynPointCurveJointImpl() con
 
 void TYVDynPointCurveJoint::SetMotor(double targetRate, double maxForce) {
     if (RefuseBadNumbers(*this, targetRate, OrInfinite{maxForce})) return;
-    HostMotor(*this, GetTYVDynPointCurveJointImpl().GetMotor(), DOF_UNKNOW).SetMotor(targetRate, maxForce);
+    HostMotor(*this, GetTYVDynPointCurveJointImpl().GetMotor()).SetMotor(targetRate, maxForce);
 }
 
 void TYVDynPointCurveJoint::GetMotor(double& targetRate, double& maxForce) const {
-    HostMotor(*this, GetTYVDynPointCurveJointImpl().GetMotor(), DOF_UNKNOW).GetMotor(targetRate, maxForce);
+    HostMotor(*this, GetTYVDynPointCurveJointImpl().GetMotor()).GetMotor(targetRate, maxForce);
 }
 
 /// The values stay while the motor is off.
 void TYVDynPointCurveJoint::RemoveMotor() {
     VEQDynDofMotor& motor = GetTYVDynPointCurveJointImpl().GetMotor();
     const VEQDynDofMotor former = motor;
-    HostMotor(*this, motor, DOF_UNKNOW).RemoveMotor();
+    HostMotor(*this, motor).RemoveMotor();
     motor.target = former.target;
     motor.maximum = former.maximum;
 }

@@ -20,86 +20,84 @@ VEQDynCylindricalJoint& TYVDynCylindricalJoint::GetTYVDynCylindricalJointImpl() 
 
 void TYVDynCylindricalJoint::SetLowerLimit(double value, double restitution) {
     if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).SetLimit(false, value, restitution);
+    HostDofLaw(*this, 1).SetLimit(false, value, restitution);
 }
 
 void TYVDynCylindricalJoint::RemoveLowerLimit() {
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).RemoveLimit(false);
+    HostDofLaw(*this, 1).RemoveLimit(false);
 }
 
 void TYVDynCylindricalJoint::SetUpperLimit(double value, double restitution) {
     if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).SetLimit(true, value, restitution);
+    HostDofLaw(*this, 1).SetLimit(true, value, restitution);
 }
 
 void TYVDynCylindricalJoint::RemoveUpperLimit() {
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).RemoveLimit(true);
+    HostDofLaw(*this, 1).RemoveLimit(true);
 }
 
 void TYVDynCylindricalJoint::SetLowerRotationLimit(double value, double restitution) {
     if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).SetLimit(false, value, restitution);
+    HostDofLaw(*this, 0).SetLimit(false, value, restitution);
 }
 
 void TYVDynCylindricalJoint::RemoveLowerRotationLimit() {
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).RemoveLimit(false);
+    HostDofLaw(*this, 0).RemoveLimit(false);
 }
 
 void TYVDynCylindricalJoint::SetUpperRotationLimit(double value, double restitution) {
     if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).SetLimit(true, value, restitution);
+    HostDofLaw(*this, 0).SetLimit(true, value, restitution);
 }
 
 void TYVDynCylindricalJoint::RemoveUpperRotationLimit() {
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).RemoveLimit(true);
+    HostDofLaw(*this, 0).RemoveLimit(true);
 }
 
 void TYVDynCylindricalJoint::SetTranslationMotor(double targetVelocity, double maxForce) {
     if (RefuseBadNumbers(*this, targetVelocity, OrInfinite{maxForce})) return;
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).SetMotor(targetVelocity, maxForce);
+    HostDofLaw(*this, 1).SetMotor(targetVelocity, maxForce);
 }
 
 void TYVDynCylindricalJoint::GetTranslationMotor(double& targetVelocity, double& maxForce) const {
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).GetMotor(targetVelocity, maxForce);
+    HostDofLaw(*this, 1).GetMotor(targetVelocity, maxForce);
 }
 
 void TYVDynCylindricalJoint::RemoveTranslationMotor() {
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE).RemoveMotor();
+    HostDofLaw(*this, 1).RemoveMotor();
 }
 
 void TYVDynCylindricalJoint::SetRotationMotor(double targetVelocity, double maxTorque) {
     if (RefuseBadNumbers(*this, targetVelocity, OrInfinite{maxTorque})) return;
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).SetMotor(targetVelocity, maxTorque);
+    HostDofLaw(*this, 0).SetMotor(targetVelocity, maxTorque);
 }
 
 void TYVDynCylindricalJoint::GetRotationMotor(double& targetVelocity, double& maxTorque) const {
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).GetMotor(targetVelocity, maxTorque);
+    HostDofLaw(*this, 0).GetMotor(targetVelocity, maxTorque);
 }
 
 void TYVDynCylindricalJoint::RemoveRotationMotor() {
-    HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE).RemoveMotor();
+    HostDofLaw(*this, 0).RemoveMotor();
 }
 
 bool TYVDynCylindricalJoint::SetTranslationFrictionParameters(double staticCoefficient, double lowSpeed,
                                                               double dynamicCoefficient, double highSpeed) {
     if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
-    return HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(1), DOF_TRANSLATE)
-        .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+    return HostDofLaw(*this, 1).SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
 double TYVDynCylindricalJoint::GetTranslationFrictionCoefficient() const {
-    return GetTYVDynCylindricalJointImpl().GetLaw(1).friction.staticCoefficient;
+    return HostDofLaw(*this, 1).GetFrictionCoefficient();
 }
 
 bool TYVDynCylindricalJoint::SetRotationFrictionParameters(double staticCoefficient, double lowSpeed,
                                                            double dynamicCoefficient, double highSpeed) {
     if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
-    return HostDofLaw(*this, GetTYVDynCylindricalJointImpl().GetLaw(0), DOF_ROTATE)
-        .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+    return HostDofLaw(*this, 0).SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
 double TYVDynCylindricalJoint::GetRotationFrictionCoefficient() const {
-    return GetTYVDynCylindricalJointImpl().GetLaw(0).friction.staticCoefficient;
+    return HostDofLaw(*this, 0).GetFrictionCoefficient();
 }
 
 void TYVDynCylindricalJoint::SetSpringParameters(const double values[4]) {

@@ -18,52 +18,51 @@ VEQDynHingeJoint& TYVDynHingeJoint::GetTYVDynHingeJointImpl() const {
 
 void TYVDynHingeJoint::SetLowerLimit(double value, double restitution) {
     if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
-    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).SetLimit(false, value, restitution);
+    HostDofLaw(*this).SetLimit(false, value, restitution);
 }
 
 void TYVDynHingeJoint::RemoveLowerLimit() {
-    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).RemoveLimit(false);
+    HostDofLaw(*this).RemoveLimit(false);
 }
 
 void TYVDynHingeJoint::SetUpperLimit(double value, double restitution) {
     if (RefuseBadNumbers(*this, OrInfinite{value}, restitution)) return;
-    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).SetLimit(true, value, restitution);
+    HostDofLaw(*this).SetLimit(true, value, restitution);
 }
 
 void TYVDynHingeJoint::RemoveUpperLimit() {
-    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).RemoveLimit(true);
+    HostDofLaw(*this).RemoveLimit(true);
 }
 
 bool TYVDynHingeJoint::GetLowerLimit(double& value, double& restitution) const {
-    return HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).GetLimit(false, value, restitution);
+    return HostDofLaw(*this).GetLimit(false, value, restitution);
 }
 
 bool TYVDynHingeJoint::GetUpperLimit(double& value, double& restitution) const {
-    return HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).GetLimit(true, value, restitution);
+    return HostDofLaw(*this).GetLimit(true, value, restitution);
 }
 
 void TYVDynHingeJoint::SetMotor(double targetVelocity, double maxTorque) {
     if (RefuseBadNumbers(*this, targetVelocity, OrInfinite{maxTorque})) return;
-    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).SetMotor(targetVelocity, maxTorque);
+    HostDofLaw(*this).SetMotor(targetVelocity, maxTorque);
 }
 
 void TYVDynHingeJoint::GetMotor(double& targetVelocity, double& maxTorque) const {
-    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).GetMotor(targetVelocity, maxTorque);
+    HostDofLaw(*this).GetMotor(targetVelocity, maxTorque);
 }
 
 void TYVDynHingeJoint::RemoveMotor() {
-    HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE).RemoveMotor();
+    HostDofLaw(*this).RemoveMotor();
 }
 
 bool TYVDynHingeJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                              double highSpeed) {
     if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
-    return HostDofLaw(*this, GetTYVDynHingeJointImpl().GetLaw(), DOF_ROTATE)
-        .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+    return HostDofLaw(*this).SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
 double TYVDynHingeJoint::GetFrictionCoefficient() const {
-    return GetTYVDynHingeJointImpl().GetLaw().friction.staticCoefficient;
+    return HostDofLaw(*this).GetFrictionCoefficient();
 }
 
 void TYVDynHingeJoint::SetSpringParameters(const double values[4]) {

@@ -20,26 +20,25 @@ VEQDynSliderJoint& TYVDynSliderJoint::GetTYVDynSliderJointImpl() const {
 
 void TYVDynSliderJoint::SetMotor(double targetVelocity, double maxForce) {
     if (RefuseBadNumbers(*this, targetVelocity, OrInfinite{maxForce})) return;
-    HostDofLaw(*this, GetTYVDynSliderJointImpl().GetLaw(), DOF_TRANSLATE).SetMotor(targetVelocity, maxForce);
+    HostDofLaw(*this).SetMotor(targetVelocity, maxForce);
 }
 
 void TYVDynSliderJoint::GetMotor(double& targetVelocity, double& maxForce) const {
-    HostDofLaw(*this, GetTYVDynSliderJointImpl().GetLaw(), DOF_TRANSLATE).GetMotor(targetVelocity, maxForce);
+    HostDofLaw(*this).GetMotor(targetVelocity, maxForce);
 }
 
 void TYVDynSliderJoint::RemoveMotor() {
-    HostDofLaw(*this, GetTYVDynSliderJointImpl().GetLaw(), DOF_TRANSLATE).RemoveMotor();
+    HostDofLaw(*this).RemoveMotor();
 }
 
 bool TYVDynSliderJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                               double highSpeed) {
     if (RefuseBadNumbers(*this, staticCoefficient, lowSpeed, dynamicCoefficient, OrInfinite{highSpeed})) return false;
-    return HostDofLaw(*this, GetTYVDynSliderJointImpl().GetLaw(), DOF_TRANSLATE)
-        .SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
+    return HostDofLaw(*this).SetFriction(staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
 double TYVDynSliderJoint::GetFrictionCoefficient() const {
-    return GetTYVDynSliderJointImpl().GetLaw().friction.staticCoefficient;
+    return HostDofLaw(*this).GetFrictionCoefficient();
 }
 
 void TYVDynSliderJoint::SetSpringParameters(const double values[3]) {

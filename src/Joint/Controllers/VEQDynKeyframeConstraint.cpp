@@ -75,8 +75,7 @@ void VEQDynKeyframeConstraint::Remember(const JointPose& pose, double /*h*/) {
     nbDriven_ = static_cast<int>(std::count_if(rows_, rows_ + nbRows_, [](const Row& row) { return row.isDriven; }));
 }
 
-void VEQDynKeyframeConstraint::AddRows(JointRows& rows) const {
-    if (rows.IsForPositions()) return;
+void VEQDynKeyframeConstraint::AddActions(JointRows& rows) const {
     Row own[6];
     const int nbRows = ListRows(rows.GetPose(), own);
     rows.HoldAt(GetBodyA().GetTransformationRef() * target_.point);

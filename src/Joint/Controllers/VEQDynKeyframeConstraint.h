@@ -43,7 +43,7 @@ public:
 
 private:
     ~VEQDynKeyframeConstraint() override = default;
-    void AddRows(JointRows& rows) const override;
+    void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
     double ComputeTurn(const double* responses, const double* impulses) const;
     double FollowSlowly(VEQDynDofKind kind, double way, double rate, double h) const;

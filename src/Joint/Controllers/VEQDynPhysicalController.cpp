@@ -23,19 +23,17 @@ public:
         VEQTYV3Vector direction = controller_.GetControl().direction;
         direction.Normalize();
         if (kind == DOF_TRANSLATE) return Dot(pose.GetOffset(), direction);
-        VEQTYVQuaternion rotation;
-        rotation.ImportMatrix(pose.axesB * pose.axesA.Transpose());
-        return ContinueAngle(2.0 * std::atan2(Dot(rotation.GetVectorPart(), direction), rotation.w), turn);
+        return ContinueAngle(::MeasureTwist(pose, direction), turn);
     }
 
     double turn = 0.0;  // of the last step
 
 private:
     ~PhysicalDrive() override = default;
-    void AddRows(JointRows& rows) const override {
+    void AddActions(JointRows& rows) const override {
         const VEQDynDofKind kind = controller_.GetDofKind();
         VEQTYV3Vector direction = controller_.GetControl().direction;
-        if (rows.IsForPositions() || kind == DOF_UNKNOW || !(direction.Normalize() > 0.0)) return;
+        if (kind == DOF_UNKNOW || !(direction.Normalize() > 0.0)) return;
         controller_.AddRows(rows, kind, direction, MeasureValue(rows.GetPose()));
         for (VEQDynConstraintRow& row : rows.GetRowsFrom(0))
             row.owner = &controller_;

@@ -24,6 +24,8 @@ void VEQDynConeJoint::GetConeAxis(VEQTYV3Vector& first, VEQTYV3Vector& second, V
 void VEQDynConeJoint::SetConeAngles(double first, double second) {
     Change(*this, angles_[0], first);
     Change(*this, angles_[1], second);
+    for (const int i : {0, 1})
+        LockDof(i, angles_[i] < leastAngle);
 }
 
 void VEQDynConeJoint::GetConeAngles(double& first, double& second) const {
@@ -43,11 +45,9 @@ bool VEQDynConeJoint::IsDriving() const {
     return std::any_of(std::begin(motors_), std::end(motors_), [](const auto& motor) { return motor.IsDriving(); });
 }
 
-void VEQDynConeJoint::AddRows(JointRows& rows) const {
+void VEQDynConeJoint::AddActions(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
-    rows.HoldPoint();
-    const bool isAtEdge = HoldSwing(rows);
-    if (rows.IsForPositions()) return;
+    const bool isAtEdge = StopSwing(rows);
     const SwingTwist bend(pose);
     rows.Limit(DOF_ROTATE, bend.twisting, bend.twist, twistLimits_);
     rows.Drive(DOF_ROTATE, pose.GetAxisA(1), motors_[0], 0.0);
@@ -79,17 +79,9 @@ VEQDynConeJoint::Height VEQDynConeJoint::MeasureHeight(const JointPose& pose, co
 
 /// True at the edge of the cone. The row pushes B back from where it meets the edge, just so much that it is there at
 /// the end of the step. In the default mode it so glides along the edge without losing speed.
-bool VEQDynConeJoint::HoldSwing(JointRows& rows) const {
+bool VEQDynConeJoint::StopSwing(JointRows& rows) const {
+    if (IsLocked(0) && IsLocked(1)) return true;
     const JointPose& pose = rows.GetPose();
-    if (IsLocked(0) && IsLocked(1)) {
-        rows.HoldMainAxis();
-        return true;
-    }
-    // A swing about y alone leaves x in the plane across y, and the same with z.
-    if (IsLocked(0)) rows.HoldSquare(pose.GetAxisA(2), pose.GetAxisB(0));
-    if (IsLocked(1)) rows.HoldSquare(pose.GetAxisA(1), pose.GetAxisB(0));
-    if (rows.IsForPositions()) return false;
-
     const VEQTYV3Vector spin = pose.velocityB.angular - pose.velocityA.angular;
     const auto measureAfter = [&](double time) {
         const VEQTYV3Vector axis = pose.GetAxisB(0);

@@ -9,7 +9,7 @@
 class VEQDynConeJoint final : public VEQDynJoint {
 public:
     VEQDynConeJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
-        : VEQDynJoint(allocator, a, b, eCone) {
+        : VEQDynJoint(allocator, a, b, eCone, {JointStep::eTurnY, JointStep::eTurnZ, JointStep::eTurnX}, 0) {
         if (IsComplete()) SetFrameOrientation(VEQTYV3x3Matrix());
     }
     const char* GetClassName() const override { return "VEQDynConeJoint"; }
@@ -23,8 +23,7 @@ public:
     void SetConeAngles(double first, double second);
     void GetConeAngles(double& first, double& second) const;
     /// A cone that is narrower than a milliradian does not swing at all that way.
-    bool IsLocked(int i) const { return angles_[i] < leastAngle; }
-    int GetLocks() const override { return IsLocked(0) + 2 * IsLocked(1); }
+    bool IsLocked(int i) const { return !GetFreedom().IsFree(i); }
     /// Present swings about both axes, and twist.
     void ComputeSwingTwistAngles(double& first, double& second, double& twist) const;
 
@@ -47,8 +46,8 @@ public:
 
 private:
     ~VEQDynConeJoint() override = default;
-    void AddRows(JointRows& rows) const override;
-    bool HoldSwing(JointRows& rows) const;
+    void AddActions(JointRows& rows) const override;
+    bool StopSwing(JointRows& rows) const;
     /// How far B has swung: 1 at the edge.
     struct Height {
         double value = 0.0;

@@ -3,8 +3,8 @@
 #include <cmath>
 
 VEQDynDualAxisJoint::VEQDynDualAxisJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b,
-                                         TYVDynJointTypeEnum type, int nbDof)
-    : VEQDynJoint(allocator, a, b, type, nbDof) {
+                                         TYVDynJointTypeEnum type, const JointFreedom& freedom, int nbDof)
+    : VEQDynJoint(allocator, a, b, type, freedom, nbDof) {
     if (!IsComplete()) return;
     SetFrameOrientation(VEQTYV3x3Matrix());
     HoldAsTheyStand();

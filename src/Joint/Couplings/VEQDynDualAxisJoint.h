@@ -42,7 +42,7 @@ public:
 
 protected:
     VEQDynDualAxisJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type,
-                        int nbDof = 0);
+                        const JointFreedom& freedom = {}, int nbDof = 0);
     ~VEQDynDualAxisJoint() override = default;
 
     const VEQDynPhysical& GetCarrier(int axis) const { return axis == 0 ? GetBodyA() : GetBodyB(); }

@@ -140,7 +140,7 @@ VEQDynConstraintRow& VEQDynAxisCoupling::Tie(JointRows& rows, const Motion& firs
     return row;
 }
 
-void VEQDynAxisCoupling::AddRows(JointRows& rows) const {
+void VEQDynAxisCoupling::AddTies(JointRows& rows) const {
     TiedDof dofs[2];
     if (!FindDofs(dofs)) return HoldBodies(rows);
     DofRelation relation;

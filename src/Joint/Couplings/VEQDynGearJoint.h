@@ -51,7 +51,7 @@ protected:
         VEQTYV3Point point;
     };
 
-    void AddRows(JointRows& rows) const final;
+    void AddTies(JointRows& rows) const final;
     /// Holds what the coupling leaves no freedom, for bodies that no other joints carry.
     virtual void HoldBodies(JointRows& rows) const = 0;
     /// The second motion is the first one times a factor.

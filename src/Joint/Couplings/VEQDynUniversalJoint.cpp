@@ -5,6 +5,17 @@
 #include <utility>
 
 #include "Frame/HostMessages.h"
+#include "Joint/JointKind.h"
+
+/// Shafts without a cross bend in any direction, and cannot turn besides: hosts hear of two turns out of three.
+VEQDynUniversalJoint::VEQDynUniversalJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b,
+                                           TYVDynJointTypeEnum type)
+    : VEQDynDualAxisJoint(allocator, a, b, type,
+                          type == eUniversal ? JointFreedom{JointStep::eTurnY, JointStep::eTurnZ}
+                                             : JointFreedom{JointStep::eTurnY, JointStep::eTurnZ, JointStep::eTurnX},
+                          2) {
+    valid_ = false;  // until both axes are known
+}
 
 bool VEQDynUniversalJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                  double highSpeed) {
@@ -62,54 +73,38 @@ double VEQDynUniversalJoint::MeasureTwist() const {
     return 2.0 * std::atan2(turn.w < 0.0 ? -turn.x : turn.x, std::abs(turn.w));
 }
 
-void VEQDynUniversalJoint::Remember(const JointPose& /*pose*/, double /*h*/) {
+void VEQDynUniversalJoint::Remember(const JointPose& pose, double h) {
     const bool isValid = HasDirection(0) && HasDirection(1);
     if (std::exchange(wasValid_, isValid) && !isValid)
         Complain(*this, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE, AddName("Joint isn't valid", *this));
+    VEQDynDualAxisJoint::Remember(pose, h);
 }
 
-void VEQDynUniversalJoint::AddRows(JointRows& rows) const {
-    const JointPose& pose = rows.GetPose();
-    rows.HoldPoint();
-    if (!HasCross()) {
-        const VEQTYV3Vector shaftA = pose.GetAxisA(0), shaftB = pose.GetAxisB(0);
-        constexpr double foldedBack = 1e-6;
-        rows.HoldTurn((shaftA + shaftB) / std::max(1.0 + Dot(shaftA, shaftB), foldedBack), MeasureTwist());
-        return;
-    }
-    rows.HoldSquare(pose.GetAxisA(1), pose.GetAxisB(2));
+void VEQDynUniversalJoint::AddTies(JointRows& rows) const {
+    VEQDynDualAxisJoint::AddTies(rows);
+    if (HasCross()) return;
+    const VEQTYV3Vector shaftA = rows.GetPose().GetAxisA(0), shaftB = rows.GetPose().GetAxisB(0);
+    constexpr double foldedBack = 1e-6;
+    rows.HoldTurn((shaftA + shaftB) / std::max(1.0 + Dot(shaftA, shaftB), foldedBack), MeasureTwist());
+}
+
+std::optional<JointKind> VEQDynUniversalJoint::Describe() const {
+    JointKind kind(GetFreedom());
+    if (HasCross()) return kind;
+    kind.OnlyClose();
+    kind.conditions.push_back({JointCondition::eTwist, 2, 1});
+    return kind;
+}
+
+void VEQDynUniversalJoint::AddActions(JointRows& rows) const {
     if (!isHeldByTree || !HasFriction(friction_)) return;
+    const JointPose& pose = rows.GetPose();
     const VEQTYV3Vector arms[] = {pose.GetAxisA(1), pose.GetAxisB(2)};
     for (const int arm : {0, 1}) {
         JointPose alongArm = pose;
         alongArm.axesA = MakeAxes(arms[arm]);
         rows.Drive(DOF_ROTATE, arms[arm], {}, bearings_[arm].ComputeFriction(friction_, BearingLoad(*this, alongArm)));
     }
-}
-
-VEQDynDofInfo VEQDynUniversalJoint::GetOwnDofInfo(int i) const {
-    VEQDynDofInfo info = DofAlongFrameA(1 + i, DOF_ROTATE);
-    if (i == 1 && HasCross()) {
-        const VEQTYV3Vector arm = GetBodyB().GetTransformationRef() * GetFrameBPlacement().GetMatrix().GetColumn(2);
-        info.axis = GetBodyA().GetTransformationRef().Inverse() * arm;
-    }
-    return info;
-}
-
-/// The arms of a cross stay across each other, whatever either turns.
-VEQDynDofPath VEQDynUniversalJoint::GetOwnDofPath(const JointPose& pose, int i) const {
-    if (!HasCross()) return VEQDynJoint::GetOwnDofPath(pose, i);
-    return {pose.anchorB, i == 0 ? pose.GetAxisA(1) : pose.GetAxisB(2)};
-}
-
-/// With a cross, B turns about the frames' y axis, then about their z axis.
-VEQDynDofValues VEQDynUniversalJoint::MeasureOwnDof(const JointPose& pose, int i) const {
-    VEQDynDofValues values = VEQDynJoint::MeasureOwnDof(pose, i);
-    if (!HasCross()) return values;
-    const VEQTYV3x3Matrix turn = pose.axesA.Transpose() * pose.axesB;
-    const double angle = i == 0 ? std::atan2(turn(0, 2), turn(2, 2)) : std::atan2(turn(1, 0), turn(1, 1));
-    values.value = ContinueAngle(angle, GetOwnDofValues(i).value);
-    return values;
 }
 
 void VEQDynUniversalJoint::GetRelativePosition(double (&position)[6]) const {

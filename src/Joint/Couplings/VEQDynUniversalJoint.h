@@ -11,10 +11,7 @@
 class VEQDynUniversalJoint final : public VEQDynDualAxisJoint {
 public:
     /// `eUniversal` or `eConstantVelocity`.
-    VEQDynUniversalJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type)
-        : VEQDynDualAxisJoint(allocator, a, b, type, 2) {
-        valid_ = false;  // until both axes are known
-    }
+    VEQDynUniversalJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type);
     const char* GetClassName() const override { return "VEQDynUniversalJoint"; }
 
     // Friction in the bearings of the arms; it acts in joint coordinates only
@@ -27,7 +24,7 @@ public:
 
     /// B has its arm where it is nearest to the former one, square to that of A.
     void HoldAnew() override;
-    VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
+    std::optional<JointKind> Describe() const override;
     /// The last angle is that by which the arms have left the square, or the shafts have turned apart.
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
@@ -36,10 +33,9 @@ private:
     ~VEQDynUniversalJoint() override = default;
     bool HasCross() const { return GetJointType() == eUniversal; }
     void TurnFrames(const VEQTYV3x3Matrix& world) override;
-    void AddRows(JointRows& rows) const override;
+    void AddTies(JointRows& rows) const override;
+    void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
-    VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const override;
-    VEQDynDofInfo GetOwnDofInfo(int i) const override;
     double MeasureTwist() const;
 
     FrictionLaw friction_;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Joint/JointKind.h"
+
 void VEQDynCurveJoint::SetCurve(VEQDynCurve* curve) {
     follower_.SetCurve(curve, GetBodyB());
     ReportNewGuide(*this);
@@ -13,8 +15,14 @@ bool VEQDynCurveJoint::SetFrictionParameters(double staticCoefficient, double lo
     return SetFrictionLaw(*this, friction_, staticCoefficient, lowSpeed, dynamicCoefficient, highSpeed);
 }
 
-void VEQDynCurveJoint::AddRows(JointRows& rows) const {
-    if (isHeldByTree) AddRowsAlongCurve(rows, {});
+std::optional<JointKind> VEQDynCurveJoint::Describe() const {
+    JointKind kind(GetFreedom());
+    kind.HoldOnGuide(follower_);
+    return kind;
+}
+
+void VEQDynCurveJoint::AddActions(JointRows& rows) const {
+    if (isHeldByTree) ActAlongCurve(rows, {});
 }
 
 void VEQDynCurveJoint::Remember(const JointPose& pose, double /*h*/) {
@@ -24,7 +32,7 @@ void VEQDynCurveJoint::Remember(const JointPose& pose, double /*h*/) {
     tangent_.Normalize();
 }
 
-void VEQDynCurveJoint::AddRowsAlongCurve(JointRows& rows, const VEQDynDofMotor& motor) const {
+void VEQDynCurveJoint::ActAlongCurve(JointRows& rows, const VEQDynDofMotor& motor) const {
     const CurveFollower::Place place = follower_.FindPlace(rows.GetPose().anchorA);
     VEQTYV3Vector tangent = place.derivative;
     const double speed = tangent.Normalize();  // of the point, for a parameter that runs with 1 a second
@@ -40,7 +48,8 @@ void VEQDynCurveJoint::AddRowsAlongCurve(JointRows& rows, const VEQDynDofMotor& 
     rows.AddLaw(DOF_TRANSLATE, -tangent, 0.0, law, 0.0);
 }
 
-VEQDynDofInfo VEQDynCurveJoint::GetOwnDofInfo(int /*i*/) const {
+VEQDynDofInfo VEQDynCurveJoint::GetOwnDofInfo(int i) const {
+    if (i > 0) return VEQDynJoint::GetOwnDofInfo(i);
     const CurveFollower::Place place = follower_.FindPlace(GetAnchorPoint());
     const VEQTYVTransformation toA = GetBodyA().GetTransformationRef().Inverse();
     return {toA * place.point, toA * place.derivative, DOF_UNKNOW};

@@ -24,14 +24,14 @@ public:
     /// How far the anchor is from the curve, in world axes.
     void GetRelativePosition(double (&position)[6]) const override;
     void ConvertUnits(const UnitChange& units) override;
+    std::optional<JointKind> Describe() const override;
     bool AsksHost() const override { return true; }
 
 protected:
     using VEQDynJoint::VEQDynJoint;
     /// End stops of an open curve, and a motor for the parameter.
-    void AddRowsAlongCurve(JointRows& rows, const VEQDynDofMotor& motor) const;
-    /// These are the only rows of a kind that works in joint coordinates alone.
-    void AddRows(JointRows& rows) const override;
+    void ActAlongCurve(JointRows& rows, const VEQDynDofMotor& motor) const;
+    void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
     VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;

@@ -1,22 +1,20 @@
 #include "Joint/Curves/VEQDynPointCurveJoint.h"
 
+using enum JointStep;
+
 VEQDynPointCurveJoint::VEQDynPointCurveJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
-    : VEQDynCurveJoint(allocator, a, b, ePointCurve, 4) {
+    : VEQDynCurveJoint(allocator, a, b, ePointCurve, {eOffCurve, eTurnX, eTurnY, eTurnZ}) {
     if (IsComplete()) SetFrameOrientation(VEQTYV3x3Matrix());
 }
 
-void VEQDynPointCurveJoint::AddRows(JointRows& rows) const {
-    AddRowsAlongCurve(rows, motor_);
-    const VEQTYV3Vector tangent = follower_.FindPlace(rows.GetPose().anchorA).derivative;
-    if (tangent == VEQTYV3Vector()) return;
+void VEQDynPointCurveJoint::AddTies(JointRows& rows) const {
+    const CurveFollower::Place place = follower_.FindPlace(rows.GetPose().anchorA);
+    if (place.derivative == VEQTYV3Vector()) return;
+    rows.HoldAt(place.point);
     VEQTYV3Vector u, w;
-    ComputeOrthonormalBasis(tangent, u, w);
+    ComputeOrthonormalBasis(place.derivative, u, w);
     rows.HoldPoint(u);
     rows.HoldPoint(w);
-}
-
-VEQDynDofInfo VEQDynPointCurveJoint::GetOwnDofInfo(int i) const {
-    return i > 0 ? DofAlongFrameA(i - 1, DOF_ROTATE) : VEQDynCurveJoint::GetOwnDofInfo(i);
 }
 
 void VEQDynPointCurveJoint::ConvertUnits(const UnitChange& units) {
@@ -25,10 +23,6 @@ void VEQDynPointCurveJoint::ConvertUnits(const UnitChange& units) {
 }
 
 VEQDynPointCurveJoint2D::VEQDynPointCurveJoint2D(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
-    : VEQDynCurveJoint(allocator, a, b, ePointCurve2D, 2) {
+    : VEQDynCurveJoint(allocator, a, b, ePointCurve2D, {eOffCurve, eTurnZ}) {
     if (IsComplete()) SetFrameOrientation(VEQTYV3x3Matrix());
-}
-
-VEQDynDofInfo VEQDynPointCurveJoint2D::GetOwnDofInfo(int i) const {
-    return i > 0 ? DofAlongFrameA(2, DOF_ROTATE) : VEQDynCurveJoint::GetOwnDofInfo(i);
 }

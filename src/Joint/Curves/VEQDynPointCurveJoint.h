@@ -17,8 +17,8 @@ public:
 
 private:
     ~VEQDynPointCurveJoint() override = default;
-    void AddRows(JointRows& rows) const override;
-    VEQDynDofInfo GetOwnDofInfo(int i) const override;
+    void AddTies(JointRows& rows) const override;
+    void AddActions(JointRows& rows) const override { ActAlongCurve(rows, motor_); }
 
     VEQDynDofMotor motor_;
 };
@@ -31,5 +31,4 @@ public:
 
 private:
     ~VEQDynPointCurveJoint2D() override = default;
-    VEQDynDofInfo GetOwnDofInfo(int i) const override;
 };

@@ -5,6 +5,7 @@
 #include <numbers>
 #include <utility>
 
+#include "Joint/JointKind.h"
 #include "Joint/VEQDynCylindricalJoint.h"
 #include "Model/Simulation.h"
 
@@ -27,8 +28,10 @@ void VEQDynSkinJoint::GetRelativePosition(double (&position)[6]) const {
     position[0] = Dot(anchor - place.point, place.normal);
 }
 
-VEQDynDofInfo VEQDynPointSkinJoint::GetOwnDofInfo(int i) const {
-    return i < 3 ? DofAlongFrameA(i, DOF_ROTATE) : VEQDynDofInfo();
+std::optional<JointKind> VEQDynPointSkinJoint::Describe() const {
+    JointKind kind(GetFreedom());
+    kind.HoldOnGuide(follower_);
+    return kind;
 }
 
 VEQDynDofValues VEQDynPointSkinJoint::MeasureOwnDof(const JointPose& pose, int i) const {
@@ -44,7 +47,7 @@ VEQDynDofValues VEQDynPointSkinJoint::MeasureOwnDof(const JointPose& pose, int i
 
 /// A parameter grows with A's way on the surface across the line along which it stays the same.
 VEQDynDofPath VEQDynPointSkinJoint::GetOwnDofPath(const JointPose& pose, int i) const {
-    if (i < 3) return {pose.anchorA, MeasureTwistSlope(pose, pose.GetAxisA(i))};
+    if (i < 3) return VEQDynJoint::GetOwnDofPath(pose, i);
     const VEQTYV3Point place = follower_.FindPlace(pose.anchorA).point;
     VEQTYV3Vector slope;
     for (int k = 0; k < 3; ++k) {
@@ -58,15 +61,27 @@ VEQDynDofPath VEQDynPointSkinJoint::GetOwnDofPath(const JointPose& pose, int i) 
 
 // A plane on a surface
 
+using enum JointStep;
+
 VEQDynPlaneSkinTangencyJoint::VEQDynPlaneSkinTangencyJoint(VEQMemAllocator& allocator, VEQDynPhysical& a,
                                                            VEQDynPhysical& b)
-    : VEQDynSkinJoint(allocator, a, b, ePlaneSkinTangency, 5) {
+    : VEQDynSkinJoint(allocator, a, b, ePlaneSkinTangency, {eTurnX, eSlideY, eSlideZ, eOffSkin, eOffSkin}) {
     if (IsComplete()) TakeHold();
 }
 
 void VEQDynPlaneSkinTangencyJoint::SetSkin(VEQDynSkin* skin) {
     VEQDynSkinJoint::SetSkin(skin);
     TakeHold();
+}
+
+/// The slides stand still in A, so they come before the turn.
+std::optional<JointKind> VEQDynPlaneSkinTangencyJoint::Describe() const {
+    if (!GetSkin()) return std::nullopt;
+    JointKind kind(GetFreedom());
+    kind.steps = {eSlideY, eSlideZ, eTurnX, eOffSkin};
+    kind.dofs = {1, 2, 0, 3, 4};
+    kind.skin = {&follower_, follower_.GetVersion(), GetFrameBPlacement(), plane_};
+    return kind;
 }
 
 void VEQDynPlaneSkinTangencyJoint::SetSkinParameter(std::unique_ptr<TYVDynSkinParam> place) {
@@ -202,8 +217,7 @@ void VEQDynPlaneSkinTangencyJoint::GetRelativePosition(double (&position)[6]) co
 }
 
 VEQDynDofInfo VEQDynPlaneSkinTangencyJoint::GetOwnDofInfo(int i) const {
-    if (i == 0) return DofAlongFrameA(0, DOF_ROTATE);
-    if (i < 3) return DofAlongFrameA(i, DOF_TRANSLATE);
+    if (i < 3) return VEQDynJoint::GetOwnDofInfo(i);
     const VEQTYVTransformation toA = GetBodyA().GetTransformationRef().Inverse() * GetBodyB().GetTransformationRef();
     return {toA * plane_.origin, toA * (i == 3 ? plane_.along : Cross(plane_.normal, plane_.along)), DOF_UNKNOW};
 }

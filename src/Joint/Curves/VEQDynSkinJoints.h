@@ -36,14 +36,16 @@ private:
 class VEQDynPointSkinJoint final : public VEQDynSkinJoint {
 public:
     VEQDynPointSkinJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
-        : VEQDynSkinJoint(allocator, a, b, ePointSkin, 5) {}
+        : VEQDynSkinJoint(
+              allocator, a, b, ePointSkin,
+              {JointStep::eTurnX, JointStep::eTurnY, JointStep::eTurnZ, JointStep::eOffSkin, JointStep::eOffSkin}) {}
     const char* GetClassName() const override { return "VEQDynPointSkinJoint"; }
     VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
+    std::optional<JointKind> Describe() const override;
 
 private:
     ~VEQDynPointSkinJoint() override = default;
     VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const override;
-    VEQDynDofInfo GetOwnDofInfo(int i) const override;
 };
 
 /// A plane of body A stays tangent to the surface, wherever they touch. The degrees of freedom are a turn about the
@@ -73,6 +75,7 @@ public:
     void RenewInternalJoints() override;
     VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
     VEQDynDofTwist GetOwnDofTwist(const JointPose& pose, int i) const override;
+    std::optional<JointKind> Describe() const override;
     VEQDynDofMotion GetOwnDofMotion(int i) const override { return GetSkin() ? FindLoneMotion(i) : VEQDynDofMotion(); }
     bool MixesDofs() const override { return true; }
     /// How far the place where they touch is from the plane, and fourth, the angle between them.

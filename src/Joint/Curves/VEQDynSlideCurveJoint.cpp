@@ -1,5 +1,7 @@
 #include "Joint/Curves/VEQDynSlideCurveJoint.h"
 
+#include "Joint/JointKind.h"
+
 void VEQDynSlideJoint::SetCurve(VEQDynCurve* curve) {
     VEQDynCurveJoint::SetCurve(curve);
     TakeHold();
@@ -13,6 +15,13 @@ void VEQDynSlideJoint::SetCurveDirection(const VEQTYV3Vector& direction) {
 void VEQDynSlideJoint::SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo) {
     VEQDynCurveJoint::SetAnchorPoint(point, relativeTo);
     TakeHold();
+}
+
+std::optional<JointKind> VEQDynSlideJoint::Describe() const {
+    if (!follower_.IsUsable()) return std::nullopt;
+    JointKind kind(GetFreedom());
+    kind.curves = {{follower_, GetFrameBPlacement()}};
+    return kind;
 }
 
 void VEQDynSlideJoint::TakeHold() {

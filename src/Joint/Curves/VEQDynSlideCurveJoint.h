@@ -13,10 +13,11 @@ public:
     const VEQTYV3Vector& GetCurveDirection() const { return direction_; }
 
     void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr) override;
+    std::optional<JointKind> Describe() const override;
 
 protected:
     VEQDynSlideJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type)
-        : VEQDynCurveJoint(allocator, a, b, type, 1) {}
+        : VEQDynCurveJoint(allocator, a, b, type, {JointStep::eOffCurve}) {}
 
 private:
     /// A follows the curve as it stands now.

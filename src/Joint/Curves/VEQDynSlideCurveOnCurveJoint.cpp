@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Joint/JointKind.h"
+
 void VEQDynSlideCurveOnCurveJoint::SetCurve(int i, VEQDynCurve* curve) {
     At(i).follower.SetCurve(curve, i == 0 ? GetBodyA() : GetBodyB());
     ReportNewGuide(*this);
@@ -45,6 +47,16 @@ void VEQDynSlideCurveOnCurveJoint::TakeHold() {
     GetDofValues(0, first);
     GetDofValues(1, second);
     offset_ = second.value - ratio_ * first.value;
+}
+
+/// B turns about the tangent where it stands between the curves.
+std::optional<JointKind> VEQDynSlideCurveOnCurveJoint::Describe() const {
+    if (!At(0).follower.IsUsable() || !At(1).follower.IsUsable()) return std::nullopt;
+    JointKind kind(GetFreedom());
+    kind.steps = {JointStep::eOntoCurve, JointStep::eTurnX, JointStep::eOffCurve};
+    kind.dofs = {0, 2, 1};
+    kind.curves = {{At(0).follower, GetFrameAPlacement()}, {At(1).follower, GetFrameBPlacement()}};
+    return kind;
 }
 
 bool VEQDynSlideCurveOnCurveJoint::GetRelation(DofRelation& relation) {
@@ -95,7 +107,7 @@ VEQDynDofMotion VEQDynSlideCurveOnCurveJoint::GetOwnDofMotion(int dof) const {
                           unit);
 }
 
-void VEQDynSlideCurveOnCurveJoint::AddRows(JointRows& rows) const {
+void VEQDynSlideCurveOnCurveJoint::AddActions(JointRows& rows) const {
     if (!isHeldByTree) return;
     for (const int i : {0, 1}) {
         const CurveFollower& follower = At(i).follower;

@@ -10,7 +10,8 @@
 class VEQDynSlideCurveOnCurveJoint final : public VEQDynJoint {
 public:
     VEQDynSlideCurveOnCurveJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
-        : VEQDynJoint(allocator, a, b, eSlideCurveOnCurve, 2) {}
+        : VEQDynJoint(allocator, a, b, eSlideCurveOnCurve,
+                      {JointStep::eOntoCurve, JointStep::eOffCurve, JointStep::eTurnX}, 2) {}
     const char* GetClassName() const override { return "VEQDynSlideCurveOnCurveJoint"; }
 
     // The first curve (0) belongs to A, the second (1) to B. A curve is told in the world as its body stands now.
@@ -32,6 +33,7 @@ public:
     VEQDynDofMotion GetOwnDofMotion(int i) const override;
     void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr) override;
     void ConvertUnits(const UnitChange& units) override;
+    std::optional<JointKind> Describe() const override;
     bool GetRelation(DofRelation& relation) override;
     /// From the place on the first curve to that on the second, in world axes.
     void GetRelativePosition(double (&position)[6]) const override;
@@ -41,7 +43,7 @@ public:
 private:
     ~VEQDynSlideCurveOnCurveJoint() override = default;
     /// The ends of open curves are stops.
-    void AddRows(JointRows& rows) const override;
+    void AddActions(JointRows& rows) const override;
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
     /// Only the equations know where the curves touch.
     VEQDynDofValues MeasureOwnDof(const JointPose& /*pose*/, int i) const override { return GetOwnDofValues(i); }

@@ -246,7 +246,7 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     }
 }
 
-void VEQDynElasticJoint::AddRows(JointRows& rows) const {
+void VEQDynElasticJoint::AddTies(JointRows& rows) const {
     if (rows.IsForFollowing()) return AddSpring(rows);
     if (!element_.IsElastic()) return;
     VEQDynElasticLaw law = ComputeLaw();

@@ -41,7 +41,7 @@ public:
 
 private:
     ~VEQDynElasticJoint() override = default;
-    void AddRows(JointRows& rows) const override;
+    void AddTies(JointRows& rows) const override;
     void AddSpring(JointRows& rows) const;
 
     void Remember(const JointPose& pose, double h) override;

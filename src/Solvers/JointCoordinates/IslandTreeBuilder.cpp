@@ -7,7 +7,7 @@
 #include <unordered_set>
 
 #include "Equations/FlexibleBody.h"
-#include "Equations/JointKinds.h"
+#include "Equations/JointMotion.h"
 #include "Joint/VEQDynJoint.h"
 
 namespace {
@@ -70,8 +70,8 @@ private:
     };
 
     static bool OnlyCloses(const VEQDynJoint& joint) {
-        JointKind kind;
-        return !joint.IsDecomposed() && DescribeJoint(joint, kind) && kind.onlyCloses;
+        const std::optional<JointKind> kind = joint.Describe();
+        return kind && kind->onlyCloses;
     }
 
     /// It is the ground or, when it is flexible, bends there.
@@ -127,9 +127,8 @@ private:
     }
 
     void CloseLoop(VEQDynJoint& joint) {
-        JointKind kind;
-        if (!joint.IsDecomposed() && !coupled_.contains(&joint) && DescribeJoint(joint, kind) &&
-            !kind.HasGuidedSteps()) {
+        const std::optional<JointKind> kind = joint.Describe();
+        if (kind && !kind->HasGuidedSteps() && !coupled_.contains(&joint)) {
             tree.loops.push_back({&joint, places_[&joint.GetBodyA()], places_[&joint.GetBodyB()]});
             return;
         }
@@ -163,10 +162,7 @@ private:
 
     /// Empty when the joint has no place in joint coordinates.
     static std::vector<Step> FindPath(VEQDynJoint& joint, VEQDynPhysical& from, VEQDynPhysical& to) {
-        if (!joint.IsDecomposed()) {
-            JointKind kind;
-            return DescribeJoint(joint, kind) ? std::vector<Step>{{&joint, &to}} : std::vector<Step>();
-        }
+        if (!joint.IsDecomposed()) return joint.Describe() ? std::vector<Step>{{&joint, &to}} : std::vector<Step>();
         std::vector<VEQDynJoint*> joints;
         CollectElementaryJoints(joint, joints);
         std::vector<Step> path;
@@ -174,11 +170,10 @@ private:
         return Search(joints, from, to, passed, path) ? path : std::vector<Step>();
     }
     static void CollectElementaryJoints(VEQDynJoint& joint, std::vector<VEQDynJoint*>& joints) {
-        JointKind kind;
         for (const auto& part : joint.GetElementaryJoints()) {
             if (part->IsDecomposed()) {
                 CollectElementaryJoints(*part, joints);
-            } else if (DescribeJoint(*part, kind)) {
+            } else if (part->Describe()) {
                 joints.push_back(part.Get());
             }
         }
@@ -198,7 +193,8 @@ private:
 
     void AddRelations() {
         const auto hasCoordinate = [&](const VEQDynJoint* joint, int dof) {
-            return HasCoordinate(*joint, dof) &&
+            const std::optional<JointKind> kind = joint->Describe();
+            return kind && kind->FindDof(dof).position >= 0 &&
                    std::ranges::any_of(tree.links, [&](const TreeParts::Link& link) { return link.joint == joint; });
         };
         for (const DofRelation& relation : relations_) {

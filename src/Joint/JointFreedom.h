@@ -1,0 +1,107 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+
+#include <array>
+#include <bit>
+#include <initializer_list>
+#include <span>
+
+/// Elementary motion of a joint: a slide along or a turn about an axis of the frame that has been reached, or a turn
+/// about its origin in any direction, or the way onto a curve or a surface or off it, whose frame turns with them.
+enum class JointStep : char {
+    eSlideX,
+    eSlideY,
+    eSlideZ,
+    eTurnX,
+    eTurnY,
+    eTurnZ,
+    eTurnFreely,
+    eOntoCurve,  // that body A carries
+    eOffCurve,   // that body B carries
+    eOffSkin     // likewise; the frame's x axis is the normal
+};
+
+inline bool IsTurn(JointStep step) {
+    return step >= JointStep::eTurnX && step <= JointStep::eTurnFreely;
+}
+
+/// How a joint lets frame B move in frame A: its degrees of freedom in their order, as single motions. Each may be
+/// locked.
+///
+/// Most kinds of joint say nothing else about themselves. What they hold, their coordinates, and where a degree of
+/// freedom stands and points follow from this.
+///
+/// Slides go along the axes of frame A. Of two turns that are free, the second one is about an axis of frame B, which
+/// the first one takes along. Three are one turn in any direction.
+class JointFreedom {
+public:
+    /// Of a joint that is made of others, or only ties their motions.
+    JointFreedom() = default;
+    JointFreedom(std::initializer_list<JointStep> dofs) : isKnown_(true) {
+        for (const JointStep dof : dofs)
+            dofs_[nbDof_++] = dof;
+        for (int i = 0; i < nbDof_; ++i)
+            isGuided_ |= GetKind(i) == DOF_UNKNOW;
+        FindTurns();
+    }
+
+    /// Slides and turns along and about all axes, in their order.
+    static JointFreedom Whole() {
+        using enum JointStep;
+        return {eSlideX, eSlideY, eSlideZ, eTurnX, eTurnY, eTurnZ};
+    }
+    static JointFreedom None() { return JointFreedom(std::initializer_list<JointStep>()); }
+
+    bool IsKnown() const { return isKnown_; }
+    int GetNbDof() const { return nbDof_; }
+    int GetNbFree() const { return nbDof_ - std::popcount(static_cast<unsigned>(locks_)); }
+    JointStep GetStep(int dof) const { return dofs_[dof]; }
+    /// Unknown for the parameters of curves and surfaces.
+    VEQDynDofKind GetKind(int dof) const {
+        return dofs_[dof] < JointStep::eTurnX ? DOF_TRANSLATE : IsTurn(dofs_[dof]) ? DOF_ROTATE : DOF_UNKNOW;
+    }
+    bool IsGuided() const { return isGuided_; }
+    /// Of a slide or a turn: x, y or z.
+    int GetAxis(int dof) const { return static_cast<int>(dofs_[dof]) % 3; }
+
+    bool IsFree(int dof) const { return (locks_ & 1 << dof) == 0; }
+    /// Another number for every choice of what is locked.
+    int GetLocks() const { return locks_; }
+    void Lock(int dof, bool isLocked) {
+        locks_ = isLocked ? locks_ | 1 << dof : locks_ & ~(1 << dof);
+        FindTurns();
+    }
+
+    /// Whether a slide along an axis is free, or along any.
+    bool Slides(int axis) const { return slides_[axis]; }
+    bool Slides() const { return slides_[0] || slides_[1] || slides_[2]; }
+    /// Axes of the turns that are free, in their order.
+    std::span<const int> GetTurns() const { return {turns_.data(), static_cast<std::size_t>(nbTurns_)}; }
+    /// Whether a turn is the second one of two.
+    bool IsCarried(int dof) const { return nbTurns_ == 2 && GetKind(dof) == DOF_ROTATE && GetAxis(dof) == turns_[1]; }
+
+    /// How three turns are told: by where an axis of B stands across each axis of A, or by the part of B's turn that is
+    /// about it.
+    bool areTurnsAngles = false;
+
+    friend bool operator==(const JointFreedom&, const JointFreedom&) = default;
+
+private:
+    void FindTurns() {
+        nbTurns_ = 0;
+        turns_ = {};
+        slides_ = {};
+        for (int i = 0; i < nbDof_; ++i) {
+            if (!IsFree(i)) continue;
+            if (GetKind(i) == DOF_TRANSLATE) slides_[GetAxis(i)] = true;
+            if (GetKind(i) == DOF_ROTATE) turns_[nbTurns_++] = GetAxis(i);
+        }
+    }
+
+    bool isKnown_ = false, isGuided_ = false;
+    int nbDof_ = 0, locks_ = 0, nbTurns_ = 0;
+    std::array<JointStep, 6> dofs_{};
+    std::array<int, 3> turns_{};
+    std::array<bool, 3> slides_{};
+};

@@ -1,0 +1,72 @@
+#include "Joint/JointKind.h"
+
+#include <algorithm>
+
+#include "Joint/Curves/CurveFollower.h"
+
+using enum JointStep;
+
+JointKind::Curve::Curve(const CurveFollower& ofCurve, const VEQTYVTransformation& ofJoint)
+    : follower(&ofCurve), version(ofCurve.GetVersion()), frame(ofJoint) {}
+
+JointKind::JointKind(const JointFreedom& freedom) {
+    const std::span<const int> turns = freedom.GetTurns();
+    for (int i = 0; i < freedom.GetNbDof(); ++i) {
+        if (!freedom.IsFree(i)) continue;
+        dofs.push_back(i);
+        // Three angles would meet a singular attitude.
+        const bool isPart = turns.size() == 3 && IsTurn(freedom.GetStep(i));
+        const JointStep step = isPart ? eTurnFreely : freedom.GetStep(i);
+        const bool isKnown = !steps.empty() && steps.back() == step && (isPart || step == eOffSkin);
+        if (!isKnown) steps.push_back(step);
+    }
+    const auto holdAcross = [this](int ofA, int ofB) {
+        conditions.push_back({JointCondition::eAcross, ofA % 3, ofB % 3});
+    };
+    for (const int axis : {0, 1, 2}) {
+        if (!freedom.Slides(axis)) conditions.push_back({JointCondition::ePoint, axis});
+    }
+    if (turns.size() == 2) holdAcross(turns[0], turns[1]);
+    for (int i = 1; i < 3 && turns.size() == 1; ++i)
+        holdAcross(turns[0] + i, turns[0]);
+    for (int i = 0; i < 3 && turns.empty(); ++i)
+        holdAcross(i + 2, i + 1);
+}
+
+void JointKind::OnlyClose() {
+    onlyCloses = true;
+    steps.clear();
+    dofs.clear();
+}
+
+/// The point's place on a curve or surface is no coordinate: their parameters may stand still at some places while the
+/// point moves on, as at the poles of a sphere.
+void JointKind::HoldOnGuide(const PointGuide& guide) {
+    OnlyClose();
+    std::erase_if(conditions, [](const JointCondition& held) { return held.type == JointCondition::ePoint; });
+    for (int i = 0; i < guide.GetNbConditions(); ++i)
+        conditions.insert(conditions.begin() + i, {JointCondition::eGuided, i, guide.GetVersion(), &guide});
+}
+
+JointKind::Place JointKind::FindDof(int dof) const {
+    Place place{-1, 0, 0};
+    for (const JointStep step : steps) {
+        ++place.step;
+        for (int i = 0; i < GetNbVelocities(step); ++i) {
+            if (dofs[place.velocity + i] == dof)
+                return {place.step, step == eTurnFreely ? -1 : place.position + i, place.velocity + i};
+        }
+        place.position += GetNbPositions(step);
+        place.velocity += GetNbVelocities(step);
+    }
+    return {};
+}
+
+bool JointKind::HasSteadyAxis(int dof) const {
+    const int place = FindDof(dof).step;
+    if (place < 0 || steps[place] >= eTurnFreely) return false;
+    const auto getAxis = [](JointStep step) { return static_cast<int>(step) % 3; };
+    return std::all_of(steps.begin(), steps.begin() + place, [&](JointStep former) {
+        return former < eTurnX || (former < eTurnFreely && getAxis(former) == getAxis(steps[place]));
+    });
+}

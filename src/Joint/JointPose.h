@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Joint/JointFreedom.h"
+#include "Model/VEQDynPhysical.h"
+
+class VEQDynJoint;
+
+/// Where a joint holds on to its bodies at the moment; world coordinates.
+struct JointPose {
+    explicit JointPose(const VEQDynJoint& joint);
+
+    VEQTYV3Vector GetAxisA(int i) const { return axesA.GetColumn(i); }
+    VEQTYV3Vector GetAxisB(int i) const { return axesB.GetColumn(i); }
+    /// From A's anchor to B's.
+    VEQTYV3Vector GetOffset() const { return anchorB - anchorA; }
+
+    VEQTYV3x3Matrix axesA, axesB;  // of the joint frames, as columns
+    VEQTYV3Point anchorA, anchorB;
+    VEQTYV3Point centerA, centerB;  // of mass
+    VEQDynTwist velocityA, velocityB;
+};
+
+// Angles of B in A. Each is in (−π, π], and its rate is the product of its slope with B's angular velocity relative to
+// A.
+
+/// Of one of the turns that a joint leaves free.
+double MeasureTurn(const JointPose& pose, const JointFreedom& freedom, int dof);
+VEQTYV3Vector MeasureTurnSlope(const JointPose& pose, const JointFreedom& freedom, int dof);
+/// The part of B's turn that is about a unit vector of the world.
+double MeasureTwist(const JointPose& pose, const VEQTYV3Vector& axis);
+
+/// The same angle, but within half a turn of a former one, so that it counts on over many turns.
+double ContinueAngle(double angle, double former);
