@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "Collision/TouchingFeatures.h"
+
 namespace {
 
 constexpr double infinity = std::numeric_limits<double>::infinity();
@@ -27,38 +29,44 @@ ConvexPair::Gap ConvexPair::FindGap(VEQTYV3Vector direction, double enough, doub
         if (atLeast - margin > enough) return {atLeast - margin, direction};
         // Of curved shapes every step finds another point.
         if (distance - atLeast <= precision * distance + rounding) break;
-        simplex_.AddVertex(vertex);
-        const double nearer = simplex_.GetNearestPoint().Norm();
-        if (simplex_.SurroundsOrigin() || nearer <= touching) return {-infinity, {}};
-        if (nearer >= distance) break;  // as near as rounding allows
-        distance = nearer;
+        if (!simplex_.AddVertex(vertex)) break;
+        distance = simplex_.GetNearestPoint().Norm();
+        if (simplex_.SurroundsOrigin() || distance <= touching) return {-infinity, {}};
         direction = simplex_.GetNearestPoint() / distance;
     }
     return {distance - margin, direction};
 }
 
 VEQDynExpandingPolytope::Penetration ConvexPair::FindPenetration() {
-    auto found = polytope_.Compute(cso_, simplex_, 1e-6 * cso_.GetSmallerSize());
-    if (!found.isExact) Improve(found, precision_);
+    auto found = polytope_.Compute(cso_, simplex_, std::sqrt(precision_) * cso_.GetSmallerSize());
+    if (!found.isExact) Improve(found);
     return found;
 }
 
 /// The polytope gives the normal of a curved surface only roughly. Moved apart along it, the shapes show theirs exactly
 /// in the gap; a few such steps lead to the least depth nearby. False: none has led anywhere.
-bool ConvexPair::Improve(VEQDynExpandingPolytope::Penetration& found, double ofFirstStep) {
+bool ConvexPair::Improve(VEQDynExpandingPolytope::Penetration& found) {
     const VEQDynCSO overlapping = cso_;
     // In a gap that is narrow for how the surfaces are curved the search would take many times as long.
-    const double clearance = 0.4 * cso_.GetSmallerSize();
+    const double clearance = cso_.GetSmallerSize();
     constexpr int maxSteps = 10;
     for (int i = 0; i < maxSteps; ++i) {
-        const double precision = i == 0 ? ofFirstStep : precision_;
+        const double precision = i == 0 ? std::sqrt(precision_) : precision_;
         const VEQTYV3Vector way = (found.depth + clearance) * found.normal;
         cso_.MoveB(way);
         const Gap gap = FindGap(-found.normal, infinity, precision);
         cso_ = overlapping;
-        const double depth = -(gap.distance + GetMargin()) - Dot(way, gap.normal);
-        if (!(depth < found.depth + precision * cso_.GetSmallerSize()))
-            return i > 0;  // also when the cores still overlap
+        if (gap.distance == -infinity) return i > 0;
+        const double depth = GetDepth(-gap.normal);
+        if (!(depth < found.depth + precision * cso_.GetSmallerSize())) return i > 0;
+        TouchingFeatures features(cso_, simplex_, way);
+        const double rounding = precision_ * cso_.GetSmallerSize();
+        const auto place = features.FindPlace(-gap.normal, rounding);
+        if (place &&
+            place->depth <= depth + rounding) {  // the features may also lead to a place that is deepest nearby
+            found = {place->normal, place->depth, place->witness, false};
+            return true;
+        }
         const bool isLast = precision == precision_ && found.depth - depth < precision * cso_.GetSmallerSize();
         found = {-gap.normal, depth, simplex_.GetWitness(), false};
         found.witness.pointB -= way;
@@ -68,12 +76,11 @@ bool ConvexPair::Improve(VEQDynExpandingPolytope::Penetration& found, double ofF
 }
 
 std::optional<VEQDynCDContact> ConvexPair::FindContactNear(const VEQTYV3Vector& normal, double deepest, double enough) {
-    VEQDynExpandingPolytope::Penetration found{-normal, Dot(cso_.GetSupport(-normal).w, -normal), {}, false};
-    constexpr double near = 1e-6;    // precise enough for the first step, which only leads there
+    VEQDynExpandingPolytope::Penetration found{-normal, GetDepth(-normal), {}, false};
     constexpr double turned = 10.0;  // the normal may have, with one of the shapes
     if (!(found.depth <= turned * deepest)) return {};
     const bool areApart = found.depth + GetMargin() < -enough;
-    if (!areApart && (!Improve(found, std::max(precision_, near)) || found.depth > deepest)) return {};
+    if (!areApart && (!Improve(found) || found.depth > deepest)) return {};
     VEQDynCDContact contact;
     contact.normal = -found.normal;
     contact.depth = GetMargin() + found.depth;

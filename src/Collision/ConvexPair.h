@@ -48,9 +48,11 @@ public:
 private:
     Gap FindGap(VEQTYV3Vector direction, double enough, double precision);
     VEQDynExpandingPolytope::Penetration FindPenetration();
-    bool Improve(VEQDynExpandingPolytope::Penetration& found, double ofFirstStep);
+    bool Improve(VEQDynExpandingPolytope::Penetration& found);
     Gap FindGapAfter(const VEQTYV3Vector& way, const VEQTYV3Vector& direction, VEQDynCSOVertex& witness);
     double GetWayOut(const VEQTYV3Vector& direction) const;
+    /// Of the cores: moving B that far along the unit direction parts them.
+    double GetDepth(const VEQTYV3Vector& direction) const { return Dot(cso_.GetSupport(direction).w, direction); }
     double GetMargin() const { return cso_.GetMarginA() + cso_.GetMarginB(); }
 
     VEQDynCSO cso_;

@@ -20,9 +20,29 @@ bool VEQDynCSO::Set(const VEQDynShape& a, const VEQDynShape& b, const VEQTYVTran
     placementOfB_ = placementOfB;
     marginA_ = a.GetRounding();
     marginB_ = b.GetRounding();
+    hasRimsA_ = a.HasRims();
+    hasRimsB_ = b.HasRims();
     const auto [smaller, larger] = std::minmax({a.GetDiameter(), b.GetDiameter()});
     size_ = smaller + larger + placementOfB.GetVector().Norm();
     smallerSize_ = smaller > 0.0 ? smaller : larger;
     const VEQTYV3Vector turned = placementOfB.GetMatrix() * VEQTYV3Vector(1, 1, 1);
     return std::isfinite(size_ + turned.SquareNorm()) && HasSupportPoints(a) && HasSupportPoints(b);
+}
+
+VEQDynCSOVertex VEQDynCSO::Follow(const VEQDynCSOVertex& vertex, const VEQTYV3Vector& direction) const {
+    const auto follow = [](const VEQDynShape& shape, double margin, const VEQTYV3Vector& core,
+                           const VEQTYV3Vector& from, const VEQTYV3Vector& to) {
+        return shape.FollowSupportPoint(core + margin * from, from, to) - margin * to;
+    };
+    VEQDynCSOVertex followed = vertex;
+    followed.direction = direction;
+    if (hasRimsA_) followed.pointA = follow(*a_, marginA_, vertex.pointA, vertex.direction, direction);
+    if (hasRimsB_) {
+        const VEQTYV3x3Matrix& axes = placementOfB_.GetMatrix();
+        const VEQTYV3Vector core = axes.MultTranspose(vertex.pointB - placementOfB_.GetVector());
+        const VEQTYV3Vector from = -axes.MultTranspose(vertex.direction), to = -axes.MultTranspose(direction);
+        followed.pointB = placementOfB_ * VEQTYV3Point(follow(*b_, marginB_, core, from, to));
+    }
+    followed.w = followed.pointA - followed.pointB;
+    return followed;
 }

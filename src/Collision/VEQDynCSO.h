@@ -7,6 +7,7 @@ struct VEQDynCSOVertex {
     VEQTYV3Vector w;  // pointA − pointB
     VEQTYV3Vector pointA;
     VEQTYV3Vector pointB;
+    VEQTYV3Vector direction;  // along which it is the farthest
 };
 
 /// Configuration-space obstacle: the set of all differences between a point of A and a point of B, in the frame of A.
@@ -29,8 +30,13 @@ public:
         const VEQTYV3Vector directionInB = -placementOfB_.GetMatrix().MultTranspose(direction);
         b_->GetSupportPoint(directionInB, record);
         const VEQTYV3Vector pointB = placementOfB_ * VEQTYV3Point(record.point - marginB_ * directionInB);
-        return {pointA - pointB, pointA, pointB};
+        return {pointA - pointB, pointA, pointB, direction};
     }
+    /// The vertex between the same features of both shapes for another direction nearby. It is the farthest one of
+    /// these features, not always of all.
+    VEQDynCSOVertex Follow(const VEQDynCSOVertex& vertex, const VEQTYV3Vector& direction) const;
+    /// Else vertices stay where they are as long as they are the farthest.
+    bool HasRims() const { return hasRimsA_ || hasRimsB_; }
 
     void MoveB(const VEQTYV3Vector& way) { placementOfB_.SetVector(placementOfB_.GetVector() + way); }
 
@@ -48,6 +54,8 @@ private:
     VEQTYVTransformation placementOfB_;
     double marginA_ = 0.0;
     double marginB_ = 0.0;
+    bool hasRimsA_ = false;
+    bool hasRimsB_ = false;
     double size_ = 0.0;
     double smallerSize_ = 0.0;
 };

@@ -1,92 +1,115 @@
 #include "Collision/VEQDynCSOSimplex.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace {
 
-/// Point of a simplex nearest the origin, as a mean of those of its vertices that it needs.
-struct Nearest {
-    double square = std::numeric_limits<double>::infinity();
-    VEQTYV3Vector point;
-    int nbVertices = 0;
-    int vertices[4];  // in their order
-    double weights[4];
-};
+/// Finds the point nearest the origin of all that a new vertex has added to a simplex. It lies on the new vertex or on
+/// an edge or a face from there to former ones: between these the former nearest point was, and it was farther.
+class NearestPoint {
+public:
+    NearestPoint(const VEQDynCSOVertex* vertices, int nbFormer)
+        : vertices_(vertices), apex_(vertices[nbFormer].w), point(apex_), square(apex_.SquareNorm()) {
+        if (nbFormer == 1) TryEdge(0);
+        if (nbFormer == 2) TryTriangle(0, 1, Cross(GetEdge(0), GetEdge(1)));
+        if (nbFormer == 3) TryTetrahedron();
+    }
 
-using Vertices = VEQDynCSOVertex[4];
+private:
+    VEQTYV3Vector GetEdge(int i) const { return vertices_[i].w - apex_; }
 
-void KeepNearer(Nearest& best, const Nearest& other) {
-    if (other.square < best.square) best = other;
-}
+    bool Keep(const VEQTYV3Vector& other) {
+        const double otherSquare = other.SquareNorm();
+        if (!(otherSquare < square)) return false;
+        point = other;
+        square = otherSquare;
+        std::fill_n(weights, VEQDynCSOSimplex::maxVertices - 1, 0.0);
+        return true;
+    }
 
-Nearest OnVertex(const Vertices& v, int a) {
-    return {v[a].w.SquareNorm(), v[a].w, 1, {a}, {1.0}};
-}
+    void TryEdge(int i) {
+        const VEQTYV3Vector edge = GetEdge(i);
+        const double along = -Dot(apex_, edge), length = edge.SquareNorm();
+        if (!(along > 0.0 && along < length)) return;
+        const double t = along / length;
+        if (Keep(apex_ + t * edge)) weights[i] = t;
+    }
 
-Nearest OnEdge(const Vertices& v, int a, int b) {
-    const VEQTYV3Vector &start = v[a].w, edge = v[b].w - start;
-    const double along = -Dot(start, edge), square = edge.SquareNorm();
-    if (!(along > 0.0)) return OnVertex(v, a);
-    if (!(along < square)) return OnVertex(v, b);
-    const double t = along / square;
-    const VEQTYV3Vector point = start + t * edge;
-    return {point.SquareNorm(), point, 2, {a, b}, {1.0 - t, t}};
-}
-
-Nearest OnTriangle(const Vertices& v, int a, int b, int c) {
-    const VEQTYV3Vector &start = v[a].w, e1 = v[b].w - start, e2 = v[c].w - start;
-    const VEQTYV3Vector normal = Cross(e1, e2);
-    const double square = normal.SquareNorm();
-    const double t1 = Dot(Cross(e2, start), normal) / square, t2 = Dot(Cross(start, e1), normal) / square;
-    if (t1 > 0.0 && t2 > 0.0 && t1 + t2 < 1.0) {
+    void TryTriangle(int i, int j, const VEQTYV3Vector& normal) {
+        const VEQTYV3Vector ei = GetEdge(i), ej = GetEdge(j);
+        const double area = normal.SquareNorm();
+        const double ti = Dot(Cross(ej, apex_), normal) / area, tj = Dot(Cross(apex_, ei), normal) / area;
+        if (!(ti > 0.0 && tj > 0.0 && ti + tj < 1.0)) {
+            TryEdge(i);
+            TryEdge(j);
+            return;
+        }
         // Near the origin the foot on the plane keeps its direction better than the mean of the vertices, which
         // rounding shifts; of a thin triangle far away the plane itself is uncertain.
-        const double height = Dot(normal, start), longest = std::max(e1.SquareNorm(), e2.SquareNorm());
-        const bool isNear = height * height * longest < square * square;
-        const VEQTYV3Vector point = isNear ? normal * (height / square) : start + t1 * e1 + t2 * e2;
-        return {point.SquareNorm(), point, 3, {a, b, c}, {1.0 - t1 - t2, t1, t2}};
+        const double height = Dot(normal, apex_), longest = std::max(ei.SquareNorm(), ej.SquareNorm());
+        const bool isNear = height * height * longest < area * area;
+        if (Keep(isNear ? normal * (height / area) : apex_ + ti * ei + tj * ej)) {
+            weights[i] = ti;
+            weights[j] = tj;
+        }
     }
-    Nearest best = OnEdge(v, a, b);
-    KeepNearer(best, OnEdge(v, b, c));
-    KeepNearer(best, OnEdge(v, a, c));
-    return best;
-}
 
-Nearest OnTetrahedron(const Vertices& v) {
-    constexpr int faces[4][4] = {{1, 2, 3, 0}, {0, 2, 3, 1}, {0, 1, 3, 2}, {0, 1, 2, 3}};  // the last is opposite
-    Nearest best;
-    Nearest inside{0.0, {}, 4, {0, 1, 2, 3}, {}};
-    bool isOutside = false;
-    for (const auto& [a, b, c, opposite] : faces) {
-        const VEQTYV3Vector normal = Cross(v[b].w - v[a].w, v[c].w - v[a].w);
-        const double height = Dot(v[opposite].w - v[a].w, normal), ofOrigin = -Dot(v[a].w, normal);
-        inside.weights[opposite] = ofOrigin / height;
-        if (inside.weights[opposite] > 0.0 && inside.weights[opposite] < 2.0) continue;  // false for a flat one
-        isOutside = true;
-        KeepNearer(best, OnTriangle(v, a, b, c));
+    void TryTetrahedron() {
+        constexpr int faces[3][3] = {{1, 2, 0}, {2, 0, 1}, {0, 1, 2}};  // the last is opposite
+        double inside[3], sum = 0.0;
+        bool isInside = true;
+        VEQTYV3Vector normals[3];
+        for (const auto& [i, j, opposite] : faces) {
+            normals[opposite] = Cross(GetEdge(i), GetEdge(j));
+            const double height = Dot(GetEdge(opposite), normals[opposite]);
+            inside[opposite] = -Dot(apex_, normals[opposite]) / height;
+            sum += inside[opposite];
+            isInside &= inside[opposite] > 0.0;  // false for a flat one
+        }
+        if (isInside && sum < 1.0) {
+            point = {};
+            square = 0.0;
+            std::copy_n(inside, 3, weights);
+            return;
+        }
+        for (const auto& [i, j, opposite] : faces) {
+            if (!(inside[opposite] > 0.0)) TryTriangle(i, j, normals[opposite]);
+        }
     }
-    return isOutside ? best : inside;
-}
+
+    const VEQDynCSOVertex* vertices_;
+    VEQTYV3Vector apex_;
+
+public:
+    VEQTYV3Vector point;
+    double square;
+    double weights[VEQDynCSOSimplex::maxVertices - 1] = {};  // of the former vertices; the new one has the rest
+};
 
 }  // namespace
 
-void VEQDynCSOSimplex::AddVertex(const VEQDynCSOVertex& vertex) {
-    vertices_[nbVertices_++] = vertex;
-    const Nearest nearest = nbVertices_ == 1   ? OnVertex(vertices_, 0)
-                            : nbVertices_ == 2 ? OnEdge(vertices_, 0, 1)
-                            : nbVertices_ == 3 ? OnTriangle(vertices_, 0, 1, 2)
-                                               : OnTetrahedron(vertices_);
+bool VEQDynCSOSimplex::AddVertex(const VEQDynCSOVertex& vertex) {
+    vertices_[nbVertices_] = vertex;
+    const NearestPoint nearest(vertices_, nbVertices_);
+    if (nbVertices_ > 0 && !(nearest.square < nearest_.SquareNorm())) return false;
     nearest_ = nearest.point;
-    nbVertices_ = nearest.nbVertices;
+    double rest = 1.0;
+    int nbKept = 0;
     for (int i = 0; i < nbVertices_; ++i) {
-        if (nearest.vertices[i] != i) vertices_[i] = vertices_[nearest.vertices[i]];
-        weights_[i] = nearest.weights[i];
+        if (nearest.weights[i] == 0.0) continue;
+        rest -= weights_[nbKept] = nearest.weights[i];
+        if (i != nbKept) vertices_[nbKept] = vertices_[i];
+        ++nbKept;
     }
+    if (nbKept != nbVertices_) vertices_[nbKept] = vertex;
+    weights_[nbKept] = rest;
+    nbVertices_ = nbKept + 1;
+    return true;
 }
 
 VEQDynCSOVertex VEQDynCSOSimplex::GetWitness() const {
-    VEQDynCSOVertex witness{nearest_, {}, {}};
+    VEQDynCSOVertex witness;
+    witness.w = nearest_;
     for (int i = 0; i < nbVertices_; ++i) {
         witness.pointA += weights_[i] * vertices_[i].pointA;
         witness.pointB += weights_[i] * vertices_[i].pointB;

@@ -11,8 +11,9 @@ public:
 
     void Reset() { nbVertices_ = 0; }
 
-    /// Adds a vertex to at most three, and drops those that the nearest point does not need.
-    void AddVertex(const VEQDynCSOVertex& vertex);
+    /// Adds a vertex to at most three, and drops those that the nearest point does not need. False, and nothing has
+    /// changed, when the new one brings no nearer point: it lies ahead of the others only by rounding.
+    bool AddVertex(const VEQDynCSOVertex& vertex);
 
     int GetNbVertices() const { return nbVertices_; }
     const VEQDynCSOVertex& GetVertex(int i) const { return vertices_[i]; }

@@ -42,6 +42,15 @@ public:
         record.point.z += isBottom ? -halfLength_ : halfLength_;
         return TYVDynSuccess;
     }
+    /// The larger end is a ball around what the smaller radius leaves of it.
+    bool HasRims() const override { return radius1_ != radius2_; }
+    VEQTYV3Vector FollowSupportPoint(const VEQTYV3Vector& point, const VEQTYV3Vector& direction,
+                                     const VEQTYV3Vector& newDirection) const override {
+        const VEQTYV3Vector bottom(0, 0, -halfLength_), top(0, 0, halfLength_);
+        const bool isBottom =
+            (point - radius1_ * direction - bottom).SquareNorm() < (point - radius2_ * direction - top).SquareNorm();
+        return point + (isBottom ? radius1_ : radius2_) * (newDirection - direction);
+    }
     TYVDynHRESULT GetFeatureNormal(const VEQDynSupportMappingData& record, VEQTYV3Vector& normal) const override {
         normal = GetEndNormal(record.point);
         return TYVDynSuccess;

@@ -45,6 +45,13 @@ public:
                         direction.z < 0.0 ? -halfHeight_ : halfHeight_};
         return TYVDynSuccess;
     }
+    bool HasRims() const override { return true; }
+    VEQTYV3Vector FollowSupportPoint(const VEQTYV3Vector& point, const VEQTYV3Vector&,
+                                     const VEQTYV3Vector& newDirection) const override {
+        VEQDynSupportMappingData record;
+        GetSupportPoint(newDirection, record);
+        return {record.point.x, record.point.y, point.z};
+    }
     /// On a rim half the sum of the normals of disk and side. Fails on the axis, where the side has none.
     TYVDynHRESULT GetFeatureNormal(const VEQDynSupportMappingData& record, VEQTYV3Vector& normal) const override;
     VEQDynSupportFeature FindSupportFeature(const VEQTYV3Vector& point,

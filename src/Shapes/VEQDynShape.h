@@ -116,6 +116,14 @@ public:
                                  VEQDynSupportMappingData& record) const {
         return GetSupportPoint(rotation.MultTranspose(direction), record);
     }
+    /// Whether support points glide along rims when the direction turns, by more than the rounding explains. Searches
+    /// then end in a few steps if the shape tells where a point of such a rim, or of a corner, has gone to; without
+    /// that they take longer.
+    virtual bool HasRims() const { return false; }
+    virtual VEQTYV3Vector FollowSupportPoint(const VEQTYV3Vector& point, const VEQTYV3Vector& direction,
+                                             const VEQTYV3Vector& newDirection) const {
+        return point + GetRounding() * (newDirection - direction);
+    }
     /// Sets the record's point from its feature.
     virtual TYVDynHRESULT GetFeaturePoint(VEQDynSupportMappingData& record) const;
     /// Outward normal at the record's feature.

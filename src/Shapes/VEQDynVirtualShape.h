@@ -29,6 +29,12 @@ public:
         if (status == TYVDynSuccess && Dot(offset_, direction) > 0.0) record.point += offset_;
         return status;
     }
+    bool HasRims() const override { return shape_.HasRims(); }
+    VEQTYV3Vector FollowSupportPoint(const VEQTYV3Vector& point, const VEQTYV3Vector& direction,
+                                     const VEQTYV3Vector& newDirection) const override {
+        const VEQTYV3Vector offset = Dot(offset_, direction) > 0.0 ? offset_ : VEQTYV3Vector();
+        return shape_.FollowSupportPoint(point - offset, direction, newDirection) + offset;
+    }
     TYVDynHRESULT GetFeaturePoint(VEQDynSupportMappingData& record) const override {
         return shape_.GetFeaturePoint(record);
     }
