@@ -5,38 +5,81 @@
 
 namespace {
 
-/// What a row has to say besides the others, as a share of what it says alone; squares.
-constexpr double leastNews = 1e-7, rounding = 1e-14;
-
 double Sum(const Four& v) {
     return (v[0] + v[1]) + (v[2] + v[3]);
 }
 
 }  // namespace
 
-void LoopRows::Clear(int nbBlocks) {
-    nbTreeBlocks_ = nbBlocks_ = nbBlocks;
+void LoopRows::Clear(int nbCoordinates) {
+    nbCoordinates_ = nbCoordinates;
+    nbTreeBlocks_ = nbBlocks_ = (nbCoordinates + 3) / 4;
     leavesRowsOut_ = false;
     rows_.clear();
     parts_.clear();
-    basis_.clear();
-    factors_.clear();
 }
 
-void LoopRows::Add(const std::vector<ImpulseBlock>& blocks, double softness, double alone) {
+void LoopRows::Add(const std::vector<ImpulseBlock>& blocks, double alone, double softness) {
     const int first = static_cast<int>(parts_.size());
     parts_.insert(parts_.end(), blocks.begin(), blocks.end());
     rows_.push_back({first, static_cast<int>(parts_.size()), softness, alone});
 }
 
-void LoopRows::Factorize() {
+void LoopRows::Add(std::span<const double> values, double weight) {
+    const int first = static_cast<int>(parts_.size());
+    double square = 0.0;
+    for (std::size_t i = 0; i < values.size(); i += 4) {
+        ImpulseBlock block{static_cast<int>(i)};
+        for (std::size_t k = i; k < std::min(i + 4, values.size()); ++k)
+            block.rows[0][k - i] = values[k];
+        const double size = Sum(block.rows[0] * block.rows[0]);
+        square += size;
+        if (size > 0.0) parts_.push_back(block);
+    }
+    rows_.push_back({first, static_cast<int>(parts_.size()), 0.0, square / (weight * weight)});
+}
+
+void LoopRows::Factorize(double leastNews) {
     FindGroups();
-    for (Row& row : rows_)
-        AddToBasis(row);
+    for (int i = 0; i < GetNbRows(); ++i)
+        leavesRowsOut_ |= !Take(i, leastNews);
+}
+
+/// What each row has still to say follows from what has been taken, but for rounding.
+void LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
+    FindGroups();
+    news_.clear();
+    for (const Row& row : rows_) {
+        double square = 0.0;
+        for (int i = row.firstPart; i < row.endPart; ++i)
+            square += Sum(parts_[i].rows[0] * parts_[i].rows[0]);
+        news_.push_back(square > 0.0 ? square / row.alone : -1.0);
+    }
+    constexpr double done = -1.0;
+    while (true) {
+        const auto best = std::ranges::max_element(news_);
+        if (best == news_.end() || *best == done) return;
+        *best = done;
+        const int number = static_cast<int>(best - news_.begin());
+        const Row& taken = rows_[number];
+        if (!Take(number, GetRank() < usualRank ? leastNews : std::max(leastNews, leastOfMore))) continue;
+        const Four* held = &basis_[taken.basis];
+        for (int j = 0; j < GetNbRows(); ++j) {
+            const Row& row = rows_[j];
+            if (news_[j] == done || row.group != taken.group) continue;
+            Four product{};
+            for (int i = row.firstPart; i < row.endPart; ++i)
+                product += held[placeInGroup_[parts_[i].place / 4]] * parts_[i].rows[0];
+            news_[j] = std::max(news_[j] - Sum(product) * Sum(product) / row.alone, 0.0);
+        }
+    }
 }
 
 /// Rows that meet in a block belong together, and see all blocks of their group.
 void LoopRows::FindGroups() {
+    order_.clear();
+    basis_.clear();
+    factors_.clear();
     sets_.Reset(nbTreeBlocks_);
     groupOf_.assign(nbTreeBlocks_, -1);
     placeInGroup_.assign(nbTreeBlocks_, 0);
@@ -55,13 +98,10 @@ void LoopRows::FindGroups() {
         groupOf_[block] = first == block ? static_cast<int>(groups_.size()) - 1 : groupOf_[first];
         placeInGroup_[block] = groups_[groupOf_[block]].nbBlocks++;
     }
-    for (int k = 0; k < static_cast<int>(rows_.size()); ++k) {
-        Row& row = rows_[k];
+    for (Row& row : rows_) {
         if (row.firstPart == row.endPart) continue;
         row.group = groupOf_[getBlock(row.firstPart)];
         Group& group = groups_[row.group];
-        row.previous = group.lastRow;
-        group.lastRow = k;
         if (row.softness > 0.0) row.ownCoordinate = 4 * group.nbBlocks + group.nbSoftRows++;
     }
     int nbBlocks = 0;
@@ -78,46 +118,56 @@ void LoopRows::FindGroups() {
     }
 }
 
-void LoopRows::AddToBasis(Row& row) {
-    if (row.firstPart == row.endPart) {  // nothing can move there
-        row.inverseSize = row.softness > 0.0 ? 1.0 / std::sqrt(row.softness) : 0.0;
-        leavesRowsOut_ |= row.softness == 0.0;
-        return;
-    }
-    const int n = groups_[row.group].nbBlocks;
+/// Adds a row to the basis. False: it says next to nothing besides those that are there.
+bool LoopRows::Take(int number, double leastNews) {
+    constexpr double rounding = 1e-14;  // of rows that give way, which always say something
+    Row& row = rows_[number];
     row.basis = basis_.size();
     row.factor = factors_.size();
-    basis_.resize(basis_.size() + n);
-    Four* own = &basis_[row.basis];
-    for (int i = row.firstPart; i < row.endPart; ++i)
-        own[placeInGroup_[parts_[i].place / 4]] += parts_[i].rows[0];
-    if (row.ownCoordinate >= 0) own[row.ownCoordinate / 4][row.ownCoordinate % 4] = std::sqrt(row.softness);
-    for (const bool isAgain : {false, true}) {  // twice is enough to make it orthogonal
-        std::size_t factor = row.factor;
-        for (int k = row.previous; k >= 0; k = rows_[k].previous, ++factor) {
-            const Four* other = &basis_[rows_[k].basis];
-            Four product{};
-            for (int i = 0; i < n; ++i)
-                product += own[i] * other[i];
-            const double share = Sum(product);
-            for (int i = 0; i < n; ++i)
-                own[i] -= share * other[i];
-            if (isAgain) {
-                factors_[factor] += share;
-            } else {
-                factors_.push_back(share);
+    double rest = row.softness;
+    if (row.group >= 0) {
+        Group& group = groups_[row.group];
+        const int n = group.nbBlocks;
+        row.previous = group.lastRow;
+        basis_.resize(basis_.size() + n);
+        Four* own = &basis_[row.basis];
+        for (int i = row.firstPart; i < row.endPart; ++i)
+            own[placeInGroup_[parts_[i].place / 4]] += parts_[i].rows[0];
+        if (row.ownCoordinate >= 0) own[row.ownCoordinate / 4][row.ownCoordinate % 4] = std::sqrt(row.softness);
+        for (const bool isAgain : {false, true}) {  // twice is enough to make it orthogonal
+            std::size_t factor = row.factor;
+            for (int k = row.previous; k >= 0; k = rows_[k].previous, ++factor) {
+                const Four* other = &basis_[rows_[k].basis];
+                Four product{};
+                for (int i = 0; i < n; ++i)
+                    product += own[i] * other[i];
+                const double share = Sum(product);
+                for (int i = 0; i < n; ++i)
+                    own[i] -= share * other[i];
+                if (isAgain) {
+                    factors_[factor] += share;
+                } else {
+                    factors_.push_back(share);
+                }
             }
         }
+        Four squares{};
+        for (int i = 0; i < n; ++i)
+            squares += own[i] * own[i];
+        rest = Sum(squares);
     }
-    Four squares{};
-    for (int i = 0; i < n; ++i)
-        squares += own[i] * own[i];
-    const double rest = Sum(squares);
-    const bool isOld = row.softness == 0.0 && rest < leastNews * row.alone;
-    leavesRowsOut_ |= isOld;
-    row.inverseSize = isOld || !(rest > rounding * (row.alone + row.softness)) ? 0.0 : 1.0 / std::sqrt(rest);
-    for (int i = 0; i < n; ++i)
-        own[i] *= row.inverseSize;
+    if (!(rest > (row.softness > 0.0 ? rounding : leastNews) * (row.alone + row.softness))) {
+        row.inverseSize = 0.0;
+        basis_.resize(row.basis);
+        factors_.resize(row.factor);
+        return false;
+    }
+    row.inverseSize = 1.0 / std::sqrt(rest);
+    for (std::size_t i = row.basis; i < basis_.size(); ++i)
+        basis_[i] *= row.inverseSize;
+    if (row.group >= 0) groups_[row.group].lastRow = number;
+    order_.push_back(number);
+    return true;
 }
 
 void LoopRows::Hold(std::vector<ImpulseBlock>& blocks, std::size_t first, int nbRows) const {
@@ -137,7 +187,6 @@ void LoopRows::Hold(std::vector<ImpulseBlock>& blocks, std::size_t first, int nb
             blocks[k].place = -1;
         }
         for (int k = group.lastRow; k >= 0; k = rows_[k].previous) {
-            if (rows_[k].inverseSize == 0.0) continue;
             const Four* held = &basis_[rows_[k].basis];
             for (int r = 0; r < nbRows; ++r) {
                 Four product{};
@@ -154,18 +203,60 @@ void LoopRows::Hold(std::vector<ImpulseBlock>& blocks, std::size_t first, int nb
                  blocks.end());
 }
 
+/// How fast a row of the basis is.
+double LoopRows::MeasureSpeed(const Row& row, const Four* changes) const {
+    if (row.group < 0) return 0.0;
+    const Group& group = groups_[row.group];
+    Four product{};
+    for (int b = 0; b < group.nbBlocks; ++b)
+        product += basis_[row.basis + b] * changes[blocksOfGroups_[group.firstBlock + b]];
+    return Sum(product);
+}
+
+void LoopRows::Change(const Row& row, double share, Four* changes) const {
+    if (row.group < 0) return;
+    const Group& group = groups_[row.group];
+    for (int b = 0; b < group.nbBlocks; ++b)
+        changes[blocksOfGroups_[group.firstBlock + b]] += share * basis_[row.basis + b];
+}
+
+/// Each row that counts, with the changes in blocks.
+template <class Visit>
+void LoopRows::VisitAll(double* changes, Visit visit) const {
+    changes_.assign(nbBlocks_, Four{});
+    for (int i = 0; i < nbCoordinates_; ++i)
+        changes_[i / 4][i % 4] = changes[i];
+    for (const int i : order_)
+        visit(i, changes_.data());
+    for (int i = 0; i < nbCoordinates_; ++i)
+        changes[i] = changes_[i / 4][i % 4];
+}
+
+void LoopRows::Hold(double* changes) const {
+    VisitAll(changes, [&](int i, Four* all) { Change(rows_[i], -MeasureSpeed(rows_[i], all), all); });
+}
+
 /// C Cᵀ + R = L Lᵀ, where the rows of L are the factors.
-void LoopRows::Solve(double* x) const {
-    for (std::size_t i = 0; i < rows_.size(); ++i) {
+void LoopRows::Solve(double* x, double* changes) const {
+    for (const int i : order_) {
         std::size_t factor = rows_[i].factor;
         for (int k = rows_[i].previous; k >= 0; k = rows_[k].previous)
             x[i] -= factors_[factor++] * x[k];
         x[i] *= rows_[i].inverseSize;
     }
-    for (std::size_t i = rows_.size(); i-- > 0;) {
-        x[i] *= rows_[i].inverseSize;
-        std::size_t factor = rows_[i].factor;
-        for (int k = rows_[i].previous; k >= 0; k = rows_[k].previous)
-            x[k] -= factors_[factor++] * x[i];
+    if (changes) {
+        VisitAll(changes, [&](int i, Four* all) {
+            x[i] -= MeasureSpeed(rows_[i], all);
+            Change(rows_[i], x[i], all);
+        });
+    }
+    for (auto i = order_.rbegin(); i != order_.rend(); ++i) {
+        x[*i] *= rows_[*i].inverseSize;
+        std::size_t factor = rows_[*i].factor;
+        for (int k = rows_[*i].previous; k >= 0; k = rows_[k].previous)
+            x[k] -= factors_[factor++] * x[*i];
+    }
+    for (int i = 0; i < GetNbRows(); ++i) {
+        if (!Counts(i)) x[i] = 0.0;
     }
 }

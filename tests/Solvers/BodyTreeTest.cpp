@@ -98,13 +98,13 @@ void CheckAnswers(Mechanism& mechanism, double tolerance = 1e-10) {
     tree.Factorize(mechanism.rows.data(), mechanism.softnesses.data());
     // What gives way has a coordinate of its own.
     const Matrix g = mechanism.GetRows();
-    const Eigen::Index nbRows = g.rows(), nbValues = 6 * mechanism.n;
+    const Eigen::Index nbRows = g.rows();
     const Eigen::CompleteOrthogonalDecomposition<Matrix> whole(g);
 
     const Vector wanted = g * Vector::Random(g.cols());  // speeds that can be
     Vector impulses = Vector::Zero(nbRows);
     impulses.head(nbRows) = wanted;
-    tree.Solve(impulses.data(), 0, mechanism.n);
+    tree.Solve(impulses.data());
     const Vector velocities = g.transpose() * impulses;
     EXPECT_LT((g * velocities - wanted).norm(), tolerance * (1.0 + wanted.norm()));
     EXPECT_LT((velocities - whole.solve(wanted)).norm(), tolerance * (1.0 + wanted.norm()));
@@ -141,14 +141,6 @@ void CheckAnswers(Mechanism& mechanism, double tolerance = 1e-10) {
         }
     }
     EXPECT_LT((changes.transpose() * changes - pushes.transpose() * answers).norm(), tolerance * pushes.norm());
-    for (int i = 0; i < changes.cols(); ++i) {
-        std::vector<Four> fours(tree.GetNbBlocks());
-        for (int c = 0; c < changes.rows(); ++c)
-            fours[c / 4][c % 4] = changes(c, i);
-        Vector answer(nbValues);
-        tree.Read(fours.data(), answer.data());
-        EXPECT_LT((answer - answers.col(i).head(nbValues)).norm(), tolerance * pushes.col(i).norm());
-    }
 }
 
 TEST(BodyTree, AnswersLikeTheWholeMatrix) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -64,26 +65,27 @@ private:
         EXPECT_NEAR(value, expected, accuracy * (1.0 + std::abs(expected) + size));
     }
 
-    /// The forces grow with the accelerations by M = Lᵀ L.
+    /// M times these rates.
+    Values MeasureMomenta(Values rates) const {
+        dynamics_.GetTree().FindMomenta(rates.data());
+        return rates;
+    }
+    static double Multiply(const Values& a, const Values& b) {
+        return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
+    }
+
+    /// The forces grow with the accelerations by M.
     void CheckMassMatrix() {
         dynamics_.SetState(state_.positions, state_.velocities);
         const Values a = MakeRandom();
         Write(equations_.accelerations, a);
-        const TreeMatrix& l = dynamics_.GetMassFactor();
-        Values la(a.size(), 0.0), ma = la, sizes = la;
-        for (int i = 0; i < l.GetSize(); ++i) {
-            for (int k = 0; k < l.GetPathLength(i); ++k)
-                la[Index(i)] += l.GetRow(i)[k] * a[Index(l.GetPath(i)[k])];
+        const Values ma = MeasureMomenta(a);
+        for (std::size_t i = 0; i < a.size(); ++i) {
+            Values unit(a.size(), 0.0);
+            unit[i] = 1.0;
+            const double size = std::sqrt(MeasureMomenta(unit)[i] * Multiply(a, ma));  // of the terms of a row
+            ExpectSame(Read(equations_.forces[i]), ma[i] + Read(equations_.biasForces[i]), 1e-9, size);
         }
-        for (int i = 0; i < l.GetSize(); ++i) {
-            for (int k = 0; k < l.GetPathLength(i); ++k) {
-                const double term = l.GetRow(i)[k] * la[Index(i)];
-                ma[Index(l.GetPath(i)[k])] += term;
-                sizes[Index(l.GetPath(i)[k])] += std::abs(term);
-            }
-        }
-        for (std::size_t i = 0; i < a.size(); ++i)
-            ExpectSame(Read(equations_.forces[i]), ma[i] + Read(equations_.biasForces[i]), 1e-9, sizes[i]);
     }
 
     void CheckDerivatives() {
@@ -138,15 +140,7 @@ private:
             VEQDynRRDataForIntegrator state = state_;
             state.Move(time, state.velocities);
             dynamics_.SetState(state.positions, state.velocities);
-            const TreeMatrix& l = dynamics_.GetMassFactor();
-            double energy = 0.0;
-            for (int i = 0; i < l.GetSize(); ++i) {
-                double lv = 0.0;
-                for (int k = 0; k < l.GetPathLength(i); ++k)
-                    lv += l.GetRow(i)[k] * state.velocities[Index(l.GetPath(i)[k])];
-                energy += 0.5 * lv * lv;
-            }
-            return energy;
+            return 0.5 * Multiply(state.velocities, MeasureMomenta(state.velocities));
         };
         double size = 0.0;
         const auto measurePower = [&](double share) {

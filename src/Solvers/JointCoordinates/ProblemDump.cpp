@@ -117,17 +117,15 @@ private:
         rows_.push_back(std::move(row));
     }
 
-    /// The mass matrix is known by its factor.
     void FillMatrix() {
         const int n = nbDof_ + static_cast<int>(rows_.size());
         matrix_ = VEQTYVMatrix(n, n);
-        const TreeMatrix& factor = tree_.GetDynamics().GetMassFactor();
         for (int i = 0; i < nbDof_; ++i) {
-            const int* path = factor.GetPath(i);
-            for (int j = 0; j < factor.GetPathLength(i); ++j) {
-                for (int k = 0; k < factor.GetPathLength(i); ++k)
-                    matrix_(path[j], path[k]) += factor.GetRow(i)[j] * factor.GetRow(i)[k];
-            }
+            std::vector<double> momenta(static_cast<std::size_t>(nbDof_), 0.0);
+            momenta[i] = 1.0;
+            tree_.GetDynamics().GetTree().FindMomenta(momenta.data());
+            for (int k = 0; k < nbDof_; ++k)
+                matrix_(i, k) = momenta[k];
         }
         for (int r = nbDof_; r < n; ++r) {
             const Row& row = rows_[r - nbDof_];
@@ -189,7 +187,7 @@ private:
         for (const Row& row : rows_) {
             responses.push_back(row.factors);
             row.isController ? tree_.GetDynamics().ComputeResponse(responses.back())
-                             : tree_.GetDynamics().GetMassFactor().SolveTransposed(responses.back().data());
+                             : tree_.GetDynamics().GetTree().FindChanges(responses.back().data());
         }
         const auto multiply = [](const std::vector<double>& a, const std::vector<double>& b) {
             return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);

@@ -38,7 +38,7 @@ void MeasureResponses(VEQDynRRTree& tree, const VEQDynPhysical& a, const VEQDynP
             tree.GetDynamics().AddLoad(body->link, body == &b ? own : VEQDynWrench() - own, response);
         }
         std::vector<double> open = response;
-        tree.GetDynamics().GetMassFactor().SolveTransposed(open.data());
+        tree.GetDynamics().GetTree().FindChanges(open.data());
         whileLoopsAreOpen[k] += Multiply(open, open);
         tree.GetDynamics().ComputeResponse(response);
         responses[k].insert(responses[k].end(), response.begin(), response.end());

@@ -39,7 +39,7 @@ private:
     void ChooseUnknowns();
     void Differentiate();
     bool ComputeWay(double resistance);
-    void Shorten();
+    double Shorten(bool hasStops);
     void Move(double share);
     double MeasureError(const Values& units) const;
     double MeasureLength(const Values& way) const;

@@ -144,8 +144,8 @@ void VEQDynRRTree::ShareMomentum() {
                           {inertia.GetM() * (v.linear - motion.velocity.linear), r * (inertia.GetI() * missingTurn)},
                           work_);
     }
-    dynamics_.GetMassFactor().SolveTransposed(work_.data());
-    dynamics_.GetMassFactor().SolveFactor(work_.data());
+    dynamics_.GetTree().FindChanges(work_.data());
+    dynamics_.GetTree().FindRates(work_.data());
     state_.AddVelocities(1.0, work_);
 }
 

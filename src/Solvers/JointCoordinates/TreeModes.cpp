@@ -1,11 +1,10 @@
 #include <algorithm>
 
+#include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/TreeDynamics.h"
 
-// What the modes of flexible bodies add to the mass matrix, and what loads do along them. A mode moves its body's
-// frame, which its other coordinates do as well, and besides each node with all that hangs on it.
-
-namespace {}  // namespace
+// Modes of flexible bodies: how they resist, and what loads do along them. A mode moves its body's frame, which its
+// other coordinates do as well, and besides each node with all that hangs on it.
 
 void TreeDynamics::FindFlexibleLinks() {
     const auto& links = equations_.GetLinks();
@@ -23,7 +22,6 @@ void TreeDynamics::FindFlexibleLinks() {
         flexibleLinks_.push_back({static_cast<int>(i),
                                   link.firstVelocity + link.nbVelocities - link.nbModes,
                                   link.flexible.get(),
-                                  {},
                                   {},
                                   {},
                                   {},
@@ -56,41 +54,57 @@ void TreeDynamics::UpdateModes() {
             flexible.q.push_back(mode->GetResult());
         flexible.body->ComputeInertia(flexible.q.data(), flexible.inertia);
         flexible.placement = *placements_[flexible.link] * link.frame.Inverse();
-        const VEQTYV3Vector arm = flexible.placement.GetVector() - reference_;
-        flexible.momenta.clear();
-        for (std::size_t k = 0; k < flexible.q.size(); ++k) {
-            const VEQTYV3Vector momentum = flexible.placement * flexible.inertia.momenta[k];
-            flexible.momenta.push_back(
-                {momentum, flexible.placement * flexible.inertia.spins[k] + Cross(arm, momentum)});
-        }
-        if (!flexible.body->AreModesCoupled()) std::ranges::fill(flexible.momenta, VEQDynWrench());
+        inertias_[flexible.link] = GetInertia(flexible);
         for (const int carried : flexible.carried) {
-            ComputeNodeTwists(flexible, equations_.GetLinks()[carried].parentNode, nodeTwists_[carried]);
+            std::vector<Twist>& twists = nodeTwists_[carried];
+            ComputeNodeTwists(flexible, equations_.GetLinks()[carried].parentNode, twists);
+            const LinkTree::Link& own = tree_.GetLink(carried);
+            for (int c = 0; c < LinkTree::width; ++c) {
+                double* row = tree_.GetCarrier(own) + own.nbSeen * c;
+                row[c] = 1.0;
+                for (std::size_t k = 0; k < twists.size(); ++k)
+                    row[LinkTree::width + k] = c < 3 ? twists[k].linear[c] : twists[k].angular[c - 3];
+            }
         }
-        composites_[flexible.link] = GetComposite(flexible);
     }
 }
 
-TreeDynamics::Composite TreeDynamics::GetComposite(const FlexibleLink& flexible) const {
+TreeDynamics::Inertia TreeDynamics::GetInertia(const FlexibleLink& flexible) const {
     const double m = flexible.body->GetMass();
     const VEQTYV3x3Matrix& r = flexible.placement.GetMatrix();
     const VEQTYV3Vector moment = r * flexible.inertia.moment, arm = flexible.placement.GetVector() - reference_;
     const double trace = Dot(2.0 * moment + m * arm, arm);
-    return {m,
-            moment + m * arm,
+    return {m, moment + m * arm,
             r * flexible.inertia.inertia * r.Transpose() + VEQTYV3x3Matrix::Diagonal(trace, trace, trace) -
-                VEQTYV3x3Matrix::OuterProduct(moment + m * arm, arm) - VEQTYV3x3Matrix::OuterProduct(arm, moment),
-            {},
-            {}};
+                VEQTYV3x3Matrix::OuterProduct(moment + m * arm, arm) - VEQTYV3x3Matrix::OuterProduct(arm, moment)};
 }
 
-void TreeDynamics::AddModalMomentum(int dof, VEQDynWrench& momentum) const {
-    const FlexibleLink* flexible = FindMode(dof);
-    if (!flexible) return;
-    const int mode = dof - flexible->firstMode;
-    momentum += flexible->momenta[mode];
-    for (const int carried : flexible->carried)
-        momentum += ComputeMomentum(composites_[carried], (nodeTwists_[carried])[mode]);
+/// Of the modes, and what they and the body's frame feel of each other. Where inertia is ignored, they move alone.
+void TreeDynamics::WriteModalInertia(const FlexibleLink& flexible) {
+    const LinkTree::Link& link = tree_.GetLink(static_cast<std::size_t>(flexible.link));
+    double* inertia = tree_.GetInertia(link);
+    const int first = LinkTree::width, n = link.nbValues;
+    const VEQTYV3Vector arm = flexible.placement.GetVector() - reference_;
+    for (int k = 0; k < n - first; ++k) {
+        const double* motion = tree_.GetMotion(link, link.nbMotions - (n - first) + k);
+        double momentum[LinkTree::width] = {};
+        if (IsInertiaIgnored()) {
+            for (int c = 0; c < LinkTree::width; ++c)
+                momentum[c] = -Dot6(inertia + n * c, motion);
+        } else if (flexible.body->AreModesCoupled()) {
+            const VEQTYV3Vector linear = flexible.placement * flexible.inertia.momenta[k];
+            Write(linear, momentum);
+            Write(flexible.placement * flexible.inertia.spins[k] + Cross(arm, linear), momentum + 3);
+        }
+        for (int c = 0; c < LinkTree::width; ++c)
+            inertia[n * c + first + k] = inertia[n * (first + k) + c] = momentum[c];
+        for (int l = 0; l <= k; ++l) {
+            const double* other = tree_.GetMotion(link, link.nbMotions - (n - first) + l);
+            const double ofFrame = IsInertiaIgnored() ? -Dot6(momentum, other) : 0.0;
+            inertia[n * (first + k) + first + l] = inertia[n * (first + l) + first + k] =
+                flexible.body->GetModalMass(k, l) + ofFrame;
+        }
+    }
 }
 
 double TreeDynamics::FindIdleRows() {
@@ -107,38 +121,12 @@ double TreeDynamics::FindIdleRows() {
     return std::min(turn, 0.01);
 }
 
-/// The row holds already what all degrees of freedom do by moving the frames of the bodies.
-void TreeDynamics::CompleteRow(int dof, const VEQDynWrench& momentum) {
-    double* row = mass_.GetRow(dof);
-    const auto at = [&](int other) -> double& { return row[mass_.GetPathLength(other) - 1]; };
-    for (int i = linkOfDof_[dof]; i != TreeParts::ground; i = equations_.GetParts().links[i].parent) {
-        if (carriers_[i] < 0) continue;
-        const int first = flexibleLinks_[carriers_[i]].firstMode;
-        for (std::size_t k = 0; k < nodeTwists_[i].size(); ++k)
-            at(first + static_cast<int>(k)) += ComputePower(nodeTwists_[i][k], momentum);
-    }
-    const FlexibleLink* flexible = FindMode(dof);
-    if (!flexible) return;
-    const int mode = dof - flexible->firstMode;
-    const Twist& own = twists_[dof];
-    for (int k = 0; k <= mode; ++k)
-        at(flexible->firstMode + k) += flexible->body->GetModalMass(mode, k) + ComputePower(own, flexible->momenta[k]);
-    for (const int carried : flexible->carried) {
-        const std::vector<Twist>& twists = nodeTwists_[carried];
-        const Twist& node = twists[mode];
-        const VEQDynWrench moved =
-            ComputeMomentum(composites_[carried], {own.angular + node.angular, own.linear + node.linear});
-        for (int k = 0; k <= mode; ++k)
-            at(flexible->firstMode + k) += ComputePower(twists[k], moved);
-    }
-}
-
 void TreeDynamics::AddToCarrier(int link, const VEQDynWrench& load, std::vector<double>& forces) const {
     if (carriers_[link] < 0) return;
     const int first = flexibleLinks_[carriers_[link]].firstMode;
     const std::vector<Twist>& twists = nodeTwists_[link];
     for (std::size_t k = 0; k < twists.size(); ++k)
-        forces[first + static_cast<int>(k)] += ComputePower(twists[k], load);
+        forces[first + static_cast<int>(k)] += Dot(twists[k].linear, load.force) + Dot(twists[k].angular, load.torque);
 }
 
 void TreeDynamics::AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
@@ -146,12 +134,12 @@ void TreeDynamics::AddNodeLoad(int link, const VEQDynPositionableNode* node, con
     for (const FlexibleLink& flexible : flexibleLinks_) {
         const int number = flexible.link == link ? flexible.body->FindNode(node) : -1;
         if (number < 0) continue;
-        const VEQTYV3Vector torque =
-            load.torque + Cross(GetCenter(static_cast<std::size_t>(link)) - reference_, load.force);
+        const VEQDynWrench push = MoveToReference(link, load);
         std::vector<Twist> twists;
         ComputeNodeTwists(flexible, number, twists);
         for (std::size_t k = 0; k < twists.size(); ++k)
-            forces[flexible.firstMode + static_cast<int>(k)] += ComputePower(twists[k], {load.force, torque});
+            forces[flexible.firstMode + static_cast<int>(k)] +=
+                Dot(twists[k].linear, push.force) + Dot(twists[k].angular, push.torque);
     }
 }
 

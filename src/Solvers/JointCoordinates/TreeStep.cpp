@@ -320,7 +320,7 @@ void TreeStep::ReturnToPace() {
             const double response = std::inner_product(work_.begin(), work_.end(), work_.begin(), 0.0);
             if (!(response > 0.0)) continue;  // in a dead centre nothing moves it
             const double rest = MeasureRest(pace);
-            dynamics_.GetMassFactor().SolveFactor(work_.data());
+            dynamics_.GetTree().FindRates(work_.data());
             state_.Move(rest / response, work_);
             largest = std::max(largest, std::abs(rest));
         }
@@ -426,11 +426,11 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow, const std:
     expected_ = state_;
     if (blow) {
         response_.assign(blow, blow + state_.velocities.size());
-        dynamics_.GetMassFactor().SolveFactor(response_.data());
+        dynamics_.GetTree().FindRates(response_.data());
         expected_.AddVelocities(1.0, response_);
     }
     response_.assign(change, change + state_.velocities.size());
-    dynamics_.GetMassFactor().SolveFactor(response_.data());
+    dynamics_.GetTree().FindRates(response_.data());
     for (double& value : response_)
         value /= std::sqrt(share);
     PushAlong(forces, 1.0);
@@ -465,7 +465,7 @@ VEQDynTwist TreeStep::MeasureDrift(int number, const VEQTYV3Point& point) const 
 }
 
 double TreeStep::MeasureAngularAcceleration(std::vector<double>& change) const {
-    dynamics_.GetMassFactor().SolveFactor(change.data());
+    dynamics_.GetTree().FindRates(change.data());
     const double root = std::sqrt(GetShareInStep());
     double largest = 0.0;
     for (const CoordinateRun& run : layout_) {
@@ -519,14 +519,14 @@ void TreeStep::EndBlow(const double* change) {
 void TreeStep::Strike(const double* change) {
     work_.assign(change, change + state_.velocities.size());
     dynamics_.SetState(state_.positions, state_.velocities);
-    dynamics_.GetMassFactor().SolveFactor(work_.data());
+    dynamics_.GetTree().FindRates(work_.data());
     state_.AddVelocities(1.0, work_);
     integrator_.ForgetHistory();
 }
 
 void TreeStep::AddDisplacement(const double* way) {
     correction_.assign(way, way + state_.velocities.size());
-    dynamics_.GetMassFactor().SolveFactor(correction_.data());
+    dynamics_.GetTree().FindRates(correction_.data());
     const double root = std::sqrt(GetShareInStep());
     for (double& value : correction_)
         value *= root;

@@ -124,21 +124,20 @@ void VEQDynRRTree::FindHoldingForces() {
         dof.joint->SetDofLockValue(dof.number, 0.0);
         if (dof.joint->IsDofLocked(dof.number)) locked.push_back(dof);
     }
-    std::vector<double> accelerations, forces(locked.size()), missing(locked.size());
+    std::vector<double> accelerations, forces(locked.size());
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.ComputeAccelerations(loads_, accelerations);
-    ConstraintProjection holds;
-    holds.Init(static_cast<int>(accelerations.size()), static_cast<int>(locked.size()));
+    LoopRows holds;
+    holds.Clear(equations_.GetNbVelocities());
     for (std::size_t k = 0; k < locked.size(); ++k) {
         work_.assign(accelerations.size(), 0.0);
         work_[locked[k].velocity] = 1.0;
         dynamics_.ComputeResponse(work_);
-        std::ranges::copy(work_, holds.GetColumn(static_cast<int>(k)));
-        missing[k] = -accelerations[locked[k].velocity];
+        holds.Add(work_);
+        forces[k] = -accelerations[locked[k].velocity];
     }
-    holds.Choose(1e-9);
-    work_.assign(accelerations.size(), 0.0);
-    holds.Project(missing.data(), work_.data(), forces.data());
+    holds.Choose(1e-18);
+    holds.Solve(forces.data());
     for (std::size_t k = 0; k < locked.size(); ++k)
         locked[k].joint->SetDofLockValue(locked[k].number, forces[k]);
 }
