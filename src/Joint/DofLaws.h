@@ -63,7 +63,7 @@ struct VEQDynDofMotor {
     bool isOn = false;
     double target = 0.0;     // of B relative to A
     double maximum = 0.0;    // force or torque
-    bool isToPlace = false;  // it gets as far as the target takes it in this step
+    bool isToPlace = false;  // the target is the way that is left, to go in this step
 
     void Set(double newTarget, double newMaximum) { *this = {true, newTarget, newMaximum}; }
     void Remove() { *this = {}; }

@@ -32,15 +32,15 @@ VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn, const VEQTYV3Vector& arm)
 }  // namespace
 
 JointRows::JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,
-                     Purpose purpose)
-    : joint_(joint), pose_(pose), step_(step), rows_(rows), purpose_(purpose) {}
+                     bool withMotions)
+    : joint_(joint), pose_(pose), step_(step), rows_(rows), withMotions_(withMotions) {}
 
 VEQDynConstraintRow& JointRows::Add() {
     VEQDynConstraintRow& row = rows_[count_++];
-    if (purpose_ == eErrors) {
-        row.error = 0.0;
-    } else {
+    if (withMotions_) {
         row = {};
+    } else {
+        row.error = 0.0;
     }
     row.role = VEQDynConstraintRow::Role::eHolds;
     row.side = 0;
@@ -54,7 +54,7 @@ void JointRows::SetOtherMotion(const double (&jacobian)[12]) {
 
 VEQDynConstraintRow& JointRows::Add(VEQDynDofKind kind, const VEQTYV3Vector& direction) {
     VEQDynConstraintRow& row = Add();
-    if (purpose_ == eErrors) return row;
+    if (!withMotions_) return row;
     if (kind == DOF_UNKNOW) {
         std::copy_n(otherMotion_, 12, row.jacobian);
         return row;
@@ -92,7 +92,7 @@ void JointRows::HoldPoint() {
     HoldPoint({1.0, 0.0, 0.0});
     HoldPoint({0.0, 1.0, 0.0});
     HoldPoint({0.0, 0.0, 1.0});
-    if (purpose_ != eVelocities) return;
+    if (!withMotions_) return;
     const VEQTYV3Vector swerve = ComputeSwerve(step_ * pose_.velocityB.angular, pose_.anchorB - pose_.centerB) -
                                  ComputeSwerve(step_ * pose_.velocityA.angular, pose_.anchorA - pose_.centerA);
     for (int i = 0; i < 3; ++i)
@@ -134,7 +134,7 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
         const double room = side * (place - value);
         return limit.isOn && std::abs(room) < absurd ? room : HUGE_VAL;  // no stop is at infinity
     };
-    if (IsForFollowing()) {
+    if (step_ == 0.0) {
         for (const int side : {1, -1}) {
             const double room = getRoom(side);
             if (room < HUGE_VAL)
@@ -163,11 +163,23 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
 
 void JointRows::HoldBehind(const VEQTYV3Vector& direction, double room, double speed) {
     const double rate = MeasureRate(DOF_ROTATE, direction);
-    if (!IsForFollowing() && speed > 2.0 * std::abs(rate) + fastTurn) return;
+    if (step_ > 0.0 && speed > 2.0 * std::abs(rate) + fastTurn) return;
     VEQDynConstraintRow& row = AddStop(DOF_ROTATE, direction, 1, room, 0.0);
-    if (IsForFollowing()) return;
+    if (step_ == 0.0) return;
     row.bias = -speed;
     row.isReached = room <= arrived || rate > speed;
+}
+
+void JointRows::StopSoftly(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room, double stiffness,
+                           double damping) {
+    const bool damps = room <= 0.0 || step_ == 0.0;
+    if (!(stiffness > 0.0) && !damps) return;
+    VEQDynConstraintRow& row = Add(kind, direction);
+    row.role = VEQDynConstraintRow::Role::eStops;
+    row.side = static_cast<signed char>(-side);
+    row.room = side * room;
+    row.stiffness = stiffness;
+    row.damping = damps ? damping : 0.0;
 }
 
 VEQDynConstraintRow& JointRows::AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
@@ -214,24 +226,23 @@ double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction
 
 void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor,
                       double friction) {
-    if (IsForStops()) return;
     constexpr double strongest = 1e12;  // of any motor, so that its power is a number
     const auto add = [&](VEQDynConstraintRow::Role role, double target, double strength) {
         if (std::isnan(target + strength)) return;
         VEQDynConstraintRow& row = Add(kind, direction);
         row.role = role;
         row.isForStep = kind == DOF_UNKNOW;
-        row.isToPlace = motor.isToPlace && role == VEQDynConstraintRow::Role::eDrives;
-        row.bias = -target;
-        if (row.isToPlace) row.room = step_ * target;
         row.strength = std::min(strength, strongest);
+        row.isToPlace = motor.isToPlace && role == VEQDynConstraintRow::Role::eDrives;
+        if (row.isToPlace) row.room = target;
+        if (!row.isToPlace || step_ > 0.0) row.bias = row.isToPlace ? -target / step_ : -target;
     };
     if (motor.isOn) add(VEQDynConstraintRow::Role::eDrives, motor.target, std::abs(motor.maximum));
     if (friction > 0.0) add(VEQDynConstraintRow::Role::eRubs, 0.0, friction);
 }
 
 void JointRows::Rub(VEQDynDofKind kind, const VEQTYV3Vector& direction, const FrictionLaw& law, double load) {
-    if (IsForStops() || !(load > 0.0)) return;
+    if (!(load > 0.0)) return;
     const double speed = std::abs(MeasureRate(kind, direction));
     double coefficient = law.staticCoefficient;
     if (speed >= law.highSpeed) {

@@ -9,22 +9,18 @@
 /// Takes down, row by row, what a joint asks of its bodies. Each row is written as a motion of B relative to A, so that
 /// a positive impulse pushes B forward along it, and A backward.
 ///
-/// Asking changes nothing, so everybody may ask at any time. The solver does so for the velocities, and, after the
-/// bodies have moved, for their positions. Then only what holds counts, with its errors, or its errors alone.
+/// Asking changes nothing, so everybody may ask at any time.
 class JointRows {
 public:
-    /// `eFollowing`: for who follows the motion through the step; every end stop then has its row. `eStops`: the same,
-    /// without what holds, drives and brakes the joint.
-    enum Purpose { eVelocities, ePositions, eErrors, eFollowing, eStops };
-
-    /// A joint may write up to `VEQDynJoint::maxRows` rows.
-    JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows, Purpose purpose);
+    /// A joint may write up to `VEQDynJoint::maxRows` rows. Without motions only their errors count, so that the rest
+    /// need not be written.
+    JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,
+              bool withMotions = true);
 
     const JointPose& GetPose() const { return pose_; }
+    /// Length of the step that the rows are for. 0: they tell what is so at any time, for who follows the motion; every
+    /// end stop then has its row, however far it is.
     double GetStep() const { return step_; }
-    bool IsForPositions() const { return purpose_ == ePositions || purpose_ == eErrors; }
-    bool IsForFollowing() const { return purpose_ == eFollowing || IsForStops(); }
-    bool IsForStops() const { return purpose_ == eStops; }
     int GetNbRows() const { return count_; }
     /// Those from a number on, for who has more to say about them.
     std::span<VEQDynConstraintRow> GetRowsFrom(int first) const { return {rows_ + first, rows_ + count_}; }
@@ -51,6 +47,9 @@ public:
     /// End stop of a turn whose range depends on other turns: how far B may still turn about the direction, and how
     /// fast in this step.
     void HoldBehind(const VEQTYV3Vector& direction, double room, double speed);
+    /// End stop that gives way; a step feels its damping only from there on.
+    void StopSoftly(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room, double stiffness,
+                    double damping);
     /// Motor and friction, each with its own row, so that a motor holds what friction alone would let go, and the other
     /// way round. The friction is a force or a torque.
     void Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const VEQDynDofMotor& motor, double friction);
@@ -88,7 +87,7 @@ private:
     JointPose pose_;
     double step_;
     VEQDynConstraintRow* rows_;
-    Purpose purpose_;
+    bool withMotions_;
     int count_ = 0;
     double otherMotion_[12] = {};
 };

@@ -665,31 +665,34 @@ void VEQDynJoint::AddActions(JointRows& rows) const {
     }
 }
 
-int VEQDynJoint::BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) const {
-    JointRows builder(*this, JointPose(*this), h, rows, purpose);
-    AddAllRows(builder);
+int VEQDynJoint::BuildRows(double h, VEQDynConstraintRow* rows) const {
+    return BuildRows(JointPose(*this), h, rows);
+}
+
+int VEQDynJoint::BuildTies(bool withMotions, VEQDynConstraintRow* rows) const {
+    JointRows builder(*this, JointPose(*this), 1.0, rows, withMotions);
+    AddTies(builder);
     return builder.GetNbRows();
 }
 
 int VEQDynJoint::BeginStep(double h, VEQDynConstraintRow* rows) {
     const JointPose pose(*this);
     Remember(pose, h);
-    JointRows builder(*this, pose, h, rows, JointRows::eVelocities);
-    AddAllRows(builder);
-    return builder.GetNbRows();
+    return BuildRows(pose, h, rows);
 }
 
-void VEQDynJoint::AddAllRows(JointRows& rows) const {
-    if (!rows.IsForStops()) AddTies(rows);
-    if (rows.IsForPositions()) return;
+int VEQDynJoint::BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer) const {
+    JointRows rows(*this, pose, h, buffer);
+    AddTies(rows);
     AddActions(rows);
-    if (!rows.IsForStops()) AddFriction(rows);
+    AddFriction(rows);
     ForEachController([&](VEQDynDofController& controller, int dof) {
         const int first = rows.GetNbRows();
         controller.AddRows(*this, dof, rows);
         for (VEQDynConstraintRow& row : rows.GetRowsFrom(first))
             row.owner = &controller;
     });
+    return rows.GetNbRows();
 }
 
 void VEQDynJoint::NoteStops(std::span<const VEQDynConstraintRow> rows) {
@@ -762,18 +765,18 @@ void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
 
 int VEQDynJoint::GetNbConstraintRows() {
     VEQDynConstraintRow rows[maxRows];
-    return rowCount_ = BuildRows(1.0, JointRows::eVelocities, rows);
+    return rowCount_ = BuildRows(1.0, rows);
 }
 
 void VEQDynJoint::ComputeConstraintErrors(double* errors) {
     VEQDynConstraintRow rows[maxRows];
-    const int count = BuildRows(1.0, JointRows::eVelocities, rows);
+    const int count = BuildRows(1.0, rows);
     for (int i = 0; i < count; ++i)
         errors[i] = rows[i].error;
 }
 
 void VEQDynJoint::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
-    BuildRows(h, JointRows::eVelocities, rows);
+    BuildRows(h, rows);
 }
 
 bool VEQDynJoint::CheckValidity() {

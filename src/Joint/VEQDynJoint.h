@@ -208,8 +208,11 @@ public:
     int GetNbConstraintRows() final;
     void ComputeConstraintErrors(double* errors) final;
     void ComputeConstraintRows(double h, VEQDynConstraintRow* rows) final;
-    /// Writes up to `maxRows` rows and says how many.
-    int BuildRows(double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) const;
+    /// Writes up to `maxRows` rows for a step of length h and says how many. With 0 they tell what is so at any time,
+    /// as `JointRows::GetStep` says; these may be up to twice as many.
+    int BuildRows(double h, VEQDynConstraintRow* rows) const;
+    /// Only those that hold the bodies together, where these stand now: their motions and errors, or the errors alone.
+    int BuildTies(bool withMotions, VEQDynConstraintRow* rows) const;
     /// Begins a step of length h where the bodies stand, and writes the rows for their velocities. What the joint tells
     /// from now on, it tells as seen from here: turns that go on, and the ways of springs.
     int BeginStep(double h, VEQDynConstraintRow* rows);
@@ -367,7 +370,7 @@ private:
     template <class Visit>
     void ForEachController(Visit visit) const;
     double CountTurn(const JointPose& pose, int dof) const;
-    void AddAllRows(JointRows& rows) const;
+    int BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer) const;
     void SetFrame(int side, VEQDynPositionableNode& node);
     void DetachFrame(int side);
     VEQDynWrench GetHostLoad() const;

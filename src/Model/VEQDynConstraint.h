@@ -76,8 +76,22 @@ struct VEQDynConstraintRow {
     bool IsTie() const { return role == Role::eHolds || (role == Role::eSprings && side == 0); }
     bool IsStop() const { return role == Role::eStops; }
     bool IsHardStop() const { return IsStop() && stiffness == 0.0 && damping == 0.0; }
+    /// Whether another row stands for the same end stop of the joint, after the bodies have moved.
+    bool IsSameStop(const VEQDynConstraintRow& moved) const;
     double GetExcessSpeed(double response, double h) const;
 };
+
+inline bool VEQDynConstraintRow::IsSameStop(const VEQDynConstraintRow& moved) const {
+    constexpr double similar = 0.5;
+    if (!moved.IsStop() || side != moved.side) return false;
+    const auto getPart = [](const VEQDynConstraintRow& row, int first) {
+        return VEQTYV3Vector(row.jacobian[first], row.jacobian[first + 1], row.jacobian[first + 2]);
+    };
+    const bool slides = getPart(*this, 6) != VEQTYV3Vector();
+    if (slides != (getPart(moved, 6) != VEQTYV3Vector())) return false;
+    const VEQTYV3Vector former = getPart(*this, slides ? 6 : 9), now = getPart(moved, slides ? 6 : 9);
+    return Dot(former, now) > similar * former.Norm() * now.Norm();
+}
 
 /// How much too fast a drive would come to its place, given its strength and the speed that an impulse of one makes of
 /// the motion. It has to be able to brake with half its force; the other half is for what else pushes.

@@ -215,8 +215,8 @@ bool MechanismSimulator::AddTie(VEQDynJoint& coupling) {
     return true;
 }
 
-int MechanismSimulator::BuildRows(const Link& link, double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows) {
-    if (!link.half.tied) return link.joint->BuildRows(h, purpose, rows);
+int MechanismSimulator::BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows) {
+    if (!link.half.tied) return link.joint->BuildTies(withMotions, rows);
     const VEQDynDofMotion motion = link.half.tied->GetDofMotion(link.half.dof);
     rows[0] = {};
     rows[0].strength = std::numeric_limits<double>::infinity();
@@ -231,8 +231,7 @@ void MechanismSimulator::AskJoints(double h, bool withForecast) {
     std::size_t nbRows = 0;
     for (Link& link : links_) {
         link.firstRow = nbRows;
-        link.nbRows = link.half.tied ? BuildRows(link, h, JointRows::eVelocities, &rows_[nbRows])
-                                     : link.joint->BeginStep(h, &rows_[nbRows]);
+        link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(*link.joint)) PrepareKeyframe(link, h, &rows_[nbRows]);
         nbRows += static_cast<std::size_t>(link.nbRows);
     }

@@ -82,7 +82,7 @@ private:
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
     void FindLinks(VEQDynMSSimuIsland& island);
     bool AddTie(VEQDynJoint& coupling);
-    static int BuildRows(const Link& link, double h, JointRows::Purpose purpose, VEQDynConstraintRow* rows);
+    static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
     void AskJoints(double h, bool withForecast);
     void MeasureJoints(double h);
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);

@@ -13,15 +13,6 @@ namespace {
 
 constexpr int maxPasses = 20;  // of Newton's method that closes joints
 
-/// Whether this is still the same stop, after the bodies have moved.
-bool IsSameStop(const VEQDynConstraintRow& row, const VEQDynConstraintRow& moved) {
-    constexpr double similar = 0.5;
-    const auto slides = [](const VEQDynConstraintRow& r) { return ToVector(r.jacobian + 6) != VEQTYV3Vector(); };
-    if (!moved.IsStop() || slides(row) != slides(moved) || row.side != moved.side) return false;
-    const int first = slides(row) ? 6 : 9;
-    return Dot(ToVector(row.jacobian + first), ToVector(moved.jacobian + first)) > similar;
-}
-
 double SumSquares(const std::vector<double>& values) {
     return std::inner_product(values.begin(), values.end(), values.begin(), 0.0);
 }
@@ -151,7 +142,7 @@ void MechanismSimulator::BeginPart() {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     for (const Link& link : links_) {
         if (!link.joint->AreReactionsWanted()) continue;
-        const VEQDynConstraintRow* const end = rows + BuildRows(link, 1.0, JointRows::ePositions, rows);
+        const VEQDynConstraintRow* const end = rows + BuildTies(link, true, rows);
         const VEQDynConstraintRow* renewed = rows;
         for (int k = 0; k < link.nbRows; ++k) {
             VEQDynConstraintRow& row = rows_[link.firstRow + k];
@@ -190,9 +181,9 @@ void MechanismSimulator::MeetStops(double h) {
             if (row.IsTie()) continue;
             Impulses::Row& found = *drive++;
             if (!row.IsStop() || found.impulse == 0.0) continue;
-            if (nbStops < 0) nbStops = link.joint->BuildRows(h, JointRows::eFollowing, stops);
+            if (nbStops < 0) nbStops = link.joint->BuildRows(0.0, stops);
             const VEQDynConstraintRow* stop = std::find_if(
-                stops, stops + nbStops, [&](const VEQDynConstraintRow& other) { return IsSameStop(row, other); });
+                stops, stops + nbStops, [&](const VEQDynConstraintRow& other) { return row.IsSameStop(other); });
             if (stop == stops + nbStops) continue;
             const double side = -row.side;  // where the stop is
             const double rest = row.error != 0.0 ? std::abs(row.room) - std::abs(row.error) : 0.0;
@@ -247,7 +238,7 @@ double MechanismSimulator::MeasureErrors(bool renewRows) {
     std::swap(errors_, formerPassErrors_);
     errors_.assign(hardBias_.size(), 0.0);
     for (const Link& link : links_) {
-        const int nbRows = BuildRows(link, 1.0, renewRows ? JointRows::ePositions : JointRows::eErrors, rows);
+        const int nbRows = BuildTies(link, renewRows, rows);
         std::size_t k = static_cast<std::size_t>(link.firstHard);
         for (int i = 0; i < nbRows && k < static_cast<std::size_t>(link.firstHard + link.nbHard); ++i) {
             if (!rows[i].IsTie()) continue;

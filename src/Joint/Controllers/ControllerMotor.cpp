@@ -26,9 +26,8 @@ bool ControllerMotor::IsDriving(double value) const {
 
 void ControllerMotor::AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value,
                              double unit) const {
-    const double speed = unit * (HoldsSpeed() ? GetTarget() : (GetTarget() - value) / rows.GetStep());
-    const double maximum = std::abs(GetMaximum());
-    if (std::isnan(speed) || std::isnan(maximum)) return;
-    constexpr double fastest = 1e12;
-    rows.Drive(kind, axis, {true, std::clamp(speed, -fastest, fastest), maximum, !HoldsSpeed()}, 0.0);
+    const double target = unit * (HoldsSpeed() ? GetTarget() : GetTarget() - value), maximum = std::abs(GetMaximum());
+    if (std::isnan(target) || std::isnan(maximum)) return;
+    constexpr double farthest = 1e12;
+    rows.Drive(kind, axis, {true, std::clamp(target, -farthest, farthest), maximum, !HoldsSpeed()}, 0.0);
 }

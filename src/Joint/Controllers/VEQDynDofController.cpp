@@ -144,16 +144,8 @@ void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) const {
         (isLower_ ? limits.lower : limits.upper).Set(dof.unit * GetLimit(), restitution_);
         return rows.Limit(dof.kind, dof.axis, dof.unit * dof.value, limits);
     }
-    const double beyond = dof.unit * (dof.value - GetLimit());
-    const bool isReached = isLower_ ? beyond <= 0.0 : beyond >= 0.0;
-    const bool damps = isReached || rows.IsForFollowing();
-    if (!(stiffness > 0.0) && !damps) return;
-    VEQDynConstraintRow& row = rows.Add(dof.kind, dof.axis);
-    row.role = VEQDynConstraintRow::Role::eStops;
-    row.side = isLower_ ? 1 : -1;
-    row.room = -beyond;
-    row.stiffness = stiffness;
-    row.damping = damps ? damping : 0.0;
+    const int side = isLower_ ? -1 : 1;
+    rows.StopSoftly(dof.kind, dof.axis, side, side * dof.unit * (GetLimit() - dof.value), stiffness, damping);
 }
 
 // Motors

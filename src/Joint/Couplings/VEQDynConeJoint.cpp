@@ -90,7 +90,7 @@ bool VEQDynConeJoint::StopSwing(JointRows& rows) const {
         return MeasureHeight(pose, std::cos(turn) * axis + std::sin(turn) * Cross(around, axis) +
                                        (1.0 - std::cos(turn)) * Dot(around, axis) * around);
     };
-    const double step = rows.IsForFollowing() ? 0.0 : rows.GetStep();
+    const double step = rows.GetStep();
     const Height now = measureAfter(0.0), end = measureAfter(step);
     Height edge = end;
     if (end.value > 1.0) {

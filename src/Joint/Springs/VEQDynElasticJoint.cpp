@@ -197,7 +197,7 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     start_.turn = h * pose.axesA.MultTranspose(pose.velocityB.angular - pose.velocityA.angular);
 
     VEQDynConstraintRow own[6];
-    JointRows rows(*this, pose, h, own, JointRows::eVelocities);
+    JointRows rows(*this, pose, h, own);
     int directions[6];
     const int n = ListRows(law, rows, directions);
     if (n == 0) return;
@@ -247,10 +247,10 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
 }
 
 void VEQDynElasticJoint::AddTies(JointRows& rows) const {
-    if (rows.IsForFollowing()) return AddSpring(rows);
+    if (rows.GetStep() == 0.0) return AddSpring(rows);
     if (!element_.IsElastic()) return;
     VEQDynElasticLaw law = ComputeLaw();
-    if (rows.IsForPositions() && IsLine()) KeepCrossAxes(law, rows.GetPose());
+    if (IsLine()) KeepCrossAxes(law, rows.GetPose());
     const int first = rows.GetNbRows();
     int directions[6];
     const int n = ListRows(law, rows, directions);
@@ -269,7 +269,6 @@ void VEQDynElasticJoint::AddTies(JointRows& rows) const {
                 row.jacobian[c] += shares_[i][k] * other[c];
             row.error += shares_[i][k] * way[directions[i]];
         }
-        if (rows.IsForPositions()) continue;
         row.softness = softnesses_[k];
         row.bias = biases_[k];
     }

@@ -81,7 +81,7 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
         if (!Follow(*part)) return false;
     }
     VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
-    const int nbRows = joint.BuildRows(1.0, JointRows::eFollowing, rows);
+    const int nbRows = joint.BuildRows(0.0, rows);
     if (nbRows == 0) return true;
     const VEQDynPhysical& body = joint.GetBodyB().tree ? joint.GetBodyB() : joint.GetBodyA();
     if (nbRows >= VEQDynJoint::maxRows || !body.tree) return false;  // it may have had no room for all
@@ -104,7 +104,7 @@ bool BoundedForces::HasForceLaws(const VEQDynMSSimuIsland& island) {
 
 bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
-    const int nbRows = joint.BuildRows(h, JointRows::eVelocities, rows);
+    const int nbRows = joint.BuildRows(h, rows);
     return !std::all_of(rows, rows + nbRows,
                         [&](const VEQDynConstraintRow& row) { return joint.isHeldByTree && row.role == Role::eHolds; });
 }
@@ -331,7 +331,7 @@ bool BoundedForces::HasJolts() const {
 void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     Begin();
     stoppedJoints_.clear();
-    rests_.clear();
+    passedStops_.clear();
     elasticStops_.clear();
     for (const Mover& mover : movers_) {
         if (mover.tree) mover.tree->GetTurningSprings().Clear();
@@ -386,15 +386,17 @@ bool BoundedForces::FindStops(const TreeStep& tree) {
     constexpr double rounding = 1e-9;
     bool isAnyPast = false;
     stops_.clear();
-    for (const auto& [joint, firstRest, endRest] : stoppedJoints_) {
+    for (const auto& [joint, firstPassed, endPassed] : stoppedJoints_) {
         if ((joint->GetBodyB().tree ? joint->GetBodyB().tree : joint->GetBodyA().tree) != &tree) continue;
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows];
-        const int nbRows = joint->BuildRows(1.0, JointRows::eStops, rows);
+        const int nbRows = joint->BuildRows(0.0, rows);
         for (int i = 0; i < nbRows; ++i) {
             if (!rows[i].IsHardStop() || !std::isfinite(rows[i].room)) continue;
             const double side = -rows[i].side;  // where the stop is
-            const std::size_t k = firstRest + static_cast<std::size_t>(i);
-            if (k < endRest) rows[i].room += side * rests_[k];
+            for (std::size_t k = firstPassed; k < endPassed; ++k) {
+                const VEQDynConstraintRow& passed = passedStops_[k];
+                if (passed.IsSameStop(rows[i])) rows[i].room += side * (std::abs(passed.room) - std::abs(passed.error));
+            }
             isAnyPast |= -side * rows[i].room > rounding;
             stops_.push_back({joint, rows[i]});
         }
@@ -454,7 +456,7 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
     for (const auto& part : joint.GetElementaryJoints())
         AddStops(*part);
     VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
-    const int nbRows = joint.BuildRows(1.0, JointRows::eFollowing, rows);
+    const int nbRows = joint.BuildRows(0.0, rows);
     for (int i = 0; i < nbRows; ++i) {
         const bool isHeld = !joint.isHeldByTree && rows[i].role == Role::eHolds;
         const bool isStop = rows[i].IsHardStop() && std::abs(rows[i].room) < arrived;
@@ -618,7 +620,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     const int nbRows = joint.BeginStep(h, rows);
     const std::size_t first = acting_.size();
-    NoteStops(joint, {rows, static_cast<std::size_t>(nbRows)}, h);
+    NoteStops(joint, {rows, static_cast<std::size_t>(nbRows)});
     const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(&joint);
     TreeStep* tree = GetTree(joint);
     for (int i = 0; i < nbRows; ++i) {
@@ -651,16 +653,12 @@ void BoundedForces::LetYield(Impulses::Row& row, double h) {
     row.speed += stiffness * (h * shares.before * acting.motion.start - acting.row.room) / damping;
 }
 
-void BoundedForces::NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows, double h) {
+void BoundedForces::NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows) {
     if (std::ranges::none_of(rows, &VEQDynConstraintRow::IsHardStop)) return;
-    const std::size_t first = rests_.size();
-    if (std::ranges::any_of(rows, [](const auto& row) { return row.IsHardStop() && row.error != 0.0; })) {
-        VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
-        const int nbStops = joint.BuildRows(h, JointRows::eStops, stops);
-        for (const VEQDynConstraintRow& stop : std::span(stops, static_cast<std::size_t>(nbStops)))
-            rests_.push_back(stop.error != 0.0 ? std::abs(stop.room) - std::abs(stop.error) : 0.0);
-    }
-    stoppedJoints_.push_back({&joint, first, rests_.size()});
+    const std::size_t first = passedStops_.size();
+    std::ranges::copy_if(rows, std::back_inserter(passedStops_),
+                         [](const VEQDynConstraintRow& row) { return row.IsHardStop() && row.error != 0.0; });
+    stoppedJoints_.push_back({&joint, first, passedStops_.size()});
 }
 
 void BoundedForces::ReboundFromStops(double h) {

@@ -155,17 +155,18 @@ private:
     /// That has end stops near.
     struct StoppedJoint {
         VEQDynJoint* joint;
-        std::size_t firstRest, endRest;  // in `rests_`; empty: it is not beyond any stop
+        std::size_t firstPassed, endPassed;  // in `passedStops_`
     };
-    void NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows, double h);
+    void NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows);
     std::vector<StoppedJoint> stoppedJoints_;
     std::vector<ElasticStop> elasticStops_;
     struct Stop {
         const VEQDynJoint* joint;
         VEQDynConstraintRow row;
     };
-    std::vector<Stop> stops_;       // of a tree that has moved
-    std::vector<double> rests_;     // how far a joint that goes back slowly stays beyond its stops in this step
+    std::vector<Stop> stops_;  // of a tree that has moved
+    /// Beyond which joints have begun the step: they go back slowly, by the error.
+    std::vector<VEQDynConstraintRow> passedStops_;
     Impulses jumps_;                // what comes at once
     std::vector<double*> jumping_;  // where the rows that take part in that keep it
     bool hasJumps_ = false;

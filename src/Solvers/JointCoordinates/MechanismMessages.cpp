@@ -39,7 +39,7 @@ void VEQDynMotionSolverImpSC::ReportIdleCouplings() const {
         const bool isMember = std::ranges::all_of(
             relation.joints, [](VEQDynJoint* joint) { return joint->GetOriginalJoint(false).motionPlace >= 0; });
         if (!isMember || relation.coupling->isHeldByTree || relation.coupling->isOff ||
-            relation.coupling->BuildRows(1.0, JointRows::eVelocities, rows) > 0)
+            relation.coupling->BuildRows(1.0, rows) > 0)
             continue;
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_DOF_INDEX,
                             AddName("A relation joint ties a degree of freedom that cannot be tied, and does nothing",

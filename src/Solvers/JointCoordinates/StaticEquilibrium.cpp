@@ -66,7 +66,7 @@ bool StaticEquilibrium::Soften(FollowedDrives::Drive& stop, double stiffness) {
 /// As they push where the mechanism stands now.
 void StaticEquilibrium::AddTurningStops(VEQDynJoint& joint, std::vector<FollowedDrives::Drive>& drives) {
     VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
-    const int nbRows = joint.BuildRows(1.0, JointRows::eFollowing, rows);
+    const int nbRows = joint.BuildRows(0.0, rows);
     for (int i = 0; i < nbRows; ++i) {
         const bool isFollowed = std::ranges::any_of(
             tree_.GetFollowedDrives(), [&](const auto& drive) { return drive.joint == &joint && drive.row == i; });

@@ -57,7 +57,7 @@ void TreeStep::StoreDriveForces() {
         const double force = drive.GetForce(step_);
         if (!drive.isSpring && !isFriction && (force == 0.0 || !AreReactionsWanted())) continue;
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
-        if (joint.BuildRows(1.0, JointRows::eFollowing, rows) <= drive.row) continue;
+        if (joint.BuildRows(0.0, rows) <= drive.row) continue;
         VEQDynWrench loads[2];
         for (const int side : {0, 1}) {
             VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();

@@ -17,7 +17,7 @@ double Multiply(const std::vector<double>& a, const std::vector<double>& b) {
 
 void VelocityPresolve::AddMotors(VEQDynJoint& joint) {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
-    const int nbRows = joint.BuildRows(1.0, JointRows::eVelocities, rows);
+    const int nbRows = joint.BuildRows(1.0, rows);
     for (int i = 0; i < nbRows; ++i) {
         const VEQDynConstraintRow& row = rows[i];
         if (row.role != VEQDynConstraintRow::Role::eDrives || row.bias == 0.0) continue;
