@@ -71,7 +71,8 @@ public:
     /// known anyway.
     virtual void UpdateDofValues();
     virtual int GetNbDof(bool freeOnly = false) const;
-    /// The acceleration is told in joint coordinates. A wrong number leaves the values alone.
+    /// The acceleration is told in joint coordinates. A wrong number leaves the values alone;
+    /// a joint without degrees of freedom tells 0.
     virtual void GetDofValues(int i, double& value, double& rate, double& acceleration) const;
     /// In the frame of body A.
     virtual void GetDofInfo(int i, double origin[3], double direction[3], VEQDynDofKind* kind) const;

@@ -55,6 +55,9 @@ public:
 
     bool IsKnown() const { return isKnown_; }
     int GetNbDof() const { return nbDof_; }
+    bool IsWeld() const { return isKnown_ && GetNbFree() == 0; }
+    /// As bits of `TYVDynDofTypeEnum`; of a kind that is not made of slides and turns, all.
+    int GetDofTypes() const;
     int GetNbFree() const { return nbDof_ - std::popcount(static_cast<unsigned>(locks_)); }
     JointStep GetStep(int dof) const { return dofs_[dof]; }
     /// Unknown for the parameters of curves and surfaces.
@@ -105,3 +108,12 @@ private:
     std::array<int, 3> turns_{};
     std::array<bool, 3> slides_{};
 };
+
+inline int JointFreedom::GetDofTypes() const {
+    if (!isKnown_ || isGuided_) return eDofType_All;
+    int types = 0;
+    for (int i = 0; i < nbDof_; ++i) {
+        if (IsFree(i)) types |= 1 << static_cast<int>(dofs_[i]);
+    }
+    return types;
+}

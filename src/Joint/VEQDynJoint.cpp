@@ -171,6 +171,8 @@ const VEQDynJoint& VEQDynJoint::GetElementaryJointOfDof(int& i) const {
 
 void VEQDynJoint::ReportBadDof(const char* operation) const {
     if (!IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
+    if (GetNbDof() == 0)
+        return SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_CALL_DEFAULT_METHOD, operation);
     const std::string text = std::string(GetClassName()) + "::" + operation;
     SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_BAD_INPUT_DOF_INDEX, text.c_str());
 }
@@ -190,7 +192,7 @@ void VEQDynJoint::SetDofValues(int i, const VEQDynDofValues& values) {
 VEQDynDofInfo VEQDynJoint::GetDofInfo(int i) const {
     const VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) {
-        ReportBadDof("GetDofInfo");
+        if (GetNbDof() > 0) ReportBadDof("GetDofInfo");
         return {};
     }
     VEQDynDofInfo info = owner.GetOwnDofInfo(i);

@@ -12,10 +12,6 @@ namespace {
 
 using Bodies = std::vector<VEQDynPhysical*>;
 
-bool IsRigid(const VEQDynJoint& joint) {
-    return joint.GetFreedom().IsKnown() && joint.GetFreedom().GetNbFree() == 0;
-}
-
 /// Calls `visit` with each joint of the body and the body at its other end.
 template <class Visit>
 void ForEachNeighbour(VEQDynPhysical& body, Visit visit) {
@@ -31,7 +27,7 @@ Bodies GatherRigidGroup(VEQDynPhysical& body) {
     Bodies group{&body};
     for (std::size_t i = 0; i < group.size(); ++i) {
         ForEachNeighbour(*group[i], [&](const VEQDynJoint& joint, VEQDynPhysical& other) {
-            if (IsRigid(joint) && std::ranges::find(group, &other) == group.end()) group.push_back(&other);
+            if (joint.GetFreedom().IsWeld() && std::ranges::find(group, &other) == group.end()) group.push_back(&other);
         });
     }
     return group;
@@ -50,30 +46,31 @@ bool IsRoundAbout(const VEQDynCollision& contact, const VEQTYV3Point& center, co
         if (const VEQDynShape* shape = collidable->GetShape())
             tolerance = std::max(tolerance, shape->GetContactTolerance());
     }
-    VEQTYV3Vector radius = contact.GetContactInfo().point - center;
-    radius -= Dot(axis, radius) * axis;
-    const double r = radius.Norm();
-    if (!(r > 0.0)) return false;
-    const double lean = std::acos(std::min(std::abs(Dot(radius, contact.GetContactInfo().normal)) / r, 1.0));
+    const auto getPartAcross = [&](const VEQTYV3Vector& v) { return v - Dot(axis, v) * axis; };
+    VEQTYV3Vector radius = getPartAcross(contact.GetContactInfo().point - center),
+                  normal = getPartAcross(contact.GetContactInfo().normal);
+    const double r = radius.Normalize();
+    if (!(r > 0.0) || !(normal.Normalize() > 0.0)) return false;
+    const double lean = std::acos(std::min(std::abs(Dot(radius, normal)), 1.0));
     return 2.0 * std::acos(std::max(1.0 - tolerance / r, -1.0)) > lean;
 }
 
+/// Whether no motion that the joint leaves free brings the surfaces nearer to each other.
 bool Prevents(const VEQDynJoint& joint, const VEQDynCollision& contact) {
     constexpr double across = 0.01;
+    const JointFreedom& freedom = joint.GetFreedom();
+    if (!freedom.IsKnown() || freedom.IsGuided()) return false;
     const JointPose pose(joint);
-    const VEQTYV3Vector &axis = pose.GetAxisA(0), &normal = contact.GetContactInfo().normal;
-    switch (joint.GetJointType()) {
-        case eSlider:
-            return std::abs(Dot(normal, axis)) < across;
-        case ePlanar:
-            return IsAlong(normal, axis);
-        case eHinge:
-            return IsAlong(normal, axis) || IsRoundAbout(contact, pose.anchorA, axis);
-        case eCylindrical:
-            return IsRoundAbout(contact, pose.anchorA, axis);
-        default:
-            return false;
+    const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
+    for (int i = 0; i < freedom.GetNbDof(); ++i) {
+        const VEQTYV3Vector axis =
+            freedom.IsCarried(i) ? pose.GetAxisB(freedom.GetAxis(i)) : pose.GetAxisA(freedom.GetAxis(i));
+        const bool keepsAway = freedom.GetKind(i) == DOF_TRANSLATE
+                                   ? std::abs(Dot(normal, axis)) < across
+                                   : IsAlong(normal, axis) || IsRoundAbout(contact, pose.anchorA, axis);
+        if (freedom.IsFree(i) && !keepsAway) return false;
     }
+    return true;
 }
 
 }  // namespace
@@ -82,7 +79,7 @@ PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) {
     bool mayBeTied = false;
     for (VEQDynPhysical* body : {&a, &b}) {
         ForEachNeighbour(*body, [&](const VEQDynJoint& joint, const VEQDynPhysical& other) {
-            mayBeTied |= &other == &a || &other == &b || IsRigid(joint);
+            mayBeTied |= &other == &a || &other == &b || joint.GetFreedom().IsWeld();
         });
     }
     if (!mayBeTied) return;

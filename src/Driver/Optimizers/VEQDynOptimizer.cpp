@@ -41,9 +41,7 @@ void VEQDynOptimizer::CollectFixedJoints(VEQDynSolver& solver) {
         if (joint) add(joint->GetOriginalJoint(false));
     }
     for (const JointRef& joint : solver.GetMotionSolver().GetJoints()) {
-        const TYVDynJointTypeEnum type = joint->GetJointType();
-        const bool isCoupling = type == eGear || type == eRack || type == eCable || type == eEquationParameter;
-        if (isCoupling || joint->IsDriving()) add(*joint);
+        if (!joint->HoldsPlaces() || joint->IsDriving()) add(*joint);
         for (const JointRef& coupled : joint->GetCoupledJoints())
             add(*coupled);
     }

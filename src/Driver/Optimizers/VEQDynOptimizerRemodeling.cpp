@@ -14,7 +14,7 @@ bool AreWelded(const VEQDynMotionSolverImp& motion, const VEQDynPhysical& a, con
     groups.Reset(static_cast<int>(motion.GetPhysicals().size()));
     for (const auto& joint : motion.GetJoints()) {
         const int placeA = joint->GetBodyA().motionPlace, placeB = joint->GetBodyB().motionPlace;
-        if (joint->GetJointType() == eRigid && placeA >= 0 && placeB >= 0) groups.Join(placeA, placeB);
+        if (joint->GetFreedom().IsWeld() && placeA >= 0 && placeB >= 0) groups.Join(placeA, placeB);
     }
     return groups.Find(a.motionPlace) == groups.Find(b.motionPlace);
 }

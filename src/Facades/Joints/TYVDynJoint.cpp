@@ -167,7 +167,9 @@ void TYVDynJoint::GetDofValues(int i, double& value, double& rate, double& accel
     TYVDynFactory& factory = *GetTYVDynFactory();
     if (i < 0 || i >= joint.GetNbDof()) {
         VEQDynDofValues none;
-        return joint.GetDofValues(i, none);  // which reports it
+        joint.GetDofValues(i, none);  // which reports it
+        if (joint.GetNbDof() == 0) value = rate = acceleration = 0.0;
+        return;
     }
     // The steps of the default mode do not need them.
     const Simulation* solver = joint.GetSolver();

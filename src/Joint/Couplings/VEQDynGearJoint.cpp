@@ -27,7 +27,7 @@ void VEQDynAxisCoupling::SetRatio(double ratio) {
 }
 
 bool IsCoupling(const VEQDynJoint* joint) {
-    return dynamic_cast<const VEQDynAxisCoupling*>(joint) || (joint && joint->GetJointType() == eEquationParameter);
+    return joint && !joint->HoldsPlaces();
 }
 
 void VEQDynAxisCoupling::SetCoupledJoints(VEQDynJoint* first, VEQDynJoint* second) {

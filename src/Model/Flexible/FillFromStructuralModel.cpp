@@ -23,23 +23,6 @@ VEQTYVMatrix Read(const VEQDynRealMatrix* matrix) {
     return result;
 }
 
-/// What a joint leaves free of the node that it holds on to, along the node's axes. The modes of a body that moves
-/// freely serve every other joint.
-int GetFreeDofs(TYVDynJointTypeEnum joint) {
-    switch (joint) {
-        case eRigid:
-            return 0;
-        case eSlider:
-            return eDofType_Tx;
-        case eHinge:
-            return eDofType_Rx;
-        case eCylindrical:
-            return eDofType_Tx | eDofType_Rx;
-        default:
-            return VEQDynFlexibleNode::allDofs;
-    }
-}
-
 /// Derivatives of a block, from one matrix for each column to one block for each mode.
 VEQTYVMatrix ArrangeByMode(std::span<const VEQTYVMatrix> columns) {
     const int width = static_cast<int>(columns.size()), nbModes = columns[0].GetNbColumns();
@@ -83,11 +66,10 @@ VEQTYVMatrix MakeCrossProducts(const VEQTYVMatrix& turns) {
 
 }  // namespace
 
-bool VEQDynFlexibleDescriptor::FillFromStructuralModel(const VEQDynPositionableNode* jointFrame,
-                                                       TYVDynJointTypeEnum jointType,
+bool VEQDynFlexibleDescriptor::FillFromStructuralModel(const VEQDynPositionableNode* jointFrame, int freeDofs,
                                                        const VEQDynRealMatrix& interpolation,
                                                        const VEQTYVMatrix& coordinates) {
-    const std::tuple holding(jointFrame, jointType, GetStructuralRevision());
+    const std::tuple holding(jointFrame, freeDofs, GetStructuralRevision());
     if (heldBy_ == holding) return true;
     int reference = -1;
     for (int i = 0; i < GetNbNodes(); ++i) {
@@ -132,7 +114,7 @@ bool VEQDynFlexibleDescriptor::FillFromStructuralModel(const VEQDynPositionableN
     VEQDynSID sid;
     const VEQTYV3x3Matrix heldAxes =
         jointFrame ? GetNode(reference)->GetRestPlacement().GetMatrix() : VEQTYV3x3Matrix();
-    if (reduction.BuildSID(reference, heldAxes, GetFreeDofs(jointType), {}, sid) != 0) return false;
+    if (reduction.BuildSID(reference, heldAxes, freeDofs, {}, sid) != 0) return false;
 
     // The host can read them.
     const auto make = [this](const VEQTYVMatrix& values) {

@@ -178,11 +178,11 @@ public:
     void GetModeData(int i, double& position, double& velocity, double& acceleration) const;
     void SetModeData(int i, double position, double velocity, double acceleration);
 
-    /// Makes the modal data from the structural model. The body hangs on one of the nodes by a joint, which leaves the
-    /// node the freedom that it has itself; null for a body that moves freely. The interpolation has three rows for
-    /// each vertex of the body's mesh, which tell how it follows the nodes; the coordinates have one row for each.
-    /// False without such a node, and where no modes can be found; the descriptor then stays as it was.
-    bool FillFromStructuralModel(const VEQDynPositionableNode* jointFrame, TYVDynJointTypeEnum jointType,
+    /// Makes the modal data from the structural model. The body hangs on one of the nodes by a joint, which leaves it
+    /// the dofs that are given as bits of `TYVDynDofTypeEnum`; null for a body that moves freely. The interpolation has
+    /// three rows for each vertex of the body's mesh, which tell how it follows the nodes; the coordinates have one row
+    /// for each. False without such a node, and where no modes can be found; the descriptor then stays as it was.
+    bool FillFromStructuralModel(const VEQDynPositionableNode* jointFrame, int freeDofs,
                                  const VEQDynRealMatrix& interpolation, const VEQTYVMatrix& coordinates);
 
 private:
@@ -206,5 +206,5 @@ private:
     double upperCutOff_ = 1e16;
     double scalarD_ = 0.02;
     /// What the modes were found for: the joint, and the revision of the structural data.
-    std::optional<std::tuple<const VEQDynPositionableNode*, TYVDynJointTypeEnum, int>> heldBy_;
+    std::optional<std::tuple<const VEQDynPositionableNode*, int, int>> heldBy_;
 };

@@ -81,7 +81,7 @@ bool IsGround(const VEQDynPhysical& body) {
 }
 
 /// A body with a structural model and a mesh gets its modes when it is known what holds it. Null: it moves freely.
-void FindModes(VEQDynPhysical& body, const VEQDynPositionableNode* frame, TYVDynJointTypeEnum joint) {
+void FindModes(VEQDynPhysical& body, const VEQDynPositionableNode* frame, int freeDofs) {
     VEQDynFlexibleDescriptor* descriptor = body.GetFlexibleDescriptor();
     if (!descriptor || !descriptor->GetStructuralData(VEQDynFlexibleDescriptor::eStructuralMass)) return;
     const auto* mesh = dynamic_cast<const VEQDynMesh*>(body.GetShape());
@@ -89,7 +89,7 @@ void FindModes(VEQDynPhysical& body, const VEQDynPositionableNode* frame, TYVDyn
     if (!interpolation) return;
     VEQTYVMatrix coordinates(mesh->GetNbVertices(), 3);  // in the host's units, like the modal data
     mesh->GetVertexArray(coordinates.GetBuffer());
-    if (descriptor->FillFromStructuralModel(frame, joint, *interpolation, coordinates) || !body.GetSolver()) return;
+    if (descriptor->FillFromStructuralModel(frame, freeDofs, *interpolation, coordinates) || !body.GetSolver()) return;
     const std::string text =
         "Flexible body " + GetName(body) +
         " stays rigid: its joint holds on to none of its nodes, or its structural data do not fit each other";
@@ -98,9 +98,9 @@ void FindModes(VEQDynPhysical& body, const VEQDynPositionableNode* frame, TYVDyn
 
 void FindModes(const TreeParts::Link& link) {
     if (link.isPart || link.isInner || link.body->IsFixed()) return;
-    if (!link.joint) return FindModes(*link.body, nullptr, eJoint);
+    if (!link.joint) return FindModes(*link.body, nullptr, eDofType_All);
     FindModes(*link.body, link.isReversed ? link.joint->GetFrameA() : link.joint->GetFrameB(),
-              link.joint->GetJointType());
+              link.joint->GetFreedom().GetDofTypes());
 }
 
 /// A fixed body is held at its origin.
@@ -108,7 +108,7 @@ void FindModesOfFixedBody(VEQDynPhysical& body) {
     const VEQDynFlexibleDescriptor* descriptor = body.GetFlexibleDescriptor();
     for (int i = 0; descriptor && i < descriptor->GetNbNodes(); ++i) {
         if (descriptor->GetNode(i)->GetRestPlacement().GetVector() == VEQTYV3Vector())
-            return FindModes(body, descriptor->GetNode(i), eRigid);
+            return FindModes(body, descriptor->GetNode(i), 0);
     }
 }
 
