@@ -158,9 +158,8 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     bool isSolved = sweep() && !Contradict();
     haveStopsJammed_ = RelieveStops();
     if (haveStopsJammed_) isSolved &= sweep();
-    constexpr double much = 0.03;  // as a share of the speeds; sweeps that settle come far below it
     const bool isTouched = !contacts_.empty() || !rows_.empty();
-    if (isTouched && GetLastStir() > much * MeasureScale()) return SolveAtOnce();
+    if (isTouched && GetLastStir() > mostUnrest * MeasureScale()) return SolveAtOnce(wanted);
     return isSolved ? eSettled : eContradicting;
 }
 
@@ -216,7 +215,17 @@ double BoundedImpulses::MeasureScale() const {
 
 const Impulses* BoundedImpulses::SolveWays(double h) {
     constexpr int nbSweeps = 5;
-    bool isWanted = false;
+    const auto hasWay = [](const Row& row) { return row.way != 0.0; };
+    const auto getDepth = [&](const Contact& contact) {
+        return contact.law.normal.ComputeCorrection(h, contact.impulse[0], MeasureNormalSpeed(contact));
+    };
+    const auto isDeep = [&](const Contact& contact) {
+        return contact.law.normal.deepestWay > 0.0 && getDepth(contact) > 0.0;
+    };
+    if (std::ranges::none_of(drives_, hasWay) && std::ranges::none_of(rows_, hasWay) &&
+        std::ranges::none_of(contacts_, isDeep))
+        return nullptr;
+
     ways_.Begin(nbBodyPlaces_);
     const auto add = [&](const Run& run, double way, double least, double most) {
         Row& row = ways_.AddRowOf(*this, run, 0);
@@ -233,17 +242,11 @@ const Impulses* BoundedImpulses::SolveWays(double h) {
                 isExact = row.impulse != 0.0 && side * way < 0.0;  // bounces, and gets farther than its speed tells
                 if (!isExact) way -= h * MeasureRest(row);         // the others may push it as far as the stop
             }
-            isWanted |= row.way != 0.0;
-            const bool isFree = isExact && side != 0.0;
-            add(row.run, way, side < 0.0 || isFree ? -HUGE_VAL : 0.0, side > 0.0 || isFree ? HUGE_VAL : 0.0);
+            add(row.run, way, side < 0.0 || isExact ? -HUGE_VAL : 0.0, side > 0.0 || isExact ? HUGE_VAL : 0.0);
         }
     }
-    for (const Contact& contact : contacts_) {
-        const double way = contact.law.normal.ComputeCorrection(h, contact.impulse[0], MeasureNormalSpeed(contact));
-        isWanted |= way > 0.0;
-        add(contact.run, way, 0.0, HUGE_VAL);
-    }
-    if (!isWanted) return nullptr;
+    for (const Contact& contact : contacts_)
+        add(contact.run, getDepth(contact), 0.0, HUGE_VAL);
     ways_.Solve({1e-9, nbSweeps}, 0.0);
     return &ways_;
 }

@@ -74,15 +74,23 @@ private:
         Run run;
         int direction;
         double sign;
-        Row* row;          // null: one of a contact with friction
-        Contact* contact;  // null: it has bounds of its own
+        Row* row;                    // null: one of a contact with friction
+        Contact* contact = nullptr;  // null: it has bounds of its own
+        std::size_t slack = 0;       // of the contact's friction
         bool IsNormal() const { return contact && direction == 0; }
     };
-    Outcome SolveAtOnce();
+    /// Share of the speeds that sweeps may still change; those that settle come far below it.
+    static constexpr double mostUnrest = 0.03;
+    Outcome SolveAtOnce(const MotionSettings::Exactness& wanted);
+    Outcome SolveJam();
+    double MeasureUnrest(const Contact& contact) const;
+    bool IsRestless() const;
+    void FindJam();
+    void SweepBesideJam(const MotionSettings::Exactness& wanted);
     bool Pivot(bool withDrives, bool withFriction);
     void GatherUnknowns(bool withDrives, bool withFriction);
     double MeasureResponse(const Run& run, int direction) const;
-    void FillProblem(std::size_t n, bool withFriction);
+    void FillProblem(std::size_t n);
     bool FollowLaws(std::size_t n);
     bool IsValid() const;
     bool DoContactsAddEnergy() const;
@@ -93,7 +101,9 @@ private:
     std::vector<ImpulseBlock> response_;  // of a single row
     std::vector<std::size_t> springs_;    // drives
     std::vector<double> springMatrix_, springFactor_, springResponses_;
+    std::vector<char> jammed_, jammedRows_;  // contacts; drives, then other rows
     std::vector<Unknown> unknowns_;
+    std::size_t nbSlacks_ = 0;
     std::vector<double> matrix_, speeds_, lower_, upper_, solution_;
     LemkePivoting pivoting_;
 };

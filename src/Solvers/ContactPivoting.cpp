@@ -21,25 +21,28 @@ double Sum(const Four& v) {
 
 }  // namespace
 
-BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce() {
+/// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all
+/// others, in turns. So it takes no longer in a large heap.
+BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exactness& wanted) {
     const auto hasForceLaw = [](const Contact& contact) { return contact.isSpring || contact.law.Creeps(); };
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
+    constexpr int mostTurns = 10;
+    for (int turn = 0; turn < mostTurns; ++turn) {
+        FindJam();
+        if (SolveJam() != eSettled) break;
+        SweepBesideJam(wanted);
+        if (!IsRestless()) return eSettled;
+    }
     if (drives_.size() + rows_.size() + 6 * contacts_.size() > mostUnknowns) return eApproximate;
-    std::vector<double> swept;
-    const auto visitAll = [this](auto visit) {
-        for (ModelArray<Row>* rows : {&drives_, &rows_}) {
-            for (Row& row : *rows)
-                visit(row.impulse);
-        }
-        for (Contact& contact : contacts_) {
-            for (int k = 0; k < 3; ++k) {
-                double impulse = contact.impulse[k];
-                visit(impulse);
-                contact.impulse[k] = impulse;
-            }
-        }
-    };
-    visitAll([&](double& impulse) { swept.push_back(impulse); });
+    jammed_.assign(contacts_.size(), 1);
+    jammedRows_.assign(drives_.size() + rows_.size(), 1);
+    return SolveJam();
+}
+
+/// Solves for what has jammed; everything else goes on pushing as it does.
+BoundedImpulses::Outcome BoundedImpulses::SolveJam() {
+    const ModelArray<Row> drives = drives_, rows = rows_;
+    const ModelArray<Contact> contacts = contacts_;
     if (Pivot(true, true)) {
         if (IsValid()) return eSettled;
         if (Pivot(true, false)) return eInvalidWithFriction;
@@ -47,24 +50,84 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce() {
         return eWithoutFriction;
     }
     if (Pivot(false, false)) return eWithoutDrives;
-    visitAll([next = swept.data()](double& impulse) mutable { impulse = *next++; });
+    drives_ = drives;
+    rows_ = rows;
+    contacts_ = contacts;
     AddUp();
     return eNothing;
 }
 
-/// Solves for all contacts, and for the drives if wanted.
+/// How much another sweep would change the speeds of a contact.
+double BoundedImpulses::MeasureUnrest(const Contact& contact) const {
+    double impulse[3], speed[3], next[3];
+    for (int k = 0; k < 3; ++k) {
+        impulse[k] = contact.impulse[k];
+        speed[k] = contact.speed[k] + MeasureChange(contact.run, k);
+    }
+    contact.law.Solve(impulse, speed, next);
+    return std::max(contact.normalResponse * std::abs(next[0] - impulse[0]),
+                    contact.tangentResponse * std::hypot(next[1] - impulse[1], next[2] - impulse[2]));
+}
+
+/// The most restless contacts, and the drives of the mechanisms that they touch.
+void BoundedImpulses::FindJam() {
+    std::vector<std::pair<double, std::size_t>> unrest;
+    for (std::size_t i = 0; i < contacts_.size(); ++i)
+        unrest.emplace_back(-MeasureUnrest(contacts_[i]), i);
+    std::ranges::sort(unrest);
+    jammed_.assign(contacts_.size(), 0);
+    jammedRows_.assign(drives_.size() + rows_.size(), 0);
+    std::vector<char> isTouched(nbPlaces_);
+    std::size_t nbUnknowns = 0;
+    const auto forEachPlace = [this](const Run& run, auto visit) {
+        for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
+            visit(places_[i]);
+    };
+    const auto addRows = [&](std::size_t first, const ModelArray<Row>& rows) {
+        for (std::size_t i = 0; i < rows.size(); ++i) {
+            char& isJammed = jammedRows_[first + i];
+            if (isJammed) continue;
+            forEachPlace(rows[i].run, [&](int place) { isJammed |= isTouched[place]; });
+            nbUnknowns += isJammed;
+        }
+    };
+    const double little = 0.1 * mostUnrest * MeasureScale();
+    for (const auto& [negative, i] : unrest) {
+        if (nbUnknowns + 6 > mostUnknowns || -negative < little) break;
+        nbUnknowns += 6;
+        jammed_[i] = 1;
+        forEachPlace(contacts_[i].run, [&](int place) { isTouched[place] = 1; });
+        addRows(0, drives_);
+        addRows(drives_.size(), rows_);
+    }
+}
+
+/// Its contacts keep their impulses.
+void BoundedImpulses::SweepBesideJam(const MotionSettings::Exactness& wanted) {
+    std::vector<ContactImpulseLaw> laws;
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        ContactImpulseLaw& law = contacts_[i].law;
+        laws.push_back(law);
+        if (jammed_[i]) law.driveMass = law.normalMass = law.tangentMass = 0.0;
+    }
+    GoOn();
+    Impulses::Solve(wanted, 0.0);
+    for (std::size_t i = 0; i < contacts_.size(); ++i)
+        contacts_[i].law = laws[i];
+}
+
+bool BoundedImpulses::IsRestless() const {
+    const double much = mostUnrest * MeasureScale();
+    return std::ranges::any_of(contacts_, [&](const Contact& contact) { return MeasureUnrest(contact) > much; });
+}
+
+/// Solves for the contacts that have jammed, and for the drives if wanted.
 bool BoundedImpulses::Pivot(bool withDrives, bool withFriction) {
     GatherUnknowns(withDrives, withFriction);
-    const std::size_t n = unknowns_.size() + (withFriction ? contacts_.size() : 0);
-    if (n == 0) return true;
-    FillProblem(n, withFriction);
+    const std::size_t n = unknowns_.size() + nbSlacks_;
+    if (unknowns_.empty()) return true;
+    FillProblem(n);
     if (!FollowLaws(n)) return false;
-    for (ModelArray<Row>* rows : {&drives_, &rows_}) {
-        for (Row& row : *rows)
-            row.impulse = 0.0;
-    }
-    for (Contact& contact : contacts_)
-        contact.impulse = Four{};
     for (std::size_t i = 0; i < unknowns_.size(); ++i) {
         const Unknown& unknown = unknowns_[i];
         const double impulse = unknown.sign * solution_[i];
@@ -78,20 +141,30 @@ bool BoundedImpulses::Pivot(bool withDrives, bool withFriction) {
     return true;
 }
 
+/// They do nothing until they are found.
 void BoundedImpulses::GatherUnknowns(bool withDrives, bool withFriction) {
     unknowns_.clear();
+    nbSlacks_ = 0;
+    const char* isJammed = jammedRows_.data();
     for (ModelArray<Row>* rows : {&drives_, &rows_}) {
         for (Row& row : *rows) {
-            if (row.mass > 0.0 && (withDrives || rows == &rows_)) unknowns_.push_back({row.run, 0, 1.0, &row, nullptr});
+            if (!*isJammed++) continue;
+            row.impulse = 0.0;
+            if (row.mass > 0.0 && (withDrives || rows == &rows_)) unknowns_.push_back({row.run, 0, 1.0, &row});
         }
     }
-    for (Contact& contact : contacts_) {
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        if (!jammed_[i]) continue;
+        Contact& contact = contacts_[i];
+        contact.impulse = Four{};
         for (int k = 0; k < (withFriction ? 3 : 1); ++k) {
             if (!(MeasureResponse(contact.run, k) > 1e-14)) continue;
-            unknowns_.push_back({contact.run, k, 1.0, nullptr, &contact});
-            if (k > 0) unknowns_.push_back({contact.run, k, -1.0, nullptr, &contact});
+            unknowns_.push_back({contact.run, k, 1.0, nullptr, &contact, nbSlacks_});
+            if (k > 0) unknowns_.push_back({contact.run, k, -1.0, nullptr, &contact, nbSlacks_});
         }
+        nbSlacks_ += withFriction;
     }
+    AddUp();
 }
 
 /// Along one direction of a contact.
@@ -103,7 +176,7 @@ double BoundedImpulses::MeasureResponse(const Run& run, int direction) const {
 }
 
 /// The unknowns are followed by a slack for the friction of each contact.
-void BoundedImpulses::FillProblem(std::size_t n, bool withFriction) {
+void BoundedImpulses::FillProblem(std::size_t n) {
     matrix_.assign(n * n, 0.0);
     speeds_.assign(n, 0.0);
     lower_.assign(n, 0.0);
@@ -124,15 +197,16 @@ void BoundedImpulses::FillProblem(std::size_t n, bool withFriction) {
         }
         forEachBlock(unknown, [](Four& y, const Four&) { y = Four{}; });
         if (const Row* row = unknown.row) {
-            speeds_[i] = row->speed;
+            speeds_[i] = row->speed + MeasureChange(row->run);
             matrix_[i * n + i] += row->softness + GetNegligibleSoftness(row->lower, row->upper) / row->mass;
             lower_[i] = row->lower;
             upper_[i] = row->upper;
             continue;
         }
-        speeds_[i] = unknown.sign * unknown.contact->speed[unknown.direction];
-        if (!withFriction) continue;
-        const std::size_t slack = unknowns_.size() + static_cast<std::size_t>(unknown.contact - contacts_.data());
+        speeds_[i] =
+            unknown.sign * (unknown.contact->speed[unknown.direction] + MeasureChange(unknown.run, unknown.direction));
+        if (nbSlacks_ == 0) continue;
+        const std::size_t slack = unknowns_.size() + unknown.slack;
         matrix_[slack * n + i] = unknown.IsNormal() ? unknown.contact->law.friction : -1.0;
         if (!unknown.IsNormal()) matrix_[i * n + slack] = 1.0;
     }

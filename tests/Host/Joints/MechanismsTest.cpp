@@ -296,10 +296,17 @@ TEST(Guide, PressesAgainstAWall) {
 /// A pole is pushed ahead of its hinge over rough ground: friction presses it into the floor the more, the harder this
 /// presses back. It jams, or hops, but never sinks in.
 TEST(Mechanisms, APoleThatJamsStaysOnTheFloor) {
-    for (const double angle : {60.0, 80.0}) {
-        for (const double friction : {0.3, 1.0}) {
+    for (const int nbBoxes : {0, 25}) {  // beside it, on the same plate
+        for (const auto& [angle, friction] : {std::pair{60.0, 0.3}, {60.0, 1.0}, {80.0, 0.3}, {80.0, 1.0}}) {
             Scene scene({.friction = friction});
-            scene.Floor();
+            if (nbBoxes == 0) {
+                scene.Floor();
+            } else {
+                scene.Box({3, 3, 0.1}, 1.0, {0, 0, -0.2})->SetFixed(true);
+                scene.Box({2, 2, 0.05}, 1e4, {0, 0, -0.05});
+            }
+            for (int i = 0; i < nbBoxes; ++i)
+                scene.Box({0.05, 0.05, 0.05}, 1.0, {0.2 * (i % 5) - 1.0, 0.2 * (i / 5) + 0.5, 0.05});
             const Vector arm = {std::cos(Degrees(angle)), 0, std::sin(Degrees(angle))}, tip = {0, 0, 0.048};
             TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 3}), *sledge = scene.Rod(5.0, tip + arm),
                             *ball = scene.Ball(0.05, 1.0, tip);
