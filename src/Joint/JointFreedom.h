@@ -79,8 +79,16 @@ public:
     /// Whether a slide along an axis is free, or along any.
     bool Slides(int axis) const { return slides_[axis]; }
     bool Slides() const { return slides_[0] || slides_[1] || slides_[2]; }
+    /// An axis of A that stays across an axis of B.
+    struct Square {
+        char ofA, ofB;
+
+        friend bool operator==(const Square&, const Square&) = default;
+    };
+    /// All that the joint holds of B's turns.
+    std::span<const Square> GetSquares() const { return {squares_.data(), 3u - nbTurns_}; }
     /// Axes of the turns that are free, in their order.
-    std::span<const int> GetTurns() const { return {turns_.data(), static_cast<std::size_t>(nbTurns_)}; }
+    std::span<const int> GetTurns() const { return {turns_.data(), nbTurns_}; }
     /// Whether a turn is the second one of two.
     bool IsCarried(int dof) const { return nbTurns_ == 2 && GetKind(dof) == DOF_ROTATE && GetAxis(dof) == turns_[1]; }
 
@@ -94,19 +102,27 @@ private:
     void FindTurns() {
         nbTurns_ = 0;
         turns_ = {};
+        squares_ = {};
         slides_ = {};
         for (int i = 0; i < nbDof_; ++i) {
             if (!IsFree(i)) continue;
             if (GetKind(i) == DOF_TRANSLATE) slides_[GetAxis(i)] = true;
             if (GetKind(i) == DOF_ROTATE) turns_[nbTurns_++] = GetAxis(i);
         }
+        const auto getAxis = [](int i) { return static_cast<char>(i % 3); };
+        const int first = turns_[0];
+        if (nbTurns_ == 0) squares_ = {{{2, 1}, {0, 2}, {1, 0}}};
+        if (nbTurns_ == 1) squares_ = {{{getAxis(first + 1), getAxis(first)}, {getAxis(first + 2), getAxis(first)}}};
+        if (nbTurns_ == 2) squares_ = {{{getAxis(first), getAxis(turns_[1])}}};
     }
 
     bool isKnown_ = false, isGuided_ = false;
-    int nbDof_ = 0, locks_ = 0, nbTurns_ = 0;
+    int nbDof_ = 0, locks_ = 0;
+    unsigned nbTurns_ = 0;
     std::array<JointStep, 6> dofs_{};
     std::array<int, 3> turns_{};
     std::array<bool, 3> slides_{};
+    std::array<Square, 3> squares_{};
 };
 
 inline int JointFreedom::GetDofTypes() const {

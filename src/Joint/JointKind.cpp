@@ -20,17 +20,11 @@ JointKind::JointKind(const JointFreedom& freedom) {
         const bool isKnown = !steps.empty() && steps.back() == step && (isPart || step == eOffSkin);
         if (!isKnown) steps.push_back(step);
     }
-    const auto holdAcross = [this](int ofA, int ofB) {
-        conditions.push_back({JointCondition::eAcross, ofA % 3, ofB % 3});
-    };
     for (const int axis : {0, 1, 2}) {
         if (!freedom.Slides(axis)) conditions.push_back({JointCondition::ePoint, axis});
     }
-    if (turns.size() == 2) holdAcross(turns[0], turns[1]);
-    for (int i = 1; i < 3 && turns.size() == 1; ++i)
-        holdAcross(turns[0] + i, turns[0]);
-    for (int i = 0; i < 3 && turns.empty(); ++i)
-        holdAcross(i + 2, i + 1);
+    for (const auto& [ofA, ofB] : freedom.GetSquares())
+        conditions.push_back({JointCondition::eAcross, ofA, ofB});
 }
 
 void JointKind::OnlyClose() {

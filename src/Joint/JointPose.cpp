@@ -70,7 +70,7 @@ double MeasureTurn(const JointPose& pose, const JointFreedom& freedom, int dof) 
 VEQTYV3Vector MeasureTurnSlope(const JointPose& pose, const JointFreedom& freedom, int dof) {
     const std::span<const int> turns = freedom.GetTurns();
     const int axis = freedom.GetAxis(dof);
-    if (turns.size() < 3) return freedom.IsCarried(dof) ? pose.GetAxisB(axis) : pose.GetAxisA(axis);
+    if (turns.size() < 3) return pose.GetAxis(freedom, dof);
     return freedom.areTurnsAngles ? MeasureAngleSlope(pose, axis) : MeasureTwistSlope(pose, pose.GetAxisA(axis));
 }
 

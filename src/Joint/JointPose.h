@@ -11,6 +11,10 @@ struct JointPose {
 
     VEQTYV3Vector GetAxisA(int i) const { return axesA.GetColumn(i); }
     VEQTYV3Vector GetAxisB(int i) const { return axesB.GetColumn(i); }
+    /// Of a slide or a turn: the second one of two turns is about an axis of B.
+    VEQTYV3Vector GetAxis(const JointFreedom& freedom, int dof) const {
+        return (freedom.IsCarried(dof) ? axesB : axesA).GetColumn(freedom.GetAxis(dof));
+    }
     /// From A's anchor to B's.
     VEQTYV3Vector GetOffset() const { return anchorB - anchorA; }
 

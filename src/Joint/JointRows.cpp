@@ -77,10 +77,11 @@ void JointRows::HoldAllBut(const JointFreedom& freedom) {
     for (int axis = 0; axis < 3 && freedom.Slides(); ++axis) {
         if (!freedom.Slides(axis)) HoldPoint(pose_.GetAxisA(axis));
     }
-    const std::span<const int> turns = freedom.GetTurns();
-    if (turns.empty()) HoldAxes();
-    if (turns.size() == 1) HoldMainAxis(turns[0]);
-    if (turns.size() == 2) HoldSquare(pose_.GetAxisA(turns[0]), pose_.GetAxisB(turns[1]));
+    if (freedom.GetTurns().empty()) return HoldAxes();
+    for (const auto& [a, b] : freedom.GetSquares()) {
+        const VEQTYV3Vector ofA = pose_.GetAxisA(a), ofB = pose_.GetAxisB(b);
+        HoldTurn(Cross(ofB, ofA), Dot(ofA, ofB));
+    }
 }
 
 void JointRows::HoldPoint(const VEQTYV3Vector& direction) {
@@ -107,18 +108,6 @@ void JointRows::HoldTurn(const VEQTYV3Vector& error) {
     HoldTurn({1.0, 0.0, 0.0}, error.x);
     HoldTurn({0.0, 1.0, 0.0}, error.y);
     HoldTurn({0.0, 0.0, 1.0}, error.z);
-}
-
-/// It stays parallel in both frames: two rows.
-void JointRows::HoldMainAxis(int axis) {
-    const VEQTYV3Vector turn = Cross(pose_.GetAxisA(axis), pose_.GetAxisB(axis));
-    for (const int across : {(axis + 1) % 3, (axis + 2) % 3})
-        HoldTurn(pose_.GetAxisA(across), Dot(turn, pose_.GetAxisA(across)));
-}
-
-/// They stay perpendicular.
-void JointRows::HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB) {
-    HoldTurn(Cross(axisOfB, axisOfA), Dot(axisOfA, axisOfB));
 }
 
 /// The stop that the joint comes near in this step gets a row, which lets it come just as far. It bounces by the speed

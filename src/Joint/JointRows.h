@@ -75,8 +75,6 @@ public:
     static VEQTYV3Vector ComputeTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to);
 
 private:
-    void HoldMainAxis(int axis);
-    void HoldSquare(const VEQTYV3Vector& axisOfA, const VEQTYV3Vector& axisOfB);
     VEQDynConstraintRow& AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
                                  double restitution);
     double MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const;

@@ -63,8 +63,7 @@ bool Prevents(const VEQDynJoint& joint, const VEQDynCollision& contact) {
     const JointPose pose(joint);
     const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
     for (int i = 0; i < freedom.GetNbDof(); ++i) {
-        const VEQTYV3Vector axis =
-            freedom.IsCarried(i) ? pose.GetAxisB(freedom.GetAxis(i)) : pose.GetAxisA(freedom.GetAxis(i));
+        const VEQTYV3Vector axis = pose.GetAxis(freedom, i);
         const bool keepsAway = freedom.GetKind(i) == DOF_TRANSLATE
                                    ? std::abs(Dot(normal, axis)) < across
                                    : IsAlong(normal, axis) || IsRoundAbout(contact, pose.anchorA, axis);

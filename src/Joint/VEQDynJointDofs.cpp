@@ -1,0 +1,301 @@
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <string>
+
+#include "Joint/JointKind.h"
+#include "Joint/VEQDynJoint.h"
+#include "Model/Simulation.h"
+
+// The degrees of freedom of a joint: which there are, where they stand, and what moves one alone.
+
+int VEQDynJoint::GetNbDof(bool freeOnly) const {
+    if (!IsDecomposed()) return freeOnly ? std::min(nbDof_, freedom_.GetNbFree()) : nbDof_;
+    int count = 0;
+    for (const auto& joint : elementaryJoints_)
+        count += joint->GetNbDof(freeOnly);
+    return count;
+}
+
+const VEQDynJoint& VEQDynJoint::GetElementaryJointOfDof(int& i) const {
+    if (i < 0) return *this;
+    int local = i;
+    for (const auto& joint : elementaryJoints_) {
+        const int count = joint->GetNbDof();
+        if (local < count) {
+            i = local;
+            return std::as_const(*joint).GetElementaryJointOfDof(i);
+        }
+        local -= count;
+    }
+    return *this;
+}
+
+void VEQDynJoint::ReportBadDof(const char* operation) const {
+    if (!IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
+    if (GetNbDof() == 0)
+        return SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_CALL_DEFAULT_METHOD, operation);
+    const std::string text = std::string(GetClassName()) + "::" + operation;
+    SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_BAD_INPUT_DOF_INDEX, text.c_str());
+}
+
+void VEQDynJoint::GetDofValues(int i, VEQDynDofValues& values) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return ReportBadDof("GetDofValues");
+    values = owner.dofValues_[i];
+}
+
+void VEQDynJoint::SetDofValues(int i, const VEQDynDofValues& values) {
+    VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return ReportBadDof("SetDofValues");
+    owner.dofValues_[i] = values;
+}
+
+VEQDynDofInfo VEQDynJoint::GetDofInfo(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) {
+        if (GetNbDof() > 0) ReportBadDof("GetDofInfo");
+        return {};
+    }
+    VEQDynDofInfo info = owner.GetOwnDofInfo(i);
+    if (owner.bodyA_ != bodyA_) {
+        const VEQTYVTransformation toA =
+            bodyA_->GetTransformationRef().Inverse() * owner.bodyA_->GetTransformationRef();
+        info.origin = toA * info.origin;
+        info.axis = toA * info.axis;
+    }
+    return info;
+}
+
+void VEQDynJoint::LockDof(int i, bool isLocked) {
+    JointFreedom freedom = freedom_;
+    freedom.Lock(i, isLocked);
+    Change(*this, freedom_, freedom);
+}
+
+std::optional<JointKind> VEQDynJoint::Describe() const {
+    if (!freedom_.IsKnown()) return std::nullopt;
+    return JointKind(freedom_);
+}
+
+VEQDynDofInfo VEQDynJoint::GetOwnDofInfo(int i) const {
+    const VEQDynDofKind kind = freedom_.GetKind(i);
+    if (kind == DOF_UNKNOW) return {};
+    const VEQTYVTransformation frame = GetFrameAPlacement();
+    const int axis = freedom_.GetAxis(i);
+    if (!freedom_.IsCarried(i)) return {frame.GetVector(), frame.GetMatrix().GetColumn(axis), kind};
+    const VEQTYV3Vector carried = bodyB_->GetTransformationRef() * GetFrameBPlacement().GetMatrix().GetColumn(axis);
+    return {frame.GetVector(), bodyA_->GetTransformationRef().GetMatrix().MultTranspose(carried), kind};
+}
+
+VEQDynDofMotion VEQDynJoint::WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force,
+                                            const VEQTYV3Vector& torque, double unit) const {
+    VEQDynDofMotion motion;
+    motion.unit = unit;
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical& body = side == 0 ? *bodyA_ : *bodyB_;
+        const double sign = side == 0 ? -1.0 : 1.0;
+        const VEQTYV3Vector moment = Cross(at - body.GetState().comPosition, force) + torque;
+        for (int i = 0; i < 3; ++i) {
+            motion.jacobian[6 * side + i] = sign * force[i];
+            motion.jacobian[6 * side + 3 + i] = sign * moment[i];
+        }
+    }
+    return motion;
+}
+
+void VEQDynJoint::UpdateDofValues(bool withPositions) {
+    for (const auto& joint : elementaryJoints_)
+        joint->UpdateDofValues(withPositions);
+    if (IsDecomposed() || nbDof_ == 0) return;
+    const JointPose pose(*this);
+    for (int i = 0; i < nbDof_; ++i) {
+        VEQDynDofValues values = MeasureOwnDof(pose, i);
+        if (!withPositions) values.value = dofValues_[i].value;
+        dofValues_[i] = values;
+    }
+}
+
+VEQDynDofValues VEQDynJoint::MeasureDofValues(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return {};
+    return owner.MeasureOwnDof(JointPose(owner), i);
+}
+
+VEQDynDofMotion VEQDynJoint::GetOwnDofMotion(int i) const {
+    const VEQDynDofPath path = GetOwnDofPath(JointPose(*this), i);
+    const bool turns = freedom_.GetKind(i) == DOF_ROTATE;
+    return WriteDofMotion(path.point, turns ? VEQTYV3Vector() : path.direction,
+                          turns ? path.direction : VEQTYV3Vector(), path.unit);
+}
+
+namespace {
+
+using Wrench = Eigen::Matrix<double, 6, 1>;
+
+Wrench ToWrench(const VEQTYV3Vector& first, const VEQTYV3Vector& second) {
+    return Wrench(first.x, first.y, first.z, second.x, second.y, second.z);
+}
+
+}  // namespace
+
+VEQDynDofMotion VEQDynJoint::GetDofMotion(int i) const {
+    int own = i;
+    const VEQDynJoint& owner = GetElementaryJointOfDof(own);
+    if (i < 0 || own >= owner.nbDof_ || owner.IsDecomposed()) return {};
+    return &owner == this ? GetOwnDofMotion(i) : FindLoneMotion(i);
+}
+
+/// With s the motions of all degrees of freedom, w · s is given for each. Lengths count in units of the joint's size.
+VEQDynDofMotion VEQDynJoint::FindLoneMotion(int i) const {
+    int own = i;
+    const VEQDynJoint& owner = GetElementaryJointOfDof(own);
+    const VEQDynDofPath path = owner.GetOwnDofPath(JointPose(owner), own);
+    const VEQDynDofKind kind = owner.freedom_.GetKind(own);
+    const VEQTYV3Point center = path.point;
+    Eigen::Matrix<double, Eigen::Dynamic, 6> motions(GetNbDof(), 6);
+    Eigen::VectorXd works(GetNbDof());
+    double reach = 0.0;
+    int count = 0;
+    const auto visit = [&](const VEQDynJoint& part, const auto& itself) -> void {
+        for (const auto& inner : part.elementaryJoints_)
+            itself(*inner, itself);
+        if (part.IsDecomposed()) return;
+        const JointPose pose(part);
+        for (int k = 0; k < part.nbDof_; ++k, ++count) {
+            const VEQDynDofTwist twist = part.GetOwnDofTwist(pose, k);
+            const VEQTYV3Vector arm = center - twist.point;
+            reach = std::max(reach, arm.Norm());
+            motions.row(count) = ToWrench(twist.linear + Cross(twist.angular, arm), twist.angular);
+            works(count) = 0.0;
+            if (&part != &owner) continue;
+            if (owner.MixesDofs()) {
+                works(count) = k == own ? path.unit : 0.0;
+            } else if (part.freedom_.GetKind(k) == kind) {
+                works(count) = Dot(kind == DOF_ROTATE ? twist.angular : twist.linear, path.direction);
+            }
+        }
+    };
+    visit(*this, visit);
+    const double size = reach > 0.0 ? reach : 1.0;
+    motions.rightCols(3) *= size;
+    Wrench load = motions.completeOrthogonalDecomposition().solve(works);
+    if (IsDecomposed() && elementaryJoints_.front()->bodyA_ == bodyB_) load = -load;  // the chain begins at B
+    return WriteDofMotion(center, {load(0), load(1), load(2)}, size * VEQTYV3Vector(load(3), load(4), load(5)),
+                          path.unit);
+}
+
+VEQDynDofTwist VEQDynJoint::GetOwnDofTwist(const JointPose& pose, int i) const {
+    const VEQTYV3Vector axis = pose.GetAxis(freedom_, i);
+    if (freedom_.GetKind(i) == DOF_ROTATE) return {pose.anchorB, {}, axis};
+    return {pose.anchorB, axis, {}};
+}
+
+/// As `MeasureOwnDof` tells the value.
+VEQDynDofPath VEQDynJoint::GetOwnDofPath(const JointPose& pose, int i) const {
+    const bool turns = freedom_.GetKind(i) == DOF_ROTATE;
+    return {pose.anchorB, turns ? MeasureTurnSlope(pose, freedom_, i) : pose.GetAxisA(freedom_.GetAxis(i))};
+}
+
+/// On from its last value. Where a host has placed the bodies anew, end stops may tell that they have gone the other
+/// way round.
+double VEQDynJoint::CountTurn(const JointPose& pose, int dof) const {
+    constexpr double rounding = 1e-3;
+    const double former = GetOwnDofValues(dof).value, value = ContinueAngle(MeasureTurn(pose, freedom_, dof), former);
+    if (laws_.empty()) return value;
+    const VEQDynDofLimits& limits = GetLaw(dof).limits;
+    if (limits.FindSide(value - rounding) <= 0 && limits.FindSide(value + rounding) >= 0) return value;
+    // It may be on its way back to a stop that has moved.
+    if (limits.FindSide(former - rounding) > 0 || limits.FindSide(former + rounding) < 0) return value;
+    Simulation* solver = GetSolver();
+    const double h = solver ? solver->GetStep() : 0.0;
+    const double turned = h * (pose.velocityB.angular - pose.velocityA.angular).Norm();
+    return std::abs(value - former) > 2.0 * turned + rounding ? limits.FindTurn(value) : value;
+}
+
+double VEQDynJoint::MeasureOwnValue(const JointPose& pose, int i) const {
+    if (freedom_.GetKind(i) == DOF_ROTATE) return CountTurn(pose, i);
+    return Dot(pose.GetOffset(), pose.GetAxisA(freedom_.GetAxis(i)));
+}
+
+VEQDynDofValues VEQDynJoint::MeasureOwnDof(const JointPose& pose, int i) const {
+    const VEQTYV3Vector direction = GetOwnDofPath(pose, i).direction,
+                        spin = pose.velocityB.angular - pose.velocityA.angular;
+    VEQDynDofValues values = GetOwnDofValues(i);
+    values.value = MeasureOwnValue(pose, i);
+    if (freedom_.GetKind(i) == DOF_ROTATE) {
+        values.rate = Dot(spin, direction);
+    } else {
+        const VEQTYV3Point at = pose.anchorB;
+        const VEQTYV3Vector relative = pose.velocityB.linear + Cross(pose.velocityB.angular, at - pose.centerB) -
+                                       pose.velocityA.linear - Cross(pose.velocityA.angular, at - pose.centerA);
+        values.rate = Dot(relative, direction);
+    }
+    return values;
+}
+
+/// A ball has no use for it.
+void VEQDynJoint::Remember(const JointPose& pose, double /*h*/) {
+    if (freedom_.GetTurns().size() == 3 && !freedom_.areTurnsAngles) return;
+    for (int i = 0; i < nbDof_; ++i) {
+        if (freedom_.GetKind(i) == DOF_ROTATE && freedom_.IsFree(i)) dofValues_[i].value = CountTurn(pose, i);
+    }
+}
+
+void VEQDynJoint::SetDofLocked(int i, bool locked) {
+    if (i < 0) return;
+    int local = i;
+    VEQDynJoint& owner = GetElementaryJointOfDof(local);
+    if (&owner != this) owner.SetDofLocked(local, locked);
+    if (i < static_cast<int>(dofLocks_.size())) dofLocks_[i] = locked;
+}
+
+bool VEQDynJoint::IsDofLocked(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    return i >= 0 && i < static_cast<int>(dofLocks_.size()) && owner.dofLocks_[i];
+}
+
+void VEQDynJoint::SetDofLockValue(int i, double value) {
+    if (i < 0) return;
+    int local = i;
+    VEQDynJoint& owner = GetElementaryJointOfDof(local);
+    if (&owner != this) owner.SetDofLockValue(local, value);
+    if (i < static_cast<int>(dofLockValues_.size())) dofLockValues_[i] = value;
+}
+
+double VEQDynJoint::GetDofLockValue(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    return i >= 0 && i < static_cast<int>(dofLockValues_.size()) ? owner.dofLockValues_[i] : 0.0;
+}
+
+VEQTYVTransformation VEQDynJoint::ComputeRelativeFramePlacement() const {
+    return (bodyA_->GetTransformationRef() * GetFrameAPlacement()).Inverse() *
+           (bodyB_->GetTransformationRef() * GetFrameBPlacement());
+}
+
+/// By which angles the turns that are held have gone astray, as the rows see them: however far the others go, there is
+/// nothing in it of these.
+void VEQDynJoint::GetRelativePosition(double (&position)[6]) const {
+    const VEQTYVTransformation relative = ComputeRelativeFramePlacement();
+    const VEQTYV3x3Matrix& turn = relative.GetMatrix();
+    for (int i = 0; i < 3; ++i) {
+        position[i] = freedom_.Slides(i) ? 0.0 : relative.GetVector()[i];
+        position[3 + i] = 0.0;
+    }
+    if (freedom_.GetTurns().empty()) {
+        VEQTYVQuaternion q;
+        q.ImportMatrix(turn);
+        double angles[3];
+        q.ExportAngles(angles);
+        std::copy_n(angles, 3, position + 3);
+        return;
+    }
+    for (const auto& [a, b] : freedom_.GetSquares()) {
+        const double angle = std::asin(std::clamp(turn(a, b), -1.0, 1.0));
+        position[3 + 3 - a - b] = b == (a + 1) % 3 ? -angle : angle;
+    }
+    // An axis that points backwards is across the others, too.
+    if (const int axis = freedom_.GetTurns()[0]; freedom_.GetTurns().size() == 1 && turn(axis, axis) < 0.0)
+        position[3 + (axis + 1) % 3] = std::numbers::pi;
+}

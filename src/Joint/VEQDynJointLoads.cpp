@@ -1,0 +1,193 @@
+#include <algorithm>
+#include <cmath>
+
+#include "Joint/Controllers/JointFriction.h"
+#include "Joint/VEQDynJoint.h"
+
+// What a joint does to its bodies: loads that the host applies along it, friction by formulas, and its reactions.
+
+void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
+    hasActiveForces_ = true;
+    Change(*this, dofForce_, {});
+    Change(*this, dofTorque_, {});
+    const VEQDynWrench former = GetHostLoad();
+    for (int i = 0; i < 3; ++i) {
+        activeForces_[i].holder.SetValue(load.force[i]);
+        activeForces_[3 + i].holder.SetValue(load.torque[i]);
+    }
+    if (load.force != former.force || load.torque != former.torque) WakeBodies();
+}
+
+/// On B at its anchor, for a force or torque of one along one of the joint's own degrees of freedom; world axes.
+VEQDynWrench VEQDynJoint::GetLoadAlong(const JointPose& pose, int i) const {
+    if (MixesDofs()) {
+        const VEQDynDofMotion motion = GetOwnDofMotion(i);
+        const double* onB = motion.jacobian + 6;
+        return VEQDynPhysicHelper::MoveForce(pose.centerB, {{onB[0], onB[1], onB[2]}, {onB[3], onB[4], onB[5]}},
+                                             pose.anchorB);
+    }
+    const VEQTYV3Vector direction = GetOwnDofPath(pose, i).direction;
+    if (freedom_.GetKind(i) == DOF_ROTATE) return {{}, direction};
+    return {direction, {}};
+}
+
+VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
+    const JointPose pose(*this);
+    const auto toFrameA = [&](const VEQTYV3Vector& v) { return pose.axesA.MultTranspose(v); };
+    VEQDynWrench load = GetHostLoad(), byFormulas;
+    if (dofForce_.dof >= 0) load.force = {};
+    if (dofTorque_.dof >= 0) load.torque = {};
+    for (const DofLoad& own : {dofForce_, dofTorque_}) {
+        if (own.dof < 0) continue;
+        const VEQDynWrench along = GetLoadAlong(pose, own.dof);
+        load += {own.size * toFrameA(along.force), own.size * toFrameA(along.torque)};
+    }
+    for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
+        if ((drivenDofs_ & 1u << i) == 0) continue;
+        const VEQDynDofInfo info = GetDofInfo(i);
+        // Joints that are made of others have no path of their own.
+        const VEQTYV3Vector axis = IsDecomposed() ? GetFrameAPlacement().GetMatrix().MultTranspose(info.axis)
+                                                  : toFrameA(GetOwnDofPath(pose, i).direction);
+        const bool turns = info.kind == DOF_ROTATE;
+        VEQTYV3Vector& ofHost = turns ? load.torque : load.force;
+        ofHost -= Dot(ofHost, axis) / std::max(axis.SquareNorm(), 1e-300) * axis;
+        if ((withoutFormulas & 1u << i) != 0) continue;
+        const double size = activeForces_[i].holder.GetValue();
+        if (MixesDofs()) {
+            const VEQDynWrench along = GetLoadAlong(pose, i);
+            byFormulas += {size * toFrameA(along.force), size * toFrameA(along.torque)};
+        } else {
+            (turns ? byFormulas.torque : byFormulas.force) += size * axis;
+        }
+    }
+    load += byFormulas;
+    return load;
+}
+
+/// Formulas leave these values alone.
+VEQDynWrench VEQDynJoint::GetHostLoad() const {
+    const auto get = [&](int i) {
+        const VEQDynParameterHolder<double>& ofHost = activeForces_[i].holder;
+        return ofHost.GetValue();
+    };
+    return {{get(0), get(1), get(2)}, {get(3), get(4), get(5)}};
+}
+
+void VEQDynJoint::ReportActiveForces() const {
+    for (const auto& joint : elementaryJoints_)
+        joint->ReportActiveForces();
+    if (!hasActiveForces_) return;
+    const VEQTYV3x3Matrix axes = bodyA_->GetTransformationRef().GetMatrix() * GetFrameAPlacement().GetMatrix();
+    const VEQTYV3Point point = (bodyB_->GetTransformationRef() * GetFrameBPlacement()).GetVector();
+    const VEQDynWrench onB = RotateForce(axes, GetActiveForces());
+    bodyA_->AddStepForce(point, VEQDynWrench() - onB);
+    bodyB_->AddStepForce(point, onB);
+}
+
+void VEQDynJoint::SetDofActiveForce(int i, double force) {
+    VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (&owner != this) return owner.SetDofActiveForce(i, force);
+    if (i < 0 || i >= nbDof_) return ReportBadDof("SetDofActiveForce");
+    hasActiveForces_ = true;
+    Change(*this, GetDofKind(i) == DOF_ROTATE ? dofTorque_ : dofForce_, {i, force});
+}
+
+double VEQDynJoint::GetDofActiveForce(int i) const {
+    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
+    if (&owner != this) return owner.GetDofActiveForce(i);
+    if (i >= 6) return 0.0;
+    const bool turns = GetDofKind(i) == DOF_ROTATE;
+    const DofLoad& load = turns ? dofTorque_ : dofForce_;
+    if (i == load.dof && (drivenDofs_ & 1u << i) == 0) return load.size;
+    const JointPose pose(*this);
+    const VEQDynWrench all = GetActiveForces();
+    return Dot(pose.axesA.MultTranspose(GetOwnDofPath(pose, i).direction), turns ? all.torque : all.force);
+}
+
+/// Friction of the degrees of freedom which this very joint owns. It only brakes: what counts of a force is how large
+/// it is.
+void VEQDynJoint::AddFriction(JointRows& rows) const {
+    const VEQDynJoint& whole = GetOriginalJoint(false);
+    if (!whole.hasFrictionForces_ || !isHeldByTree) return;
+    constexpr int mostRows = 3;
+    const int first = rows.GetNbRows();
+    for (int i = 0; i < 6 && rows.GetNbRows() + mostRows <= maxRows; ++i) {
+        int dof = i;
+        const auto id = static_cast<TYVDynOutputParamEnum>(P_FrictionForce_Dof0 + i);
+        const VEQDynParameterForExpression* parameter = whole.FindParameterForExpression(id);
+        if (!parameter || &whole.GetElementaryJointOfDof(dof) != this || dof >= GetNbDof()) continue;
+        const auto* controller = static_cast<const VEQDynParamController*>(parameter->GetController());
+        if (!controller || controller->GetSolver() != whole.GetSolver()) continue;
+        const VEQDynDofKind kind = freedom_.GetKind(dof);
+        const VEQTYV3Vector axis = GetOwnDofPath(rows.GetPose(), dof).direction;
+        if (const auto* friction = dynamic_cast<const VEQDynFrictionController*>(controller)) {
+            friction->AddRows(rows, kind, axis);
+        } else {
+            rows.Drive(kind, axis, {}, std::abs(whole.frictionForces_[i].holder.GetValue()));
+        }
+    }
+    for (VEQDynConstraintRow& row : rows.GetRowsFrom(first))
+        row.isOfFormula = true;
+}
+
+void VEQDynJoint::ComputeReactionForces(VEQDynWrench& onA, VEQDynWrench& onB) const {
+    if (!IsDecomposed()) {
+        GetReactionWrenches(onA, onB);
+        return;
+    }
+    onA = onB = {};
+    const VEQTYV3Point originA = GetAnchorPoint();
+    const VEQTYV3Point originB = (bodyB_->GetTransformationRef() * GetFrameBPlacement()).GetVector();
+    for (const auto& joint : elementaryJoints_) {
+        VEQDynWrench a, b;
+        joint->ComputeReactionForces(a, b);
+        const VEQTYV3Point jointA = joint->GetAnchorPoint();
+        const VEQTYV3Point jointB = (joint->bodyB_->GetTransformationRef() * joint->GetFrameBPlacement()).GetVector();
+        if (joint->bodyA_ == bodyA_) onA += VEQDynPhysicHelper::MoveForce(jointA, a, originA);
+        if (joint->bodyB_ == bodyA_) onA += VEQDynPhysicHelper::MoveForce(jointB, b, originA);
+        if (joint->bodyB_ == bodyB_) onB += VEQDynPhysicHelper::MoveForce(jointB, b, originB);
+        if (joint->bodyA_ == bodyB_) onB += VEQDynPhysicHelper::MoveForce(jointA, a, originB);
+    }
+}
+
+void VEQDynJoint::GetReactionForceInFrame(int which, VEQDynWrench& wrench) const {
+    if (which != 1 && which != 2) return;
+    VEQDynWrench onA, onB;
+    ComputeReactionForces(onA, onB);
+    const VEQTYV3x3Matrix axes = which == 1
+                                     ? bodyA_->GetTransformationRef().GetMatrix() * GetFrameAPlacement().GetMatrix()
+                                     : bodyB_->GetTransformationRef().GetMatrix() * GetFrameBPlacement().GetMatrix();
+    wrench = RotateForceTransposed(axes, which == 1 ? onA : onB);
+}
+
+void VEQDynJoint::SetBreakingForceAndTorque(double force, double torque) {
+    Change(*this, breakingForce_, force);
+    Change(*this, breakingTorque_, torque);
+}
+
+void VEQDynJoint::StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB) {
+    if (!AreReactionsWanted()) return;
+    const auto moveToFrame = [](const VEQDynPhysical& body, const VEQTYVTransformation& frame,
+                                const VEQDynWrench& load) {
+        return VEQDynPhysicHelper::MoveForce(body.GetState().comPosition, load,
+                                             (body.GetTransformationRef() * frame).GetVector());
+    };
+    const VEQDynWrench atA = moveToFrame(*bodyA_, GetFrameAPlacement(), onA);
+    const VEQDynWrench atB = moveToFrame(*bodyB_, GetFrameBPlacement(), onB);
+    SetReactionWrenches(atA, atB);
+    if (IsBreakable()) CheckBreak(atA, atB);
+    // The part that holds the far body carries what the whole joint does.
+    for (VEQDynJoint* whole = parentJoint_; whole; whole = whole->parentJoint_) {
+        if (!whole->IsBreakable() || !Involves(&whole->GetBodyB())) continue;
+        VEQDynWrench onWholeA, onWholeB;
+        whole->ComputeReactionForces(onWholeA, onWholeB);
+        whole->CheckBreak(onWholeA, onWholeB);
+    }
+}
+
+bool VEQDynJoint::CheckBreak(const VEQDynWrench& /*onA*/, const VEQDynWrench& onB) {
+    const bool breaks = (breakingForce_ >= 0.0 && onB.force.Norm() > breakingForce_) ||
+                        (breakingTorque_ >= 0.0 && onB.torque.Norm() > breakingTorque_);
+    broken_ |= breaks;
+    return breaks;
+}
