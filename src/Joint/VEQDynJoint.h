@@ -257,9 +257,6 @@ public:
     bool IsDecomposed() const { return !elementaryJoints_.empty(); }
     const std::vector<VEQDynPublicRef<VEQDynJoint>>& GetElementaryJoints() const { return elementaryJoints_; }
     const std::vector<VEQDynPublicRef<VEQDynPhysical>>& GetFakeBodies() const { return fakeBodies_; }
-    /// Makes the elementary joints of a kind that has them only in joint coordinates. The child is the body that they
-    /// are to end on; null: body B.
-    virtual void DecomposeJoint(VEQDynPhysical* /*child*/) {}
     /// False for a joint that is made of others and acts in joint coordinates only, in the default mode.
     bool ActsInMode() const;
     /// Whether the elementary joints act by themselves in the default mode, since a body of the host stands between

@@ -12,8 +12,10 @@ void VEQDynRigidJoint::HoldAnew() {
         GetBodyA().GetTransformationRef().GetMatrix().MultTranspose(GetBodyB().GetTransformationRef().GetMatrix());
 }
 
-void VEQDynRigidJoint::AddTies(JointRows& rows) const {
-    rows.HoldPoint();
-    rows.HoldTurn(JointRows::ComputeTurn(GetBodyA().GetTransformationRef().GetMatrix() * rotation_,
-                                         GetBodyB().GetTransformationRef().GetMatrix()));
+/// The nodes of a flexible body turn with it as it bends: there the frames have to stand alike by themselves.
+VEQTYVTransformation VEQDynRigidJoint::GetFrameBPlacement() const {
+    const VEQTYVTransformation frame = VEQDynJoint::GetFrameBPlacement();
+    const bool bends = GetBodyA().GetFlexibleDescriptor() || GetBodyB().GetFlexibleDescriptor();
+    if (isHeldByTree && bends) return frame;
+    return {frame.GetVector(), rotation_.MultTranspose(GetFrameAPlacement().GetMatrix())};
 }

@@ -11,11 +11,11 @@ public:
 
     /// Gives both frames this orientation in the world. What the joint holds stays as it is.
     void SetRelativePlacement(const VEQTYV3x3Matrix& world) { SetFrameOrientation(world); }
+    /// Turned so that both frames stand alike while the joint holds, however the host has turned them.
+    VEQTYVTransformation GetFrameBPlacement() const override;
     void HoldAnew() override;
 
 private:
     ~VEQDynRigidJoint() override = default;
-    void AddTies(JointRows& rows) const override;
-
     VEQTYV3x3Matrix rotation_;  // of B in the frame of A, as it has to stay
 };

@@ -259,6 +259,35 @@ TEST(SixDof, HoldsWhatIsConstrained) {
     }
 }
 
+/// However its frames are turned, and it has no degree of freedom to tell of.
+TEST(Rigid, HoldsItsBodiesAsTheyStoodWhenItWasMade) {
+    for (const bool ofA : {false, true}) {
+        Fixture f({}, {});
+        TYVDynRigidJoint* joint = f.scene.Keep(f.Create(&TYVDynFactory::CreateRigidJoint));
+        const TYVDynPositionableNode* former = ofA ? joint->GetFrameA() : joint->GetFrameB();
+        TYVDynPositionableNode* turned = f.scene.Keep(f.scene.Factory()->CreatePositionableNode());
+        double x, y, z, orientation[4], before[4];
+        former->GetPosition(x, y, z);
+        turned->SetPosition(x, y, z);
+        const double quarterTurn[] = {std::sqrt(0.5), 0, 0, std::sqrt(0.5)};
+        turned->SetOrientation(quarterTurn);
+        ofA ? joint->SetFrameA(turned) : joint->SetFrameB(turned);
+        f.scene.solver->AddJoint(joint);
+        f.body->GetOrientation(before);
+        f.scene.Run(0.1);
+        f.body->GetOrientation(orientation);
+        for (int i = 0; i < 4; ++i)
+            EXPECT_NEAR(orientation[i], before[i], 1e-9) << "frame of A: " << ofA;
+
+        double value = 1, rate = 1, acceleration = 1;
+        f.scene.messages.entries.clear();
+        joint->GetDofValues(0, value, rate, acceleration);
+        EXPECT_EQ(value, 0.0);
+        ASSERT_EQ(f.scene.messages.entries.size(), 1u);
+        EXPECT_EQ(f.scene.messages.entries[0].id, TYVDynMessageID_DEV_CALL_DEFAULT_METHOD);
+    }
+}
+
 /// However far the free turns go, the held ones have no error, and nobody complains of an open joint.
 TEST(SixDof, TellsErrorsOfHeldTurnsAlone) {
     for (int held = 0; held < 8; ++held) {
@@ -298,6 +327,11 @@ TEST(LowerPairs, CountTheirTurns) {
         f.scene.solver->AddJoint(general);
         joints.emplace_back(f.scene.Join(f.Create(&TYVDynFactory::CreateHingeJoint), {}, {1, 0, 0}), 0);
         joints.emplace_back(f.scene.Join(f.Create(&TYVDynFactory::CreateCylindricalJoint), {}, {1, 0, 0}), 0);
+        TYVDynPlanarJoint* plane = f.scene.Keep(f.Create(&TYVDynFactory::CreatePlanarJoint));
+        plane->SetAnchorPoint(0, 0, 0);
+        plane->SetNormal(1, 0, 0);
+        f.scene.solver->AddJoint(plane);
+        joints.emplace_back(plane, 2);
         joints.emplace_back(general, 3);
         f.scene.Run(4.0);
         for (const auto& [joint, dof] : joints) {
