@@ -357,8 +357,8 @@ void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
     activeForces_.push_back({load, &joint, innerDofs});
     force = a.axes * force;
     torque = a.axes * torque;
-    // What slides along a curve of B is A's end of the joint.
-    const bool actsOnA = joint.GetNbDof() > 0 && joint.GetDofKind(0) == DOF_UNKNOW;
+    // What goes along a curve or a surface of B is A's end of the joint.
+    const bool actsOnA = joint.GetFreedom().IsGuided() && !joint.MixesDofs();
     const Vector moment = (b.position - a.position) ^ force;
     AddLoad(b, force, actsOnA ? torque - moment : torque, "F.Active.OnB." + joint.GetUniqueStringId());
     AddLoad(a, -force, actsOnA ? -torque : -(torque + moment), "F.Active.OnA." + joint.GetUniqueStringId());

@@ -122,7 +122,7 @@ public:
     void GetDofValues(int i, VEQDynDofValues& values) const;
     void SetDofValues(int i, const VEQDynDofValues& values);
     VEQDynDofInfo GetDofInfo(int i) const;
-    VEQDynDofKind GetDofKind(int i) const { return GetDofInfo(i).kind; }
+    VEQDynDofKind GetDofKind(int i) const;
     /// Of one of the joint's own degrees of freedom.
     virtual VEQDynDofMotion GetOwnDofMotion(int i) const;
     virtual VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const;

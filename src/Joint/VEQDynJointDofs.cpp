@@ -68,6 +68,13 @@ VEQDynDofInfo VEQDynJoint::GetDofInfo(int i) const {
     return info;
 }
 
+VEQDynDofKind VEQDynJoint::GetDofKind(int i) const {
+    int own = i;
+    const VEQDynJoint& owner = GetElementaryJointOfDof(own);
+    const bool isKnown = i >= 0 && own < owner.nbDof_ && !owner.IsDecomposed();
+    return isKnown ? owner.freedom_.GetKind(own) : GetDofInfo(i).kind;
+}
+
 void VEQDynJoint::LockDof(int i, bool isLocked) {
     JointFreedom freedom = freedom_;
     freedom.Lock(i, isLocked);

@@ -106,7 +106,7 @@ void VEQDynDofController::AddRows(const VEQDynJoint& owner, int dof, JointRows& 
     if (!IsEnabled()) return;
     constexpr int mostRows = 1;
     if (rows.GetNbRows() + mostRows > VEQDynJoint::maxRows) return;
-    const VEQDynDofKind kind = owner.MixesDofs() ? DOF_UNKNOW : owner.GetDofInfo(dof).kind;
+    const VEQDynDofKind kind = owner.MixesDofs() ? DOF_UNKNOW : owner.GetDofKind(dof);
     VEQDynDofMotion motion{{}, 1.0};
     if (kind == DOF_UNKNOW) {
         motion = owner.GetOwnDofMotion(dof);

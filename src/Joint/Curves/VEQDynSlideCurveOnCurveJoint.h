@@ -31,6 +31,7 @@ public:
     double GetCurveValue() const { return ratio_; }
 
     VEQDynDofMotion GetOwnDofMotion(int i) const override;
+    bool MixesDofs() const override { return true; }
     void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr) override;
     void ConvertUnits(const UnitChange& units) override;
     std::optional<JointKind> Describe() const override;

@@ -226,8 +226,8 @@ FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, co
 
 bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
     if (row.isForStep || row.role == VEQDynConstraintRow::Role::eHolds) return false;
-    // Along a curve the row soon points elsewhere.
-    if (joint.GetNbDof() > 0 && joint.GetDofKind(0) == DOF_UNKNOW) return false;
+    // Along a curve or a surface the row soon points elsewhere.
+    if (joint.GetFreedom().IsGuided()) return false;
     for (const VEQDynPhysical* body : {&joint.GetBodyA(), &joint.GetBodyB()}) {
         if (!body->IsFixed() && body->tree != this) return false;
     }

@@ -120,6 +120,21 @@ TEST(PointSkin, ABodyIsDrivenAlongTheParametersOfTheSurface) {
     }
 }
 
+/// It pushes the body where this stands, and so does not turn it.
+TEST(PointSkin, AForceAlongAParameterActsOnTheBody) {
+    constexpr double radius = 0.5;
+    for (const int parameter : {0, 1}) {
+        HostCylinder cylinder(radius);
+        Bowl bowl({.gravity = {}, .step = 0.001}, cylinder, {radius, 0.0, 0.0});
+        bowl.joint->SetDofActiveForce(3 + parameter, 4.0);
+        bowl.Run(0.5);
+        EXPECT_NEAR(bowl.Velocity(bowl.body).Norm(), 1.0, 1e-3) << parameter;
+        Vector spin;
+        bowl.body->GetAngularVelocity(spin.x, spin.y, spin.z);
+        EXPECT_LT(spin.Norm(), 1e-6) << parameter;
+    }
+}
+
 /// A skin that gives no places lets the body go, like one that is taken away.
 TEST(PointSkin, WhatIsNotThereHoldsNothing) {
     struct Torn : TYVDynUserSkin {
