@@ -49,8 +49,8 @@ private:
         double lowest, highest;
     };
     Span MeasureAlongNormal(const Hit& hit) const;
-    static bool GoesThrough(const Hit& hit, const Span& span);
-    bool LeavesByFace(Hit& hit, const Span& span);
+    static VEQTYV3Vector FindSide(const Hit& hit, const Span& span);
+    void FindDeepestContact(Hit& hit, const Span& span);
     Way FindWay(const Hit& hit) const;
     void PushAlongNormal(Hit& hit);
     bool IsSunkDeep() const;

@@ -1,14 +1,18 @@
 #include "Collision/VEQDynNarrowPhase.h"
 
 #include <algorithm>
+#include <cmath>
+#include <span>
 #include <utility>
 
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "GeometryOps/CastRay.h"
-#include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynSphereSet.h"
 
 namespace {
+
+/// Parts of a compound that are no farther from each other, as a share of their size, lie flush.
+constexpr double seamWidth = 1e-5;
 
 /// The same contact with A and B exchanged.
 VEQDynCDContact Swap(VEQDynCDContact contact) {
@@ -21,6 +25,29 @@ VEQDynCDContact Swap(VEQDynCDContact contact) {
 
 bool IsGround(const VEQDynShape& shape) {
     return shape.GetKind() == ePlane || shape.GetKind() == eHeightField || shape.GetKind() == eMesh;
+}
+
+/// Whether a direction is the normal of a flat face.
+bool IsFaceNormal(const VEQDynShape& shape, const VEQTYV3Vector& direction, VEQDynSupportFace& face) {
+    constexpr double straight = 1.0 - 1e-9;
+    shape.GetSupportFace(direction, face);
+    return face.corners.size() > 2 && Dot(face.normal, direction) > straight;
+}
+
+/// Whether a flat face holds a point and rises from there over the plane across a direction.
+bool RisesFrom(const VEQDynSupportFace& face, const VEQTYV3Vector& point, const VEQTYV3Vector& direction,
+               double tolerance) {
+    constexpr double rising = 1e-6;  // slope: more than rounding
+    if (face.corners.size() < 3) return false;
+    bool isRising = false;
+    for (std::size_t i = 0; i < face.corners.size(); ++i) {
+        const VEQTYV3Vector &from = face.corners[i].point,
+                            &to = face.corners[i + 1 < face.corners.size() ? i + 1 : 0].point;
+        const VEQTYV3Vector arm = from - point, inward = Cross(face.normal, to - from);
+        if (std::abs(Dot(arm, face.normal)) > tolerance || Dot(arm, inward) > tolerance * inward.Norm()) return false;
+        isRising |= Dot(arm, direction) > rising * arm.Norm();
+    }
+    return isRising;
 }
 
 }  // namespace
@@ -100,6 +127,7 @@ bool VEQDynNarrowPhase::PassesBoundingShapes(const Operand& a, const Operand& b)
 bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& other, bool swapped,
                                       std::vector<VEQDynCDContact>* contacts) {
     const auto& shape = static_cast<const VEQDynCompound&>(*compound.shape);
+    const std::size_t firstTouching = touchingParts_.size();
     bool touches = false;
     for (int i = 0; i < shape.GetNbParts(); ++i) {
         const VEQDynCompound::Part& part = *shape.GetPart(i);
@@ -119,8 +147,48 @@ bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& ot
             unsigned& element = swapped ? (*contacts)[c].elementB : (*contacts)[c].elementA;
             element = offset + std::min(element, last);
         }
+        if (contacts->size() > first) {
+            const VEQTYV3Vector& normal = (*contacts)[first].normal;
+            touchingParts_.push_back({&part, first, contacts->size(), swapped ? normal : -normal});
+        }
     }
+    if (contacts) LeaveOutSeams(compound, swapped, firstTouching, *contacts);
+    touchingParts_.resize(firstTouching);
     return touches;
+}
+
+/// Where parts lie flush beside each other, a round shape that glides over their seam touches the edge of the next
+/// part, too, and would be pushed aside. An edge or a corner counts only if no other part that is touched goes on from
+/// there.
+void VEQDynNarrowPhase::LeaveOutSeams(const Operand& compound, bool swapped, std::size_t firstTouching,
+                                      std::vector<VEQDynCDContact>& contacts) {
+    if (touchingParts_.size() < firstTouching + 2) return;
+    const std::span touching = std::span(touchingParts_).subspan(firstTouching);
+    const auto leansOn = [&](const TouchingPart& other, const VEQTYV3Point& point, const VEQTYV3Vector& outward) {
+        if (other.isLeftOut || !other.part->shape->IsConvex()) return false;
+        const VEQTYVTransformation placement = compound.placement * other.part->placement;
+        other.part->shape->GetSupportFace(placement.GetMatrix().MultTranspose(other.outward), face_);
+        return RisesFrom(face_, placement.Inverse() * point, placement.GetMatrix().MultTranspose(outward),
+                         seamWidth * other.part->shape->GetDiameter());
+    };
+    std::size_t nbKept = touching.front().first;
+    for (TouchingPart& own : touching) {
+        const std::size_t nbBefore = nbKept;
+        const VEQTYV3x3Matrix axes = compound.placement.GetMatrix() * own.part->placement.GetMatrix();
+        for (std::size_t i = own.first; i < own.end; ++i) {
+            const VEQDynCDContact contact = contacts[i];
+            const VEQTYV3Vector outward = swapped ? contact.normal : -contact.normal;
+            const VEQTYV3Point point = swapped ? contact.point : contact.point - contact.depth * contact.normal;
+            const bool mayLean =
+                own.part->shape->IsConvex() && !IsFaceNormal(*own.part->shape, axes.MultTranspose(outward), face_);
+            const bool isSeam = mayLean && std::ranges::any_of(touching, [&](const TouchingPart& other) {
+                                    return &other != &own && leansOn(other, point, outward);
+                                });
+            if (!isSeam) contacts[nbKept++] = contact;
+        }
+        own.isLeftOut = nbKept == nbBefore;
+    }
+    contacts.resize(nbKept);
 }
 
 bool VEQDynNarrowPhase::DispatchSpheres(const Operand& set, const Operand& other, bool swapped,

@@ -5,6 +5,7 @@
 #include "Collision/CollisionOperators.h"
 #include "Collision/VEQDynPairCDInitCacheMgr.h"
 #include "Frame/VEQDynRef.h"
+#include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynSphere.h"
 
 /// Finds the contacts of two placed shapes of any kinds: takes compounds and sphere sets apart, and runs the operator
@@ -37,6 +38,8 @@ public:
 private:
     bool DispatchParts(const Operand& compound, const Operand& other, bool swapped,
                        std::vector<VEQDynCDContact>* contacts);
+    void LeaveOutSeams(const Operand& compound, bool swapped, std::size_t firstTouching,
+                       std::vector<VEQDynCDContact>& contacts);
     bool DispatchSpheres(const Operand& set, const Operand& other, bool swapped,
                          std::vector<VEQDynCDContact>* contacts);
     static bool CastRays(const Operand& carrier, const Operand& ground, bool swapped,
@@ -45,6 +48,15 @@ private:
     void RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB);
 
     CollisionOperators operators_;
+    /// Of a compound: a part with its contacts.
+    struct TouchingPart {
+        const VEQDynCompound::Part* part;
+        std::size_t first, end;
+        VEQTYV3Vector outward;   // normal of its first contact
+        bool isLeftOut = false;  // all its contacts are
+    };
+    std::vector<TouchingPart> touchingParts_;  // of the compounds in hand, the innermost last
+    VEQDynSupportFace face_;
     VEQDynRef<VEQDynSphere> spheres_[2];  // stand for each sphere of a set in turn: of A, of B
     struct {
         VEQDynPairCDInitCacheMgr* cache;

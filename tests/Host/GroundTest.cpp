@@ -94,6 +94,29 @@ TEST(Ground, HasNoBumpsWhereSlabsMeet) {
     }
 }
 
+/// Along the seam they lie on the edge of one slab and on the top of the other.
+TEST(Ground, DoesNotPushAsideWhatGlidesAlongASeam) {
+    for (const int kind : {ball, pill}) {
+        for (const double beside : {0.0, 1e-4, 2e-3, -2e-3}) {
+            Scene scene({.friction = 0.0});
+            TYVDynCompound* slabs = scene.Factory()->CreateCompound(2);
+            TYVDynBox* slab = scene.Keep(scene.Factory()->CreateBox(2, 1, 0.1));
+            for (const double y : {-1.0, 1.0}) {
+                const double at[] = {0, y, -0.1}, straight[] = {0, 0, 0, 1};
+                slabs->AddPart(slab, at, straight, nullptr);
+            }
+            scene.Body(slabs, 1.0, {1, 1, 1}, {})->SetFixed(true);
+            const Vector from{-1, beside, kind == ball ? 0.1 : 0.05};
+            TYVDynRigidBody* body = MakeBody(scene, kind, 0.2, from);
+            body->RotateAroundAxis(from.x, from.y, from.z, Degrees(90), 0, 1, 0);
+            scene.SetVelocity(body, {1, 0, 0});
+            scene.Run(1.0);
+            EXPECT_NEAR(scene.Position(body).y, beside, 1e-5) << names[kind];
+            EXPECT_NEAR(scene.Position(body).x, 0.0, 1e-4) << names[kind];
+        }
+    }
+}
+
 /// They sink in over many triangles at once.
 TEST(Ground, GivesBackWhatFallsFastOnSmallTriangles) {
     for (int i = 0; i < 20; ++i) {
