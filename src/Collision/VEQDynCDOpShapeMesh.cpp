@@ -103,20 +103,21 @@ void VEQDynCDOpShapeMesh::ComputeProximity() {
         Hit hit{index, {corners[0], corners[1], corners[2]}, normal, {}, eFree};
         const Span span = MeasureAlongNormal(hit);
         if (span.lowest > reach) return true;
+        std::optional<ConvexPair::Gap> gap;
         if (const VEQTYV3Vector side = FindSide(hit, span); side != VEQTYV3Vector()) {
             if (!pair_.Set(*a_, *triangle_, {})) return true;
-            const ConvexPair::Gap gap = pair_.FindGap(side, reach);
-            if (gap.distance > reach) return true;
-            if (gap.distance > GetTolerance()) {
-                reach = distance_ = gap.distance;
-                separationNormal_ = placementA_ * gap.normal;
+            gap = pair_.FindGap(side, reach);
+            if (gap->distance > reach) return true;
+            if (gap->distance > GetTolerance()) {
+                reach = distance_ = gap->distance;
+                separationNormal_ = placementA_ * gap->normal;
                 return true;
             }
         }
         intersecting_ = true;
         reach = GetTolerance();
         if (!wantsContacts) return false;
-        FindDeepestContact(hit, span);
+        FindDeepestContact(hit, span, gap);
         hits_.push_back(hit);
         return true;
     });
@@ -154,7 +155,7 @@ VEQTYV3Vector VEQDynCDOpShapeMesh::FindSide(const Hit& hit, const Span& span) {
 /// A shape that is sunk in by less than half of what it reaches over any edge leaves upward if it stands on the
 /// triangle with a corner or a face, as on most triangles under a body at rest. That saves the search for the shortest
 /// way out.
-void VEQDynCDOpShapeMesh::FindDeepestContact(Hit& hit, const Span& span) {
+void VEQDynCDOpShapeMesh::FindDeepestContact(Hit& hit, const Span& span, std::optional<ConvexPair::Gap> gap) {
     const VEQTYV3Vector& up = hit.normal;
     const double depth = -span.lowest;
     bool isUpward = depth < 0.5 * span.highest, isOverTriangle = true;
@@ -173,13 +174,16 @@ void VEQDynCDOpShapeMesh::FindDeepestContact(Hit& hit, const Span& span) {
         hit.deepest.point = span.bottom + depth * up;
         return;
     }
-    pair_.Set(*a_, *triangle_, {});
+    if (!gap) pair_.Set(*a_, *triangle_, {});
     if (isUpward) {
         a_->GetSupportFace(-up, face_);
-        const bool isFlat = face_.corners.size() > 2 && Dot(face_.normal, up) < -straight;
-        if (isFlat && pair_.FindStraightContact(up, hit.deepest)) return;
+        if (face_.corners.size() > 2 && Dot(face_.normal, up) < -straight) {
+            if (pair_.FindStraightContact(up, hit.deepest)) return;
+            gap.reset();
+        }
     }
-    hit.deepest = pair_.FindDeepestContact(pair_.FindGap(up, GetTolerance()));
+    if (!gap) gap = pair_.FindGap(up, GetTolerance());
+    hit.deepest = pair_.FindDeepestContact(*gap);
     hit.way = FindWay(hit);
 }
 

@@ -50,7 +50,8 @@ private:
     };
     Span MeasureAlongNormal(const Hit& hit) const;
     static VEQTYV3Vector FindSide(const Hit& hit, const Span& span);
-    void FindDeepestContact(Hit& hit, const Span& span);
+    /// The gap as far as it has been measured for this triangle.
+    void FindDeepestContact(Hit& hit, const Span& span, std::optional<ConvexPair::Gap> gap);
     Way FindWay(const Hit& hit) const;
     void PushAlongNormal(Hit& hit);
     bool IsSunkDeep() const;
