@@ -594,6 +594,7 @@ TEST(Resting, HeapOfAllKindsOfBodiesSettlesInABox) {
                 bodies.push_back(scene.Prism(i % 5 + 3, 0.12, 0.12, 1.0, at));
         }
         bodies.back()->RotateAroundAxis(at.x, at.y, at.z, 0.7 * i, 1, 1, 0);
+        bodies.back()->SetAngularDamping(0.5);  // else one that hangs on two points may swing there for a minute
     }
     scene.Run(8.0);
     for (TYVDynRigidBody* body : bodies) {
