@@ -288,10 +288,6 @@ void VEQDynJoint::ComputeConstraintErrors(double* errors) {
         errors[i] = rows[i].error;
 }
 
-void VEQDynJoint::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
-    BuildRows(h, rows);
-}
-
 bool VEQDynJoint::CheckValidity() {
     valid_ = bodyA_->GetSolver() && bodyA_->GetSolver() == bodyB_->GetSolver();
     return valid_;

@@ -207,7 +207,6 @@ public:
 
     int GetNbConstraintRows() final;
     void ComputeConstraintErrors(double* errors) final;
-    void ComputeConstraintRows(double h, VEQDynConstraintRow* rows) final;
     /// Writes up to `maxRows` rows for a step of length h and says how many. With 0 they tell what is so at any time,
     /// as `JointRows::GetStep` says; these may be up to twice as many.
     int BuildRows(double h, VEQDynConstraintRow* rows) const;

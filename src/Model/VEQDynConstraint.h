@@ -115,8 +115,6 @@ public:
     virtual int GetNbConstraintRows() = 0;
     /// Position error of each row.
     virtual void ComputeConstraintErrors(double* errors) = 0;
-    /// Fills `GetNbConstraintRows` rows, bounds included, for a step of length h.
-    virtual void ComputeConstraintRows(double h, VEQDynConstraintRow* rows) = 0;
     virtual bool CheckValidity() = 0;
     /// Whether the relation transmits reactions that must be solved row by row. Plain contacts answer false.
     virtual bool HasReaction() const = 0;

@@ -158,8 +158,7 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     bool isSolved = sweep() && !Contradict();
     haveStopsJammed_ = RelieveStops();
     if (haveStopsJammed_) isSolved &= sweep();
-    const bool isTouched = !contacts_.empty() || !rows_.empty();
-    if (isTouched && GetLastStir() > mostUnrest * MeasureScale()) return SolveAtOnce(wanted);
+    if (!contacts_.empty() && GetLastStir() > mostUnrest * MeasureScale()) return SolveAtOnce(wanted);
     return isSolved ? eSettled : eContradicting;
 }
 
@@ -201,10 +200,8 @@ bool BoundedImpulses::Contradict() const {
 /// Largest speed without any impulse.
 double BoundedImpulses::MeasureScale() const {
     double scale = 0.0;
-    for (const ModelArray<Row>* rows : {&drives_, &rows_}) {
-        for (const Row& row : *rows) {
-            if (row.mass > 0.0) scale = std::max(scale, std::abs(row.speed));
-        }
+    for (const Row& row : drives_) {
+        if (row.mass > 0.0) scale = std::max(scale, std::abs(row.speed));
     }
     for (const Contact& contact : contacts_) {
         for (int k = 0; k < 3; ++k)
@@ -222,9 +219,7 @@ const Impulses* BoundedImpulses::SolveWays(double h) {
     const auto isDeep = [&](const Contact& contact) {
         return contact.law.normal.deepestWay > 0.0 && getDepth(contact) > 0.0;
     };
-    if (std::ranges::none_of(drives_, hasWay) && std::ranges::none_of(rows_, hasWay) &&
-        std::ranges::none_of(contacts_, isDeep))
-        return nullptr;
+    if (std::ranges::none_of(drives_, hasWay) && std::ranges::none_of(contacts_, isDeep)) return nullptr;
 
     ways_.Begin(nbBodyPlaces_);
     const auto add = [&](const Run& run, double way, double least, double most) {
@@ -233,17 +228,15 @@ const Impulses* BoundedImpulses::SolveWays(double h) {
         row.lower = least;
         row.upper = most;
     };
-    for (const ModelArray<Row>* rows : {&drives_, &rows_}) {
-        for (const Row& row : *rows) {
-            double way = row.way, side = way > 0.0 ? 1.0 : way < 0.0 ? -1.0 : 0.0;
-            bool isExact = false;
-            if ((row.lower == 0.0) != (row.upper == 0.0)) {
-                side = row.lower == 0.0 ? 1.0 : -1.0;
-                isExact = row.impulse != 0.0 && side * way < 0.0;  // bounces, and gets farther than its speed tells
-                if (!isExact) way -= h * MeasureRest(row);         // the others may push it as far as the stop
-            }
-            add(row.run, way, side < 0.0 || isExact ? -HUGE_VAL : 0.0, side > 0.0 || isExact ? HUGE_VAL : 0.0);
+    for (const Row& row : drives_) {
+        double way = row.way, side = way > 0.0 ? 1.0 : way < 0.0 ? -1.0 : 0.0;
+        bool isExact = false;
+        if ((row.lower == 0.0) != (row.upper == 0.0)) {
+            side = row.lower == 0.0 ? 1.0 : -1.0;
+            isExact = row.impulse != 0.0 && side * way < 0.0;  // bounces, and gets farther than its speed tells
+            if (!isExact) way -= h * MeasureRest(row);         // the others may push it as far as the stop
         }
+        add(row.run, way, side < 0.0 || isExact ? -HUGE_VAL : 0.0, side > 0.0 || isExact ? HUGE_VAL : 0.0);
     }
     for (const Contact& contact : contacts_)
         add(contact.run, getDepth(contact), 0.0, HUGE_VAL);

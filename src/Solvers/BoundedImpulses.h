@@ -59,7 +59,7 @@ public:
     double MeasureRest(const Row& row) const { return MeasureSpeed(row) + row.softness * row.impulse; }
 
     /// Finds the displacement in the step, in the coordinates of y, that takes the rows their ways, and bodies out of
-    /// each other. It comes from a row for each drive, each row and each contact. Null: there is none.
+    /// each other. It comes from a row for each drive, then one for each contact. Null: there is none.
     const Impulses* SolveWays(double h);
 
 private:
@@ -74,9 +74,9 @@ private:
         Run run;
         int direction;
         double sign;
-        Row* row;                    // null: one of a contact with friction
-        Contact* contact = nullptr;  // null: it has bounds of its own
-        std::size_t slack = 0;       // of the contact's friction
+        Row* drive;  // or
+        Contact* contact = nullptr;
+        std::size_t slack = 0;  // of the contact's friction
         bool IsNormal() const { return contact && direction == 0; }
     };
     /// Share of the speeds that sweeps may still change; those that settle come far below it.
@@ -101,7 +101,7 @@ private:
     std::vector<ImpulseBlock> response_;  // of a single row
     std::vector<std::size_t> springs_;    // drives
     std::vector<double> springMatrix_, springFactor_, springResponses_;
-    std::vector<char> jammed_, jammedRows_;  // contacts; drives, then other rows
+    std::vector<char> jammed_, jammedDrives_;  // by contact, by drive
     std::vector<Unknown> unknowns_;
     std::size_t nbSlacks_ = 0;
     std::vector<double> matrix_, speeds_, lower_, upper_, solution_;

@@ -33,15 +33,15 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
         SweepBesideJam(wanted);
         if (!IsRestless()) return eSettled;
     }
-    if (drives_.size() + rows_.size() + 6 * contacts_.size() > mostUnknowns) return eApproximate;
+    if (drives_.size() + 6 * contacts_.size() > mostUnknowns) return eApproximate;
     jammed_.assign(contacts_.size(), 1);
-    jammedRows_.assign(drives_.size() + rows_.size(), 1);
+    jammedDrives_.assign(drives_.size(), 1);
     return SolveJam();
 }
 
 /// Solves for what has jammed; everything else goes on pushing as it does.
 BoundedImpulses::Outcome BoundedImpulses::SolveJam() {
-    const ModelArray<Row> drives = drives_, rows = rows_;
+    const ModelArray<Row> drives = drives_;
     const ModelArray<Contact> contacts = contacts_;
     if (Pivot(true, true)) {
         if (IsValid()) return eSettled;
@@ -51,7 +51,6 @@ BoundedImpulses::Outcome BoundedImpulses::SolveJam() {
     }
     if (Pivot(false, false)) return eWithoutDrives;
     drives_ = drives;
-    rows_ = rows;
     contacts_ = contacts;
     AddUp();
     return eNothing;
@@ -76,18 +75,18 @@ void BoundedImpulses::FindJam() {
         unrest.emplace_back(-MeasureUnrest(contacts_[i]), i);
     std::ranges::sort(unrest);
     jammed_.assign(contacts_.size(), 0);
-    jammedRows_.assign(drives_.size() + rows_.size(), 0);
+    jammedDrives_.assign(drives_.size(), 0);
     std::vector<char> isTouched(nbPlaces_);
     std::size_t nbUnknowns = 0;
     const auto forEachPlace = [this](const Run& run, auto visit) {
         for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
             visit(places_[i]);
     };
-    const auto addRows = [&](std::size_t first, const ModelArray<Row>& rows) {
-        for (std::size_t i = 0; i < rows.size(); ++i) {
-            char& isJammed = jammedRows_[first + i];
+    const auto addDrives = [&] {
+        for (std::size_t i = 0; i < drives_.size(); ++i) {
+            char& isJammed = jammedDrives_[i];
             if (isJammed) continue;
-            forEachPlace(rows[i].run, [&](int place) { isJammed |= isTouched[place]; });
+            forEachPlace(drives_[i].run, [&](int place) { isJammed |= isTouched[place]; });
             nbUnknowns += isJammed;
         }
     };
@@ -97,8 +96,7 @@ void BoundedImpulses::FindJam() {
         nbUnknowns += 6;
         jammed_[i] = 1;
         forEachPlace(contacts_[i].run, [&](int place) { isTouched[place] = 1; });
-        addRows(0, drives_);
-        addRows(drives_.size(), rows_);
+        addDrives();
     }
 }
 
@@ -131,8 +129,8 @@ bool BoundedImpulses::Pivot(bool withDrives, bool withFriction) {
     for (std::size_t i = 0; i < unknowns_.size(); ++i) {
         const Unknown& unknown = unknowns_[i];
         const double impulse = unknown.sign * solution_[i];
-        if (unknown.row) {
-            unknown.row->impulse = impulse;
+        if (unknown.drive) {
+            unknown.drive->impulse = impulse;
         } else {
             unknown.contact->impulse[unknown.direction] += impulse;
         }
@@ -145,13 +143,11 @@ bool BoundedImpulses::Pivot(bool withDrives, bool withFriction) {
 void BoundedImpulses::GatherUnknowns(bool withDrives, bool withFriction) {
     unknowns_.clear();
     nbSlacks_ = 0;
-    const char* isJammed = jammedRows_.data();
-    for (ModelArray<Row>* rows : {&drives_, &rows_}) {
-        for (Row& row : *rows) {
-            if (!*isJammed++) continue;
-            row.impulse = 0.0;
-            if (row.mass > 0.0 && (withDrives || rows == &rows_)) unknowns_.push_back({row.run, 0, 1.0, &row});
-        }
+    for (std::size_t i = 0; i < drives_.size(); ++i) {
+        if (!jammedDrives_[i]) continue;
+        Row& drive = drives_[i];
+        drive.impulse = 0.0;
+        if (drive.mass > 0.0 && withDrives) unknowns_.push_back({drive.run, 0, 1.0, &drive});
     }
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         if (!jammed_[i]) continue;
@@ -160,7 +156,8 @@ void BoundedImpulses::GatherUnknowns(bool withDrives, bool withFriction) {
         for (int k = 0; k < (withFriction ? 3 : 1); ++k) {
             if (!(MeasureResponse(contact.run, k) > 1e-14)) continue;
             unknowns_.push_back({contact.run, k, 1.0, nullptr, &contact, nbSlacks_});
-            if (k > 0) unknowns_.push_back({contact.run, k, -1.0, nullptr, &contact, nbSlacks_});
+            if (k > 0 && !contact.law.hasBounds)
+                unknowns_.push_back({contact.run, k, -1.0, nullptr, &contact, nbSlacks_});
         }
         nbSlacks_ += withFriction;
     }
@@ -196,18 +193,22 @@ void BoundedImpulses::FillProblem(std::size_t n) {
             matrix_[i * n + k] = matrix_[k * n + i] = unknown.sign * unknowns_[k].sign * Sum(product);
         }
         forEachBlock(unknown, [](Four& y, const Four&) { y = Four{}; });
-        if (const Row* row = unknown.row) {
+        if (const Row* row = unknown.drive) {
             speeds_[i] = row->speed + MeasureChange(row->run);
             matrix_[i * n + i] += row->softness + GetNegligibleSoftness(row->lower, row->upper) / row->mass;
             lower_[i] = row->lower;
             upper_[i] = row->upper;
             continue;
         }
-        speeds_[i] =
-            unknown.sign * (unknown.contact->speed[unknown.direction] + MeasureChange(unknown.run, unknown.direction));
-        if (nbSlacks_ == 0) continue;
+        const Contact& contact = *unknown.contact;
+        speeds_[i] = unknown.sign * (contact.speed[unknown.direction] + MeasureChange(unknown.run, unknown.direction));
+        if (contact.law.hasBounds && !unknown.IsNormal()) {
+            upper_[i] = contact.law.bounds[unknown.direction - 1];
+            lower_[i] = -upper_[i];
+        }
+        if (nbSlacks_ == 0 || contact.law.hasBounds) continue;
         const std::size_t slack = unknowns_.size() + unknown.slack;
-        matrix_[slack * n + i] = unknown.IsNormal() ? unknown.contact->law.friction : -1.0;
+        matrix_[slack * n + i] = unknown.IsNormal() ? contact.law.friction : -1.0;
         if (!unknown.IsNormal()) matrix_[i * n + slack] = 1.0;
     }
 }

@@ -463,7 +463,7 @@ bool Impulses::FitsBeside(std::size_t first) const {
     if (first + 4 > contacts_.size()) return false;
     for (std::size_t k = first; k < first + 4; ++k) {
         const Run& run = contacts_[k].run;
-        if (run.nbBlocks > FourContacts::mostBlocks || contacts_[k].law.Creeps()) return false;
+        if (run.nbBlocks > FourContacts::mostBlocks || contacts_[k].law.HasOwnFriction()) return false;
         for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i) {
             const Four(&rows)[3] = blocks_.data()[i].rows;
             if (rows[0][3] != 0.0 || rows[1][3] != 0.0 || rows[2][3] != 0.0) return false;

@@ -14,14 +14,11 @@ namespace {
 constexpr std::size_t leastWork = 200, workOfJoint = 5;
 
 std::size_t EstimateWork(const VEQDynMSSimuIsland& island) {
-    return island.GetFrictionContacts().size() + workOfJoint * island.GetRelations().size();
+    return island.GetContacts().size() + workOfJoint * island.GetJoints().size();
 }
 
 bool AsksHost(const VEQDynMSSimuIsland& island) {
-    return std::ranges::any_of(island.GetRelations(), [](const VEQDynConstraint* relation) {
-        return relation->GetConstraintKind() != VEQDynConstraint::eContactKind &&
-               static_cast<const VEQDynJoint*>(relation)->AsksHost();
-    });
+    return std::ranges::any_of(island.GetJoints(), [](const VEQDynJoint* joint) { return joint->AsksHost(); });
 }
 
 /// Whether a load applies at a frame on another body that moves: what it does depends on who goes first.

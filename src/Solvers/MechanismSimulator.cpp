@@ -71,9 +71,7 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
         const auto i = static_cast<std::size_t>(body.solverIndex);
         return body.IsActive() && i < bodies.size() && bodies[i] == &body;
     };
-    for (const VEQDynConstraint* relation : island.GetRelations()) {
-        if (relation->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
-        const auto* joint = static_cast<const VEQDynJoint*>(relation);
+    for (const VEQDynJoint* joint : island.GetJoints()) {
         int first = -1;
         const auto join = [&](const VEQDynJoint& tied) {
             for (const VEQDynPhysical* body : {&tied.GetBodyA(), &tied.GetBodyB()}) {
@@ -182,9 +180,7 @@ void MechanismSimulator::PrepareKeyframe(const Link& link, double h, VEQDynConst
 /// Joints of a mechanism stand side by side.
 void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
     links_.clear();
-    for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (relation->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
-        auto* joint = static_cast<VEQDynJoint*>(relation);
+    for (VEQDynJoint* joint : island.GetJoints()) {
         if (AddTie(*joint)) continue;
         links_.push_back(
             {joint, GetPlace(&joint->GetBodyA()), GetPlace(&joint->GetBodyB()), 0, 0, 0, 0, false, {}, {}});
@@ -282,8 +278,6 @@ void MechanismSimulator::MeasureJoints(double h) {
 void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
     bounded_.Begin(tree_.GetNbBlocks());
     touching_.clear();
-    touchingByRows_.clear();
-    contactRows_.clear();
     for (const Link& link : links_) {
         const std::size_t first = bounded_.GetDrives().size();
         for (int k = 0; k < link.nbRows; ++k) {
@@ -296,11 +290,8 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         }
         if (link.yields) AimKeyframe(*link.joint, bounded_, first, h);
     }
-    for (VEQDynCollision* contact : island.GetFrictionContacts())
+    for (VEQDynCollision* contact : island.GetContacts())
         AddContact(*contact, h);
-    for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (VEQDynCollision* contact = relation->AsCollision()) AddContactRows(*contact, h);
-    }
 }
 
 void MechanismSimulator::AddContact(VEQDynCollision& contact, double h) {
@@ -326,23 +317,6 @@ void MechanismSimulator::AddContact(VEQDynCollision& contact, double h) {
     Respond(places[0], places[1], own, 3);
     bounded_.AddContact(contact, touch, h, {});
     touching_.push_back({&contact, places[0], places[1]});
-}
-
-void MechanismSimulator::AddContactRows(VEQDynCollision& contact, double h) {
-    const int a = GetPlace(contact.GetCollidableA()), b = GetPlace(contact.GetCollidableB()),
-              count = contact.GetNbConstraintRows();
-    if (count == 0 || (a < 0 && b < 0)) return;
-    const std::size_t first = contactRows_.size();
-    contactRows_.resize(first + count);
-    contact.ComputeConstraintRows(h, &contactRows_[first]);
-    for (int k = 0; k < count; ++k) {
-        const VEQDynConstraintRow& asked = contactRows_[first + k];
-        const double speed = Measure(asked, a, b);
-        Impulses::Row& row = bounded_.AddRow();
-        row.Ask(asked, speed, h);
-        row.impulse = h * contact.GetRowMultipliers()[k];
-    }
-    touchingByRows_.push_back({&contact, a, b});
 }
 
 /// Writes what a row does, and gives its speed without impulses.
@@ -386,22 +360,13 @@ void MechanismSimulator::SolveHardRows(const Mechanism& part, double* impulses, 
 void MechanismSimulator::PushAlongBoundedRows(Values& changes) const {
     changes.assign(width * bodies_.size(), 0.0);
     const double* next = boundedImpulses_.data();
-    const auto push = [&](const VEQDynConstraintRow& along, int a, int b) {
-        const double impulse = *next++;
-        if (impulse == 0.0) return;
-        double row[2 * width];
-        MeasureRow(along.jacobian, a, b, row);
-        Push(impulse, row, a, b, changes);
-    };
     for (const Link& link : links_) {
-        for (const VEQDynConstraintRow& row : GetRows(link)) {
-            if (!row.IsTie()) push(row, link.a, link.b);
+        for (const VEQDynConstraintRow& asked : GetRows(link)) {
+            if (asked.IsTie() || *next++ == 0.0) continue;
+            double row[2 * width];
+            MeasureRow(asked.jacobian, link.a, link.b, row);
+            Push(next[-1], row, link.a, link.b, changes);
         }
-    }
-    const VEQDynConstraintRow* row = contactRows_.data();
-    for (const auto& [contact, a, b] : touchingByRows_) {
-        for (int k = 0; k < contact->GetNbConstraintRows(); ++k)
-            push(*row++, a, b);
     }
     for (const auto& [contact, a, b] : touching_) {
         const VEQTYV3Vector onA = contact->ComputePush(Four{next[0], next[1], next[2]});
@@ -421,13 +386,10 @@ void MechanismSimulator::PushAlongBoundedRows(Values& changes) const {
 
 /// The joints carry what the bounded rows do to them, too.
 void MechanismSimulator::ApplyBoundedRows() {
-    const Impulses& found = bounded_;
     boundedImpulses_.clear();
-    for (const ModelArray<Impulses::Row>* rows : {&found.GetDrives(), &found.GetRows()}) {
-        for (const Impulses::Row& row : *rows)
-            boundedImpulses_.push_back(row.impulse);
-    }
-    for (const Impulses::Contact& contact : found.GetContacts())
+    for (const Impulses::Row& drive : bounded_.GetDrives())
+        boundedImpulses_.push_back(drive.impulse);
+    for (const Impulses::Contact& contact : bounded_.GetContacts())
         boundedImpulses_.insert(boundedImpulses_.end(), {contact.impulse[0], contact.impulse[1], contact.impulse[2]});
     PushAlongBoundedRows(changes_);
     std::ranges::fill(hardImpulses_, 0.0);
@@ -512,14 +474,4 @@ void MechanismSimulator::StoreReactions(double h) {
     }
     for (std::size_t i = 0; i < touching_.size(); ++i)
         touching_[i].contact->StoreForces(1.0 / h * bounded_.GetContacts()[i].impulse);
-    const VEQDynConstraintRow* row = contactRows_.data();
-    const Impulses::Row* found = bounded_.GetRows().data();
-    for (const Touching& touching : touchingByRows_) {
-        VEQDynWrench onA, onB;
-        for (int k = 0; k < touching.contact->GetNbConstraintRows(); ++k) {
-            const double force = touching.contact->GetRowMultipliers()[k] = (found++)->impulse / h;
-            AddLoad(*row++, force, onA, onB);
-        }
-        touching.contact->SetReactionForces(onA.force, onB.force);
-    }
 }

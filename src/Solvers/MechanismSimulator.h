@@ -90,7 +90,6 @@ private:
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
     void AddContact(VEQDynCollision& contact, double h);
-    void AddContactRows(VEQDynCollision& contact, double h);
     double Measure(const VEQDynConstraintRow& row, int a, int b);
     void Respond(int a, int b, const double (*rows)[2 * width], int nbRows);
     std::span<const VEQDynConstraintRow> GetRows(const Link& link) const {
@@ -159,9 +158,7 @@ private:
     Values wayImpulses_, correctionImpulses_, unknowns_;
     BoundedImpulses bounded_;
     MotionSettings::Exactness wanted_;
-    Values boundedImpulses_;  // of the joints' rows, then those of the contacts that ask by rows, then three a contact
-    std::vector<Touching> touching_;                // as the contacts of `bounded_`
-    std::vector<Touching> touchingByRows_;          // those that ask for something by the next ones
-    std::vector<VEQDynConstraintRow> contactRows_;  // as the rows of `bounded_`
-    std::vector<ImpulseBlock> response_;            // of some rows
+    Values boundedImpulses_;              // of the joints' rows, then three a contact
+    std::vector<Touching> touching_;      // as the contacts of `bounded_`
+    std::vector<ImpulseBlock> response_;  // of some rows
 };

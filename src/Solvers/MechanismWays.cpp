@@ -201,9 +201,8 @@ bool MechanismSimulator::LeaveStops(double h) {
     const Impulses* ways = bounded_.SolveWays(h);
     if (!ways) return false;
     boundedImpulses_.clear();
-    const std::size_t nbRows = bounded_.GetDrives().size() + bounded_.GetRows().size();
     for (const Impulses::Row& row : ways->GetRows()) {
-        const bool isOfContact = boundedImpulses_.size() >= nbRows;
+        const bool isOfContact = boundedImpulses_.size() >= bounded_.GetDrives().size();
         boundedImpulses_.push_back(row.impulse);
         if (isOfContact) boundedImpulses_.resize(boundedImpulses_.size() + 2);
     }

@@ -39,10 +39,6 @@ const VEQDynPhysical* ActiveBody(const VEQDynCollidable* collidable) {
     return body && body->IsActive() ? body : nullptr;
 }
 
-VEQTYV3Vector ToVector(const double* v) {
-    return {v[0], v[1], v[2]};
-}
-
 void Set(Four& four, const VEQTYV3Vector& v) {
     four = Four{v.x, v.y, v.z, 0.0};
 }
@@ -56,8 +52,6 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
       contacts_(allocator),
       places_(allocator),
       coloursOfBody_(allocator),
-      constraintRows_(allocator),
-      blocks_(allocator),
       impulses_(allocator),
       displacements_(allocator) {}
 
@@ -75,10 +69,8 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     if (IsSettling(island, step)) wanted = settings_.GetExactnessOfSettling();
     GatherBodies(step);
     BuildContacts(step);
-    BuildRows(step);
     impulses_.Solve(wanted);
     StoreImpulses(step);
-    StoreReactions(step);
     MoveBodies(step);
     CorrectPositions(step);
     return 0;
@@ -117,7 +109,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
 
 /// Puts contacts that share a body far apart ("colours" them), so that the processor can work on several at once.
 void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
-    const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
+    const std::vector<VEQDynCollision*>& contacts = island_->GetContacts();
     constexpr int nbColours = 64;  // the last one is for contacts of bodies that have all others already
     std::size_t ends[nbColours + 2] = {};
     places_.resize(contacts.size());
@@ -144,7 +136,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     OrderContacts();
-    const std::vector<VEQDynCollision*>& contacts = island_->GetFrictionContacts();
+    const std::vector<VEQDynCollision*>& contacts = island_->GetContacts();
     contacts_.resize(contacts.size());
     for (std::size_t i = 0; i < contacts.size(); ++i)
         contacts_[places_[i]] = contacts[i];
@@ -179,76 +171,12 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
     AddContact(impulses_, collision, impulses_.MeasureResponse(), speed, h, {0.0, lag, true});
 }
 
-/// Constraints describe their rows themselves, with J and b.
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildRows(double h) {
-    blocks_.clear();
-    constraintRows_.clear();
-    displacements_.Begin(bodies_.size());
-    for (VEQDynConstraint* constraint : island_->GetRelations()) {
-        const int nbRows = constraint->GetNbConstraintRows();
-        if (nbRows == 0) continue;
-        const Block block{constraint, constraintRows_.size(), nbRows};
-        blocks_.push_back(block);
-        constraintRows_.resize(block.firstRow + nbRows);
-        constraint->ComputeConstraintRows(h, &constraintRows_[block.firstRow]);
-        const double* forces = constraint->GetRowMultipliers();
-        for (int k = 0; k < nbRows; ++k) {
-            BuildRow(*constraint, constraintRows_[block.firstRow + k], h, forces ? h * forces[k] : 0.0);
-        }
-    }
-}
-
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildRow(const VEQDynConstraint& constraint,
-                                                          const VEQDynConstraintRow& from, double h, double impulse) {
-    double speed = 0.0;
-    for (const int side : {0, 1}) {
-        const VEQDynPhysical* moved = ActiveBody(side == 0 ? constraint.GetCollidableA() : constraint.GetCollidableB());
-        if (!moved) continue;
-        const auto place = static_cast<std::size_t>(moved->solverIndex);
-        const Body& body = bodies_[place];
-        const VEQTYV3Vector j = ToVector(from.jacobian + 6 * side), jw = ToVector(from.jacobian + 6 * side + 3);
-        Set(impulses_.AddBlock(2 * place)[0], body.rootInverseMass * j);
-        body.ToPrincipalAxes(jw, impulses_.AddBlock(2 * place + 1)[0]);
-        speed += Dot(j, body.linearVelocity) + Dot(jw, body.angularVelocity);
-    }
-    Impulses::Row& row = impulses_.AddRow();
-    row.Ask(from, speed, h);
-    row.impulse = impulse;
-    if (from.error < 0.0) {
-        AddCorrection(constraint, ToVector(from.jacobian), ToVector(from.jacobian + 6), -from.error);
-    }
-}
-
 // Results
 
 /// Hosts read them from the collision events.
 void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
     for (std::size_t i = 0; i < contacts_.size(); ++i)
         contacts_[i]->StoreForces(1.0 / h * impulses_.GetContacts()[i].impulse);
-}
-
-/// Joints begin every step from zero.
-void VEQDynMSOptimizedConstraintSolverSimulator::StoreReactions(double h) {
-    for (const Block& block : blocks_) {
-        VEQDynConstraint& constraint = *block.constraint;
-        const bool isContact = constraint.GetConstraintKind() == VEQDynConstraint::eContactKind;
-        double* forces = constraint.GetRowMultipliers();
-        VEQDynWrench onA, onB;
-        for (int k = 0; k < block.nbRows; ++k) {
-            const std::size_t place = block.firstRow + static_cast<std::size_t>(k);
-            const double force = impulses_.GetRows()[place].impulse / h;
-            if (forces) forces[k] = isContact ? force : 0.0;
-            const double* j = constraintRows_[place].jacobian;
-            onA += {force * ToVector(j), force * ToVector(j + 3)};
-            onB += {force * ToVector(j + 6), force * ToVector(j + 9)};
-        }
-        if (constraint.IsBreakable()) constraint.CheckBreak(onA, onB);
-        if (isContact) {
-            constraint.AsCollision()->SetReactionForces(onA.force, onB.force);
-        } else if (constraint.IsReactionForceComputed()) {
-            constraint.SetReactionWrenches(onA, onB);
-        }
-    }
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
@@ -267,14 +195,13 @@ void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
     }
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const VEQDynConstraint& constraint,
-                                                               const VEQTYV3Vector& onA, const VEQTYV3Vector& onB,
-                                                               double way) {
+void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const VEQDynCollision& contact, double way) {
     for (const int side : {0, 1}) {
-        const VEQDynPhysical* moved = ActiveBody(side == 0 ? constraint.GetCollidableA() : constraint.GetCollidableB());
+        const VEQDynPhysical* moved = ActiveBody(side == 0 ? contact.GetCollidableA() : contact.GetCollidableB());
         if (!moved) continue;
         const auto place = static_cast<std::size_t>(moved->solverIndex);
-        Set(displacements_.AddBlock(place)[0], bodies_[place].rootInverseMass * (side == 0 ? onA : onB));
+        const double sign = side == 0 ? 1.0 : -1.0;
+        Set(displacements_.AddBlock(place)[0], sign * bodies_[place].rootInverseMass * contact.GetContactInfo().normal);
     }
     Impulses::Row& row = displacements_.AddRow();
     row.speed = -way;
@@ -285,13 +212,13 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const VEQDynConst
 /// throw them, the more the shorter the step. They do not turn: a body that lies deep on two contacts, of which one is
 /// deeper for the moment, would seesaw on them and stay there.
 void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
+    displacements_.Begin(bodies_.size());
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         const Impulses::Contact& contact = impulses_.GetContacts()[i];
         const ContactNormalLaw& law = contact.law.normal;
         if (law.deepestWay <= 0.0 || law.ComputeCorrection(h, contact.impulse[0], law.partingSpeed) <= 0.0) continue;
         const double way = law.ComputeCorrection(h, contact.impulse[0], impulses_.MeasureNormalSpeed(contact));
-        const VEQTYV3Vector& normal = contacts_[i]->GetContactInfo().normal;
-        if (way > 0.0) AddCorrection(*contacts_[i], normal, -normal, way);
+        if (way > 0.0) AddCorrection(*contacts_[i], way);
     }
     if (displacements_.IsEmpty()) return;
 

@@ -33,27 +33,16 @@ private:
             turned = v.x * toPrincipalAxes[0] + v.y * toPrincipalAxes[1] + v.z * toPrincipalAxes[2];
         }
     };
-    /// A constraint that tells its rows itself.
-    struct Block {
-        VEQDynConstraint* constraint;
-        std::size_t firstRow;
-        int nbRows;
-    };
-
     void GatherBodies(double h);
     void OrderContacts();
     void BuildContacts(double h);
     /// The lag is that of `VEQDynCollision::Pressure`.
     void BuildContact(VEQDynCollision& collision, double h, double lag);
-    void BuildRows(double h);
-    void BuildRow(const VEQDynConstraint& constraint, const VEQDynConstraintRow& from, double h, double impulse);
     void StoreImpulses(double h);
-    void StoreReactions(double h);
     void MoveBodies(double h);
     void CorrectPositions(double h);
-    /// For a row that takes bodies apart along a direction by some way. They do not turn.
-    void AddCorrection(const VEQDynConstraint& constraint, const VEQTYV3Vector& onA, const VEQTYV3Vector& onB,
-                       double way);
+    /// Takes bodies apart by some way. They do not turn.
+    void AddCorrection(const VEQDynCollision& contact, double way);
 
     VEQDynMSSimuIsland* island_ = nullptr;
 
@@ -62,8 +51,6 @@ private:
     ModelArray<VEQDynCollision*> contacts_;  // as in `impulses_`
     ModelArray<std::size_t> places_;         // in `contacts_`, of the island's contacts
     ModelArray<unsigned long long> coloursOfBody_;
-    ModelArray<VEQDynConstraintRow> constraintRows_;
-    ModelArray<Block> blocks_;
     Impulses impulses_;
     Impulses displacements_;  // that put the positions right, measured like the impulses
 

@@ -4,6 +4,7 @@
 
 #include "Model/Contacts/VEQDynCollision.h"
 
+class VEQDynJoint;
 class VEQDynPhysical;
 
 /// Connected group of bodies that is advanced as a unit, with the constraints between them. Holds no references: the
@@ -12,23 +13,22 @@ class VEQDynMSSimuIsland {
 public:
     /// Every body once.
     void AddBody(VEQDynPhysical& body) { bodies_.push_back(&body); }
-    /// Files the relation by the way it is solved.
+    /// A joint, or a contact, which takes part if it pushes the bodies apart.
     void AddConstraint(VEQDynConstraint* relation);
-    void RemoveJoint(const VEQDynConstraint* relation);
-    int CountContacts() const;
+    void RemoveJoint(const VEQDynJoint& joint) { std::erase(joints_, &joint); }
     void Reset();
 
-    bool HasJoints() const;
+    bool HasJoints() const { return !joints_.empty(); }
     /// A lone body without joints.
-    bool IsTrivial() const { return bodies_.size() == 1 && relations_.empty(); }
+    bool IsTrivial() const { return bodies_.size() == 1 && joints_.empty(); }
 
     const std::vector<VEQDynPhysical*>& GetBodies() const { return bodies_; }
-    /// Contacts with a normal and two friction rows that the normal one limits.
-    const std::vector<VEQDynCollision*>& GetFrictionContacts() const { return frictionContacts_; }
-    const std::vector<VEQDynConstraint*>& GetRelations() const { return relations_; }
+    const std::vector<VEQDynCollision*>& GetContacts() const { return contacts_; }
+    /// With what only takes bodies to a place.
+    const std::vector<VEQDynJoint*>& GetJoints() const { return joints_; }
 
 private:
     std::vector<VEQDynPhysical*> bodies_;
-    std::vector<VEQDynCollision*> frictionContacts_;
-    std::vector<VEQDynConstraint*> relations_;
+    std::vector<VEQDynCollision*> contacts_;
+    std::vector<VEQDynJoint*> joints_;
 };

@@ -132,7 +132,7 @@ void VEQDynMotionSolverImp::RemoveDrive(VEQDynJoint& joint) {
 void VEQDynMotionSolverImp::Forget(VEQDynJoint& joint) {
     joint.WakeBodies();
     for (auto& island : islands_)
-        island->RemoveJoint(&joint);
+        island->RemoveJoint(joint);
     std::erase(joint.GetBodyA().constraints, &joint);
     std::erase(joint.GetBodyB().constraints, &joint);
 }
@@ -219,9 +219,8 @@ int VEQDynMotionSolverImp::StepIslands() {
         worst = worst == -1 || status == -1 ? -1 : std::max(worst, status);
     }
     for (const auto& island : islands_) {
-        for (VEQDynConstraint* relation : island->GetRelations()) {
-            if (relation->IsJoint()) static_cast<VEQDynJoint*>(relation)->TellStops();
-        }
+        for (VEQDynJoint* joint : island->GetJoints())
+            joint->TellStops();
     }
     collisionResponseTime_ = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime() - start;
     return worst;

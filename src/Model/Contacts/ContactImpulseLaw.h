@@ -102,9 +102,11 @@ protected:
     }
 };
 
-/// Of a single contact, whose friction may also grow with the speed.
+/// Of a single contact, whose friction may also grow with the speed, or not follow the load.
 struct ContactImpulseLaw : ContactImpulseLawOf<double> {
     GrowingFriction creeping{};  // takes the place of the friction where that grows with the speed
+    bool hasBounds = false;      // of its own, along each tangent
+    double bounds[2] = {}, tangentMasses[2] = {};
 
     ContactImpulseLaw() = default;
     ContactImpulseLaw(const ContactNormalLaw& ofNormal, double coefficient, const ContactResponse& response)
@@ -126,11 +128,24 @@ struct ContactImpulseLaw : ContactImpulseLawOf<double> {
     }
 
     bool Creeps() const { return creeping.fullSpeed > 0.0 && tangentMass > 0.0; }
+    /// Whether the friction is no simple cone.
+    bool HasOwnFriction() const { return hasBounds || Creeps(); }
+    void BoundFriction(const double (&most)[2], const ContactResponse& response) {
+        hasBounds = true;
+        std::copy_n(most, 2, bounds);
+        tangentMasses[0] = Invert(response.t11);
+        tangentMasses[1] = Invert(response.t22);
+    }
 
     void Solve(const double (&impulse)[3], const double (&speed)[3], double (&next)[3]) const {
-        if (!Creeps()) [[likely]]
+        if (!HasOwnFriction()) [[likely]]
             return ContactImpulseLawOf::Solve(impulse, speed, next);
         SolveNormal(impulse[0], speed[0], next[0]);
+        for (int k = 0; hasBounds && k < 2; ++k) {
+            const double sliding = speed[k + 1] + coupling[k] * (next[0] - impulse[0]);
+            next[k + 1] = std::clamp(impulse[k + 1] - tangentMasses[k] * sliding, -bounds[k], bounds[k]);
+        }
+        if (hasBounds) return;
         Hold(impulse, speed, next);
         const double pressure = std::max(next[0], 0.0);
         const double free = std::hypot(next[1], next[2]) / tangentMass;  // the sliding speed without friction

@@ -50,19 +50,6 @@ VEQTYV3Vector PointVelocity(const VEQDynPhysical* body, const VEQTYV3Point& poin
     return body && !body->IsFixed() ? body->GetPointVelocity(point) : VEQTYV3Vector();
 }
 
-/// One body's half of a row that holds its point back along a direction.
-void FillJacobian(double* half, const VEQDynCollidable* collidable, const VEQTYV3Point& point,
-                  const VEQTYV3Vector& direction) {
-    const VEQDynPhysical* body = MovableBody(collidable);
-    if (!body) {
-        std::fill_n(half, 6, 0.0);
-        return;
-    }
-    const VEQTYV3Vector angular = Cross(point - body->GetState().comPosition, direction);
-    std::copy_n(&direction.x, 3, half);
-    std::copy_n(&angular.x, 3, half + 3);
-}
-
 /// Surface motors of the two touching materials together.
 struct SurfaceMotion {
     SurfaceMotion(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQDynContactData& contact) {
@@ -325,44 +312,19 @@ double VEQDynCollision::ComputeResponseAlone(const VEQTYV3Vector& direction) con
     return response;
 }
 
-void VEQDynCollision::ComputeConstraintRows(double h, VEQDynConstraintRow* rows) {
-    const VEQTYV3Vector& n = contact_.normal;
-    using Role = VEQDynConstraintRow::Role;
+std::optional<VEQDynCollision::OwnFriction> VEQDynCollision::FindOwnFriction() const {
+    if (!HasReaction()) return {};
     const double friction = ComputeFrictionCoefficient();
-    const auto addRow = [&](Role role, const VEQTYV3Vector& direction, double bias, double strength) {
-        *rows = {};
-        rows->role = role;
-        FillJacobian(rows->jacobian, a_, contact_.point, direction);
-        FillJacobian(rows->jacobian + 6, b_, contact_.point, -direction);
-        rows->bias = bias;
-        rows->strength = strength;
-        ++rows;
-    };
-
-    if (rows_ & eNormal) {
-        const ContactNormalLaw law = ComputeNormalLaw(h, 0.0);  // does not give way
-        addRow(Role::eTouches, n, -law.partingSpeed, std::numeric_limits<double>::infinity());
-        rows[-1].side = 1;
-        rows[-1].error = -std::max(law.ComputeCorrection(h, 0.0, law.partingSpeed), 0.0);
+    OwnFriction own{{}, {GetFrictionForceBound(0, friction), GetFrictionForceBound(1, friction)}, 0.0};
+    if (!IsDriven()) {
+        own.softness = extras_.frictionSoftness;
+        return own;
     }
-    if (IsDriven()) {
-        const SurfaceMotion surface(*a_, *b_, contact_);
-        const double bound = friction * surface.forceLimit;
-        if (rows_ & eFriction1) addRow(Role::eDrives, friction1_, Dot(surface.velocity, friction1_), bound);
-        if (rows_ & eFriction2) {
-            addRow(Role::eRubs, Cross(friction1_, n), 0.0, surface.active ? bound : GetFrictionForceBound(1, friction));
-        }
-        return;
-    }
-    if (rows_ & eFriction1) addRow(Role::eRubs, friction1_, 0.0, GetFrictionForceBound(0, friction));
-    if (rows_ & eFriction2) {
-        addRow(Role::eRubs, Cross(friction1_, n), 0.0, GetFrictionForceBound(1, friction));
-        rows[-1].softness = extras_.frictionSoftness;
-    }
-}
-
-bool VEQDynCollision::HasFrictionCone() const {
-    return rows_ == (eNormal | eFriction1 | eFriction2) && !HasReaction();
+    const SurfaceMotion surface(*a_, *b_, contact_);
+    own.speeds[0] = Dot(surface.velocity, friction1_);
+    own.forces[0] = friction * surface.forceLimit;
+    if (surface.active) own.forces[1] = own.forces[0];
+    return own;
 }
 
 double VEQDynCollision::GetFrictionForceBound(int direction, double friction) const {

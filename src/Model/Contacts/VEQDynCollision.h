@@ -59,12 +59,17 @@ public:
 
     int GetNbConstraintRows() override { return rowCount_; }
     void ComputeConstraintErrors(double* errors) override;
-    void ComputeConstraintRows(double h, VEQDynConstraintRow* rows) override;
     bool CheckValidity() override { return valid_; }
     bool HasReaction() const override { return extras_.isAnisotropic || IsDriven(); }
-    /// Whether what presses the bodies together limits the friction, in all directions alike; if not, each row has
-    /// bounds of its own.
-    bool HasFrictionCone() const;
+    /// Whether it keeps the bodies apart: not across a gap, nor where it answers by other means.
+    bool PushesApart() const { return rowCount_ > 0 && (rows_ & eNormal) && !StandsForPair(); }
+    /// Friction that does not follow the load: that of tyres, and of surfaces that a motor moves.
+    struct OwnFriction {
+        double speeds[2];  // of A's surface less that of B's along both tangents, besides those of the bodies
+        double forces[2];  // the most
+        double softness;   // of the second one: speed with which it gives way to a force of one
+    };
+    std::optional<OwnFriction> FindOwnFriction() const;
 
     /// Renews frame, friction direction and rows after the bodies have moved.
     virtual void UpdateContact();

@@ -50,24 +50,14 @@ const VEQDynPositionableNode* GetFrame(const VEQDynConstraint& relation, int sid
     return side == 0 ? joint.GetFrameA() : joint.GetFrameB();
 }
 
-template <class Visit>
-void ForEachContact(const VEQDynMSSimuIsland& island, Visit visit) {
-    for (const VEQDynCollision* contact : island.GetFrictionContacts())
-        visit(*contact);
-    for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (const VEQDynCollision* contact = relation->AsCollision()) visit(*contact);
-    }
-}
-
 }  // namespace
 
 bool BoundedForces::Follow(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees) {
     const bool isFollowed =
-        island.GetFrictionContacts().empty() &&
-        std::ranges::all_of(island.GetRelations(),
-                            [](VEQDynConstraint* relation) {
-                                return relation->GetConstraintKind() == VEQDynConstraint::eJointKind &&
-                                       Follow(static_cast<VEQDynJoint&>(*relation));
+        island.GetContacts().empty() &&
+        std::ranges::all_of(island.GetJoints(),
+                            [](VEQDynJoint* joint) {
+                                return joint->GetConstraintKind() == VEQDynConstraint::eJointKind && Follow(*joint);
                             }) &&
         std::ranges::all_of(island.GetBodies(), [](const VEQDynPhysical* body) { return body->tree; });
     for (TreeStep* tree : trees) {
@@ -94,12 +84,7 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
 
 bool BoundedForces::HasForceLaws(const VEQDynMSSimuIsland& island) {
     return std::ranges::any_of(
-               island.GetFrictionContacts(),
-               [](const VEQDynCollision* contact) { return FindContactForceLaw(*contact).has_value(); }) ||
-           std::ranges::any_of(island.GetRelations(), [](VEQDynConstraint* relation) {
-               const VEQDynCollision* contact = relation->AsCollision();
-               return contact && FindContactForceLaw(*contact);
-           });
+        island.GetContacts(), [](const VEQDynCollision* contact) { return FindContactForceLaw(*contact).has_value(); });
 }
 
 bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
@@ -217,15 +202,10 @@ void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island, const std:
             if (TreeStep* tree = GetTree(GetBody(relation, side))) visit(*tree);
         }
     };
-    const auto touch = [](TreeStep& tree) { tree.isTouched = true; };
-    for (const VEQDynCollision* contact : island.GetFrictionContacts())
-        forEachTree(*contact, touch);
-    for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (relation->AsCollision()) {
-            forEachTree(*relation, touch);
-        } else if (relation->IsJoint() && static_cast<VEQDynJoint*>(relation)->isDrive) {
-            forEachTree(*relation, [](TreeStep& tree) { tree.DivideStep(); });
-        }
+    for (const VEQDynCollision* contact : island.GetContacts())
+        forEachTree(*contact, [](TreeStep& tree) { tree.isTouched = true; });
+    for (const VEQDynJoint* joint : island.GetJoints()) {
+        if (joint->isDrive) forEachTree(*joint, [](TreeStep& tree) { tree.DivideStep(); });
     }
 }
 
@@ -268,16 +248,17 @@ bool BoundedForces::ExpectAnswers(double h) {
         if (!mover.tree->answersInStep && !hasSpringRows && !isDrivenLinkage) continue;
         const bool hasJumps = isDrivenLinkage && !hasSpringRows && SolveJumps();
         column_.assign(mover.tree->GetEquations().GetNbVelocities(), 0.0);
-        const auto addLoad = [&](const Acting& acting, const Impulses::Row& row) {
+        for (std::size_t i = 0; i < acting_.size(); ++i) {
+            const Acting& acting = acting_[i];
+            const double impulse = impulses_.GetDrives()[i].impulse;
             if (isSpringRow(acting)) {
-                mover.tree->GetTurningSprings().SetPull(acting.springRow, row.impulse / h);
-            } else if (row.impulse != 0.0) {
-                const double force = (row.impulse - (hasJumps ? acting.jump : 0.0)) / h;
+                mover.tree->GetTurningSprings().SetPull(acting.springRow, impulse / h);
+            } else if (impulse != 0.0) {
+                const double force = (impulse - (hasJumps ? acting.jump : 0.0)) / h;
                 for (const int side : {0, 1})
                     AddLoad(*acting.relation, side, ReadLoad(acting.row.jacobian + 6 * side, force), *mover.tree);
             }
-        };
-        ForEachRow(addLoad);
+        }
         for (std::size_t i = 0; i < touching_.size(); ++i) {
             const VEQDynCollision& contact = *touching_[i].contact;
             const double(&jump)[3] = touching_[i].jump;
@@ -317,10 +298,10 @@ bool BoundedForces::HasJolts() const {
         return impulse != 0.0 && std::abs(end - motion.start) > small * std::abs(motion.end);
     };
     bool hasAny = false;
-    ForEachRow([&](const Acting& acting, const Impulses::Row& row) {
-        const bool isHard = acting.row.IsHardStop() || acting.row.role == Role::eTouches;
-        hasAny |= isHard && isJolt(row.impulse, row.run, acting.motion);
-    });
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const Impulses::Row& row = impulses_.GetDrives()[i];
+        hasAny |= acting_[i].row.IsHardStop() && isJolt(row.impulse, row.run, acting_[i].motion);
+    }
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const Impulses::Contact& found = impulses_.GetContacts()[i];
         hasAny |= isJolt(found.impulse[0], found.run, touching_[i].motions[0]);
@@ -336,10 +317,8 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     for (const Mover& mover : movers_) {
         if (mover.tree) mover.tree->GetTurningSprings().Clear();
     }
-    for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (relation->GetConstraintKind() != VEQDynConstraint::eContactKind)
-            AddJoint(static_cast<VEQDynJoint&>(*relation), h);
-    }
+    for (VEQDynJoint* joint : island.GetJoints())
+        AddJoint(*joint, h);
     // A motor has to know what hangs on it, by stiff springs as well.
     impulses_.GatherSprings();
     for (std::size_t i = 0; i < acting_.size(); ++i) {
@@ -353,12 +332,12 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
         const double early = tree ? asked.room / h - asked.room / tree->GetTimeLeft() : 0.0;
         row.speed += std::abs(early) > std::abs(excess) ? early : excess;
     }
-    ReboundFromStops(h);
-    const std::vector<double> pushes = MeasurePushesOnContacts(island, h);
-    for (std::size_t i = 0; i < island.GetFrictionContacts().size(); ++i)
-        AddContact(*island.GetFrictionContacts()[i], pushes.empty() ? 0.0 : pushes[i], h);
-    for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (VEQDynCollision* contact = relation->AsCollision()) AddContactRows(*contact, h);
+    MeetStops(island, h);
+    const ElasticStop* struck = elasticStops_.data();
+    for (VEQDynCollision* contact : island.GetContacts()) {
+        const ElasticStop* const end = elasticStops_.data() + elasticStops_.size();
+        struck = std::find_if(struck, end, [&](const ElasticStop& stop) { return stop.contact == contact; });
+        AddContact(*contact, struck == end ? 0.0 : -struck->push, h);
     }
 }
 
@@ -366,7 +345,6 @@ void BoundedForces::Begin() {
     impulses_.Begin(GetNbCoordinates() / 4);
     acting_.clear();
     touching_.clear();
-    actingOnContacts_.clear();
 }
 
 void BoundedForces::ReturnToStops(const std::vector<TreeStep*>& trees) {
@@ -421,15 +399,12 @@ void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<T
                            double h) {
     GatherMovers(island, trees, 0.0);
     Begin();
-    for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (relation->GetConstraintKind() == VEQDynConstraint::eJointKind)
-            AddStops(static_cast<VEQDynJoint&>(*relation));
+    for (VEQDynJoint* joint : island.GetJoints()) {
+        if (joint->GetConstraintKind() == VEQDynConstraint::eJointKind) AddStops(*joint);
     }
-    for (VEQDynConstraint* relation : island.GetRelations()) {
-        if (VEQDynCollision* contact = relation->AsCollision()) AddBlow(*contact, leastSpeed);
+    for (VEQDynCollision* contact : island.GetContacts()) {
+        if (!FindContactForceLaw(*contact)) AddBlow(*contact, leastSpeed);
     }
-    for (VEQDynCollision* contact : island.GetFrictionContacts())
-        AddBlow(*contact, leastSpeed);
     constexpr double exact = 1e-11;
     if (!impulses_.IsEmpty()) impulses_.Solve({exact, 100});
     for (std::size_t i = 0; i < touching_.size(); ++i) {
@@ -468,7 +443,6 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
 }
 
 void BoundedForces::AddBlow(VEQDynCollision& contact, double leastSpeed) {
-    if (contact.StandsForPair() || contact.GetNbConstraintRows() != 3 || FindContactForceLaw(contact)) return;
     const double rebound = contact.ComputeReboundSpeed(leastSpeed);
     impulses_.AddContact(AddTouch(contact), contact.ComputeFrictionCoefficient(),
                          {.drive = rebound, .partingSpeed = rebound});
@@ -486,10 +460,10 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
         AddMover({}, UnitMassBody::width);
         movers_.back().body.Begin(*body, h);
     }
-    ForEachContact(island, [this](const VEQDynCollision& contact) {
-        if (!FindContactForceLaw(contact)) return;
+    for (const VEQDynCollision* contact : island.GetContacts()) {
+        if (!FindContactForceLaw(*contact)) continue;
         for (const int side : {0, 1}) {
-            const int place = GetMover(GetBody(contact, side));
+            const int place = GetMover(GetBody(*contact, side));
             if (place < 0) continue;
             Mover& mover = movers_[place];
             if (mover.tree) {
@@ -498,7 +472,7 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
                 mover.body.goesByMeanSpeed = true;
             }
         }
-    });
+    }
 }
 
 bool BoundedForces::Mover::HasMeanSpeed() const {
@@ -661,9 +635,13 @@ void BoundedForces::NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstrai
     stoppedJoints_.push_back({&joint, first, passedStops_.size()});
 }
 
-void BoundedForces::ReboundFromStops(double h) {
-    MeasurePushes(elasticStops_, h);
+void BoundedForces::MeetStops(const VEQDynMSSimuIsland& island, double h) {
+    const std::size_t nbDrives = acting_.size();
+    if (nbDrives > 0) AddElasticContacts(island, h);
+    MeasurePushes(h);
+    impulses_.GetDrives().resize(nbDrives);
     for (const ElasticStop& stop : elasticStops_) {
+        if (stop.contact) break;  // the others follow its own law
         Impulses::Row& row = impulses_.GetDrives()[stop.row];
         const Bounce bounce = Foresee(stop, h);
         const double room = std::max(stop.side * stop.room, 0.0);
@@ -676,12 +654,27 @@ void BoundedForces::ReboundFromStops(double h) {
         }
         row.speed = acting_[stop.row].motion.end - stop.side * wanted;
     }
+    acting_.resize(nbDrives);
     ReboundBetweenStops();
+}
+
+/// Bodies that rebound from each other, as rows like those of stops.
+void BoundedForces::AddElasticContacts(const VEQDynMSSimuIsland& island, double h) {
+    for (VEQDynCollision* contact : island.GetContacts()) {
+        if (!(contact->ComputeReboundSpeed(h, 0.0) > 0.0) || FindContactForceLaw(*contact)) continue;
+        const VEQTYV3Vector& normal = contact->GetContactInfo().normal;
+        const Pushes pushes{GetLoad(*contact, 0, normal), GetLoad(*contact, 1, normal)};
+        acting_.push_back({contact, {}});
+        Measure(*contact, {&pushes, 1}, &acting_.back().motion);
+        impulses_.AddDrive();
+        elasticStops_.push_back({acting_.size() - 1, -1.0, 0.0, contact->GetRestitution(), contact});
+    }
 }
 
 /// Finds what motors, springs and friction do to joints that rebound. What acts along such a joint answers the blow
 /// that the stop gives it. Everything else takes part in the blow, so it pushes as if there were none.
-void BoundedForces::MeasurePushes(std::vector<ElasticStop>& stops, double h) {
+void BoundedForces::MeasurePushes(double h) {
+    std::vector<ElasticStop>& stops = elasticStops_;
     ModelArray<Impulses::Row>& rows = impulses_.GetDrives();
     if (stops.size() == rows.size()) return;
     for (ElasticStop& stop : stops) {
@@ -718,32 +711,6 @@ void BoundedForces::MeasurePushes(std::vector<ElasticStop>& stops, double h) {
         stop.push = stop.side * std::max(stop.side * push, 0.0);
     }
     rows = former;
-}
-
-/// The same for bodies that rebound from each other: speeds towards each other. Empty: nothing pushes them.
-std::vector<double> BoundedForces::MeasurePushesOnContacts(const VEQDynMSSimuIsland& island, double h) {
-    const std::vector<VEQDynCollision*>& contacts = island.GetFrictionContacts();
-    const std::size_t nbDrives = acting_.size();
-    std::vector<ElasticStop> struck;
-    std::vector<std::size_t> places;
-    for (std::size_t i = 0; i < contacts.size() && nbDrives > 0; ++i) {
-        VEQDynCollision& contact = *contacts[i];
-        if (contact.StandsForPair() || FindContactForceLaw(contact)) continue;
-        if (!(contact.ComputeReboundSpeed(h, 0.0) > 0.0)) continue;
-        VEQDynConstraintRow normal[3] = {};
-        contact.ComputeConstraintRows(h, normal);
-        AddDrive(normal[0], contact, h);
-        struck.push_back({acting_.size() - 1, -1.0, 0.0, contact.GetRestitution()});
-        places.push_back(i);
-    }
-    if (struck.empty()) return {};
-    MeasurePushes(struck, h);
-    std::vector<double> pushes(contacts.size());
-    for (std::size_t i = 0; i < places.size(); ++i)
-        pushes[places[i]] = -struck[i].push;
-    impulses_.GetDrives().resize(nbDrives);
-    acting_.resize(nbDrives);
-    return pushes;
 }
 
 /// An elastic stop gives back the speed of the arrival, somewhere in the step; for the rest of it the joint is pushed
@@ -811,7 +778,6 @@ void BoundedForces::AimInMechanism(const VEQDynJoint& drive, std::size_t firstRo
 }
 
 void BoundedForces::AddContact(VEQDynCollision& contact, double push, double h) {
-    if (contact.StandsForPair()) return;
     const BoundedImpulses::Touch touch = AddTouch(contact);
     if (const auto law = FindContactForceLaw(contact)) return AddSpringyContact(*law, touch, h);
     const TreeStep* ofA = GetTree(GetBody(contact, 0));
@@ -819,21 +785,6 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double push, double h) 
     VEQDynCollision::Pressure pressure{push};
     if (tree) pressure.lag = tree->HasMemory() ? 0.0 : 0.5 - GetShareOfNewVelocity(tree->GetMethod());
     impulses_.AddContact(contact, touch, h, pressure);
-}
-
-/// Of a contact whose friction has bounds of its own.
-void BoundedForces::AddContactRows(VEQDynCollision& contact, double h) {
-    if (contact.StandsForPair()) return;
-    VEQDynConstraintRow rows[3] = {};
-    contact.ComputeConstraintRows(h, rows);
-    for (int k = 0; k < contact.GetNbConstraintRows(); ++k) {
-        Acting& acting = actingOnContacts_.emplace_back(&contact, rows[k]);
-        const Pushes pushes{ReadLoad(rows[k].jacobian, 1.0), ReadLoad(rows[k].jacobian + 6, 1.0)};
-        Measure(contact, {&pushes, 1}, &acting.motion);
-        Impulses::Row& row = impulses_.AddRow();
-        row.Ask(rows[k], acting.motion.end, h);
-        row.impulse = h * contact.GetRowMultipliers()[k];
-    }
 }
 
 // Force laws of the host
@@ -891,8 +842,7 @@ BoundedImpulses::Outcome BoundedForces::SolveWithForceLaws(double h) {
 // Results
 
 void BoundedForces::Apply(double h) {
-    ApplyRows(acting_, impulses_.GetDrives(), h);
-    ApplyRows(actingOnContacts_, impulses_.GetRows(), h);
+    ApplyJoints(h);
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         VEQDynCollision& contact = *touching_[i].contact;
         const double(&jump)[3] = touching_[i].jump;
@@ -905,36 +855,32 @@ void BoundedForces::Apply(double h) {
     }
 }
 
-/// Of joints, or of contacts that ask by rows.
-void BoundedForces::ApplyRows(const std::vector<Acting>& acting, const ModelArray<Impulses::Row>& rows, double h) {
-    for (std::size_t i = 0; i < acting.size();) {
-        VEQDynConstraint& relation = *acting[i].relation;
-        VEQDynJoint* joint = relation.IsJoint() ? static_cast<VEQDynJoint*>(&relation) : nullptr;
+void BoundedForces::ApplyJoints(double h) {
+    for (std::size_t i = 0; i < acting_.size();) {
+        VEQDynJoint& joint = static_cast<VEQDynJoint&>(*acting_[i].relation);
         VEQDynWrench loads[2], blows[2];
-        const bool isSpring = acting[i].springRow >= 0;
-        double* multipliers = relation.GetRowMultipliers();
-        for (int row = 0; i < acting.size() && acting[i].relation == &relation; ++i, ++row) {
-            const double force = rows[i].impulse / h, blow = acting[i].jump / h;
-            if (multipliers) multipliers[row] = force;
-            if (isSpring) GetTree(relation)->GetTurningSprings().SetPull(acting[i].springRow, force);
-            if (joint) TellJoint(*joint, acting[i].row, rows[i], force);
+        const bool isSpring = acting_[i].springRow >= 0;
+        for (; i < acting_.size() && acting_[i].relation == &joint; ++i) {
+            const Acting& acting = acting_[i];
+            const Impulses::Row& found = impulses_.GetDrives()[i];
+            if (isSpring) GetTree(joint)->GetTurningSprings().SetPull(acting.springRow, found.impulse / h);
+            TellJoint(joint, acting.row, found, found.impulse / h);
             for (const int side : {0, 1}) {
-                loads[side] += ReadLoad(acting[i].row.jacobian + 6 * side, force);
-                blows[side] += ReadLoad(acting[i].row.jacobian + 6 * side, blow);
+                loads[side] += ReadLoad(acting.row.jacobian + 6 * side, found.impulse / h);
+                blows[side] += ReadLoad(acting.row.jacobian + 6 * side, acting.jump / h);
             }
         }
-        if (!joint) relation.AsCollision()->SetReactionForces(loads[0].force, loads[1].force);
         // The trees do not know the joints of springs.
-        if (joint && joint->motionPlace < 0) joint->StoreReactions(loads[0], loads[1]);
+        if (joint.motionPlace < 0) joint.StoreReactions(loads[0], loads[1]);
         for (const int side : {0, 1}) {
             if (!isSpring) {
-                Push(relation, side, loads[side], blows[side], joint);
-            } else if (TreeStep* tree = GetTree(GetBody(relation, side))) {
-                tree->AddSpringLoad(GetBody(relation, side)->link, loads[side]);
+                Push(joint, side, loads[side], blows[side], &joint);
+            } else if (TreeStep* tree = GetTree(GetBody(joint, side))) {
+                tree->AddSpringLoad(GetBody(joint, side)->link, loads[side]);
             }
         }
-        TreeStep* tree = GetTree(relation);
-        if (joint && tree && !isSpring && !joint->isTreeEdge) tree->AddLoopDrive(*joint, loads[1]);
+        TreeStep* tree = GetTree(joint);
+        if (tree && !isSpring && !joint.isTreeEdge) tree->AddLoopDrive(joint, loads[1]);
     }
 }
 

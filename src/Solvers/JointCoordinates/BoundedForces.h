@@ -60,7 +60,7 @@ private:
         double start = 0.0, end = 0.0;
         double gain = 0.0;  // of the movers that go on with their mean speed
     };
-    /// Of a joint, or of a contact whose friction has bounds of its own.
+    /// Row of a joint.
     struct Acting {
         VEQDynConstraint* relation;
         VEQDynConstraintRow row;
@@ -68,7 +68,6 @@ private:
         int springRow = -1;  // in its tree; −1: it is none of a stiff spring there
         double jump = 0.0;   // what of the impulse comes at once
     };
-    /// A contact with friction.
     struct Touching {
         VEQDynCollision* contact;
         Motion motions[3] = {};
@@ -103,7 +102,8 @@ private:
     struct ElasticStop {
         std::size_t row;
         double side, room, restitution;
-        double blow = 0.0;  // impulse that throws the joint back
+        const VEQDynCollision* contact = nullptr;  // that is as good as a stop; null: it is one of a joint
+        double blow = 0.0;                         // impulse that throws the joint back
         double push = 0.0;  // speed towards the stop that motors, springs and friction give it in the step
     };
     /// Speeds towards the stop.
@@ -112,14 +112,13 @@ private:
         double back;  // with which it leaves the stop, against it; 0: it does not get there
         double rest;  // share of the step that is then left
     };
-    void ReboundFromStops(double h);
-    void MeasurePushes(std::vector<ElasticStop>& stops, double h);
-    std::vector<double> MeasurePushesOnContacts(const VEQDynMSSimuIsland& island, double h);
+    void MeetStops(const VEQDynMSSimuIsland& island, double h);
+    void AddElasticContacts(const VEQDynMSSimuIsland& island, double h);
+    void MeasurePushes(double h);
     Bounce Foresee(const ElasticStop& stop, double h) const;
     void ReboundBetweenStops();
     void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
     void AddContact(VEQDynCollision& contact, double push, double h);
-    void AddContactRows(VEQDynCollision& contact, double h);
     void AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h);
     static ContactNormalLaw GetTangent(const Touching& touching, double response, double h);
     void AddStops(VEQDynJoint& joint);
@@ -131,16 +130,8 @@ private:
     void Measure(const VEQDynConstraint& relation, std::span<const Pushes> rows, Motion* motions);
     UnitMassBody::Speeds MeasureTree(const Pushes& row, const VEQDynConstraint& relation, int side, bool isOnBoth);
     void AddLoad(const VEQDynConstraint& relation, int side, const VEQDynWrench& load, const TreeStep& tree);
-    /// With the rows of all relations that ask by them, and what has been found.
-    template <class Visit>
-    void ForEachRow(Visit visit) const {
-        for (std::size_t i = 0; i < acting_.size(); ++i)
-            visit(acting_[i], impulses_.GetDrives()[i]);
-        for (std::size_t i = 0; i < actingOnContacts_.size(); ++i)
-            visit(actingOnContacts_[i], impulses_.GetRows()[i]);
-    }
     void Apply(double h);
-    void ApplyRows(const std::vector<Acting>& acting, const ModelArray<Impulses::Row>& rows, double h);
+    void ApplyJoints(double h);
     void TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& asked, const Impulses::Row& found, double force);
     void Push(const VEQDynConstraint& relation, int side, const VEQDynWrench& load, const VEQDynWrench& blow,
               const VEQDynJoint* joint);
@@ -149,9 +140,8 @@ private:
     const MotionSettings& settings_;
     std::vector<Mover> movers_;
     BoundedImpulses impulses_;
-    std::vector<Acting> acting_;            // as the drives of `impulses_`
-    std::vector<Touching> touching_;        // as its contacts
-    std::vector<Acting> actingOnContacts_;  // as its other rows
+    std::vector<Acting> acting_;      // as the drives of `impulses_`
+    std::vector<Touching> touching_;  // as its contacts
     /// That has end stops near.
     struct StoppedJoint {
         VEQDynJoint* joint;

@@ -530,7 +530,7 @@ double VEQDynMotionSolverImpSC::GetLongestStep() const {
 
 int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     constexpr int tooMany = 1000;
-    if (const int nbContacts = island.CountContacts(); nbContacts >= tooMany) {
+    if (const int nbContacts = static_cast<int>(island.GetContacts().size()); nbContacts >= tooMany) {
         solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION, "Too much collision",
                             &nbContacts);
     }
