@@ -128,8 +128,8 @@ bool StaticEquilibrium::Search(bool isNear) {
                 const bool hasLanded = isFalling && isHeld_ != wasHeld;  // now other things accelerate
                 // What a stiff spring makes of a way across it says nothing: the next way shows how far it still is.
                 const double nextLength = MeasureNextLength(), growth = length > 0.0 ? nextLength / length : 1.0;
-                if (growth <= mostGrowth || hasLanded) {
-                    isThere = isNearing && growth > 0.5 && length < rounding;
+                isThere = isNearing && growth > 0.5 && length < rounding;
+                if (growth <= mostGrowth || hasLanded || isThere) {
                     isNearing = growth < 0.5;
                     isFalling = hasStops && next == push;
                     resistance *= hasLanded ? 0.0 : isFalling ? 0.01 : std::min(growth, attempt == 0 ? 0.8 : 1.0);
