@@ -4,8 +4,6 @@
 #include <cmath>
 #include <utility>
 
-namespace {}  // namespace
-
 // Edges
 
 void EdgeConstraints::Add(const VertexVectors& x, int a, int b, double weight) {

@@ -17,8 +17,6 @@ static_assert(std::endian::native == std::endian::little, "distance fields are s
 
 namespace {
 
-constexpr double outside = 1e9;
-
 /// Grid coordinates that cover an interval and a margin around it.
 std::vector<double> MakeCoordinates(double min, double max, double cellSize, double& gridMin, double& gridMax) {
     constexpr double relativeMargin = 0.1F;
@@ -91,7 +89,7 @@ bool VEQDynDistanceField::FindCell(const VEQTYV3Vector& p, Cell& cell) const {
 
 double VEQDynDistanceField::GetDistance(const VEQTYV3Vector& p) const {
     Cell cell;
-    if (!FindCell(p, cell)) return outside;
+    if (!FindCell(p, cell)) return farAway;
     const auto [i, j, k] = cell.index;
     const auto [u, v, w] = cell.fraction;
     const auto blend = [](double a, double b, double t) { return (1.0 - t) * a + t * b; };

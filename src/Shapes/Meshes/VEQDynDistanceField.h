@@ -19,7 +19,8 @@ public:
     /// it was, when the spacing is not positive, and for a mesh without triangles.
     TYVDynHRESULT Compute(const VEQDynMesh& mesh, double cellSize);
 
-    /// 1e9 outside the grid.
+    /// Outside the grid, where nothing is known.
+    static constexpr double farAway = 1e9;
     double GetDistance(const VEQTYV3Vector& p) const;
     /// Unit direction in which the distance grows; z outside the grid.
     VEQTYV3Vector GetGradient(const VEQTYV3Vector& p) const;

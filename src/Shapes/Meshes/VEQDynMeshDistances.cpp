@@ -63,8 +63,9 @@ double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* cl
 
 std::optional<VEQDynClearance> VEQDynMesh::GetClearance(const VEQTYV3Vector& point, bool outside) const {
     if (!distanceField_) return std::nullopt;
-    const double side = outside ? 1.0 : -1.0;
-    return VEQDynClearance{side * distanceField_->GetDistance(point), side * distanceField_->GetGradient(point)};
+    const double distance = distanceField_->GetDistance(point), side = outside ? 1.0 : -1.0;
+    if (!outside && distance == VEQDynDistanceField::farAway) return std::nullopt;  // above the rim of a bowl
+    return VEQDynClearance{side * distance, side * distanceField_->GetGradient(point)};
 }
 
 TYVDynHRESULT VEQDynMesh::ComputeDistanceField(double cellSize) {

@@ -470,6 +470,25 @@ TEST(SoftBody, LandsOnMeshes) {
     }
 }
 
+TEST(SoftBody, FallsIntoAnOpenBox) {
+    for (const bool hasField : {false, true}) {
+        Scene scene({.step = 5e-3});
+        const double w = 0.5, h = 0.4;
+        TYVDynRigidBody* box =
+            scene.Surface({-w, -w, 0, w, -w, 0, -w, w, 0, w, w, 0, -w, -w, h, w, -w, h, -w, w, h, w, w, h},
+                          {0, 3, 1, 0, 2, 3, 0, 1, 5, 0, 5, 4, 2, 7, 3, 2, 6, 7, 0, 6, 2, 0, 4, 6, 1, 3, 7, 1, 7, 5});
+        if (hasField) {
+            ASSERT_EQ(static_cast<TYVDynMesh*>(box->GetShape())->ComputeDistanceField(0.05), 0);
+        }
+        SoftCube cube(scene, 2, 0.4, {0, 0, 0.8}, 10.0);
+        cube.MakeElastic(1e5);
+        cube.body->SetSelfCollisionThickness(0.0);
+        ASSERT_EQ(cube.body->AddCollidable(box, /*from inside*/ 0), 0);
+        scene.Run(3.0);
+        EXPECT_LT((cube.GetCenter() - Vector{0, 0, 0.2}).Norm(), 0.02) << hasField;
+    }
+}
+
 TEST(SoftBody, StandsStillWhileItIsFixed) {
     Scene scene;
     SoftCube cube(scene, 2, 0.2, {}, 1.0);
