@@ -7,6 +7,7 @@
 #include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
 #include "Joint/Springs/VEQDynBeam.h"
 #include "Joint/Springs/VEQDynBushing.h"
+#include "Joint/Springs/VEQDynDofSpring.h"
 #include "Joint/VEQDynJoint.h"
 
 bool AppliedLoads::AddSpring(VEQDynSpringBase& element) {
@@ -24,6 +25,8 @@ bool AppliedLoads::AddSpring(VEQDynSpringBase& element) {
         case eBeam:
             if (parts_.holdsBeams) AddBeam(static_cast<VEQDynBeam&>(element));
             return parts_.holdsBeams;
+        case eDofSpring:
+            return AddDofSpring(static_cast<VEQDynDofSpring&>(element));
         default:
             return false;
     }
@@ -295,6 +298,32 @@ void AppliedLoads::AddBushing(VEQDynBushing& bushing) {
     force->SetName("forces.bush." + bushing.GetUniqueStringId());
     AddLoad(a, force, torque, "F.OnA." + bushing.GetUniqueStringId());
     AddLoad(b, -force, -(torque - (way ^ force)), "F.OnB." + bushing.GetUniqueStringId());
+}
+
+bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
+    const VEQDynJoint& joint = spring.GetJoint();
+    const int dof = spring.GetDofIndex(), position = equations_.FindDof(joint, dof, true);
+    const std::optional<JointKind> kind = joint.Describe();
+    if (position < 0 || !kind || !kind->HasSteadyAxis(dof)) return false;
+    const RealPtr value(equations_.positions[position]),
+        rate(equations_.velocities[equations_.FindDof(joint, dof, false)]);
+    const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
+    const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),
+                  damping = share * GetParameter(spring, parameters[1]), rest = GetParameter(spring, parameters[2]),
+                  actuator = GetParameter(spring, parameters[3]);
+    const RealPtr pull = actuator + LimitToSide(spring, value, rest, stiffness * (value - rest) + damping * rate);
+    pull->SetName("forces.dof." + spring.GetUniqueStringId());
+
+    const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
+    const VEQDynDofInfo info = joint.GetDofInfo(dof);
+    const Vector load =
+        pull * (a.axes * Constant(factory_, joint.GetFrameAPlacement().GetMatrix().MultTranspose(info.axis)));
+    const Vector none = Constant(factory_, VEQTYV3Vector());
+    const bool turns = info.kind == DOF_ROTATE;
+    AddLoad(a, turns ? none : load, turns ? load : (b.position - a.position) ^ load,
+            "F.OnA." + spring.GetUniqueStringId());
+    AddLoad(b, turns ? none : -load, turns ? -load : none, "F.OnB." + spring.GetUniqueStringId());
+    return true;
 }
 
 bool AppliedLoads::KnownBeam::IsUpToDate() const {

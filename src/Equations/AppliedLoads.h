@@ -9,6 +9,7 @@
 
 class VEQDynBeam;
 class VEQDynBushing;
+class VEQDynDofSpring;
 class VEQDynForce;
 class VEQDynForceElement;
 class VEQDynPositionableNode;
@@ -25,6 +26,7 @@ public:
     /// The equations have their links already.
     AppliedLoads(VEQDynFunctionFactory& factory, const TreeEquations& equations)
         : factory_(factory),
+          equations_(equations),
           parts_(equations.GetParts()),
           links_(equations.GetLinks()),
           loads_(links_.size()),
@@ -78,8 +80,11 @@ private:
     void AddTorsionSpring(VEQDynTorsionSpring& spring);
     void AddBushing(VEQDynBushing& bushing);
     void AddBeam(VEQDynBeam& beam);
+    /// False unless the degree of freedom is a coordinate whose axis stands still in frame A.
+    bool AddDofSpring(VEQDynDofSpring& spring);
 
     VEQDynFunctionFactory& factory_;
+    const TreeEquations& equations_;
     const TreeParts& parts_;
     const std::vector<TreeEquations::Link>& links_;
     std::vector<SpatialPtr> loads_;

@@ -26,18 +26,21 @@ VEQDynDofMotion VEQDynDofSpring::GetMotion() const {
     return HasDof() && joint_->ActsInMode() ? joint_->GetDofMotion(dof_) : VEQDynDofMotion();
 }
 
-/// Only the actuator is a plain force.
 void VEQDynDofSpring::ComputeForces() {
     joint_->UpdateDofValues(true);  // turns count on
     VEQDynForce &a = GetForceA(), &b = GetForceB();
     a.SetApplicationNode(*joint_->GetFrameA());
     b.SetApplicationNode(*joint_->GetFrameB());
     const VEQDynDofMotion motion = GetMotion();
+    const auto& [stiffness, damping, rest, actuator] = parameters_;
+    double pull = GetValue(actuator);
+    if (const VEQDynDofValues dof = MeasureDof(); !IsElastic() && ActsAt(dof.value, GetValue(rest)))
+        pull += GetValue(stiffness) * (dof.value - GetValue(rest)) + GetValue(damping) * dof.rate;
     for (VEQDynForce* end : {&a, &b}) {
-        const double *j = motion.jacobian + (end == &a ? 0 : 6), pull = -GetValue(parameters_[3]);
+        const double* j = motion.jacobian + (end == &a ? 0 : 6);
         const VEQDynWrench load = VEQDynPhysicHelper::MoveForce(
             end->GetPhysical()->GetState().comPosition,
-            {pull * VEQTYV3Vector(j[0], j[1], j[2]), pull * VEQTYV3Vector(j[3], j[4], j[5])},
+            {-pull * VEQTYV3Vector(j[0], j[1], j[2]), -pull * VEQTYV3Vector(j[3], j[4], j[5])},
             end->GetApplicationPoint());
         end->SetForce(load.force);
         end->SetTorque(load.torque);

@@ -121,10 +121,6 @@ bool VEQDynElasticJoint::IsLine() const {
     return element_.GetSpringType() == eSpring;
 }
 
-bool VEQDynElasticJoint::TurnsWithBodies() const {
-    return !element_.IsAlwaysElastic();
-}
-
 /// The law chooses the directions across the line as it likes.
 void VEQDynElasticJoint::KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const {
     const VEQTYV3x3Matrix axes = pose.axesA * start_.directions;

@@ -22,9 +22,7 @@ public:
     VEQTYVTransformation GetFrameAPlacement() const override;
     VEQTYVTransformation GetFrameBPlacement() const override;
 
-    /// Whether its load turns with the bodies within a step. That of a beam only bends it, and a spring on a degree of
-    /// freedom pushes along a coordinate.
-    bool TurnsWithBodies() const;
+    const VEQDynSpringBase& GetElement() const { return element_; }
     /// Whether the element pulls along a line that turns with its ends.
     bool IsLine() const;
 

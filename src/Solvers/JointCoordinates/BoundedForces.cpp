@@ -106,7 +106,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     };
     BoundedImpulses::Outcome outcome = solve();
     if (MeetJolts(trees) || MeetJams(trees)) outcome = solve();
-    constexpr int mostAnswers = 10;
+    constexpr int mostAnswers = 30;
     double formerDifference = HUGE_VAL;
     for (int i = 0; i < mostAnswers && outcome == BoundedImpulses::eSettled && ExpectAnswers(h); ++i) {
         const bool hasSprings = !springSpeeds_.empty();
@@ -114,7 +114,8 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
         outcome = solve();
         const double difference = MeasureDifference();
         if (difference <= (hasSprings ? 1e-6 : 1e-4)) break;
-        if (hasSprings && !(difference < std::exchange(formerDifference, difference))) {
+        const bool isNearing = difference < std::exchange(formerDifference, difference) && i + 1 < mostAnswers;
+        if (hasSprings && !isNearing) {
             if (difference <= 1e-4) break;
             GiveUpTurning(trees);
             outcome = solve();
@@ -605,7 +606,8 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
                 {acting_.size() - 1, -static_cast<double>(rows[i].side), rows[i].room, rows[i].restitution});
         if (rows[i].owner) rows[i].owner->NoteResponse(row.response);
         if (rows[i].IsStop() && !rows[i].IsHardStop()) LetYield(row, h);
-        if (spring && springsTurn_ && spring->TurnsWithBodies() && tree && tree->TakesTurningSprings()) {
+        if (spring && springsTurn_ && tree && tree->TakesTurningSprings() &&
+            tree->StandsInEquations(spring->GetElement())) {
             acting_.back().springRow = tree->GetTurningSprings().Add(*spring, rows[i].jacobian);
             if (!springSpeeds_.empty()) row.speed += springSpeeds_[acting_.size() - 1] - acting_.back().motion.end;
         }

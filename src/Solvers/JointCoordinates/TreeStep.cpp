@@ -624,7 +624,7 @@ void TreeStep::FollowSprings() {
         }))
         return;
     for (VEQDynSpringBase* spring : springs) {
-        if (!spring->IsElastic() || spring->IsAlwaysElastic()) continue;
+        if (!spring->IsElastic() || !StandsInEquations(*spring)) continue;
         spring->SetElastic(false);
         spring->ComputeForces();  // for the host; the equations have their own
     }

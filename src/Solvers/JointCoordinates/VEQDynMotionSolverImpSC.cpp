@@ -393,8 +393,8 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     constexpr double tooFast = 20.0;
     const VEQDynPhysical &a = spring.GetBodyA(), &b = spring.GetBodyB();
     VEQDynRRTree* tree = b.tree && IsMember(b) ? b.tree : IsMember(a) ? a.tree : nullptr;
-    const bool isFollowedBeam = spring.GetSpringType() == eBeam && tree && tree->followsBeams;
-    if (spring.IsAlwaysElastic() && !isFollowedBeam) return true;
+    if (spring.IsAlwaysElastic() && !(tree && tree->StandsInEquations(spring))) return true;
+    const bool isFollowedBeam = spring.GetSpringType() == eBeam;
     if (!tree || FollowsMotion() || change < GetNoticeableChange()) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {
@@ -435,7 +435,7 @@ bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
                                           BoundedForces::HasRows(*joint, GetStep());
                                }) ||
            std::ranges::any_of(springs_, [&](const auto& spring) {
-               const bool isRow = spring->GetSpringType() == eBeam ? !tree.followsBeams : spring->IsAlwaysElastic();
+               const bool isRow = spring->IsAlwaysElastic() && !tree.StandsInEquations(*spring);
                return isRow && belongs(spring->GetBodyA(), spring->GetBodyB());
            });
 }

@@ -148,6 +148,12 @@ bool VEQDynRRTree::IsActive() const {
            std::any_of(links.begin(), links.end(), [](const auto& link) { return link.body->IsActive(); });
 }
 
+bool VEQDynRRTree::StandsInEquations(const VEQDynSpringBase& spring) const {
+    if (spring.GetSpringType() == eBeam) return followsBeams;
+    const std::vector<VEQDynSpringBase*>& springs = equations_.GetSprings();
+    return std::ranges::find(springs, &spring) != springs.end();
+}
+
 void VEQDynRRTree::Show(const VEQDynRRDataForIntegrator& state) {
     const VEQDynRRDataForIntegrator own = std::exchange(state_, state);
     dynamics_.SetState(state_.positions, state_.velocities);

@@ -114,6 +114,8 @@ public:
     bool answersInStep = false;
     /// Whether the equations hold its beams in this step.
     bool followsBeams = false;
+    /// Whether they can take a spring that is a joint everywhere else.
+    bool StandsInEquations(const VEQDynSpringBase& spring) const;
 
 protected:
     VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts);

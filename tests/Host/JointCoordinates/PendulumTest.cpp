@@ -192,6 +192,41 @@ TEST(JointCoordinates, ABodyOnASpringSwingsAsOnPaper) {
 }
 
 /// Ten rods that whip about, with steps in which they turn far.
+/// Its arm weighs nothing, and its end gives way to all sides.
+TEST(JointCoordinates, AWeightOnALongArmSwingsOnTheSpringsOfItsJoint) {
+    constexpr double stiffness = 1000.0;
+    for (const double step : {0.005, 0.02}) {
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 1}),
+                        *weight = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {2, 0, 0});
+        ground->SetFixed(true);
+        weight->SetAngularDamping(0.0);
+        scene.SetVelocity(weight, {0, 1, 0}, {0, 0, 0.5});
+        TYVDyn6DoFJoint* joint = scene.Keep(scene.Factory()->Create6DoFJoint(ground, weight));
+        scene.solver->AddJoint(joint);
+        for (const int slide : {0, 1, 2}) {
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, slide));
+            spring->SetStiffness(stiffness);
+            scene.solver->AddSpring(spring);
+        }
+        const auto measureEnergy = [&] {
+            double energy = scene.Energy(weight);
+            for (const int slide : {0, 1, 2}) {
+                double value, rate, acceleration;
+                joint->GetDofValues(slide, value, rate, acceleration);
+                energy += 0.5 * stiffness * value * value;
+            }
+            return energy;
+        };
+        const double start = measureEnergy();
+        for (int i = 0; i < 5; ++i) {
+            scene.Run(1.0);
+            EXPECT_NEAR(measureEnergy(), start, 1e-3) << step;
+        }
+    }
+}
+
 TEST(JointCoordinates, AWhippingChainGainsNoEnergyInLongSteps) {
     for (const auto integrator :
          {TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4, TYVDyn_Verlet, TYVDyn_Newmark, TYVDyn_BDF2Gear}) {
