@@ -105,9 +105,9 @@ public:
     virtual VEQDynTorsionSpring& GetTYVDynTorsionSpringImpl() const;
 };
 
-/// Spring and damper along or about one degree of freedom of a joint, which it holds alive. What it pulls back is the
-/// joint's value (`TYVDynJoint::GetDofValues`), of B relative to A. Values are lengths and forces, or radians and
-/// torques.
+/// Spring and damper along or about one degree of freedom of a joint, which it holds alive. It acts while the joint is
+/// in a solver, too. What it pulls back is the joint's value (`TYVDynJoint::GetDofValues`), of B relative to A. Values
+/// are lengths and forces, or radians and torques.
 class TYVDynDofSpring final : public TYVDynSpringBase {
 public:
     using Implementation = VEQDynDofSpring;

@@ -11,6 +11,7 @@
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/ContactImpulses.h"
+#include "Solvers/EnergyBalance.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 namespace {
@@ -46,6 +47,15 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
     StoreReactions(h);
     for (const Body& body : bodies_)
         body.body->EndStep(h);
+}
+
+void MechanismSimulator::TellWork(EnergyBalance& balance) const {
+    const Impulses::Row* drive = bounded_.GetDrives().data();
+    for (const Link& link : links_) {
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (!row.IsTie()) balance.AddWork(*link.joint, row, (drive++)->impulse);
+        }
+    }
 }
 
 void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {

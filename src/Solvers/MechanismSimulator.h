@@ -10,6 +10,7 @@
 #include "Solvers/UnitMassBody.h"
 #include "Support/DisjointSets.h"
 
+class EnergyBalance;
 class VEQDynMSSimuIsland;
 
 /// Moves the bodies of an island with joints by one step.
@@ -29,6 +30,8 @@ class MechanismSimulator {
 public:
     /// How exactly the impulses with bounds are wanted.
     void Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted);
+    /// Tells the impulses of motors and the like in that step.
+    void TellWork(EnergyBalance& balance) const;
 
 private:
     using Values = std::vector<double>;

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
@@ -63,7 +64,7 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     const bool isPressedHard = !island.HasJoints() && IsPressedHard(island, step);
     if (isPressedHard) wanted = {exact.tolerance, std::max(wanted.maxIterations, exact.maxIterations)};
     if (isPressedHard || island.HasJoints()) {
-        mechanisms_.Advance(island, step, wanted);
+        AdvanceMechanisms(step, wanted);
         return 0;
     }
     if (IsSettling(island, step)) wanted = settings_.GetExactnessOfSettling();
@@ -74,6 +75,15 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     MoveBodies(step);
     CorrectPositions(step);
     return 0;
+}
+
+void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
+                                                                   const MotionSettings::Exactness& wanted) {
+    const auto advance = [&](double h) {
+        mechanisms_.Advance(*island_, h, wanted);
+        mechanisms_.TellWork(balance_);
+    };
+    balance_.Keep(*island_, {}, step, advance, [] {});
 }
 
 // Preparation

@@ -2,6 +2,7 @@
 
 #include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Solvers/EnergyBalance.h"
 #include "Solvers/Impulses.h"
 #include "Solvers/MechanismSimulator.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
@@ -33,6 +34,8 @@ private:
             turned = v.x * toPrincipalAxes[0] + v.y * toPrincipalAxes[1] + v.z * toPrincipalAxes[2];
         }
     };
+
+    void AdvanceMechanisms(double step, const MotionSettings::Exactness& wanted);
     void GatherBodies(double h);
     void OrderContacts();
     void BuildContacts(double h);
@@ -55,4 +58,5 @@ private:
     Impulses displacements_;  // that put the positions right, measured like the impulses
 
     MechanismSimulator mechanisms_;
+    EnergyBalance balance_;
 };

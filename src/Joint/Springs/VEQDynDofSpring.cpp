@@ -23,7 +23,8 @@ VEQDynDofValues VEQDynDofSpring::MeasureDof() const {
 }
 
 VEQDynDofMotion VEQDynDofSpring::GetMotion() const {
-    return HasDof() && joint_->ActsInMode() ? joint_->GetDofMotion(dof_) : VEQDynDofMotion();
+    const bool isHeld = joint_->motionPlace >= 0 && joint_->ActsInMode();
+    return HasDof() && isHeld ? joint_->GetDofMotion(dof_) : VEQDynDofMotion();
 }
 
 void VEQDynDofSpring::ComputeForces() {

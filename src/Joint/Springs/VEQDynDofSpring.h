@@ -28,7 +28,7 @@ private:
     bool HasDof() const { return dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
     VEQDynDofValues MeasureDof() const;
-    /// Unknown where the joint does not act.
+    /// Unknown while the joint does not act, as when it has been removed.
     VEQDynDofMotion GetMotion() const;
 
     VEQDynPublicRef<VEQDynJoint> joint_;

@@ -25,6 +25,7 @@ public:
     const VEQDynSpringBase& GetElement() const { return element_; }
     /// Whether the element pulls along a line that turns with its ends.
     bool IsLine() const;
+    const VEQDynSpringBase& GetElement() const { return element_; }
 
     /// How fast the ends have moved before the last step, along and about the axes of the law; null: not known.
     const std::array<double, 6>* GetFormerRates() const { return hasFormerRates_ ? &formerRates_ : nullptr; }

@@ -184,6 +184,14 @@ VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step, do
     return {change, force.Norm()};
 }
 
+double VEQDynSpringBase::MeasureElasticEnergy() const {
+    const VEQDynElasticLaw law = ComputeLaw();
+    double energy = 0.0;
+    for (int i = 0; i < 36; ++i)
+        energy += 0.5 * law.stiffness[i] * law.displacement[i / 6] * law.displacement[i % 6];
+    return energy;
+}
+
 bool VEQDynSpringBase::IsCreeping() const {
     const VEQDynElasticLaw law = ComputeLaw();
     const auto getVelocity = [&](const VEQDynPhysical& body) -> VEQDynTwist {

@@ -51,6 +51,8 @@ public:
     /// Writes the loads that belong to the present state of the bodies.
     virtual void ComputeForces() = 0;
     virtual double ComputePotentialEnergy() const { return 0.0; }
+    /// The same by the law, which all elements have.
+    double MeasureElasticEnergy() const;
 
     /// What a stiff element looks like to the motion solver; null for the others.
     VEQDynElasticJoint* GetElasticJoint() const { return isElastic_ ? elasticJoint_.Get() : nullptr; }

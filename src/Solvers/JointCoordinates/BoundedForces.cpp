@@ -11,6 +11,7 @@
 #include "Model/ImplicitSpring.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/AimKeyframe.h"
+#include "Solvers/EnergyBalance.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
@@ -346,6 +347,11 @@ void BoundedForces::Begin() {
     impulses_.Begin(GetNbCoordinates() / 4);
     acting_.clear();
     touching_.clear();
+}
+
+void BoundedForces::TellWork(EnergyBalance& balance) const {
+    for (std::size_t i = 0; i < acting_.size(); ++i)
+        balance.AddWork(*acting_[i].relation, acting_[i].row, impulses_.GetDrives()[i].impulse);
 }
 
 void BoundedForces::ReturnToStops(const std::vector<TreeStep*>& trees) {

@@ -10,6 +10,7 @@
 #include "Solvers/BoundedImpulses.h"
 #include "Solvers/UnitMassBody.h"
 
+class EnergyBalance;
 class VEQDynCollision;
 class VEQDynJoint;
 class VEQDynMSSimuIsland;
@@ -37,6 +38,8 @@ public:
     static bool HasRows(VEQDynJoint& joint, double h);
     /// The trees are those of the island, and have begun their step; the other bodies of the island move here.
     BoundedImpulses::Outcome Solve(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
+    /// Tells the impulses of motors and the like in that step.
+    void TellWork(EnergyBalance& balance) const;
     /// Once the trees have moved: a step that is long for them may have taken joints past their end stops, because what
     /// stops them turns on the way. Brings them back.
     void ReturnToStops(const std::vector<TreeStep*>& trees);

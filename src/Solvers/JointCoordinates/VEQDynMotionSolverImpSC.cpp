@@ -537,16 +537,47 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     GatherTrees(island);
     if (treesOfIsland_.empty() && !BoundedForces::HasForceLaws(island))
         return VEQDynMotionSolverImp::AdvanceIsland(island);
+    const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
+    if (FollowsMotion() || !formulaTies_.empty() || std::ranges::any_of(island.GetBodies(), isFlexible))
+        return AdvanceMechanisms(island, GetStep(), solver_.GetTimeLeftInSubstep());
+
+    std::vector<VEQDynSpringBase*> springs;
+    for (const VEQDynRRTree* tree : treesOfIsland_) {
+        const auto& own = tree->GetEquations().GetParts().springs;
+        springs.insert(springs.end(), own.begin(), own.end());
+    }
+    int status = 0;
+    double timeLeft = solver_.GetTimeLeftInSubstep();
+    const auto advance = [&](double h) {
+        status = AdvanceMechanisms(island, h, timeLeft);
+        timeLeft -= h;
+    };
+    std::vector<VEQDynRRTree::Beginning> beginnings;
+    const auto takeBack = [&] {
+        for (std::size_t i = 0; i < treesOfIsland_.size(); ++i) {
+            if (i == beginnings.size()) beginnings.push_back(treesOfIsland_[i]->GetBeginning());
+            treesOfIsland_[i]->TakeBack(beginnings[i]);
+        }
+        timeLeft = solver_.GetTimeLeftInSubstep();
+    };
+    balance_.Keep(island, springs, GetStep(), advance, takeBack);
+    for (std::size_t i = 0; i < beginnings.size(); ++i)
+        treesOfIsland_[i]->SetBeginning(std::move(beginnings[i]));
+    return status;
+}
+
+int VEQDynMotionSolverImpSC::AdvanceMechanisms(const VEQDynMSSimuIsland& island, double h, double timeLeft) {
     steps_.clear();
     for (VEQDynRRTree* tree : treesOfIsland_) {
-        if (tree->IsActive())
-            steps_.push_back(&tree->BeginStep(GetMethod(), GetStep(), solver_.GetTimeLeftInSubstep()));
+        if (tree->IsActive()) steps_.push_back(&tree->BeginStep(GetMethod(), h, timeLeft));
     }
     const bool isFollowed = FollowsMotion() && BoundedForces::Follow(island, steps_);
     hasFollowedAll_ &= isFollowed;
-    if (!isFollowed) Report(boundedForces_.Solve(island, steps_, GetStep()));
+    if (!isFollowed) Report(boundedForces_.Solve(island, steps_, h));
     const int status = AdvanceTrees();
-    if (!isFollowed) boundedForces_.ReturnToStops(steps_);
+    if (isFollowed) return status;
+    boundedForces_.TellWork(balance_);
+    boundedForces_.ReturnToStops(steps_);
     return status;
 }
 

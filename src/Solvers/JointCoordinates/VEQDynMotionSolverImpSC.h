@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/EnergyBalance.h"
 #include "Solvers/JointCoordinates/BoundedForces.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
@@ -82,6 +83,8 @@ private:
     bool UsesMeanSpeed() const override;
     double GetLongestStep() const;
     int AdvanceIsland(VEQDynMSSimuIsland& island) override;
+    /// By a step or a part of it. What has to get somewhere has the time that is left.
+    int AdvanceMechanisms(const VEQDynMSSimuIsland& island, double h, double timeLeft);
     int AdvanceTree(TreeStep& tree);
     int AdvanceTrees();
     void GatherTrees(const VEQDynMSSimuIsland& island);
@@ -109,6 +112,7 @@ private:
     std::vector<VEQDynRRTree*> treesOfIsland_;
     std::vector<TreeStep*> steps_;  // that have begun
     BoundedForces boundedForces_;
+    EnergyBalance balance_;
     struct LivelyTree {
         VEQDynRRTree* tree;
         bool hasBoundedForces;

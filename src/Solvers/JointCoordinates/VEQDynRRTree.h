@@ -96,6 +96,20 @@ public:
     void Keep();
     /// Everything is as it was before the step.
     void TakeBack();
+    /// What a step that is taken in parts goes back to, beyond the last of them.
+    struct Beginning {
+        VEQDynRRDataForIntegrator state;
+        std::vector<VEQTYV3x3Matrix> tension;
+    };
+    Beginning GetBeginning() const { return {previous_, previousTension_}; }
+    void SetBeginning(Beginning beginning) {
+        previous_ = std::move(beginning.state);
+        previousTension_ = std::move(beginning.tension);
+    }
+    void TakeBack(const Beginning& beginning) {
+        SetBeginning(beginning);
+        TakeBack();
+    }
     /// Moves on a little, in a direction in which everything moves that can. It can be taken back like a step.
     void MoveAside();
 

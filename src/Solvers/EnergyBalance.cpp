@@ -1,0 +1,142 @@
+#include "Solvers/EnergyBalance.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
+#include "Solvers/BodyValues.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
+
+namespace {
+
+/// What an impulse about the centre of mass does in a step, or in a part of it, to a body that has begun with
+/// `GetPreviousState`.
+double MeasureWork(const VEQDynCollidable* collidable, const VEQDynWrench& impulse) {
+    const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
+    if (!body || !body->IsActive()) return 0.0;
+    const VEQTYV3Vector(&start)[2] = body->GetPreviousState().velocity;
+    const VEQDynTwist end = body->GetVelocity();
+    return 0.5 * (Dot(impulse.force, start[0] + end.linear) + Dot(impulse.torque, start[1] + end.angular));
+}
+
+double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::PreviousState& state) {
+    const VEQTYV3Vector &v = state.velocity[0], &w = state.velocity[1];
+    return 0.5 * (body.GetInertia()->GetMass() * v.SquareNorm() +
+                  Dot(w, body.ComputeSpin(w, state.comOrientation.GetMatrix())));
+}
+
+}  // namespace
+
+void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, std::span<VEQDynSpringBase* const> otherSprings) {
+    island_ = &island;
+    springs_.assign(otherSprings.begin(), otherSprings.end());
+    starts_.clear();
+    isKnown_ = std::ranges::none_of(island.GetBodies(), &VEQDynPhysical::IsInertiaIgnored);
+    mayDivide_ = island.GetContacts().empty();  // they are known for the whole step
+    work_ = 0.0;
+    for (const VEQDynJoint* joint : island.GetJoints()) {
+        isKnown_ &= joint->GetConstraintKind() != VEQDynConstraint::eKeyframeKind && !joint->HasActiveForces();
+        if (joint->motionPlace >= 0) continue;
+        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(joint);
+        if (spring && std::ranges::find(otherSprings, &spring->GetElement()) == otherSprings.end())
+            springs_.push_back(&spring->GetElement());
+    }
+    ofSprings_ = MeasureSprings();
+}
+
+double EnergyBalance::MeasureSprings() const {
+    double energy = 0.0;
+    for (const VEQDynSpringBase* spring : springs_)
+        energy += spring->MeasureElasticEnergy();
+    return energy;
+}
+
+void EnergyBalance::AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse) {
+    using Role = VEQDynConstraintRow::Role;
+    const bool isPassive = row.role == Role::eSprings || row.role == Role::eHolds || row.IsHardStop() ||
+                           (row.role == Role::eRubs && row.bias == 0.0);
+    if (impulse == 0.0 || isPassive) return;
+    const double* j = row.jacobian;
+    const double work = MeasureWork(joint.GetCollidableA(), {impulse * ToVector(j), impulse * ToVector(j + 3)}) +
+                        MeasureWork(joint.GetCollidableB(), {impulse * ToVector(j + 6), impulse * ToVector(j + 9)});
+    work_ += std::max(work, 0.0);
+}
+
+/// Something that the host moves may push the bodies.
+void EnergyBalance::AddWorkOfContacts(double h) {
+    for (const VEQDynCollision* contact : island_->GetContacts()) {
+        VEQDynWrench onA, onB;
+        contact->GetReactionWrenches(onA, onB);
+        const double work = MeasureWork(contact->GetCollidableA(), {h * onA.force, h * onA.torque}) +
+                            MeasureWork(contact->GetCollidableB(), {h * onB.force, h * onB.torque});
+        work_ += std::max(work, 0.0);
+    }
+}
+
+/// As a share of what was there.
+double EnergyBalance::MeasureGain(double h, int nbParts) {
+    if (!isKnown_) return 0.0;
+    AddWorkOfContacts(h / nbParts);
+    const double ofSprings = MeasureSprings();
+    double there = ofSprings_ + work_;
+    kinetic_ = 0.0;
+    const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+        const VEQDynPhysical& body = *bodies[i];
+        if (!body.GetInertia()) continue;
+        const VEQDynPhysical::PreviousState& start = starts_.empty() ? body.GetPreviousState() : starts_[i].previous;
+        const VEQDynWrench load = body.GetAppliedForce(true);
+        const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
+        there += ComputeKineticEnergy(body, start) +
+                 std::abs(Dot(load.force, body.GetState().comPosition - start.comPosition)) + load.torque.Norm() * turn;
+        kinetic_ += body.ComputeKineticEnergy();
+    }
+    allowed_ = std::max(there - ofSprings, 0.0);
+    return there > 0.0 ? (kinetic_ + ofSprings) / there - 1.0 : 0.0;
+}
+
+/// The bodies are where they were. Impulses of the host are shared out among the parts.
+void EnergyBalance::BeginAgain(int nbParts) {
+    work_ = 0.0;
+    const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
+    if (starts_.empty()) {
+        for (const VEQDynPhysical* body : bodies)
+            starts_.push_back(body->GetMotion());
+    }
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+        VEQDynPhysical& body = *bodies[i];
+        VEQDynPhysical::Motion start = starts_[i];
+        for (VEQDynWrench* impulse : {&start.appliedImpulse, &start.contactImpulse})
+            *impulse = {1.0 / nbParts * impulse->force, 1.0 / nbParts * impulse->torque};
+        body.SetMotion(start);
+        const auto& [position, orientation, velocity] = start.previous;
+        const VEQTYV3Vector spin = body.ComputeSpin(velocity[1], orientation.GetMatrix());
+        body.GoFrom(position, orientation, {}, 0.0);
+        body.Arrive(spin);
+        body.SetVelocity(velocity[0], velocity[1]);
+    }
+    for (VEQDynJoint* joint : island_->GetJoints())
+        joint->Mend();
+}
+
+/// Joints hold at any share of the speeds.
+void EnergyBalance::Calm() const {
+    const double share = std::sqrt(allowed_ / kinetic_);
+    for (VEQDynPhysical* body : island_->GetBodies()) {
+        const VEQDynTwist velocity = body->GetVelocity();
+        body->SetVelocity(share * velocity.linear, share * velocity.angular);
+    }
+}
+
+/// The parts count as one step.
+void EnergyBalance::End(double h) const {
+    const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+        VEQDynPhysical::Motion motion = bodies[i]->GetMotion();
+        motion.previous = starts_[i].previous;
+        motion.acceleration[0] = 1.0 / h * (motion.state.linearVelocity - motion.previous.velocity[0]);
+        motion.acceleration[1] = 1.0 / h * (motion.state.angularVelocity - motion.previous.velocity[1]);
+        bodies[i]->SetMotion(motion);
+    }
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cmath>
+#include <span>
+#include <vector>
+
+#include "Model/VEQDynPhysical.h"
+
+class VEQDynMSSimuIsland;
+class VEQDynSpringBase;
+
+/// Sees to it that a step makes no energy out of nothing. The loads of a step are found for how the bodies stand when
+/// it begins. Where these whirl about on springs, or joints that contradict each other are pulled together, they would
+/// throw everything away: such a step is taken in parts and, where that is no help, ends more slowly.
+class EnergyBalance {
+public:
+    /// Takes the island on by a time h. `advance(h)` does so for a step or a part of it, and tells by `AddWork` what
+    /// has pushed the bodies; `takeBack()` is called once they are where they were. Besides the springs whose loads are
+    /// solved with the joints there may be others.
+    template <class Advance, class TakeBack>
+    void Keep(const VEQDynMSSimuIsland& island, std::span<VEQDynSpringBase* const> otherSprings, double h,
+              Advance advance, TakeBack takeBack) {
+        constexpr int mostParts = 16;
+        Begin(island, otherSprings);
+        advance(h);
+        double gain = MeasureGain(h, 1);
+        int nbParts = 1;
+        for (double former = HUGE_VAL; mayDivide_ && gain > noticeable && gain < 0.5 * former && nbParts < mostParts;) {
+            nbParts *= 2;
+            BeginAgain(nbParts);
+            takeBack();
+            for (int part = 0; part < nbParts; ++part) {
+                if (part > 0) AddWorkOfContacts(h / nbParts);
+                advance(h / nbParts);
+            }
+            former = gain;
+            gain = MeasureGain(h, nbParts);
+        }
+        if (gain > noticeable) Calm();
+        if (nbParts > 1) End(h);
+    }
+    /// An impulse along a row of a joint has acted in the step, or in a part of it.
+    void AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse);
+
+private:
+    static constexpr double noticeable = 0.5;  // share of the energy that was there
+
+    void Begin(const VEQDynMSSimuIsland& island, std::span<VEQDynSpringBase* const> otherSprings);
+    double MeasureGain(double h, int nbParts);
+    void BeginAgain(int nbParts);
+    void Calm() const;
+    void End(double h) const;
+    double MeasureSprings() const;
+    void AddWorkOfContacts(double h);
+
+    const VEQDynMSSimuIsland* island_ = nullptr;
+    std::vector<const VEQDynSpringBase*> springs_;
+    std::vector<VEQDynPhysical::Motion> starts_;  // of the bodies; empty: the step has not been taken back
+    bool isKnown_ = false, mayDivide_ = false;
+    double ofSprings_ = 0.0;                // before the step
+    double work_ = 0.0;                     // done from outside, at most
+    double kinetic_ = 0.0, allowed_ = 0.0;  // after the step
+};
