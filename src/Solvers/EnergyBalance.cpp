@@ -20,6 +20,12 @@ double MeasureWork(const VEQDynCollidable* collidable, const VEQDynWrench& impul
     return 0.5 * (Dot(impulse.force, start[0] + end.linear) + Dot(impulse.torque, start[1] + end.angular));
 }
 
+/// Loads of the host along the joint do work that nobody tells of.
+bool HasHostLoads(const VEQDynJoint& joint) {
+    return joint.HasActiveForces() ||
+           std::ranges::any_of(joint.GetElementaryJoints(), [](const auto& part) { return HasHostLoads(*part); });
+}
+
 double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::PreviousState& state) {
     const VEQTYV3Vector &v = state.velocity[0], &w = state.velocity[1];
     return 0.5 * (body.GetInertia()->GetMass() * v.SquareNorm() +
@@ -36,7 +42,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, std::span<VEQDynSpri
     mayDivide_ = island.GetContacts().empty();  // they are known for the whole step
     work_ = 0.0;
     for (const VEQDynJoint* joint : island.GetJoints()) {
-        isKnown_ &= joint->GetConstraintKind() != VEQDynConstraint::eKeyframeKind && !joint->HasActiveForces();
+        isKnown_ &= joint->GetConstraintKind() != VEQDynConstraint::eKeyframeKind && !HasHostLoads(*joint);
         if (joint->motionPlace >= 0) continue;
         const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(joint);
         if (spring && std::ranges::find(otherSprings, &spring->GetElement()) == otherSprings.end())

@@ -253,9 +253,9 @@ void LinkTree::Hold(std::vector<double>& pushes, std::vector<double>& velocities
 void LinkTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows, std::vector<ImpulseBlock>& blocks) {
     const std::size_t first = blocks.size();
     int links[2] = {a, b};
-    rowPushes_.assign(static_cast<std::size_t>(3 * mostValues_), Four{});
+    rowPushes_.assign(static_cast<std::size_t>(4 * mostValues_), Four{});
     Four* pushes[2] = {&rowPushes_[0], &rowPushes_[mostValues_]};  // one lane for each row
-    Four *passed = &rowPushes_[2 * mostValues_], changes[width];
+    Four *passed = &rowPushes_[2 * mostValues_], *const changes = &rowPushes_[3 * mostValues_];
     for (const int side : {0, 1}) {
         for (int c = 0; c < width; ++c) {
             for (int r = 0; r < nbRows; ++r)

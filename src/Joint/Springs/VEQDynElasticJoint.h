@@ -22,7 +22,6 @@ public:
     VEQTYVTransformation GetFrameAPlacement() const override;
     VEQTYVTransformation GetFrameBPlacement() const override;
 
-    const VEQDynSpringBase& GetElement() const { return element_; }
     /// Whether the element pulls along a line that turns with its ends.
     bool IsLine() const;
     const VEQDynSpringBase& GetElement() const { return element_; }
