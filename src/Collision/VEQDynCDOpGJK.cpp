@@ -6,14 +6,6 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/PrintOut.h"
 
-namespace {
-
-bool IsRound(const VEQDynShape& shape) {
-    return shape.GetKind() == eCylinder || shape.GetKind() == eCapsule || shape.GetKind() == eSphere;
-}
-
-}  // namespace
-
 TYVDynHRESULT VEQDynCDOpGJK::Reset(const VEQDynShape& a, const VEQDynShape& b) {
     if (!a.IsConvex() || !b.IsConvex()) return TYVDynFailure;
     return VEQDynCollisionDetectionOp::Reset(a, b);
@@ -54,7 +46,7 @@ void VEQDynCDOpGJK::ComputeProximity() {
 void VEQDynCDOpGJK::FollowFormerNormal() {
     deepest_.reset();
     const bool isKnown = GetFormerNormal() != VEQTYV3Vector() && GetCustomDirection() == VEQTYV3Vector();
-    if (!isKnown || proximityMode != eTouchOnly || (!IsRound(*a_) && !IsRound(*b_))) return;
+    if (!isKnown || proximityMode != eTouchOnly) return;
     deepest_ = pair_.FindContactNear(placementA_.GetMatrix().MultTranspose(GetFormerNormal()), GetRestingDepth(),
                                      GetTolerance());
     if (!deepest_) return;

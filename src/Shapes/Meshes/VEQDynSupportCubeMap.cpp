@@ -8,10 +8,10 @@
 
 namespace {
 
-/// About as many cells as vertices: then a list holds a few of them whatever the size of the mesh. A power of 2 puts
+/// Some four cells for each vertex: then a list holds a few of them whatever the size of the mesh. A power of 2 puts
 /// the coordinate axes, along which flat faces mostly look, on corners of cells, where no list takes a whole face.
 int ChooseResolution(std::size_t nbVertices) {
-    const auto resolution = static_cast<unsigned>(std::sqrt(static_cast<double>(nbVertices) / 6.0));
+    const auto resolution = static_cast<unsigned>(std::sqrt(4.0 * static_cast<double>(nbVertices) / 6.0));
     return static_cast<int>(std::clamp(std::bit_ceil(resolution), 2U, 128U));
 }
 

@@ -191,10 +191,18 @@ void VEQDynBoxTree::VisitAround(const VEQTYV3Vector& from, const VEQTYV3Vector& 
                                 Visit visit) const {
     const VEQTYV3Vector origin = axes_.MultTranspose(centre_), min = (from - origin) / scale_,
                         max = (to - origin) / scale_;
+    float low[3], high[3];
+    double lastReach = std::numeric_limits<double>::quiet_NaN();
     const auto isBeside = [&](const Bounds& bounds) {
-        const double gap = reach / scale_;
-        return bounds.min[0] > max.x + gap || bounds.max[0] < min.x - gap || bounds.min[1] > max.y + gap ||
-               bounds.max[1] < min.y - gap || bounds.min[2] > max.z + gap || bounds.max[2] < min.z - gap;
+        if (reach != lastReach) {
+            lastReach = reach;
+            for (int axis = 0; axis < 3; ++axis) {
+                low[axis] = static_cast<float>(min[axis] - reach / scale_);
+                high[axis] = static_cast<float>(max[axis] + reach / scale_);
+            }
+        }
+        return bounds.min[0] > high[0] || bounds.max[0] < low[0] || bounds.min[1] > high[1] || bounds.max[1] < low[1] ||
+               bounds.min[2] > high[2] || bounds.max[2] < low[2];
     };
     for (std::size_t i = 0; i < nodes_.size();) {
         if (isBeside(bounds_[i])) {
