@@ -2,6 +2,7 @@
 
 PACKAGES := g++ cmake ninja-build ccache mold libeigen3-dev libgtest-dev libgmock-dev libbenchmark-dev pkg-config
 EXAMPLE ?= FirstSteps
+BENCH ?= Scenes
 
 .PHONY: run test bench packages release
 
@@ -12,7 +13,7 @@ test: release
 	ctest --test-dir build/release --output-on-failure --parallel $$(nproc)
 
 bench: release
-	set -e; for program in build/release/benchmarks/*Benchmark; do $$program; done
+	build/release/benchmarks/$(BENCH)Benchmark
 
 release: packages
 	cmake --preset release
