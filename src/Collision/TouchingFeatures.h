@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "Collision/VEQDynCSOSimplex.h"
+#include "GeometryOps/VEQDynCSOSimplex.h"
 
 /// The corners, edges, rims and faces of two shapes that touch each other: up to three vertices of their difference,
 /// and the normal that belongs to them.

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "Collision/VEQDynCSOSimplex.h"
+#include "GeometryOps/VEQDynCSOSimplex.h"
 
 /// Finds the shortest way that parts two overlapping shapes: the point of the difference's surface nearest the origin.
 ///

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "GeometryOps/VEQDynCSOSimplex.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/VEQDynBox.h"
@@ -360,6 +361,70 @@ TYVDynHRESULT CastRayAtParts(const VEQDynCompound& compound, const VEQDynUnitRay
 
 }  // namespace
 
+namespace {
+
+/// The side of a convex solid that looks most at a point outside.
+struct Side {
+    VEQTYV3Vector normal;
+    double distance;  // of the point; 0 for one inside
+};
+
+/// By the method of Gilbert, Johnson and Keerthi.
+Side FindNearestSide(const VEQDynShape& solid, const VEQTYV3Vector& point, VEQTYV3Vector normal, double precision) {
+    constexpr int maxSteps = 100;
+    VEQDynCSOSimplex simplex;
+    Side nearest{normal, 0.0};
+    for (int i = 0; i < maxSteps; ++i) {
+        VEQDynSupportMappingData farthest;
+        solid.GetSupportPoint(normal, farthest);
+        const VEQTYV3Vector from = farthest.point - point;
+        if (const double distance = -Dot(from, normal); distance > nearest.distance) nearest = {normal, distance};
+        const bool isNearer = simplex.AddVertex({from, farthest.point, {}, normal});
+        const double atMost = simplex.GetNearestPoint().Norm();
+        if (simplex.SurroundsOrigin() || atMost <= precision) return {normal, 0.0};
+        if (!isNearer || atMost - nearest.distance <= precision) break;
+        normal = simplex.GetNearestPoint() / -atMost;
+    }
+    return nearest;
+}
+
+/// Where a whole line enters a convex solid: it goes on to the tangent plane of the side that is nearest to it, until
+/// it is there (conservative advancement).
+std::optional<VEQDynRayHit> FindEntry(const VEQDynShape& solid, const VEQDynUnitRay& line) {
+    constexpr int maxSteps = 100;
+    const double precision = 1e-9 * solid.GetDiameter();
+    VEQDynSupportMappingData first, last;
+    solid.GetSupportPoint(-line.direction, first);
+    solid.GetSupportPoint(line.direction, last);
+    const double end = Dot(last.point - line.origin, line.direction);
+    Side side{-line.direction, 0.0};
+    double distance = Dot(first.point - line.origin, line.direction) - solid.GetDiameter();
+    for (int i = 0; i < maxSteps && distance <= end; ++i) {
+        const VEQTYV3Vector point = line.GetPoint(distance);
+        const Side next = FindNearestSide(solid, point, side.normal, precision);
+        if (next.distance <= precision) return VEQDynRayHit{distance, point, side.normal, 1};
+        side = next;
+        const double towards = -Dot(side.normal, line.direction);
+        if (!(towards > 0.0)) break;
+        distance += side.distance / towards;
+    }
+    return std::nullopt;
+}
+
+std::optional<VEQDynRayHit> CastRayAtSolid(const VEQDynShape& solid, const VEQDynUnitRay& ray, double tolerance) {
+    std::optional<VEQDynRayHit> hit = FindEntry(solid, ray);
+    if (!hit) return std::nullopt;
+    if (hit->distance <= -tolerance) {  // it begins inside, or beyond
+        hit = FindEntry(solid, {ray.origin, -ray.direction});
+        if (!hit || hit->distance > tolerance) return std::nullopt;
+        hit->distance = -hit->distance;
+    }
+    hit->distance = std::max(hit->distance, 0.0);
+    return hit;
+}
+
+}  // namespace
+
 TYVDynHRESULT CastRay(const VEQDynShape& shape, const VEQDynUnitRay& ray, double tolerance,
                       std::optional<VEQDynRayHit>& hit) {
     hit.reset();
@@ -386,6 +451,8 @@ TYVDynHRESULT CastRay(const VEQDynShape& shape, const VEQDynUnitRay& ray, double
         case eHeightField:
             return cast(static_cast<const VEQDynHeightField&>(shape));
         default:
-            return TYVDynFailure;
+            if (!shape.GetWidestRadius()) return TYVDynFailure;
+            hit = CastRayAtSolid(shape, ray, tolerance);
+            return TYVDynSuccess;
     }
 }

@@ -53,7 +53,8 @@ std::optional<VEQDynRayHit> CastRay(const VEQDynHeightField& field, const VEQDyn
 /// Tolerance that suits a shape and the place from where a ray is cast at it.
 double GetRayTolerance(const VEQDynShape& shape, const VEQTYV3Vector& origin);
 
-/// The same for a shape of any of these kinds and for compounds of them, where every part is tested with the tolerance
-/// that suits it when that is larger. Fails for other shapes and parts, and for a ray without direction.
+/// The same for a shape of any of these kinds, for other convex solids and for compounds of them, where every part is
+/// tested with the tolerance that suits it when that is larger. Fails for other shapes and parts, and for a ray without
+/// direction.
 TYVDynHRESULT CastRay(const VEQDynShape& shape, const VEQDynUnitRay& ray, double tolerance,
                       std::optional<VEQDynRayHit>& hit);

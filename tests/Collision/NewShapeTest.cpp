@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
+#include "GeometryOps/CastRay.h"
 #include "GeometryOps/VEQDynMassPropertiesOp.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynHeightField.h"
@@ -75,6 +76,31 @@ TEST_F(NewShape, HasTheMassOfASolid) {
     ASSERT_EQ(op.Run(), TYVDynSuccess);
     const double volume = 4.0 / 3.0 * std::numbers::pi * radii.x * radii.y * radii.z;
     EXPECT_NEAR(op.GetVolume(), volume, 5e-3 * volume);
+}
+
+TEST_F(NewShape, IsHitByRays) {
+    const VEQTYV3Vector radii(0.3, 0.2, 0.1);
+    const VEQDynRef<VEQDynShape> ellipsoid = Make<Ellipsoid>(radii);
+    const auto scale = [&](const VEQTYV3Vector& v) {
+        return VEQTYV3Vector(v.x / radii.x, v.y / radii.y, v.z / radii.z);
+    };
+    Random random(1);
+    for (int i = 0; i < 300; ++i) {
+        const VEQTYV3Vector origin = Uniform(random, 0.0, 0.6) * AnyDirection(random), direction = AnyDirection(random);
+        std::optional<VEQDynRayHit> hit;
+        ASSERT_EQ(CastRay(*ellipsoid, {origin, direction}, 1e-9, hit), TYVDynSuccess);
+        // In the coordinates in which it is the unit ball.
+        const VEQTYV3Vector o = scale(origin), d = scale(direction);
+        const double a = d.SquareNorm(), b = Dot(o, d), c = o.SquareNorm() - 1.0, square = b * b - a * c;
+        if (std::abs(square) < 1e-6) continue;  // grazes it
+        const double in = (-b - std::sqrt(square)) / a, out = (-b + std::sqrt(square)) / a;
+        ASSERT_EQ(hit.has_value(), square > 0.0 && out > 0.0) << i;
+        if (!hit) continue;
+        EXPECT_NEAR(hit->distance, in > 0.0 ? in : out, 1e-6) << i;
+        VEQTYV3Vector normal = scale(scale(hit->point));
+        normal.Normalize();
+        EXPECT_LT((hit->normal - normal).Norm(), 1e-3) << i;
+    }
 }
 
 }  // namespace

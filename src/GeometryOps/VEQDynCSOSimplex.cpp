@@ -1,4 +1,4 @@
-#include "Collision/VEQDynCSOSimplex.h"
+#include "GeometryOps/VEQDynCSOSimplex.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Collision/VEQDynCSO.h"
+#include "GeometryOps/VEQDynCSO.h"
 
 /// Point, line, triangle or tetrahedron inside a difference of shapes: the smallest one that holds the point nearest
 /// the origin among all the vertices seen so far. Growing and shrinking it is the method of Gilbert, Johnson and

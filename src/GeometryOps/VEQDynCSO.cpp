@@ -1,4 +1,4 @@
-#include "Collision/VEQDynCSO.h"
+#include "GeometryOps/VEQDynCSO.h"
 
 #include <algorithm>
 #include <cmath>
