@@ -297,11 +297,35 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
             Impulses::Row& drive = bounded_.AddDrive();
             drive.Ask(row, speed, h);
             if (row.isToPlace) drive.speed += row.GetExcessSpeed(drive.response, h);
+            if (row.IsStop()) drive.speed -= MeasureExcessReturn(row, link, speed, drive.response);
         }
         if (link.yields) AimKeyframe(*link.joint, bounded_, first, h);
     }
     for (VEQDynCollision* contact : island.GetContacts())
         AddContact(*contact, h);
+}
+
+/// A stop gives back no more than has arrived there: by how much what it asks would be faster. Along a curved one
+/// bodies have to turn inwards, which is next to nothing beside their energy.
+double MechanismSimulator::MeasureExcessReturn(const VEQDynConstraintRow& row, const Link& link, double speed,
+                                               double response) const {
+    constexpr double slight = 0.02;  // share of the energy
+    if (row.side * row.bias >= 0.0) return 0.0;
+    const double arriving = std::max(-row.side * speed, 0.0);
+    if (std::abs(row.bias) <= arriving) return 0.0;
+    const Mechanism& mechanism = mechanisms_[FindMechanism(link)];
+    double energy = 0.0;  // twice
+    for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
+        const VEQDynPhysical& body = *bodies_[i].body;
+        if (!body.GetInertia()) continue;
+        const VEQDynTwist change = ToTwist(i, changes_);
+        const VEQTYV3Vector v = bodies_[i].velocity.linear + change.linear,
+                            w = bodies_[i].velocity.angular + change.angular;
+        energy += body.GetInertia()->GetMass() * v.SquareNorm() +
+                  Dot(w, body.ComputeSpin(w, body.GetState().comOrientation.GetMatrix()));
+    }
+    const double most = std::sqrt(arriving * arriving + slight * energy * response);
+    return std::abs(row.bias) > most ? row.bias - std::copysign(most, row.bias) : 0.0;
 }
 
 void MechanismSimulator::AddContact(VEQDynCollision& contact, double h) {

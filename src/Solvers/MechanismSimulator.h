@@ -92,6 +92,7 @@ private:
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
+    double MeasureExcessReturn(const VEQDynConstraintRow& row, const Link& link, double speed, double response) const;
     void AddContact(VEQDynCollision& contact, double h);
     double Measure(const VEQDynConstraintRow& row, int a, int b);
     void Respond(int a, int b, const double (*rows)[2 * width], int nbRows);

@@ -46,6 +46,12 @@ public:
             energy += Energy(bodies_[i]);
         return energy;
     }
+    double MeasureMass() const {
+        double mass = 0.0;
+        for (std::size_t i = 1; i < bodies_.size(); ++i)
+            mass += Mass(bodies_[i]);
+        return mass;
+    }
 
 private:
     double Draw(double from, double to) { return std::uniform_real_distribution<double>(from, to)(random_); }
@@ -124,19 +130,21 @@ TEST(BothModes, MechanismsKeepTheirEnergyInLongSteps) {
 
 /// A tiny machine passes its singular position many times within a step; bodies slide hundreds of metres away from one
 /// that swings, in tenths of millimetres.
-TEST(BothModes, EnergyIsKeptAtTheLimits) {
-    struct Case {
-        unsigned seed;
+TEST(BothModes, NoEnergyComesFromNowhereAtTheLimits) {
+    const struct {
         Scene::Setup setup;
         double seconds;
-    };
-    for (const Case& c : {Case{352, {.gravity = {0.0, 0.0, -9810.0}, .step = 0.02}, 2.0},
-                          Case{142, {.step = 0.1, .metre = 1000.0, .scaleDistance = 10.0}, 10.0}}) {
-        RandomMechanism mechanism(c.seed, c.setup, true);
-        mechanism.solver->SetMaxTimeStep(0.1);
-        const double start = mechanism.MeasureEnergy();
-        mechanism.Run(c.seconds);
-        EXPECT_NEAR(mechanism.MeasureEnergy(), start, -1e-3 * c.setup.gravity.z) << "seed " << c.seed;
+    } cases[] = {{{.gravity = {0.0, 0.0, -9810.0}, .step = 0.02}, 2.0},
+                 {{.step = 0.1, .metre = 1000.0, .scaleDistance = 10.0}, 10.0}};
+    for (const auto& [setup, seconds] : cases) {
+        for (unsigned seed = 0; seed < 60; ++seed) {
+            RandomMechanism mechanism(seed, setup, true);
+            mechanism.solver->SetMaxTimeStep(0.1);
+            const double start = mechanism.MeasureEnergy();
+            mechanism.Run(seconds);
+            const double lift = -setup.gravity.z * mechanism.MeasureMass();  // by a metre
+            EXPECT_LT(mechanism.MeasureEnergy(), start + 1e-3 * lift) << "seed " << seed << ", step " << setup.step;
+        }
     }
 }
 
