@@ -131,7 +131,16 @@ bool VEQDynVehicle::GetPartContactParameters(double& distance, bool& keep, int f
     return true;
 }
 
+bool VEQDynVehicle::IsShownBy(const VEQDynCollidable* body) const {
+    return body && (body == chassis_.Get() ||
+                    std::ranges::any_of(wheels_, [&](const Mounted& m) { return m.wheel->GetBody() == body; }));
+}
+
 void VEQDynVehicle::ChooseContacts(std::vector<VEQDynRef<VEQDynCollision>>& contacts) {
+    std::erase_if(contacts, [this](const VEQDynRef<VEQDynCollision>& contact) {
+        const VEQDynCollidable *a = contact->GetCollidableA(), *b = contact->GetCollidableB();
+        return (a == this && IsShownBy(b)) || (b == this && IsShownBy(a));
+    });
     nbWheelsInContact_ = 0;
     for (const Mounted& mounted : wheels_) {
         VEQDynCollision* deepest = nullptr;

@@ -59,6 +59,8 @@ private:
     const Mounted& At(int i) const { return wheels_[i]; }
     /// Null while the host has given the vehicle another shape, which has no wheels.
     VEQDynCompound* GetCompound() const;
+    /// Whether the body stands for a part of the vehicle. A host may have added it to the solver all the same.
+    bool IsShownBy(const VEQDynCollidable* body) const;
     VEQDynWheel* FindWheel(int feature) const;
     VEQDynWheel* FindWheel(const VEQDynCollision& contact) const;
     bool Touch(VEQDynWheel& wheel, VEQDynCollision& contact) const;

@@ -245,6 +245,19 @@ TEST(VehicleOnTheRoad, ClimbsARampOnAnyGround) {
 }
 
 /// A wheel whose part has gone does not find the ground; the others go on.
+/// Hosts should not add these bodies, which only show where the parts are.
+TEST(VehicleOnTheRoad, IsNotPushedByTheBodiesOfItsWheels) {
+    const Scene::Setup setup;
+    Scene scene(setup);
+    scene.Floor();
+    Car car(scene, setup, {0, 0, 0.5});
+    for (TYVDynWheel* wheel : car.wheels)
+        scene.solver->AddPhysical(wheel->GetBody());
+    scene.Run(3);
+    EXPECT_NEAR(car.GetPosition().z, 0.5 - sag, 1e-3);
+    EXPECT_LT(car.GetSpeed(), 1e-3);
+}
+
 TEST(Vehicle, BearsChangesOfItsShape) {
     Scene scene;
     scene.Floor();
