@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <type_traits>
 #include <utility>
 
@@ -240,7 +241,12 @@ void BodyTree::AddLoop(int first, int nbParts) {
     }
 }
 
-void BodyTree::Solve(double* x) {
+void BodyTree::Solve(double* x, int firstBody, int endBody) {
+    solved_.clear();
+    for (int i = 0; i < static_cast<int>(plan_.GetLinks().size()); ++i) {
+        const int body = plan_.GetLinks()[i].body;
+        if (body >= firstBody && body < endBody) solved_.push_back(i);
+    }
     pushes_.assign(tree_.GetNbValues(), 0.0);
     impulses_.assign(softness_.size(), 0.0);
     SolveTrees(x);
@@ -274,20 +280,21 @@ void BodyTree::Solve(double* x) {
 void BodyTree::SolveTrees(const double* x) {
     velocities_.assign(tree_.GetNbValues(), 0.0);
     const auto forEachRow = [&](auto visit) {
-        for (std::size_t i = 0; i < plan_.GetLinks().size(); ++i) {
-            const LinkTree::Link& link = tree_.GetLink(i);
-            for (int k = firstRows_[i]; k < firstRows_[i + 1]; ++k) {
-                const double* hold = &holds_[Elimination::mostValues * k];
-                for (int c = 0; c < link.nbValues; ++c)
-                    visit(treeRows_[k].row, hold[c], static_cast<std::size_t>(link.place + c));
-            }
+        for (const int i : solved_) {
+            const LinkTree::Link& link = tree_.GetLinks()[i];
+            for (int k = firstRows_[i]; k < firstRows_[i + 1]; ++k)
+                visit(treeRows_[k].row, link.nbValues, &holds_[Elimination::mostValues * k], link.place);
         }
     };
-    forEachRow([&](int row, double share, std::size_t at) { velocities_[at] += x[row] * share; });
-    tree_.Hold(pushes_, velocities_);
-    for (const TreeRow& row : treeRows_)
-        impulses_[row.row] = 0.0;
-    forEachRow([&](int row, double share, std::size_t at) { impulses_[row] += pushes_[at] * share; });
+    forEachRow([&](int row, int nbValues, const double* hold, int place) {
+        const double speed = x[row];
+        for (int c = 0; c < nbValues; ++c)
+            velocities_[place + c] += speed * hold[c];
+    });
+    tree_.Hold(solved_, pushes_, velocities_);
+    forEachRow([&](int row, int nbValues, const double* hold, int place) {
+        impulses_[row] = -std::inner_product(hold, hold + nbValues, &pushes_[place], 0.0);
+    });
 }
 
 void BodyTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows, std::vector<ImpulseBlock>& blocks) {

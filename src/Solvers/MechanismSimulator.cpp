@@ -383,7 +383,7 @@ void MechanismSimulator::SolveHardRows(const Mechanism& part, double* impulses, 
         unknowns_[k] = -hardBias_[k] - hardSoftness_[k] * impulses[k] -
                        MeasureChange(&hardRows_[12 * k], joint.a, joint.b, changes);
     });
-    tree_.Solve(unknowns_.data());
+    tree_.Solve(unknowns_.data(), part.firstBody, part.endBody);
     forEachRow([&](int k, const BodyTree::Joint& joint) {
         impulses[k] += unknowns_[k];
         Push(unknowns_[k], &hardRows_[12 * k], joint.a, joint.b, changes);

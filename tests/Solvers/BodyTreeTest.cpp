@@ -104,7 +104,7 @@ void CheckAnswers(Mechanism& mechanism, double tolerance = 1e-10) {
     const Vector wanted = g * Vector::Random(g.cols());  // speeds that can be
     Vector impulses = Vector::Zero(nbRows);
     impulses.head(nbRows) = wanted;
-    tree.Solve(impulses.data());
+    tree.Solve(impulses.data(), 0, mechanism.n);
     const Vector velocities = g.transpose() * impulses;
     EXPECT_LT((g * velocities - wanted).norm(), tolerance * (1.0 + wanted.norm()));
     EXPECT_LT((velocities - whole.solve(wanted)).norm(), tolerance * (1.0 + wanted.norm()));
