@@ -39,7 +39,8 @@ private:
     void ChooseUnknowns();
     void Differentiate();
     bool ComputeWay(double resistance);
-    double Shorten(bool hasStops);
+    bool DoAllWaysLeadDown() const;
+    void Shorten();
     void Move(double share);
     double MeasureError(const Values& units) const;
     double MeasureLength(const Values& way) const;
