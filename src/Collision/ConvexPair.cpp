@@ -15,6 +15,9 @@ constexpr double touchingRatio = 1e-9;
 
 constexpr int maxIterations = 100;
 
+/// Cosine between a direction and a normal that are the same.
+constexpr double straight = 1.0 - 1e-9;
+
 }  // namespace
 
 ConvexPair::Gap ConvexPair::FindGap(VEQTYV3Vector direction, double enough, double precision) {
@@ -136,6 +139,7 @@ VEQDynCDContact ConvexPair::FindContactAlong(const VEQTYV3Vector& direction, dou
         gap = next;
         witness = nextWitness;
         way -= gap.distance / along;
+        if (along > straight) break;  // nothing is in the way until then
     }
     VEQDynCDContact contact;
     contact.normal = direction;
@@ -145,7 +149,6 @@ VEQDynCDContact ConvexPair::FindContactAlong(const VEQTYV3Vector& direction, dou
 }
 
 bool ConvexPair::FindStraightContact(const VEQTYV3Vector& direction, VEQDynCDContact& contact) {
-    constexpr double straight = 1.0 - 1e-9;
     const double way = GetWayOut(direction);
     VEQDynCSOVertex witness;
     const Gap gap = FindGapAfter(way * direction, direction, witness);

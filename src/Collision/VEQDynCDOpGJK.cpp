@@ -41,8 +41,7 @@ void VEQDynCDOpGJK::ComputeProximity() {
     }
 }
 
-/// Shapes that have sunk in deeper than at rest may have a shorter way out elsewhere. For two flat ones a polytope is
-/// as fast.
+/// Shapes that have sunk in deeper than at rest may have a shorter way out elsewhere.
 void VEQDynCDOpGJK::FollowFormerNormal() {
     deepest_.reset();
     const bool isKnown = GetFormerNormal() != VEQTYV3Vector() && GetCustomDirection() == VEQTYV3Vector();
