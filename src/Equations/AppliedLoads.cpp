@@ -1,6 +1,7 @@
 #include "Equations/AppliedLoads.h"
 
 #include <algorithm>
+#include <numbers>
 
 #include "Equations/FlexibleBody.h"
 #include "Frame/VEQDynExpression.h"
@@ -191,6 +192,11 @@ void AppliedLoads::RefreshParameters() const {
         share->SetResult(element->IsElastic() ? 0.0 : 1.0);
     for (const auto& [variable, parameter] : parameters_)
         variable->SetResult(parameter->holder.GetValue());
+    for (const CountedTurn& turn : countedTurns_) {
+        VEQDynDofValues values;
+        turn.joint->GetDofValues(turn.dof, values);
+        turn.start->SetResult(values.value);
+    }
     for (const auto& [variables, joint, innerDofs] : activeForces_) {
         const VEQDynWrench load = joint->GetActiveForces(innerDofs);
         for (int i = 0; i < 6; ++i)
@@ -300,26 +306,72 @@ void AppliedLoads::AddBushing(VEQDynBushing& bushing) {
     AddLoad(b, -force, -(torque - (way ^ force)), "F.OnB." + bushing.GetUniqueStringId());
 }
 
+std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& joint, int dof, const Hold& a,
+                                                             const Hold& b) {
+    const auto part = std::ranges::find(parts_.links, &joint, &TreeParts::Link::joint);
+    if (part == parts_.links.end()) return {};
+    const auto number = static_cast<std::size_t>(part - parts_.links.begin());
+    const TreeEquations::Link& link = links_[number];
+    if (link.kind.HasSteadyAxis(dof)) {
+        const JointKind::Place place = link.kind.FindDof(dof);
+        const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis);
+        return Motion{RealPtr(equations_.positions[link.firstPosition + place.position]),
+                      RealPtr(equations_.velocities[link.firstVelocity + place.velocity]),
+                      a.axes * Constant(factory_, axis)};
+    }
+    const bool turnsFreely = joint.GetJointType() == ePointToPoint || joint.GetJointType() == e6DoF;
+    if (!turnsFreely || joint.GetFreedom().GetTurns().size() != 3 || joint.GetDofKind(dof) != DOF_ROTATE) return {};
+    return FindTurn(joint, dof, number, a, b);
+}
+
+/// As `MeasureTurn` and `MeasureTurnSlope` tell it, but without a place where the angle starts anew.
+AppliedLoads::Motion AppliedLoads::FindTurn(const VEQDynJoint& joint, int dof, std::size_t link, const Hold& a,
+                                            const Hold& b) {
+    constexpr double least = 1e-8;  // where the angle may be any
+    const JointFreedom& freedom = joint.GetFreedom();
+    const int axis = freedom.GetAxis(dof);
+    const auto getAxis = [&](const Hold& hold, int i) {
+        return hold.axes * Constant(factory_, VEQTYV3x3Matrix().GetColumn(i % 3));
+    };
+    RealPtr angle;
+    Vector slope;
+    if (freedom.areTurnsAngles) {
+        const Vector next = getAxis(a, axis + 1), last = getAxis(a, axis + 2), ofB = getAxis(b, axis + 1);
+        const RealPtr x = next * ofB, y = last * ofB;
+        angle = atan2(y, x);
+        slope = (ofB ^ (x * last - y * next)) / (x * x + y * y + Constant(factory_, least));
+    } else {
+        int first = links_[link].firstPosition;
+        for (const JointStep step : links_[link].kind.steps) {
+            if (step == JointStep::eTurnFreely) break;
+            first += GetNbPositions(step);
+        }
+        const auto q = equations_.positions.begin() + first;
+        const RealPtr w(q[0]), x(q[1 + axis]);
+        const Vector v = a.axes * Vector3(RealPtr(q[1]), RealPtr(q[2]), RealPtr(q[3])), along = getAxis(a, axis);
+        angle = 2.0 * atan2(x, w);
+        slope = (w * (w * along + (v ^ along)) + x * v) / (w * w + x * x + Constant(factory_, least));
+    }
+    countedTurns_.push_back({CreateVariable(factory_, 0.0, TYVDynDim_Angle), &joint, dof});
+    const RealPtr start(countedTurns_.back().start);
+    return {start + mod(angle - start, 2.0 * std::numbers::pi), slope * (b.spin - a.spin), slope};
+}
+
 bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
     const VEQDynJoint& joint = spring.GetJoint();
-    const int dof = spring.GetDofIndex(), position = equations_.FindDof(joint, dof, true);
-    const std::optional<JointKind> kind = joint.Describe();
-    if (position < 0 || !kind || !kind->HasSteadyAxis(dof)) return false;
-    const RealPtr value(equations_.positions[position]),
-        rate(equations_.velocities[equations_.FindDof(joint, dof, false)]);
+    const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
+    const std::optional<Motion> motion = FindMotion(joint, spring.GetDofIndex(), a, b);
+    if (!motion) return false;
     const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
     const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),
                   damping = share * GetParameter(spring, parameters[1]), rest = GetParameter(spring, parameters[2]),
                   actuator = GetParameter(spring, parameters[3]);
-    const RealPtr pull = actuator + LimitToSide(spring, value, rest, stiffness * (value - rest) + damping * rate);
+    const RealPtr pull = actuator + LimitToSide(spring, motion->value, rest,
+                                                stiffness * (motion->value - rest) + damping * motion->rate);
     pull->SetName("forces.dof." + spring.GetUniqueStringId());
 
-    const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
-    const VEQDynDofInfo info = joint.GetDofInfo(dof);
-    const Vector load =
-        pull * (a.axes * Constant(factory_, joint.GetFrameAPlacement().GetMatrix().MultTranspose(info.axis)));
-    const Vector none = Constant(factory_, VEQTYV3Vector());
-    const bool turns = info.kind == DOF_ROTATE;
+    const Vector load = pull * motion->axis, none = Constant(factory_, VEQTYV3Vector());
+    const bool turns = joint.GetDofKind(spring.GetDofIndex()) == DOF_ROTATE;
     AddLoad(a, turns ? none : load, turns ? load : (b.position - a.position) ^ load,
             "F.OnA." + spring.GetUniqueStringId());
     AddLoad(b, turns ? none : -load, turns ? -load : none, "F.OnB." + spring.GetUniqueStringId());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "Equations/InnerFormulas.h"
 #include "Equations/TreeEquations.h"
@@ -80,8 +81,15 @@ private:
     void AddTorsionSpring(VEQDynTorsionSpring& spring);
     void AddBushing(VEQDynBushing& bushing);
     void AddBeam(VEQDynBeam& beam);
-    /// False unless the degree of freedom is a coordinate whose axis stands still in frame A.
     bool AddDofSpring(VEQDynDofSpring& spring);
+    /// Where a degree of freedom stands, how fast it moves, and the axis along or about which a load pushes it alone.
+    struct Motion {
+        RealPtr value, rate;
+        Vector axis;
+    };
+    /// Nothing for those that are no coordinates with a steady axis, nor turns of a joint that turns in all directions.
+    std::optional<Motion> FindMotion(const VEQDynJoint& joint, int dof, const Hold& a, const Hold& b);
+    Motion FindTurn(const VEQDynJoint& joint, int dof, std::size_t link, const Hold& a, const Hold& b);
 
     VEQDynFunctionFactory& factory_;
     const TreeEquations& equations_;
@@ -91,6 +99,12 @@ private:
     std::vector<std::pair<int, RealPtr>> modalLoads_;
     std::vector<std::pair<VariablePtr, const VEQDynElementParameter*>> parameters_;
     std::vector<std::pair<VariablePtr, const VEQDynSpringBase*>> elasticShares_;
+    struct CountedTurn {
+        VariablePtr start;  // its value before the step, from which it counts on
+        const VEQDynJoint* joint;
+        int dof;
+    };
+    std::vector<CountedTurn> countedTurns_;
     struct ActiveForces {
         std::array<VariablePtr, 6> load;
         const VEQDynJoint* joint;

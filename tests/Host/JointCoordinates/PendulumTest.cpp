@@ -227,6 +227,39 @@ TEST(JointCoordinates, AWeightOnALongArmSwingsOnTheSpringsOfItsJoint) {
     }
 }
 
+/// The spring holds one turn of the joint; the others take the rod past places where that turn may be any, or nearly
+/// into them.
+TEST(JointCoordinates, ARodTumblesOnASpringAlongOneTurnOfItsJoint) {
+    constexpr double stiffness = 10.0;
+    for (const bool isBall : {true, false}) {
+        for (const int turn : {0, 1, 2}) {
+            Scene scene({.gravity = {}, .step = 0.01});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}), *rod = scene.Rod(1.0, {});
+            ground->SetFixed(true);
+            scene.SetVelocity(rod, {}, {1, 2, 0.5});
+            TYVDynJoint* joint = nullptr;
+            if (isBall)
+                joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(ground, rod));
+            else
+                joint = scene.Keep(scene.Factory()->Create6DoFJoint(ground, rod));
+            scene.solver->AddJoint(joint);
+            const int dof = isBall ? turn : 3 + turn;
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, dof));
+            spring->SetStiffness(stiffness);
+            scene.solver->AddSpring(spring);
+            const double start = scene.Energy(rod);
+            for (int i = 0; i < 20; ++i) {
+                scene.Run(0.1);
+                double value, rate, acceleration;
+                joint->GetDofValues(dof, value, rate, acceleration);
+                EXPECT_NEAR(scene.Energy(rod) + 0.5 * stiffness * value * value, start, 0.2 * start)
+                    << isBall << turn << " after " << scene.solver->GetTime();
+            }
+        }
+    }
+}
+
 TEST(JointCoordinates, AWhippingChainGainsNoEnergyInLongSteps) {
     for (const auto integrator :
          {TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4, TYVDyn_Verlet, TYVDyn_Newmark, TYVDyn_BDF2Gear}) {
