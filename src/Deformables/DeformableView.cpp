@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Driver/VEQDynSolver.h"
+#include "Driver/VEQDynVehicle.h"
 #include "Model/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynCompound.h"
@@ -91,8 +92,11 @@ VEQTYV3x3Matrix DeformableView::GetInertia(const VEQDynPhysical& other) const {
 
 void DeformableView::Push(VEQDynPhysical& other, const VEQDynWrench& impulse, double step) const {
     const VEQTYV3x3Matrix& axes = placement.GetMatrix();
-    other.AddImpulseAtPoint(other.GetState().comPosition, massScale * scale * (axes * impulse.force), /*wake*/ true);
-    other.AddTorque(massScale * scale * scale / step * (axes * impulse.torque));
+    const VEQDynWrench load{massScale * scale / step * (axes * impulse.force),
+                            massScale * scale * scale / step * (axes * impulse.torque)};
+    other.AddImpulseAtPoint(other.GetState().comPosition, step * load.force, /*wake*/ true);
+    other.AddTorque(load.torque);
+    if (auto* vehicle = dynamic_cast<VEQDynVehicle*>(&other)) vehicle->AddCargo(load);
 }
 
 void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displacement, double step) const {

@@ -195,8 +195,9 @@ bool VEQDynVehicle::Touch(VEQDynWheel& wheel, VEQDynCollision& contact) const {
 // Step
 
 void VEQDynVehicle::UpdateForces(double step) {
+    const VEQDynWrench load = GetStepForce() - std::exchange(formerCargo_, std::exchange(cargo_, {}));
     if (!chassis_ || !GetCompound() || GetNbWheels() > mostWheels || !(step > 0.0) || !IsActive()) return;
-    if (nbWheelsInContact_ == mostWheels) MoveOnSprings(step);
+    if (nbWheelsInContact_ == mostWheels) MoveOnSprings(step, load);
     for (const Mounted& mounted : wheels_) {
         if (!mounted.wheel->isInContact) mounted.wheel->suspensionPosition = mounted.wheel->suspensionVelocity = 0.0;
     }
@@ -216,19 +217,19 @@ void VEQDynVehicle::UpdateForces(double step) {
 }
 
 /// The wheels' centres stay where they are; the body moves over them as its springs and its load want.
-void VEQDynVehicle::MoveOnSprings(double step) {
+void VEQDynVehicle::MoveOnSprings(double step, const VEQDynWrench& load) {
     constexpr double loadFactor = 50.0;
     const VEQTYVTransformation before = GetTransformationRef();
     // What the load of the last step would do to the body without its wheels.
-    const VEQDynTwist fall{step * GetState().inverseMass * GetStepForce().force,
-                           step * (GetState().worldInverseInertia * GetStepForce().torque)};
+    const VEQDynTwist fall{step * GetState().inverseMass * load.force,
+                           step * (GetState().worldInverseInertia * load.torque)};
     VEQTYV3Vector centres[mostWheels], moved[mostWheels];
     for (int i = 0; i < mostWheels; ++i) {
         const VEQDynWheel& wheel = *At(i).wheel;
         const VEQTYV3Vector direction = before.GetMatrix() * wheel.suspensionDirection;
         centres[i] = before * VEQTYV3Point(wheel.GetCentre());
-        const double load = -Dot(direction, fall.linear + Cross(fall.angular, centres[i] - GetState().comPosition));
-        moved[i] = centres[i] + step * wheel.ComputeSuspensionVelocity(step, loadFactor * load) * direction;
+        const double pull = -Dot(direction, fall.linear + Cross(fall.angular, centres[i] - GetState().comPosition));
+        moved[i] = centres[i] + step * wheel.ComputeSuspensionVelocity(step, loadFactor * pull) * direction;
     }
     const VEQTYVTransformation from = GetFrame(moved), to = GetFrame(centres);
     if (std::abs(from.GetMatrix().Determinant() * to.GetMatrix().Determinant() - 1.0) > 1e-3) return;  // on a line

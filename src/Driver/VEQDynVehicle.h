@@ -12,7 +12,8 @@ class TYVDynFactory;
 ///
 /// The contacts of the wheels carry the body and hold it sideways; along the wheels' direction they let it roll. The
 /// springs of the suspension move the body over its wheels, which stay where they touch the ground: they act on a unit
-/// of mass, and their load counts fifty times, so the body sinks in by fifty times the gravity over the stiffness.
+/// of mass, and their load counts fifty times, so the body sinks in by fifty times the gravity over the stiffness. What
+/// lies on the vehicle does not press them.
 ///
 /// Chassis and wheel bodies of the host show where the parts are; they are no bodies of the simulation themselves.
 class VEQDynVehicle final : public VEQDynPhysical {
@@ -39,6 +40,9 @@ public:
     /// A locked vehicle does not move on its springs.
     void SetTransformationLocked(bool isLocked) { isLocked_ = isLocked; }
 
+    /// A soft body pushes it by this load in the next step, about the centre of mass.
+    void AddCargo(const VEQDynWrench& load) { cargo_ += load; }
+
     void SetPosition(double x, double y, double z) override;
     void SetSolver(Simulation* solver) override;
     bool GetPartContactParameters(double& distance, bool& keep, int feature) const override;
@@ -64,7 +68,7 @@ private:
     VEQDynWheel* FindWheel(int feature) const;
     VEQDynWheel* FindWheel(const VEQDynCollision& contact) const;
     bool Touch(VEQDynWheel& wheel, VEQDynCollision& contact) const;
-    void MoveOnSprings(double step);
+    void MoveOnSprings(double step, const VEQDynWrench& load);
     void PlaceWheels();
     void MoveParts(double step);
 
@@ -73,4 +77,5 @@ private:
     std::vector<Mounted> wheels_;
     int nbWheelsInContact_ = 0;
     bool isLocked_ = false;
+    VEQDynWrench cargo_, formerCargo_;  // in this step, and in the one before
 };

@@ -58,7 +58,7 @@ public:
     VEQDynElasticJoint* GetElasticJoint() const { return isElastic_ ? elasticJoint_.Get() : nullptr; }
     virtual VEQDynElasticLaw ComputeLaw() const = 0;
     /// Whether the solver finds its load in this step. Some elements are always treated so,
-    /// unless equations of motion that are followed hold them.
+    /// unless equations of motion hold them.
     bool IsElastic() const { return isElastic_; }
     bool IsAlwaysElastic() const { return isAlwaysElastic_; }
     void SetElastic(bool elastic);
