@@ -85,7 +85,7 @@ private:
     Outcome SolveJam();
     double MeasureUnrest(const Contact& contact) const;
     bool IsRestless() const;
-    void FindJam();
+    bool FindJam();
     void SweepBesideJam(const MotionSettings::Exactness& wanted);
     bool Pivot(bool withDrives, bool withFriction);
     void GatherUnknowns(bool withDrives, bool withFriction);

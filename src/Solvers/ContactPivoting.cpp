@@ -22,17 +22,22 @@ double Sum(const Four& v) {
 }  // namespace
 
 /// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all
-/// others, in turns. So it takes no longer in a large heap.
+/// others, in turns. So it takes no longer in a large heap. Where more are restless than can be solved for, nothing has
+/// jammed: it would take more sweeps, and these have come near.
 BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exactness& wanted) {
     const auto hasForceLaw = [](const Contact& contact) { return contact.isSpring || contact.law.Creeps(); };
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
+    const ModelArray<Row> drives = drives_;
+    const ModelArray<Contact> contacts = contacts_;
     constexpr int mostTurns = 10;
     for (int turn = 0; turn < mostTurns; ++turn) {
-        FindJam();
-        if (SolveJam() != eSettled) break;
+        if (!FindJam() || !Pivot(true, true) || !IsValid()) break;
         SweepBesideJam(wanted);
         if (!IsRestless()) return eSettled;
     }
+    drives_ = drives;
+    contacts_ = contacts;
+    AddUp();
     if (drives_.size() + 6 * contacts_.size() > mostUnknowns) return eApproximate;
     jammed_.assign(contacts_.size(), 1);
     jammedDrives_.assign(drives_.size(), 1);
@@ -68,12 +73,8 @@ double BoundedImpulses::MeasureUnrest(const Contact& contact) const {
                     contact.tangentResponse * std::hypot(next[1] - impulse[1], next[2] - impulse[2]));
 }
 
-/// The most restless contacts, and the drives of the mechanisms that they touch.
-void BoundedImpulses::FindJam() {
-    std::vector<std::pair<double, std::size_t>> unrest;
-    for (std::size_t i = 0; i < contacts_.size(); ++i)
-        unrest.emplace_back(-MeasureUnrest(contacts_[i]), i);
-    std::ranges::sort(unrest);
+/// The restless contacts, and the drives of the mechanisms that they touch. False: they are too many.
+bool BoundedImpulses::FindJam() {
     jammed_.assign(contacts_.size(), 0);
     jammedDrives_.assign(drives_.size(), 0);
     std::vector<char> isTouched(nbPlaces_);
@@ -91,13 +92,14 @@ void BoundedImpulses::FindJam() {
         }
     };
     const double little = 0.1 * mostUnrest * MeasureScale();
-    for (const auto& [negative, i] : unrest) {
-        if (nbUnknowns + 6 > mostUnknowns || -negative < little) break;
+    for (std::size_t i = 0; i < contacts_.size() && nbUnknowns <= mostUnknowns; ++i) {
+        if (MeasureUnrest(contacts_[i]) < little) continue;
         nbUnknowns += 6;
         jammed_[i] = 1;
         forEachPlace(contacts_[i].run, [&](int place) { isTouched[place] = 1; });
         addDrives();
     }
+    return nbUnknowns <= mostUnknowns;
 }
 
 /// Its contacts keep their impulses.

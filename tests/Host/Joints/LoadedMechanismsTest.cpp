@@ -231,4 +231,22 @@ TEST(LoadedMechanisms, ABoltRestsOnAStiffOneSidedSpring) {
     }
 }
 
+/// A flap on a hinge leans on it, so all bricks belong to one mechanism.
+TEST(LoadedMechanisms, AWallBesideAFlapStands) {
+    constexpr int nbBricks = 200;
+    Scene scene;
+    scene.Floor();
+    std::vector<TYVDynRigidBody*> bricks;
+    const auto height = [](int i) { return 0.05 + 0.1 * (i / 10); };
+    for (int i = 0; i < nbBricks; ++i)
+        bricks.push_back(scene.Box({0.1, 0.05, 0.05}, 1.0, {0.2 * (i % 10) + 0.1 * (i / 10 % 2), 0, height(i)}));
+    TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 5}), *flap = scene.Box({0.05, 0.05, 0.3}, 2.0, {-0.155, 0, 0.31});
+    post->SetFixed(true);
+    scene.Hinge(post, flap, {-0.155, 0, 0.01}, {0, 1, 0});
+    scene.SetVelocity(flap, {0.03, 0, 0});
+    scene.Run(0.3);
+    for (int i = 0; i < nbBricks; ++i)
+        ASSERT_NEAR(scene.Position(bricks[static_cast<std::size_t>(i)]).z, height(i), 0.01) << i;
+}
+
 }  // namespace
