@@ -38,7 +38,6 @@ VEQDynJoint::VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPh
       nbDof_(nbDof),
       activeForces_(MakeLoadParameters(P_ActiveForce_Dof0)),
       frictionForces_(MakeLoadParameters(P_FrictionForce_Dof0)) {
-    dofLocks_.fill(true);
     for (int side = 0; side < 2; ++side) {
         const auto node = VEQDynRef<VEQDynPositionableNode>::Adopt(new (allocator) VEQDynPositionableNode(allocator));
         if (!node) return;
@@ -274,18 +273,6 @@ void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
     });
     for (VEQDynJoint* joint = this; isControlled && joint; joint = joint->parentJoint_)
         joint->constraintWrench = load;
-}
-
-int VEQDynJoint::GetNbConstraintRows() {
-    VEQDynConstraintRow rows[maxRows];
-    return rowCount_ = BuildRows(1.0, rows);
-}
-
-void VEQDynJoint::ComputeConstraintErrors(double* errors) {
-    VEQDynConstraintRow rows[maxRows];
-    const int count = BuildRows(1.0, rows);
-    for (int i = 0; i < count; ++i)
-        errors[i] = rows[i].error;
 }
 
 bool VEQDynJoint::CheckValidity() {

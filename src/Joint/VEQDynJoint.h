@@ -142,10 +142,10 @@ public:
         return const_cast<VEQDynJoint&>(std::as_const(*this).GetElementaryJointOfDof(i));
     }
 
-    void SetDofLocked(int i, bool locked);
-    bool IsDofLocked(int i) const;
-    void SetDofLockValue(int i, double value);
-    double GetDofLockValue(int i) const;
+    void SetDofLocked(int i, bool locked) { SetDofLock(i, {locked, GetDofLockValue(i)}); }
+    bool IsDofLocked(int i) const { return GetDofLock(i).isOn; }
+    void SetDofLockValue(int i, double value) { SetDofLock(i, {IsDofLocked(i), value}); }
+    double GetDofLockValue(int i) const { return GetDofLock(i).value; }
 
     /// Frame B as frame A sees it.
     VEQTYVTransformation ComputeRelativeFramePlacement() const;
@@ -205,8 +205,6 @@ public:
 
     // What the motion solver asks
 
-    int GetNbConstraintRows() final;
-    void ComputeConstraintErrors(double* errors) final;
     /// Writes up to `maxRows` rows for a step of length h and says how many. With 0 they tell what is so at any time,
     /// as `JointRows::GetStep` says; these may be up to twice as many.
     int BuildRows(double h, VEQDynConstraintRow* rows) const;
@@ -382,8 +380,14 @@ private:
     int nbDof_;
     std::vector<VEQDynDofLaw> laws_;
     std::array<VEQDynDofValues, 6> dofValues_;
-    std::array<bool, 6> dofLocks_;
-    std::array<double, 6> dofLockValues_{};
+    struct DofLock {
+        bool isOn = true;
+        double value = 0.0;
+    };
+    DofLock GetDofLock(int i) const;
+    void SetDofLock(int i, const DofLock& lock);
+    void NoteDofLock(int i, const DofLock& lock);
+    std::array<DofLock, 6> dofLocks_;
 
     VEQDynJoint* parentJoint_ = nullptr;  // not owned; cleared by the parent
 

@@ -250,30 +250,21 @@ void VEQDynJoint::Remember(const JointPose& pose, double /*h*/) {
     }
 }
 
-void VEQDynJoint::SetDofLocked(int i, bool locked) {
-    if (i < 0) return;
-    int local = i;
-    VEQDynJoint& owner = GetElementaryJointOfDof(local);
-    if (&owner != this) owner.SetDofLocked(local, locked);
-    if (i < static_cast<int>(dofLocks_.size())) dofLocks_[i] = locked;
-}
-
-bool VEQDynJoint::IsDofLocked(int i) const {
+/// That of the joint which owns the degree of freedom.
+VEQDynJoint::DofLock VEQDynJoint::GetDofLock(int i) const {
     const VEQDynJoint& owner = GetElementaryJointOfDof(i);
-    return i >= 0 && i < static_cast<int>(dofLocks_.size()) && owner.dofLocks_[i];
+    return i >= 0 && i < static_cast<int>(dofLocks_.size()) ? owner.dofLocks_[i] : DofLock{false, 0.0};
 }
 
-void VEQDynJoint::SetDofLockValue(int i, double value) {
+void VEQDynJoint::SetDofLock(int i, const DofLock& lock) {
     if (i < 0) return;
-    int local = i;
-    VEQDynJoint& owner = GetElementaryJointOfDof(local);
-    if (&owner != this) owner.SetDofLockValue(local, value);
-    if (i < static_cast<int>(dofLockValues_.size())) dofLockValues_[i] = value;
+    int own = i;
+    GetElementaryJointOfDof(own).NoteDofLock(own, lock);
+    NoteDofLock(i, lock);
 }
 
-double VEQDynJoint::GetDofLockValue(int i) const {
-    const VEQDynJoint& owner = GetElementaryJointOfDof(i);
-    return i >= 0 && i < static_cast<int>(dofLockValues_.size()) ? owner.dofLockValues_[i] : 0.0;
+void VEQDynJoint::NoteDofLock(int i, const DofLock& lock) {
+    if (i < static_cast<int>(dofLocks_.size())) dofLocks_[i] = lock;
 }
 
 VEQTYVTransformation VEQDynJoint::ComputeRelativeFramePlacement() const {

@@ -103,18 +103,13 @@ inline double VEQDynConstraintRow::GetExcessSpeed(double response, double h) con
     return ::GetExcessSpeed(room, strength, response, h);
 }
 
-/// Row protocol through which the motion solvers question joints, keyframe constraints and contacts alike. They never
-/// look at the geometry behind it.
+/// What holds bodies or pushes them, for the motion solvers: joints, drives to keyframes and contacts.
 class VEQDynConstraint : public VEQDynCollidableRelation {
 public:
     enum Kind { eJointKind = 0, eContactKind = 1, eKeyframeKind = 2 };
 
     bool IsConstraint() const override { return true; }
 
-    /// Settles and returns the number of rows for this step.
-    virtual int GetNbConstraintRows() = 0;
-    /// Position error of each row.
-    virtual void ComputeConstraintErrors(double* errors) = 0;
     virtual bool CheckValidity() = 0;
     /// Whether the relation transmits reactions that must be solved row by row. Plain contacts answer false.
     virtual bool HasReaction() const = 0;
@@ -139,10 +134,6 @@ public:
         reactionOnB_ = onB;
     }
 
-    /// Forces that the last solve found, one a row: the next solve starts from them. Null: start from zero.
-    double* GetRowMultipliers() { return rowMultipliers_; }
-    const double* GetRowMultipliers() const { return rowMultipliers_; }
-
     bool visited = false;  // mark of the motion solver, rewritten whenever it builds an island
 
 protected:
@@ -154,9 +145,6 @@ protected:
         visited = reactionRequested_ = false;
         reactionOnA_ = reactionOnB_ = {};
     }
-
-    int rowCount_ = 0;
-    double* rowMultipliers_ = nullptr;  // storage of the derived class
 
 private:
     bool reactionRequested_ = false;

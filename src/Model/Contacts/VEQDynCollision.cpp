@@ -109,7 +109,6 @@ VEQDynContactLaw VEQDynContactLaw::Find(const VEQDynCollidable& a, unsigned feat
 VEQDynCollision::VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a, VEQDynCollidable& b,
                                  const VEQDynContactData& contact, const VEQDynContactLaw& law)
     : VEQDynConstraint(allocator, &a, &b), contact_(contact), law_(law), rule_(law.rule) {
-    rowMultipliers_ = multipliers_;
     VEQDynCollision::UpdateContact();
 }
 
@@ -183,13 +182,6 @@ void VEQDynCollision::ComputeContactFrame() {
 
 VEQTYV3x3Matrix VEQDynCollision::GetContactFrame() const {
     return VEQTYV3x3Matrix::FromColumns(friction1_, Cross(contact_.normal, friction1_), contact_.normal).Transpose();
-}
-
-void VEQDynCollision::ComputeConstraintErrors(double* errors) {
-    const VEQTYV3Vector v = GetBodyPointVelocity(0) - GetBodyPointVelocity(1);
-    const Directions directions = GetDirections();
-    for (int row = 0; row < rowCount_; ++row)
-        errors[row] = Dot(v, directions.along[row]);
 }
 
 VEQTYV3Vector VEQDynCollision::ComputeDrift(double h) const {

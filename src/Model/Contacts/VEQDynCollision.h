@@ -57,8 +57,9 @@ public:
     Kind GetConstraintKind() const override { return eContactKind; }
     virtual TYVDynCollisionModelType GetCollisionModelType() const { return CollisionModelConstraint; }
 
-    int GetNbConstraintRows() override { return rowCount_; }
-    void ComputeConstraintErrors(double* errors) override;
+    /// Forces that the last solve found along the normal and both tangents: the next solve starts from them.
+    double* GetRowMultipliers() { return multipliers_; }
+    const double* GetRowMultipliers() const { return multipliers_; }
     bool CheckValidity() override { return valid_; }
     bool HasReaction() const override { return extras_.isAnisotropic || IsDriven(); }
     /// Whether it keeps the bodies apart: not across a gap, nor where it answers by other means.
@@ -169,6 +170,8 @@ protected:
 
     VEQDynContactData contact_;
     VEQDynContactLaw law_;
+
+    int rowCount_ = 0;
 
 private:
     double SlowRebound(double speed, double h, const Pressure& pressure) const;
