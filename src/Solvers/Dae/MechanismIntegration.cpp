@@ -158,7 +158,7 @@ TYVDynDAEFlagEnum MechanismIntegration::FollowTo(double end) {
 
 /// By how far the steps so far have come: a mechanism that cannot go on must not keep the host waiting for ever.
 bool MechanismIntegration::HasEndInSight(double time, double end) const {
-    const double mostSteps = std::clamp(2.0 * (end - begin_) / integrator_.maxStep, 1e5, 1e6);
+    const double mostSteps = std::clamp(2.0 * (end - begin_) / integrator_.maxStep, 2e4, 1e6);
     const int nbSteps = nbSteps_ + integrator_.GetData().nbSteps - nbFormerSteps_;
     return nbSteps < nbFirstSteps || (time - begin_) * mostSteps >= nbSteps * (end - begin_);
 }
