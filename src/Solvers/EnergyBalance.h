@@ -25,7 +25,7 @@ public:
         advance(h);
         double gain = MeasureGain(h, 1);
         int nbParts = 1;
-        for (double former = HUGE_VAL; mayDivide_ && gain > noticeable && gain < 0.5 * former && nbParts < mostParts;) {
+        for (double former = HUGE_VAL; mayDivide_ && gain > slight && gain < 0.5 * former && nbParts < mostParts;) {
             nbParts *= 2;
             BeginAgain(nbParts);
             takeBack();
@@ -36,14 +36,16 @@ public:
             former = gain;
             gain = MeasureGain(h, nbParts);
         }
-        if (gain > noticeable) Calm();
+        if (gain > large) Calm();
         if (nbParts > 1) End(h);
     }
     /// An impulse along a row of a joint has acted in the step, or in a part of it.
     void AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse);
 
 private:
-    static constexpr double noticeable = 0.5;  // share of the energy that was there
+    // Shares of the energy that was there
+    static constexpr double slight = 0.01;  // more is worth a step in parts
+    static constexpr double large = 0.5;    // more is none of the errors that come and go as something swings
 
     void Begin(const VEQDynMSSimuIsland& island, std::span<VEQDynSpringBase* const> otherSprings);
     double MeasureGain(double h, int nbParts);

@@ -612,8 +612,10 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     modified_ = false;
 }
 
+/// A torsion spring pushes about an axis that turns with its bodies: as a plain force it would drive what tumbles.
 bool VEQDynOptimizedMotionSolverImp::IsElastic(const VEQDynSpringBase& spring, double change) {
-    return spring.IsAlwaysElastic() || change > VEQDynSpringBase::mostChange;
+    return spring.IsAlwaysElastic() || spring.GetSpringType() == eTorsionSpring ||
+           change > VEQDynSpringBase::mostChange;
 }
 
 double VEQDynOptimizedMotionSolverImp::GetNoticeableChange() const {

@@ -216,7 +216,7 @@ TEST(RestlessHosts, ThrowNothingAbout) {
 TEST(RestlessHosts, SpringsGiveNoMoreThanTheyHold) {
     const Vector axes[] = {{1, 0, 0}, {0, 1, 0}, {0.3, -0.5, 0.8}}, half = {0.1, 0.2, 0.05};
     for (const double step : {0.005, 0.02}) {
-        for (const double stiffness : {500.0, 2000.0}) {
+        for (const double stiffness : {5.0, 50.0, 500.0}) {
             for (const Vector& axis : axes) {
                 Scene scene({.gravity = {}, .step = step});
                 TYVDynRigidBody *ground = scene.Floor(), *plate = scene.Box(half, 1.0, {0.0, 0.0, 5.0});
@@ -228,9 +228,9 @@ TEST(RestlessHosts, SpringsGiveNoMoreThanTheyHold) {
                 scene.solver->AddSpring(spring);
                 const double angle = std::acos(axis.z / axis.Norm());
                 const double held = 0.5 * stiffness * std::pow(2.5 - angle, 2);
-                for (int i = 0; i < 40; ++i) {
+                for (int i = 0; i < 200; ++i) {
                     scene.solver->Simulate();
-                    ASSERT_LT(plate->GetKineticEnergy(), 2.0 * held)
+                    ASSERT_LT(plate->GetKineticEnergy(), 1.3 * held)
                         << stiffness << " N m, " << step << " s, step " << i;
                 }
             }
