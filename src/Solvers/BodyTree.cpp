@@ -108,9 +108,10 @@ struct BodyTree::Elimination {
 /// The bodies alone.
 void BodyTree::AddLinks() {
     tree_.Clear();
+    const TreeRow* const rows = treeRows_.data();
     const auto isSoft = [&](const TreeRow& row) { return softness_[row.row] > 0.0; };
     for (std::size_t i = 0; i < plan_.GetLinks().size(); ++i) {
-        const auto nbSoftRows = std::count_if(&treeRows_[0] + firstRows_[i], &treeRows_[0] + firstRows_[i + 1], isSoft);
+        const auto nbSoftRows = std::count_if(rows + firstRows_[i], rows + firstRows_[i + 1], isSoft);
         const int nbValues = width + static_cast<int>(nbSoftRows);
         const int parent = plan_.GetLinks()[i].parent;
         double* inertia = tree_.GetInertia(tree_.Add(parent, nbValues, parent == TreeFromJoints::ground ? 0 : width));
