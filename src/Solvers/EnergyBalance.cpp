@@ -48,6 +48,10 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, std::span<VEQDynSpri
         if (spring && std::ranges::find(otherSprings, &spring->GetElement()) == otherSprings.end())
             springs_.push_back(&spring->GetElement());
     }
+    // What tumbles on one of these comes by where its axis turns round at once, and would gain a little each time.
+    constexpr double slight = 0.01;
+    const auto isTorsion = [](const VEQDynSpringBase* spring) { return spring->GetSpringType() == eTorsionSpring; };
+    mostGain_ = std::ranges::any_of(springs_, isTorsion) ? slight : noticeable;
     ofSprings_ = MeasureSprings();
 }
 

@@ -25,7 +25,7 @@ public:
         advance(h);
         double gain = MeasureGain(h, 1);
         int nbParts = 1;
-        for (double former = HUGE_VAL; mayDivide_ && gain > slight && gain < 0.5 * former && nbParts < mostParts;) {
+        for (double former = HUGE_VAL; mayDivide_ && gain > mostGain_ && gain < 0.5 * former && nbParts < mostParts;) {
             nbParts *= 2;
             BeginAgain(nbParts);
             takeBack();
@@ -36,16 +36,14 @@ public:
             former = gain;
             gain = MeasureGain(h, nbParts);
         }
-        if (gain > large) Calm();
+        if (gain > noticeable) Calm();
         if (nbParts > 1) End(h);
     }
     /// An impulse along a row of a joint has acted in the step, or in a part of it.
     void AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse);
 
 private:
-    // Shares of the energy that was there
-    static constexpr double slight = 0.01;  // more is worth a step in parts
-    static constexpr double large = 0.5;    // more is none of the errors that come and go as something swings
+    static constexpr double noticeable = 0.5;  // share of the energy that was there
 
     void Begin(const VEQDynMSSimuIsland& island, std::span<VEQDynSpringBase* const> otherSprings);
     double MeasureGain(double h, int nbParts);
@@ -59,6 +57,7 @@ private:
     std::vector<const VEQDynSpringBase*> springs_;
     std::vector<VEQDynPhysical::Motion> starts_;  // of the bodies; empty: the step has not been taken back
     bool isKnown_ = false, mayDivide_ = false;
+    double mostGain_ = noticeable;          // that a whole step may make
     double ofSprings_ = 0.0;                // before the step
     double work_ = 0.0;                     // done from outside, at most
     double kinetic_ = 0.0, allowed_ = 0.0;  // after the step
