@@ -148,8 +148,11 @@ bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& ot
             element = offset + std::min(element, last);
         }
         if (contacts->size() > first) {
-            const VEQTYV3Vector& normal = (*contacts)[first].normal;
-            touchingParts_.push_back({&part, first, contacts->size(), swapped ? normal : -normal});
+            const auto deepest =
+                std::max_element(contacts->begin() + static_cast<std::ptrdiff_t>(first), contacts->end(),
+                                 [](const auto& a, const auto& b) { return a.depth < b.depth; });
+            touchingParts_.push_back(
+                {&part, first, contacts->size(), swapped ? deepest->normal : -deepest->normal, deepest->depth});
         }
     }
     if (contacts) LeaveOutSeams(compound, swapped, firstTouching, *contacts);
@@ -165,7 +168,7 @@ void VEQDynNarrowPhase::LeaveOutSeams(const Operand& compound, bool swapped, std
     if (touchingParts_.size() < firstTouching + 2) return;
     const std::span touching = std::span(touchingParts_).subspan(firstTouching);
     const auto leansOn = [&](const TouchingPart& other, const VEQTYV3Point& point, const VEQTYV3Vector& outward) {
-        if (other.isLeftOut || !other.part->shape->IsConvex()) return false;
+        if (!other.part->shape->IsConvex()) return false;
         const VEQTYVTransformation placement = compound.placement * other.part->placement;
         other.part->shape->GetSupportFace(placement.GetMatrix().MultTranspose(other.outward), face_);
         return RisesFrom(face_, placement.Inverse() * point, placement.GetMatrix().MultTranspose(outward),
@@ -182,7 +185,9 @@ void VEQDynNarrowPhase::LeaveOutSeams(const Operand& compound, bool swapped, std
             const bool mayLean =
                 own.part->shape->IsConvex() && !IsFaceNormal(*own.part->shape, axes.MultTranspose(outward), face_);
             const bool isSeam = mayLean && std::ranges::any_of(touching, [&](const TouchingPart& other) {
-                                    return &other != &own && leansOn(other, point, outward);
+                                    const bool carries =
+                                        &other != &own && !other.isLeftOut && other.depth >= contact.depth;
+                                    return carries && leansOn(other, point, outward);
                                 });
             if (!isSeam) contacts[nbKept++] = contact;
         }

@@ -52,7 +52,8 @@ private:
     struct TouchingPart {
         const VEQDynCompound::Part* part;
         std::size_t first, end;
-        VEQTYV3Vector outward;   // normal of its first contact
+        VEQTYV3Vector outward;  // normal of its deepest contact
+        double depth;
         bool isLeftOut = false;  // all its contacts are
     };
     std::vector<TouchingPart> touchingParts_;  // of the compounds in hand, the innermost last
