@@ -119,31 +119,49 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     }
 }
 
-/// Puts contacts that share a body far apart ("colours" them), so that the processor can work on several at once.
+/// Contacts come in the order of their bodies. They are ordered anew in runs only, so that what a run needs of bodies
+/// and contacts stays at hand, however large the heap.
 void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
+    constexpr std::size_t runLength = 4096;
+    const std::size_t nbContacts = island_->GetContacts().size();
+    places_.resize(nbContacts);
+    coloursOfBody_.resize(bodies_.size());
+    for (std::size_t first = 0; first < nbContacts; first += runLength)
+        OrderContacts(first, std::min(first + runLength, nbContacts));
+}
+
+/// Puts contacts that share a body far apart ("colours" them), so that the processor can work on several at once.
+void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::size_t first, std::size_t end) {
     const std::vector<VEQDynCollision*>& contacts = island_->GetContacts();
     constexpr int nbColours = 64;  // the last one is for contacts of bodies that have all others already
-    std::size_t ends[nbColours + 2] = {};
-    places_.resize(contacts.size());
-    coloursOfBody_.assign(bodies_.size(), 0);
-    for (std::size_t i = 0; i < contacts.size(); ++i) {
-        const VEQDynPhysical* a = ActiveBody(contacts[i]->GetCollidableA());
-        const VEQDynPhysical* b = ActiveBody(contacts[i]->GetCollidableB());
+    std::size_t ends[nbColours + 2] = {first};
+    const auto getColours = [this](const VEQDynCollidable* collidable) {
+        const VEQDynPhysical* body = ActiveBody(collidable);
+        return body ? &coloursOfBody_[body->solverIndex] : nullptr;
+    };
+    for (std::size_t i = first; i < end; ++i) {
+        for (const VEQDynCollidable* collidable : {contacts[i]->GetCollidableA(), contacts[i]->GetCollidableB()}) {
+            if (unsigned long long* colours = getColours(collidable)) *colours = 0;
+        }
+    }
+    for (std::size_t i = first; i < end; ++i) {
         unsigned long long none = 0;
-        unsigned long long& coloursOfA = a ? coloursOfBody_[a->solverIndex] : none;
-        unsigned long long& coloursOfB = b ? coloursOfBody_[b->solverIndex] : none;
-        const int colour = std::countr_one(coloursOfA | coloursOfB);
+        unsigned long long* coloursOfA = getColours(contacts[i]->GetCollidableA());
+        unsigned long long* coloursOfB = getColours(contacts[i]->GetCollidableB());
+        if (!coloursOfA) coloursOfA = &none;
+        if (!coloursOfB) coloursOfB = &none;
+        const int colour = std::countr_one(*coloursOfA | *coloursOfB);
         if (colour < nbColours) {
-            coloursOfA |= 1ull << colour;
-            coloursOfB |= 1ull << colour;
+            *coloursOfA |= 1ull << colour;
+            *coloursOfB |= 1ull << colour;
         }
         places_[i] = static_cast<std::size_t>(colour);
         ++ends[colour + 1];
     }
     for (int colour = 0; colour < nbColours; ++colour)
         ends[colour + 1] += ends[colour];
-    for (std::size_t& place : places_)
-        place = ends[place]++;
+    for (std::size_t i = first; i < end; ++i)
+        places_[i] = ends[places_[i]]++;
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {

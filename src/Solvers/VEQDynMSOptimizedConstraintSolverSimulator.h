@@ -38,6 +38,7 @@ private:
     void AdvanceMechanisms(double step, const MotionSettings::Exactness& wanted);
     void GatherBodies(double h);
     void OrderContacts();
+    void OrderContacts(std::size_t first, std::size_t end);
     void BuildContacts(double h);
     /// The lag is that of `VEQDynCollision::Pressure`.
     void BuildContact(VEQDynCollision& collision, double h, double lag);
