@@ -134,27 +134,37 @@ bool LoopRows::Take(int number, double leastNews) {
         for (int i = row.firstPart; i < row.endPart; ++i)
             own[placeInGroup_[parts_[i].place / 4]] += parts_[i].rows[0];
         if (row.ownCoordinate >= 0) own[row.ownCoordinate / 4][row.ownCoordinate % 4] = std::sqrt(row.softness);
-        for (const bool isAgain : {false, true}) {  // twice is enough to make it orthogonal
-            std::size_t factor = row.factor;
-            for (int k = row.previous; k >= 0; k = rows_[k].previous, ++factor) {
-                const Four* other = &basis_[rows_[k].basis];
-                Four product{};
-                for (int i = 0; i < n; ++i)
-                    product += own[i] * other[i];
-                const double share = Sum(product);
-                for (int i = 0; i < n; ++i)
-                    own[i] -= share * other[i];
-                if (isAgain) {
-                    factors_[factor] += share;
-                } else {
-                    factors_.push_back(share);
-                }
-            }
+        const auto measure = [&] {
+            Four squares{};
+            for (int i = 0; i < n; ++i)
+                squares += own[i] * own[i];
+            return Sum(squares);
+        };
+        const auto subtract = [&](double share, const Four* other) {
+            for (int i = 0; share != 0.0 && i < n; ++i)
+                own[i] -= share * other[i];
+        };
+        const double whole = measure();
+        for (int k = row.previous; k >= 0; k = rows_[k].previous) {
+            const Four* other = &basis_[rows_[k].basis];
+            Four product{};
+            for (int i = row.firstPart; i < row.endPart; ++i)
+                product += parts_[i].rows[0] * other[placeInGroup_[parts_[i].place / 4]];
+            factors_.push_back(Sum(product));
+            subtract(factors_.back(), other);
         }
-        Four squares{};
-        for (int i = 0; i < n; ++i)
-            squares += own[i] * own[i];
-        rest = Sum(squares);
+        rest = measure();
+        constexpr double much = 0.5;  // less than that is left with rounding errors of the rest; once more is enough
+        std::size_t factor = row.factor;
+        for (int k = row.previous; k >= 0 && rest < much * whole; k = rows_[k].previous) {
+            const Four* other = &basis_[rows_[k].basis];
+            Four product{};
+            for (int i = 0; i < n; ++i)
+                product += own[i] * other[i];
+            factors_[factor++] += Sum(product);
+            subtract(Sum(product), other);
+        }
+        if (rest < much * whole) rest = measure();
     }
     if (!(rest > (row.softness > 0.0 ? rounding : leastNews) * (row.alone + row.softness))) {
         row.inverseSize = 0.0;

@@ -247,7 +247,8 @@ void TreeDynamics::ReadRows(bool areWeighed) {
             if (isRead && std::abs(*entry->value) > rounding_) column_[entry->dof] = *entry->value;
         }
         if (isRead) tree_.FindChanges(column_.data());
-        rows_.Add(column_, areWeighed ? weights_[j] : 1.0);
+        rows_.Add(isRead ? std::span<const double>(column_) : std::span<const double>(),
+                  areWeighed ? weights_[j] : 1.0);
     }
 }
 
