@@ -176,6 +176,9 @@ void LinkTree::FindChanges(double* forces) const {
     for (std::size_t i = links_.size(); i-- > 0;) {
         const Link& link = links_[i];
         double *push = &pushes_[link.place], *changes = forces + link.firstMotion;
+        const auto isZero = [](double value) { return value == 0.0; };
+        if (std::all_of(changes, changes + link.nbMotions, isZero) && std::all_of(push, push + link.nbValues, isZero))
+            continue;
         WithSize(link.nbValues, [&](auto nbValues) {
             for (int k = link.nbMotions; k-- > 0;) {
                 changes[k] = (changes[k] + Multiply(nbValues, GetMotion(link, k), push)) * GetPerRoots(link)[k];
