@@ -107,15 +107,16 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     };
     BoundedImpulses::Outcome outcome = solve();
     if (MeetJolts(trees) || MeetJams(trees)) outcome = solve();
-    constexpr int mostAnswers = 30;
+    constexpr int mostAnswers = 10, mostOfSprings = 30;
     double formerDifference = HUGE_VAL;
-    for (int i = 0; i < mostAnswers && outcome == BoundedImpulses::eSettled && ExpectAnswers(h); ++i) {
+    for (int i = 0, most = mostAnswers; i < most && outcome == BoundedImpulses::eSettled && ExpectAnswers(h); ++i) {
         const bool hasSprings = !springSpeeds_.empty();
+        if (hasSprings) most = mostOfSprings;
         changes_.assign(impulses_.GetChanges(), impulses_.GetChanges() + GetNbCoordinates());
         outcome = solve();
         const double difference = MeasureDifference();
         if (difference <= (hasSprings ? 1e-6 : 1e-4)) break;
-        const bool isNearing = difference < std::exchange(formerDifference, difference) && i + 1 < mostAnswers;
+        const bool isNearing = difference < std::exchange(formerDifference, difference) && i + 1 < most;
         if (hasSprings && !isNearing) {
             if (difference <= 1e-4) break;
             GiveUpTurning(trees);
