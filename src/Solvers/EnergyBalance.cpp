@@ -5,6 +5,7 @@
 
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
+#include "Model/Forces/VEQDynForce.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
@@ -26,6 +27,18 @@ bool HasHostLoads(const VEQDynJoint& joint) {
            std::ranges::any_of(joint.GetElementaryJoints(), [](const auto& part) { return HasHostLoads(*part); });
 }
 
+/// Without the springs, whose energy is known.
+VEQDynWrench GetLoadBesideSprings(const VEQDynPhysical& body) {
+    VEQDynWrench load = body.GetAppliedForce(true);
+    for (const auto& element : body.GetForceElements()) {
+        if (!element->IsOfSpring()) continue;
+        const VEQTYV3Vector force = element->GetForce(),
+                            arm = element->GetApplicationPoint() - body.GetState().comPosition;
+        load = load - VEQDynWrench{force, element->GetTorque() + Cross(arm, force)};
+    }
+    return load;
+}
+
 double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::PreviousState& state) {
     const VEQTYV3Vector &v = state.velocity[0], &w = state.velocity[1];
     return 0.5 * (body.GetInertia()->GetMass() * v.SquareNorm() +
@@ -38,6 +51,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, std::span<VEQDynSpri
     island_ = &island;
     springs_.assign(otherSprings.begin(), otherSprings.end());
     starts_.clear();
+    knowsAllSprings_ = !otherSprings.empty();
     isKnown_ = std::ranges::none_of(island.GetBodies(), &VEQDynPhysical::IsInertiaIgnored);
     mayDivide_ = island.GetContacts().empty();  // they are known for the whole step
     work_ = 0.0;
@@ -96,7 +110,7 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQDynPhysical& body = *bodies[i];
         if (!body.GetInertia()) continue;
         const VEQDynPhysical::PreviousState& start = starts_.empty() ? body.GetPreviousState() : starts_[i].previous;
-        const VEQDynWrench load = body.GetAppliedForce(true);
+        const VEQDynWrench load = knowsAllSprings_ ? GetLoadBesideSprings(body) : body.GetAppliedForce(true);
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
         there += ComputeKineticEnergy(body, start) +
                  std::abs(Dot(load.force, body.GetState().comPosition - start.comPosition)) + load.torque.Norm() * turn;

@@ -57,6 +57,7 @@ private:
     std::vector<const VEQDynSpringBase*> springs_;
     std::vector<VEQDynPhysical::Motion> starts_;  // of the bodies; empty: the step has not been taken back
     bool isKnown_ = false, mayDivide_ = false;
+    bool knowsAllSprings_ = false;          // those that push by plain forces, too
     double mostGain_ = noticeable;          // that a whole step may make
     double ofSprings_ = 0.0;                // before the step
     double work_ = 0.0;                     // done from outside, at most

@@ -187,6 +187,11 @@ VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step, do
 double VEQDynSpringBase::MeasureElasticEnergy() const {
     const VEQDynElasticLaw law = ComputeLaw();
     double energy = 0.0;
+    if (law.motion) {  // whose units are its own
+        for (const double displacement : law.displacement)
+            energy += law.side * displacement < 0.0 ? 0.0 : std::abs(displacement);
+        return energy > 0.0 ? ComputePotentialEnergy() : 0.0;
+    }
     for (int i = 0; i < 36; ++i)
         energy += 0.5 * law.stiffness[i] * law.displacement[i / 6] * law.displacement[i % 6];
     return energy;
