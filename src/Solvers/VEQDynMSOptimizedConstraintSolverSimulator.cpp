@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "Model/MotionSettings.h"
-#include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/ContactImpulses.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
@@ -55,8 +54,7 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
       places_(allocator),
       coloursOfBody_(allocator),
       impulses_(allocator),
-      displacements_(allocator),
-      pressed_(allocator) {}
+      displacements_(allocator) {}
 
 int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     if (!(step > 0.0)) return 0;
@@ -242,21 +240,14 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const VEQDynColli
 /// throw them, the more the shorter the step. They do not turn: a body that lies deep on two contacts, of which one is
 /// deeper for the moment, would seesaw on them and stay there.
 void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
-    constexpr double noticeable = 4.0;  // times as deep as a contact may be that throws its bodies
-    const bool isReview = IsTimeToReview(h);
     displacements_.Begin(bodies_.size());
-    pressed_.clear();
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         const Impulses::Contact& contact = impulses_.GetContacts()[i];
         const ContactNormalLaw& law = contact.law.normal;
-        if (law.deepestWay > 0.0 && law.ComputeCorrection(h, contact.impulse[0], law.partingSpeed) > 0.0) {
-            const double way = law.ComputeCorrection(h, contact.impulse[0], impulses_.MeasureNormalSpeed(contact));
-            if (way > 0.0) AddCorrection(*contacts_[i], way);
-        } else if (isReview && law.drive > std::max(noticeable * law.partingSpeed, 0.0)) {
-            pressed_.push_back({i, law, contact.impulse[0]});
-        }
+        if (law.deepestWay <= 0.0 || law.ComputeCorrection(h, contact.impulse[0], law.partingSpeed) <= 0.0) continue;
+        const double way = law.ComputeCorrection(h, contact.impulse[0], impulses_.MeasureNormalSpeed(contact));
+        if (way > 0.0) AddCorrection(*contacts_[i], way);
     }
-    if (!pressed_.empty()) FreeWedged();
     if (displacements_.IsEmpty()) return;
 
     displacements_.Solve({settings_.GetExactness(false).tolerance, nbCorrectionSweeps});
@@ -264,34 +255,5 @@ void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
         const std::size_t place = static_cast<std::size_t>(body->solverIndex);
         const Four& way = displacements_.GetChange(place);
         body->Displace({bodies_[place].rootInverseMass * VEQTYV3Vector(way[0], way[1], way[2]), {}}, h);
-    }
-}
-
-/// Ten times a second, however long the steps are.
-bool VEQDynMSOptimizedConstraintSolverSimulator::IsTimeToReview(double h) const {
-    constexpr double perSecond = 10.0;
-    const Simulation* simulation = island_->GetBodies().front()->GetSolver();
-    const double time = simulation ? simulation->GetTime() + 0.5 * h : 0.0;
-    return std::floor(perSecond * time) != std::floor(perSecond * (time - h));
-}
-
-/// Bodies that friction holds wedged into each other press each other apart, and just that load seems to explain why
-/// they are so deep. What the bodies have to carry without friction, and without any depth, tells how deep they may be.
-void VEQDynMSOptimizedConstraintSolverSimulator::FreeWedged() {
-    constexpr MotionSettings::Exactness exact{1e-3, 100};  // a high tower has to feel its own weight
-    constexpr double mostLoads = 2.0;                      // friction may put so much more on a contact
-    constexpr double shareAtOnce = 0.5;                    // the others have to make room
-    for (Impulses::Contact& contact : impulses_.GetContacts()) {
-        contact.impulse = Four{};
-        contact.law.SetNormal({.leastSpeed = 0.0});
-        contact.law.friction = 0.0;
-    }
-    impulses_.GoOn();
-    impulses_.Solve(exact);
-    for (const Pressed& pressed : pressed_) {
-        VEQDynCollision& collision = *contacts_[pressed.place];
-        const double load = std::min(pressed.impulse, mostLoads * impulses_.GetContacts()[pressed.place].impulse[0]);
-        const double unexplained = 1.0 - pressed.law.softness * load / pressed.law.drive;  // share of the depth
-        if (unexplained > 0.0) AddCorrection(collision, shareAtOnce * unexplained * collision.GetContactInfo().depth);
     }
 }

@@ -45,8 +45,6 @@ private:
     void StoreImpulses(double h);
     void MoveBodies(double h);
     void CorrectPositions(double h);
-    bool IsTimeToReview(double h) const;
-    void FreeWedged();
     /// Takes bodies apart by some way. They do not turn.
     void AddCorrection(const VEQDynCollision& contact, double way);
 
@@ -59,14 +57,6 @@ private:
     ModelArray<unsigned long long> coloursOfBody_;
     Impulses impulses_;
     Impulses displacements_;  // that put the positions right, measured like the impulses
-
-    /// A contact whose load explains how deep it is.
-    struct Pressed {
-        std::size_t place;  // in `contacts_`
-        ContactNormalLaw law;
-        double impulse;
-    };
-    ModelArray<Pressed> pressed_;
 
     MechanismSimulator mechanisms_;
     EnergyBalance balance_;
