@@ -84,7 +84,7 @@ private:
     Outcome SolveAtOnce(const MotionSettings::Exactness& wanted);
     Outcome SolveJam();
     double MeasureUnrest(const Contact& contact) const;
-    bool IsRestless() const;
+    bool IsRestless(double share) const;
     bool FindJam();
     void SweepBesideJam(const MotionSettings::Exactness& wanted);
     bool Pivot(bool withDrives, bool withFriction);

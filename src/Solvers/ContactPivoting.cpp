@@ -29,11 +29,11 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
     const ModelArray<Row> drives = drives_;
     const ModelArray<Contact> contacts = contacts_;
-    constexpr int mostTurns = 10;
+    constexpr int mostTurns = 3;
     for (int turn = 0; turn < mostTurns; ++turn) {
         if (!FindJam() || !Pivot(true, true) || !IsValid()) break;
         SweepBesideJam(wanted);
-        if (!IsRestless()) return eSettled;
+        if (!IsRestless(mostUnrest)) return eSettled;
     }
     drives_ = drives;
     contacts_ = contacts;
@@ -44,21 +44,23 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     return SolveJam();
 }
 
-/// Solves for what has jammed; everything else goes on pushing as it does.
+/// Solves for what has jammed; everything else goes on pushing as it does. Friction is left out only where it would
+/// throw the bodies: else what the sweeps have found is nearer.
 BoundedImpulses::Outcome BoundedImpulses::SolveJam() {
     const ModelArray<Row> drives = drives_;
     const ModelArray<Contact> contacts = contacts_;
-    if (Pivot(true, true)) {
-        if (IsValid()) return eSettled;
-        if (Pivot(true, false)) return eInvalidWithFriction;
-    } else if (Pivot(true, false)) {
-        return eWithoutFriction;
-    }
-    if (Pivot(false, false)) return eWithoutDrives;
-    drives_ = drives;
-    contacts_ = contacts;
-    AddUp();
-    return eNothing;
+    const auto goBack = [&](Outcome outcome) {
+        drives_ = drives;
+        contacts_ = contacts;
+        AddUp();
+        return outcome;
+    };
+    const bool areSweepsSound = !DoContactsAddEnergy() && !IsRestless(1.0);
+    const bool hasSolution = Pivot(true, true);
+    if (hasSolution && IsValid()) return eSettled;
+    if (areSweepsSound) return goBack(eApproximate);
+    if (Pivot(true, false)) return hasSolution ? eInvalidWithFriction : eWithoutFriction;
+    return Pivot(false, false) ? eWithoutDrives : goBack(eNothing);
 }
 
 /// How much another sweep would change the speeds of a contact.
@@ -116,8 +118,9 @@ void BoundedImpulses::SweepBesideJam(const MotionSettings::Exactness& wanted) {
         contacts_[i].law = laws[i];
 }
 
-bool BoundedImpulses::IsRestless() const {
-    const double much = mostUnrest * MeasureScale();
+/// Whether another sweep would change the speeds by more than a share of them.
+bool BoundedImpulses::IsRestless(double share) const {
+    const double much = share * MeasureScale();
     return std::ranges::any_of(contacts_, [&](const Contact& contact) { return MeasureUnrest(contact) > much; });
 }
 
