@@ -55,6 +55,7 @@ public:
     using Implementation = VEQDynDofMotorController;
     TYVDynDofMotorController(VEQDynDofMotorController& implementation, TYVDynFactory& factory);
 
+    /// The host hears when the motor begins to need all its strength (`TYVDynMessageID_SOLVER_MOTOR_MAXFORCE`).
     virtual void SetTargetAndMaxForce(double target, double maxForce);
     virtual void GetTargetAndMaxForce(double* target, double* maxForce) const;
     virtual void SetMotorType(TYVDynExpressionType type);

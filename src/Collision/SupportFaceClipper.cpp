@@ -18,7 +18,7 @@ constexpr double steep = 0.05;
 void SetFeature(const VEQDynSupportFace& face, bool isCorner, bool isEdge, int i, unsigned& element,
                 unsigned (&vertices)[3]) {
     const auto vertexAt = [&](std::size_t k) { return static_cast<unsigned>(face.corners[k].vertex); };
-    const auto corner = static_cast<std::size_t>(i);
+    const std::size_t corner = i;
     if (isCorner) {
         element = static_cast<unsigned>(face.corners[corner].id);
         vertices[0] = vertexAt(corner);
@@ -129,10 +129,10 @@ void SupportFaceClipper::NameDeepest(const FlatFace& flat, unsigned& element, un
     for (std::size_t i = 0; i < flat.corners.size(); ++i) {
         const auto &from = flat.corners[i], &to = flat.corners[flat.Next(i)];
         if (flat.corners.size() == 1 || from.x * from.x + from.y * from.y <= square) {
-            return SetFeature(flat.face, true, false, static_cast<int>(i), element, vertices);
+            return SetFeature(flat.face, true, false, i, element, vertices);
         }
         const double dx = to.x - from.x, dy = to.y - from.y, area = from.x * dy - from.y * dx;
-        if (edge < 0 && area * area <= square * (dx * dx + dy * dy)) edge = static_cast<int>(i);
+        if (edge < 0 && area * area <= square * (dx * dx + dy * dy)) edge = i;
     }
     const bool isOnEdge = flat.IsPolygon() && edge >= 0;
     SetFeature(flat.face, false, isOnEdge, isOnEdge ? edge : 0, element, vertices);
@@ -205,13 +205,13 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
 /// face run counter-clockwise, else −1.
 void SupportFaceClipper::OverlapPolygon(const FlatFace& subject, const FlatFace& clip, double turn) {
     for (std::size_t i = 0; i < subject.corners.size(); ++i) {
-        const int corner = static_cast<int>(i);
+        const int corner = i;
         points_.push_back({subject.corners[i].x, subject.corners[i].y, Point::eCornerOfSubject, corner, 0, corner});
     }
-    const int nbEdges = static_cast<int>(clip.corners.size());
+    const int nbEdges = clip.corners.size();
     for (int edge = 0; edge < nbEdges && !points_.empty(); ++edge) {
         const auto& from = clip.corners[edge];
-        const auto& to = clip.corners[clip.Next(static_cast<std::size_t>(edge))];
+        const auto& to = clip.corners[clip.Next(edge)];
         const double dx = to.x - from.x, dy = to.y - from.y, length = GetLength(dx, dy);
         if (!(length > 0.0)) continue;
         // Distance inside the edge; points on it are in, lest rounding cuts edges that lie on each other.

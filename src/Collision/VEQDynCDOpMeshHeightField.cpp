@@ -70,7 +70,7 @@ void VEQDynCDOpMeshHeightField::CollideGround() {
     for (std::size_t n = 0; n < tree->GetNbNodes() && !IsSettled();) {
         const VEQDynBoxTree::Box box = tree->GetBox(n);
         const auto triangles = tree->GetTriangles(n);
-        if (IsAboveGround(relative_ * box.placement, box.halfExtents, static_cast<int>(triangles.size()))) {
+        if (IsAboveGround(relative_ * box.placement, box.halfExtents, triangles.size())) {
             n = tree->GetNext(n);
             continue;
         }

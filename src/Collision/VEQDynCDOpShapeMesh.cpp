@@ -291,10 +291,10 @@ void VEQDynCDOpShapeMesh::LeaveSideBySide() {
         const auto side = std::find_if(sides_.begin(), sides_.end(), [&](const VEQTYV3Vector& way) {
             return Dot(way, hit.deepest.normal) > sameWay * way.Norm();
         });
-        hit.side = static_cast<int>(side - sides_.begin());
+        hit.side = side - sides_.begin();
         if (side == sides_.end()) sides_.push_back((hit.deepest.depth + 2.0 * GetTolerance()) * hit.deepest.normal);
     }
-    for (int side = static_cast<int>(sides_.size()); side-- > 0;) {
+    for (int side = sides_.size(); side-- > 0;) {
         bool isIn = false;
         for (Hit& hit : hits_) {
             if (hit.side != side || hit.isCleared) continue;

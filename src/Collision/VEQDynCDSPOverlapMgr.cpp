@@ -28,14 +28,14 @@ void VEQDynCDSPOverlapMgr::AddPair(int i, int j) {
     if (i == j) return;
     std::vector<int>& list = partners_[std::min(i, j)];
     const int higher = std::max(i, j);
-    const auto place = std::lower_bound(list.begin(), list.end(), higher);
-    if (place == list.end() || *place != higher) list.insert(place, higher);
+    const auto found = std::lower_bound(list.begin(), list.end(), higher);
+    if (found == list.end() || *found != higher) list.insert(found, higher);
 }
 
 void VEQDynCDSPOverlapMgr::RemovePair(int i, int j) {
     if (i == j) return;
     std::vector<int>& list = partners_[std::min(i, j)];
     const int higher = std::max(i, j);
-    const auto place = std::lower_bound(list.begin(), list.end(), higher);
-    if (place != list.end() && *place == higher) list.erase(place);
+    const auto found = std::lower_bound(list.begin(), list.end(), higher);
+    if (found != list.end() && *found == higher) list.erase(found);
 }

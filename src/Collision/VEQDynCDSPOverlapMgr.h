@@ -20,7 +20,7 @@ public:
     void ForEachPair(Function f) const {
         for (std::size_t i = 0; i < partners_.size(); ++i) {
             for (const int j : partners_[i])
-                f(static_cast<int>(i), j);
+                f(i, j);
         }
     }
 

@@ -70,7 +70,7 @@ void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds, s
 /// Those that stay keep their places in the lists; new ones come in from the far end.
 void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
     const auto find = [&](int object) { return newNumbers[object]; };
-    pairs_.Renumber(newNumbers, static_cast<int>(bounds_.size()));
+    pairs_.Renumber(newNumbers, bounds_.size());
     const std::size_t nbStaying = newNumbers.size() - static_cast<std::size_t>(std::ranges::count(newNumbers, -1));
     for (Axis& axis : axes_) {
         std::erase_if(axis, [&](const Endpoint& end) { return find(end.object) < 0; });
@@ -90,13 +90,13 @@ void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) 
         return;
     }
     for (std::size_t d = 0; d < axes_.size(); ++d) {
-        Refresh(axes_[d], static_cast<int>(d), haveChanged);
+        Refresh(axes_[d], d, haveChanged);
         Sort(axes_[d]);
     }
 }
 
 void VEQDynCDSweepPruneKDOP::Build() {
-    const int nbObjects = static_cast<int>(bounds_.size());
+    const int nbObjects = bounds_.size();
     pairs_.Reset(nbObjects);
     for (std::size_t d = 0; d < axes_.size(); ++d) {
         Axis& axis = axes_[d];
@@ -106,7 +106,7 @@ void VEQDynCDSweepPruneKDOP::Build() {
             axis.push_back({0.0, object, false});
             axis.push_back({0.0, object, true});
         }
-        Refresh(axis, static_cast<int>(d), {});
+        Refresh(axis, d, {});
         std::stable_sort(axis.begin(), axis.end(),
                          [](const Endpoint& a, const Endpoint& b) { return CompareNumbers(a.value, b.value) < 0; });
     }

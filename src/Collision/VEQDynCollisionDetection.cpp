@@ -140,19 +140,19 @@ void VEQDynCollisionDetection::SetNbThreads(int nbThreads) {
 
 void VEQDynCollisionDetection::SetWarmStart(bool isWarm) {
     warmStart_.reset();
-    if (isWarm) warmStart_.emplace().Resize(static_cast<int>(collidables_.size()));
+    if (isWarm) warmStart_.emplace().Resize(collidables_.size());
 }
 
 void VEQDynCollisionDetection::AddCollidable(VEQDynCollidable& collidable) {
-    if (collidable.detectorPlace >= 0) return;
-    collidable.detectorPlace = static_cast<int>(collidables_.size());
+    if (collidable.detectorIndex >= 0) return;
+    collidable.detectorIndex = collidables_.size();
     collidables_.emplace_back(&collidable);
     collidablesChanged_ = true;
 }
 
 void VEQDynCollisionDetection::RemoveCollidable(VEQDynCollidable& collidable) {
-    if (collidable.detectorPlace < 0) return;
-    collidables_[std::exchange(collidable.detectorPlace, -1)].Reset();
+    if (collidable.detectorIndex < 0) return;
+    collidables_[std::exchange(collidable.detectorIndex, -1)].Reset();
     collidablesChanged_ = true;
 }
 
@@ -164,11 +164,11 @@ void VEQDynCollisionDetection::TakeOverCollidables() {
     std::erase_if(collidables_, [](const auto& collidable) { return !collidable; });
     std::vector<const VEQDynKDOP*> bounds;
     for (const auto& collidable : collidables_) {
-        collidable->detectorPlace = static_cast<int>(bounds.size());
+        collidable->detectorIndex = bounds.size();
         bounds.push_back(&collidable->GetKDOP());
     }
     if (broadPhase_) broadPhase_->SetObjects(std::move(bounds), newNumbers);
-    if (warmStart_) warmStart_->Resize(static_cast<int>(collidables_.size()));
+    if (warmStart_) warmStart_->Resize(collidables_.size());
     collidablesChanged_ = false;
 }
 
@@ -183,7 +183,7 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
     if (!broadPhase_) {
         for (const auto& collidable : collidables_)
             collidable->ComputeBoundingVolume();  // also tells whether it has left the world
-        const int nb = static_cast<int>(collidables_.size());
+        const int nb = collidables_.size();
         for (int i = 0; i < nb; ++i) {
             for (int j = i + 1; j < nb; ++j)
                 AddPair(i, j, modelChanged);
@@ -216,7 +216,7 @@ void VEQDynCollisionDetection::FindLively() {
 
 bool VEQDynCollisionDetection::HasLookedAt(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
     return std::ranges::any_of(std::array{&a, &b}, [this](const VEQDynCollidable* collidable) {
-        const auto place = static_cast<std::size_t>(collidable->detectorPlace);
+        const std::size_t place = collidable->detectorIndex;
         return place >= areWatched_.size() || areWatched_[place];
     });
 }
@@ -229,7 +229,7 @@ void VEQDynCollisionDetection::RememberSearches() {
 
 void VEQDynCollisionDetection::UpdateBounds() {
     std::atomic<bool> hasLeaving = false;
-    threads_->Run(static_cast<int>(collidables_.size()), collidablesPerTurn, [&](int i, int) {
+    threads_->Run(collidables_.size(), collidablesPerTurn, [&](int i, int) {
         if (!areLively_[i]) return;
         VEQDynCollidable& collidable = *collidables_[i];
         collidable.UpdateKDOP(broadPhase_->GetDirections());
@@ -251,7 +251,7 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
         worker->responses.clear();
         worker->orders.clear();
     }
-    const int nbPairs = static_cast<int>(pairs_.size());
+    const int nbPairs = pairs_.size();
     const int perTurn = gpDebugGlobals ? nbPairs : pairsPerTurn;  // the debug plug-in watches one operator at a time
     threads_->Run(nbPairs, perTurn, [&](int k, int thread) {
         Pair& pair = pairs_[k];
@@ -298,7 +298,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
     if (!isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b))) return;
 
-    pair.firstContact = static_cast<int>(worker.responses.size());
+    pair.firstContact = worker.responses.size();
     pair.firstOrder = worker.orders.size();
     double touchingGap = 0.0;
     const bool touchesByVertices = a.GetVertexRadius() > 0.0 || b.GetVertexRadius() > 0.0;
@@ -374,7 +374,7 @@ bool VEQDynCollisionDetection::CorrectDepth(const VEQDynCollidable& a, const VEQ
     bool isCorrected = false, isKept = false;
     for (const auto& [collidable, feature] : {std::pair(&a, contact.featureA), std::pair(&b, contact.featureB)}) {
         double correction = 0.0;
-        if (!collidable->GetPartContactParameters(correction, isKept, static_cast<int>(feature))) continue;
+        if (!collidable->GetPartContactParameters(correction, isKept, feature)) continue;
         contact.depth -= ToImplDistance(solver_.GetFactory(), correction);
         isCorrected = true;
     }

@@ -85,7 +85,7 @@ public:
     /// over: beside each other as well as above, by no more than bodies at rest sink into each other. The shortest way
     /// out then says nothing of the way on which they have met. Known after the contacts have been looked for.
     bool HaveMetAlongEdges() const { return metAlongEdges_; }
-    int GetNbContacts() const { return static_cast<int>(contacts_.size()); }
+    int GetNbContacts() const { return contacts_.size(); }
     /// Lengths below this count as nothing; grows with the smaller shape and with the error of the rotations.
     double GetTolerance() const { return tolerance_; }
 

@@ -95,7 +95,7 @@ std::size_t ReduceGroup(VEQDynCDContact* range, std::size_t count, double tolera
     const std::size_t* lastKept = std::unique(kept, kept + 5);
     for (const std::size_t* k = kept; k != lastKept; ++k)
         range[k - kept] = range[*k];
-    return static_cast<std::size_t>(lastKept - kept);
+    return lastKept - kept;
 }
 
 }  // namespace
@@ -109,7 +109,7 @@ void VEQDynCollisionReduction::Run(std::vector<VEQDynCDContact>& contacts, std::
         const auto end = std::partition(begin + 1, contacts.end(), [&](const VEQDynCDContact& contact) {
             return Dot(contact.normal, normal) >= sameSide;
         });
-        const std::size_t nbKept = ReduceGroup(&*begin, static_cast<std::size_t>(end - begin), tolerance);
+        const std::size_t nbKept = ReduceGroup(&*begin, end - begin, tolerance);
         contacts.erase(begin + static_cast<std::ptrdiff_t>(nbKept), end);
         first += nbKept;
     }

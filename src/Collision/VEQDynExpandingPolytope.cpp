@@ -170,7 +170,7 @@ int VEQDynExpandingPolytope::AddFace(int a, int b, int c, const Face* beyondFirs
 }
 
 int VEQDynExpandingPolytope::FindNearestFace() const {
-    return static_cast<int>(std::min_element(distances_.begin(), distances_.end()) - distances_.begin());
+    return std::min_element(distances_.begin(), distances_.end()) - distances_.begin();
 }
 
 /// Replaces the faces that see the vertex by a fan around it. False when that can't be done: rounding has torn the
@@ -195,7 +195,7 @@ bool VEQDynExpandingPolytope::AddVertex(const VEQDynCSOVertex& vertex, int first
         distances_[face] = infinity;
     freeFaces_.insert(freeFaces_.end(), visible_.begin(), visible_.end());
 
-    const int apex = static_cast<int>(vertices_.size());
+    const int apex = vertices_.size();
     vertices_.push_back(vertex);
     for (const HorizonEdge& edge : horizon_) {
         const Face beyond = FaceAt(edge.face);

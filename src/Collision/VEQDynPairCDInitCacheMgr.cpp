@@ -1,7 +1,7 @@
 #include "Collision/VEQDynPairCDInitCacheMgr.h"
 
 VEQDynPairCDInit* VEQDynPairCDInitCacheMgr::Lookup(int i, int leafA, int j, int leafB) {
-    if (i < 0 || i >= static_cast<int>(lists_.size())) return nullptr;
+    if (i < 0 || i >= std::ssize(lists_)) return nullptr;
     for (VEQDynPairCDInit& entry : lists_[i]) {
         if (entry.j != j || entry.leafA != leafA || entry.leafB != leafB) continue;
         entry.life = life;
@@ -12,7 +12,7 @@ VEQDynPairCDInit* VEQDynPairCDInitCacheMgr::Lookup(int i, int leafA, int j, int 
 
 void VEQDynPairCDInitCacheMgr::MergeThreadList(std::vector<VEQDynPairCDInit>& ofThread) {
     for (const VEQDynPairCDInit& entry : ofThread) {
-        const std::size_t list = static_cast<std::size_t>(entry.i);
+        const std::size_t list = entry.i;
         if (list < lists_.size()) lists_[list].push_back(entry);  // else of a pass that ended with an exception
     }
     ofThread.clear();

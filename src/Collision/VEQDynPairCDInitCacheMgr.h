@@ -17,7 +17,7 @@ struct VEQDynPairCDInit {
 class VEQDynPairCDInitCacheMgr {
 public:
     /// Forgets everything.
-    void Resize(int nbCollidables) { lists_.assign(static_cast<std::size_t>(nbCollidables), {}); }
+    void Resize(int nbCollidables) { lists_.assign(nbCollidables, {}); }
 
     /// The entry of a pair of shapes, with a new life; null for a new pair. Several threads may look up different
     /// pairs.

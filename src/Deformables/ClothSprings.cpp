@@ -64,8 +64,8 @@ void ClothSprings::Build(const VEQDynQuadMesh& mesh) {
     // Over a vertex, between the far corners of two quads there.
     const auto findFarCorner = [&](int quad, int vertex) {
         const VEQDynQuadMesh::Quad& q = mesh.GetQuads()[quad];
-        const auto place = static_cast<std::size_t>(std::find(q.begin(), q.end(), vertex) - q.begin());
-        return q[(place + 2) % 4];
+        const std::size_t found = std::find(q.begin(), q.end(), vertex) - q.begin();
+        return q[(found + 2) % 4];
     };
     for (int v = 0; v < mesh.GetNbVertices(); ++v) {
         const std::span<const int> quads = mesh.GetQuadsOfVertex(v);

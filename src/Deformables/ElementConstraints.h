@@ -19,7 +19,7 @@ public:
     explicit ElementConstraints(VEQMemAllocator& allocator)
         : vertices_(allocator), weights_(allocator), baseWeights_(allocator) {}
 
-    int GetNb() const { return static_cast<int>(vertices_.size()); }
+    int GetNb() const { return vertices_.size(); }
     std::span<const int> GetVertices(int i) const { return vertices_[i]; }
     /// With the size of the element at rest, and as given.
     double GetWeight(int i) const { return weights_[i]; }

@@ -14,7 +14,7 @@ class GroupConstraints {
 public:
     explicit GroupConstraints(VEQMemAllocator& allocator) : groups_(allocator) {}
 
-    int GetNb() const { return static_cast<int>(groups_.size()); }
+    int GetNb() const { return groups_.size(); }
     std::span<const int> GetVertices(int i) const { return groups_[i].vertices; }
     double GetWeight(int i) const { return groups_[i].weight; }
     double GetBaseWeight(int i) const { return GetWeight(i); }

@@ -15,7 +15,7 @@
 class ProjectiveSystem::Coordinate final : public VEQDynConjGradInterface {
 public:
     explicit Coordinate(const ProjectiveSystem& system)
-        : system_(system), b_(static_cast<std::size_t>(system.nbVertices_)), x_(b_.size()), solver_(this) {}
+        : system_(system), b_(system.nbVertices_), x_(b_.size()), solver_(this) {}
     const double* GetRightHandSide() override { return b_.data(); }
     void MultiplyMatrix(const double* x, double* y) override { system_.Multiply(x, y); }
     void Precondition(const double* r, double* z) override { std::copy_n(r, GetNbRows(), z); }
@@ -67,7 +67,7 @@ ProjectiveSystem::~ProjectiveSystem() {
 void ProjectiveSystem::Begin(int nbVertices) {
     nbVertices_ = nbVertices;
     terms_.clear();
-    pulls_.assign(static_cast<std::size_t>(nbVertices), 0.0);
+    pulls_.assign(nbVertices, 0.0);
     for (int i = 0; i < nbVertices; ++i)
         Add(i, i, 0.0);  // every vertex has its diagonal entry
 }
@@ -88,7 +88,7 @@ void ProjectiveSystem::Prepare() {
     Compress();
     HoldLoosePieces();
     orderTime_ += VEQDynGetProcessTime();
-    additions_.assign(static_cast<std::size_t>(nbVertices_), 0.0);
+    additions_.assign(nbVertices_, 0.0);
     if (isIterative_) {
         coordinate_ = std::make_unique<Coordinate>(*this);
         return;
@@ -120,10 +120,10 @@ void ProjectiveSystem::Factorize() {
 
 void ProjectiveSystem::Write(std::FILE* file) const {
     VEQDynMathSparseMatrix matrix;
-    matrix.Init(nbVertices_, nbVertices_, static_cast<int>(columns_.size()), /*symmetric*/ true,
+    matrix.Init(nbVertices_, nbVertices_, columns_.size(), /*symmetric*/ true,
                 /*positiveDefinite*/ true);
     for (int i = 0; i < nbVertices_; ++i) {
-        for (int k = rowStarts_[i]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k)
+        for (int k = rowStarts_[i]; k < rowStarts_[i + 1]; ++k)
             matrix.AddValue(i, columns_[k], values_[k], VEQDynIMatrix::Append);
     }
     matrix.WriteMatrix("", file, 1);
@@ -159,7 +159,7 @@ void ProjectiveSystem::Compress() {
             values_.push_back(term.value);
         }
         former = &term;
-        rowStarts_[static_cast<std::size_t>(term.i) + 1] = static_cast<int>(columns_.size());
+        rowStarts_[term.i + 1] = columns_.size();
     }
 }
 
@@ -171,11 +171,11 @@ void ProjectiveSystem::HoldLoosePieces() {
     DisjointSets sets;
     sets.Reset(nbVertices_);
     for (int i = 0; i < nbVertices_; ++i) {
-        for (int k = rowStarts_[i]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k)
+        for (int k = rowStarts_[i]; k < rowStarts_[i + 1]; ++k)
             sets.Join(i, columns_[k]);
     }
     pieces_.resize(nbVertices_);
-    ModelArray<char> isHeld(static_cast<std::size_t>(nbVertices_), 0, pieces_.get_allocator());
+    ModelArray<char> isHeld(nbVertices_, 0, pieces_.get_allocator());
     for (int i = 0; i < nbVertices_; ++i) {
         int& piece = pieces_[i];
         piece = sets.Find(i);
@@ -193,7 +193,7 @@ void ProjectiveSystem::HoldLoosePieces() {
 void ProjectiveSystem::Multiply(const double* x, double* y) const {
     std::fill_n(y, nbVertices_, 0.0);
     for (int i = 0; i < nbVertices_; ++i) {
-        for (int k = rowStarts_[i]; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k) {
+        for (int k = rowStarts_[i]; k < rowStarts_[i + 1]; ++k) {
             const int j = columns_[k];
             y[i] += values_[k] * x[j];
             if (j != i) y[j] += values_[k] * x[i];

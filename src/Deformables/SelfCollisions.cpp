@@ -60,7 +60,7 @@ void SelfCollisions::SetGroupOrder(int upper, int lower) {
 }
 
 void SelfCollisions::SetVertexGroup(int vertex, int group) {
-    groups_.resize(static_cast<std::size_t>(mesh_.GetNbVertices()), -1);
+    groups_.resize(mesh_.GetNbVertices(), -1);
     if (vertex >= 0 && vertex < mesh_.GetNbVertices()) groups_[vertex] = group;
 }
 
@@ -70,7 +70,7 @@ void SelfCollisions::SetDirection(VEQTYV3Vector direction) {
 }
 
 bool SelfCollisions::IsGroupOrdered(int vertex, int other) const {
-    const int count = static_cast<int>(groups_.size());
+    const int count = groups_.size();
     if (vertex < 0 || other < 0 || vertex >= count || other >= count) return false;
     const int a = groups_[vertex], b = groups_[other];
     return order_.contains({a, b});
@@ -152,7 +152,7 @@ double SelfCollisions::SeparateVertices(const Sweep& sweep) {
     VertexVectors& x = sweep.x;
     isDone_.assign(x.size(), 0);
     double total = 0.0;
-    for (int i = 0; i < static_cast<int>(x.size()); ++i) {
+    for (int i = 0; i < std::ssize(x); ++i) {
         candidates_.RemoveAll();
         mesh_.GetSpatialHashNeighbors(x[i], candidates_);
         for (const int id : candidates_) {
@@ -182,7 +182,7 @@ double SelfCollisions::SeparateVertices(const Sweep& sweep) {
 
 double SelfCollisions::SeparateEdges(const Sweep& sweep) {
     const VertexVectors& x = sweep.x;
-    isDone_.assign(static_cast<std::size_t>(mesh_.GetNbEdges()), 0);
+    isDone_.assign(mesh_.GetNbEdges(), 0);
     double total = 0.0;
     for (int e = 0; e < mesh_.GetNbEdges(); ++e) {
         int ends[2];
@@ -210,7 +210,7 @@ double SelfCollisions::SeparateEdges(const Sweep& sweep) {
 
 double SelfCollisions::SeparateVerticesFromTriangles(const Sweep& sweep) {
     double total = 0.0;
-    for (int i = 0; i < static_cast<int>(sweep.x.size()); ++i) {
+    for (int i = 0; i < std::ssize(sweep.x); ++i) {
         candidates_.RemoveAll();
         mesh_.GetSpatialHashNeighbors(sweep.x[i], candidates_);
         for (const int id : candidates_) {

@@ -49,7 +49,7 @@ SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const Deform
 void SoftBodySupports::Add(Support support, const SoftBodyCarrier& carrier) {
     if (carrier.body) {
         const auto known = std::ranges::find(carriers_, carrier.body, &SoftBodyCarrier::body);
-        support.carrier = static_cast<int>(known - carriers_.begin());
+        support.carrier = known - carriers_.begin();
         if (known == carriers_.end()) carriers_.push_back(carrier);
     }
     supports_.push_back(support);
@@ -73,7 +73,7 @@ void SoftBodySupports::WeighCarriers(const DeformableView& view) {
 void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia) {
     WeighCarriers(view);
     inertia_ = inertia;
-    const auto n = static_cast<std::size_t>(nbVertices);
+    const std::size_t n = nbVertices;
     const std::size_t nbCarriers = carriers_.size();
     follows_.resize(nbCarriers);
     for (std::size_t c = 0; c < nbCarriers; ++c) {
@@ -82,7 +82,7 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
         follow.arms.assign(n, {});
         for (const Support& support : supports_) {
             if (support.carrier != static_cast<int>(c)) continue;
-            const auto v = static_cast<std::size_t>(support.vertex);
+            const std::size_t v = support.vertex;
             follow.shares[v] += support.stiffness;
             follow.arms[v] += support.stiffness * (support.place - carriers_[c].centre);
         }
@@ -98,7 +98,7 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
     }
     for (const Support& support : supports_) {
         if (support.carrier < 0) continue;
-        const auto v = static_cast<std::size_t>(support.vertex);
+        const std::size_t v = support.vertex;
         const auto row = static_cast<Eigen::Index>(6 * support.carrier);
         const VEQTYV3Vector arm = support.place - carriers_[support.carrier].centre;
         const Eigen::Matrix<double, 6, 3> pull = support.stiffness * MakeLever(arm).transpose();

@@ -28,7 +28,7 @@ public:
     };
     /// Finds the wholes of a step.
     void Join(const SoftBodySupports& supports, const Inertia& inertia);
-    int GetNb() const { return static_cast<int>(wholes_.size()); }
+    int GetNb() const { return wholes_.size(); }
     int GetWhole(int vertex) const { return wholeOfVertex_[vertex]; }
     int CountVertices(int whole) const;
     const VEQTYV3Vector& GetCentreOfMass(int whole) const { return wholes_[whole].free; }

@@ -26,7 +26,7 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynCl
                          int nbVertices)
     : VEQDynPhysical(allocator, &mesh, nullptr),
       properties_(&properties),
-      positions_(static_cast<std::size_t>(nbVertices), allocator),
+      positions_(nbVertices, allocator),
       holds_(positions_.size(), allocator),
       areas_(positions_.size(), 0.0, allocator),
       masses_(positions_.size(), 0.0, allocator),
@@ -274,7 +274,7 @@ void VEQDynCloth::FindContacts(double step) {
             if (!touch) continue;
             const Contact contact = {true, touch->depth - reach_, touch->normal,
                                      view.SeeVelocity(other->AsPhysical(), positions_[i])};
-            const VEQTYV3Vector way = step * (solver_->GetVelocity(static_cast<int>(i)) - contact.velocity);
+            const VEQTYV3Vector way = step * (solver_->GetVelocity(i) - contact.velocity);
             const bool arrives = contact.depth > 0.0 || Dot(way, contact.normal) < contact.depth;
             if (arrives && (!contacts_[i].exists || contact.depth > contacts_[i].depth)) contacts_[i] = contact;
         }

@@ -37,7 +37,7 @@ public:
     void RemoveSolver();
 
     VEQDynClothProperties& GetProperties() const { return *properties_; }
-    int GetNbVertices() const { return static_cast<int>(positions_.size()); }
+    int GetNbVertices() const { return positions_.size(); }
     bool IsVertex(int i) const { return i >= 0 && i < GetNbVertices(); }
 
     // Vertices

@@ -8,9 +8,7 @@
 class VEQDynClothSolver {
 public:
     explicit VEQDynClothSolver(VEQDynCloth& cloth)
-        : cloth_(cloth),
-          velocities_(static_cast<std::size_t>(cloth.GetNbVertices()), cloth.GetMemAllocator()),
-          forces_(velocities_) {}
+        : cloth_(cloth), velocities_(cloth.GetNbVertices(), cloth.GetMemAllocator()), forces_(velocities_) {}
     virtual ~VEQDynClothSolver() = default;
     VEQDynClothSolver(const VEQDynClothSolver&) = delete;
     VEQDynClothSolver& operator=(const VEQDynClothSolver&) = delete;
@@ -25,7 +23,7 @@ public:
 protected:
     /// Gives a fixed vertex the speed that takes it to where it is held by now, and returns the way.
     VEQTYV3Vector FollowHold(int i, double h) {
-        const auto v = static_cast<std::size_t>(i);
+        const std::size_t v = i;
         const VEQTYV3Vector way = cloth_.GetPosition(i) - cloth_.GetPositions()[v];
         velocities_[v] = way / h;
         return way;

@@ -33,7 +33,7 @@ int VEQDynClothSolverFSM::Step(double h) {
     cloth_.ComputeForces(forces_);
     VertexVectors& x = cloth_.GetPositions();
     for (int v = 0; v < cloth_.GetNbVertices(); ++v) {
-        const auto i = static_cast<std::size_t>(v);
+        const std::size_t i = v;
         const bool isFixed = cloth_.IsVertexFixed(v);
         if (isFixed) x[i] += FollowHold(v, h);
         start_[i] = x[i];
@@ -54,7 +54,7 @@ int VEQDynClothSolverFSM::Step(double h) {
         system_.Solve(rightHandSide_, x);
     }
     for (int v = 0; v < cloth_.GetNbVertices(); ++v) {
-        const auto i = static_cast<std::size_t>(v);
+        const std::size_t i = v;
         if (cloth_.IsVertexFixed(v)) {
             x[i] = start_[i];
         } else {

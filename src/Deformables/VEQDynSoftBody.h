@@ -49,7 +49,7 @@ public:
     std::optional<Whole> FindWhole() const override;
     VEQTYV3x3Matrix GetAxes() const override;
     double ComputeKineticEnergy() const override;
-    int GetNbVertices() const { return static_cast<int>(x_.size()); }
+    int GetNbVertices() const { return x_.size(); }
 
     // Constraints. They take effect, and their form at rest from where the vertices are at the moment.
 

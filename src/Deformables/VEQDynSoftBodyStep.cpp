@@ -445,7 +445,7 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
             const VEQTYV3Vector stuck = isDynamic_ ? start_[i] + h * view.SeeVelocity(body, x_[i]) + detour : x_[i];
             const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
             supports_.Add({.vertex = static_cast<int>(i),
-                           .stiffness = system_.GetStiffness(static_cast<int>(i)),
+                           .stiffness = system_.GetStiffness(i),
                            .place = stuck + depth * touch->normal,
                            .isContact = true,
                            .friction = isDynamic_ ? friction_ : 0.0,
@@ -453,7 +453,7 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
                            .load = isFormer ? former->force : VEQTYV3Vector()},
                           carriers[o]);
             touched_.push_back(o);
-            additions[i] += system_.GetStiffness(static_cast<int>(i));
+            additions[i] += system_.GetStiffness(i);
         }
     }
     for (const int v : stiffened_) {
@@ -462,8 +462,8 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     stiffened_.clear();
     for (std::size_t i = 0; i < additions.size(); ++i) {
         if (additions[i] == 0.0) continue;
-        system_.Stiffen(static_cast<int>(i), additions[i]);
-        stiffened_.push_back(static_cast<int>(i));
+        system_.Stiffen(i, additions[i]);
+        stiffened_.push_back(i);
     }
 }
 
@@ -478,7 +478,7 @@ void VEQDynSoftBody::TellContacts() {
         const std::size_t o = *obstacle++;
         if (!(Dot(support.load, support.normal) > 0.0)) continue;
         loads_.push_back({support.vertex, o, support.load});
-        const auto v = static_cast<std::size_t>(support.vertex);
+        const std::size_t v = support.vertex;
         if (contacts_[v].touches) continue;
         const VEQTYV3Vector back = x_[v] - free_[v];
         const double depth = Dot(support.place - free_[v], support.normal);

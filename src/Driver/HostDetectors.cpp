@@ -46,8 +46,8 @@ void AddContact(const HostContact& found, VEQDynCollidable& a, VEQDynCollidable&
     TYVDynFactory& factory = solver.GetFactory();
     const VEQTYVCollisionData& data = found.data;
     VEQDynContactData contact;
-    contact.indexA = a.detectorPlace;
-    contact.indexB = b.detectorPlace;
+    contact.indexA = a.detectorIndex;
+    contact.indexB = b.detectorIndex;
     contact.featureA = GetPartFeature(a, found.partA);
     contact.featureB = GetPartFeature(b, found.partB);
     contact.point = ToImplPosition(factory, found.point - data.depth * found.normal);  // on A
@@ -96,7 +96,7 @@ void HostDetectors::FollowChangedModel(const VEQDynSolver& solver) {
 
 bool HostDetectors::AddContacts(VEQDynSolver& solver) {
     const auto canReact = [&](const VEQDynCollidable& collidable) {
-        return collidable.GetObjectType() == eRigidBody && collidable.detectorPlace >= 0 &&
+        return collidable.GetObjectType() == eRigidBody && collidable.detectorIndex >= 0 &&
                collidable.GetSolver() == &solver;
     };
     bool hasContacts = false;

@@ -19,7 +19,7 @@ VEQDynVehicle* FindVehicle(const ModelObjects& objects, int body) {
 }  // namespace
 
 void StoreParts(const ModelObjects& objects, VEQDynKeyframedController* moves, Model& model) {
-    for (int i = 0; i < static_cast<int>(objects.bodies.size()); ++i) {
+    for (int i = 0; i < std::ssize(objects.bodies); ++i) {
         if (const VEQDynVehicle* vehicle = FindVehicle(objects, i))
             model.vehicles.push_back({i, vehicle->GetStepForce(), vehicle->GetWheelStates()});
     }

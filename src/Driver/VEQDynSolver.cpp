@@ -67,7 +67,7 @@ VEQDynSolver::~VEQDynSolver() {
     for (const auto& collidable : collidables_) {
         if (VEQDynPhysical* body = collidable->AsPhysical()) body->ClearCollisionMap();
         collidable->SetSolver(nullptr);
-        collidable->solverPlace = collidable->detectorPlace = -1;
+        collidable->memberIndex = collidable->detectorIndex = -1;
         collidable->isQueued = false;
         if (events_) events_->KeepAlive(*collidable);  // the host may hold it for longer
     }
@@ -76,8 +76,8 @@ VEQDynSolver::~VEQDynSolver() {
 // Members
 
 bool VEQDynSolver::Register(VEQDynCollidable* collidable) {
-    if (!collidable || collidable->solverPlace >= 0) return false;
-    collidable->solverPlace = static_cast<int>(collidables_.size());
+    if (!collidable || collidable->memberIndex >= 0) return false;
+    collidable->memberIndex = collidables_.size();
     collidables_.emplace_back(collidable);
     collidable->SetSolver(this);
     // A soft body looks for its contacts by itself.
@@ -98,16 +98,16 @@ void VEQDynSolver::AddCollidable(VEQDynCollidable* collidable) {
 }
 
 void VEQDynSolver::RemovePhysical(VEQDynCollidable* collidable) {
-    if (!collidable || collidable->solverPlace < 0 || collidable->GetSolver() != this) return;
+    if (!collidable || collidable->memberIndex < 0 || collidable->GetSolver() != this) return;
     const VEQDynPublicRef<VEQDynCollidable> held(collidable);
     if (collidable->GetForceField()) WakeWhereItWas(*collidable);
 
     // The last one takes its place.
-    const std::size_t place = static_cast<std::size_t>(collidable->solverPlace);
-    collidables_.back()->solverPlace = collidable->solverPlace;
-    std::swap(collidables_[place], collidables_.back());
+    const std::size_t index = collidable->memberIndex;
+    collidables_.back()->memberIndex = collidable->memberIndex;
+    std::swap(collidables_[index], collidables_.back());
     collidables_.pop_back();
-    collidable->solverPlace = -1;
+    collidable->memberIndex = -1;
 
     detector_.RemoveCollidable(*collidable);
     if (std::exchange(collidable->isQueued, false)) std::erase(modified_, collidable);
@@ -133,7 +133,7 @@ void VEQDynSolver::ForgetContactsOfThoseWhoLeft() {
 }
 
 void VEQDynSolver::AddModifiedCollidable(VEQDynCollidable& collidable) {
-    if (collidable.solverPlace < 0 || std::exchange(collidable.isQueued, true)) return;
+    if (collidable.memberIndex < 0 || std::exchange(collidable.isQueued, true)) return;
     modified_.push_back(&collidable);
 }
 
@@ -203,7 +203,7 @@ VEQDynCollisionRule* VEQDynSolver::CreateCollisionRule(TYVDynCollisionRuleType t
     rule->SetReferenceCollidable(&a);
     const auto enter = [&](VEQDynCollidable& member, int group, const std::vector<int>& indices) {
         if (member.GetSolver() != this) return;
-        member.AddCollisionRule(*rule, group, static_cast<int>(indices.size()), indices.data(), kind);
+        member.AddCollisionRule(*rule, group, indices.size(), indices.data(), kind);
     };
     enter(a, 1, indicesA);
     enter(b, 2, indicesB);
@@ -224,12 +224,12 @@ VEQDynCollisionRule* VEQDynSolver::CreateCollisionRuleForSet(
 }
 
 void VEQDynSolver::RemoveCollisionRule(VEQDynCollisionRule* rule) {
-    const auto place = std::find_if(rules_.begin(), rules_.end(), [&](const auto& r) { return r == rule; });
-    if (place == rules_.end()) return;
+    const auto found = std::find_if(rules_.begin(), rules_.end(), [&](const auto& r) { return r == rule; });
+    if (found == rules_.end()) return;
     rule->DetachCollidables();
     rule->ClearResponses(VEQDynCollisionRule::eHandedOver);  // they hold the rule
     rule->ClearResponses(VEQDynCollisionRule::eCurrent);
-    rules_.erase(place);
+    rules_.erase(found);
 }
 
 void VEQDynSolver::SetCollisionDetectionEnabled(bool enabled) {
@@ -314,10 +314,10 @@ void VEQDynSolver::AddController(VEQDynController& controller) {
 
 void VEQDynSolver::RemoveController(VEQDynController& controller) {
     Controllers& all = controllers_[GetGroup(controller)];
-    const auto place = std::ranges::find_if(all, [&](const auto& c) { return c == &controller; });
-    if (place == all.end()) return;
+    const auto found = std::ranges::find_if(all, [&](const auto& c) { return c == &controller; });
+    if (found == all.end()) return;
     controller.SetSolver(nullptr);
-    all.erase(place);
+    all.erase(found);
 }
 
 VEQDynKeyframedController* VEQDynSolver::GetKeyframedController() {

@@ -134,8 +134,8 @@ public:
     void JointsHaveChanged() override { motionSolver_->SetModified(true); }
     void AddJointAgain(VEQDynJoint& joint) override { motionSolver_->AddJoint(joint, true); }
     void RemoveJointForNow(VEQDynJoint& joint) override { motionSolver_->RemoveJoint(joint, true); }
-    void AddDrive(VEQDynJoint& joint) override { motionSolver_->AddDrive(joint); }
-    void RemoveDrive(VEQDynJoint& joint) override { motionSolver_->RemoveDrive(joint); }
+    void AddGrip(VEQDynJoint& joint) override { motionSolver_->AddGrip(joint); }
+    void RemoveGrip(VEQDynJoint& joint) override { motionSolver_->RemoveGrip(joint); }
     /// From now on mechanisms move in joint coordinates; there is no way back.
     void SwitchSteppingMode();
     /// Lets the motion solver know the model as it is now, before the next step.

@@ -24,7 +24,7 @@ public:
     void SetChassisBody(VEQDynPhysical& chassis) { chassis_ = VEQDynPublicRef<VEQDynPhysical>(&chassis); }
     /// With more than four wheels no wheel acts.
     void AddWheel(VEQDynWheel& wheel) { wheels_.push_back({VEQDynPublicRef<VEQDynWheel>(&wheel)}); }
-    int GetNbWheels() const { return static_cast<int>(wheels_.size()); }
+    int GetNbWheels() const { return wheels_.size(); }
     VEQDynWheel* GetWheel(int i) const { return i >= 0 && i < GetNbWheels() ? At(i).wheel.Get() : nullptr; }
 
     /// Builds shape and inertia from the bodies of chassis and wheels, and keeps where these stand to each other.

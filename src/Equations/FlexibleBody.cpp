@@ -302,7 +302,7 @@ double FlexibleBody::GetLargestTurn(const double* q) const {
 double FlexibleBody::GetModeSize(int mode) const {
     double largest = 0.0;
     for (const Node& node : nodes_) {
-        const auto k = static_cast<std::size_t>(mode);
+        const std::size_t k = mode;
         largest = std::max({largest, node.displacements[k].Norm(), node.turns[k].Norm()});
     }
     return largest;

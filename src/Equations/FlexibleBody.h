@@ -110,7 +110,7 @@ private:
     void ReadInertia(const VEQDynPhysical& body);
     void TellLeftOut() const;
     void ReadNodes(const VEQDynFlexibleDescriptor& descriptor);
-    std::size_t Index(int i, int j) const { return static_cast<std::size_t>(i * nbModes_ + j); }
+    std::size_t Index(int i, int j) const { return i * nbModes_ + j; }
     /// Half the turn as a Rodrigues vector.
     VEQTYV3Vector GetTurn(const Node& node, const double* q) const;
 

@@ -201,9 +201,9 @@ void InnerFormulas::KeepJoints() {
             VEQDynDofValues values;
             joint->GetDofValues(i, values);
             keptDofs_.push_back({joint, i, values});
-            const int place = equations_.FindDof(*joint, i, true);
-            if (place < 0) continue;
-            values.value = equations_.positions[place]->GetCurrentResult();
+            const int index = equations_.FindDof(*joint, i, true);
+            if (index < 0) continue;
+            values.value = equations_.positions[index]->GetCurrentResult();
             joint->SetDofValues(i, values);
         }
     };

@@ -208,7 +208,7 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
     link.firstVelocity = GetNbVelocities();
     std::size_t nbModesBefore = 0;
     for (const Link& other : links_)
-        nbModesBefore += static_cast<std::size_t>(other.nbModes);
+        nbModesBefore += other.nbModes;
     for (const JointStep step : link.kind.steps) {
         const auto add = [&](std::vector<VariablePtr>& variables, int count, TYVDynVarDimensionEnum dimension) {
             const bool isAngular = dimension == TYVDynDim_Angle_Time || dimension == TYVDynDim_Angle_Time2;
@@ -324,7 +324,7 @@ SpatialPtr TreeEquations::BuildFlexibleForce(const Link& link, bool withAccelera
         modes.push_back(withAccelerations ? RealPtr(a) : Constant(factory_, 0.0));
     const std::vector<RealPtr> f = FlexibleForces(link.flexible, inBody * link.velocity,
                                                   inBody * (withAccelerations ? link.acceleration : link.bias), modes);
-    const std::size_t first = static_cast<std::size_t>(link.firstVelocity + link.nbVelocities - link.nbModes);
+    const std::size_t first = link.firstVelocity + link.nbVelocities - link.nbModes;
     std::copy(f.begin() + 6, f.end(), result.begin() + static_cast<std::ptrdiff_t>(first));
     return Inverse(inBody) *
            SpatialVector(Vector3(f[0], f[1], f[2]), Vector3(f[3], f[4], f[5]), VEQDynRRSpatialVector::eForce);
@@ -513,9 +513,9 @@ void TreeEquations::NameFunctions() {
         link.velocity->SetName("vi." + joint);
         link.acceleration->SetName("ai." + joint);
         link.force->SetName("fi." + joint);
-        const auto last = static_cast<std::size_t>(link.firstVelocity + link.nbVelocities);
+        const std::size_t last = link.firstVelocity + link.nbVelocities;
         const std::size_t firstMode = last - static_cast<std::size_t>(link.nbModes);
-        for (auto k = static_cast<std::size_t>(link.firstVelocity); k < firstMode; ++k)
+        for (std::size_t k = link.firstVelocity; k < firstMode; ++k)
             name(forces[k], "DynEq", k - nbModes);
         for (std::size_t k = firstMode; k < last; ++k, ++nbModes) {
             name(forces[k], "FlexDynEq", nbModes);

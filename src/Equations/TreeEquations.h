@@ -109,8 +109,8 @@ public:
         VEQDynTwist velocity;
     };
     BodyMotion GetBodyMotion(std::size_t link) const;
-    int GetNbPositions() const { return static_cast<int>(positions.size()); }
-    int GetNbVelocities() const { return static_cast<int>(velocities.size()); }
+    int GetNbPositions() const { return positions.size(); }
+    int GetNbVelocities() const { return velocities.size(); }
 
     // The unknowns
     std::vector<VariablePtr> positions;

@@ -29,7 +29,7 @@ namespace {
 
 template <class List>
 auto* Find(const List& list, int i) {
-    return i >= 0 && i < static_cast<int>(list.size()) ? &list[i] : nullptr;
+    return i >= 0 && i < std::ssize(list) ? &list[i] : nullptr;
 }
 
 TYVDynJoint* GetJoint(const VEQDynOptimizer::Joints& joints, int i) {
@@ -57,7 +57,7 @@ void TYVDynOptimizer::AddFixedJoint(TYVDynJoint* joint) {
 }
 
 int TYVDynOptimizer::GetNbFixedJoints() const {
-    return static_cast<int>(GetTYVDynOptimizerImpl().GetFixedJoints().size());
+    return GetTYVDynOptimizerImpl().GetFixedJoints().size();
 }
 
 TYVDynJoint* TYVDynOptimizer::GetFixedJoint(int i) const {
@@ -65,7 +65,7 @@ TYVDynJoint* TYVDynOptimizer::GetFixedJoint(int i) const {
 }
 
 int TYVDynOptimizer::GetNbReplacements() const {
-    return static_cast<int>(GetTYVDynOptimizerImpl().GetReplacements().size());
+    return GetTYVDynOptimizerImpl().GetReplacements().size();
 }
 
 TYVDynJoint* TYVDynOptimizer::GetReplacementEntry(int i, int& count) const {
@@ -80,7 +80,7 @@ TYVDynJoint* TYVDynOptimizer::GetReplacementJointOfEntry(int i, int k) const {
 }
 
 int TYVDynOptimizer::GetNbAddedJoints() const {
-    return static_cast<int>(GetTYVDynOptimizerImpl().GetAddedJoints().size());
+    return GetTYVDynOptimizerImpl().GetAddedJoints().size();
 }
 
 TYVDynJoint* TYVDynOptimizer::GetAddedJoint(int i) const {
@@ -88,7 +88,7 @@ TYVDynJoint* TYVDynOptimizer::GetAddedJoint(int i) const {
 }
 
 int TYVDynOptimizer::GetNbRemovedJoints() const {
-    return static_cast<int>(GetTYVDynOptimizerImpl().GetRemovedJoints().size());
+    return GetTYVDynOptimizerImpl().GetRemovedJoints().size();
 }
 
 TYVDynJoint* TYVDynOptimizer::GetRemovedJoint(int i) const {
@@ -135,7 +135,7 @@ int TYVDynOptimizerRedundantConstraints::RemoveCandidateJoint(TYVDynJoint* joint
 }
 
 int TYVDynOptimizerRedundantConstraints::GetNbCandidateJoints() const {
-    return static_cast<int>(GetTYVDynOptimizerRedundantConstraintsImpl().GetCandidateJoints().size());
+    return GetTYVDynOptimizerRedundantConstraintsImpl().GetCandidateJoints().size();
 }
 
 TYVDynJoint* TYVDynOptimizerRedundantConstraints::GetCandidateJoint(int i) const {

@@ -140,7 +140,7 @@ void TYVDynSolver::RemovePhysical(TYVDynPhysical* physical) {
 }
 
 int TYVDynSolver::GetNbPhysicals() const {
-    return static_cast<int>(physicals_.size());
+    return physicals_.size();
 }
 
 TYVDynPhysical* TYVDynSolver::GetPhysical(int i) const {
@@ -211,7 +211,7 @@ void TYVDynSolver::RemoveSoftBody(TYVDynSoftBody* body) {
 }
 
 int TYVDynSolver::GetNbSoftBodies() const {
-    return static_cast<int>(softBodies_.size());
+    return softBodies_.size();
 }
 
 TYVDynSoftBody* TYVDynSolver::GetSoftBody(int i) const {
@@ -227,7 +227,7 @@ void TYVDynSolver::RemoveSpring(TYVDynSpringBase* spring) {
 }
 
 int TYVDynSolver::GetNbSprings() const {
-    return static_cast<int>(GetTYVDynSolverImpl().GetMotionSolver().GetSprings().size());
+    return GetTYVDynSolverImpl().GetMotionSolver().GetSprings().size();
 }
 
 TYVDynSpringBase* TYVDynSolver::GetSpring(int i) const {
@@ -245,7 +245,7 @@ void TYVDynSolver::RemoveJoint(TYVDynJoint* joint) {
 }
 
 int TYVDynSolver::GetNbJoints() const {
-    return static_cast<int>(GetTYVDynSolverImpl().GetMotionSolver().GetJoints().size());
+    return GetTYVDynSolverImpl().GetMotionSolver().GetJoints().size();
 }
 
 TYVDynJoint* TYVDynSolver::GetJoint(int i) const {
@@ -267,7 +267,7 @@ void Remove(VEQDynSolver& solver, const TYVDynController* controller) {
 }
 
 int Count(const VEQDynSolver& solver, VEQDynSolver::ControllerGroup group) {
-    return static_cast<int>(solver.GetControllers(group).size());
+    return solver.GetControllers(group).size();
 }
 
 template <class Public>
@@ -411,7 +411,7 @@ TYVDynCollisionRule* TYVDynSolver::CreateCollisionRuleForSet(TYVDynCollisionRule
                                                              TYVDynCollidable* const* collidables,
                                                              const int* groupSizes, int nbGroups) {
     if (nbGroups < 2 || !collidables || !groupSizes) return nullptr;
-    std::vector<std::vector<VEQDynCollidable*>> groups(static_cast<std::size_t>(nbGroups));
+    std::vector<std::vector<VEQDynCollidable*>> groups(nbGroups);
     for (auto& group : groups) {
         for (int size = *groupSizes++; size > 0; --size) {
             TYVDynCollidable* member = *collidables++;
@@ -426,7 +426,7 @@ void TYVDynSolver::RemoveCollisionRule(TYVDynCollisionRule* rule) {
 }
 
 int TYVDynSolver::GetNbCollisionRules() const {
-    return static_cast<int>(GetTYVDynSolverImpl().GetCollisionRules().size());
+    return GetTYVDynSolverImpl().GetCollisionRules().size();
 }
 
 TYVDynCollisionRule* TYVDynSolver::GetCollisionRule(int i) const {

@@ -51,7 +51,7 @@ int TYVDynSolver::CreateEquivalentJoint(TYVDynPhysical* a, TYVDynPhysical* b, do
     const auto copy = [](const std::vector<VEQTYV3Vector>& from, double to[3][3]) {
         for (std::size_t i = 0; i < from.size(); ++i)
             std::copy_n(&from[i].x, 3, to[i]);
-        return static_cast<int>(from.size());
+        return from.size();
     };
     nbAxes = copy(mobility.axes, axes);
     nbDirections = copy(mobility.directions, directions);

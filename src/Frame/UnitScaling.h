@@ -37,9 +37,6 @@ inline VEQTYV3Vector FromImplDistanceVector(TYVDynFactory& factory, const VEQTYV
 inline VEQTYV3Vector ToImplMassVector(TYVDynFactory& factory, const VEQTYV3Vector& v) {
     return v * factory.GetScaleMass();
 }
-inline VEQTYV3Vector FromImplMassVector(TYVDynFactory& factory, const VEQTYV3Vector& v) {
-    return v / factory.GetScaleMass();
-}
 
 /// A force or a linear impulse, as a number or a vector.
 template <class Force>

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 VEQDynHashTable::VEQDynHashTable(VEQDynElementPool& recordPool, int bucketCount)
-    : recordPool_(recordPool), buckets_(static_cast<std::size_t>(std::max(bucketCount, 1))) {}
+    : recordPool_(recordPool), buckets_(std::max(bucketCount, 1)) {}
 
 VEQDynHashTable::~VEQDynHashTable() {
     for (const Bucket& bucket : buckets_) {
@@ -31,7 +31,7 @@ VEQDynHashRecord* VEQDynHashTable::Find(const VEQDynHashRecord& probe) const {
 }
 
 VEQDynHashRecord* VEQDynHashTable::Next() {
-    const int nbBuckets = static_cast<int>(buckets_.size());
+    const int nbBuckets = buckets_.size();
     if (bucket_ < 0) {
         bucket_ = 0;
         position_ = 0;
@@ -40,7 +40,7 @@ VEQDynHashRecord* VEQDynHashTable::Next() {
     }
     for (; bucket_ < nbBuckets; ++bucket_, position_ = 0) {
         const Bucket& bucket = buckets_[bucket_];
-        if (position_ < static_cast<int>(bucket.size())) return bucket[position_];
+        if (position_ < std::ssize(bucket)) return bucket[position_];
     }
     ResetIterator();
     return nullptr;

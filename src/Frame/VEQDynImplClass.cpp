@@ -22,7 +22,7 @@ Entry* Find(const std::vector<VEQDynRef<Entry>>& entries, TYVDynOutputParamEnum 
 
 template <class Entry>
 Entry* Get(const std::vector<VEQDynRef<Entry>>& entries, int i) {
-    return i >= 0 && i < static_cast<int>(entries.size()) ? entries[i].Get() : nullptr;
+    return i >= 0 && i < std::ssize(entries) ? entries[i].Get() : nullptr;
 }
 
 /// The owner goes; a host may still hold the entries' public objects.

@@ -65,8 +65,8 @@ public:
     // quantity.
     VEQDynInputForExpression* FindInputForExpression(TYVDynOutputParamEnum id) const;
     VEQDynParameterForExpression* FindParameterForExpression(TYVDynOutputParamEnum id) const;
-    int GetNbInputsForExpression() const { return static_cast<int>(inputs_.size()); }
-    int GetNbParametersForExpression() const { return static_cast<int>(parameters_.size()); }
+    int GetNbInputsForExpression() const { return inputs_.size(); }
+    int GetNbParametersForExpression() const { return parameters_.size(); }
     VEQDynInputForExpression* GetInputForExpression(int i) const;
     VEQDynParameterForExpression* GetParameterForExpression(int i) const;
 

@@ -15,5 +15,5 @@ void VEQDynTracer::SetDebugMode(int level, const char* name) {
 
 std::ostream& VEQDynTracer::GetTraceStream(int level) {
     std::ostream& stream = log_ ? *log_ : std::cout;
-    return stream << '[' << level << "] " << std::string(static_cast<std::size_t>(std::max(indentation_, 0)), ' ');
+    return stream << '[' << level << "] " << std::string(std::max(indentation_, 0), ' ');
 }

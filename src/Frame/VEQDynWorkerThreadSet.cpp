@@ -4,7 +4,7 @@
 #include <system_error>
 
 VEQDynWorkerThreadSet::VEQDynWorkerThreadSet(Routine routine, int count)
-    : routine_(routine), slots_(static_cast<std::size_t>(std::clamp(count, 1, 32))) {}
+    : routine_(routine), slots_(std::clamp(count, 1, 32)) {}
 
 int VEQDynWorkerThreadSet::GetThreadCount() const {
     return static_cast<int>(

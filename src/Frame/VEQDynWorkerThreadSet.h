@@ -16,7 +16,7 @@ public:
     VEQDynWorkerThreadSet(const VEQDynWorkerThreadSet&) = delete;
     VEQDynWorkerThreadSet& operator=(const VEQDynWorkerThreadSet&) = delete;
 
-    int GetNbSlots() const { return static_cast<int>(slots_.size()); }
+    int GetNbSlots() const { return slots_.size(); }
     /// Number of busy slots.
     int GetThreadCount() const;
 

@@ -128,9 +128,9 @@ void VEQDynFunction::SetDerivative(const VEQDynFunctionPtr<VEQDynRealVariableFun
         return;
     }
     const int variable = x->GetIdx();
-    const auto place = std::upper_bound(derivatives_.begin(), derivatives_.end(), variable,
+    const auto found = std::upper_bound(derivatives_.begin(), derivatives_.end(), variable,
                                         [](int index, const Derivative& d) { return index < d.variable; });
-    derivatives_.insert(place, Derivative{variable, reference});
+    derivatives_.insert(found, Derivative{variable, reference});
 }
 
 void VEQDynFunction::ResetDerivative() const {

@@ -26,7 +26,7 @@ std::vector<VEQDynFunction*> Pointers(const VEQDynFunctionFactory::Functions& fu
 
 VEQDynFunctionFactory::Functions Handles(const std::vector<VEQDynFunction*>& pointers) {
     VEQDynFunctionFactory::Functions functions;
-    functions.Reserve(static_cast<int>(pointers.size()));
+    functions.Reserve(pointers.size());
     for (VEQDynFunction* function : pointers)
         functions.Append(VEQDynFunctionPtr<VEQDynFunction>(function));
     return functions;

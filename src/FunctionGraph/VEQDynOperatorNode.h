@@ -58,7 +58,7 @@ template <class A>
 class VEQDynValues {
 public:
     explicit VEQDynValues(std::span<const VEQDynRef<VEQDynFunction>> functions) : functions_(functions) {}
-    int Size() const { return static_cast<int>(functions_.size()); }
+    int Size() const { return functions_.size(); }
     const typename A::ValueType& operator[](int i) const { return static_cast<const A&>(*functions_[i]).GetResult(); }
 
 private:
@@ -108,7 +108,7 @@ protected:
         : Op::Result(factory, Op::code, compute), op_(op) {}
 
     void Connect(std::span<const VEQDynRef<VEQDynFunction>> arguments) {
-        this->SetArguments(arguments.data(), static_cast<int>(arguments.size()));
+        this->SetArguments(arguments.data(), arguments.size());
         if constexpr (requires { Op::readsOutside; }) this->SetReadsOutside();
     }
     VEQDynFunctionPtr<typename Op::Result> Self() const { return VEQDynFunctionPtr<typename Op::Result>::Cast(this); }
@@ -223,7 +223,7 @@ private:
             std::vector<VEQDynFunctionPtr<A>> arguments, typed;
             for (std::size_t i = 0; i < arguments_.size(); ++i) {
                 arguments.push_back(VEQDynFunctionPtr<A>::Cast(arguments_[i].Get()));
-                typed.push_back(this->template Typed<A>(derivatives[i], static_cast<int>(i)));
+                typed.push_back(this->template Typed<A>(derivatives[i], i));
             }
             return this->op_.Derivative(this->Self(), std::span<const VEQDynFunctionPtr<A>>(arguments),
                                         std::span<const VEQDynFunctionPtr<A>>(typed));
@@ -296,7 +296,7 @@ VEQDynFunctionPtr<typename Op::Result> FindOrInsertNode(VEQDynFunctionFactory& f
     VEQDynFunction* known = factory.Find(hash, [&](const VEQDynFunction& f) {
         if (typeid(f) != typeid(Node) || f.GetNbArguments() != static_cast<int>(nbArguments)) return false;
         for (std::size_t i = 0; i < nbArguments; ++i) {
-            if (&f.Argument(static_cast<int>(i)) != getArgument(i)) return false;
+            if (&f.Argument(i) != getArgument(i)) return false;
         }
         return CompareOperations(static_cast<const Node&>(f).GetOperationData(), op) == 0;
     });

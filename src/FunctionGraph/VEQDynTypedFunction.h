@@ -71,9 +71,6 @@ public:
         this->result_ = value;
         this->IncrementFactoryState();
     }
-    /// Sets the value and tells nobody: for an operation that sets its own variables and computes what depends on
-    /// them with `ComputeResult`.
-    void SetResultOnly(const typename T::ValueType& value) { this->result_ = value; }
 
     VEQTYVString GetOperationName() const override { return "RealVariable"; }
 

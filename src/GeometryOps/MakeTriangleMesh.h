@@ -11,8 +11,8 @@ inline VEQDynRef<VEQDynMesh> MakeTriangleMesh(VEQMemAllocator& allocator, const 
                                               const std::vector<VEQTYV3Vector>& vertices,
                                               const std::vector<std::array<int, 3>>& triangles) {
     if (triangles.empty()) return {};
-    const auto polyMesh = VEQDynRef<VEQDynIPolyMesh>::Adopt(
-        creator.CreatePolyMesh(static_cast<int>(vertices.size()), static_cast<int>(triangles.size())));
+    const auto polyMesh =
+        VEQDynRef<VEQDynIPolyMesh>::Adopt(creator.CreatePolyMesh(vertices.size(), static_cast<int>(triangles.size())));
     if (!polyMesh) return {};
     for (const VEQTYV3Vector& vertex : vertices)
         polyMesh->AddVertex(vertex);

@@ -97,7 +97,7 @@ bool Partition::FacesAway(int t, const Segment& segment) const {
 
 Partition::Nearest Partition::FindNearest(int t) const {
     Nearest nearest;
-    for (int s = 0; s < static_cast<int>(segments_.size()); ++s) {
+    for (int s = 0; s < std::ssize(segments_); ++s) {
         const double square = Measure(t, segments_[s]);
         if (square < nearest.square) {
             nearest = {s, square, nearest.square};
@@ -142,7 +142,7 @@ std::vector<int> Partition::CollectPatch(int start, std::vector<bool>& isVisited
 void Partition::KeepLargestPatches() {
     std::vector<std::vector<int>> largest(segments_.size());
     std::vector<bool> isVisited(owners_.size());
-    for (int t = 0; t < static_cast<int>(owners_.size()); ++t) {
+    for (int t = 0; t < std::ssize(owners_); ++t) {
         if (owners_[t] < 0 || isVisited[t]) continue;
         std::vector<int> patch = CollectPatch(t, isVisited);
         std::vector<int>& best = largest[owners_[t]];
@@ -154,7 +154,7 @@ void Partition::KeepLargestPatches() {
 
 /// Gives the nearest free triangle to every segment that has none.
 void Partition::StartEmptyPatches() {
-    for (int s = 0; s < static_cast<int>(segments_.size()); ++s) {
+    for (int s = 0; s < std::ssize(segments_); ++s) {
         if (std::ranges::find(owners_, s) != owners_.end()) continue;
         double least = infinity;
         int nearest = -1;
@@ -206,7 +206,7 @@ void Partition::Grow() {
             front.push_back(neighbour);
         }
     };
-    for (int t = 0; t < static_cast<int>(owners_.size()); ++t) {
+    for (int t = 0; t < std::ssize(owners_); ++t) {
         if (owners_[t] >= 0) addNeighbours(t);
     }
     std::vector<Offer> offers;

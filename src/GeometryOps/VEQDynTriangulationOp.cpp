@@ -254,7 +254,7 @@ VEQDynTriangulationOp::~VEQDynTriangulationOp() = default;
 
 int VEQDynTriangulationOp::EstimateNumberOfVertices() {
     if (shape_.GetKind() == eMesh) return static_cast<const VEQDynMesh&>(shape_).GetNbVertices();
-    if (!IsRoundOrBox(shape_)) return static_cast<int>(FillOtherSolid().vertices.size());
+    if (!IsRoundOrBox(shape_)) return FillOtherSolid().vertices.size();
     const double n = shape_.GetKind() == eBox
                          ? BoxGrid(static_cast<const VEQDynBox&>(shape_), maxEdgeLength_).GetNbVertices()
                          : RingPlan(shape_, tolerance_, maxEdgeLength_).GetNbVertices();

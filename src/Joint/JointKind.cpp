@@ -57,10 +57,10 @@ JointKind::Place JointKind::FindDof(int dof) const {
 }
 
 bool JointKind::HasSteadyAxis(int dof) const {
-    const int place = FindDof(dof).step;
-    if (place < 0 || steps[place] >= eTurnFreely) return false;
+    const int index = FindDof(dof).step;
+    if (index < 0 || steps[index] >= eTurnFreely) return false;
     const auto getAxis = [](JointStep step) { return static_cast<int>(step) % 3; };
-    return std::all_of(steps.begin(), steps.begin() + place, [&](JointStep former) {
-        return former < eTurnX || (former < eTurnFreely && getAxis(former) == getAxis(steps[place]));
+    return std::all_of(steps.begin(), steps.begin() + index, [&](JointStep former) {
+        return former < eTurnX || (former < eTurnFreely && getAxis(former) == getAxis(steps[index]));
     });
 }

@@ -168,7 +168,7 @@ void VEQDynJoint::AddTies(JointRows& rows) const {
 
 void VEQDynJoint::AddActions(JointRows& rows) const {
     const JointPose& pose = rows.GetPose();
-    for (int i = 0; i < static_cast<int>(laws_.size()); ++i) {
+    for (int i = 0; i < std::ssize(laws_); ++i) {
         const VEQDynDofLaw& law = GetLaw(i);
         const bool rubs = HasFriction(law.friction);
         if (!freedom_.IsFree(i) || (!law.limits.IsOn() && !law.motor.isOn && !rubs)) continue;
@@ -229,14 +229,14 @@ bool VEQDynJoint::ActsInMode() const {
 bool VEQDynJoint::HasActingJoints() const {
     const Simulation* solver = GetSolver();
     const auto isActing = [&](const auto& joint) {
-        return joint->motionPlace >= 0 && joint->GetSolver() == solver && !joint->isOff && joint->ActsInMode();
+        return joint->motionIndex >= 0 && joint->GetSolver() == solver && !joint->isOff && joint->ActsInMode();
     };
     return solver && !solver->IsInJointCoordinates() && !GetCoupledJoints().empty() &&
            std::ranges::all_of(GetCoupledJoints(), isActing);
 }
 
 bool VEQDynJoint::IsDriving() const {
-    for (int i = 0; i < static_cast<int>(laws_.size()); ++i) {
+    for (int i = 0; i < std::ssize(laws_); ++i) {
         if (freedom_.IsFree(i) && GetLaw(i).motor.IsDriving()) return true;
     }
     return false;
@@ -310,7 +310,7 @@ void VEQDynJoint::ConvertUnits(const UnitChange& units) {
         units.Length(values.rate);
         units.Length(values.acceleration);
     }
-    for (int i = 0; i < static_cast<int>(laws_.size()); ++i)
+    for (int i = 0; i < std::ssize(laws_); ++i)
         GetLaw(i).ConvertUnits(units, freedom_.GetKind(i));
     units.Force(dofForce_.size);
     units.Torque(dofTorque_.size);

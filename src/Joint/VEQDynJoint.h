@@ -116,8 +116,8 @@ public:
     virtual std::optional<JointKind> Describe() const;
     /// End stops, motor and friction of one of the joint's own degrees of freedom. Whoever changes them wakes the
     /// bodies.
-    VEQDynDofLaw& GetLaw(int i = 0) { return laws_[static_cast<std::size_t>(i)]; }
-    const VEQDynDofLaw& GetLaw(int i = 0) const { return laws_[static_cast<std::size_t>(i)]; }
+    VEQDynDofLaw& GetLaw(int i = 0) { return laws_[i]; }
+    const VEQDynDofLaw& GetLaw(int i = 0) const { return laws_[i]; }
     /// A wrong number gives a message and leaves the values alone.
     void GetDofValues(int i, VEQDynDofValues& values) const;
     void SetDofValues(int i, const VEQDynDofValues& values);
@@ -289,8 +289,8 @@ public:
 
     // Kept by the motion solvers
 
-    int motionPlace = -1;           // in the motion solver's list; −1: in none
-    bool isDrive = false;           // in the other list, of the joints by which controllers drive bodies
+    int motionIndex = -1;           // in the motion solver's list; −1: in none
+    bool isGrip = false;            // in the other list, of the joints by which controllers drive bodies
     bool isTreeEdge = false;        // in joint coordinates: the tree passes through the joint
     bool isHeldByTree = false;      // in joint coordinates: the equations hold the joint; if not, its rows do
     VEQDynWrench constraintWrench;  // see `StoreControllerLoad`; implementation units
@@ -308,7 +308,7 @@ protected:
     ~VEQDynJoint() override;
 
     /// Gives each degree of freedom a law.
-    void MakeLaws() { laws_.resize(static_cast<std::size_t>(nbDof_)); }
+    void MakeLaws() { laws_.resize(nbDof_); }
     /// What friction can hold against along one of them: a force or a torque.
     virtual double ComputeFriction(const JointPose& /*pose*/, int /*i*/) const { return 0.0; }
     void LockDof(int i, bool isLocked);

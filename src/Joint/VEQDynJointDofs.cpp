@@ -253,7 +253,7 @@ void VEQDynJoint::Remember(const JointPose& pose, double /*h*/) {
 /// That of the joint which owns the degree of freedom.
 VEQDynJoint::DofLock VEQDynJoint::GetDofLock(int i) const {
     const VEQDynJoint& owner = GetElementaryJointOfDof(i);
-    return i >= 0 && i < static_cast<int>(dofLocks_.size()) ? owner.dofLocks_[i] : DofLock{false, 0.0};
+    return i >= 0 && i < std::ssize(dofLocks_) ? owner.dofLocks_[i] : DofLock{false, 0.0};
 }
 
 void VEQDynJoint::SetDofLock(int i, const DofLock& lock) {
@@ -264,7 +264,7 @@ void VEQDynJoint::SetDofLock(int i, const DofLock& lock) {
 }
 
 void VEQDynJoint::NoteDofLock(int i, const DofLock& lock) {
-    if (i < static_cast<int>(dofLocks_.size())) dofLocks_[i] = lock;
+    if (i < std::ssize(dofLocks_)) dofLocks_[i] = lock;
 }
 
 VEQTYVTransformation VEQDynJoint::ComputeRelativeFramePlacement() const {

@@ -54,8 +54,8 @@ public:
     virtual void AddJointAgain(VEQDynJoint& joint) = 0;
     virtual void RemoveJointForNow(VEQDynJoint& joint) = 0;
     /// Joints by which controllers drive bodies. Hosts do not see them.
-    virtual void AddDrive(VEQDynJoint& joint) = 0;
-    virtual void RemoveDrive(VEQDynJoint& joint) = 0;
+    virtual void AddGrip(VEQDynJoint& joint) = 0;
+    virtual void RemoveGrip(VEQDynJoint& joint) = 0;
     virtual void AddController(VEQDynController& controller) = 0;
     virtual void RemoveController(VEQDynController& controller) = 0;
     /// Lets the event happen when its time has come, in joint coordinates. Whoever adds it takes it out again before it

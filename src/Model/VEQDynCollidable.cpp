@@ -203,7 +203,7 @@ bool VEQDynCollidable::IsInsideWorldBox() const {
 }
 
 void VEQDynCollidable::UpdateKDOP(const std::vector<VEQTYV3Vector>& axes) {
-    kdop_.Resize(static_cast<int>(axes.size()));
+    kdop_.Resize(axes.size());
     if (!shape_) {
         for (int i = 0; i < kdop_.GetNbAxes(); ++i)
             kdop_[i] = {};

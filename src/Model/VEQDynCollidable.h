@@ -100,9 +100,7 @@ public:
     // Who collides with whom
 
     void SetDefaultRuleType(TYVDynCollisionRuleType type) { defaultRuleType_ = type; }
-    TYVDynCollisionRuleType GetDefaultRuleType() const { return defaultRuleType_; }
     void SetCollisionLayer(VEQDynCollisionLayer* layer);
-    VEQDynCollisionLayer* GetCollisionLayer() const { return layer_.Get(); }
     void AddCollisionRule(VEQDynCollisionRule& rule, int group, int nbIndices, const int* indices,
                           CollisionFilterType kind);
     void RemoveRuleEntries(const VEQDynCollisionRule& rule);
@@ -148,8 +146,8 @@ public:
 
     // Kept by the solver
 
-    int solverPlace = -1;      // in its list of collidables
-    int detectorPlace = -1;    // in the detector's list
+    int memberIndex = -1;      // in its list of collidables
+    int detectorIndex = -1;    // in the detector's list
     bool isQueued = false;     // has changed since the last step
     bool hasMoved = false;     // likewise, because the host has put it elsewhere or has given it another shape
     bool hasLeft = false;      // while the others forget it

@@ -26,7 +26,7 @@ void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCo
         VEQDynCollidable &a = *contact->GetCollidableA(), &b = *contact->GetCollidableB();
         if (contact->StandsForPair() || !IsWanted(a, b) || isKnown(contact)) continue;
         for (VEQDynCollidable* collidable : {&a, &b}) {
-            if (collidable->solverPlace < 0) KeepAlive(*collidable);  // a detector of the host knows strangers, too
+            if (collidable->memberIndex < 0) KeepAlive(*collidable);  // a detector of the host knows strangers, too
         }
         events_.push_back({&a, &b, contact});
     }
@@ -60,7 +60,7 @@ void VEQDynEventManager::MergePendingEvents() {
 }
 
 bool VEQDynEventManager::WatchCollisionEvent(int i) {
-    if (i < 0 || i >= static_cast<int>(events_.size())) return false;
+    if (i < 0 || i >= std::ssize(events_)) return false;
     const VEQDynCollisionEvent& event = events_[i];
     if (event.HasParted()) return false;
     const bool isWatched = std::any_of(watched_.begin(), watched_.end(), [&](const auto& pair) {

@@ -251,7 +251,7 @@ public:
     VEQDynMSProximityIsland* proximityIsland = nullptr;
     int islandIndex = -1;
     int nbSleepingOn = 0;          // groups of sleepers that rest on the body
-    int motionPlace = -1;          // in the motion solver's list
+    int motionIndex = -1;          // in the motion solver's list
     int solverIndex = -1;          // place among the bodies of the island being solved
     VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
     int link = -1;                 // its place there

@@ -75,7 +75,7 @@ public:
     /// Ignored when the node carries this object itself.
     void AddChild(VEQDynPositionableNode* node);
     void RemoveChild(VEQDynPositionableNode* node);
-    int GetNbChildren() const { return static_cast<int>(children_.size()); }
+    int GetNbChildren() const { return children_.size(); }
     /// Null outside the list. Children are numbered in the order in which they were first added.
     VEQDynPositionableNode* GetChild(int i) const;
     virtual VEQDynParentPositionableNode* GetParent() const { return nullptr; }

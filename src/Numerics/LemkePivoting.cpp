@@ -224,10 +224,10 @@ bool LemkePivoting::ComesBefore(const Event& a, const Event& b) const {
 
 /// Change of an event's gap with component k of w.
 double LemkePivoting::GetPerturbation(const Event& event, int k) const {
-    const int place = place_[Force(k)];
+    const int index = place_[Force(k)];
     const auto ofRow = [&](int row) {
-        if (place >= 0) return place == row ? unknowns_[k].side : 0.0;
-        return -unknowns_[k].side * Row(row)[~place];
+        if (index >= 0) return index == row ? unknowns_[k].side : 0.0;
+        return -unknowns_[k].side * Row(row)[~index];
     };
     double sum = 0.0;
     if (event.rowFactor != 0.0) sum += event.rowFactor * ofRow(event.row);
@@ -239,16 +239,16 @@ double LemkePivoting::GetPerturbation(const Event& event, int k) const {
 void LemkePivoting::TurnToOtherSide(int i) {
     unknowns_[i].side = -unknowns_[i].side;
     const int displacementColumn = ~place_[Displacement(i)];
-    const int place = place_[Force(i)];
+    const int index = place_[Force(i)];
     const double* zRow = Row(place_[Resistance()]);
-    if (place >= 0) {
-        double* row = Row(place);
+    if (index >= 0) {
+        double* row = Row(index);
         for (int j = 0; j <= n_; ++j)
             row[j] = 2.0 * zRow[j] - row[j];
-        value_[place] = 2.0 * value_[place_[Resistance()]] - value_[place];
+        value_[index] = 2.0 * value_[place_[Resistance()]] - value_[index];
     } else {
         // The old force, not in the basis, as a function of the new one.
-        const int column = ~place;
+        const int column = ~index;
         const double factor = 1.0 / (1.0 - 2.0 * zRow[column]);
         for (int j = 0; j <= n_; ++j)
             pivotRow_[j] = 2.0 * factor * zRow[j];
@@ -285,26 +285,26 @@ void LemkePivoting::Substitute(const double* newRow, int column, int exceptRow) 
 void LemkePivoting::ReadSolution(const Problem& problem, double* x) const {
     for (int i = 0; i < n_; ++i) {
         const Unknown& unknown = unknowns_[i];
-        const int place = place_[Displacement(i)];
-        const double way = std::clamp(place >= 0      ? value_[place]
+        const int index = place_[Displacement(i)];
+        const double way = std::clamp(index >= 0      ? value_[index]
                                       : unknown.atEnd ? unknown.GetRoom()
                                                       : 0.0,
                                       0.0, std::max(unknown.GetRoom(), 0.0));
         x[i] = unknown.start + unknown.side * way * columnScale_[i] * unit_;
-        if (unknown.atEnd && place < 0) x[i] = unknown.side > 0.0 ? problem.hi[i] : problem.lo ? problem.lo[i] : 0.0;
+        if (unknown.atEnd && index < 0) x[i] = unknown.side > 0.0 ? problem.hi[i] : problem.lo ? problem.lo[i] : 0.0;
     }
 }
 
 /// Forces that should be zero are not quite after many pivots; the tableau holds the inverse that corrects them.
 void LemkePivoting::Refine(const Problem& problem, double* x) {
     for (int k = 0; k < n_; ++k) {
-        const int place = place_[Force(k)];
-        if (place >= 0 || place_[Displacement(k)] < 0) continue;
+        const int index = place_[Force(k)];
+        if (index >= 0 || place_[Displacement(k)] < 0) continue;
         const double* matrixRow = problem.matrix + static_cast<std::size_t>(k) * n_;
         const double w = problem.q[k] + Dense::Dot(n_, matrixRow, x);
         const double factor = unknowns_[k].side * w * rowScale_[k] / unit_;
         for (int i = 0; i < n_; ++i)
-            value_[i] -= factor * Row(i)[~place];
+            value_[i] -= factor * Row(i)[~index];
     }
     ReadSolution(problem, x);
 }

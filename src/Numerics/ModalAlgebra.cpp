@@ -58,7 +58,7 @@ EigenproblemStatus SolveGeneralizedEigenproblem(const VEQTYVMatrix& k, const VEQ
     mass.matrixU().solveInPlace<Eigen::OnTheRight>(standard);
 
     int nbKept = 0;
-    std::vector<double> values(static_cast<std::size_t>(n));
+    std::vector<double> values(n);
     MatrixXd vectors(n, n);
     const EigenproblemStatus status =
         SolveSymmetricEigenproblemInBand(standard.data(), n, nbKept, values.data(), vectors.data(), lower, upper);

@@ -15,7 +15,7 @@ double Dot(const std::vector<double>& a, const std::vector<double>& b) {
 VEQDynConjugateGradientSolver::VEQDynConjugateGradientSolver(VEQDynConjGradInterface* problem) : problem_(problem) {
     if (!problem) return;
     maxIterations_ = problem->GetNbRows();
-    const auto size = static_cast<std::size_t>(maxIterations_);
+    const std::size_t size = maxIterations_;
     product_.resize(size);
     direction_.resize(size);
     residual_.resize(size);

@@ -370,7 +370,7 @@ void VEQDynMathDenseMatrix::GetPermutationFromFactorize(VEQTYVArray<int>& permut
     permutation.RemoveAll();
     const std::vector<int>& pivots = factorisation_.GetPivots();
     for (int i = 0; i < rows_; ++i)
-        permutation.Append(i < static_cast<int>(pivots.size()) ? pivots[i] - 1 : i);
+        permutation.Append(i < std::ssize(pivots) ? pivots[i] - 1 : i);
 }
 
 bool VEQDynMathDenseMatrix::ReadMatrix(std::FILE* file) {

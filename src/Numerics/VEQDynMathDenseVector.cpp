@@ -9,7 +9,7 @@ void VEQDynMathDenseVector::Init(int n) {
         PrintOut("Invalid vector size %d.\n", n);
         return;
     }
-    values_.assign(static_cast<std::size_t>(n), 0.0);
+    values_.assign(n, 0.0);
 }
 
 VEQDynMathDenseVector& VEQDynMathDenseVector::operator+=(const VEQDynMathDenseVector& b) {

@@ -14,7 +14,7 @@ public:
 
     /// n zeros. A negative size is refused and changes nothing.
     void Init(int n);
-    int GetSize() const { return static_cast<int>(values_.size()); }
+    int GetSize() const { return values_.size(); }
     double& operator[](int i) { return values_[i]; }
     const double& operator[](int i) const { return values_[i]; }
     double* GetBuffer() { return values_.data(); }

@@ -90,7 +90,7 @@ void VEQDynMathSparseMatrix::RebuildIndex(std::size_t nbSlots) {
     slots_.assign(nbSlots, -1);
     for (std::size_t k = 0; k < entries_.size(); ++k) {
         int& slot = slots_[FindSlot(entries_[k].row, entries_[k].column)];
-        if (slot < 0) slot = static_cast<int>(k);  // of equal places the first one counts
+        if (slot < 0) slot = k;  // of equal places the first one counts
     }
 }
 
@@ -167,34 +167,33 @@ void VEQDynMathSparseMatrix::FindPlaces() {
     const std::size_t count = entries_.size();
     std::vector<int> ends(static_cast<std::size_t>(columns_) + 1, 0), byColumn(count);
     for (const Entry& entry : entries_)
-        ++ends[static_cast<std::size_t>(entry.column) + 1];
+        ++ends[entry.column + 1];
     std::partial_sum(ends.begin(), ends.end(), ends.begin());
     for (std::size_t k = 0; k < count; ++k)
-        byColumn[ends[entries_[k].column]++] = static_cast<int>(k);
+        byColumn[ends[entries_[k].column]++] = k;
 
     rowStarts_.assign(static_cast<std::size_t>(rows_) + 1, 0);
     for (const Entry& entry : entries_)
-        ++rowStarts_[static_cast<std::size_t>(entry.row) + 1];
+        ++rowStarts_[entry.row + 1];
     std::partial_sum(rowStarts_.begin(), rowStarts_.end(), rowStarts_.begin());
     ends = rowStarts_;
     places_.resize(count);
     compressedColumns_.resize(count);
     for (const int k : byColumn) {
         const Entry& entry = entries_[k];
-        const int place = ends[entry.row]++;
-        places_[k] = place;
-        compressedColumns_[place] = entry.column;
+        const int index = ends[entry.row]++;
+        places_[k] = index;
+        compressedColumns_[index] = entry.column;
     }
 
     // Entries of one row and column lie side by side now; they share a place.
     std::vector<int> shared(count);
     int kept = 0;
     for (int i = 0, k = 0; i < rows_; ++i) {
-        const int start = kept, end = rowStarts_[static_cast<std::size_t>(i) + 1];
+        const int start = kept, end = rowStarts_[i + 1];
         for (; k < end; ++k) {
             const int column = compressedColumns_[k];
-            if (kept == start || compressedColumns_[static_cast<std::size_t>(kept) - 1] != column)
-                compressedColumns_[kept++] = column;
+            if (kept == start || compressedColumns_[kept - 1] != column) compressedColumns_[kept++] = column;
             shared[k] = kept - 1;
         }
         rowStarts_[i] = start;
@@ -334,7 +333,7 @@ void VEQDynMathSparseMatrix::Multiply(const double* x, double* y, bool transpose
     const int* columns = compressedColumns_.data();
     const double* values = compressedValues_.data();
     for (int i = 0; i < rows_; ++i) {
-        const int start = rowStarts_[i], end = rowStarts_[static_cast<std::size_t>(i) + 1];
+        const int start = rowStarts_[i], end = rowStarts_[i + 1];
         double sum = 0;
         if (symmetric_ || !transpose) {
             for (int k = start; k < end; ++k)
@@ -356,9 +355,9 @@ bool VEQDynMathSparseMatrix::SolveTriangle(const double* b, double* x, bool lowe
         lower = false;
         transpose = !transpose;
     }
-    std::vector<double> diagonal(static_cast<std::size_t>(rows_), 0.0);
+    std::vector<double> diagonal(rows_, 0.0);
     for (int i = 0; i < rows_; ++i) {
-        const auto row = static_cast<std::size_t>(i);
+        const std::size_t row = i;
         for (int k = rowStarts_[row]; k < rowStarts_[row + 1]; ++k) {
             if (compressedColumns_[k] == i) diagonal[row] = compressedValues_[k];
         }
@@ -371,7 +370,7 @@ bool VEQDynMathSparseMatrix::SolveTriangle(const double* b, double* x, bool lowe
     const bool isForward = lower != transpose;
     for (int step = 0; step < rows_; ++step) {
         const int i = isForward ? step : rows_ - 1 - step;
-        const auto row = static_cast<std::size_t>(i);
+        const std::size_t row = i;
         if (transpose) x[i] /= diagonal[row];
         for (int k = rowStarts_[row]; k < rowStarts_[row + 1]; ++k) {
             const int j = compressedColumns_[k];
@@ -418,7 +417,7 @@ void VEQDynMathSparseMatrix::ForwardSubstitution(double* x, const double* b) con
     const int* columns = compressedColumns_.data();
     const double* values = compressedValues_.data();
     for (int i = 0; i < rows_; ++i) {
-        const int last = rowStarts_[static_cast<std::size_t>(i) + 1] - 1;
+        const int last = rowStarts_[i + 1] - 1;
         double sum = b[i];
         for (int k = rowStarts_[i]; k < last; ++k)
             sum -= values[k] * x[columns[k]];
@@ -432,7 +431,7 @@ void VEQDynMathSparseMatrix::BackwardSubstitution(double* x, const double* b) co
     for (int i = rows_ - 1; i >= 0; --i) {
         const int first = rowStarts_[i];
         double sum = b[i];
-        for (int k = first + 1; k < rowStarts_[static_cast<std::size_t>(i) + 1]; ++k)
+        for (int k = first + 1; k < rowStarts_[i + 1]; ++k)
             sum -= values[k] * x[columns[k]];
         x[i] = sum / values[first];
     }

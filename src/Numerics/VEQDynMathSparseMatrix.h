@@ -29,7 +29,7 @@ public:
     int GetNbRows() const override { return rows_; }
     int GetNbColumns() const override { return columns_; }
     int GetCapacity() const { return capacity_; }
-    int GetNbEntries() const { return static_cast<int>(entries_.size()); }
+    int GetNbEntries() const { return entries_.size(); }
     bool IsSymmetric() const { return symmetric_; }
     bool IsPositiveDefinite() const { return positiveDefinite_; }
     bool IsFactorized() const { return factorized_; }

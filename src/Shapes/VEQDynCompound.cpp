@@ -68,7 +68,7 @@ void VEQDynCompound::Leave(VEQDynShape* former) {
 void VEQDynCompound::CountFrom(int part) {
     featureOffsets_.resize(parts_.size() + 1);
     leafOffsets_.resize(parts_.size() + 1);
-    for (std::size_t i = static_cast<std::size_t>(part); i < parts_.size(); ++i) {
+    for (std::size_t i = part; i < parts_.size(); ++i) {
         const VEQDynShape* shape = parts_[i].shape.Get();
         const bool isCompound = shape && shape->GetKind() == eCompound;
         const int nbLeaves = isCompound ? static_cast<const VEQDynCompound*>(shape)->GetNbLeaves() : shape ? 1 : 0;

@@ -31,7 +31,7 @@ public:
     TYVDynHRESULT RemovePart(int i);
 
     const std::vector<Part>& GetParts() const { return parts_; }
-    int GetNbParts() const { return static_cast<int>(parts_.size()); }
+    int GetNbParts() const { return parts_.size(); }
     /// Null for a part that does not exist.
     const Part* GetPart(int i) const { return HasPart(i) ? &parts_[i] : nullptr; }
     VEQDynMaterial* GetPartMaterial(int i) const { return HasPart(i) ? GetPart(i)->material.Get() : nullptr; }

@@ -11,7 +11,7 @@ public:
 
     /// Null is ignored.
     void AddExternalShape(VEQTYVExternalShape* shape);
-    int GetNbExternalShapes() const { return static_cast<int>(externalShapes_.size()); }
+    int GetNbExternalShapes() const { return externalShapes_.size(); }
     /// Null when there is no such shape. Of several with one name the first counts.
     VEQTYVExternalShape* GetExternalShapeByIndex(int i) const;
     VEQTYVExternalShape* GetExternalShape(const char* name) const;

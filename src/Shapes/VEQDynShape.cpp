@@ -51,7 +51,7 @@ void VEQDynShape::GetLocalAABB(VEQTYV3Vector& min, VEQTYV3Vector& max) const {
 
 TYVDynHRESULT VEQDynShape::ComputeKDOP(const VEQTYVTransformation& placement, std::span<const VEQTYV3Vector> axes,
                                        double reach, VEQDynKDOP& kdop) const {
-    kdop.Resize(static_cast<int>(axes.size()));
+    kdop.Resize(axes.size());
     for (int i = 0; i < kdop.GetNbAxes(); ++i) {
         const VEQTYV3Vector& axis = axes[i];
         const VEQTYV3Vector ownAxis = placement.GetMatrix().MultTranspose(axis);

@@ -44,7 +44,7 @@ public:
     void ReleaseMesh() { SetMesh(nullptr); }
 
     /// Rays in the shape's frame that touch what they meet, such as those of wheels.
-    int GetNbRays() const { return static_cast<int>(rays_.size()); }
+    int GetNbRays() const { return rays_.size(); }
     /// Null for a ray that does not exist.
     const VEQDynRay* GetRay(int i) const;
     void AddRay(const VEQDynRay& ray) { rays_.push_back(ray); }

@@ -18,7 +18,7 @@ public:
                     const double* radius);
 
     const ModelArray<Sphere>& GetSpheres() const { return spheres_; }
-    int GetNbSpheres() const { return static_cast<int>(spheres_.size()); }
+    int GetNbSpheres() const { return spheres_.size(); }
     void AddSphere(const VEQTYV3Vector& centre, double radius);
     /// These two fail for a sphere that does not exist. The last sphere takes the place of a removed one.
     bool RemoveSphere(int i);

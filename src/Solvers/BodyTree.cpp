@@ -33,7 +33,7 @@ void BodyTree::Plan() {
             for (int k = 0; k < joints_[j].nbRows; ++k)
                 treeRows_.push_back({joints_[j].firstRow + k, joints_[j].b == link.body ? width : 0, j == link.joint});
         }
-        firstRows_.push_back(static_cast<int>(treeRows_.size()));
+        firstRows_.push_back(treeRows_.size());
     }
     hasLoops_ = !plan_.GetLoops().empty() ||
                 std::ranges::any_of(treeRows_, [](const TreeRow& r) { return !r.isFirst; }) ||
@@ -213,7 +213,7 @@ void BodyTree::FactorizeLoops() {
     loops_.Clear(4 * nbBlocks_);
     for (const int j : plan_.GetLoops())
         AddLoop(j, 1);
-    for (int j = 0; j < static_cast<int>(joints_.size()); ++j) {
+    for (int j = 0; j < std::ssize(joints_); ++j) {
         if (joints_[j].part == Joint::eFirstHalf) AddLoop(j, 2);
     }
     if (loopRows_.empty()) return;

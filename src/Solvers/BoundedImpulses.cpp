@@ -88,8 +88,8 @@ void BoundedImpulses::AddChange(const Row& row, double impulse, int first, std::
     const int end = first + static_cast<int>(y.size());
     for (int i = row.run.firstBlock; impulse != 0.0 && i < row.run.firstBlock + row.run.nbBlocks; ++i) {
         for (int k = 0; k < 4; ++k) {
-            const int place = 4 * places_[i] + k;
-            if (place >= first && place < end) y[place - first] += impulse * blocks_[i].rows[0][k];
+            const int index = 4 * places_[i] + k;
+            if (index >= first && index < end) y[index - first] += impulse * blocks_[i].rows[0][k];
         }
     }
 }

@@ -267,7 +267,7 @@ bool BoundedImpulses::DoContactsAddEnergy() const {
         for (int k = 0; k < 3; ++k) {
             Four gain{};
             for (int i = contact.run.firstBlock; i < contact.run.firstBlock + contact.run.nbBlocks; ++i) {
-                const auto place = static_cast<std::size_t>(places_[i]);
+                const std::size_t place = places_[i];
                 if (place < nbBodyPlaces_) gain += blocks_[i].rows[k] * GetChange(place);
             }
             const double own = contact.impulse[k] * (contact.speed[k] + 0.5 * Sum(gain));

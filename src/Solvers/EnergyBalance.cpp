@@ -57,7 +57,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, std::span<VEQDynSpri
     work_ = 0.0;
     for (const VEQDynJoint* joint : island.GetJoints()) {
         isKnown_ &= joint->GetConstraintKind() != VEQDynConstraint::eKeyframeKind && !HasHostLoads(*joint);
-        if (joint->motionPlace >= 0) continue;
+        if (joint->motionIndex >= 0) continue;
         const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(joint);
         if (spring && std::ranges::find(otherSprings, &spring->GetElement()) == otherSprings.end())
             springs_.push_back(&spring->GetElement());

@@ -14,10 +14,10 @@ struct ImpulseBlock {
 };
 
 /// Takes down what row k of a group does to neighbouring coordinates. Row 0 comes first, and adds the blocks.
-inline void WriteRow(int k, std::span<const double> values, int firstPlace, std::vector<ImpulseBlock>& blocks) {
+inline void WriteRow(int k, std::span<const double> values, int firstIndex, std::vector<ImpulseBlock>& blocks) {
     const std::size_t nbBlocks = (values.size() + 3) / 4;
     for (std::size_t i = 0; k == 0 && i < nbBlocks; ++i)
-        blocks.push_back({firstPlace + 4 * static_cast<int>(i)});
+        blocks.push_back({firstIndex + 4 * static_cast<int>(i)});
     ImpulseBlock* own = blocks.data() + blocks.size() - nbBlocks;
     for (std::size_t i = 0; i < values.size(); ++i)
         own[i / 4].rows[k][i % 4] = values[i];

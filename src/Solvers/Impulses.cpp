@@ -514,7 +514,7 @@ double Impulses::MeasureChange(const Run& run, int k) const {
 Impulses::Row& Impulses::AddRowOf(const Impulses& others, const Run& run, int k, const std::vector<char>* places) {
     Four seen{};
     for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i) {
-        const auto place = static_cast<std::size_t>(others.places_[i]);
+        const std::size_t place = others.places_[i];
         if (place >= nbBodyPlaces_ || (places && !(*places)[place])) continue;
         const Four& row = AddBlock(place)[0] = others.blocks_[i].rows[k];
         seen += row * others.changes_[place].y;
@@ -530,7 +530,7 @@ void Impulses::GroupDrives() {
     driveGroups_.clear();
     if (drives_.empty()) return;
     firstDrives_.assign(changes_.size(), -1);
-    for (int i = 0; i < static_cast<int>(drives_.size()); ++i) {
+    for (int i = 0; i < std::ssize(drives_); ++i) {
         int earliest = i;
         for (int k = drives_[i].run.firstBlock; k < drives_[i].run.firstBlock + drives_[i].run.nbBlocks; ++k) {
             int& first = firstDrives_[places_[k]];

@@ -72,7 +72,7 @@ public:
             places_.emplace_back();
             blocks_.emplace_back();
         }
-        places_[nbBlocks_] = static_cast<int>(place);
+        places_[nbBlocks_] = place;
         return blocks_[nbBlocks_++].rows;
     }
     /// The same for blocks that somebody else has written, but for those that say nothing.

@@ -55,7 +55,7 @@ void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step,
     // The longest ones first: nobody should begin one when all others are done.
     std::ranges::stable_sort(shared_, std::ranges::greater(),
                              [](const VEQDynMSSimuIsland* island) { return EstimateWork(*island); });
-    const auto nbShared = static_cast<int>(shared_.size());
+    const int nbShared = shared_.size();
     threads.Run(nbShared, std::max(nbShared / (8 * threads.GetNbThreads()), 1), [&](int i, int thread) {
         auto& simulator = thread == 0 ? ofCaller : *helpers_[thread - 1].simulator;
         simulator.Advance(*shared_[i], step);

@@ -34,9 +34,9 @@ void LinkTree::Clear() {
 
 LinkTree::Link& LinkTree::Add(int parent, int nbValues, int nbSeen) {
     Link& link = links_.emplace_back(Link{parent, nbValues, nbSeen});
-    link.place = static_cast<int>(nbValues_);
+    link.place = nbValues_;
     link.values = values_.size();
-    nbValues_ += static_cast<std::size_t>(nbValues);
+    nbValues_ += nbValues;
     mostValues_ = std::max(mostValues_, nbValues);
     values_.resize(GetPassagePlace(link) + static_cast<std::size_t>(nbValues * nbSeen));
     return link;
@@ -56,7 +56,7 @@ void LinkTree::Factorize(std::size_t i, const Resistance* resistances) {
 template <class Size>
 void LinkTree::TakeOutMotions(const Link& link, Size nbValues, const Resistance* resistances) {
     double* inertia = GetInertia(link);
-    double* perRoots = &values_[GetRootPlace(link)];
+    double* perRoots = &values_[GetRootIndex(link)];
     for (int i = link.nbMotions; i-- > 0;) {
         double* motion = GetMotion(link, i);
         double* momentum = motion + nbValues;
@@ -260,7 +260,7 @@ void LinkTree::Hold(std::span<const int> links, std::vector<double>& pushes, std
             if (link.parent != ground) PassOn(link, nbValues, push, &pushes[links_[link.parent].place]);
         });
     }
-    velocities_.resize(static_cast<std::size_t>(2 * mostValues_));
+    velocities_.resize(2 * mostValues_);
     double *carried = velocities_.data(), *rates = carried + mostValues_;
     for (const int i : links) {
         const Link& link = links_[i];
@@ -288,7 +288,7 @@ void LinkTree::Hold(std::span<const int> links, std::vector<double>& pushes, std
 void LinkTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows, std::vector<ImpulseBlock>& blocks) {
     const std::size_t first = blocks.size();
     int links[2] = {a, b};
-    rowPushes_.resize(static_cast<std::size_t>(2 * mostValues_));
+    rowPushes_.resize(2 * mostValues_);
     Four* const pushes[2] = {&rowPushes_[0], &rowPushes_[mostValues_]};  // one lane for each row
     for (const int side : {0, 1}) {
         for (int c = 0; c < width; ++c) {
@@ -313,8 +313,8 @@ void LinkTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows
                 Four change{};
                 for (int c = 0; c < nbValues; ++c)
                     change += motion[c] * push[c];
-                const int place = link.firstMotion + q, lane = place % 4;
-                if (blocks.size() == first || blocks.back().place != place - lane) blocks.push_back({place - lane, {}});
+                const int index = link.firstMotion + q, lane = index % 4;
+                if (blocks.size() == first || blocks.back().place != index - lane) blocks.push_back({index - lane, {}});
                 for (int r = 0; r < nbRows; ++r)
                     blocks.back().rows[r][lane] = change[r];
             }

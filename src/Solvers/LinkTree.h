@@ -49,11 +49,11 @@ public:
     double* GetInertia(const Link& link) { return &values_[link.values]; }
     const double* GetInertia(const Link& link) const { return &values_[link.values]; }
     /// Velocity at a rate of one.
-    double* GetMotion(const Link& link, int i) { return &values_[GetMotionPlace(link, i)]; }
-    const double* GetMotion(const Link& link, int i) const { return &values_[GetMotionPlace(link, i)]; }
+    double* GetMotion(const Link& link, int i) { return &values_[GetMotionIndex(link, i)]; }
+    const double* GetMotion(const Link& link, int i) const { return &values_[GetMotionIndex(link, i)]; }
     /// A row for each value of the velocity, with its share of what is seen of the parent.
-    double* GetCarrier(const Link& link) { return &values_[GetCarrierPlace(link)]; }
-    const double* GetCarrier(const Link& link) const { return &values_[GetCarrierPlace(link)]; }
+    double* GetCarrier(const Link& link) { return &values_[GetCarrierIndex(link)]; }
+    const double* GetCarrier(const Link& link) const { return &values_[GetCarrierIndex(link)]; }
 
     /// From the last link to the first. The resistances are those of its motions. Null: nobody will ask for forces and
     /// rates along them; then they may change.
@@ -75,17 +75,17 @@ public:
     void Respond(int a, int b, const double (*rows)[2 * width], int nbRows, std::vector<ImpulseBlock>& blocks);
 
 private:
-    std::size_t GetMotionPlace(const Link& link, int i) const {
+    std::size_t GetMotionIndex(const Link& link, int i) const {
         return link.values + static_cast<std::size_t>(link.nbValues * (link.nbValues + 2 * i));
     }
     const double* GetMomentum(const Link& link, int i) const { return GetMotion(link, i) + link.nbValues; }
-    std::size_t GetRootPlace(const Link& link) const { return GetMotionPlace(link, link.nbValues); }
-    const double* GetPerRoots(const Link& link) const { return &values_[GetRootPlace(link)]; }
-    std::size_t GetCarrierPlace(const Link& link) const {
-        return GetRootPlace(link) + static_cast<std::size_t>(link.nbValues);
+    std::size_t GetRootIndex(const Link& link) const { return GetMotionIndex(link, link.nbValues); }
+    const double* GetPerRoots(const Link& link) const { return &values_[GetRootIndex(link)]; }
+    std::size_t GetCarrierIndex(const Link& link) const {
+        return GetRootIndex(link) + static_cast<std::size_t>(link.nbValues);
     }
     std::size_t GetPassagePlace(const Link& link) const {
-        return GetCarrierPlace(link) + static_cast<std::size_t>(link.nbValues * link.nbSeen);
+        return GetCarrierIndex(link) + static_cast<std::size_t>(link.nbValues * link.nbSeen);
     }
 
     template <class Size>

@@ -20,13 +20,13 @@ void LoopRows::Clear(int nbCoordinates) {
 }
 
 void LoopRows::Add(const std::vector<ImpulseBlock>& blocks, double alone, double softness) {
-    const int first = static_cast<int>(parts_.size());
+    const int first = parts_.size();
     parts_.insert(parts_.end(), blocks.begin(), blocks.end());
     rows_.push_back({first, static_cast<int>(parts_.size()), softness, alone});
 }
 
 void LoopRows::Add(std::span<const double> values, double weight) {
-    const int first = static_cast<int>(parts_.size());
+    const int first = parts_.size();
     double square = 0.0;
     for (std::size_t i = 0; i < values.size(); i += 4) {
         ImpulseBlock block{static_cast<int>(i)};
@@ -60,7 +60,7 @@ void LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
         const auto best = std::ranges::max_element(news_);
         if (best == news_.end() || *best == done) return;
         *best = done;
-        const int number = static_cast<int>(best - news_.begin());
+        const int number = best - news_.begin();
         const Row& taken = rows_[number];
         if (!Take(number, GetRank() < usualRank ? leastNews : std::max(leastNews, leastOfMore))) continue;
         const Four* held = &basis_[taken.basis];
@@ -69,7 +69,7 @@ void LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
             if (news_[j] == done || row.group != taken.group) continue;
             Four product{};
             for (int i = row.firstPart; i < row.endPart; ++i)
-                product += held[placeInGroup_[parts_[i].place / 4]] * parts_[i].rows[0];
+                product += held[indexInGroup_[parts_[i].place / 4]] * parts_[i].rows[0];
             news_[j] = std::max(news_[j] - Sum(product) * Sum(product) / row.alone, 0.0);
         }
     }
@@ -82,7 +82,7 @@ void LoopRows::FindGroups() {
     factors_.clear();
     sets_.Reset(nbTreeBlocks_);
     groupOf_.assign(nbTreeBlocks_, -1);
-    placeInGroup_.assign(nbTreeBlocks_, 0);
+    indexInGroup_.assign(nbTreeBlocks_, 0);
     const auto getBlock = [&](int part) { return parts_[part].place / 4; };
     for (const Row& row : rows_) {
         for (int i = row.firstPart; i < row.endPart; ++i) {
@@ -96,7 +96,7 @@ void LoopRows::FindGroups() {
         const int first = sets_.Find(block);
         if (first == block) groups_.emplace_back();
         groupOf_[block] = first == block ? static_cast<int>(groups_.size()) - 1 : groupOf_[first];
-        placeInGroup_[block] = groups_[groupOf_[block]].nbBlocks++;
+        indexInGroup_[block] = groups_[groupOf_[block]].nbBlocks++;
     }
     for (Row& row : rows_) {
         if (row.firstPart == row.endPart) continue;
@@ -111,7 +111,7 @@ void LoopRows::FindGroups() {
     }
     blocksOfGroups_.assign(nbBlocks, -1);
     for (int block = 0; block < nbTreeBlocks_; ++block) {
-        if (groupOf_[block] >= 0) blocksOfGroups_[groups_[groupOf_[block]].firstBlock + placeInGroup_[block]] = block;
+        if (groupOf_[block] >= 0) blocksOfGroups_[groups_[groupOf_[block]].firstBlock + indexInGroup_[block]] = block;
     }
     for (int& block : blocksOfGroups_) {
         if (block < 0) block = nbBlocks_++;
@@ -132,7 +132,7 @@ bool LoopRows::Take(int number, double leastNews) {
         basis_.resize(basis_.size() + n);
         Four* own = &basis_[row.basis];
         for (int i = row.firstPart; i < row.endPart; ++i)
-            own[placeInGroup_[parts_[i].place / 4]] += parts_[i].rows[0];
+            own[indexInGroup_[parts_[i].place / 4]] += parts_[i].rows[0];
         if (row.ownCoordinate >= 0) own[row.ownCoordinate / 4][row.ownCoordinate % 4] = std::sqrt(row.softness);
         const auto measure = [&] {
             Four squares{};
@@ -149,7 +149,7 @@ bool LoopRows::Take(int number, double leastNews) {
             const Four* other = &basis_[rows_[k].basis];
             Four product{};
             for (int i = row.firstPart; i < row.endPart; ++i)
-                product += parts_[i].rows[0] * other[placeInGroup_[parts_[i].place / 4]];
+                product += parts_[i].rows[0] * other[indexInGroup_[parts_[i].place / 4]];
             factors_.push_back(Sum(product));
             subtract(factors_.back(), other);
         }
@@ -192,7 +192,7 @@ void LoopRows::Hold(std::vector<ImpulseBlock>& blocks, std::size_t first, int nb
             blocks.push_back({4 * blocksOfGroups_[group.firstBlock + k], {}});
         for (std::size_t k = i; k < end; ++k) {
             if (blocks[k].place < 0 || groupOf_[blocks[k].place / 4] != number) continue;
-            ImpulseBlock& whole = blocks[start + placeInGroup_[blocks[k].place / 4]];
+            ImpulseBlock& whole = blocks[start + indexInGroup_[blocks[k].place / 4]];
             std::copy_n(blocks[k].rows, nbRows, whole.rows);
             blocks[k].place = -1;
         }

@@ -27,9 +27,9 @@ public:
     /// The most independent ones come first. If there are more than a given number, they have to be more independent.
     void Choose(double leastNews, int usualRank = 0, double leastOfMore = 0.0);
 
-    int GetNbRows() const { return static_cast<int>(rows_.size()); }
+    int GetNbRows() const { return rows_.size(); }
     /// How many rows count, and whether one of them does.
-    int GetRank() const { return static_cast<int>(order_.size()); }
+    int GetRank() const { return order_.size(); }
     bool Counts(int row) const { return rows_[row].inverseSize > 0.0; }
 
     /// Takes out of rows what is held here; they are in the blocks from the first one on.
@@ -72,7 +72,7 @@ private:
     std::vector<ImpulseBlock> parts_;
     std::vector<Group> groups_;
     std::vector<int> blocksOfGroups_;
-    std::vector<int> groupOf_, placeInGroup_;  // of the trees' blocks
+    std::vector<int> groupOf_, indexInGroup_;  // of the trees' blocks
     std::vector<Four> basis_;
     std::vector<double> factors_;
     DisjointSets sets_;

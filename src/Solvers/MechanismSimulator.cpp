@@ -74,11 +74,11 @@ void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
 void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
     for (std::size_t i = 0; i < bodies.size(); ++i)
-        bodies[i]->solverIndex = static_cast<int>(i);
-    groups_.Reset(static_cast<int>(bodies.size()));
+        bodies[i]->solverIndex = i;
+    groups_.Reset(bodies.size());
     // A spring may also hold on to a body that has left the solver.
     const auto isMoved = [&](const VEQDynPhysical& body) {
-        const auto i = static_cast<std::size_t>(body.solverIndex);
+        const std::size_t i = body.solverIndex;
         return body.IsActive() && i < bodies.size() && bodies[i] == &body;
     };
     for (const VEQDynJoint* joint : island.GetJoints()) {
@@ -98,9 +98,9 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     mechanismOf_.assign(bodies.size(), -1);
     numbers_.assign(bodies.size(), -1);
     for (std::size_t i = 0; i < bodies.size(); ++i) {
-        int& number = numbers_[groups_.Find(static_cast<int>(i))];
+        int& number = numbers_[groups_.Find(i)];
         if (number < 0) {
-            number = static_cast<int>(mechanisms_.size());
+            number = mechanisms_.size();
             mechanisms_.push_back({});
         }
         ++mechanisms_[number].endBody;
@@ -120,7 +120,7 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     }
     for (std::size_t m = 0; m < mechanisms_.size(); ++m) {
         for (int i = mechanisms_[m].firstBody; i < mechanisms_[m].endBody; ++i)
-            mechanismOf_[i] = static_cast<int>(m);
+            mechanismOf_[i] = m;
     }
     changes_.resize(width * bodies_.size());
 }
@@ -130,20 +130,20 @@ void MechanismSimulator::Body::MeasureInertia() {
     if (isTaut) toPrincipalAxes = softening * toPrincipalAxes;
 }
 
-int MechanismSimulator::GetPlace(const VEQDynCollidable* collidable) const {
+int MechanismSimulator::GetIndex(const VEQDynCollidable* collidable) const {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
-    const auto i = static_cast<std::size_t>(body ? body->solverIndex : TreeFromJoints::ground);
+    const std::size_t i = body ? body->solverIndex : TreeFromJoints::ground;
     return i < bodies_.size() && bodies_[i].body == body ? body->solverIndex : TreeFromJoints::ground;
 }
 
 void MechanismSimulator::MeasureRow(const double* jacobian, int a, int b, double* row) const {
     for (const int side : {0, 1}) {
-        const int place = side == 0 ? a : b;
-        if (place < 0) {
+        const int index = side == 0 ? a : b;
+        if (index < 0) {
             std::fill_n(row + width * side, width, 0.0);
             continue;
         }
-        bodies_[place].Respond(jacobian + width * side, row + width * side);
+        bodies_[index].Respond(jacobian + width * side, row + width * side);
     }
 }
 
@@ -159,9 +159,9 @@ void MechanismSimulator::Push(double impulse, const double* row, int a, int b, V
 double MechanismSimulator::MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const {
     double speed = 0.0;
     for (const int side : {0, 1}) {
-        const int place = side == 0 ? a : b;
-        if (place < 0) continue;
-        const VEQDynTwist& velocity = bodies_[place].velocity;
+        const int index = side == 0 ? a : b;
+        if (index < 0) continue;
+        const VEQDynTwist& velocity = bodies_[index].velocity;
         speed += Dot(ToVector(row.jacobian + width * side), velocity.linear) +
                  Dot(ToVector(row.jacobian + width * side + 3), velocity.angular);
     }
@@ -193,7 +193,7 @@ void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
     for (VEQDynJoint* joint : island.GetJoints()) {
         if (AddTie(*joint)) continue;
         links_.push_back(
-            {joint, GetPlace(&joint->GetBodyA()), GetPlace(&joint->GetBodyB()), 0, 0, 0, 0, false, {}, {}});
+            {joint, GetIndex(&joint->GetBodyA()), GetIndex(&joint->GetBodyB()), 0, 0, 0, 0, false, {}, {}});
     }
     if (mechanisms_.size() > 1) {
         std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });
@@ -209,7 +209,7 @@ bool MechanismSimulator::AddTie(VEQDynJoint& coupling) {
     int mover = -1;
     for (const int end : {0, 1}) {
         const VEQDynJoint& tied = *relation.joints[end];
-        const int a = GetPlace(&tied.GetBodyA()), b = GetPlace(&tied.GetBodyB());
+        const int a = GetIndex(&tied.GetBodyA()), b = GetIndex(&tied.GetBodyB());
         mover = std::max({mover, a, b});
         links_.push_back({&coupling, a, b, 0, 0, 0, 0, false, {}, {}});
         links_.back().half = {end == 0 ? BodyTree::Joint::eFirstHalf : BodyTree::Joint::eSecondHalf, &tied,
@@ -239,7 +239,7 @@ void MechanismSimulator::AskJoints(double h, bool withForecast) {
         link.firstRow = nbRows;
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(*link.joint)) PrepareKeyframe(link, h, &rows_[nbRows]);
-        nbRows += static_cast<std::size_t>(link.nbRows);
+        nbRows += link.nbRows;
     }
     rows_.resize(nbRows);
     if (!withForecast) {
@@ -257,7 +257,7 @@ void MechanismSimulator::MeasureJoints(double h) {
     for (Values* values : {&hardRows_, &hardBias_, &hardSoftness_, &formerErrors_})
         values->clear();
     for (Link& link : links_) {
-        link.firstHard = static_cast<int>(hardBias_.size());
+        link.firstHard = hardBias_.size();
         Mechanism& mechanism = mechanisms_[FindMechanism(link)];
         int nbSoftRows = 0;
         for (int k = 0; k < link.nbRows; ++k) {
@@ -271,16 +271,15 @@ void MechanismSimulator::MeasureJoints(double h) {
             if (row.softness > 0.0) ++nbSoftRows;
         }
         link.nbHard = static_cast<int>(hardBias_.size()) - link.firstHard;
-        if (mechanism.endJoint == 0) mechanism.firstJoint = static_cast<int>(joints_.size());
+        if (mechanism.endJoint == 0) mechanism.firstJoint = joints_.size();
         joints_.push_back({link.a, link.b, link.firstHard, link.nbHard, nbSoftRows, link.half.part});
         mechanism.nbSoftRows += nbSoftRows;
-        mechanism.endJoint = static_cast<int>(joints_.size());
+        mechanism.endJoint = joints_.size();
     }
     hardImpulses_.assign(hardBias_.size(), 0.0);
     formerImpulses_.assign(hardBias_.size(), 0.0);
     foreseenWays_.assign(hardBias_.size(), 0.0);
-    if (!tree_.IsFor(joints_, static_cast<int>(bodies_.size())))
-        tree_.SetJoints(joints_, static_cast<int>(bodies_.size()));
+    if (!tree_.IsFor(joints_, bodies_.size())) tree_.SetJoints(joints_, bodies_.size());
 }
 
 // Rows with bounds
@@ -329,7 +328,7 @@ double MechanismSimulator::MeasureExcessReturn(const VEQDynConstraintRow& row, c
 }
 
 void MechanismSimulator::AddContact(VEQDynCollision& contact, double h) {
-    const int places[] = {GetPlace(contact.GetCollidableA()), GetPlace(contact.GetCollidableB())};
+    const int places[] = {GetIndex(contact.GetCollidableA()), GetIndex(contact.GetCollidableB())};
     if (places[0] < 0 && places[1] < 0) return;
     const VEQDynCollision::Directions directions = contact.GetDirections();
     BoundedImpulses::Touch touch;
@@ -406,14 +405,14 @@ void MechanismSimulator::PushAlongBoundedRows(Values& changes) const {
         const VEQTYV3Vector onA = contact->ComputePush(Four{next[0], next[1], next[2]});
         next += 3;
         for (const int side : {0, 1}) {
-            const int place = side == 0 ? a : b;
-            if (place < 0) continue;
-            const Body& body = bodies_[place];
+            const int index = side == 0 ? a : b;
+            if (index < 0) continue;
+            const Body& body = bodies_[index];
             const VEQTYV3Vector force = side == 0 ? onA : -onA;
             double change[width];
             body.Respond({force, Cross(contact->GetContactInfo().point - body.body->GetState().comPosition, force)},
                          change);
-            Add6(1.0, change, &changes[width * place]);
+            Add6(1.0, change, &changes[width * index]);
         }
     }
 }
@@ -485,7 +484,7 @@ void MechanismSimulator::StoreReactions(double h) {
     const Impulses::Row* drive = bounded_.GetDrives().data();
     for (const Link& link : links_) {
         link.joint->NoteStops(std::span(rows_).subspan(link.firstRow, link.nbRows));
-        if (!link.joint->AreReactionsWanted() && !link.joint->isDrive) {
+        if (!link.joint->AreReactionsWanted() && !link.joint->isGrip) {
             drive += link.nbRows - link.nbHard;
             continue;
         }
@@ -494,7 +493,7 @@ void MechanismSimulator::StoreReactions(double h) {
             continue;
         }
         VEQDynWrench onA = link.onA, onB = link.onB;
-        std::size_t hard = static_cast<std::size_t>(link.firstHard);
+        std::size_t hard = link.firstHard;
         for (int k = 0; k < link.nbRows; ++k) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + k];
             const bool isHard = row.IsTie();

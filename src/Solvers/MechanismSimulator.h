@@ -102,7 +102,7 @@ private:
     void MeasureRow(const double* jacobian, int a, int b, double* row) const;
     /// How fast a row is by the free velocities.
     double MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const;
-    int GetPlace(const VEQDynCollidable* collidable) const;
+    int GetIndex(const VEQDynCollidable* collidable) const;
     int FindMechanism(const Link& link) const { return mechanismOf_[std::max({link.a, link.b, link.half.mover})]; }
 
     // What taut joints do (MechanismTension.cpp)

@@ -98,7 +98,7 @@ bool MechanismSimulator::Glide(double h) {
 /// Springs have been solved for bodies that go straight on. Only what these do otherwise changes their loads.
 void MechanismSimulator::ForeseeWays(double h) {
     for (const Link& link : links_) {
-        std::size_t k = static_cast<std::size_t>(link.firstHard);
+        std::size_t k = link.firstHard;
         for (int i = 0; i < link.nbRows; ++i) {
             const VEQDynConstraintRow& row = rows_[link.firstRow + i];
             if (!row.IsTie()) continue;
@@ -238,7 +238,7 @@ double MechanismSimulator::MeasureErrors(bool renewRows) {
     errors_.assign(hardBias_.size(), 0.0);
     for (const Link& link : links_) {
         const int nbRows = BuildTies(link, renewRows, rows);
-        std::size_t k = static_cast<std::size_t>(link.firstHard);
+        std::size_t k = link.firstHard;
         for (int i = 0; i < nbRows && k < static_cast<std::size_t>(link.firstHard + link.nbHard); ++i) {
             if (!rows[i].IsTie()) continue;
             errors_[k] =

@@ -18,7 +18,7 @@ void ForEachNeighbour(VEQDynPhysical& body, Visit visit) {
     for (VEQDynConstraint* constraint : body.constraints) {
         if (!constraint->IsJoint()) continue;
         auto& joint = static_cast<VEQDynJoint&>(*constraint);
-        if (!joint.isDrive) visit(joint, &joint.GetBodyA() == &body ? joint.GetBodyB() : joint.GetBodyA());
+        if (!joint.isGrip) visit(joint, &joint.GetBodyA() == &body ? joint.GetBodyB() : joint.GetBodyA());
     }
 }
 

@@ -22,7 +22,7 @@ void TreeFromJoints::Plan(const std::vector<Joint>& joints, const std::vector<ch
 void TreeFromJoints::ListJoints(const std::vector<Joint>& joints, const std::vector<char>& isLoose) {
     firstJoints_.assign(bodies_.size() + 1, 0);
     const auto forEachEnd = [&](auto visit) {
-        for (int j = 0; j < static_cast<int>(joints.size()); ++j) {
+        for (int j = 0; j < std::ssize(joints); ++j) {
             if (isLoose[j] || joints[j].nbRows > mostRowsBeside) continue;
             for (const int body : {joints[j].a, joints[j].b})
                 visit(body == ground ? ground_ : body, j);
@@ -103,7 +103,7 @@ int TreeFromJoints::FindFarthest(const std::vector<Joint>& joints, int body) {
 void TreeFromJoints::PlaceOtherJoints(const std::vector<Joint>& joints, const std::vector<char>& isLoose) {
     nextBeside_.assign(joints.size(), none);
     loops_.clear();
-    for (int j = 0; j < static_cast<int>(joints.size()); ++j) {
+    for (int j = 0; j < std::ssize(joints); ++j) {
         const int a = joints[j].a == ground ? ground_ : joints[j].a, b = GetPartner(joints[j], a);
         if (a == b || bodies_[a].joint == j || bodies_[b].joint == j || joints[j].part != Joint::eWhole) continue;
         Body& child = bodies_[b].parent == a && b != ground_ ? bodies_[b] : bodies_[a];
@@ -130,15 +130,15 @@ void TreeFromJoints::NumberLinks() {
     linkOf_[ground_] = ground;
     const auto prepare = [&](int body) {
         const int heir = bodies_[body].heir;
-        if (heir != none) bodies_[body].nextPlace = linkOf_[body] + 1 + bodies_[heir].size;
+        if (heir != none) bodies_[body].nextIndex = linkOf_[body] + 1 + bodies_[heir].size;
     };
     prepare(ground_);
     for (const int body : order_) {
         Body& parent = bodies_[bodies_[body].parent];
-        int& place = linkOf_[body];
-        place = linkOf_[bodies_[body].parent] + 1;
-        if (parent.heir != body) place = std::exchange(parent.nextPlace, parent.nextPlace + bodies_[body].size);
-        links_[place] = {body, linkOf_[bodies_[body].parent], bodies_[body].joint};
+        int& index = linkOf_[body];
+        index = linkOf_[bodies_[body].parent] + 1;
+        if (parent.heir != body) index = std::exchange(parent.nextIndex, parent.nextIndex + bodies_[body].size);
+        links_[index] = {body, linkOf_[bodies_[body].parent], bodies_[body].joint};
         prepare(body);
     }
 }

@@ -52,7 +52,7 @@ private:
         int nbRows = 0;     // of all joints to the parent
         int size = 1;       // of its branch
         int heir = none;    // root of the largest branch below
-        int nextPlace = 0;  // for the other branches
+        int nextIndex = 0;  // for the other branches
     };
 
     void ListJoints(const std::vector<Joint>& joints, const std::vector<char>& isLoose);

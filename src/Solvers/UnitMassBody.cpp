@@ -54,12 +54,12 @@ void UnitMassBody::Move(const double* w, const double* atOnce, const double* way
         const bool isSound = values && std::all_of(values, values + width, [](double v) { return std::isfinite(v); });
         return isSound ? ToTwist(values) : VEQDynTwist();
     };
-    const VEQDynTwist change = read(w), jump = read(atOnce);
+    const VEQDynTwist change = read(w), blow = read(atOnce);
     const VEQTYV3Vector linear = velocity.linear + change.linear, angular = velocity.angular + change.angular;
     VEQDynTwist onTheWay{linear, angular};
     if (goesByMeanSpeed) {
-        onTheWay = {0.5 * (startVelocity.linear + jump.linear + linear),
-                    0.5 * (startVelocity.angular + jump.angular + angular)};
+        onTheWay = {0.5 * (startVelocity.linear + blow.linear + linear),
+                    0.5 * (startVelocity.angular + blow.angular + angular)};
     }
     body->SetVelocity(linear * body->GetLinearDampingFactor(), angular * body->GetAngularDampingFactor());
     body->ApplyCenterOfMassPlacement(onTheWay, h);

@@ -26,8 +26,7 @@ void VEQDynFunctionEquation::EvalGradient(const double* values, double* gradient
 std::unique_ptr<VEQTYVSystemOfEquations> BuildSystemOfEquations(
     const std::vector<VEQDynFunctionPtr<VEQDynRealFunction>>& functions,
     const VEQDynFunctionEquation::Variables& variables, VEQDynFunctionRewriter& rewriter) {
-    auto system = std::make_unique<VEQTYVSystemOfEquations>(static_cast<int>(variables.size()),
-                                                            static_cast<int>(functions.size()));
+    auto system = std::make_unique<VEQTYVSystemOfEquations>(variables.size(), static_cast<int>(functions.size()));
     for (int i = 0; i < system->GetNbOfEquations(); ++i) {
         const auto& function = functions[i];
         const auto rewritten = rewriter.RewriteArgument(function);

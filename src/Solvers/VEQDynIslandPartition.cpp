@@ -29,7 +29,7 @@ void VEQDynIslandPartition::LinkObjects(VEQDynImplClass* a, VEQDynImplClass* b) 
 
 std::vector<std::vector<VEQDynImplClass*>> VEQDynIslandPartition::ComputeGroups() const {
     const auto isStatic = [&](int object) { return isStatic_[object]; };
-    const int nbObjects = static_cast<int>(objects_.size());
+    const int nbObjects = objects_.size();
     DisjointSets sets;
     sets.Reset(nbObjects);
     for (const auto& [a, b] : links_) {

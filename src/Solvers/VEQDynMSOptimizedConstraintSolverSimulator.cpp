@@ -93,7 +93,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     bodies_.assign(bodies.size(), Body());
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
-        body.solverIndex = static_cast<int>(i);
+        body.solverIndex = i;
         body.BeginStep();
         body.ComputeResultantForce(h);
         body.SetStepForce(body.GetAppliedForce(true));
@@ -153,7 +153,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::size_t first
             *coloursOfA |= 1ull << colour;
             *coloursOfB |= 1ull << colour;
         }
-        places_[i] = static_cast<std::size_t>(colour);
+        places_[i] = colour;
         ++ends[colour + 1];
     }
     for (int colour = 0; colour < nbColours; ++colour)
@@ -181,7 +181,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
     for (const int side : {0, 1}) {
         const VEQDynPhysical* moved = ActiveBody(side == 0 ? collision.GetCollidableA() : collision.GetCollidableB());
         if (!moved) continue;
-        const auto place = static_cast<std::size_t>(moved->solverIndex);
+        const std::size_t place = moved->solverIndex;
         const Body& body = bodies_[place];
         const double sign = side == 0 ? 1.0 : -1.0;
         const VEQTYV3Vector arm = point - VEQTYV3Point(body.comPosition);
@@ -209,9 +209,9 @@ void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
 
 void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
     for (VEQDynPhysical* body : island_->GetBodies()) {
-        const std::size_t place = static_cast<std::size_t>(body->solverIndex);
-        const Body& b = bodies_[place];
-        const Four &linear = impulses_.GetChange(2 * place), &angular = impulses_.GetChange(2 * place + 1);
+        const std::size_t index = body->solverIndex;
+        const Body& b = bodies_[index];
+        const Four &linear = impulses_.GetChange(2 * index), &angular = impulses_.GetChange(2 * index + 1);
         const auto turnBack = [&](int axis) {
             const Four along = b.toPrincipalAxes[axis] * angular;
             return along[0] + along[1] + along[2];
@@ -227,7 +227,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const VEQDynColli
     for (const int side : {0, 1}) {
         const VEQDynPhysical* moved = ActiveBody(side == 0 ? contact.GetCollidableA() : contact.GetCollidableB());
         if (!moved) continue;
-        const auto place = static_cast<std::size_t>(moved->solverIndex);
+        const std::size_t place = moved->solverIndex;
         const double sign = side == 0 ? 1.0 : -1.0;
         Set(displacements_.AddBlock(place)[0], sign * bodies_[place].rootInverseMass * contact.GetContactInfo().normal);
     }
@@ -252,8 +252,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
 
     displacements_.Solve({settings_.GetExactness(false).tolerance, nbCorrectionSweeps});
     for (VEQDynPhysical* body : island_->GetBodies()) {
-        const std::size_t place = static_cast<std::size_t>(body->solverIndex);
-        const Four& way = displacements_.GetChange(place);
-        body->Displace({bodies_[place].rootInverseMass * VEQTYV3Vector(way[0], way[1], way[2]), {}}, h);
+        const std::size_t index = body->solverIndex;
+        const Four& way = displacements_.GetChange(index);
+        body->Displace({bodies_[index].rootInverseMass * VEQTYV3Vector(way[0], way[1], way[2]), {}}, h);
     }
 }

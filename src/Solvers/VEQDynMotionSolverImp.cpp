@@ -17,11 +17,11 @@ VEQDynMotionSolverImp::VEQDynMotionSolverImp(MotionOwner& solver,
 
 VEQDynMotionSolverImp::~VEQDynMotionSolverImp() {
     for (VEQDynPhysical* body : physicals_)
-        body->motionPlace = -1;
+        body->motionIndex = -1;
     while (!springs_.empty())
         RemoveSpring(*springs_.back());
     for (const auto& joint : joints_)
-        joint->motionPlace = -1;
+        joint->motionIndex = -1;
 }
 
 void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
@@ -30,7 +30,7 @@ void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
     physicals_ = std::exchange(other.physicals_, {});
     springs_ = std::exchange(other.springs_, {});
     joints_ = std::exchange(other.joints_, {});
-    drives_ = std::exchange(other.drives_, {});
+    grips_ = std::exchange(other.grips_, {});
     world_ = other.world_;
     time_ = other.time_;
     step_ = other.step_;
@@ -38,10 +38,10 @@ void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
 }
 
 void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModified) {
-    if (!physical || physical->motionPlace >= 0) return;
+    if (!physical || physical->motionIndex >= 0) return;
     const VEQDynObjectTypeEnum type = physical->GetObjectType();
     if (type != eRigidBody && type != eSoft && type != eCloth) return;
-    physical->motionPlace = static_cast<int>(physicals_.size());
+    physical->motionIndex = physicals_.size();
     physicals_.push_back(physical);
     physical->ComputeDampingFactors(step_);
     if (markModified) SetModified(true);
@@ -53,16 +53,16 @@ void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool remove
         VEQDynJoint& joint = *joints_[i];
         if (joint.Involves(physical) || joint.GetReferenceBody() == physical) RemoveJoint(joint, markModified);
     }
-    for (std::size_t i = drives_.size(); i-- > 0;) {
-        if (drives_[i]->Involves(physical)) RemoveDrive(*drives_[i]);
+    for (std::size_t i = grips_.size(); i-- > 0;) {
+        if (grips_[i]->Involves(physical)) RemoveGrip(*grips_[i]);
     }
-    if (!physical || physical->motionPlace < 0) return;
+    if (!physical || physical->motionIndex < 0) return;
     physical->ClearCollisionMap();
     physical->constraints.clear();
-    physicals_.back()->motionPlace = physical->motionPlace;
-    physicals_[physical->motionPlace] = physicals_.back();
+    physicals_.back()->motionIndex = physical->motionIndex;
+    physicals_[physical->motionIndex] = physicals_.back();
     physicals_.pop_back();
-    physical->motionPlace = -1;
+    physical->motionIndex = -1;
     if (markModified) SetModified(true);
 }
 
@@ -75,16 +75,16 @@ void VEQDynMotionSolverImp::AddSpring(VEQDynSpringBase& spring) {
 }
 
 void VEQDynMotionSolverImp::RemoveSpring(VEQDynSpringBase& spring) {
-    const auto place = std::find_if(springs_.begin(), springs_.end(), [&](const auto& s) { return s == &spring; });
-    if (place == springs_.end()) return;
+    const auto found = std::find_if(springs_.begin(), springs_.end(), [&](const auto& s) { return s == &spring; });
+    if (found == springs_.end()) return;
     spring.GetBodyA().RemoveForceElement(spring.GetForceA());
     spring.GetBodyB().RemoveForceElement(spring.GetForceB());
-    springs_.erase(place);
+    springs_.erase(found);
     SetModified(true);
 }
 
 void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
-    if (joint.motionPlace >= 0) return;
+    if (joint.motionIndex >= 0) return;
     const auto isOutside = [&](const VEQDynPhysical* body) { return body && body->GetSolver() != &solver_; };
     if (isOutside(&joint.GetBodyA()) || isOutside(&joint.GetBodyB()) || isOutside(joint.GetReferenceBody())) {
         const auto name = [](const VEQDynImplClass& object) { return object.GetUniqueStringId().GetText(); };
@@ -92,7 +92,7 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
                         "ERROR: TYVDynamics: Joint  " + name(joint) + " [" + name(joint.GetBodyA()) + "<->" +
                             name(joint.GetBodyB()) + "] references an object outside the solver.");
     }
-    joint.motionPlace = static_cast<int>(joints_.size());
+    joint.motionIndex = joints_.size();
     joints_.emplace_back(&joint);
     if (joint.GetJointType() != eEquationParameter)
         joint.CoupleAnew();  // that one has values of the host to count from
@@ -101,31 +101,31 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
 }
 
 void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
-    if (joint.motionPlace < 0 || joint.GetBodyA().GetSolver() != &solver_) return;
+    if (joint.motionIndex < 0 || joint.GetBodyA().GetSolver() != &solver_) return;
     Forget(joint);
     if (joint.ActsThroughParts()) {
         for (const auto& part : joint.GetElementaryJoints())
             Forget(*part);
     }
     const VEQDynPublicRef<VEQDynJoint> keptAlive(&joint);
-    joints_.back()->motionPlace = joint.motionPlace;
-    joints_[joint.motionPlace] = joints_.back();
-    joint.motionPlace = -1;
+    joints_.back()->motionIndex = joint.motionIndex;
+    joints_[joint.motionIndex] = joints_.back();
+    joint.motionIndex = -1;
     joints_.pop_back();
     if (markModified) SetModified(true);
 }
 
-void VEQDynMotionSolverImp::AddDrive(VEQDynJoint& joint) {
-    if (std::exchange(joint.isDrive, true)) return;
-    drives_.emplace_back(&joint);
+void VEQDynMotionSolverImp::AddGrip(VEQDynJoint& joint) {
+    if (std::exchange(joint.isGrip, true)) return;
+    grips_.emplace_back(&joint);
     joint.WakeBodies();
 }
 
-void VEQDynMotionSolverImp::RemoveDrive(VEQDynJoint& joint) {
-    if (!std::exchange(joint.isDrive, false)) return;
-    const auto place = std::find_if(drives_.begin(), drives_.end(), [&](const auto& drive) { return drive == &joint; });
+void VEQDynMotionSolverImp::RemoveGrip(VEQDynJoint& joint) {
+    if (!std::exchange(joint.isGrip, false)) return;
+    const auto found = std::find_if(grips_.begin(), grips_.end(), [&](const auto& grip) { return grip == &joint; });
     Forget(joint);
-    drives_.erase(place);
+    grips_.erase(found);
 }
 
 /// What the last step has left of it.

@@ -54,8 +54,8 @@ public:
     const std::vector<VEQDynPublicRef<VEQDynJoint>>& GetJoints() const { return joints_; }
 
     /// Joints by which controllers drive bodies. Hosts do not see them, and joints hold against them.
-    void AddDrive(VEQDynJoint& joint);
-    void RemoveDrive(VEQDynJoint& joint);
+    void AddGrip(VEQDynJoint& joint);
+    void RemoveGrip(VEQDynJoint& joint);
 
     void SetWorld(VEQDynWorld* world) { world_ = VEQDynPublicRef<VEQDynWorld>(world); }
 
@@ -157,7 +157,7 @@ protected:
     std::vector<VEQDynPhysical*> physicals_;
     std::vector<VEQDynPublicRef<VEQDynSpringBase>> springs_;
     std::vector<VEQDynPublicRef<VEQDynJoint>> joints_;
-    std::vector<VEQDynPublicRef<VEQDynJoint>> drives_;
+    std::vector<VEQDynPublicRef<VEQDynJoint>> grips_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
     VEQDynCollisionList currentContacts_;

@@ -346,7 +346,7 @@ void VEQDynOptimizedMotionSolverImp::AddSleepers(std::vector<VEQDynPhysical*> bo
 
 /// Whether the body is active and one of this solver.
 bool VEQDynOptimizedMotionSolverImp::IsMoved(const VEQDynPhysical& body) const {
-    return body.IsActive() && body.motionPlace >= 0 && body.GetSolver() == &solver_;  // massless ones have no place
+    return body.IsActive() && body.motionIndex >= 0 && body.GetSolver() == &solver_;  // massless ones have no place
 }
 
 /// What a joint ties together moves together, with the bodies of the joints that it is coupled to.
@@ -354,7 +354,7 @@ void VEQDynOptimizedMotionSolverImp::JoinGroups(const VEQDynJoint& joint) {
     const VEQDynPhysical* first = nullptr;
     const auto add = [&](const VEQDynPhysical& body) {
         if (!IsMoved(body)) return;
-        if (first) groups_.Join(first->motionPlace, body.motionPlace);
+        if (first) groups_.Join(first->motionIndex, body.motionIndex);
         first = &body;
     };
     add(joint.GetBodyA());
@@ -382,21 +382,21 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
     const auto mayRest = [&](const VEQDynPhysical* body) { return body->IsActive() && body->HasRested(GetStep()); };
     if (std::ranges::none_of(awake_, mayRest)) return;
 
-    groups_.Reset(static_cast<int>(physicals_.size()));
+    groups_.Reset(physicals_.size());
     for (const VEQDynPhysical* body : awake_) {
         if (!body->IsActive()) continue;
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             const VEQDynPhysical* other = BodyOf(item.GetOther());
-            if (other && other->IsActive()) groups_.Join(body->motionPlace, other->motionPlace);
+            if (other && other->IsActive()) groups_.Join(body->motionIndex, other->motionIndex);
         }
     }
     // What a spring ties together moves together.
     for (const auto& spring : springs_) {
         const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
-        if (IsMoved(a) && IsMoved(b)) groups_.Join(a.motionPlace, b.motionPlace);
+        if (IsMoved(a) && IsMoved(b)) groups_.Join(a.motionIndex, b.motionIndex);
     }
     VisitLoadsAtOthers([&](const VEQDynPhysical& body, const VEQDynPhysical* carrier) {
-        if (carrier && IsMoved(*carrier)) groups_.Join(body.motionPlace, carrier->motionPlace);
+        if (carrier && IsMoved(*carrier)) groups_.Join(body.motionIndex, carrier->motionIndex);
     });
     // So does a mechanism, with those that it drives.
     for (const VEQDynJoint* joint : actingJoints_)
@@ -404,13 +404,13 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
     groupStates_.assign(physicals_.size(), GroupState());
     for (const VEQDynJoint* joint : actingJoints_) {
         const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
-        GroupState& group = groupStates_[groups_.Find((IsMoved(a) ? a : b).motionPlace)];
+        GroupState& group = groupStates_[groups_.Find((IsMoved(a) ? a : b).motionIndex)];
         group.rests &= !joint->IsDriven();
         group.isSupported |= a.IsFixed() || b.IsFixed();
     }
     for (const VEQDynPhysical* body : awake_) {
         if (!body->IsActive()) continue;
-        GroupState& group = groupStates_[groups_.Find(body->motionPlace)];
+        GroupState& group = groupStates_[groups_.Find(body->motionIndex)];
         group.rests &= mayRest(body);
         group.isSupported |= std::any_of(body->GetCollisionMap().begin(), body->GetCollisionMap().end(),
                                          [](const auto& item) { return item.GetOther()->IsFixed() || IsAsleep(item); });
@@ -418,12 +418,12 @@ void VEQDynOptimizedMotionSolverImp::PutRestingGroupsToSleep() {
     for (const auto& spring : springs_) {
         const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!IsMoved(a) && !IsMoved(b)) continue;
-        GroupState& group = groupStates_[groups_.Find((IsMoved(a) ? a : b).motionPlace)];
+        GroupState& group = groupStates_[groups_.Find((IsMoved(a) ? a : b).motionIndex)];
         group.rests = group.rests && !spring->IsCreeping();
     }
     VisitLoadsAtOthers([&](const VEQDynPhysical& body, const VEQDynPhysical* carrier) {
         const bool isWatched = carrier && carrier->GetSolver() == &solver_;
-        groupStates_[groups_.Find(body.motionPlace)].rests &= isWatched;
+        groupStates_[groups_.Find(body.motionIndex)].rests &= isWatched;
     });
     PutToSleep();
 }
@@ -434,7 +434,7 @@ void VEQDynOptimizedMotionSolverImp::PutToSleep() {
     };
     std::map<int, Sleepers> sleepers;  // by group
     const auto find = [&](const VEQDynPhysical& body) {
-        const int root = groups_.Find(body.motionPlace);
+        const int root = groups_.Find(body.motionIndex);
         const GroupState& group = groupStates_[root];
         return group.rests && group.isSupported ? &sleepers[root] : nullptr;
     };
@@ -533,7 +533,7 @@ void VEQDynOptimizedMotionSolverImp::FinishStep() {
 /// Bodies that touch, directly or through others, make an island. Free bodies stay alone.
 void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     ResetIslands();
-    groups_.Reset(static_cast<int>(physicals_.size()));
+    groups_.Reset(physicals_.size());
     for (VEQDynPhysical* body : awake_) {
         body->islandIndex = -1;
         body->nbContacts = body->nbTouched = 0;
@@ -547,7 +547,7 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
             body->nbContacts += nbContacts;
             ++body->nbTouched;
         }
-        if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->motionPlace, pair.b->motionPlace);
+        if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->motionIndex, pair.b->motionIndex);
     }
     actingJoints_.clear();
     const auto addJoint = [&](VEQDynJoint* joint) {
@@ -560,8 +560,8 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         for (const auto& part : joint->GetElementaryJoints())
             addJoint(part.Get());
     }
-    for (const auto& drive : drives_)
-        addJoint(drive.Get());
+    for (const auto& grip : grips_)
+        addJoint(grip.Get());
     for (const auto& spring : springs_) {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
@@ -583,9 +583,9 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     for (VEQDynPhysical* body : awake_) {
         if (!body->IsActive() || (body->nbContacts == 0 && !body->tree)) continue;
         // The first body of a group has its smallest index, so it comes first.
-        VEQDynPhysical& first = *physicals_[groups_.Find(body->motionPlace)];
+        VEQDynPhysical& first = *physicals_[groups_.Find(body->motionIndex)];
         if (first.islandIndex < 0) {
-            first.islandIndex = static_cast<int>(islands_.size());
+            first.islandIndex = islands_.size();
             NewIsland();
         }
         body->islandIndex = first.islandIndex;

@@ -19,8 +19,6 @@ public:
         current_ = std::min(current_, maximum);
     }
     double GetCurrent() const { return current_; }
-    /// Set when the step has moved and the substep has to be done (again) with it.
-    bool HasStepChanged() const { return stepChanged_; }
 
     /// Takes the step as near as the bounds allow, and returns it.
     double SetTimeStep(double step) {
@@ -59,7 +57,7 @@ private:
     double maximum_;
     double current_;
     int successes_ = 0;
-    bool stepChanged_ = false;
+    bool stepChanged_ = false;  // since the last accepted one; kept for snapshots alone
 };
 
 /// How the time of a simulation advances.

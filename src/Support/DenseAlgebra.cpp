@@ -188,7 +188,7 @@ int Factorisation::Factorize(Kind kind, int rows, int columns, const double* a) 
             done = GetKernels().factorizeLU(rows, 0, count, factors, stride_, pivots_.data());
             break;
         case Kind::Symmetric:
-            offDiagonal_.assign(static_cast<std::size_t>(rows), 0.0);
+            offDiagonal_.assign(rows, 0.0);
             panel_.resize(static_cast<std::size_t>(stride_) * (symmetricPanel + 1));
             done = GetKernels().factorizeSymmetric(rows, factors, stride_, pivots_.data(), offDiagonal_.data(),
                                                    panel_.data());

@@ -102,7 +102,7 @@ ExpressionProgram::ExpressionProgram(VEQKJExpression& root) {
     std::unordered_map<const VEQKJExpression*, int> slotOf;
     slots_.resize(parts.size());
     for (VEQKJExpression* part : parts) {
-        const int slot = static_cast<int>(slotOf.size());
+        const int slot = slotOf.size();
         slotOf[part] = slot;
         if (part->GetType() == eKJConstant) {
             slots_[slot] = part->GetConstant();
@@ -121,7 +121,7 @@ ExpressionProgram::ExpressionProgram(VEQKJExpression& root) {
         if (!instruction.integral) continue;
         for (VEQKJVariable* parameter : instruction.integral->GetParameters()) {
             if (std::ranges::find(variables_, parameter) != variables_.end()) continue;
-            AddVariable(parameter, static_cast<int>(slots_.size()));
+            AddVariable(parameter, slots_.size());
             slots_.push_back(0.0);
         }
     }

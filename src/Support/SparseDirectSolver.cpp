@@ -76,7 +76,7 @@ struct SparseDirectSolver::Factors {
 
     bool Fits(Kind newKind, const SparseMatrixView& m, const int* permutation) const {
         const int count = m.rowStarts[m.size];
-        return newKind == kind && static_cast<int>(rowStarts.size()) == m.size + 1 &&
+        return newKind == kind && std::ssize(rowStarts) == m.size + 1 &&
                std::equal(rowStarts.begin(), rowStarts.end(), m.rowStarts) &&
                std::equal(columns.begin(), columns.end(), m.columns, m.columns + count) &&
                isOrderGiven == (permutation != nullptr) &&
@@ -97,7 +97,7 @@ struct SparseDirectSolver::Factors {
         std::vector<Entry> entries;
         entries.reserve(columns.size() * (kind == Kind::Symmetric ? 2 : 1));
         for (int i = 0; i < m.size; ++i) {
-            for (int k = rowStarts[i]; k < rowStarts[static_cast<std::size_t>(i) + 1]; ++k) {
+            for (int k = rowStarts[i]; k < rowStarts[i + 1]; ++k) {
                 const int j = columns[k];
                 entries.push_back({j, i, k});
                 if (kind == Kind::Symmetric && i != j) entries.push_back({i, j, k});
@@ -304,7 +304,7 @@ void SparseDirectSolver::FindOrder(const SparseMatrixView& matrix, int* permutat
 
 bool SparseDirectSolver::Factorize(Kind kind, const SparseMatrixView& matrix, const int* permutation) {
     if (permutation) {
-        std::vector<bool> isPresent(static_cast<std::size_t>(matrix.size));
+        std::vector<bool> isPresent(matrix.size);
         for (int k = 0; k < matrix.size; ++k) {
             if (permutation[k] < 0 || permutation[k] >= matrix.size) return false;
             isPresent[permutation[k]] = true;

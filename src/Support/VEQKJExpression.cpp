@@ -10,7 +10,7 @@ VEQKJExpression::VEQKJExpression(VEQKJFactory& factory, VEQKJExpressionType type
                                  double constant)
     : factory_(factory),
       type_(type),
-      nbOperands_(static_cast<int>(std::ranges::find(operands, nullptr) - operands.begin())),
+      nbOperands_(std::ranges::find(operands, nullptr) - operands.begin()),
       operands_(operands),
       constant_(constant) {}
 
@@ -40,5 +40,5 @@ int VEQKJExpression::FindPresentVariables(VEQKJVariable**& variables) const {
         static_cast<VEQKJVariable**>(std::malloc(std::max<std::size_t>(present.size(), 1) * sizeof(*variables)));
     if (!variables) return 0;
     std::ranges::copy(present, variables);
-    return static_cast<int>(present.size());
+    return present.size();
 }

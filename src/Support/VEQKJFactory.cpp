@@ -164,7 +164,7 @@ VEQKJVariable* VEQKJFactory::ChooseIntegrationVariable(Formula integrand, const 
         if (!taken.contains(free)) return free;
     }
     variables.push_back(CreateVariable());
-    variables.back()->SetName("s" + VEQTYVString(static_cast<int>(variables.size())));
+    variables.back()->SetName("s" + VEQTYVString(variables.size()));
     return variables.back();
 }
 

@@ -56,7 +56,7 @@ VEQKJIntegral::VEQKJIntegral(VEQKJFactory& factory, VEQKJExpression* integrand, 
       variable_(variable),
       times_(times),
       parameters_(integrand->GetPresentVariables()),
-      integrals_(static_cast<std::size_t>(times)) {
+      integrals_(times) {
     std::erase(parameters_, variable);
     parameterValues_.resize(parameters_.size());
 }
@@ -77,8 +77,8 @@ double VEQKJIntegral::Compute(double limit) const {
 
     // The integrand may contain an integral over the same variable.
     const double outerValue = variable_->GetValue();
-    const auto times = static_cast<std::size_t>(times_);
-    const auto panel = static_cast<std::size_t>(limit / width);
+    const std::size_t times = times_;
+    const std::size_t panel = limit / width;
     for (std::size_t known = panelEnds_.size() / times; known <= panel; ++known) {
         std::copy(panelEnds_.end() - times_, panelEnds_.end(), integrals_.begin());
         Advance(static_cast<double>(known - 1) * width, static_cast<double>(known) * width);
@@ -92,7 +92,7 @@ double VEQKJIntegral::Compute(double limit) const {
 
 void VEQKJIntegral::ForgetPanels(double width) const {
     width_ = width;
-    panelEnds_.assign(static_cast<std::size_t>(times_), 0.0);
+    panelEnds_.assign(times_, 0.0);
 }
 
 /// Takes the integrals from one place to another, in steps that are halved until the two rules agree.

@@ -15,7 +15,7 @@ public:
     VEQTYVArray(int n, const T& value) { Resize(n, value); }
     VEQTYVArray(std::initializer_list<T> elements) : elements_(elements) {}
 
-    int GetNbElements() const { return static_cast<int>(elements_.size()); }
+    int GetNbElements() const { return elements_.size(); }
     int Size() const { return GetNbElements(); }
     bool IsEmpty() const { return elements_.empty(); }
     int GetCapacity() const { return static_cast<int>(elements_.capacity()); }
@@ -43,7 +43,7 @@ public:
         if (capacity > 0) elements_.reserve(capacity);
     }
     /// Cuts the array to n elements or fills it up with copies of the value.
-    void Resize(int n, const T& value = T()) { elements_.resize(static_cast<std::size_t>(std::max(n, 0)), value); }
+    void Resize(int n, const T& value = T()) { elements_.resize(std::max(n, 0), value); }
     /// Keeps the buffer.
     void RemoveAll() { elements_.clear(); }
     /// The last element moves into the gap.

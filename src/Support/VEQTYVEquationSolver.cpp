@@ -51,7 +51,7 @@ VEQTYVParams Add(VEQTYVParams x, double factor, const Vector& step) {
 /// Damped by the natural monotonicity test: the next step, estimated with the same derivatives, must be shorter. See
 /// P. Deuflhard, Newton Methods for Nonlinear Problems, 2011, section 3.3.
 int VEQTYVEquationSolver::Run() {
-    if (!system_ || static_cast<int>(params_.size()) != system_->GetNbOfVariables()) return 2;
+    if (!system_ || std::ssize(params_) != system_->GetNbOfVariables()) return 2;
     if (params_.empty() || system_->GetNbOfEquations() == 0) return 0;
 
     double damping = 1.0;

@@ -98,7 +98,7 @@ void VEQTYVMatrix::SetSubMatrix(int row, int column, const VEQTYVMatrix& part) {
 }
 
 VEQTYVMatrix VEQTYVMatrix::GetRows(const std::vector<int>& rows) const {
-    VEQTYVMatrix result(static_cast<int>(rows.size()), columns_);
+    VEQTYVMatrix result(rows.size(), columns_);
     for (int i = 0; i < result.rows_; ++i) {
         for (int j = 0; j < columns_; ++j)
             result(i, j) = (*this)(rows[i], j);
@@ -122,7 +122,7 @@ bool VEQTYVMatrix::FactorisationSVD(VEQTYVMatrix& u, std::vector<double>& s, VEQ
     // Row by row, this matrix is Aᵀ column by column, and Aᵀ = V diag(s) Uᵀ.
     const bool isWide = rows_ < columns_;
     VEQTYVMatrix transposedV(columns_, columns_), left(rows_, isWide ? rows_ : columns_);
-    std::vector<double> values(static_cast<std::size_t>(columns_));
+    std::vector<double> values(columns_);
     if (!Dense::DecomposeSingularValues(columns_, rows_, values_.data(), !isWide, transposedV.GetBuffer(),
                                         values.data(), left.GetBuffer())) {
         return false;
@@ -162,13 +162,13 @@ bool VEQTYVMatrix::SolveGaussJordan(const VEQTYVMatrix& b, VEQTYVMatrix& x, doub
         for (int j = 0; j < width; ++j)
             system(i, j) *= scale;
     }
-    std::vector<double> columnScales(static_cast<std::size_t>(columns_), 1.0);
+    std::vector<double> columnScales(columns_, 1.0);
     for (int j = 0; j < columns_ && rows_ > 0; ++j) {
         const double scale = columnScales[j] = ScaleOf(&system(0, j), rows_, width);
         for (int i = 0; i < rows_; ++i)
             system(i, j) *= scale;
     }
-    std::vector<double> largestRightHandSides(static_cast<std::size_t>(b.columns_));
+    std::vector<double> largestRightHandSides(b.columns_);
     for (int i = 0; i < rows_; ++i) {
         for (int j = 0; j < b.columns_; ++j) {
             double& largest = largestRightHandSides[j];
@@ -178,7 +178,7 @@ bool VEQTYVMatrix::SolveGaussJordan(const VEQTYVMatrix& b, VEQTYVMatrix& x, doub
 
     // Complete pivoting: rows move, columns keep their place and only lose their turn.
     std::vector<int> unknownOfRow;
-    std::vector<int> openColumns(static_cast<std::size_t>(columns_));
+    std::vector<int> openColumns(columns_);
     std::iota(openColumns.begin(), openColumns.end(), 0);
     for (int rank = 0; rank < std::min(rows_, columns_); ++rank) {
         double largest = tolerance;
@@ -212,7 +212,7 @@ bool VEQTYVMatrix::SolveGaussJordan(const VEQTYVMatrix& b, VEQTYVMatrix& x, doub
         }
     }
 
-    const int rank = static_cast<int>(unknownOfRow.size());
+    const int rank = unknownOfRow.size();
     VEQTYVMatrix solution(columns_, b.columns_);
     bool agrees = true;
     for (int j = 0; j < b.columns_; ++j) {

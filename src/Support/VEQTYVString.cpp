@@ -11,7 +11,7 @@ VEQTYVString::VEQTYVString(double number, int digits) {
 }
 
 int VEQTYVString::find(const VEQTYVString& part, int from) const {
-    const std::size_t position = text_.find(part.text_, static_cast<std::size_t>(std::max(from, 0)));
+    const std::size_t position = text_.find(part.text_, std::max(from, 0));
     return position == std::string::npos ? -1 : static_cast<int>(position);
 }
 

@@ -23,11 +23,10 @@ public:
 /// Equations in common unknowns; there may be more or fewer of them than unknowns.
 class VEQTYVSystemOfEquations {
 public:
-    VEQTYVSystemOfEquations(int nbVariables, int nbEquations)
-        : nbVariables_(nbVariables), equations_(static_cast<std::size_t>(nbEquations)) {}
+    VEQTYVSystemOfEquations(int nbVariables, int nbEquations) : nbVariables_(nbVariables), equations_(nbEquations) {}
 
     int GetNbOfVariables() const { return nbVariables_; }
-    int GetNbOfEquations() const { return static_cast<int>(equations_.size()); }
+    int GetNbOfEquations() const { return equations_.size(); }
     /// Null while nothing stands at this position; the equation then counts as 0 = 0.
     VEQTYVEquation* GetEquation(int i) const { return equations_[i].get(); }
     void ReplaceOneEquation(std::unique_ptr<VEQTYVEquation> equation, int i) { equations_[i] = std::move(equation); }

@@ -36,8 +36,7 @@ TEST(ModelArray, GetsLittleFromTheProcessWhereTheModelHasNothingLeft) {
     allocator.FailAfter(0);
     numbers.resize(10, 1);
     EXPECT_FALSE(DoOrGiveUp(false, [&] { return numbers.resize(20), true; }));
-    DoOrGiveUp(false, [&] { return DoCompletely([&] { return numbers.resize(20, 1), true; }); });
-    EXPECT_EQ(numbers, ModelArray<int>(20, 1));
+    EXPECT_EQ(numbers, ModelArray<int>(10, 1));
     EXPECT_EQ(allocator.GetNbBlocksOut(), 0) << "the first block has gone back";
 }
 

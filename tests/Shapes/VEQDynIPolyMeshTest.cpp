@@ -80,7 +80,7 @@ TEST_F(PolyMesh, OutlivesItsCreatorWhileALayerReadsIt) {
 }
 
 TEST_F(PolyMesh, ReportsMissingMemory) {
-    const ShortageGuard guard(true);
+    const ShortageGuard guard;
     allocator_.FailAfter(0);
     VEQDynIPolyMeshTriangleIterator* iterator;
     EXPECT_EQ(mesh_->CreateTriangleIterator(iterator), TYVDynFailure);

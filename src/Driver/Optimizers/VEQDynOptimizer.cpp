@@ -14,7 +14,7 @@ void VEQDynOptimizer::AddKind(int kind) {
 
 int VEQDynOptimizer::RemoveKind(int kind) {
     std::erase(kinds_, kind);
-    return static_cast<int>(kinds_.size());
+    return kinds_.size();
 }
 
 void VEQDynOptimizer::ApplyResult(VEQDynSolver& solver) const {

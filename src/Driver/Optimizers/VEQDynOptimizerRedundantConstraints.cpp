@@ -7,7 +7,7 @@
 
 int VEQDynOptimizerRedundantConstraints::RemoveCandidateJoint(const VEQDynJoint& joint) {
     std::erase_if(candidates_, [&](const JointRef& candidate) { return candidate == &joint; });
-    return static_cast<int>(candidates_.size());
+    return candidates_.size();
 }
 
 void VEQDynOptimizerRedundantConstraints::RemoveAddedJoint(const VEQDynJoint& joint) {
@@ -24,7 +24,7 @@ void VEQDynOptimizerRedundantConstraints::Run(VEQDynSolver& solver) {
         std::erase_if(candidates_, [&](const JointRef& joint) { return IsFixed(*joint); });
     }
     const auto isHeldByOthers = [&](const VEQDynJoint& joint) {
-        return joint.motionPlace >= 0 && joint.GetSolver() == &solver &&
+        return joint.motionIndex >= 0 && joint.GetSolver() == &solver &&
                RelativeMobility::Measure(joint.GetBodyA(), joint.GetBodyB()).joint == eRigid;
     };
     VEQDynMotionSolverImp& motion = solver.GetMotionSolver();

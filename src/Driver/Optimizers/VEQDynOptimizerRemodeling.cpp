@@ -11,12 +11,12 @@ namespace {
 /// Whether rigid joints tie two bodies together, over others or directly.
 bool AreWelded(const VEQDynMotionSolverImp& motion, const VEQDynPhysical& a, const VEQDynPhysical& b) {
     DisjointSets groups;
-    groups.Reset(static_cast<int>(motion.GetPhysicals().size()));
+    groups.Reset(motion.GetPhysicals().size());
     for (const auto& joint : motion.GetJoints()) {
-        const int placeA = joint->GetBodyA().motionPlace, placeB = joint->GetBodyB().motionPlace;
+        const int placeA = joint->GetBodyA().motionIndex, placeB = joint->GetBodyB().motionIndex;
         if (joint->GetFreedom().IsWeld() && placeA >= 0 && placeB >= 0) groups.Join(placeA, placeB);
     }
-    return groups.Find(a.motionPlace) == groups.Find(b.motionPlace);
+    return groups.Find(a.motionIndex) == groups.Find(b.motionIndex);
 }
 
 }  // namespace
@@ -71,7 +71,7 @@ void VEQDynOptimizerRemodeling::TryJoints(VEQDynSolver& solver) {
         PrintOut("RunOptimizeHeuristic step %d/%d\n", static_cast<int>(k), static_cast<int>(removedJoints_.size()));
         const JointRef joint = removedJoints_[k];
         // Another weld makes nothing redundant but itself.
-        if (joint->motionPlace < 0 && AreWelded(motion, joint->GetBodyA(), joint->GetBodyB())) {
+        if (joint->motionIndex < 0 && AreWelded(motion, joint->GetBodyA(), joint->GetBodyB())) {
             removedJoints_.erase(removedJoints_.begin() + static_cast<std::ptrdiff_t>(k));
             continue;
         }

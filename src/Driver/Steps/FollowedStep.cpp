@@ -62,7 +62,7 @@ bool FollowedStep::Take() {
         isSolved &= step.GetStatus() == 0;
         Accept(std::move(step));
         solver_.SetTime(part_ == left ? end : solver_.GetTime() + part_);
-        if (met.isContact && isExact_) Strike();
+        if (met.isContact && isExact_) Rebound();
         if (met.Is() && end - solver_.GetTime() <= shortest) KeepContactForces();
         events_.MeetExactly();
     }
@@ -178,8 +178,8 @@ bool FollowedStep::AreMeeting(const VEQDynCollision& contact, double speed) cons
 }
 
 /// Lets bodies that have just met rebound.
-void FollowedStep::Strike() {
-    mechanisms_.Strike(detector_.GetCollisions(), GetLeastReboundSpeed());
+void FollowedStep::Rebound() {
+    mechanisms_.Rebound(detector_.GetCollisions(), GetLeastReboundSpeed());
     solver_.GetEventManager().AddCollisionEvents(detector_.GetCollisions());
 }
 

@@ -23,7 +23,7 @@ private:
     bool AreMeeting(const VEQDynCollision& contact, double speed) const;
     double GetPositionTolerance() const;
     double GetLeastReboundSpeed() const;
-    void Strike();
+    void Rebound();
     void KeepContactForces();
 
     const bool isExact_;  // mechanisms are followed to a tolerance; if not, contacts alone are met

@@ -145,7 +145,7 @@ TYVDynCollisionRuleType TYVDynCollidable::GetCollisionRuleTypeAndParts(TYVDynCol
         GetTYVDynCollidableImpl(), other->GetTYVDynCollidableImpl(), -1, -1, eFaces);
     if (!shared.rule) return GetCollisionRuleType(other);
     const auto read = [](const std::vector<int>& indices, int& count, const int*& first) {
-        count = static_cast<int>(indices.size());
+        count = indices.size();
         first = indices.empty() ? nullptr : indices.data();
     };
     read(*shared.indicesA, nbFaces, faces);

@@ -175,7 +175,7 @@ void TYVDynPhysical::GetAppliedForce(double force[6]) const {
 }
 
 int TYVDynPhysical::GetNbForceElements() const {
-    return static_cast<int>(GetTYVDynPhysicalImpl().GetForceElements().size());
+    return GetTYVDynPhysicalImpl().GetForceElements().size();
 }
 
 TYVDynObject* TYVDynPhysical::GetForceElement(int i) const {

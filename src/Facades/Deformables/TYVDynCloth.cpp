@@ -195,26 +195,26 @@ int TYVDynCloth::FindNearestVertex(const double position[3]) const {
 // Springs
 
 int TYVDynCloth::GetNbSprings() const {
-    return static_cast<int>(GetTYVDynClothImpl().GetSprings().structural.size());
+    return GetTYVDynClothImpl().GetSprings().structural.size();
 }
 
 int TYVDynCloth::GetNbSecondarySprings() const {
-    return static_cast<int>(GetTYVDynClothImpl().GetSprings().shear.size());
+    return GetTYVDynClothImpl().GetSprings().shear.size();
 }
 
 int TYVDynCloth::GetNbTertiarySprings() const {
-    return static_cast<int>(GetTYVDynClothImpl().GetSprings().bending.size());
+    return GetTYVDynClothImpl().GetSprings().bending.size();
 }
 
 int TYVDynCloth::GetNbExtraSprings() const {
-    return static_cast<int>(GetTYVDynClothImpl().GetSprings().selfCollision.size());
+    return GetTYVDynClothImpl().GetSprings().selfCollision.size();
 }
 
 namespace {
 
 int ReadSpring(const VEQDynCloth& cloth, const ModelArray<VEQDynClothSpring>& springs, int i, double* endA,
                double* endB, int* state) {
-    if (i < 0 || i >= static_cast<int>(springs.size())) return TYVDynCloth::noSuchVertex;
+    if (i < 0 || i >= std::ssize(springs)) return TYVDynCloth::noSuchVertex;
     if (!endA || !endB) return TYVDynCloth::missing;
     const VEQDynClothSpring& spring = springs[i];
     WriteVector(cloth.GetPosition(spring.a), endA);

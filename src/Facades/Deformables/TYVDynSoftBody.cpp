@@ -321,7 +321,7 @@ bool TYVDynSoftBody::GetVertexContact(int vertex, double position[3], double nor
 }
 
 int TYVDynSoftBody::GetNbDebugContacts() const {
-    return static_cast<int>(GetTYVDynSoftBodyImpl()->GetSelfCollisions().GetRecords().size());
+    return GetTYVDynSoftBodyImpl()->GetSelfCollisions().GetRecords().size();
 }
 
 void TYVDynSoftBody::GetDebugContact(int i, double firstAfter[3], double secondAfter[3], double firstBefore[3],
@@ -498,7 +498,7 @@ void TYVDynSoftBody::GetTimings(double* matrix, double* global, double* local, d
 void TYVDynSoftBody::GetGlobalStepFactorInfo(int* count, int** sizes, int** entries, int** factorEntries) const {
     using Piece = ProjectiveSystem::Piece;
     const std::vector<Piece> pieces = GetTYVDynSoftBodyImpl()->GetPieces();
-    *count = static_cast<int>(pieces.size());
+    *count = pieces.size();
     *sizes = CopyForHost(pieces, [](const Piece& piece) { return piece.nbVertices; });
     *entries = CopyForHost(pieces, [](const Piece& piece) { return piece.nbEntries; });
     *factorEntries = CopyForHost(pieces, [](const Piece& piece) { return piece.nbFactorEntries; });

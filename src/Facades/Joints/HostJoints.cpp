@@ -21,7 +21,7 @@ void HostMotor::SetMotor(double target, double maximum) const {
     Simulation* solver = joint_.GetSolver();
     target *= GetLength();
     maximum *= GetForce();
-    const bool isInSolver = solver && joint_.motionPlace >= 0;
+    const bool isInSolver = solver && joint_.motionIndex >= 0;
     if (!isInSolver || !solver->IsInJointCoordinates()) {
         return Change(joint_, motor_, {true, target, maximum});
     }

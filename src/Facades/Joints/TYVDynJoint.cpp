@@ -249,7 +249,7 @@ bool TYVDynJoint::IsInSolver() const {
 }
 
 int TYVDynJoint::GetNbOwnerSolvers() const {
-    return GetTYVDynJointImpl().motionPlace >= 0 ? 1 : 0;
+    return GetTYVDynJointImpl().motionIndex >= 0 ? 1 : 0;
 }
 
 TYVDynSolver* TYVDynJoint::GetOwnerSolver(int i) const {

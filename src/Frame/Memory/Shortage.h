@@ -12,7 +12,7 @@
 /// Tells whether this thread does something that can be given up.
 class ShortageGuard {
 public:
-    explicit ShortageGuard(bool canGiveUp) : outer_(std::exchange(isActive_, canGiveUp)) {}
+    ShortageGuard() : outer_(std::exchange(isActive_, true)) {}
     ~ShortageGuard() { isActive_ = outer_; }
     ShortageGuard(const ShortageGuard&) = delete;
     ShortageGuard& operator=(const ShortageGuard&) = delete;
@@ -28,16 +28,9 @@ private:
 template <class Result, class Work>
 Result DoOrGiveUp(Result failure, const Work& work) {
     try {
-        const ShortageGuard guard(true);
+        const ShortageGuard guard;
         return work();
     } catch (const std::bad_alloc&) {
         return failure;
     }
-}
-
-/// For a part of such work that must not stop halfway.
-template <class Work>
-decltype(auto) DoCompletely(const Work& work) {
-    const ShortageGuard guard(false);
-    return work();
 }

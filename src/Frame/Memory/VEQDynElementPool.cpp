@@ -49,7 +49,7 @@ void* VEQDynElementPool::Allocate() {
     const int slot = std::countr_one(block->usedSlots);
     block->usedSlots |= std::uint32_t{1} << slot;
     std::byte* address = block->memory + slotSize_ * static_cast<std::size_t>(slot);
-    const std::size_t index = static_cast<std::size_t>(block - blocks_.data());
+    const std::size_t index = block - blocks_.data();
     std::memcpy(address, &index, sizeof index);
     return address + headerSize;
 }

@@ -84,6 +84,5 @@ void VEQMAVoidList::Swap(VEQMAVoidList& other) {
 }
 
 void VEQMAVoidList::VoidQuickSort(int (*compare)(const void*, const void*)) {
-    if (size_ > 1)
-        std::qsort(buffer_, static_cast<std::size_t>(size_), static_cast<std::size_t>(elementSize_), compare);
+    if (size_ > 1) std::qsort(buffer_, size_, elementSize_, compare);
 }

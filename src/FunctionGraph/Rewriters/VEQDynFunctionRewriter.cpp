@@ -3,7 +3,7 @@
 #include <algorithm>
 
 VEQDynFunctionRewriter::Entry& VEQDynFunctionRewriter::EntryOf(const VEQDynFunction& function) {
-    const auto index = static_cast<std::size_t>(function.GetIdx());
+    const std::size_t index = function.GetIdx();
     if (index >= memo_.size()) memo_.resize(std::max(index + 1, 2 * memo_.size()));
     return memo_[index];
 }

@@ -39,7 +39,7 @@ struct ArrayGet : Rule<eArrayGet, T, Array<T>> {
 template <class T>
 VEQDynFunctionPtr<VEQDynArrayFunction<T>> VEQDynArrayFunction<T>::Make(
     VEQDynFunctionFactory& factory, const VEQTYVArray<VEQDynFunctionPtr<T>>& elements) {
-    const std::span functions(elements.GetBuffer(), static_cast<std::size_t>(elements.Size()));
+    const std::span functions(elements.GetBuffer(), elements.Size());
     return CreateStarOperatorNode(factory, Operation::CreateArray<T>(), functions);
 }
 template <class T>

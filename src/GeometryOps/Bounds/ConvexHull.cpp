@@ -149,7 +149,7 @@ void QuickHull::Normalize(std::span<const VEQTYV3Vector> points) {
 
 /// Tetrahedron of points far apart, with all others above the faces that they see. False when all lie in a plane.
 bool QuickHull::BuildSimplex() {
-    const int n = static_cast<int>(points_.size());
+    const int n = points_.size();
     if (n < 4) return false;
     const auto farthest = [&](auto measure) {
         int best = 0;
@@ -182,7 +182,7 @@ bool QuickHull::BuildSimplex() {
 }
 
 int QuickHull::AddFace(int a, int b, int c) {
-    int index = static_cast<int>(faces_.size());
+    int index = faces_.size();
     if (freeFaces_.empty()) {
         faces_.emplace_back();
     } else {
@@ -306,7 +306,7 @@ std::vector<std::array<int, 3>> QuickHull::BuildFacets() {
     std::vector<int>& facet = visible_;
     std::vector<int>& following = coneFace_;  // next vertex on the border of the facet
     std::vector<int> polygon;
-    for (int first = 0; first < static_cast<int>(faces_.size()); ++first) {
+    for (int first = 0; first < std::ssize(faces_); ++first) {
         if (isDone[first]) continue;
         isDone[first] = true;
         if (isRidge[3 * first] && isRidge[3 * first + 1] && isRidge[3 * first + 2]) {  // a facet of its own

@@ -36,7 +36,7 @@ public:
     VEQDynBoundingTreeElement& operator=(const VEQDynBoundingTreeElement&) = delete;
 
     const std::vector<Ptr>& GetElements() const { return elements_; }
-    int GetNbElements() const { return static_cast<int>(elements_.size()); }
+    int GetNbElements() const { return elements_.size(); }
     bool IsLeaf() const { return elements_.empty(); }
     /// Null for an element that does not exist.
     VEQDynBoundingTreeElement* GetElement(int i) const;

@@ -91,14 +91,14 @@ void KeepBest(std::vector<HalfSpace>& halfSpaces, int maxPlanes, double fraction
         return cut;
     };
     std::vector<std::pair<double, int>> ranking;
-    for (int i = 6; i < static_cast<int>(halfSpaces.size()); ++i)
+    for (int i = 6; i < std::ssize(halfSpaces); ++i)
         ranking.push_back({getCut(halfSpaces[i]), i});
     std::sort(ranking.begin(), ranking.end(), std::greater());
 
     std::vector<HalfSpace> kept(halfSpaces.begin(), halfSpaces.begin() + 6);
     for (const auto& [cut, i] : ranking) {
         const bool isWorthwhile = cut > 1e-4 && cut >= fraction * ranking[0].first;
-        if (!isWorthwhile || static_cast<int>(kept.size()) >= 6 + maxPlanes) break;
+        if (!isWorthwhile || std::ssize(kept) >= 6 + maxPlanes) break;
         kept.push_back(halfSpaces[i]);
     }
     halfSpaces = std::move(kept);
@@ -131,7 +131,7 @@ SolidHull SolidHull::AroundSolid(const Points& points, double accuracy) {
     }
     for (std::size_t i = 0; i < points.size(); ++i) {
         if (vertices[i] < 0) continue;
-        vertices[i] = static_cast<int>(hull.vertices.size());
+        vertices[i] = hull.vertices.size();
         hull.vertices.push_back(points[i]);
     }
     for (auto& triangle : hull.triangles) {

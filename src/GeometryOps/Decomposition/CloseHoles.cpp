@@ -27,7 +27,7 @@ struct Hole {
         const VEQTYV3Vector u = AnyPerpendicular(normal), v = Cross(normal, u);
         std::vector<ContourPoint> points;
         std::vector<std::pair<int, int>> edges;
-        for (int i = 0; i < static_cast<int>(loop.size()); ++i) {
+        for (int i = 0; i < std::ssize(loop); ++i) {
             const VEQTYV3Vector& p = positions[loop[i]];
             points.push_back({Dot(u, p), Dot(v, p)});
             edges.push_back({i, (i + 1) % static_cast<int>(loop.size())});
@@ -52,14 +52,14 @@ void SurfacePiece::CloseHoles() {
     VisitComponents(neighbours_, [&](const std::vector<int>& component) {
         double area = 0.0;
         for (const int t : component) {
-            components[t] = static_cast<int>(areas.size());
+            components[t] = areas.size();
             area += 0.5 * GetAreaVector(t).Norm();
         }
         areas.push_back(area);
     });
     std::vector<std::pair<int, int>> edges;
     std::vector<int> owners(vertices_.size(), -1);  // triangles at the border, by the vertex where their edge ends
-    for (int t = 0; t < static_cast<int>(triangles_.size()); ++t) {
+    for (int t = 0; t < std::ssize(triangles_); ++t) {
         for (int k = 0; k < 3; ++k) {
             if (neighbours_[t][k] >= 0) continue;
             const int from = triangles_[t][k], to = triangles_[t][(k + 1) % 3];
@@ -77,7 +77,7 @@ void SurfacePiece::CloseHoles() {
             hole.component = components[owners[v]];
             hole.isSmooth |= Dot(beside, hole.areaVector) > smooth * beside.Norm() * hole.areaVector.Norm();
         }
-        const std::size_t component = static_cast<std::size_t>(hole.component);
+        const std::size_t component = hole.component;
         if (!hole.isSmooth || hole.areaVector.Norm() > mostOfArea * areas[component]) isMendable[component] = false;
         holes.push_back(std::move(hole));
     }

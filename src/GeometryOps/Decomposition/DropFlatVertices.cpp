@@ -15,7 +15,7 @@ class FlatVertices {
 public:
     FlatVertices(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle>& triangles)
         : vertices_(vertices), triangles_(triangles), fans_(vertices.size()) {
-        for (int t = 0; t < static_cast<int>(triangles.size()); ++t) {
+        for (int t = 0; t < std::ssize(triangles); ++t) {
             normals_.push_back(GetNormal(triangles[t]));
             for (const int v : triangles[t])
                 fans_[v].push_back(t);
@@ -27,7 +27,7 @@ public:
         bool hasDropped = true;
         for (int round = 0; round < mostRounds && hasDropped; ++round) {
             hasDropped = false;
-            for (int v = 0; v < static_cast<int>(vertices_.size()); ++v)
+            for (int v = 0; v < std::ssize(vertices_); ++v)
                 hasDropped |= TryDrop(v);
         }
         std::erase_if(triangles_, IsGone);

@@ -152,7 +152,7 @@ std::vector<std::array<int, 3>> Filler::Fill(const std::vector<std::pair<int, in
     std::vector<std::vector<const Loop*>> holesOf(loops.size());
     for (const Loop& hole : holes) {
         int owner = -1;
-        for (int i = 0; i < static_cast<int>(loops.size()); ++i) {
+        for (int i = 0; i < std::ssize(loops); ++i) {
             if ((owner < 0 || areas[i] < areas[owner]) && areas[i] > -GetArea(hole) && Holds(loops[i], hole[0]))
                 owner = i;
         }

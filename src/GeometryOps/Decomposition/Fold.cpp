@@ -19,7 +19,7 @@ std::vector<FaceNormal> GetFaceNormals(const SurfacePiece& surface, double toler
     const auto& vertices = surface.GetVertices();
     std::vector<FaceNormal> normals(triangles.size());
     std::vector<int> slivers;
-    for (int t = 0; t < static_cast<int>(triangles.size()); ++t) {
+    for (int t = 0; t < std::ssize(triangles); ++t) {
         const auto& [a, b, c] = triangles[t];
         const TriangleShape shape(vertices[a], vertices[b], vertices[c]);
         if (shape.height > 2.0 * tolerance) {

@@ -172,7 +172,7 @@ std::vector<BoundingBall> Limb::FindBallsInside(int mostBalls) const {
     };
     std::vector<Gap> gaps{{-halfExtents_.z, halfExtents_.z}};
     std::vector<BoundingBall> balls;
-    while (!gaps.empty() && static_cast<int>(balls.size()) < mostBalls) {
+    while (!gaps.empty() && std::ssize(balls) < mostBalls) {
         const auto longest = std::max_element(gaps.begin(), gaps.end());
         const Gap gap = *longest;
         gaps.erase(longest);

@@ -181,7 +181,7 @@ void Mender::AlignTriangles() {
                 turns[next] = agrees ? turns[t] : static_cast<signed char>(-turns[t]);
             }
         }
-        if (2 * nbTurned <= static_cast<int>(component.size())) return;
+        if (2 * nbTurned <= std::ssize(component)) return;
         for (const int t : component)
             turns[t] = static_cast<signed char>(-turns[t]);
     });

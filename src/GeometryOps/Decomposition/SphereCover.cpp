@@ -16,7 +16,7 @@ public:
     explicit LineTransform(int size) : lowest_(size), ends_(size), result_(size) {}
 
     void Run(std::vector<float>& f) {
-        const int n = static_cast<int>(f.size());
+        const int n = f.size();
         int last = -1;  // of the parabolas that are the lowest somewhere, in order; each is so up to its end
         for (int q = 0; q < n; ++q) {
             const auto meet = [&](int p) { return 0.5F * ((f[q] - f[p]) / float(q - p) + float(q + p)); };
@@ -58,7 +58,7 @@ SphereCover::SphereCover(const VEQDynMatrix3D& surface) : size_(surface.GetSize(
 /// All cells that are not reached from a corner of the grid without crossing the surface.
 void SphereCover::FindSolid() {
     constexpr float outside = -1.0F, far = 1e9F;
-    const int nbCells = static_cast<int>(depths_.size());
+    const int nbCells = depths_.size();
     std::vector<int> reached{0};
     depths_[0] = outside;
     while (!reached.empty()) {
@@ -104,7 +104,7 @@ SphereCover::Placement SphereCover::Place(double slack, std::size_t mostBalls) c
         if (placement.balls.size() > mostBalls) break;
         const BoundingBall ball{GetCentre(cell), depths_[cell] - 0.5 + slack};
         placement.balls.push_back(ball);
-        const int number = static_cast<int>(placement.balls.size());
+        const int number = placement.balls.size();
 
         // The cells whose farthest corner lies in the ball, column by column.
         const auto getRange = [&](double centre, double square) {
@@ -157,7 +157,7 @@ std::vector<BoundingBall> SphereCover::Cover(double slack) const {
 }
 
 std::vector<BoundingBall> SphereCover::CoverWith(int count) const {
-    const std::size_t mostBalls = static_cast<std::size_t>(count);
+    const std::size_t mostBalls = count;
     double low = 1.0, high = 2.0 * size_;  // there one ball will do
     Placement best = Place(low, mostBalls);
     if (best.balls.size() <= mostBalls) return Tighten(best);

@@ -44,13 +44,13 @@ SurfacePiece::SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vect
     std::vector<int> used;
     for (Triangle& triangle : triangles_) {
         for (int& v : triangle) {
-            int& place = places[v];
-            if (place < 0) {
-                place = static_cast<int>(used.size());
+            int& index = places[v];
+            if (index < 0) {
+                index = used.size();
                 used.push_back(v);
                 vertices_.push_back(vertices[v]);
             }
-            v = place;
+            v = index;
         }
     }
     for (const int v : used)

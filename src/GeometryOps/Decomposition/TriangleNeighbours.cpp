@@ -45,7 +45,7 @@ std::vector<IndexTriangle> FindNeighbours(const std::vector<VEQTYV3Vector>& vert
     constexpr int mostAroundEdge = 100;  // more are nothing that makes sense
     std::vector<Side> sides;
     sides.reserve(3 * triangles.size());
-    for (int t = 0; t < static_cast<int>(triangles.size()); ++t) {
+    for (int t = 0; t < std::ssize(triangles); ++t) {
         for (int k = 0; k < 3; ++k) {
             const int a = triangles[t][k], b = triangles[t][(k + 1) % 3];
             sides.push_back({GetEdgeKey(a, b), a < b, t, k});

@@ -34,7 +34,7 @@ template <class Visit>
 void VisitComponents(const std::vector<IndexTriangle>& neighbours, Visit visit) {
     std::vector<bool> isReached(neighbours.size());
     std::vector<int> component;
-    for (int seed = 0; seed < static_cast<int>(neighbours.size()); ++seed) {
+    for (int seed = 0; seed < std::ssize(neighbours); ++seed) {
         if (isReached[seed]) continue;
         isReached[seed] = true;
         component.assign(1, seed);

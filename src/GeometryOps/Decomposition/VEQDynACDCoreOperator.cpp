@@ -73,8 +73,8 @@ double VEQDynACDPiece::GetConcavity() const {
 }
 
 std::size_t VEQDynACDPiece::CountClearCandidates() const {
-    return static_cast<std::size_t>(std::count_if(candidates.begin(), candidates.end(),
-                                                  [](const VEQDynACDCandidate& edge) { return edge.isClear; }));
+    return std::count_if(candidates.begin(), candidates.end(),
+                         [](const VEQDynACDCandidate& edge) { return edge.isClear; });
 }
 
 void VEQDynACDPiece::PruneCandidates(double concavityThreshold) {

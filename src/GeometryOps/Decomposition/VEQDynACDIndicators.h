@@ -12,7 +12,7 @@ struct VEQDynACDIndicators {
 
     /// Begins again with n hulls; false for a negative number.
     bool CreateConvexHullIndicators(int n) {
-        hulls.assign(static_cast<std::size_t>(std::max(n, 0)), Hull());
+        hulls.assign(std::max(n, 0), Hull());
         return n >= 0;
     }
     bool HasErrors() const {

@@ -65,7 +65,7 @@ TYVDynHRESULT VEQDynCanonicSetDecompositionOp::Compute() {
     for (const VEQDynBoundingTreeElement::Ptr& element : mapping->GetRoot()->GetElements()) {
         const VEQDynShape* patch = element ? element->GetBoundedShape() : nullptr;
         if (!patch || patch->GetKind() != eSubMesh) return TYVDynFailure;
-        const int edge = static_cast<int>(fittings.size());
+        const int edge = fittings.size();
         fittings.push_back(FitEdge(edge, static_cast<const VEQDynSubMesh*>(patch)->GetTriangles(), fittings));
     }
     return BuildTree(fittings);
@@ -102,7 +102,7 @@ std::vector<VEQDynCanonicSetDecompositionOp::PlacedShape> VEQDynCanonicSetDecomp
     const double length = limb.GetLength(), radius = limb.GetRadius();
     if (mostSpheres_ <= 1 || length <= 1.3 * radius) return MakeSpheres(limb.FindBallsAround(1));
     const double count = std::ceil(length / radius);
-    if (count <= mostSpheres_) return MakeSpheres(limb.FindBallsAround(static_cast<int>(count)));
+    if (count <= mostSpheres_) return MakeSpheres(limb.FindBallsAround(count));
     return {MakeCapsule(limb.FindCapsuleAround())};
 }
 

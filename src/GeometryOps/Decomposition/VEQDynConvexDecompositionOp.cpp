@@ -174,7 +174,7 @@ double VEQDynConvexDecompositionOp::GetPartsVolume() const {
 }
 
 int VEQDynConvexDecompositionOp::AddNode(int parent, VEQDynACDPiece piece) {
-    const int node = static_cast<int>(tree_.nodes.size());
+    const int node = tree_.nodes.size();
     tree_.nodes.push_back(std::make_unique<Node>(Node{parent, std::move(piece)}));
     if (parent >= 0) tree_.nodes[parent]->children.push_back(node);
     return node;
@@ -205,7 +205,7 @@ void VEQDynConvexDecompositionOp::AddSolids(const VEQDynACDCoreOperator& core, c
 void VEQDynConvexDecompositionOp::SplitBySymmetries(const VEQDynACDCoreOperator& core) {
     constexpr std::size_t fewestVertices = 11;  // simpler solids are not worth it
     if (!(symmetryTolerance_ > 0.0) || (gpDebugGlobals && !gpDebugGlobals->UseSymmetryForACD())) return;
-    const int nbSolids = static_cast<int>(tree_.nodes.size());
+    const int nbSolids = tree_.nodes.size();
     for (int solid = 0; solid < nbSolids; ++solid) {
         const VEQDynACDPiece& piece = tree_.nodes[solid]->piece;
         if (piece.candidates.empty() || piece.surface.GetVertices().size() < fewestVertices) continue;
@@ -242,7 +242,7 @@ void VEQDynConvexDecompositionOp::RunSplits(const VEQDynACDCoreOperator& core) {
         piece.PruneCandidates(tree_.concavity);
         if (!piece.candidates.empty()) waiting.insert({-piece.GetConcavity(), node});
     };
-    for (int node = 0; node < static_cast<int>(tree_.nodes.size()); ++node)
+    for (int node = 0; node < std::ssize(tree_.nodes); ++node)
         enter(node);
 
     CutAhead cuts(core, nbThreads_);
@@ -322,7 +322,7 @@ TYVDynHRESULT VEQDynConvexDecompositionOp::BuildResult() {
             result.partNodes.push_back(i);
             continue;
         }
-        const auto compound = MakeCompound(static_cast<int>(node.children.size()), *whole);
+        const auto compound = MakeCompound(node.children.size(), *whole);
         if (!compound) return TYVDynFailure;
         for (const int child : node.children)
             compound->AddPart(std::exchange(shapes[child], {}).Get(), {}, nullptr);
@@ -332,7 +332,7 @@ TYVDynHRESULT VEQDynConvexDecompositionOp::BuildResult() {
     std::reverse(result.partNodes.begin(), result.partNodes.end());
     result.tree = shapes[0];
 
-    result.flat = VEQDynPublicRef<VEQDynCompound>(MakeCompound(static_cast<int>(result.parts.size()), *whole).Get());
+    result.flat = VEQDynPublicRef<VEQDynCompound>(MakeCompound(result.parts.size(), *whole).Get());
     if (!result.flat) return TYVDynFailure;
     for (const VEQDynPublicRef<VEQDynMesh>& part : result.parts)
         result.flat->AddPart(part.Get(), {}, nullptr);
@@ -373,7 +373,7 @@ void VEQDynConvexDecompositionOp::GetId(int part, VEQTYVArray<int>& places) cons
     std::vector<int> path;
     for (int node = result_.partNodes[part]; tree_.nodes[node]->parent >= 0; node = tree_.nodes[node]->parent) {
         const std::vector<int>& siblings = tree_.nodes[tree_.nodes[node]->parent]->children;
-        path.push_back(static_cast<int>(std::find(siblings.begin(), siblings.end(), node) - siblings.begin()));
+        path.push_back(std::find(siblings.begin(), siblings.end(), node) - siblings.begin());
     }
     for (auto place = path.rbegin(); place != path.rend(); ++place)
         places.Append(*place);

@@ -48,7 +48,7 @@ public:
 
     /// Convex hulls of the parts, each with a bounding shape. Empty after a run that failed.
     const std::vector<VEQDynPublicRef<VEQDynMesh>>& GetParts() const { return result_.parts; }
-    int GetNbParts() const { return static_cast<int>(result_.parts.size()); }
+    int GetNbParts() const { return result_.parts.size(); }
     /// Compound that follows the cuts: its parts are what the first cut has left, and so on. The hull itself when there
     /// is only one part.
     VEQDynShape* GetTreeResult() const { return result_.tree.Get(); }

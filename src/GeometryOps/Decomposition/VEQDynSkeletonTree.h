@@ -23,7 +23,7 @@ public:
     void ReplaceNode(int i, const VEQTYV3Vector& position);
     void RemoveAll() { nodes_.clear(); }
 
-    int GetNbNodes() const { return static_cast<int>(nodes_.size()); }
+    int GetNbNodes() const { return nodes_.size(); }
     TYVDynHRESULT GetNodeVertex(int i, VEQTYV3Vector& position) const;
     /// Fails for a node whose parent does not exist, too; that of the root is −1.
     TYVDynHRESULT GetNode(int i, VEQTYV3Vector& position, int& parent) const;

@@ -159,7 +159,7 @@ TYVDynHRESULT VEQDynSphereSetDecompositionOp::Compute() {
     for (const BoundingBall& ball : balls)
         spheres.push_back(
             {bounding.GetResultPlacement() * (ball.centre * cellSize + firstCentre), ball.radius * cellSize});
-    nbSpheres_ = static_cast<int>(spheres.size());
+    nbSpheres_ = spheres.size();
     if (!spheres.empty()) result_ = TreeBuilder(allocator_, boundingKind_).Build(std::move(spheres));
     return result_ ? TYVDynSuccess : TYVDynFailure;
 }

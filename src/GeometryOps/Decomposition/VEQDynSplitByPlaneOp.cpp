@@ -20,7 +20,7 @@ TYVDynHRESULT VEQDynSplitByPlaneOp::Compute() {
             pieces_.emplace_back(solid.MakeMesh(allocator_, creator_).Get());
             if (!pieces_.back()) return TYVDynFailure;
         }
-        if (&side == &sides[0]) nbPiecesBehind_ = static_cast<int>(pieces_.size());
+        if (&side == &sides[0]) nbPiecesBehind_ = pieces_.size();
     }
     return TYVDynSuccess;
 }

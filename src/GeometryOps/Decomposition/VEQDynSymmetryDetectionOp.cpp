@@ -78,7 +78,7 @@ void VEQDynSymmetryDetectionOp::RecordInputs(VEQDynOperatorRecordWriter& writer)
 }
 
 void VEQDynSymmetryDetectionOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {
-    for (int i = 0; i < static_cast<int>(symmetries_.size()); ++i) {
+    for (int i = 0; i < std::ssize(symmetries_); ++i) {
         const VEQDynSymmetry& symmetry = symmetries_[i];
         writer.Write(i);
         writer.Write(static_cast<int>(symmetry.kind));

@@ -38,7 +38,7 @@ void VEQDynDofController::WakeBodies() {
 }
 
 bool VEQDynDofController::CheckMembers(const Simulation& solver) const {
-    const bool isMember = joint_ && joint_->motionPlace >= 0 && joint_->GetSolver() == &solver;
+    const bool isMember = joint_ && joint_->motionIndex >= 0 && joint_->GetSolver() == &solver;
     if (!isMember) {
         const std::string joint = joint_ ? joint_->GetUniqueStringId().GetText() : "nullptr";
         Complain(*this, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,

@@ -178,7 +178,7 @@ void VEQDynKeyframedController::HoldBody(VEQDynKeyframedControlAction& action,
     constraint.SetTarget(target);
     if (action.maximumForce >= 0.0) constraint.maximumForce = action.maximumForce;
     if (action.maximumTorque >= 0.0) constraint.maximumTorque = action.maximumTorque;
-    GetSolver()->AddDrive(constraint);
+    GetSolver()->AddGrip(constraint);
 }
 
 namespace {
@@ -234,7 +234,7 @@ void VEQDynKeyframedController::Push(const VEQDynKeyframedControlAction& action,
 }
 
 void VEQDynKeyframedController::LetGo(VEQDynKeyframedControlAction& action) {
-    if (action.constraint && GetSolver()) GetSolver()->RemoveDrive(*action.constraint);
+    if (action.constraint && GetSolver()) GetSolver()->RemoveGrip(*action.constraint);
     action.constraint.Reset();
 }
 

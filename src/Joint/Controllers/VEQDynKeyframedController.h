@@ -42,7 +42,7 @@ public:
                                        const VEQTYVQuaternion& orientation, bool start, double maximumForce,
                                        double maximumTorque);
 
-    int GetNbActions() const { return static_cast<int>(actions_.size()); }
+    int GetNbActions() const { return actions_.size(); }
     /// Null outside the list.
     VEQDynKeyframedControlAction* GetAction(int i);
 

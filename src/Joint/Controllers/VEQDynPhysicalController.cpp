@@ -5,10 +5,10 @@
 #include "Model/Simulation.h"
 
 /// Stands between the two bodies for a controller: B is the controlled one, so that the motions have its sign.
-class PhysicalDrive final : public VEQDynJoint {
+class PhysicalGrip final : public VEQDynJoint {
 public:
-    PhysicalDrive(VEQMemAllocator& allocator, VEQDynPhysical& reference, VEQDynPhysical& body,
-                  VEQDynPhysicalController& controller, const VEQTYV3Point& point)
+    PhysicalGrip(VEQMemAllocator& allocator, VEQDynPhysical& reference, VEQDynPhysical& body,
+                 VEQDynPhysicalController& controller, const VEQTYV3Point& point)
         : VEQDynJoint(allocator, reference, body, eKeyFramed), controller_(controller) {
         if (!IsComplete()) return;
         SetAnchorPoint(point);
@@ -29,7 +29,7 @@ public:
     double turn = 0.0;  // of the last step
 
 private:
-    ~PhysicalDrive() override = default;
+    ~PhysicalGrip() override = default;
     void AddActions(JointRows& rows) const override {
         const VEQDynDofKind kind = controller_.GetDofKind();
         VEQTYV3Vector direction = controller_.GetControl().direction;
@@ -49,12 +49,12 @@ VEQDynPhysicalController::VEQDynPhysicalController(VEQMemAllocator& allocator, T
     : VEQDynController(allocator, type) {}
 
 VEQDynPhysicalController::~VEQDynPhysicalController() {
-    ReleaseDrive();
+    ReleaseGrip();
 }
 
-void VEQDynPhysicalController::ReleaseDrive() {
-    if (drive_ && GetSolver()) GetSolver()->RemoveDrive(*drive_);
-    drive_.Reset();
+void VEQDynPhysicalController::ReleaseGrip() {
+    if (grip_ && GetSolver()) GetSolver()->RemoveGrip(*grip_);
+    grip_.Reset();
     forceUsed_ = 0.0;
 }
 
@@ -62,12 +62,12 @@ void VEQDynPhysicalController::ReleaseDrive() {
 
 void VEQDynPhysicalController::SetControl(const Control& control) {
     WakeBodies();
-    ReleaseDrive();
+    ReleaseGrip();
     KeepHostValues([&] { control_ = control; });
     if (control.body) control_.point = control.body->GetTransformationRef().Inverse() * control.point;
     if (frame_) control_.direction = frame_->GetTransformation().GetMatrix().MultTranspose(control_.direction);
     if (control.body && control.reference && control.body != control.reference) {
-        drive_ = VEQDynRef<PhysicalDrive>::Adopt(MakeObject<PhysicalDrive>(
+        grip_ = VEQDynRef<PhysicalGrip>::Adopt(MakeObject<PhysicalGrip>(
             GetMemAllocator(), GetMemAllocator(), *control.reference, *control.body, *this, control.point));
     }
     WakeBodies();
@@ -100,20 +100,20 @@ void VEQDynPhysicalController::SetReferenceFrame(VEQDynPositionable* frame) {
 }
 
 void VEQDynPhysicalController::WakeBodies() {
-    if (drive_) drive_->WakeBodies();
+    if (grip_) grip_->WakeBodies();
 }
 
 double VEQDynPhysicalController::MeasureValue() const {
     const VEQDynDofKind kind = GetDofKind();
-    return drive_ && kind != DOF_UNKNOW ? drive_->MeasureValue(JointPose(*drive_)) : 0.0;
+    return grip_ && kind != DOF_UNKNOW ? grip_->MeasureValue(JointPose(*grip_)) : 0.0;
 }
 
 double VEQDynPhysicalController::GetTurn() const {
-    return drive_ ? drive_->turn : 0.0;
+    return grip_ ? grip_->turn : 0.0;
 }
 
 void VEQDynPhysicalController::SetTurn(double turn) {
-    if (drive_) drive_->turn = turn;
+    if (grip_) grip_->turn = turn;
 }
 
 std::optional<VEQDynForceElement::Output> VEQDynPhysicalController::ComputeOutput(TYVDynOutputParamEnum id) const {
@@ -124,7 +124,7 @@ std::optional<VEQDynForceElement::Output> VEQDynPhysicalController::ComputeOutpu
 // In a solver
 
 void VEQDynPhysicalController::SetSolver(Simulation* solver) {
-    if (!solver && drive_) GetSolver()->RemoveDrive(*drive_);
+    if (!solver && grip_) GetSolver()->RemoveGrip(*grip_);
     VEQDynController::SetSolver(solver);
 }
 
@@ -132,7 +132,7 @@ void VEQDynPhysicalController::SetSolver(Simulation* solver) {
 void VEQDynPhysicalController::BeginStep() {
     forceUsed_ = 0.0;
     const auto isMember = [&](const VEQDynPhysical& body) { return body.GetSolver() == GetSolver(); };
-    if (drive_ && isMember(drive_->GetBodyA()) && isMember(drive_->GetBodyB())) GetSolver()->AddDrive(*drive_);
+    if (grip_ && isMember(grip_->GetBodyA()) && isMember(grip_->GetBodyB())) GetSolver()->AddGrip(*grip_);
 }
 
 // Units
@@ -140,7 +140,7 @@ void VEQDynPhysicalController::BeginStep() {
 void VEQDynPhysicalController::ConvertUnits(const UnitChange& units) {
     ConvertParameters(units.distance, units.mass);
     control_.point = control_.point * units.distance;
-    if (drive_) drive_->ConvertUnits(units);
+    if (grip_) grip_->ConvertUnits(units);
 }
 
 void VEQDynPhysicalController::TranslateOrigin(const VEQTYV3Vector& shift) {

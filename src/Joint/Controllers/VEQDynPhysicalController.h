@@ -4,7 +4,7 @@
 #include "Joint/VEQDynJoint.h"
 #include "Model/Controllers/VEQDynController.h"
 
-class PhysicalDrive;
+class PhysicalGrip;
 
 /// Acts on how a body moves relative to another one: along a direction, at a point of the body, or about it. It does
 /// nothing while one of the bodies is missing or in another solver.
@@ -57,11 +57,11 @@ protected:
 
 private:
     VEQTYV3Vector GetDirection() const;
-    void ReleaseDrive();
+    void ReleaseGrip();
 
     Control control_;  // the point in the frame of the body, the direction in the reference frame
     VEQDynPublicRef<VEQDynPositionable> frame_;
-    VEQDynRef<PhysicalDrive> drive_;
+    VEQDynRef<PhysicalGrip> grip_;
     double forceUsed_ = 0.0;
 };
 

@@ -6,7 +6,7 @@
 #include "Model/Simulation.h"
 
 void VEQDynCVJoint::SetReferenceBody(VEQDynPhysical* body) {
-    Simulation* solver = motionPlace >= 0 ? GetSolver() : nullptr;
+    Simulation* solver = motionIndex >= 0 ? GetSolver() : nullptr;
     const VEQDynPublicRef<VEQDynJoint> keptAlive(this);
     if (solver) solver->RemoveJointForNow(*this);
     ReleaseChain();

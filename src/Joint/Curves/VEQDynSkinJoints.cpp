@@ -261,7 +261,7 @@ void VEQDynLineSkinAntitangencyJoint::PlaceCylinder() {
 
 void VEQDynLineSkinAntitangencyJoint::SetSkinBody(VEQDynPhysical* body) {
     if (body == GetReferenceBody()) return;
-    Simulation* solver = motionPlace >= 0 ? GetSolver() : nullptr;
+    Simulation* solver = motionIndex >= 0 ? GetSolver() : nullptr;
     const VEQDynPublicRef<VEQDynJoint> keptAlive(this);
     if (solver) solver->RemoveJointForNow(*this);
     if (GetCylinder()) RemoveElementaryJoint(1);

@@ -43,7 +43,7 @@ JointChain VEQDynSymmetryJoint::PlanChain() const {
         constexpr double shortest = 1e-6;
         if (!(axis.Normalize() > shortest)) axis = plane.u;
     }
-    const int swing = static_cast<int>(chain.steps.size());
+    const int swing = chain.steps.size();
     chain.From(sideA).Turn(p, axis).End(eBodyA).From(sideB).Turn(q, turns_ == eMirrored ? -axis : axis).End(eBodyB);
     if (turns_ != eFreely) chain.Tie(swing, swing + 1);
     return chain;

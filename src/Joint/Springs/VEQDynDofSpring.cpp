@@ -23,7 +23,7 @@ VEQDynDofValues VEQDynDofSpring::MeasureDof() const {
 }
 
 VEQDynDofMotion VEQDynDofSpring::GetMotion() const {
-    const bool isHeld = joint_->motionPlace >= 0 && joint_->ActsInMode();
+    const bool isHeld = joint_->motionIndex >= 0 && joint_->ActsInMode();
     return HasDof() && isHeld ? joint_->GetDofMotion(dof_) : VEQDynDofMotion();
 }
 

@@ -52,7 +52,7 @@ double Combine(TYVDynMaterialOperator how, double a, double b) {
 int GetContactPart(const VEQDynCollidable& collidable, unsigned feature) {
     const VEQDynShape* shape = collidable.GetShape();
     if (!shape || shape->GetKind() != eCompound) return -1;
-    return static_cast<const VEQDynCompound&>(*shape).GetPartOfFeature(static_cast<int>(feature));
+    return static_cast<const VEQDynCompound&>(*shape).GetPartOfFeature(feature);
 }
 
 VEQDynMaterial* GetPartMaterial(const VEQDynCollidable& collidable, int part) {

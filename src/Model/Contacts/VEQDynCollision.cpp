@@ -124,7 +124,6 @@ void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQD
     if (rule_ != law.rule) rule_ = VEQDynRef<VEQDynCollisionRule>(law.rule);
     if (extras_.triangle || extras_.isAnisotropic) extras_ = {};
     friction1_ = sliding_ = {};
-    approaching_ = false;
     valid_ = true;
     UpdateContact();
 }
@@ -157,14 +156,13 @@ void VEQDynCollision::UpdateContact() {
 void VEQDynCollision::ComputeContactFrame() {
     const VEQTYV3Vector& n = contact_.normal;
     if (std::abs(1.0 - n.SquareNorm()) > 1e-3) {
-        approaching_ = valid_ = false;
+        valid_ = false;
         return;
     }
     const VEQDynPhysical *bodyA = a_->AsPhysical(), *bodyB = b_->AsPhysical();
     if (!bodyA || !bodyB) return;
 
     sliding_ = PointVelocity(bodyA, contact_.point) - PointVelocity(bodyB, contact_.point);
-    approaching_ = Dot(sliding_, n) < 0.0;
     const auto tangential = [&](const VEQTYV3Vector& v) { return v - Dot(v, n) * n; };
     if (!extras_.isAnisotropic) friction1_ = tangential(sliding_);
     if (law_.hasMotors) {

@@ -90,7 +90,6 @@ public:
     /// Whether the two collidables may only touch, or push each other as well.
     bool IsReaction() const { return law_.type != CollisionNoReaction && law_.type != NoCollisionNoReaction; }
     double GetRestitution() const { return law_.restitution; }
-    bool IsApproaching() const { return approaching_; }
     /// Along the sliding, or any tangent of surfaces at rest.
     const VEQTYV3Vector& GetFrictionDirection() const { return friction1_; }
     /// Along which its three impulses push A: the normal, then both tangents.
@@ -196,7 +195,6 @@ private:
     Extras extras_;
     bool IsDriven() const { return law_.hasMotors && !motorsIgnored_; }
     bool motorsIgnored_ = false;
-    bool approaching_ = false;
     bool valid_ = true;
     unsigned char rows_ = 0;
 };

@@ -35,7 +35,7 @@ public:
     // Members. A collidable adds and removes itself, together with its own record of the rule.
 
     const std::vector<VEQDynCollidable*>& GetCollidables() const { return collidables_; }
-    int GetNbCollidables() const { return static_cast<int>(collidables_.size()); }
+    int GetNbCollidables() const { return collidables_.size(); }
     VEQDynCollidable* GetCollidable(int i) const;
     void AppendCollidable(VEQDynCollidable& collidable) { collidables_.push_back(&collidable); }
     void ForgetCollidable(const VEQDynCollidable& collidable);

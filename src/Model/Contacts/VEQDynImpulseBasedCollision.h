@@ -15,7 +15,6 @@ public:
     VEQTYV3Vector GetImpulse() const override { return impulse_; }
     void ReportImpulse(double step) override;
     /// What the motion solver has found; world axes, on A.
-    void SetImpulse(const VEQTYV3Vector& impulse) { impulse_ = impulse; }
 
     /// Makes the contact drive the bodies apart with a speed, by no more than an impulse.
     void SetTargetVelocity(double velocity, double maxImpulse);

@@ -25,7 +25,7 @@ VEQTYVMatrix Read(const VEQDynRealMatrix* matrix) {
 
 /// Derivatives of a block, from one matrix for each column to one block for each mode.
 VEQTYVMatrix ArrangeByMode(std::span<const VEQTYVMatrix> columns) {
-    const int width = static_cast<int>(columns.size()), nbModes = columns[0].GetNbColumns();
+    const int width = columns.size(), nbModes = columns[0].GetNbColumns();
     VEQTYVMatrix result(columns[0].GetNbRows(), width * nbModes);
     for (int b = 0; b < width; ++b) {
         for (int i = 0; i < nbModes; ++i)

@@ -89,7 +89,7 @@ public:
 
     /// Returns how many nodes there were.
     int AddNode(VEQDynFlexibleNode* node);
-    int GetNbNodes() const { return static_cast<int>(nodes_.size()); }
+    int GetNbNodes() const { return nodes_.size(); }
     /// Null outside the list.
     VEQDynFlexibleNode* GetNode(int i) const;
     /// The node at the body's origin, once the matrices have been checked.
@@ -159,7 +159,7 @@ public:
     double GetScalarD() const { return scalarD_; }
     void SetScalarD(double value) { scalarD_ = value; }
     /// In Hz, of the modes that were taken from the structural model.
-    int GetNbFrequencies() const { return static_cast<int>(frequencies_.size()); }
+    int GetNbFrequencies() const { return frequencies_.size(); }
     double GetFrequency(int i) const { return frequencies_[i]; }
 
     const VEQTYVString& GetFilenameId() const { return filenameId_; }
@@ -173,7 +173,7 @@ public:
 
     // Motion of the modes
 
-    int GetNbModes() const { return static_cast<int>(modes_.size()); }
+    int GetNbModes() const { return modes_.size(); }
     /// Coordinate, rate and acceleration. Numbers outside the list are ignored, and values that are not finite.
     void GetModeData(int i, double& position, double& velocity, double& acceleration) const;
     void SetModeData(int i, double position, double velocity, double acceleration);

@@ -19,8 +19,8 @@ double GetUnit(const TYVDynFactory& factory, int distancePower, int massPower) {
 
 VEQDynElementParameter* VEQDynForceElement::FindParameter(TYVDynOutputParamEnum id) {
     const std::span<VEQDynElementParameter> parameters = GetParameters();
-    const auto place = std::ranges::find(parameters, id, &VEQDynElementParameter::id);
-    return place == parameters.end() ? nullptr : &*place;
+    const auto found = std::ranges::find(parameters, id, &VEQDynElementParameter::id);
+    return found == parameters.end() ? nullptr : &*found;
 }
 
 void VEQDynForceElement::SetHostValue(TYVDynOutputParamEnum id, double value) {

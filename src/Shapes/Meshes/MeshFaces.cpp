@@ -52,8 +52,8 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
       places_(mesh.GetPlaces()),
       facesOfPlace_(mesh.GetMemAllocator()) {
     const double tolerance = flatRatio * mesh.GetDiameter();
-    const auto nbSlots = static_cast<std::size_t>(mesh.GetLastTriangle() + 1);
-    facesOfPlace_.resize(static_cast<std::size_t>(mesh.GetLastVertex() + 1), ModelArray<int>(mesh.GetMemAllocator()));
+    const std::size_t nbSlots = mesh.GetLastTriangle() + 1;
+    facesOfPlace_.resize(mesh.GetLastVertex() + 1, ModelArray<int>(mesh.GetMemAllocator()));
 
     // Large triangles come first: their planes are the most exact.
     std::vector<double> areas(nbSlots);
@@ -115,7 +115,7 @@ void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vecto
 
     for (const int v : vertices) {
         ModelArray<int>& faces = facesOfPlace_[places_.GetPlace(v)];
-        const int face = static_cast<int>(faces_.size());
+        const int face = faces_.size();
         if (faces.empty() || faces.back() != face) faces.push_back(face);
     }
     faces_.push_back({normal, mesh.GetTriangleFeatureId(triangle), corners_.size(), hull.size()});

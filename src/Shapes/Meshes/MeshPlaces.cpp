@@ -7,7 +7,7 @@
 MeshPlaces::MeshPlaces(const VEQDynMesh& mesh)
     : places_(mesh.GetMemAllocator()), offsets_(mesh.GetMemAllocator()), triangles_(mesh.GetMemAllocator()) {
     const int nbSlots = mesh.GetLastVertex() + 1;
-    std::vector<int> order(static_cast<std::size_t>(nbSlots));
+    std::vector<int> order(nbSlots);
     std::iota(order.begin(), order.end(), 0);
     const auto getPosition = [&](int v) { return VEQTYV3Vector(mesh.GetPolyMesh().GetPosition(v)); };
     std::sort(order.begin(), order.end(), [&](int v, int w) { return Compare(getPosition(v), getPosition(w)) < 0; });

@@ -15,12 +15,12 @@ public:
 
     /// False for corners that the mesh does not have, or not yet had when the places were counted.
     bool HasCorners(const int (&v)[3]) const {
-        return std::ranges::all_of(v, [&](int i) { return i >= 0 && i < static_cast<int>(places_.size()); });
+        return std::ranges::all_of(v, [&](int i) { return i >= 0 && i < std::ssize(places_); });
     }
     /// Number of the place where a vertex lies.
     int GetPlace(int vertex) const { return places_[vertex]; }
     std::span<const int> GetTriangles(int place) const {
-        const auto i = static_cast<std::size_t>(place);
+        const std::size_t i = place;
         return {triangles_.data() + offsets_[i], triangles_.data() + offsets_[i + 1]};
     }
     /// Calls `visit(triangle)` for the triangles between two places.

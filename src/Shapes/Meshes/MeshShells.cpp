@@ -15,7 +15,7 @@ constexpr double closed = 1e-6;
 /// Triangles that hang together, by their places.
 class Pieces {
 public:
-    explicit Pieces(const VEQDynMesh& mesh) : parents_(static_cast<std::size_t>(mesh.GetLastTriangle() + 1)) {
+    explicit Pieces(const VEQDynMesh& mesh) : parents_(mesh.GetLastTriangle() + 1) {
         std::iota(parents_.begin(), parents_.end(), 0);
         const MeshPlaces places(mesh);  // of the mesh as it is now
         for (int t = mesh.GetFirstTriangle(); t <= mesh.GetLastTriangle(); ++t) {
@@ -28,10 +28,10 @@ public:
 
     /// A triangle that stands for the piece.
     std::size_t Find(int triangle) {
-        auto i = static_cast<std::size_t>(triangle);
+        std::size_t i = triangle;
         while (parents_[i] != static_cast<int>(i)) {
             parents_[i] = parents_[parents_[i]];
-            i = static_cast<std::size_t>(parents_[i]);
+            i = parents_[i];
         }
         return i;
     }
@@ -68,14 +68,14 @@ struct Piece {
 
 MeshShells::MeshShells(const VEQDynMesh& mesh) {
     Pieces pieces(mesh);
-    std::vector<int> numbers(static_cast<std::size_t>(mesh.GetLastTriangle() + 1), -1);
+    std::vector<int> numbers(mesh.GetLastTriangle() + 1, -1);
     std::vector<Piece> found;
     for (int t = mesh.GetFirstTriangle(); t <= mesh.GetLastTriangle(); ++t) {
         VEQTYV3Vector corners[3];
         if (mesh.GetTriangleCorners(t, corners) != TYVDynSuccess) continue;
         int& number = numbers[pieces.Find(t)];
         if (number < 0) {
-            number = static_cast<int>(found.size());
+            number = found.size();
             found.emplace_back();
         }
         found[number].Add(t, corners, mesh.GetBoxCentre());

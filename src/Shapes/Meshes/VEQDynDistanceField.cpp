@@ -55,7 +55,7 @@ TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSi
 
     mesh.ComputeClosestPoint(min);  // makes what the threads share
     PrintOut("\n = DF Computation = \n");
-    const int nbSlabs = static_cast<int>(x.coordinates.size());
+    const int nbSlabs = x.coordinates.size();
 #pragma omp parallel for schedule(static, 1)
     for (int i = 0; i < nbSlabs; ++i) {
         double* value = field.values_.data() + static_cast<std::size_t>(i) * slabSize;

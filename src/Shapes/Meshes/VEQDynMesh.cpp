@@ -71,13 +71,13 @@ int VEQDynMesh::GetNbEdges() const {
     return nbEdges_.Get([&] {
         const VEQDynMeshTopology* known = topology_.Find();
         const auto counted = known ? nullptr : MakeTopology();
-        return std::make_unique<const int>(static_cast<int>((known ? known : counted.get())->GetEdges().size()));
+        return std::make_unique<const int>((known ? known : counted.get())->GetEdges().size());
     });
 }
 
 /// Marks the vertices that triangles use; false when one of them is not there.
 bool VEQDynMesh::FindSurface() {
-    isOnSurface_.assign(static_cast<std::size_t>(polyMesh_->GetNbVertexSlots()), false);
+    isOnSurface_.assign(polyMesh_->GetNbVertexSlots(), false);
     for (VEQDynPolyMeshTriangleCursor t(*polyMesh_); !t.IsEnd(); t.Next()) {
         for (int k = 0; k < 3; ++k) {
             const int i = polyMesh_->GetTriangles()[3 * static_cast<std::ptrdiff_t>(t.index) + k];
@@ -109,7 +109,7 @@ void VEQDynMesh::OrientTriangles() {
     const auto& vertexNormals = polyMesh_->GetNormals();
     if (vertexNormals.IsEmpty()) return;
 
-    ModelArray<bool> reversed(static_cast<std::size_t>(lastTriangle_ + 1), GetMemAllocator());
+    ModelArray<bool> reversed(lastTriangle_ + 1, GetMemAllocator());
     for (VEQDynPolyMeshTriangleCursor t(*polyMesh_); !t.IsEnd(); t.Next()) {
         VEQTYV3Vector sum, normal;
         for (int k = 0; k < 3; ++k) {

@@ -87,8 +87,6 @@ public:
     /// Vertices joined to a vertex by an edge, in the order in which its triangles name them.
     std::vector<int> GetVertexNeighborsOfVertex(int i) const;
     bool AreNeighborVertices(int a, int b) const { return GetTopology().FindEdge(a, b) >= 0; }
-    /// Largest number of vertices joined to one.
-    int GetMaxValence() const { return GetTopology().GetMaxValence(); }
 
     /// How triangles hang together by the positions of their corners. Not for a deforming mesh.
     const MeshPlaces& GetPlaces() const;

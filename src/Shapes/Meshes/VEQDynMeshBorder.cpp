@@ -11,7 +11,7 @@ double VEQDynMesh::ComputeBorderLength() const {
 void VEQDynMesh::ComputeBorderLoops() {
     if (!borderLabels_.empty()) return;
     enum : int { Inside = 0, Waiting = -1 };
-    ModelArray<int> labels(static_cast<std::size_t>(polyMesh_->GetNbVertexSlots()), Inside, GetMemAllocator());
+    ModelArray<int> labels(polyMesh_->GetNbVertexSlots(), Inside, GetMemAllocator());
     std::vector<int> border;  // in the order in which the edges name the vertices
     for (const VEQDynMeshTopology::Edge& edge : GetTopology().GetEdges()) {
         for (const int i : {edge.a, edge.b}) {

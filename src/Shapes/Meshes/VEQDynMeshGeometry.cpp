@@ -39,8 +39,8 @@ TYVDynHRESULT VEQDynMesh::SetVertexPosition(int i, const VEQTYV3Vector& p) {
 void VEQDynMesh::SetVertexPositions(std::span<const VEQTYV3Vector> positions) {
     double square = 0.0;
     for (std::size_t i = 0; i < positions.size(); ++i) {
-        if (!polyMesh_->IsUsedVertex(static_cast<int>(i))) continue;
-        polyMesh_->SetPosition(static_cast<int>(i), positions[i]);
+        if (!polyMesh_->IsUsedVertex(i)) continue;
+        polyMesh_->SetPosition(i, positions[i]);
         square = std::max(square, (positions[i] - boxCentre_).SquareNorm());
     }
     VerticesMoved(std::sqrt(square));

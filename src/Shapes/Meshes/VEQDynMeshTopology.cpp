@@ -44,7 +44,7 @@ void VEQDynMeshTopology::CollectTriangles(const VEQDynIPolyMesh& mesh) {
     const auto forEachUse = [&](auto function) {
         for (int t = 0; t < nbTriangles; ++t) {
             const int* v = corners + 3 * static_cast<std::ptrdiff_t>(t);
-            if (v[0] >= 0) ForEachVertex(v, [&](int i) { function(static_cast<std::size_t>(i), t); });
+            if (v[0] >= 0) ForEachVertex(v, [&](int i) { function(i, t); });
         }
     };
 
@@ -68,16 +68,14 @@ void VEQDynMeshTopology::CollectEdges(const VEQDynIPolyMesh& mesh, const ModelAr
         int by = -1;
         int edge = -1;
     };
-    std::vector<Seen> seen(static_cast<std::size_t>(nbVertices));
+    std::vector<Seen> seen(nbVertices);
     for (int i = 0; i < nbVertices; ++i) {
-        int nbNeighbours = 0;
-        edgeOffsets_.push_back(static_cast<int>(edges_.size()));
+        edgeOffsets_.push_back(edges_.size());
         const auto join = [&](int j, int t) {
             if (j == i) return;
             Seen& s = seen[j];
             if (s.by != i) {
                 s = {i, static_cast<int>(edges_.size())};
-                ++nbNeighbours;
                 if (i < j) edges_.push_back({i, j, t, -1});
             } else if (i < j) {
                 Edge& edge = edges_[s.edge];
@@ -94,9 +92,8 @@ void VEQDynMeshTopology::CollectEdges(const VEQDynIPolyMesh& mesh, const ModelAr
                 join(corner[(k + 2) % 3], t);
             }
         }
-        maxValence_ = std::max(maxValence_, nbNeighbours);
     }
-    edgeOffsets_.push_back(static_cast<int>(edges_.size()));
+    edgeOffsets_.push_back(edges_.size());
     isClosed_ = !edges_.empty() && std::all_of(edges_.begin(), edges_.end(), [](const Edge& e) { return e.t2 >= 0; });
 }
 
@@ -105,7 +102,7 @@ void VEQDynMeshTopology::SortHubs() {
         const int first = edgeOffsets_[i], end = edgeOffsets_[i + 1];
         if (end - first < nbHubEdges) continue;
         const auto begin = static_cast<std::ptrdiff_t>(hubEdges_.size());
-        hubs_.emplace_back(static_cast<int>(i), static_cast<int>(begin));
+        hubs_.emplace_back(i, begin);
         for (int e = first; e < end; ++e)
             hubEdges_.push_back(e);
         std::sort(hubEdges_.begin() + begin, hubEdges_.end(), [&](int e, int f) { return edges_[e].b < edges_[f].b; });
@@ -114,8 +111,8 @@ void VEQDynMeshTopology::SortHubs() {
 
 int VEQDynMeshTopology::FindEdge(int a, int b) const {
     const int low = std::min(a, b), high = std::max(a, b);
-    if (low < 0 || low >= static_cast<int>(edgeOffsets_.size()) - 1) return -1;
-    const int first = edgeOffsets_[low], end = edgeOffsets_[static_cast<std::size_t>(low) + 1];
+    if (low < 0 || low >= std::ssize(edgeOffsets_) - 1) return -1;
+    const int first = edgeOffsets_[low], end = edgeOffsets_[low + 1];
     const auto higher = [&](int e) { return edges_[e].b; };
     if (end - first < nbHubEdges) {
         for (int e = first; e < end; ++e) {

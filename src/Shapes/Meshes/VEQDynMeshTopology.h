@@ -41,15 +41,13 @@ public:
     /// Triangle with these three vertices in any order, −1 when there is none.
     int FindTriangle(const VEQDynIPolyMesh& mesh, const int v[3]) const;
 
-    /// Largest number of vertices joined to one.
-    int GetMaxValence() const { return maxValence_; }
     /// Every edge has two triangles, and there is one.
     bool IsClosed() const { return isClosed_; }
 
 private:
     static std::span<const int> GetList(const ModelArray<int>& lists, const ModelArray<int>& offsets, int vertex) {
-        if (vertex < 0 || vertex >= static_cast<int>(offsets.size()) - 1) return {};
-        const auto i = static_cast<std::size_t>(vertex);
+        if (vertex < 0 || vertex >= std::ssize(offsets) - 1) return {};
+        const std::size_t i = vertex;
         return {lists.data() + offsets[i], lists.data() + offsets[i + 1]};
     }
     void CollectTriangles(const VEQDynIPolyMesh& mesh);
@@ -61,6 +59,5 @@ private:
     ModelArray<Edge> edges_;
     ModelArray<int> hubEdges_;  // edges of lower vertices with many of them, each group sorted by the higher vertex
     ModelArray<std::pair<int, int>> hubs_;  // such a vertex and where its group begins in `hubEdges_`
-    int maxValence_ = 0;
     bool isClosed_ = false;
 };

@@ -35,7 +35,7 @@ VEQDynQuadMesh::VEQDynQuadMesh(VEQMemAllocator& allocator, int nbVertices, int n
 
 std::span<const int> VEQDynQuadMesh::GetQuadsOfVertex(int vertex) const {
     const int* first = quadsOfVertices_.data();
-    return {first + firstOfVertex_[vertex], first + firstOfVertex_[static_cast<std::size_t>(vertex) + 1]};
+    return {first + firstOfVertex_[vertex], first + firstOfVertex_[vertex + 1]};
 }
 
 void VEQDynQuadMesh::ComputeNormals() {

@@ -15,8 +15,8 @@ public:
     VEQDynQuadMesh(VEQMemAllocator& allocator, int nbVertices, int nbQuads, const double* positions, const int* quads);
     bool IsValid() const { return isValid_; }
 
-    int GetNbVertices() const { return static_cast<int>(positions_.size()); }
-    int GetNbQuads() const { return static_cast<int>(quads_.size()); }
+    int GetNbVertices() const { return positions_.size(); }
+    int GetNbQuads() const { return quads_.size(); }
     /// A cloth moves the vertices and computes the normals afresh.
     ModelArray<VEQTYV3Vector>& GetPositions() { return positions_; }
     const ModelArray<VEQTYV3Vector>& GetPositions() const { return positions_; }

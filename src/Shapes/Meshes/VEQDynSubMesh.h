@@ -12,7 +12,7 @@ public:
 
     VEQDynMesh& GetMesh() const { return mesh_; }
     const std::vector<int>& GetTriangles() const { return triangles_; }
-    int GetNbTriangles() const { return static_cast<int>(triangles_.size()); }
+    int GetNbTriangles() const { return triangles_.size(); }
     /// −1 behind the last one.
     int GetTriangleIndex(int i) const { return i >= 0 && i < GetNbTriangles() ? triangles_[i] : -1; }
 

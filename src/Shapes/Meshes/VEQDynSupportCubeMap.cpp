@@ -42,9 +42,9 @@ VEQDynSupportCubeMap::VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, st
 void VEQDynSupportCubeMap::Fill(const Block& block, std::span<const int> parentCandidates) {
     const std::vector<int> candidates = Select(block, parentCandidates);
     if (block.size == 1) {
-        const auto cell = static_cast<std::size_t>((block.face * resolution_ + block.i) * resolution_ + block.j);
-        cellStarts_[cell] = static_cast<int>(vertices_.size());
-        cellSizes_[cell] = static_cast<int>(candidates.size());
+        const std::size_t cell = (block.face * resolution_ + block.i) * resolution_ + block.j;
+        cellStarts_[cell] = vertices_.size();
+        cellSizes_[cell] = candidates.size();
         vertices_.insert(vertices_.end(), candidates.begin(), candidates.end());
         return;
     }
@@ -109,8 +109,8 @@ int VEQDynSupportCubeMap::FindSupport(const VEQTYV3Vector& direction) const {
         return static_cast<int>(std::min(resolution_ - 1.0, std::max(0.0, place)));
     };
     const int face = 2 * axis + (direction[axis] < 0.0 ? 1 : 0);
-    const auto cell = static_cast<std::size_t>((face * resolution_ + toCell(direction[(axis + 1) % 3])) * resolution_ +
-                                               toCell(direction[(axis + 2) % 3]));
+    const std::size_t cell =
+        (face * resolution_ + toCell(direction[(axis + 1) % 3])) * resolution_ + toCell(direction[(axis + 2) % 3]);
     int best = -1;
     double farthest = -std::numeric_limits<double>::infinity();
     for (int k = cellStarts_[cell]; k < cellStarts_[cell] + cellSizes_[cell]; ++k) {

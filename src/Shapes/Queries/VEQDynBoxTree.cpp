@@ -133,7 +133,7 @@ void VEQDynBoxTree::Builder::Build(int first, int count) {
         Build(first, nbBefore);
         Build(first + nbBefore, count - nbBefore);
     }
-    tree_.nodes_[node].next = static_cast<int>(tree_.nodes_.size());
+    tree_.nodes_[node].next = tree_.nodes_.size();
     Bound(node, first, count);
 }
 
@@ -169,7 +169,7 @@ int VEQDynBoxTree::Builder::Split(int first, int count) {
         const float middle = 0.5F * (box.min[axis] + box.max[axis]);
         const auto split =
             std::partition(begin, end, [&](const Item& item) { return item.GetCentroidTimes3()[axis] < middle; });
-        const int nbBefore = static_cast<int>(split - begin);
+        const int nbBefore = split - begin;
         if (std::min(nbBefore, count - nbBefore) >= count / mostLopsided) return nbBefore;
     }
     const int nbLeaves = (count + VEQDynBoxTree::leafSize - 1) / VEQDynBoxTree::leafSize;
@@ -200,7 +200,7 @@ VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Mat
     scale_ = std::max(0.5 * (bounds.max - bounds.min).Norm(), 1e-150);  // turned in any way, the mesh fits
     std::vector<Item> items(triangles.size());
     for (std::size_t i = 0; i < items.size(); ++i) {
-        items[i].index = static_cast<int>(i);
+        items[i].index = i;
         for (int k = 0; k < 3; ++k) {
             const VEQTYV3Vector p = (triangles[i].corners[k] - centre_) / scale_;
             items[i].corners[k] = Vec4(static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z), 0.0F);
@@ -224,7 +224,7 @@ VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Mat
     const std::size_t nbNodes = 2 * items.size() / static_cast<std::size_t>(leafSize) * 5 / 4 + 1;
     nodes_.reserve(nbNodes);
     bounds_.reserve(nbNodes);
-    Builder(items, *this).Build(0, static_cast<int>(items.size()));
+    Builder(items, *this).Build(0, items.size());
     nodes_.shrink_to_fit();
     bounds_.shrink_to_fit();
     triangles_.reserve(items.size());

@@ -71,7 +71,7 @@ public:
     bool IsEmpty() const { return nodes_.empty(); }
     std::size_t GetNbNodes() const { return nodes_.size(); }
     /// Node after the subtree.
-    std::size_t GetNext(std::size_t node) const { return static_cast<std::size_t>(nodes_[node].next); }
+    std::size_t GetNext(std::size_t node) const { return nodes_[node].next; }
     bool IsLeaf(std::size_t node) const { return GetNext(node) == node + 1; }
     Box GetBox(std::size_t node) const;
     /// The axes of the boxes, in the mesh frame.

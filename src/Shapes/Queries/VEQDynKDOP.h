@@ -26,7 +26,7 @@ class VEQDynKDOP {
 public:
     explicit VEQDynKDOP(int nbAxes = 0) { Resize(nbAxes); }
 
-    int GetNbAxes() const { return static_cast<int>(intervals_.size()); }
+    int GetNbAxes() const { return intervals_.size(); }
     void Resize(int nbAxes) { intervals_.resize(nbAxes); }
     VEQDynInterval& operator[](int axis) { return intervals_[axis]; }
     const VEQDynInterval& operator[](int axis) const { return intervals_[axis]; }

@@ -21,7 +21,7 @@ bool IsFinite(const VEQTYV3Vector& v) {
 }  // namespace
 
 VEQDynSpatialHashTable::VEQDynSpatialHashTable(int nbBuckets, ModelMemory<int> memory)
-    : buckets_(static_cast<std::size_t>(std::max(nbBuckets, 0)), memory), entries_(memory) {}
+    : buckets_(std::max(nbBuckets, 0), memory), entries_(memory) {}
 
 VEQDynSpatialHashTable::Cell VEQDynSpatialHashTable::GetCell(const VEQTYV3Vector& point) const {
     return {ToCellCoordinate(point.x * inverseCellSize_), ToCellCoordinate(point.y * inverseCellSize_),
@@ -69,7 +69,7 @@ void VEQDynSpatialHashTable::Insert(Bucket& bucket, int item, const Cell& cell, 
 
     int index = firstFree_;
     if (index == none) {
-        index = static_cast<int>(entries_.size());
+        index = entries_.size();
         entries_.push_back({item, cell, none});
     } else {
         Entry& entry = entries_[index];

@@ -16,8 +16,8 @@ bool VEQDynDAEIntegrator::StartRoots() {
     data_.rootTime = data_.t;
     const int n = rootFunctions_ ? std::max(0, rootFunctions_->GetNbRootFunctions()) : 0;
     for (std::vector<double>* values : {&data_.rootValues, &rightValues_, &middleValues_})
-        values->assign(static_cast<std::size_t>(n), 0.0);
-    roots_.assign(static_cast<std::size_t>(n), 0);
+        values->assign(n, 0.0);
+    roots_.assign(n, 0);
     return n == 0 || EvaluateRoots(data_.t, data_.rootValues);
 }
 
@@ -37,7 +37,7 @@ int VEQDynDAEIntegrator::FindSignChange(const std::vector<double>& left, const s
         const double weight = std::abs(right[i] / (right[i] - left[i]));
         if (weight > largest) {
             largest = weight;
-            found = static_cast<int>(i);
+            found = i;
         }
     }
     return found;
@@ -66,7 +66,7 @@ VEQDynDAEIntegrator::Search VEQDynDAEIntegrator::FindRoot(double end) {
     double weight = 1.0;
     int formerSide = 0;
     while (right - data_.rootTime > exact) {
-        const auto at = static_cast<std::size_t>(i);
+        const std::size_t at = i;
         const double way = right - data_.rootTime;
         double share = rightValues_[at] / (rightValues_[at] - weight * left[at]);  // from the right
         const double least = std::min(0.5, 0.5 * exact / way);

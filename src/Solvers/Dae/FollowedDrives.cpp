@@ -61,7 +61,7 @@ void FollowedDrives::AddRow(TreeDynamics& dynamics, const Drive& drive, double s
     row.upper = drive.upper;
 }
 
-bool FollowedDrives::Strike(TreeDynamics& dynamics, const Values& resolution, VEQDynRRDataForIntegrator& state) {
+bool FollowedDrives::SolveBlows(TreeDynamics& dynamics, const Values& resolution, VEQDynRRDataForIntegrator& state) {
     column_.resize(state.velocities.size());
     impulses_.Begin((column_.size() + 3) / 4);
     bool isHit = false;
@@ -221,7 +221,7 @@ void FollowedDrives::Act(TreeDynamics& dynamics, const VEQDynRRDataForIntegrator
         }
         matrix_[i + i * m] = matrix_[i + i * m] * (1.0 + 1e-12) + 1e-300;  // several may hold the same
     }
-    factors_.Factorize(Dense::Factorisation::Kind::General, static_cast<int>(m), static_cast<int>(m), matrix_.data());
+    factors_.Factorize(Dense::Factorisation::Kind::General, m, m, matrix_.data());
     factors_.Solve(1, forces_.data(), static_cast<std::ptrdiff_t>(m));
     std::ranges::fill(change_, 0.0);
     for (std::size_t k = 0; k < m; ++k) {

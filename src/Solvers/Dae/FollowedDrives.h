@@ -92,7 +92,7 @@ public:
 
     /// Lets the stops answer that the mechanism has run into; false: none. What would rebound less far than the
     /// resolution of its coordinate stays.
-    bool Strike(TreeDynamics& dynamics, const Values& resolution, VEQDynRRDataForIntegrator& state);
+    bool SolveBlows(TreeDynamics& dynamics, const Values& resolution, VEQDynRRDataForIntegrator& state);
     /// Finds out what each drive does from now on, given the accelerations without them.
     void Choose(TreeDynamics& dynamics, const Values& accelerations, const VEQDynRRDataForIntegrator& state);
     /// Lets those go that would have to hold more than they can, by the forces of the last `Act`. False: there are

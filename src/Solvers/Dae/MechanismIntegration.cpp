@@ -46,7 +46,7 @@ void MechanismIntegration::Configure(const VEQDynSolverConfig* configuration, do
     for (Values* values : {&relative, &absolute, &relative_, &absolute_})
         values->clear();
     const auto add = [&](int count, const Tolerance& tolerance, double unit) {
-        const auto number = static_cast<std::size_t>(count);
+        const std::size_t number = count;
         relative.insert(relative.end(), number, tolerance.relative);
         absolute.insert(absolute.end(), number, tolerance.absolute);
         relative_.insert(relative_.end(), number, std::min(tolerance.relative, coarsest));
@@ -257,7 +257,7 @@ void MechanismIntegration::SetMemory(const Memory& memory, const VEQDynDAEDataMo
     byVelocity_ = memory.byVelocity;
     byPosition_ = memory.byPosition;
     matrix_ = memory.matrix;
-    const int size = static_cast<int>(left_.velocities.size());
+    const int size = left_.velocities.size();
     if (isStiff_) factors_.Factorize(Dense::Factorisation::Kind::General, size, size, matrix_.data());
     if (isStarted_) integrator_.SetData(*model.data, true);
 }
@@ -308,7 +308,7 @@ void MechanismIntegration::WatchDrives() {
 /// After a blow and not before it they know what to do.
 void MechanismIntegration::MeetDrives() {
     dynamics_.SetState(at_.positions, at_.velocities);
-    drives_.Strike(dynamics_, resolution_, at_);
+    drives_.SolveBlows(dynamics_, resolution_, at_);
     ComputeFreeAccelerations(at_, accelerations_);
     drives_.Choose(dynamics_, accelerations_, at_);
 }
@@ -386,7 +386,7 @@ DAEOutcome MechanismIntegration::ComputeResidual(double t, const State& state, V
         residual[i] = state.yp[i] - accelerations_[i];
     for (std::size_t i = 0; i < rates_.size(); ++i)
         residual[n + i] = state.yp[n + i] - rates_[i];
-    if (IntegrationTrace::IsOn()) IntegrationTrace::WriteResidual(static_cast<int>(nbResiduals_), state, residual);
+    if (IntegrationTrace::IsOn()) IntegrationTrace::WriteResidual(nbResiduals_, state, residual);
     return DAEOutcome::eDone;
 }
 
@@ -445,7 +445,7 @@ void MechanismIntegration::Solve(double c, Values& residual) {
     for (const CoordinateRun& run : *at_.layout) {
         if (!run.isQuaternion) continue;
         const double excess = lengths_[number++] - 1.0;
-        for (std::size_t i = 0, q = static_cast<std::size_t>(run.position); i < 4; ++i)
+        for (std::size_t i = 0, q = run.position; i < 4; ++i)
             residual[n + q + i] += excess * at_.positions[q + i];
     }
 }
@@ -475,7 +475,7 @@ DAEOutcome MechanismIntegration::Factorize(double t, const State& state, double 
     }
     isStiff_ = hasFailed || fastest > 0.3;
     if (!isStiff_) return DAEOutcome::eDone;
-    const int size = static_cast<int>(n);
+    const int size = n;
     const bool isSound = factors_.Factorize(Dense::Factorisation::Kind::General, size, size, matrix_.data()) == size;
     return isSound ? DAEOutcome::eDone : DAEOutcome::eRecoverable;
 }

@@ -140,7 +140,7 @@ private:
     DAEOutcome Factorize(double t, const State& state, double c, const Values& errors, bool hasFailed) override;
     bool IsBestFactorization() const override { return hasNewDerivatives_; }
     void Solve(double c, Values& residual) override;
-    int GetNbRootFunctions() const override { return static_cast<int>(drives_.GetNbConditions()); }
+    int GetNbRootFunctions() const override { return drives_.GetNbConditions(); }
     bool EvaluateRootFunctions(double t, const State& state, Values& values) override;
     void BeginStep(double t) override { observer_->BeginStep(GetSolverTime(t)); }
     bool CheckEvents(double, double, const State&, double&) override { return false; }

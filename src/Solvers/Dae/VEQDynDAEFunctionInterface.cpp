@@ -7,7 +7,7 @@
 DAEOutcome VEQDynDAEFunctionInterface::ComputeJacobian(double t, const State& state, double c,
                                                        const std::vector<double>& errors,
                                                        std::vector<double>& jacobian) {
-    const auto n = static_cast<std::size_t>(GetSize());
+    const std::size_t n = GetSize();
     const double root = std::sqrt(std::numeric_limits<double>::epsilon());
     residual_.resize(n);
     moved_.resize(n);

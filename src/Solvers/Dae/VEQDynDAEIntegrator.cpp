@@ -46,7 +46,7 @@ double VEQDynDAEIntegrator::Norm(const std::vector<double>& x) const {
 VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Init(double t, const State& state) {
     isReady_ = false;
     if (!problem_) return TYVDynDAEFlagMEM_NULL;
-    const auto n = static_cast<std::size_t>(problem_->GetSize());
+    const std::size_t n = problem_->GetSize();
     if (state.y.size() != n || state.yp.size() != n || relative_.size() != n || absolute_.size() != n)
         return TYVDynDAEFlagILL_INPUT;
     errors_.resize(n);

@@ -106,7 +106,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
         return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h);
     };
     BoundedImpulses::Outcome outcome = solve();
-    if (MeetJolts(trees) || MeetJams(trees)) outcome = solve();
+    if (MeetBlows(trees) || MeetJams(trees)) outcome = solve();
     constexpr int mostAnswers = 10, mostOfSprings = 30;
     double formerDifference = HUGE_VAL;
     for (int i = 0, most = mostAnswers; i < most && outcome == BoundedImpulses::eSettled && ExpectAnswers(h); ++i) {
@@ -123,7 +123,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
             outcome = solve();
         }
     }
-    hasJumps_ = SolveJumps();
+    hasBlows_ = SolveBlows();
     Apply(h);
     MoveBodies(h);
     return outcome;
@@ -143,44 +143,44 @@ double BoundedForces::MeasureDifference() const {
 /// Finds what comes at once, as in a blow, to those that go with their mean speed: what a row brings to the speed that
 /// it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard as it can, or
 /// gives way like a spring, takes the whole step. False: there is nothing.
-bool BoundedForces::SolveJumps() {
+bool BoundedForces::SolveBlows() {
     constexpr double slips = 1.0 - 1e-6;
     if (impulses_.IsEmpty()) return false;
     haveMeanSpeed_.clear();
     for (const Mover& mover : movers_)
         haveMeanSpeed_.resize(mover.endCoordinate / 4, mover.HasMeanSpeed());
-    jumps_.Begin(haveMeanSpeed_.size());
-    jumping_.clear();
+    blows_.Begin(haveMeanSpeed_.size());
+    blowsOfRows_.clear();
     bool isAny = false;
-    const auto add = [&](const Impulses::Run& run, int direction, double gain, double& jump) {
-        Impulses::Row& row = jumps_.AddRowOf(impulses_, run, direction, &haveMeanSpeed_);
+    const auto add = [&](const Impulses::Run& run, int direction, double gain, double& blow) {
+        Impulses::Row& row = blows_.AddRowOf(impulses_, run, direction, &haveMeanSpeed_);
         row.speed = row.response > 0.0 ? -(row.speed + gain) : 0.0;
         row.lower = -HUGE_VAL;
         row.upper = HUGE_VAL;
         isAny |= row.speed != 0.0;
-        jumping_.push_back(&jump);
+        blowsOfRows_.push_back(&blow);
     };
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         const Impulses::Row& row = impulses_.GetDrives()[i];
-        acting_[i].jump = 0.0;
+        acting_[i].blow = 0.0;
         const bool isFree = row.impulse > row.lower && row.impulse < row.upper;
-        if (isFree && row.mass > 0.0 && row.softness == 0.0) add(row.run, 0, acting_[i].motion.gain, acting_[i].jump);
+        if (isFree && row.mass > 0.0 && row.softness == 0.0) add(row.run, 0, acting_[i].motion.gain, acting_[i].blow);
     }
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const Impulses::Contact& found = impulses_.GetContacts()[i];
         const Four& impulse = found.impulse;
         Touching& touching = touching_[i];
-        std::ranges::fill(touching.jump, 0.0);
+        std::ranges::fill(touching.blow, 0.0);
         if (impulse[0] == 0.0) continue;
         const bool sticks =
             !found.law.Creeps() && std::hypot(impulse[1], impulse[2]) <= slips * found.law.friction * impulse[0];
         for (int k = touching.law ? 1 : 0; k < (sticks ? 3 : 1); ++k)
-            add(found.run, k, touching.motions[k].gain, touching.jump[k]);
+            add(found.run, k, touching.motions[k].gain, touching.blow[k]);
     }
     if (!isAny) return false;
-    jumps_.Solve({1e-8, 50}, 0.0);
-    for (std::size_t i = 0; i < jumping_.size(); ++i)
-        *jumping_[i] = jumps_.GetRows()[i].impulse;
+    blows_.Solve({1e-8, 50}, 0.0);
+    for (std::size_t i = 0; i < blowsOfRows_.size(); ++i)
+        *blowsOfRows_[i] = blows_.GetRows()[i].impulse;
     return true;
 }
 
@@ -208,17 +208,17 @@ void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island, const std:
     for (const VEQDynCollision* contact : island.GetContacts())
         forEachTree(*contact, [](TreeStep& tree) { tree.isTouched = true; });
     for (const VEQDynJoint* joint : island.GetJoints()) {
-        if (joint->isDrive) forEachTree(*joint, [](TreeStep& tree) { tree.DivideStep(); });
+        if (joint->isGrip) forEachTree(*joint, [](TreeStep& tree) { tree.DivideStep(); });
     }
 }
 
 /// Where something stops a mechanism at once, methods with a memory forget it. True: they expected to go on from it.
-bool BoundedForces::MeetJolts(const std::vector<TreeStep*>& trees) const {
-    if (std::ranges::none_of(trees, &TreeStep::HasMemory) || !HasJolts()) return false;
+bool BoundedForces::MeetBlows(const std::vector<TreeStep*>& trees) const {
+    if (std::ranges::none_of(trees, &TreeStep::HasMemory) || !HasBlows()) return false;
     const bool hadHistory =
         std::ranges::any_of(trees, [](const TreeStep* tree) { return tree->GetShareInStep() < 1.0; });
     for (TreeStep* tree : trees)
-        tree->ExpectJolt();
+        tree->NoteBlow();
     return hadHistory;
 }
 
@@ -249,7 +249,7 @@ bool BoundedForces::ExpectAnswers(double h) {
         const bool isDrivenLinkage =
             !mover.tree->GetEquations().GetRows().empty() && std::ranges::any_of(acting_, isMotor);
         if (!mover.tree->answersInStep && !hasSpringRows && !isDrivenLinkage) continue;
-        const bool hasJumps = isDrivenLinkage && !hasSpringRows && SolveJumps();
+        const bool hasBlows = isDrivenLinkage && !hasSpringRows && SolveBlows();
         column_.assign(mover.tree->GetEquations().GetNbVelocities(), 0.0);
         for (std::size_t i = 0; i < acting_.size(); ++i) {
             const Acting& acting = acting_[i];
@@ -257,21 +257,21 @@ bool BoundedForces::ExpectAnswers(double h) {
             if (isSpringRow(acting)) {
                 mover.tree->GetTurningSprings().SetPull(acting.springRow, impulse / h);
             } else if (impulse != 0.0) {
-                const double force = (impulse - (hasJumps ? acting.jump : 0.0)) / h;
+                const double force = (impulse - (hasBlows ? acting.blow : 0.0)) / h;
                 for (const int side : {0, 1})
                     AddLoad(*acting.relation, side, ReadLoad(acting.row.jacobian + 6 * side, force), *mover.tree);
             }
         }
         for (std::size_t i = 0; i < touching_.size(); ++i) {
             const VEQDynCollision& contact = *touching_[i].contact;
-            const double(&jump)[3] = touching_[i].jump;
+            const double(&blow)[3] = touching_[i].blow;
             const Four later =
-                impulses_.GetContacts()[i].impulse - (hasJumps ? Four{jump[0], jump[1], jump[2]} : Four{});
+                impulses_.GetContacts()[i].impulse - (hasBlows ? Four{blow[0], blow[1], blow[2]} : Four{});
             for (const int side : {0, 1})
                 AddLoad(contact, side, GetLoad(contact, side, contact.ComputePush(1.0 / h * later)), *mover.tree);
         }
         mover.tree->ExpectAnswer(impulses_.GetChanges(mover.firstCoordinate),
-                                 hasJumps ? jumps_.GetChanges(mover.firstCoordinate) : nullptr, column_);
+                                 hasBlows ? blows_.GetChanges(mover.firstCoordinate) : nullptr, column_);
         hasAny = true;
         if (!hasSpringRows) continue;
         springSpeeds_.resize(acting_.size());
@@ -294,20 +294,20 @@ void BoundedForces::AddLoad(const VEQDynConstraint& relation, int side, const VE
 }
 
 /// Whether a stop or a contact changes the speed of what comes against it, instead of holding it as before.
-bool BoundedForces::HasJolts() const {
+bool BoundedForces::HasBlows() const {
     constexpr double small = 0.01;
-    const auto isJolt = [&](double impulse, const Impulses::Run& run, const Motion& motion) {
+    const auto isBlow = [&](double impulse, const Impulses::Run& run, const Motion& motion) {
         const double end = motion.end + impulses_.MeasureChange(run);
         return impulse != 0.0 && std::abs(end - motion.start) > small * std::abs(motion.end);
     };
     bool hasAny = false;
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         const Impulses::Row& row = impulses_.GetDrives()[i];
-        hasAny |= acting_[i].row.IsHardStop() && isJolt(row.impulse, row.run, acting_[i].motion);
+        hasAny |= acting_[i].row.IsHardStop() && isBlow(row.impulse, row.run, acting_[i].motion);
     }
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const Impulses::Contact& found = impulses_.GetContacts()[i];
-        hasAny |= isJolt(found.impulse[0], found.run, touching_[i].motions[0]);
+        hasAny |= isBlow(found.impulse[0], found.run, touching_[i].motions[0]);
     }
     return hasAny;
 }
@@ -403,8 +403,8 @@ void BoundedForces::AddWaysToStops(const TreeStep& tree) {
     }
 }
 
-void BoundedForces::Strike(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double leastSpeed,
-                           double h) {
+void BoundedForces::Rebound(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double leastSpeed,
+                            double h) {
     GatherMovers(island, trees, 0.0);
     Begin();
     for (VEQDynJoint* joint : island.GetJoints()) {
@@ -459,21 +459,21 @@ void BoundedForces::AddBlow(VEQDynCollision& contact, double leastSpeed) {
 void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h) {
     movers_.clear();
     for (TreeStep* tree : trees) {
-        tree->place = static_cast<int>(movers_.size());
+        tree->place = movers_.size();
         AddMover({tree, {}}, tree->GetEquations().GetNbVelocities());
     }
     for (VEQDynPhysical* body : island.GetBodies()) {
         if (body->tree) continue;
-        body->solverIndex = static_cast<int>(movers_.size());
+        body->solverIndex = movers_.size();
         AddMover({}, UnitMassBody::width);
         movers_.back().body.Begin(*body, h);
     }
     for (const VEQDynCollision* contact : island.GetContacts()) {
         if (!FindContactForceLaw(*contact)) continue;
         for (const int side : {0, 1}) {
-            const int place = GetMover(GetBody(*contact, side));
-            if (place < 0) continue;
-            Mover& mover = movers_[place];
+            const int index = GetMover(GetBody(*contact, side));
+            if (index < 0) continue;
+            Mover& mover = movers_[index];
             if (mover.tree) {
                 mover.tree->GoByMeanSpeed();
             } else {
@@ -498,7 +498,7 @@ void BoundedForces::AddMover(const Mover& mover, int nbCoordinates) {
 int BoundedForces::GetMover(const VEQDynPhysical* body) const {
     if (body && body->tree) return body->tree->place;
     if (!body || body->IsFixed() || !body->IsActive()) return -1;
-    const auto place = static_cast<std::size_t>(body->solverIndex);
+    const std::size_t place = body->solverIndex;
     return place < movers_.size() && movers_[place].body.body == body ? body->solverIndex : -1;
 }
 
@@ -509,24 +509,24 @@ TreeStep* BoundedForces::GetTree(const VEQDynConstraint& relation) const {
 }
 
 TreeStep* BoundedForces::GetTree(const VEQDynPhysical* body) const {
-    const int place = GetMover(body);
-    return place < 0 ? nullptr : movers_[place].tree;
+    const int index = GetMover(body);
+    return index < 0 ? nullptr : movers_[index].tree;
 }
 
 void BoundedForces::MoveBodies(double h) {
     const Impulses* ways = impulses_.IsEmpty() ? nullptr : impulses_.SolveWays(h);
     for (const Mover& mover : movers_) {
         const double *change = impulses_.GetChanges(mover.firstCoordinate),
-                     *atOnce = hasJumps_ ? jumps_.GetChanges(mover.firstCoordinate) : nullptr,
+                     *atOnce = hasBlows_ ? blows_.GetChanges(mover.firstCoordinate) : nullptr,
                      *way = ways ? ways->GetChanges(mover.firstCoordinate) : nullptr;
         if (!mover.tree) {
             mover.body.Move(change, atOnce, way, h);
             continue;
         }
         if (mover.tree->TurnsFar()) {
-            mover.tree->Strike(change);
+            mover.tree->TakeBlow(change);
         } else if (atOnce) {
-            mover.tree->Strike(atOnce);
+            mover.tree->TakeBlow(atOnce);
         }
         if (way) mover.tree->AddDisplacement(way);
         mover.tree->place = -1;
@@ -547,7 +547,7 @@ void BoundedForces::Measure(const VEQDynConstraint& relation, std::span<const Pu
             motions[k].start += start;
             motions[k].end += end;
             if (mover.HasMeanSpeed()) motions[k].gain += end - start;
-            WriteRow(static_cast<int>(k), column_, mover.firstCoordinate, response_);
+            WriteRow(k, column_, mover.firstCoordinate, response_);
         }
     }
     impulses_.AddBlocks(response_);
@@ -760,8 +760,8 @@ void BoundedForces::ReboundBetweenStops() {
 void BoundedForces::AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h) {
     if (drive.GetConstraintKind() != VEQDynConstraint::eKeyframeKind) return;
     const auto& keyframe = static_cast<const VEQDynKeyframeConstraint&>(drive);
-    const int place = GetMover(&drive.GetBodyA());
-    const Mover* mover = place < 0 ? nullptr : &movers_[place];
+    const int index = GetMover(&drive.GetBodyA());
+    const Mover* mover = index < 0 ? nullptr : &movers_[index];
     if (!mover || !mover->tree) return;
     const std::span rows = std::span(impulses_.GetDrives()).subspan(firstRow);
     double responses[36], missing[6];
@@ -854,9 +854,9 @@ void BoundedForces::Apply(double h) {
     ApplyJoints(h);
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         VEQDynCollision& contact = *touching_[i].contact;
-        const double(&jump)[3] = touching_[i].jump;
+        const double(&blow)[3] = touching_[i].blow;
         const Four forces = 1.0 / h * impulses_.GetContacts()[i].impulse,
-                   blows = 1.0 / h * Four{jump[0], jump[1], jump[2]};
+                   blows = 1.0 / h * Four{blow[0], blow[1], blow[2]};
         contact.StoreForces(forces);
         for (const int side : {0, 1})
             Push(contact, side, GetLoad(contact, side, contact.ComputePush(forces)),
@@ -876,11 +876,11 @@ void BoundedForces::ApplyJoints(double h) {
             TellJoint(joint, acting.row, found, found.impulse / h);
             for (const int side : {0, 1}) {
                 loads[side] += ReadLoad(acting.row.jacobian + 6 * side, found.impulse / h);
-                blows[side] += ReadLoad(acting.row.jacobian + 6 * side, acting.jump / h);
+                blows[side] += ReadLoad(acting.row.jacobian + 6 * side, acting.blow / h);
             }
         }
         // The trees do not know the joints of springs.
-        if (joint.motionPlace < 0) joint.StoreReactions(loads[0], loads[1]);
+        if (joint.motionIndex < 0) joint.StoreReactions(loads[0], loads[1]);
         for (const int side : {0, 1}) {
             if (!isSpring) {
                 Push(joint, side, loads[side], blows[side], &joint);

@@ -22,7 +22,7 @@ class TreeStep;
 ///
 /// They come as the rows that the default mode knows, asked where the bodies stand at the beginning of the step for
 /// speeds at its end. A row sees the mechanism that it pushes, with all its joints, as if it were one body. The forces
-/// then act throughout the step, except for what stops or drives a motion to its speed (`SolveJumps`).
+/// then act throughout the step, except for what stops or drives a motion to its speed (`SolveBlows`).
 class BoundedForces {
 public:
     explicit BoundedForces(const MotionSettings& settings) : settings_(settings) {}
@@ -46,7 +46,7 @@ public:
 
     /// Lets bodies that have just met part again: velocities change at once. They rebound when they have met at more
     /// than the given speed. Contacts report the blow as a force that lasts for a time h.
-    void Strike(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double leastSpeed, double h);
+    void Rebound(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double leastSpeed, double h);
 
 private:
     /// What answers as a whole: a mechanism, or a body that belongs to none.
@@ -69,12 +69,12 @@ private:
         VEQDynConstraintRow row;
         Motion motion = {};
         int springRow = -1;  // in its tree; −1: it is none of a stiff spring there
-        double jump = 0.0;   // what of the impulse comes at once
+        double blow = 0.0;   // what of the impulse comes at once
     };
     struct Touching {
         VEQDynCollision* contact;
         Motion motions[3] = {};
-        double jump[3] = {};  // as in `Acting`
+        double blow[3] = {};  // as in `Acting`
         std::optional<ContactForceLaw> law = {};
         double parting = 0.0;  // speed at which the bodies part at the end of the step by that law, as far as known
     };
@@ -87,13 +87,13 @@ private:
     void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
     void Begin();
     void GatherRows(const VEQDynMSSimuIsland& island, double h);
-    bool HasJolts() const;
-    bool MeetJolts(const std::vector<TreeStep*>& trees) const;
+    bool HasBlows() const;
+    bool MeetBlows(const std::vector<TreeStep*>& trees) const;
     bool MeetJams(const std::vector<TreeStep*>& trees) const;
     BoundedImpulses::Outcome SolveWithForceLaws(double h);
     bool ExpectAnswers(double h);
     double MeasureDifference() const;
-    bool SolveJumps();
+    bool SolveBlows();
     void GiveUpTurning(const std::vector<TreeStep*>& trees);
     void AddMover(const Mover& mover, int nbCoordinates);
     int GetNbCoordinates() const { return movers_.empty() ? 0 : movers_.back().endCoordinate; }
@@ -160,9 +160,9 @@ private:
     std::vector<Stop> stops_;  // of a tree that has moved
     /// Beyond which joints have begun the step: they go back slowly, by the error.
     std::vector<VEQDynConstraintRow> passedStops_;
-    Impulses jumps_;                // what comes at once
-    std::vector<double*> jumping_;  // where the rows that take part in that keep it
-    bool hasJumps_ = false;
+    Impulses blows_;                    // what comes at once
+    std::vector<double*> blowsOfRows_;  // where the rows that take part in that keep it
+    bool hasBlows_ = false;
     bool springsTurn_ = true;             // with their bodies, in this step
     std::vector<double> column_;          // of a row in the coordinates of one mover
     std::vector<ImpulseBlock> response_;  // of some rows

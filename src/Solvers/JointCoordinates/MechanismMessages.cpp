@@ -37,7 +37,7 @@ void VEQDynMotionSolverImpSC::ReportIdleCouplings() const {
     for (const DofRelation& relation : relations_) {
         VEQDynConstraintRow rows[VEQDynJoint::maxRows];
         const bool isMember = std::ranges::all_of(
-            relation.joints, [](VEQDynJoint* joint) { return joint->GetOriginalJoint(false).motionPlace >= 0; });
+            relation.joints, [](VEQDynJoint* joint) { return joint->GetOriginalJoint(false).motionIndex >= 0; });
         if (!isMember || relation.coupling->isHeldByTree || relation.coupling->isOff ||
             relation.coupling->BuildRows(1.0, rows) > 0)
             continue;

@@ -48,7 +48,7 @@ bool VEQDynMotionSolverImpSC::PreSolvePositions(const EquilibriumSearch& search)
 }
 
 bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search) {
-    const auto n = static_cast<std::size_t>(tree.GetEquations().GetNbVelocities());
+    const std::size_t n = tree.GetEquations().GetNbVelocities();
     std::vector<TYVDynStaticEquilibriumJointStateEnum> states(n, sSEPosition);
     tree.ForgetFollowed();
     std::vector<VEQDynJoint*> unfollowed;
@@ -63,10 +63,10 @@ bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const Equilibr
         for (int i = 0; i < joint->GetNbDof(); ++i) {
             int dof = i;
             const VEQDynJoint& owner = joint->GetElementaryJointOfDof(dof);
-            const int place = tree.GetEquations().FindDof(owner, dof, false);
-            if (place < 0) continue;
+            const int index = tree.GetEquations().FindDof(owner, dof, false);
+            if (index < 0) continue;
             const bool turnsFreely = tree.GetEquations().FindDof(owner, dof, true) < 0;
-            states[place] = search.getJointState(*joint, turnsFreely ? 0 : i);
+            states[index] = search.getJointState(*joint, turnsFreely ? 0 : i);
         }
         if (!BoundedForces::Follow(*joint)) addWithParts(addWithParts, *joint);
     }

@@ -26,7 +26,7 @@ VEQTYVMatrix MeasureTreeTwists(VEQDynRRTree& tree, const VEQDynPhysical& a, cons
     for (int row = 0; row < 6; ++row) {
         VEQTYV3Vector unit;
         unit[row % 3] = 1.0;
-        std::vector<double> powers(static_cast<std::size_t>(nbDofs));  // of a load of one at that rate
+        std::vector<double> powers(nbDofs);  // of a load of one at that rate
         for (const VEQDynPhysical* body : {&a, &b}) {
             if (body->tree != &tree) continue;
             const VEQTYV3Vector load = body == &b ? unit : -unit;
@@ -41,10 +41,10 @@ VEQTYVMatrix MeasureTreeTwists(VEQDynRRTree& tree, const VEQDynPhysical& a, cons
 
 VEQTYVMatrix GetLoopEquations(const VEQDynRRTree& tree) {
     const std::vector<TreeEquations::Row>& rows = tree.GetEquations().GetRows();
-    VEQTYVMatrix equations(static_cast<int>(rows.size()), tree.GetEquations().GetNbVelocities());
+    VEQTYVMatrix equations(rows.size(), tree.GetEquations().GetNbVelocities());
     for (std::size_t i = 0; i < rows.size(); ++i) {
         for (const auto& [dof, derivative] : rows[i].jacobian)
-            equations(static_cast<int>(i), dof) = derivative->GetCurrentResult();
+            equations(i, dof) = derivative->GetCurrentResult();
     }
     return equations;
 }

@@ -33,8 +33,8 @@ public:
         : tree_(tree), equations_(tree.GetEquations()), nbDof_(equations_.GetNbVelocities()) {
         tree.SolveAgain(solution_);
         FindControllers();
-        const auto nbRelations = static_cast<int>(equations_.GetParts().relations.size());
-        const auto nbRows = static_cast<int>(equations_.GetRows().size());
+        const int nbRelations = equations_.GetParts().relations.size();
+        const int nbRows = equations_.GetRows().size();
         for (int i = nbRows - nbRelations; i < nbRows; ++i)
             AddRow(i);
         for (const VEQDynDofController* controller : controllers_)
@@ -45,7 +45,7 @@ public:
     }
 
     void Print(double step) const {
-        const int n = matrix_.GetNbRows(), nbLoops = static_cast<int>(equations_.GetParts().loops.size());
+        const int n = matrix_.GetNbRows(), nbLoops = equations_.GetParts().loops.size();
         PrintOut("/* ---------------------------------------------------------\n");
         PrintOut("Global info size of proble [%dx%d] : \n", n, n);
         PrintOut("\tVariableDof : %d, System Dof : %d\n", nbDof_, tree_.GetDynamics().GetNbFreeDofs());
@@ -92,8 +92,8 @@ private:
     }
 
     void AddRow(int number) {
-        const auto i = static_cast<std::size_t>(number);
-        Row row{.factors = std::vector<double>(static_cast<std::size_t>(nbDof_))};
+        const std::size_t i = number;
+        Row row{.factors = std::vector<double>(nbDof_)};
         for (const auto& [dof, derivative] : equations_.GetRows()[i].jacobian)
             row.factors[dof] = derivative->GetCurrentResult();
         row.force = tree_.GetDynamics().GetMultipliers()[i];
@@ -102,10 +102,10 @@ private:
     }
 
     void AddController(const VEQDynDofController& controller) {
-        Row row{.factors = std::vector<double>(static_cast<std::size_t>(nbDof_)), .isController = true};
+        Row row{.factors = std::vector<double>(nbDof_), .isController = true};
         int dof = controller.GetDofIndex();
         const VEQDynJoint& owner = controller.GetJoint()->GetElementaryJointOfDof(dof);
-        if (const int place = equations_.FindDof(owner, dof, false); place >= 0) row.factors[place] = 1.0;
+        if (const int index = equations_.FindDof(owner, dof, false); index >= 0) row.factors[index] = 1.0;
         row.force = controller.GetLastAction().force;
         if (controller.GetControllerType() == eTYVDynDofMotorController) {
             row.upper = static_cast<const VEQDynDofMotorController&>(controller).GetMaxForce();
@@ -121,7 +121,7 @@ private:
         const int n = nbDof_ + static_cast<int>(rows_.size());
         matrix_ = VEQTYVMatrix(n, n);
         for (int i = 0; i < nbDof_; ++i) {
-            std::vector<double> momenta(static_cast<std::size_t>(nbDof_), 0.0);
+            std::vector<double> momenta(nbDof_, 0.0);
             momenta[i] = 1.0;
             tree_.GetDynamics().GetTree().FindMomenta(momenta.data());
             for (int k = 0; k < nbDof_; ++k)
@@ -174,7 +174,7 @@ private:
 
     void PrintNumbers() const {
         const int n = matrix_.GetNbRows();
-        std::vector<double> rightSide(static_cast<std::size_t>(n)), lower(rightSide), upper(rightSide);
+        std::vector<double> rightSide(n), lower(rightSide), upper(rightSide);
         for (int i = 0; i < n; ++i) {
             for (int k = 0; k < n; ++k)
                 rightSide[i] += matrix_(i, k) * solution_[k];
@@ -206,7 +206,7 @@ private:
         PrintOut("mA:\n");
         VEQDynMathMatrixHelper::PrintSystem(matrix_, solution_.data(), lower.data(), upper.data());
 
-        std::vector<int> kept(static_cast<std::size_t>(nbDof_));
+        std::vector<int> kept(nbDof_);
         std::iota(kept.begin(), kept.end(), 0);
         std::vector<std::size_t> controllers;
         for (std::size_t i = 0; i < rows_.size(); ++i) {
@@ -214,11 +214,11 @@ private:
             if (!rows_[i].isController && !rows_[i].isRedundant) kept.push_back(nbDof_ + static_cast<int>(i));
         }
         const auto print = [](std::size_t size, auto getEntry) {
-            const int nb = static_cast<int>(size);
+            const int nb = size;
             VEQTYVMatrix m(nb, nb);
             for (int i = 0; i < nb; ++i) {
                 for (int k = 0; k < nb; ++k)
-                    m(i, k) = getEntry(static_cast<std::size_t>(i), static_cast<std::size_t>(k));
+                    m(i, k) = getEntry(i, k);
             }
             VEQDynMathMatrixHelper::PrintSystem(m, nullptr, nullptr, nullptr);
             return m;

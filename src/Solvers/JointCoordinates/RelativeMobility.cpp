@@ -30,7 +30,7 @@ void MeasureResponses(VEQDynRRTree& tree, const VEQDynPhysical& a, const VEQDynP
         VEQTYV3Vector unit;
         unit[static_cast<int>(k % 3)] = 1.0;
         const VEQDynWrench load = k < 3 ? VEQDynWrench{{}, unit} : VEQDynWrench{unit, {}};
-        std::vector<double> response(static_cast<std::size_t>(tree.GetEquations().GetNbVelocities()), 0.0);
+        std::vector<double> response(tree.GetEquations().GetNbVelocities(), 0.0);
         for (const VEQDynPhysical* body : {&a, &b}) {
             if (body->tree != &tree) continue;
             const VEQTYV3Vector arm = point - VEQTYV3Point(body->GetState().comPosition);
@@ -135,8 +135,7 @@ RelativeMobility RelativeMobility::Measure(const VEQDynPhysical& a, const VEQDyn
     Twists twists = possible;
     const std::vector<Twist> turns = TakeOut(twists, &Twist::angular);
     const std::vector<Twist> slides = TakeOut(twists, &Twist::linear);
-    if (Switches.traceRigidification)
-        TraceMobility(a, b, middle, ToMatrix(possible), static_cast<int>(turns.size() + slides.size()));
+    if (Switches.traceRigidification) TraceMobility(a, b, middle, ToMatrix(possible), turns.size() + slides.size());
     for (const Twist& turn : turns)
         mobility.axes.push_back(turn.angular);
     for (const Twist& slide : slides)

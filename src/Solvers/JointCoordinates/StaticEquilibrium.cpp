@@ -225,7 +225,7 @@ bool StaticEquilibrium::ComputeWay(double resistance) {
             matrix_[i + k * n] = (i == k ? resistance : 0.0) - derivatives_[i + k * n];
     }
     if (!DoAllWaysLeadDown()) return false;
-    const int size = static_cast<int>(n);
+    const int size = n;
     if (factors_.Factorize(Dense::Factorisation::Kind::General, size, size, matrix_.data()) != size) return false;
     factors_.Solve(1, way_.data(), size);
     if (!unfollowed_.empty()) Shorten();
@@ -270,8 +270,8 @@ double StaticEquilibrium::MeasureLength(const Values& way) const {
     double longest = 0.0;
     for (const CoordinateRun& run : *tree_.GetState().layout) {
         for (std::size_t i = 0; i < unknowns_.size(); ++i) {
-            const int place = static_cast<int>(unknowns_[i].velocity) - run.velocity;
-            if (place >= 0 && place < run.count) longest = std::max(longest, std::abs(way[i]) / run.unit);
+            const int index = static_cast<int>(unknowns_[i].velocity) - run.velocity;
+            if (index >= 0 && index < run.count) longest = std::max(longest, std::abs(way[i]) / run.unit);
         }
     }
     return longest;
@@ -282,7 +282,7 @@ double StaticEquilibrium::MeasureNextLength() {
     next_.resize(unknowns_.size());
     for (std::size_t i = 0; i < unknowns_.size(); ++i)
         next_[i] = accelerations_[unknowns_[i].velocity];
-    factors_.Solve(1, next_.data(), static_cast<int>(unknowns_.size()));
+    factors_.Solve(1, next_.data(), unknowns_.size());
     const double length = MeasureLength(next_);
     return std::isfinite(length) ? length : HUGE_VAL;
 }

@@ -140,8 +140,7 @@ void VEQDynRRTree::ShareMomentum() {
         const VEQTYV3x3Matrix& r = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
         const VEQDynTwist& v = velocities_[i];
         const VEQTYV3Vector missingTurn = r.MultTranspose(v.angular - motion.velocity.angular);
-        dynamics_.AddLoad(static_cast<int>(i),
-                          {inertia.GetM() * (v.linear - motion.velocity.linear), r * (inertia.GetI() * missingTurn)},
+        dynamics_.AddLoad(i, {inertia.GetM() * (v.linear - motion.velocity.linear), r * (inertia.GetI() * missingTurn)},
                           work_);
     }
     dynamics_.GetTree().FindChanges(work_.data());
@@ -175,10 +174,10 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
     VEQTYVTransformation parent, placement;
     VEQDynRRSpatialVector parentVelocity, velocity;
     measure(parts[first].parent, parent, parentVelocity);
-    measure(static_cast<int>(last), placement, velocity);
+    measure(last, placement, velocity);
     const VEQTYVTransformation relative = parent.Inverse() * placement;
 
-    std::vector<VEQDynRRSpatialVector> axes(static_cast<std::size_t>(end - begin));
+    std::vector<VEQDynRRSpatialVector> axes(end - begin);
     std::vector<double> way(state_.velocities.size(), 0.0);
     VEQDynRRSpatialVector ofModes;  // what moves the far end besides the joint
     constexpr int maxRounds = 50;

@@ -29,7 +29,7 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
         biasForces_.push_back(read(force));
     for (const TreeEquations::Link& link : equations.GetLinks()) {
         placements_.push_back(read(link.inWorld));
-        int dof = static_cast<int>(axes_.size());
+        int dof = axes_.size();
         for (const JointStep step : link.kind.steps) {
             if (step == JointStep::eOffSkin) placeDofs_.insert(placeDofs_.end(), {dof, dof + 1});
             dof += GetNbVelocities(step);
@@ -44,7 +44,7 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
     inertias_.resize(placements_.size());
     pushes_.resize(placements_.size());
     for (const TreeEquations::Row& row : equations.GetRows()) {
-        const int number = static_cast<int>(errors_.size());
+        const int number = errors_.size();
         errors_.push_back(read(row.position));
         rowBiases_.push_back(read(row.bias));
         for (const auto& [dof, derivative] : row.jacobian)
@@ -126,7 +126,7 @@ void TreeDynamics::ChooseRows(bool isChanged) {
     rows_.Choose(least * least, isChanged ? 0 : usualRank_, misfit * misfit);
     usualRank_ = rows_.GetRank();
     for (std::size_t j = 0; j < isChosen_.size(); ++j)
-        isChosen_[j] = rows_.Counts(static_cast<int>(j)) ? 1 : 0;
+        isChosen_[j] = rows_.Counts(j) ? 1 : 0;
     ReadRows(false);
     rows_.Factorize(leastNews * leastNews);
 }
@@ -238,7 +238,7 @@ void TreeDynamics::ReadRows(bool areWeighed) {
         farthest = std::max(farthest, placement->GetVector().Norm());
     rounding_ = 1e-12 + 4e-15 * farthest;
     auto entry = jacobian_.begin();
-    for (int j = 0; j < static_cast<int>(errors_.size()); ++j) {
+    for (int j = 0; j < std::ssize(errors_); ++j) {
         column_.assign(biasForces_.size(), 0.0);
         const bool isRead = (areWeighed || isChosen_[j] != 0) && (isIdle_.empty() || !isIdle_[j]);
         for (; entry != jacobian_.end() && entry->row == j; ++entry) {
@@ -258,7 +258,7 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
         accelerations[i] = -*biasForces_[i];
     if (!loads.empty()) {
         for (std::size_t i = 0; i < pushes_.size(); ++i)
-            pushes_[i] = MoveToReference(static_cast<int>(i), loads[i]);
+            pushes_[i] = MoveToReference(i, loads[i]);
         for (std::size_t i = pushes_.size(); i-- > 0;) {
             const int parent = equations_.GetParts().links[i].parent;
             if (parent != TreeParts::ground) pushes_[parent] += pushes_[i];
@@ -270,7 +270,7 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
                 accelerations[link.firstMotion + k] +=
                     Dot(ToVector(motion), pushes_[i].force) + Dot(ToVector(motion + 3), pushes_[i].torque);
             }
-            AddToCarrier(static_cast<int>(i), pushes_[i], accelerations);
+            AddToCarrier(i, pushes_[i], accelerations);
         }
     }
     for (std::size_t i = 0; i < dofForces.size(); ++i)
@@ -290,7 +290,7 @@ double TreeDynamics::MeasureStiffness(const std::vector<VEQTYV3x3Matrix>& stiffn
         tree_.FindRates(rates.data());
         forces.assign(rates.size(), 0.0);
         for (std::size_t i = 0; i < stiffness.size(); ++i)
-            AddLoad(static_cast<int>(i), {{}, stiffness[i] * ToVector(tree_.GetVelocity(i) + 3)}, forces);
+            AddLoad(i, {{}, stiffness[i] * ToVector(tree_.GetVelocity(i) + 3)}, forces);
         ComputeResponse(forces);
         rates.swap(forces);
     });
@@ -328,7 +328,7 @@ int TreeDynamics::GetNbFreeDofs() const {
     ofJoints.Clear(GetNbDofs());
     std::vector<double> column;
     auto entry = jacobian_.begin();
-    for (int j = 0; j < static_cast<int>(errors_.size()); ++j) {
+    for (int j = 0; j < std::ssize(errors_); ++j) {
         column.assign(biasForces_.size(), 0.0);
         for (; entry != jacobian_.end() && entry->row == j; ++entry) {
             if (!FindMode(entry->dof)) column[entry->dof] = *entry->value;

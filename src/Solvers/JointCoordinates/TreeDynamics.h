@@ -112,13 +112,13 @@ private:
         static Inertia Make(double mass, const VEQTYV3Vector& center, const VEQTYV3x3Matrix& aboutCenter);
     };
 
-    int GetNbDofs() const { return static_cast<int>(biasForces_.size()); }
+    int GetNbDofs() const { return biasForces_.size(); }
     VEQTYV3Point GetCenter(std::size_t link) const {
         return *placements_[link] * VEQTYV3Point(equations_.GetLinks()[link].inertia.GetCoG());
     }
     /// The load about the point of reference.
     VEQDynWrench MoveToReference(int link, const VEQDynWrench& load) const {
-        return {load.force, load.torque + Cross(GetCenter(static_cast<std::size_t>(link)) - reference_, load.force)};
+        return {load.force, load.torque + Cross(GetCenter(link) - reference_, load.force)};
     }
     void AddLinks();
     void Weigh();

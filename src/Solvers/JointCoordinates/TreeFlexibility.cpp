@@ -12,10 +12,10 @@ namespace {
 
 /// Where the modes of a link stand among the positions and the velocities.
 std::size_t GetFirstPosition(const TreeEquations::Link& link) {
-    return static_cast<std::size_t>(link.firstPosition + link.nbPositions - link.nbModes);
+    return link.firstPosition + link.nbPositions - link.nbModes;
 }
 std::size_t GetFirstVelocity(const TreeEquations::Link& link) {
-    return static_cast<std::size_t>(link.firstVelocity + link.nbVelocities - link.nbModes);
+    return link.firstVelocity + link.nbVelocities - link.nbModes;
 }
 
 }  // namespace
@@ -28,7 +28,7 @@ void VEQDynRRTree::ForEachMode(Visit visit) const {
             double position = 0.0, velocity = 0.0, acceleration = 0.0;
             equations_.GetParts().links[i].body->GetFlexibleDescriptor()->GetModeData(k, position, velocity,
                                                                                       acceleration);
-            const auto number = static_cast<std::size_t>(k);
+            const std::size_t number = k;
             const double unit = link.flexible->GetModeUnit();
             visit(GetFirstPosition(link) + number, GetFirstVelocity(link) + number, unit * position, unit * velocity);
         }
@@ -108,8 +108,8 @@ void VEQDynRRTree::TakeNodeForces() {
         for (const auto& element : body.GetForceElements()) {
             const VEQTYV3Vector force = element->GetForce();
             const VEQTYV3Vector arm = element->GetApplicationPoint() - body.GetState().comPosition;
-            dynamics_.AddNodeLoad(static_cast<int>(i), element->GetApplicationNode(),
-                                  {force, element->GetTorque() + Cross(arm, force)}, dynamics_.dofForces);
+            dynamics_.AddNodeLoad(i, element->GetApplicationNode(), {force, element->GetTorque() + Cross(arm, force)},
+                                  dynamics_.dofForces);
         }
     }
 }

@@ -15,10 +15,10 @@ void TreeDynamics::FindFlexibleLinks() {
         const TreeEquations::Link& link = links[i];
         if (link.parentNode >= 0) {
             carriers_[i] = places[equations_.GetParts().links[i].parent];
-            flexibleLinks_[carriers_[i]].carried.push_back(static_cast<int>(i));
+            flexibleLinks_[carriers_[i]].carried.push_back(i);
         }
         if (!link.flexible) continue;
-        places[i] = static_cast<int>(flexibleLinks_.size());
+        places[i] = flexibleLinks_.size();
         flexibleLinks_.push_back({static_cast<int>(i),
                                   link.firstVelocity + link.nbVelocities - link.nbModes,
                                   link.flexible.get(),
@@ -81,7 +81,7 @@ TreeDynamics::Inertia TreeDynamics::GetInertia(const FlexibleLink& flexible) con
 
 /// Of the modes, and what they and the body's frame feel of each other. Where inertia is ignored, they move alone.
 void TreeDynamics::WriteModalInertia(const FlexibleLink& flexible) {
-    const LinkTree::Link& link = tree_.GetLink(static_cast<std::size_t>(flexible.link));
+    const LinkTree::Link& link = tree_.GetLink(flexible.link);
     double* inertia = tree_.GetInertia(link);
     const int first = LinkTree::width, n = link.nbValues;
     const VEQTYV3Vector arm = flexible.placement.GetVector() - reference_;
@@ -155,7 +155,7 @@ TreeDynamics::BodyMomentum TreeDynamics::ComputeBodyMomentum(std::size_t number)
                 inertia.GetM() * (axes * (v.GetV() + Cross(v.GetW(), inertia.GetCoG()))),
                 axes * (inertia.GetI() * v.GetW()), axes * inertia.GetI() * axes.Transpose()};
     }
-    const FlexibleLink& flexible = *std::ranges::find(flexibleLinks_, static_cast<int>(number), &FlexibleLink::link);
+    const FlexibleLink& flexible = *std::ranges::find(flexibleLinks_, number, &FlexibleLink::link);
     const VEQTYV3x3Matrix& r = flexible.placement.GetMatrix();
     const VEQTYV3Vector& origin = flexible.placement.GetVector();
     const double m = flexible.body->GetMass(), inverse = 1.0 / m;

@@ -68,20 +68,20 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
         TakeMeanForces();
     }
 
-    hasExpectedVelocities_ = turnsFar_ = isJolted_ = false;
+    hasExpectedVelocities_ = turnsFar_ = hasBlow_ = false;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
-    if (HaveSpringsJolts(type)) method_ = TYVDyn_DOPRI45;
+    if (HaveSpringsBlows(type)) method_ = TYVDyn_DOPRI45;
     const auto isStruck = [](const TreeParts::Link& link) {
         const VEQDynWrench impulse = link.body->GetMotion().appliedImpulse;
         return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
     };
-    if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isStruck)) ExpectJolt();
+    if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isStruck)) NoteBlow();
 }
 
 /// What runs into a spring that acts on one side only feels it from one moment to the next, and methods with steps of
 /// one length would throw it back faster than it has come. And the loads of stiff springs are made for who goes by the
 /// mean speed, which a method with a memory does not.
-bool TreeStep::HaveSpringsJolts(TYVDynIntegratorType type) const {
+bool TreeStep::HaveSpringsBlows(TYVDynIntegratorType type) const {
     if (type == TYVDyn_DASSL || type == TYVDyn_ImplicitEuler) return false;
     return std::ranges::any_of(equations_.GetParts().springs, [&](const VEQDynSpringBase* spring) {
         const TYVDynSpringStateEnum state = spring->GetSpringState();
@@ -203,7 +203,7 @@ FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, co
     FollowedDrives::Drive drive{};
     for (const CoordinateRun& run : layout_) {
         for (int i = 0; i < run.count; ++i) {
-            const auto velocity = static_cast<std::size_t>(run.velocity + i);
+            const std::size_t velocity = run.velocity + i;
             if (std::abs(work_[velocity]) > rounding)
                 drive.terms.push_back({static_cast<std::size_t>(run.position + i), velocity, work_[velocity]});
         }
@@ -245,8 +245,8 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
     }
     const auto isOfQuaternion = [this](const FollowedDrives::Drive::Term& term) {
         return std::ranges::any_of(layout_, [&](const CoordinateRun& run) {
-            const int place = static_cast<int>(term.velocity) - run.velocity;
-            return run.isQuaternion && place >= 0 && place < run.count;
+            const int index = static_cast<int>(term.velocity) - run.velocity;
+            return run.isQuaternion && index >= 0 && index < run.count;
         });
     };
     for (FollowedDrives::Drive::Term& term : drive.terms) {
@@ -271,7 +271,7 @@ void TreeStep::KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& mot
     bool isSum = true;
     for (const CoordinateRun& run : layout_) {
         for (int i = 0; i < run.count; ++i) {
-            const auto velocity = static_cast<std::size_t>(run.velocity + i);
+            const std::size_t velocity = run.velocity + i;
             const double factor = work_[velocity];
             if (std::abs(factor) <= rounding) continue;
             isSum &= !run.isQuaternion && std::abs(std::abs(factor) - 1.0) <= rounding;
@@ -445,10 +445,10 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow, const std:
     hasExpectedVelocities_ = true;
 }
 
-void TreeStep::ExpectJolt() {
+void TreeStep::NoteBlow() {
     integrator_.ForgetHistory();
     hasExpectedVelocities_ = false;
-    isJolted_ = true;
+    hasBlow_ = true;
 }
 
 double TreeStep::MeasureStartSpeed(const std::vector<double>& factors) const {
@@ -470,7 +470,7 @@ double TreeStep::MeasureAngularAcceleration(std::vector<double>& change) const {
     double largest = 0.0;
     for (const CoordinateRun& run : layout_) {
         for (int k = run.velocity; run.turns && k < run.velocity + run.count; ++k) {
-            const auto i = static_cast<std::size_t>(k);
+            const std::size_t i = k;
             largest = std::max(largest, std::abs(expected_.velocities[i] + root * change[i] - state_.velocities[i]));
         }
     }
@@ -478,7 +478,7 @@ double TreeStep::MeasureAngularAcceleration(std::vector<double>& change) const {
 }
 
 void TreeStep::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
-    const auto i = static_cast<std::size_t>(link);
+    const std::size_t i = link;
     const VEQDynWrench& atOnce = turnsFar_ ? load : blow;
     loads_[i] += load - atOnce;
     blows_[i] += atOnce;
@@ -495,7 +495,7 @@ void TreeStep::AddNodeLoad(int link, const VEQDynPositionableNode* node, const V
 
 void TreeStep::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, blow, joint);
-    const auto i = static_cast<std::size_t>(link);
+    const std::size_t i = link;
     dynamics_.AddLoad(link, load - blow, innerForces_);
     innerLoads_[i] += load - blow;
     blows_[i] += blow;
@@ -510,13 +510,13 @@ void TreeStep::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) 
 }
 
 void TreeStep::EndBlow(const double* change) {
-    Strike(change);
+    TakeBlow(change);
     dynamics_.SetState(state_.positions, state_.velocities);
     WriteBodies(0.0);
     WriteJoints();
 }
 
-void TreeStep::Strike(const double* change) {
+void TreeStep::TakeBlow(const double* change) {
     work_.assign(change, change + state_.velocities.size());
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.GetTree().FindRates(work_.data());
@@ -583,7 +583,7 @@ int TreeStep::Advance() {
         PushAlong(innerForces_, 1.0);
         hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
         PushAlong(innerForces_, -1.0);
-        if (isJolted_) integrator_.ForgetHistory();
+        if (hasBlow_) integrator_.ForgetHistory();
         Soften();
     }
     for (std::size_t i = 0; i < loads_.size(); ++i) {

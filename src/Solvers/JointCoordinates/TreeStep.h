@@ -55,7 +55,7 @@ public:
     /// Whether the integrator goes on from the steps before.
     bool HasMemory() const { return method_ == TYVDyn_BDF2Gear; }
     /// Something stops the mechanism at once: neither this step nor the next one goes on from the motion before.
-    void ExpectJolt();
+    void NoteBlow();
     /// How the velocity of a body's point changes while the joints keep their speeds; world axes.
     VEQDynTwist MeasureDrift(int link, const VEQTYV3Point& point) const;
     /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in
@@ -85,7 +85,7 @@ public:
     /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
     void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
     /// What all blows together do to the velocities, in the coordinates of impulses.
-    void Strike(const double* change);
+    void TakeBlow(const double* change);
     /// Way that the mechanism goes in the step without gaining speed, in the coordinates of impulses that act
     /// throughout the step.
     void AddDisplacement(const double* way);
@@ -101,7 +101,7 @@ public:
 private:
     void Displace();
     void EaseUnitInertia(double h);
-    bool HaveSpringsJolts(TYVDynIntegratorType type) const;
+    bool HaveSpringsBlows(TYVDynIntegratorType type) const;
     void ReadDamping();
     void ReadCarriedLoads();
     bool HasChangingLoads() const {
@@ -147,7 +147,7 @@ private:
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;
     bool turnsFar_ = false;
-    bool isJolted_ = false;                     // in this step
+    bool hasBlow_ = false;                      // in this step
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     /// Of a motor that moves a sum of coordinates.
     struct Pace {

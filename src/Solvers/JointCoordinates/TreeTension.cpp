@@ -5,7 +5,7 @@
 
 void TreeStep::AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at) {
     if (tension_.empty() || link == TreeParts::ground) return;
-    const auto i = static_cast<std::size_t>(link);
+    const std::size_t i = link;
     tension_[i] += ComputeTension(force, at - equations_.GetParts().links[i].body->GetState().comPosition);
 }
 

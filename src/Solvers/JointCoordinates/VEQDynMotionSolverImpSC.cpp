@@ -248,7 +248,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
     for (const DofRelation& relation : relations_) {
         for (VEQDynJoint* tied : relation.joints) {
             VEQDynJoint& joint = tied->GetOriginalJoint(false);
-            if (joint.motionPlace >= 0) {
+            if (joint.motionIndex >= 0) {
                 partition.LinkObjects(&relation.coupling->GetOriginalJoint(false), &joint);
             } else {
                 solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_NULL_POINTER, missingJointText,
@@ -288,7 +288,7 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
         for (const TreeParts::Link& link : parts.links)
             FindModes(link);
         for (std::size_t i = 0; i < parts.links.size(); ++i) {
-            if (!parts.links[i].isPart) parts.links[i].body->link = static_cast<int>(i);
+            if (!parts.links[i].isPart) parts.links[i].body->link = i;
         }
         const auto former = treeOfBody.find(parts.links.front().body);
         const bool isSame = former != treeOfBody.end() && (*former->second)->GetEquations().GetParts() == parts &&
@@ -380,7 +380,7 @@ void VEQDynMotionSolverImpSC::TieBodies() {
         const VEQDynPhysical* former = nullptr;
         for (const TreeParts::Link& link : tree->GetEquations().GetParts().links) {
             if (!IsMoved(*link.body)) continue;
-            if (former) groups_.Join(former->motionPlace, link.body->motionPlace);
+            if (former) groups_.Join(former->motionIndex, link.body->motionIndex);
             former = link.body;
         }
     }
@@ -497,7 +497,7 @@ void VEQDynMotionSolverImpSC::AddCollisionResponses(const VEQDynCollisionList& r
                   [](const auto& contact) { return contact->IsParting() && !FindContactForceLaw(*contact); });
 }
 
-void VEQDynMotionSolverImpSC::Strike(const VEQDynCollisionList& contacts, double leastSpeed) {
+void VEQDynMotionSolverImpSC::Rebound(const VEQDynCollisionList& contacts, double leastSpeed) {
     AddCollisionResponses(contacts);
     GatherIslands();
     for (const auto& island : islands_) {
@@ -506,7 +506,7 @@ void VEQDynMotionSolverImpSC::Strike(const VEQDynCollisionList& contacts, double
         for (VEQDynRRTree* tree : treesOfIsland_) {
             if (tree->IsActive()) steps_.push_back(&tree->BeginBlow());
         }
-        boundedForces_.Strike(*island, steps_, leastSpeed, solver_.GetOutputTimeStep());
+        boundedForces_.Rebound(*island, steps_, leastSpeed, solver_.GetOutputTimeStep());
     }
     UpdateCollisionRules();
     ForgetContacts();
@@ -530,7 +530,7 @@ double VEQDynMotionSolverImpSC::GetLongestStep() const {
 
 int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     constexpr int tooMany = 1000;
-    if (const int nbContacts = static_cast<int>(island.GetContacts().size()); nbContacts >= tooMany) {
+    if (const int nbContacts = island.GetContacts().size(); nbContacts >= tooMany) {
         solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION, "Too much collision",
                             &nbContacts);
     }

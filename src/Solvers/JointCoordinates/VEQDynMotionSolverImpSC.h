@@ -36,7 +36,7 @@ public:
     bool HasFollowedAll() const { return hasFollowedAll_; }
     void AddCollisionResponses(const VEQDynCollisionList& responses) override;
     /// Lets bodies part that have just met at more than a given speed, between two steps.
-    void Strike(const VEQDynCollisionList& contacts, double leastSpeed);
+    void Rebound(const VEQDynCollisionList& contacts, double leastSpeed);
 
     std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits) override;
     bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) override;

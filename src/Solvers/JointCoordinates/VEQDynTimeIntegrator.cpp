@@ -133,7 +133,7 @@ double VEQDynTimeIntegrator::MeasureRoughness() const {
     double difference = 0.0, whole = 0.0;
     for (const CoordinateRun& run : *initial_.layout) {
         for (int k = run.velocity; k < run.velocity + run.count; ++k) {
-            const auto i = static_cast<std::size_t>(k);
+            const std::size_t i = k;
             difference += std::pow((stageAccelerations_[2][i] - stageAccelerations_[1][i]) / run.unit, 2);
             whole += std::pow(stageAccelerations_[0][i] / run.unit, 2);
         }
@@ -150,7 +150,7 @@ double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& acc
     double square = 0.0, squareOfAll = 0.0;
     for (const CoordinateRun& run : *state.layout) {
         for (int k = run.velocity; k < run.velocity + run.count; ++k) {
-            const auto i = static_cast<std::size_t>(k);
+            const std::size_t i = k;
             const double change = (formerA_[i] - a_[i]) / run.unit, whole = a_[i] / run.unit;
             square += change * change;
             squareOfAll += whole * whole;
@@ -298,7 +298,7 @@ bool VEQDynTimeIntegrator::Settle(double c, double d, double e, const Accelerati
         double change = 0.0, size = 0.0;
         for (const CoordinateRun& run : *base.layout) {
             for (int k = run.velocity; k < run.velocity + run.count; ++k) {
-                const auto i = static_cast<std::size_t>(k);
+                const std::size_t i = k;
                 change = std::max(change, std::abs(a_[i] - formerA_[i]) / run.unit);
                 size = std::max(size, std::abs(a_[i]) / run.unit);
             }

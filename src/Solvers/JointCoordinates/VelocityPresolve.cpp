@@ -46,10 +46,10 @@ void VelocityPresolve::Add(const VEQDynInitialConditions& conditions) {
     for (const auto& [joint, dof, rate] : conditions.GetJointRates()) {
         int number = dof;
         const VEQDynJoint& owner = joint->GetElementaryJointOfDof(number);
-        const int place = tree_.GetEquations().FindDof(owner, number, false);
-        if (place < 0) continue;
+        const int index = tree_.GetEquations().FindDof(owner, number, false);
+        if (index < 0) continue;
         Wish wish{std::vector<double>(tree_.GetState().velocities.size()), rate, 0.0};
-        wish.factors[place] = 1.0;
+        wish.factors[index] = 1.0;
         const bool contradicts = rate != 0.0 && std::ranges::any_of(motors, [&](const Wish& motor) {
                                      double difference = 0.0;
                                      for (std::size_t i = 0; i < wish.factors.size(); ++i)

@@ -49,7 +49,7 @@ public:
     void Require(bool condition) { isSound_ &= condition; }
     bool HasMore(bool) const { return isSound_ && next_ != end_; }
     bool IsSound() const { return isSound_; }
-    std::size_t GetNbBytesLeft() const { return static_cast<std::size_t>(end_ - next_); }
+    std::size_t GetNbBytesLeft() const { return end_ - next_; }
 
 private:
     const char* next_;
@@ -87,7 +87,7 @@ void Field(Bytes& bytes, bool& value) {
 template <class Bytes, class Enumeration>
 requires std::is_enum_v<Enumeration>
 void Field(Bytes& bytes, Enumeration& value) {
-    int number = static_cast<int>(value);
+    int number = value;
     bytes.Number(number);
     value = static_cast<Enumeration>(number);
 }
@@ -101,7 +101,7 @@ void Unused(Bytes& bytes, T value, int count = 1) {
 
 template <class Bytes, class T>
 void Field(Bytes& bytes, std::vector<T>& list) {
-    int count = static_cast<int>(list.size());
+    int count = list.size();
     Field(bytes, count);
     if constexpr (Bytes::isReading) {
         list.clear();
@@ -205,8 +205,7 @@ template <class Bytes>
 void Field(Bytes& bytes, VEQDynIntegratorDataModel& integrator) {
     VEQDynRRDataForIntegrator& state = integrator.state;
     Visit(bytes, integrator.name, state.time);
-    int nbPositions = static_cast<int>(state.positions.size()),
-        nbVelocities = static_cast<int>(state.velocities.size());
+    int nbPositions = state.positions.size(), nbVelocities = state.velocities.size();
     int nbLinks = static_cast<int>(integrator.positionOffsets.size()) - 1;
     Visit(bytes, nbPositions, nbVelocities);
     Unused(bytes, 0, 2);
@@ -220,7 +219,7 @@ template <class Bytes>
 void Field(Bytes& bytes, VEQDynDAEDataModel& dae) {
     VEQDynDAEIntegratorData d = dae.data ? *dae.data : VEQDynDAEIntegratorData();
     std::vector<double>& y = d.phi[0];
-    int nbEquations = static_cast<int>(y.size());
+    int nbEquations = y.size();
     Visit(bytes, dae.name, nbEquations);
     Unused(bytes, 1e-12);
     Unused(bytes, false, 2);
@@ -341,7 +340,7 @@ void Field(Bytes& bytes, VEQDynPhysical::Motion& motion) {
 }
 template <class Bytes>
 void Field(Bytes& bytes, VEQDynGraphDataModel::BodyMemory& body) {
-    Visit(bytes, body.motionPlace, body.mode, body.isAwake, body.isOutsideWorld, body.motion, body.touches);
+    Visit(bytes, body.motionIndex, body.mode, body.isAwake, body.isOutsideWorld, body.motion, body.touches);
 }
 template <class Bytes>
 void Field(Bytes& bytes, VEQDynDofValues& dof) {
@@ -422,7 +421,7 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     CommonFields(bytes, m.firstIsland, m.integratorType);
 
     // Readers that want no more than the first mechanism stop here.
-    int nbFurther = static_cast<int>(m.furtherIslands.size());
+    int nbFurther = m.furtherIslands.size();
     Field(bytes, nbFurther);
     for (int i = 0; i < nbFurther && bytes.IsSound(); ++i) {
         if (Bytes::isReading) m.furtherIslands.emplace_back();

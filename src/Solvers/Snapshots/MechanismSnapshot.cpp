@@ -68,8 +68,8 @@ Model::Parameter DescribeCoupling(const VEQDynEquationParameterJoint& joint, TYV
     if (factory) joint.ConvertCoefficient(factory->GetScaleDistance(), record.coefficient, true);
     VEQDynJoint *first = nullptr, *second = nullptr;
     joint.GetCoupledDofs(first, second, record.dofA, record.dofB);
-    record.jointA = first ? first->motionPlace : -1;
-    record.jointB = second ? second->motionPlace : -1;
+    record.jointA = first ? first->motionIndex : -1;
+    record.jointB = second ? second->motionIndex : -1;
     return record;
 }
 
@@ -144,7 +144,7 @@ void RestoreJoint(VEQDynJoint& joint, const Model::JointMemory& memory) {
 }
 
 Model::BodyMemory StoreBody(const VEQDynPhysical& body) {
-    return {body.motionPlace, body.GetMotionMode(), body.IsAwake(), body.IsOutsideWorld(), body.GetMotion(), {}};
+    return {body.motionIndex, body.GetMotionMode(), body.IsAwake(), body.IsOutsideWorld(), body.GetMotion(), {}};
 }
 
 /// Wakes nobody.
@@ -171,7 +171,7 @@ bool AreObjectsThere(const Model& model, const ModelObjects& objects) {
     if (model.nodes.size() != nbBodies || model.bodyMemories.size() != nbBodies) return false;
     std::vector<int> places, sleepers;
     for (const Model::BodyMemory& body : model.bodyMemories) {
-        if (body.motionPlace >= 0) places.push_back(body.motionPlace);
+        if (body.motionIndex >= 0) places.push_back(body.motionIndex);
         if (body.mode < eFixed || body.mode > eMS) return false;
         for (const Model::TouchMemory& touch : body.touches) {
             const bool isRecent = touch.age <= 0 && touch.age > -10000;
@@ -290,10 +290,10 @@ void VEQDynMotionSolverImpSC::ArrangeBodies(const ModelObjects& objects, const M
         const Model::BodyMemory& memory = model.bodyMemories[i];
         const bool isFixed = memory.mode == eFixed;
         if (body.IsFixed() != isFixed) body.SetFixed(isFixed);
-        body.motionPlace = memory.motionPlace;
-        if (body.motionPlace < 0) continue;
-        order.resize(std::max(order.size(), static_cast<std::size_t>(body.motionPlace) + 1));
-        order[body.motionPlace] = &body;
+        body.motionIndex = memory.motionIndex;
+        if (body.motionIndex < 0) continue;
+        order.resize(std::max(order.size(), static_cast<std::size_t>(body.motionIndex) + 1));
+        order[body.motionIndex] = &body;
     }
     if (order == physicals_) return;
     SetModified(true);

@@ -7,7 +7,7 @@ ModelObjects::ModelObjects(const MotionOwner& solver, const std::vector<VEQDynPu
     for (const auto& collidable : solver.GetCollidables()) {
         VEQDynPhysical* body = collidable->AsPhysical();
         if (!body) continue;
-        numbers_[body] = static_cast<int>(bodies.size());
+        numbers_[body] = bodies.size();
         bodies.push_back(body);
     }
     for (const auto& joint : hostJoints)
@@ -15,13 +15,13 @@ ModelObjects::ModelObjects(const MotionOwner& solver, const std::vector<VEQDynPu
 }
 
 void ModelObjects::AddJoint(VEQDynJoint& joint) {
-    numbers_[&joint] = static_cast<int>(joints.size());
+    numbers_[&joint] = joints.size();
     joints.push_back(&joint);
     for (const auto& part : joint.GetElementaryJoints())
         AddJoint(*part);
 }
 
 int ModelObjects::Find(const VEQDynImplClass* object) const {
-    const auto place = numbers_.find(object);
-    return place == numbers_.end() ? -1 : place->second;
+    const auto found = numbers_.find(object);
+    return found == numbers_.end() ? -1 : found->second;
 }

@@ -31,7 +31,7 @@ void VEQDynRRTree::Store(const ModelObjects& objects, VEQDynIslandDataModel& isl
     island.indexTables = DescribeTree(equations_.GetParts(), objects);
     island.matrixProblem1.tables[0] = dynamics_.GetIndependentRows();
     island.matrixProblem1.numbers[0] = equations_.GetNbVelocities();
-    island.matrixProblem1.numbers[1] = static_cast<int>(equations_.GetRows().size());
+    island.matrixProblem1.numbers[1] = equations_.GetRows().size();
 
     VEQDynIntegratorDataModel& integrator = island.integrator;
     integrator.state = state_;

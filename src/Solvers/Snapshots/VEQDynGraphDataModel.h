@@ -115,7 +115,7 @@ struct VEQDynGraphDataModel {
         std::vector<int> contacts;
     };
     struct BodyMemory {
-        int motionPlace = 0;
+        int motionIndex = 0;
         VEQDynMotionModeEnum mode = eMS;
         bool isAwake = true;
         bool isOutsideWorld = false;
