@@ -23,10 +23,15 @@ void Write(const VEQTYV3Vector& v, double* place) {
     place[2] = v.z;
 }
 
+/// Whether the second order tells nothing of where a turn leads.
+bool IsWide(const VEQTYV3Vector& turn) {
+    constexpr double widest = 0.5;
+    return !(turn.SquareNorm() < widest * widest);
+}
+
 /// How far a point on a circle leaves its tangent during a turn, to second order; 0 for wide turns.
 VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn, const VEQTYV3Vector& arm) {
-    constexpr double widest = 0.5;
-    return turn.SquareNorm() < widest * widest ? 0.5 * Cross(turn, Cross(turn, arm)) : VEQTYV3Vector();
+    return IsWide(turn) ? VEQTYV3Vector() : 0.5 * Cross(turn, Cross(turn, arm));
 }
 
 }  // namespace
@@ -75,7 +80,7 @@ VEQDynConstraintRow& JointRows::Add(VEQDynDofKind kind, const VEQTYV3Vector& dir
 void JointRows::HoldAllBut(const JointFreedom& freedom) {
     if (!freedom.Slides()) HoldPoint();
     for (int axis = 0; axis < 3 && freedom.Slides(); ++axis) {
-        if (!freedom.Slides(axis)) HoldPoint(pose_.GetAxisA(axis));
+        if (!freedom.Slides(axis)) HoldOnRail(pose_.GetAxisA(axis));
     }
     if (freedom.GetTurns().empty()) return HoldAxes();
     for (const auto& [a, b] : freedom.GetSquares()) {
@@ -86,6 +91,20 @@ void JointRows::HoldAllBut(const JointFreedom& freedom) {
 
 void JointRows::HoldPoint(const VEQTYV3Vector& direction) {
     Add(DOF_TRANSLATE, direction).error = Dot(pose_.GetOffset(), direction);
+}
+
+/// With e the distance, u from A's centre to B's anchor and r the arm of that, e'' = d · (ωB × (ωB × r) + ωA × (ωA × u)
+/// − 2 ωA × u').
+void JointRows::HoldOnRail(const VEQTYV3Vector& direction) {
+    HoldPoint(direction);
+    if (!withMotions_) return;
+    const VEQDynTwist &a = pose_.velocityA, &b = pose_.velocityB;
+    const VEQTYV3Vector arm = pose_.anchorB - pose_.centerB,
+                        way = step_ * (b.linear + Cross(b.angular, arm) - a.linear);
+    const VEQTYV3Vector turn = step_ * a.angular;
+    rows_[count_ - 1].swerve =
+        Dot(direction, ComputeSwerve(step_ * b.angular, arm) + ComputeSwerve(turn, pose_.anchorB - pose_.centerA) -
+                           (IsWide(turn) ? VEQTYV3Vector() : Cross(turn, way)));
 }
 
 void JointRows::HoldPoint() {

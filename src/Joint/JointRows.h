@@ -33,6 +33,8 @@ public:
     /// The anchors do not part along a direction, or at all.
     void HoldPoint(const VEQTYV3Vector& direction);
     void HoldPoint();
+    /// Nor along one that A carries along, so that B can only slide past it.
+    void HoldOnRail(const VEQTYV3Vector& direction);
     /// B does not turn about a direction relative to A; the error is the angle by which it has done so.
     void HoldTurn(const VEQTYV3Vector& direction, double error);
     /// The frames keep the same directions, all three of them.

@@ -59,7 +59,7 @@ ContactResponse BoundedImpulses::Secure(const Four& alone) {
 void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
                                  const VEQDynCollision::Pressure& pressure) {
     const ContactResponse response = Secure(touch.alone);
-    Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure);
+    Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
     if (IsJammed(response, added.law.friction)) {  // nothing drives the bodies apart
         ContactNormalLaw& normal = added.law.normal;

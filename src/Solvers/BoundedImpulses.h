@@ -30,6 +30,7 @@ public:
     /// no joint held its bodies.
     struct Touch {
         Four speed{}, alone{};
+        VEQTYV3Vector bend{};  // along which joints lead the bodies; see `VEQDynCollision::ComputeDrift`
     };
     /// Adds a contact with friction; what it does has been written.
     void AddContact(const VEQDynCollision& contact, const Touch& touch, double h,

@@ -4,9 +4,11 @@
 #include "Solvers/Impulses.h"
 
 /// Adds a contact; what its impulses do has been written, and is told. This is how every solver prepares one, whatever
-/// its bodies belong to. Its speeds are those without any impulse, along the normal and two tangents.
+/// its bodies belong to. Its speeds are those without any impulse, along the normal and two tangents; for the bend see
+/// `VEQDynCollision::ComputeDrift`.
 inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& contact, ContactResponse response,
-                                     const Four& speed, double h, VEQDynCollision::Pressure pressure) {
+                                     const Four& speed, double h, VEQDynCollision::Pressure pressure,
+                                     const VEQTYV3Vector& bend = {}) {
     const VEQDynCollision::Directions directions = contact.GetDirections();
     pressure.gain += Dot(contact.GetSliding(), directions.along[0]) - speed[0];
     const auto own = contact.FindOwnFriction();
@@ -23,7 +25,7 @@ inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& 
         added.law.BoundFriction({h * own->forces[0], h * own->forces[1]}, response);
         added.speed = speed + Four{0.0, own->speeds[0], own->speeds[1]};
     } else {
-        const VEQTYV3Vector drift = contact.ComputeDrift(h);
+        const VEQTYV3Vector drift = contact.ComputeDrift(h, bend);
         added.speed = speed + Four{0.0, Dot(drift, directions.along[1]), Dot(drift, directions.along[2])};
     }
     return added;

@@ -182,16 +182,19 @@ VEQTYV3x3Matrix VEQDynCollision::GetContactFrame() const {
     return VEQTYV3x3Matrix::FromColumns(friction1_, Cross(contact_.normal, friction1_), contact_.normal).Transpose();
 }
 
-VEQTYV3Vector VEQDynCollision::ComputeDrift(double h) const {
+/// Bodies that roll on each other meet at other points later. So only the turn counts that both share: of two that turn
+/// the same way the slower one, and none of two at right angles.
+VEQTYV3Vector VEQDynCollision::ComputeDrift(double h, const VEQTYV3Vector& bend) const {
     const VEQDynPhysical *a = MovableBody(a_), *b = MovableBody(b_);
     if (!a || !b) return {};
-    const VEQTYV3Vector& n = contact_.normal;
-    const double turnA = Dot(a->GetState().angularVelocity, n), turnB = Dot(b->GetState().angularVelocity, n);
-    if (!(turnA * turnB > 0.0)) return {};
-    const double common = std::abs(turnA) < std::abs(turnB) ? turnA : turnB;
+    const VEQDynBodyState &ofA = a->GetState(), &ofB = b->GetState();
     constexpr double noticeable = 1e-4;  // in radians; the points part by half its square in a step
-    if (h * std::abs(common) < noticeable) return {};
-    return 0.5 * h * common * Cross(n, b->GetState().linearVelocity - a->GetState().linearVelocity);
+    const VEQTYV3Vector mean = 0.5 * (ofA.angularVelocity + ofB.angularVelocity);
+    const double turn = mean.Norm(), apart = 0.5 * (ofA.angularVelocity - ofB.angularVelocity).Norm();
+    const double share = h * apart < noticeable ? 1.0 : std::max(1.0 - apart / turn, 0.0);
+    VEQTYV3Vector parting = share * bend;
+    if (h * share * turn >= noticeable) parting += share * Cross(mean, ofB.linearVelocity - ofA.linearVelocity);
+    return 0.5 * h * parting;
 }
 
 double VEQDynCollision::ComputeReboundSpeed(double least) const {

@@ -103,9 +103,10 @@ public:
     VEQTYV3x3Matrix GetContactFrame() const;
     /// Velocity of A's point less that of B's, when the contact was made; world axes.
     const VEQTYV3Vector& GetSliding() const { return sliding_; }
-    /// Speed at which the points of bodies that turn together, as on a turntable, part along the surfaces in a step:
-    /// the bodies go straight on. World axes.
-    VEQTYV3Vector ComputeDrift(double h) const;
+    /// Speed at which the points of bodies that turn together, as on a turntable or in a hand, part in a step besides:
+    /// the bodies go straight on, but for those that joints lead along a bend. That is told as the acceleration of A's
+    /// centre of mass less that of B's. World axes.
+    VEQTYV3Vector ComputeDrift(double h, const VEQTYV3Vector& bend) const;
     /// Triangle that touched, when a detector of the host has named one.
     const VEQTYV3Point* GetTriangle() const { return extras_.triangle ? extras_.triangle->vertices : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);

@@ -593,6 +593,13 @@ BoundedImpulses::Touch BoundedForces::AddTouch(VEQDynCollision& contact) {
     Measure(contact, pushes, touching.motions);
     for (int k = 0; k < 3; ++k)
         touch.speed[k] = touching.motions[k].end;
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* body = GetBody(contact, side);
+        const TreeStep* tree = GetTree(body);
+        if (!tree) continue;
+        const VEQTYV3Vector ofBody = tree->MeasureDrift(body->link, body->GetState().comPosition).linear;
+        touch.bend += side == 0 ? ofBody : -ofBody;
+    }
     return touch;
 }
 

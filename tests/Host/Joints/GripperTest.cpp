@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "tests/Host/Scene.h"
+
+namespace {
+
+constexpr double half = 0.05, height = 0.5;  // of the box, and of the wrist above it
+
+/// A hand on a lift takes a box from the floor between two fingers, which motors or forces press with so many times its
+/// weight; it can swing about the direction in which they close.
+struct Gripper {
+    Gripper(double step, double mass, double nbWeights, bool byMotors) : scene({.step = step}) {
+        TYVDynRigidBody* floor = scene.Floor();
+        box = scene.Box({half, half, half}, mass, {0, 0, half});
+        TYVDynRigidBody* carriage = scene.Body(nullptr, 10.0, {1, 1, 1}, {0, 0, 1});
+        hand = scene.Body(nullptr, 5.0, {0.1, 0.1, 0.1}, {0, 0, half + height - 0.1});
+        lift = scene.Join(scene.Factory()->CreateSliderJoint(floor, carriage), {0, 0, 1}, {0, 0, 1});
+        lift->SetMotor(0.0, strong);
+        wrist = scene.Hinge(carriage, hand, {0, 0, half + height}, {1, 0, 0});
+        wrist->SetMotor(0.0, strong);
+        for (const double side : {-1.0, 1.0}) {
+            TYVDynRigidBody* finger = scene.Box({0.01, 0.03, 0.04}, 0.3, {side * (half + 0.01), 0, 0.06});
+            TYVDynSliderJoint* slide =
+                scene.Join(scene.Factory()->CreateSliderJoint(hand, finger), {0, 0, 0.06}, {-side, 0, 0});
+            const double force = nbWeights * mass * 9.81;
+            if (byMotors) {
+                slide->SetMotor(0.05, force);
+            } else {
+                TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(finger));
+                push->SetForce(-side * force, 0, 0);
+                scene.solver->AddForce(push);
+            }
+        }
+    }
+    /// Of the box, as the hand sees it.
+    Vector GetPlace() const {
+        const Vector way = scene.Position(box) - scene.Position(hand);
+        double axes[3][3];
+        hand->GetRotationMatrix(axes);
+        const auto along = [&](int i) { return axes[0][i] * way.x + axes[1][i] * way.y + axes[2][i] * way.z; };
+        return {along(0), along(1), along(2)};
+    }
+
+    static constexpr double strong = 1e5;
+    Scene scene;
+    TYVDynRigidBody *box, *hand;
+    TYVDynSliderJoint* lift;
+    TYVDynHingeJoint* wrist;
+};
+
+}  // namespace
+
+/// A box that went straight on in each step while the hand swings would creep out of it: by 1 cm in a few seconds.
+TEST(Gripper, KeepsWhatItHoldsInPlaceWhileItSwings) {
+    for (const double step : {0.005, 0.01}) {
+        for (const double mass : {0.1, 1.0}) {
+            for (const bool byMotors : {true, false}) {
+                SCOPED_TRACE(testing::Message() << "step " << step << ", mass " << mass << ", motors " << byMotors);
+                Gripper gripper(step, mass, /*nbWeights*/ 10.0, byMotors);
+                gripper.scene.Run(0.2);
+                gripper.lift->SetMotor(0.5, Gripper::strong);
+                gripper.scene.Run(1.0);
+                gripper.lift->SetMotor(0.0, Gripper::strong);
+                gripper.scene.Run(0.1);
+                const Vector place = gripper.GetPlace();
+                double farthest = 0.0;
+                for (double time = 0.0; time < 3.0; time += step) {
+                    gripper.wrist->SetMotor(1.5 * std::sin(std::numbers::pi * time), Gripper::strong);
+                    gripper.scene.Run(step);
+                    farthest = std::max(farthest, (gripper.GetPlace() - place).Norm());
+                }
+                EXPECT_LT(farthest, 5e-4);
+                EXPECT_GT(gripper.scene.Position(gripper.box).z, 0.4);
+            }
+        }
+    }
+}
