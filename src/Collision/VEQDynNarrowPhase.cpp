@@ -167,6 +167,15 @@ void VEQDynNarrowPhase::LeaveOutSeams(const Operand& compound, bool swapped, std
                                       std::vector<VEQDynCDContact>& contacts) {
     if (touchingParts_.size() < firstTouching + 2) return;
     const std::span touching = std::span(touchingParts_).subspan(firstTouching);
+    // Only where both show the same side there: a wall's foot goes on pushing what has sunk in beside it.
+    const auto isFlush = [&](const VEQDynCompound::Part& part, const VEQTYV3Point& point, const VEQTYV3Vector& side) {
+        const VEQTYVTransformation placement = compound.placement * part.placement;
+        const VEQTYV3Vector direction = placement.GetMatrix().MultTranspose(side);
+        const VEQTYV3Vector own = placement.Inverse() * point;
+        part.shape->GetSupportFace(direction, face_);
+        return face_.corners.size() >= 3 && Dot(face_.normal, direction) > 1.0 - seamWidth &&
+               std::abs(Dot(face_.corners[0].point - own, face_.normal)) <= seamWidth * part.shape->GetDiameter();
+    };
     const auto leansOn = [&](const TouchingPart& other, const VEQTYV3Point& point, const VEQTYV3Vector& outward) {
         if (!other.part->shape->IsConvex()) return false;
         const VEQTYVTransformation placement = compound.placement * other.part->placement;
@@ -184,11 +193,11 @@ void VEQDynNarrowPhase::LeaveOutSeams(const Operand& compound, bool swapped, std
             const VEQTYV3Point point = swapped ? contact.point : contact.point - contact.depth * contact.normal;
             const bool mayLean =
                 own.part->shape->IsConvex() && !IsFaceNormal(*own.part->shape, axes.MultTranspose(outward), face_);
-            const bool isSeam = mayLean && std::ranges::any_of(touching, [&](const TouchingPart& other) {
-                                    const bool carries =
-                                        &other != &own && !other.isLeftOut && other.depth >= contact.depth;
-                                    return carries && leansOn(other, point, outward);
-                                });
+            const bool isSeam =
+                mayLean && std::ranges::any_of(touching, [&](const TouchingPart& other) {
+                    const bool carries = &other != &own && !other.isLeftOut && other.depth >= contact.depth;
+                    return carries && isFlush(*own.part, point, other.outward) && leansOn(other, point, outward);
+                });
             if (!isSeam) contacts[nbKept++] = contact;
         }
         own.isLeftOut = nbKept == nbBefore;

@@ -571,6 +571,25 @@ TEST(Resting, BodiesOnTheFloorDoNotSlideThroughTheWallsOfARoom) {
     }
 }
 
+/// They sink in a little beside the wall's foot, which goes on there as the floor.
+TEST(Resting, SharpBodiesComeToRestAlongTheFootOfAWall) {
+    Scene scene({.gravity = {4, 0, -9.81}});
+    TYVDynCompound* bin = scene.Factory()->CreateCompound(2);
+    const double straight[] = {0, 0, 0, 1}, floorAt[] = {-1, 0, -0.1}, wallAt[] = {0.1, 0, 1};
+    bin->AddPart(scene.Keep(scene.Factory()->CreateBox(1, 2, 0.1)), floorAt, straight, nullptr);
+    bin->AddPart(scene.Keep(scene.Factory()->CreateBox(0.1, 2, 1)), wallAt, straight, nullptr);
+    scene.Body(bin, 1.0, {1, 1, 1}, {})->SetFixed(true);
+    std::vector<TYVDynRigidBody*> bodies;
+    for (int i = 0; i < 30; ++i) {
+        const Vector at{-0.1 - 0.15 * (i % 2), 0.12 * (i - 15), 0.1 + 0.1 * (i % 3)};
+        bodies.push_back(scene.Prism(3, 0.05, 0.05, 0.5, at));
+        bodies.back()->RotateAroundAxis(at.x, at.y, at.z, 0.7 * i, 1, 1, 0);
+    }
+    scene.Run(8.0);
+    for (const TYVDynRigidBody* body : bodies)
+        EXPECT_FALSE(body->IsAwakeDynamic());
+}
+
 TEST(Resting, HeapOfAllKindsOfBodiesSettlesInABox) {
     Scene scene;
     scene.Room(1.0);
@@ -594,7 +613,6 @@ TEST(Resting, HeapOfAllKindsOfBodiesSettlesInABox) {
                 bodies.push_back(scene.Prism(i % 5 + 3, 0.12, 0.12, 1.0, at));
         }
         bodies.back()->RotateAroundAxis(at.x, at.y, at.z, 0.7 * i, 1, 1, 0);
-        bodies.back()->SetAngularDamping(0.5);  // else one that hangs on two points may swing there for a minute
     }
     scene.Run(8.0);
     for (TYVDynRigidBody* body : bodies) {
