@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "Model/VEQDynCollidable.h"
 #include "Solvers/ContactImpulses.h"
 
 namespace {
@@ -58,6 +59,9 @@ ContactResponse BoundedImpulses::Secure(const Four& alone) {
 
 void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
                                  const VEQDynCollision::Pressure& pressure) {
+    for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()}) {
+        if (!collidable->IsFixed()) mostSpeed_ = std::min(mostSpeed_, collidable->GetRadius() / h);
+    }
     const ContactResponse response = Secure(touch.alone);
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
@@ -197,7 +201,8 @@ bool BoundedImpulses::Contradict() const {
     });
 }
 
-/// Largest speed without any impulse.
+/// Largest speed without any impulse. Where that would take bodies far, as between the jaws of a vice, a share of it
+/// would still throw them out.
 double BoundedImpulses::MeasureScale() const {
     double scale = 0.0;
     for (const Row& row : drives_) {
@@ -207,7 +212,7 @@ double BoundedImpulses::MeasureScale() const {
         for (int k = 0; k < 3; ++k)
             scale = std::max(scale, std::abs(contact.speed[k]));
     }
-    return scale;
+    return std::min(scale, mostSpeed_);
 }
 
 const Impulses* BoundedImpulses::SolveWays(double h) {

@@ -32,6 +32,11 @@ public:
         Four speed{}, alone{};
         VEQTYV3Vector bend{};  // along which joints lead the bodies; see `VEQDynCollision::ComputeDrift`
     };
+    /// Forgets all, as `Impulses::Begin`.
+    void Begin(std::size_t nbBlocks) {
+        Impulses::Begin(nbBlocks);
+        mostSpeed_ = HUGE_VAL;
+    }
     /// Adds a contact with friction; what it does has been written.
     void AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
                     const VEQDynCollision::Pressure& pressure);
@@ -97,6 +102,7 @@ private:
     bool DoContactsAddEnergy() const;
 
     bool haveStopsJammed_ = false;
+    double mostSpeed_ = HUGE_VAL;  // that takes a touching body no farther in the step than it is large
     Impulses ways_;
     std::vector<double> together_;        // what all stops change
     std::vector<ImpulseBlock> response_;  // of a single row

@@ -79,3 +79,28 @@ TEST(Gripper, KeepsWhatItHoldsInPlaceWhileItSwings) {
         }
     }
 }
+
+/// The jaws push up to a hundred thousand times as hard as the box is heavy. A small share of what that would do to it
+/// in a step throws it out.
+TEST(Vice, HoldsLightBoxesHoweverHardItPresses) {
+    for (const double step : {0.005, 0.01, 0.02}) {
+        for (const double mass : {0.1, 1.0}) {
+            for (const double force : {1e3, 1e5}) {
+                SCOPED_TRACE(testing::Message() << "step " << step << ", mass " << mass << ", force " << force);
+                Scene scene({.step = step});
+                TYVDynRigidBody* floor = scene.Floor();
+                TYVDynRigidBody* box = scene.Box({half, half, half}, mass, {0, 0, 1});
+                for (const double side : {-1.0, 1.0}) {
+                    TYVDynRigidBody* jaw = scene.Box({half, 2.0 * half, 2.0 * half}, 5.0, {side * 2.0 * half, 0, 1});
+                    scene.Join(scene.Factory()->CreateSliderJoint(floor, jaw), {0, 0, 1}, {1, 0, 0});
+                    TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(jaw));
+                    push->SetForce(-side * force, 0, 0);
+                    scene.solver->AddForce(push);
+                }
+                scene.Run(2.0);
+                const Vector place = scene.Position(box);
+                EXPECT_LT(std::hypot(place.y, place.z - 1.0), 0.4 * half);
+            }
+        }
+    }
+}
