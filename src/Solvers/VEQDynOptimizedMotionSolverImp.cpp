@@ -647,8 +647,7 @@ void VEQDynOptimizedMotionSolverImp::ComputeSpringForces() {
     for (const auto& spring : springs_) {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
-        spring->SetStep(GetStep());
-        spring->ComputeForces();
+        spring->BeginStep(GetStep());
         if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) joint->usesMeanSpeed = UsesMeanSpeed();
         a.isForceVariable = b.isForceVariable = true;
     }

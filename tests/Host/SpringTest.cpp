@@ -132,6 +132,30 @@ TEST(TorsionSpring, SwingsWithThePeriodOfItsInertia) {
     }
 }
 
+/// Between balls that it soon brakes. Joint coordinates tell what belongs to the end of the step.
+TEST(TorsionSpring, TellsTheTorqueThatAStepBeginsWith) {
+    Scene scene({.gravity = {}, .step = 1e-4});
+    scene.solver->SetCollisionDetectionEnabled(false);
+    TYVDynRigidBody *a = scene.Ball(0.1, 1.0, {}), *b = scene.Ball(0.1, 1.0, {1, 0, 0});
+    TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(a, b));
+    spring->SetAxisA(0, 0, 0, 1, 0, 0);
+    spring->SetAxisB(1, 0, 0, std::cos(1.0), std::sin(1.0), 0);
+    spring->SetStiffness(2.0);
+    spring->SetRestAngle(0.2);
+    spring->SetActuatorTorque(0.3);
+    spring->SetDamping(0.5);
+    b->SetAngularVelocity(0, 0, 1);
+    scene.solver->AddSpring(spring);
+    scene.solver->Simulate();
+    double onA[6], onB[6], x, y, spinOfA, spinOfB;
+    spring->GetForces(onA, onB);
+    a->GetAngularVelocity(x, y, spinOfA);
+    b->GetAngularVelocity(x, y, spinOfB);
+    const bool isOfEnd = scene.solver->IsRRModeEnabled();
+    EXPECT_NEAR(onA[5], 2.0 * 0.8 + 0.3 + 0.5 * (isOfEnd ? spinOfB - spinOfA : 1.0), isOfEnd ? 1e-3 : 1e-9);
+    EXPECT_NEAR(onB[5], -onA[5], 1e-12);
+}
+
 TEST(Bushing, SwingsAlongAndAboutEachAxis) {
     const double stiffness[6] = {100, 200, 300, 4, 5, 6};
     const double mass = 2.0,

@@ -26,6 +26,15 @@ bool VEQDynSpringBase::IsComplete() const {
     return forceA_ && forceB_ && forceA_->IsComplete() && forceB_->IsComplete() && elasticJoint_;
 }
 
+void VEQDynSpringBase::BeginStep(double step) {
+    step_ = step;
+    ComputeForces();
+    startLoads_.reset();
+    if (!isElastic_ || isAlwaysElastic_ || MeasureLiveliness(step).change > mostChange) return;
+    const VEQDynElasticLaw law = ComputeLaw();
+    startLoads_ = {ComputeElasticLoad(law, *forceA_), ComputeElasticLoad(law, *forceB_)};
+}
+
 /// Soft bodies have yet to feel what their springs have been found to do.
 void VEQDynSpringBase::TellForces(bool areOfNow) {
     areOfNow = areOfNow && !HoldsSoftBody();
@@ -60,8 +69,9 @@ void VEQDynSpringBase::TellElasticForces(bool areOfNow) {
         VEQDynForce& force = side == 0 ? *forceA_ : *forceB_;
         force.GetPhysical()->AddStepForce(force.GetApplicationPoint(), found[side]);
         if (areOfNow) continue;
-        force.SetForce(force.GetForce() + found[side].force);
-        force.SetTorque(force.GetTorque() + found[side].torque);
+        const VEQDynWrench& told = startLoads_ ? (*startLoads_)[side] : found[side];
+        force.SetForce(force.GetForce() + told.force);
+        force.SetTorque(force.GetTorque() + told.torque);
     }
     if (!areOfNow) return;
     const VEQDynElasticLaw law = ComputeLaw();

@@ -46,8 +46,8 @@ public:
     TYVDynSpringStateEnum GetSpringState() const { return state_; }
     void SetSpringState(TYVDynSpringStateEnum state) { Change(*this, state_, state); }
 
-    /// Length of the step that the loads are computed for.
-    void SetStep(double step) { step_ = step; }
+    /// Writes the loads that a step of this length begins with.
+    void BeginStep(double step);
     /// Writes the loads that belong to the present state of the bodies.
     virtual void ComputeForces() = 0;
     virtual double ComputePotentialEnergy() const { return 0.0; }
@@ -127,6 +127,8 @@ private:
     VEQDynRef<VEQDynForce> forceA_;
     VEQDynRef<VEQDynForce> forceB_;
     bool isAlwaysElastic_, isElastic_;
+    /// On A and on B, when the step began: what is told of an element that is not stiff, however its load is solved.
+    std::optional<std::array<VEQDynWrench, 2>> startLoads_;
     VEQDynRef<VEQDynElasticJoint> elasticJoint_;
     TYVDynSpringStateEnum state_ = eUnknown;
 
