@@ -11,11 +11,16 @@
 
 namespace {
 
+/// Beyond the world's box bodies go on with their mechanism only.
+bool IsMoved(const VEQDynPhysical& body) {
+    return body.IsActive() || (body.tree && body.IsOutsideWorld());
+}
+
 /// What an impulse about the centre of mass does in a step, or in a part of it, to a body that has begun with
 /// `GetPreviousState`.
 double MeasureWork(const VEQDynCollidable* collidable, const VEQDynWrench& impulse) {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
-    if (!body || !body->IsActive()) return 0.0;
+    if (!body || !IsMoved(*body)) return 0.0;
     const VEQTYV3Vector(&start)[2] = body->GetPreviousState().velocity;
     const VEQDynTwist end = body->GetVelocity();
     return 0.5 * (Dot(impulse.force, start[0] + end.linear) + Dot(impulse.torque, start[1] + end.angular));
@@ -47,19 +52,21 @@ double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::Pr
 
 }  // namespace
 
-void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, std::span<VEQDynSpringBase* const> otherSprings) {
+void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others) {
     island_ = &island;
-    springs_.assign(otherSprings.begin(), otherSprings.end());
+    bodies_ = island.GetBodies();
+    bodies_.insert(bodies_.end(), others.bodies.begin(), others.bodies.end());
+    springs_.assign(others.springs.begin(), others.springs.end());
     starts_.clear();
-    knowsAllSprings_ = !otherSprings.empty();
-    isKnown_ = std::ranges::none_of(island.GetBodies(), &VEQDynPhysical::IsInertiaIgnored);
+    knowsAllSprings_ = !others.springs.empty();
+    isKnown_ = std::ranges::none_of(bodies_, &VEQDynPhysical::IsInertiaIgnored);
     mayDivide_ = island.GetContacts().empty();  // they are known for the whole step
     work_ = 0.0;
     for (const VEQDynJoint* joint : island.GetJoints()) {
         isKnown_ &= joint->GetConstraintKind() != VEQDynConstraint::eKeyframeKind && !HasHostLoads(*joint);
         if (joint->motionIndex >= 0) continue;
         const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(joint);
-        if (spring && std::ranges::find(otherSprings, &spring->GetElement()) == otherSprings.end())
+        if (spring && std::ranges::find(others.springs, &spring->GetElement()) == others.springs.end())
             springs_.push_back(&spring->GetElement());
     }
     // What tumbles on one of these comes by where its axis turns round at once, and would gain a little each time.
@@ -105,9 +112,8 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
     const double ofSprings = MeasureSprings();
     double there = ofSprings_ + work_;
     kinetic_ = 0.0;
-    const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
-    for (std::size_t i = 0; i < bodies.size(); ++i) {
-        const VEQDynPhysical& body = *bodies[i];
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        const VEQDynPhysical& body = *bodies_[i];
         if (!body.GetInertia()) continue;
         const VEQDynPhysical::PreviousState& start = starts_.empty() ? body.GetPreviousState() : starts_[i].previous;
         const VEQDynWrench load = knowsAllSprings_ ? GetLoadBesideSprings(body) : body.GetAppliedForce(true);
@@ -123,13 +129,12 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
 /// The bodies are where they were. Impulses of the host are shared out among the parts.
 void EnergyBalance::BeginAgain(int nbParts) {
     work_ = 0.0;
-    const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
     if (starts_.empty()) {
-        for (const VEQDynPhysical* body : bodies)
+        for (const VEQDynPhysical* body : bodies_)
             starts_.push_back(body->GetMotion());
     }
-    for (std::size_t i = 0; i < bodies.size(); ++i) {
-        VEQDynPhysical& body = *bodies[i];
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        VEQDynPhysical& body = *bodies_[i];
         VEQDynPhysical::Motion start = starts_[i];
         for (VEQDynWrench* impulse : {&start.appliedImpulse, &start.contactImpulse})
             *impulse = {1.0 / nbParts * impulse->force, 1.0 / nbParts * impulse->torque};
@@ -147,7 +152,7 @@ void EnergyBalance::BeginAgain(int nbParts) {
 /// Joints hold at any share of the speeds.
 void EnergyBalance::Calm() const {
     const double share = std::sqrt(allowed_ / kinetic_);
-    for (VEQDynPhysical* body : island_->GetBodies()) {
+    for (VEQDynPhysical* body : bodies_) {
         const VEQDynTwist velocity = body->GetVelocity();
         body->SetVelocity(share * velocity.linear, share * velocity.angular);
     }
@@ -155,12 +160,11 @@ void EnergyBalance::Calm() const {
 
 /// The parts count as one step.
 void EnergyBalance::End(double h) const {
-    const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
-    for (std::size_t i = 0; i < bodies.size(); ++i) {
-        VEQDynPhysical::Motion motion = bodies[i]->GetMotion();
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        VEQDynPhysical::Motion motion = bodies_[i]->GetMotion();
         motion.previous = starts_[i].previous;
         motion.acceleration[0] = 1.0 / h * (motion.state.linearVelocity - motion.previous.velocity[0]);
         motion.acceleration[1] = 1.0 / h * (motion.state.angularVelocity - motion.previous.velocity[1]);
-        bodies[i]->SetMotion(motion);
+        bodies_[i]->SetMotion(motion);
     }
 }

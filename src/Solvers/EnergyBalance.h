@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cmath>
-#include <span>
 #include <vector>
 
 #include "Model/VEQDynPhysical.h"
@@ -14,14 +13,17 @@ class VEQDynSpringBase;
 /// throw everything away: such a step is taken in parts and, where that is no help, ends more slowly.
 class EnergyBalance {
 public:
+    /// What moves with an island without being listed there.
+    struct Others {
+        std::vector<VEQDynPhysical*> bodies;     // that have left the world, but not their mechanism
+        std::vector<VEQDynSpringBase*> springs;  // whose loads are not solved with the joints
+    };
     /// Takes the island on by a time h. `advance(h)` does so for a step or a part of it, and tells by `AddWork` what
-    /// has pushed the bodies; `takeBack()` is called once they are where they were. Besides the springs whose loads are
-    /// solved with the joints there may be others.
+    /// has pushed the bodies; `takeBack()` is called once they are where they were.
     template <class Advance, class TakeBack>
-    void Keep(const VEQDynMSSimuIsland& island, std::span<VEQDynSpringBase* const> otherSprings, double h,
-              Advance advance, TakeBack takeBack) {
+    void Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
         constexpr int mostParts = 16;
-        Begin(island, otherSprings);
+        Begin(island, others);
         advance(h);
         double gain = MeasureGain(h, 1);
         int nbParts = 1;
@@ -45,7 +47,7 @@ public:
 private:
     static constexpr double noticeable = 0.5;  // share of the energy that was there
 
-    void Begin(const VEQDynMSSimuIsland& island, std::span<VEQDynSpringBase* const> otherSprings);
+    void Begin(const VEQDynMSSimuIsland& island, const Others& others);
     double MeasureGain(double h, int nbParts);
     void BeginAgain(int nbParts);
     void Calm() const;
@@ -54,6 +56,7 @@ private:
     void AddWorkOfContacts(double h);
 
     const VEQDynMSSimuIsland* island_ = nullptr;
+    std::vector<VEQDynPhysical*> bodies_;
     std::vector<const VEQDynSpringBase*> springs_;
     std::vector<VEQDynPhysical::Motion> starts_;  // of the bodies; empty: the step has not been taken back
     bool isKnown_ = false, mayDivide_ = false;

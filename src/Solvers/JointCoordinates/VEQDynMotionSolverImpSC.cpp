@@ -541,10 +541,13 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     if (FollowsMotion() || !formulaTies_.empty() || std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, GetStep(), solver_.GetTimeLeftInSubstep());
 
-    std::vector<VEQDynSpringBase*> springs;
+    EnergyBalance::Others others;
     for (const VEQDynRRTree* tree : treesOfIsland_) {
-        const auto& own = tree->GetEquations().GetParts().springs;
-        springs.insert(springs.end(), own.begin(), own.end());
+        const TreeParts& parts = tree->GetEquations().GetParts();
+        others.springs.insert(others.springs.end(), parts.springs.begin(), parts.springs.end());
+        for (const TreeParts::Link& link : parts.links) {
+            if (!link.isPart && link.body->IsOutsideWorld()) others.bodies.push_back(link.body);
+        }
     }
     int status = 0;
     double timeLeft = solver_.GetTimeLeftInSubstep();
@@ -560,7 +563,7 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
         }
         timeLeft = solver_.GetTimeLeftInSubstep();
     };
-    balance_.Keep(island, springs, GetStep(), advance, takeBack);
+    balance_.Keep(island, others, GetStep(), advance, takeBack);
     for (std::size_t i = 0; i < beginnings.size(); ++i)
         treesOfIsland_[i]->SetBeginning(std::move(beginnings[i]));
     return status;

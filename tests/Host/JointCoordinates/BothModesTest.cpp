@@ -129,8 +129,8 @@ TEST(BothModes, MechanismsKeepTheirEnergyInLongSteps) {
 }
 
 /// A tiny machine passes its singular position many times within a step; bodies slide hundreds of metres away from one
-/// that swings, in tenths of millimetres.
-TEST(BothModes, NoEnergyComesFromNowhereAtTheLimits) {
+/// that swings, in tenths of millimetres, and leave the world.
+TEST(BothModes, EnergyIsKeptAtTheLimits) {
     const struct {
         Scene::Setup setup;
         double seconds;
@@ -143,7 +143,7 @@ TEST(BothModes, NoEnergyComesFromNowhereAtTheLimits) {
             const double start = mechanism.MeasureEnergy();
             mechanism.Run(seconds);
             const double lift = -setup.gravity.z * mechanism.MeasureMass();  // by a metre
-            EXPECT_LT(mechanism.MeasureEnergy(), start + 1e-3 * lift) << "seed " << seed << ", step " << setup.step;
+            EXPECT_NEAR(mechanism.MeasureEnergy(), start, 2e-3 * lift) << "seed " << seed << ", step " << setup.step;
         }
     }
 }
