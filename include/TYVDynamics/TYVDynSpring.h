@@ -108,6 +108,9 @@ public:
 /// Spring and damper along or about one degree of freedom of a joint, which it holds alive. It acts while the joint is
 /// in a solver, too. What it pulls back is the joint's value (`TYVDynJoint::GetDofValues`), of B relative to A. Values
 /// are lengths and forces, or radians and torques.
+///
+/// Where a joint lets its bodies turn in any direction, they can stand so that one of the three turns may be any angle:
+/// those of a 6-DoF joint within 18 degrees of a right angle of another one. There the spring fades away.
 class TYVDynDofSpring final : public TYVDynSpringBase {
 public:
     using Implementation = VEQDynDofSpring;

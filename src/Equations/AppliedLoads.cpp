@@ -6,6 +6,7 @@
 #include "Equations/FlexibleBody.h"
 #include "Frame/VEQDynExpression.h"
 #include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
+#include "Joint/JointPose.h"
 #include "Joint/Springs/VEQDynBeam.h"
 #include "Joint/Springs/VEQDynBushing.h"
 #include "Joint/Springs/VEQDynDofSpring.h"
@@ -306,8 +307,8 @@ void AppliedLoads::AddBushing(VEQDynBushing& bushing) {
     AddLoad(b, -force, -(torque - (way ^ force)), "F.OnB." + bushing.GetUniqueStringId());
 }
 
-std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& joint, int dof, const Hold& a,
-                                                             const Hold& b) {
+std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest,
+                                                             const Hold& a, const Hold& b) {
     const auto part = std::ranges::find(parts_.links, &joint, &TreeParts::Link::joint);
     if (part == parts_.links.end()) return {};
     const std::size_t number = part - parts_.links.begin();
@@ -315,31 +316,33 @@ std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& 
     if (link.kind.HasSteadyAxis(dof)) {
         const JointKind::Place place = link.kind.FindDof(dof);
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis);
-        return Motion{RealPtr(equations_.positions[link.firstPosition + place.position]),
+        return Motion{RealPtr(equations_.positions[link.firstPosition + place.position]) - rest,
                       RealPtr(equations_.velocities[link.firstVelocity + place.velocity]),
                       a.axes * Constant(factory_, axis)};
     }
     const bool turnsFreely = joint.GetJointType() == ePointToPoint || joint.GetJointType() == e6DoF;
     if (!turnsFreely || joint.GetFreedom().GetTurns().size() != 3 || joint.GetDofKind(dof) != DOF_ROTATE) return {};
-    return FindTurn(joint, dof, number, a, b);
+    return FindTurn(joint, dof, number, rest, a, b);
 }
 
-/// As `MeasureTurn` and `MeasureTurnSlope` tell it, but without a place where the angle starts anew.
-AppliedLoads::Motion AppliedLoads::FindTurn(const VEQDynJoint& joint, int dof, std::size_t link, const Hold& a,
-                                            const Hold& b) {
-    constexpr double least = 1e-8;  // where the angle may be any
+/// As `MeasureTurnStretch` tells it.
+AppliedLoads::Motion AppliedLoads::FindTurn(const VEQDynJoint& joint, int dof, std::size_t link, const RealPtr& rest,
+                                            const Hold& a, const Hold& b) {
     const JointFreedom& freedom = joint.GetFreedom();
     const int axis = freedom.GetAxis(dof);
     const auto getAxis = [&](const Hold& hold, int i) {
         return hold.axes * Constant(factory_, VEQTYV3x3Matrix().GetColumn(i % 3));
     };
-    RealPtr angle;
-    Vector slope;
+    RealPtr angle, square;
+    Vector moment, outward;
+    const Vector own = getAxis(a, axis);
     if (freedom.areTurnsAngles) {
         const Vector next = getAxis(a, axis + 1), last = getAxis(a, axis + 2), ofB = getAxis(b, axis + 1);
         const RealPtr x = next * ofB, y = last * ofB;
         angle = atan2(y, x);
-        slope = (ofB ^ (x * last - y * next)) / (x * x + y * y + Constant(factory_, least));
+        square = x * x + y * y;
+        moment = ofB ^ (x * last - y * next);
+        outward = -2.0 * (ofB * own) * (ofB ^ own);
     } else {
         int first = links_[link].firstPosition;
         for (const JointStep step : links_[link].kind.steps) {
@@ -348,26 +351,31 @@ AppliedLoads::Motion AppliedLoads::FindTurn(const VEQDynJoint& joint, int dof, s
         }
         const auto q = equations_.positions.begin() + first;
         const RealPtr w(q[0]), x(q[1 + axis]);
-        const Vector v = a.axes * Vector3(RealPtr(q[1]), RealPtr(q[2]), RealPtr(q[3])), along = getAxis(a, axis);
+        const Vector v = a.axes * Vector3(RealPtr(q[1]), RealPtr(q[2]), RealPtr(q[3])), across = w * own + (v ^ own);
         angle = 2.0 * atan2(x, w);
-        slope = (w * (w * along + (v ^ along)) + x * v) / (w * w + x * x + Constant(factory_, least));
+        square = w * w + x * x;
+        moment = w * across + x * v;
+        outward = x * across - w * v;
     }
     countedTurns_.push_back({CreateVariable(factory_, 0.0, TYVDynDim_Angle), &joint, dof});
     const RealPtr start(countedTurns_.back().start);
-    return {start + mod(angle - start, 2.0 * std::numbers::pi), slope * (b.spin - a.spin), slope};
+    const RealPtr turn = start + mod(angle - start, 2.0 * std::numbers::pi) - rest;
+    const RealPtr most = max(square, Constant(factory_, TurnStretch::clear)), missing = 1.0 - square / most;
+    const Vector slope = ((1.0 + missing) * moment + 2.0 * missing * turn * outward) / most;
+    return {(1.0 + missing) * square / most * turn, slope * (b.spin - a.spin), slope};
 }
 
 bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
     const VEQDynJoint& joint = spring.GetJoint();
     const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
-    const std::optional<Motion> motion = FindMotion(joint, spring.GetDofIndex(), a, b);
-    if (!motion) return false;
     const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
+    const RealPtr rest = GetParameter(spring, parameters[2]);
+    const std::optional<Motion> motion = FindMotion(joint, spring.GetDofIndex(), rest, a, b);
+    if (!motion) return false;
     const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),
-                  damping = share * GetParameter(spring, parameters[1]), rest = GetParameter(spring, parameters[2]),
-                  actuator = GetParameter(spring, parameters[3]);
-    const RealPtr pull = actuator + LimitToSide(spring, motion->value, rest,
-                                                stiffness * (motion->value - rest) + damping * motion->rate);
+                  damping = share * GetParameter(spring, parameters[1]), actuator = GetParameter(spring, parameters[3]);
+    const RealPtr pull = actuator + LimitToSide(spring, motion->stretch, Constant(factory_, 0.0),
+                                                stiffness * motion->stretch + damping * motion->rate);
     pull->SetName("forces.dof." + spring.GetUniqueStringId());
 
     const Vector load = pull * motion->axis, none = Constant(factory_, VEQTYV3Vector());

@@ -82,14 +82,17 @@ private:
     void AddBushing(VEQDynBushing& bushing);
     void AddBeam(VEQDynBeam& beam);
     bool AddDofSpring(VEQDynDofSpring& spring);
-    /// Where a degree of freedom stands, how fast it moves, and the axis along or about which a load pushes it alone.
+    /// How far a degree of freedom is from a rest value, how fast it moves, and the axis along or about which a load
+    /// pushes it alone.
     struct Motion {
-        RealPtr value, rate;
+        RealPtr stretch, rate;
         Vector axis;
     };
     /// Nothing for those that are no coordinates with a steady axis, nor turns of a joint that turns in all directions.
-    std::optional<Motion> FindMotion(const VEQDynJoint& joint, int dof, const Hold& a, const Hold& b);
-    Motion FindTurn(const VEQDynJoint& joint, int dof, std::size_t link, const Hold& a, const Hold& b);
+    std::optional<Motion> FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest, const Hold& a,
+                                     const Hold& b);
+    Motion FindTurn(const VEQDynJoint& joint, int dof, std::size_t link, const RealPtr& rest, const Hold& a,
+                    const Hold& b);
 
     VEQDynFunctionFactory& factory_;
     const TreeEquations& equations_;

@@ -89,6 +89,8 @@ public:
     std::span<const Square> GetSquares() const { return {squares_.data(), 3u - nbTurns_}; }
     /// Axes of the turns that are free, in their order.
     std::span<const int> GetTurns() const { return {turns_.data(), nbTurns_}; }
+    /// Whether it is a part of a turn in any direction.
+    bool IsPartOfTurn(int dof) const { return nbTurns_ == 3 && GetKind(dof) == DOF_ROTATE; }
     /// Whether a turn is the second one of two.
     bool IsCarried(int dof) const { return nbTurns_ == 2 && GetKind(dof) == DOF_ROTATE && GetAxis(dof) == turns_[1]; }
 

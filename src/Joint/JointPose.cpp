@@ -1,5 +1,6 @@
 #include "Joint/JointPose.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -27,21 +28,34 @@ double MeasureAngle(const JointPose& pose, int axis) {
     return std::atan2(Dot(pose.GetAxisA(last), pose.GetAxisB(next)), Dot(pose.GetAxisA(next), pose.GetAxisB(next)));
 }
 
-VEQTYV3Vector MeasureAngleSlope(const JointPose& pose, int axis) {
-    constexpr double least = 1e-6;  // B's axis points along the one that it turns about
+/// A part of a turn in any direction is the angle of a point in a plane. The nearer that is to the origin, the less it
+/// tells. All slopes are those along B's turn.
+struct PartOfTurn {
+    double square;          // of the point's distance from the origin, which is 1 at most
+    VEQTYV3Vector moment;   // slope of the angle, times that square
+    VEQTYV3Vector outward;  // slope of the square
+};
+
+/// The point is that of B's next axis across A's own one.
+PartOfTurn MeasureAnglePart(const JointPose& pose, int axis) {
     const VEQTYV3Vector next = pose.GetAxisA((axis + 1) % 3), last = pose.GetAxisA((axis + 2) % 3),
-                        b = pose.GetAxisB((axis + 1) % 3);
-    const double x = Dot(next, b), y = Dot(last, b), square = x * x + y * y;
-    return square > least ? 1.0 / square * Cross(b, x * last - y * next) : pose.GetAxisA(axis);
+                        b = pose.GetAxisB((axis + 1) % 3), own = pose.GetAxisA(axis);
+    const double x = Dot(next, b), y = Dot(last, b);
+    return {x * x + y * y, Cross(b, x * last - y * next), -2.0 * Dot(b, own) * Cross(b, own)};
 }
 
-VEQTYV3Vector MeasureTwistSlope(const JointPose& pose, const VEQTYV3Vector& axis) {
-    constexpr double least = 1e-6;  // half a turn about an axis across this one
+/// With B's turn as a quaternion (w, v), the point is (w, v · axis), at half the angle.
+PartOfTurn MeasureTwistPart(const JointPose& pose, const VEQTYV3Vector& axis) {
     VEQTYVQuaternion q;
     q.ImportMatrix(pose.axesB * pose.axesA.Transpose());
-    const VEQTYV3Vector v = q.GetVectorPart();
-    const double x = Dot(v, axis), square = q.w * q.w + x * x;
-    return square > least ? 1.0 / square * (q.w * (q.w * axis + Cross(v, axis)) + x * v) : axis;
+    const VEQTYV3Vector v = q.GetVectorPart(), slopeOfX = 0.5 * (q.w * axis + Cross(v, axis)), slopeOfW = -0.5 * v;
+    const double x = Dot(v, axis);
+    return {q.w * q.w + x * x, 2.0 * (q.w * slopeOfX - x * slopeOfW), 2.0 * (q.w * slopeOfW + x * slopeOfX)};
+}
+
+PartOfTurn MeasurePart(const JointPose& pose, const JointFreedom& freedom, int dof) {
+    const int axis = freedom.GetAxis(dof);
+    return freedom.areTurnsAngles ? MeasureAnglePart(pose, axis) : MeasureTwistPart(pose, pose.GetAxisA(axis));
 }
 
 }  // namespace
@@ -68,10 +82,18 @@ double MeasureTurn(const JointPose& pose, const JointFreedom& freedom, int dof) 
 }
 
 VEQTYV3Vector MeasureTurnSlope(const JointPose& pose, const JointFreedom& freedom, int dof) {
-    const std::span<const int> turns = freedom.GetTurns();
-    const int axis = freedom.GetAxis(dof);
-    if (turns.size() < 3) return pose.GetAxis(freedom, dof);
-    return freedom.areTurnsAngles ? MeasureAngleSlope(pose, axis) : MeasureTwistSlope(pose, pose.GetAxisA(axis));
+    constexpr double least = 1e-6;  // below that the angle may be any
+    if (!freedom.IsPartOfTurn(dof)) return pose.GetAxis(freedom, dof);
+    const PartOfTurn part = MeasurePart(pose, freedom, dof);
+    return part.square > least ? 1.0 / part.square * part.moment : pose.GetAxisA(freedom.GetAxis(dof));
+}
+
+TurnStretch MeasureTurnStretch(const JointPose& pose, const JointFreedom& freedom, int dof, double angle) {
+    if (!freedom.IsPartOfTurn(dof)) return {angle, pose.GetAxis(freedom, dof)};
+    const PartOfTurn part = MeasurePart(pose, freedom, dof);
+    const double most = std::max(part.square, TurnStretch::clear), missing = 1.0 - part.square / most;
+    return {(1.0 + missing) * part.square / most * angle,
+            1.0 / most * ((1.0 + missing) * part.moment + 2.0 * missing * angle * part.outward)};
 }
 
 double ContinueAngle(double angle, double former) {

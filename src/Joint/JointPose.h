@@ -30,6 +30,16 @@ struct JointPose {
 /// Of one of the turns that a joint leaves free.
 double MeasureTurn(const JointPose& pose, const JointFreedom& freedom, int dof);
 VEQTYV3Vector MeasureTurnSlope(const JointPose& pose, const JointFreedom& freedom, int dof);
+/// How far such a turn has stretched a spring that has rested at another angle. Where B stands so that a part of its
+/// turn may be any angle, nobody can tell, and just beside it the angle changes at once. There the stretch fades away:
+/// it is the same whichever way B has come, and a spring stores and gives back what belongs to that.
+struct TurnStretch {
+    /// Square of the cosine by which B must still show its angle for the stretch to be the whole of it.
+    static constexpr double clear = 0.1;
+    double value;
+    VEQTYV3Vector slope;
+};
+TurnStretch MeasureTurnStretch(const JointPose& pose, const JointFreedom& freedom, int dof, double angle);
 /// The part of B's turn that is about a unit vector of the world.
 double MeasureTwist(const JointPose& pose, const VEQTYV3Vector& axis);
 

@@ -134,8 +134,9 @@ public:
     void UpdateDofValues(bool withPositions);
     /// What one of them is now, without remembering it.
     VEQDynDofValues MeasureDofValues(int i) const;
-    /// How one of them moves this joint's own bodies now; they may be joined by a chain of others.
-    VEQDynDofMotion GetDofMotion(int i) const;
+    /// How one of them moves this joint's own bodies now; they may be joined by a chain of others. Who measures a turn
+    /// in a way of his own tells its slope.
+    VEQDynDofMotion GetDofMotion(int i, const VEQTYV3Vector* slope = nullptr) const;
     /// The joint that owns a degree of freedom, and its number there; the joint itself when there is none.
     const VEQDynJoint& GetElementaryJointOfDof(int& i) const;
     VEQDynJoint& GetElementaryJointOfDof(int& i) {
@@ -327,7 +328,7 @@ protected:
     const VEQDynDofValues& GetOwnDofValues(int i) const { return dofValues_[i]; }
     /// The same for a load between the ends of this joint that works on one degree of freedom and on none of the
     /// others.
-    VEQDynDofMotion FindLoneMotion(int i) const;
+    VEQDynDofMotion FindLoneMotion(int i, const VEQTYV3Vector* slope = nullptr) const;
     /// Whether the joints that this one ties to each other act, in the default mode.
     bool HasActingJoints() const;
     /// The motion on which a load of B does work, that is a force at a world point and a torque; A gets the opposite.

@@ -147,18 +147,20 @@ Wrench ToWrench(const VEQTYV3Vector& first, const VEQTYV3Vector& second) {
 
 }  // namespace
 
-VEQDynDofMotion VEQDynJoint::GetDofMotion(int i) const {
+VEQDynDofMotion VEQDynJoint::GetDofMotion(int i, const VEQTYV3Vector* slope) const {
     int own = i;
     const VEQDynJoint& owner = GetElementaryJointOfDof(own);
     if (i < 0 || own >= owner.nbDof_ || owner.IsDecomposed()) return {};
-    return &owner == this ? GetOwnDofMotion(i) : FindLoneMotion(i);
+    if (&owner != this) return FindLoneMotion(i, slope);
+    return slope ? WriteDofMotion(JointPose(*this).anchorB, {}, *slope, 1.0) : GetOwnDofMotion(i);
 }
 
 /// With s the motions of all degrees of freedom, w · s is given for each. Lengths count in units of the joint's size.
-VEQDynDofMotion VEQDynJoint::FindLoneMotion(int i) const {
+VEQDynDofMotion VEQDynJoint::FindLoneMotion(int i, const VEQTYV3Vector* slope) const {
     int own = i;
     const VEQDynJoint& owner = GetElementaryJointOfDof(own);
-    const VEQDynDofPath path = owner.GetOwnDofPath(JointPose(owner), own);
+    VEQDynDofPath path = owner.GetOwnDofPath(JointPose(owner), own);
+    if (slope) path.direction = *slope;
     const VEQDynDofKind kind = owner.freedom_.GetKind(own);
     const VEQTYV3Point center = path.point;
     Eigen::Matrix<double, Eigen::Dynamic, 6> motions(GetNbDof(), 6);

@@ -1,8 +1,10 @@
 #include "Solvers/EnergyBalance.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
+#include "Joint/Springs/VEQDynDofSpring.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Forces/VEQDynForce.h"
@@ -70,10 +72,31 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
             springs_.push_back(&spring->GetElement());
     }
     // What tumbles on one of these comes by where its axis turns round at once, and would gain a little each time.
-    constexpr double slight = 0.01;
     const auto isTorsion = [](const VEQDynSpringBase* spring) { return spring->GetSpringType() == eTorsionSpring; };
     mostGain_ = std::ranges::any_of(springs_, isTorsion) ? slight : noticeable;
+    turns_.clear();
+    for (const VEQDynSpringBase* spring : springs_) {
+        if (!spring->IsOnPartOfTurn()) continue;
+        const auto& onTurn = static_cast<const VEQDynDofSpring&>(*spring);
+        turns_.push_back({&onTurn, {}});
+        onTurn.GetJoint().GetDofValues(onTurn.GetDofIndex(), turns_.back().start);
+    }
+    // Equations follow springs so well that what is left is the work of a turn that has been lost count of.
+    mostLeft_ = noticeable;
+    if (knowsAllSprings_ && !turns_.empty()) mostGain_ = mostLeft_ = slight;
     ofSprings_ = MeasureSprings();
+}
+
+/// Two to some power, so that in each part nothing turns far on a spring whose axis turns, too.
+int EnergyBalance::CountParts(double h) const {
+    constexpr double widestTurn = 0.1;
+    double turn = 0.0;
+    for (const auto& [spring, start] : turns_) {
+        const VEQTYV3Vector spin = spring->GetBodyB().GetVelocity().angular - spring->GetBodyA().GetVelocity().angular;
+        turn = std::max(turn, h * spin.Norm());
+    }
+    constexpr double most = 1e6;
+    return static_cast<int>(std::bit_ceil(static_cast<unsigned>(std::ceil(std::min(turn / widestTurn, most)))));
 }
 
 double EnergyBalance::MeasureSprings() const {
@@ -147,6 +170,8 @@ void EnergyBalance::BeginAgain(int nbParts) {
     }
     for (VEQDynJoint* joint : island_->GetJoints())
         joint->Mend();
+    for (const auto& [spring, start] : turns_)
+        spring->GetJoint().SetDofValues(spring->GetDofIndex(), start);
 }
 
 /// Joints hold at any share of the speeds.

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
-#include "Model/VEQDynPhysical.h"
+#include "Joint/VEQDynJoint.h"
 
 class VEQDynMSSimuIsland;
+class VEQDynDofSpring;
 class VEQDynSpringBase;
 
 /// Sees to it that a step makes no energy out of nothing. The loads of a step are found for how the bodies stand when
@@ -22,12 +24,17 @@ public:
     /// has pushed the bodies; `takeBack()` is called once they are where they were.
     template <class Advance, class TakeBack>
     void Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
-        constexpr int mostParts = 16;
         Begin(island, others);
+        const int mostParts = turns_.empty() ? 16 : 32;
         advance(h);
-        double gain = MeasureGain(h, 1);
+        double gain = MeasureGain(h, 1), former = HUGE_VAL;
         int nbParts = 1;
-        for (double former = HUGE_VAL; mayDivide_ && gain > mostGain_ && gain < 0.5 * former && nbParts < mostParts;) {
+        if (const int nbWanted = mayDivide_ ? std::min(CountParts(h), mostParts) : 1; nbWanted > 1) {
+            mostGain_ = mostLeft_ = slight;
+            gain = HUGE_VAL;
+            nbParts = nbWanted / 2;
+        }
+        while (mayDivide_ && gain > mostGain_ && !(gain > 0.5 * former) && nbParts < mostParts) {
             nbParts *= 2;
             BeginAgain(nbParts);
             takeBack();
@@ -38,17 +45,20 @@ public:
             former = gain;
             gain = MeasureGain(h, nbParts);
         }
-        if (gain > noticeable) Calm();
+        if (gain > mostLeft_) Calm();
         if (nbParts > 1) End(h);
     }
     /// An impulse along a row of a joint has acted in the step, or in a part of it.
     void AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse);
 
 private:
-    static constexpr double noticeable = 0.5;  // share of the energy that was there
+    // Shares of the energy that was there
+    static constexpr double noticeable = 0.5;  // more than the errors that come and go while something swings
+    static constexpr double slight = 0.01;     // would show where it happens again and again
 
     void Begin(const VEQDynMSSimuIsland& island, const Others& others);
     double MeasureGain(double h, int nbParts);
+    int CountParts(double h) const;
     void BeginAgain(int nbParts);
     void Calm() const;
     void End(double h) const;
@@ -58,10 +68,16 @@ private:
     const VEQDynMSSimuIsland* island_ = nullptr;
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<const VEQDynSpringBase*> springs_;
+    struct Turn {
+        const VEQDynDofSpring* spring;
+        VEQDynDofValues start;
+    };
+    std::vector<Turn> turns_;                     // in any direction, on which springs push along a part
     std::vector<VEQDynPhysical::Motion> starts_;  // of the bodies; empty: the step has not been taken back
     bool isKnown_ = false, mayDivide_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too
     double mostGain_ = noticeable;          // that a whole step may make
+    double mostLeft_ = noticeable;          // that may be left in the end
     double ofSprings_ = 0.0;                // before the step
     double work_ = 0.0;                     // done from outside, at most
     double kinetic_ = 0.0, allowed_ = 0.0;  // after the step

@@ -17,6 +17,8 @@ public:
     TYVDynSpringTypeEnum GetSpringType() const override { return eDofSpring; }
     void ComputeForces() override;
     VEQDynElasticLaw ComputeLaw() const override;
+    void CountOn() const override { joint_->UpdateDofValues(true); }
+    bool IsOnPartOfTurn() const override;
     double ComputePotentialEnergy() const override;
     /// Their units follow the kind of the degree of freedom.
     std::span<VEQDynElementParameter> GetParameters() override;
@@ -28,8 +30,12 @@ private:
     bool HasDof() const { return dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
     VEQDynDofValues MeasureDof() const;
-    /// Unknown while the joint does not act, as when it has been removed.
-    VEQDynDofMotion GetMotion() const;
+    /// How far the degree of freedom is from the rest value, and how that changes.
+    struct Stretch {
+        double value = 0.0;
+        VEQDynDofMotion motion;  // unknown while the joint does not act, as when it has been removed
+    };
+    Stretch MeasureStretch() const;
 
     VEQDynPublicRef<VEQDynJoint> joint_;
     int dof_;

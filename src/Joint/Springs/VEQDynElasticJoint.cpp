@@ -185,6 +185,7 @@ int VEQDynElasticJoint::ListRows(const VEQDynElasticLaw& law, JointRows& rows, i
 /// a diagonal softness: G = L P Lᵀ gives it, for the motions Lᵀ v.
 void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     if (!element_.IsElastic()) return;
+    element_.CountOn();
     const VEQDynElasticLaw law = ComputeLaw();
     std::copy_n(law.displacement, 6, start_.displacement);
     start_.axes = pose.axesA.Transpose() * pose.axesB;

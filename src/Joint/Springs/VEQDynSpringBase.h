@@ -57,6 +57,10 @@ public:
     /// What a stiff element looks like to the motion solver; null for the others.
     VEQDynElasticJoint* GetElasticJoint() const { return isElastic_ ? elasticJoint_.Get() : nullptr; }
     virtual VEQDynElasticLaw ComputeLaw() const = 0;
+    /// The solver begins a step, or a part of it: turns count on.
+    virtual void CountOn() const {}
+    /// Whether it pushes along a part of a turn in any direction, which soon points elsewhere when its bodies tumble.
+    virtual bool IsOnPartOfTurn() const { return false; }
     /// Whether the solver finds its load in this step. Some elements are always treated so,
     /// unless equations of motion hold them.
     bool IsElastic() const { return isElastic_; }

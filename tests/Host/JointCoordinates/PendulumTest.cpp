@@ -233,6 +233,7 @@ TEST(JointCoordinates, ARodTumblesOnASpringAlongOneTurnOfItsJoint) {
     constexpr double stiffness = 10.0;
     for (const bool isBall : {true, false}) {
         for (const int turn : {0, 1, 2}) {
+            VEQKJFactory formulas;
             Scene scene({.gravity = {}, .step = 0.01});
             scene.solver->EnableRRMode();
             TYVDynRigidBody *ground = scene.Rod(1.0, {}), *rod = scene.Rod(1.0, {});
@@ -248,12 +249,12 @@ TEST(JointCoordinates, ARodTumblesOnASpringAlongOneTurnOfItsJoint) {
             TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, dof));
             spring->SetStiffness(stiffness);
             scene.solver->AddSpring(spring);
+            VEQKJVariable* stored = formulas.CreateVariable();
+            scene.solver->MapOuputParamValue(O_EnergySpring, stored);
             const double start = scene.Energy(rod);
             for (int i = 0; i < 20; ++i) {
                 scene.Run(0.1);
-                double value, rate, acceleration;
-                joint->GetDofValues(dof, value, rate, acceleration);
-                EXPECT_NEAR(scene.Energy(rod) + 0.5 * stiffness * value * value, start, 0.2 * start)
+                EXPECT_NEAR(scene.Energy(rod) + stored->GetValue(), start, 0.02 * start)
                     << isBall << turn << " after " << scene.solver->GetTime();
             }
         }

@@ -143,6 +143,44 @@ TEST(Turns, KeepTheEnergyOfTheirSprings) {
     }
 }
 
+/// Where a body tumbles, one part of its turn after the other may be any angle for a moment.
+TEST(Turns, GainNothingFromSpringsHoweverTheBodyTumbles) {
+    constexpr double rest = 0.2;
+    struct {
+        double step, stiffness;
+        Vector spin;
+    } const cases[] = {{0.001, 5.0, {50, 0.1, -0.2}},
+                       {0.002, 500.0, {60, 60, 60}},
+                       {0.005, 500.0, {31, 29, -37}},
+                       {0.02, 50.0, {3, -45, 20}},
+                       {0.02, 500.0, {60, 60, 60}}};
+    for (const auto& [step, stiffness, spin] : cases) {
+        for (int turn = 0; turn < 6; ++turn) {
+            const bool isBall = turn < 3;
+            Weightless scene(step);
+            TYVDynRigidBody *ground = scene.Floor(), *body = scene.Lump({});
+            TYVDynJoint* joint = nullptr;
+            if (isBall) {
+                joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(ground, body));
+                scene.solver->AddJoint(joint);
+            } else {
+                joint = scene.Turns(ground, body, {3, 4, 5});
+            }
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, turn));
+            spring->SetStiffness(stiffness);
+            spring->SetRestDof(rest);
+            scene.solver->AddSpring(spring);
+            scene.SetVelocity(body, {}, spin);
+            const double energy = scene.Energy(body) + 0.5 * stiffness * rest * rest;
+            for (int i = 0; i < 60; ++i) {
+                scene.solver->Simulate();
+                ASSERT_LT(scene.Energy(body), 1.1 * energy)
+                    << (isBall ? "ball, " : "6-DoF joint, ") << turn << ", " << step << " s, " << stiffness << " N m";
+            }
+        }
+    }
+}
+
 /// A host places a lid beyond half a turn; its hinge has not been there before.
 TEST(Turns, AreWhereTheirStopsAllowThemToBe) {
     struct {
