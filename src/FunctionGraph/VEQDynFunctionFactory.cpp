@@ -310,17 +310,14 @@ void VEQDynEvaluationList::Update() {
     if (steps_.empty()) return;
     VEQDynFunctionFactory& factory = roots_[0]->GetFactory();
     const std::int64_t state = factory.GetState();
-    std::uint64_t changed = readsOutside_ ? ~std::uint64_t{0} : 0;
-    bool haveAllChanged = true;
-    for (const VEQDynFunction* variable : variables_) {
-        const bool hasChanged = variable->changed_ > state_;
-        if (hasChanged) changed |= variable->variables_;
-        haveAllChanged &= hasChanged;
-    }
+    std::uint64_t changed = readsOutside_ ? ~std::uint64_t{0} : 0, unchanged = 0;
+    for (const VEQDynFunction* variable : variables_)
+        (variable->changed_ > state_ ? changed : unchanged) |= variable->variables_;
+    const std::uint64_t surelyChanged = changed & ~unchanged;  // no variable of these bits is as it was
     for (const auto& [function, variables] : steps_) {
         if (function->isChoice_) {
             factory.Update(*function);
-        } else if (haveAllChanged) {
+        } else if (variables & surelyChanged) {
             function->ComputeResult();
             function->changed_ = function->state_ = state;
         } else if (variables & changed) {
