@@ -104,6 +104,7 @@ private:
     int mostValues_ = 0;
     std::vector<double> values_;
     mutable std::vector<double> pushes_, velocities_, changes_;  // work space
+    mutable std::vector<char> arePushed_;                        // links, likewise
     std::vector<Four> rowPushes_;
     std::vector<int> carried_;
 };

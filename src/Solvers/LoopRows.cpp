@@ -21,20 +21,20 @@ void LoopRows::Clear(int nbCoordinates) {
 
 void LoopRows::Add(const std::vector<ImpulseBlock>& blocks, double alone, double softness) {
     const int first = parts_.size();
-    parts_.insert(parts_.end(), blocks.begin(), blocks.end());
+    for (const ImpulseBlock& block : blocks)
+        parts_.push_back({block.place / 4, block.rows[0]});
     rows_.push_back({first, static_cast<int>(parts_.size()), softness, alone});
 }
 
 void LoopRows::Add(std::span<const double> values, double weight) {
     const int first = parts_.size();
     double square = 0.0;
+    const auto get = [&](std::size_t i) { return i < values.size() ? values[i] : 0.0; };
     for (std::size_t i = 0; i < values.size(); i += 4) {
-        ImpulseBlock block{static_cast<int>(i)};
-        for (std::size_t k = i; k < std::min(i + 4, values.size()); ++k)
-            block.rows[0][k - i] = values[k];
-        const double size = Sum(block.rows[0] * block.rows[0]);
+        const Four part{get(i), get(i + 1), get(i + 2), get(i + 3)};
+        const double size = Sum(part * part);
         square += size;
-        if (size > 0.0) parts_.push_back(block);
+        if (size > 0.0) parts_.push_back({static_cast<int>(i / 4), part});
     }
     rows_.push_back({first, static_cast<int>(parts_.size()), 0.0, square / (weight * weight)});
 }
@@ -52,7 +52,7 @@ void LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
     for (const Row& row : rows_) {
         double square = 0.0;
         for (int i = row.firstPart; i < row.endPart; ++i)
-            square += Sum(parts_[i].rows[0] * parts_[i].rows[0]);
+            square += Sum(parts_[i].values * parts_[i].values);
         news_.push_back(square > 0.0 ? square / row.alone : -1.0);
     }
     constexpr double done = -1.0;
@@ -69,7 +69,7 @@ void LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
             if (news_[j] == done || row.group != taken.group) continue;
             Four product{};
             for (int i = row.firstPart; i < row.endPart; ++i)
-                product += held[indexInGroup_[parts_[i].place / 4]] * parts_[i].rows[0];
+                product += held[indexInGroup_[parts_[i].block]] * parts_[i].values;
             news_[j] = std::max(news_[j] - Sum(product) * Sum(product) / row.alone, 0.0);
         }
     }
@@ -83,11 +83,10 @@ void LoopRows::FindGroups() {
     sets_.Reset(nbTreeBlocks_);
     groupOf_.assign(nbTreeBlocks_, -1);
     indexInGroup_.assign(nbTreeBlocks_, 0);
-    const auto getBlock = [&](int part) { return parts_[part].place / 4; };
     for (const Row& row : rows_) {
         for (int i = row.firstPart; i < row.endPart; ++i) {
-            sets_.Join(getBlock(row.firstPart), getBlock(i));
-            groupOf_[getBlock(i)] = 0;
+            sets_.Join(parts_[row.firstPart].block, parts_[i].block);
+            groupOf_[parts_[i].block] = 0;
         }
     }
     groups_.clear();
@@ -100,7 +99,7 @@ void LoopRows::FindGroups() {
     }
     for (Row& row : rows_) {
         if (row.firstPart == row.endPart) continue;
-        row.group = groupOf_[getBlock(row.firstPart)];
+        row.group = groupOf_[parts_[row.firstPart].block];
         Group& group = groups_[row.group];
         if (row.softness > 0.0) row.ownCoordinate = 4 * group.nbBlocks + group.nbSoftRows++;
     }
@@ -132,7 +131,7 @@ bool LoopRows::Take(int number, double leastNews) {
         basis_.resize(basis_.size() + n);
         Four* own = &basis_[row.basis];
         for (int i = row.firstPart; i < row.endPart; ++i)
-            own[indexInGroup_[parts_[i].place / 4]] += parts_[i].rows[0];
+            own[indexInGroup_[parts_[i].block]] += parts_[i].values;
         if (row.ownCoordinate >= 0) own[row.ownCoordinate / 4][row.ownCoordinate % 4] = std::sqrt(row.softness);
         const auto measure = [&] {
             Four squares{};
@@ -149,7 +148,7 @@ bool LoopRows::Take(int number, double leastNews) {
             const Four* other = &basis_[rows_[k].basis];
             Four product{};
             for (int i = row.firstPart; i < row.endPart; ++i)
-                product += parts_[i].rows[0] * other[indexInGroup_[parts_[i].place / 4]];
+                product += parts_[i].values * other[indexInGroup_[parts_[i].block]];
             factors_.push_back(Sum(product));
             subtract(factors_.back(), other);
         }

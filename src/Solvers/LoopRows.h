@@ -54,6 +54,10 @@ private:
         std::size_t factor = 0;         // in `factors_`: by the previous rows, from the last one to the first
         double inverseSize = 0.0;       // of what it says besides them; 0: nothing
     };
+    struct Part {
+        int block;  // of the trees'
+        Four values;
+    };
     struct Group {
         int firstBlock = 0, nbBlocks = 0;  // in `blocksOfGroups_`
         int nbSoftRows = 0, lastRow = -1;
@@ -69,7 +73,7 @@ private:
 
     std::vector<Row> rows_;
     std::vector<int> order_;  // of those that count
-    std::vector<ImpulseBlock> parts_;
+    std::vector<Part> parts_;
     std::vector<Group> groups_;
     std::vector<int> blocksOfGroups_;
     std::vector<int> groupOf_, indexInGroup_;  // of the trees' blocks
