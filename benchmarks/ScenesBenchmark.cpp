@@ -9,7 +9,7 @@
 #include <vector>
 
 // Whole scenes as hosts build them, on one thread, in steps of 10 ms: what a step costs, and how much faster than the
-// world outside the scene runs. Bodies weigh a kilogram; friction is 0.5.
+// world outside the scene runs. Bodies weigh a kilogram unless told otherwise; friction is 0.5.
 
 namespace {
 
@@ -39,13 +39,12 @@ public:
     }
 
     TYVDynRigidBody* Add(TYVDynShape* shape, const Vector& at, double mass = 1.0) {
-        if (!inertia_) {
-            inertia_ = Keep(factory->CreateInertia());
-            const double moments[] = {0.03, 0.03, 0.03}, axes[] = {0, 0, 0, 1};
-            inertia_->SetPrincipalInertia(moments, axes);
-        }
-        inertia_->SetMass(mass);
-        TYVDynRigidBody* body = factory->CreateRigidBody(shape, material, inertia_);
+        TYVDynInertia* inertia = factory->CreateInertia();  // its own: bodies that share one weigh the same
+        const double moment = 0.03 * mass, moments[] = {moment, moment, moment}, axes[] = {0, 0, 0, 1};
+        inertia->SetMass(mass);
+        inertia->SetPrincipalInertia(moments, axes);
+        TYVDynRigidBody* body = factory->CreateRigidBody(shape, material, inertia);
+        factory->Release(inertia);
         body->SetPosition(at.x, at.y, at.z);
         solver->AddPhysical(body);
         bodies.push_back(body);
@@ -109,7 +108,6 @@ public:
 private:
     VEQMemAllocator* allocator_ = TYVDynCreateMemAllocator(TYVDynMemAllocatorType_Heap, nullptr);
     std::vector<TYVDynObject*> objects_;
-    TYVDynInertia* inertia_ = nullptr;
 
 public:
     TYVDynFactory* factory = TYVDynCreateFactory(allocator_, GetTYVDynInterfaceLevel(), nullptr);
@@ -180,10 +178,10 @@ void SleepersOfWhichOneIsExchanged(benchmark::State& state) {
         scene.solver->Simulate();
     scene.Run(state, 300, [&](int i) {
         const int k = i * 37 % 10000;
-        TYVDynRigidBody*& body = scene.bodies[static_cast<std::size_t>(k) + 1];
+        TYVDynRigidBody* body = scene.bodies[static_cast<std::size_t>(k) + 1];
         scene.solver->RemovePhysical(body);
         scene.factory->Release(body);
-        body = scene.Add(box, getPlace(k));
+        scene.bodies[static_cast<std::size_t>(k) + 1] = scene.Add(box, getPlace(k));
         scene.bodies.pop_back();
     });
 }

@@ -44,7 +44,8 @@ std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQ
             if (!part.shape) continue;
             const VEQTYV3Point local = part.placement.Inverse() * VEQTYV3Point(point);
             auto clearance = FindClearance(*part.shape, local, deepest, outside);
-            if (!clearance && !outside) return {};  // nothing holds the point back there
+            const bool isBeyond = part.shape->GetDistanceField();  // of what it knows: the other parts tell
+            if (!clearance && !outside && !isBeyond) return {};    // nothing holds the point back there
             if (!clearance || (nearest && (clearance->distance < nearest->distance) != outside)) continue;
             clearance->normal = part.placement * clearance->normal;
             nearest = clearance;

@@ -130,8 +130,8 @@ std::optional<VEQDynClearance> VEQDynCompound::GetClearance(const VEQTYV3Vector&
         const VEQTYV3Point local = part.placement.Inverse() * VEQTYV3Point(point);
         std::optional<VEQDynClearance> clearance = part.shape->GetClearance(local, outside);
         if (!clearance) {
-            if (outside) continue;
-            return {};  // nothing holds a sphere back there
+            if (outside || part.shape->GetDistanceField()) continue;  // beyond what a field knows
+            return {};                                                // nothing holds a sphere back there
         }
         if (nearest && (outside ? clearance->distance >= nearest->distance : clearance->distance <= nearest->distance))
             continue;
