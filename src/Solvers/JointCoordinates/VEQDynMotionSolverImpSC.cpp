@@ -549,6 +549,8 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
             if (!link.isPart && link.body->IsOutsideWorld()) others.bodies.push_back(link.body);
         }
     }
+    // What stays where it is has no beginning to go back to.
+    std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
     int status = 0;
     double timeLeft = solver_.GetTimeLeftInSubstep();
     const auto advance = [&](double h) {
