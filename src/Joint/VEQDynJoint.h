@@ -181,8 +181,8 @@ public:
     double GetBreakingTorque() const { return breakingTorque_; }
     bool IsBreakable() const override { return breakingForce_ >= 0.0 || breakingTorque_ >= 0.0; }
     bool IsBroken() const override { return broken_; }
-    /// The step in which the joint has broken is taken back.
-    void Mend() { broken_ = false; }
+    /// The step in which the joint has broken, or met its end stops, is taken back.
+    void Mend() { broken_ = hasMetLowerStop_ = hasMetUpperStop_ = leavesStop_ = false; }
     /// Whether anybody asks for what the joint carries, also for a joint that it is a part of.
     bool AreReactionsWanted() const {
         return IsReactionForceComputed() || IsBreakable() || isReactionRead_ ||

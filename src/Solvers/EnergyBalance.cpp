@@ -63,6 +63,13 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     knowsAllSprings_ = !others.springs.empty();
     isKnown_ = std::ranges::none_of(bodies_, &VEQDynPhysical::IsInertiaIgnored);
     mayDivide_ = island.GetContacts().empty();  // they are known for the whole step
+    for (const VEQDynPhysical* body : bodies_) {
+        if (!mayDivide_) break;
+        starts_.push_back(body->GetMotion());
+        const VEQDynBodyState& state = starts_.back().state;
+        starts_.back().previous = {
+            state.comPosition, state.comOrientation, {state.linearVelocity, state.angularVelocity}};
+    }
     work_ = 0.0;
     for (const VEQDynJoint* joint : island.GetJoints()) {
         isKnown_ &= joint->GetConstraintKind() != VEQDynConstraint::eKeyframeKind && !HasHostLoads(*joint);
@@ -149,29 +156,29 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
     return there > 0.0 ? (kinetic_ + ofSprings) / there - 1.0 : 0.0;
 }
 
-/// The bodies are where they were. Impulses of the host are shared out among the parts.
-void EnergyBalance::BeginAgain(int nbParts) {
+/// Everything is as it was. Impulses of the host are shared out among the parts.
+void EnergyBalance::BeginAgain(double h, int nbParts) {
     work_ = 0.0;
-    if (starts_.empty()) {
-        for (const VEQDynPhysical* body : bodies_)
-            starts_.push_back(body->GetMotion());
-    }
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical& body = *bodies_[i];
         VEQDynPhysical::Motion start = starts_[i];
         for (VEQDynWrench* impulse : {&start.appliedImpulse, &start.contactImpulse})
             *impulse = {1.0 / nbParts * impulse->force, 1.0 / nbParts * impulse->torque};
         body.SetMotion(start);
-        const auto& [position, orientation, velocity] = start.previous;
-        const VEQTYV3Vector spin = body.ComputeSpin(velocity[1], orientation.GetMatrix());
-        body.GoFrom(position, orientation, {}, 0.0);
-        body.Arrive(spin);
-        body.SetVelocity(velocity[0], velocity[1]);
+        body.ComputeDampingFactors(h / nbParts);
     }
-    for (VEQDynJoint* joint : island_->GetJoints())
+    for (VEQDynJoint* joint : island_->GetJoints()) {
         joint->Mend();
+        if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) spring->SetFormerRates(nullptr);
+    }
     for (const auto& [spring, start] : turns_)
         spring->GetJoint().SetDofValues(spring->GetDofIndex(), start);
+}
+
+void EnergyBalance::EndPart() const {
+    for (VEQDynJoint* joint : island_->GetJoints()) {
+        if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) spring->EndStep();
+    }
 }
 
 /// Joints hold at any share of the speeds.
@@ -191,5 +198,6 @@ void EnergyBalance::End(double h) const {
         motion.acceleration[0] = 1.0 / h * (motion.state.linearVelocity - motion.previous.velocity[0]);
         motion.acceleration[1] = 1.0 / h * (motion.state.angularVelocity - motion.previous.velocity[1]);
         bodies_[i]->SetMotion(motion);
+        bodies_[i]->ComputeDampingFactors(h);
     }
 }

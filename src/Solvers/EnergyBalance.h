@@ -36,16 +36,16 @@ public:
         }
         while (mayDivide_ && gain > mostGain_ && !(gain > 0.5 * former) && nbParts < mostParts) {
             nbParts *= 2;
-            BeginAgain(nbParts);
+            BeginAgain(h, nbParts);
             takeBack();
             for (int part = 0; part < nbParts; ++part) {
-                if (part > 0) AddWorkOfContacts(h / nbParts);
                 advance(h / nbParts);
+                EndPart();
             }
             former = gain;
             gain = MeasureGain(h, nbParts);
         }
-        if (gain > mostLeft_) Calm();
+        if (gain > mostLeft_ && kinetic_ > 0.0) Calm();
         if (nbParts > 1) End(h);
     }
     /// An impulse along a row of a joint has acted in the step, or in a part of it.
@@ -59,7 +59,8 @@ private:
     void Begin(const VEQDynMSSimuIsland& island, const Others& others);
     double MeasureGain(double h, int nbParts);
     int CountParts(double h) const;
-    void BeginAgain(int nbParts);
+    void BeginAgain(double h, int nbParts);
+    void EndPart() const;
     void Calm() const;
     void End(double h) const;
     double MeasureSprings() const;
@@ -73,7 +74,7 @@ private:
         VEQDynDofValues start;
     };
     std::vector<Turn> turns_;                     // in any direction, on which springs push along a part
-    std::vector<VEQDynPhysical::Motion> starts_;  // of the bodies; empty: the step has not been taken back
+    std::vector<VEQDynPhysical::Motion> starts_;  // of the bodies; empty: the step cannot be taken back
     bool isKnown_ = false, mayDivide_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too
     double mostGain_ = noticeable;          // that a whole step may make

@@ -64,7 +64,6 @@ private:
     };
 
     void FindGroups();
-    void WriteRow(const Row& row, Four* values) const;
     bool Take(int number, double leastNews);
     double MeasureSpeed(const Row& row, const Four* changes) const;
     void Change(const Row& row, double share, Four* changes) const;

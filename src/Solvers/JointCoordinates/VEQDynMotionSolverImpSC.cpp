@@ -558,7 +558,11 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
         timeLeft -= h;
     };
     std::vector<VEQDynRRTree::Beginning> beginnings;
+    VEQDynEventManager& events = solver_.GetEventManager();
+    const std::size_t nbLimitEvents[] = {events.GetLimitEvents(false).size(), events.GetLimitEvents(true).size()};
     const auto takeBack = [&] {
+        for (const bool upper : {false, true})
+            events.TakeBackLimitEvents(upper, nbLimitEvents[upper]);
         for (std::size_t i = 0; i < treesOfIsland_.size(); ++i) {
             if (i == beginnings.size()) beginnings.push_back(treesOfIsland_[i]->GetBeginning());
             treesOfIsland_[i]->TakeBack(beginnings[i]);

@@ -105,6 +105,7 @@ public:
     void SetBeginning(Beginning beginning) {
         previous_ = std::move(beginning.state);
         previousTension_ = std::move(beginning.tension);
+        integrator_.ForgetHistory();  // parts are shorter than steps
     }
     void TakeBack(const Beginning& beginning) {
         SetBeginning(beginning);

@@ -237,3 +237,21 @@ TEST(RestlessHosts, SpringsGiveNoMoreThanTheyHold) {
         }
     }
 }
+
+/// A spring that only turns its bodies leaves alone how they fly, however long the steps in which they tumble.
+TEST(RestlessHosts, WhatTumblesOnASpringIsDampedLikeEverythingElse) {
+    for (const double step : {0.005, 0.02}) {
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody *ground = scene.Floor(), *plate = scene.Box({0.1, 0.2, 0.05}, 1.0, {0.0, 0.0, 5.0});
+        TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(ground, plate));
+        spring->SetAxisA(0, 0, 0, 0, 0, 1);
+        spring->SetAxisB(0, 0, 0, 0.3, -0.5, 0.8);
+        spring->SetStiffness(500.0);
+        spring->SetRestAngle(2.5);
+        scene.solver->AddSpring(spring);
+        plate->SetLinearDamping(0.5);
+        scene.SetVelocity(plate, {1.0, 0.0, 0.0});
+        scene.Run(1.0);
+        EXPECT_NEAR(scene.Velocity(plate).x, 0.5, 1e-3) << step << " s";
+    }
+}
