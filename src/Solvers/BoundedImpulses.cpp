@@ -25,6 +25,13 @@ bool IsJammed(const ContactResponse& response, double friction) {
     return std::hypot(f1, f2) <= friction && normal - f1 * a - f2 * b <= rounding * normal;
 }
 
+/// Nothing drives jammed bodies apart.
+void RelieveJam(const ContactResponse& response, ContactImpulseLaw& law) {
+    if (law.hasBounds || !IsJammed(response, law.friction)) return;
+    law.normal.drive = law.normal.partingSpeed = 0.0;
+    law.normal.leastSpeed = std::min(law.normal.leastSpeed, 0.0);
+}
+
 }  // namespace
 
 // Contacts and rows
@@ -65,11 +72,7 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     const ContactResponse response = Secure(touch.alone);
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
-    if (IsJammed(response, added.law.friction)) {  // nothing drives the bodies apart
-        ContactNormalLaw& normal = added.law.normal;
-        normal.drive = normal.partingSpeed = 0.0;
-        normal.leastSpeed = std::min(normal.leastSpeed, 0.0);
-    }
+    RelieveJam(response, added.law);
 }
 
 void BoundedImpulses::AddContact(const Touch& touch, double friction, const ContactNormalLaw& normal) {

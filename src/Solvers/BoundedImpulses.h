@@ -59,7 +59,7 @@ public:
     void AddChange(const Row& row, double impulse, int first, std::span<double> y) const;
 
     Outcome Solve(const MotionSettings::Exactness& wanted = {0.01, 100});
-    /// Whether end stops had to give way to each other.
+    /// Whether end stops have begun to give way to each other in the last solution.
     bool HaveStopsJammed() const { return haveStopsJammed_; }
     /// How far a row is from the speed that it asks for.
     double MeasureRest(const Row& row) const { return MeasureSpeed(row) + row.softness * row.impulse; }

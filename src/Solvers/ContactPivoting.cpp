@@ -110,7 +110,8 @@ void BoundedImpulses::SweepBesideJam(const MotionSettings::Exactness& wanted) {
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         ContactImpulseLaw& law = contacts_[i].law;
         laws.push_back(law);
-        if (jammed_[i]) law.driveMass = law.normalMass = law.tangentMass = 0.0;
+        if (!jammed_[i]) continue;
+        law.driveMass = law.normalMass = law.tangentMass = law.tangentMasses[0] = law.tangentMasses[1] = 0.0;
     }
     GoOn();
     Impulses::Solve(wanted, 0.0);

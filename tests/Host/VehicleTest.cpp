@@ -210,6 +210,26 @@ TEST(VehicleOnTheRoad, PushesBackWhatItDrivesOn) {
         EXPECT_NEAR(wheel->GetAngularSpeed(), 5 / wheelRadius, 0.2);
 }
 
+/// Its tyres rub there as they do anywhere: it rolls on when nothing drives it.
+TEST(VehicleOnTheRoad, DrivesOnGroundThatGivesWayByAForce) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody* floor = scene.Floor();
+    Car car(scene, {}, {0, 0, 0.5});
+    TYVDynImpactCollisionModel* model = scene.Keep(scene.Factory()->CreateImpactCollisionModel());
+    model->SetStiffness(1e6);
+    model->SetDamping(1e4);
+    model->SetContactDistance(0.0);
+    scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, car.vehicle))->SetCollisionModel(model);
+    car.Drive(600);
+    scene.Run(3);
+    EXPECT_NEAR(car.GetSpeed(), 6, 0.05);
+    EXPECT_NEAR(car.GetPosition().z, 0.5 - sag - 1080 * 9.81 / 4e6, 1e-3);
+    car.Drive(0);
+    scene.Run(2);
+    EXPECT_NEAR(car.GetSpeed(), 6, 0.05);
+}
+
 /// Rays see no boxes: the wheels feel the bridge by their shape.
 TEST(VehicleOnTheRoad, DrivesOverABridgeAsOnTheGround) {
     Scene scene;

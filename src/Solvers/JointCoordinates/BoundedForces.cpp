@@ -172,8 +172,8 @@ bool BoundedForces::SolveBlows() {
         Touching& touching = touching_[i];
         std::ranges::fill(touching.blow, 0.0);
         if (impulse[0] == 0.0) continue;
-        const bool sticks =
-            !found.law.Creeps() && std::hypot(impulse[1], impulse[2]) <= slips * found.law.friction * impulse[0];
+        const bool sticks = !found.law.HasOwnFriction() &&
+                            std::hypot(impulse[1], impulse[2]) <= slips * found.law.friction * impulse[0];
         for (int k = touching.law ? 1 : 0; k < (sticks ? 3 : 1); ++k)
             add(found.run, k, touching.motions[k].gain, touching.blow[k]);
     }
@@ -228,7 +228,7 @@ bool BoundedForces::MeetBlows(const std::vector<TreeStep*>& trees) const {
 bool BoundedForces::MeetJams(const std::vector<TreeStep*>& trees) const {
     bool isAnyNew = false;
     for (TreeStep* tree : trees)
-        isAnyNew |= impulses_.HaveStopsJammed() && tree->TakeAllAtOnce();
+        isAnyNew |= haveStopsJammed_ && tree->TakeAllAtOnce();
     return isAnyNew;
 }
 
@@ -336,11 +336,10 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
         row.speed += std::abs(early) > std::abs(excess) ? early : excess;
     }
     MeetStops(island, h);
-    const ElasticStop* struck = elasticStops_.data();
+    auto next = std::ranges::find_if(elasticStops_, [](const ElasticStop& stop) { return stop.contact; });
     for (VEQDynCollision* contact : island.GetContacts()) {
-        const ElasticStop* const end = elasticStops_.data() + elasticStops_.size();
-        struck = std::find_if(struck, end, [&](const ElasticStop& stop) { return stop.contact == contact; });
-        AddContact(*contact, struck == end ? 0.0 : -struck->push, h);
+        const bool rebounds = next != elasticStops_.end() && next->contact == contact;
+        AddContact(*contact, rebounds ? -(next++)->push : 0.0, h);
     }
 }
 
@@ -348,6 +347,7 @@ void BoundedForces::Begin() {
     impulses_.Begin(GetNbCoordinates() / 4);
     acting_.clear();
     touching_.clear();
+    haveStopsJammed_ = false;
 }
 
 void BoundedForces::TellWork(EnergyBalance& balance) const {
@@ -809,11 +809,13 @@ void BoundedForces::AddSpringyContact(const ContactForceLaw& law, const BoundedI
     Touching& touching = touching_.back();
     touching.law = law;
     touching.parting = touch.speed[0];
-    impulses_.AddContact({.speed = touch.speed}, law.friction.coefficient, ContactNormalLaw());
+    impulses_.AddContact(*touching.contact, {.speed = touch.speed, .bend = touch.bend}, h, {});
     Impulses::Contact& added = impulses_.GetContacts().back();
-    added.impulse = h * Four{touching.contact->GetRowMultipliers()[0]};
     added.isSpring = true;
-    added.law.creeping = law.friction;
+    if (!added.law.hasBounds) {
+        added.law.friction = law.friction.coefficient;
+        added.law.creeping = law.friction;
+    }
     added.law.SetNormal(GetTangent(touching, added.normalResponse, h));
 }
 
@@ -841,6 +843,7 @@ BoundedImpulses::Outcome BoundedForces::SolveWithForceLaws(double h) {
     BoundedImpulses::Outcome outcome = BoundedImpulses::eSettled;
     for (int round = 0; round < mostRounds; ++round) {
         outcome = impulses_.Solve(settings_.GetExactness(true));
+        haveStopsJammed_ |= impulses_.HaveStopsJammed();
         double largest = 0.0, change = 0.0;
         for (std::size_t i = 0; i < touching_.size(); ++i) {
             if (!touching_[i].law) continue;

@@ -163,6 +163,7 @@ private:
     Impulses blows_;                    // what comes at once
     std::vector<double*> blowsOfRows_;  // where the rows that take part in that keep it
     bool hasBlows_ = false;
+    bool haveStopsJammed_ = false;
     bool springsTurn_ = true;             // with their bodies, in this step
     std::vector<double> column_;          // of a row in the coordinates of one mover
     std::vector<ImpulseBlock> response_;  // of some rows

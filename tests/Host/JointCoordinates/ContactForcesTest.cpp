@@ -136,6 +136,27 @@ TEST(ContactForces, CountByTheAreaOfContactAndRubAsTheMaterialsDo) {
     }
 }
 
+TEST(ContactForces, CarryWhatLiesOnABeltWhereTheyCountByArea) {
+    GroundDetector detector;
+    detector.area = 1e4;
+    ForceScene scene({.metre = 1000.0});
+    detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
+    detector.ground->SetFixed(true);
+    detector.box = scene.Box({0.5, 0.5, 0.5}, 20.0, {0, 0, 0.5});
+    scene.solver->AddCollisionDetector(&detector);
+    TYVDynMaterial* belt = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
+    const double velocity[] = {1000, 0, 0};
+    belt->SetMotor(velocity, nullptr, nullptr, 1e6, nullptr, true);
+    detector.ground->SetMaterial(belt);
+    TYVDynAreaCollisionModel* model = scene.Keep(scene.Factory()->CreateAreaCollisionModel());
+    model->SetStiffness(1e6 * 1e-6);  // kg s⁻² mm⁻²
+    model->SetDamping(1e5 * 1e-6);
+    scene.MakeRule(detector.ground, detector.box, model)->SetUseModelParameters(false);
+    scene.Run(2.0);
+    EXPECT_NEAR(scene.Velocity(detector.box).x, 1.0, 1e-3);
+    EXPECT_NEAR(scene.Position(detector.box).z, 0.5 - 20.0 * 9.81 / 4e4, 1e-6);
+}
+
 /// A belt runs under a box at 1 m/s: a force feels the sliding of the bodies alone.
 TEST(ContactForces, DoNotFeelThatASurfaceMoves) {
     for (const bool isForce : {false, true}) {

@@ -187,7 +187,8 @@ TEST(DrivenChains, KeepTheSpeedsOfTheirMotors) {
     }
 }
 
-/// It bounces as under twice its weight, and in the end lies still.
+/// It bounces as under twice its weight, and in the end lies still. Beside it another ball lies still from the
+/// beginning, and takes no part.
 TEST(DrivenChains, LetABallThatAMotorPressesComeToRest) {
     for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_RK4}) {
         for (const double step : {0.001, 0.02}) {
@@ -198,11 +199,13 @@ TEST(DrivenChains, LetABallThatAMotorPressesComeToRest) {
                 scene.solver->EnableRRMode();
                 scene.solver->SetIntegratorType(type);
                 scene.solver->SetMaxTimeStep(step);
-                TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.1, 1.0, {0, 0, 1.1});
+                TYVDynRigidBody *floor = scene.Floor(), *resting = scene.Ball(0.1, 1.0, {1, 0, 0.1}),
+                                *ball = scene.Ball(0.1, 1.0, {0, 0, 1.1});
                 ball->SetLinearDamping(0.0);
                 ball->SetAutoSleep(false);
                 scene.Join(scene.Factory()->CreateSliderJoint(floor, ball), {0, 0, 1.1}, {0, 0, 1})
                     ->SetMotor(target, weight);
+                scene.Join(scene.Factory()->CreateSliderJoint(ball, resting), {1, 0, 0.1}, {0, 0, 1});
                 const double fall = std::sqrt(2.0 / 9.81);
                 if (target == -100.0) {
                     scene.Run(fall * (1.0 + 2.0 * restitution + restitution * restitution));  // the second top
