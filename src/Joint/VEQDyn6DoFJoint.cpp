@@ -28,13 +28,9 @@ int VEQDyn6DoFJoint::SetConstrained(int i, bool constrained) {
 
 int VEQDyn6DoFJoint::SetOrientation(VEQTYV3Vector x, VEQTYV3Vector y, const VEQDynPositionable* relativeTo) {
     constexpr double square = 1e-6;
-    if (x.Normalize() == 0.0 || y.Normalize() == 0.0 || !(std::abs(Dot(x, y)) <= square)) {
-        valid_ = false;
-        return -1;
-    }
+    if (x.Normalize() == 0.0 || y.Normalize() == 0.0 || !(std::abs(Dot(x, y)) <= square)) return -1;
     const VEQTYV3x3Matrix axes = VEQTYV3x3Matrix::FromColumns(x, y, Cross(x, y));
     SetFrameOrientation(relativeTo ? relativeTo->GetTransformation().GetMatrix() * axes : axes);
-    valid_ = true;
     return 0;
 }
 

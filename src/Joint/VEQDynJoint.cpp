@@ -127,10 +127,7 @@ VEQTYV3x3Matrix VEQDynJoint::MakeAxes(const VEQTYV3Vector& direction) {
 void VEQDynJoint::SetAxis(VEQTYV3Vector direction, const VEQDynPositionable* relativeTo) {
     constexpr double shortest = 1e-6;
     const double length = direction.Normalize();
-    if (!(length > shortest) || !std::isfinite(length)) {
-        valid_ = false;
-        return;
-    }
+    if (!(length > shortest) || !std::isfinite(length)) return;
     SetFrameOrientation(MakeAxes(relativeTo ? relativeTo->GetTransformation() * direction : direction));
     UpdateDofValues(false);
 }
@@ -273,11 +270,6 @@ void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
     });
     for (VEQDynJoint* joint = this; isControlled && joint; joint = joint->parentJoint_)
         joint->constraintWrench = load;
-}
-
-bool VEQDynJoint::CheckValidity() {
-    valid_ = bodyA_->GetSolver() && bodyA_->GetSolver() == bodyB_->GetSolver();
-    return valid_;
 }
 
 void VEQDynJoint::RaiseLimitEvent(int side) {

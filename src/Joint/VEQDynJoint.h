@@ -102,8 +102,7 @@ public:
     virtual void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr);
     /// Origin of frame A in the world.
     virtual VEQTYV3Point GetAnchorPoint() const;
-    /// Turns both frames so that their x axes follow a direction. One without length, or without end, leaves the joint
-    /// invalid.
+    /// Turns both frames so that their x axes follow a direction. One without length, or without end, changes nothing.
     virtual void SetAxis(VEQTYV3Vector direction, const VEQDynPositionable* relativeTo = nullptr);
     /// World direction of frame B's x axis.
     virtual VEQTYV3Vector GetAxis() const;
@@ -220,9 +219,6 @@ public:
     void TellStops();
     /// Whether its rows need a curve or surface of the host, whose code serves one thread at a time.
     virtual bool AsksHost() const { return parentJoint_ && parentJoint_->AsksHost(); }
-    /// Both bodies have to be in the same solver.
-    bool CheckValidity() override;
-    bool IsValid() const { return valid_; }
     bool HasReaction() const override { return true; }
     Kind GetConstraintKind() const override { return eJointKind; }
     /// Whether the joint sets its bodies in motion by itself, so that they must not sleep.
@@ -356,7 +352,6 @@ protected:
     std::vector<VEQDynPublicRef<VEQDynJoint>> elementaryJoints_;
     std::vector<VEQDynPublicRef<VEQDynPhysical>> fakeBodies_;
 
-    bool valid_ = true;
     // In the last step, as long as the host has not been told
     bool hasMetLowerStop_ = false, hasMetUpperStop_ = false, leavesStop_ = false;
 

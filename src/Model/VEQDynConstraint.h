@@ -110,11 +110,9 @@ public:
 
     bool IsConstraint() const override { return true; }
 
-    virtual bool CheckValidity() = 0;
     /// Whether the relation transmits reactions that must be solved row by row. Plain contacts answer false.
     virtual bool HasReaction() const = 0;
     virtual Kind GetConstraintKind() const = 0;
-    virtual bool IsCustomConstraint() const { return false; }
     virtual VEQDynCollision* AsCollision() { return nullptr; }
 
     virtual bool IsBreakable() const { return false; }

@@ -29,7 +29,6 @@ void VEQDynDualAxisJoint::SetAxisOf(int axis, VEQTYV3Vector direction, VEQTYV3Ve
         own.second = body.MultTranspose(world.GetColumn(1));
         TurnFrames(world);
     }
-    valid_ = HasDirection(0) && HasDirection(1);
     if (own != former) WakeBodies();
 }
 

@@ -13,9 +13,7 @@ VEQDynUniversalJoint::VEQDynUniversalJoint(VEQMemAllocator& allocator, VEQDynPhy
     : VEQDynDualAxisJoint(allocator, a, b, type,
                           type == eUniversal ? JointFreedom{JointStep::eTurnY, JointStep::eTurnZ}
                                              : JointFreedom{JointStep::eTurnY, JointStep::eTurnZ, JointStep::eTurnX},
-                          2) {
-    valid_ = false;  // until both axes are known
-}
+                          2) {}
 
 bool VEQDynUniversalJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                  double highSpeed) {

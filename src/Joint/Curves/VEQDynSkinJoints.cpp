@@ -227,7 +227,7 @@ VEQDynDofInfo VEQDynPlaneSkinTangencyJoint::GetOwnDofInfo(int i) const {
 VEQDynLineSkinAntitangencyJoint::VEQDynLineSkinAntitangencyJoint(VEQMemAllocator& allocator, VEQDynPhysical& a,
                                                                  VEQDynPhysical& b)
     : VEQDynSkinJoint(allocator, a, b, eLineSkinAntitangency) {
-    valid_ = AddElementaryJoint(MakeJoint<VEQDynPlaneSkinTangencyJoint>(allocator, &a, &b)) != nullptr;
+    AddElementaryJoint(MakeJoint<VEQDynPlaneSkinTangencyJoint>(allocator, &a, &b));
 }
 
 void VEQDynLineSkinAntitangencyJoint::SetSkin(VEQDynSkin* skin) {

@@ -60,7 +60,6 @@ public:
     /// Forces that the last solve found along the normal and both tangents: the next solve starts from them.
     double* GetRowMultipliers() { return multipliers_; }
     const double* GetRowMultipliers() const { return multipliers_; }
-    bool CheckValidity() override { return valid_; }
     bool HasReaction() const override { return extras_.isAnisotropic || IsDriven(); }
     /// Whether it keeps the bodies apart: not across a gap, nor where it answers by other means.
     bool PushesApart() const { return rowCount_ > 0 && (rows_ & eNormal) && !StandsForPair(); }
