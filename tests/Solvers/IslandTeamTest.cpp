@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <thread>
 
 #include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynJoint.h"
@@ -62,6 +64,29 @@ TEST(IslandTeam, MovesEverythingTheSameWithAnyNumberOfThreads) {
         nbEvents += alone.GetEvents().size();
     }
     EXPECT_GT(nbEvents, 30U);
+}
+
+/// A joint that has no axes yet complains once.
+TEST(IslandTeam, TalksToTheHostInItsOwnThread) {
+    struct Receiver : TYVDynMessageReceiverInterface {
+        bool IsMessageLevelActive(TYVDynMessageLevel /*level*/) override { return true; }
+        void ReceiveMessage(const TYVDynMessage* /*message*/) override {
+            ++(std::this_thread::get_id() == host ? nbHere : nbElsewhere);
+        }
+        std::thread::id host = std::this_thread::get_id();
+        std::atomic<int> nbHere = 0, nbElsewhere = 0;
+    } receiver;
+    Scene scene;
+    scene.Factory()->SetTYVDynMessageReceiver(&receiver);
+    scene.solver->SetNbThreads(5);
+    constexpr int nbJoints = 100;
+    for (int i = 0; i < nbJoints; ++i) {
+        TYVDynRigidBody *a = scene.Rod(1.0, {0.5 * i, 0.0, 0.0}), *b = scene.Rod(1.0, {0.5 * i, 0.0, 1.0});
+        scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateUniversalJoint(a, b)));
+    }
+    scene.solver->Simulate();
+    EXPECT_EQ(receiver.nbHere, nbJoints);
+    EXPECT_EQ(receiver.nbElsewhere, 0);
 }
 
 }  // namespace
