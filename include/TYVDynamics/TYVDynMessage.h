@@ -8,7 +8,7 @@ class TYVDynJoint;
 struct TYVDynMessage {
     TYVDynMessageLevel level;
     TYVDynMessageID id;
-    const char* text;  // valid during the call only; ends with the name that the host has given to what it is about
+    const char* text;  // valid during the call only; most end with the name that the host has given to what it is about
     /// Null, or what the message is about, as long as the call lasts:
     ///
     /// - SOLVER_JOINT_BREAK_AFTER_RUN: a `TYVDynJointError`.

@@ -446,9 +446,8 @@ void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
     activeForces_.push_back({load, &joint, innerDofs});
     force = a.axes * force;
     torque = a.axes * torque;
-    // What goes along a curve or a surface of B is A's end of the joint.
-    const bool actsOnA = joint.GetFreedom().IsGuided() && !joint.MixesDofs();
+    const bool actsAtA = joint.AppliesForcesAtA();
     const Vector moment = (b.position - a.position) ^ force;
-    AddLoad(b, force, actsOnA ? torque - moment : torque, "F.Active.OnB." + joint.GetUniqueStringId());
-    AddLoad(a, -force, actsOnA ? -torque : -(torque + moment), "F.Active.OnA." + joint.GetUniqueStringId());
+    AddLoad(b, force, actsAtA ? torque - moment : torque, "F.Active.OnB." + joint.GetUniqueStringId());
+    AddLoad(a, -force, actsAtA ? -torque : -(torque + moment), "F.Active.OnA." + joint.GetUniqueStringId());
 }

@@ -37,7 +37,7 @@ public:
     bool AddSpring(VEQDynSpringBase& element);
     /// A load of the host's on a body of the mechanism.
     void AddForce(VEQDynForce& force);
-    /// What the host applies along a joint: on body B, and backwards on A, where B's frame is.
+    /// What the host applies along a joint: on body B, and backwards on A.
     void AddActiveForces(const VEQDynJoint& joint);
 
     /// Sum of the loads on a link, in its frame; null: none.
@@ -103,7 +103,7 @@ private:
     std::vector<std::pair<VariablePtr, const VEQDynElementParameter*>> parameters_;
     std::vector<std::pair<VariablePtr, const VEQDynSpringBase*>> elasticShares_;
     struct CountedTurn {
-        VariablePtr start;  // its value before the step, from which it counts on
+        VariablePtr start;  // its value before the step, from which it counts on by up to half a turn
         const VEQDynJoint* joint;
         int dof;
     };

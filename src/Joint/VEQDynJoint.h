@@ -90,6 +90,8 @@ public:
     /// Placements of the frames relative to their bodies.
     virtual VEQTYVTransformation GetFrameAPlacement() const { return frames_[0]->GetRelativeTransformation(); }
     virtual VEQTYVTransformation GetFrameBPlacement() const { return frames_[1]->GetRelativeTransformation(); }
+    /// Frame B as the joint goes by it when it holds the bodies.
+    virtual VEQTYVTransformation GetHeldFrameB() const { return GetFrameBPlacement(); }
     virtual void SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b);
     VEQDynPositionableNode* GetFrameA() const { return frames_[0].Get(); }
     VEQDynPositionableNode* GetFrameB() const { return frames_[1].Get(); }
@@ -164,6 +166,8 @@ public:
     VEQDynWrench GetActiveForces(unsigned withoutFormulas = 0) const;
     void EnableActiveForces() { hasActiveForces_ = true; }
     bool HasActiveForces() const { return hasActiveForces_; }
+    /// Whether they act where frame A is, as for what goes along a curve or a surface of B; all others act at frame B.
+    bool AppliesForcesAtA() const { return freedom_.IsGuided() && !MixesDofs(); }
     /// Lets the bodies know of these forces, which the equations of a mechanism hold, for their outputs.
     void ReportActiveForces() const;
     void SetDofActiveForce(int i, double force);
@@ -217,7 +221,8 @@ public:
     void NoteStops(std::span<const VEQDynConstraintRow> rows);
     /// Tells the host of them, in the host's own thread.
     void TellStops();
-    /// Whether its rows need a curve or surface of the host, whose code serves one thread at a time.
+    /// Whether a step may call the host's code, which serves one thread at a time: curves, surfaces, or the receiver of
+    /// messages.
     virtual bool AsksHost() const { return parentJoint_ && parentJoint_->AsksHost(); }
     bool HasReaction() const override { return true; }
     Kind GetConstraintKind() const override { return eJointKind; }

@@ -4,6 +4,7 @@
 #include <numbers>
 #include <string>
 
+#include "Frame/HostMessages.h"
 #include "Joint/JointKind.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Simulation.h"
@@ -35,8 +36,9 @@ const VEQDynJoint& VEQDynJoint::GetElementaryJointOfDof(int& i) const {
 void VEQDynJoint::ReportBadDof(const char* operation) const {
     if (!IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
     if (GetNbDof() == 0)
-        return SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_CALL_DEFAULT_METHOD, operation);
-    const std::string text = std::string(GetClassName()) + "::" + operation;
+        return SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_CALL_DEFAULT_METHOD,
+                           AddName(operation, *this).c_str());
+    const std::string text = AddName(std::string(GetClassName()) + "::" + operation, *this);
     SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_BAD_INPUT_DOF_INDEX, text.c_str());
 }
 
@@ -271,7 +273,7 @@ void VEQDynJoint::NoteDofLock(int i, const DofLock& lock) {
 
 VEQTYVTransformation VEQDynJoint::ComputeRelativeFramePlacement() const {
     return (bodyA_->GetTransformationRef() * GetFrameAPlacement()).Inverse() *
-           (bodyB_->GetTransformationRef() * GetFrameBPlacement());
+           (bodyB_->GetTransformationRef() * GetHeldFrameB());
 }
 
 /// By which angles the turns that are held have gone astray, as the rows see them: however far the others go, there is

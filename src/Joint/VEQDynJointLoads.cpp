@@ -77,9 +77,9 @@ void VEQDynJoint::ReportActiveForces() const {
     for (const auto& joint : elementaryJoints_)
         joint->ReportActiveForces();
     if (!hasActiveForces_) return;
-    const VEQTYV3x3Matrix axes = bodyA_->GetTransformationRef().GetMatrix() * GetFrameAPlacement().GetMatrix();
-    const VEQTYV3Point point = (bodyB_->GetTransformationRef() * GetFrameBPlacement()).GetVector();
-    const VEQDynWrench onB = RotateForce(axes, GetActiveForces());
+    const JointPose pose(*this);
+    const VEQTYV3Point point = AppliesForcesAtA() ? pose.anchorA : pose.anchorB;
+    const VEQDynWrench onB = RotateForce(pose.axesA, GetActiveForces());
     bodyA_->AddStepForce(point, VEQDynWrench() - onB);
     bodyB_->AddStepForce(point, onB);
 }

@@ -13,8 +13,8 @@ void VEQDynRigidJoint::HoldAnew() {
 }
 
 /// The nodes of a flexible body turn with it as it bends: there the frames have to stand alike by themselves.
-VEQTYVTransformation VEQDynRigidJoint::GetFrameBPlacement() const {
-    const VEQTYVTransformation frame = VEQDynJoint::GetFrameBPlacement();
+VEQTYVTransformation VEQDynRigidJoint::GetHeldFrameB() const {
+    const VEQTYVTransformation frame = GetFrameBPlacement();
     const bool bends = GetBodyA().GetFlexibleDescriptor() || GetBodyB().GetFlexibleDescriptor();
     if (isHeldByTree && bends) return frame;
     return {frame.GetVector(), rotation_.MultTranspose(GetFrameAPlacement().GetMatrix())};

@@ -12,7 +12,7 @@ public:
     /// Gives both frames this orientation in the world. What the joint holds stays as it is.
     void SetRelativePlacement(const VEQTYV3x3Matrix& world) { SetFrameOrientation(world); }
     /// Turned so that both frames stand alike while the joint holds, however the host has turned them.
-    VEQTYVTransformation GetFrameBPlacement() const override;
+    VEQTYVTransformation GetHeldFrameB() const override;
     void HoldAnew() override;
 
 private:

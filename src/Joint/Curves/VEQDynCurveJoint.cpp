@@ -64,7 +64,8 @@ VEQDynDofPath VEQDynCurveJoint::GetOwnDofPath(const JointPose& pose, int i) cons
 }
 
 VEQDynDofValues VEQDynCurveJoint::MeasureOwnDof(const JointPose& pose, int i) const {
-    if (i > 0 || !GetCurve()) return VEQDynJoint::MeasureOwnDof(pose, i);
+    if (i > 0) return VEQDynJoint::MeasureOwnDof(pose, i);
+    if (!GetCurve()) return GetOwnDofValues(0);
     const CurveFollower::Place place = follower_.FindPlace(pose.anchorA);
     const VEQTYV3Vector velocity = GetBodyA().GetPointVelocity(pose.anchorA) - GetBodyB().GetPointVelocity(place.point);
     VEQDynDofValues values = GetOwnDofValues(0);

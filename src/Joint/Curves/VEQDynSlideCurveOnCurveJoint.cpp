@@ -73,6 +73,14 @@ VEQDynDofInfo VEQDynSlideCurveOnCurveJoint::GetOwnDofInfo(int i) const {
             toA * (body * At(i).follower.ComputeDerivative(values.value, 1)), DOF_UNKNOW};
 }
 
+VEQDynDofPath VEQDynSlideCurveOnCurveJoint::GetOwnDofPath(const JointPose& /*pose*/, int i) const {
+    const VEQDynDofInfo info = GetOwnDofInfo(i);
+    const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
+    VEQTYV3Vector tangent = body * info.axis;
+    const double unit = tangent.Normalize();
+    return {body * info.origin, i == 0 ? tangent : -tangent, unit};
+}
+
 /// B moves against A at the point of contact by the way along A's curve less that along its own, and turns with the
 /// tangent of A's curve against that of its own. The load that does work on one parameter alone is the mean of these
 /// motions that leaves the other alone; the turn about the tangent is free and has no part in it.

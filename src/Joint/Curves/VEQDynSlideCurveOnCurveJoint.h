@@ -30,6 +30,8 @@ public:
     void SetCurveValue(double ratio);
     double GetCurveValue() const { return ratio_; }
 
+    /// B goes forwards along A's curve, and backwards along its own.
+    VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
     VEQDynDofMotion GetOwnDofMotion(int i) const override;
     bool MixesDofs() const override { return true; }
     void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr) override;

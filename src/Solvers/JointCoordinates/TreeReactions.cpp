@@ -115,7 +115,7 @@ void TreeStep::StoreReactions() {
         const VEQTYVTransformation frameA =
             a.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetFrameAPlacement());
         const VEQTYVTransformation frameB =
-            b.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetFrameBPlacement());
+            b.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetHeldFrameB());
         VEQDynWrench onB;
         for (const JointCondition& condition : equations_.GetConditions(i)) {
             const VEQDynWrench load = GetLoadOfCondition(condition, frameA, frameB, b.GetTransformationRef());

@@ -400,8 +400,7 @@ struct WheelOnSlope : Scene {
         wheel = Body(nullptr, mass, {moment, moment, moment}, rim.start);
         ground->SetFixed(true);
         wheel->SetAngularDamping(0.0);
-        TYVDynSlideCurveOnCurveJoint* joint =
-            Keep(Factory()->CreateSlideCurveOnCurveJoint(swapped ? ground : wheel, swapped ? wheel : ground));
+        joint = Keep(Factory()->CreateSlideCurveOnCurveJoint(swapped ? ground : wheel, swapped ? wheel : ground));
         joint->SetAnchorPoint(0.0, 0.0, 0.0);
         joint->SetFirstCurve(swapped ? &track : &rim);
         joint->SetSecondCurve(swapped ? &rim : &track);
@@ -416,6 +415,7 @@ struct WheelOnSlope : Scene {
 
     HostCurve rim = MakeCircle(radius), track;
     TYVDynRigidBody* wheel;
+    TYVDynSlideCurveOnCurveJoint* joint;
 };
 
 /// Both ways, with the bodies exchanged, too.
@@ -444,6 +444,15 @@ TEST(SlideCurveOnCurve, AWheelSlidesOrRollsDownASlope) {
         EXPECT_NEAR(spin.y, rolls ? speed / scene.radius : 0.0, 1e-6);
         EXPECT_NEAR(scene.Position(scene.wheel).z, scene.radius, 1e-9);
     });
+}
+
+/// A force along the curves pushes B forwards on that of A, and backwards on its own.
+TEST(SlideCurveOnCurve, TellsTheForceAlongItsCurves) {
+    WheelOnSlope scene({}, false, false, -100.0, 100.0);
+    const double load[6] = {3.0, 4.0, 5.0};
+    scene.joint->SetActiveForces(load);
+    EXPECT_NEAR(std::abs(scene.joint->GetDofActiveForce(0)), 3.0, 1e-9);
+    EXPECT_NEAR(scene.joint->GetDofActiveForce(1), scene.joint->GetDofActiveForce(0), 1e-9);
 }
 
 /// On a short track the wheel stops where that ends.

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -278,6 +279,15 @@ TEST(Rigid, HoldsItsBodiesAsTheyStoodWhenItWasMade) {
         f.body->GetOrientation(orientation);
         for (int i = 0; i < 4; ++i)
             EXPECT_NEAR(orientation[i], before[i], 1e-9) << "frame of A: " << ofA;
+
+        // The host is told what it has set, and that nothing has gone astray.
+        double place[3], frameA[4], frameB[4], errors[6];
+        joint->GetFrameWorldPlacement(1, place, frameA);
+        joint->GetFrameWorldPlacement(2, place, frameB);
+        EXPECT_NEAR(std::abs(std::inner_product(frameA, frameA + 4, frameB, 0.0)), std::cos(Degrees(45)), 1e-9);
+        joint->GetRelativePosition(errors);
+        for (const double error : errors)
+            EXPECT_NEAR(error, 0.0, 1e-9);
 
         double value = 1, rate = 1, acceleration = 1;
         f.scene.messages.entries.clear();
