@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <random>
 
 #include "Model/Contacts/ContactImpulseLaw.h"
@@ -65,4 +66,16 @@ TEST(ContactImpulseLaw, HoldsOrBrakesAgainstTheSliding) {
     }
     EXPECT_GT(nbHeld, 20);
     EXPECT_GT(nbSliding, 20);
+}
+
+/// Joints let the surfaces slide only at 45° to both tangents: each sees what the other one has done.
+TEST(ContactImpulseLaw, StopsAnObliqueSlidingOnceWithBoundsOfItsOwn) {
+    const ContactResponse response{.t11 = 0.5, .t12 = 0.5, .t22 = 0.5};
+    ContactImpulseLaw law({}, 0.0, response);
+    law.BoundFriction({10.0, 10.0}, response);
+    const Three free{0.0, 1.0, 1.0}, none{};
+    Three next{}, speed{};
+    law.Solve(none, free, next);
+    ComputeSpeed(response, free, next, speed);
+    EXPECT_NEAR(std::hypot(speed[1], speed[2]), 0.0, 1e-12);
 }

@@ -107,6 +107,7 @@ struct ContactImpulseLaw : ContactImpulseLawOf<double> {
     GrowingFriction creeping{};  // takes the place of the friction where that grows with the speed
     bool hasBounds = false;      // of its own, along each tangent
     double bounds[2] = {}, tangentMasses[2] = {};
+    double across = 0.0;  // between the tangents
 
     ContactImpulseLaw() = default;
     ContactImpulseLaw(const ContactNormalLaw& ofNormal, double coefficient, const ContactResponse& response)
@@ -135,6 +136,7 @@ struct ContactImpulseLaw : ContactImpulseLawOf<double> {
         std::copy_n(most, 2, bounds);
         tangentMasses[0] = Invert(response.t11);
         tangentMasses[1] = Invert(response.t22);
+        across = response.t12;
     }
 
     void Solve(const double (&impulse)[3], const double (&speed)[3], double (&next)[3]) const {
@@ -142,7 +144,8 @@ struct ContactImpulseLaw : ContactImpulseLawOf<double> {
             return ContactImpulseLawOf::Solve(impulse, speed, next);
         SolveNormal(impulse[0], speed[0], next[0]);
         for (int k = 0; hasBounds && k < 2; ++k) {
-            const double sliding = speed[k + 1] + coupling[k] * (next[0] - impulse[0]);
+            double sliding = speed[k + 1] + coupling[k] * (next[0] - impulse[0]);
+            if (k == 1) sliding += across * (next[1] - impulse[1]);
             next[k + 1] = std::clamp(impulse[k + 1] - tangentMasses[k] * sliding, -bounds[k], bounds[k]);
         }
         if (hasBounds) return;

@@ -124,7 +124,6 @@ public:
         bool isRough = false;
     };
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
-    ContactNormalLaw ComputeNormalLaw(double h, double response) const { return ComputeNormalLaw(h, response, {}); }
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
     /// Depends on the sliding speed.
     double ComputeFrictionCoefficient() const;

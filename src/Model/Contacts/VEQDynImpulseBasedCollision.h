@@ -14,7 +14,6 @@ public:
     void UpdateContact() override;
     VEQTYV3Vector GetImpulse() const override { return impulse_; }
     void ReportImpulse(double step) override;
-    /// What the motion solver has found; world axes, on A.
 
     /// Makes the contact drive the bodies apart with a speed, by no more than an impulse.
     void SetTargetVelocity(double velocity, double maxImpulse);
