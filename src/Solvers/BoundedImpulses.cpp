@@ -25,7 +25,7 @@ bool IsJammed(const ContactResponse& response, double friction) {
     return std::hypot(f1, f2) <= friction && normal - f1 * a - f2 * b <= rounding * normal;
 }
 
-/// Nothing drives jammed bodies apart.
+/// Nothing drives jammed bodies apart. The response is that of the bodies alone: what gives way besides hides a jam.
 void RelieveJam(const ContactResponse& response, ContactImpulseLaw& law) {
     if (law.hasBounds || !IsJammed(response, law.friction)) return;
     law.normal.drive = law.normal.partingSpeed = 0.0;
@@ -69,16 +69,17 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()}) {
         if (!collidable->IsFixed()) mostSpeed_ = std::min(mostSpeed_, collidable->GetRadius() / h);
     }
-    const ContactResponse response = Secure(touch.alone);
+    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(touch.alone);
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
-    RelieveJam(response, added.law);
+    RelieveJam(ofBodies, added.law);
 }
 
 void BoundedImpulses::AddContact(const Touch& touch, double friction, const ContactNormalLaw& normal) {
-    const ContactResponse response = Secure(touch.alone);
+    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(touch.alone);
     Contact& added = Impulses::AddContact({normal, friction, response}, response);
     if (response.normal > 0.0) added.speed = touch.speed;
+    RelieveJam(ofBodies, added.law);
 }
 
 double BoundedImpulses::ComputeResponse(const Row& row, const Row& from) const {
