@@ -182,8 +182,7 @@ void EnergyBalance::EndPart() const {
 }
 
 /// Joints hold at any share of the speeds.
-void EnergyBalance::Calm() const {
-    const double share = std::sqrt(allowed_ / kinetic_);
+void EnergyBalance::Calm(double share) const {
     for (VEQDynPhysical* body : bodies_) {
         const VEQDynTwist velocity = body->GetVelocity();
         body->SetVelocity(share * velocity.linear, share * velocity.angular);

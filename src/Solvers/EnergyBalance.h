@@ -22,8 +22,9 @@ public:
     };
     /// Takes the island on by a time h. `advance(h)` does so for a step or a part of it, and tells by `AddWork` what
     /// has pushed the bodies; `takeBack()` is called once they are where they were.
+    /// Returns the share of their speeds that the bodies have kept at the end.
     template <class Advance, class TakeBack>
-    void Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
+    double Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
         Begin(island, others);
         const int mostParts = turns_.empty() ? 16 : 32;
         advance(h);
@@ -45,8 +46,10 @@ public:
             former = gain;
             gain = MeasureGain(h, nbParts);
         }
-        if (gain > mostLeft_ && kinetic_ > 0.0) Calm();
+        const double share = gain > mostLeft_ && kinetic_ > 0.0 ? std::sqrt(allowed_ / kinetic_) : 1.0;
+        if (share < 1.0) Calm(share);
         if (nbParts > 1) End(h);
+        return share;
     }
     /// An impulse along a row of a joint has acted in the step, or in a part of it.
     void AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse);
@@ -61,7 +64,7 @@ private:
     int CountParts(double h) const;
     void BeginAgain(double h, int nbParts);
     void EndPart() const;
-    void Calm() const;
+    void Calm(double share) const;
     void End(double h) const;
     double MeasureSprings() const;
     void AddWorkOfContacts(double h);

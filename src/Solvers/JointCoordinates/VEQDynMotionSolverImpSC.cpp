@@ -569,9 +569,12 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
         }
         timeLeft = solver_.GetTimeLeftInSubstep();
     };
-    balance_.Keep(island, others, GetStep(), advance, takeBack);
+    const double share = balance_.Keep(island, others, GetStep(), advance, takeBack);
     for (std::size_t i = 0; i < beginnings.size(); ++i)
         treesOfIsland_[i]->SetBeginning(std::move(beginnings[i]));
+    for (VEQDynRRTree* tree : treesOfIsland_) {
+        if (share < 1.0 && tree->IsActive()) tree->Slow(share);
+    }
     return status;
 }
 

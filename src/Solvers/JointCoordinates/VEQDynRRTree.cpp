@@ -118,6 +118,15 @@ void VEQDynRRTree::ImposeRates(const TreeDynamics::WantedRates& wanted) {
     WriteJoints();
 }
 
+void VEQDynRRTree::Slow(double share) {
+    for (double& velocity : state_.velocities)
+        velocity *= share;
+    integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
+    WriteJoints();
+}
+
 void VEQDynRRTree::FindHoldingForces() {
     std::vector<JointDof> locked;
     for (const JointDof& dof : jointDofs_) {

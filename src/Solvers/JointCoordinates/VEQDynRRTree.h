@@ -111,6 +111,8 @@ public:
         SetBeginning(beginning);
         TakeBack();
     }
+    /// All speeds become the same share of what they were, at which the joints hold as well.
+    void Slow(double share);
     /// Moves on a little, in a direction in which everything moves that can. It can be taken back like a step.
     void MoveAside();
 
