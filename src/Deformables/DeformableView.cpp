@@ -97,7 +97,7 @@ void DeformableView::Push(VEQDynPhysical& other, const VEQDynWrench& impulse, do
                             massScale * scale * scale / step * (axes * impulse.torque)};
     other.AddImpulseAtPoint(other.GetState().comPosition, step * load.force, /*wake*/ true);
     other.AddTorque(load.torque);
-    if (auto* vehicle = dynamic_cast<VEQDynVehicle*>(&other)) vehicle->AddCargo(load);
+    if (auto* vehicle = dynamic_cast<VEQDynVehicle*>(&other)) vehicle->AddCargo({step * load.force, load.torque});
 }
 
 void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displacement, double step) const {

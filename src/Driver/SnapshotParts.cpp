@@ -21,7 +21,7 @@ VEQDynVehicle* FindVehicle(const ModelObjects& objects, int body) {
 void StoreParts(const ModelObjects& objects, VEQDynKeyframedController* moves, Model& model) {
     for (int i = 0; i < std::ssize(objects.bodies); ++i) {
         if (const VEQDynVehicle* vehicle = FindVehicle(objects, i))
-            model.vehicles.push_back({i, vehicle->GetStepForce(), vehicle->GetWheelStates()});
+            model.vehicles.push_back({i, vehicle->GetOwnLoad(), vehicle->GetWheelStates()});
     }
     for (int i = 0; moves && i < moves->GetNbActions(); ++i) {
         const VEQDynKeyframedControlAction& action = *moves->GetAction(i);

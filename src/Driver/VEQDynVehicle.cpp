@@ -194,8 +194,15 @@ bool VEQDynVehicle::Touch(VEQDynWheel& wheel, VEQDynCollision& contact) const {
 
 // Step
 
+void VEQDynVehicle::ResetForces() {
+    VEQDynPhysical::ResetForces();
+    cargo_ = {};
+}
+
 void VEQDynVehicle::UpdateForces(double step) {
-    const VEQDynWrench load = GetStepForce() - std::exchange(formerCargo_, std::exchange(cargo_, {}));
+    const VEQDynWrench load = GetOwnLoad();
+    const bool isFelt = step > 0.0 && !IsInertiaIgnored();
+    formerCargo_ = isFelt ? VEQDynWrench{1.0 / step * cargo_.force, cargo_.torque} : VEQDynWrench();
     if (!chassis_ || !GetCompound() || GetNbWheels() > mostWheels || !(step > 0.0) || !IsActive()) return;
     if (nbWheelsInContact_ == mostWheels) MoveOnSprings(step, load);
     for (const Mounted& mounted : wheels_) {
@@ -267,6 +274,7 @@ std::vector<WheelState> VEQDynVehicle::GetWheelStates() const {
 }
 
 void VEQDynVehicle::SetWheelStates(const std::vector<WheelState>& states) {
+    formerCargo_ = {};
     nbWheelsInContact_ = 0;
     for (std::size_t i = 0; i < wheels_.size(); ++i) {
         static_cast<WheelState&>(*wheels_[i].wheel) = states[i];

@@ -40,8 +40,11 @@ public:
     /// A locked vehicle does not move on its springs.
     void SetTransformationLocked(bool isLocked) { isLocked_ = isLocked; }
 
-    /// A soft body pushes it by this load in the next step, about the centre of mass.
-    void AddCargo(const VEQDynWrench& load) { cargo_ += load; }
+    /// A soft body pushes it in the next step by this impulse, at the centre of mass, and this torque.
+    void AddCargo(const VEQDynWrench& push) { cargo_ += push; }
+    void ResetForces() override;
+    /// The step force without that of soft bodies.
+    VEQDynWrench GetOwnLoad() const { return GetStepForce() - formerCargo_; }
 
     void SetPosition(double x, double y, double z) override;
     void SetSolver(Simulation* solver) override;
@@ -77,5 +80,6 @@ private:
     std::vector<Mounted> wheels_;
     int nbWheelsInContact_ = 0;
     bool isLocked_ = false;
-    VEQDynWrench cargo_, formerCargo_;  // in this step, and in the one before
+    VEQDynWrench cargo_;        // for the next step: an impulse and a torque
+    VEQDynWrench formerCargo_;  // its part of the step force
 };

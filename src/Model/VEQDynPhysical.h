@@ -139,7 +139,7 @@ public:
     void AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
     void AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
     void AddTorque(const VEQTYV3Vector& torque) { appliedTorque_ += torque; }
-    void ResetForces();
+    virtual void ResetForces();
     /// Sums torques and impulses (as mean forces over the step) into the force of the step.
     void ComputeResultantForce(double step);
     /// The force of the step about the centre of mass, with or without the weight.
