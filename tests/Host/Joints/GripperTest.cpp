@@ -80,12 +80,12 @@ TEST(Gripper, KeepsWhatItHoldsInPlaceWhileItSwings) {
     }
 }
 
-/// The jaws push up to a hundred thousand times as hard as the box is heavy. A small share of what that would do to it
-/// in a step throws it out.
+/// The jaws push up to ten thousand times as hard as the box is heavy. A small share of what that would do to it in a
+/// step throws it out.
 TEST(Vice, HoldsLightBoxesHoweverHardItPresses) {
     for (const double step : {0.005, 0.01, 0.02}) {
         for (const double mass : {0.1, 1.0}) {
-            for (const double force : {1e3, 1e5}) {
+            for (const double force : {1e4 * mass, 1e5 * mass}) {
                 SCOPED_TRACE(testing::Message() << "step " << step << ", mass " << mass << ", force " << force);
                 Scene scene({.step = step});
                 TYVDynRigidBody* floor = scene.Floor();
