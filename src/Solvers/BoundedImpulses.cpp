@@ -67,7 +67,8 @@ ContactResponse BoundedImpulses::Secure(const Four& alone) {
 void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
                                  const VEQDynCollision::Pressure& pressure) {
     for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()}) {
-        if (!collidable->IsFixed()) mostSpeed_ = std::min(mostSpeed_, collidable->GetRadius() / h);
+        const double radius = collidable->GetRadius();  // 0 where only the host knows the shape
+        if (!collidable->IsFixed() && radius > 0.0) mostSpeed_ = std::min(mostSpeed_, radius / h);
     }
     const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(touch.alone);
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);

@@ -2,15 +2,16 @@
 
 #include <vector>
 
+#include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/MotionStep.h"
+#include "Solvers/VEQDynSolverConfig.h"
 
 class StateEvents;
 class VEQDynCollisionDetection;
 class VEQDynMotionSolverImpSC;
 class VEQDynSolver;
-class VEQDynSolverConfig;
 
 /// What the ways through a step in joint coordinates have in common. The length of the step stands in the solver.
 class MechanismStep {
@@ -29,7 +30,7 @@ protected:
 
     VEQDynSolver& solver_;
     VEQDynMotionSolverImpSC& mechanisms_;
-    const VEQDynSolverConfig* configuration_;
+    const VEQDynPublicRef<VEQDynSolverConfig> configuration_;  // the host may exchange it meanwhile
     VEQDynCollisionDetection& detector_;
     StateEvents& events_;
     std::vector<VEQDynRef<VEQDynCollision>> formerContacts_;
