@@ -34,6 +34,8 @@ public:
     /// it is set.
     std::vector<WheelState> GetWheelStates() const;
     void SetWheelStates(const std::vector<WheelState>& states);
+    void KeepParts() override;
+    void TakeBackParts() override;
 
     /// In the last step.
     int GetNbWheelsInContact() const { return nbWheelsInContact_; }
@@ -82,4 +84,9 @@ private:
     bool isLocked_ = false;
     VEQDynWrench cargo_;        // for the next step: an impulse and a torque
     VEQDynWrench formerCargo_;  // its part of the step force
+    struct Kept {
+        std::vector<WheelState> wheels;
+        VEQDynWrench stepForce, cargo, formerCargo;
+    };
+    Kept kept_;  // where the step began
 };

@@ -24,6 +24,13 @@ VEQTYV3Vector VEQDynWheel::GetForwardDirection(const VEQTYVTransformation& vehic
     return static_cast<double>(side) * forward;
 }
 
+void VEQDynWheel::TakeOverFooting() {
+    isInContact = footing.isThere;
+    if (!isInContact) return;
+    suspensionPosition = footing.suspensionPosition;
+    groundVelocity = footing.groundVelocity;
+}
+
 VEQTYV3Vector VEQDynWheel::ComputeTyreForce(const VEQTYVTransformation& vehicle, const VEQTYV3Vector& velocity,
                                             double metre) {
     if (slidingMode != NotSliding || !(radius > 0.0)) return {};

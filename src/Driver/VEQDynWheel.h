@@ -36,10 +36,16 @@ public:
     std::optional<VEQDynRay> ray;  // looks for the ground; from the wheel's centre
     VEQTYVTransformation mount;    // of the body in the wheel's frame
 
-    // What it has found in the last search for contacts
-
-    VEQDynPublicRef<VEQDynPhysical> ground;  // null when that cannot move; held until the wheel has pushed it
-    VEQTYV3Vector groundVelocity;            // where they touch, world axes
+    /// Where it stands by the last search for contacts. A step begins with that, but not every search leads to one.
+    struct Footing {
+        bool isThere = false;
+        double suspensionPosition = 0.0;
+        VEQDynPublicRef<VEQDynPhysical> ground = {};  // null when that cannot move; held until the wheel has pushed it
+        VEQTYV3Vector groundVelocity;                 // where they touch, world axes
+    };
+    Footing footing;
+    VEQTYV3Vector groundVelocity;  // in this step
+    void TakeOverFooting();
 
     /// Axes of the wheel: forward, the steered axle, and the suspension direction.
     VEQTYV3x3Matrix GetAxes() const;

@@ -123,6 +123,9 @@ public:
     };
     Motion GetMotion() const;
     void SetMotion(const Motion& motion);
+    /// The same for what bodies with parts of their own remember besides.
+    virtual void KeepParts() {}
+    virtual void TakeBackParts() {}
 
     /// In joint coordinates the damping of a new body does not act, only one that the host has set.
     void SetDamping(double linear, double angular);

@@ -2,53 +2,118 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <functional>
+#include <ostream>
+#include <string>
+
 #include "Driver/VEQDynSolver.h"
-#include "tests/Host/Scene.h"
+#include "tests/Host/Car.h"
 
 namespace {
 
-/// Small boxes that rock on their edges: contacts that open for a step have to hold on.
-struct Rocking {
-    Rocking() : scene({.step = 0.02}) {
-        scene.solver->EnableRRMode();
-        scene.Floor();
-        for (int i = 0; i < 4; ++i) {
-            bodies.push_back(scene.Box({0.01, 0.01, 0.01}, 0.01, {0.1 * i, 0.0, 0.013}));
-            bodies.back()->RotateAroundAxis(0.1 * i, 0.0, 0.013, 0.1 + 0.1 * i, 0.0, 1.0, 0.0);
-        }
-        scene.solver->Simulate();
-    }
+struct Model {
+    std::string name;
+    std::function<void(Scene&)> build;
 
-    void Step(bool triesFirst) {
-        constexpr double h = 0.02;
-        VEQDynSolver& solver = scene.solver->GetTYVDynSolverImpl();
-        const auto solve = [&](double step, bool mayGoBack) {
-            BegunStep begun(solver.GetMotionSolver(), step, mayGoBack);
-            solver.GetCollisionDetection().ComputeCollisions(false);
-            solver.GetMotionSolver().AddCollisionResponses(solver.GetCollisionDetection().GetCollisions());
-            return std::move(begun).Solve();
-        };
-        if (triesFirst) solve(1.5 * h, true).TakeBack();
-        solve(h, false).Accept();
-    }
-
-    Scene scene;
-    std::vector<TYVDynRigidBody*> bodies;
+    friend std::ostream& operator<<(std::ostream& out, const Model& model) { return out << model.name; }
 };
 
-TEST(MotionStep, LeavesNothingBehindWhenItIsTakenBack) {
-    Rocking straight, hesitant;
-    for (int step = 0; step < 100; ++step) {
-        straight.Step(false);
-        hesitant.Step(true);
-        for (std::size_t i = 0; i < straight.bodies.size(); ++i) {
-            double expected[7], found[7];
-            straight.bodies[i]->GetCenterOfMassPlacement(expected);
-            hesitant.bodies[i]->GetCenterOfMassPlacement(found);
-            for (int k = 0; k < 7; ++k)
-                ASSERT_EQ(found[k], expected[k]) << "body " << i << ", step " << step;
+/// Contacts that open for a step have to hold on.
+void AddRockingBoxes(Scene& scene) {
+    scene.Floor();
+    for (int i = 0; i < 4; ++i)
+        scene.Box({0.01, 0.01, 0.01}, 0.01, {0.1 * i, 0.0, 0.013})
+            ->RotateAroundAxis(0.1 * i, 0.0, 0.013, 0.1 + 0.1 * i, 0.0, 1.0, 0.0);
+}
+
+void AddLoadedCar(Scene& scene) {
+    scene.Terrain(20, 41, [](double x, double y) { return 0.05 * std::sin(2 * x + y); });
+    Car car(scene, {}, {0, 0, 0.6});
+    car.Drive(600);
+    car.Steer(0.1);
+    car.AddSoftLoad(scene);
+}
+
+/// Turns of more than half a round, stops, friction, and springs of any stiffness.
+void AddMachine(Scene& scene) {
+    TYVDynRigidBody* frame = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0});
+    frame->SetFixed(true);
+    TYVDynRigidBody *crank = scene.Rod(1.0, {0.5, 0, 0}), *ball = scene.Rod(0.5, {1.5, 0, 0}),
+                    *slide = scene.Rod(2.0, {0, 1, 0});
+    scene.Hinge(frame, crank, {0, 0, 0}, {0, 1, 0})->SetMotor(20.0, 8.0);
+    scene.Hinge(crank, ball, {1, 0, 0}, {0, 0, 1});
+    TYVDynCylindricalJoint* guide =
+        scene.Join(scene.Factory()->CreateCylindricalJoint(frame, slide), {0, 1, 0}, {0, 0, 1});
+    guide->SetLowerLimit(-0.2, 0.5);
+    guide->SetUpperLimit(0.2, 0.5);
+    for (const double stiffness : {20.0, 1e4}) {
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(crank, slide));
+        spring->SetStiffness(stiffness);
+        spring->SetRestLength(1.0);
+        scene.solver->AddSpring(spring);
+    }
+    TYVDynTorsionSpring* torsion = scene.Keep(scene.Factory()->CreateTorsionSpring(crank, ball));
+    torsion->SetStiffness(5.0);
+    scene.solver->AddSpring(torsion);
+}
+
+/// A turntable, a motor between two bodies that no joint ties, and a crate that a belt carries.
+void AddBeltAndTurntable(Scene& scene) {
+    TYVDynRigidBody* belt = scene.Floor(0.1);
+    TYVDynMaterial* moving = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
+    const double speed[] = {1, 0, 0};
+    moving->SetMotor(speed, nullptr, nullptr, 1e3, nullptr, true);
+    belt->SetMaterial(moving);
+    scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+    TYVDynRigidBody *a = scene.Rod(1.0, {0, 0, 5}), *b = scene.Rod(3.0, {0, 0, 6});
+    TYVDynPhysicalMotorController* motor = scene.Keep(scene.Factory()->CreatePhysicalMotorController());
+    const double point[] = {0, 0, 5}, direction[] = {0, 1, 0};
+    motor->SetControlledPhysical(a, eDofType_Ry, point, direction, b);
+    motor->SetMotorType(TYVDyn_PositionMotor);
+    motor->SetTargetAndMaxForce(20.0, 50.0);
+    scene.solver->AddPhysicalController(motor);
+}
+
+class StepTakenBack : public testing::TestWithParam<Model> {};
+
+TEST_P(StepTakenBack, LeavesNothingBehind) {
+    constexpr double h = 0.02;
+    Scene straight({.step = h}), hesitant({.step = h});
+    for (Scene* scene : {&straight, &hesitant}) {
+        scene->solver->EnableRRMode();
+        GetParam().build(*scene);
+        scene->solver->Simulate();
+    }
+    const auto step = [](Scene& scene, bool triesFirst) {
+        VEQDynSolver& solver = scene.solver->GetTYVDynSolverImpl();
+        if (triesFirst) {
+            solver.GetStepping().substep = 1.5 * h;
+            TakenStep trial = solver.TryStep(true);
+            solver.DetectCollisions();  // who looks where it has led to
+            std::move(trial).TakeBack();
+        }
+        solver.GetStepping().substep = h;
+        solver.Accept(solver.TryStep(false));
+        solver.SetTime(solver.GetTime() + h);
+        solver.CompleteSubstep();
+    };
+    for (int i = 0; i < 100; ++i) {
+        step(straight, false);
+        step(hesitant, true);
+        const auto& bodies = straight.solver->GetTYVDynSolverImpl().GetMotionSolver().GetPhysicals();
+        const auto& others = hesitant.solver->GetTYVDynSolverImpl().GetMotionSolver().GetPhysicals();
+        for (std::size_t k = 0; k < bodies.size(); ++k) {
+            const VEQDynBodyState &expected = bodies[k]->GetState(), &found = others[k]->GetState();
+            constexpr double rounding = 1e-9;
+            ASSERT_LT((found.comPosition - expected.comPosition).Norm(), rounding) << "body " << k << ", step " << i;
+            ASSERT_LT((found.angularVelocity - expected.angularVelocity).Norm(), rounding);
         }
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(Models, StepTakenBack,
+                         testing::Values(Model{"rocking boxes", AddRockingBoxes}, Model{"loaded car", AddLoadedCar},
+                                         Model{"machine", AddMachine}, Model{"belt", AddBeltAndTurntable}));
 
 }  // namespace

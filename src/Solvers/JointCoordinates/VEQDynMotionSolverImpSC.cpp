@@ -638,8 +638,10 @@ int VEQDynMotionSolverImpSC::AdvanceTree(TreeStep& tree) {
 
 void VEQDynMotionSolverImpSC::KeepMotion() {
     keptMotions_.clear();
-    for (VEQDynPhysical* body : physicals_)
+    for (VEQDynPhysical* body : physicals_) {
         keptMotions_.emplace_back(body, body->GetMotion());
+        body->KeepParts();
+    }
     for (const auto& tree : trees_)
         tree->Keep();
     for (const bool upper : {false, true})
@@ -673,8 +675,10 @@ void VEQDynMotionSolverImpSC::MoveAside() {
 }
 
 void VEQDynMotionSolverImpSC::TakeBackStep() {
-    for (const auto& [body, motion] : keptMotions_)
+    for (const auto& [body, motion] : keptMotions_) {
         body->SetMotion(motion);
+        body->TakeBackParts();
+    }
     for (const auto& tree : trees_)
         tree->TakeBack();
     for (const auto& joint : joints_)
