@@ -216,8 +216,8 @@ void VEQDynCollisionDetection::FindLively() {
 
 bool VEQDynCollisionDetection::HasLookedAt(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
     return std::ranges::any_of(std::array{&a, &b}, [this](const VEQDynCollidable* collidable) {
-        const std::size_t place = collidable->detectorIndex;
-        return place >= areWatched_.size() || areWatched_[place];
+        const std::size_t index = collidable->detectorIndex;
+        return index >= areWatched_.size() || areWatched_[index];
     });
 }
 

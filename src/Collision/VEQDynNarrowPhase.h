@@ -17,7 +17,7 @@ public:
     struct Operand {
         const VEQDynShape* shape;
         VEQTYVTransformation placement;
-        int elementOffset = 0;  // added to the contacts' elements: a part's place in its compound
+        int elementOffset = 0;  // added to the contacts' elements: a part's index in its compound
         int leaf = 0;           // of a compound, −1 for a ball of a set
     };
     /// Appends the contacts, with A and B as given; null: only tells whether the shapes touch. Pairs that no operator
