@@ -5,9 +5,9 @@
 #include <TYVDynamics/TYVDynRealMatrix.h>
 
 #include "Facades/HostValues.h"
-#include "Frame/HostMessages.h"
 #include "Frame/PublishObject.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
+#include "Support/PrintOut.h"
 
 using Descriptor = VEQDynFlexibleDescriptor;
 
@@ -20,11 +20,6 @@ VEQDynRealMatrix* GetMatrix(TYVDynObject* object) {
 
 TYVDynRealMatrix* GetPublicMatrix(const VEQDynRealMatrix* matrix) {
     return matrix ? static_cast<TYVDynRealMatrix*>(matrix->GetPublicObject()) : nullptr;
-}
-
-void TellMissing(const TYVDynFlexibleDescriptor& descriptor, const char* function) {
-    Complain(descriptor.GetTYVDynFlexibleDescriptorImpl(), TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
-             std::string("TYVDynFlexibleDescriptor::") + function + " ToDo");
 }
 
 }  // namespace
@@ -84,10 +79,10 @@ VEQDynFlexibleDescriptor& TYVDynFlexibleDescriptor::GetTYVDynFlexibleDescriptorI
 }
 
 void TYVDynFlexibleDescriptor::ScaleMass(double) {
-    TellMissing(*this, "ScaleMass");
+    PrintOut("TYVDynFlexibleDescriptor::ScaleMass ToDo\n");
 }
 void TYVDynFlexibleDescriptor::ScaleDistance(double) {
-    TellMissing(*this, "ScaleDistance");
+    PrintOut("TYVDynFlexibleDescriptor::ScaleDistance ToDo\n");
 }
 
 int TYVDynFlexibleDescriptor::GetNbNodes() const {
