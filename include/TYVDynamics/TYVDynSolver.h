@@ -297,7 +297,7 @@ public:
 
     // Snapshots, in joint coordinates: a simulation goes on from one as if nothing had happened, in the same solver or
     // in another one whose model has been built in the same way and in the same units. Cloth and soft bodies are not
-    // part of it.
+    // part of it. Joints that have broken are gone, and have to be missing in the other model, too.
 
     /// Failures are messages; what cannot be loaded changes nothing. In the default mode the file is empty.
     virtual void SaveState(const VEQTYVString& fileName) const;

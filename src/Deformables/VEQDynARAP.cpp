@@ -2,11 +2,11 @@
 
 #include <cmath>
 
-#include "Frame/HostMessages.h"
 #include "Frame/LoadTimeSwitches.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -30,6 +30,9 @@ VEQDynARAP::VEQDynARAP(VEQMemAllocator& allocator, VEQDynMesh& surface, VEQDynMe
       result_(&result),
       body_(VEQDynRef<VEQDynSoftBody>::Adopt(new (allocator) VEQDynSoftBody(allocator, result))),
       flatnessTolerance_(flatnessTolerance) {
+    if (IsDebugging() && !plan.CheckFlatness(flatnessTolerance)) {
+        PrintOut("TYVDyn ERROR : 2D input mesh is not flat, change the flatness tolerance or 2D coordinates.\n");
+    }
     if (!body_) return;
     body_->SetDynamic(false);
     body_->SetSolverParameters(1, 0.001);
@@ -37,18 +40,9 @@ VEQDynARAP::VEQDynARAP(VEQMemAllocator& allocator, VEQDynMesh& surface, VEQDynMe
 
 VEQDynARAP::~VEQDynARAP() = default;
 
-void VEQDynARAP::TellError(const char* text) const {
-    Complain(*this, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, std::string("TYVDyn ERROR : ") + text);
-}
-
-void VEQDynARAP::CheckPlan() const {
-    if (!IsDebugging() || plan_->CheckFlatness(flatnessTolerance_)) return;
-    TellError("2D input mesh is not flat, change the flatness tolerance or 2D coordinates.");
-}
-
 VEQDynMesh* VEQDynARAP::GetResultMesh() const {
     if (hasResult_ || !IsDebugging()) return result_.Get();
-    TellError("No ARAP result.");
+    PrintOut("TYVDyn ERROR : No ARAP result.\n");
     return nullptr;
 }
 
@@ -115,7 +109,7 @@ void VEQDynARAP::PinVertex(int vertex) {
 
 int VEQDynARAP::Compute(int iterations) {
     if (iterations <= 0 && IsDebugging()) {
-        TellError("Number of iterations has to be positive.");
+        PrintOut("TYVDyn ERROR : Number of iterations has to be positive.\n");
         return 1;
     }
     if (!hasConstraints_) BuildConstraints(1.0);
@@ -139,7 +133,8 @@ int VEQDynARAP::Compute(int iterations) {
         if (!std::isfinite(p.x + p.y)) return 1;
     }
     if (!IsDebugging() || IsResultFlat()) return 0;
-    TellError("ARAP output is not flat, change the flatness tolerance, ARAP parameters or input meshes.");
+    PrintOut(
+        "TYVDyn ERROR : ARAP output is not flat, change the flatness tolerance, ARAP parameters or input meshes.\n");
     return 1;
 }
 

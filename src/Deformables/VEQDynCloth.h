@@ -22,9 +22,6 @@ public:
     VEQDynCloth(VEQMemAllocator& allocator, VEQDynMesh& mesh, VEQDynClothProperties& properties);
     VEQDynCloth(VEQMemAllocator& allocator, VEQDynQuadMesh& mesh, VEQDynClothProperties& properties);
 
-    /// Tells the host what a new cloth is made of.
-    void TellSize(const char* kind) const;
-
     /// Moves the cloth by one step, once it has a solver.
     void Advance(double step) override;
     /// As far as a vertex may get in a step.
@@ -108,7 +105,7 @@ private:
     Hold& At(int i) { return holds_[i]; }
     const Hold& At(int i) const { return holds_[i]; }
     void AddTriangleArea(int a, int b, int c);
-    void FinishSprings();
+    void FinishSprings(const char* kind);
     void FindSoftNeighbours();
     void FindContacts(double step);
     void ReportSlowMesh(const VEQDynCollidable& other);

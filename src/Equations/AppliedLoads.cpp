@@ -316,9 +316,9 @@ std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& 
     if (link.kind.HasSteadyAxis(dof)) {
         const JointKind::Place place = link.kind.FindDof(dof);
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis);
+        const Vector inWorld = a.axes * Constant(factory_, axis);
         return Motion{RealPtr(equations_.positions[link.firstPosition + place.position]) - rest,
-                      RealPtr(equations_.velocities[link.firstVelocity + place.velocity]),
-                      a.axes * Constant(factory_, axis)};
+                      RealPtr(equations_.velocities[link.firstVelocity + place.velocity]), inWorld, inWorld};
     }
     const bool turnsFreely = joint.GetJointType() == ePointToPoint || joint.GetJointType() == e6DoF;
     if (!turnsFreely || joint.GetFreedom().GetTurns().size() != 3 || joint.GetDofKind(dof) != DOF_ROTATE) return {};
@@ -361,8 +361,9 @@ AppliedLoads::Motion AppliedLoads::FindTurn(const VEQDynJoint& joint, int dof, s
     const RealPtr start(countedTurns_.back().start);
     const RealPtr turn = start + mod(angle - start, 2.0 * std::numbers::pi) - rest;
     const RealPtr most = max(square, Constant(factory_, TurnStretch::clear)), missing = 1.0 - square / most;
-    const Vector slope = ((1.0 + missing) * moment + 2.0 * missing * turn * outward) / most;
-    return {(1.0 + missing) * square / most * turn, slope * (b.spin - a.spin), slope};
+    const Vector atRest = (1.0 + missing) * moment / most;
+    return {(1.0 + missing) * square / most * turn, atRest * (b.spin - a.spin), atRest,
+            atRest + 2.0 * missing * turn * outward / most};
 }
 
 bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
@@ -374,11 +375,12 @@ bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
     if (!motion) return false;
     const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),
                   damping = share * GetParameter(spring, parameters[1]), actuator = GetParameter(spring, parameters[3]);
-    const RealPtr pull = actuator + LimitToSide(spring, motion->stretch, Constant(factory_, 0.0),
-                                                stiffness * motion->stretch + damping * motion->rate);
-    pull->SetName("forces.dof." + spring.GetUniqueStringId());
-
-    const Vector load = pull * motion->axis, none = Constant(factory_, VEQTYV3Vector());
+    const auto limit = [&](const RealPtr& pull) {
+        return LimitToSide(spring, motion->stretch, Constant(factory_, 0.0), pull);
+    };
+    const RealPtr ofSpring = limit(stiffness * motion->stretch), pull = actuator + limit(damping * motion->rate);
+    const Vector load = ofSpring * motion->ofSpring + pull * motion->axis, none = Constant(factory_, VEQTYV3Vector());
+    load->SetName("forces.dof." + spring.GetUniqueStringId());
     const bool turns = joint.GetDofKind(spring.GetDofIndex()) == DOF_ROTATE;
     AddLoad(a, turns ? none : load, turns ? load : (b.position - a.position) ^ load,
             "F.OnA." + spring.GetUniqueStringId());

@@ -89,11 +89,10 @@ VEQTYV3Vector MeasureTurnSlope(const JointPose& pose, const JointFreedom& freedo
 }
 
 TurnStretch MeasureTurnStretch(const JointPose& pose, const JointFreedom& freedom, int dof, double angle) {
-    if (!freedom.IsPartOfTurn(dof)) return {angle, pose.GetAxis(freedom, dof)};
     const PartOfTurn part = MeasurePart(pose, freedom, dof);
     const double most = std::max(part.square, TurnStretch::clear), missing = 1.0 - part.square / most;
-    return {(1.0 + missing) * part.square / most * angle,
-            1.0 / most * ((1.0 + missing) * part.moment + 2.0 * missing * angle * part.outward)};
+    const VEQTYV3Vector atRest = (1.0 + missing) / most * part.moment;
+    return {(1.0 + missing) * part.square / most * angle, atRest + 2.0 * missing * angle / most * part.outward, atRest};
 }
 
 double ContinueAngle(double angle, double former) {

@@ -38,6 +38,8 @@ struct TurnStretch {
     static constexpr double clear = 0.1;
     double value;
     VEQTYV3Vector slope;
+    /// Slope of the stretch at rest, wherever that is: along it act loads and dampers, which know no rest angle.
+    VEQTYV3Vector atRest;
 };
 TurnStretch MeasureTurnStretch(const JointPose& pose, const JointFreedom& freedom, int dof, double angle);
 /// The part of B's turn that is about a unit vector of the world.

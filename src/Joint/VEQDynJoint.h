@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -203,6 +204,8 @@ public:
     bool UpdateEnabled();
     /// Lets the joint hold its bodies as they stand now, with all degrees of freedom at 0.
     virtual void HoldAnew();
+    /// A snapshot has brought back frames, degrees of freedom and bodies: what else it holds is as these tell.
+    virtual void Resume() {}
     /// For a joint that ties others to each other: from now on it counts from where these stand.
     virtual void CoupleAnew() {}
     bool isOff = false;  // for the motion solver
@@ -237,8 +240,9 @@ public:
     /// Whose speeds it ties in the default mode, where the bodies that carry the others may move as well, so that no
     /// row between its own two bodies could do so. The offset does not count; false: its rows say all.
     virtual bool TiesSpeeds(DofRelation& /*relation*/) const { return false; }
-    /// The values from which these count, as far as the joint remembers any.
-    virtual std::span<double> GetReferences() { return {}; }
+    /// Visits the values from which degrees of freedom count, as far as the joint remembers any.
+    using ReferenceVisitor = std::function<void(double&)>;
+    virtual void VisitReferences(const ReferenceVisitor& /*visit*/) {}
     /// A third body that the joint holds on to; null: none.
     virtual VEQDynPhysical* GetReferenceBody() const { return nullptr; }
     /// Tells the host that the joint is at its upper (+1) or lower (−1) end stop.

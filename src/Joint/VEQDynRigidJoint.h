@@ -14,8 +14,11 @@ public:
     /// Turned so that both frames stand alike while the joint holds, however the host has turned them.
     VEQTYVTransformation GetHeldFrameB() const override;
     void HoldAnew() override;
+    void Resume() override;
 
 private:
     ~VEQDynRigidJoint() override = default;
+    VEQTYV3x3Matrix MeasureRotation() const;
+
     VEQTYV3x3Matrix rotation_;  // of B in the frame of A, as it has to stay
 };

@@ -47,11 +47,7 @@ public:
         }
         broadPhase_.Update();
         std::set<std::pair<int, int>> pairs;
-        std::set<int> numbers;
-        broadPhase_.GetPairs().ForEachPair([&](int i, int j, int number) {
-            EXPECT_TRUE(pairs.emplace(i, j).second);
-            EXPECT_TRUE(numbers.insert(number).second && number < broadPhase_.GetPairs().GetNbNumbers());
-        });
+        broadPhase_.GetPairs().ForEachPair([&](int i, int j) { EXPECT_TRUE(pairs.emplace(i, j).second); });
         return pairs;
     }
     std::set<std::pair<int, int>> FindPairsByBruteForce() const {

@@ -7,8 +7,8 @@
 #include "Frame/PublishObject.h"
 
 TYVDynWheel* TYVDynFactory::CreateWheel(TYVDynRigidBody* body, int* error) {
-    if (Refuse(error, body ? TYVDynCreateError_None : TYVDynCreateError_Missing)) return nullptr;
-    auto* wheel = Create<TYVDynWheel>(allocator_);
+    Refuse(error, TYVDynCreateError_None);
+    auto* wheel = body ? Create<TYVDynWheel>(allocator_) : nullptr;
     if (wheel) wheel->GetTYVDynWheelImpl().SetBody(body->GetTYVDynPhysicalImpl());
     return wheel;
 }

@@ -27,7 +27,7 @@ public:
     bool GetRelation(DofRelation& relation) override;
     bool TiesSpeeds(DofRelation& relation) const override;
     void CoupleAnew() override { SetCoupledDofs(joints_[0].Get(), joints_[1].Get(), dofs_[0], dofs_[1]); }
-    std::span<double> GetReferences() override { return references_; }
+    void VisitReferences(const ReferenceVisitor& visit) override { std::ranges::for_each(references_, visit); }
     bool HoldsPlaces() const override { return false; }
     void ConvertUnits(const UnitChange& units) override;
 

@@ -31,7 +31,7 @@ public:
     bool TiesSpeeds(DofRelation& relation) const override;
     void CoupleAnew() override { isEngaged_ = false; }
     bool HoldsPlaces() const override { return false; }
-    std::span<double> GetReferences() override { return {&offset_, 1}; }
+    void VisitReferences(const ReferenceVisitor& visit) override { visit(offset_); }
     void ConvertUnits(const UnitChange& units) override {
         VEQDynDualAxisJoint::ConvertUnits(units);
         if (kinds_[1] == DOF_TRANSLATE) units.Length(offset_);

@@ -45,6 +45,10 @@ public:
         u = last_.u;
         v = last_.v;
     }
+    void SetParameterWays(double u, double v) const {
+        last_.u = u;
+        last_.v = v;
+    }
 
     int GetNbConditions() const override { return 1; }
     VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const override;

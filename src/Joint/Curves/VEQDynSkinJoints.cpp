@@ -34,6 +34,11 @@ std::optional<JointKind> VEQDynPointSkinJoint::Describe() const {
     return kind;
 }
 
+void VEQDynPointSkinJoint::Resume() {
+    follower_.FindPlace(GetAnchorPoint());
+    follower_.SetParameterWays(GetOwnDofValues(3).value, GetOwnDofValues(4).value);
+}
+
 VEQDynDofValues VEQDynPointSkinJoint::MeasureOwnDof(const JointPose& pose, int i) const {
     if (i < 3) return VEQDynJoint::MeasureOwnDof(pose, i);
     follower_.FindPlace(pose.anchorA);
@@ -168,6 +173,15 @@ void VEQDynPlaneSkinTangencyJoint::RenewInternalJoints() {
     LayOnPlane(next.point, cosine < 0.0 ? -next.normal : next.normal, along);
     plane_.a = a.value + Dot(ahead, along) / unit;  // the degrees of freedom count on
     plane_.b = b.value + Dot(ahead, across) / unit;
+}
+
+void VEQDynPlaneSkinTangencyJoint::VisitReferences(const ReferenceVisitor& visit) {
+    for (VEQTYV3Vector* vector : {static_cast<VEQTYV3Vector*>(&plane_.origin), &plane_.normal, &plane_.along}) {
+        for (int i = 0; i < 3; ++i)
+            visit((*vector)[i]);
+    }
+    for (double* value : {&plane_.a, &plane_.b, &plane_.unit})
+        visit(*value);
 }
 
 /// By which the degrees of freedom tell where the plane of A touches; in the frame of B.

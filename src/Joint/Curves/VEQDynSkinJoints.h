@@ -40,6 +40,7 @@ public:
               allocator, a, b, ePointSkin,
               {JointStep::eTurnX, JointStep::eTurnY, JointStep::eTurnZ, JointStep::eOffSkin, JointStep::eOffSkin}) {}
     const char* GetClassName() const override { return "VEQDynPointSkinJoint"; }
+    void Resume() override;
     VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
     std::optional<JointKind> Describe() const override;
 
@@ -73,6 +74,8 @@ public:
         follower_.IncrementVersion();
     }
     void RenewInternalJoints() override;
+    void VisitReferences(const ReferenceVisitor& visit) override;
+    void Resume() override { follower_.IncrementVersion(); }
     VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
     VEQDynDofTwist GetOwnDofTwist(const JointPose& pose, int i) const override;
     std::optional<JointKind> Describe() const override;

@@ -1,5 +1,7 @@
 #include "Joint/Curves/VEQDynSlideCurveJoint.h"
 
+#include <utility>
+
 #include "Joint/JointKind.h"
 
 void VEQDynSlideJoint::SetCurve(VEQDynCurve* curve) {
@@ -22,6 +24,13 @@ std::optional<JointKind> VEQDynSlideJoint::Describe() const {
     JointKind kind(GetFreedom());
     kind.curves = {{follower_, GetFrameBPlacement()}};
     return kind;
+}
+
+/// The side stays up that has been so far.
+void VEQDynSlideJoint::HoldAnew() {
+    const VEQTYV3Vector given = std::exchange(direction_, GetBodyB().GetTransformationRef() * follower_.GetUpperSide());
+    VEQDynCurveJoint::HoldAnew();
+    direction_ = given;
 }
 
 void VEQDynSlideJoint::TakeHold() {

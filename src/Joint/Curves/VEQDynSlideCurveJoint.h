@@ -14,6 +14,7 @@ public:
 
     void SetAnchorPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo = nullptr) override;
     std::optional<JointKind> Describe() const override;
+    void HoldAnew() override;
 
 protected:
     VEQDynSlideJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, TYVDynJointTypeEnum type)

@@ -31,6 +31,16 @@ void VEQDynSlideCurveOnCurveJoint::SetAnchorPoint(const VEQTYV3Point& point, con
     TakeHold();
 }
 
+/// The sides stay up that have been so far.
+void VEQDynSlideCurveOnCurveJoint::HoldAnew() {
+    const std::array<VEQTYV3Vector, 2> given = {At(0).direction, At(1).direction};
+    At(0).direction = GetBodyA().GetTransformationRef() * At(0).follower.GetUpperSide();
+    At(1).direction = GetBodyB().GetTransformationRef() * At(1).follower.GetUpperSide();
+    VEQDynJoint::HoldAnew();
+    At(0).direction = given[0];
+    At(1).direction = given[1];
+}
+
 /// The curves touch near the anchor, and go the same way there.
 void VEQDynSlideCurveOnCurveJoint::TakeHold() {
     const VEQTYV3Point anchor = GetAnchorPoint();

@@ -38,6 +38,8 @@ public:
     void ConvertUnits(const UnitChange& units) override;
     std::optional<JointKind> Describe() const override;
     bool GetRelation(DofRelation& relation) override;
+    void HoldAnew() override;
+    void VisitReferences(const ReferenceVisitor& visit) override { visit(offset_); }
     /// From the place on the first curve to that on the second, in world axes.
     void GetRelativePosition(double (&position)[6]) const override;
 

@@ -178,7 +178,6 @@ void VEQDynGeometricJoint::PlaceChain(const JointChain& chain, bool goesOn) {
         } else {
             joint.SetAxis(step.axis);
         }
-        if (step.type == eSlider) static_cast<VEQDynSliderJoint&>(joint).GetLaw().limits.upper = step.upperLimit;
         for (int k = 0; k < joint.GetNbDof(); ++k)
             joint.SetDofValues(k, {});
         for (const int node : {step.from, step.to}) {
@@ -189,7 +188,10 @@ void VEQDynGeometricJoint::PlaceChain(const JointChain& chain, bool goesOn) {
         if (goesOn) {
             GoOnFrom(joint, former, formerValues);
             starts_[i] = formerValues[0].value;
-            if (step.type == eSlider) static_cast<VEQDynSliderJoint&>(joint).GetLaw().limits.upper.value += starts_[i];
+        }
+        if (VEQDynDofLimit* limit = FindSlideLimit(i)) {
+            *limit = step.upperLimit;
+            limit->value += starts_[i];
         }
         joint.UpdateDofValues(true);
     }
@@ -213,6 +215,27 @@ void VEQDynGeometricJoint::RenewInternalJoints() {
         VEQDynGeometricJoint::GetRelativePosition(error);
         if (std::abs(error[0]) <= 1e-9 * (1.0 + kept_.length)) PlaceChain(PlanChain(), true);
         return;
+    }
+}
+
+void VEQDynGeometricJoint::Resume() {
+    constexpr double most = 1e-6;  // that a step leaves
+    double errors[6];
+    VEQDynGeometricJoint::GetRelativePosition(errors);
+    errors[0] /= 1.0 + kept_.length;
+    if (isTorn_ || std::ranges::all_of(errors, [](double error) { return std::abs(error) <= most; })) return;
+    kept_ = Measure();
+}
+
+VEQDynDofLimit* VEQDynGeometricJoint::FindSlideLimit(std::size_t step) const {
+    if (steps_[step].type != eSlider) return nullptr;
+    return &static_cast<VEQDynSliderJoint&>(*GetElementaryJoints()[step]).GetLaw().limits.upper;
+}
+
+void VEQDynGeometricJoint::VisitReferences(const ReferenceVisitor& visit) {
+    std::ranges::for_each(starts_, visit);
+    for (std::size_t i = 0; i < steps_.size() && !isTorn_; ++i) {
+        if (VEQDynDofLimit* limit = FindSlideLimit(i)) visit(limit->value);
     }
 }
 

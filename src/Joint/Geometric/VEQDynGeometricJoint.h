@@ -36,7 +36,8 @@ public:
     /// Plans the chain anew, for the bodies as they stand: all its degrees of freedom start from 0.
     void UpdateInternalJoints() override;
     void RenewInternalJoints() override;
-    std::span<double> GetReferences() override { return starts_; }
+    void Resume() override;
+    void VisitReferences(const ReferenceVisitor& visit) override;
 
     /// How far the relation is from the one that the joint keeps: a length first, angles from the fourth on.
     void GetRelativePosition(double (&position)[6]) const override;
@@ -98,6 +99,8 @@ private:
     /// With `goesOn` the degrees of freedom keep their values, and count on along their new axes.
     void PlaceChain(const JointChain& chain, bool goesOn = false);
     void GoOnFrom(VEQDynJoint& joint, const VEQTYVTransformation& placement, const VEQDynDofValues* values);
+    /// Null for a step that is no slide.
+    VEQDynDofLimit* FindSlideLimit(std::size_t step) const;
     void MakeChain(const JointChain& chain);
     void TearChain();
 

@@ -30,10 +30,11 @@ private:
     bool HasDof() const { return dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
     VEQDynDofValues MeasureDof() const;
-    /// How far the degree of freedom is from the rest value, and how that changes.
+    /// How far the degree of freedom is from the rest value, and the motions along which spring and damper act.
     struct Stretch {
-        double value = 0.0;
-        VEQDynDofMotion motion;  // unknown while the joint does not act, as when it has been removed
+        double value = 0.0, rate = 0.0;
+        VEQDynDofMotion motion, damped;  // unknown while the joint does not act, as when it has been removed
+        bool isDampedApart = false;
     };
     Stretch MeasureStretch() const;
 

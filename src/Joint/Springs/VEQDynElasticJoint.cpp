@@ -129,21 +129,25 @@ void VEQDynElasticJoint::KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& p
 
 /// Along the directions of the law, and about them. Turns count on beyond half a turn.
 VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const {
-    Values way;
-    if (law.motion) {
-        for (std::size_t i = 0; i < way.size(); ++i)
-            way[i] = law.displacement[i] - start_.displacement[i];
-        return way;
-    }
     VEQTYVQuaternion q;
     q.ImportMatrix(pose.axesA.Transpose() * pose.axesB * start_.axes.Transpose());
     VEQTYV3Vector turn = q.GetVectorPart();
     const double sine = turn.Normalize();
     turn = ContinueAngle(2.0 * std::atan2(sine, q.w), Dot(start_.turn, turn)) * (pose.axesA * turn);
-    for (int i = 0; i < 3; ++i) {
+    Values way;
+    for (std::size_t i = 0; i < way.size(); ++i)
         way[i] = law.displacement[i] - start_.displacement[i];
-        way[3 + i] = Dot(turn, law.axes.GetColumn(i));
+    if (law.nbMotions > 0) {
+        // The motion of a damper has no place to measure its way from.
+        const double* onB = law.motions[1].jacobian + 6;
+        const VEQTYV3Vector force(onB[0], onB[1], onB[2]), torque(onB[3], onB[4], onB[5]);
+        const VEQTYV3Vector shift = pose.GetOffset() - pose.axesA * start_.offset;
+        if (law.nbMotions > 1)
+            way[1] = way[4] = Dot(force, shift) + Dot(torque - Cross(pose.anchorB - pose.centerB, force), turn);
+        return way;
     }
+    for (int i = 0; i < 3; ++i)
+        way[3 + i] = Dot(turn, law.axes.GetColumn(i));
     if (IsLine()) {
         const VEQTYV3Vector across = pose.axesA.MultTranspose(pose.GetOffset()) - start_.offset;
         for (const int i : {1, 2})
@@ -160,8 +164,9 @@ VEQDynElasticLaw VEQDynElasticJoint::ComputeLaw() const {
 }
 
 VEQDynConstraintRow& VEQDynElasticJoint::AddRow(const VEQDynElasticLaw& law, int direction, JointRows& rows) {
-    if (law.motion) rows.SetOtherMotion(law.motion->jacobian);
-    const VEQDynDofKind kind = law.motion ? DOF_UNKNOW : direction < 3 ? DOF_TRANSLATE : DOF_ROTATE;
+    const bool isOther = law.nbMotions > 0;
+    if (isOther) rows.SetOtherMotion(law.GetMotion(direction).jacobian);
+    const VEQDynDofKind kind = isOther ? DOF_UNKNOW : direction < 3 ? DOF_TRANSLATE : DOF_ROTATE;
     return rows.Add(kind, law.axes.GetColumn(direction % 3));
 }
 

@@ -88,13 +88,14 @@ VEQDynWrench VEQDynSpringBase::ComputeElasticLoad(const VEQDynElasticLaw& law, c
     double velocity[6] = {};
     const bool isOnA = &end == forceA_.Get();
     const VEQDynTwist a = bodyA_->GetVelocity(), b = bodyB_->GetVelocity();
-    if (law.motion) {
-        const double* j = law.motion->jacobian;
+    for (int k = 0; k < law.nbMotions; ++k) {
+        const double* j = law.motions[k].jacobian;
         for (int i = 0; i < 3; ++i)
-            velocity[0] +=
+            velocity[k] +=
                 j[i] * a.linear[i] + j[3 + i] * a.angular[i] + j[6 + i] * b.linear[i] + j[9 + i] * b.angular[i];
-        std::fill_n(velocity + 1, 5, velocity[0]);  // along the only axis that it has
-    } else {
+        velocity[3 + k] = velocity[k];
+    }
+    if (law.nbMotions == 0) {
         const VEQTYV3Vector linear = law.axes.MultTranspose(bodyB_->GetPointVelocity(law.point) -
                                                             bodyA_->GetPointVelocity(law.point)),
                             angular = law.axes.MultTranspose(b.angular - a.angular);
@@ -103,19 +104,21 @@ VEQDynWrench VEQDynSpringBase::ComputeElasticLoad(const VEQDynElasticLaw& law, c
             velocity[3 + i] = angular[i];
         }
     }
-    double pulls[6] = {}, sum = 0.0;
+    double pulls[6] = {};
     for (int i = 0; i < 6; ++i) {
         if (law.side * law.displacement[i] < 0.0) continue;
         for (int k = 0; k < 6; ++k)
             pulls[i] += law.stiffness[6 * i + k] * law.displacement[k] + law.damping[6 * i + k] * velocity[k];
-        sum += pulls[i];
     }
-    if (law.motion) {
-        const double* j = law.motion->jacobian + (isOnA ? 0 : 6);
-        return VEQDynPhysicHelper::MoveForce(
-            end.GetPhysical()->GetState().comPosition,
-            {-sum * VEQTYV3Vector(j[0], j[1], j[2]), -sum * VEQTYV3Vector(j[3], j[4], j[5])},
-            end.GetApplicationPoint());
+    if (law.nbMotions > 0) {
+        VEQDynWrench load;
+        for (int k = 0; k < law.nbMotions; ++k) {
+            const double* j = law.motions[k].jacobian + (isOnA ? 0 : 6);
+            const double pull = pulls[k] + pulls[3 + k];
+            load = load - VEQDynWrench{pull * VEQTYV3Vector(j[0], j[1], j[2]), pull * VEQTYV3Vector(j[3], j[4], j[5])};
+        }
+        return VEQDynPhysicHelper::MoveForce(end.GetPhysical()->GetState().comPosition, load,
+                                             end.GetApplicationPoint());
     }
     const double sign = isOnA ? 1.0 : -1.0;
     return VEQDynPhysicHelper::MoveForce(law.point,
@@ -197,7 +200,7 @@ VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step, do
 double VEQDynSpringBase::MeasureElasticEnergy() const {
     const VEQDynElasticLaw law = ComputeLaw();
     double energy = 0.0;
-    if (law.motion) {  // whose units are its own
+    if (law.nbMotions > 0) {  // whose units are its own
         for (const double displacement : law.displacement)
             energy += law.side * displacement < 0.0 ? 0.0 : std::abs(displacement);
         return energy > 0.0 ? ComputePotentialEnergy() : 0.0;

@@ -11,11 +11,13 @@ class VEQDynElasticJoint;
 /// Linear law of a stiff element in its present place. It pulls A, and pushes B back, by
 /// stiffness · displacement + damping · velocity: of B relative to A at a point, along three axes and then about them.
 struct VEQDynElasticLaw {
-    /// On which alone the element works, as a row tells it; the only axis that it has then stands for it about.
+    /// Motions along which alone the element works, as rows tell them; the first axes then stand for them about.
     struct Motion {
         double jacobian[12];
     };
-    std::optional<Motion> motion;
+    int nbMotions = 0;
+    Motion motions[2];
+    const Motion& GetMotion(int direction) const { return motions[direction % 3]; }
     VEQTYV3Point point;  // in the world, carried by B
     VEQTYV3x3Matrix axes;
     double displacement[6] = {};

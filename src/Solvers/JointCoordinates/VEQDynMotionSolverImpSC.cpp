@@ -90,10 +90,9 @@ void FindModes(VEQDynPhysical& body, const VEQDynPositionableNode* frame, int fr
     VEQTYVMatrix coordinates(mesh->GetNbVertices(), 3);  // in the host's units, like the modal data
     mesh->GetVertexArray(coordinates.GetBuffer());
     if (descriptor->FillFromStructuralModel(frame, freeDofs, *interpolation, coordinates) || !body.GetSolver()) return;
-    const std::string text = AddName(
-        "A flexible body stays rigid: its joint holds on to none of its nodes, or its structural data do not "
-        "fit each other",
-        body);
+    const std::string text =
+        "Flexible body " + GetName(body) +
+        " stays rigid: its joint holds on to none of its nodes, or its structural data do not fit each other";
     body.GetSolver()->SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE, text.c_str());
 }
 
@@ -322,11 +321,16 @@ void VEQDynMotionSolverImpSC::Prepare() {
     std::vector<const VEQDynJoint*> switched;
     for (const auto& joint : joints_) {
         if (joint->UpdateEnabled()) switched.push_back(joint.Get());
-        joint->RenewInternalJoints();
     }
     if (!switched.empty()) CoupleAnew(switched);
+    PrepareAsSwitched();
+}
+
+void VEQDynMotionSolverImpSC::PrepareAsSwitched() {
     newRelations_.clear();
     for (const auto& joint : joints_) {
+        joint->RenewInternalJoints();
+        if (joint->isOff) joint->isHeldByTree = joint->isTreeEdge = false;
         if (!joint->isOff) CollectRelations(*joint, newRelations_);
     }
     std::erase_if(newRelations_, [](const DofRelation& relation) {

@@ -51,6 +51,8 @@ public:
     void Prepare();
 
 private:
+    /// The same, but formulas switch no joint on or off.
+    void PrepareAsSwitched();
     void KeepMotion() override;
     int StepBodies() override;
     void TakeBackStep() override;
@@ -103,7 +105,7 @@ private:
 
     // Snapshots (MechanismSnapshot.cpp)
     void StoreMotion(const ModelObjects& objects, VEQDynGraphDataModel& model) const;
-    void ArrangeBodies(const ModelObjects& objects, const VEQDynGraphDataModel& model);
+    void Arrange(const ModelObjects& objects, const VEQDynGraphDataModel& model);
     void RestoreMotion(const ModelObjects& objects, const VEQDynGraphDataModel& model);
     void RestoreContacts(const ModelObjects& objects, const VEQDynGraphDataModel& model);
 

@@ -333,6 +333,7 @@ template <class Bytes>
 void Field(Bytes& bytes, VEQDynPhysical::Motion& motion) {
     VEQDynBodyState& state = motion.state;
     Visit(bytes, motion.placement, state.comPosition, state.comOrientation, state.linearVelocity);
+    if (Bytes::isReading) state.principalAxes = state.comOrientation.GetMatrix();
     Visit(bytes, state.angularVelocity, state.worldInverseInertia, state.inverseMass);
     Visit(bytes, motion.previous.comPosition, motion.previous.comOrientation, motion.previous.velocity);
     Visit(bytes, motion.acceleration, motion.appliedImpulse, motion.contactImpulse, motion.appliedTorque);
@@ -435,7 +436,8 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
     Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers, m.states);
     // Older files end here, and so do those of models that need no more, for older readers.
-    const bool hasTurns = std::ranges::any_of(m.turns, [](double turn) { return turn != 0.0; });
+    const bool isAnyOff = std::ranges::any_of(m.jointMemories, &VEQDynGraphDataModel::JointMemory::isOff);
+    const bool hasTurns = isAnyOff || std::ranges::any_of(m.turns, [](double turn) { return turn != 0.0; });
     const bool isSettling = hasTurns || std::ranges::any_of(m.bodyMemories, [](const auto& body) {
                                 return body.motion.rest.HasMeasurements();
                             });
@@ -454,6 +456,9 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
         body.motion.rest.VisitMeasurements([&](auto&... fields) { Visit(bytes, fields...); });
     if (bytes.HasMore(hasTurns)) Field(bytes, m.turns);
+    if (!bytes.HasMore(isAnyOff)) return;
+    for (VEQDynGraphDataModel::JointMemory& joint : m.jointMemories)
+        Field(bytes, joint.isOff);
 }
 
 }  // namespace

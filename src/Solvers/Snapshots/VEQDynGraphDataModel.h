@@ -66,7 +66,7 @@ struct VEQDynJointDataModel {
     std::vector<double> dofValues0, dofValues1, dofValues2;  // values, rates and accelerations
 };
 
-/// A simulation in joint coordinates between two steps: a plain value. Bodies are told by their index among the nodes.
+/// A simulation in joint coordinates between two steps: a plain value. Bodies are told by their place among the nodes.
 struct VEQDynGraphDataModel {
     struct Node {
         VEQTYVString name;
@@ -127,6 +127,7 @@ struct VEQDynGraphDataModel {
         std::vector<VEQDynDofValues> dofs;  // its own
         VEQDynWrench reactionOnA, reactionOnB, constraintWrench;
         std::vector<double> references;  // from which a coupling counts
+        bool isOff = false;
     };
     /// Bodies that sleep together, on others that are fixed.
     struct SleepMemory {

@@ -9,6 +9,8 @@
 #include <string>
 
 #include "tests/Host/FlexibleBeam.h"
+#include "tests/Host/HostCurve.h"
+#include "tests/Host/HostSkin.h"
 
 // A simulation goes on from its snapshot as if nothing had happened.
 
@@ -282,6 +284,128 @@ TEST(Snapshots, KnowHowOftenMotorsHaveTurned) {
     first.Run(0.5);
     second.Run(0.5);
     ExpectSameMotion(first, second, 1e-12);
+}
+
+/// Two bodies that a torque whirls about; a formula lets them go for a while, and the joint then holds them as they
+/// stand.
+struct Whirl {
+    using Join = TYVDynJoint* (*)(Whirl&, TYVDynRigidBody*, TYVDynRigidBody*);
+
+    Whirl(Join join, double off, double on) {
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *a = scene.Rod(1.0, {0, 0, 0.1}), *b = scene.Rod(1.0, {0.5, 0, 0});
+        scene.SetVelocity(a, {0.3, 0.1, 2}, {3, -2, 1});
+        scene.SetVelocity(b, {0, 0, 2}, {9, -2, 1.5});
+        TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(b));
+        force->SetTorque(0.1, 0.05, -0.1);
+        scene.solver->AddForce(force);
+        wire.start = {0, 0, 0.2};
+        wire.along = {0.3, 0, 0.1};
+        wire.cosine = {0, 0, 0.2};
+        wire.sine = {0, 0.2, 0};
+        wire.begin = -20.0;
+        wire.end = 20.0;
+        TYVDynJoint* joint = join(*this, a, b);
+        scene.solver->AddJoint(scene.Keep(joint));
+        if (joint->GetNbDof() > 0 && off < 0.5) {
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, joint->GetNbDof() - 1));
+            spring->SetStiffness(0.5);
+            scene.solver->AddSpring(spring);
+        }
+
+        VEQKJVariable* time = formulas.CreateVariable();
+        scene.solver->MapOuputParamValue(O_Time, time);
+        joint->MapOuputParamValue(P_Enabled, nullptr);
+        TYVDynParamController* controller = scene.Keep(scene.Factory()->CreateParamController());
+        controller->SetParameter(joint->GetParamVarForExpression(P_Enabled));
+        controller->SetExpression(scene.Keep(scene.Factory()->CreateExpression(
+            formulas.CreateOr(formulas.CreateLess(time, formulas.CreateRealConstant(off)),
+                              formulas.CreateLess(formulas.CreateRealConstant(on), time)))));
+        scene.solver->AddParamController(controller);
+    }
+
+    VEQKJFactory formulas;  // outlive the solver, as do curve and surface
+    HostCurve wire;
+    HostSphere globe{0.5};
+    HostSphere::Place top{0.0, 1.5};
+    Scene scene;
+};
+
+TEST(Snapshots, KnowHowJointsHoldOn) {
+    using Body = TYVDynRigidBody*;
+    const struct {
+        const char* name;
+        Whirl::Join join;
+    } kinds[] = {
+        {"weld", [](Whirl& w, Body a, Body b) -> TYVDynJoint* { return w.scene.Factory()->CreateRigidJoint(a, b); }},
+        {"ball",
+         [](Whirl& w, Body a, Body b) -> TYVDynJoint* { return w.scene.Factory()->CreatePointToPointJoint(a, b); }},
+        {"universal",
+         [](Whirl& w, Body a, Body b) -> TYVDynJoint* {
+             TYVDynUniversalJoint* joint = w.scene.Factory()->CreateUniversalJoint(a, b);
+             joint->SetFirstAxis(0, 1, 0);
+             joint->SetSecondAxis(0, 0, 1);
+             return joint;
+         }},
+        {"screw",
+         [](Whirl& w, Body a, Body b) -> TYVDynJoint* {
+             TYVDynScrewJoint* joint = w.scene.Factory()->CreateScrewJoint(a, b);
+             joint->SetAxisDirection(1, 0, 0.2);
+             joint->SetPitch(0.1);
+             return joint;
+         }},
+        {"cone",
+         [](Whirl& w, Body a, Body b) -> TYVDynJoint* {
+             TYVDynPointConeCoincidenceJoint* joint = w.scene.Factory()->CreatePointConeCoincidenceJoint(a, b);
+             joint->SetFirstPoint(0.1, 0.1, -0.2);
+             joint->SetConeParameters(0, 0, 0.2);
+             joint->SetFirstDirection(0, 0, 1);
+             return joint;
+         }},
+        {"distance",
+         [](Whirl& w, Body a, Body b) -> TYVDynJoint* {
+             TYVDynPointPointDistanceJoint* joint = w.scene.Factory()->CreatePointPointDistanceJoint(a, b, 0.3);
+             joint->SetFirstPoint(0, 0, 0);
+             joint->SetSecondPoint(0.3, 0, 0);
+             return joint;
+         }},
+        {"along a curve",
+         [](Whirl& w, Body a, Body b) -> TYVDynJoint* {
+             TYVDynSlideCurveJoint* joint = w.scene.Factory()->CreateSlideCurveJoint(a, b);
+             joint->SetAnchorPoint(0, 0, 0.4);
+             joint->SetCurve(&w.wire);
+             return joint;
+         }},
+        {"point on a surface",
+         [](Whirl& w, Body a, Body b) -> TYVDynJoint* {
+             TYVDynPointSkinJoint* joint = w.scene.Factory()->CreatePointSkinJoint(a, b);
+             joint->SetAnchorPoint(0.3, 0, 0.4);
+             joint->SetSkin(&w.globe, &w.top);
+             return joint;
+         }},
+        {"plane on a surface",
+         [](Whirl& w, Body a, Body b) -> TYVDynJoint* {
+             TYVDynPlaneSkinTangencyJoint* joint = w.scene.Factory()->CreatePlaneSkinTangencyJoint(a, b);
+             joint->SetFirstPoint(0, 0, 0.5);
+             joint->SetNormal(0, 0.1, 1);
+             joint->SetSkin(&w.globe, &w.top);
+             return joint;
+         }},
+    };
+    for (const auto& [name, join] : kinds) {
+        for (const double off : {0.2, 0.65}) {  // before the snapshot at 0.7 s, or until after it
+            SCOPED_TRACE(testing::Message() << name << ", off at " << off);
+            const File file;
+            Whirl first(join, off, off + 0.1), second(join, off, off + 0.1);
+            first.scene.Run(0.7);
+            first.scene.solver->SaveState(file.GetPath());
+            second.scene.solver->LoadState(file.GetPath());
+            first.scene.Run(0.5);
+            second.scene.Run(0.5);
+            // A joint that comes back later chooses its coordinates only then, by what its massless bodies have done.
+            ExpectSameMotion(first.scene, second.scene, off < 0.5 ? 1e-9 : 1e-4);
+        }
+    }
 }
 
 TEST(Snapshots, RefuseWhatDoesNotFit) {

@@ -181,6 +181,37 @@ TEST(Turns, GainNothingFromSpringsHoweverTheBodyTumbles) {
     }
 }
 
+/// A load and a damper on a turn know nothing of where a spring there would rest, also where it fades.
+TEST(Turns, AreLoadedAndDampedWhereverTheirSpringRests) {
+    constexpr double step = 1e-4;
+    for (const double tilt : {1.0, 2.8, 3.0}) {
+        for (const bool isDamper : {false, true}) {
+            const auto turn = [&](double rest) {
+                Weightless scene(step);
+                TYVDynRigidBody *ground = scene.Floor(), *body = scene.Lump({});
+                auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(ground, body));
+                scene.solver->AddJoint(joint);
+                body->RotateAroundAxis(0, 0, 0, tilt, 0, 1, 0);
+                TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, 0));
+                spring->SetRestDof(rest);
+                isDamper ? spring->SetDamping(1.0) : spring->SetActuator(1.0);
+                scene.solver->AddSpring(spring);
+                scene.SetVelocity(body, {}, {1, 1, 1});
+                scene.Run(step);
+                Vector spin;
+                body->GetAngularVelocity(spin.x, spin.y, spin.z);
+                double onA[6], onB[6];
+                spring->GetForces(onA, onB);
+                const Vector change = spin - Vector{1, 1, 1}, told = {onB[3], onB[4], onB[5]};
+                EXPECT_LT((moment / step * change - told).Norm(), 0.02 * told.Norm()) << tilt << ", " << isDamper;
+                return change;
+            };
+            const Vector change = turn(0.0);
+            EXPECT_LT((turn(3.0) - change).Norm(), 1e-3 * change.Norm()) << tilt << ", " << isDamper;
+        }
+    }
+}
+
 /// A host places a lid beyond half a turn; its hinge has not been there before.
 TEST(Turns, AreWhereTheirStopsAllowThemToBe) {
     struct {
