@@ -47,9 +47,10 @@ VEQDynExpandingPolytope::Penetration ConvexPair::FindPenetration() {
 }
 
 /// The polytope gives the normal of a curved surface only roughly. Moved apart along it, the shapes show theirs exactly
-/// in the gap; a few such steps lead to the least depth nearby. False: none has led anywhere.
+/// in the gap; a few such steps lead to the least depth nearby. False: they have not led there.
 bool ConvexPair::Improve(VEQDynExpandingPolytope::Penetration& found) {
     const VEQDynCSO overlapping = cso_;
+    features_.nb = 0;
     // In a gap that is narrow for how the surfaces are curved the search would take many times as long.
     const double clearance = cso_.GetSmallerSize();
     constexpr int maxSteps = 10;
@@ -68,22 +69,44 @@ bool ConvexPair::Improve(VEQDynExpandingPolytope::Penetration& found) {
         if (place &&
             place->depth <= depth + rounding) {  // the features may also lead to a place that is deepest nearby
             found = {place->normal, place->depth, place->witness, false};
+            features_ = features.Remember();
             return true;
         }
         const bool isLast = precision == precision_ && found.depth - depth < precision * cso_.GetSmallerSize();
         found = {-gap.normal, depth, simplex_.GetWitness(), false};
         found.witness.pointB -= way;
-        if (isLast) break;
+        if (isLast) return true;
     }
-    return true;
+    return false;
 }
 
-std::optional<VEQDynCDContact> ConvexPair::FindContactNear(const VEQTYV3Vector& normal, double deepest, double enough) {
-    VEQDynExpandingPolytope::Penetration found{-normal, GetDepth(-normal), {}, false};
-    constexpr double turned = 10.0;  // the normal may have, with one of the shapes
-    if (!(found.depth <= turned * deepest)) return {};
-    const bool areApart = found.depth + GetMargin() < -enough;
-    if (!areApart && (!Improve(found) || found.depth > deepest)) return {};
+/// Whether no other way is shorter by more than the slack.
+bool ConvexPair::IsShortestWay(const VEQDynExpandingPolytope::Penetration& found, double slack) {
+    return found.depth <= slack || polytope_.HoldsBall(cso_, found.normal, found.depth - slack);
+}
+
+/// Tries the features between which the shapes touched before.
+bool ConvexPair::FollowFeatures(const PairMemory::Features& known, VEQDynExpandingPolytope::Penetration& found) {
+    if (known.nb == 0) return false;
+    const auto place = TouchingFeatures(cso_, known).FindPlace(found.normal, precision_ * cso_.GetSmallerSize());
+    if (place) found = {place->normal, place->depth, place->witness, false};
+    return place.has_value();
+}
+
+std::optional<VEQDynCDContact> ConvexPair::FindContactNear(const VEQTYV3Vector& normal, double slack, double enough,
+                                                           PairMemory::Features& known) {
+    VEQDynExpandingPolytope::Penetration found{-normal, 0.0, {}, false};
+    bool areApart = false;
+    if (!FollowFeatures(known, found)) {
+        known.nb = 0;
+        found.depth = GetDepth(found.normal);
+        areApart = found.depth + GetMargin() < -enough;
+        if (!areApart && !Improve(found)) return {};
+        // From the beginning as the next pass will go, lest the same place gives other digits then.
+        VEQDynExpandingPolytope::Penetration next{-normal, 0.0, {}, false};
+        if (!areApart && FollowFeatures(features_, next)) known = features_, found = next;
+    }
+    if (!areApart && !IsShortestWay(found, slack)) return {};
     VEQDynCDContact contact;
     contact.normal = -found.normal;
     contact.depth = GetMargin() + found.depth;

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "Collision/PairMemory.h"
 #include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynExpandingPolytope.h"
 
@@ -30,10 +31,11 @@ public:
     /// depth is the least that parts them.
     VEQDynCDContact FindDeepestContact(const Gap& gap);
 
-    /// The same from the normal of a contact that they have had, in a fraction of the time: null where the cores
-    /// overlap by more than a given depth. The depth is negative for shapes that are apart; by more than
-    /// `enough` it need not be exact.
-    std::optional<VEQDynCDContact> FindContactNear(const VEQTYV3Vector& normal, double deepest, double enough);
+    /// The same from the normal of a contact that they have had, in a fraction of the time: null where another way out
+    /// is, or may be, shorter by more than the slack. The depth is negative for shapes that are apart; by more than
+    /// `enough` it need not be exact. What the last step has found and is known here saves most of what is left.
+    std::optional<VEQDynCDContact> FindContactNear(const VEQTYV3Vector& normal, double slack, double enough,
+                                                   PairMemory::Features& known);
 
     /// How far A has to move along a unit direction to get free, and where the shapes then touch last.
     VEQDynCDContact FindContactAlong(const VEQTYV3Vector& direction, double precision);
@@ -48,6 +50,8 @@ public:
 private:
     Gap FindGap(VEQTYV3Vector direction, double enough, double precision);
     VEQDynExpandingPolytope::Penetration FindPenetration();
+    bool IsShortestWay(const VEQDynExpandingPolytope::Penetration& found, double slack);
+    bool FollowFeatures(const PairMemory::Features& known, VEQDynExpandingPolytope::Penetration& found);
     bool Improve(VEQDynExpandingPolytope::Penetration& found);
     Gap FindGapAfter(const VEQTYV3Vector& way, const VEQTYV3Vector& direction, VEQDynCSOVertex& witness);
     double GetWayOut(const VEQTYV3Vector& direction) const;
@@ -60,4 +64,5 @@ private:
     VEQDynExpandingPolytope polytope_;
     double precision_ = exact;
     int nbIterations_ = 0;
+    PairMemory::Features features_;  // that `Improve` has been led to; none where it has gone on without them
 };

@@ -11,10 +11,30 @@ TouchingFeatures::TouchingFeatures(const VEQDynCSO& cso, const VEQDynCSOSimplex&
     }
 }
 
+TouchingFeatures::TouchingFeatures(const VEQDynCSO& cso, const PairMemory::Features& known)
+    : cso_(cso), nbVertices_(known.nb) {
+    for (int i = 0; i < nbVertices_; ++i) {
+        const VEQTYV3Vector a = known.points[i].a, b = cso.GetPlacementOfB() * VEQTYV3Point(known.points[i].b);
+        vertices_[i] = {a - b, a, b, known.normal};
+    }
+}
+
+PairMemory::Features TouchingFeatures::Remember() const {
+    PairMemory::Features features;
+    if (cso_.HasRoundRims()) return features;  // they would have to be led on from that direction, in each frame
+    features.nb = nbVertices_;
+    features.normal = normal_;
+    const VEQTYVTransformation& placementOfB = cso_.GetPlacementOfB();
+    for (int i = 0; i < nbVertices_; ++i) {
+        features.points[i] = {vertices_[i].pointA,
+                              placementOfB.GetMatrix().MultTranspose(vertices_[i].pointB - placementOfB.GetVector())};
+    }
+    return features;
+}
+
 std::optional<TouchingFeatures::Place> TouchingFeatures::FindPlace(const VEQTYV3Vector& normal, double precision) {
     See(normal);
-    // Between flat faces and straight edges the simplex says all.
-    if (nbVertices_ == 3 && FindWeights() && IsOutermost(precision)) return GetPlace();
+    if (IsFlat(precision)) return GetPlace();
     constexpr int maxSteps = 6;
     constexpr double little = 1e-4;  // radians: the next step would be as small as its square
     Follow(normal);
@@ -36,6 +56,17 @@ std::optional<TouchingFeatures::Place> TouchingFeatures::FindPlace(const VEQTYV3
     return {};
 }
 
+/// Between flat faces and straight edges the vertices say all: the normal is that of the plane through them.
+bool TouchingFeatures::IsFlat(double precision) {
+    if (nbVertices_ != 3) return false;
+    const std::optional<Flat> turn = FindTurn();
+    if (!turn || !(Dot(*turn, *turn) < 1.0)) return false;
+    VEQTYV3Vector normal = normal_ + turn->x * ex_ + turn->y * ey_;
+    normal.Normalize();
+    See(normal);
+    return FindWeights() && IsOutermost(precision);
+}
+
 /// Whether the mean of the vertices lies straight ahead.
 bool TouchingFeatures::IsAhead() const {
     const double near = 1e-7 * cso_.GetSmallerSize();
@@ -48,7 +79,7 @@ bool TouchingFeatures::IsAhead() const {
 }
 
 bool TouchingFeatures::IsOutermost(double precision) const {
-    return ::Dot(cso_.GetSupport(normal_).w, normal_) <= heights_[0] + precision;
+    return std::abs(::Dot(cso_.GetSupport(normal_).w, normal_) - heights_[0]) <= precision;
 }
 
 void TouchingFeatures::See(const VEQTYV3Vector& normal) {

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "Collision/PairMemory.h"
 #include "GeometryOps/VEQDynCSOSimplex.h"
 
 /// The corners, edges, rims and faces of two shapes that touch each other: up to three vertices of their difference,
@@ -14,6 +15,11 @@ class TouchingFeatures {
 public:
     /// The simplex is that of shapes of which B has been moved by a way.
     TouchingFeatures(const VEQDynCSO& cso, const VEQDynCSOSimplex& simplex, const VEQTYV3Vector& way);
+
+    /// Those of an earlier step, where the shapes stand now. They may belong to others: a place that is found from them
+    /// is one that the shapes have all the same.
+    TouchingFeatures(const VEQDynCSO& cso, const PairMemory::Features& known);
+    PairMemory::Features Remember() const;
 
     struct Place {
         VEQTYV3Vector normal;  // unit, out of the difference
@@ -35,6 +41,7 @@ private:
     Flat GetBend(const Flat& turn) const;
     std::optional<Flat> FindTurn() const;
     bool FindWeights();
+    bool IsFlat(double precision);
     bool IsAhead() const;
     bool IsOutermost(double precision) const;
     Place GetPlace() const;

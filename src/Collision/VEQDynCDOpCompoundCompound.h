@@ -11,7 +11,7 @@ class VEQDynCompound;
 struct VEQDynCDLeafPair {
     struct Leaf {
         const VEQDynShape* shape;
-        int part;                        // its place in the compound that holds it
+        int part;                        // its index in the compound that holds it
         VEQTYVTransformation placement;  // world
     };
     Leaf a, b;

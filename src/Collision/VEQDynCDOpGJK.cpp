@@ -41,13 +41,14 @@ void VEQDynCDOpGJK::ComputeProximity() {
     }
 }
 
-/// Shapes that have sunk in deeper than at rest may have a shorter way out elsewhere.
+/// Shapes that have sunk in may have a shorter way out elsewhere: not by more than those at rest are deep.
 void VEQDynCDOpGJK::FollowFormerNormal() {
     deepest_.reset();
     const bool isKnown = GetFormerNormal() != VEQTYV3Vector() && GetCustomDirection() == VEQTYV3Vector();
     if (!isKnown || proximityMode != eTouchOnly) return;
+    PairMemory::Features none;
     deepest_ = pair_.FindContactNear(placementA_.GetMatrix().MultTranspose(GetFormerNormal()), GetRestingDepth(),
-                                     GetTolerance());
+                                     GetTolerance(), GetMemory() ? GetMemory()->features : none);
     if (!deepest_) return;
     SetSearchDirection(deepest_->normal);
     if (deepest_->depth < -GetTolerance()) return;

@@ -4,18 +4,22 @@
 
 void VEQDynCDSPOverlapMgr::Reset(int n) {
     partners_.resize(n);
-    for (std::vector<int>& list : partners_)
+    for (auto& list : partners_)
         list.clear();
+    nbNumbers_ = 0;
+    freeNumbers_.clear();
 }
 
 void VEQDynCDSPOverlapMgr::Renumber(std::span<const int> newNumbers, int n) {
     std::size_t nbStaying = 0;
     for (std::size_t i = 0; i < newNumbers.size(); ++i) {
+        auto& list = partners_[i];
+        std::erase_if(list, [&](Partner& partner) {
+            partner.index = newNumbers[i] < 0 ? -1 : newNumbers[partner.index];
+            if (partner.index < 0) freeNumbers_.push_back(partner.number);
+            return partner.index < 0;
+        });
         if (newNumbers[i] < 0) continue;
-        std::vector<int>& list = partners_[i];
-        for (int& partner : list)
-            partner = newNumbers[partner];
-        std::erase(list, -1);
         if (i != nbStaying) partners_[nbStaying].swap(list);
         ++nbStaying;
     }
@@ -26,16 +30,26 @@ void VEQDynCDSPOverlapMgr::Renumber(std::span<const int> newNumbers, int n) {
 
 void VEQDynCDSPOverlapMgr::AddPair(int i, int j) {
     if (i == j) return;
-    std::vector<int>& list = partners_[std::min(i, j)];
+    auto& list = partners_[std::min(i, j)];
     const int higher = std::max(i, j);
-    const auto found = std::lower_bound(list.begin(), list.end(), higher);
-    if (found == list.end() || *found != higher) list.insert(found, higher);
+    const auto found = std::ranges::lower_bound(list, higher, {}, &Partner::index);
+    if (found != list.end() && found->index == higher) return;
+    int number = nbNumbers_;
+    if (freeNumbers_.empty()) {
+        ++nbNumbers_;
+    } else {
+        number = freeNumbers_.back();
+        freeNumbers_.pop_back();
+    }
+    list.insert(found, {higher, number});
 }
 
 void VEQDynCDSPOverlapMgr::RemovePair(int i, int j) {
     if (i == j) return;
-    std::vector<int>& list = partners_[std::min(i, j)];
+    auto& list = partners_[std::min(i, j)];
     const int higher = std::max(i, j);
-    const auto found = std::lower_bound(list.begin(), list.end(), higher);
-    if (found != list.end() && *found == higher) list.erase(found);
+    const auto found = std::ranges::lower_bound(list, higher, {}, &Partner::index);
+    if (found == list.end() || found->index != higher) return;
+    freeNumbers_.push_back(found->number);
+    list.erase(found);
 }

@@ -3,7 +3,8 @@
 #include <span>
 #include <vector>
 
-/// Pairs of indices whose bounds overlap, each once, in ascending order.
+/// Pairs of indices whose bounds overlap, each once, in ascending order. As long as a pair lasts, it has a number of
+/// its own, by which others keep what they know of it.
 class VEQDynCDSPOverlapMgr {
 public:
     /// Forgets all pairs; indices run from 0 to n − 1 from now on.
@@ -15,15 +16,23 @@ public:
     void AddPair(int i, int j);
     void RemovePair(int i, int j);
 
-    /// Calls f(lower, higher) for every pair.
+    /// Calls f(lower, higher, number) for every pair.
     template <class Function>
     void ForEachPair(Function f) const {
         for (std::size_t i = 0; i < partners_.size(); ++i) {
-            for (const int j : partners_[i])
-                f(i, j);
+            for (const Partner& partner : partners_[i])
+                f(i, partner.index, partner.number);
         }
     }
+    /// All numbers are below this.
+    int GetNbNumbers() const { return nbNumbers_; }
 
 private:
-    std::vector<std::vector<int>> partners_;  // of each index: the higher ones, ascending
+    struct Partner {
+        int index, number;
+    };
+
+    std::vector<std::vector<Partner>> partners_;  // of each index: the higher ones, ascending
+    int nbNumbers_ = 0;
+    std::vector<int> freeNumbers_;
 };

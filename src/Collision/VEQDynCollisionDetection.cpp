@@ -49,10 +49,7 @@ void SortByElements(std::vector<VEQDynCDContact>& contacts) {
 /// Of the deepest contact of two convex bodies in the last step, from B towards A; zero for none.
 VEQTYV3Vector GetFormerNormal(const VEQDynCollidable& a, const VEQDynCollidable& b) {
     const VEQDynPhysical *bodyA = a.AsPhysical(), *bodyB = b.AsPhysical();
-    const auto isConvex = [](const VEQDynCollidable& collidable) {
-        return collidable.GetShape() && collidable.GetShape()->IsConvex();
-    };
-    if (!bodyA || !bodyB || !isConvex(a) || !isConvex(b)) return {};
+    if (!bodyA || !bodyB) return {};
     const VEQDynCollision* deepest = nullptr;
     for (const VEQDynCollisionMapItem* item : {bodyA->FindCollisionMapItem(b), bodyB->FindCollisionMapItem(a)}) {
         if (!item || item->GetAge() != -1) continue;
@@ -186,13 +183,15 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         const int nb = collidables_.size();
         for (int i = 0; i < nb; ++i) {
             for (int j = i + 1; j < nb; ++j)
-                AddPair(i, j, modelChanged);
+                AddPair(i, j, nullptr, modelChanged);
         }
     } else {
         UpdateBounds();
         broadPhase_->Update(areLively_);
-        broadPhase_->GetPairs().ForEachPair([&](int i, int j) {
-            if (modelChanged || areLively_[i] || areLively_[j]) AddPair(i, j, modelChanged);
+        const VEQDynCDSPOverlapMgr& pairs = broadPhase_->GetPairs();
+        memories_.resize(pairs.GetNbNumbers());
+        pairs.ForEachPair([&](int i, int j, int number) {
+            if (modelChanged || areLively_[i] || areLively_[j]) AddPair(i, j, &memories_[number], modelChanged);
         });
     }
     ComputePairs(modelChanged);
@@ -216,8 +215,8 @@ void VEQDynCollisionDetection::FindLively() {
 
 bool VEQDynCollisionDetection::HasLookedAt(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
     return std::ranges::any_of(std::array{&a, &b}, [this](const VEQDynCollidable* collidable) {
-        const std::size_t place = collidable->detectorIndex;
-        return place >= areWatched_.size() || areWatched_[place];
+        const std::size_t index = collidable->detectorIndex;
+        return index >= areWatched_.size() || areWatched_[index];
     });
 }
 
@@ -240,9 +239,9 @@ void VEQDynCollisionDetection::UpdateBounds() {
         collidable->LeaveWorldIfOutside();
 }
 
-void VEQDynCollisionDetection::AddPair(int i, int j, bool modelChanged) {
+void VEQDynCollisionDetection::AddPair(int i, int j, PairMemory* memory, bool modelChanged) {
     if (pairs_.size() == manyPairs) ComputePairs(modelChanged);
-    pairs_.push_back({i, j});
+    pairs_.push_back({i, j, memory});
 }
 
 void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
@@ -256,10 +255,7 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
     threads_->Run(nbPairs, perTurn, [&](int k, int thread) {
         Pair& pair = pairs_[k];
         pair.worker = thread;
-        Worker& worker = *workers_[thread];
-        worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
-                                     GetFormerNormal(*collidables_[pair.i], *collidables_[pair.j]));
-        ComputePair(pair, modelChanged, worker);
+        ComputePair(pair, modelChanged, *workers_[thread]);
     });
 
     for (const Pair& pair : pairs_) {
@@ -285,8 +281,8 @@ bool VEQDynCollisionDetection::IsIgnored(TYVDynCollisionRuleType rule) const {
            (rule == DefaultCollision && method_ != eBroadPhaseBasic && !solver_.IsCollisionDetectionEnabled());
 }
 
-/// Changes nothing but the pair and the worker.
-void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker& worker) const {
+/// Changes nothing but the pair, what is kept of it, and the worker.
+void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker& worker) {
     VEQDynCollidable& a = *collidables_[pair.i];
     VEQDynCollidable& b = *collidables_[pair.j];
     if (!a.GetShape() || !b.GetShape()) return;
@@ -324,7 +320,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
         return;
     }
 
-    FindContacts(a, b, worker);
+    FindContacts(pair, worker);
     TYVDynFactory& factory = solver_.GetFactory();
     touchingGap = std::max({ToImplDistance(factory, smallGap), a.GetContactTolerance(), b.GetContactTolerance()});
     const bool isPerContact = IsCompound(a) || IsCompound(b);
@@ -343,14 +339,19 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
 }
 
 /// Shapes are in the host's units.
-void VEQDynCollisionDetection::FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b,
-                                            Worker& worker) const {
+void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
+    const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     TYVDynFactory& factory = solver_.GetFactory();
     std::vector<VEQDynCDContact>& contacts = worker.found;
     contacts.clear();
-    worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
-                                   {b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())},
-                                   &contacts);
+    const VEQDynNarrowPhase::Operand operandA{a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
+        operandB{b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())};
+    const bool areConvex = a.GetShape()->IsConvex() && b.GetShape()->IsConvex();
+    PairMemory* memory = areConvex && !warmStart_ ? pair.memory : nullptr;
+    if (memory && VEQDynNarrowPhase::AreStillApart(operandA, operandB, *memory)) return;
+    worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
+                                 areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
+    worker.narrowPhase.ComputePair(operandA, operandB, &contacts);
     if (contacts.size() > manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
         VEQDynCollisionReduction::Run(contacts, 0);
     }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "Collision/PairMemory.h"
 #include "Collision/VEQDynCDSweepPruneKDOP.h"
 #include "Collision/VEQDynPairCDInitCacheMgr.h"
 #include "Frame/VEQDynPublicRef.h"
@@ -63,6 +64,7 @@ private:
     /// Two collidables that may touch. Their contacts are neighbours in the list of the worker who found them.
     struct Pair {
         int i, j;
+        PairMemory* memory;  // null for pairs of which nothing is kept
         int worker = 0;
         int firstContact = 0;
         int nbContacts = 0;
@@ -72,10 +74,10 @@ private:
     void TakeOverCollidables();
     void FindLively();
     void UpdateBounds();
-    void AddPair(int i, int j, bool modelChanged);
+    void AddPair(int i, int j, PairMemory* memory, bool modelChanged);
     void ComputePairs(bool modelChanged);
-    void ComputePair(Pair& pair, bool modelChanged, Worker& worker) const;
-    void FindContacts(const VEQDynCollidable& a, const VEQDynCollidable& b, Worker& worker) const;
+    void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
+    void FindContacts(const Pair& pair, Worker& worker);
     void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;
@@ -106,5 +108,6 @@ private:
     std::vector<VEQDynRef<VEQDynCollision>> collisions_;
     // Of the collidables: those that move or have changed, and these together with those that did so in the last pass.
     std::vector<unsigned char> areWatched_, areLively_;
-    std::vector<Pair> pairs_;  // not looked at yet
+    std::vector<Pair> pairs_;           // not looked at yet
+    std::vector<PairMemory> memories_;  // by the numbers that the broad phase gives to pairs
 };

@@ -22,6 +22,7 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::Reset(const VEQDynShape& a, const VEQD
     baseTolerance = 0.0;
     manifoldDepthRange = -1.0;
     customDirection_ = searchDirection_ = formerNormal_ = {};
+    memory_ = nullptr;
     operandData_[0].reset();
     operandData_[1].reset();
     return TYVDynSuccess;

@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "Collision/PairMemory.h"
 #include "Collision/VEQDynCDContact.h"
 #include "GeometryOps/VEQDynPolyMeshOp.h"
 #include "Shapes/VEQDynShape.h"
@@ -42,6 +43,8 @@ public:
     /// Normal of the contact that the two have had in the last step, from B towards A in world axes. Bodies that have
     /// hardly moved since and not sunk in deep still touch there, which is soon found.
     void SetFormerNormal(const VEQTYV3Vector& normal) { formerNormal_ = normal; }
+    /// What has been found of these two shapes then, to be kept for the next step; null where nobody keeps it.
+    void SetMemory(PairMemory* memory) { memory_ = memory; }
 
     /// One stage of a run alone, in this order: 0 tells whether the shapes touch, 1 finds the contacts that the first
     /// stage has left out. Later stages have nothing to add.
@@ -119,6 +122,7 @@ protected:
 
     /// Zero when there is none.
     const VEQTYV3Vector& GetFormerNormal() const { return formerNormal_; }
+    PairMemory* GetMemory() const { return memory_; }
 
     const VEQDynShape* a_;
     const VEQDynShape* b_;
@@ -139,4 +143,5 @@ private:
     VEQTYV3Vector searchDirection_;
     std::optional<VEQDynSupportMappingData> operandData_[2];
     VEQTYV3Vector customDirection_, formerNormal_;
+    PairMemory* memory_ = nullptr;
 };

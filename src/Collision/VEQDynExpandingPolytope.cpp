@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numbers>
 
 namespace {
 
@@ -35,7 +36,7 @@ VEQDynExpandingPolytope::Penetration VEQDynExpandingPolytope::Compute(const VEQD
                                                                       double precision) {
     nbIterations_ = 0;
     thin_ = thinRatio * cso.GetSize();
-    if (!Build(cso, simplex)) {  // a flat difference has the origin on its surface
+    if (!Build(cso, simplex.GetVertices())) {  // a flat difference has the origin on its surface
         const VEQTYV3Vector normal = ChooseFlatNormal(cso.GetPlacementOfB().GetVector());
         return {normal, Dot(cso.GetSupport(normal).w, normal), simplex.GetWitness(), true};
     }
@@ -61,9 +62,31 @@ VEQDynExpandingPolytope::Penetration VEQDynExpandingPolytope::Compute(const VEQD
     return {bestNormal, leastDepth, FindWitness(cso, bestNormal, leastDepth, precision), isExact};
 }
 
-/// Makes the first tetrahedron, from the simplex as far as that reaches. False when the difference is flat; it then
-/// leaves as many vertices as tell its dimension.
-bool VEQDynExpandingPolytope::Build(const VEQDynCSO& cso, const VEQDynCSOSimplex& simplex) {
+bool VEQDynExpandingPolytope::HoldsBall(const VEQDynCSO& cso, const VEQTYV3Vector& normal, double radius) {
+    constexpr double lean = 0.1;  // from the normal: along so slight a slope the farthest places are those around it
+    const VEQTYV3Vector ex = AnyPerpendicular(normal), ey = Cross(normal, ex);
+    const auto findAround = [&](double x, double y) {
+        VEQTYV3Vector direction = normal + lean * (x * ex + y * ey);
+        direction.Normalize();
+        return cso.GetSupport(direction);
+    };
+    constexpr double half = 0.5, height = 0.5 * std::numbers::sqrt3;
+    const VEQDynCSOVertex known[] = {findAround(1.0, 0.0), findAround(-half, height), findAround(-half, -height),
+                                     cso.GetSupport(-normal)};
+    thin_ = thinRatio * cso.GetSize();
+    if (!Build(cso, known)) return false;
+    while (true) {
+        const int nearest = FindNearestFace();
+        if (distances_[nearest] >= radius) return distances_[nearest] < infinity;
+        const VEQTYV3Vector outward = FaceAt(nearest).normal;
+        const VEQDynCSOVertex vertex = cso.GetSupport(outward);
+        if (Dot(vertex.w, outward) < radius || !AddVertex(vertex, nearest)) return false;
+    }
+}
+
+/// Makes the first tetrahedron, from up to four known vertices as far as these reach. False when the difference is
+/// flat; it then leaves as many vertices as tell its dimension.
+bool VEQDynExpandingPolytope::Build(const VEQDynCSO& cso, std::span<const VEQDynCSOVertex> known) {
     vertices_.clear();
     faces_.clear();
     distances_.clear();
@@ -71,35 +94,35 @@ bool VEQDynExpandingPolytope::Build(const VEQDynCSO& cso, const VEQDynCSOSimplex
 
     // Each step takes the vertex farthest from the point, line or plane through those before it.
     bool isTaken[VEQDynCSOSimplex::maxVertices] = {};
-    const auto takeFromSimplex = [&](auto&& getDistance) {
+    const auto takeKnown = [&](auto&& getDistance) {
         int farthest = -1;
         double largest = thin_;
-        for (int i = 0; i < simplex.GetNbVertices(); ++i) {
-            const double distance = isTaken[i] ? 0.0 : getDistance(simplex.GetVertex(i).w);
+        for (int i = 0; i < std::ssize(known); ++i) {
+            const double distance = isTaken[i] ? 0.0 : getDistance(known[i].w);
             if (distance > largest) farthest = i, largest = distance;
         }
         if (farthest < 0) return false;
         isTaken[farthest] = true;
-        vertices_.push_back(simplex.GetVertex(farthest));
+        vertices_.push_back(known[farthest]);
         return true;
     };
 
-    vertices_.push_back(simplex.GetVertex(0));
+    vertices_.push_back(known[0]);
     isTaken[0] = true;
     const VEQTYV3Vector origin = PointAt(0);
-    if (!takeFromSimplex([&](const VEQTYV3Vector& p) { return (p - origin).Norm(); }) && !AddFarthest(cso, {1, 0, 0}) &&
+    if (!takeKnown([&](const VEQTYV3Vector& p) { return (p - origin).Norm(); }) && !AddFarthest(cso, {1, 0, 0}) &&
         !AddFarthest(cso, {0, 1, 0}) && !AddFarthest(cso, {0, 0, 1}))
         return false;
 
     VEQTYV3Vector line = PointAt(1) - origin;
     line.Normalize();
     const VEQTYV3Vector across = AnyPerpendicular(line);
-    if (!takeFromSimplex([&](const VEQTYV3Vector& p) { return Cross(p - origin, line).Norm(); }) &&
+    if (!takeKnown([&](const VEQTYV3Vector& p) { return Cross(p - origin, line).Norm(); }) &&
         !AddFarthest(cso, across) && !AddFarthest(cso, Cross(line, across)))
         return false;
 
     const VEQTYV3Vector normal = GetNormal(0, 1, 2);
-    if (!takeFromSimplex([&](const VEQTYV3Vector& p) { return std::abs(Dot(p - origin, normal)); }) &&
+    if (!takeKnown([&](const VEQTYV3Vector& p) { return std::abs(Dot(p - origin, normal)); }) &&
         !AddFarthest(cso, normal))
         return false;
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "GeometryOps/VEQDynCSOSimplex.h"
@@ -22,6 +23,10 @@ public:
     /// curved shapes it is longer than the shortest way by up to the precision.
     Penetration Compute(const VEQDynCSO& cso, const VEQDynCSOSimplex& simplex, double precision);
 
+    /// Whether the difference holds a ball around the origin: no way out is shorter than its radius. Soon known where
+    /// the shortest way out that has been found, along a unit normal, is longer than that by a good part.
+    bool HoldsBall(const VEQDynCSO& cso, const VEQTYV3Vector& normal, double radius);
+
     int GetNbIterations() const { return nbIterations_; }
 
 private:
@@ -40,7 +45,7 @@ private:
         int side;  // the edge in it
     };
 
-    bool Build(const VEQDynCSO& cso, const VEQDynCSOSimplex& simplex);
+    bool Build(const VEQDynCSO& cso, std::span<const VEQDynCSOVertex> known);
     bool AddFarthest(const VEQDynCSO& cso, const VEQTYV3Vector& direction);
     VEQTYV3Vector ChooseFlatNormal(const VEQTYV3Vector& towardsB) const;
     VEQTYV3Vector GetNormal(int a, int b, int c) const;

@@ -78,6 +78,17 @@ bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vec
     return false;
 }
 
+bool VEQDynNarrowPhase::AreStillApart(const Operand& a, const Operand& b, const PairMemory& memory) {
+    constexpr double clearly = 1e-3;  // as a share of the larger one: more than what counts as touching
+    const VEQTYV3Vector& direction = memory.apart;
+    if (direction == VEQTYV3Vector()) return false;
+    VEQDynSupportMappingData nearestA, nearestB;
+    a.shape->SupportMapping(a.placement.GetMatrix(), -direction, nearestA);
+    b.shape->SupportMapping(b.placement.GetMatrix(), direction, nearestB);
+    const VEQTYV3Vector gap = a.placement * VEQTYV3Point(nearestA.point) - b.placement * VEQTYV3Point(nearestB.point);
+    return Dot(gap, direction) > clearly * std::max(a.shape->GetDiameter(), b.shape->GetDiameter());
+}
+
 /// Every ray that meets the ground makes a contact, as deep as the ray reaches in.
 bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, bool swapped,
                                  std::vector<VEQDynCDContact>* contacts) {
@@ -233,11 +244,16 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     op->SetPlacements(a.placement, b.placement);
     op->collisionMode = contacts ? VEQDynCollisionDetectionOp::eAllContacts : VEQDynCollisionDetectionOp::eFlagsOnly;
     op->SetFormerNormal(swapped ? -formerNormal_ : formerNormal_);
+    op->SetMemory(contacts ? memory_ : nullptr);
     const bool isWarm = warmStart_.cache && contacts && a.leaf >= 0 && b.leaf >= 0;
     if (isWarm) {
         swapped ? RunWarm(*op, b.leaf, a.leaf) : RunWarm(*op, a.leaf, b.leaf);
     } else {
         op->Run();
+    }
+    if (memory_) {
+        const VEQTYV3Vector towardsA = a.placement * op->GetSearchDirection();
+        memory_->apart = op->IsIntersecting() ? VEQTYV3Vector() : swapped ? -towardsA : towardsA;
     }
     if (!op->IsIntersecting() || op->HaveMetAlongEdges()) return false;
     if (!contacts) return true;

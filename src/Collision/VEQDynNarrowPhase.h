@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Collision/CollisionOperators.h"
+#include "Collision/PairMemory.h"
 #include "Collision/VEQDynPairCDInitCacheMgr.h"
 #include "Frame/VEQDynRef.h"
 #include "Shapes/VEQDynCompound.h"
@@ -17,7 +18,7 @@ public:
     struct Operand {
         const VEQDynShape* shape;
         VEQTYVTransformation placement;
-        int elementOffset = 0;  // added to the contacts' elements: a part's place in its compound
+        int elementOffset = 0;  // added to the contacts' elements: a part's index in its compound
         int leaf = 0;           // of a compound, −1 for a ball of a set
     };
     /// Appends the contacts, with A and B as given; null: only tells whether the shapes touch. Pairs that no operator
@@ -25,11 +26,15 @@ public:
     bool ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts);
     /// The collidables of the next pair, whose searches begin where they ended in the last pass. Without a cache, as at
     /// first, they begin anew each time, or with the normal of a contact in the last step, from B towards A; zero for
-    /// none.
-    void BeginPair(VEQDynPairCDInitCacheMgr* cache, int i, int j, const VEQTYV3Vector& formerNormal) {
+    /// none. What is kept of two convex shapes may be null.
+    void BeginPair(VEQDynPairCDInitCacheMgr* cache, int i, int j, const VEQTYV3Vector& formerNormal,
+                   PairMemory* memory) {
         warmStart_ = {cache, i, j};
         formerNormal_ = formerNormal;
+        memory_ = memory;
     }
+    /// Whether two convex shapes are still apart along the direction that has told them apart before.
+    static bool AreStillApart(const Operand& a, const Operand& b, const PairMemory& memory);
     /// Pairs that the cache did not know, to be merged with it.
     std::vector<VEQDynPairCDInit>& GetNewPairs() { return newPairs_; }
     /// Coarser shapes around the two may tell that they are apart; a pair of them that no operator knows tells nothing.
@@ -64,5 +69,6 @@ private:
         int i, j;
     } warmStart_{};
     VEQTYV3Vector formerNormal_;
+    PairMemory* memory_ = nullptr;
     std::vector<VEQDynPairCDInit> newPairs_;
 };

@@ -6,7 +6,7 @@
 
 /// Where the search for the contacts of two shapes ended in the last pass.
 struct VEQDynPairCDInit {
-    int i, leafA, j, leafB;  // places of the two collidables in the detector, and of the shapes within theirs
+    int i, leafA, j, leafB;  // indices of the two collidables in the detector, and of the shapes within theirs
     VEQDynSupportMappingData a, b;
     VEQTYV3Vector direction;  // a `VEQDynCollisionDetectionOp::GetSearchDirection`; zero when it has not been searched
     int life;                 // passes that it outlives without use

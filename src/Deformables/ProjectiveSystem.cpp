@@ -82,7 +82,7 @@ void ProjectiveSystem::SolveIteratively(double tolerance) {
     tolerance_ = tolerance;
 }
 
-void ProjectiveSystem::Prepare() {
+bool ProjectiveSystem::Prepare() {
     ++revision_;
     orderTime_ -= VEQDynGetProcessTime();
     Compress();
@@ -91,31 +91,30 @@ void ProjectiveSystem::Prepare() {
     additions_.assign(nbVertices_, 0.0);
     if (isIterative_) {
         coordinate_ = std::make_unique<Coordinate>(*this);
-        return;
+        return true;
     }
     factorTime_ -= VEQDynGetProcessTime();
-    Factorize();
+    const bool isHeld = Factorize();
     factorTime_ += VEQDynGetProcessTime();
+    return isHeld;
 }
 
-void ProjectiveSystem::Factorize() {
+bool ProjectiveSystem::Factorize() {
     // Iterations go on from what a solution has left over, so that it may be rough, if not too rough for soft motions.
     constexpr double most = 1e5;  // ratio of stiffnesses that half the digits still tell apart
     double stiffest = 0.0;
     for (int i = 0; i < nbVertices_; ++i)
         stiffest = std::max(stiffest, GetDiagonal(i));
     isRough_ = nbVertices_ > 0 && stiffest <= most * *std::ranges::min_element(pulls_);
-    if (factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix())) return;
-    PrintOut(
-        "[TYVDYN WARNING] Negative schur value : %g\nIf this value is close to zero, this probably means that there is "
-        "not enough constraints.",
-        factor_.FindSmallestPivot());
+    if (factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix())) return true;
+    smallestPivot_ = factor_.FindSmallestPivot();
     constexpr double little = 1e-6;
     for (int i = 0; i < nbVertices_; ++i) {
         double& diagonal = GetDiagonal(i);
         diagonal += little * std::abs(diagonal) + (diagonal > 0.0 ? 0.0 : 1.0);
     }
     factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix());
+    return false;
 }
 
 void ProjectiveSystem::Write(std::FILE* file) const {

@@ -31,8 +31,10 @@ public:
     /// Conjugate gradients from now on, up to this residual, instead of a factorisation.
     void SolveIteratively(double tolerance);
 
-    /// All terms are there. When they are not enough, every vertex resists a little.
-    void Prepare();
+    /// All terms are there. False: they are not enough, and every vertex resists a little.
+    bool Prepare();
+    /// What was missing then, as a number below 0.
+    double GetSmallestPivot() const { return smallestPivot_; }
     /// Forces and displacements may be one array. What a fourth array holds is solved, too.
     void Solve(const VertexVectors& forces, VertexVectors& moves, ModelArray<double>* more = nullptr);
 
@@ -64,7 +66,7 @@ private:
 
     class Coordinate;
 
-    void Factorize();
+    bool Factorize();
     void Compress();
     void HoldLoosePieces();
     SparseMatrixView GetMatrix() const;
@@ -81,6 +83,7 @@ private:
     SparseDirectSolver factor_;
     SparseDirectSolver::Times solutionTimes_;
     double orderTime_ = 0.0, factorTime_ = 0.0;
+    double smallestPivot_ = 0.0;
     bool isRough_ = false;
     int revision_ = 0;
     bool isIterative_ = false;

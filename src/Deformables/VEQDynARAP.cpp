@@ -2,11 +2,11 @@
 
 #include <cmath>
 
+#include "Frame/HostMessages.h"
 #include "Frame/LoadTimeSwitches.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
-#include "Support/PrintOut.h"
 
 namespace {
 
@@ -30,9 +30,6 @@ VEQDynARAP::VEQDynARAP(VEQMemAllocator& allocator, VEQDynMesh& surface, VEQDynMe
       result_(&result),
       body_(VEQDynRef<VEQDynSoftBody>::Adopt(new (allocator) VEQDynSoftBody(allocator, result))),
       flatnessTolerance_(flatnessTolerance) {
-    if (IsDebugging() && !plan.CheckFlatness(flatnessTolerance)) {
-        PrintOut("TYVDyn ERROR : 2D input mesh is not flat, change the flatness tolerance or 2D coordinates.\n");
-    }
     if (!body_) return;
     body_->SetDynamic(false);
     body_->SetSolverParameters(1, 0.001);
@@ -40,9 +37,18 @@ VEQDynARAP::VEQDynARAP(VEQMemAllocator& allocator, VEQDynMesh& surface, VEQDynMe
 
 VEQDynARAP::~VEQDynARAP() = default;
 
+void VEQDynARAP::TellError(const char* text) const {
+    Complain(*this, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, std::string("TYVDyn ERROR : ") + text);
+}
+
+void VEQDynARAP::CheckPlan() const {
+    if (!IsDebugging() || plan_->CheckFlatness(flatnessTolerance_)) return;
+    TellError("2D input mesh is not flat, change the flatness tolerance or 2D coordinates.");
+}
+
 VEQDynMesh* VEQDynARAP::GetResultMesh() const {
     if (hasResult_ || !IsDebugging()) return result_.Get();
-    PrintOut("TYVDyn ERROR : No ARAP result.\n");
+    TellError("No ARAP result.");
     return nullptr;
 }
 
@@ -109,7 +115,7 @@ void VEQDynARAP::PinVertex(int vertex) {
 
 int VEQDynARAP::Compute(int iterations) {
     if (iterations <= 0 && IsDebugging()) {
-        PrintOut("TYVDyn ERROR : Number of iterations has to be positive.\n");
+        TellError("Number of iterations has to be positive.");
         return 1;
     }
     if (!hasConstraints_) BuildConstraints(1.0);
@@ -133,8 +139,7 @@ int VEQDynARAP::Compute(int iterations) {
         if (!std::isfinite(p.x + p.y)) return 1;
     }
     if (!IsDebugging() || IsResultFlat()) return 0;
-    PrintOut(
-        "TYVDyn ERROR : ARAP output is not flat, change the flatness tolerance, ARAP parameters or input meshes.\n");
+    TellError("ARAP output is not flat, change the flatness tolerance, ARAP parameters or input meshes.");
     return 1;
 }
 

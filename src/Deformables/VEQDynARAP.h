@@ -16,6 +16,8 @@ public:
     VEQDynARAP(VEQMemAllocator& allocator, VEQDynMesh& surface, VEQDynMesh& plan, VEQDynMesh& result,
                double flatnessTolerance);
     bool IsComplete() const { return static_cast<bool>(body_); }
+    /// Tells the host of a plan that is not flat, while the debug switch is on.
+    void CheckPlan() const;
 
     VEQDynMesh& GetSurface() const { return *surface_; }
     VEQDynMesh& GetPlan() const { return *plan_; }
@@ -46,6 +48,7 @@ public:
     void GetResult(double* values) const;
 
 private:
+    void TellError(const char* text) const;
     ~VEQDynARAP() override;
     void PinVertex(int vertex);
     VEQTYV3Vector GetPlace(const VEQDynMesh& mesh, int vertex) const;

@@ -20,7 +20,6 @@
 #include "Shapes/Meshes/VEQDynQuadMesh.h"
 #include "Shapes/Queries/VEQDynSpatialHashTable.h"
 #include "Support/EnvironmentVariables.h"
-#include "Support/PrintOut.h"
 
 VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynClothProperties& properties,
                          int nbVertices)
@@ -49,7 +48,7 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynMesh& mesh, VEQDynClo
         if (mesh.GetOrientedTriangle(t, v) == TYVDynSuccess) AddTriangleArea(v[0], v[1], v[2]);
     }
     springs_.Build(mesh);
-    FinishSprings("Triangle");
+    FinishSprings();
 }
 
 VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynQuadMesh& mesh, VEQDynClothProperties& properties)
@@ -60,7 +59,7 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynQuadMesh& mesh, VEQDy
         AddTriangleArea(quad[0], quad[2], quad[3]);
     }
     springs_.Build(mesh);
-    FinishSprings("Quad");
+    FinishSprings();
 }
 
 VEQDynCloth::~VEQDynCloth() = default;
@@ -75,7 +74,7 @@ void VEQDynCloth::AddTriangleArea(int a, int b, int c) {
     area_ += parts[0] + parts[1] + parts[2];
 }
 
-void VEQDynCloth::FinishSprings(const char* kind) {
+void VEQDynCloth::FinishSprings() {
     atRest_ = positions_;
     springs_.Measure(atRest_);
     const VEQDynClothProperties::Values& values = properties_->values;
@@ -94,9 +93,13 @@ void VEQDynCloth::FinishSprings(const char* kind) {
         }
     }
     SetSurfaceDensity(values.surfaceDensity);
+}
+
+void VEQDynCloth::TellSize(const char* kind) const {
     const std::size_t nbSprings = springs_.structural.size() + springs_.shear.size() + springs_.bending.size();
-    PrintOut("%s Cloth generated : %d springs, %d vertices.\n", kind, static_cast<int>(nbSprings), GetNbVertices());
-    std::fflush(stdout);
+    Complain(*this, TYVDynMessageLevel_INFO, TYVDynMessageID_UNDEFINE,
+             kind + (" Cloth generated : " + std::to_string(nbSprings)) + " springs, " +
+                 std::to_string(GetNbVertices()) + " vertices.");
 }
 
 void VEQDynCloth::SetTotalMass(double mass) {

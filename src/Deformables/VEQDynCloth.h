@@ -22,6 +22,9 @@ public:
     VEQDynCloth(VEQMemAllocator& allocator, VEQDynMesh& mesh, VEQDynClothProperties& properties);
     VEQDynCloth(VEQMemAllocator& allocator, VEQDynQuadMesh& mesh, VEQDynClothProperties& properties);
 
+    /// Tells the host what a new cloth is made of.
+    void TellSize(const char* kind) const;
+
     /// Moves the cloth by one step, once it has a solver.
     void Advance(double step) override;
     /// As far as a vertex may get in a step.
@@ -105,7 +108,7 @@ private:
     Hold& At(int i) { return holds_[i]; }
     const Hold& At(int i) const { return holds_[i]; }
     void AddTriangleArea(int a, int b, int c);
-    void FinishSprings(const char* kind);
+    void FinishSprings();
     void FindSoftNeighbours();
     void FindContacts(double step);
     void ReportSlowMesh(const VEQDynCollidable& other);

@@ -95,14 +95,14 @@ bool VEQDynSoftBodyServices::ComputeCellIndices(const VEQDynMesh* mesh, int divi
     cellCount = counts[0] * counts[1] * counts[2];
     if (cellCount < divisions * divisions) return false;
     const auto findCell = [&](const VEQTYV3Vector& at) {
-        int place[3];
+        int cell[3];
         for (int axis = 0; axis < 3; ++axis) {
             // Counted from the far corner of the box.
-            place[axis] = counts[axis] == 1
-                              ? 0
-                              : std::clamp(static_cast<int>((high[axis] - at[axis]) / size[axis]), 0, divisions - 1);
+            cell[axis] = counts[axis] == 1
+                             ? 0
+                             : std::clamp(static_cast<int>((high[axis] - at[axis]) / size[axis]), 0, divisions - 1);
         }
-        return (place[2] * counts[1] + place[1]) * counts[0] + place[0];
+        return (cell[2] * counts[1] + cell[1]) * counts[0] + cell[0];
     };
     vertexCells.assign(mesh->GetNbVertices(), 0);
     for (int i = 0; i < mesh->GetNbVertices(); ++i) {

@@ -6,10 +6,12 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <sstream>
 #include <utility>
 
 #include "Deformables/VEQDynSoftBody.h"
 
+#include "Frame/HostMessages.h"
 #include "Frame/UnitScaling.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/FreeRotation.h"
@@ -216,7 +218,12 @@ void VEQDynSoftBody::BuildGlobalMatrix(double h) {
     forms_.AddTo(system_);
     reductions_.AddTo(system_);
     if (!isDynamic_) alignments_.AddTo(system_);  // they move wholes
-    system_.Prepare();
+    if (!system_.Prepare()) {
+        std::ostringstream text;
+        text << "[TYVDYN WARNING] Negative schur value : " << system_.GetSmallestPivot()
+             << "\nIf this value is close to zero, this probably means that there is not enough constraints.";
+        Complain(*this, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE, AddName(text.str(), *this));
+    }
     if (isFirst) DumpMatrix();
     stiffened_.clear();
     wholes_.SetPieces(FindPieces());

@@ -5,7 +5,7 @@
 
 void Complain(const VEQDynAddRefClass& object, TYVDynMessageLevel level, TYVDynMessageID id, const std::string& text) {
     if (object.GetTYVDynMessageReceiver()) {
-        object.SendMessage(level, id, text.c_str());
+        object.SendMessage(level, id, text.c_str() + (text.starts_with('\n') ? 1 : 0));
     } else {
         PrintOut("%s\n", text.c_str());
     }

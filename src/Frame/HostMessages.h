@@ -8,7 +8,7 @@ class VEQDynAddRefClass;
 class VEQDynImplClass;
 
 /// Says something that has to reach somebody: the object's message receiver or, where the host has none, the standard
-/// output.
+/// output. A line break at the beginning is for the latter alone.
 void Complain(const VEQDynAddRefClass& object, TYVDynMessageLevel level, TYVDynMessageID id, const std::string& text);
 
 /// Begins the name of an object until the host gives it another one.

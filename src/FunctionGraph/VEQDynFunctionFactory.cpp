@@ -42,7 +42,7 @@ void VEQDynFunctionFactory::Insert(VEQDynFunction& function, std::uint64_t hash)
     }
     if (function.operation_ == eVariable) function.variables_ = std::uint64_t{1} << (nbVariables_++ % 64);
     if (static_cast<std::size_t>(nbFunctions_) >= table_.size()) GrowTable();
-    places_.push_back({nextIndex_, &function});
+    entries_.push_back({nextIndex_, &function});
     function.index_ = nextIndex_++;
     function.hash_ = hash;
     VEQDynFunction*& chain = table_[hash & (table_.size() - 1)];
@@ -50,15 +50,15 @@ void VEQDynFunctionFactory::Insert(VEQDynFunction& function, std::uint64_t hash)
     ++nbFunctions_;
 }
 
-std::vector<VEQDynFunctionFactory::Place>::const_iterator VEQDynFunctionFactory::FindPlace(int index) const {
-    return std::ranges::lower_bound(places_, index, {}, &Place::index);
+std::vector<VEQDynFunctionFactory::Entry>::const_iterator VEQDynFunctionFactory::FindEntry(int index) const {
+    return std::ranges::lower_bound(entries_, index, {}, &Entry::index);
 }
 
 std::vector<VEQDynFunction*> VEQDynFunctionFactory::GetLivingFunctions() const {
     std::vector<VEQDynFunction*> living;
     living.reserve(nbFunctions_);
-    for (const Place& place : places_) {
-        if (place.function) living.push_back(place.function);
+    for (const Entry& entry : entries_) {
+        if (entry.function) living.push_back(entry.function);
     }
     return living;
 }
@@ -78,10 +78,10 @@ void VEQDynFunctionFactory::Remove(VEQDynFunction& function) {
     while (*link != &function)
         link = &(*link)->next_;
     *link = function.next_;
-    places_[FindPlace(function.index_) - places_.begin()].function = nullptr;
+    entries_[FindEntry(function.index_) - entries_.begin()].function = nullptr;
     --nbFunctions_;
-    const bool areMostGone = places_.size() > 2 * static_cast<std::size_t>(nbFunctions_) + 64;
-    if (areMostGone) std::erase_if(places_, [](const Place& place) { return !place.function; });
+    const bool areMostGone = entries_.size() > 2 * static_cast<std::size_t>(nbFunctions_) + 64;
+    if (areMostGone) std::erase_if(entries_, [](const Entry& entry) { return !entry.function; });
 }
 
 void VEQDynFunctionFactory::Destroy(VEQDynFunction& function) {
@@ -249,9 +249,9 @@ VEQDynFunctionFactory::Functions VEQDynFunctionFactory::FilterDependencies(
 }
 
 VEQDynFunctionPtr<VEQDynFunction> VEQDynFunctionFactory::GetFunctionByIdx(int index) const {
-    const auto place = FindPlace(index);
-    const bool isKnown = place != places_.end() && place->index == index;
-    return VEQDynFunctionPtr<VEQDynFunction>(isKnown ? place->function : nullptr);
+    const auto entry = FindEntry(index);
+    const bool isKnown = entry != entries_.end() && entry->index == index;
+    return VEQDynFunctionPtr<VEQDynFunction>(isKnown ? entry->function : nullptr);
 }
 
 VEQDynFunctionFactory::Functions VEQDynFunctionFactory::GetFunctionByName(const VEQTYVString& pattern) const try {

@@ -112,7 +112,7 @@ private:
 
     using FormulaVariable = std::pair<VEQKJVariable*, VEQDynRef<VEQDynFunction>>;
     enum SharedVariable { eTime, eTimeStep, eDistance, eMass };
-    struct Place {
+    struct Entry {
         int index;
         VEQDynFunction* function;  // null when gone
     };
@@ -132,7 +132,7 @@ private:
     /// Destroys a function that nobody refers to any more, and what goes with it, without recursion.
     void Destroy(VEQDynFunction& function);
     void Remove(VEQDynFunction& function);
-    std::vector<Place>::const_iterator FindPlace(int index) const;
+    std::vector<Entry>::const_iterator FindEntry(int index) const;
     std::vector<VEQDynFunction*> GetLivingFunctions() const;
     void GrowTable();
     /// Functions below the roots, roots included, in the order of evaluation. `descend(function, argument)` decides.
@@ -142,7 +142,7 @@ private:
     VEQDynImplClass* solver_ = nullptr;
     std::vector<FormulaVariable> formulaVariables_;
     std::array<VEQDynRef<VEQDynFunction>, 4> sharedVariables_;
-    std::vector<Place> places_;  // in the order of their indices, which never come again
+    std::vector<Entry> entries_;  // in the order of their indices, which never come again
     int nextIndex_ = 0;
     int nbFunctions_ = 0;
     std::vector<VEQDynFunction*> table_;  // chains of equal low hash bits; the size is a power of two

@@ -37,6 +37,8 @@ public:
     VEQDynCSOVertex Follow(const VEQDynCSOVertex& vertex, const VEQTYV3Vector& direction) const;
     /// Else vertices stay where they are as long as they are the farthest.
     bool HasRims() const { return hasRimsA_ || hasRimsB_; }
+    /// As a capsule with ends of two radii: where a vertex is depends on the direction that it has been found along.
+    bool HasRoundRims() const { return (hasRimsA_ && marginA_ > 0.0) || (hasRimsB_ && marginB_ > 0.0); }
 
     void MoveB(const VEQTYV3Vector& way) { placementOfB_.SetVector(placementOfB_.GetVector() + way); }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "GeometryOps/VEQDynCSO.h"
 
 /// Point, line, triangle or tetrahedron inside a difference of shapes: the smallest one that holds the point nearest
@@ -17,6 +19,7 @@ public:
 
     int GetNbVertices() const { return nbVertices_; }
     const VEQDynCSOVertex& GetVertex(int i) const { return vertices_[i]; }
+    std::span<const VEQDynCSOVertex> GetVertices() const { return {vertices_, static_cast<std::size_t>(nbVertices_)}; }
     /// Zero when the simplex surrounds the origin.
     const VEQTYV3Vector& GetNearestPoint() const { return nearest_; }
     bool SurroundsOrigin() const { return nbVertices_ == maxVertices; }

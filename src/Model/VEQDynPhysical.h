@@ -255,9 +255,9 @@ public:
     int islandIndex = -1;
     int nbSleepingOn = 0;          // groups of sleepers that rest on the body
     int motionIndex = -1;          // in the motion solver's list
-    int solverIndex = -1;          // place among the bodies of the island being solved
+    int solverIndex = -1;          // index among the bodies of the island being solved
     VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
-    int link = -1;                 // its place there
+    int link = -1;                 // its index there
     bool visited = false;
 
 protected:

@@ -96,7 +96,7 @@ bool LemkePivoting::FillTableau(const Problem& problem, double* x) {
     tableau_.resize(static_cast<std::size_t>(n_) * (n_ + 1));
     rowVariable_.resize(n_);
     columnVariable_.resize(n_ + 1);
-    place_.resize(2 * n_ + 1);
+    indexOf_.resize(2 * n_ + 1);
     pivotRow_.resize(n_ + 1);
     for (int i = 0; i < n_; ++i) {
         value_[i] /= unit_;
@@ -108,12 +108,12 @@ bool LemkePivoting::FillTableau(const Problem& problem, double* x) {
             row[j] = unknowns_[i].side * rowScale_[i] * matrixRow[j] * columnScale_[j] * unknowns_[j].side;
         row[n_] = 1.0;
         rowVariable_[i] = Force(i);
-        place_[Force(i)] = i;
+        indexOf_[Force(i)] = i;
         columnVariable_[i] = Displacement(i);
-        place_[Displacement(i)] = ~i;
+        indexOf_[Displacement(i)] = ~i;
     }
     columnVariable_[n_] = Resistance();
-    place_[Resistance()] = ~n_;
+    indexOf_[Resistance()] = ~n_;
     return true;
 }
 
@@ -137,13 +137,13 @@ int LemkePivoting::Pivot(int maxPivots) {
     while (nbPivots_ < maxPivots) {
         const int i = IsForce(left) ? left : left - n_;
         const int entering = IsForce(left) ? Displacement(i) : Force(i);
-        const int column = ~place_[entering];
+        const int column = ~indexOf_[entering];
         const double direction = unknowns_[i].atEnd ? -1.0 : 1.0;
         Event event;
         if (!FindEvent(column, direction, event)) {
             // Redundant rows can leave z at the rounding error of zero.
-            return value_[place_[Resistance()]] < negligibleResistance ? MLCPSolverInfo::eSolved
-                                                                       : MLCPSolverInfo::eNoSolution;
+            return value_[indexOf_[Resistance()]] < negligibleResistance ? MLCPSolverInfo::eSolved
+                                                                         : MLCPSolverInfo::eNoSolution;
         }
 
         const double way = direction * event.GetDistance();
@@ -174,7 +174,7 @@ int LemkePivoting::Pivot(int maxPivots) {
 /// The first thing to happen when the variable of a column moves; false when it can move for ever.
 bool LemkePivoting::FindEvent(int column, double direction, Event& first) const {
     first = noEvent;
-    const int zRow = place_[Resistance()];
+    const int zRow = indexOf_[Resistance()];
     const double zRate = direction * Row(zRow)[column];
 
     const int entering = columnVariable_[column];
@@ -213,7 +213,7 @@ bool LemkePivoting::ComesBefore(const Event& a, const Event& b) const {
     const double distanceA = a.GetDistance(), distanceB = b.GetDistance();
     const double difference = distanceA - distanceB;
     if (!(std::abs(difference) <= sameInstant * std::max(1.0, std::min(distanceA, distanceB)))) return difference < 0.0;
-    const int zRow = place_[Resistance()];
+    const int zRow = indexOf_[Resistance()];
     if (zRow >= 0 && (a.row == zRow || b.row == zRow)) return a.row == zRow;
     for (int k = 0; k < n_; ++k) {
         const double order = GetPerturbation(a, k) / a.speed - GetPerturbation(b, k) / b.speed;
@@ -224,28 +224,28 @@ bool LemkePivoting::ComesBefore(const Event& a, const Event& b) const {
 
 /// Change of an event's gap with component k of w.
 double LemkePivoting::GetPerturbation(const Event& event, int k) const {
-    const int index = place_[Force(k)];
+    const int index = indexOf_[Force(k)];
     const auto ofRow = [&](int row) {
         if (index >= 0) return index == row ? unknowns_[k].side : 0.0;
         return -unknowns_[k].side * Row(row)[~index];
     };
     double sum = 0.0;
     if (event.rowFactor != 0.0) sum += event.rowFactor * ofRow(event.row);
-    if (event.zFactor != 0.0) sum += event.zFactor * ofRow(place_[Resistance()]);
+    if (event.zFactor != 0.0) sum += event.zFactor * ofRow(indexOf_[Resistance()]);
     return sum;
 }
 
 /// Looks at an unknown that rests at its start from its other side: the force becomes 2 z minus the force.
 void LemkePivoting::TurnToOtherSide(int i) {
     unknowns_[i].side = -unknowns_[i].side;
-    const int displacementColumn = ~place_[Displacement(i)];
-    const int index = place_[Force(i)];
-    const double* zRow = Row(place_[Resistance()]);
+    const int displacementColumn = ~indexOf_[Displacement(i)];
+    const int index = indexOf_[Force(i)];
+    const double* zRow = Row(indexOf_[Resistance()]);
     if (index >= 0) {
         double* row = Row(index);
         for (int j = 0; j <= n_; ++j)
             row[j] = 2.0 * zRow[j] - row[j];
-        value_[index] = 2.0 * value_[place_[Resistance()]] - value_[index];
+        value_[index] = 2.0 * value_[indexOf_[Resistance()]] - value_[index];
     } else {
         // The old force, not in the basis, as a function of the new one.
         const int column = ~index;
@@ -268,8 +268,8 @@ void LemkePivoting::Exchange(int row, int column) {
         pivotRow[j] *= -factor;
     Substitute(pivotRow, column, row);
     std::swap(rowVariable_[row], columnVariable_[column]);
-    place_[rowVariable_[row]] = row;
-    place_[columnVariable_[column]] = ~column;
+    indexOf_[rowVariable_[row]] = row;
+    indexOf_[columnVariable_[column]] = ~column;
 }
 
 void LemkePivoting::Substitute(const double* newRow, int column, int exceptRow) {
@@ -285,7 +285,7 @@ void LemkePivoting::Substitute(const double* newRow, int column, int exceptRow) 
 void LemkePivoting::ReadSolution(const Problem& problem, double* x) const {
     for (int i = 0; i < n_; ++i) {
         const Unknown& unknown = unknowns_[i];
-        const int index = place_[Displacement(i)];
+        const int index = indexOf_[Displacement(i)];
         const double way = std::clamp(index >= 0      ? value_[index]
                                       : unknown.atEnd ? unknown.GetRoom()
                                                       : 0.0,
@@ -298,8 +298,8 @@ void LemkePivoting::ReadSolution(const Problem& problem, double* x) const {
 /// Forces that should be zero are not quite after many pivots; the tableau holds the inverse that corrects them.
 void LemkePivoting::Refine(const Problem& problem, double* x) {
     for (int k = 0; k < n_; ++k) {
-        const int index = place_[Force(k)];
-        if (index >= 0 || place_[Displacement(k)] < 0) continue;
+        const int index = indexOf_[Force(k)];
+        if (index >= 0 || indexOf_[Displacement(k)] < 0) continue;
         const double* matrixRow = problem.matrix + static_cast<std::size_t>(k) * n_;
         const double w = problem.q[k] + Dense::Dot(n_, matrixRow, x);
         const double factor = unknowns_[k].side * w * rowScale_[k] / unit_;

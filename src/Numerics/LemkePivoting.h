@@ -76,6 +76,6 @@ private:
     std::vector<double> tableau_;  // rates of the n basic variables along the n + 1 others
     std::vector<double> value_;    // of the basic variables
     std::vector<int> rowVariable_, columnVariable_;
-    std::vector<int> place_;  // of each variable: its row, or ~column
+    std::vector<int> indexOf_;  // of each variable: its row, or ~column
     std::vector<double> pivotRow_;
 };

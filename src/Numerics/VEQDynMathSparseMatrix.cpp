@@ -32,7 +32,7 @@ VEQDynMathSparseMatrix& VEQDynMathSparseMatrix::operator=(const VEQDynMathSparse
     factorized_ = false;
     entries_ = m.entries_;
     slots_ = m.slots_;
-    places_ = m.places_;
+    indices_ = m.indices_;
     rowStarts_ = m.rowStarts_;
     compressedColumns_ = m.compressedColumns_;
     compressedValues_ = m.compressedValues_;
@@ -59,7 +59,7 @@ bool VEQDynMathSparseMatrix::Init(int rows, int columns, int capacity, bool symm
 void VEQDynMathSparseMatrix::Empty(bool identity) {
     entries_.clear();
     std::fill(slots_.begin(), slots_.end(), -1);
-    places_.clear();
+    indices_.clear();
     rowStarts_.assign(static_cast<std::size_t>(rows_) + 1, 0);
     compressedColumns_.clear();
     compressed_ = factorized_ = false;
@@ -149,20 +149,20 @@ void VEQDynMathSparseMatrix::Transpose() {
         std::swap(entry.row, entry.column);
     std::swap(rows_, columns_);
     RebuildIndex(slots_.size());
-    FindPlaces();
+    FindIndices();
     compressed_ = factorized_ = false;
 }
 
 bool VEQDynMathSparseMatrix::Compress() {
-    if (places_.size() != entries_.size()) FindPlaces();
+    if (indices_.size() != entries_.size()) FindIndices();
     compressedValues_.assign(compressedColumns_.size(), 0.0);
     for (std::size_t k = 0; k < entries_.size(); ++k)
-        compressedValues_[places_[k]] += entries_[k].value;
+        compressedValues_[indices_[k]] += entries_[k].value;
     compressed_ = true;
     return true;
 }
 
-void VEQDynMathSparseMatrix::FindPlaces() {
+void VEQDynMathSparseMatrix::FindIndices() {
     // Sorted by column first and then, keeping that order, by row.
     const std::size_t count = entries_.size();
     std::vector<int> ends(static_cast<std::size_t>(columns_) + 1, 0), byColumn(count);
@@ -177,12 +177,12 @@ void VEQDynMathSparseMatrix::FindPlaces() {
         ++rowStarts_[entry.row + 1];
     std::partial_sum(rowStarts_.begin(), rowStarts_.end(), rowStarts_.begin());
     ends = rowStarts_;
-    places_.resize(count);
+    indices_.resize(count);
     compressedColumns_.resize(count);
     for (const int k : byColumn) {
         const Entry& entry = entries_[k];
         const int index = ends[entry.row]++;
-        places_[k] = index;
+        indices_[k] = index;
         compressedColumns_[index] = entry.column;
     }
 
@@ -200,8 +200,8 @@ void VEQDynMathSparseMatrix::FindPlaces() {
     }
     rowStarts_.back() = kept;
     compressedColumns_.resize(kept);
-    for (int& place : places_)
-        place = shared[place];
+    for (int& index : indices_)
+        index = shared[index];
 }
 
 bool VEQDynMathSparseMatrix::CheckIsSquare() const {
@@ -476,8 +476,8 @@ bool VEQDynMathSparseMatrix::ReadMatrix(std::FILE* file) {
         PrintOut("The file holds no complete matrix.\n");
         return false;
     }
-    const long long places = static_cast<long long>(rows) * columns;
-    const int capacity = static_cast<int>(std::min<long long>(places, std::numeric_limits<int>::max()));
+    const long long mostEntries = static_cast<long long>(rows) * columns;
+    const int capacity = static_cast<int>(std::min<long long>(mostEntries, std::numeric_limits<int>::max()));
     Init(rows, columns, std::max(capacity, static_cast<int>(entries.size())), false, false);
     for (const Entry& entry : entries)
         Append(entry.row, entry.column, entry.value);

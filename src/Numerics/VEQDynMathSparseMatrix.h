@@ -85,7 +85,7 @@ private:
     int FindEntry(int i, int j) const;
     void Append(int i, int j, double value);
     void RebuildIndex(std::size_t nbSlots);
-    void FindPlaces();
+    void FindIndices();
     bool CheckIsSquare() const;
     SparseMatrixView GetView() const;
     bool SolveColumn(const double* b, double* x, int steps);
@@ -102,7 +102,7 @@ private:
     std::vector<Entry> entries_;
     std::vector<int> slots_;  // hash table of entry numbers, −1 where free; a power of two long, at most half full
 
-    std::vector<int> places_;  // of the entries in the compressed rows, as far as these are up to date
+    std::vector<int> indices_;  // of the entries in the compressed rows, as far as these are up to date
     std::vector<int> rowStarts_;
     std::vector<int> compressedColumns_;
     std::vector<double> compressedValues_;

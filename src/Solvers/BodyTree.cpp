@@ -253,7 +253,7 @@ void BodyTree::Solve(double* x, int firstBody, int endBody) {
     SolveTrees(x);
     if (!loopRows_.empty()) {
         const auto at = [&](std::vector<double>& values, int body) {
-            return &values[tree_.GetLink(plan_.GetLinkOf(body)).place];
+            return &values[tree_.GetLink(plan_.GetLinkOf(body)).firstValue];
         };
         loopImpulses_.clear();
         double speed = 0.0;
@@ -284,17 +284,17 @@ void BodyTree::SolveTrees(const double* x) {
         for (const int i : solved_) {
             const LinkTree::Link& link = tree_.GetLinks()[i];
             for (int k = firstRows_[i]; k < firstRows_[i + 1]; ++k)
-                visit(treeRows_[k].row, link.nbValues, &holds_[Elimination::mostValues * k], link.place);
+                visit(treeRows_[k].row, link.nbValues, &holds_[Elimination::mostValues * k], link.firstValue);
         }
     };
-    forEachRow([&](int row, int nbValues, const double* hold, int place) {
+    forEachRow([&](int row, int nbValues, const double* hold, int firstValue) {
         const double speed = x[row];
         for (int c = 0; c < nbValues; ++c)
-            velocities_[place + c] += speed * hold[c];
+            velocities_[firstValue + c] += speed * hold[c];
     });
     tree_.Hold(solved_, pushes_, velocities_);
-    forEachRow([&](int row, int nbValues, const double* hold, int place) {
-        impulses_[row] = -std::inner_product(hold, hold + nbValues, &pushes_[place], 0.0);
+    forEachRow([&](int row, int nbValues, const double* hold, int firstValue) {
+        impulses_[row] = -std::inner_product(hold, hold + nbValues, &pushes_[firstValue], 0.0);
     });
 }
 

@@ -87,7 +87,7 @@ double BoundedImpulses::ComputeResponse(const Row& row, const Row& from) const {
     double sum = 0.0;
     for (int i = row.run.firstBlock; i < row.run.firstBlock + row.run.nbBlocks; ++i) {
         for (int k = from.run.firstBlock; k < from.run.firstBlock + from.run.nbBlocks; ++k) {
-            if (places_[i] == places_[k]) sum += Sum(blocks_[i].rows[0] * blocks_[k].rows[0]);
+            if (indices_[i] == indices_[k]) sum += Sum(blocks_[i].rows[0] * blocks_[k].rows[0]);
         }
     }
     return sum;
@@ -97,7 +97,7 @@ void BoundedImpulses::AddChange(const Row& row, double impulse, int first, std::
     const int end = first + static_cast<int>(y.size());
     for (int i = row.run.firstBlock; impulse != 0.0 && i < row.run.firstBlock + row.run.nbBlocks; ++i) {
         for (int k = 0; k < 4; ++k) {
-            const int index = 4 * places_[i] + k;
+            const int index = 4 * indices_[i] + k;
             if (index >= first && index < end) y[index - first] += impulse * blocks_[i].rows[0][k];
         }
     }
@@ -181,7 +181,7 @@ bool BoundedImpulses::RelieveStops() {
     };
     if (std::ranges::count_if(drives_, pushes) < 2) return false;
     double apart = 0.0;
-    together_.assign(4 * nbBodyPlaces_, 0.0);
+    together_.assign(4 * nbBodyChanges_, 0.0);
     for (const Row& drive : drives_) {
         if (!pushes(drive)) continue;
         apart += drive.impulse * drive.impulse * drive.response;
@@ -231,7 +231,7 @@ const Impulses* BoundedImpulses::SolveWays(double h) {
     };
     if (std::ranges::none_of(drives_, hasWay) && std::ranges::none_of(contacts_, isDeep)) return nullptr;
 
-    ways_.Begin(nbBodyPlaces_);
+    ways_.Begin(nbBodyChanges_);
     const auto add = [&](const Run& run, double way, double least, double most) {
         Row& row = ways_.AddRowOf(*this, run, 0);
         row.speed = -way;

@@ -79,17 +79,17 @@ double BoundedImpulses::MeasureUnrest(const Contact& contact) const {
 bool BoundedImpulses::FindJam() {
     jammed_.assign(contacts_.size(), 0);
     jammedDrives_.assign(drives_.size(), 0);
-    std::vector<char> isTouched(nbPlaces_);
+    std::vector<char> isTouched(nbChanges_);
     std::size_t nbUnknowns = 0;
-    const auto forEachPlace = [this](const Run& run, auto visit) {
+    const auto forEachIndex = [this](const Run& run, auto visit) {
         for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
-            visit(places_[i]);
+            visit(indices_[i]);
     };
     const auto addDrives = [&] {
         for (std::size_t i = 0; i < drives_.size(); ++i) {
             char& isJammed = jammedDrives_[i];
             if (isJammed) continue;
-            forEachPlace(drives_[i].run, [&](int place) { isJammed |= isTouched[place]; });
+            forEachIndex(drives_[i].run, [&](int index) { isJammed |= isTouched[index]; });
             nbUnknowns += isJammed;
         }
     };
@@ -98,7 +98,7 @@ bool BoundedImpulses::FindJam() {
         if (MeasureUnrest(contacts_[i]) < little) continue;
         nbUnknowns += 6;
         jammed_[i] = 1;
-        forEachPlace(contacts_[i].run, [&](int place) { isTouched[place] = 1; });
+        forEachIndex(contacts_[i].run, [&](int index) { isTouched[index] = 1; });
         addDrives();
     }
     return nbUnknowns <= mostUnknowns;
@@ -185,12 +185,12 @@ void BoundedImpulses::FillProblem(std::size_t n) {
     lower_.assign(n, 0.0);
     upper_.assign(n, std::numeric_limits<double>::infinity());
     solution_.resize(n);
-    std::vector<Four> own(nbPlaces_);
+    std::vector<Four> own(nbChanges_);
     for (std::size_t i = 0; i < unknowns_.size(); ++i) {
         const Unknown& unknown = unknowns_[i];
         const auto forEachBlock = [&](const Unknown& of, auto visit) {
             for (int b = of.run.firstBlock; b < of.run.firstBlock + of.run.nbBlocks; ++b)
-                visit(own[places_[b]], blocks_[b].rows[of.direction]);
+                visit(own[indices_[b]], blocks_[b].rows[of.direction]);
         };
         forEachBlock(unknown, [](Four& y, const Four& row) { y = row; });
         for (std::size_t k = 0; k <= i; ++k) {
@@ -268,8 +268,8 @@ bool BoundedImpulses::DoContactsAddEnergy() const {
         for (int k = 0; k < 3; ++k) {
             Four gain{};
             for (int i = contact.run.firstBlock; i < contact.run.firstBlock + contact.run.nbBlocks; ++i) {
-                const std::size_t place = places_[i];
-                if (place < nbBodyPlaces_) gain += blocks_[i].rows[k] * GetChange(place);
+                const std::size_t index = indices_[i];
+                if (index < nbBodyChanges_) gain += blocks_[i].rows[k] * GetChange(index);
             }
             const double own = contact.impulse[k] * (contact.speed[k] + 0.5 * Sum(gain));
             work += own;

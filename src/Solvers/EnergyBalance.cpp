@@ -34,16 +34,13 @@ bool HasHostLoads(const VEQDynJoint& joint) {
            std::ranges::any_of(joint.GetElementaryJoints(), [](const auto& part) { return HasHostLoads(*part); });
 }
 
-/// Without the springs, whose energy is known.
-VEQDynWrench GetLoadBesideSprings(const VEQDynPhysical& body) {
-    VEQDynWrench load = body.GetAppliedForce(true);
-    for (const auto& element : body.GetForceElements()) {
-        if (!element->IsOfSpring()) continue;
-        const VEQTYV3Vector force = element->GetForce(),
-                            arm = element->GetApplicationPoint() - body.GetState().comPosition;
-        load = load - VEQDynWrench{force, element->GetTorque() + Cross(arm, force)};
-    }
-    return load;
+/// A constant load of the host's, which does work that the energy of the spring does not tell.
+bool HasActuator(VEQDynSpringBase& spring) {
+    return std::ranges::any_of(spring.GetParameters(), [](const VEQDynElementParameter& parameter) {
+        const bool isActuator =
+            parameter.id == P_Actuator || (parameter.id >= P_Actuator_TX && parameter.id <= P_Actuator_RZ);
+        return isActuator && parameter.holder.GetValue() != 0.0;
+    });
 }
 
 double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::PreviousState& state) {
@@ -54,6 +51,19 @@ double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::Pr
 
 }  // namespace
 
+/// Without the springs whose energy is known and tells all that they do.
+VEQDynWrench EnergyBalance::GetOuterLoad(const VEQDynPhysical& body) const {
+    VEQDynWrench load = body.GetAppliedForce(true);
+    if (!knowsAllSprings_) return load;
+    for (const auto& element : body.GetForceElements()) {
+        if (!element->IsOfSpring() || std::ranges::find(actuators_, element.Get()) != actuators_.end()) continue;
+        const VEQTYV3Vector force = element->GetForce(),
+                            arm = element->GetApplicationPoint() - body.GetState().comPosition;
+        load = load - VEQDynWrench{force, element->GetTorque() + Cross(arm, force)};
+    }
+    return load;
+}
+
 void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others) {
     island_ = &island;
     bodies_ = island.GetBodies();
@@ -61,6 +71,10 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     springs_.assign(others.springs.begin(), others.springs.end());
     starts_.clear();
     knowsAllSprings_ = !others.springs.empty();
+    actuators_.clear();
+    for (VEQDynSpringBase* spring : others.springs) {
+        if (HasActuator(*spring)) actuators_.insert(actuators_.end(), {&spring->GetForceA(), &spring->GetForceB()});
+    }
     isKnown_ = std::ranges::none_of(bodies_, &VEQDynPhysical::IsInertiaIgnored);
     mayDivide_ = island.GetContacts().empty();  // they are known for the whole step
     for (const VEQDynPhysical* body : bodies_) {
@@ -146,7 +160,7 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQDynPhysical& body = *bodies_[i];
         if (!body.GetInertia()) continue;
         const VEQDynPhysical::PreviousState& start = starts_.empty() ? body.GetPreviousState() : starts_[i].previous;
-        const VEQDynWrench load = knowsAllSprings_ ? GetLoadBesideSprings(body) : body.GetAppliedForce(true);
+        const VEQDynWrench load = GetOuterLoad(body);
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
         there += ComputeKineticEnergy(body, start) +
                  std::abs(Dot(load.force, body.GetState().comPosition - start.comPosition)) + load.torque.Norm() * turn;

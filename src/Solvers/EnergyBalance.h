@@ -8,6 +8,7 @@
 
 class VEQDynMSSimuIsland;
 class VEQDynDofSpring;
+class VEQDynForce;
 class VEQDynSpringBase;
 
 /// Sees to it that a step makes no energy out of nothing. The loads of a step are found for how the bodies stand when
@@ -60,6 +61,7 @@ private:
     static constexpr double slight = 0.01;     // would show where it happens again and again
 
     void Begin(const VEQDynMSSimuIsland& island, const Others& others);
+    VEQDynWrench GetOuterLoad(const VEQDynPhysical& body) const;
     double MeasureGain(double h, int nbParts);
     int CountParts(double h) const;
     void BeginAgain(double h, int nbParts);
@@ -72,6 +74,7 @@ private:
     const VEQDynMSSimuIsland* island_ = nullptr;
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<const VEQDynSpringBase*> springs_;
+    std::vector<const VEQDynForce*> actuators_;  // loads of springs on which the host pulls besides
     struct Turn {
         const VEQDynDofSpring* spring;
         VEQDynDofValues start;

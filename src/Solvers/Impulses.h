@@ -67,12 +67,12 @@ public:
     void Begin(std::size_t nbBlocks);
     /// Of the contact or row that is added next: what impulses of one along its rows do to a block of y. It holds
     /// anything until it is set.
-    Four (&AddBlock(std::size_t place))[3] {
+    Four (&AddBlock(std::size_t index))[3] {
         if (nbBlocks_ == blocks_.size()) {
-            places_.emplace_back();
+            indices_.emplace_back();
             blocks_.emplace_back();
         }
-        places_[nbBlocks_] = place;
+        indices_[nbBlocks_] = index;
         return blocks_[nbBlocks_++].rows;
     }
     /// The same for blocks that somebody else has written, but for those that say nothing.
@@ -105,7 +105,7 @@ public:
     double GetLastStir() const { return lastStir_; }
     bool IsEmpty() const { return contacts_.empty() && rows_.empty() && drives_.empty(); }
     /// What the impulses have changed of a block of y, and of those that follow.
-    const Four& GetChange(std::size_t place) const { return changes_[place].y; }
+    const Four& GetChange(std::size_t index) const { return changes_[index].y; }
     /// The same from a coordinate on, which begins a block.
     const double* GetChanges(int first = 0) const {
         return reinterpret_cast<const double*>(changes_.data() + first / 4);
@@ -124,7 +124,7 @@ public:
     double MeasureChange(const Run& run, int k = 0) const;
     /// Adds what direction k of a contact or row of others does, in some blocks of y or in all (null). Those for what
     /// gives way don't count. Its speed is what the others have changed there.
-    Row& AddRowOf(const Impulses& others, const Run& run, int k, const std::vector<char>* places = nullptr);
+    Row& AddRowOf(const Impulses& others, const Run& run, int k, const std::vector<char>* isWanted = nullptr);
 
 protected:
     struct alignas(32) Block {
@@ -138,8 +138,8 @@ protected:
     ModelArray<Contact> contacts_;
     ModelArray<Row> rows_, drives_;
     ModelArray<Block> blocks_;
-    ModelArray<int> places_;                       // of the blocks, in y
-    std::size_t nbPlaces_ = 0, nbBodyPlaces_ = 0;  // of blocks in y: with and without those for what gives way
+    ModelArray<int> indices_;                        // of the blocks, in y
+    std::size_t nbChanges_ = 0, nbBodyChanges_ = 0;  // of blocks in y: with and without those for what gives way
 
 private:
     struct Sweep;  // the inner loop
@@ -163,7 +163,7 @@ private:
         Four speed[3], impulse[3];
         Four change[3], course[3];
         Four rows[mostBlocks][3][3];  // by block and coordinate
-        int places[mostBlocks][4];    // of the blocks, in y
+        int indices[mostBlocks][4];   // of the blocks, in y
         int contacts[4];
     };
 

@@ -43,11 +43,11 @@ void LinkTree::Clear() {
 
 LinkTree::Link& LinkTree::Add(int parent, int nbValues, int nbSeen) {
     Link& link = links_.emplace_back(Link{parent, nbValues, nbSeen});
-    link.place = nbValues_;
+    link.firstValue = nbValues_;
     link.values = values_.size();
     nbValues_ += nbValues;
     mostValues_ = std::max(mostValues_, nbValues);
-    values_.resize(GetPassagePlace(link) + static_cast<std::size_t>(nbValues * nbSeen));
+    values_.resize(GetPassageIndex(link) + static_cast<std::size_t>(nbValues * nbSeen));
     return link;
 }
 
@@ -131,7 +131,7 @@ void LinkTree::PassInertiaOn(const Link& link, Size nbSeen) {
 template <class Size>
 void LinkTree::FindPassage(const Link& link, Size nbValues) {
     const double* carrier = GetCarrier(link);
-    double* passage = &values_[GetPassagePlace(link)];
+    double* passage = &values_[GetPassageIndex(link)];
     for (int s = 0; s < width; ++s) {
         for (int c = 0; c < nbValues; ++c)
             passage[nbValues * s + c] = carrier[width * c + s];
@@ -181,7 +181,7 @@ void LinkTree::FindChanges(double* forces) const {
     arePushed_.assign(links_.size(), 0);
     for (std::size_t i = links_.size(); i-- > 0;) {
         const Link& link = links_[i];
-        double *push = &pushes_[link.place], *changes = forces + link.firstMotion;
+        double *push = &pushes_[link.firstValue], *changes = forces + link.firstMotion;
         const auto isZero = [](double value) { return value == 0.0; };
         if (!arePushed_[i] && std::all_of(changes, changes + link.nbMotions, isZero)) continue;
         WithSize(link.nbValues, [&](auto nbValues) {
@@ -190,7 +190,7 @@ void LinkTree::FindChanges(double* forces) const {
                 AddMultiple(nbValues, -changes[k], GetMomentum(link, k), push);
             }
             if (link.parent == ground) return;
-            PassOn(link, nbValues, push, &pushes_[links_[link.parent].place]);
+            PassOn(link, nbValues, push, &pushes_[links_[link.parent].firstValue]);
             arePushed_[link.parent] = 1;
         });
     }
@@ -199,9 +199,9 @@ void LinkTree::FindChanges(double* forces) const {
 void LinkTree::FindRates(double* changes) const {
     velocities_.resize(nbValues_);
     for (const Link& link : links_) {
-        const double* parent = link.parent == ground ? nullptr : &velocities_[links_[link.parent].place];
+        const double* parent = link.parent == ground ? nullptr : &velocities_[links_[link.parent].firstValue];
         WithSize(link.nbValues, [&](auto nbValues) {
-            double *velocity = &velocities_[link.place], *rates = changes + link.firstMotion;
+            double *velocity = &velocities_[link.firstValue], *rates = changes + link.firstMotion;
             GoAlong(link, nbValues, parent, velocity);
             for (int k = 0; k < link.nbMotions; ++k) {
                 rates[k] = (rates[k] - Multiply(nbValues, GetMomentum(link, k), velocity)) * GetPerRoots(link)[k];
@@ -214,8 +214,8 @@ void LinkTree::FindRates(double* changes) const {
 void LinkTree::FindMomenta(double* rates) const {
     velocities_.resize(nbValues_);
     for (const Link& link : links_) {
-        double* velocity = &velocities_[link.place];
-        GoAlong(link, link.nbValues, link.parent == ground ? nullptr : &velocities_[links_[link.parent].place],
+        double* velocity = &velocities_[link.firstValue];
+        GoAlong(link, link.nbValues, link.parent == ground ? nullptr : &velocities_[links_[link.parent].firstValue],
                 velocity);
         for (int i = 0; i < link.nbMotions; ++i) {
             const double *motion = GetMotion(link, i), *momentum = GetMomentum(link, i);
@@ -231,7 +231,7 @@ void LinkTree::FindMomenta(double* rates) const {
     pushes_.assign(nbValues_, 0.0);  // that the changes hold against
     for (std::size_t k = links_.size(); k-- > 0;) {
         const Link& link = links_[k];
-        double* push = &pushes_[link.place];
+        double* push = &pushes_[link.firstValue];
         for (int i = link.nbMotions; i-- > 0;) {
             const double *motion = GetMotion(link, i), *momentum = GetMomentum(link, i);
             double& change = rates[link.firstMotion + i];
@@ -242,7 +242,7 @@ void LinkTree::FindMomenta(double* rates) const {
                 push[c] += own * momentum[c];
             }
         }
-        if (link.parent != ground) PassOn(link, link.nbValues, push, &pushes_[links_[link.parent].place]);
+        if (link.parent != ground) PassOn(link, link.nbValues, push, &pushes_[links_[link.parent].firstValue]);
     }
 }
 
@@ -250,9 +250,9 @@ void LinkTree::Hold(std::span<const int> links, std::vector<double>& pushes, std
     changes_.resize(nbValues_);  // there are no more motions than values
     for (std::size_t i = links.size(); i-- > 0;) {
         const Link& link = links_[links[i]];
-        double *push = &pushes[link.place], *given = &velocities[link.place];
+        double *push = &pushes[link.firstValue], *given = &velocities[link.firstValue];
         WithSize(link.nbValues, [&](auto nbValues) {
-            double* changes = &changes_[link.place];
+            double* changes = &changes_[link.firstValue];
             for (int k = 0; k < link.nbMotions; ++k)
                 changes[k] = Multiply(nbValues, GetMotion(link, k), push);
             const double *inertia = GetInertia(link), *momenta = GetMomentum(link, 0);
@@ -262,21 +262,22 @@ void LinkTree::Hold(std::span<const int> links, std::vector<double>& pushes, std
                     rest -= momenta[2 * nbValues * k + c] * changes[k];
                 push[c] = rest;
             }
-            if (link.parent != ground) PassOn(link, nbValues, push, &pushes[links_[link.parent].place]);
+            if (link.parent != ground) PassOn(link, nbValues, push, &pushes[links_[link.parent].firstValue]);
         });
     }
     velocities_.resize(2 * mostValues_);
     double *carried = velocities_.data(), *rates = carried + mostValues_;
     for (const int i : links) {
         const Link& link = links_[i];
-        double *push = &pushes[link.place], *velocity = &velocities[link.place];
+        double *push = &pushes[link.firstValue], *velocity = &velocities[link.firstValue];
         WithSize(link.nbValues, [&](auto nbValues) {
-            GoAlong(link, nbValues, link.parent == ground ? nullptr : &velocities[links_[link.parent].place], carried);
+            GoAlong(link, nbValues, link.parent == ground ? nullptr : &velocities[links_[link.parent].firstValue],
+                    carried);
             for (int c = 0; c < nbValues && link.parent != ground; ++c) {
                 push[c] -= Multiply(nbValues, GetInertia(link) + nbValues * c, carried);
                 velocity[c] += carried[c];
             }
-            const double *motions = GetMotion(link, 0), *changes = &changes_[link.place];
+            const double *motions = GetMotion(link, 0), *changes = &changes_[link.firstValue];
             for (int k = 0; k < link.nbMotions; ++k)
                 rates[k] = changes[k] - Multiply(nbValues, GetMomentum(link, k), velocity);
             for (int c = 0; c < nbValues; ++c) {
@@ -319,12 +320,12 @@ void LinkTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows
                 for (int c = 0; c < nbValues; ++c)
                     change += motion[c] * push[c];
                 const int index = link.firstMotion + q, lane = index % 4;
-                if (blocks.size() == first || blocks.back().place != index - lane) blocks.push_back({index - lane, {}});
+                if (blocks.size() == first || blocks.back().index != index - lane) blocks.push_back({index - lane, {}});
                 for (int r = 0; r < nbRows; ++r)
                     blocks.back().rows[r][lane] = change[r];
             }
             if (link.parent == ground) return;
-            const double* passage = &values_[GetPassagePlace(link)];
+            const double* passage = &values_[GetPassageIndex(link)];
             Four passed[width];
             for (int s = 0; s < width; ++s) {
                 passed[s] = Four{};

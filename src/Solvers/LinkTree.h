@@ -26,7 +26,7 @@ public:
         int nbSeen;    // values of the parent's velocity that carry it; 0: it goes along as if both were one body
         int nbMotions = 0;
         int firstMotion = 0;     // among all
-        int place = 0;           // of its velocity among those of all links
+        int firstValue = 0;      // of its velocity among those of all links
         std::size_t values = 0;  // in `values_`
 
         /// Whether nothing holds it.
@@ -63,7 +63,7 @@ public:
     void FindChanges(double* forces) const;
     void FindRates(double* changes) const;
     /// The velocity of a link that belongs to the rates found last.
-    const double* GetVelocity(std::size_t i) const { return &velocities_[links_[i].place]; }
+    const double* GetVelocity(std::size_t i) const { return &velocities_[links_[i].firstValue]; }
     /// From rates to M times these, in place.
     void FindMomenta(double* rates) const;
 
@@ -84,7 +84,7 @@ private:
     std::size_t GetCarrierIndex(const Link& link) const {
         return GetRootIndex(link) + static_cast<std::size_t>(link.nbValues);
     }
-    std::size_t GetPassagePlace(const Link& link) const {
+    std::size_t GetPassageIndex(const Link& link) const {
         return GetCarrierIndex(link) + static_cast<std::size_t>(link.nbValues * link.nbSeen);
     }
 

@@ -22,7 +22,7 @@ void LoopRows::Clear(int nbCoordinates) {
 void LoopRows::Add(const std::vector<ImpulseBlock>& blocks, double alone, double softness) {
     const int first = parts_.size();
     for (const ImpulseBlock& block : blocks)
-        parts_.push_back({block.place / 4, block.rows[0]});
+        parts_.push_back({block.index / 4, block.rows[0]});
     rows_.push_back({first, static_cast<int>(parts_.size()), softness, alone});
 }
 
@@ -183,17 +183,17 @@ void LoopRows::Hold(std::vector<ImpulseBlock>& blocks, std::size_t first, int nb
     const std::size_t end = blocks.size();
     // All ways to a root that meet loops there belong to one group, so two bodies see two groups at most.
     for (std::size_t i = first; i < end; ++i) {
-        const int number = blocks[i].place < 0 ? -1 : groupOf_[blocks[i].place / 4];
+        const int number = blocks[i].index < 0 ? -1 : groupOf_[blocks[i].index / 4];
         if (number < 0) continue;
         const Group& group = groups_[number];
         const std::size_t start = blocks.size();
         for (int k = 0; k < group.nbBlocks; ++k)
             blocks.push_back({4 * blocksOfGroups_[group.firstBlock + k], {}});
         for (std::size_t k = i; k < end; ++k) {
-            if (blocks[k].place < 0 || groupOf_[blocks[k].place / 4] != number) continue;
-            ImpulseBlock& whole = blocks[start + indexInGroup_[blocks[k].place / 4]];
+            if (blocks[k].index < 0 || groupOf_[blocks[k].index / 4] != number) continue;
+            ImpulseBlock& whole = blocks[start + indexInGroup_[blocks[k].index / 4]];
             std::copy_n(blocks[k].rows, nbRows, whole.rows);
-            blocks[k].place = -1;
+            blocks[k].index = -1;
         }
         for (int k = group.lastRow; k >= 0; k = rows_[k].previous) {
             const Four* held = &basis_[rows_[k].basis];
@@ -208,7 +208,7 @@ void LoopRows::Hold(std::vector<ImpulseBlock>& blocks, std::size_t first, int nb
         }
     }
     const auto own = blocks.begin() + static_cast<std::ptrdiff_t>(first);
-    blocks.erase(std::remove_if(own, blocks.end(), [](const ImpulseBlock& block) { return block.place < 0; }),
+    blocks.erase(std::remove_if(own, blocks.end(), [](const ImpulseBlock& block) { return block.index < 0; }),
                  blocks.end());
 }
 

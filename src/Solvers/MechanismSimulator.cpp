@@ -328,14 +328,14 @@ double MechanismSimulator::MeasureExcessReturn(const VEQDynConstraintRow& row, c
 }
 
 void MechanismSimulator::AddContact(VEQDynCollision& contact, double h) {
-    const int places[] = {GetIndex(contact.GetCollidableA()), GetIndex(contact.GetCollidableB())};
-    if (places[0] < 0 && places[1] < 0) return;
+    const int indices[] = {GetIndex(contact.GetCollidableA()), GetIndex(contact.GetCollidableB())};
+    if (indices[0] < 0 && indices[1] < 0) return;
     const VEQDynCollision::Directions directions = contact.GetDirections();
     BoundedImpulses::Touch touch;
     double own[3][2 * width] = {};
     for (const int side : {0, 1}) {
-        if (places[side] < 0) continue;
-        const Body& body = bodies_[places[side]];
+        if (indices[side] < 0) continue;
+        const Body& body = bodies_[indices[side]];
         const VEQTYV3Vector arm = contact.GetContactInfo().point - body.body->GetState().comPosition;
         for (int k = 0; k < 3; ++k) {
             const VEQTYV3Vector push = side == 0 ? directions.along[k] : -directions.along[k];
@@ -346,10 +346,10 @@ void MechanismSimulator::AddContact(VEQDynCollision& contact, double h) {
         }
     }
     for (int k = 0; k < 3; ++k)
-        touch.speed[k] += MeasureChange(own[k], places[0], places[1], changes_);
-    Respond(places[0], places[1], own, 3);
+        touch.speed[k] += MeasureChange(own[k], indices[0], indices[1], changes_);
+    Respond(indices[0], indices[1], own, 3);
     bounded_.AddContact(contact, touch, h, {});
-    touching_.push_back({&contact, places[0], places[1]});
+    touching_.push_back({&contact, indices[0], indices[1]});
 }
 
 /// Writes what a row does, and gives its speed without impulses.

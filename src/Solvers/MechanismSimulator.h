@@ -61,7 +61,7 @@ private:
     };
     struct Link {
         VEQDynJoint* joint;
-        int a, b;              // places of the bodies; −1: does not move
+        int a, b;              // indices of the bodies; −1: does not move
         std::size_t firstRow;  // all its rows, as the joint wrote them
         int nbRows;
         int firstHard, nbHard;  // those without bounds, in `hard...`
@@ -74,7 +74,7 @@ private:
             const VEQDynJoint* tied = nullptr;  // has the degree of freedom, and the bodies a and b
             int dof = 0;
             double factor = 0.0;
-            int mover = -1;  // place of some body that the coupling moves
+            int mover = -1;  // index of some body that the coupling moves
         } half = {};
     };
     struct Touching {

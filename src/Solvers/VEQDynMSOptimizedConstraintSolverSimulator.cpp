@@ -51,7 +51,7 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
     : VEQDynConstraintSolverSimulator(settings),
       bodies_(allocator),
       contacts_(allocator),
-      places_(allocator),
+      indices_(allocator),
       coloursOfBody_(allocator),
       impulses_(allocator),
       displacements_(allocator) {}
@@ -122,7 +122,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
 void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
     constexpr std::size_t runLength = 4096;
     const std::size_t nbContacts = island_->GetContacts().size();
-    places_.resize(nbContacts);
+    indices_.resize(nbContacts);
     coloursOfBody_.resize(bodies_.size());
     for (std::size_t first = 0; first < nbContacts; first += runLength)
         OrderContacts(first, std::min(first + runLength, nbContacts));
@@ -153,13 +153,13 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::size_t first
             *coloursOfA |= 1ull << colour;
             *coloursOfB |= 1ull << colour;
         }
-        places_[i] = colour;
+        indices_[i] = colour;
         ++ends[colour + 1];
     }
     for (int colour = 0; colour < nbColours; ++colour)
         ends[colour + 1] += ends[colour];
     for (std::size_t i = first; i < end; ++i)
-        places_[i] = ends[places_[i]]++;
+        indices_[i] = ends[indices_[i]]++;
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
@@ -167,7 +167,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     const std::vector<VEQDynCollision*>& contacts = island_->GetContacts();
     contacts_.resize(contacts.size());
     for (std::size_t i = 0; i < contacts.size(); ++i)
-        contacts_[places_[i]] = contacts[i];
+        contacts_[indices_[i]] = contacts[i];
     impulses_.Begin(2 * bodies_.size());
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
     for (VEQDynCollision* contact : contacts_)
@@ -181,15 +181,15 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
     for (const int side : {0, 1}) {
         const VEQDynPhysical* moved = ActiveBody(side == 0 ? collision.GetCollidableA() : collision.GetCollidableB());
         if (!moved) continue;
-        const std::size_t place = moved->solverIndex;
-        const Body& body = bodies_[place];
+        const std::size_t index = moved->solverIndex;
+        const Body& body = bodies_[index];
         const double sign = side == 0 ? 1.0 : -1.0;
         const VEQTYV3Vector arm = point - VEQTYV3Point(body.comPosition);
         sliding += sign * (body.linearVelocity + Cross(body.angularVelocity, arm));
-        Four(&linear)[3] = impulses_.AddBlock(2 * place);
+        Four(&linear)[3] = impulses_.AddBlock(2 * index);
         for (int k = 0; k < 3; ++k)
             Set(linear[k], sign * body.rootInverseMass * directions.along[k]);
-        Four(&angular)[3] = impulses_.AddBlock(2 * place + 1);
+        Four(&angular)[3] = impulses_.AddBlock(2 * index + 1);
         for (int k = 0; k < 3; ++k)
             body.ToPrincipalAxes(Cross(arm, sign * directions.along[k]), angular[k]);
     }
@@ -227,9 +227,9 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const VEQDynColli
     for (const int side : {0, 1}) {
         const VEQDynPhysical* moved = ActiveBody(side == 0 ? contact.GetCollidableA() : contact.GetCollidableB());
         if (!moved) continue;
-        const std::size_t place = moved->solverIndex;
+        const std::size_t index = moved->solverIndex;
         const double sign = side == 0 ? 1.0 : -1.0;
-        Set(displacements_.AddBlock(place)[0], sign * bodies_[place].rootInverseMass * contact.GetContactInfo().normal);
+        Set(displacements_.AddBlock(index)[0], sign * bodies_[index].rootInverseMass * contact.GetContactInfo().normal);
     }
     Impulses::Row& row = displacements_.AddRow();
     row.speed = -way;

@@ -53,7 +53,7 @@ private:
     // They only grow, so that a steady simulation allocates nothing.
     ModelArray<Body> bodies_;
     ModelArray<VEQDynCollision*> contacts_;  // as in `impulses_`
-    ModelArray<std::size_t> places_;         // in `contacts_`, of the island's contacts
+    ModelArray<std::size_t> indices_;        // in `contacts_`, of the island's contacts
     ModelArray<unsigned long long> coloursOfBody_;
     Impulses impulses_;
     Impulses displacements_;  // that put the positions right, measured like the impulses

@@ -38,7 +38,7 @@ protected:
     /// Whether the method moves bodies at the mean of their old and new speed.
     virtual bool UsesMeanSpeed() const { return false; }
 
-    DisjointSets groups_;  // of the bodies, by their place in the list
+    DisjointSets groups_;  // of the bodies, by their index in the list
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
     bool hasWoken_ = false;  // one of them: it has to go
     bool recomputeDamping_ = true;
@@ -52,7 +52,7 @@ protected:
 
     // Work space that lives across steps
     unsigned pass_ = 0;                   // number of the last search for pairs
-    std::vector<VEQDynPhysical*> awake_;  // in this step: all but those who sleep, in the order of their places
+    std::vector<VEQDynPhysical*> awake_;  // in this step: all but those who sleep, in the order of their indices
     std::vector<TouchingPair> pairs_;
     struct KeptContact {
         std::size_t pair;  // that it belongs to; their number when the pair has not been found again

@@ -128,8 +128,8 @@ void CholeskyPanels::ChangeDiagonal(int row, double change) {
         const Panel& panel = panels_[panelOfColumn_[k]];
         const int* rows = rows_.data() + panel.firstRow;
         const int column = k - panel.first;
-        const auto place = [&](int r) { return panel.entries + static_cast<std::size_t>(r * panel.width + column); };
-        double& root = entries_[place(column)];
+        const auto getIndex = [&](int r) { return panel.entries + static_cast<std::size_t>(r * panel.width + column); };
+        double& root = entries_[getIndex(column)];
         const double alpha = w[k] / root, square = beta * beta + sign * alpha * alpha;
         if (!(square > 0.0)) break;
         const double next = std::sqrt(square);
@@ -137,7 +137,7 @@ void CholeskyPanels::ChangeDiagonal(int row, double change) {
         root = keep * root + (sign > 0.0 ? add * w[k] : 0.0);
         beta = next;
         const auto update = [&](int r, double& work) {
-            double& entry = entries_[place(r)];
+            double& entry = entries_[getIndex(r)];
             const double before = work, after = before - alpha * entry;
             work = after;
             entry = keep * entry + add * (sign > 0.0 ? before : after);
@@ -148,7 +148,7 @@ void CholeskyPanels::ChangeDiagonal(int row, double change) {
             update(panel.width + r, w[rows[r]]);
         if (!roughEntries_.empty()) {
             for (int r = column; r < panel.width + panel.nbRows; ++r)
-                roughEntries_[place(r)] = static_cast<float>(entries_[place(r)]);
+                roughEntries_[getIndex(r)] = static_cast<float>(entries_[getIndex(r)]);
         }
         k = column + 1 < panel.width ? k + 1 : panel.nbRows > 0 ? rows[0] : -1;
     }

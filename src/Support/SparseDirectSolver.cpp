@@ -149,9 +149,9 @@ struct SparseDirectSolver::Factors {
         std::iota(newRows.begin(), newRows.end(), 0);
         SparseMatrix matrix = TransposedMap(m).transpose();
         if (kind == Kind::Symmetric) matrix = SparseMatrix(matrix.selfadjointView<Eigen::Upper>());
-        Permutation places;
-        Eigen::COLAMDOrdering<int>()(matrix, places);
-        newColumns.assign(places.indices().data(), places.indices().data() + m.size);
+        Permutation newOrder;
+        Eigen::COLAMDOrdering<int>()(matrix, newOrder);
+        newColumns.assign(newOrder.indices().data(), newOrder.indices().data() + m.size);
     }
 
     bool Factorize(const double* values) {

@@ -125,6 +125,66 @@ TEST_F(ConvexPairs, DistanceAndPenetrationAreThoseOfTheBestAxis) {
     }
 }
 
+/// Each step begins with what the last one has found. No other way out nearby is shorter, and none at all by more than
+/// bodies at rest are deep.
+TEST_F(ConvexPairs, StayExactWhileTheyMoveOnFromStepToStep) {
+    Random random(9);
+    for (int i = 0; i < nbBodies; ++i) {
+        for (int j = 0; j < nbBodies; ++j) {
+            SCOPED_TRACE(std::string(names[i]) + " and " + names[j]);
+            const auto a = MakeBody(i, 1.0);
+            const auto keptA = swept;
+            const auto b = MakeBody(j, Uniform(random, 0.3, 1.5));
+            VEQDynCDOpGJK op(allocator, *a, *b);
+            PairMemory memory;
+            VEQTYV3Vector formerNormal;
+            Pose pose{*a, *b, AnyPlacement(random, 1.0), AnyPlacement(random, 1.3)};
+            const VEQTYV3Vector drift = 0.01 * AnyDirection(random) - 0.01 * pose.placementB.GetVector();
+            const VEQTYV3Vector axis = AnyDirection(random);
+            const double angle = Uniform(random, 0.0, 0.02);
+            for (int step = 0; step < 100; ++step) {
+                VEQTYVTransformation turned;
+                const double s = std::sin(angle);
+                turned.SetOrientation(std::cos(angle), s * axis.x, s * axis.y, s * axis.z);
+                pose.placementB = {pose.placementB.GetVector() + drift,
+                                   turned.GetMatrix() * pose.placementB.GetMatrix()};
+                const auto run = [&] {
+                    op.Reset(*a, *b);
+                    op.SetPlacements(pose.placementA, pose.placementB);
+                    op.SetFormerNormal(formerNormal);
+                    op.SetMemory(&memory);
+                    op.Run();
+                };
+                run();
+                if (!op.IsIntersecting()) {
+                    formerNormal = {};
+                    continue;
+                }
+                const VEQDynCDContact deepest = *std::ranges::max_element(
+                    op.GetContacts(), {}, [](const VEQDynCDContact& contact) { return contact.depth; });
+                const VEQTYV3Vector normal = deepest.normal;
+                const double gap = pose.GetGap(normal);
+                ASSERT_NEAR(deepest.depth, std::max(-gap, 0.0), 1.1 * op.GetTolerance()) << step;
+                const VEQTYV3Vector u = AnyPerpendicular(normal), v = Cross(normal, u);
+                for (int k = 0; k < 8; ++k) {
+                    VEQTYV3Vector beside = normal + 1e-3 * (std::cos(0.8 * k) * u + std::sin(0.8 * k) * v);
+                    beside.Normalize();
+                    ASSERT_LE(pose.GetGap(beside), gap + 1e-8) << step;
+                }
+                if (step % 10 == 0) {
+                    const double restingDepth = 400.0 * op.GetTolerance();
+                    ASSERT_LE(pose.FindWidestGap(random), gap + restingDepth + 1e-7) << step;
+                }
+                run();
+                ASSERT_TRUE(std::ranges::any_of(op.GetContacts(), [&](const VEQDynCDContact& contact) {
+                    return contact.normal == normal && contact.depth == deepest.depth;
+                })) << "the same question gives the same digits";
+                formerNormal = normal;
+            }
+        }
+    }
+}
+
 TEST_F(ConvexPairs, ContactsLieOnBothBodiesWhereverTheyAreAndWhoeverComesFirst) {
     Random random(2);
     for (int i = 0; i < nbBodies; ++i) {

@@ -47,7 +47,11 @@ public:
         }
         broadPhase_.Update();
         std::set<std::pair<int, int>> pairs;
-        broadPhase_.GetPairs().ForEachPair([&](int i, int j) { EXPECT_TRUE(pairs.emplace(i, j).second); });
+        std::set<int> numbers;
+        broadPhase_.GetPairs().ForEachPair([&](int i, int j, int number) {
+            EXPECT_TRUE(pairs.emplace(i, j).second);
+            EXPECT_TRUE(numbers.insert(number).second && number < broadPhase_.GetPairs().GetNbNumbers());
+        });
         return pairs;
     }
     std::set<std::pair<int, int>> FindPairsByBruteForce() const {

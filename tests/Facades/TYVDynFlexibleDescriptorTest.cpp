@@ -3,6 +3,7 @@
 
 #include <limits>
 
+#include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "tests/Support/TestFactory.h"
 
 namespace {
@@ -57,6 +58,12 @@ TEST(TYVDynFlexibleDescriptor, TellsWhichMatrixDoesNotFit) {
     EXPECT_FALSE(model.descriptor->CheckMatrices());
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "Matrix _Ct have not the correct size 1x3 vs 1x2 !!!\n");
     EXPECT_EQ(model.descriptor->GetNbModes(), 0);
+    MessageLog messages;
+    model.descriptor->GetTYVDynFlexibleDescriptorImpl().SetTYVDynMessageReceiver(&messages);
+    testing::internal::CaptureStdout();
+    EXPECT_FALSE(model.descriptor->CheckMatrices());
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << "the host's receiver is told instead";
+    EXPECT_EQ(messages.entries.size(), 1U);
 }
 
 TEST(TYVDynFlexibleDescriptor, LendsItsNodesToTheBody) {

@@ -104,6 +104,45 @@ TEST(Spring, ActsOnOneSideAlone) {
     }
 }
 
+/// They do work that is in no spring.
+TEST(Spring, DrivesByItsActuatorAsAForceDoes) {
+    for (const bool turns : {false, true}) {
+        for (const bool isOnJoint : {false, true}) {
+            Scene scene;
+            TYVDynRigidBody *anchor = MakeAnchor(scene), *rotor = scene.Rod(1, {1, 0, 0});
+            TYVDynAxisJoint* joint = nullptr;
+            if (turns) {
+                joint = scene.Hinge(anchor, rotor, {1, 0, 0}, {0, 0, 1});
+            } else {
+                joint = scene.Join(scene.Factory()->CreateSliderJoint(anchor, rotor), {1, 0, 0}, {1, 0, 0});
+            }
+            constexpr double load = 1.0;
+            TYVDynSpringBase* element = nullptr;
+            if (isOnJoint) {
+                TYVDynDofSpring* spring = scene.Factory()->CreateDofSpring(joint, 0);
+                spring->SetActuator(load);
+                element = spring;
+            } else if (turns) {
+                TYVDynTorsionSpring* spring = scene.Factory()->CreateTorsionSpring(anchor, rotor);
+                spring->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+                spring->SetAxisFrameB(0, 0, 0, 1, 0, 0, 0, 1, 0);
+                spring->SetActuatorTorque(load);
+                element = spring;
+            } else {
+                TYVDynSpring* spring = scene.Factory()->CreateSpring(anchor, rotor);
+                spring->SetActuatorForce(load);
+                element = spring;
+            }
+            scene.solver->AddSpring(scene.Keep(element));
+            scene.Run(0.5);
+            double value, rate, acceleration;
+            joint->GetDofValues(0, value, rate, acceleration);
+            const double inertia = turns ? (1.0 + 0.01) / 12.0 : 1.0;
+            EXPECT_NEAR(rate, -0.5 * load / inertia, 1e-9 / inertia) << "turns: " << turns << ", " << isOnJoint;
+        }
+    }
+}
+
 /// Both ways to measure the angle, about an axis that is none of the coordinate axes' of the anchor.
 TEST(TorsionSpring, SwingsWithThePeriodOfItsInertia) {
     for (bool hasReference : {false, true}) {

@@ -136,7 +136,7 @@ void CheckAnswers(Mechanism& mechanism, double tolerance = 1e-10) {
         for (std::size_t i = firsts[contact]; i < firsts[contact + 1]; ++i) {
             for (int r = 0; r < 3; ++r) {
                 for (int lane = 0; lane < 4; ++lane)
-                    changes(blocks[i].place + lane, 3 * contact + r) = blocks[i].rows[r][lane];
+                    changes(blocks[i].index + lane, 3 * contact + r) = blocks[i].rows[r][lane];
             }
         }
     }

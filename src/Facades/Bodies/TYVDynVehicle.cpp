@@ -9,8 +9,8 @@
 #include "Frame/UnitScaling.h"
 
 TYVDynVehicle* TYVDynFactory::CreateVehicle(TYVDynRigidBody* chassis, int* error) {
-    Refuse(error, TYVDynCreateError_None);
-    auto* vehicle = chassis ? Create<TYVDynVehicle>(allocator_) : nullptr;
+    if (Refuse(error, chassis ? TYVDynCreateError_None : TYVDynCreateError_Missing)) return nullptr;
+    auto* vehicle = Create<TYVDynVehicle>(allocator_);
     if (vehicle) vehicle->GetTYVDynVehicleImpl().SetChassisBody(chassis->GetTYVDynPhysicalImpl());
     return vehicle;
 }

@@ -7,8 +7,8 @@
 #include "Frame/PublishObject.h"
 
 TYVDynWheel* TYVDynFactory::CreateWheel(TYVDynRigidBody* body, int* error) {
-    Refuse(error, TYVDynCreateError_None);
-    auto* wheel = body ? Create<TYVDynWheel>(allocator_) : nullptr;
+    if (Refuse(error, body ? TYVDynCreateError_None : TYVDynCreateError_Missing)) return nullptr;
+    auto* wheel = Create<TYVDynWheel>(allocator_);
     if (wheel) wheel->GetTYVDynWheelImpl().SetBody(body->GetTYVDynPhysicalImpl());
     return wheel;
 }

@@ -38,6 +38,7 @@ TYVDynARAP* TYVDynFactory::CreateARAP(TYVDynMesh* mesh, TYVDynMesh* flatMesh, do
     TYVDynARAP* unfolding = Create<TYVDynARAP>(allocator_, mesh->GetTYVDynMeshImpl(), flatMesh->GetTYVDynMeshImpl(),
                                                result->GetTYVDynMeshImpl(), flatnessTolerance);
     Release(result);
+    if (unfolding) unfolding->GetTYVDynARAPImpl()->CheckPlan();
     return unfolding;
 }
 

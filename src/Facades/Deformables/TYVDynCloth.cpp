@@ -41,6 +41,7 @@ TYVDynCloth* TYVDynFactory::CreateCloth(TYVDynMesh* mesh, TYVDynClothProperties*
     auto* cloth =
         Create<TYVDynCloth>(allocator_, mesh->GetTYVDynMeshImpl(), properties->GetTYVDynClothPropertiesImpl());
     if (!cloth) return nullptr;
+    cloth->GetTYVDynClothImpl().TellSize("Triangle");
     mesh->GetTYVDynMeshImpl().SetKind(eClothMesh);
     SetScaleDistance(1.0);
     SetScaleMass(1.0);
@@ -51,6 +52,7 @@ TYVDynCloth* TYVDynFactory::CreateQuadMeshCloth(TYVDynQuadMesh* mesh, TYVDynClot
     if (Refuse(error, mesh && properties ? TYVDynCreateError_None : TYVDynCreateError_Missing)) return nullptr;
     auto* cloth =
         Create<TYVDynCloth>(allocator_, *mesh->GetTYVDynQuadMeshImpl(), properties->GetTYVDynClothPropertiesImpl());
+    if (cloth) cloth->GetTYVDynClothImpl().TellSize("Quad");
     SetScaleDistance(1.0);
     SetScaleMass(1.0);
     return cloth;

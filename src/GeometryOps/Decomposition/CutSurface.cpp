@@ -60,13 +60,13 @@ std::array<SurfacePiece, 2> SurfacePiece::CutBy(const CuttingPlane& plane, doubl
 
     std::unordered_map<std::uint64_t, int> crossings;
     const auto cross = [&](int a, int b) {
-        const auto [place, isNew] = crossings.try_emplace(GetEdgeKey(a, b), static_cast<int>(vertices.size()));
+        const auto [entry, isNew] = crossings.try_emplace(GetEdgeKey(a, b), static_cast<int>(vertices.size()));
         if (isNew) {
             if (a > b) std::swap(a, b);
             vertices.push_back(vertices_[a] + (vertices_[b] - vertices_[a]) * (heights[a] / (heights[a] - heights[b])));
             isInPlane.push_back(true);
         }
-        return place->second;
+        return entry->second;
     };
     const bool isClosed = IsClosed();
     bool hasFacesInPlane = false;
@@ -105,6 +105,7 @@ std::array<SurfacePiece, 2> SurfacePiece::CutBy(const CuttingPlane& plane, doubl
             parts[1].push_back({a, c, b});
     }
     parts[0].insert(parts[0].end(), lid.begin(), lid.end());
-    std::vector<int> places;
-    return {SurfacePiece(vertices, std::move(parts[0]), places), SurfacePiece(vertices, std::move(parts[1]), places)};
+    std::vector<int> newIndices;
+    return {SurfacePiece(vertices, std::move(parts[0]), newIndices),
+            SurfacePiece(vertices, std::move(parts[1]), newIndices)};
 }

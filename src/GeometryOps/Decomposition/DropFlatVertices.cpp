@@ -136,6 +136,6 @@ void FlatVertices::Move(int v, int target) {
 
 void SurfacePiece::DropFlatVertices() {
     FlatVertices(vertices_, triangles_).Drop();
-    std::vector<int> places;
-    *this = SurfacePiece(vertices_, std::move(triangles_), places);
+    std::vector<int> newIndices;
+    *this = SurfacePiece(vertices_, std::move(triangles_), newIndices);
 }

@@ -179,21 +179,21 @@ std::vector<std::vector<int>> TraceLoops(const std::vector<std::pair<int, int>>&
     std::vector<std::vector<int>> loops;
     for (const auto& edge : edges) {
         std::vector<int> path{edge.first};
-        std::unordered_map<int, std::size_t> places{{edge.first, 0}};
+        std::unordered_map<int, std::size_t> indexInPath{{edge.first, 0}};
         while (!path.empty()) {
             const auto way = ways.find(path.back());
             if (way == ways.end() || way->second.empty()) break;
             const int next = way->second.back();
             way->second.pop_back();
-            const auto [place, isNew] = places.try_emplace(next, path.size());
+            const auto [entry, isNew] = indexInPath.try_emplace(next, path.size());
             if (isNew) {
                 path.push_back(next);
                 continue;
             }
-            const std::size_t begin = place->second;
+            const std::size_t begin = entry->second;
             loops.emplace_back(path.begin() + static_cast<std::ptrdiff_t>(begin), path.end());
             for (std::size_t i = begin + 1; i < path.size(); ++i)
-                places.erase(path[i]);
+                indexInPath.erase(path[i]);
             path.resize(begin + 1);
         }
     }

@@ -18,7 +18,7 @@ private:
     std::vector<int> GetBorderVertices() const;
     void JoinSamePlaces();
     void JoinNearPlaces();
-    void Replace(const std::vector<int>& places);
+    void Replace(const std::vector<int>& substitutes);
     void RemoveRepeatedTriangles();
     bool SplitOpenEdges();
     void AlignTriangles();
@@ -68,38 +68,38 @@ void Mender::JoinSamePlaces() {
         const int order = Compare(vertices_[a], vertices_[b]);
         return order != 0 ? order < 0 : a < b;
     });
-    std::vector<int> places(vertices_.size());
-    std::iota(places.begin(), places.end(), 0);
+    std::vector<int> substitutes(vertices_.size());
+    std::iota(substitutes.begin(), substitutes.end(), 0);
     for (std::size_t i = 1; i < border.size(); ++i) {
-        if (vertices_[border[i]] == vertices_[border[i - 1]]) places[border[i]] = places[border[i - 1]];
+        if (vertices_[border[i]] == vertices_[border[i - 1]]) substitutes[border[i]] = substitutes[border[i - 1]];
     }
-    Replace(places);
+    Replace(substitutes);
 }
 
 void Mender::JoinNearPlaces() {
     std::vector<int> border = GetBorderVertices();
     std::sort(border.begin(), border.end());
     border.erase(std::unique(border.begin(), border.end()), border.end());
-    std::vector<int> places(vertices_.size());
-    std::iota(places.begin(), places.end(), 0);
+    std::vector<int> substitutes(vertices_.size());
+    std::iota(substitutes.begin(), substitutes.end(), 0);
     VEQDynSpatialHashTable table(static_cast<int>(border.size()) + 1);
     table.SetInverseCellSize(0.25 / tolerance_);
     VEQTYVArray<int> near;
     for (const int v : border) {
         near.RemoveAll();
         table.Query(vertices_[v], near);
-        for (int i = 0; i < near.Size() && places[v] == v; ++i) {
-            if ((vertices_[near[i]] - vertices_[v]).Norm() <= tolerance_) places[v] = near[i];
+        for (int i = 0; i < near.Size() && substitutes[v] == v; ++i) {
+            if ((vertices_[near[i]] - vertices_[v]).Norm() <= tolerance_) substitutes[v] = near[i];
         }
-        if (places[v] == v) table.Insert(v, vertices_[v], tolerance_, 1);
+        if (substitutes[v] == v) table.Insert(v, vertices_[v], tolerance_, 1);
     }
-    Replace(places);
+    Replace(substitutes);
 }
 
-void Mender::Replace(const std::vector<int>& places) {
+void Mender::Replace(const std::vector<int>& substitutes) {
     for (IndexTriangle& triangle : triangles_) {
         for (int& v : triangle)
-            v = places[v];
+            v = substitutes[v];
     }
     std::erase_if(triangles_, [](const IndexTriangle& t) { return t[0] == t[1] || t[1] == t[2] || t[2] == t[0]; });
 }

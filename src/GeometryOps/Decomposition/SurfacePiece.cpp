@@ -33,18 +33,18 @@ SurfacePiece::SurfacePiece(const VEQDynMesh& mesh, double roughness) {
     }
     if (triangles_.empty()) return;
     MendSurface(vertices_, triangles_, std::max(roughness * (box.max - box.min).Norm(), ::GetRoundingTolerance(box)));
-    std::vector<int> places;
-    *this = SurfacePiece(vertices_, triangles_, places);
+    std::vector<int> newIndices;
+    *this = SurfacePiece(vertices_, triangles_, newIndices);
 }
 
 SurfacePiece::SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles,
-                           std::vector<int>& places)
+                           std::vector<int>& newIndices)
     : triangles_(std::move(triangles)) {
-    places.resize(vertices.size(), -1);
+    newIndices.resize(vertices.size(), -1);
     std::vector<int> used;
     for (Triangle& triangle : triangles_) {
         for (int& v : triangle) {
-            int& index = places[v];
+            int& index = newIndices[v];
             if (index < 0) {
                 index = used.size();
                 used.push_back(v);
@@ -54,7 +54,7 @@ SurfacePiece::SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vect
         }
     }
     for (const int v : used)
-        places[v] = -1;
+        newIndices[v] = -1;
     neighbours_ = FindNeighbours(vertices_, triangles_);
 }
 
@@ -76,12 +76,12 @@ void SurfacePiece::TurnInsideOut() {
     }
 }
 
-SurfacePiece SurfacePiece::Select(const std::vector<int>& triangles, std::vector<int>& places) const {
+SurfacePiece SurfacePiece::Select(const std::vector<int>& triangles, std::vector<int>& newIndices) const {
     std::vector<Triangle> selected;
     selected.reserve(triangles.size());
     for (const int t : triangles)
         selected.push_back(triangles_[t]);
-    return SurfacePiece(vertices_, std::move(selected), places);
+    return SurfacePiece(vertices_, std::move(selected), newIndices);
 }
 
 bool SurfacePiece::IsClosed() const {
@@ -114,11 +114,11 @@ std::vector<SurfacePiece> SurfacePiece::SeparateComponents() const {
     };
     std::vector<Component> components;
     std::vector<std::size_t> cavities;
-    std::vector<int> places;
+    std::vector<int> newIndices;
     VisitComponents(neighbours_, [&](std::vector<int>& triangles) {
         std::sort(triangles.begin(), triangles.end());
         const bool isWhole = triangles.size() == triangles_.size();
-        Component component{isWhole ? *this : Select(triangles, places), triangles};
+        Component component{isWhole ? *this : Select(triangles, newIndices), triangles};
         component.box = component.piece.GetBox();
         const double size = (component.box.max - component.box.min).Norm();
         component.volume = component.piece.GetVolume();
@@ -159,7 +159,7 @@ std::vector<SurfacePiece> SurfacePiece::SeparateComponents() const {
     std::vector<SurfacePiece> solids;
     for (Component& component : components) {
         if (component.triangles.empty()) continue;
-        solids.push_back(component.hasCavities ? Select(component.triangles, places) : std::move(component.piece));
+        solids.push_back(component.hasCavities ? Select(component.triangles, newIndices) : std::move(component.piece));
     }
     return solids;
 }

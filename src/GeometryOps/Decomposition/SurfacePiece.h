@@ -57,9 +57,10 @@ public:
     }
 
 private:
-    /// Keeps the vertices that the triangles use. The list of places serves for one such piece after another, so that
-    /// the work depends on the piece and not on all vertices; it is empty at first.
-    SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles, std::vector<int>& places);
+    /// Keeps the vertices that the triangles use. The list of new indices serves for one such piece after another, so
+    /// that the work depends on the piece and not on all vertices; it is empty at first.
+    SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles,
+                 std::vector<int>& newIndices);
 
     void TurnInsideOut();
     /// Outward, twice as long as the triangle's area.
@@ -67,7 +68,7 @@ private:
         const auto& [a, b, c] = triangles_[t];
         return Cross(vertices_[b] - vertices_[a], vertices_[c] - vertices_[a]);
     }
-    SurfacePiece Select(const std::vector<int>& triangles, std::vector<int>& places) const;
+    SurfacePiece Select(const std::vector<int>& triangles, std::vector<int>& newIndices) const;
 
     std::vector<VEQTYV3Vector> vertices_;
     std::vector<Triangle> triangles_;

@@ -367,16 +367,16 @@ VEQDynRef<VEQDynCompound> VEQDynConvexDecompositionOp::MakeCompound(int nbParts,
     return compound;
 }
 
-void VEQDynConvexDecompositionOp::GetId(int part, VEQTYVArray<int>& places) const {
-    places.RemoveAll();
+void VEQDynConvexDecompositionOp::GetId(int part, VEQTYVArray<int>& indices) const {
+    indices.RemoveAll();
     if (part < 0 || part >= GetNbParts()) return;
     std::vector<int> path;
     for (int node = result_.partNodes[part]; tree_.nodes[node]->parent >= 0; node = tree_.nodes[node]->parent) {
         const std::vector<int>& siblings = tree_.nodes[tree_.nodes[node]->parent]->children;
         path.push_back(std::find(siblings.begin(), siblings.end(), node) - siblings.begin());
     }
-    for (auto place = path.rbegin(); place != path.rend(); ++place)
-        places.Append(*place);
+    for (auto index = path.rbegin(); index != path.rend(); ++index)
+        indices.Append(*index);
 }
 
 void VEQDynConvexDecompositionOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {

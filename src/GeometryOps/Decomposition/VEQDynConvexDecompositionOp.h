@@ -54,8 +54,8 @@ public:
     VEQDynShape* GetTreeResult() const { return result_.tree.Get(); }
     /// Compound of all parts.
     VEQDynCompound* GetFlatResult() const { return result_.flat.Get(); }
-    /// Where a part stands in the tree result: its place, and those of the compounds that hold it, outermost first.
-    void GetId(int part, VEQTYVArray<int>& places) const;
+    /// Where a part stands in the tree result: its index, and those of the compounds that hold it, outermost first.
+    void GetId(int part, VEQTYVArray<int>& indices) const;
     /// What edges may still be concave by.
     double GetConcavity() const { return tree_.concavity; }
 

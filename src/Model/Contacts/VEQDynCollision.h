@@ -15,7 +15,7 @@ class VEQDynCollisionRule;
 struct VEQDynContactData {
     static constexpr unsigned noFeature = ~0u;
 
-    int indexA = -1;  // places of the two collidables in the detector's list
+    int indexA = -1;  // indices of the two collidables in the detector's list
     int indexB = -1;
     unsigned featureA = 0;  // touching triangle, vertex, part ...
     unsigned featureB = 0;

@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "Frame/HostMessages.h"
 #include "Frame/MakeObject.h"
 #include "Frame/UnitScaling.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
@@ -44,12 +45,12 @@ VEQTYVMatrix ArrangeByMode(const VEQTYVMatrix& m) {
 
 /// Symmetric tensors from their components xx, yy, zz, xy, xz, yz, side by side.
 VEQTYVMatrix MakeTensors(const VEQTYVMatrix& components) {
-    constexpr int places[3][3] = {{0, 3, 4}, {3, 1, 5}, {4, 5, 2}};
+    constexpr int componentOf[3][3] = {{0, 3, 4}, {3, 1, 5}, {4, 5, 2}};
     VEQTYVMatrix tensors(3, 3 * components.GetNbColumns());
     for (int k = 0; k < components.GetNbColumns(); ++k) {
         for (int i = 0; i < 3; ++i) {
             for (int j = 0; j < 3; ++j)
-                tensors(i, 3 * k + j) = components(places[i][j], k);
+                tensors(i, 3 * k + j) = components(componentOf[i][j], k);
         }
     }
     return tensors;
@@ -115,6 +116,10 @@ bool VEQDynFlexibleDescriptor::FillFromStructuralModel(const VEQDynPositionableN
     const VEQTYV3x3Matrix heldAxes =
         jointFrame ? GetNode(reference)->GetRestPlacement().GetMatrix() : VEQTYV3x3Matrix();
     if (reduction.BuildSID(reference, heldAxes, freeDofs, {}, sid) != 0) return false;
+    if (sid.frequencies.empty()) {
+        Complain(*this, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+                 "\n *** WARNING: No eigen value are generated check min and max cutting frequency!!!");
+    }
 
     // The host can read them.
     const auto make = [this](const VEQTYVMatrix& values) {

@@ -3,19 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Frame/HostMessages.h"
 #include "Frame/MakeObject.h"
-#include "Support/PrintOut.h"
 
 namespace {
 
 bool Contains(const VEQDynMathDenseMatrix& matrix, int rows, int columns) {
     return matrix.GetNbRows() >= rows && matrix.GetNbColumns() >= columns;
-}
-
-/// The derivatives' size is the one that hosts are told of, whichever part is wrong.
-void ReportSize(const char* name, const VEQRealTaylorMatrix& matrix, int rows, int columns) {
-    PrintOut("Matrix %s have not the correct size %dx%d vs %dx%d !!!\n", name, rows, columns,
-             matrix.m1 ? matrix.m1->GetMatrix().GetNbRows() : 0, matrix.m1 ? matrix.m1->GetMatrix().GetNbColumns() : 0);
 }
 
 }  // namespace
@@ -79,10 +73,10 @@ void VEQDynFlexibleDescriptor::SetModeData(int i, double position, double veloci
     if (i >= 0 && i < GetNbModes() && isFinite) modes_[i] = {position, velocity, acceleration};
 }
 
-bool VEQDynFlexibleDescriptor::CheckSizes(int n, Report report) const {
+bool VEQDynFlexibleDescriptor::CheckSizes(int n, bool complains) const {
     const auto check = [&](const char* name, const VEQRealTaylorMatrix& matrix, int rows, int columns) {
         const bool fits = matrix.HasSize(rows, columns, n);
-        if (!fits && report) report(name, matrix, rows, columns * n);
+        if (!fits && complains) ComplainAboutSize(name, matrix, rows, columns * n);
         return fits;
     };
     const struct {
@@ -98,12 +92,23 @@ bool VEQDynFlexibleDescriptor::CheckSizes(int n, Report report) const {
            });
 }
 
+/// The derivatives' size is the one that hosts are told of, whichever part is wrong.
+void VEQDynFlexibleDescriptor::ComplainAboutSize(const char* name, const VEQRealTaylorMatrix& matrix, int rows,
+                                                 int columns) const {
+    const auto write = [](int m, int n) { return std::to_string(m) + "x" + std::to_string(n); };
+    const std::string found =
+        matrix.m1 ? write(matrix.m1->GetMatrix().GetNbRows(), matrix.m1->GetMatrix().GetNbColumns()) : write(0, 0);
+    Complain(
+        *this, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
+        std::string("Matrix ") + name + " have not the correct size " + write(rows, columns) + " vs " + found + " !!!");
+}
+
 bool VEQDynFlexibleDescriptor::CheckMatrices() {
     if (mass_ == 0.0) return false;
     modes_.clear();
     if (nodes_.empty() || !nodes_.front()->GetPsi().m0) return false;
     const int n = nodes_.front()->GetPsi().m0->GetMatrix().GetNbColumns();
-    if (!CheckSizes(n, ReportSize)) return false;
+    if (!CheckSizes(n, true)) return false;
     VEQDynPublicRef<VEQDynFlexibleNode> reference;
     for (const auto& node : nodes_) {
         if (node->GetRestPlacement().GetVector() == VEQTYV3Vector()) reference = node;

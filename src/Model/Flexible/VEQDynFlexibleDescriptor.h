@@ -165,11 +165,11 @@ public:
     const VEQTYVString& GetFilenameId() const { return filenameId_; }
     void SetFilenameId(const VEQTYVString& id) { filenameId_ = id; }
 
-    /// Whether all sizes fit; each one that does not is told on standard output. The modes then begin at rest, and the
+    /// Whether all sizes fit; the host is told of the first one that does not. The modes then begin at rest, and the
     /// node at the origin becomes the reference node. Where there is none, a new one does that stays where it is.
     bool CheckMatrices();
     /// Whether the sizes fit this number of modes; nobody is told.
-    bool HasSizesFor(int nbModes) const { return CheckSizes(nbModes, nullptr); }
+    bool HasSizesFor(int nbModes) const { return CheckSizes(nbModes, false); }
 
     // Motion of the modes
 
@@ -186,8 +186,8 @@ public:
                                  const VEQDynRealMatrix& interpolation, const VEQTYVMatrix& coordinates);
 
 private:
-    using Report = void (*)(const char* name, const VEQRealTaylorMatrix& matrix, int rows, int columns);
-    bool CheckSizes(int nbModes, Report report) const;
+    bool CheckSizes(int nbModes, bool complains) const;
+    void ComplainAboutSize(const char* name, const VEQRealTaylorMatrix& matrix, int rows, int columns) const;
 
     struct Mode {
         double position = 0.0, velocity = 0.0, acceleration = 0.0;

@@ -7,7 +7,6 @@
 #include <numbers>
 
 #include "Numerics/ModalAlgebra.h"
-#include "Support/PrintOut.h"
 
 namespace {
 
@@ -97,8 +96,8 @@ VEQTYVMatrix VEQDynKAV2SID::ComputeFreedom(int referenceNode, const VEQTYV3x3Mat
     return freedom;
 }
 
-bool VEQDynKAV2SID::IsSelected(int place, double frequency) const {
-    if (place < firstMode || (modeLimit >= 0 && place >= modeLimit)) return false;
+bool VEQDynKAV2SID::IsSelected(int index, double frequency) const {
+    if (index < firstMode || (modeLimit >= 0 && index >= modeLimit)) return false;
     return frequencyBands.empty() || std::ranges::any_of(frequencyBands, [&](const auto& band) {
                return band.first <= frequency && frequency <= band.second;
            });
@@ -129,9 +128,6 @@ int VEQDynKAV2SID::FindModes(const VEQTYVMatrix& freedom, VEQDynSID& sid) {
             sid.modeNumbers.push_back(index + 1);
         }
         ++index;
-    }
-    if (index == 0) {
-        PrintOut("\n *** WARNING: No eigen value are generated check min and max cutting frequency!!!\n");
     }
     transposedModes_ = selected.empty() ? VEQTYVMatrix(0, freedom.GetNbRows()) : shapes.GetRows(selected) * transposed;
     modes_ = transposedModes_.Transpose();

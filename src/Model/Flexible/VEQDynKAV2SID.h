@@ -21,7 +21,7 @@ public:
     double lowerCutOff = 1e-100;  // Hz
     double upperCutOff = 1e100;
     double writeTolerance = 1e-10;  // smaller entries of a file count as zero
-    int firstMode = -1;             // places among the eigenvalues from 0: the first one that counts
+    int firstMode = -1;             // indices among the eigenvalues from 0: the first one that counts
     int modeLimit = -1;             // and the first one that does not; negative: no limit
     std::vector<std::pair<double, double>> frequencyBands;  // in Hz; empty: all between the cut-offs
     /// How the damping of the modes is found: from that of the structure and its mass and stiffness, from that of the
@@ -54,7 +54,7 @@ private:
     /// Columns that take what the held node leaves free to all degrees of freedom.
     VEQTYVMatrix ComputeFreedom(int referenceNode, const VEQTYV3x3Matrix& heldAxes, int freeDofs) const;
     int FindModes(const VEQTYVMatrix& freedom, VEQDynSID& sid);
-    bool IsSelected(int place, double frequency) const;
+    bool IsSelected(int index, double frequency) const;
     void WriteNodes(const VEQTYVTransformation& frame, VEQDynSID& sid) const;
     void WriteInertia(const VEQTYVTransformation& frame, VEQDynSID& sid) const;
     void WriteIntegrals(const VEQTYVTransformation& frame, VEQDynSID& sid) const;

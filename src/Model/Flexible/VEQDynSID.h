@@ -18,7 +18,7 @@ struct VEQDynSID {
     };
 
     std::vector<int> nodeFlags;       // 1: the turns of the node count
-    std::vector<int> modeNumbers;     // place of each mode among the eigenvalues, from 1
+    std::vector<int> modeNumbers;     // number of each mode among the eigenvalues, from 1
     std::vector<double> frequencies;  // in Hz
     double mass = 0.0;
     std::vector<Node> nodes;

@@ -29,7 +29,7 @@ public:
     void ComputeNormals();
 
     /// Cuts every quad along its longer diagonal. The caller deletes the three arrays with `delete[]`. Each corner of a
-    /// triangle is given as the place of the vertex's x in the positions, three times its number. Does nothing when one
+    /// triangle is given as the index of the vertex's x in the positions, three times its number. Does nothing when one
     /// of the pointers is null.
     void GetTriangulation(int& nbVertices, int& nbTriangles, double** positions, double** normals,
                           int** triangles) const;

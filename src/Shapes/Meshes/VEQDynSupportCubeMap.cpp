@@ -73,7 +73,7 @@ std::vector<int> VEQDynSupportCubeMap::Select(const Block& block, std::span<cons
 
     struct Rival {
         double reach = -std::numeric_limits<double>::infinity();
-        std::size_t place = 0;  // in the list of candidates
+        std::size_t index = 0;  // in the list of candidates
     };
     std::array<Rival, 9> rivals;
     std::vector<Reach> reaches(candidates.size());
@@ -91,9 +91,9 @@ std::vector<int> VEQDynSupportCubeMap::Select(const Block& block, std::span<cons
     std::vector<int> selected;
     for (std::size_t k = 0; k < candidates.size(); ++k) {
         const bool isBeaten = std::any_of(rivals.begin(), rivals.end(), [&](const Rival& rival) {
-            return IsNowhereFarther(reaches[k], reaches[rival.place]);
+            return IsNowhereFarther(reaches[k], reaches[rival.index]);
         });
-        const auto isItself = [&](const Rival& rival) { return rival.place == k; };
+        const auto isItself = [&](const Rival& rival) { return rival.index == k; };
         if (!isBeaten || std::any_of(rivals.begin(), rivals.end(), isItself)) selected.push_back(candidates[k]);
     }
     return selected;

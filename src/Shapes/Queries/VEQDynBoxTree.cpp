@@ -241,17 +241,17 @@ VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Mat
 }
 
 void VEQDynBoxTree::AddTriangle(const Triangle& triangle, std::size_t firstShared) {
-    int places[3];
+    int indices[3];
     for (int k = 0; k < 3; ++k) {
         const VEQTYV3Vector& corner = triangle.corners[k];
         std::size_t i = vertices_.size();
         while (i > firstShared && !(vertices_[i - 1] == corner))
             --i;
-        places[k] = static_cast<int>(i == firstShared ? vertices_.size() : i - 1);
+        indices[k] = static_cast<int>(i == firstShared ? vertices_.size() : i - 1);
         if (i == firstShared) vertices_.push_back(corner);
     }
-    triangles_.push_back({triangle.index, places[0], static_cast<std::int16_t>(places[1] - places[0]),
-                          static_cast<std::int16_t>(places[2] - places[0])});
+    triangles_.push_back({triangle.index, indices[0], static_cast<std::int16_t>(indices[1] - indices[0]),
+                          static_cast<std::int16_t>(indices[2] - indices[0])});
 }
 
 VEQDynBoxTree::Box VEQDynBoxTree::GetBox(std::size_t node) const {

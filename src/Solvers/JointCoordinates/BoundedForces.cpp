@@ -424,7 +424,7 @@ void BoundedForces::Rebound(const VEQDynMSSimuIsland& island, const std::vector<
         const double* change = impulses_.GetChanges(mover.firstCoordinate);
         if (mover.tree) {
             mover.tree->EndBlow(change);
-            mover.tree->place = -1;
+            mover.tree->moverIndex = -1;
         } else {
             const VEQDynTwist twist = mover.body.ToTwist(change);
             mover.body.body->SetVelocity(mover.body.velocity.linear + twist.linear,
@@ -459,7 +459,7 @@ void BoundedForces::AddBlow(VEQDynCollision& contact, double leastSpeed) {
 void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h) {
     movers_.clear();
     for (TreeStep* tree : trees) {
-        tree->place = movers_.size();
+        tree->moverIndex = movers_.size();
         AddMover({tree, {}}, tree->GetEquations().GetNbVelocities());
     }
     for (VEQDynPhysical* body : island.GetBodies()) {
@@ -496,10 +496,10 @@ void BoundedForces::AddMover(const Mover& mover, int nbCoordinates) {
 
 /// −1: nothing moves the body in this step. A spring may hold on to one that takes no part.
 int BoundedForces::GetMover(const VEQDynPhysical* body) const {
-    if (body && body->tree) return body->tree->place;
+    if (body && body->tree) return body->tree->moverIndex;
     if (!body || body->IsFixed() || !body->IsActive()) return -1;
-    const std::size_t place = body->solverIndex;
-    return place < movers_.size() && movers_[place].body.body == body ? body->solverIndex : -1;
+    const std::size_t index = body->solverIndex;
+    return index < movers_.size() && movers_[index].body.body == body ? body->solverIndex : -1;
 }
 
 /// That a joint or spring belongs to. A spring may hold on to a mechanism of another solver as well.
@@ -529,7 +529,7 @@ void BoundedForces::MoveBodies(double h) {
             mover.tree->TakeBlow(atOnce);
         }
         if (way) mover.tree->AddDisplacement(way);
-        mover.tree->place = -1;
+        mover.tree->moverIndex = -1;
     }
 }
 

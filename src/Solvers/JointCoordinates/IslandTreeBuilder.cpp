@@ -29,21 +29,21 @@ public:
         }
         for (VEQDynJoint* joint : joints) {
             for (VEQDynPhysical* body : GetEnds(*joint)) {
-                if (body->IsFixed() && !places_.contains(body)) AddFixedBody(*body);
+                if (body->IsFixed() && !linkOf_.contains(body)) AddFixedBody(*body);
             }
         }
         for (VEQDynPhysical* body : bodies) {
-            if (body->IsFixed() && !places_.contains(body)) AddFixedBody(*body);
+            if (body->IsFixed() && !linkOf_.contains(body)) AddFixedBody(*body);
         }
         Grow();
         for (VEQDynPhysical* body : bodies) {
-            if (body->IsFixed() || places_.contains(body)) continue;
-            places_[body] = AddLink({body, nullptr, TreeParts::ground, false});
+            if (body->IsFixed() || linkOf_.contains(body)) continue;
+            linkOf_[body] = AddLink({body, nullptr, TreeParts::ground, false});
             PushJoints(*body, 0);
             Grow();
         }
         for (VEQDynJoint* joint : joints) {
-            if (joint->isHeldByTree && OnlyCloses(*joint) && places_[&joint->GetBodyA()] != places_[&joint->GetBodyB()])
+            if (joint->isHeldByTree && OnlyCloses(*joint) && linkOf_[&joint->GetBodyA()] != linkOf_[&joint->GetBodyB()])
                 CloseLoop(*joint);
         }
         ShareMasses();
@@ -76,8 +76,8 @@ private:
 
     /// It is the ground or, when it is flexible, bends there.
     void AddFixedBody(VEQDynPhysical& body) {
-        places_[&body] = TreeParts::ground;
-        if (FlexibleBody::IsFlexible(body)) places_[&body] = AddLink({&body, nullptr, TreeParts::ground, false});
+        linkOf_[&body] = TreeParts::ground;
+        if (FlexibleBody::IsFlexible(body)) linkOf_[&body] = AddLink({&body, nullptr, TreeParts::ground, false});
         PushJoints(body, 0);
     }
 
@@ -99,18 +99,18 @@ private:
             if (!used_.insert(&joint).second) continue;
             std::vector<VEQDynPhysical*> ends = GetEnds(joint);
             // From the ground, if the joint reaches it, else from the first body that is known.
-            std::ranges::stable_partition(ends, [&](VEQDynPhysical* body) { return places_.contains(body); });
+            std::ranges::stable_partition(ends, [&](VEQDynPhysical* body) { return linkOf_.contains(body); });
             std::ranges::stable_partition(ends, [](const VEQDynPhysical* body) { return body->IsFixed(); });
             joint.isTreeEdge = false;
             for (std::size_t i = 1; i < ends.size(); ++i) {
                 VEQDynPhysical& far = *ends[i];
-                if (!places_.contains(&far)) {
-                    places_[&far] = AddPath(joint, *ends[0], far, false);
+                if (!linkOf_.contains(&far)) {
+                    linkOf_[&far] = AddPath(joint, *ends[0], far, false);
                     PushJoints(far, next.nbDof);
                     joint.isTreeEdge = true;
                 } else if (ends.size() > 2) {
                     if (!ends.back()->IsFixed()) CloseLoop(joint, *ends[0], far);
-                } else if (places_[&far] != places_[ends[0]]) {
+                } else if (linkOf_[&far] != linkOf_[ends[0]]) {
                     CloseLoop(joint);
                 }
             }
@@ -129,7 +129,7 @@ private:
     void CloseLoop(VEQDynJoint& joint) {
         const std::optional<JointKind> kind = joint.Describe();
         if (kind && !kind->HasGuidedSteps() && !coupled_.contains(&joint)) {
-            tree.loops.push_back({&joint, places_[&joint.GetBodyA()], places_[&joint.GetBodyB()]});
+            tree.loops.push_back({&joint, linkOf_[&joint.GetBodyA()], linkOf_[&joint.GetBodyB()]});
             return;
         }
         VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
@@ -138,26 +138,26 @@ private:
     /// The path ends in a part of the far body.
     void CloseLoop(VEQDynJoint& joint, VEQDynPhysical& near, VEQDynPhysical& far) {
         const int part = AddPath(joint, near, far, true);
-        tree.loops.push_back({nullptr, places_[&far], part});
+        tree.loops.push_back({nullptr, linkOf_[&far], part});
     }
 
     /// Adds the joint with its far end or, for a joint that is made of others, these with the massless bodies between
     /// them. Where several ends hang on these, the paths share their beginning.
     int AddPath(VEQDynJoint& joint, VEQDynPhysical& near, VEQDynPhysical& far, bool isPart) {
-        int place = places_[&near];
+        int link = linkOf_[&near];
         for (const Step& step : FindPath(joint, near, far)) {
             const bool isEnd = step.to == &far;
-            if (!isEnd && places_.contains(step.to)) {
-                place = places_[step.to];
+            if (!isEnd && linkOf_.contains(step.to)) {
+                link = linkOf_[step.to];
                 continue;
             }
-            place = AddLink({step.to, step.joint, place, &step.joint->GetBodyA() == step.to, isEnd && isPart});
+            link = AddLink({step.to, step.joint, link, &step.joint->GetBodyA() == step.to, isEnd && isPart});
             step.joint->isTreeEdge = step.joint->isHeldByTree = true;
             if (isEnd) continue;
             tree.links.back().isInner = true;
-            places_[step.to] = place;
+            linkOf_[step.to] = link;
         }
-        return place;
+        return link;
     }
 
     /// Empty when the joint has no place in joint coordinates.
@@ -215,7 +215,7 @@ private:
     }
 
     std::unordered_map<VEQDynPhysical*, std::vector<VEQDynJoint*>> jointsOfBody_;
-    std::unordered_map<VEQDynPhysical*, int> places_;
+    std::unordered_map<VEQDynPhysical*, int> linkOf_;
     std::unordered_set<const VEQDynJoint*> used_;
     std::vector<DofRelation> relations_;
     std::unordered_set<const VEQDynJoint*> coupled_;  // need coordinates

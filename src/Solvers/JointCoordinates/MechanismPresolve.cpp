@@ -76,11 +76,11 @@ bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const Equilibr
     constexpr double usual = 1e-4;
     std::vector<double> tolerances(n, configuration ? configuration->linearTolerance : usual);
     for (const TreeEquations::Link& link : tree.GetEquations().GetLinks()) {
-        auto place = tolerances.begin() + link.firstVelocity;
+        auto tolerance = tolerances.begin() + link.firstVelocity;
         for (const JointStep step : link.kind.steps) {
             if (step >= JointStep::eTurnX && configuration)
-                std::fill_n(place, GetNbVelocities(step), configuration->angularTolerance);
-            place += GetNbVelocities(step);
+                std::fill_n(tolerance, GetNbVelocities(step), configuration->angularTolerance);
+            tolerance += GetNbVelocities(step);
         }
     }
     return StaticEquilibrium(tree, states, tolerances, unfollowed).Find();

@@ -10,15 +10,15 @@ void TreeDynamics::FindFlexibleLinks() {
     const auto& links = equations_.GetLinks();
     carriers_.assign(links.size(), -1);
     nodeTwists_.resize(links.size());
-    std::vector<int> places(links.size(), -1);
+    std::vector<int> indexOfLink(links.size(), -1);
     for (std::size_t i = 0; i < links.size(); ++i) {
         const TreeEquations::Link& link = links[i];
         if (link.parentNode >= 0) {
-            carriers_[i] = places[equations_.GetParts().links[i].parent];
+            carriers_[i] = indexOfLink[equations_.GetParts().links[i].parent];
             flexibleLinks_[carriers_[i]].carried.push_back(i);
         }
         if (!link.flexible) continue;
-        places[i] = flexibleLinks_.size();
+        indexOfLink[i] = flexibleLinks_.size();
         flexibleLinks_.push_back({static_cast<int>(i),
                                   link.firstVelocity + link.nbVelocities - link.nbModes,
                                   link.flexible.get(),

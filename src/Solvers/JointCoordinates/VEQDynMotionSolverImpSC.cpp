@@ -90,9 +90,10 @@ void FindModes(VEQDynPhysical& body, const VEQDynPositionableNode* frame, int fr
     VEQTYVMatrix coordinates(mesh->GetNbVertices(), 3);  // in the host's units, like the modal data
     mesh->GetVertexArray(coordinates.GetBuffer());
     if (descriptor->FillFromStructuralModel(frame, freeDofs, *interpolation, coordinates) || !body.GetSolver()) return;
-    const std::string text =
-        "Flexible body " + GetName(body) +
-        " stays rigid: its joint holds on to none of its nodes, or its structural data do not fit each other";
+    const std::string text = AddName(
+        "A flexible body stays rigid: its joint holds on to none of its nodes, or its structural data do not "
+        "fit each other",
+        body);
     body.GetSolver()->SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE, text.c_str());
 }
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-/// Where the coordinates of a mechanism stand: runs of plain ones, each with the velocity of the same place in its run,
+/// Where the coordinates of a mechanism stand: runs of plain ones, each with the velocity of the same index in its run,
 /// and quaternions (four positions) with three angular velocities in the axes of the body that turns.
 struct CoordinateRun {
     int position, velocity;

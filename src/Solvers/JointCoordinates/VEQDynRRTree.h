@@ -124,7 +124,7 @@ public:
     /// The bodies have been put in their places before.
     void Restore(const VEQDynIslandDataModel& island);
 
-    int place = -1;  // among what moves in the island being solved
+    int moverIndex = -1;  // among what moves in the island being solved
     /// Whether something touches the mechanism in this step.
     bool isTouched = false;
     /// Whether springs in the equations answer within a step what bounded forces do.

@@ -66,7 +66,7 @@ struct VEQDynJointDataModel {
     std::vector<double> dofValues0, dofValues1, dofValues2;  // values, rates and accelerations
 };
 
-/// A simulation in joint coordinates between two steps: a plain value. Bodies are told by their place among the nodes.
+/// A simulation in joint coordinates between two steps: a plain value. Bodies are told by their index among the nodes.
 struct VEQDynGraphDataModel {
     struct Node {
         VEQTYVString name;
