@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Joint/VEQDynJoint.h"
-
 namespace {
 
 VEQDynTorsionSpring::Side MakeSide(const VEQDynPhysical& body, const VEQTYV3Vector& axis,
@@ -80,9 +78,9 @@ VEQDynElasticLaw VEQDynTorsionSpring::ComputeLaw() const {
     if (!ActsAt(angle.value, GetValue(restAngle))) return law;
     law.point = GetForceB().GetApplicationPoint();
     if (angle.axis != VEQTYV3Vector()) {
-        VEQTYV3Vector u, w;
-        VEQDynJoint::ComputeOrthonormalBasis(angle.axis, u, w);
-        law.axes = VEQTYV3x3Matrix::FromColumns(angle.axis, u, w);
+        // Body A carries them through the step, so that its damping across the axis goes on as it has begun.
+        const VEQTYV3Vector across = GetBodyA().GetAxes() * geometry_.a.axis;
+        law.axes = VEQTYV3x3Matrix::FromColumns(angle.axis, across, Cross(angle.axis, across));
         law.displacement[3] = angle.value - GetValue(restAngle);
         law.stiffness[7 * 3] = GetValue(stiffness);
     }
