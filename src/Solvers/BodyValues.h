@@ -8,6 +8,21 @@ inline VEQTYV3Vector ToVector(const double* v) {
     return {v[0], v[1], v[2]};
 }
 
+/// What a row does to its body A (0) or B (1) for a force of this size.
+inline VEQDynWrench GetLoad(const VEQDynConstraintRow& row, int side, double force = 1.0) {
+    const double* jacobian = row.jacobian + 6 * side;
+    return {force * ToVector(jacobian), force * ToVector(jacobian + 3)};
+}
+
+/// Also the speed of a row that is given by its load.
+inline double ComputePower(const VEQDynWrench& load, const VEQDynTwist& motion) {
+    return Dot(load.force, motion.linear) + Dot(load.torque, motion.angular);
+}
+
+inline VEQDynTwist Add(const VEQDynTwist& a, const VEQDynTwist& b, double factor = 1.0) {
+    return {a.linear + factor * b.linear, a.angular + factor * b.angular};
+}
+
 inline void Write(const VEQTYV3Vector& v, double* to) {
     to[0] = v.x;
     to[1] = v.y;

@@ -20,11 +20,6 @@ bool IsKeyframe(const VEQDynJoint& joint) {
     return joint.GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
 }
 
-void AddLoad(const VEQDynConstraintRow& row, double force, VEQDynWrench& onA, VEQDynWrench& onB) {
-    onA += {force * ToVector(row.jacobian), force * ToVector(row.jacobian + 3)};
-    onB += {force * ToVector(row.jacobian + 6), force * ToVector(row.jacobian + 9)};
-}
-
 }  // namespace
 
 void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted) {
@@ -49,22 +44,13 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
         body.body->EndStep(h);
 }
 
-void MechanismSimulator::TellWork(EnergyBalance& balance) const {
-    const Impulses::Row* drive = bounded_.GetDrives().data();
-    for (const Link& link : links_) {
-        for (const VEQDynConstraintRow& row : GetRows(link)) {
-            if (!row.IsTie()) balance.AddWork(*link.joint, row, (drive++)->impulse);
-        }
-    }
-}
-
 void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
     std::ranges::fill(changes_, 0.0);
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
-    SolveHardRows(GetWhole(), hardImpulses_.data(), changes_);
+    SolveHardRows(GetWhole(), hardBias_, hardImpulses_, changes_);
     AddBoundedRows(island, h);
-    if (bounded_.IsEmpty()) return;
-    bounded_.Solve(wanted_);
+    if (impulses_.IsEmpty()) return;
+    impulses_.Solve(wanted_);
     ApplyBoundedRows();
 }
 
@@ -130,6 +116,13 @@ void MechanismSimulator::Body::MeasureInertia() {
     if (isTaut) toPrincipalAxes = softening * toPrincipalAxes;
 }
 
+double MechanismSimulator::Body::Multiply(const VEQDynTwist& a, const VEQDynTwist& b,
+                                          const VEQTYVQuaternion& orientation) const {
+    if (!body->GetInertia()) return 0.0;
+    return body->GetInertia()->GetMass() * Dot(a.linear, b.linear) +
+           Dot(a.angular, body->ComputeSpin(b.angular, orientation.GetMatrix()));
+}
+
 int MechanismSimulator::GetIndex(const VEQDynCollidable* collidable) const {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
     const std::size_t i = body ? body->solverIndex : TreeFromJoints::ground;
@@ -160,10 +153,7 @@ double MechanismSimulator::MeasureSpeed(const VEQDynConstraintRow& row, int a, i
     double speed = 0.0;
     for (const int side : {0, 1}) {
         const int index = side == 0 ? a : b;
-        if (index < 0) continue;
-        const VEQDynTwist& velocity = bodies_[index].velocity;
-        speed += Dot(ToVector(row.jacobian + width * side), velocity.linear) +
-                 Dot(ToVector(row.jacobian + width * side + 3), velocity.angular);
+        if (index >= 0) speed += ComputePower(GetLoad(row, side), bodies_[index].velocity);
     }
     return speed;
 }
@@ -192,8 +182,7 @@ void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
     links_.clear();
     for (VEQDynJoint* joint : island.GetJoints()) {
         if (AddTie(*joint)) continue;
-        links_.push_back(
-            {joint, GetIndex(&joint->GetBodyA()), GetIndex(&joint->GetBodyB()), 0, 0, 0, 0, false, {}, {}});
+        links_.push_back({joint, GetIndex(&joint->GetBodyA()), GetIndex(&joint->GetBodyB()), 0, 0, 0, 0, false, {}});
     }
     if (mechanisms_.size() > 1) {
         std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });
@@ -211,7 +200,7 @@ bool MechanismSimulator::AddTie(VEQDynJoint& coupling) {
         const VEQDynJoint& tied = *relation.joints[end];
         const int a = GetIndex(&tied.GetBodyA()), b = GetIndex(&tied.GetBodyB());
         mover = std::max({mover, a, b});
-        links_.push_back({&coupling, a, b, 0, 0, 0, 0, false, {}, {}});
+        links_.push_back({&coupling, a, b, 0, 0, 0, 0, false, {}});
         links_.back().half = {end == 0 ? BodyTree::Joint::eFirstHalf : BodyTree::Joint::eSecondHalf, &tied,
                               relation.dofs[end], end == 0 ? -relation.ratio : 1.0};
     }
@@ -285,23 +274,21 @@ void MechanismSimulator::MeasureJoints(double h) {
 // Rows with bounds
 
 void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
-    bounded_.Begin(tree_.GetNbBlocks());
-    touching_.clear();
+    Begin(tree_.GetNbBlocks());
     for (const Link& link : links_) {
-        const std::size_t first = bounded_.GetDrives().size();
-        for (int k = 0; k < link.nbRows; ++k) {
-            const VEQDynConstraintRow& row = rows_[link.firstRow + k];
+        const std::size_t first = acting_.size();
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
             if (row.IsTie()) continue;
-            const double speed = Measure(row, link.a, link.b);
-            Impulses::Row& drive = bounded_.AddDrive();
-            drive.Ask(row, speed, h);
+            Impulses::Row& drive = AddDrive(row, *link.joint, h);
             if (row.isToPlace) drive.speed += row.GetExcessSpeed(drive.response, h);
-            if (row.IsStop()) drive.speed -= MeasureExcessReturn(row, link, speed, drive.response);
+            if (row.IsStop()) drive.speed -= MeasureExcessReturn(row, link, acting_.back().motion.end, drive.response);
         }
-        if (link.yields) AimKeyframe(*link.joint, bounded_, first, h);
+        if (link.yields) AimKeyframe(*link.joint, impulses_, first, h);
     }
-    for (VEQDynCollision* contact : island.GetContacts())
-        AddContact(*contact, h);
+    for (VEQDynCollision* contact : island.GetContacts()) {
+        const bool isOfFixed = GetIndex(contact->GetCollidableA()) < 0 && GetIndex(contact->GetCollidableB()) < 0;
+        if (!isOfFixed) impulses_.AddContact(*contact, AddTouch(*contact), h, {});
+    }
 }
 
 /// A stop gives back no more than has arrived there: by how much what it asks would be faster. Along a curved one
@@ -315,62 +302,36 @@ double MechanismSimulator::MeasureExcessReturn(const VEQDynConstraintRow& row, c
     const Mechanism& mechanism = mechanisms_[FindMechanism(link)];
     double energy = 0.0;  // twice
     for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
-        const VEQDynPhysical& body = *bodies_[i].body;
-        if (!body.GetInertia()) continue;
-        const VEQDynTwist change = ToTwist(i, changes_);
-        const VEQTYV3Vector v = bodies_[i].velocity.linear + change.linear,
-                            w = bodies_[i].velocity.angular + change.angular;
-        energy += body.GetInertia()->GetMass() * v.SquareNorm() +
-                  Dot(w, body.ComputeSpin(w, body.GetState().comOrientation.GetMatrix()));
+        const VEQDynTwist v = Add(bodies_[i].velocity, ToTwist(i, changes_));
+        energy += bodies_[i].Multiply(v, v, bodies_[i].body->GetState().comOrientation);
     }
     const double most = std::sqrt(arriving * arriving + slight * energy * response);
     return std::abs(row.bias) > most ? row.bias - std::copysign(most, row.bias) : 0.0;
 }
 
-void MechanismSimulator::AddContact(VEQDynCollision& contact, double h) {
-    const int indices[] = {GetIndex(contact.GetCollidableA()), GetIndex(contact.GetCollidableB())};
-    if (indices[0] < 0 && indices[1] < 0) return;
-    const VEQDynCollision::Directions directions = contact.GetDirections();
-    BoundedImpulses::Touch touch;
-    double own[3][2 * width] = {};
-    for (const int side : {0, 1}) {
-        if (indices[side] < 0) continue;
-        const Body& body = bodies_[indices[side]];
-        const VEQTYV3Vector arm = contact.GetContactInfo().point - body.body->GetState().comPosition;
-        for (int k = 0; k < 3; ++k) {
-            const VEQTYV3Vector push = side == 0 ? directions.along[k] : -directions.along[k];
-            double* const half = own[k] + width * side;
-            body.Respond({push, Cross(arm, push)}, half);
-            touch.speed[k] += Dot(push, body.velocity.linear + Cross(body.velocity.angular, arm));
-            touch.alone[k] += Dot6(half, half);
-        }
-    }
-    for (int k = 0; k < 3; ++k)
-        touch.speed[k] += MeasureChange(own[k], indices[0], indices[1], changes_);
-    Respond(indices[0], indices[1], own, 3);
-    bounded_.AddContact(contact, touch, h, {});
-    touching_.push_back({&contact, indices[0], indices[1]});
-}
-
-/// Writes what a row does, and gives its speed without impulses.
-double MechanismSimulator::Measure(const VEQDynConstraintRow& row, int a, int b) {
-    double own[1][2 * width];
-    MeasureRow(row.jacobian, a, b, own[0]);
-    Respond(a, b, own, 1);
-    return MeasureSpeed(row, a, b) + MeasureChange(own[0], a, b, changes_);
-}
-
 /// The mechanism answers as its joints let it; those without bounds have been solved already.
-void MechanismSimulator::Respond(int a, int b, const double (*rows)[2 * width], int nbRows) {
+void MechanismSimulator::Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
+    const int indices[] = {GetIndex(relation.GetCollidableA()), GetIndex(relation.GetCollidableB())};
+    double own[3][2 * width] = {};
+    for (std::size_t k = 0; k < rows.size(); ++k) {
+        for (const int side : {0, 1}) {
+            if (indices[side] < 0) continue;
+            const Body& body = bodies_[indices[side]];
+            const VEQDynWrench& load = rows[k][side];
+            body.Respond(load, own[k] + width * side);
+            motions[k].end += ComputePower(load, body.velocity);
+        }
+        motions[k].end += MeasureChange(own[k], indices[0], indices[1], changes_);
+    }
     response_.clear();
-    tree_.Respond(a, b, rows, nbRows, response_);
-    bounded_.AddBlocks(response_);
+    tree_.Respond(indices[0], indices[1], own, static_cast<int>(rows.size()), response_);
+    impulses_.AddBlocks(response_);
 }
 
 // Velocities
 
 /// Adds the impulses that bring the rows of these joints to rest.
-void MechanismSimulator::SolveHardRows(const Mechanism& part, double* impulses, Values& changes) {
+void MechanismSimulator::SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes) {
     unknowns_.assign(hardBias_.size(), 0.0);
     const auto forEachRow = [&](auto visit) {
         for (int j = part.firstJoint; j < part.endJoint; ++j) {
@@ -379,8 +340,8 @@ void MechanismSimulator::SolveHardRows(const Mechanism& part, double* impulses, 
         }
     };
     forEachRow([&](int k, const BodyTree::Joint& joint) {
-        unknowns_[k] = -hardBias_[k] - hardSoftness_[k] * impulses[k] -
-                       MeasureChange(&hardRows_[12 * k], joint.a, joint.b, changes);
+        unknowns_[k] =
+            -bias[k] - hardSoftness_[k] * impulses[k] - MeasureChange(&hardRows_[12 * k], joint.a, joint.b, changes);
     });
     tree_.Solve(unknowns_.data(), part.firstBody, part.endBody);
     forEachRow([&](int k, const BodyTree::Joint& joint) {
@@ -392,41 +353,37 @@ void MechanismSimulator::SolveHardRows(const Mechanism& part, double* impulses, 
 /// What `boundedImpulses_` do to bodies that no joint ties.
 void MechanismSimulator::PushAlongBoundedRows(Values& changes) const {
     changes.assign(width * bodies_.size(), 0.0);
-    const double* next = boundedImpulses_.data();
-    for (const Link& link : links_) {
-        for (const VEQDynConstraintRow& asked : GetRows(link)) {
-            if (asked.IsTie() || *next++ == 0.0) continue;
-            double row[2 * width];
-            MeasureRow(asked.jacobian, link.a, link.b, row);
-            Push(next[-1], row, link.a, link.b, changes);
-        }
-    }
-    for (const auto& [contact, a, b] : touching_) {
-        const VEQTYV3Vector onA = contact->ComputePush(Four{next[0], next[1], next[2]});
-        next += 3;
+    const auto push = [&](const VEQDynConstraint& relation, const Loads& impulses) {
         for (const int side : {0, 1}) {
-            const int index = side == 0 ? a : b;
+            const int index = GetIndex(side == 0 ? relation.GetCollidableA() : relation.GetCollidableB());
             if (index < 0) continue;
-            const Body& body = bodies_[index];
-            const VEQTYV3Vector force = side == 0 ? onA : -onA;
             double change[width];
-            body.Respond({force, Cross(contact->GetContactInfo().point - body.body->GetState().comPosition, force)},
-                         change);
+            bodies_[index].Respond(impulses[side], change);
             Add6(1.0, change, &changes[width * index]);
         }
+    };
+    const double* next = boundedImpulses_.data();
+    for (const Acting& acting : acting_) {
+        const double impulse = *next++;
+        if (impulse != 0.0) push(*acting.relation, GetLoads(acting.row, impulse));
+    }
+    for (const Touching& touching : touching_) {
+        const VEQTYV3Vector onA = touching.contact->ComputePush(Four{next[0], next[1], next[2]});
+        push(*touching.contact, GetLoads(*touching.contact, onA));
+        next += 3;
     }
 }
 
 /// The joints carry what the bounded rows do to them, too.
 void MechanismSimulator::ApplyBoundedRows() {
     boundedImpulses_.clear();
-    for (const Impulses::Row& drive : bounded_.GetDrives())
+    for (const Impulses::Row& drive : impulses_.GetDrives())
         boundedImpulses_.push_back(drive.impulse);
-    for (const Impulses::Contact& contact : bounded_.GetContacts())
+    for (const Impulses::Contact& contact : impulses_.GetContacts())
         boundedImpulses_.insert(boundedImpulses_.end(), {contact.impulse[0], contact.impulse[1], contact.impulse[2]});
     PushAlongBoundedRows(changes_);
     std::ranges::fill(hardImpulses_, 0.0);
-    SolveHardRows(GetWhole(), hardImpulses_.data(), changes_);
+    SolveHardRows(GetWhole(), hardBias_, hardImpulses_, changes_);
 }
 
 // Results
@@ -447,16 +404,15 @@ void MechanismSimulator::ShareLoads() {
     }
     tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
     for (int round = 0; round < nbRounds; ++round)
-        SolveHardRows(GetWhole(), hardImpulses_.data(), displacements_);
+        SolveHardRows(GetWhole(), hardBias_, hardImpulses_, displacements_);
 }
 
 /// What the joints have carried in a part of the step.
-void MechanismSimulator::CarryLoads() {
+void MechanismSimulator::CarryLoads(double h) {
     for (Link& link : links_) {
         int hard = link.firstHard;
-        for (int k = 0; k < link.nbRows; ++k) {
-            const VEQDynConstraintRow& row = rows_[link.firstRow + k];
-            if (row.IsTie()) AddLoad(row, hardImpulses_[hard++], link.onA, link.onB);
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (row.IsTie()) AddLoads(row, hardImpulses_[hard++] / h, link.loads);
         }
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
@@ -466,24 +422,24 @@ void MechanismSimulator::CarryLoads() {
 /// What a coupling does to its own two bodies, by both halves together.
 void MechanismSimulator::StoreTieLoads(const Link* link, double h) {
     if (link->half.part != BodyTree::Joint::eFirstHalf) return;
-    VEQDynWrench onA, onB;
+    VEQDynJoint& coupling = *link->joint;
+    Loads own;
     for (const Link* const end = link + 2; link != end; ++link) {
-        VEQDynWrench loads[] = {link->onA, link->onB};
-        AddLoad(rows_[link->firstRow], hardImpulses_[link->firstHard], loads[0], loads[1]);
+        Loads loads = link->loads;
+        AddLoads(rows_[link->firstRow], hardImpulses_[link->firstHard] / h, loads);
         for (const int side : {0, 1}) {
             const VEQDynPhysical& body = side == 0 ? link->half.tied->GetBodyA() : link->half.tied->GetBodyB();
-            const VEQDynWrench load{1.0 / h * loads[side].force, 1.0 / h * loads[side].torque};
-            if (&body == &link->joint->GetBodyA()) onA += load;
-            if (&body == &link->joint->GetBodyB()) onB += load;
+            if (&body == &coupling.GetBodyA()) own[0] += loads[side];
+            if (&body == &coupling.GetBodyB()) own[1] += loads[side];
         }
     }
-    (link - 1)->joint->StoreReactions(onA, onB);
+    coupling.StoreReactions(own[0], own[1]);
 }
 
 void MechanismSimulator::StoreReactions(double h) {
-    const Impulses::Row* drive = bounded_.GetDrives().data();
+    const Impulses::Row* drive = impulses_.GetDrives().data();
     for (const Link& link : links_) {
-        link.joint->NoteStops(std::span(rows_).subspan(link.firstRow, link.nbRows));
+        link.joint->NoteStops(GetRows(link));
         if (!link.joint->AreReactionsWanted() && !link.joint->isGrip) {
             drive += link.nbRows - link.nbHard;
             continue;
@@ -492,19 +448,17 @@ void MechanismSimulator::StoreReactions(double h) {
             StoreTieLoads(&link, h);
             continue;
         }
-        VEQDynWrench onA = link.onA, onB = link.onB;
+        Loads loads = link.loads;
         std::size_t hard = link.firstHard;
-        for (int k = 0; k < link.nbRows; ++k) {
-            const VEQDynConstraintRow& row = rows_[link.firstRow + k];
-            const bool isHard = row.IsTie();
-            const double impulse = isHard ? hardImpulses_[hard] : (drive++)->impulse;
-            AddLoad(row, impulse, onA, onB);
-            const double former = isHard ? formerImpulses_[hard++] : 0.0;
-            if (row.owner) row.owner->StoreForce((former + impulse) / h);
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            const bool isTie = row.IsTie();
+            const double force = (isTie ? hardImpulses_[hard] : (drive++)->impulse) / h;
+            const double former = isTie ? formerImpulses_[hard++] / h : 0.0;
+            AddLoads(row, force, loads);
+            if (row.owner) row.owner->StoreForce(former + force);
         }
-        link.joint->StoreReactions({1.0 / h * onA.force, 1.0 / h * onA.torque},
-                                   {1.0 / h * onB.force, 1.0 / h * onB.torque});
+        link.joint->StoreReactions(loads[0], loads[1]);
     }
     for (std::size_t i = 0; i < touching_.size(); ++i)
-        touching_[i].contact->StoreForces(1.0 / h * bounded_.GetContacts()[i].impulse);
+        touching_[i].contact->StoreForces(1.0 / h * impulses_.GetContacts()[i].impulse);
 }

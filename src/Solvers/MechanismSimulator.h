@@ -4,13 +4,11 @@
 #include <span>
 #include <vector>
 
-#include "Joint/VEQDynJoint.h"
+#include "Solvers/ActingRows.h"
 #include "Solvers/BodyTree.h"
-#include "Solvers/BoundedImpulses.h"
 #include "Solvers/UnitMassBody.h"
 #include "Support/DisjointSets.h"
 
-class EnergyBalance;
 class VEQDynMSSimuIsland;
 
 /// Moves the bodies of an island with joints by one step.
@@ -26,12 +24,10 @@ class VEQDynMSSimuIsland;
 ///
 /// Velocities are measured so that every body has unit mass and inertia: w = M^½ Δv is what impulses change, and the
 /// rows are G = J M^-½.
-class MechanismSimulator {
+class MechanismSimulator final : public ActingRows {
 public:
     /// How exactly the impulses with bounds are wanted.
     void Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted);
-    /// Tells the impulses of motors and the like in that step.
-    void TellWork(EnergyBalance& balance) const;
 
 private:
     using Values = std::vector<double>;
@@ -52,6 +48,8 @@ private:
         /// Tension included.
         void MeasureInertia();
         void Stiffen(double share);
+        /// Product of two motions by the masses; of one with itself: twice its energy.
+        double Multiply(const VEQDynTwist& a, const VEQDynTwist& b, const VEQTYVQuaternion& orientation) const;
     };
     /// Bodies that joints tie together, and these joints; both stand side by side.
     struct Mechanism {
@@ -67,7 +65,7 @@ private:
         int firstHard, nbHard;  // those without bounds, in `hard...`
         /// Drives of a body that joints hold: they are stronger.
         bool yields;
-        VEQDynWrench onA, onB;  // impulses of the parts of the step that have passed
+        Loads loads;  // in the parts of the step that have passed
         /// Of a coupling that ties two degrees of freedom: what it asks of one of them.
         struct Half {
             BodyTree::Joint::Part part = BodyTree::Joint::eWhole;
@@ -76,10 +74,6 @@ private:
             double factor = 0.0;
             int mover = -1;  // index of some body that the coupling moves
         } half = {};
-    };
-    struct Touching {
-        VEQDynCollision* contact;
-        int a, b;  // as in a link
     };
 
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
@@ -93,9 +87,7 @@ private:
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
     double MeasureExcessReturn(const VEQDynConstraintRow& row, const Link& link, double speed, double response) const;
-    void AddContact(VEQDynCollision& contact, double h);
-    double Measure(const VEQDynConstraintRow& row, int a, int b);
-    void Respond(int a, int b, const double (*rows)[2 * width], int nbRows);
+    void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
     std::span<const VEQDynConstraintRow> GetRows(const Link& link) const {
         return std::span(rows_).subspan(link.firstRow, link.nbRows);
     }
@@ -109,7 +101,8 @@ private:
     bool FollowTension(double h);
     void SumTensions(double h);
     double MeasureStiffness(const Mechanism& mechanism);
-    void SolveHardRows(const Mechanism& part, double* impulses, Values& changes);
+    void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);
+    void SolveWays(const Mechanism& part);
     /// All mechanisms together.
     Mechanism GetWhole() const { return {0, static_cast<int>(bodies_.size()), 0, static_cast<int>(joints_.size()), 0}; }
     /// Speed of a row by what has changed, and what an impulse along it changes.
@@ -138,7 +131,7 @@ private:
     double CloseJoints(double h, double tolerance);
     VEQDynTwist ToTwist(std::size_t body, const Values& changes) const;
     void ShareLoads();
-    void CarryLoads();
+    void CarryLoads(double h);
     void StoreReactions(double h);
     void StoreTieLoads(const Link* link, double h);
 
@@ -160,9 +153,7 @@ private:
     Values foreseenWays_;               // of rows that give way
     Values errors_, formerPassErrors_;  // now and before the last pass
     Values wayImpulses_, correctionImpulses_, unknowns_;
-    BoundedImpulses bounded_;
     MotionSettings::Exactness wanted_;
     Values boundedImpulses_;              // of the joints' rows, then three a contact
-    std::vector<Touching> touching_;      // as the contacts of `bounded_`
     std::vector<ImpulseBlock> response_;  // of some rows
 };

@@ -74,8 +74,7 @@ double MechanismSimulator::MeasureStiffness(const Mechanism& mechanism) {
     if (std::ranges::none_of(bodies, mayBeTaut)) return 0.0;
     for (Body& body : bodies)
         body.tension = KeepPullingBack(body.tension);
-    std::swap(hardBias_, errors_);
-    hardBias_.assign(errors_.size(), 0.0);
+    errors_.assign(hardBias_.size(), 0.0);
     displacements_.resize(changes_.size());
     double* const turns = &displacements_[width * mechanism.firstBody];
     const double x = FindLargestEigenvalue(width * bodies.size(), [&](Values& y) {
@@ -83,11 +82,9 @@ double MechanismSimulator::MeasureStiffness(const Mechanism& mechanism) {
             Write({}, turns + width * i);
             Write(bodies[i].tension * ToVector(&y[width * i + 3]), turns + width * i + 3);
         }
-        wayImpulses_.assign(hardBias_.size(), 0.0);
-        SolveHardRows(mechanism, wayImpulses_.data(), displacements_);
+        SolveWays(mechanism);
         std::copy_n(turns, y.size(), y.begin());
     });
-    std::swap(hardBias_, errors_);
     return x;
 }
 

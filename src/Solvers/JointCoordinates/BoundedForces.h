@@ -1,20 +1,13 @@
 #pragma once
 
 #include <cstddef>
-#include <optional>
 #include <span>
 #include <vector>
 
-#include "Model/Contacts/ContactForceLaw.h"
-#include "Model/VEQDynConstraint.h"
-#include "Solvers/BoundedImpulses.h"
+#include "Solvers/ActingRows.h"
 #include "Solvers/UnitMassBody.h"
 
-class EnergyBalance;
-class VEQDynCollision;
-class VEQDynJoint;
 class VEQDynMSSimuIsland;
-class VEQDynPhysical;
 class TreeStep;
 
 /// Finds the forces that act on mechanisms in a step and depend on each other: contacts, end stops, motors and
@@ -23,7 +16,7 @@ class TreeStep;
 /// They come as the rows that the default mode knows, asked where the bodies stand at the beginning of the step for
 /// speeds at its end. A row sees the mechanism that it pushes, with all its joints, as if it were one body. The forces
 /// then act throughout the step, except for what stops or drives a motion to its speed (`SolveBlows`).
-class BoundedForces {
+class BoundedForces final : public ActingRows {
 public:
     explicit BoundedForces(const MotionSettings& settings) : settings_(settings) {}
 
@@ -38,8 +31,6 @@ public:
     static bool HasRows(VEQDynJoint& joint, double h);
     /// The trees are those of the island, and have begun their step; the other bodies of the island move here.
     BoundedImpulses::Outcome Solve(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
-    /// Tells the impulses of motors and the like in that step.
-    void TellWork(EnergyBalance& balance) const;
     /// Once the trees have moved: a step that is long for them may have taken joints past their end stops, because what
     /// stops them turns on the way. Brings them back.
     void ReturnToStops(const std::vector<TreeStep*>& trees);
@@ -58,34 +49,8 @@ private:
         bool HasMeanSpeed() const;
     };
 
-    /// How fast a row moves before the step and after it, without any impulse.
-    struct Motion {
-        double start = 0.0, end = 0.0;
-        double gain = 0.0;  // of the movers that go on with their mean speed
-    };
-    /// Row of a joint.
-    struct Acting {
-        VEQDynConstraint* relation;
-        VEQDynConstraintRow row;
-        Motion motion = {};
-        int springRow = -1;  // in its tree; −1: it is none of a stiff spring there
-        double blow = 0.0;   // what of the impulse comes at once
-    };
-    struct Touching {
-        VEQDynCollision* contact;
-        Motion motions[3] = {};
-        double blow[3] = {};  // as in `Acting`
-        std::optional<ContactForceLaw> law = {};
-        double parting = 0.0;  // speed at which the bodies part at the end of the step by that law, as far as known
-    };
-    /// What an impulse of one along a row does to the two bodies.
-    struct Pushes {
-        VEQDynWrench on[2];
-    };
-
     void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees);
     void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
-    void Begin();
     void GatherRows(const VEQDynMSSimuIsland& island, double h);
     bool HasBlows() const;
     bool MeetBlows(const std::vector<TreeStep*>& trees) const;
@@ -125,41 +90,21 @@ private:
     void AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h);
     static ContactNormalLaw GetTangent(const Touching& touching, double response, double h);
     void AddStops(VEQDynJoint& joint);
-    bool FindStops(const TreeStep& tree);
+    bool IsAnyPastStop(const TreeStep& tree);
     void AddWaysToStops(const TreeStep& tree);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
-    Impulses::Row& AddDrive(const VEQDynConstraintRow& asked, VEQDynConstraint& relation, double h);
-    BoundedImpulses::Touch AddTouch(VEQDynCollision& contact);
-    void Measure(const VEQDynConstraint& relation, std::span<const Pushes> rows, Motion* motions);
-    UnitMassBody::Speeds MeasureTree(const Pushes& row, const VEQDynConstraint& relation, int side, bool isOnBoth);
-    void AddLoad(const VEQDynConstraint& relation, int side, const VEQDynWrench& load, const TreeStep& tree);
+    void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
+    UnitMassBody::Speeds MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree);
+    void PushAlong(const VEQDynConstraint& relation, const Loads& loads, const TreeStep& tree);
     void Apply(double h);
     void ApplyJoints(double h);
     void TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& asked, const Impulses::Row& found, double force);
-    void Push(const VEQDynConstraint& relation, int side, const VEQDynWrench& load, const VEQDynWrench& blow,
-              const VEQDynJoint* joint);
+    void Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows);
     void MoveBodies(double h);
 
     const MotionSettings& settings_;
     std::vector<Mover> movers_;
-    BoundedImpulses impulses_;
-    std::vector<Acting> acting_;      // as the drives of `impulses_`
-    std::vector<Touching> touching_;  // as its contacts
-    /// That has end stops near.
-    struct StoppedJoint {
-        VEQDynJoint* joint;
-        std::size_t firstPassed, endPassed;  // in `passedStops_`
-    };
-    void NoteStops(VEQDynJoint& joint, std::span<const VEQDynConstraintRow> rows);
-    std::vector<StoppedJoint> stoppedJoints_;
     std::vector<ElasticStop> elasticStops_;
-    struct Stop {
-        const VEQDynJoint* joint;
-        VEQDynConstraintRow row;
-    };
-    std::vector<Stop> stops_;  // of a tree that has moved
-    /// Beyond which joints have begun the step: they go back slowly, by the error.
-    std::vector<VEQDynConstraintRow> passedStops_;
     Impulses blows_;                    // what comes at once
     std::vector<double*> blowsOfRows_;  // where the rows that take part in that keep it
     bool hasBlows_ = false;

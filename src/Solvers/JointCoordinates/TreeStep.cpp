@@ -532,20 +532,6 @@ void TreeStep::AddDisplacement(const double* way) {
         value *= root;
 }
 
-void TreeStep::ComputeResponse(const VEQDynJoint& joint, const VEQDynConstraintRow& row,
-                               std::vector<double>& change) const {
-    change.assign(state_.velocities.size(), 0.0);
-    for (const int side : {0, 1}) {
-        const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
-        if (body.tree != this) continue;
-        const double* j = row.jacobian + 6 * side;
-        const VEQDynWrench load{{j[0], j[1], j[2]}, {j[3], j[4], j[5]}};
-        dynamics_.AddLoad(body.link, load, change);
-        dynamics_.AddNodeLoad(body.link, side == 0 ? joint.GetFrameA() : joint.GetFrameB(), load, change);
-    }
-    dynamics_.ComputeResponse(change);
-}
-
 void TreeStep::PushAlong(const std::vector<double>& forces, double sign) {
     dynamics_.dofForces.resize(forces.size());
     for (std::size_t i = 0; i < forces.size(); ++i)

@@ -89,8 +89,6 @@ public:
     /// Way that the mechanism goes in the step without gaining speed, in the coordinates of impulses that act
     /// throughout the step.
     void AddDisplacement(const double* way);
-    /// What an impulse of one along a row of a joint does to the velocities, in the same coordinates.
-    void ComputeResponse(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& change) const;
     /// 0: success; −1: the state has got lost, and the one before the step holds.
     int Advance();
     /// Goes a way after the step, in the coordinates of impulses, without changing how fast the bodies are.

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <array>
+#include <cmath>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "Joint/VEQDynJoint.h"
+#include "Model/Contacts/ContactForceLaw.h"
+#include "Solvers/BodyValues.h"
+#include "Solvers/BoundedImpulses.h"
+
+class EnergyBalance;
+
+/// What acts on the mechanisms of an island within bounds: motors, friction, end stops and contacts. Both modes ask for
+/// it, solve it and look after end stops in the same way. They differ in what an impulse does to their mechanisms
+/// (`Measure`), and in how these go then.
+class ActingRows {
+public:
+    /// Tells the impulses of motors and the like in the last step.
+    void TellWork(EnergyBalance& balance) const;
+
+protected:
+    /// On the two bodies of a row.
+    using Loads = std::array<VEQDynWrench, 2>;
+
+    /// How fast a row moves before the step and after it, without any impulse.
+    struct Motion {
+        double start = 0.0, end = 0.0;
+        double gain = 0.0;  // of what goes on with its mean speed
+    };
+    /// Row of a joint.
+    struct Acting {
+        VEQDynConstraint* relation;
+        VEQDynConstraintRow row;
+        Motion motion = {};
+        int springRow = -1;  // among the springs that turn with a tree; −1: it is none of these
+        double blow = 0.0;   // what of the impulse comes at once
+    };
+    struct Touching {
+        VEQDynCollision* contact;
+        Motion motions[3] = {};
+        double blow[3] = {};  // as in `Acting`
+        std::optional<ContactForceLaw> law = {};
+        double parting = 0.0;  // speed at which the bodies part at the end of the step by that law, as far as known
+    };
+
+    ~ActingRows() = default;
+
+    /// Writes what impulses along some rows do, given as loads on the two bodies for an impulse of one, and adds how
+    /// fast the rows move.
+    virtual void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) = 0;
+
+    /// Forgets all; mechanisms and bodies have so many blocks of coordinates.
+    void Begin(std::size_t nbBlocks);
+    /// A row of a joint. It stands in `acting_`, too.
+    Impulses::Row& AddDrive(const VEQDynConstraintRow& asked, VEQDynConstraint& relation, double h);
+    /// What is known of a contact with friction before its impulses. It stands in `touching_`, too.
+    BoundedImpulses::Touch AddTouch(VEQDynCollision& contact);
+
+    /// End stop of a joint, once the bodies have moved.
+    struct Stop {
+        const VEQDynConstraint* joint;
+        int asked;                // number in `acting_`; −1: the joint seemed far from it
+        VEQDynConstraintRow row;  // as it is now
+        double past;              // how far the step has taken the joint beyond it; less than 0: there is room left
+    };
+    /// Lists the stops of joints that have asked for one that is wanted.
+    template <class IsWanted>
+    void FindStops(IsWanted isWanted);
+
+    static Loads GetLoads(const VEQDynConstraintRow& row, double force) {
+        return {GetLoad(row, 0, force), GetLoad(row, 1, force)};
+    }
+    static void AddLoads(const VEQDynConstraintRow& row, double force, Loads& loads) {
+        for (const int side : {0, 1})
+            loads[side] += GetLoad(row, side, force);
+    }
+    /// Of a force that pushes A at the contact's point.
+    static Loads GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA);
+
+    BoundedImpulses impulses_;
+    std::vector<Acting> acting_;      // as the drives of `impulses_`
+    std::vector<Touching> touching_;  // as its contacts
+    std::vector<Stop> stops_;
+};
+
+template <class IsWanted>
+void ActingRows::FindStops(IsWanted isWanted) {
+    VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
+    const int nbActing = static_cast<int>(acting_.size());
+    stops_.clear();
+    for (int first = 0, end = 0; first < nbActing; first = end) {
+        const VEQDynConstraint* joint = acting_[first].relation;
+        bool isAnyWanted = false;
+        for (; end < nbActing && acting_[end].relation == joint; ++end)
+            isAnyWanted |= acting_[end].row.IsHardStop() && isWanted(end);
+        if (!isAnyWanted) continue;
+        const int nbStops = static_cast<const VEQDynJoint*>(joint)->BuildRows(0.0, stops);
+        for (const VEQDynConstraintRow& stop : std::span(stops, nbStops)) {
+            if (!stop.IsHardStop() || !std::isfinite(stop.room)) continue;
+            int asked = first;
+            while (asked < end && !(acting_[asked].row.IsHardStop() && acting_[asked].row.IsSameStop(stop)))
+                ++asked;
+            // Who was beyond it goes back slowly, by the error.
+            const VEQDynConstraintRow* row = asked < end ? &acting_[asked].row : nullptr;
+            const double former = row && row->error != 0.0 ? std::abs(row->room) - std::abs(row->error) : 0.0;
+            stops_.push_back({joint, row ? asked : -1, stop, stop.side * stop.room - former});
+        }
+    }
+}
