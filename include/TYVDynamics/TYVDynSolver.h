@@ -149,7 +149,8 @@ public:
     virtual unsigned Simulate();
     virtual void SetTime(double time);
     virtual double GetTime() const;
-    /// Simulates for a duration; a rest shorter than the minimum variable step is left out.
+    /// Simulates for a duration; a rest shorter than the minimum variable step is left out. Nothing happens where it
+    /// would take more than a million steps.
     virtual void SimulateToInitialConditions(double duration);
 
     /// Lets the solver choose its step between two bounds, which begin at the output step.

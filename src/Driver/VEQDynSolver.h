@@ -114,6 +114,8 @@ public:
     bool PreSolve(bool settle, bool velocities);
     /// Why `Simulate` would do nothing; `eDone` when it would work.
     unsigned Validate() const;
+    /// Whether a duration would take so many steps that the host waits for ever.
+    bool IsTooLong(double duration) const;
 
     double GetStep() const override { return motionSolver_->GetStep(); }
     unsigned GetNbRuns() const override { return counters_.runs; }

@@ -84,11 +84,16 @@ unsigned VEQDynSolver::Validate() const {
     };
     const auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
     if (!isSound(outputStep) || !isSound(maximumStep)) return eStepTooSmall;
-    constexpr double mostSteps = 1e6;  // of one call; more of them would keep the host waiting for ever
-    const double longest = IsVariableTimeStepEnabled() ? variableStep.GetMaximum() : std::min(outputStep, maximumStep);
-    if (SamplesMotion() && configuration_->samplingStep > mostSteps * longest) return eStepTooSmall;
-    if (!IsVariableTimeStepEnabled() && outputStep > mostSteps * maximumStep) return eStepTooSmall;
+    if (SamplesMotion() && IsTooLong(configuration_->samplingStep)) return eStepTooSmall;
+    if (!IsVariableTimeStepEnabled() && IsTooLong(outputStep)) return eStepTooSmall;
     return collidables_.empty() ? eNothingToSimulate : eDone;
+}
+
+bool VEQDynSolver::IsTooLong(double duration) const {
+    constexpr double mostSteps = 1e6;
+    const double longest = IsVariableTimeStepEnabled() ? stepping_.variableStep.GetMaximum()
+                                                       : std::min(stepping_.outputStep, stepping_.maximumStep);
+    return duration > mostSteps * longest;
 }
 
 unsigned VEQDynSolver::Simulate() {

@@ -649,6 +649,7 @@ unsigned TYVDynSolver::Simulate() {
 
 void TYVDynSolver::SimulateToInitialConditions(double duration) {
     if (RefuseBadNumbers(*this, duration)) return;
+    if (GetTYVDynSolverImpl().IsTooLong(duration)) return ReportBadNumber(*this);
     constexpr double almost = 1.0 - 1e-9;  // the rest has rounding errors
     const double outputStep = GetOutputTimeStep(), maxStep = GetMaxTimeStep(), maxVariable = GetMaxVariableTimeStep();
     for (double remaining = duration; remaining >= almost * GetMinVariableTimeStep();

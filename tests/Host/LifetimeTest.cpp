@@ -558,6 +558,13 @@ TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
     solver.SetTimeStep(1e-9);  // joint coordinates allow any step
     EXPECT_EQ(solver.Simulate(), solver.IsRRModeEnabled() ? TYVDynSolver::done : TYVDynSolver::stepTooSmall);
     solver.SetTimeStep(0.01);
+    const double longest = solver.GetMaxVariableTimeStep(), time = solver.GetTime();
+    solver.EnableVariableTimeStep(true);
+    solver.SetMaxVariableTimeStep(1e-300);
+    solver.SimulateToInitialConditions(0.1);
+    EXPECT_EQ(solver.GetTime(), time);
+    solver.EnableVariableTimeStep(false);
+    solver.SetMaxVariableTimeStep(longest);
 
     EXPECT_EQ(floor->SetLinearVelocity(1, 0, 0), TYVDynPhysical::bodyIsFixed);
     const double nothing[4] = {};

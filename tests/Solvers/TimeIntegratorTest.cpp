@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "Solvers/JointCoordinates/VEQDynTimeIntegrator.h"
 
@@ -29,6 +30,37 @@ TEST(TimeIntegrator, GivesUpStepsWithoutAnEndInSight) {
         EXPECT_NEAR(state.positions[0], isFollowed ? std::cos(frequency * h) : 1.0, 1e-3);
         EXPECT_EQ(state.time, isFollowed ? h : 0.0);
         EXPECT_TRUE(isFollowed || nbCalls < 5000) << nbCalls;
+    }
+}
+
+/// However often a step looks ahead, the host gets an answer.
+TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
+    const CoordinateLayout layout = {{0, 0, 1, false, false}};
+    constexpr double h = 0.01, frequency = 2e4;
+    int nbCalls = 0;
+    const auto accelerate = [&](const VEQDynRRDataForIntegrator& at, std::vector<double>& accelerations) {
+        ++nbCalls;
+        accelerations = {-frequency * frequency * at.positions[0]};
+    };
+    VEQDynRRDataForIntegrator state;
+    state.positions = {1.0};
+    state.velocities = {0.0};
+    state.layout = &layout;
+    VEQDynTimeIntegrator integrator;
+    for (const int step : {0, 1}) {
+        integrator.BeginStep();
+        integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+        VEQDynRRDataForIntegrator ahead = state;
+        EXPECT_TRUE(integrator.Predict(TYVDyn_DOPRI45, h, accelerate, ahead)) << step;
+        const int nbCallsOfLook = std::exchange(nbCalls, 0);
+        for (int i = 0; i < 100; ++i) {
+            integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+            ahead = state;
+            integrator.Predict(TYVDyn_DOPRI45, h, accelerate, ahead);
+        }
+        EXPECT_LT(nbCalls, 20 * nbCallsOfLook);
+        EXPECT_FALSE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
+        nbCalls = 0;
     }
 }
 

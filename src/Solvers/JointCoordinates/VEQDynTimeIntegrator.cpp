@@ -254,14 +254,16 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, do
 }
 
 /// Divides the step where it would be too rough: a light link that whips through its stretched position may need a
-/// billionth of it, once. False: there is no end in sight, by how far the first parts have come.
+/// billionth of it, once. False: there is no end in sight, by how far the first parts have come, or what is left of the
+/// whole step's work is not enough.
 bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
-    constexpr int maxParts = 10000, nbFirstParts = 500;
+    constexpr int nbFirstParts = 500;
     const double smallest = 1e-9 * h;
     double done = 0.0, part = h;
     bool hasFirstStage = false;
     for (int nbParts = 0; done < h; ++nbParts) {
-        if (nbParts >= nbFirstParts && done * maxParts < nbParts * h) return false;
+        if (nbParts >= nbFirstParts && done * mostParts < nbParts * h) return false;
+        if (--nbPartsLeft_ < 0) return false;
         part = std::min(std::max(part, smallest), h - done);
         start_ = state;
         RunStages(dormandPrince, part, accelerationsOf, state, hasFirstStage);
