@@ -71,7 +71,7 @@ void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds, s
 void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
     const auto find = [&](int object) { return newNumbers[object]; };
     pairs_.Renumber(newNumbers, bounds_.size());
-    const std::size_t nbStaying = newNumbers.size() - static_cast<std::size_t>(std::ranges::count(newNumbers, -1));
+    const std::size_t nbStaying = newNumbers.size() - std::ranges::count(newNumbers, -1);
     for (Axis& axis : axes_) {
         std::erase_if(axis, [&](const Endpoint& end) { return find(end.object) < 0; });
         for (Endpoint& end : axis)

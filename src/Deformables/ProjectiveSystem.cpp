@@ -146,7 +146,7 @@ void ProjectiveSystem::Stiffen(int vertex, double weight) {
 void ProjectiveSystem::Compress() {
     std::sort(terms_.begin(), terms_.end(),
               [](const Term& a, const Term& b) { return a.i != b.i ? a.i < b.i : a.j < b.j; });
-    rowStarts_.assign(static_cast<std::size_t>(nbVertices_) + 1, 0);
+    rowStarts_.assign(nbVertices_ + 1, 0);
     columns_.clear();
     values_.clear();
     const Term* former = nullptr;

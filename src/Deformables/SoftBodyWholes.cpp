@@ -10,7 +10,7 @@ void SoftBodyWholes::FindMembers(const SoftBodySupports& supports) {
     for (const SoftBodySupports::Support& support : supports.GetAll()) {
         if (support.carrier >= 0) sets_.Join(pieces_[support.vertex], n + support.carrier);
     }
-    numbers_.assign(static_cast<std::size_t>(n + nbCarriers), -1);
+    numbers_.assign(n + nbCarriers, -1);
     int nbWholes = 0;
     const auto find = [&](int member) {
         int& number = numbers_[sets_.Find(member)];
@@ -22,7 +22,7 @@ void SoftBodyWholes::FindMembers(const SoftBodySupports& supports) {
     wholeOfCarrier_.clear();
     for (int c = 0; c < nbCarriers; ++c)
         wholeOfCarrier_.push_back(find(n + c));
-    wholes_.assign(static_cast<std::size_t>(nbWholes), Whole());
+    wholes_.assign(nbWholes, Whole());
 }
 
 template <class Visit>

@@ -12,7 +12,7 @@ namespace {
 
 /// Null when the number is none of a vehicle.
 VEQDynVehicle* FindVehicle(const ModelObjects& objects, int body) {
-    const bool isThere = body >= 0 && static_cast<std::size_t>(body) < objects.bodies.size();
+    const bool isThere = body >= 0 && body < std::ssize(objects.bodies);
     return isThere ? dynamic_cast<VEQDynVehicle*>(objects.bodies[body]) : nullptr;
 }
 
@@ -40,7 +40,7 @@ bool DoPartsFit(const ModelObjects& objects, const Model& model) {
                                    return vehicle && vehicle->GetWheelStates().size() == memory.wheels.size();
                                }) &&
            std::ranges::all_of(model.moves, [&](const Model::MoveMemory& move) {
-               return move.body >= 0 && static_cast<std::size_t>(move.body) < objects.bodies.size() &&
+               return move.body >= 0 && move.body < std::ssize(objects.bodies) &&
                       move.kind >= VEQDynKeyframedControlAction::ePositionAndOrientation &&
                       move.kind <= VEQDynKeyframedControlAction::eOrientation;
            });

@@ -53,7 +53,7 @@ constexpr auto table = []<std::size_t... I>(std::index_sequence<I...>) {
 
 template <class E, int First, int Last>
 const char* GetText(E value) {
-    const auto& texts = table<E, First, static_cast<std::size_t>(Last - First + 1)>;
+    const auto& texts = table<E, First, Last - First + 1>;
     const long long i = static_cast<long long>(value) - First;
     const char* text = i >= 0 && i <= Last - First ? texts[i] : nullptr;
     return text ? text : OfType<E>::badText.data();
@@ -62,7 +62,7 @@ const char* GetText(E value) {
 /// 0 when no enumerator has exactly this name.
 template <class E, int First, int Last>
 E FromText(const char* text) {
-    const auto& texts = table<E, First, static_cast<std::size_t>(Last - First + 1)>;
+    const auto& texts = table<E, First, Last - First + 1>;
     for (std::size_t i = 0; text && i < texts.size(); ++i) {
         if (texts[i] && std::strcmp(texts[i], text) == 0) return static_cast<E>(First + static_cast<int>(i));
     }

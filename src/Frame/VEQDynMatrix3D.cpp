@@ -21,7 +21,7 @@ struct CellRange {
 VEQDynMatrix3D::VEQDynMatrix3D(VEQMemAllocator& allocator, int nx, int ny, int nz)
     : VEQDynAddRefClass(allocator), size_{std::max(nx, 0), std::max(ny, 0), std::max(nz, 0)}, cells_(nullptr) {
     constexpr std::size_t most = std::numeric_limits<std::ptrdiff_t>::max() / sizeof(std::uint32_t);
-    const std::size_t plane = static_cast<std::size_t>(size_[1]) * static_cast<std::size_t>(size_[2]);
+    const std::size_t plane = static_cast<std::size_t>(size_[1]) * size_[2];
     const std::size_t length = size_[0];
     if (plane > 0 && length > 0 && length <= most / plane) {
         const std::size_t bytes = length * plane * sizeof(std::uint32_t);

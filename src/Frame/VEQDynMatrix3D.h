@@ -39,9 +39,7 @@ private:
 
     ~VEQDynMatrix3D() override { GetMemAllocator().FreeMemory(cells_); }
     std::size_t GetIndex(int i, int j, int k) const {
-        return (static_cast<std::size_t>(size_[1]) * static_cast<std::size_t>(i) + static_cast<std::size_t>(j)) *
-                   static_cast<std::size_t>(size_[2]) +
-               static_cast<std::size_t>(k);
+        return (static_cast<std::size_t>(size_[1]) * i + j) * size_[2] + k;
     }
     /// First cell of a block along an axis; cell i belongs to block 4 i / n.
     int GetBlockStart(int axis, int block) const;

@@ -41,7 +41,7 @@ void VEQDynFunctionFactory::Insert(VEQDynFunction& function, std::uint64_t hash)
         function.isOne_ = function.ResultIsOne();
     }
     if (function.operation_ == eVariable) function.variables_ = std::uint64_t{1} << (nbVariables_++ % 64);
-    if (static_cast<std::size_t>(nbFunctions_) >= table_.size()) GrowTable();
+    if (nbFunctions_ >= std::ssize(table_)) GrowTable();
     entries_.push_back({nextIndex_, &function});
     function.index_ = nextIndex_++;
     function.hash_ = hash;
@@ -80,7 +80,7 @@ void VEQDynFunctionFactory::Remove(VEQDynFunction& function) {
     *link = function.next_;
     entries_[FindEntry(function.index_) - entries_.begin()].function = nullptr;
     --nbFunctions_;
-    const bool areMostGone = entries_.size() > 2 * static_cast<std::size_t>(nbFunctions_) + 64;
+    const bool areMostGone = std::ssize(entries_) > 2 * nbFunctions_ + 64;
     if (areMostGone) std::erase_if(entries_, [](const Entry& entry) { return !entry.function; });
 }
 
@@ -210,7 +210,7 @@ VEQDynFunctionFactory::Functions VEQDynFunctionFactory::ComputeDependencies(
 }
 
 VEQDynFunctionFactory::ReverseMapping VEQDynFunctionFactory::CreateReverseMapping(const Functions& functions) const {
-    ReverseMapping users(3 * static_cast<std::size_t>(functions.Size()));
+    ReverseMapping users(3 * functions.Size());
     for (const auto& function : functions) {
         for (int i = 0; i < function->nbArguments_; ++i)
             users.emplace(&function->Argument(i), function.Get());

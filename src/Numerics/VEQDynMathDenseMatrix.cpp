@@ -83,7 +83,7 @@ bool VEQDynMathDenseMatrix::Init(int rows, int columns, bool symmetric, bool pos
         PrintOut("Invalid size of a %smatrix : %dx%d.\n", symmetric ? "symmetric " : "", rows, columns);
         return false;
     }
-    values_.assign(static_cast<std::size_t>(rows) * static_cast<std::size_t>(columns), 0.0);
+    values_.assign(static_cast<std::size_t>(rows) * columns, 0.0);
     rows_ = rows;
     columns_ = columns;
     symmetric_ = symmetric;

@@ -105,7 +105,7 @@ public:
 private:
     std::size_t Index(int i, int j) const {
         if (symmetric_ && i > j) std::swap(i, j);
-        return static_cast<std::size_t>(j) * static_cast<std::size_t>(rows_) + static_cast<std::size_t>(i);
+        return static_cast<std::size_t>(j) * rows_ + i;
     }
     /// All values column by column, below the diagonal too; `expanded` holds those of a symmetric matrix.
     const double* GetFullValues(ModelArray<double>& expanded) const;

@@ -60,7 +60,7 @@ void VEQDynMathSparseMatrix::Empty(bool identity) {
     entries_.clear();
     std::fill(slots_.begin(), slots_.end(), -1);
     indices_.clear();
-    rowStarts_.assign(static_cast<std::size_t>(rows_) + 1, 0);
+    rowStarts_.assign(rows_ + 1, 0);
     compressedColumns_.clear();
     compressed_ = factorized_ = false;
     if (!identity) return;
@@ -165,14 +165,14 @@ bool VEQDynMathSparseMatrix::Compress() {
 void VEQDynMathSparseMatrix::FindIndices() {
     // Sorted by column first and then, keeping that order, by row.
     const std::size_t count = entries_.size();
-    std::vector<int> ends(static_cast<std::size_t>(columns_) + 1, 0), byColumn(count);
+    std::vector<int> ends(columns_ + 1, 0), byColumn(count);
     for (const Entry& entry : entries_)
         ++ends[entry.column + 1];
     std::partial_sum(ends.begin(), ends.end(), ends.begin());
     for (std::size_t k = 0; k < count; ++k)
         byColumn[ends[entries_[k].column]++] = k;
 
-    rowStarts_.assign(static_cast<std::size_t>(rows_) + 1, 0);
+    rowStarts_.assign(rows_ + 1, 0);
     for (const Entry& entry : entries_)
         ++rowStarts_[entry.row + 1];
     std::partial_sum(rowStarts_.begin(), rowStarts_.end(), rowStarts_.begin());

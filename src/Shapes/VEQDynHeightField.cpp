@@ -30,7 +30,7 @@ VEQDynHeightField::VEQDynHeightField(VEQMemAllocator& allocator, int nx, int ny,
       heights_(GetIndex(0, ny_), allocator) {
     if (heights && nx > 0 && ny > 0) {
         for (int j = 0; j < ny_; ++j) {
-            const double* row = heights + static_cast<std::size_t>(std::min(j, ny - 1)) * static_cast<std::size_t>(nx);
+            const double* row = heights + static_cast<std::size_t>(std::min(j, ny - 1)) * nx;
             for (int i = 0; i < nx_; ++i)
                 heights_[GetIndex(i, j)] = row[std::min(i, nx - 1)];
         }

@@ -87,9 +87,7 @@ public:
     int GetNbFeatures() const override { return GetFirstTriangleId() - 1 + 2 * (nx_ - 1) * (ny_ - 1); }
 
 private:
-    std::size_t GetIndex(int i, int j) const {
-        return static_cast<std::size_t>(j) * static_cast<std::size_t>(nx_) + static_cast<std::size_t>(i);
-    }
+    std::size_t GetIndex(int i, int j) const { return static_cast<std::size_t>(j) * nx_ + i; }
     int GetCellNumber(int i, int j) const { return (nx_ - 1) * j + i; }
     int GetNbEdgesOfRow() const { return 3 * nx_ - 2; }
     int GetFirstEdgeId() const { return nx_ * ny_ + 1; }

@@ -20,14 +20,14 @@ void CholeskyPanels::Build(int size, const int* starts, const int* rows, const d
         panels_.push_back({first, width, static_cast<int>(rows_.size()), nbRows, nbEntries});
         rows_.insert(rows_.end(), rows + starts[end - 1] + 1, rows + starts[end]);
         std::fill(panelOfColumn_.begin() + first, panelOfColumn_.begin() + end, static_cast<int>(panels_.size()) - 1);
-        nbEntries += static_cast<std::size_t>(width) * static_cast<std::size_t>(width + nbRows);
+        nbEntries += static_cast<std::size_t>(width) * (width + nbRows);
     }
     entries_.assign(nbEntries, 0.0);
     for (const Panel& panel : panels_) {
         for (int c = 0; c < panel.width; ++c) {
             const double* value = values + starts[panel.first + c];
             for (int r = c; r < panel.width + panel.nbRows; ++r)
-                entries_[panel.entries + static_cast<std::size_t>(r * panel.width + c)] = *value++;
+                entries_[panel.entries + r * panel.width + c] = *value++;
         }
     }
 }
@@ -128,7 +128,7 @@ void CholeskyPanels::ChangeDiagonal(int row, double change) {
         const Panel& panel = panels_[panelOfColumn_[k]];
         const int* rows = rows_.data() + panel.firstRow;
         const int column = k - panel.first;
-        const auto getIndex = [&](int r) { return panel.entries + static_cast<std::size_t>(r * panel.width + column); };
+        const auto getIndex = [&](int r) { return panel.entries + r * panel.width + column; };
         double& root = entries_[getIndex(column)];
         const double alpha = w[k] / root, square = beta * beta + sign * alpha * alpha;
         if (!(square > 0.0)) break;

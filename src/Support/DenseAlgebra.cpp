@@ -122,7 +122,7 @@ void Multiply(int m, int n, int k, const double* a, bool transpose, const double
     }
     std::vector<double> turned;
     if (transpose) {
-        turned.resize(static_cast<std::size_t>(m) * static_cast<std::size_t>(k));
+        turned.resize(static_cast<std::size_t>(m) * k);
         for (int i = 0; i < m; ++i) {
             for (int l = 0; l < k; ++l)
                 turned[i + static_cast<Stride>(l) * m] = a[l + static_cast<Stride>(i) * k];
@@ -149,7 +149,7 @@ void MirrorUpperTriangle(int n, double* a, Stride lda) {
 bool DecomposeSingularValues(int rows, int columns, const double* a, bool economy, double* u, double* s, double* vt) {
     const int smaller = std::min(rows, columns);
     if (smaller < 1) return true;
-    const std::size_t size = static_cast<std::size_t>(rows) * static_cast<std::size_t>(columns);
+    const std::size_t size = static_cast<std::size_t>(rows) * columns;
     if (!std::all_of(a, a + size, [](double value) { return std::isfinite(value); })) return false;
     const int columnsOfU = economy ? smaller : rows, rowsOfVt = economy ? smaller : columns;
 
@@ -168,7 +168,7 @@ int Factorisation::Factorize(Kind kind, int rows, int columns, const double* a) 
     size_ = rows;
     stride_ = PaddedStride(rows);
     const int count = std::min(rows, columns);
-    factors_.resize(static_cast<std::size_t>(stride_) * static_cast<std::size_t>(count));
+    factors_.resize(static_cast<std::size_t>(stride_) * count);
     double* factors = factors_.data();
     if (kind == Kind::General) {
         for (int j = 0; j < count; ++j)
@@ -181,7 +181,7 @@ int Factorisation::Factorize(Kind kind, int rows, int columns, const double* a) 
                   0.0);
 
     int done = 0;
-    pivots_.resize(kind == Kind::PositiveDefinite ? 0 : static_cast<std::size_t>(count));
+    pivots_.resize(kind == Kind::PositiveDefinite ? 0 : count);
     std::iota(pivots_.begin(), pivots_.end(), 1);
     switch (kind) {
         case Kind::General:

@@ -50,9 +50,7 @@ public:
     friend bool operator==(const VEQTYVMatrix&, const VEQTYVMatrix&) = default;
 
 private:
-    std::size_t Index(int row, int column) const {
-        return static_cast<std::size_t>(row) * static_cast<std::size_t>(columns_) + static_cast<std::size_t>(column);
-    }
+    std::size_t Index(int row, int column) const { return static_cast<std::size_t>(row) * columns_ + column; }
 
     int rows_ = 0;
     int columns_ = 0;

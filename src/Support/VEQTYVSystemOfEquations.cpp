@@ -8,7 +8,7 @@ void VEQTYVSystemOfEquations::Eval(const VEQTYVParams& params, double* values) c
 }
 
 void VEQTYVSystemOfEquations::EvalDeriv(const VEQTYVParams& params, double* derivatives) const {
-    std::fill_n(derivatives, equations_.size() * static_cast<std::size_t>(nbVariables_), 0.0);
+    std::fill_n(derivatives, equations_.size() * nbVariables_, 0.0);
     for (const auto& equation : equations_) {
         if (equation) equation->EvalGradient(params.data(), derivatives);
         derivatives += nbVariables_;

@@ -37,7 +37,7 @@ VEQDynElementPool::Block* VEQDynElementPool::FindBlockWithRoom() {
         ++firstWithRoom_;
     if (firstWithRoom_ < blocks_.size()) return &blocks_[firstWithRoom_];
 
-    void* memory = allocator_.TakeMemory(slotSize_ * static_cast<std::size_t>(elementsPerBlock_));
+    void* memory = allocator_.TakeMemory(slotSize_ * elementsPerBlock_);
     if (!memory) return nullptr;
     return &blocks_.emplace_back(Block{0, static_cast<std::byte*>(memory)});
 }
@@ -48,7 +48,7 @@ void* VEQDynElementPool::Allocate() {
     if (!block) return nullptr;
     const int slot = std::countr_one(block->usedSlots);
     block->usedSlots |= std::uint32_t{1} << slot;
-    std::byte* address = block->memory + slotSize_ * static_cast<std::size_t>(slot);
+    std::byte* address = block->memory + slotSize_ * slot;
     const std::size_t index = block - blocks_.data();
     std::memcpy(address, &index, sizeof index);
     return address + headerSize;

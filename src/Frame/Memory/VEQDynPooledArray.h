@@ -12,9 +12,7 @@ public:
     VEQDynPooledArray& operator=(const VEQDynPooledArray&) = delete;
 
     /// Aligned to 16 bytes; null when there is no memory.
-    void* AllocatePoolElement() {
-        return count_ < capacity_ ? buffer_ + stride_ * static_cast<std::size_t>(count_++) : pool_.Allocate();
-    }
+    void* AllocatePoolElement() { return count_ < capacity_ ? buffer_ + stride_ * count_++ : pool_.Allocate(); }
     /// An element of the buffer stays taken until `Reset`.
     void FreePoolElement(void* element) {
         if (!IsInBuffer(element)) pool_.Free(element);

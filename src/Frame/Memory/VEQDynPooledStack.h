@@ -16,9 +16,7 @@ public:
     VEQDynPooledStack(const VEQDynPooledStack&) = delete;
     VEQDynPooledStack& operator=(const VEQDynPooledStack&) = delete;
 
-    static constexpr std::size_t GetBlockSize(int blockSize) {
-        return sizeof(Block) + sizeof(T) * static_cast<std::size_t>(blockSize);
-    }
+    static constexpr std::size_t GetBlockSize(int blockSize) { return sizeof(Block) + sizeof(T) * blockSize; }
 
     /// False when there is no memory.
     bool Push(T value) {

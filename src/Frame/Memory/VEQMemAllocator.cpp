@@ -108,7 +108,7 @@ VEQMemAllocator* VEQMemAllocator::GetDefaultAllocator() {
 double* VEQMemAllocator::AllocAlignedNumberArray(int n) {
     if (n < 1) return nullptr;
     constexpr std::size_t room = 24;  // for the raw address and up to 15 bytes of padding
-    void* raw = AllocateMemory(sizeof(double) * static_cast<std::size_t>(n) + room);
+    void* raw = AllocateMemory(sizeof(double) * n + room);
     if (!raw) return nullptr;
     const std::uintptr_t aligned = (reinterpret_cast<std::uintptr_t>(raw) + room) & ~std::uintptr_t{15};
     double* numbers = reinterpret_cast<double*>(aligned);

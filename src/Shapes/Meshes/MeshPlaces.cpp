@@ -26,11 +26,11 @@ MeshPlaces::MeshPlaces(const VEQDynMesh& mesh)
             if (mesh.GetOrientedTriangle(t, v) != TYVDynSuccess || !HasCorners(v)) continue;
             const int p[3] = {GetPlace(v[0]), GetPlace(v[1]), GetPlace(v[2])};
             for (int k = 0; k < 3; ++k) {  // a triangle without area may have two corners in one place
-                if (std::find(p, p + k, p[k]) == p + k) visit(static_cast<std::size_t>(p[k]), t);
+                if (std::find(p, p + k, p[k]) == p + k) visit(p[k], t);
             }
         }
     };
-    offsets_.assign(static_cast<std::size_t>(nbPlaces) + 1, 0);
+    offsets_.assign(nbPlaces + 1, 0);
     visitCorners([&](std::size_t place, int) { ++offsets_[place + 1]; });
     std::partial_sum(offsets_.begin(), offsets_.end(), offsets_.begin());
     triangles_.resize(offsets_.back());

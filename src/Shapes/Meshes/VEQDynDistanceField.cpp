@@ -26,7 +26,7 @@ std::vector<double> MakeCoordinates(double min, double max, double cellSize, dou
     gridMax = max + margin;
     const double nbCells = (gridMax - gridMin) / cellSize;
     if (!(nbCells < INT32_MAX)) throw std::bad_alloc();
-    std::vector<double> coordinates(static_cast<std::size_t>(nbCells - smallestRest) + 2);
+    std::vector<double> coordinates(nbCells - smallestRest + 2);
     for (std::size_t i = 0; i < coordinates.size(); ++i)
         coordinates[i] = gridMin + static_cast<double>(i) * cellSize;
     return coordinates;
@@ -186,8 +186,7 @@ TYVDynHRESULT VEQDynDistanceField::Load(const char* path) {
         read(coordinates.data(), coordinates.size());
         if (!std::isfinite(coordinates.back() - coordinates.front())) return TYVDynFailure;
     }
-    field.values_.resize(static_cast<std::size_t>(counts[0]) * static_cast<std::size_t>(counts[1]) *
-                         static_cast<std::size_t>(counts[2]));
+    field.values_.resize(static_cast<std::size_t>(counts[0]) * counts[1] * counts[2]);
     read(field.values_.data(), field.values_.size());
     if (!file) return TYVDynFailure;
     *this = std::move(field);

@@ -127,7 +127,7 @@ void VEQDynMesh::OrientTriangles() {
 }
 
 bool VEQDynMesh::IsReversed(int t) const {
-    return t >= 0 && static_cast<std::size_t>(t) < reversed_.size() && reversed_[t];
+    return t >= 0 && t < std::ssize(reversed_) && reversed_[t];
 }
 
 TYVDynHRESULT VEQDynMesh::GetOrientedTriangle(int t, int v[3]) const {

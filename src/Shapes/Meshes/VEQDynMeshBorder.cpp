@@ -59,5 +59,5 @@ void VEQDynMesh::ComputeBorderLoops() {
 }
 
 int VEQDynMesh::GetBorderLoopOfVertex(int i) const {
-    return i >= 0 && static_cast<std::size_t>(i) < borderLabels_.size() ? borderLabels_[i] : -1;
+    return i >= 0 && i < std::ssize(borderLabels_) ? borderLabels_[i] : -1;
 }

@@ -49,7 +49,7 @@ void VEQDynMeshTopology::CollectTriangles(const VEQDynIPolyMesh& mesh) {
     };
 
     // Counting sort. Entry i + 1 first holds where the list of vertex i begins and has moved to its end afterwards.
-    triangleOffsets_.assign(static_cast<std::size_t>(mesh.GetNbVertexSlots()) + 2, 0);
+    triangleOffsets_.assign(mesh.GetNbVertexSlots() + 2, 0);
     forEachUse([&](std::size_t i, int) { ++triangleOffsets_[i + 2]; });
     std::partial_sum(triangleOffsets_.begin(), triangleOffsets_.end(), triangleOffsets_.begin());
     triangles_.resize(triangleOffsets_.back());
@@ -60,7 +60,7 @@ void VEQDynMeshTopology::CollectTriangles(const VEQDynIPolyMesh& mesh) {
 void VEQDynMeshTopology::CollectEdges(const VEQDynIPolyMesh& mesh, const ModelArray<bool>& reversed) {
     const int nbVertices = mesh.GetNbVertexSlots();
     const auto nbCorners = triangles_.size();
-    edgeOffsets_.reserve(static_cast<std::size_t>(nbVertices) + 1);
+    edgeOffsets_.reserve(nbVertices + 1);
     edges_.reserve(nbCorners / 2 + nbCorners / 64 + 64);  // a closed mesh has three edges for each pair of triangles
 
     // Last vertex whose list took a vertex, and the number of the edge between the two.

@@ -23,7 +23,7 @@ VEQDynQuadMesh::VEQDynQuadMesh(VEQMemAllocator& allocator, int nbVertices, int n
 
     firstOfVertex_.assign(positions_.size() + 1, 0);
     for (std::ptrdiff_t i = 0; i < nbCorners; ++i)
-        ++firstOfVertex_[static_cast<std::size_t>(quads[i]) + 1];
+        ++firstOfVertex_[quads[i] + 1];
     std::partial_sum(firstOfVertex_.begin(), firstOfVertex_.end(), firstOfVertex_.begin());
     quadsOfVertices_.resize(nbCorners);
     std::vector<int> next(firstOfVertex_.begin(), firstOfVertex_.end() - 1);

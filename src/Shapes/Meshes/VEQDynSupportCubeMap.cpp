@@ -30,7 +30,7 @@ VEQDynSupportCubeMap::VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, st
       cellStarts_(surface.GetMemAllocator()),
       cellSizes_(surface.GetMemAllocator()),
       vertices_(surface.GetMemAllocator()) {
-    const std::size_t nbCells = 6 * static_cast<std::size_t>(resolution_) * static_cast<std::size_t>(resolution_);
+    const std::size_t nbCells = 6 * static_cast<std::size_t>(resolution_) * resolution_;
     cellStarts_.resize(nbCells);
     cellSizes_.resize(nbCells);
     if (vertices.empty()) return;

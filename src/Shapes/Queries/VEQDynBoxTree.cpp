@@ -140,7 +140,7 @@ void VEQDynBoxTree::Builder::Build(int first, int count) {
 void VEQDynBoxTree::Builder::Bound(std::size_t node, int first, int count) {
     ::Bounds box;
     if (tree_.IsLeaf(node)) {
-        box = Measure(std::span(items_).subspan(static_cast<std::size_t>(first), static_cast<std::size_t>(count)));
+        box = Measure(std::span(items_).subspan(first, count));
         box.min -= 2.0F * relativeMargin;  // the tree's unit is half of the size
         box.max += 2.0F * relativeMargin;
     } else {
@@ -221,7 +221,7 @@ VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Mat
     for (Item& item : items)
         item.Turn(axes);
 
-    const std::size_t nbNodes = 2 * items.size() / static_cast<std::size_t>(leafSize) * 5 / 4 + 1;
+    const std::size_t nbNodes = 2 * items.size() / leafSize * 5 / 4 + 1;
     nodes_.reserve(nbNodes);
     bounds_.reserve(nbNodes);
     Builder(items, *this).Build(0, items.size());
