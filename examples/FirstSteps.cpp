@@ -41,7 +41,8 @@ int main() {
     for (int i = 0; i < 12; ++i) {
         const bool isBall = i % 2 == 0;
         const double side = isBall ? -1.0 : 1.0;
-        TYVDynRigidBody* body = factory->CreateRigidBody(isBall ? (TYVDynShape*)sphere : cube, wood, inertia);
+        TYVDynRigidBody* body =
+            factory->CreateRigidBody(isBall ? static_cast<TYVDynShape*>(sphere) : cube, wood, inertia);
         body->SetPosition(side * (0.5 + 0.1 * i), 0.02 * i, 0.3 + 0.1 * i);
         solver->AddPhysical(body);
         body->SetAngularDamping(0.99);  // nothing rolls for ever

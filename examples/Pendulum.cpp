@@ -38,7 +38,7 @@ int main() {
         solver->SetIntegratorType(TYVDyn_DASSL);
         solver->SetOutputTimeStep(0.02);
 
-        // A mass of 1 kg at the end of a rod without mass, which is why the bob does not turn in its bearing.
+        // A mass of 1 kg at the end of a rod without mass. It is nearly a point, so that turning takes no energy.
         constexpr double length = 1.0, gravity = 9.81;
         const double start = degrees * std::numbers::pi / 180.0;
         const double moments[] = {1e-9, 1e-9, 1e-9}, axes[] = {0.0, 0.0, 0.0, 1.0};

@@ -106,9 +106,9 @@ public:
     virtual void SetRestitution(double restitution);
 };
 
-/// Contact as a penalty force that grows with the penetration depth. So does its damping. It does not feel surface
-/// motors
-/// (`TYVDynMaterial`).
+/// Contact as a penalty force that grows with the penetration depth. So does its damping.
+///
+/// It does not feel surface motors (`TYVDynMaterial`).
 class TYVDynImpactCollisionModel final : public TYVDynPenaltyModel<VEQDynImpactCollisionModel> {
 public:
     TYVDynImpactCollisionModel(VEQDynImpactCollisionModel& implementation, TYVDynFactory& factory);

@@ -47,8 +47,8 @@ public:
                                        double translationDynamicCoefficient, double translationHighSpeed, double length,
                                        double radius);
 
-    /// Shape of the bearing: radius and length of the pin, force and torque of preload. 1 of the
-    /// host's units each, without preload, at first: set it before `SetFrictionParameters` is to mean anything.
+    /// Shape of the bearing: radius and length of the pin, force and torque of preload. At first the sizes are 1 of the
+    /// host's units, and there is no preload: friction means nothing until they are set.
     virtual void SetSpringParameters(const double values[4]);
     virtual double* GetSpringParameters(double values[4]) const;
     virtual VEQDynCylindricalJoint& GetTYVDynCylindricalJointImpl() const;

@@ -179,7 +179,7 @@ enum TYVDynCreateError : int {
 /// One thread at a time.
 class TYVDynFactory {
 public:
-    /// Receives the messages of all objects made from now on.
+    /// Receives the messages of all objects made from now on. Set it first: without it most errors are silent.
     virtual void SetTYVDynMessageReceiver(TYVDynMessageReceiverInterface* receiver);
 
     virtual TYVDynSolver* CreateSolver(TYVDynSolverConfig* configuration, int* error = nullptr);
@@ -193,7 +193,7 @@ public:
     /// - sizes of bearings and guides before joints rub by their load (`SetSpringParameters`).
     virtual TYVDynWorld* CreateWorld(int* error = nullptr, double lengthUnit = 1.0);
 
-    // Shapes. They may be shared by any number of bodies.
+    // Shapes. Any number of bodies may share them. Sizes h are half ones: a box of (0.5, 0.5, 0.5) has sides of 1.
 
     virtual TYVDynLine* CreateLine(int* error = nullptr);
     virtual TYVDynPlane* CreatePlane(int* error = nullptr);

@@ -37,7 +37,7 @@ public:
                                        double highSpeed, double bearingDistance, double bearingRadius,
                                        double axialRadius);
 
-    /// Shape of the bearing: arm on which the axial load rubs, radius and length of the pin, torque of preload.
+    /// Of the bearing: arm of the axial load, radius and length of the pin, torque of preload. 2, 1, 1 and 0 at first.
     virtual void SetSpringParameters(const double values[4]);
     virtual double* GetSpringParameters(double values[4]) const;
     virtual void ComputeAngle(double& angle) const;

@@ -71,8 +71,8 @@ public:
     /// known anyway.
     virtual void UpdateDofValues();
     virtual int GetNbDof(bool freeOnly = false) const;
-    /// The acceleration is told in joint coordinates. A wrong number leaves the values alone;
-    /// a joint without degrees of freedom tells 0.
+    /// The acceleration is told in joint coordinates. A wrong number leaves the values alone; a joint without degrees
+    /// of freedom tells 0.
     virtual void GetDofValues(int i, double& value, double& rate, double& acceleration) const;
     /// In the frame of body A.
     virtual void GetDofInfo(int i, double origin[3], double direction[3], VEQDynDofKind* kind) const;
@@ -118,7 +118,7 @@ protected:
     using TYVDynJoint::TYVDynJoint;
 };
 
-/// Welds two bodies together as they stand when it is made.
+/// Welds two bodies together as they stand when it is made, by frames midway between their origins.
 class TYVDynRigidJoint final : public TYVDynJoint {
 public:
     using Implementation = VEQDynRigidJoint;

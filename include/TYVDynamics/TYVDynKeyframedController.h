@@ -9,7 +9,7 @@ class VEQDynKeyframedController;
 ///
 /// A move brings its body to a place by the end of the next output step. The body stays there for one step more, and is
 /// free again then; a host that drags a body, or lets it follow a path, gives a new target in every step. In joint
-/// coordinates the body follows its target within some steps, gently.
+/// coordinates it speeds up by 1 m/s² and 100 rad/s² at most: give the target until it is there.
 ///
 /// A body has one move at a time, and a new one takes its place; a body without any begins to move only if `start` is
 /// set. A move has at most the given force and torque. Negative ones leave those of a move of the same kind as they

@@ -24,8 +24,8 @@ public:
     virtual void AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                        double highSpeed, double radius);
 
-    /// Shape of the bearing: radius of the ball, torque of preload. 1 of the host's
-    /// units and 0 at first: set it before `SetFrictionParameters` is to mean anything.
+    /// Shape of the bearing: radius of the ball, torque of preload. At first the radius is 1 of the host's units, and
+    /// there is no preload: friction means nothing until they are set.
     virtual void SetSpringParameters(const double values[2]);
     virtual double* GetSpringParameters(double values[2]) const;
     virtual VEQDynPointToPointJoint& GetTYVDynPointToPointJointImpl() const;

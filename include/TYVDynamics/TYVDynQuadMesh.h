@@ -20,7 +20,7 @@ public:
     /// Sum over the quads around the vertex, four times their area long.
     virtual void GetVertexNormal(int i, double normal[3]) const;
     /// Two triangles a quad. The caller deletes the three arrays with `delete[]`. Each corner of a triangle is given as
-    /// the place of its x in the positions, three times the number of the vertex.
+    /// the index of its x in the positions, three times the number of the vertex.
     virtual void GetTriangulation(int& nbVertices, int& nbTriangles, double** positions, double** normals,
                                   int** triangles) const;
     virtual VEQDynQuadMesh* GetTYVDynQuadMeshImpl() const;

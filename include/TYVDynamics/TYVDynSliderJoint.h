@@ -28,8 +28,8 @@ public:
     virtual void AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                        double highSpeed, double length, double width);
 
-    /// Shape of the guide: arm on which a torque about the axis rubs, length, force of preload. 1 of the host's
-    /// units each, without preload, at first: set it before `SetFrictionParameters` is to mean anything.
+    /// Shape of the guide: arm on which a torque about the axis rubs, length, force of preload. At first the sizes are
+    /// 1 of the host's units, and there is no preload: friction means nothing until they are set.
     virtual void SetSpringParameters(const double values[3]);
     virtual double* GetSpringParameters(double values[3]) const;
 

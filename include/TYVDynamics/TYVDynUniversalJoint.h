@@ -23,7 +23,7 @@ public:
     virtual bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                        double highSpeed);
     virtual double GetFrictionCoefficient() const;
-    /// Shape of both bearings: arm of the axial load, radius and length of the pin, torque of preload.
+    /// Of both bearings: arm of the axial load, radius and length of the pin, torque of preload. 2, 1, 1, 0 at first.
     virtual void SetSpringParameters(const double values[8]);
     virtual double* GetSpringParameters(double values[8]) const;
     virtual VEQDynUniversalJoint& GetTYVDynUniversalJointImpl() const;

@@ -314,11 +314,11 @@ std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& 
     const std::size_t number = part - parts_.links.begin();
     const TreeEquations::Link& link = links_[number];
     if (link.kind.HasSteadyAxis(dof)) {
-        const JointKind::Place place = link.kind.FindDof(dof);
+        const JointKind::DofIndices indices = link.kind.FindDof(dof);
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis);
         const Vector inWorld = a.axes * Constant(factory_, axis);
-        return Motion{RealPtr(equations_.positions[link.firstPosition + place.position]) - rest,
-                      RealPtr(equations_.velocities[link.firstVelocity + place.velocity]), inWorld, inWorld};
+        return Motion{RealPtr(equations_.positions[link.firstPosition + indices.position]) - rest,
+                      RealPtr(equations_.velocities[link.firstVelocity + indices.velocity]), inWorld, inWorld};
     }
     const bool turnsFreely = joint.GetJointType() == ePointToPoint || joint.GetJointType() == e6DoF;
     if (!turnsFreely || joint.GetFreedom().GetTurns().size() != 3 || joint.GetDofKind(dof) != DOF_ROTATE) return {};

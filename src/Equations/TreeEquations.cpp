@@ -539,8 +539,8 @@ void TreeEquations::NameFunctions() {
 int TreeEquations::FindDof(const VEQDynJoint& joint, int dof, bool position) const {
     for (std::size_t i = 0; i < links_.size(); ++i) {
         if (parts_.links[i].joint != &joint) continue;
-        const JointKind::Place place = links_[i].kind.FindDof(dof);
-        const int own = position ? place.position : place.velocity;
+        const JointKind::DofIndices indices = links_[i].kind.FindDof(dof);
+        const int own = position ? indices.position : indices.velocity;
         if (own >= 0) return own + (position ? links_[i].firstPosition : links_[i].firstVelocity);
     }
     return -1;

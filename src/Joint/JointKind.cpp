@@ -42,16 +42,16 @@ void JointKind::HoldOnGuide(const PointGuide& guide) {
         conditions.insert(conditions.begin() + i, {JointCondition::eGuided, i, guide.GetVersion(), &guide});
 }
 
-JointKind::Place JointKind::FindDof(int dof) const {
-    Place place{-1, 0, 0};
+JointKind::DofIndices JointKind::FindDof(int dof) const {
+    DofIndices indices{-1, 0, 0};
     for (const JointStep step : steps) {
-        ++place.step;
+        ++indices.step;
         for (int i = 0; i < GetNbVelocities(step); ++i) {
-            if (dofs[place.velocity + i] == dof)
-                return {place.step, step == eTurnFreely ? -1 : place.position + i, place.velocity + i};
+            if (dofs[indices.velocity + i] == dof)
+                return {indices.step, step == eTurnFreely ? -1 : indices.position + i, indices.velocity + i};
         }
-        place.position += GetNbPositions(step);
-        place.velocity += GetNbVelocities(step);
+        indices.position += GetNbPositions(step);
+        indices.velocity += GetNbVelocities(step);
     }
     return {};
 }

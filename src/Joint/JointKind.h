@@ -61,12 +61,12 @@ struct JointKind {
     void HoldOnGuide(const PointGuide& guide);
 
     bool HasGuidedSteps() const { return !curves.empty() || skin.follower; }
-    /// Where a degree of freedom has its place: the step that it belongs to, and its numbers among the positions and
-    /// velocities of all steps. Those of free turns have no position. −1: there is none.
-    struct Place {
+    /// Where a degree of freedom stands in the lists: the step that it belongs to, and its numbers among the positions
+    /// and velocities of all steps. Those of free turns have no position. −1: there is none.
+    struct DofIndices {
         int step = -1, position = -1, velocity = -1;
     };
-    Place FindDof(int dof) const;
+    DofIndices FindDof(int dof) const;
     /// Whether a degree of freedom moves along or about an axis that stands still in frame A. Turns take along all axes
     /// but their own, and so do curves and surfaces.
     bool HasSteadyAxis(int dof) const;
