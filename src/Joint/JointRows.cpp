@@ -34,6 +34,14 @@ VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn, const VEQTYV3Vector& arm)
     return IsWide(turn) ? VEQTYV3Vector() : 0.5 * Cross(turn, Cross(turn, arm));
 }
 
+/// The same for the cosine between two directions that turn with their bodies.
+double ComputeSwerve(const VEQTYV3Vector& turnA, const VEQTYV3Vector& ofA, const VEQTYV3Vector& turnB,
+                     const VEQTYV3Vector& ofB) {
+    if (IsWide(turnA) || IsWide(turnB)) return 0.0;
+    return Dot(ComputeSwerve(turnA, ofA), ofB) + Dot(Cross(turnA, ofA), Cross(turnB, ofB)) +
+           Dot(ofA, ComputeSwerve(turnB, ofB));
+}
+
 }  // namespace
 
 JointRows::JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,
@@ -86,6 +94,10 @@ void JointRows::HoldAllBut(const JointFreedom& freedom) {
     for (const auto& [a, b] : freedom.GetSquares()) {
         const VEQTYV3Vector ofA = pose_.GetAxisA(a), ofB = pose_.GetAxisB(b);
         HoldTurn(Cross(ofB, ofA), Dot(ofA, ofB));
+        if (withMotions_) {
+            rows_[count_ - 1].swerve =
+                ComputeSwerve(step_ * pose_.velocityA.angular, ofA, step_ * pose_.velocityB.angular, ofB);
+        }
     }
 }
 

@@ -103,12 +103,24 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
         VEQDynPhysical& body = *bodies[i];
         body.solverIndex = mechanisms_[mechanismOf_[i]].endBody++;
         bodies_[body.solverIndex].Begin(body, h);
+        bodies_[body.solverIndex].ForeseeWay(h);
     }
     for (std::size_t m = 0; m < mechanisms_.size(); ++m) {
         for (int i = mechanisms_[m].firstBody; i < mechanisms_[m].endBody; ++i)
             mechanismOf_[i] = m;
     }
     changes_.resize(width * bodies_.size());
+}
+
+/// Without torque a body keeps its spin, so its angular velocity changes on the way.
+void MechanismSimulator::Body::ForeseeWay(double h) {
+    constexpr double widest = 0.5;  // the second order tells nothing of wider turns
+    if (!body->GetInertia()) return;
+    const VEQDynBodyState& state = body->GetState();
+    const VEQTYV3Vector &w = state.angularVelocity, ownSpin = body->ComputeSpin();
+    energy = body->GetInertia()->GetMass() * state.linearVelocity.SquareNorm() + Dot(w, ownSpin);
+    if (h * h * w.SquareNorm() < widest * widest)
+        precession = 0.5 * h * (state.worldInverseInertia * Cross(ownSpin, w));
 }
 
 void MechanismSimulator::Body::MeasureInertia() {
@@ -231,11 +243,17 @@ void MechanismSimulator::AskJoints(double h, bool withForecast) {
         nbRows += link.nbRows;
     }
     rows_.resize(nbRows);
-    if (!withForecast) {
-        for (VEQDynConstraintRow& row : rows_)
-            row.swerve = 0.0;
+    for (const Link& link : links_) {
+        for (VEQDynConstraintRow& row : std::span(rows_).subspan(link.firstRow, link.nbRows))
+            row.swerve = withForecast ? row.swerve + MeasurePrecession(row, link) * h : 0.0;
     }
     MeasureJoints(h);
+}
+
+/// Speed of a row on the way, as far as the velocities at its beginning do not tell it.
+double MechanismSimulator::MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const {
+    return (link.a < 0 ? 0.0 : Dot(ToVector(row.jacobian + 3), bodies_[link.a].precession)) +
+           (link.b < 0 ? 0.0 : Dot(ToVector(row.jacobian + 9), bodies_[link.b].precession));
 }
 
 /// What the joints ask, for bodies as heavy as they are.
@@ -269,6 +287,24 @@ void MechanismSimulator::MeasureJoints(double h) {
     formerImpulses_.assign(hardBias_.size(), 0.0);
     foreseenWays_.assign(hardBias_.size(), 0.0);
     if (!tree_.IsFor(joints_, bodies_.size())) tree_.SetJoints(joints_, bodies_.size());
+    if (!tree_.HasLoops()) TakeAlongErrors(h);
+}
+
+/// What the steps before have left open closes on the way, where that takes nothing beside the energy of the bodies.
+void MechanismSimulator::TakeAlongErrors(double h) {
+    constexpr double nothing = 1e-6;
+    for (const BodyTree::Joint& joint : joints_) {
+        for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
+            const double *row = &hardRows_[12 * k], speed = formerErrors_[k] / h;
+            const auto measure = [&](int body, const double* half) {
+                return body < 0 ? 0.0 : Dot6(half, half) * bodies_[body].energy;
+            };
+            const double most = nothing * (measure(joint.a, row) + measure(joint.b, row + width));
+            if (hardSoftness_[k] > 0.0 || std::abs(formerErrors_[k]) > closed || speed * speed > most) continue;
+            hardBias_[k] += speed;
+            formerErrors_[k] = 0.0;
+        }
+    }
 }
 
 // Rows with bounds

@@ -44,7 +44,10 @@ private:
         VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
         VEQTYV3x3Matrix softening;     // what is left by that of the root of the inverse moments
         VEQDynTwist way, correction;   // to close the joints: in the last pass and altogether
+        double energy = 0.0;           // kinetic, twice
+        VEQTYV3Vector precession;      // by how much its mean angular velocity in the step differs from the first one
 
+        void ForeseeWay(double h);
         /// Tension included.
         void MeasureInertia();
         void Stiffen(double share);
@@ -81,7 +84,9 @@ private:
     bool AddTie(VEQDynJoint& coupling);
     static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
     void AskJoints(double h, bool withForecast);
+    double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
     void MeasureJoints(double h);
+    void TakeAlongErrors(double h);
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
