@@ -71,6 +71,7 @@ struct Impulses::Sweep {
     [[gnu::always_inline]] inline void Run() {
         squareTolerance = toleranceShare * toleranceShare * wanted.tolerance * wanted.tolerance;
         SolveDrives(true);
+        if (s.areDrivesSolved_ && s.contacts_.empty() && s.rows_.empty()) return;
         for (Row& drive : s.drives_)
             drive.change = 0.0;
         for (std::size_t i = 0; i < s.courses_.size(); ++i)

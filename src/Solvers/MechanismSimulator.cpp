@@ -258,53 +258,62 @@ double MechanismSimulator::MeasurePrecession(const VEQDynConstraintRow& row, con
 
 /// What the joints ask, for bodies as heavy as they are.
 void MechanismSimulator::MeasureJoints(double h) {
+    const std::size_t nbHardRows = ListJoints();
+    hardRows_.resize(2 * width * nbHardRows);
+    for (Values* values : {&hardBias_, &hardSoftness_, &formerErrors_})
+        values->resize(nbHardRows);
+    for (const Link& link : links_) {
+        std::size_t k = link.firstHard;
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (!row.IsTie()) continue;
+            MeasureRow(row.jacobian, link.a, link.b, &hardRows_[2 * width * k]);
+            hardBias_[k] = row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h;
+            hardSoftness_[k] = row.softness / h;
+            formerErrors_[k] = row.error;
+            if (!tree_.HasLoops()) TakeAlongError(link, k, h);
+            ++k;
+        }
+    }
+    hardImpulses_.assign(nbHardRows, 0.0);
+    formerImpulses_.assign(nbHardRows, 0.0);
+    foreseenWays_.assign(nbHardRows, 0.0);
+}
+
+/// Tells the tree which rows without bounds there are. Returns how many.
+std::size_t MechanismSimulator::ListJoints() {
     for (Mechanism& mechanism : mechanisms_)
         mechanism.firstJoint = mechanism.endJoint = mechanism.nbSoftRows = 0;
     joints_.clear();
-    for (Values* values : {&hardRows_, &hardBias_, &hardSoftness_, &formerErrors_})
-        values->clear();
+    int nbHardRows = 0;
     for (Link& link : links_) {
-        link.firstHard = hardBias_.size();
-        Mechanism& mechanism = mechanisms_[FindMechanism(link)];
         int nbSoftRows = 0;
-        for (int k = 0; k < link.nbRows; ++k) {
-            const VEQDynConstraintRow& row = rows_[link.firstRow + k];
+        link.firstHard = nbHardRows;
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
             if (!row.IsTie()) continue;
-            hardRows_.resize(hardRows_.size() + 12);
-            MeasureRow(row.jacobian, link.a, link.b, &hardRows_[hardRows_.size() - 12]);
-            hardBias_.push_back(row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h);
-            hardSoftness_.push_back(row.softness / h);
-            formerErrors_.push_back(row.error);
+            ++nbHardRows;
             if (row.softness > 0.0) ++nbSoftRows;
         }
-        link.nbHard = static_cast<int>(hardBias_.size()) - link.firstHard;
+        link.nbHard = nbHardRows - link.firstHard;
+        Mechanism& mechanism = mechanisms_[FindMechanism(link)];
         if (mechanism.endJoint == 0) mechanism.firstJoint = joints_.size();
         joints_.push_back({link.a, link.b, link.firstHard, link.nbHard, nbSoftRows, link.half.part});
         mechanism.nbSoftRows += nbSoftRows;
         mechanism.endJoint = joints_.size();
     }
-    hardImpulses_.assign(hardBias_.size(), 0.0);
-    formerImpulses_.assign(hardBias_.size(), 0.0);
-    foreseenWays_.assign(hardBias_.size(), 0.0);
     if (!tree_.IsFor(joints_, bodies_.size())) tree_.SetJoints(joints_, bodies_.size());
-    if (!tree_.HasLoops()) TakeAlongErrors(h);
+    return nbHardRows;
 }
 
 /// What the steps before have left open closes on the way, where that takes nothing beside the energy of the bodies.
-void MechanismSimulator::TakeAlongErrors(double h) {
+void MechanismSimulator::TakeAlongError(const Link& link, std::size_t hardRow, double h) {
     constexpr double nothing = 1e-6;
-    for (const BodyTree::Joint& joint : joints_) {
-        for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
-            const double *row = &hardRows_[12 * k], speed = formerErrors_[k] / h;
-            const auto measure = [&](int body, const double* half) {
-                return body < 0 ? 0.0 : Dot6(half, half) * bodies_[body].energy;
-            };
-            const double most = nothing * (measure(joint.a, row) + measure(joint.b, row + width));
-            if (hardSoftness_[k] > 0.0 || std::abs(formerErrors_[k]) > closed || speed * speed > most) continue;
-            hardBias_[k] += speed;
-            formerErrors_[k] = 0.0;
-        }
-    }
+    const double *row = &hardRows_[2 * width * hardRow], speed = formerErrors_[hardRow] / h;
+    const double most = (link.a < 0 ? 0.0 : Dot6(row, row) * bodies_[link.a].energy) +
+                        (link.b < 0 ? 0.0 : Dot6(row + width, row + width) * bodies_[link.b].energy);
+    if (hardSoftness_[hardRow] > 0.0 || std::abs(formerErrors_[hardRow]) > closed) return;
+    if (speed * speed > nothing * most) return;
+    hardBias_[hardRow] += speed;
+    formerErrors_[hardRow] = 0.0;
 }
 
 // Rows with bounds
@@ -369,21 +378,14 @@ void MechanismSimulator::Measure(const VEQDynConstraint& relation, std::span<con
 /// Adds the impulses that bring the rows of these joints to rest.
 void MechanismSimulator::SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes) {
     unknowns_.assign(hardBias_.size(), 0.0);
-    const auto forEachRow = [&](auto visit) {
-        for (int j = part.firstJoint; j < part.endJoint; ++j) {
-            for (int k = joints_[j].firstRow; k < joints_[j].firstRow + joints_[j].nbRows; ++k)
-                visit(k, joints_[j]);
-        }
-    };
-    forEachRow([&](int k, const BodyTree::Joint& joint) {
-        unknowns_[k] =
-            -bias[k] - hardSoftness_[k] * impulses[k] - MeasureChange(&hardRows_[12 * k], joint.a, joint.b, changes);
-    });
-    tree_.Solve(unknowns_.data(), part.firstBody, part.endBody);
-    forEachRow([&](int k, const BodyTree::Joint& joint) {
+    const int first = part.firstJoint < part.endJoint ? joints_[part.firstJoint].firstRow : 0;
+    const int end =
+        part.firstJoint < part.endJoint ? joints_[part.endJoint - 1].firstRow + joints_[part.endJoint - 1].nbRows : 0;
+    for (int k = first; k < end; ++k)
+        unknowns_[k] = -bias[k] - hardSoftness_[k] * impulses[k];
+    tree_.Solve(unknowns_.data(), changes.data(), part.firstBody, part.endBody);
+    for (int k = first; k < end; ++k)
         impulses[k] += unknowns_[k];
-        Push(unknowns_[k], &hardRows_[12 * k], joint.a, joint.b, changes);
-    });
 }
 
 /// What `boundedImpulses_` do to bodies that no joint ties.

@@ -42,6 +42,7 @@ private:
         VEQTYVQuaternion startOrientation;
         bool isTaut = false;
         VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
+        double pull = 0.0;             // of its joints: impulses times their arms
         VEQTYV3x3Matrix softening;     // what is left by that of the root of the inverse moments
         VEQDynTwist way, correction;   // to close the joints: in the last pass and altogether
         double energy = 0.0;           // kinetic, twice
@@ -86,7 +87,8 @@ private:
     void AskJoints(double h, bool withForecast);
     double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
     void MeasureJoints(double h);
-    void TakeAlongErrors(double h);
+    std::size_t ListJoints();
+    void TakeAlongError(const Link& link, std::size_t hardRow, double h);
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
@@ -104,6 +106,8 @@ private:
 
     // What taut joints do (MechanismTension.cpp)
     bool FollowTension(double h);
+    bool MayBeTaut(double h);
+    void SumForces(const Link& link, VEQTYV3Vector (&impulses)[2]) const;
     void SumTensions(double h);
     double MeasureStiffness(const Mechanism& mechanism);
     void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);

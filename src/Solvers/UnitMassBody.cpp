@@ -27,19 +27,6 @@ void UnitMassBody::MeasureInertia() {
                       body->GetState().principalAxes.Transpose();
 }
 
-void UnitMassBody::Respond(const VEQDynWrench& impulse, double* w) const {
-    Write(rootInverseMass * impulse.force, w);
-    Write(toPrincipalAxes * impulse.torque, w + 3);
-}
-
-void UnitMassBody::Respond(const double* row, double* w) const {
-    Respond({ToVector(row), ToVector(row + 3)}, w);
-}
-
-VEQDynTwist UnitMassBody::ToTwist(const double* w) const {
-    return {rootInverseMass * ToVector(w), toPrincipalAxes.MultTranspose(ToVector(w + 3))};
-}
-
 UnitMassBody::Speeds UnitMassBody::Measure(const VEQDynWrench& row, std::vector<double>& w) const {
     w.resize(width);
     Respond(row, w.data());

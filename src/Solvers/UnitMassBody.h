@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Model/VEQDynWrench.h"
+#include "Solvers/BodyValues.h"
 #include "Support/VEQTYV3x3Matrix.h"
 
 class VEQDynPhysical;
@@ -23,9 +24,14 @@ struct UnitMassBody {
     /// Reads the masses, as the body stands now.
     void MeasureInertia();
     /// What an impulse of one along a row (force, then torque) changes of w.
-    void Respond(const double* row, double* w) const;
-    void Respond(const VEQDynWrench& impulse, double* w) const;
-    VEQDynTwist ToTwist(const double* w) const;
+    void Respond(const double* row, double* w) const { Respond({ToVector(row), ToVector(row + 3)}, w); }
+    void Respond(const VEQDynWrench& impulse, double* w) const {
+        Write(rootInverseMass * impulse.force, w);
+        Write(toPrincipalAxes * impulse.torque, w + 3);
+    }
+    VEQDynTwist ToTwist(const double* w) const {
+        return {rootInverseMass * ToVector(w), toPrincipalAxes.MultTranspose(ToVector(w + 3))};
+    }
 
     /// How fast a row is without impulses: before the forces of the step, as far as they count for the way, and with
     /// them.

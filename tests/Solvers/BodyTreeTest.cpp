@@ -104,10 +104,13 @@ void CheckAnswers(Mechanism& mechanism, double tolerance = 1e-10) {
     const Vector wanted = g * Vector::Random(g.cols());  // speeds that can be
     Vector impulses = Vector::Zero(nbRows);
     impulses.head(nbRows) = wanted;
-    tree.Solve(impulses.data(), 0, mechanism.n);
-    const Vector velocities = g.transpose() * impulses;
+    Vector ofBodies = Vector::Random(6 * mechanism.n), start = Vector::Zero(g.cols());
+    start.head(ofBodies.size()) = ofBodies;
+    tree.Solve(impulses.data(), ofBodies.data(), 0, mechanism.n);
+    const Vector velocities = start + g.transpose() * impulses;
     EXPECT_LT((g * velocities - wanted).norm(), tolerance * (1.0 + wanted.norm()));
-    EXPECT_LT((velocities - whole.solve(wanted)).norm(), tolerance * (1.0 + wanted.norm()));
+    EXPECT_LT((velocities - start - whole.solve(wanted - g * start)).norm(), tolerance * (1.0 + wanted.norm()));
+    EXPECT_LT((velocities.head(ofBodies.size()) - ofBodies).norm(), tolerance * (1.0 + wanted.norm()));
 
     // Contacts between any two bodies, of which some are the same, and with the ground
     std::vector<ImpulseBlock> blocks;

@@ -170,13 +170,14 @@ void TreeDynamics::Weigh() {
         const auto& [m, moment, inertia] = inertias_[i];
         const VEQTYV3x3Matrix cross = VEQTYV3x3Matrix::CrossProduct(moment);
         const LinkTree::Link& link = tree_.GetLink(i);
-        double* values = tree_.GetInertia(link);
+        double* values = tree_.ResetInertia(link);
+        const int stride = link.GetStride();
         for (int c = 0; c < 3; ++c) {
             for (int k = 0; k < 3; ++k) {
-                values[link.nbValues * c + k] = c == k ? m : 0.0;
-                values[link.nbValues * c + k + 3] = -cross(c, k);
-                values[link.nbValues * (c + 3) + k] = cross(c, k);
-                values[link.nbValues * (c + 3) + k + 3] = inertia(c, k);
+                values[stride * c + k] = c == k ? m : 0.0;
+                values[stride * c + k + 3] = -cross(c, k);
+                values[stride * (c + 3) + k] = cross(c, k);
+                values[stride * (c + 3) + k + 3] = inertia(c, k);
             }
         }
         mass += m;

@@ -60,7 +60,7 @@ void TreeDynamics::UpdateModes() {
             ComputeNodeTwists(flexible, equations_.GetLinks()[carried].parentNode, twists);
             const LinkTree::Link& own = tree_.GetLink(carried);
             for (int c = 0; c < LinkTree::width; ++c) {
-                double* row = tree_.GetCarrier(own) + own.nbSeen * c;
+                double* row = tree_.GetCarrier(own) + own.GetCarrierStride() * c;
                 row[c] = 1.0;
                 for (std::size_t k = 0; k < twists.size(); ++k)
                     row[LinkTree::width + k] = c < 3 ? twists[k].linear[c] : twists[k].angular[c - 3];
@@ -83,10 +83,10 @@ TreeDynamics::Inertia TreeDynamics::GetInertia(const FlexibleLink& flexible) con
 void TreeDynamics::WriteModalInertia(const FlexibleLink& flexible) {
     const LinkTree::Link& link = tree_.GetLink(flexible.link);
     double* inertia = tree_.GetInertia(link);
-    const int first = LinkTree::width, n = link.nbValues;
+    const int first = LinkTree::width, nbModes = link.nbValues - first, n = link.GetStride();
     const VEQTYV3Vector arm = flexible.placement.GetVector() - reference_;
-    for (int k = 0; k < n - first; ++k) {
-        const double* motion = tree_.GetMotion(link, link.nbMotions - (n - first) + k);
+    for (int k = 0; k < nbModes; ++k) {
+        const double* motion = tree_.GetMotion(link, link.nbMotions - nbModes + k);
         double momentum[LinkTree::width] = {};
         if (IsInertiaIgnored()) {
             for (int c = 0; c < LinkTree::width; ++c)
@@ -99,7 +99,7 @@ void TreeDynamics::WriteModalInertia(const FlexibleLink& flexible) {
         for (int c = 0; c < LinkTree::width; ++c)
             inertia[n * c + first + k] = inertia[n * (first + k) + c] = momentum[c];
         for (int l = 0; l <= k; ++l) {
-            const double* other = tree_.GetMotion(link, link.nbMotions - (n - first) + l);
+            const double* other = tree_.GetMotion(link, link.nbMotions - nbModes + l);
             const double ofFrame = IsInertiaIgnored() ? -Dot6(momentum, other) : 0.0;
             inertia[n * (first + k) + first + l] = inertia[n * (first + l) + first + k] =
                 flexible.body->GetModalMass(k, l) + ofFrame;

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <vector>
+
+#include "Numerics/Four.h"
+
+// Vectors and rows of matrices that stand in fours; the last one is filled up with zeros.
+
+/// Where the processor reads four numbers at once, they begin at a multiple of their size.
+constexpr std::size_t alignmentOfFour = sizeof(Four);
+
+class Fours {
+public:
+    void Clear() { cells_.clear(); }
+    /// New ones are zero.
+    void Resize(std::size_t size) { cells_.resize(size); }
+    void SetZero(std::size_t size) { cells_.assign(size, {}); }
+    std::size_t GetSize() const { return cells_.size(); }
+
+    Four& operator[](std::size_t i) { return cells_[i].values; }
+    const Four& operator[](std::size_t i) const { return cells_[i].values; }
+
+private:
+    struct alignas(alignmentOfFour) Cell {
+        Four values{};
+    };
+    std::vector<Cell> cells_;
+};
+
+inline double* ToNumbers(Four* fours) {
+    return reinterpret_cast<double*>(fours);
+}
+inline const double* ToNumbers(const Four* fours) {
+    return reinterpret_cast<const double*>(fours);
+}
+
+[[gnu::always_inline]] inline double Multiply(int nbFours, const Four* a, const Four* b) {
+    Four sum = a[0] * b[0];
+    for (int i = 1; i < nbFours; ++i)
+        sum += a[i] * b[i];
+    return (sum[0] + sum[1]) + (sum[2] + sum[3]);
+}
+
+[[gnu::always_inline]] inline void AddMultiple(int nbFours, double factor, const Four* a, Four* to) {
+    for (int i = 0; i < nbFours; ++i)
+        to[i] += factor * a[i];
+}
+
+/// Adds each row of a matrix as often as its factor says.
+[[gnu::always_inline]] inline void AddRows(int nbRows, int nbFours, const double* factors, const Four* rows, Four* to) {
+    for (int i = 0; i < nbFours; ++i) {
+        Four sum = to[i];
+        for (int c = 0; c < nbRows; ++c)
+            sum += factors[c] * rows[nbFours * c + i];
+        to[i] = sum;
+    }
+}
+
+/// For inner loops: does work that is built twice, for every processor and for those that add four doubles at once.
+/// Both do the same operations in the same order.
+template <class Work>
+[[gnu::target("avx2"), gnu::flatten]] void DoWide(const Work& work) {
+    work();
+}
+template <class Work>
+void DoFast(const Work& work) {
+    __builtin_cpu_supports("avx2") ? DoWide(work) : work();
+}
