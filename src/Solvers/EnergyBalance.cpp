@@ -132,9 +132,8 @@ void EnergyBalance::AddWork(const VEQDynConstraint& joint, const VEQDynConstrain
     const bool isPassive = row.role == Role::eSprings || row.role == Role::eHolds || row.IsHardStop() ||
                            (row.role == Role::eRubs && row.bias == 0.0);
     if (impulse == 0.0 || isPassive) return;
-    const double* j = row.jacobian;
-    const double work = MeasureWork(joint.GetCollidableA(), {impulse * ToVector(j), impulse * ToVector(j + 3)}) +
-                        MeasureWork(joint.GetCollidableB(), {impulse * ToVector(j + 6), impulse * ToVector(j + 9)});
+    const double work = MeasureWork(joint.GetCollidableA(), GetLoad(row, 0, impulse)) +
+                        MeasureWork(joint.GetCollidableB(), GetLoad(row, 1, impulse));
     work_ += std::max(work, 0.0);
 }
 

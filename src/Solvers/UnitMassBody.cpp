@@ -12,8 +12,7 @@ void UnitMassBody::Begin(VEQDynPhysical& moved, double h) {
     moved.ComputeResultantForce(h);
     moved.SetStepForce(moved.GetAppliedForce(true));
     startVelocity = moved.GetVelocity();
-    const VEQDynTwist acceleration = moved.ComputeAcceleration(true);
-    velocity = {startVelocity.linear + h * acceleration.linear, startVelocity.angular + h * acceleration.angular};
+    velocity = Add(startVelocity, moved.ComputeAcceleration(true), h);
     MeasureInertia();
 }
 
@@ -30,9 +29,8 @@ void UnitMassBody::MeasureInertia() {
 UnitMassBody::Speeds UnitMassBody::Measure(const VEQDynWrench& row, std::vector<double>& w) const {
     w.resize(width);
     Respond(row, w.data());
-    const auto measure = [&](const VEQDynTwist& v) { return Dot(row.force, v.linear) + Dot(row.torque, v.angular); };
-    const double end = measure(velocity);
-    return {goesByMeanSpeed ? measure(startVelocity) : end, end};
+    const double end = ComputePower(row, velocity);
+    return {goesByMeanSpeed ? ComputePower(row, startVelocity) : end, end};
 }
 
 void UnitMassBody::Move(const double* w, const double* atOnce, const double* way, double h) const {
@@ -41,14 +39,9 @@ void UnitMassBody::Move(const double* w, const double* atOnce, const double* way
         const bool isSound = values && std::all_of(values, values + width, [](double v) { return std::isfinite(v); });
         return isSound ? ToTwist(values) : VEQDynTwist();
     };
-    const VEQDynTwist change = read(w), blow = read(atOnce);
-    const VEQTYV3Vector linear = velocity.linear + change.linear, angular = velocity.angular + change.angular;
-    VEQDynTwist onTheWay{linear, angular};
-    if (goesByMeanSpeed) {
-        onTheWay = {0.5 * (startVelocity.linear + blow.linear + linear),
-                    0.5 * (startVelocity.angular + blow.angular + angular)};
-    }
-    body->SetVelocity(linear * body->GetLinearDampingFactor(), angular * body->GetAngularDampingFactor());
-    body->ApplyCenterOfMassPlacement(onTheWay, h);
+    const VEQDynTwist end = Add(velocity, read(w));
+    body->SetVelocity(end.linear * body->GetLinearDampingFactor(), end.angular * body->GetAngularDampingFactor());
+    const VEQDynTwist sum = Add(Add(startVelocity, read(atOnce)), end);
+    body->ApplyCenterOfMassPlacement(goesByMeanSpeed ? Add({}, sum, 0.5) : end, h);
     if (way) body->Displace(read(way), h);
 }

@@ -19,8 +19,6 @@ public:
     void Reset();
 
     bool HasJoints() const { return !joints_.empty(); }
-    /// A lone body without joints.
-    bool IsTrivial() const { return bodies_.size() == 1 && joints_.empty(); }
 
     const std::vector<VEQDynPhysical*>& GetBodies() const { return bodies_; }
     const std::vector<VEQDynCollision*>& GetContacts() const { return contacts_; }

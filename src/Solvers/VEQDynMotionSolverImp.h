@@ -59,8 +59,7 @@ public:
 
     void SetWorld(VEQDynWorld* world) { world_ = VEQDynPublicRef<VEQDynWorld>(world); }
 
-    /// True from any change of the model until the islands have been rebuilt.
-    bool IsModified() const { return modified_; }
+    /// From any change of the model until the islands have been rebuilt.
     void SetModified(bool modified);
 
     // Settings

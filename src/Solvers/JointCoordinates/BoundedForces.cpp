@@ -67,7 +67,7 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
     if (nbRows >= VEQDynJoint::maxRows || !body.tree) return false;  // it may have had no room for all
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
-        if (!body.tree->Follow(joint, i, rows[i])) return false;
+        if (!body.tree->GetStep().Follow(joint, i, rows[i])) return false;
     }
     return true;
 }
@@ -237,7 +237,7 @@ bool BoundedForces::ExpectAnswers(double h) {
         const bool hasSpringRows = std::ranges::any_of(acting_, isSpringRow);
         const bool isDrivenLinkage =
             !mover.tree->GetEquations().GetRows().empty() && std::ranges::any_of(acting_, isMotor);
-        if (!mover.tree->answersInStep && !hasSpringRows && !isDrivenLinkage) continue;
+        if (!mover.tree->GetTree().answersInStep && !hasSpringRows && !isDrivenLinkage) continue;
         const bool hasBlows = isDrivenLinkage && !hasSpringRows && SolveBlows();
         column_.assign(mover.tree->GetEquations().GetNbVelocities(), 0.0);
         for (std::size_t i = 0; i < acting_.size(); ++i) {
@@ -275,7 +275,7 @@ bool BoundedForces::ExpectAnswers(double h) {
 void BoundedForces::PushAlong(const VEQDynConstraint& relation, const Loads& loads, const TreeStep& tree) {
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = GetBody(relation, side);
-        if (!body || body->tree != &tree) continue;
+        if (!body || body->tree != &tree.GetTree()) continue;
         tree.GetDynamics().AddLoad(body->link, loads[side], column_);
         tree.GetDynamics().AddNodeLoad(body->link, GetFrame(relation, side), loads[side], column_);
     }
@@ -346,7 +346,7 @@ bool BoundedForces::IsAnyPastStop(const TreeStep& tree) {
     constexpr double rounding = 1e-9;
     FindStops([&](int i) {
         const VEQDynPhysical *a = GetBody(*acting_[i].relation, 0), *b = GetBody(*acting_[i].relation, 1);
-        return (b->tree ? b->tree : a->tree) == &tree;
+        return (b->tree ? b->tree : a->tree) == &tree.GetTree();
     });
     return std::ranges::any_of(stops_, [](const Stop& stop) { return stop.past > rounding; });
 }
@@ -389,9 +389,8 @@ void BoundedForces::Rebound(const VEQDynMSSimuIsland& island, const std::vector<
             mover.tree->EndBlow(change);
             mover.tree->moverIndex = -1;
         } else {
-            const VEQDynTwist twist = mover.body.ToTwist(change);
-            mover.body.body->SetVelocity(mover.body.velocity.linear + twist.linear,
-                                         mover.body.velocity.angular + twist.angular);
+            const VEQDynTwist velocity = Add(mover.body.velocity, mover.body.ToTwist(change));
+            mover.body.body->SetVelocity(velocity.linear, velocity.angular);
         }
     }
 }
@@ -459,7 +458,7 @@ void BoundedForces::AddMover(const Mover& mover, int nbCoordinates) {
 
 /// −1: nothing moves the body in this step. A spring may hold on to one that takes no part.
 int BoundedForces::GetMover(const VEQDynPhysical* body) const {
-    if (body && body->tree) return body->tree->moverIndex;
+    if (body && body->tree) return body->tree->GetStep().moverIndex;
     if (!body || body->IsFixed() || !body->IsActive()) return -1;
     const std::size_t index = body->solverIndex;
     return index < movers_.size() && movers_[index].body.body == body ? body->solverIndex : -1;
@@ -543,7 +542,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
         if (rows[i].owner) rows[i].owner->NoteResponse(row.response);
         if (rows[i].IsStop() && !rows[i].IsHardStop()) LetYield(row, h);
         if (spring && springsTurn_ && tree && tree->TakesTurningSprings() &&
-            tree->StandsInEquations(spring->GetElement())) {
+            tree->GetTree().StandsInEquations(spring->GetElement())) {
             acting_.back().springRow = tree->GetTurningSprings().Add(*spring, rows[i].jacobian);
             if (!springSpeeds_.empty()) row.speed += springSpeeds_[acting_.size() - 1] - acting_.back().motion.end;
         }

@@ -70,7 +70,7 @@ void VEQDynMotionSolverImpSC::ReportFailure(const VEQDynRRTree& tree) const {
 /// What had to be left out to find the forces of a step.
 void VEQDynMotionSolverImpSC::Report(BoundedImpulses::Outcome outcome) const {
     const auto tell = [&](TYVDynMessageLevel level, TYVDynMessageID id, const char* text) {
-        const std::string named = steps_.empty() ? text : AddName(text, *steps_.front());
+        const std::string named = steps_.empty() ? text : AddName(text, steps_.front()->GetTree());
         solver_.SendMessage(level, id, named.c_str(), nullptr);
     };
     const auto warn = [&](TYVDynMessageID id, const char* text) { tell(TYVDynMessageLevel_WARNING, id, text); };

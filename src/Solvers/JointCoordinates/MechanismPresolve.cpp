@@ -50,7 +50,7 @@ bool VEQDynMotionSolverImpSC::PreSolvePositions(const EquilibriumSearch& search)
 bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search) {
     const std::size_t n = tree.GetEquations().GetNbVelocities();
     std::vector<TYVDynStaticEquilibriumJointStateEnum> states(n, sSEPosition);
-    tree.ForgetFollowed();
+    tree.GetStep().ForgetFollowed();
     std::vector<VEQDynJoint*> unfollowed;
     const auto addWithParts = [&](auto& self, VEQDynJoint& joint) -> void {
         unfollowed.push_back(&joint);

@@ -13,7 +13,7 @@
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Numerics/VEQDynMathMatrixHelper.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
-#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
 #include "Support/EnvironmentVariables.h"
 #include "Support/PrintOut.h"
 
@@ -31,7 +31,7 @@ class ProblemDump {
 public:
     explicit ProblemDump(VEQDynRRTree& tree)
         : tree_(tree), equations_(tree.GetEquations()), nbDof_(equations_.GetNbVelocities()) {
-        tree.SolveAgain(solution_);
+        tree.GetStep().SolveAgain(solution_);
         FindControllers();
         const int nbRelations = equations_.GetParts().relations.size();
         const int nbRows = equations_.GetRows().size();

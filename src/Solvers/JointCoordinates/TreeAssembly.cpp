@@ -120,25 +120,25 @@ void VEQDynRRTree::ReadBodies() {
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);
     dynamics_.SetState(state_.positions, state_.velocities);
-    velocities_.clear();
+    std::vector<VEQDynTwist> velocities;
     for (const TreeParts::Link& link : parts)
-        velocities_.push_back(link.body->GetVelocity());
+        velocities.push_back(link.body->GetVelocity());
     PutTogether();
     dynamics_.ChooseRows(true);
     WatchRank();
-    ShareMomentum();
+    ShareMomentum(velocities);
     CloseLoops(state_);
 }
 
-/// Gives the bodies the velocities that are written down. Where the joints do not allow them, they pass on what a body
+/// Gives the bodies these velocities. Where the joints do not allow them, they pass on what a body
 /// cannot keep, as after a blow.
-void VEQDynRRTree::ShareMomentum() {
+void VEQDynRRTree::ShareMomentum(const std::vector<VEQDynTwist>& velocities) {
     work_.assign(state_.velocities.size(), 0.0);
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
+    for (std::size_t i = 0; i < velocities.size(); ++i) {
         const VEQDynRRInertia& inertia = equations_.GetLinks()[i].inertia;
         const TreeEquations::BodyMotion motion = equations_.GetBodyMotion(i);
         const VEQTYV3x3Matrix& r = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
-        const VEQDynTwist& v = velocities_[i];
+        const VEQDynTwist& v = velocities[i];
         const VEQTYV3Vector missingTurn = r.MultTranspose(v.angular - motion.velocity.angular);
         dynamics_.AddLoad(i, {inertia.GetM() * (v.linear - motion.velocity.linear), r * (inertia.GetI() * missingTurn)},
                           work_);

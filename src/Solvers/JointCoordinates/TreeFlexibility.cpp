@@ -4,7 +4,7 @@
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynPhysical.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
-#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
 
 // Flexible bodies of a mechanism: their modes, which the host may set and read, and what moves with them.
 
@@ -22,7 +22,7 @@ std::size_t GetFirstVelocity(const TreeEquations::Link& link) {
 
 template <class Visit>
 void VEQDynRRTree::ForEachMode(Visit visit) const {
-    for (std::size_t i = 0; hasModes_ && i < loads_.size(); ++i) {
+    for (std::size_t i = 0; hasModes_ && i < equations_.GetLinks().size(); ++i) {
         const TreeEquations::Link& link = equations_.GetLinks()[i];
         for (int k = 0; k < link.nbModes; ++k) {
             double position = 0.0, velocity = 0.0, acceleration = 0.0;
@@ -99,7 +99,7 @@ void VEQDynRRTree::WriteModes(std::size_t i) const {
 }
 
 /// Forces of the host that act on nodes push the modes, too.
-void VEQDynRRTree::TakeNodeForces() {
+void TreeStep::TakeNodeForces() {
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.dofForces.assign(state_.velocities.size(), 0.0);
     for (std::size_t i = 0; i < loads_.size(); ++i) {

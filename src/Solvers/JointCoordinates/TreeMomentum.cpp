@@ -9,14 +9,14 @@
 // known better.
 
 /// About the common centre of mass.
-struct VEQDynRRTree::Momentum {
+struct TreeStep::Momentum {
     double mass = 0.0;
     VEQTYV3Vector center;
     VEQTYV3Vector linear, angular;
     VEQTYV3x3Matrix inertia{0.0};
 };
 
-bool VEQDynRRTree::IsFloating() const {
+bool TreeStep::IsFloating() const {
     const TreeParts& parts = equations_.GetParts();
     return std::ranges::all_of(parts.links,
                                [](const auto& link) {
@@ -24,12 +24,12 @@ bool VEQDynRRTree::IsFloating() const {
                                }) &&
            std::ranges::all_of(parts.loops, [](const auto& loop) { return loop.a >= 0 && loop.b >= 0; }) &&
            std::ranges::all_of(parts.springs, [&](const VEQDynSpringBase* spring) {
-               return spring->GetBodyA().tree == this && spring->GetBodyB().tree == this;
+               return spring->GetBodyA().tree == &tree_ && spring->GetBodyB().tree == &tree_;
            });
 }
 
 /// Of the state that the functions were asked for last.
-VEQDynRRTree::Momentum VEQDynRRTree::MeasureMomentum() const {
+TreeStep::Momentum TreeStep::MeasureMomentum() const {
     Momentum sum;
     const VEQTYV3Point reference = dynamics_.ComputeBodyMomentum(0).center;
     VEQTYV3Vector moment;  // about the reference, as all sums
@@ -73,7 +73,7 @@ void TreeStep::KeepMomentum() {
     RestoreMomentum(before);
 }
 
-void VEQDynRRTree::RestoreMomentum(const Momentum& before) {
+void TreeStep::RestoreMomentum(const Momentum& before) {
     const Momentum after = MeasureMomentum();
     const VEQTYV3Vector turn = after.inertia.Inverse() * (before.angular - after.angular);
     if (!std::isfinite(turn.SquareNorm())) return;  // it has no inertia about some axis
@@ -96,9 +96,9 @@ void TreeStep::GoBack(const double* way) {
     const Momentum before = MeasureMomentum();
     AddDisplacement(way);
     Displace();
-    CloseLoops(state_);
+    tree_.CloseLoops(state_);
     if (isFloating_) RestoreMomentum(before);
     exactIntegration_.Accept(state_);
-    WriteBodies(0.0);
-    WriteJoints();
+    tree_.WriteBodies(0.0);
+    tree_.WriteJoints();
 }

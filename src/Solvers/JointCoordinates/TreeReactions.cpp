@@ -3,6 +3,7 @@
 #include "Joint/Curves/PointGuide.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynPhysicHelper.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 
 // What the joints of a mechanism do to their bodies, at the end of a step.
@@ -61,10 +62,9 @@ void TreeStep::StoreDriveForces() {
         VEQDynWrench loads[2];
         for (const int side : {0, 1}) {
             VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
-            const double *j = rows[drive.row].jacobian + 6 * side, f = force;
-            const VEQDynWrench load{{f * j[0], f * j[1], f * j[2]}, {f * j[3], f * j[4], f * j[5]}};
+            const VEQDynWrench load = GetLoad(rows[drive.row], side, force);
             if (isFriction) body.AddStepForce(body.GetState().comPosition, load);
-            if (!body.IsFixed() && body.tree == this)
+            if (!body.IsFixed() && body.tree == &tree_)
                 AddStepLoad(body.link, load, {}, joint.isTreeEdge ? &joint : nullptr);
             if (side == 1 && !joint.isTreeEdge) AddLoopDrive(joint, load);
             loads[side] = load;
@@ -91,7 +91,7 @@ void TreeStep::StoreControllerLoads() {
 
 /// A joint carries what its branch needs to move as it does, less what acts on the branch from elsewhere.
 void TreeStep::StoreReactions() {
-    tension_.assign(HasTension() ? loads_.size() : 0, VEQTYV3x3Matrix(0.0));
+    tree_.tension_.assign(HasTension() ? loads_.size() : 0, VEQTYV3x3Matrix(0.0));
     if (!AreReactionsWanted() && !HasTension()) return;
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.ComputeAccelerations(loads_, work_);

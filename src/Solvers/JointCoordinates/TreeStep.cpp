@@ -3,34 +3,27 @@
 #include <numeric>
 #include <utility>
 
+#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynPhysicHelper.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 
-std::unique_ptr<VEQDynRRTree> VEQDynRRTree::Make(VEQDynFunctionFactory& factory, const TreeParts& parts) {
-    return std::make_unique<TreeStep>(factory, parts);
-}
-
-void VEQDynRRTree::Rest(double h) {
-    Keep();
-    state_.time += h;
-    for (const TreeParts::Link& link : equations_.GetParts().links)
-        link.body->ResetForces();
-}
-
-TreeStep& VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h, double timeLeft) {
-    auto& step = static_cast<TreeStep&>(*this);
-    step.Begin(type, h, timeLeft);
-    return step;
-}
-
-TreeStep& VEQDynRRTree::BeginBlow() {
-    auto& step = static_cast<TreeStep&>(*this);
-    step.Begin();
-    return step;
-}
+TreeStep::TreeStep(VEQDynRRTree& tree)
+    : tree_(tree),
+      equations_(tree.equations_),
+      dynamics_(tree.dynamics_),
+      layout_(tree.layout_),
+      state_(tree.state_),
+      previous_(tree.previous_),
+      integrator_(tree.integrator_),
+      exactIntegration_(tree.exactIntegration_),
+      hasModes_(tree.hasModes_),
+      isFloating_(IsFloating()),
+      loads_(tree.equations_.GetLinks().size()),
+      springs_(tree.equations_) {}
 
 void TreeStep::Begin() {
     dynamics_.SetState(state_.positions, state_.velocities);
@@ -41,7 +34,7 @@ void TreeStep::Begin() {
 void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
     step_ = h;
     timeLeft_ = std::max(timeLeft, h);
-    Keep();
+    tree_.Keep();
     correction_.clear();
     paces_.clear();
     paceTerms_.clear();
@@ -93,7 +86,7 @@ bool TreeStep::HaveSpringsBlows(TYVDynIntegratorType type) const {
 /// that nothing goes too far, and no farther than to where it comes to rest.
 void TreeStep::EaseUnitInertia(double h) {
     constexpr double farthest = 0.3, small = 1e-4;  // radians, or share of the size
-    dynamics_.SetUnitInertia(unitInertia_);
+    dynamics_.SetUnitInertia(tree_.unitInertia_);
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.ComputeAccelerations(loads_, work_);
     double largest = 0.0;
@@ -115,11 +108,11 @@ void TreeStep::EaseUnitInertia(double h) {
     };
     const double square = (1.0 - multiply(response_) / multiply(work_)) * largest / small;  // of the frequency
     const double excess = h * h * std::max(0.5 * largest / farthest, square);
-    if (excess > 1.0) dynamics_.SetUnitInertia({unitInertia_.mass * excess, unitInertia_.metre});
+    if (excess > 1.0) dynamics_.SetUnitInertia({tree_.unitInertia_.mass * excess, tree_.unitInertia_.metre});
 }
 
 /// What pushes the bodies, besides what stands in the equations.
-void VEQDynRRTree::GatherLoads(double h) {
+void TreeStep::GatherLoads(double h) {
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         loads_[i] = VEQDynWrench();
         if (equations_.GetParts().links[i].isPart) continue;
@@ -136,6 +129,32 @@ void VEQDynRRTree::GatherLoads(double h) {
     }
     for (const TreeEquations::DrivenForce& driven : equations_.GetDrivenForces())
         TakeOut(*driven.force);
+}
+
+void TreeStep::SolveAgain(std::vector<double>& accelerations) {
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, accelerations);
+}
+
+void TreeStep::MeasureAccelerations(std::vector<double>& accelerations) {
+    for (VEQDynSpringBase* spring : equations_.GetParts().springs)
+        spring->ComputeForces();
+    GatherLoads(0.0);
+    for (VEQDynSpringBase* spring : equations_.GetParts().springs) {
+        VEQDynElasticJoint* joint = spring->GetElasticJoint();
+        if (!joint) continue;
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
+        const int nbRows = joint->BeginStep(1.0, rows);
+        for (int i = 0; i < nbRows; ++i) {
+            if (!(rows[i].softness > 0.0)) continue;
+            for (const int side : {0, 1}) {
+                const VEQDynPhysical& body = side == 0 ? joint->GetBodyA() : joint->GetBodyB();
+                if (body.tree == &tree_) loads_[body.link] += GetLoad(rows[i], side, -rows[i].bias / rows[i].softness);
+            }
+        }
+    }
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeAccelerations(loads_, accelerations);
 }
 
 void TreeStep::TakeMeanForces() {
@@ -187,27 +206,38 @@ void TreeStep::ReadCarriedLoads() {
 }
 
 /// What a row does along the degrees of freedom.
-void VEQDynRRTree::AddRow(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& forces) const {
+void TreeStep::AddRow(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& forces) const {
     for (const int side : {0, 1}) {
         const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
-        if (body.IsFixed() || body.tree != this) continue;
-        const double* j = row.jacobian + 6 * side;
-        dynamics_.AddLoad(body.link, {{j[0], j[1], j[2]}, {j[3], j[4], j[5]}}, forces);
+        if (body.IsFixed() || body.tree != &tree_) continue;
+        dynamics_.AddLoad(body.link, GetLoad(row, side), forces);
     }
 }
 
-FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
+/// Lists what a row moves along. False: that is more than a sum of coordinates.
+bool TreeStep::FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& row, Terms& terms) {
     constexpr double rounding = 1e-9;
     work_.assign(state_.velocities.size(), 0.0);
     AddRow(joint, row, work_);
-    FollowedDrives::Drive drive{};
+    bool isSum = true;
     for (const CoordinateRun& run : layout_) {
         for (int i = 0; i < run.count; ++i) {
             const std::size_t velocity = run.velocity + i;
-            if (std::abs(work_[velocity]) > rounding)
-                drive.terms.push_back({static_cast<std::size_t>(run.position + i), velocity, work_[velocity]});
+            const double factor = work_[velocity];
+            if (std::abs(factor) <= rounding) continue;
+            const bool isPlain = !run.isQuaternion && std::abs(std::abs(factor) - 1.0) <= rounding;
+            isSum &= isPlain;
+            terms.push_back(
+                {static_cast<std::size_t>(run.position + i), velocity, isPlain ? std::copysign(1.0, factor) : factor});
         }
     }
+    return isSum;
+}
+
+FollowedDrives::Drive TreeStep::Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row, bool* isSum) {
+    FollowedDrives::Drive drive{};
+    const bool isExact = FindTerms(joint, row, drive.terms);
+    if (isSum) *isSum = isExact;
     drive.joint = &joint;
     drive.row = number;
     drive.owner = row.owner;
@@ -224,14 +254,15 @@ FollowedDrives::Drive VEQDynRRTree::Linearize(VEQDynJoint& joint, int number, co
     return drive;
 }
 
-bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
+bool TreeStep::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
     if (row.isForStep || row.role == VEQDynConstraintRow::Role::eHolds) return false;
     // Along a curve or a surface the row soon points elsewhere.
     if (joint.GetFreedom().IsGuided()) return false;
     for (const VEQDynPhysical* body : {&joint.GetBodyA(), &joint.GetBodyB()}) {
-        if (!body->IsFixed() && body->tree != this) return false;
+        if (!body->IsFixed() && body->tree != &tree_) return false;
     }
-    FollowedDrives::Drive drive = Linearize(joint, number, row);
+    bool isSum = false;
+    FollowedDrives::Drive drive = Linearize(joint, number, row, &isSum);
     constexpr double rounding = 1e-9;
     if (row.owner || row.isToPlace) {
         response_ = work_;
@@ -243,42 +274,18 @@ bool VEQDynRRTree::Follow(VEQDynJoint& joint, int number, const VEQDynConstraint
             drive.target = std::abs(row.room) > rounding ? speed : 0.0;
         }
     }
-    const auto isOfQuaternion = [this](const FollowedDrives::Drive::Term& term) {
-        return std::ranges::any_of(layout_, [&](const CoordinateRun& run) {
-            const int index = static_cast<int>(term.velocity) - run.velocity;
-            return run.isQuaternion && index >= 0 && index < run.count;
-        });
-    };
-    for (FollowedDrives::Drive::Term& term : drive.terms) {
-        if (std::abs(std::abs(term.factor) - 1.0) > rounding || isOfQuaternion(term)) return false;
-        term.factor = std::copysign(1.0, term.factor);
-    }
-    if (drive.isStop || drive.isSpring) drive.target = drive.GetPlace(state_) + row.room;
     // Along a coordinate the row stays as it is wherever the mechanism goes; along several only in a plane.
     const double* onB = row.jacobian + 6;
     const bool isTurn = onB[0] == 0.0 && onB[1] == 0.0 && onB[2] == 0.0;
     const bool isSteady = drive.terms.size() == 1 || (isTurn && TurnsAbout({onB[3], onB[4], onB[5]}));
-    if (drive.terms.empty() || !isSteady) return false;
+    if (!isSum || drive.terms.empty() || !isSteady) return false;
     followed_.drives.push_back(drive);
     return true;
 }
 
 void TreeStep::KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor) {
-    work_.assign(state_.velocities.size(), 0.0);
-    AddRow(joint, motor, work_);
-    constexpr double rounding = 1e-9;
     const std::size_t first = paceTerms_.size();
-    bool isSum = true;
-    for (const CoordinateRun& run : layout_) {
-        for (int i = 0; i < run.count; ++i) {
-            const std::size_t velocity = run.velocity + i;
-            const double factor = work_[velocity];
-            if (std::abs(factor) <= rounding) continue;
-            isSum &= !run.isQuaternion && std::abs(std::abs(factor) - 1.0) <= rounding;
-            paceTerms_.push_back({static_cast<std::size_t>(run.position + i), velocity, std::copysign(1.0, factor)});
-        }
-    }
-    if (isSum && paceTerms_.size() > first) {
+    if (FindTerms(joint, motor, paceTerms_) && paceTerms_.size() > first) {
         paces_.push_back({first, paceTerms_.size(), -step_ * motor.bias});
     } else {
         paceTerms_.resize(first);
@@ -328,7 +335,7 @@ void TreeStep::ReturnToPace() {
 }
 
 /// Whether everything in the mechanism that turns does so about one direction.
-bool VEQDynRRTree::TurnsAbout(const VEQTYV3Vector& direction) {
+bool TreeStep::TurnsAbout(const VEQTYV3Vector& direction) {
     constexpr double rounding = 1e-9;
     if (std::abs(direction.SquareNorm() - 1.0) > rounding) return false;
     return std::ranges::all_of(equations_.GetLinks(), [&](const TreeEquations::Link& link) {
@@ -361,9 +368,9 @@ const std::vector<VEQDynWrench>& TreeStep::GetLoads() {
 }
 
 /// The body has gathered a load that stands in the equations.
-void VEQDynRRTree::TakeOut(const VEQDynForce& force) {
+void TreeStep::TakeOut(const VEQDynForce& force) {
     const VEQDynPhysical& body = *force.GetPhysical();
-    if (body.tree != this) return;  // the ground, or a body that takes no part
+    if (body.tree != &tree_) return;  // the ground, or a body that takes no part
     const VEQDynWrench own = VEQDynPhysicHelper::MoveForce(
         force.GetApplicationPoint(), {force.GetForce(), force.GetTorque()}, body.GetState().comPosition);
     if (hasModes_)
@@ -512,8 +519,8 @@ void TreeStep::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) 
 void TreeStep::EndBlow(const double* change) {
     TakeBlow(change);
     dynamics_.SetState(state_.positions, state_.velocities);
-    WriteBodies(0.0);
-    WriteJoints();
+    tree_.WriteBodies(0.0);
+    tree_.WriteJoints();
 }
 
 void TreeStep::TakeBlow(const double* change) {
@@ -557,7 +564,7 @@ void TreeStep::Displace() {
     constexpr double negligible = 1e-7;  // who rests on a stop is taken back to it in every step
     if (farthest > negligible) integrator_.ForgetHistory();
     dynamics_.SetState(state_.positions, state_.velocities);
-    ShareMomentum();
+    tree_.ShareMomentum(velocities_);
 }
 
 int TreeStep::Advance() {
@@ -582,23 +589,23 @@ int TreeStep::Advance() {
     if (!correction_.empty() && state_.IsSound()) Displace();
     if (!paces_.empty() && state_.IsSound()) ReturnToPace();
     if (state_.IsSound()) {
-        CloseLoops(state_);
-        WatchRank();
+        tree_.CloseLoops(state_);
+        tree_.WatchRank();
     }
     if (isFloating_ && state_.IsSound() && !HasChangingLoads() && !dynamics_.IsInertiaIgnored()) KeepMomentum();
     exactIntegration_.Accept(state_);
     if (!hasArrived || !state_.IsSound()) {
         const double end = previous_.time + step_;
-        TakeBack();
+        tree_.TakeBack();
         state_.time = end;
         return -1;
     }
-    WriteBodies(step_);
-    WriteJoints(step_);
+    tree_.WriteBodies(step_);
+    tree_.WriteJoints(step_);
     StoreDriveForces();
     StoreControllerLoads();
     StoreReactions();
-    DumpTree(*this, step_);
+    DumpTree(tree_, step_);
     return 0;
 }
 
@@ -610,7 +617,7 @@ void TreeStep::FollowSprings() {
         }))
         return;
     for (VEQDynSpringBase* spring : springs) {
-        if (!spring->IsElastic() || !StandsInEquations(*spring)) continue;
+        if (!spring->IsElastic() || !tree_.StandsInEquations(*spring)) continue;
         spring->SetElastic(false);
         spring->ComputeForces();  // for the host; the equations have their own
     }

@@ -3,16 +3,41 @@
 #include "Solvers/JointCoordinates/TurningSprings.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
-/// A mechanism while it takes a step, or a blow: what acts on it, how fast it would be, and where it gets. It is there
-/// from `VEQDynRRTree::BeginStep` to `Advance`, and lives on only as work space.
-class TreeStep final : public VEQDynRRTree {
+class VEQDynForce;
+
+/// A mechanism while it takes a step, or a blow: what acts on it, how fast it would be, and where it gets. It belongs
+/// to the mechanism, because its work space lives on from step to step.
+class TreeStep {
 public:
-    TreeStep(VEQDynFunctionFactory& factory, const TreeParts& parts)
-        : VEQDynRRTree(factory, parts), springs_(equations_) {}
+    explicit TreeStep(VEQDynRRTree& tree);
+
+    VEQDynRRTree& GetTree() const { return tree_; }
+    const TreeEquations& GetEquations() const { return equations_; }
+    const TreeDynamics& GetDynamics() const { return dynamics_; }
 
     void Begin(TYVDynIntegratorType type, double h, double timeLeft);
     /// For a blow, which takes no time.
     void Begin();
+
+    int moverIndex = -1;  // among what moves in the island being solved
+    /// Whether something touches the mechanism in this step.
+    bool isTouched = false;
+
+    /// Lets the integration follow what a row of a joint asks, throughout the step. False: that cannot be said without
+    /// a step.
+    bool Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row);
+    /// The same for any row, as long as the mechanism stands about as it does. Tells whether it moves along a sum of
+    /// coordinates, wherever that is.
+    FollowedDrives::Drive Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row,
+                                    bool* isSum = nullptr);
+    /// What the last step followed, or has been asked to follow since.
+    const std::vector<FollowedDrives::Drive>& GetFollowedDrives() const { return followed_.drives; }
+    void ForgetFollowed() { followed_.drives.clear(); }
+
+    /// What the mechanism would do if it were let go, with all forces that depend on where its bodies are.
+    void MeasureAccelerations(std::vector<double>& accelerations);
+    /// What it does at the end of a step under the forces of that step, which also tells the multipliers.
+    void SolveAgain(std::vector<double>& accelerations);
 
     /// A motor keeps its speed in this step, and so gets as far as that takes it.
     void KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor);
@@ -97,6 +122,13 @@ public:
     void EndBlow(const double* change);
 
 private:
+    void GatherLoads(double h);
+    void TakeNodeForces();
+    void TakeOut(const VEQDynForce& force);
+    bool TurnsAbout(const VEQTYV3Vector& direction);
+    void AddRow(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& forces) const;
+    using Terms = std::vector<FollowedDrives::Drive::Term>;
+    bool FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& row, Terms& terms);
     void Displace();
     void EaseUnitInertia(double h);
     bool HaveSpringsBlows(TYVDynIntegratorType type) const;
@@ -115,6 +147,13 @@ private:
     void ReturnToPace();
     void PushAlong(const std::vector<double>& forces, double sign);
     void FallAtOnce();
+
+    // Momentum (TreeMomentum.cpp)
+    struct Momentum;
+    bool IsFloating() const;
+    Momentum MeasureMomentum() const;
+    /// The same angular momentum as before.
+    void RestoreMomentum(const Momentum& before);
     void KeepMomentum();
 
     // What joints carry (TreeReactions.cpp)
@@ -131,6 +170,19 @@ private:
     void Stiffen(double h);
     void Soften();
 
+    VEQDynRRTree& tree_;
+    // Its parts
+    TreeEquations& equations_;
+    TreeDynamics& dynamics_;
+    const CoordinateLayout& layout_;
+    VEQDynRRDataForIntegrator &state_, &previous_;  // now, and before the step
+    VEQDynTimeIntegrator& integrator_;
+    MechanismIntegration& exactIntegration_;
+    const bool hasModes_, isFloating_;
+
+    std::vector<VEQDynWrench> loads_;         // on the bodies in this step, besides their weight
+    MechanismIntegration::Actions followed_;  // the other things that act in this step; the loads are copied to it
+    double timeLeft_ = 0.0;                   // that motors have to get to their places
     TurningSprings springs_;
     VEQDynRRDataForIntegrator expected_;         // after the step, without forces that have bounds
     std::vector<VEQTYV3Vector> tensionTorques_;  // that keep the bodies' momentum while it counts; empty: it does not
@@ -153,6 +205,8 @@ private:
         double way;                      // in the step
     };
     std::vector<Pace> paces_;
-    std::vector<FollowedDrives::Drive::Term> paceTerms_;
-    std::vector<double> correction_;  // in this step, without speed; empty: none
+    Terms paceTerms_;
+    std::vector<double> work_, response_;  // work space
+    std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have; work space
+    std::vector<double> correction_;       // in this step, without speed; empty: none
 };

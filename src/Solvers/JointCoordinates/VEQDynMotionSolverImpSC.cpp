@@ -204,7 +204,7 @@ std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts&
                  std::bitset<8>(static_cast<unsigned>(leftOut)).to_string().c_str());
     TYVDynTimeMeasure watch;
     watch.Start();
-    auto tree = VEQDynRRTree::Make(*functions_, parts);
+    auto tree = std::make_unique<VEQDynRRTree>(*functions_, parts);
     tree->GetExactIntegration().report = [this](const std::string& text) {
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, text.c_str(), nullptr);
     };
@@ -602,7 +602,8 @@ int VEQDynMotionSolverImpSC::AdvanceMechanisms(const VEQDynMSSimuIsland& island,
 
 int VEQDynMotionSolverImpSC::AdvanceTrees() {
     int status = 0;
-    for (TreeStep* tree : steps_) {
+    for (TreeStep* step : steps_) {
+        VEQDynRRTree* const tree = &step->GetTree();
         tree->GetIntegrator().newmarkBeta = settings_.newmarkBeta;
         tree->GetIntegrator().newmarkGamma = settings_.newmarkGamma;
         if (FollowsMotion()) {
@@ -612,7 +613,7 @@ int VEQDynMotionSolverImpSC::AdvanceTrees() {
             const VEQDynVTSEngine& engine = solver_.GetVariableStep();
             if (GetTime() == 0.0) integration.WriteProblem(engine.GetMinimum(), engine.GetMaximum());
         }
-        const int result = AdvanceTree(*tree);
+        const int result = AdvanceTree(*step);
         if (result == -1) ReportFailure(*tree);
         ReportSingularity(*tree);
         status = result == -1 || status == -1 ? -1 : std::max(status, result);
@@ -636,10 +637,10 @@ int VEQDynMotionSolverImpSC::AdvanceTree(TreeStep& tree) {
     auto* host =
         AreInternalFramesWanted() && FollowsMotion() ? static_cast<TYVDynSolver*>(solver_.GetPublicObject()) : nullptr;
     if (!host || !host->GetUserPointer()) return tree.Advance();
-    InternalFrames frames(*host, tree);
-    tree.GetExactIntegration().SetObserver(&frames);
+    InternalFrames frames(*host, tree.GetTree());
+    tree.GetTree().GetExactIntegration().SetObserver(&frames);
     const int result = tree.Advance();
-    tree.GetExactIntegration().SetObserver(nullptr);
+    tree.GetTree().GetExactIntegration().SetObserver(nullptr);
     return result;
 }
 

@@ -17,7 +17,6 @@ public:
     explicit VEQDynMotionSolverImpSC(MotionOwner& solver);
     ~VEQDynMotionSolverImpSC() override;
 
-    VEQDynFunctionFactory& GetFunctionFactory() { return *functions_; }
     const std::vector<std::unique_ptr<VEQDynRRTree>>& GetTrees() const { return trees_; }
 
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;

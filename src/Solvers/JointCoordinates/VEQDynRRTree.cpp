@@ -5,9 +5,10 @@
 #include <cmath>
 #include <utility>
 
-#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
+#include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
 
 VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts)
     : equations_(factory, parts), dynamics_(equations_), exactIntegration_(dynamics_, equations_) {
@@ -42,10 +43,28 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
         integrator_.closeLoops = [this](VEQDynRRDataForIntegrator& state) { CloseLoops(state); };
         exactIntegration_.closeLoops = integrator_.closeLoops;
     }
-    isFloating_ = IsFloating();
-    loads_.resize(parts.links.size());
+    step_ = std::make_unique<TreeStep>(*this);
     ReadBodies();
     DumpFunctions(equations_);
+}
+
+VEQDynRRTree::~VEQDynRRTree() = default;
+
+TreeStep& VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h, double timeLeft) {
+    step_->Begin(type, h, timeLeft);
+    return *step_;
+}
+
+TreeStep& VEQDynRRTree::BeginBlow() {
+    step_->Begin();
+    return *step_;
+}
+
+void VEQDynRRTree::Rest(double h) {
+    Keep();
+    state_.time += h;
+    for (const TreeParts::Link& link : equations_.GetParts().links)
+        link.body->ResetForces();
 }
 
 void VEQDynRRTree::Keep() {
@@ -134,8 +153,7 @@ void VEQDynRRTree::FindHoldingForces() {
         if (dof.joint->IsDofLocked(dof.number)) locked.push_back(dof);
     }
     std::vector<double> accelerations, forces(locked.size());
-    dynamics_.SetState(state_.positions, state_.velocities);
-    dynamics_.ComputeAccelerations(loads_, accelerations);
+    step_->SolveAgain(accelerations);
     LoopRows holds;
     holds.Clear(equations_.GetNbVelocities());
     for (std::size_t k = 0; k < locked.size(); ++k) {
@@ -178,40 +196,11 @@ void VEQDynRRTree::Place(const VEQDynRRDataForIntegrator& state) {
     WriteJoints();
 }
 
-void VEQDynRRTree::SolveAgain(std::vector<double>& accelerations) {
-    dynamics_.SetState(state_.positions, state_.velocities);
-    dynamics_.ComputeAccelerations(loads_, accelerations);
-}
-
-void VEQDynRRTree::MeasureAccelerations(std::vector<double>& accelerations) {
-    for (VEQDynSpringBase* spring : equations_.GetParts().springs)
-        spring->ComputeForces();
-    GatherLoads(0.0);
-    for (VEQDynSpringBase* spring : equations_.GetParts().springs) {
-        VEQDynElasticJoint* joint = spring->GetElasticJoint();
-        if (!joint) continue;
-        VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
-        const int nbRows = joint->BeginStep(1.0, rows);
-        for (int i = 0; i < nbRows; ++i) {
-            if (!(rows[i].softness > 0.0)) continue;
-            for (const int side : {0, 1}) {
-                const VEQDynPhysical& body = side == 0 ? joint->GetBodyA() : joint->GetBodyB();
-                if (body.tree != this) continue;
-                const double *j = rows[i].jacobian + 6 * side, force = -rows[i].bias / rows[i].softness;
-                loads_[body.link] +=
-                    VEQDynWrench{force * VEQTYV3Vector(j[0], j[1], j[2]), force * VEQTYV3Vector(j[3], j[4], j[5])};
-            }
-        }
-    }
-    dynamics_.SetState(state_.positions, state_.velocities);
-    dynamics_.ComputeAccelerations(loads_, accelerations);
-}
-
 void VEQDynRRTree::WriteBodies(double h) {
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);
-    written_.resize(loads_.size());
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
+    written_.resize(equations_.GetLinks().size());
+    for (std::size_t i = 0; i < written_.size(); ++i) {
         if (equations_.GetParts().links[i].isPart) continue;
         written_[i] = equations_.GetBodyMotion(i);
         VEQDynPhysical& body = *equations_.GetParts().links[i].body;

@@ -11,18 +11,15 @@
 #include "Solvers/JointCoordinates/VEQDynTimeIntegrator.h"
 
 class TreeStep;
-class VEQDynElasticJoint;
-class VEQDynForce;
 struct ModelObjects;
 struct VEQDynIslandDataModel;
 
 /// A mechanism that moves in joint coordinates: bodies that joints tie to each other, as a tree with closed loops, with
-/// its equations and its state. It lives until the model changes. What can be asked only in a step stands in
-/// `TreeStep`.
+/// its equations and its state. It lives until the model changes. What acts on it in a step knows `TreeStep`.
 class VEQDynRRTree {
 public:
-    static std::unique_ptr<VEQDynRRTree> Make(VEQDynFunctionFactory& factory, const TreeParts& parts);
-    virtual ~VEQDynRRTree() = default;
+    VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts);
+    ~VEQDynRRTree();
     VEQDynRRTree(const VEQDynRRTree&) = delete;
     VEQDynRRTree& operator=(const VEQDynRRTree&) = delete;
 
@@ -68,14 +65,9 @@ public:
     void Show(const VEQDynRRDataForIntegrator& state);
     /// Puts the mechanism into a state, as far as its joints allow.
     void Place(const VEQDynRRDataForIntegrator& state);
-    /// What it would do if it were let go, with all forces that depend on where its bodies are.
-    void MeasureAccelerations(std::vector<double>& accelerations);
 
     /// False when all its bodies are nowhere or have left the world.
     bool IsActive() const;
-
-    /// What it does at the end of a step under the forces of that step, which also tells the multipliers.
-    void SolveAgain(std::vector<double>& accelerations);
 
     // What takes it on
 
@@ -84,14 +76,8 @@ public:
     TreeStep& BeginStep(TYVDynIntegratorType type, double h, double timeLeft = 0.0);
     /// Velocities change, and nothing else. Rows are measured as in a step.
     TreeStep& BeginBlow();
-    /// Lets the integration follow what a row of a joint asks, throughout the step. False: that cannot be said without
-    /// a step.
-    bool Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row);
-    /// The same for any row, as long as the mechanism stands about as it does.
-    FollowedDrives::Drive Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row);
-    /// What the last step followed, or has been asked to follow since.
-    const std::vector<FollowedDrives::Drive>& GetFollowedDrives() const { return followed_.drives; }
-    void ForgetFollowed() { followed_.drives.clear(); }
+    /// The last one, or the next: for who asks what acts on the mechanism.
+    TreeStep& GetStep() { return *step_; }
     /// Remembers everything that a step changes.
     void Keep();
     /// Everything is as it was before the step.
@@ -124,9 +110,6 @@ public:
     /// The bodies have been put in their places before.
     void Restore(const VEQDynIslandDataModel& island);
 
-    int moverIndex = -1;  // among what moves in the island being solved
-    /// Whether something touches the mechanism in this step.
-    bool isTouched = false;
     /// Whether springs in the equations answer within a step what bounded forces do.
     bool answersInStep = false;
     /// Whether the equations hold its beams in this step.
@@ -134,8 +117,8 @@ public:
     /// Whether they can take a spring that is a joint everywhere else.
     bool StandsInEquations(const VEQDynSpringBase& spring) const;
 
-protected:
-    VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts);
+private:
+    friend class TreeStep;
 
     void WriteBodies(double h);
     void WriteJoints(double h = 0.0);
@@ -145,7 +128,7 @@ protected:
     void ResetState();
     void ReadJoint(std::size_t first, std::size_t last);
     void PutTogether();
-    void ShareMomentum();
+    void ShareMomentum(const std::vector<VEQDynTwist>& velocities);
     void CloseLoops(VEQDynRRDataForIntegrator& state);
     void WatchRank();
 
@@ -158,20 +141,6 @@ protected:
     /// What the modes of its own body and of the one before it add to the velocity of a link, in the link's frame.
     VEQDynRRSpatialVector GetVelocityOfModes(std::size_t link) const;
     void WriteModes(std::size_t link) const;
-    void TakeNodeForces();
-
-    // What acts (TreeStep.cpp)
-    void GatherLoads(double h);
-    void TakeOut(const VEQDynForce& force);
-    bool TurnsAbout(const VEQTYV3Vector& direction);
-    void AddRow(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& forces) const;
-
-    // Momentum (TreeMomentum.cpp)
-    struct Momentum;
-    bool IsFloating() const;
-    Momentum MeasureMomentum() const;
-    /// The same angular momentum as before.
-    void RestoreMomentum(const Momentum& before);
 
     TreeEquations equations_;
     TreeDynamics dynamics_;
@@ -184,21 +153,15 @@ protected:
     // How the joints' loads held the bodies against turns at the end of the last step, by link; empty: nothing is known
     // of that, or nothing touched the mechanism.
     std::vector<VEQTYV3x3Matrix> tension_, previousTension_;
-    std::vector<VEQDynWrench> loads_;         // on the bodies in this step, besides their weight
-    MechanismIntegration::Actions followed_;  // the other things that act in this step; the loads are copied to it
-    double timeLeft_ = 0.0;                   // that motors have to get to their places
-    int usualRank_ = -1;                      // the highest so far of the rows; −1: not known yet
+    int usualRank_ = -1;  // the highest so far of the rows; −1: not known yet
     bool isSingular_ = false;
     Ranks singularRanks_;
     bool hasFailedToClose_ = false;
     bool hasGivenUp_ = false;
-    std::vector<VEQDynPhysical::Motion> found_;  // of the bodies, when their joints gaped
-    std::vector<double> work_;                   // work space
-    std::vector<double> response_;               // work space
-    std::vector<double> open_;                   // positions before loops were closed
-    bool isFloating_;
+    std::vector<VEQDynPhysical::Motion> found_;       // of the bodies, when their joints gaped
+    std::vector<double> work_;                        // work space
+    std::vector<double> open_;                        // positions before loops were closed
     std::vector<TreeEquations::BodyMotion> written_;  // to the bodies
-    std::vector<VEQDynTwist> velocities_;             // of the bodies, that the mechanism is to have
     bool hasModes_ = false;
     struct JointDof {
         VEQDynJoint* joint;
@@ -208,4 +171,5 @@ protected:
     std::vector<JointDof> jointDofs_;
     std::vector<VEQDynJoint*>
         measuredJoints_;  // that turn freely or close a loop: not all of their dofs are coordinates
+    std::unique_ptr<TreeStep> step_;
 };

@@ -52,6 +52,7 @@ void VEQDynRRTree::Store(const ModelObjects& objects, VEQDynIslandDataModel& isl
 
 bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel& island) const {
     const std::size_t nbPositions = state_.positions.size(), nbVelocities = state_.velocities.size();
+    const std::size_t nbLinks = equations_.GetLinks().size();
     const auto isState = [&](const VEQDynRRDataForIntegrator& state) {
         return state.positions.size() == nbPositions && state.velocities.size() == nbVelocities && state.IsSound();
     };
@@ -73,15 +74,15 @@ bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel
     return island.indexTables == DescribeTree(equations_.GetParts(), objects) && isState(island.integrator.state) &&
            island.integrator.state.accelerations.size() == nbVelocities &&
            island.matrixProblem1.tables[0].size() == equations_.GetRows().size() &&
-           (island.tension.empty() || island.tension.size() == loads_.size()) &&
+           (island.tension.empty() || island.tension.size() == nbLinks) &&
            (!island.steps.hasFormer || isState(island.steps.former)) &&
            std::ranges::all_of(island.steps.probes, isEmptyOr(nbVelocities)) &&
            std::ranges::all_of(std::array{exact.byVelocity, exact.byPosition, exact.matrix}, isMatrix) && hasMatrix &&
            std::ranges::all_of(exact.actions.carriedLoads,
-                               [&](const auto& carried) { return carried.link < loads_.size(); }) &&
-           (exact.actions.damping.empty() || exact.actions.damping.size() == loads_.size()) &&
+                               [&](const auto& carried) { return carried.link < nbLinks; }) &&
+           (exact.actions.damping.empty() || exact.actions.damping.size() == nbLinks) &&
            std::ranges::all_of(exact.drives, isDrive) &&
-           (!exact.isStarted || (exact.actions.loads.size() == loads_.size() && isState(exact.left) && solution &&
+           (!exact.isStarted || (exact.actions.loads.size() == nbLinks && isState(exact.left) && solution &&
                                  solution->rootValues.size() == 2 * exact.drives.size() && solution->order >= 1 &&
                                  solution->order <= VEQDynDAEIntegratorData::maxOrder && solution->orderUsed >= 0 &&
                                  solution->orderUsed <= VEQDynDAEIntegratorData::maxOrder &&
@@ -103,8 +104,8 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     exactIntegration_.SetMemory(exactSteps, island.dae);
 
     // The bodies are where the last step has left them, to the last digit.
-    written_.resize(loads_.size());
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
+    written_.resize(equations_.GetLinks().size());
+    for (std::size_t i = 0; i < written_.size(); ++i) {
         const TreeParts::Link& link = equations_.GetParts().links[i];
         if (link.isPart) continue;
         if (link.isInner) {
