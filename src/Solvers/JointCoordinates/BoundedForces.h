@@ -49,24 +49,46 @@ private:
         bool HasMeanSpeed() const;
     };
 
-    void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees);
+    // What takes part
     void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
-    void GatherRows(const VEQDynMSSimuIsland& island, double h);
-    bool HasBlows() const;
-    bool MeetBlows(const std::vector<TreeStep*>& trees) const;
-    bool MeetJams(const std::vector<TreeStep*>& trees) const;
-    BoundedImpulses::Outcome SolveWithForceLaws(double h);
-    bool ExpectAnswers(double h);
-    double MeasureDifference() const;
-    bool SolveBlows();
-    void GiveUpTurning(const std::vector<TreeStep*>& trees);
     void AddMover(const Mover& mover, int nbCoordinates);
     int GetNbCoordinates() const { return movers_.empty() ? 0 : movers_.back().endCoordinate; }
     int GetMover(const VEQDynPhysical* body) const;
     TreeStep* GetTree(const VEQDynConstraint& relation) const;
     TreeStep* GetTree(const VEQDynPhysical* body) const;
+    void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees);
+
+    // What is asked of it
+    void GatherRows(const VEQDynMSSimuIsland& island, double h);
     void AddJoint(VEQDynJoint& joint, double h);
     void LetYield(Impulses::Row& row, double h);
+    void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
+    void AddContact(VEQDynCollision& contact, double push, double h);
+    void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
+    UnitMassBody::Speeds MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree);
+    void PushAlong(const VEQDynConstraint& relation, const Loads& loads, const TreeStep& tree);
+
+    // Force laws of the host
+    void AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h);
+    static ContactNormalLaw GetTangent(const Touching& touching, double response, double h);
+    BoundedImpulses::Outcome SolveWithForceLaws(double h);
+
+    // How mechanisms answer within the step
+    bool MeetJams(const std::vector<TreeStep*>& trees) const;
+    bool ExpectAnswers(double h);
+    double MeasureDifference() const;
+    void GiveUpTurning(const std::vector<TreeStep*>& trees);
+
+    // Results
+    void Apply(double h);
+    void ApplyJoints(double h);
+    void TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& asked, const Impulses::Row& found, double force);
+    void Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows);
+    void MoveBodies(double h);
+    bool IsAnyPastStop(const TreeStep& tree);
+    void AddWaysToStops(const TreeStep& tree);
+
+    // What comes at once (Rebounds.cpp)
     struct ElasticStop {
         std::size_t row;
         double side, room, restitution;
@@ -80,27 +102,16 @@ private:
         double back;  // with which it leaves the stop, against it; 0: it does not get there
         double rest;  // share of the step that is then left
     };
+    bool SolveBlows();
+    bool HasBlows() const;
+    bool MeetBlows(const std::vector<TreeStep*>& trees) const;
     void MeetStops(const VEQDynMSSimuIsland& island, double h);
     void AddElasticContacts(const VEQDynMSSimuIsland& island, double h);
     void MeasurePushes(double h);
     Bounce Foresee(const ElasticStop& stop, double h) const;
     void ReboundBetweenStops();
-    void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
-    void AddContact(VEQDynCollision& contact, double push, double h);
-    void AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h);
-    static ContactNormalLaw GetTangent(const Touching& touching, double response, double h);
     void AddStops(VEQDynJoint& joint);
-    bool IsAnyPastStop(const TreeStep& tree);
-    void AddWaysToStops(const TreeStep& tree);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
-    void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
-    UnitMassBody::Speeds MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree);
-    void PushAlong(const VEQDynConstraint& relation, const Loads& loads, const TreeStep& tree);
-    void Apply(double h);
-    void ApplyJoints(double h);
-    void TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& asked, const Impulses::Row& found, double force);
-    void Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows);
-    void MoveBodies(double h);
 
     const MotionSettings& settings_;
     std::vector<Mover> movers_;

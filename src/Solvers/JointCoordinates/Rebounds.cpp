@@ -1,0 +1,253 @@
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "Model/Contacts/ContactForceLaw.h"
+#include "Model/VEQDynPhysical.h"
+#include "Solvers/JointCoordinates/BoundedForces.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
+
+// What changes speeds at once instead of pushing throughout a step: blows, and end stops and contacts that give back
+// the speed with which something arrives.
+
+// Within a step
+
+/// Finds what comes at once, as in a blow, to those that go with their mean speed: what a row brings to the speed that
+/// it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard as it can, or
+/// gives way like a spring, takes the whole step. False: there is nothing.
+bool BoundedForces::SolveBlows() {
+    constexpr double slips = 1.0 - 1e-6;
+    if (impulses_.IsEmpty()) return false;
+    haveMeanSpeed_.clear();
+    for (const Mover& mover : movers_)
+        haveMeanSpeed_.resize(mover.endCoordinate / 4, mover.HasMeanSpeed());
+    blows_.Begin(haveMeanSpeed_.size());
+    blowsOfRows_.clear();
+    bool isAny = false;
+    const auto add = [&](const Impulses::Run& run, int direction, double gain, double& blow) {
+        Impulses::Row& row = blows_.AddRowOf(impulses_, run, direction, &haveMeanSpeed_);
+        row.speed = row.response > 0.0 ? -(row.speed + gain) : 0.0;
+        row.lower = -HUGE_VAL;
+        row.upper = HUGE_VAL;
+        isAny |= row.speed != 0.0;
+        blowsOfRows_.push_back(&blow);
+    };
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const Impulses::Row& row = impulses_.GetDrives()[i];
+        acting_[i].blow = 0.0;
+        const bool isFree = row.impulse > row.lower && row.impulse < row.upper;
+        if (isFree && row.mass > 0.0 && row.softness == 0.0) add(row.run, 0, acting_[i].motion.gain, acting_[i].blow);
+    }
+    for (std::size_t i = 0; i < touching_.size(); ++i) {
+        const Impulses::Contact& found = impulses_.GetContacts()[i];
+        const Four& impulse = found.impulse;
+        Touching& touching = touching_[i];
+        std::ranges::fill(touching.blow, 0.0);
+        if (impulse[0] == 0.0) continue;
+        const bool sticks = !found.law.HasOwnFriction() &&
+                            std::hypot(impulse[1], impulse[2]) <= slips * found.law.friction * impulse[0];
+        for (int k = touching.law ? 1 : 0; k < (sticks ? 3 : 1); ++k)
+            add(found.run, k, touching.motions[k].gain, touching.blow[k]);
+    }
+    if (!isAny) return false;
+    blows_.Solve({1e-8, 50}, 0.0);
+    for (std::size_t i = 0; i < blowsOfRows_.size(); ++i)
+        *blowsOfRows_[i] = blows_.GetRows()[i].impulse;
+    return true;
+}
+
+/// Whether a stop or a contact changes the speed of what comes against it, instead of holding it as before.
+bool BoundedForces::HasBlows() const {
+    constexpr double small = 0.01;
+    const auto isBlow = [&](double impulse, const Impulses::Run& run, const Motion& motion) {
+        const double end = motion.end + impulses_.MeasureChange(run);
+        return impulse != 0.0 && std::abs(end - motion.start) > small * std::abs(motion.end);
+    };
+    bool hasAny = false;
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const Impulses::Row& row = impulses_.GetDrives()[i];
+        hasAny |= acting_[i].row.IsHardStop() && isBlow(row.impulse, row.run, acting_[i].motion);
+    }
+    for (std::size_t i = 0; i < touching_.size(); ++i) {
+        const Impulses::Contact& found = impulses_.GetContacts()[i];
+        hasAny |= isBlow(found.impulse[0], found.run, touching_[i].motions[0]);
+    }
+    return hasAny;
+}
+
+/// Where something stops a mechanism at once, methods with a memory forget it. True: they expected to go on from it.
+bool BoundedForces::MeetBlows(const std::vector<TreeStep*>& trees) const {
+    if (std::ranges::none_of(trees, &TreeStep::HasMemory) || !HasBlows()) return false;
+    const bool hadHistory =
+        std::ranges::any_of(trees, [](const TreeStep* tree) { return tree->GetShareInStep() < 1.0; });
+    for (TreeStep* tree : trees)
+        tree->NoteBlow();
+    return hadHistory;
+}
+
+// Elastic stops
+
+void BoundedForces::MeetStops(const VEQDynMSSimuIsland& island, double h) {
+    const std::size_t nbDrives = acting_.size();
+    if (nbDrives > 0) AddElasticContacts(island, h);
+    MeasurePushes(h);
+    impulses_.GetDrives().resize(nbDrives);
+    for (const ElasticStop& stop : elasticStops_) {
+        if (stop.contact) break;  // the others follow its own law
+        Impulses::Row& row = impulses_.GetDrives()[stop.row];
+        const Bounce bounce = Foresee(stop, h);
+        const double room = std::max(stop.side * stop.room, 0.0);
+        double wanted = room / h;
+        if (bounce.back > std::max(bounce.gain, 0.0)) {
+            wanted = bounce.gain * bounce.rest - bounce.back;
+            // The row has this speed throughout the step; the joint gets where the two parts of its way lead.
+            row.way +=
+                stop.side * (room - h * wanted + h * bounce.rest * (0.5 * bounce.gain * bounce.rest - bounce.back));
+        }
+        row.speed = acting_[stop.row].motion.end - stop.side * wanted;
+    }
+    acting_.resize(nbDrives);
+    ReboundBetweenStops();
+}
+
+/// Bodies that rebound from each other, as rows like those of stops.
+void BoundedForces::AddElasticContacts(const VEQDynMSSimuIsland& island, double h) {
+    for (VEQDynCollision* contact : island.GetContacts()) {
+        if (!(contact->ComputeReboundSpeed(h, 0.0) > 0.0) || FindContactForceLaw(*contact)) continue;
+        const Loads loads = GetLoads(*contact, contact->GetContactInfo().normal);
+        acting_.push_back({contact, {}});
+        Measure(*contact, {&loads, 1}, &acting_.back().motion);
+        impulses_.AddDrive();
+        elasticStops_.push_back({acting_.size() - 1, -1.0, 0.0, contact->GetRestitution(), contact});
+    }
+}
+
+/// Finds what motors, springs and friction do to joints that rebound. What acts along such a joint answers the blow
+/// that the stop gives it. Everything else takes part in the blow, so it pushes as if there were none.
+void BoundedForces::MeasurePushes(double h) {
+    std::vector<ElasticStop>& stops = elasticStops_;
+    ModelArray<Impulses::Row>& rows = impulses_.GetDrives();
+    if (stops.size() == rows.size()) return;
+    for (ElasticStop& stop : stops) {
+        const double own = rows[stop.row].response, back = Foresee(stop, h).back;
+        double response = 0.0;  // to all of them together
+        for (const ElasticStop& other : stops)
+            response += stop.side * other.side * impulses_.ComputeResponse(rows[stop.row], rows[other.row]);
+        if (own > 0.0) stop.blow = -stop.side * (1.0 + 1.0 / stop.restitution) * back / std::max(own, response);
+    }
+    const auto isStruck = [](const ElasticStop& stop) { return stop.blow != 0.0; };
+    if (std::ranges::none_of(stops, isStruck)) return;
+    const auto isAlong = [&](const Impulses::Row& row, const ElasticStop& stop) {
+        constexpr double exact = 1.0 - 1e-9;
+        const Impulses::Row& other = rows[stop.row];
+        const double common = impulses_.ComputeResponse(row, other);
+        return isStruck(stop) && common * common >= exact * row.response * other.response;
+    };
+    const ModelArray<Impulses::Row> former = rows;
+    for (const ElasticStop& stop : stops)
+        rows[stop.row].lower = rows[stop.row].upper = 0.0;
+    impulses_.Solve();
+    for (Impulses::Row& row : rows) {
+        if (std::ranges::none_of(stops, [&](const ElasticStop& stop) { return isAlong(row, stop); }))
+            row.lower = row.upper = row.impulse;
+    }
+    for (const ElasticStop& stop : stops)
+        rows[stop.row].lower = rows[stop.row].upper = stop.blow;
+    impulses_.Solve();
+    for (ElasticStop& stop : stops) {
+        double push = impulses_.MeasureChange(rows[stop.row].run);
+        for (const ElasticStop& other : stops)
+            push -= other.blow * impulses_.ComputeResponse(rows[stop.row], rows[other.row]);
+        // Springs pull back from behind the stop, where the joint never gets.
+        stop.push = stop.side * std::max(stop.side * push, 0.0);
+    }
+    rows = former;
+}
+
+/// An elastic stop gives back the speed of the arrival, somewhere in the step; for the rest of it the joint is pushed
+/// on as before. Who would be back at once comes to rest.
+BoundedForces::Bounce BoundedForces::Foresee(const ElasticStop& stop, double h) const {
+    const Motion& motion = acting_[stop.row].motion;
+    // Speeds towards the stop
+    const double start = stop.side * motion.start;
+    const double gain = stop.side * (motion.end + stop.push) - start, room = std::max(stop.side * stop.room, 0.0);
+    const double arrival = std::sqrt(std::max(start * start + 2.0 * gain * room / h, 0.0));
+    const double share = start + arrival > 0.0 ? 2.0 * room / (h * (start + arrival)) : HUGE_VAL;  // of the step
+    return {gain, share <= 1.0 ? stop.restitution * arrival : 0.0, 1.0 - share};
+}
+
+/// Stops on both sides of a motion do not know of each other: the one that throws it back in this step must not throw
+/// it beyond the other.
+void BoundedForces::ReboundBetweenStops() {
+    ModelArray<Impulses::Row>& rows = impulses_.GetDrives();
+    const auto holds = [this](std::size_t i, int side) {
+        return acting_[i].row.IsHardStop() && acting_[i].row.side == side;
+    };
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        for (std::size_t k = 0; holds(i, 1) && k < rows.size(); ++k) {
+            if (acting_[i].relation != acting_[k].relation || !holds(k, -1)) continue;
+            if (!std::ranges::equal(acting_[i].row.jacobian, acting_[k].row.jacobian)) continue;
+            const double free = acting_[i].motion.end, least = free - rows[i].speed, most = free - rows[k].speed;
+            if (!(most < least)) continue;
+            const double speed = free - std::clamp(0.0, most, least);  // a stop that throws nothing back lets it rest
+            for (Impulses::Row* row : {&rows[i], &rows[k]}) {
+                if (std::exchange(row->speed, speed) != speed) row->way = 0.0;
+            }
+        }
+    }
+}
+
+// Between two steps
+
+void BoundedForces::Rebound(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double leastSpeed,
+                            double h) {
+    GatherMovers(island, trees, 0.0);
+    Begin(GetNbCoordinates() / 4);
+    for (VEQDynJoint* joint : island.GetJoints()) {
+        if (joint->GetConstraintKind() == VEQDynConstraint::eJointKind) AddStops(*joint);
+    }
+    for (VEQDynCollision* contact : island.GetContacts()) {
+        if (!FindContactForceLaw(*contact)) AddBlow(*contact, leastSpeed);
+    }
+    constexpr double exact = 1e-11;
+    if (!impulses_.IsEmpty()) impulses_.Solve({exact, 100});
+    for (std::size_t i = 0; i < touching_.size(); ++i) {
+        VEQDynCollision& contact = *touching_[i].contact;
+        const VEQTYV3Vector onA = contact.ComputePush(1.0 / h * impulses_.GetContacts()[i].impulse);
+        contact.SetReactionForces(onA, -onA);
+    }
+    for (const Mover& mover : movers_) {
+        const double* change = impulses_.GetChanges(mover.firstCoordinate);
+        if (mover.tree) {
+            mover.tree->EndBlow(change);
+            mover.tree->moverIndex = -1;
+        } else {
+            const VEQDynTwist velocity = Add(mover.body.velocity, mover.body.ToTwist(change));
+            mover.body.body->SetVelocity(velocity.linear, velocity.angular);
+        }
+    }
+}
+
+/// A blow goes through motors, friction and springs, but not through stops.
+void BoundedForces::AddStops(VEQDynJoint& joint) {
+    constexpr double arrived = 1e-6;
+    for (const auto& part : joint.GetElementaryJoints())
+        AddStops(*part);
+    VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
+    const int nbRows = joint.BuildRows(0.0, rows);
+    for (int i = 0; i < nbRows; ++i) {
+        const bool isHeld = !joint.isHeldByTree && rows[i].role == VEQDynConstraintRow::Role::eHolds;
+        const bool isStop = rows[i].IsHardStop() && std::abs(rows[i].room) < arrived;
+        if (!isHeld && !isStop) continue;
+        Impulses::Row& row = AddDrive(rows[i], joint, 1.0);
+        // What runs into the stop at the same moment is about to rebound from it.
+        if (isStop && row.speed * rows[i].side < 0.0) row.speed = 0.0;
+    }
+}
+
+void BoundedForces::AddBlow(VEQDynCollision& contact, double leastSpeed) {
+    const double rebound = contact.ComputeReboundSpeed(leastSpeed);
+    impulses_.AddContact(AddTouch(contact), contact.ComputeFrictionCoefficient(),
+                         {.drive = rebound, .partingSpeed = rebound});
+}
