@@ -21,7 +21,7 @@ VEQDynVehicle* FindVehicle(const ModelObjects& objects, int body) {
 void StoreParts(const ModelObjects& objects, VEQDynKeyframedController* moves, Model& model) {
     for (int i = 0; i < std::ssize(objects.bodies); ++i) {
         if (const VEQDynVehicle* vehicle = FindVehicle(objects, i))
-            model.vehicles.push_back({i, vehicle->GetOwnLoad(), vehicle->GetWheelStates()});
+            model.vehicles.push_back({i, vehicle->GetOwnLoad(), vehicle->GetWheelStates(), vehicle->GetCargo()});
     }
     for (int i = 0; moves && i < moves->GetNbActions(); ++i) {
         const VEQDynKeyframedControlAction& action = *moves->GetAction(i);
@@ -51,6 +51,7 @@ void RestoreParts(const ModelObjects& objects, VEQDynKeyframedController* moves,
         VEQDynVehicle& vehicle = *FindVehicle(objects, memory.body);
         vehicle.SetStepForce(memory.stepForce);
         vehicle.SetWheelStates(memory.wheels);
+        vehicle.AddCargo(memory.cargo);
     }
     if (!moves) return;
     moves->ForgetActions();

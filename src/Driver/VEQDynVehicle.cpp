@@ -280,7 +280,7 @@ std::vector<WheelState> VEQDynVehicle::GetWheelStates() const {
 }
 
 void VEQDynVehicle::SetWheelStates(const std::vector<WheelState>& states) {
-    formerCargo_ = {};
+    cargo_ = formerCargo_ = {};
     nbWheelsInContact_ = 0;
     for (std::size_t i = 0; i < wheels_.size(); ++i) {
         static_cast<WheelState&>(*wheels_[i].wheel) = states[i];

@@ -44,6 +44,7 @@ public:
 
     /// A soft body pushes it in the next step by this impulse, at the centre of mass, and this torque.
     void AddCargo(const VEQDynWrench& push) { cargo_ += push; }
+    const VEQDynWrench& GetCargo() const { return cargo_; }
     void ResetForces() override;
     /// The step force without that of soft bodies.
     VEQDynWrench GetOwnLoad() const { return GetStepForce() - formerCargo_; }

@@ -31,7 +31,7 @@ VEQTYVTransformation GetFrame(const VEQDynJoint& joint, bool ofA) {
             if (descriptor->GetNode(i) == GetNode(joint, ofA)) return descriptor->GetNode(i)->GetRestPlacement();
         }
     }
-    return ofA ? joint.GetFrameAPlacement() : joint.GetHeldFrameB();
+    return ofA ? joint.GetHeldFrameA() : joint.GetHeldFrameB();
 }
 
 /// Placement in the body of the frame that moves with it: that of the joint, or the centre of mass of a free body.

@@ -8,7 +8,7 @@
 
 JointPose::JointPose(const VEQDynJoint& joint) {
     const VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
-    const VEQTYVTransformation placementA = a.GetTransformationRef() * joint.GetFrameAPlacement();
+    const VEQTYVTransformation placementA = a.GetTransformationRef() * joint.GetHeldFrameA();
     const VEQTYVTransformation placementB = b.GetTransformationRef() * joint.GetHeldFrameB();
     axesA = placementA.GetMatrix();
     axesB = placementB.GetMatrix();

@@ -91,7 +91,8 @@ public:
     /// Placements of the frames relative to their bodies.
     virtual VEQTYVTransformation GetFrameAPlacement() const { return frames_[0]->GetRelativeTransformation(); }
     virtual VEQTYVTransformation GetFrameBPlacement() const { return frames_[1]->GetRelativeTransformation(); }
-    /// Frame B as the joint goes by it when it holds the bodies.
+    /// The frames as the joint goes by them when it holds the bodies.
+    virtual VEQTYVTransformation GetHeldFrameA() const { return GetFrameAPlacement(); }
     virtual VEQTYVTransformation GetHeldFrameB() const { return GetFrameBPlacement(); }
     virtual void SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b);
     VEQDynPositionableNode* GetFrameA() const { return frames_[0].Get(); }

@@ -272,7 +272,7 @@ void VEQDynJoint::NoteDofLock(int i, const DofLock& lock) {
 }
 
 VEQTYVTransformation VEQDynJoint::ComputeRelativeFramePlacement() const {
-    return (bodyA_->GetTransformationRef() * GetFrameAPlacement()).Inverse() *
+    return (bodyA_->GetTransformationRef() * GetHeldFrameA()).Inverse() *
            (bodyB_->GetTransformationRef() * GetHeldFrameB());
 }
 

@@ -1,5 +1,7 @@
 #include "Joint/VEQDynRigidJoint.h"
 
+#include "Model/Flexible/VEQDynFlexibleDescriptor.h"
+
 VEQDynRigidJoint::VEQDynRigidJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
     : VEQDynJoint(allocator, a, b, eRigid, JointFreedom::None()), rotation_(MeasureRotation()) {
     if (IsComplete()) SetFrameOrientation(VEQTYV3x3Matrix());
@@ -20,10 +22,25 @@ void VEQDynRigidJoint::Resume() {
     if (JointRows::ComputeTurn(rotation_, rotation).Norm() > error) rotation_ = rotation;
 }
 
-/// The nodes of a flexible body turn with it as it bends: there the frames have to stand alike by themselves.
+const VEQDynFlexibleNode* VEQDynRigidJoint::FindNode(bool ofA) const {
+    const VEQDynPhysical& body = ofA ? GetBodyA() : GetBodyB();
+    if (!isHeldByTree || !body.GetFlexibleDescriptor()) return nullptr;
+    return dynamic_cast<const VEQDynFlexibleNode*>(ofA ? GetFrameA() : GetFrameB());
+}
+
+// A node of a flexible body turns with it as it bends, so that the other frame is the one to be turned.
+
+VEQTYVTransformation VEQDynRigidJoint::GetHeldFrameA() const {
+    const VEQTYVTransformation frame = GetFrameAPlacement();
+    const VEQDynFlexibleNode* node = FindNode(false);
+    if (!node || FindNode(true)) return frame;
+    return {frame.GetVector(), rotation_ * node->GetRestPlacement().GetMatrix()};
+}
+
 VEQTYVTransformation VEQDynRigidJoint::GetHeldFrameB() const {
     const VEQTYVTransformation frame = GetFrameBPlacement();
-    const bool bends = GetBodyA().GetFlexibleDescriptor() || GetBodyB().GetFlexibleDescriptor();
-    if (isHeldByTree && bends) return frame;
-    return {frame.GetVector(), rotation_.MultTranspose(GetFrameAPlacement().GetMatrix())};
+    if (FindNode(false)) return frame;
+    const VEQDynFlexibleNode* node = FindNode(true);
+    const VEQTYVTransformation ofA = node ? node->GetRestPlacement() : GetFrameAPlacement();
+    return {frame.GetVector(), rotation_.MultTranspose(ofA.GetMatrix())};
 }

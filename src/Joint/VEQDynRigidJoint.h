@@ -2,6 +2,8 @@
 
 #include "Joint/VEQDynJoint.h"
 
+class VEQDynFlexibleNode;
+
 /// Welds B to A as they stand when the joint is made, or switched on again.
 class VEQDynRigidJoint final : public VEQDynJoint {
 public:
@@ -12,6 +14,7 @@ public:
     /// Gives both frames this orientation in the world. What the joint holds stays as it is.
     void SetRelativePlacement(const VEQTYV3x3Matrix& world) { SetFrameOrientation(world); }
     /// Turned so that both frames stand alike while the joint holds, however the host has turned them.
+    VEQTYVTransformation GetHeldFrameA() const override;
     VEQTYVTransformation GetHeldFrameB() const override;
     void HoldAnew() override;
     void Resume() override;
@@ -19,6 +22,8 @@ public:
 private:
     ~VEQDynRigidJoint() override = default;
     VEQTYV3x3Matrix MeasureRotation() const;
+    /// Null where the equations hold no node of a flexible body.
+    const VEQDynFlexibleNode* FindNode(bool ofA) const;
 
     VEQTYV3x3Matrix rotation_;  // of B in the frame of A, as it has to stay
 };

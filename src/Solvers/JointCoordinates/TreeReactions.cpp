@@ -113,7 +113,7 @@ void TreeStep::StoreReactions() {
         const VEQDynPhysical* body = loop.joint ? nullptr : parts.links[loop.b].body;
         const VEQDynPhysical &a = body ? *body : loop.joint->GetBodyA(), &b = body ? *body : loop.joint->GetBodyB();
         const VEQTYVTransformation frameA =
-            a.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetFrameAPlacement());
+            a.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetHeldFrameA());
         const VEQTYVTransformation frameB =
             b.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetHeldFrameB());
         VEQDynWrench onB;

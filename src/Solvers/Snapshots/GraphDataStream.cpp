@@ -436,7 +436,10 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
     Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers, m.states);
     // Older files end here, and so do those of models that need no more, for older readers.
-    const bool isAnyOff = std::ranges::any_of(m.jointMemories, &VEQDynGraphDataModel::JointMemory::isOff);
+    const bool hasCargo = std::ranges::any_of(m.vehicles, [](const auto& vehicle) {
+        return vehicle.cargo.force != VEQTYV3Vector() || vehicle.cargo.torque != VEQTYV3Vector();
+    });
+    const bool isAnyOff = hasCargo || std::ranges::any_of(m.jointMemories, &VEQDynGraphDataModel::JointMemory::isOff);
     const bool hasTurns = isAnyOff || std::ranges::any_of(m.turns, [](double turn) { return turn != 0.0; });
     const bool isSettling = hasTurns || std::ranges::any_of(m.bodyMemories, [](const auto& body) {
                                 return body.motion.rest.HasMeasurements();
@@ -459,6 +462,9 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     if (!bytes.HasMore(isAnyOff)) return;
     for (VEQDynGraphDataModel::JointMemory& joint : m.jointMemories)
         Field(bytes, joint.isOff);
+    if (!bytes.HasMore(hasCargo)) return;
+    for (VEQDynGraphDataModel::VehicleMemory& vehicle : m.vehicles)
+        Field(bytes, vehicle.cargo);
 }
 
 }  // namespace

@@ -144,6 +144,7 @@ struct VEQDynGraphDataModel {
         int body = 0;
         VEQDynWrench stepForce;
         std::vector<WheelState> wheels;
+        VEQDynWrench cargo;  // of soft loads, for the next step
     };
     /// Body on its way to a keyframe.
     struct MoveMemory {

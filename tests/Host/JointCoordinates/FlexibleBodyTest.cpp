@@ -98,6 +98,34 @@ TEST(FlexibleBody, CarriesAWeightAtItsEnd) {
                 5e-3);
 }
 
+/// However node and weight have been turned, and whichever of them comes first.
+TEST(FlexibleBody, IsWeldedAsTheBodiesStand) {
+    const double turned[] = {std::sin(0.35), 0.0, 0.0, std::cos(0.35)};
+    for (int i = 0; i < 8; ++i) {
+        SCOPED_TRACE(i);
+        const bool isNodeTurned = i & 1, isWeightTurned = i & 2, isWeightFirst = i & 4;
+        Workshop scene({.gravity = {0, 0, 0}, .step = 0.01});
+        FlexibleBeam flexible(scene, {}, {0, 0, 0}, 200.0);
+        TYVDynRigidBody* weight = scene.Body(nullptr, 1.0, {1e-3, 1e-3, 1e-3}, {1, 0, 0});
+        if (isWeightTurned) weight->RotateAroundAxis(1, 0, 0, 1.1, 0, 1, 0);
+        if (isNodeTurned) flexible.nodes.back()->SetOrientation(turned);
+        TYVDynRigidBody *a = isWeightFirst ? weight : flexible.body, *b = isWeightFirst ? flexible.body : weight;
+        TYVDynJoint* joint = scene.Keep(scene.Factory()->CreateRigidJoint(a, b));
+        TYVDynPositionableNode *node = flexible.nodes.back(),
+                               *frame = scene.Keep(scene.Factory()->CreatePositionableNode());
+        joint->SetFrameA(isWeightFirst ? frame : node);
+        joint->SetFrameB(isWeightFirst ? node : frame);
+        scene.solver->AddJoint(joint);
+        double before[3][3], after[3][3];
+        weight->GetRotationMatrix(before);
+        scene.Run(0.1);
+        weight->GetRotationMatrix(after);
+        for (int k = 0; k < 9; ++k)
+            EXPECT_NEAR(after[k / 3][k % 3], before[k / 3][k % 3], 1e-9);
+        EXPECT_LT((scene.Position(weight) - Vector{1, 0, 0}).Norm(), 1e-9);
+    }
+}
+
 /// A shaft that turns about its axis bends in the world as one that stands still: in its own axes gyroscopic and
 /// centrifugal forces split the rate.
 TEST(FlexibleBody, WhirlsLikeAShaft) {
