@@ -12,10 +12,10 @@ VEQDynDofSpring::VEQDynDofSpring(VEQMemAllocator& allocator, VEQDynJoint& joint,
 
 std::span<VEQDynElementParameter> VEQDynDofSpring::GetParameters() {
     auto& [stiffness, damping, rest, actuator] = parameters_;
-    const bool isTurning = IsTurning();
-    stiffness.distancePower = damping.distancePower = isTurning ? 2 : 0;
-    rest.distancePower = isTurning ? 0 : 1;
-    actuator.distancePower = isTurning ? 2 : 1;
+    const VEQDynDofKind kind = GetDofKind();  // the parameter of a curve has no unit, and is pulled by a force
+    stiffness.distancePower = damping.distancePower = kind == DOF_ROTATE ? 2 : kind == DOF_TRANSLATE ? 0 : 1;
+    rest.distancePower = kind == DOF_TRANSLATE ? 1 : 0;
+    actuator.distancePower = kind == DOF_ROTATE ? 2 : 1;
     return parameters_;
 }
 
@@ -109,7 +109,7 @@ double VEQDynDofSpring::ComputePotentialEnergy() const {
 }
 
 std::optional<VEQDynForceElement::Output> VEQDynDofSpring::ComputeOutput(TYVDynOutputParamEnum id) const {
-    const int lengths = IsTurning() ? 0 : 1;
+    const int lengths = GetDofKind() == DOF_TRANSLATE ? 1 : 0;
     switch (id) {
         case O_SpringForce:
             return IsTurning() ? Output{GetForceA().GetTorque().Norm(), 2, 1}

@@ -17,7 +17,8 @@ double Dot(const Vector& a, const Vector& b) {
 }
 
 struct Weightless : Scene {
-    explicit Weightless(double step = 0.001) : Scene({.gravity = {}, .step = step}) {}
+    explicit Weightless(double step = 0.001, double scale = 0.0)
+        : Scene({.gravity = {}, .step = step, .scaleDistance = scale}) {}
 
     TYVDynRigidBody* Lump(const Vector& at) {
         TYVDynRigidBody* body = Body(nullptr, 1.0, {moment, moment, moment}, at);
@@ -276,14 +277,14 @@ TEST(Slides, HaveNoSpringsWhereTheirJointDoesNotAct) {
     EXPECT_EQ(scene.Velocity(body).Norm(), 0.0);
 }
 
-/// Whatever unit the parameter of the curve has: a spring of 10 N for each of it.
+/// Whatever unit the parameter of the curve has, and the library works in: a spring of 10 N for each of it.
 TEST(Slides, SwingOnASpringAlongACurve) {
-    for (const double unit : {1.0, 2.0}) {
+    for (const auto& [unit, scale] : {std::pair(1.0, 1.0), {2.0, 1.0}, {2.0, 10.0}}) {
         HostCurve wire;
         wire.along = {unit, 0, 0};
         wire.begin = -10.0;
         wire.end = 10.0;
-        Weightless scene;
+        Weightless scene(0.001, scale);
         TYVDynRigidBody *ground = scene.Floor(), *bead = scene.Lump({});
         TYVDynPointCurveJoint* joint = scene.Keep(scene.Factory()->CreatePointCurveJoint(bead, ground));
         joint->SetAnchorPoint(0, 0, 0);
@@ -294,7 +295,7 @@ TEST(Slides, SwingOnASpringAlongACurve) {
         spring->SetRestDof(0.2);
         scene.solver->AddSpring(spring);
         scene.Run(std::numbers::pi / std::sqrt(10.0 / unit));  // half a period
-        EXPECT_NEAR(scene.Position(bead).x, unit * 0.4, 0.005) << unit;
+        EXPECT_NEAR(scene.Position(bead).x, unit * 0.4, 0.005) << unit << ", scale " << scale;
     }
 }
 
