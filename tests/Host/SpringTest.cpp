@@ -195,6 +195,39 @@ TEST(TorsionSpring, TellsTheTorqueThatAStepBeginsWith) {
     EXPECT_NEAR(onB[5], -onA[5], 1e-12);
 }
 
+/// Tumbling plates pull at each other, and brake their turns about all axes, in a world as it stands and in one that is
+/// turned.
+TEST(TorsionSpring, ActsTheSameWhereverTheAxesOfTheWorldPoint) {
+    const Vector axis{0.6, 0.0, 0.8};
+    Vector spins[2];
+    for (const int turned : {0, 1}) {
+        const auto turn = [&](const Vector& v) {  // by a radian about the axis
+            const Vector along = (v.x * axis.x + v.z * axis.z) * axis;
+            return turned ? along + std::cos(1.0) * (v - along) + std::sin(1.0) * Cross(axis, v) : v;
+        };
+        Scene scene({.gravity = {}, .step = 0.005});
+        scene.solver->SetCollisionDetectionEnabled(false);
+        TYVDynRigidBody *other = scene.Box({0.1, 0.1, 0.2}, 2, {}), *plate = scene.Box({0.1, 0.2, 0.05}, 3, {});
+        for (TYVDynRigidBody* body : {other, plate})
+            if (turned) body->RotateAroundAxis(0, 0, 0, 1.0, axis.x, axis.y, axis.z);
+        scene.SetVelocity(plate, {}, turn({2, 1, -3}));
+        TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(other, plate));
+        const Vector a = turn({1, 0, 0}), reference = turn({0, 1, 0});
+        spring->SetAxisFrameA(0, 0, 0, a.x, a.y, a.z, reference.x, reference.y, reference.z);
+        spring->SetAxisFrameB(0, 0, 0, a.x, a.y, a.z, reference.x, reference.y, reference.z);
+        spring->SetStiffness(5.0);
+        spring->SetDamping(0.1);
+        spring->SetRestAngle(0.5);
+        scene.solver->AddSpring(spring);
+        scene.Run(0.5);
+        Vector spin;
+        plate->GetAngularVelocity(spin.x, spin.y, spin.z);
+        spins[turned] = spin;
+        if (turned) spins[0] = turn(spins[0]);
+    }
+    EXPECT_LT((spins[1] - spins[0]).Norm(), 1e-6);
+}
+
 TEST(Bushing, SwingsAlongAndAboutEachAxis) {
     const double stiffness[6] = {100, 200, 300, 4, 5, 6};
     const double mass = 2.0,
