@@ -1,11 +1,11 @@
 #pragma once
 
-#include "Support/VEQTYV3Vector.h"
+#include "Collision/NearTriangles.h"
 
-/// What the last pass has found of two convex shapes that may touch. The next one begins with it, which saves most of
+/// What the last pass has found of two shapes that may touch. The next one begins with it, which saves most of
 /// the work; what is found depends on it by no more than rounding, and not at all when nothing has moved.
 struct PairMemory {
-    /// Between which points the shapes touched: up to three of each, in its own frame.
+    /// Between which points convex shapes touched: up to three of each, in its own frame.
     struct Features {
         struct Points {
             VEQTYV3Vector a, b;
@@ -15,7 +15,9 @@ struct PairMemory {
         VEQTYV3Vector normal;  // frame of A, for which they were the farthest
     };
     Features features;
-    /// Unit direction from the second shape towards the first, in world axes, along which they were apart; zero when
-    /// they touched.
+    /// Unit direction from the second shape towards the first, in world axes, along which convex shapes were apart;
+    /// zero when they touched.
     VEQTYV3Vector apart;
+    /// Of a mesh that is not convex, around the other shape.
+    NearTriangles nearTriangles;
 };

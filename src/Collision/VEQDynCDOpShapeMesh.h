@@ -41,6 +41,7 @@ private:
     void ComputeProximity() override;
     TYVDynHRESULT ComputeContacts() override;
 
+    BodyBox MeasureBox() const;
     template <class Visit>
     void VisitNearTriangles(const double& reach, Visit visit) const;
     /// What A covers of the normal of a triangle, from its plane.
@@ -48,6 +49,7 @@ private:
         VEQTYV3Vector bottom, top;
         double lowest, highest;
     };
+    bool IsBeyond(const VEQTYV3Vector (&corners)[3], const VEQTYV3Vector& direction, double reach) const;
     Span MeasureAlongNormal(const Hit& hit) const;
     static VEQTYV3Vector FindSide(const Hit& hit, const Span& span);
     /// The gap as far as it has been measured for this triangle.

@@ -347,8 +347,11 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const VEQDynNarrowPhase::Operand operandA{a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
         operandB{b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())};
     const bool areConvex = a.GetShape()->IsConvex() && b.GetShape()->IsConvex();
-    PairMemory* memory = areConvex && !warmStart_ ? pair.memory : nullptr;
-    if (memory && VEQDynNarrowPhase::AreStillApart(operandA, operandB, *memory)) return;
+    const auto hasParts = [](const VEQDynCollidable& collidable) {
+        return IsCompound(collidable) || collidable.GetShape()->GetKind() == eSphereSet;
+    };
+    PairMemory* memory = hasParts(a) || hasParts(b) || warmStart_ ? nullptr : pair.memory;
+    if (memory && areConvex && VEQDynNarrowPhase::AreStillApart(operandA, operandB, *memory)) return;
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
                                  areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
     worker.narrowPhase.ComputePair(operandA, operandB, &contacts);

@@ -190,6 +190,7 @@ VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Mat
         return !std::isfinite(t.corners[0].SquareNorm() + t.corners[1].SquareNorm() + t.corners[2].SquareNorm());
     });
     if (triangles.empty()) return;
+    revision_.Count();
     VEQDynAABB bounds;
     for (const Triangle& triangle : triangles) {
         for (const VEQTYV3Vector& corner : triangle.corners)

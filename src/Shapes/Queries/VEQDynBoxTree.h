@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "Frame/Memory/ModelArray.h"
+#include "Frame/Revision.h"
 #include "Support/VEQTYVTransformation.h"
 
 class VEQDynMesh;
@@ -69,6 +70,8 @@ public:
                            ModelMemory<Triangle> memory = {});
 
     bool IsEmpty() const { return nodes_.empty(); }
+    /// When it has been made: no two trees that hold triangles have the same.
+    const Revision& GetRevision() const { return revision_; }
     std::size_t GetNbNodes() const { return nodes_.size(); }
     /// Node after the subtree.
     std::size_t GetNext(std::size_t node) const { return nodes_[node].next; }
@@ -134,6 +137,7 @@ private:
 
     class Builder;
 
+    Revision revision_;
     VEQTYV3x3Matrix axes_;
     VEQTYV3Vector centre_;
     double scale_ = 1.0;
