@@ -251,7 +251,7 @@ std::optional<VEQDynRayHit> CastRay(const VEQDynMesh& mesh, const VEQDynUnitRay&
     if (triangle < 0) return std::nullopt;
     hit.normal.Normalize();
     hit.point = ray.GetPoint(hit.distance);
-    hit.element = mesh.GetTriangleFeatureId(triangle);
+    hit.element = mesh.GetFirstTriangleFeatureId() + triangle - mesh.GetFirstTriangle();  // it is there
     return hit;
 }
 

@@ -193,7 +193,7 @@ int VEQDynMesh::GetEdgeFeatureId(int a, int b) const {
 }
 
 int VEQDynMesh::GetTriangleFeatureId(int t) const {
-    return polyMesh_->IsLiveTriangle(t) ? GetNbVertexIds() + GetNbEdges() + t - firstTriangle_ + 1 : 0;
+    return polyMesh_->IsLiveTriangle(t) ? GetFirstTriangleFeatureId() + t - firstTriangle_ : 0;
 }
 
 int VEQDynMesh::GetVerticesById(int id, int v[3]) const {

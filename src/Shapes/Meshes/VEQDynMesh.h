@@ -98,6 +98,8 @@ public:
     int GetVertexFeatureId(int i) const;
     int GetEdgeFeatureId(int a, int b) const;
     int GetTriangleFeatureId(int t) const;
+    /// Of the first used slot; the others follow.
+    int GetFirstTriangleFeatureId() const { return GetNbVertexIds() + GetNbEdges() + 1; }
     int GetTriangleFeatureId(const int v[3]) const { return GetTriangleFeatureId(GetTriangleIndex(v)); }
     /// Vertices of a feature, −1 in the rest; returns their number, 0 for an id that names nothing.
     int GetVerticesById(int id, int v[3]) const;

@@ -126,8 +126,7 @@ private:
 
 void VEQDynBoxTree::Builder::Build(int first, int count) {
     const std::size_t node = tree_.nodes_.size();
-    tree_.nodes_.push_back({0, first});
-    tree_.bounds_.emplace_back();
+    tree_.nodes_.push_back({{}, 0, first});
     if (count > leafSize) {
         const int nbBefore = Split(first, count);
         Build(first, nbBefore);
@@ -145,13 +144,13 @@ void VEQDynBoxTree::Builder::Bound(std::size_t node, int first, int count) {
         box.max += 2.0F * relativeMargin;
     } else {
         for (const std::size_t child : {node + 1, tree_.GetNext(node + 1)}) {
-            const VEQDynBoxTree::Bounds& part = tree_.bounds_[child];
+            const VEQDynBoxTree::Bounds& part = tree_.nodes_[child].bounds;
             box.Add({part.min[0], part.min[1], part.min[2], 0.0F});
             box.Add({part.max[0], part.max[1], part.max[2], 0.0F});
         }
     }
-    std::copy_n(box.min.data(), 3, tree_.bounds_[node].min);
-    std::copy_n(box.max.data(), 3, tree_.bounds_[node].max);
+    std::copy_n(box.min.data(), 3, tree_.nodes_[node].bounds.min);
+    std::copy_n(box.max.data(), 3, tree_.nodes_[node].bounds.max);
 }
 
 /// Halves the space that the centroids take up. Where that would leave a side with few triangles, and near the leaves,
@@ -185,7 +184,7 @@ VEQDynBoxTree::VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triang
 
 VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment,
                              ModelMemory<Triangle> memory)
-    : nodes_(memory), bounds_(memory), triangles_(memory), vertices_(memory) {
+    : nodes_(memory), triangles_(memory), vertices_(memory) {
     std::erase_if(triangles, [](const Triangle& t) {
         return !std::isfinite(t.corners[0].SquareNorm() + t.corners[1].SquareNorm() + t.corners[2].SquareNorm());
     });
@@ -224,10 +223,8 @@ VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Mat
 
     const std::size_t nbNodes = 2 * items.size() / leafSize * 5 / 4 + 1;
     nodes_.reserve(nbNodes);
-    bounds_.reserve(nbNodes);
     Builder(items, *this).Build(0, items.size());
     nodes_.shrink_to_fit();
-    bounds_.shrink_to_fit();
     triangles_.reserve(items.size());
     vertices_.reserve(items.size());
     std::size_t formerLeaf = 0;
@@ -257,7 +254,8 @@ void VEQDynBoxTree::AddTriangle(const Triangle& triangle, std::size_t firstShare
 
 VEQDynBoxTree::Box VEQDynBoxTree::GetBox(std::size_t node) const {
     const auto toVector = [](const float(&p)[3]) { return VEQTYV3Vector(p[0], p[1], p[2]); };
-    const VEQTYV3Vector min = scale_ * toVector(bounds_[node].min), max = scale_ * toVector(bounds_[node].max);
+    const VEQTYV3Vector min = scale_ * toVector(nodes_[node].bounds.min),
+                        max = scale_ * toVector(nodes_[node].bounds.max);
     return {{centre_ + axes_ * (0.5 * (min + max)), axes_}, 0.5 * (max - min)};
 }
 

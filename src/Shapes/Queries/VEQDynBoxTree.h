@@ -110,6 +110,7 @@ private:
         float min[3], max[3];
     };
     struct Node {
+        Bounds bounds;
         int next = 0;  // node after the subtree
         int firstTriangle = 0;
     };
@@ -142,7 +143,6 @@ private:
     VEQTYV3Vector centre_;
     double scale_ = 1.0;
     ModelArray<Node> nodes_;
-    ModelArray<Bounds> bounds_;  // of the nodes
     ModelArray<Corners> triangles_;
     ModelArray<VEQTYV3Vector> vertices_;
 };
@@ -209,7 +209,7 @@ void VEQDynBoxTree::VisitAround(const VEQTYV3Vector& from, const VEQTYV3Vector& 
                bounds.min[2] > high[2] || bounds.max[2] < low[2];
     };
     for (std::size_t i = 0; i < nodes_.size();) {
-        if (isBeside(bounds_[i])) {
+        if (isBeside(nodes_[i].bounds)) {
             i = GetNext(i);
             continue;
         }
@@ -232,7 +232,7 @@ void VEQDynBoxTree::VisitWithin(Measure measure, Visit visit) const {
     Waiting waiting[nbLevelsAtMost];
     int nbWaiting = 0;
     double reach = std::numeric_limits<double>::max();
-    if (!nodes_.empty()) waiting[nbWaiting++] = {0, measure(bounds_[0])};
+    if (!nodes_.empty()) waiting[nbWaiting++] = {0, measure(nodes_[0].bounds)};
     while (nbWaiting > 0) {
         const auto [i, distance] = waiting[--nbWaiting];
         if (!(distance <= reach)) continue;
@@ -242,7 +242,7 @@ void VEQDynBoxTree::VisitWithin(Measure measure, Visit visit) const {
             continue;
         }
         const std::size_t first = i + 1, second = GetNext(first);
-        Waiting near{first, measure(bounds_[first])}, far{second, measure(bounds_[second])};
+        Waiting near{first, measure(nodes_[first].bounds)}, far{second, measure(nodes_[second].bounds)};
         if (far.distance < near.distance) std::swap(near, far);
         if (far.distance <= reach) waiting[nbWaiting++] = far;
         if (near.distance <= reach) waiting[nbWaiting++] = near;
