@@ -28,6 +28,19 @@ bool IsBetweenBodies(const VEQDynCollision& contact) {
            contact.GetCollidableB()->GetObjectType() == eRigidBody && contact.IsReaction() && !contact.StandsForPair();
 }
 
+/// How fast the bodies went towards each other, where they touch now, when the step began.
+double GetFormerSpeed(const VEQDynCollision& contact) {
+    const auto getVelocity = [&](const VEQDynCollidable* collidable) {
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        if (!body || body->IsFixed()) return VEQTYV3Vector();
+        const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
+        return former.velocity[0] +
+               Cross(former.velocity[1], contact.GetContactInfo().point - body->GetState().comPosition);
+    };
+    return Dot(getVelocity(contact.GetCollidableB()) - getVelocity(contact.GetCollidableA()),
+               contact.GetContactInfo().normal);
+}
+
 }  // namespace
 
 /// What a trial step has run into.
@@ -100,6 +113,12 @@ double FollowedStep::GetPositionTolerance() const {
     return configuration_ ? configuration_->translationPosition.absolute : 1e-5;
 }
 
+/// By which bodies may overlap where they have just met.
+double FollowedStep::GetExactDepth() const {
+    constexpr double exact = 1e-3;  // share of the tolerance
+    return exact * GetPositionTolerance();
+}
+
 /// Bodies that meet more slowly would not leave each other by more than the tolerance: they stay together.
 double FollowedStep::GetLeastReboundSpeed() const {
     constexpr double negligible = 1e-2;  // share of the tolerance
@@ -110,8 +129,10 @@ double FollowedStep::GetLeastReboundSpeed() const {
 FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
     if ((!solver_.DetectsCollisions() && events_.IsEmpty()) || solver_.MovesToKeyframes()) return {};
     touchingPairs_.clear();
+    partingPairs_.clear();
     for (const auto& contact : detector_.GetCollisions()) {
-        if (!contact->IsParting()) touchingPairs_.emplace_back(contact->GetCollidableA(), contact->GetCollidableB());
+        (contact->IsParting() ? partingPairs_ : touchingPairs_)
+            .emplace_back(contact->GetCollidableA(), contact->GetCollidableB());
     }
     constexpr int maxRounds = 60;
     double before = 0.0, after = part_;
@@ -144,12 +165,16 @@ FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
 }
 
 FollowedStep::Happening FollowedStep::LookForEvents(double before) {
-    constexpr double exact = 1e-3;  // share of the tolerance
     Happening found;
-    const double depth = exact * GetPositionTolerance(), leastSpeed = GetLeastReboundSpeed();
+    const double depth = GetExactDepth(), leastSpeed = GetLeastReboundSpeed();
     for (const auto& contact : detector_.GetCollisions()) {
         const double speed =
             Dot(contact->GetBodyPointVelocity(1) - contact->GetBodyPointVelocity(0), contact->GetContactInfo().normal);
+        if (HaveMet(*contact, speed)) {
+            found.isContact = true;
+            found.isExact = false;  // nor is known when
+            continue;
+        }
         if (!AreMeeting(*contact, speed)) continue;
         found.isContact = true;
         if (speed <= leastSpeed) continue;
@@ -171,10 +196,18 @@ bool FollowedStep::AreMeeting(const VEQDynCollision& contact, double speed) cons
     const bool isWatched = isExact_ && !events_.IsEmpty() && contact.GetCollisionRule();  // somebody may wait for it
     if (!IsBetweenBodies(contact) && !isWatched) return false;
     if (!(speed > 0.0) || !(contact.GetContactInfo().depth > 0.0)) return false;
-    const std::pair<const VEQDynCollidable*, const VEQDynCollidable*> pair(contact.GetCollidableA(),
-                                                                           contact.GetCollidableB());
+    const Pair pair(contact.GetCollidableA(), contact.GetCollidableB());
     if (std::ranges::find(touchingPairs_, pair) != touchingPairs_.end()) return false;
     return isExact_ || (speed > GetLeastReboundSpeed() && FindContactForceLaw(contact));
+}
+
+/// Whether the two have met in this part and been stopped since, as by an end stop behind the wall.
+bool FollowedStep::HaveMet(const VEQDynCollision& contact, double speed) const {
+    if (!isExact_ || speed > 0.0 || !IsBetweenBodies(contact)) return false;
+    const Pair pair(contact.GetCollidableA(), contact.GetCollidableB());
+    const auto knows = [&](const std::vector<Pair>& pairs) { return std::ranges::find(pairs, pair) != pairs.end(); };
+    return contact.GetContactInfo().depth > GetExactDepth() && GetFormerSpeed(contact) > GetLeastReboundSpeed() &&
+           !knows(touchingPairs_) && !knows(partingPairs_);
 }
 
 /// Lets bodies that have just met rebound.

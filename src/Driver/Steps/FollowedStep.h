@@ -16,12 +16,15 @@ public:
 
 private:
     struct Happening;
+    using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;
     double GetLongestStep() const;
     double GetLongestWay(double left) const;
     Happening FindEvent(TakenStep& step);
     Happening LookForEvents(double before);
     bool AreMeeting(const VEQDynCollision& contact, double speed) const;
+    bool HaveMet(const VEQDynCollision& contact, double speed) const;
     double GetPositionTolerance() const;
+    double GetExactDepth() const;
     double GetLeastReboundSpeed() const;
     void Rebound();
     void KeepContactForces();
@@ -29,5 +32,5 @@ private:
     const bool isExact_;  // mechanisms are followed to a tolerance; if not, contacts alone are met
     double& part_;        // of the step, that is tried
     double whole_ = 0.0;
-    std::vector<std::pair<const VEQDynCollidable*, const VEQDynCollidable*>> touchingPairs_;  // where a part begins
+    std::vector<Pair> touchingPairs_, partingPairs_;  // where a part begins
 };

@@ -94,8 +94,12 @@ TEST(Events, StopsHoldWhatIsPressedAgainstThemLater) {
 
 /// A ball on a rail hits a wall just before the end stop. Whoever tries to go on there has to forget about the stop.
 TEST(Events, StopsBehindAWallAreNeverReached) {
-    for (const double start : {0.0, 0.004, 0.009, 0.013, 0.021}) {
-        FollowedScene scene({1e-6, 0.1, 1.0}, {}, 0.5);
+    struct Start {
+        double x, tolerance;
+    };
+    for (const auto& [start, tolerance] :
+         {Start{0.0, 1e-6}, {0.004, 1e-6}, {0.009, 1e-6}, {0.013, 1e-6}, {0.021, 1e-6}, {0.0, 1e-3}, {0.013, 1e-3}}) {
+        FollowedScene scene({tolerance, 0.1, 1.0}, {}, 0.5);
         scene.Box({0.1, 0.1, 0.1}, 1.0, {0.6, 0, 0})->SetFixed(true);
         TYVDynRigidBody* ball = scene.Ball(0.05, 1.0, {start, 0, 0});
         scene.SetVelocity(ball, {5, 0, 0});

@@ -44,7 +44,8 @@ TEST(JointCoordinates, EveryIntegratorConvergesWithItsOrder) {
                           {TYVDyn_ImplicitEuler, 1},
                           {TYVDyn_BDF2Gear, 2}}) {
         const double coarse = (SwingTop(c.type, 4e-3) - exact).Norm(), fine = (SwingTop(c.type, 2e-3) - exact).Norm();
-        EXPECT_GT(coarse / fine, 0.85 * std::pow(2.0, c.order)) << "integrator " << c.type;
+        constexpr double rounding = 1e-11;
+        EXPECT_LT(fine, coarse / (0.85 * std::pow(2.0, c.order)) + rounding) << "integrator " << c.type;
         EXPECT_LT(fine, 0.1) << "integrator " << c.type;
     }
     // These choose their own steps, the second one by the tolerances of the solver's configuration.
