@@ -13,6 +13,7 @@
 
 #include "Frame/HostMessages.h"
 #include "Frame/UnitScaling.h"
+#include "Joint/JointFrame.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -141,6 +142,7 @@ void VEQDynSoftBody::CarryFrames(double h) {
         way += masses_[i] * (x_[i] - start_[i]);
     const VEQTYV3Vector centre = view.scale * whole.centre, before = centre - view.scale / whole.mass * way;
     for (int i = 0; i < GetNbChildren(); ++i) {
+        if (dynamic_cast<const JointFrame*>(GetChild(i))) continue;
         const VEQTYVTransformation& frame = GetChild(i)->GetRelativeTransformation();
         GetChild(i)->SetTransformation({centre + turn * (frame.GetVector() - before), turn * frame.GetMatrix()});
     }

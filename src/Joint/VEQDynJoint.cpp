@@ -6,6 +6,7 @@
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Joint/Controllers/VEQDynDofController.h"
+#include "Joint/JointFrame.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynEventManager.h"
 
@@ -39,7 +40,7 @@ VEQDynJoint::VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPh
       activeForces_(MakeLoadParameters(P_ActiveForce_Dof0)),
       frictionForces_(MakeLoadParameters(P_FrictionForce_Dof0)) {
     for (int side = 0; side < 2; ++side) {
-        const auto node = VEQDynRef<VEQDynPositionableNode>::Adopt(new (allocator) VEQDynPositionableNode(allocator));
+        const auto node = VEQDynRef<VEQDynPositionableNode>::Adopt(new (allocator) JointFrame(allocator));
         if (!node) return;
         (side == 0 ? a : b).AddChild(node.Get());
         frames_[side] = firstFrames_[side] = VEQDynPublicRef<VEQDynPositionableNode>(node.Get());

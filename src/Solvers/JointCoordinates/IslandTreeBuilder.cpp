@@ -29,15 +29,15 @@ public:
         }
         for (VEQDynJoint* joint : joints) {
             for (VEQDynPhysical* body : GetEnds(*joint)) {
-                if (body->IsFixed() && !linkOf_.contains(body)) AddFixedBody(*body);
+                if (StandsFast(*body) && !linkOf_.contains(body)) AddFixedBody(*body);
             }
         }
         for (VEQDynPhysical* body : bodies) {
-            if (body->IsFixed() && !linkOf_.contains(body)) AddFixedBody(*body);
+            if (StandsFast(*body) && !linkOf_.contains(body)) AddFixedBody(*body);
         }
         Grow();
         for (VEQDynPhysical* body : bodies) {
-            if (body->IsFixed() || linkOf_.contains(body)) continue;
+            if (StandsFast(*body) || linkOf_.contains(body)) continue;
             linkOf_[body] = AddLink({body, nullptr, TreeParts::ground, false});
             PushJoints(*body, 0);
             Grow();
@@ -100,7 +100,7 @@ private:
             std::vector<VEQDynPhysical*> ends = GetEnds(joint);
             // From the ground, if the joint reaches it, else from the first body that is known.
             std::ranges::stable_partition(ends, [&](VEQDynPhysical* body) { return linkOf_.contains(body); });
-            std::ranges::stable_partition(ends, [](const VEQDynPhysical* body) { return body->IsFixed(); });
+            std::ranges::stable_partition(ends, [](const VEQDynPhysical* body) { return StandsFast(*body); });
             joint.isTreeEdge = false;
             for (std::size_t i = 1; i < ends.size(); ++i) {
                 VEQDynPhysical& far = *ends[i];
@@ -109,7 +109,7 @@ private:
                     PushJoints(far, next.nbDof);
                     joint.isTreeEdge = true;
                 } else if (ends.size() > 2) {
-                    if (!ends.back()->IsFixed()) CloseLoop(joint, *ends[0], far);
+                    if (!StandsFast(*ends.back())) CloseLoop(joint, *ends[0], far);
                 } else if (linkOf_[&far] != linkOf_[ends[0]]) {
                     CloseLoop(joint);
                 }
@@ -133,7 +133,7 @@ private:
             return;
         }
         VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
-        b.IsFixed() ? CloseLoop(joint, b, a) : CloseLoop(joint, a, b);
+        StandsFast(b) ? CloseLoop(joint, b, a) : CloseLoop(joint, a, b);
     }
     /// The path ends in a part of the far body.
     void CloseLoop(VEQDynJoint& joint, VEQDynPhysical& near, VEQDynPhysical& far) {
@@ -227,6 +227,10 @@ private:
 
 TreeParts BuildIslandTree(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints) {
     return std::move(TreeGrowth(bodies, joints).tree);
+}
+
+bool StandsFast(const VEQDynPhysical& body) {
+    return body.IsFixed() || body.GetObjectType() != eRigidBody;
 }
 
 void CollectRelations(VEQDynJoint& joint, std::vector<DofRelation>& relations) {

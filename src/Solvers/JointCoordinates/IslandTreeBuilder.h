@@ -11,3 +11,6 @@ TreeParts BuildIslandTree(const std::vector<VEQDynPhysical*>& bodies, const std:
 
 /// Adds what a joint, and those that it is made of, tie together. The relations name elementary joints.
 void CollectRelations(VEQDynJoint& joint, std::vector<DofRelation>& relations);
+
+/// Whether joints cannot move the body: soft ones move by themselves.
+bool StandsFast(const VEQDynPhysical& body);

@@ -77,7 +77,7 @@ double MeasureExcess(const VEQDynDofLimitController& limit) {
 
 /// What all mechanisms may hang on. A fixed body that bends is a mechanism by itself.
 bool IsGround(const VEQDynPhysical& body) {
-    return body.IsFixed() && !FlexibleBody::IsFlexible(body);
+    return StandsFast(body) && !FlexibleBody::IsFlexible(body);
 }
 
 /// A body with a structural model and a mesh gets its modes when it is known what holds it. Null: it moves freely.
@@ -237,7 +237,6 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
     ForgetTrees();
     VEQDynIslandPartition partition;
     for (VEQDynPhysical* body : physicals_) {
-        if (body->GetObjectType() != eRigidBody) continue;
         if (body->IsFixed()) FindModesOfFixedBody(*body);
         IsGround(*body) ? partition.AddStaticObject(body) : partition.AddMovableObject(body);
     }

@@ -591,4 +591,25 @@ TEST(SoftBody, IsNoCollidableOfItsOwn) {
     EXPECT_EQ(cube.body->AddCollidable(cube.body, 1), TYVDynSoftBody::badArgument);
 }
 
+/// What hangs on it swings about the place where it was joined, whatever becomes of the soft body.
+TEST(SoftBody, CountsAsFixedForJoints) {
+    for (const bool inJointCoordinates : {false, true}) {
+        Scene scene;
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        SoftCube cube(scene, 1, 0.5, {0, 0, 5}, 2.0);
+        TYVDynRigidBody* bob = scene.Ball(0.1, 1.0, {0, 0, 4});
+        cube.body->AddCollidable(bob, /*from outside*/ 1);
+        auto* hinge = scene.Keep(scene.Factory()->CreateHingeJoint(cube.body, bob));
+        hinge->SetAnchorPoint(0.3, 0, 4);
+        hinge->SetAxis(0, 1, 0);
+        scene.solver->AddJoint(hinge);
+        for (int i = 0; i < 20; ++i) {
+            scene.Run(0.1);
+            EXPECT_NEAR((scene.Position(bob) - Vector{0.3, 0, 4}).Norm(), 0.3, 1e-3);
+            EXPECT_LT(scene.Position(bob).z, 4.01);
+        }
+        EXPECT_LT(cube.GetCenter().z, 0.0) << "it falls all the same";
+    }
+}
+
 }  // namespace
