@@ -170,7 +170,7 @@ void VEQDynCollisionDetection::TakeOverCollidables() {
 }
 
 void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
-    collisions_.clear();
+    ClearCollisions();
     pairs_.clear();  // of a pass that ended with an exception
     for (const auto& worker : workers_)
         worker->pool.BeginPass();
@@ -334,8 +334,16 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
         response.normal = contact.normal;
         response.depth = ToImplDistance(factory, contact.depth);
         response.point = ToImplDistanceVector(factory, contact.point - contact.depth * contact.normal);  // on A
+        response.isAhead = contact.isAhead;
+        if (response.isAhead && GetResponseType(law) != CollisionModelConstraint) continue;
         add(response, law);
     }
+}
+
+/// Of two bodies that loads may bring together in the step; in the host's units.
+double VEQDynCollisionDetection::GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
+    const bool areBodies = a.GetObjectType() == eRigidBody && b.GetObjectType() == eRigidBody;
+    return areBodies ? FromImplDistance(solver_.GetFactory(), a.reach + b.reach) : 0.0;
 }
 
 /// Shapes are in the host's units.
@@ -351,9 +359,10 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
         return IsCompound(collidable) || collidable.GetShape()->GetKind() == eSphereSet;
     };
     PairMemory* memory = hasParts(a) || hasParts(b) || warmStart_ ? nullptr : pair.memory;
-    if (memory && areConvex && VEQDynNarrowPhase::AreStillApart(operandA, operandB, *memory)) return;
+    const double reach = GetReach(a, b);
+    if (memory && areConvex && VEQDynNarrowPhase::AreStillApart(operandA, operandB, *memory, reach)) return;
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
-                                 areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
+                                 areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory, reach);
     worker.narrowPhase.ComputePair(operandA, operandB, &contacts);
     if (contacts.size() > manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
         VEQDynCollisionReduction::Run(contacts, 0);
@@ -382,8 +391,11 @@ bool VEQDynCollisionDetection::CorrectDepth(const VEQDynCollidable& a, const VEQ
         contact.depth -= ToImplDistance(solver_.GetFactory(), correction);
         isCorrected = true;
     }
-    if (isCorrected) return isKept || contact.depth >= 0.0;
-    if (contact.depth > -touchingGap) contact.depth = std::max(contact.depth, 0.0);
+    if (isCorrected) {
+        contact.isAhead = false;
+        return isKept || contact.depth >= 0.0;
+    }
+    if (contact.depth > -touchingGap && !contact.isAhead) contact.depth = std::max(contact.depth, 0.0);
     return true;
 }
 
@@ -442,7 +454,7 @@ VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::MakeResponse(VEQDynCollidab
 void VEQDynCollisionDetection::AddResponse(VEQDynRef<VEQDynCollision> response) {
     if (response && response->GetCollidableA()->AcceptContact(*response) &&
         response->GetCollidableB()->AcceptContact(*response)) {
-        collisions_.push_back(std::move(response));
+        (response->GetContactInfo().isAhead ? contactsAhead_ : collisions_).push_back(std::move(response));
     }
 }
 

@@ -41,7 +41,12 @@ public:
     /// Of the last pass, by indices of the pair, then by features. The first collidable is the one with the lower
     /// index.
     const std::vector<VEQDynRef<VEQDynCollision>>& GetCollisions() const { return collisions_; }
-    void ClearCollisions() { collisions_.clear(); }
+    void ClearCollisions() {
+        collisions_.clear();
+        contactsAhead_.clear();
+    }
+    /// Likewise those of bodies that are still apart, which loads may bring together in the step.
+    const std::vector<VEQDynRef<VEQDynCollision>>& GetContactsAhead() const { return contactsAhead_; }
     /// Whether the last pass has looked at two collidables. It leaves out those of whom none moves or has changed.
     bool HasLookedAt(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     void SwapCollisions(std::vector<VEQDynRef<VEQDynCollision>>& other) { collisions_.swap(other); }
@@ -78,6 +83,7 @@ private:
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
     void FindContacts(const Pair& pair, Worker& worker);
+    double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;
@@ -105,7 +111,7 @@ private:
     std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;  // null where one has been removed since the last pass
     bool collidablesChanged_ = false;
     mutable bool hasWarned_ = false;  // of an unknown area
-    std::vector<VEQDynRef<VEQDynCollision>> collisions_;
+    std::vector<VEQDynRef<VEQDynCollision>> collisions_, contactsAhead_;
     // Of the collidables: those that move or have changed, and these together with those that did so in the last pass.
     std::vector<unsigned char> areWatched_, areLively_;
     std::vector<Pair> pairs_;           // not looked at yet

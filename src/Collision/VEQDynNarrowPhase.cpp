@@ -78,7 +78,7 @@ bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vec
     return false;
 }
 
-bool VEQDynNarrowPhase::AreStillApart(const Operand& a, const Operand& b, const PairMemory& memory) {
+bool VEQDynNarrowPhase::AreStillApart(const Operand& a, const Operand& b, const PairMemory& memory, double reach) {
     constexpr double clearly = 1e-3;  // as a share of the larger one: more than what counts as touching
     const VEQTYV3Vector& direction = memory.apart;
     if (direction == VEQTYV3Vector()) return false;
@@ -86,7 +86,7 @@ bool VEQDynNarrowPhase::AreStillApart(const Operand& a, const Operand& b, const 
     a.shape->SupportMapping(a.placement.GetMatrix(), -direction, nearestA);
     b.shape->SupportMapping(b.placement.GetMatrix(), direction, nearestB);
     const VEQTYV3Vector gap = a.placement * VEQTYV3Point(nearestA.point) - b.placement * VEQTYV3Point(nearestB.point);
-    return Dot(gap, direction) > clearly * std::max(a.shape->GetDiameter(), b.shape->GetDiameter());
+    return Dot(gap, direction) > reach + clearly * std::max(a.shape->GetDiameter(), b.shape->GetDiameter());
 }
 
 /// Every ray that meets the ground makes a contact, as deep as the ray reaches in.
@@ -118,7 +118,7 @@ bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, 
 
 bool VEQDynNarrowPhase::PassesBoundingShapes(const Operand& a, const Operand& b) {
     const bool hasA = a.shape->GetBoundingShape(), hasB = b.shape->GetBoundingShape();
-    if (!hasA && !hasB) return true;
+    if ((!hasA && !hasB) || reach_ > 0.0) return true;
     const auto bounding = [](const Operand& operand) {
         const VEQTYVTransformation* placement = operand.shape->GetBoundingShapePlacement();
         return Operand{operand.shape->GetBoundingShape(),
@@ -255,7 +255,11 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
         const VEQTYV3Vector towardsA = a.placement * op->GetSearchDirection();
         memory_->apart = op->IsIntersecting() ? VEQTYV3Vector() : swapped ? -towardsA : towardsA;
     }
-    if (!op->IsIntersecting() || op->HaveMetAlongEdges()) return false;
+    if (!op->IsIntersecting()) {
+        if (contacts && reach_ > 0.0) FindContactsAhead(*op, a, b, swapped, *contacts);
+        return false;
+    }
+    if (op->HaveMetAlongEdges()) return false;
     if (!contacts) return true;
     for (VEQDynCDContact contact : op->GetContacts()) {
         contact.elementA += static_cast<unsigned>(a.elementOffset);
@@ -263,6 +267,47 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
         contacts->push_back(swapped ? Swap(contact) : contact);
     }
     return true;
+}
+
+std::optional<VEQTYV3Vector> VEQDynNarrowPhase::FindGap(VEQDynCollisionDetectionOp& op, const Operand& a,
+                                                        const Operand& b) {
+    if (a.shape->IsConvex() && b.shape->IsConvex()) {
+        const VEQTYVTransformation placementOfB = a.placement.Inverse() * b.placement;
+        if (!pair_.Set(*a.shape, *b.shape, placementOfB)) return {};
+        const ConvexPair::Gap gap = pair_.FindGap(-placementOfB.GetVector(), reach_);
+        return a.placement * (-gap.distance * gap.normal);
+    }
+    if (b.shape->GetKind() == ePlane) {
+        const VEQTYV3Vector up = b.placement.GetMatrix().GetColumn(2);
+        const VEQDynInterval extent = a.shape->GetExtent(a.placement.GetMatrix().MultTranspose(up), 0.0);
+        return -(Dot(a.placement.GetVector() - b.placement.GetVector(), up) + extent.lower) * up;
+    }
+    op.proximityMode = VEQDynCollisionDetectionOp::eWithinReach;
+    op.proximityTolerance = reach_;
+    op.Run();
+    op.proximityMode = VEQDynCollisionDetectionOp::eTouchOnly;
+    if (!op.IsInProximity() || !(op.GetDistance() > 0.0)) return {};
+    return -op.GetDistance() * op.GetSeparationNormal();
+}
+
+void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b,
+                                          bool swapped, std::vector<VEQDynCDContact>& contacts) {
+    op.SetMemory(nullptr);
+    const std::optional<VEQTYV3Vector> gap = FindGap(op, a, b);
+    const double distance = gap ? gap->Norm() : 0.0;
+    if (!(distance > 0.0) || distance > reach_) return;
+    const double way = distance + op.GetTolerance();  // so that they touch for sure
+    const VEQTYV3Vector direction = *gap / distance;
+    op.SetPlacements({a.placement.GetVector() + way * direction, a.placement.GetMatrix()}, b.placement);
+    op.SetFormerNormal(-direction);
+    op.Run();
+    for (VEQDynCDContact contact : op.GetContacts()) {
+        contact.depth += way * Dot(contact.normal, direction);
+        contact.isAhead = true;
+        contact.elementA += static_cast<unsigned>(a.elementOffset);
+        contact.elementB += static_cast<unsigned>(b.elementOffset);
+        contacts.push_back(swapped ? Swap(contact) : contact);
+    }
 }
 
 void VEQDynNarrowPhase::RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB) {

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Collision/CollisionOperators.h"
+#include "Collision/ConvexPair.h"
 #include "Collision/PairMemory.h"
 #include "Collision/VEQDynPairCDInitCacheMgr.h"
 #include "Frame/VEQDynRef.h"
@@ -26,15 +27,18 @@ public:
     bool ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts);
     /// The collidables of the next pair, whose searches begin where they ended in the last pass. Without a cache, as at
     /// first, they begin anew each time, or with the normal of a contact in the last step, from B towards A; zero for
-    /// none. What is kept of two convex shapes may be null.
-    void BeginPair(VEQDynPairCDInitCacheMgr* cache, int i, int j, const VEQTYV3Vector& formerNormal,
-                   PairMemory* memory) {
+    /// none. What is kept of two convex shapes may be null. Shapes that are apart by no more than the reach get
+    /// contacts, too, whose depth is less than 0: those that they will have when they come straight to each other.
+    void BeginPair(VEQDynPairCDInitCacheMgr* cache, int i, int j, const VEQTYV3Vector& formerNormal, PairMemory* memory,
+                   double reach) {
         warmStart_ = {cache, i, j};
         formerNormal_ = formerNormal;
         memory_ = memory;
+        reach_ = reach;
     }
-    /// Whether two convex shapes are still apart along the direction that has told them apart before.
-    static bool AreStillApart(const Operand& a, const Operand& b, const PairMemory& memory);
+    /// Whether two convex shapes are still apart, by more than the reach, along the direction that has told them apart
+    /// before.
+    static bool AreStillApart(const Operand& a, const Operand& b, const PairMemory& memory, double reach);
     /// Pairs that the cache did not know, to be merged with it.
     std::vector<VEQDynPairCDInit>& GetNewPairs() { return newPairs_; }
     /// Coarser shapes around the two may tell that they are apart; a pair of them that no operator knows tells nothing.
@@ -51,6 +55,10 @@ private:
                          std::vector<VEQDynCDContact>* contacts);
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
     void RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB);
+    /// Between two shapes: the way to each other, from A towards B; null where nobody knows.
+    std::optional<VEQTYV3Vector> FindGap(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b);
+    void FindContactsAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
+                           std::vector<VEQDynCDContact>& contacts);
 
     CollisionOperators operators_;
     /// Of a compound: a part with its contacts.
@@ -70,5 +78,7 @@ private:
     } warmStart_{};
     VEQTYV3Vector formerNormal_;
     PairMemory* memory_ = nullptr;
+    double reach_ = 0.0;
+    ConvexPair pair_;
     std::vector<VEQDynPairCDInit> newPairs_;
 };

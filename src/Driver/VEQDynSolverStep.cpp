@@ -280,11 +280,13 @@ TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
     if (IsVariableTimeStepEnabled()) stepping_.variableStep.CountAcceptedStep();
     BegunStep step(*motionSolver_, stepping_.substep, mayGoBack);
     ResetSpecialModeVelocities();
+    motionSolver_->ForeseeWays();
     DetectCollisions();
     ApplyForceFields(detector_.GetCollisions(), stepping_.substep);
 
     const Stopwatch watch(times_.motion);
     motionSolver_->AddCollisionResponses(detector_.GetCollisions());
+    motionSolver_->AddContactsAhead(detector_.GetContactsAhead());
     motionSolver_->UpdateSleepingPhysicals(modified_);
     for (VEQDynCollidable* collidable : modified_)
         collidable->isQueued = false;

@@ -245,6 +245,9 @@ public:
     bool isForceVariable = false;
     /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
     double springForces = 0.0;
+    /// How far its own loads take it in the step, and how far others may in any direction: springs, motors and joints.
+    VEQTYV3Vector wayByLoads;
+    double wayByOthers = 0.0;
     /// What the tension of its joints has added to its moments of inertia in the last step, as a share of them and in
     /// its principal axes; 0 where they were not taut.
     VEQTYV3x3Matrix tension{0.0};

@@ -95,6 +95,10 @@ public:
     /// Whether contacts are answered by penalty forces or impulses when their collision models say so. If not, they all
     /// are constraints.
     virtual bool FollowsCollisionModels() const { return false; }
+    /// Tells how far loads may take the bodies in the step, before contacts are looked for.
+    virtual void ForeseeWays() {}
+    /// Takes contacts that bodies may have within the step.
+    void AddContactsAhead(const VEQDynCollisionList& contacts) { contactsAhead_ = contacts; }
     /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
@@ -159,7 +163,7 @@ protected:
     std::vector<VEQDynPublicRef<VEQDynJoint>> grips_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
-    VEQDynCollisionList currentContacts_;
+    VEQDynCollisionList currentContacts_, contactsAhead_;
     VEQDynCollisionList silentContacts_;  // of rules that only observe, and of pairs that sleep
     bool modified_ = true;
     int nbDof_ = 0;

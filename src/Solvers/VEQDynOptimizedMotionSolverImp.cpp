@@ -12,6 +12,7 @@
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/PairJoints.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
@@ -189,6 +190,89 @@ void VEQDynOptimizedMotionSolverImp::FindPairs() {
     }
 }
 
+/// Loads take small bodies far in a step, and light ones that are pressed hard: through each other, if nobody looks who
+/// is on their way. What joints tie together goes about as far as the fastest of them.
+void VEQDynOptimizedMotionSolverImp::ForeseeWays() {
+    for (VEQDynPhysical* body : physicals_) {
+        body->wayByLoads = {};
+        body->wayByOthers = body->reach = 0.0;
+    }
+    if (GetIntegratorType() == TYVDyn_DASSL) return;  // meets others where they touch
+    constexpr double share = 0.01;                    // of the radius; hardly more than bodies at rest sink in
+    const double h = GetStep();
+    const auto measure = [](const VEQDynPhysical& body) { return body.wayByLoads.Norm() + body.wayByOthers; };
+    const auto goesFar = [&](const VEQDynPhysical& body) { return measure(body) > share * body.GetRadius(); };
+    for (VEQDynPhysical* body : physicals_) {
+        if (!body->IsActive()) continue;
+        body->ComputeResultantForce(h);
+        body->wayByLoads = h * h * body->ComputeAcceleration(true).linear;
+    }
+    for (const auto& spring : springs_) {
+        const double force = spring->MeasureLiveliness(h).force;
+        for (VEQDynPhysical* body : {&spring->GetBodyA(), &spring->GetBodyB()}) {
+            if (IsMoved(*body)) body->wayByOthers += h * h * body->GetState().inverseMass * force;
+        }
+    }
+    for (const auto& joint : joints_) {
+        if (!joint->isOff && joint->IsDriven()) ForeseeDrives(*joint);
+    }
+    const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
+    const auto measureDriven = [&](const VEQDynPhysical& body) {
+        return body.wayByOthers + (body.wayByLoads - fall).Norm();
+    };
+    for (bool hasGrown = true; hasGrown;) {
+        hasGrown = false;
+        for (const auto& joint : joints_) {
+            VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
+            if (joint->isOff || !IsMoved(a) || !IsMoved(b) || (!goesFar(a) && !goesFar(b))) continue;
+            const double ofA = measureDriven(a), ofB = measureDriven(b);
+            constexpr double slight = 1e-3;
+            if (std::abs(ofA - ofB) <= slight * std::max(ofA, ofB)) continue;
+            (ofA < ofB ? a : b).wayByOthers += std::abs(ofA - ofB);
+            hasGrown = true;
+        }
+    }
+    for (VEQDynPhysical* body : physicals_) {
+        if (!goesFar(*body)) continue;
+        body->reach = measure(*body);
+        // What only falls does so beside others that fall as fast.
+        if (measureDriven(*body) > share * body->GetRadius()) {
+            const VEQDynTwist velocity = body->GetVelocity();
+            body->reach += h * (velocity.linear.Norm() + body->GetRadius() * velocity.angular.Norm());
+        }
+    }
+}
+
+/// A motor takes its bodies no farther than its force does, nor than its speed.
+void VEQDynOptimizedMotionSolverImp::ForeseeDrives(VEQDynJoint& joint) {
+    const double h = GetStep();
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    const int nbRows = joint.BuildRows(h, rows);
+    for (const VEQDynConstraintRow& row : std::span(rows, nbRows)) {
+        if (row.role != VEQDynConstraintRow::Role::eDrives) continue;
+        VEQDynTwist answers[2];
+        double speed = row.bias, response = 0.0;
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+            if (!IsMoved(body)) continue;
+            const double* j = row.jacobian + 6 * side;
+            const VEQDynWrench push{ToVector(j), ToVector(j + 3)};
+            answers[side] = body.ComputeResponse(push);
+            response += Dot(push.force, answers[side].linear) + Dot(push.torque, answers[side].angular);
+            const VEQDynTwist velocity = body.GetVelocity();
+            speed += Dot(push.force, velocity.linear) + Dot(push.torque, velocity.angular);
+        }
+        if (!(response > 0.0)) continue;
+        const double impulse = std::min(h * row.strength, std::abs(speed) / response);
+        for (const int side : {0, 1}) {
+            VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+            if (!IsMoved(body)) continue;
+            body.wayByOthers +=
+                h * impulse * (answers[side].linear.Norm() + body.GetRadius() * answers[side].angular.Norm());
+        }
+    }
+}
+
 /// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one, and so
 /// would small bodies that tilt.
 void VEQDynOptimizedMotionSolverImp::KeepTouch() {
@@ -238,6 +322,23 @@ void VEQDynOptimizedMotionSolverImp::KeepTouch() {
                 keep(item, pairs_.size(), [](const VEQDynCollision&) { return false; });
         }
     }
+    InsertKeptContacts();
+}
+
+/// Lets bodies push each other that loads bring together within the step.
+void VEQDynOptimizedMotionSolverImp::MeetAhead() {
+    if (contactsAhead_.empty()) return;
+    keptContacts_.clear();
+    for (const VEQDynRef<VEQDynCollision>& contact : contactsAhead_) {
+        if (!contact->IsReaction() || !contact->WillMeet(GetStep())) continue;
+        const auto isSame = [&](const TouchingPair& pair) {
+            return pair.a == contact->GetCollidableA() && pair.b == contact->GetCollidableB();
+        };
+        const std::size_t pair = std::ranges::find_if(pairs_, isSame) - pairs_.begin();
+        contact->HoldAcrossGap();
+        keptContacts_.push_back({pair, contact});
+    }
+    std::ranges::stable_sort(keptContacts_, {}, &KeptContact::pair);
     InsertKeptContacts();
 }
 
@@ -489,7 +590,10 @@ void VEQDynOptimizedMotionSolverImp::GatherIslands() {
     FindAwake();
     pairs_.clear();
     FindPairs();
-    if (GetIntegratorType() != TYVDyn_DASSL) KeepTouch();
+    if (GetIntegratorType() != TYVDyn_DASSL) {
+        KeepTouch();
+        MeetAhead();
+    }
     WakeHitIslands();
     if (hasWoken_) FindAwake();
     RemoveWokenIslands();

@@ -15,6 +15,7 @@ public:
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) override;
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed) override;
+    void ForeseeWays() override;
     int StepIslands() override;
 
 protected:
@@ -63,7 +64,9 @@ protected:
 
 private:
     void FindPairs();
+    void ForeseeDrives(VEQDynJoint& joint);
     void KeepTouch();
+    void MeetAhead();
     void InsertKeptContacts();
     void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
     void WakeTouched();

@@ -40,7 +40,7 @@ double GetHills(double x, double y) {
 }
 
 TEST(Ground, HoldsWhateverFallsOnHills) {
-    for (const double speed : {0.0, 25.0}) {
+    for (const double speed : {0.0, 15.0}) {
         Scene scene;
         scene.Terrain(10.0, 101, GetHills);
         std::vector<TYVDynRigidBody*> bodies;

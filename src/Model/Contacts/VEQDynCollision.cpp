@@ -245,6 +245,17 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
     return now;
 }
 
+bool VEQDynCollision::WillMeet(double h) const {
+    double pressed = 0.0;
+    for (const double side : {-1.0, 1.0}) {
+        const VEQDynPhysical* body = MovableBody(side < 0.0 ? a_ : b_);
+        if (body) pressed += std::max(side * Dot(body->wayByLoads, contact_.normal), 0.0) + body->wayByOthers;
+    }
+    const double way = -h * Dot(sliding_, contact_.normal);
+    if (law_.restitution > 0.0 && way > pressed) return false;
+    return -contact_.depth <= way + pressed;
+}
+
 void VEQDynCollision::HoldAcrossGap() {
     rows_ = eNormal | eFriction1 | eFriction2;
     rowCount_ = 3;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 #include "tests/Host/Scene.h"
 
@@ -81,17 +82,20 @@ TEST(Gripper, KeepsWhatItHoldsInPlaceWhileItSwings) {
 }
 
 /// The jaws push up to ten thousand times as hard as the box is heavy. A small share of what that would do to it in a
-/// step throws it out.
+/// step throws it out, and jaws that begin beside it would be through it in their first one.
 TEST(Vice, HoldsLightBoxesHoweverHardItPresses) {
     for (const double step : {0.005, 0.01, 0.02}) {
         for (const double mass : {0.1, 1.0}) {
-            for (const double force : {1e4 * mass, 1e5 * mass}) {
-                SCOPED_TRACE(testing::Message() << "step " << step << ", mass " << mass << ", force " << force);
+            for (const auto& [force, gap] :
+                 {std::pair(1e4 * mass, 0.0), std::pair(1e5 * mass, 0.0), std::pair(1e5 * mass, 0.002)}) {
+                SCOPED_TRACE(testing::Message()
+                             << "step " << step << ", mass " << mass << ", force " << force << ", gap " << gap);
                 Scene scene({.step = step});
                 TYVDynRigidBody* floor = scene.Floor();
                 TYVDynRigidBody* box = scene.Box({half, half, half}, mass, {0, 0, 1});
                 for (const double side : {-1.0, 1.0}) {
-                    TYVDynRigidBody* jaw = scene.Box({half, 2.0 * half, 2.0 * half}, 5.0, {side * 2.0 * half, 0, 1});
+                    TYVDynRigidBody* jaw =
+                        scene.Box({half, 2.0 * half, 2.0 * half}, 5.0, {side * (2.0 * half + gap), 0, 1});
                     scene.Join(scene.Factory()->CreateSliderJoint(floor, jaw), {0, 0, 1}, {1, 0, 0});
                     TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(jaw));
                     push->SetForce(-side * force, 0, 0);
