@@ -224,7 +224,7 @@ const Impulses* BoundedImpulses::SolveWays(double h) {
     constexpr int nbSweeps = 5;
     const auto hasWay = [](const Row& row) { return row.way != 0.0; };
     const auto getDepth = [&](const Contact& contact) {
-        return contact.law.normal.ComputeCorrection(h, contact.impulse[0], MeasureNormalSpeed(contact));
+        return contact.law.normal.ComputeCorrection(h, MeasureNormalSpeed(contact));
     };
     const auto isDeep = [&](const Contact& contact) {
         return contact.law.normal.deepestWay > 0.0 && getDepth(contact) > 0.0;

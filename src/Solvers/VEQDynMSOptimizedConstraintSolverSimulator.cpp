@@ -244,8 +244,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         const Impulses::Contact& contact = impulses_.GetContacts()[i];
         const ContactNormalLaw& law = contact.law.normal;
-        if (law.deepestWay <= 0.0 || law.ComputeCorrection(h, contact.impulse[0], law.partingSpeed) <= 0.0) continue;
-        const double way = law.ComputeCorrection(h, contact.impulse[0], impulses_.MeasureNormalSpeed(contact));
+        if (law.deepestWay <= 0.0) continue;
+        const double way = law.ComputeCorrection(h, impulses_.MeasureNormalSpeed(contact));
         if (way > 0.0) AddCorrection(*contacts_[i], way);
     }
     if (displacements_.IsEmpty()) return;

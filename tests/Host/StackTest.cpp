@@ -102,4 +102,22 @@ TEST(Contact, NeverThrowsWhatHasSunkIn) {
     }
 }
 
+/// A ball is shot into a groove so steep that friction holds it wherever it gets stuck.
+TEST(Contact, WedgedBodiesDoNotStaySunkIn) {
+    constexpr double radius = 0.25;
+    for (const double step : {0.01, 0.005, 0.001}) {
+        Scene scene({.step = step});
+        const double angle = Degrees(10);  // of each wall to the vertical
+        for (const double side : {-1.0, 1.0})
+            scene.Floor(side * (Degrees(90) - angle));
+        TYVDynRigidBody* ball = scene.Ball(radius, 1.0, {0, 0, radius / std::sin(angle) + 0.05});
+        ball->SetAutoSleep(false);
+        scene.SetVelocity(ball, {0, 0, -20});
+        scene.Run(2.0);
+        const Vector at = scene.Position(ball);
+        EXPECT_NEAR(at.z * std::sin(angle) - std::abs(at.x) * std::cos(angle), radius, 0.002) << "step " << step;
+        EXPECT_LT(scene.Velocity(ball).Norm(), 1e-3);
+    }
+}
+
 }  // namespace

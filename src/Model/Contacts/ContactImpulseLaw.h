@@ -25,10 +25,9 @@ struct ContactNormalLawOf {
     }
 
     /// The way apart that the bodies still have to go in the step, without gaining speed; negative when their own speed
-    /// takes them far enough.
-    double ComputeCorrection(double h, double impulse, double speed) const {
-        return std::min(h * (drive - softness * impulse - speed), deepestWay);
-    }
+    /// takes them far enough. No load counts here: bodies that are wedged into each other press each other apart, so
+    /// the load would seem to explain any depth.
+    double ComputeCorrection(double h, double speed) const { return std::min(h * (drive - speed), deepestWay); }
 };
 using ContactNormalLaw = ContactNormalLawOf<double>;
 

@@ -28,9 +28,9 @@ constexpr double dampingRatio = 7.0;
 /// Depth from which a spring may still throw a body, as a share of its radius.
 constexpr double partingDepth = 0.001;
 
-/// Depth, as a share of the radius, beyond which bodies go apart besides, and the share of the rest that they take back
-/// in a second.
-constexpr double deepDepth = 0.008, correctionRate = 20.0;
+/// Depth, as a share of the radius, beyond which contacts are hard: no load brings bodies deeper, and they go apart
+/// besides, by this share of the rest in a second. Small bodies fall as far in a single step, so they may be deeper.
+constexpr double deepDepth = 0.004, mostDeepDepth = 0.008, correctionRate = 20.0;
 
 /// In metres.
 constexpr double gravityOnEarth = 9.81;
@@ -296,12 +296,13 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
         pressing = std::max(pressing, std::min(bySprings, response * GetRowMultipliers()[0]));
         squarePeriod /= std::max(pressing / (mostWeights * gravityOnEarth * metre), 1.0);
     }
+    const double deepest = std::clamp(0.5 * h * h * gravityOnEarth * metre, deepDepth * radius, mostDeepDepth * radius);
     const double rate = 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));  // at which it takes back its depth
     return {.drive = contact_.depth * rate,
             .softness = response * squarePeriod * perStep * rate,
             .partingSpeed = std::min(contact_.depth, partingDepth * radius) * rate,
-            .deepestWay = std::min(correctionRate * h, 1.0) * std::max(contact_.depth - deepDepth * radius, 0.0),
-            .leastSpeed = std::min(contact_.depth - 2.0 * deepDepth * radius, 0.0) * perStep};
+            .deepestWay = std::min(correctionRate * h, 1.0) * std::max(contact_.depth - deepest, 0.0),
+            .leastSpeed = std::min(contact_.depth - deepest, 0.0) * perStep};
 }
 
 double VEQDynCollision::ComputeResponseAlone(const VEQTYV3Vector& direction) const {
