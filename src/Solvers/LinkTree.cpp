@@ -38,7 +38,7 @@ LinkTree::Link& LinkTree::Add(int parent, int nbValues, int nbSeen) {
     link.values = values_.GetSize();
     nbFours_ += CountFours(nbValues);
     mostFours_ = std::max(mostFours_, CountFours(nbValues));
-    values_.Resize(GetPassageIndex(link) + static_cast<std::size_t>(nbValues * CountFours(nbSeen)));
+    values_.Resize(GetPassageIndex(link) + nbValues * CountFours(nbSeen));
     return link;
 }
 

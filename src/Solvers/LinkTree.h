@@ -92,14 +92,12 @@ private:
     // What belongs to a link, one after the other; the motions each with their momentum.
     Four* GetInertiaRows(const Link& link) { return &values_[link.values]; }
     std::size_t GetMotionIndex(const Link& link, int i) const {
-        return link.values + static_cast<std::size_t>(CountFours(link) * (link.nbValues + 2 * i));
+        return link.values + CountFours(link) * (link.nbValues + 2 * i);
     }
     std::size_t GetRootIndex(const Link& link) const { return GetMotionIndex(link, link.nbValues); }
-    std::size_t GetCarrierIndex(const Link& link) const {
-        return GetRootIndex(link) + static_cast<std::size_t>(CountFours(link));
-    }
+    std::size_t GetCarrierIndex(const Link& link) const { return GetRootIndex(link) + CountFours(link); }
     std::size_t GetPassageIndex(const Link& link) const {
-        return GetCarrierIndex(link) + static_cast<std::size_t>(link.nbValues * CountFours(link.nbSeen));
+        return GetCarrierIndex(link) + link.nbValues * CountFours(link.nbSeen);
     }
     Four* GetMotionFours(const Link& link, int i) { return &values_[GetMotionIndex(link, i)]; }
     const Four* GetMotionFours(const Link& link, int i) const { return &values_[GetMotionIndex(link, i)]; }

@@ -64,8 +64,6 @@ public:
     void SetNormal(const VEQTYV3Vector& normal);
     /// As it was set.
     const VEQTYV3Vector& GetNormal() const { return normal_; }
-    /// In which the degrees of freedom on the surface are told.
-    const TangentPlane& GetTangentPlane() const { return plane_; }
 
     void ConvertUnits(const UnitChange& units) override {
         VEQDynSkinJoint::ConvertUnits(units);

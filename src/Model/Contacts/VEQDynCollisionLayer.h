@@ -26,16 +26,15 @@ public:
     /// Between members of this layer and another one; both layers know it. `DefaultCollision` ends the relation.
     void SetLayerRelation(VEQDynCollisionLayer& other, TYVDynCollisionRuleType value);
     TYVDynCollisionRuleType GetRelationValue(const VEQDynCollisionLayer& other) const;
-    /// Related layers in the order in which they were related.
-    struct Relation {
-        VEQDynCollisionLayer* layer;  // not owned; relations end with either layer
-        TYVDynCollisionRuleType value;
-    };
-    const std::vector<Relation>& GetRelations() const { return relations_; }
     /// Whether members collide with those of any other layer.
     bool HasActiveRelations() const;
 
 private:
+    struct Relation {
+        VEQDynCollisionLayer* layer;  // not owned; relations end with either layer
+        TYVDynCollisionRuleType value;
+    };
+
     ~VEQDynCollisionLayer() override;
     void ContactsChanged();
     void ForgetLayer(const VEQDynCollisionLayer& other);

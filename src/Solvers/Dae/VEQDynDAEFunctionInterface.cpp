@@ -32,7 +32,7 @@ DAEOutcome VEQDynDAEFunctionInterface::ComputeJacobian(double t, const State& st
 DAEOutcome VEQDynDAEFunctionInterface::Factorize(double t, const State& state, double c,
                                                  const std::vector<double>& errors, bool) {
     const int n = GetSize();
-    jacobian_.assign(static_cast<std::size_t>(n) * static_cast<std::size_t>(n), 0.0);
+    jacobian_.assign(static_cast<std::size_t>(n) * n, 0.0);
     if (const DAEOutcome outcome = ComputeJacobian(t, state, c, errors, jacobian_); outcome != DAEOutcome::eDone)
         return outcome;
     factorizedC_ = c;

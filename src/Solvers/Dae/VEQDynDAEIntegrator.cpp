@@ -164,7 +164,7 @@ void VEQDynDAEIntegrator::Interpolate(double t, State& state) const {
         return;
     }
     double c = 1.0, d = 0.0, way = (t - data_.t) / data_.psi[0];
-    for (std::size_t j = 1; j <= static_cast<std::size_t>(data_.orderUsed); ++j) {
+    for (int j = 1; j <= data_.orderUsed; ++j) {
         d = d * way + c / data_.psi[j - 1];
         c *= way;
         way = (t - data_.t + data_.psi[j - 1]) / data_.psi[j];

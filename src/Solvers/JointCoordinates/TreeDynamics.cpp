@@ -137,7 +137,7 @@ void TreeDynamics::WeighRows() {
     if (!flexibleLinks_.empty()) return;  // what a rate of a mode does has no size to compare with
     std::fill_n(weights_.begin(), isPoint_.size(), 0.0);
     for (const Entry& entry : jacobian_) {
-        if (static_cast<std::size_t>(entry.row) >= isPoint_.size()) continue;  // nor has that of a geared joint
+        if (entry.row >= std::ssize(isPoint_)) continue;  // nor has that of a geared joint
         const double size = std::abs(*entry.value) / (isPoint_[entry.row] ? reaches_[entry.dof] : 1.0);
         weights_[entry.row] = std::min(std::max(weights_[entry.row], size), 1.0);
     }
