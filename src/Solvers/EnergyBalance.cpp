@@ -51,14 +51,17 @@ double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::Pr
 
 }  // namespace
 
-/// Without the springs whose energy is known and tells all that they do.
+/// Without the springs whose energy is known and tells all that they do. Their loads have been summed up for how the
+/// body stood before the step, or its last part.
 VEQDynWrench EnergyBalance::GetOuterLoad(const VEQDynPhysical& body) const {
     VEQDynWrench load = body.GetAppliedForce(true);
     if (!knowsAllSprings_) return load;
+    const VEQTYV3x3Matrix toStart =
+        body.GetPreviousState().comOrientation.GetMatrix() * body.GetState().principalAxes.Transpose();
     for (const auto& element : body.GetForceElements()) {
         if (!element->IsOfSpring() || std::ranges::find(actuators_, element.Get()) != actuators_.end()) continue;
         const VEQTYV3Vector force = element->GetForce(),
-                            arm = element->GetApplicationPoint() - body.GetState().comPosition;
+                            arm = toStart * (element->GetApplicationPoint() - body.GetState().comPosition);
         load = load - VEQDynWrench{force, element->GetTorque() + Cross(arm, force)};
     }
     return load;

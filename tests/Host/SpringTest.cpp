@@ -741,4 +741,34 @@ TEST(Bushing, WeldsBodiesHoweverStiffOrDamped) {
     }
 }
 
+/// Two bodies on bushings that hold points only, far from them: the slightest gap there would whirl them about.
+TEST(Bushing, ThrowsNoCompactBodiesAboutOnLongArms) {
+    constexpr double arm = 0.2, small = 1e-4;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double stiffness : {1e4, 1e6, 1e8}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << " " << stiffness);
+            Scene scene({.gravity = {}, .step = 0.02});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *former = scene.Floor(), *bodies[2];
+            for (int i = 0; i < 2; ++i) {
+                TYVDynRigidBody* body = scene.Body(nullptr, 1.0, {small, small, small}, {(i + 1) * arm, 0, 0});
+                body->SetAutoSleep(false);
+                body->SetAngularDamping(0.0);
+                TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(former, body));
+                const double k[] = {stiffness, stiffness, stiffness, 0, 0, 0};
+                bushing->SetFramesPosition(i * arm, 0, 0);
+                bushing->SetStiffnessValues(k);
+                scene.solver->AddSpring(bushing);
+                former = bodies[i] = body;
+            }
+            scene.SetVelocity(bodies[0], {0, 1, 0.5});
+            const double energy = scene.Energy(bodies[0]);
+            for (int i = 0; i < 15; ++i) {
+                scene.solver->Simulate();
+                ASSERT_LT(scene.Energy(bodies[0]) + scene.Energy(bodies[1]), 1.02 * energy) << i;
+            }
+        }
+    }
+}
+
 }  // namespace
