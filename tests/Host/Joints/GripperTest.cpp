@@ -108,3 +108,39 @@ TEST(Vice, HoldsLightBoxesHoweverHardItPresses) {
         }
     }
 }
+
+/// A parallelogram leads the hand round without turning it. The box hangs between two finger tips and swings.
+TEST(Gripper, HoldsWhatSwingsWhileTheHandGoesRound) {
+    for (const bool inJointCoordinates : {false, true}) {
+        Scene scene({.step = 0.01});
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        constexpr double grip = 0.02;  // above the middle of the box
+        TYVDynRigidBody *floor = scene.Floor(), *hand = scene.Body(nullptr, 3.0, {0.05, 0.05, 0.05}, {0.5, 0, 2});
+        TYVDynHingeJoint* drive = nullptr;
+        for (const double z : {1.9, 2.1}) {
+            TYVDynRigidBody* arm = scene.Body(nullptr, 1.0, {0.02, 0.02, 0.02}, {0.25, 0, z});
+            drive = scene.Hinge(floor, arm, {0, 0, z}, {0, 1, 0});
+            scene.Hinge(arm, hand, {0.5, 0, z}, {0, 1, 0});
+        }
+        TYVDynRigidBody* box = scene.Box({half, half, half}, 0.5, {0.5, 0, 1.8});
+        for (const double side : {-1.0, 1.0}) {
+            TYVDynRigidBody* tip = scene.Ball(0.01, 0.2, {0.5, side * (half + 0.01), 1.8 + grip});
+            auto* slider =
+                scene.Join(scene.Factory()->CreateSliderJoint(hand, tip), {0.5, 0, 1.8 + grip}, {0, -side, 0});
+            slider->SetMotor(0.05, 50.0);
+        }
+        const auto getPlace = [&] {
+            double axes[3][3];
+            box->GetRotationMatrix(axes);
+            return scene.Position(box) + grip * Vector{axes[0][2], axes[1][2], axes[2][2]} - scene.Position(hand);
+        };
+        drive->SetMotor(0.0, 1e5);
+        scene.Run(0.3);
+        const Vector place = getPlace();
+        for (double time = 0.0; time < 5.0; time += 0.01) {
+            drive->SetMotor(std::sin(2.0 * time), 1e5);
+            scene.Run(0.01);
+        }
+        EXPECT_LT((getPlace() - place).Norm(), 2e-3) << inJointCoordinates;
+    }
+}
