@@ -27,13 +27,13 @@ BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact) {
     const VEQDynCollision::Directions directions = contact.GetDirections();
     Loads loads[3];
     BoundedImpulses::Touch touch;
-    for (int k = 0; k < 3; ++k) {
-        loads[k] = GetLoads(contact, directions.along[k]);
-        touch.alone[k] = contact.ComputeResponseAlone(directions.along[k]);
-    }
-    Measure(contact, loads, touching.motions);
     for (int k = 0; k < 3; ++k)
+        loads[k] = GetLoads(contact, directions.along[k]);
+    Measure(contact, loads, touching.motions);
+    for (int k = 0; k < 3; ++k) {
         touch.speed[k] = touching.motions[k].end;
+        touch.alone[k] = touching.motions[k].alone;
+    }
     return touch;
 }
 

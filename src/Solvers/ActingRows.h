@@ -28,7 +28,8 @@ protected:
     /// How fast a row moves before the step and after it, without any impulse.
     struct Motion {
         double start = 0.0, end = 0.0;
-        double gain = 0.0;  // of what goes on with its mean speed
+        double gain = 0.0;   // of what goes on with its mean speed
+        double alone = 0.0;  // that an impulse of one would give it if no joint held the bodies
     };
     /// Row of a joint.
     struct Acting {

@@ -128,8 +128,6 @@ public:
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
     /// Depends on the sliding speed.
     double ComputeFrictionCoefficient() const;
-    /// Speed that an impulse of one along a direction gives the contact, as if nothing else held its bodies.
-    double ComputeResponseAlone(const VEQTYV3Vector& direction) const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
     VEQTYV3Vector GetBodyPointVelocity(int body) const;
     /// Centre of mass of the first (0) or second (1) body.

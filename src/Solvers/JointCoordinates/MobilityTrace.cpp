@@ -4,6 +4,7 @@
 
 #include "Model/VEQDynPhysical.h"
 #include "Numerics/VEQDynMathMatrixHelper.h"
+#include "Solvers/JointCoordinates/RelativeMobility.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Support/PrintOut.h"
 
@@ -21,21 +22,9 @@ void Print(const char* title, const VEQTYVMatrix& matrix) {
 /// How B moves relative to A, at a point, with each degree of freedom of a tree.
 VEQTYVMatrix MeasureTreeTwists(VEQDynRRTree& tree, const VEQDynPhysical& a, const VEQDynPhysical& b,
                                const VEQTYV3Point& point) {
-    const int nbDofs = tree.GetEquations().GetNbVelocities();
-    VEQTYVMatrix twists(6, nbDofs);
-    for (int row = 0; row < 6; ++row) {
-        VEQTYV3Vector unit;
-        unit[row % 3] = 1.0;
-        std::vector<double> powers(nbDofs);  // of a load of one at that rate
-        for (const VEQDynPhysical* body : {&a, &b}) {
-            if (body->tree != &tree) continue;
-            const VEQTYV3Vector load = body == &b ? unit : -unit;
-            const VEQTYV3Vector arm = point - VEQTYV3Point(body->GetState().comPosition);
-            const VEQDynWrench wrench = row < 3 ? VEQDynWrench{{}, load} : VEQDynWrench{load, Cross(arm, load)};
-            tree.GetDynamics().AddLoad(body->link, wrench, powers);
-        }
-        std::ranges::copy(powers, &twists(row, 0));
-    }
+    VEQTYVMatrix twists(6, tree.GetEquations().GetNbVelocities());
+    for (int row = 0; row < 6; ++row)
+        std::ranges::copy(PushApart(tree, a, b, point, row), &twists(row, 0));
     return twists;
 }
 

@@ -27,16 +27,7 @@ double Multiply(const std::vector<double>& a, const std::vector<double>& b) {
 void MeasureResponses(VEQDynRRTree& tree, const VEQDynPhysical& a, const VEQDynPhysical& b, const VEQTYV3Point& point,
                       std::array<std::vector<double>, 6>& responses, std::array<double, 6>& whileLoopsAreOpen) {
     for (std::size_t k = 0; k < 6; ++k) {
-        VEQTYV3Vector unit;
-        unit[static_cast<int>(k % 3)] = 1.0;
-        const VEQDynWrench load = k < 3 ? VEQDynWrench{{}, unit} : VEQDynWrench{unit, {}};
-        std::vector<double> response(tree.GetEquations().GetNbVelocities(), 0.0);
-        for (const VEQDynPhysical* body : {&a, &b}) {
-            if (body->tree != &tree) continue;
-            const VEQTYV3Vector arm = point - VEQTYV3Point(body->GetState().comPosition);
-            const VEQDynWrench own{load.force, load.torque + Cross(arm, load.force)};
-            tree.GetDynamics().AddLoad(body->link, body == &b ? own : VEQDynWrench() - own, response);
-        }
+        std::vector<double> response = PushApart(tree, a, b, point, static_cast<int>(k));
         std::vector<double> open = response;
         tree.GetDynamics().GetTree().FindChanges(open.data());
         whileLoopsAreOpen[k] += Multiply(open, open);
@@ -123,6 +114,20 @@ TYVDynJointTypeEnum Classify(const std::vector<VEQTYV3Vector>& axes, const std::
 }
 
 }  // namespace
+
+std::vector<double> PushApart(const VEQDynRRTree& tree, const VEQDynPhysical& a, const VEQDynPhysical& b,
+                              const VEQTYV3Point& point, int load) {
+    VEQTYV3Vector unit;
+    unit[load % 3] = 1.0;
+    std::vector<double> forces(tree.GetEquations().GetNbVelocities());
+    for (const VEQDynPhysical* body : {&a, &b}) {
+        if (body->tree != &tree) continue;
+        const VEQTYV3Vector push = body == &b ? unit : -unit, arm = point - body->GetState().comPosition;
+        tree.GetDynamics().AddLoad(body->link, load < 3 ? VEQDynWrench{{}, push} : VEQDynWrench{push, Cross(arm, push)},
+                                   forces);
+    }
+    return forces;
+}
 
 RelativeMobility RelativeMobility::Measure(const VEQDynPhysical& a, const VEQDynPhysical& b) {
     RelativeMobility mobility;
