@@ -2,12 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <ostream>
 #include <string>
 
 #include "Driver/VEQDynSolver.h"
+#include "Joint/VEQDynJoint.h"
 #include "tests/Host/Car.h"
 
 namespace {
@@ -115,5 +117,26 @@ TEST_P(StepTakenBack, LeavesNothingBehind) {
 INSTANTIATE_TEST_SUITE_P(Models, StepTakenBack,
                          testing::Values(Model{"rocking boxes", AddRockingBoxes}, Model{"loaded car", AddLoadedCar},
                                          Model{"machine", AddMachine}, Model{"belt", AddBeltAndTurntable}));
+
+/// Bodies that a joint has made between its parts belong to a mechanism only as long as there is one.
+TEST(Mechanisms, LetGoOfAllTheirBodies) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 0}), *bob = scene.Rod(1.0, {2, 0, 0});
+    post->SetFixed(true);
+    auto* rope = scene.Keep(scene.Factory()->CreatePointPointDistanceJoint(post, bob, false));
+    scene.solver->AddJoint(rope);
+    scene.Run(0.1);
+    const auto& parts = rope->GetTYVDynJointImpl().GetElementaryJoints();
+    ASSERT_FALSE(parts.empty());
+    const auto countMembers = [&] {
+        return std::ranges::count_if(parts,
+                                     [](const auto& part) { return part->GetBodyA().tree || part->GetBodyB().tree; });
+    };
+    EXPECT_GT(countMembers(), 0);
+    bob->SetFixed(true);
+    scene.solver->Simulate();
+    EXPECT_EQ(countMembers(), 0);
+}
 
 }  // namespace

@@ -160,10 +160,13 @@ void BoundedForces::AddMover(const Mover& mover, int nbCoordinates) {
 
 /// −1: nothing moves the body in this step. A spring may hold on to one that takes no part.
 int BoundedForces::GetMover(const VEQDynPhysical* body) const {
-    if (body && body->tree) return body->tree->GetStep().moverIndex;
-    if (!body || body->IsFixed() || !body->IsActive()) return -1;
-    const std::size_t index = body->solverIndex;
-    return index < movers_.size() && movers_[index].body.body == body ? body->solverIndex : -1;
+    if (!body || (!body->tree && (body->IsFixed() || !body->IsActive()))) return -1;
+    const TreeStep* tree = body->tree ? &body->tree->GetStep() : nullptr;
+    const std::size_t index = tree ? tree->moverIndex : body->solverIndex;
+    // A step that ran out of memory has left its numbers behind.
+    if (index >= movers_.size()) return -1;
+    const Mover& mover = movers_[index];
+    return (tree ? mover.tree == tree : mover.body.body == body) ? static_cast<int>(index) : -1;
 }
 
 /// That a joint or spring belongs to. A spring may hold on to a mechanism of another solver as well.

@@ -75,6 +75,17 @@ double MeasureExcess(const VEQDynDofLimitController& limit) {
     return std::max(limit.IsLower() ? -limit.GetDeltaTarget() : limit.GetDeltaTarget(), 0.0);
 }
 
+/// Those that a joint has made, between the others that it is made of.
+template <class Visit>
+void ForEachInnerBody(const VEQDynJoint& joint, Visit visit) {
+    for (const auto& part : joint.GetElementaryJoints()) {
+        for (VEQDynPhysical* body : {&part->GetBodyA(), &part->GetBodyB()}) {
+            if (!body->GetPublicObject()) visit(*body);
+        }
+        ForEachInnerBody(*part, visit);
+    }
+}
+
 /// What all mechanisms may hang on. A fixed body that bends is a mechanism by itself.
 bool IsGround(const VEQDynPhysical& body) {
     return StandsFast(body) && !FlexibleBody::IsFlexible(body);
@@ -133,14 +144,17 @@ VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
     functions_->ClearCache();
 }
 
-/// Also by bodies outside the world's box, which joints may hold.
+/// Also by bodies outside the world's box, which joints may hold, and by those between the parts of a joint.
 void VEQDynMotionSolverImpSC::ForgetTrees() {
+    const auto forget = [](VEQDynPhysical& body) {
+        body.tree = nullptr;
+        body.link = -1;
+    };
     for (const auto& collidable : solver_.GetCollidables()) {
-        VEQDynPhysical* body = collidable->AsPhysical();
-        if (!body) continue;
-        body->tree = nullptr;
-        body->link = -1;
+        if (VEQDynPhysical* body = collidable->AsPhysical()) forget(*body);
     }
+    for (const auto& joint : joints_)
+        ForEachInnerBody(*joint, forget);
 }
 
 void VEQDynMotionSolverImpSC::RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) {
