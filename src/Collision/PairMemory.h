@@ -1,9 +1,11 @@
 #pragma once
 
+#include <memory>
+
 #include "Collision/NearTriangles.h"
 
-/// What the last pass has found of two shapes that may touch. The next one begins with it, which saves most of
-/// the work; what is found depends on it by no more than rounding, and not at all when nothing has moved.
+/// What the last pass has found of two shapes that may touch. The next one begins with it, which saves most of the
+/// work; what is found depends on it by no more than rounding, and not at all when nothing has moved.
 struct PairMemory {
     /// Between which points convex shapes touched: up to three of each, in its own frame.
     struct Features {
@@ -18,6 +20,6 @@ struct PairMemory {
     /// Unit direction from the second shape towards the first, in world axes, along which convex shapes were apart;
     /// zero when they touched.
     VEQTYV3Vector apart;
-    /// Of a mesh that is not convex, around the other shape.
-    NearTriangles nearTriangles;
+    /// Of a mesh that is not convex, around the other shape; null until somebody looks for them.
+    std::unique_ptr<NearTriangles> nearTriangles;
 };

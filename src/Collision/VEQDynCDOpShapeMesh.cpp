@@ -76,7 +76,9 @@ void VEQDynCDOpShapeMesh::VisitNearTriangles(const double& reach, Visit visit) c
         return !box.Place(triangle, toA_, reach, corners) || visit(triangle.index, corners, apart);
     };
     if (GetMemory() && proximityMode == eTouchOnly) {
-        for (NearTriangles::Item& item : GetMemory()->nearTriangles.Find(*tree, box, toA_, reach)) {
+        std::unique_ptr<NearTriangles>& known = GetMemory()->nearTriangles;
+        if (!known) known = std::make_unique<NearTriangles>();
+        for (NearTriangles::Item& item : known->Find(*tree, box, toA_, reach)) {
             if (!look(item.triangle, item.apart)) return;
         }
     } else {

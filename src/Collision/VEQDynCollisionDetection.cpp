@@ -355,10 +355,12 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const VEQDynNarrowPhase::Operand operandA{a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
         operandB{b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())};
     const bool areConvex = a.GetShape()->IsConvex() && b.GetShape()->IsConvex();
-    const auto hasParts = [](const VEQDynCollidable& collidable) {
-        return IsCompound(collidable) || collidable.GetShape()->GetKind() == eSphereSet;
+    // Nothing is kept of parts, and rays may meet what their shape is apart from.
+    const auto isPlain = [](const VEQDynCollidable& collidable) {
+        const VEQDynShape& shape = *collidable.GetShape();
+        return shape.GetKind() != eCompound && shape.GetKind() != eSphereSet && shape.GetMetaData().GetNbRays() == 0;
     };
-    PairMemory* memory = hasParts(a) || hasParts(b) || warmStart_ ? nullptr : pair.memory;
+    PairMemory* memory = isPlain(a) && isPlain(b) && !warmStart_ ? pair.memory : nullptr;
     const double reach = GetReach(a, b);
     if (memory && areConvex && VEQDynNarrowPhase::AreStillApart(operandA, operandB, *memory, reach)) return;
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,

@@ -71,6 +71,45 @@ TEST_F(MeshPairs, SurfaceOfASolidTouchesLikeTheSolid) {
     }
 }
 
+/// What is kept from step to step belongs to one mesh and to bodies of one size; others find what they would find
+/// alone.
+TEST_F(MeshPairs, KeepTheirContactsWhateverTheLastStepHasLeft) {
+    Random random(6);
+    const auto solids = {MakeBody(hull, 2.0), MakeBody(brick, 2.0)};
+    std::vector<VEQDynRef<VEQDynShape>> grounds;
+    for (const auto& solid : solids)
+        grounds.push_back(TakeSurface(allocator, solid));
+    PairMemory memory;
+    int nbTouching = 0;
+    for (int i = 0; i < nbBodies; ++i) {
+        const auto body = MakeBody(i, i % 2 ? 0.3 : 0.8);
+        VEQTYVTransformation placement = AnyPlacement(random, 1.1), turn = AnyPlacement(random, 0.0);
+        turn.SetOrientation(0.9998, 0.02, 0.0, 0.0);
+        const VEQTYV3Vector drift = 0.02 * AnyDirection(random) - 0.01 * placement.GetVector();
+        for (int step = 0; step < 100; ++step) {
+            SCOPED_TRACE(std::string(names[i]) + ", step " + std::to_string(step));
+            placement = {placement.GetVector() + drift, turn.GetMatrix() * placement.GetMatrix()};
+            if (step == 50) placement.SetVector(-placement.GetVector());
+            const VEQDynShape& ground = *grounds[step / 20 % 2];
+            const auto known = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body, ground);
+            const auto alone = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *body, ground);
+            known->SetMemory(&memory);
+            for (VEQDynCollisionDetectionOp* op : {known.get(), alone.get()}) {
+                op->SetPlacements(placement, {});
+                op->Run();
+            }
+            ASSERT_EQ(known->IsIntersecting(), alone->IsIntersecting());
+            ASSERT_EQ(known->GetContacts().size(), alone->GetContacts().size());
+            nbTouching += known->IsIntersecting();
+            for (std::size_t k = 0; k < known->GetContacts().size(); ++k) {
+                const VEQDynCDContact &a = known->GetContacts()[k], &b = alone->GetContacts()[k];
+                ASSERT_TRUE(a.point == b.point && a.normal == b.normal && a.depth == b.depth);
+            }
+        }
+    }
+    EXPECT_GT(nbTouching, 100);
+}
+
 TEST_F(MeshPairs, BodiesDeepInASolidLeaveItByItsNearestSide) {
     Random random(4);
     const auto solid = MakeBody(brick, 2.0);
