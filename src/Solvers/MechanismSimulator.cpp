@@ -129,10 +129,9 @@ void MechanismSimulator::Body::MeasureInertia() {
 }
 
 double MechanismSimulator::Body::Multiply(const VEQDynTwist& a, const VEQDynTwist& b,
-                                          const VEQTYVQuaternion& orientation) const {
+                                          const VEQTYV3x3Matrix& axes) const {
     if (!body->GetInertia()) return 0.0;
-    return body->GetInertia()->GetMass() * Dot(a.linear, b.linear) +
-           Dot(a.angular, body->ComputeSpin(b.angular, orientation.GetMatrix()));
+    return body->GetInertia()->GetMass() * Dot(a.linear, b.linear) + Dot(a.angular, body->ComputeSpin(b.angular, axes));
 }
 
 int MechanismSimulator::GetIndex(const VEQDynCollidable* collidable) const {
@@ -348,7 +347,7 @@ double MechanismSimulator::MeasureExcessReturn(const VEQDynConstraintRow& row, c
     double energy = 0.0;  // twice
     for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
         const VEQDynTwist v = Add(bodies_[i].velocity, ToTwist(i, changes_));
-        energy += bodies_[i].Multiply(v, v, bodies_[i].body->GetState().comOrientation);
+        energy += bodies_[i].Multiply(v, v, bodies_[i].body->GetState().principalAxes);
     }
     const double most = std::sqrt(arriving * arriving + slight * energy * response);
     return std::abs(row.bias) > most ? row.bias - std::copysign(most, row.bias) : 0.0;

@@ -52,8 +52,8 @@ private:
         /// Tension included.
         void MeasureInertia();
         void Stiffen(double share);
-        /// Product of two motions by the masses; of one with itself: twice its energy.
-        double Multiply(const VEQDynTwist& a, const VEQDynTwist& b, const VEQTYVQuaternion& orientation) const;
+        /// Product of two motions by the masses, about the body's principal axes; of one with itself: twice its energy.
+        double Multiply(const VEQDynTwist& a, const VEQDynTwist& b, const VEQTYV3x3Matrix& axes) const;
     };
     /// Bodies that joints tie together, and these joints; both stand side by side.
     struct Mechanism {
