@@ -67,7 +67,7 @@ private:
         const VEQDynMotor* motor = material ? material->GetMotor() : nullptr;
         if (!motor) return;
         active |= motor->IsActive();
-        forceLimit += motor->GetForceLimit();
+        forceLimit += std::max(motor->GetForceLimit(), 0.0);
         velocity += sign * motor->ComputeSurfaceVelocity(point, collidable.GetTransformationRef());
     }
 };
