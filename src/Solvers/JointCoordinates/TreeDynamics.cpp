@@ -131,6 +131,12 @@ void TreeDynamics::ChooseRows(bool isChanged) {
     rows_.Factorize(leastNews * leastNews);
 }
 
+/// Whatever the unit of length is.
+double TreeDynamics::MeasureEntry(const Entry& entry) const {
+    const bool isLength = entry.row < std::ssize(isPoint_) && isPoint_[entry.row];
+    return std::abs(*entry.value) / (isLength ? reaches_[entry.dof] : 1.0);
+}
+
 /// A row that hardly anything could break is a short one, although its derivatives are all that it has.
 void TreeDynamics::WeighRows() {
     weights_.assign(errors_.size(), 1.0);
@@ -138,7 +144,7 @@ void TreeDynamics::WeighRows() {
     std::fill_n(weights_.begin(), isPoint_.size(), 0.0);
     for (const Entry& entry : jacobian_) {
         if (entry.row >= std::ssize(isPoint_)) continue;  // nor has that of a geared joint
-        const double size = std::abs(*entry.value) / (isPoint_[entry.row] ? reaches_[entry.dof] : 1.0);
+        const double size = MeasureEntry(entry);
         weights_[entry.row] = std::min(std::max(weights_[entry.row], size), 1.0);
     }
 }
@@ -188,7 +194,7 @@ void TreeDynamics::Weigh() {
     // plane touches a surface along a whole line, such as that of a roller, no body moves with the place that stands
     // for it. It resists a little, or it would run away while the bodies turn.
     constexpr double leastShare = 1e-9, shareOfPlaces = 1e-10;
-    const double reach = std::max(equations_.GetReach(), 1.0);
+    const double reach = equations_.GetReach();
     resistances_.resize(reaches_.size());
     for (std::size_t i = 0; i < reaches_.size(); ++i)
         resistances_[i].least = (mass > 0.0 ? leastShare * mass : 1.0) * reaches_[i] * reaches_[i];
@@ -237,7 +243,7 @@ void TreeDynamics::ReadRows(bool areWeighed) {
     double farthest = 0.0;
     for (const VEQTYVTransformation* placement : placements_)
         farthest = std::max(farthest, placement->GetVector().Norm());
-    rounding_ = 1e-12 + 4e-15 * farthest;
+    rounding_ = 1e-12 + 4e-15 * farthest / equations_.GetReach();
     auto entry = jacobian_.begin();
     for (int j = 0; j < std::ssize(errors_); ++j) {
         column_.assign(biasForces_.size(), 0.0);
@@ -245,7 +251,7 @@ void TreeDynamics::ReadRows(bool areWeighed) {
         for (; entry != jacobian_.end() && entry->row == j; ++entry) {
             // A row that holds what is held anyway has nothing but rounding errors, and must not be taken for one that
             // counts.
-            if (isRead && std::abs(*entry->value) > rounding_) column_[entry->dof] = *entry->value;
+            if (isRead && MeasureEntry(*entry) > rounding_) column_[entry->dof] = *entry->value;
         }
         if (isRead) tree_.FindChanges(column_.data());
         rows_.Add(isRead ? std::span<const double>(column_) : std::span<const double>(),
@@ -347,7 +353,8 @@ double TreeDynamics::GetLargestError(bool ofIndependentRows) const {
     double largest = 0.0;
     for (std::size_t j = 0; j < errors_.size(); ++j) {
         if (ofIndependentRows && isChosen_[j] == 0) continue;
-        if (isIdle_.empty() || !isIdle_[j]) largest = std::max(largest, std::abs(*errors_[j]));
+        const double unit = j < isPoint_.size() && isPoint_[j] ? equations_.GetReach() : 1.0;
+        if (isIdle_.empty() || !isIdle_[j]) largest = std::max(largest, std::abs(*errors_[j]) / unit);
     }
     return largest;
 }

@@ -68,9 +68,10 @@ public:
     /// Degrees of freedom that the rows leave, as the mechanism stands; modes are none.
     int GetNbFreeDofs() const;
 
-    /// Largest error of the rows at the positions that were set, or of those that count.
+    /// Largest error of the rows at the positions that were set, or of those that count; radians, and lengths as shares
+    /// of the mechanism's reach.
     double GetLargestError(bool ofIndependentRows = false) const;
-    /// What errors and derivatives of rows may be by rounding alone: the more, the longer lengths are in their units.
+    /// What errors and derivatives of rows may be by rounding alone: the more, the farther away the mechanism is.
     double GetRounding() const { return rounding_; }
     /// Smallest displacement, measured by the masses that it moves, that takes the errors away to first order.
     void ComputeClosing(std::vector<double>& displacement);
@@ -125,7 +126,12 @@ private:
     void WriteMotions();
     void IgnoreInertias();
     void ReadRows(bool areWeighed);
+    struct Entry {
+        int row, dof;
+        const double* value;
+    };
     void WeighRows();
+    double MeasureEntry(const Entry& entry) const;
     bool HaveRowsChanged();
     void AddSmallestChange(std::vector<double>& rates);
 
@@ -169,10 +175,6 @@ private:
     std::vector<const VEQDynRRSpatialVector*> axes_;
     std::vector<int> placeDofs_;  // of places on surfaces
     std::vector<const double*> errors_, rowBiases_;
-    struct Entry {
-        int row, dof;
-        const double* value;
-    };
     std::vector<Entry> jacobian_;
     std::vector<double> reaches_;  // of each degree of freedom: how far a rate of one moves masses, about
     std::vector<char> isPoint_;    // rows that hold a point
