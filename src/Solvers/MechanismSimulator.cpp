@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/VEQDynWorld.h"
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/ContactImpulses.h"
@@ -27,7 +28,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
     GatherBodies(island, h);
     FindLinks(island);
     AskJoints(h, true);
-    if (MeasureGap() > closed) AskJoints(h, CloseGaps(h) < misfit);
+    if (MeasureGap() > closed_) AskJoints(h, CloseGaps(h) < misfit_);
     SolveImpulses(island, h);
     if (FollowTension(h)) {
         MeasureJoints(h);
@@ -35,7 +36,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
     }
 
     MoveBodies(h);
-    if (LeaveStops(h)) CloseJoints(h, closed);
+    if (LeaveStops(h)) CloseJoints(h, closed_);
     for (const Body& body : bodies_)
         body.body->tension = body.tension;
     ShareLoads();
@@ -62,6 +63,10 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     for (std::size_t i = 0; i < bodies.size(); ++i)
         bodies[i]->solverIndex = i;
     groups_.Reset(bodies.size());
+    const VEQDynWorld* world = bodies.empty() ? nullptr : bodies[0]->GetWorld();
+    const double unit = world ? std::min(world->GetMetre(), 1.0) : 1.0;  // may be much longer than a metre
+    closed_ = 1e-6 * unit;
+    misfit_ = 1e-3 * unit;
     // A spring may also hold on to a body that has left the solver.
     const auto isMoved = [&](const VEQDynPhysical& body) {
         const std::size_t i = body.solverIndex;
@@ -309,7 +314,7 @@ void MechanismSimulator::TakeAlongError(const Link& link, std::size_t hardRow, d
     const double *row = &hardRows_[2 * width * hardRow], speed = formerErrors_[hardRow] / h;
     const double most = (link.a < 0 ? 0.0 : Dot6(row, row) * bodies_[link.a].energy) +
                         (link.b < 0 ? 0.0 : Dot6(row + width, row + width) * bodies_[link.b].energy);
-    if (hardSoftness_[hardRow] > 0.0 || std::abs(formerErrors_[hardRow]) > closed) return;
+    if (hardSoftness_[hardRow] > 0.0 || std::abs(formerErrors_[hardRow]) > closed_) return;
     if (speed * speed > nothing * most) return;
     hardBias_[hardRow] += speed;
     formerErrors_[hardRow] = 0.0;

@@ -32,8 +32,6 @@ public:
 private:
     using Values = std::vector<double>;
     static constexpr int width = UnitMassBody::width;
-    static constexpr double closed = 1e-6;  // largest error of a joint that counts as closed
-    static constexpr double misfit = 1e-3;  // of joints that should fit each other, but for rounding
 
     /// Its velocity is that which it moves with, once that is known.
     struct Body : UnitMassBody {
@@ -144,6 +142,8 @@ private:
     void StoreReactions(double h);
     void StoreTieLoads(const Link* link, double h);
 
+    double closed_ = 1e-6;  // largest error of a joint that counts as closed
+    double misfit_ = 1e-3;  // of joints that should fit each other, but for rounding
     std::vector<Body> bodies_;
     bool isHolding_ = false;        // closing joints counts for the velocities
     int nbParts_ = 0;               // of the step; 0: not known yet

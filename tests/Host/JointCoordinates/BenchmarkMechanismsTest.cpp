@@ -9,12 +9,13 @@
 
 namespace {
 
-constexpr Scene::Setup setup = {.gravity = {0.0, -9.81, 0.0}, .step = 1e-3};
-
 struct Mechanism : Scene {
-    Mechanism() : Scene(setup) {
-        solver->EnableRRMode();
-        solver->SetIntegratorType(TYVDyn_RK4);
+    explicit Mechanism(bool inJointCoordinates = true, double scale = 0.0)
+        : Scene({.gravity = {0.0, -9.81, 0.0}, .step = 1e-3, .scaleDistance = scale}) {
+        if (inJointCoordinates) {
+            solver->EnableRRMode();
+            solver->SetIntegratorType(TYVDyn_RK4);
+        }
         ground = Body(nullptr, 1.0, {1, 1, 1}, {});
         ground->SetFixed(true);
     }
@@ -47,7 +48,7 @@ void ExpectAt(const Vector& position, const Vector& expected, double error = 1e-
 
 /// Cranks whose tips are joined by couplers. Each time they lie level, the couplers could fold either way.
 struct Windows : Mechanism {
-    explicit Windows(int n) {
+    explicit Windows(int n, bool inJointCoordinates = true, double scale = 0.0) : Mechanism(inJointCoordinates, scale) {
         for (int i = 0; i <= n; ++i) {
             const Vector foot = {static_cast<double>(i), 0, 0}, tip = foot + Vector{0, 1, 0};
             cranks.push_back(RodBetween(foot, tip, 1e-4, 1.0 / 12.0));
@@ -101,6 +102,17 @@ TEST(BenchmarkMechanisms, ARowOfFourBarWindowsPassesItsSingularPositions) {
         ExpectAt(m.GetFirstTip(), c.firstTip);
         for (int i = 0; i <= c.nbWindows; ++i) {
             ExpectAt(m.Position(m.cranks[static_cast<std::size_t>(i)]) - Vector{1.0 * i, 0, 0}, 0.5 * c.firstTip);
+        }
+    }
+}
+
+/// The default mode follows the motion less closely, but takes the same way where the couplers could fold.
+TEST(BenchmarkMechanisms, PassSingularPositionsInAnyUnitOfLength) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double scale : {0.05, 20.0}) {
+            Windows m(2, inJointCoordinates, scale);
+            m.Run(1.0);
+            ExpectAt(m.GetFirstTip(), {-0.19502030, -0.98079921}, 0.05);
         }
     }
 }
