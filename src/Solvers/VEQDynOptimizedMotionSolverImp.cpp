@@ -227,7 +227,7 @@ void VEQDynOptimizedMotionSolverImp::ForeseeWays() {
             if (joint->isOff || !IsMoved(a) || !IsMoved(b) || (!goesFar(a) && !goesFar(b))) continue;
             const double ofA = measureDriven(a), ofB = measureDriven(b);
             constexpr double slight = 1e-3;
-            if (std::abs(ofA - ofB) <= slight * std::max(ofA, ofB)) continue;
+            if (!(std::abs(ofA - ofB) > slight * std::max(ofA, ofB))) continue;
             (ofA < ofB ? a : b).wayByOthers += std::abs(ofA - ofB);
             hasGrown = true;
         }

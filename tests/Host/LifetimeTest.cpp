@@ -404,6 +404,18 @@ TEST(Misuse, KeepsToTheBodyThatIsNowhere) {
     EXPECT_NEAR(scene.Position(lost).z, 0.2, 1e-3);
 }
 
+TEST(Misuse, LoadsThatAddUpToInfinityLetTheOthersGoOn) {
+    Scene scene;
+    TYVDynRigidBody *a = scene.Rod(1.0, {0, 0, 0}), *b = scene.Rod(1.0, {1, 0, 0}), *ball = scene.Rod(1.0, {0, 5, 0});
+    scene.Hinge(a, b, {0.5, 0, 0}, {0, 1, 0});
+    const double point[] = {0, 0, 0}, force[] = {1e308, 0, 0};
+    for (TYVDynRigidBody* body : {a, a, b, b})
+        scene.solver->AddForceAtPoint(body, point, force, true);
+    for (int i = 0; i < 10; ++i)
+        scene.solver->Simulate();
+    EXPECT_NEAR(scene.Velocity(ball).z, -0.981, 1e-9);
+}
+
 TEST(Misuse, ShapesThatReachToInfinityEndNoStep) {
     for (const double far : {double(INFINITY), 1e300, std::nan("")}) {
         Scene scene;
