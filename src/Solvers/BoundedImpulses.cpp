@@ -159,16 +159,29 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     for (Row& drive : drives_) {
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }
+    MotionSettings::Exactness exactness = wanted;
     const auto sweep = [&] {
         GoOn();
-        Impulses::Solve(wanted, 0.0);
+        Impulses::Solve(exactness, 0.0);
         return AreDrivesSolved();
     };
     bool isSolved = sweep() && !Contradict();
+    if (PressesHard()) {
+        constexpr MotionSettings::Exactness exact{1e-7, 400};
+        exactness = {std::min(wanted.tolerance, exact.tolerance), std::max(wanted.maxIterations, exact.maxIterations)};
+        isSolved = sweep() && !Contradict();
+    }
     haveStopsJammed_ = RelieveStops();
     if (haveStopsJammed_) isSolved &= sweep();
-    if (!contacts_.empty() && GetLastStir() > mostUnrest * MeasureScale()) return SolveAtOnce(wanted);
+    if (!contacts_.empty() && GetLastStir() > mostUnrest * MeasureScale()) return SolveAtOnce(exactness);
     return isSolved ? eSettled : eContradicting;
+}
+
+/// Whether a contact pushes so hard that it alone would take a body farther in the step than it is large, as between
+/// the jaws of a vice: what is missing of its answer, however small a share, then throws the body out.
+bool BoundedImpulses::PressesHard() const {
+    return std::ranges::any_of(
+        contacts_, [&](const Contact& contact) { return contact.normalResponse * contact.impulse[0] > mostSpeed_; });
 }
 
 /// End stops may hold a mechanism against each other, or throw it where others leave it no way. Then they push far

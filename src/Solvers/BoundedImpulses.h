@@ -71,6 +71,7 @@ public:
 private:
     ContactResponse Secure(const Four& alone);
     double ComputeResponseWithSprings(const Row& row, double yielding);
+    bool PressesHard() const;
     bool RelieveStops();
     bool Contradict() const;
     double MeasureScale() const;

@@ -58,7 +58,7 @@ struct Gripper {
 /// A box that went straight on in each step while the hand swings would creep out of it: by 1 cm in a few seconds.
 TEST(Gripper, KeepsWhatItHoldsInPlaceWhileItSwings) {
     for (const double step : {0.005, 0.01}) {
-        for (const double mass : {0.1, 1.0}) {
+        for (const double mass : {0.01, 0.1, 1.0}) {
             for (const bool byMotors : {true, false}) {
                 SCOPED_TRACE(testing::Message() << "step " << step << ", mass " << mass << ", motors " << byMotors);
                 Gripper gripper(step, mass, /*nbWeights*/ 10.0, byMotors);
@@ -85,7 +85,7 @@ TEST(Gripper, KeepsWhatItHoldsInPlaceWhileItSwings) {
 /// step throws it out, and jaws that begin beside it would be through it in their first one.
 TEST(Vice, HoldsLightBoxesHoweverHardItPresses) {
     for (const double step : {0.005, 0.01, 0.02}) {
-        for (const double mass : {0.1, 1.0}) {
+        for (const double mass : {0.01, 0.1, 1.0}) {
             for (const auto& [force, gap] :
                  {std::pair(1e4 * mass, 0.0), std::pair(1e5 * mass, 0.0), std::pair(1e5 * mass, 0.002)}) {
                 SCOPED_TRACE(testing::Message()
@@ -103,7 +103,7 @@ TEST(Vice, HoldsLightBoxesHoweverHardItPresses) {
                 }
                 scene.Run(2.0);
                 const Vector place = scene.Position(box);
-                EXPECT_LT(std::hypot(place.y, place.z - 1.0), 0.4 * half);
+                EXPECT_LT(std::hypot(place.y, place.z - 1.0), 0.1 * half);
             }
         }
     }
