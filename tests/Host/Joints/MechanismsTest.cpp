@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <random>
 #include <utility>
 #include <vector>
@@ -200,7 +201,11 @@ TEST(Mechanisms, MotorsDoNotThrowJointsBeyondCloseStops) {
 /// must not throw the rods about by the little that is left: these move no faster than they have fallen and the motors
 /// have driven them.
 TEST(Mechanisms, StopsThatContradictEachOtherThrowNothingAbout) {
-    for (unsigned seed = 0; seed < 200; ++seed) {
+    std::vector<unsigned> seeds(200);
+    std::iota(seeds.begin(), seeds.end(), 0);
+    // Stops that have to give back no more speed than arrives, and joints that do not fit each other
+    seeds.insert(seeds.end(), {299, 1117, 1233});
+    for (const unsigned seed : seeds) {
         std::mt19937 random(seed);
         const auto draw = [&](double from, double to) {
             return std::uniform_real_distribution<double>(from, to)(random);
