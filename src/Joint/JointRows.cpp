@@ -120,15 +120,25 @@ void JointRows::HoldOnRail(const VEQTYV3Vector& direction) {
 }
 
 void JointRows::HoldPoint() {
-    const int first = count_;
-    HoldPoint({1.0, 0.0, 0.0});
-    HoldPoint({0.0, 1.0, 0.0});
-    HoldPoint({0.0, 0.0, 1.0});
-    if (!withMotions_) return;
+    const VEQTYV3Vector offset = pose_.GetOffset();
+    if (!withMotions_) {
+        for (int i = 0; i < 3; ++i)
+            Add().error = offset[i];
+        return;
+    }
     const VEQTYV3Vector swerve = ComputeSwerve(step_ * pose_.velocityB.angular, pose_.anchorB - pose_.centerB) -
                                  ComputeSwerve(step_ * pose_.velocityA.angular, pose_.anchorA - pose_.centerA);
-    for (int i = 0; i < 3; ++i)
-        rows_[first + i].swerve = swerve[i];
+    const VEQTYV3x3Matrix leverA = VEQTYV3x3Matrix::CrossProduct(pose_.anchorB - pose_.centerA),
+                          leverB = VEQTYV3x3Matrix::CrossProduct(pose_.anchorB - pose_.centerB);
+    for (int i = 0; i < 3; ++i) {  // along the axes of the world
+        VEQDynConstraintRow& row = Add();
+        row.jacobian[i] = -1.0;
+        Write(-leverA.GetColumn(i), row.jacobian + 3);
+        row.jacobian[6 + i] = 1.0;
+        Write(leverB.GetColumn(i), row.jacobian + 9);
+        row.error = offset[i];
+        row.swerve = swerve[i];
+    }
 }
 
 void JointRows::HoldTurn(const VEQTYV3Vector& direction, double error) {

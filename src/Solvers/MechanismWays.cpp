@@ -55,6 +55,7 @@ void MechanismSimulator::MoveBodies(double h) {
 /// of its length. The tension of joints does work that it gives back.
 int MechanismSimulator::CountPartsByWork(double h) const {
     constexpr double slight = 0.01, mostParts = 8.0;  // share of the energy
+    if (std::ranges::all_of(correctionImpulses_, [](double impulse) { return impulse == 0.0; })) return 1;
     double error = 0.0;
     for (const Mechanism& mechanism : mechanisms_) {
         if (mechanism.firstJoint == mechanism.endJoint) continue;
