@@ -189,7 +189,8 @@ VEQDynDofMotion VEQDynJoint::FindLoneMotion(int i, const VEQTYV3Vector* slope) c
         }
     };
     visit(*this, visit);
-    const double size = reach > 0.0 ? reach : 1.0;
+    const double rounding = 1e-9 * (1.0 + VEQTYV3Vector(center).Norm());  // where all turn about one point
+    const double size = reach > rounding ? reach : 1.0;
     motions.rightCols(3) *= size;
     Wrench load = motions.completeOrthogonalDecomposition().solve(works);
     if (IsDecomposed() && elementaryJoints_.front()->bodyA_ == bodyB_) load = -load;  // the chain begins at B

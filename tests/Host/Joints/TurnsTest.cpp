@@ -213,6 +213,26 @@ TEST(Turns, AreLoadedAndDampedWhereverTheirSpringRests) {
     }
 }
 
+/// In a chain of joints that all turn about one point.
+TEST(Turns, AreLoadedAboutAPointThatSlides) {
+    constexpr double torque = 0.2, seconds = 0.3;
+    Weightless scene(0.01);
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *ground = scene.Lump({0, 0, -1}), *body = scene.Lump({0.3, 0, 0});
+    ground->SetFixed(true);
+    auto* joint = scene.Keep(scene.Factory()->CreatePointLineCoincidenceJoint(ground, body));
+    joint->SetFirstPoint(0, 0, 0);
+    joint->SetFirstDirection(1, 0.2, 0.1);
+    scene.solver->AddJoint(joint);
+    TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, 0));
+    spring->SetActuator(torque);
+    scene.solver->AddSpring(spring);
+    scene.Run(seconds);
+    Vector spin;
+    body->GetAngularVelocity(spin.x, spin.y, spin.z);
+    EXPECT_LT((spin - Vector{-torque * seconds / moment, 0, 0}).Norm(), 1e-6);
+}
+
 /// A host places a lid beyond half a turn; its hinge has not been there before.
 TEST(Turns, AreWhereTheirStopsAllowThemToBe) {
     struct {
