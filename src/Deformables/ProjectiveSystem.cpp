@@ -108,12 +108,15 @@ bool ProjectiveSystem::Factorize() {
     isRough_ = nbVertices_ > 0 && stiffest <= most * *std::ranges::min_element(pulls_);
     if (factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix())) return true;
     smallestPivot_ = factor_.FindSmallestPivot();
-    constexpr double little = 1e-6;
-    for (int i = 0; i < nbVertices_; ++i) {
-        double& diagonal = GetDiagonal(i);
-        diagonal += little * std::abs(diagonal) + (diagonal > 0.0 ? 0.0 : 1.0);
+    // Weights that push instead of pulling may take a lot.
+    constexpr double little = 1e-6, much = 1e6;
+    for (double share = little; share <= much; share *= 10.0) {
+        for (int i = 0; i < nbVertices_; ++i) {
+            double& diagonal = GetDiagonal(i);
+            diagonal += share * std::abs(diagonal) + (diagonal > 0.0 ? 0.0 : 1.0);
+        }
+        if (factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix())) break;
     }
-    factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetMatrix());
     return false;
 }
 

@@ -159,8 +159,12 @@ struct SparseDirectSolver::Factors {
             ordered.valuePtr()[k] = values[sources[k]];
         if (kind == Kind::PositiveDefinite) {
             cholesky.factorize(ordered);
-            isFactorized = cholesky.info() == Eigen::Success && HasSoundCholeskyPivots();
-            const SparseMatrix& l = cholesky.matrixL().nestedExpression();
+            const bool hasFactor = cholesky.info() == Eigen::Success;
+            isFactorized = hasFactor && HasSoundCholeskyPivots();
+            // What is not positive definite has no factor: whoever solves with it all the same gets back what he gives.
+            SparseMatrix unit(ordered.rows(), ordered.cols());
+            if (!hasFactor) unit.setIdentity();
+            const SparseMatrix& l = hasFactor ? cholesky.matrixL().nestedExpression() : unit;
             panels.Build(static_cast<int>(l.cols()), l.outerIndexPtr(), l.innerIndexPtr(), l.valuePtr());
         } else {
             lu.factorize(ordered);

@@ -591,6 +591,19 @@ TEST(SoftBody, IsNoCollidableOfItsOwn) {
     EXPECT_EQ(cube.body->AddCollidable(cube.body, 1), TYVDynSoftBody::badArgument);
 }
 
+/// Weights that push vertices apart have no solution of their own.
+TEST(SoftBody, BearsConstraintsThatPush) {
+    for (const double weight : {-0.02, -1.0, -1e3}) {
+        Scene scene;
+        SoftCube cube(scene, 2, 0.5, {0, 0, 1}, 1.0);
+        cube.body->AddEdgeConstraints(0.5);
+        cube.body->AddEdgeConstraints(weight);
+        cube.body->AddTriangleConstraints(weight);
+        scene.Run(0.1);
+        EXPECT_TRUE(std::isfinite(cube.GetCenter().z)) << weight;
+    }
+}
+
 /// What hangs on it swings about the place where it was joined, whatever becomes of the soft body.
 TEST(SoftBody, CountsAsFixedForJoints) {
     for (const bool inJointCoordinates : {false, true}) {
