@@ -550,6 +550,7 @@ void Impulses::GroupDrives() {
 /// How the drives respond to each other.
 void Impulses::MeasureDrives() {
     GroupDrives();
+    if (drives_.empty()) return;
     for (auto* values : {&speeds_, &lower_, &upper_, &impulses_})
         values->resize(drives_.size());
     matrix_.clear();

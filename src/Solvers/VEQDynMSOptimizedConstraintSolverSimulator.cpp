@@ -17,6 +17,7 @@ namespace {
 constexpr int nbCorrectionSweeps = 5;
 
 /// What falls farther than its own size in a step, as under a press, is held exactly or not at all.
+/// Unless it says yes, all bodies know the loads of the step from now on.
 bool IsPressedHard(const VEQDynMSSimuIsland& island, double h) {
     return std::ranges::any_of(island.GetBodies(), [h](VEQDynPhysical* body) {
         body->ComputeResultantForce(h);
@@ -95,7 +96,6 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
         VEQDynPhysical& body = *bodies[i];
         body.solverIndex = i;
         body.BeginStep();
-        body.ComputeResultantForce(h);
         body.SetStepForce(body.GetAppliedForce(true));
         const VEQDynBodyState& state = body.GetState();
         const VEQDynTwist velocity = body.GetVelocity(), acceleration = body.ComputeAcceleration(true);

@@ -629,7 +629,7 @@ void VEQDynOptimizedMotionSolverImp::FinishStep() {
     if (MaySleep()) PutRestingGroupsToSleep();
     for (VEQDynPhysical* body : awake_) {
         body->ResetForces();
-        body->ComputeResultantForce(GetStep());
+        if (!body->GetForceElements().empty()) body->ComputeResultantForce(GetStep());
     }
     ForgetContacts();
 }
