@@ -301,6 +301,7 @@ void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const 
     op.SetPlacements({a.placement.GetVector() + way * direction, a.placement.GetMatrix()}, b.placement);
     op.SetFormerNormal(-direction);
     op.Run();
+    if (op.HaveMetAlongEdges()) return;
     for (VEQDynCDContact contact : op.GetContacts()) {
         contact.depth += way * Dot(contact.normal, direction);
         contact.isAhead = true;

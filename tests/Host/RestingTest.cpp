@@ -524,6 +524,20 @@ TEST(Resting, ScrewLiesOnTheFloorOfAHangarOfAnySize) {
     }
 }
 
+/// The weight of a small box takes it far in a step: it looks ahead, but not for the edges of the next tile.
+TEST(Resting, SmallBoxesGlideOverTiles) {
+    Scene scene({.friction = 0.0});
+    for (int i = 0; i < 10; ++i)
+        scene.Box({0.1, 0.5, 0.1}, 1.0, {0.2 * i, 0, -0.1})->SetFixed(true);
+    TYVDynRigidBody* box = scene.Box({0.02, 0.02, 0.02}, 1.0, {0, 0, 0.02});
+    box->SetLinearDamping(0.0);
+    scene.SetVelocity(box, {1, 0.05, 0});
+    scene.Run(1.5);
+    EXPECT_NEAR(scene.Position(box).x, 1.5, 1e-3);
+    EXPECT_NEAR(scene.Position(box).y, 0.075, 1e-3);
+    EXPECT_NEAR(scene.Position(box).z, 0.02, 1e-4);
+}
+
 TEST(Resting, BodiesSlideOverTrianglesAsOverAPlane) {
     for (const bool isBall : {true, false}) {
         for (const double speed : {0.5, 3.0, -0.5, -3.0}) {
