@@ -119,14 +119,21 @@ std::vector<double> PushApart(const VEQDynRRTree& tree, const VEQDynPhysical& a,
                               const VEQTYV3Point& point, int load) {
     VEQTYV3Vector unit;
     unit[load % 3] = 1.0;
-    std::vector<double> forces(tree.GetEquations().GetNbVelocities());
+    const std::size_t nbDofs = tree.GetEquations().GetNbVelocities();
+    std::vector<double> onA(nbDofs), onB(nbDofs);
     for (const VEQDynPhysical* body : {&a, &b}) {
         if (body->tree != &tree) continue;
-        const VEQTYV3Vector push = body == &b ? unit : -unit, arm = point - body->GetState().comPosition;
-        tree.GetDynamics().AddLoad(body->link, load < 3 ? VEQDynWrench{{}, push} : VEQDynWrench{push, Cross(arm, push)},
-                                   forces);
+        const VEQTYV3Vector arm = point - body->GetState().comPosition;
+        tree.GetDynamics().AddLoad(body->link, load < 3 ? VEQDynWrench{{}, unit} : VEQDynWrench{unit, Cross(arm, unit)},
+                                   body == &b ? onB : onA);
     }
-    return forces;
+    constexpr double rounding = 1e-12;  // is all that is left of pushes that balance each other
+    for (std::size_t i = 0; i < nbDofs; ++i) {
+        const double size = std::abs(onA[i]) + std::abs(onB[i]);
+        onB[i] -= onA[i];
+        if (std::abs(onB[i]) <= rounding * size) onB[i] = 0.0;
+    }
+    return onB;
 }
 
 RelativeMobility RelativeMobility::Measure(const VEQDynPhysical& a, const VEQDynPhysical& b) {

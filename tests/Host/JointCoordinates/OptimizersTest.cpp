@@ -92,11 +92,13 @@ std::vector<TYVDynJoint*> GetJoints(const TYVDynSolver& solver) {
 }
 
 TEST(Optimizers, KeepTheMotionAndLeadBack) {
-    for (const double metre : {1.0, 1000.0}) {
+    // The last one turns numbers that are round otherwise into such as have rounding errors.
+    for (const Scene::Setup& setup : {Scene::Setup(), {.metre = 1000.0}, {.scaleDistance = 0.3}}) {
         for (const Model& model : models) {
             for (int kind = 0; kind < 3; ++kind) {
-                SCOPED_TRACE(testing::Message() << model.name << ", optimizer " << kind << ", " << metre);
-                Scene reference({.metre = metre}), scene({.metre = metre});
+                SCOPED_TRACE(testing::Message() << model.name << ", optimizer " << kind << ", metre " << setup.metre
+                                                << ", scale " << setup.scaleDistance);
+                Scene reference(setup), scene(setup);
                 for (Scene* s : {&reference, &scene}) {
                     s->solver->EnableRRMode();
                     s->solver->SetIntegratorType(TYVDyn_RK4);
