@@ -66,11 +66,14 @@ ContactResponse BoundedImpulses::Secure(const Four& alone) {
 
 void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
                                  const VEQDynCollision::Pressure& pressure) {
+    double speed = HUGE_VAL;
     for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()}) {
         const double radius = collidable->GetRadius();  // 0 where only the host knows the shape
-        if (!collidable->IsFixed() && radius > 0.0) mostSpeed_ = std::min(mostSpeed_, radius / h);
+        if (!collidable->IsFixed() && radius > 0.0) speed = std::min(speed, radius / h);
     }
+    mostSpeed_ = std::min(mostSpeed_, speed);
     const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(touch.alone);
+    pressesHard_ |= response.normal * h * contact.GetRowMultipliers()[0] > speed;
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
     RelieveJam(ofBodies, added.law);
@@ -159,29 +162,21 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     for (Row& drive : drives_) {
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }
-    MotionSettings::Exactness exactness = wanted;
+    constexpr MotionSettings::Exactness exact{1e-7, 400};
+    const MotionSettings::Exactness exactness =
+        pressesHard_ ? MotionSettings::Exactness{std::min(wanted.tolerance, exact.tolerance),
+                                                 std::max(wanted.maxIterations, exact.maxIterations)}
+                     : wanted;
     const auto sweep = [&] {
         GoOn();
         Impulses::Solve(exactness, 0.0);
         return AreDrivesSolved();
     };
     bool isSolved = sweep() && !Contradict();
-    if (PressesHard()) {
-        constexpr MotionSettings::Exactness exact{1e-7, 400};
-        exactness = {std::min(wanted.tolerance, exact.tolerance), std::max(wanted.maxIterations, exact.maxIterations)};
-        isSolved = sweep() && !Contradict();
-    }
     haveStopsJammed_ = RelieveStops();
     if (haveStopsJammed_) isSolved &= sweep();
     if (!contacts_.empty() && GetLastStir() > mostUnrest * MeasureScale()) return SolveAtOnce(exactness);
     return isSolved ? eSettled : eContradicting;
-}
-
-/// Whether a contact pushes so hard that it alone would take a body farther in the step than it is large, as between
-/// the jaws of a vice: what is missing of its answer, however small a share, then throws the body out.
-bool BoundedImpulses::PressesHard() const {
-    return std::ranges::any_of(
-        contacts_, [&](const Contact& contact) { return contact.normalResponse * contact.impulse[0] > mostSpeed_; });
 }
 
 /// End stops may hold a mechanism against each other, or throw it where others leave it no way. Then they push far

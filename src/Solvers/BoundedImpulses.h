@@ -36,6 +36,7 @@ public:
     void Begin(std::size_t nbBlocks) {
         Impulses::Begin(nbBlocks);
         mostSpeed_ = HUGE_VAL;
+        pressesHard_ = false;
     }
     /// Adds a contact with friction; what it does has been written.
     void AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
@@ -71,7 +72,6 @@ public:
 private:
     ContactResponse Secure(const Four& alone);
     double ComputeResponseWithSprings(const Row& row, double yielding);
-    bool PressesHard() const;
     bool RelieveStops();
     bool Contradict() const;
     double MeasureScale() const;
@@ -103,6 +103,9 @@ private:
     bool DoContactsAddEnergy() const;
 
     bool haveStopsJammed_ = false;
+    /// Whether a load that has lasted would by itself take a body farther in the step than it is large, as between the
+    /// jaws of a vice: what is missing of the answer, however small a share, then throws the body out.
+    bool pressesHard_ = false;
     double mostSpeed_ = HUGE_VAL;  // that takes a touching body no farther in the step than it is large
     Impulses ways_;
     std::vector<double> together_;        // what all stops change
