@@ -340,6 +340,11 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     }
 }
 
+void VEQDynCollisionDetection::ForgetFeatures() {
+    for (PairMemory& memory : memories_)
+        memory.features = {};
+}
+
 /// Of two bodies that loads may bring together in the step; in the host's units.
 double VEQDynCollisionDetection::GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
     const bool areBodies = a.GetObjectType() == eRigidBody && b.GetObjectType() == eRigidBody;
@@ -361,6 +366,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
         return shape.GetKind() != eCompound && shape.GetKind() != eSphereSet && shape.GetMetaData().GetNbRays() == 0;
     };
     PairMemory* memory = isPlain(a) && isPlain(b) && !warmStart_ ? pair.memory : nullptr;
+    if (memory && (a.isQueued || b.isQueued)) memory->features = {};  // may be those of another shape or body
     const double reach = GetReach(a, b);
     if (memory && areConvex && VEQDynNarrowPhase::AreStillApart(operandA, operandB, *memory, reach)) return;
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,

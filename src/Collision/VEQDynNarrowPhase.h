@@ -27,7 +27,7 @@ public:
     bool ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts);
     /// The collidables of the next pair, whose searches begin where they ended in the last pass. Without a cache, as at
     /// first, they begin anew each time, or with the normal of a contact in the last step, from B towards A; zero for
-    /// none. What is kept of two convex shapes may be null. Shapes that are apart by no more than the reach get
+    /// none. What is kept of the two shapes may be null. Shapes that are apart by no more than the reach get
     /// contacts, too, whose depth is less than 0: those that they will have when they come straight to each other.
     void BeginPair(VEQDynPairCDInitCacheMgr* cache, int i, int j, const VEQTYV3Vector& formerNormal, PairMemory* memory,
                    double reach) {

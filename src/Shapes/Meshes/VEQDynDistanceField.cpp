@@ -26,7 +26,7 @@ std::vector<double> MakeCoordinates(double min, double max, double cellSize, dou
     gridMax = max + margin;
     const double nbCells = (gridMax - gridMin) / cellSize;
     if (!(nbCells < INT32_MAX)) throw std::bad_alloc();
-    std::vector<double> coordinates(nbCells - smallestRest + 2);
+    std::vector<double> coordinates(static_cast<std::size_t>(nbCells - smallestRest) + 2);  // cut off, then counted on
     for (std::size_t i = 0; i < coordinates.size(); ++i)
         coordinates[i] = gridMin + static_cast<double>(i) * cellSize;
     return coordinates;
