@@ -220,17 +220,20 @@ void VEQDynOptimizedMotionSolverImp::ForeseeWays() {
     const auto measureDriven = [&](const VEQDynPhysical& body) {
         return body.wayByOthers + (body.wayByLoads - fall).Norm();
     };
-    for (bool hasGrown = true; hasGrown;) {
-        hasGrown = false;
-        for (const auto& joint : joints_) {
-            VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
-            if (joint->isOff || !IsMoved(a) || !IsMoved(b) || (!goesFar(a) && !goesFar(b))) continue;
-            const double ofA = measureDriven(a), ofB = measureDriven(b);
-            constexpr double slight = 1e-3;
-            if (!(std::abs(ofA - ofB) > slight * std::max(ofA, ofB))) continue;
-            (ofA < ofB ? a : b).wayByOthers += std::abs(ofA - ofB);
-            hasGrown = true;
-        }
+    groups_.Reset(physicals_.size());
+    for (const auto& joint : joints_) {
+        const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
+        if (!joint->isOff && IsMoved(a) && IsMoved(b)) groups_.Join(a.motionIndex, b.motionIndex);
+    }
+    farthestWays_.assign(physicals_.size(), 0.0);
+    for (const VEQDynPhysical* body : physicals_) {
+        const double way = measureDriven(*body);
+        double& farthest = farthestWays_[groups_.Find(body->motionIndex)];
+        if (goesFar(*body) && std::isfinite(way)) farthest = std::max(farthest, way);
+    }
+    for (VEQDynPhysical* body : physicals_) {
+        const double farthest = farthestWays_[groups_.Find(body->motionIndex)];
+        body->wayByOthers += std::max(farthest - measureDriven(*body), 0.0);
     }
     for (VEQDynPhysical* body : physicals_) {
         if (!goesFar(*body)) continue;
@@ -329,14 +332,14 @@ void VEQDynOptimizedMotionSolverImp::KeepTouch() {
 void VEQDynOptimizedMotionSolverImp::MeetAhead() {
     if (contactsAhead_.empty()) return;
     keptContacts_.clear();
+    std::map<std::pair<const VEQDynCollidable*, const VEQDynCollidable*>, std::size_t> known;
+    for (std::size_t i = 0; i < pairs_.size(); ++i)
+        known.emplace(std::pair(pairs_[i].a, pairs_[i].b), i);
     for (const VEQDynRef<VEQDynCollision>& contact : contactsAhead_) {
         if (!contact->IsReaction() || !contact->WillMeet(GetStep())) continue;
-        const auto isSame = [&](const TouchingPair& pair) {
-            return pair.a == contact->GetCollidableA() && pair.b == contact->GetCollidableB();
-        };
-        const std::size_t pair = std::ranges::find_if(pairs_, isSame) - pairs_.begin();
+        const auto pair = known.find({contact->GetCollidableA(), contact->GetCollidableB()});
         contact->HoldAcrossGap();
-        keptContacts_.push_back({pair, contact});
+        keptContacts_.push_back({pair == known.end() ? pairs_.size() : pair->second, contact});
     }
     std::ranges::stable_sort(keptContacts_, {}, &KeptContact::pair);
     InsertKeptContacts();

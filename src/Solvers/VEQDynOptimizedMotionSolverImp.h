@@ -39,7 +39,8 @@ protected:
     /// Whether the method moves bodies at the mean of their old and new speed.
     virtual bool UsesMeanSpeed() const { return false; }
 
-    DisjointSets groups_;  // of the bodies, by their index in the list
+    DisjointSets groups_;               // of the bodies, by their index in the list
+    std::vector<double> farthestWays_;  // that the loads of a step take a body of each group
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
     bool hasWoken_ = false;  // one of them: it has to go
     bool recomputeDamping_ = true;
