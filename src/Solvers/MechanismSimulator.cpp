@@ -248,8 +248,10 @@ void MechanismSimulator::AskJoints(double h, bool withForecast) {
     }
     rows_.resize(nbRows);
     for (const Link& link : links_) {
-        for (VEQDynConstraintRow& row : std::span(rows_).subspan(link.firstRow, link.nbRows))
-            row.swerve = withForecast ? row.swerve + MeasurePrecession(row, link) * h : 0.0;
+        for (VEQDynConstraintRow& row : std::span(rows_).subspan(link.firstRow, link.nbRows)) {
+            const double wobble = row.softness > 0.0 ? 0.0 : h * MeasurePrecession(row, link);  // springs see it later
+            row.swerve = withForecast ? row.swerve + wobble : 0.0;
+        }
     }
     MeasureJoints(h);
 }

@@ -276,7 +276,7 @@ void MechanismSimulator::GoWays(double sign, double h) {
 double MechanismSimulator::CloseJoints(double h, double tolerance) {
     // Shares of the error that a pass may leave; one that leaves more on the way tells of bodies that whip round.
     constexpr double quick = 0.2, quickOnWay = 0.5, calm = 0.15;
-    constexpr double slight = 1e-4;  // errors that matter to no energy
+    const double slight = 100.0 * closed_;  // errors that matter to no energy
     constexpr int nbPartsOfWhip = 4;
     // Springs push throughout the step as it is.
     const bool mayDivide = isHolding_ && nbParts_ <= 1 && MeasureGap() <= closed_ &&
