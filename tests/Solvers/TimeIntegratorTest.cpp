@@ -58,7 +58,7 @@ TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
             ahead = state;
             integrator.Predict(TYVDyn_DOPRI45, h, accelerate, ahead);
         }
-        EXPECT_LT(nbCalls, 20 * nbCallsOfLook);
+        EXPECT_LT(nbCalls, 60 * nbCallsOfLook);
         EXPECT_FALSE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
         nbCalls = 0;
     }

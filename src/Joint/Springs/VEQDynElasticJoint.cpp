@@ -137,13 +137,13 @@ VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw
     Values way;
     for (std::size_t i = 0; i < way.size(); ++i)
         way[i] = law.displacement[i] - start_.displacement[i];
-    if (law.nbMotions > 0) {
+    if (law.nbMotions == 1) return way;
+    if (law.nbMotions > 1) {
         // The motion of a damper has no place to measure its way from.
         const double* onB = law.motions[1].jacobian + 6;
         const VEQTYV3Vector force(onB[0], onB[1], onB[2]), torque(onB[3], onB[4], onB[5]);
         const VEQTYV3Vector shift = pose.GetOffset() - pose.axesA * start_.offset;
-        if (law.nbMotions > 1)
-            way[1] = way[4] = Dot(force, shift) + Dot(torque - Cross(pose.anchorB - pose.centerB, force), turn);
+        way[1] = way[4] = Dot(force, shift) + Dot(torque - Cross(pose.anchorB - pose.centerB, force), turn);
         return way;
     }
     for (int i = 0; i < 3; ++i)

@@ -24,7 +24,11 @@ bool TreeStep::IsFloating() const {
                                }) &&
            std::ranges::all_of(parts.loops, [](const auto& loop) { return loop.a >= 0 && loop.b >= 0; }) &&
            std::ranges::all_of(parts.springs, [&](const VEQDynSpringBase* spring) {
-               return spring->GetBodyA().tree == &tree_ && spring->GetBodyB().tree == &tree_;
+               // The bodies learn of their mechanism only once it has been made.
+               const auto isOwn = [&](const VEQDynPhysical& body) {
+                   return std::ranges::any_of(parts.links, [&](const auto& link) { return link.body == &body; });
+               };
+               return isOwn(spring->GetBodyA()) && isOwn(spring->GetBodyB());
            });
 }
 

@@ -17,7 +17,7 @@ public:
 
     /// A step of all bodies begins, with looks ahead and parts of its own. Together they may take only so much work
     /// that the host does not wait for long.
-    void BeginStep() { nbPartsLeft_ = mostParts; }
+    void BeginStep() { nbPartsLeft_ = mostPartsOfAll; }
     /// The method to use for a step: the one that is wanted or, where the mechanism vibrates too fast for it, one that
     /// divides the step by itself. Euler's methods, of which the symplectic one is the default for everything that
     /// moves, would feed energy to mechanisms: Runge-Kutta methods take their places.
@@ -108,6 +108,6 @@ private:
     int nbChoices_ = 0;
     bool isTooFast_ = false;
     bool isStuck_ = false;  // the step has been given up: it is not tried again
-    static constexpr int mostParts = 10000;
-    int nbPartsLeft_ = mostParts;
+    static constexpr int mostParts = 10000, mostPartsOfAll = 8 * mostParts;  // of one look, and of all in a step
+    int nbPartsLeft_ = mostPartsOfAll;
 };
