@@ -28,8 +28,12 @@ protected:
     /// How fast a row moves before the step and after it, without any impulse.
     struct Motion {
         double start = 0.0, end = 0.0;
-        double gain = 0.0;   // of what goes on with its mean speed
-        double alone = 0.0;  // that an impulse of one would give it if no joint held the bodies
+        double gain = 0.0;  // of what goes on with its mean speed
+        /// Speed that an impulse of one would give the body that is harder to move, if no joint held it.
+        double alone = 0.0;
+        void AnswerAlone(double response) {
+            if (response > 0.0 && (alone == 0.0 || response < alone)) alone = response;
+        }
     };
     /// Row of a joint.
     struct Acting {

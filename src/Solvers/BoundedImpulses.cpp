@@ -43,8 +43,9 @@ void BoundedImpulses::AddBlocksOf(std::span<const double> values) {
 }
 
 /// Next to a hinge bodies have no lever, and nothing would limit what holds them apart. So a contact answers with at
-/// least a small share of what they would do if nothing held them (E. Todorov, Convex and analytically-invertible
-/// dynamics with contacts and constraints, 2014). Where joints let them only slide along each other, no push parts
+/// least a small share of what the heavier body would do if nothing held it (E. Todorov, Convex and
+/// analytically-invertible dynamics with contacts and constraints, 2014); a share of the lighter one's answer would let
+/// a heavy load through a light body that joints hold. Where joints let them only slide along each other, no push parts
 /// them, however hard it is: such a contact does nothing.
 ContactResponse BoundedImpulses::Secure(const Four& alone) {
     constexpr double leastAnswer = 0.01;  // how much hardly matters

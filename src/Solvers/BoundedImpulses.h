@@ -26,8 +26,8 @@ public:
         eNothing,              ///< nor without: the impulses are those that came nearest
     };
 
-    /// How a contact moves along its normal and two tangents: without any impulse, and what impulses of one would do if
-    /// no joint held its bodies.
+    /// How a contact moves along its normal and two tangents: without any impulse, and what impulses of one would do to
+    /// the body that is harder to move, if no joint held it.
     struct Touch {
         Four speed{}, alone{};
         VEQTYV3Vector bend{};  // along which joints lead the bodies; see `VEQDynCollision::ComputeDrift`

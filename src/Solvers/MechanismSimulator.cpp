@@ -373,7 +373,8 @@ void MechanismSimulator::Measure(const VEQDynConstraint& relation, std::span<con
             motions[k].end += ComputePower(load, body.velocity);
         }
         motions[k].end += MeasureChange(own[k], indices[0], indices[1], changes_);
-        motions[k].alone = Dot6(own[k], own[k]) + Dot6(own[k] + width, own[k] + width);
+        for (const double* row : {own[k], own[k] + width})
+            motions[k].AnswerAlone(Dot6(row, row));
     }
     response_.clear();
     tree_.Respond(indices[0], indices[1], own, static_cast<int>(rows.size()), response_);

@@ -321,7 +321,8 @@ void BoundedForces::Measure(const VEQDynConstraint& relation, std::span<const Lo
     for (const int side : {0, 1}) {
         if (movers[side] < 0) continue;
         for (std::size_t k = 0; k < rows.size(); ++k)
-            motions[k].alone += ComputePower(rows[k][side], GetBody(relation, side)->ComputeResponse(rows[k][side]));
+            motions[k].AnswerAlone(
+                ComputePower(rows[k][side], GetBody(relation, side)->ComputeResponse(rows[k][side])));
         if (side == 1 && movers[0] == movers[1]) continue;
         const Mover& mover = movers_[movers[side]];
         for (std::size_t k = 0; k < rows.size(); ++k) {

@@ -108,6 +108,30 @@ TEST(LoadedMechanisms, ARopeBetweenPostsNeitherStretchesNorThrowsItsLoad) {
     }
 }
 
+/// An eccentric disc on a motor lifts and lowers a follower in its guide, a thousand times as heavy.
+TEST(LoadedMechanisms, ALightCamCarriesAHeavyFollower) {
+    constexpr double radius = 0.1, eccentricity = 0.03, speed = 3.0, thickness = 0.02;
+    for (const Case& c : {Case{false, 0.001, 1000.0},
+                          {false, 0.005, 1000.0},
+                          {false, 0.02, 1000.0},
+                          {true, 0.001, 1000.0},
+                          {true, 0.02, 1000.0, TYVDyn_RK4},
+                          {true, 0.005, 1000.0, TYVDyn_Symplectic_Euler, 1000.0, 10.0}}) {
+        LoadedScene scene(c);
+        TYVDynRigidBody *cam = scene.Free(scene.Ball(radius, 1.0, {eccentricity, 0, 0})),
+                        *follower = scene.Free(scene.Box({0.15, 0.15, thickness}, c.mass, {0, 0, radius + thickness}));
+        scene.Hinge(scene.post, cam, {}, {0, 1, 0})->SetMotor(speed, 1e5 * c.metre * c.metre);
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.post, follower), {}, {0, 0, 1});
+        double farthest = 0.0;
+        while (scene.solver->GetTime() < 3.0) {
+            scene.Run(c.step);
+            const double gap = scene.Position(follower).z - scene.Position(cam).z - radius - thickness;
+            farthest = std::max(farthest, std::abs(gap));
+        }
+        EXPECT_LT(farthest, 0.01 * radius) << c.inJointCoordinates << ", " << c.step << " s";
+    }
+}
+
 TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
     constexpr double thickness = 0.06, radius = 0.25;
     for (const Case& c : {Case{false, 0.002, 500.0},
