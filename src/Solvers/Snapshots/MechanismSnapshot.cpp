@@ -270,6 +270,10 @@ bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
     const ModelObjects objects(solver_, joints_);
     if (model.units != GetUnits(solver_.GetFactory()) || !AreObjectsThere(model, objects)) return false;
     if (!model.springs.empty() && model.springs.size() != springs_.size()) return false;
+    const auto isSameKind = [](const VEQDynJointDataModel& record, const auto& joint) {
+        return record.jointType == joint->GetJointType();
+    };
+    if (!std::ranges::equal(model.joints, joints_, isSameKind)) return false;
     Model former;
     for (const VEQDynPhysical* body : objects.bodies)
         former.bodyMemories.push_back(StoreBody(*body));

@@ -428,8 +428,12 @@ TEST(Snapshots, RefuseWhatDoesNotFit) {
         scene.solver->LoadState(file.GetPath());
         EXPECT_EQ(scene.messages.entries.size(), 1u);
     };
-    expectRefusal(larger);
-    expectRefusal(other);
+    Scene sliding;
+    sliding.solver->EnableRRMode();
+    sliding.Join(sliding.Factory()->CreateSliderJoint(Ground(sliding), sliding.Rod(1.0, {0.5, 0, 0})), {0, 0, 0},
+                 across);
+    for (Scene* scene : {&larger, &other, &sliding})
+        expectRefusal(*scene);
     for (const std::size_t size : {std::size_t{0}, whole.size() / 2, whole.size() - 1}) {
         file.Write(whole.substr(0, size));
         expectRefusal(target);
