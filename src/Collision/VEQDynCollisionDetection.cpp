@@ -66,6 +66,29 @@ bool IsCompound(const VEQDynCollidable& collidable) {
     return collidable.GetShape()->GetKind() == eCompound;
 }
 
+/// Where a body gets to in a step if nothing changes its velocity.
+struct Drift {
+    Drift(const VEQDynPhysical& body, double h) : placement(body.GetTransformationRef()) {
+        if (body.IsFixed()) return;
+        const VEQDynTwist velocity = body.GetVelocity();
+        const double angle = h * velocity.angular.Norm();
+        way = h * velocity.linear;
+        turn = h * velocity.angular;
+        turning = angle * body.GetRadius();
+        centre = VEQTYV3Point(body.GetState().comPosition + way);
+        VEQTYV3x3Matrix rotation;
+        rotation.SetRotation(velocity.angular, angle);
+        placement = {centre + rotation * (placement.GetVector() - body.GetState().comPosition),
+                     rotation * placement.GetMatrix()};
+    }
+    /// Of a point of the body that gets there.
+    VEQTYV3Vector GetWay(const VEQTYV3Vector& point) const { return way + Cross(turn, point - centre); }
+
+    VEQTYVTransformation placement;
+    VEQTYV3Vector way, turn, centre;  // of the centre of mass
+    double turning = 0.0;             // way of the points farthest from there, by the turn alone
+};
+
 }  // namespace
 
 /// Simple responses of one thread. They serve again once nobody else needs them, so that a steady simulation makes
@@ -370,12 +393,51 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const double reach = GetReach(a, b);
     if (memory && areConvex && VEQDynNarrowPhase::AreStillApart(operandA, operandB, *memory, reach)) return;
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
-                                 areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory, reach);
+                                 areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
     worker.narrowPhase.ComputePair(operandA, operandB, &contacts);
+    if (reach > 0.0 && (contacts.empty() || !areConvex)) FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
     if (contacts.size() > manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
         VEQDynCollisionReduction::Run(contacts, 0);
     }
     SortByElements(contacts);
+}
+
+/// Bodies that pass each other do not meet, however near they are now. So we look where their speeds take them, and let
+/// loads bring them together from there; the contacts are told for where they stand now.
+void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, Worker& worker) {
+    TYVDynFactory& factory = solver_.GetFactory();
+    const double h = solver_.GetStep();
+    const Drift ofA(a, h), ofB(b, h);
+    if ((ofA.way - ofB.way).Norm() + ofA.turning + ofB.turning > a.reach + b.reach) return;
+    const VEQTYV3Vector byLoads = a.wayByLoads - b.wayByLoads;
+
+    const std::size_t nbTouching = worker.found.size();
+    worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
+    worker.narrowPhase.LookAhead(FromImplDistanceVector(factory, byLoads),
+                                 FromImplDistance(factory, byLoads.Norm() + a.wayByOthers + b.wayByOthers));
+    worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, ofA.placement)},
+                                   {b.GetShape(), FromImplTransformation(factory, ofB.placement)}, &worker.found);
+    const auto areTouching = [&](const VEQDynCDContact& ahead) {
+        return std::any_of(worker.found.begin(), worker.found.begin() + static_cast<std::ptrdiff_t>(nbTouching),
+                           [&](const VEQDynCDContact& contact) {
+                               return contact.elementA == ahead.elementA && contact.elementB == ahead.elementB;
+                           });
+    };
+    std::size_t nbKept = nbTouching;
+    for (std::size_t i = nbTouching; i < worker.found.size(); ++i) {
+        VEQDynCDContact contact = worker.found[i];
+        const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
+        const VEQTYV3Vector wayOfB = ofB.GetWay(point), apart = ofA.GetWay(point) - wayOfB,
+                            slide = apart - Dot(apart, contact.normal) * contact.normal;
+        contact.isAhead = true;
+        contact.depth += FromImplDistance(factory, Dot(apart, contact.normal));
+        contact.point -= FromImplDistanceVector(factory, wayOfB + (b.IsFixed()   ? 1.0
+                                                                   : a.IsFixed() ? 0.0
+                                                                                 : 0.5) *
+                                                                      slide);  // where it is on who moves
+        if (contact.depth <= 0.0 && !areTouching(contact)) worker.found[nbKept++] = contact;
+    }
+    worker.found.resize(nbKept);
 }
 
 void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& found,

@@ -86,6 +86,7 @@ private:
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
     void FindContacts(const Pair& pair, Worker& worker);
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+    void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, Worker& worker);
     void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;

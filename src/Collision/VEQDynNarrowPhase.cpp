@@ -290,12 +290,34 @@ std::optional<VEQTYV3Vector> VEQDynNarrowPhase::FindGap(VEQDynCollisionDetection
     return -op.GetDistance() * op.GetSeparationNormal();
 }
 
+/// Goes along the way of A as far as the gap allows, again and again. Who passes B never gets there.
+bool VEQDynNarrowPhase::WillMeet(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
+                                 VEQTYV3Vector gap) {
+    constexpr int mostLooks = 20;
+    const VEQTYV3Vector way = swapped ? -way_ : way_;
+    const double length = way.Norm(), anywhere = std::max(reach_ - length, 0.0) + op.GetTolerance();
+    const bool areConvex = a.shape->IsConvex() && (b.shape->IsConvex() || b.shape->GetKind() == ePlane);
+    double share = 0.0;
+    for (int i = 0; i < mostLooks; ++i) {
+        const double distance = gap.Norm();
+        if (!(distance > anywhere)) return true;
+        const double approach = areConvex ? Dot(way, gap) / distance : length;
+        if (share >= 1.0 || !(approach > 0.0)) return false;
+        share = std::min(share + distance / approach, 1.0);
+        const std::optional<VEQTYV3Vector> next =
+            FindGap(op, {a.shape, {a.placement.GetVector() + share * way, a.placement.GetMatrix()}}, b);
+        if (!next) return !areConvex;
+        gap = *next;
+    }
+    return true;
+}
+
 void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b,
                                           bool swapped, std::vector<VEQDynCDContact>& contacts) {
     op.SetMemory(nullptr);
     const std::optional<VEQTYV3Vector> gap = FindGap(op, a, b);
     const double distance = gap ? gap->Norm() : 0.0;
-    if (!(distance > 0.0) || distance > reach_) return;
+    if (!(distance > 0.0) || distance > reach_ || !WillMeet(op, a, b, swapped, *gap)) return;
     const double way = distance + op.GetTolerance();  // so that they touch for sure
     const VEQTYV3Vector direction = *gap / distance;
     op.SetPlacements({a.placement.GetVector() + way * direction, a.placement.GetMatrix()}, b.placement);

@@ -27,13 +27,18 @@ public:
     bool ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts);
     /// The collidables of the next pair, whose searches begin where they ended in the last pass. Without a cache, as at
     /// first, they begin anew each time, or with the normal of a contact in the last step, from B towards A; zero for
-    /// none. What is kept of the two shapes may be null. Shapes that are apart by no more than the reach get
-    /// contacts, too, whose depth is less than 0: those that they will have when they come straight to each other.
-    void BeginPair(VEQDynPairCDInitCacheMgr* cache, int i, int j, const VEQTYV3Vector& formerNormal, PairMemory* memory,
-                   double reach) {
+    /// none. What is kept of the two shapes may be null.
+    void BeginPair(VEQDynPairCDInitCacheMgr* cache, int i, int j, const VEQTYV3Vector& formerNormal,
+                   PairMemory* memory) {
         warmStart_ = {cache, i, j};
         formerNormal_ = formerNormal;
         memory_ = memory;
+        reach_ = 0.0;
+    }
+    /// Shapes that are apart, but that A's way relative to B may bring together, get contacts, too, whose depth is less
+    /// than 0. The reach is longer than the way by what others may add to it in any direction.
+    void LookAhead(const VEQTYV3Vector& way, double reach) {
+        way_ = way;
         reach_ = reach;
     }
     /// Whether two convex shapes are still apart, by more than the reach, along the direction that has told them apart
@@ -57,6 +62,7 @@ private:
     void RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB);
     /// Between two shapes: the way to each other, from A towards B; null where nobody knows.
     std::optional<VEQTYV3Vector> FindGap(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b);
+    bool WillMeet(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped, VEQTYV3Vector gap);
     void FindContactsAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
                            std::vector<VEQDynCDContact>& contacts);
 
@@ -79,6 +85,7 @@ private:
     VEQTYV3Vector formerNormal_;
     PairMemory* memory_ = nullptr;
     double reach_ = 0.0;
+    VEQTYV3Vector way_;
     ConvexPair pair_;
     std::vector<VEQDynPairCDInit> newPairs_;
 };

@@ -245,7 +245,8 @@ public:
     bool isForceVariable = false;
     /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
     double springForces = 0.0;
-    /// How far its own loads take it in the step, and how far others may in any direction: springs, motors and joints.
+    /// How far its own loads and springs take it in the step, and how far others may in any direction: motors and
+    /// joints.
     VEQTYV3Vector wayByLoads;
     double wayByOthers = 0.0;
     /// What the tension of its joints has added to its moments of inertia in the last step, as a share of them and in

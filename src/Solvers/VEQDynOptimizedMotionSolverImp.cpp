@@ -208,9 +208,10 @@ void VEQDynOptimizedMotionSolverImp::ForeseeWays() {
         body->wayByLoads = h * h * body->ComputeAcceleration(true).linear;
     }
     for (const auto& spring : springs_) {
-        const double force = spring->MeasureLiveliness(h).force;
-        for (VEQDynPhysical* body : {&spring->GetBodyA(), &spring->GetBodyB()}) {
-            if (IsMoved(*body)) body->wayByOthers += h * h * body->GetState().inverseMass * force;
+        const VEQTYV3Vector force = spring->MeasureLiveliness(h).force;
+        for (const double side : {-1.0, 1.0}) {
+            VEQDynPhysical& body = side < 0.0 ? spring->GetBodyA() : spring->GetBodyB();
+            if (IsMoved(body)) body.wayByLoads += side * h * h * body.GetState().inverseMass * force;
         }
     }
     for (const auto& joint : joints_) {
@@ -673,8 +674,8 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
         const auto [change, force] = spring->MeasureLiveliness(GetStep(), GetNoticeableChange());
-        a.springForces += force;
-        b.springForces += force;
+        a.springForces += force.Norm();
+        b.springForces += force.Norm();
         spring->SetElastic(IsElastic(*spring, change));
     }
     for (const auto& spring : springs_)

@@ -193,8 +193,8 @@ VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step, do
     }
     VEQTYV3Vector force;
     for (int i = 0; i < 18; ++i)
-        force[i / 6] += law.stiffness[i] * law.displacement[i % 6];
-    return {change, force.Norm()};
+        force[i / 6] -= law.stiffness[i] * law.displacement[i % 6];
+    return {change, law.axes * force};
 }
 
 double VEQDynSpringBase::MeasureElasticEnergy() const {

@@ -78,10 +78,10 @@ public:
     ElasticMemory GetElasticMemory() const;
     void SetElasticMemory(const ElasticMemory& memory);
     /// How far its bodies would swing in a step if they were free, in radians, or which share of their speed they would
-    /// lose, whatever is more; and the force by which it pushes them as they stand.
+    /// lose, whatever is more; and the force by which it pushes B as they stand.
     struct Liveliness {
         double change = 0.0;
-        double force = 0.0;
+        VEQTYV3Vector force;
     };
     /// A change that is surely below `noticeable` may be told as more than it is, but stays below.
     Liveliness MeasureLiveliness(double step, double noticeable = 0.0) const;

@@ -300,12 +300,15 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
         squarePeriod /= std::max(pressing / (mostWeights * gravityOnEarth * metre), 1.0);
     }
     const double deepest = std::clamp(0.5 * h * h * gravityOnEarth * metre, deepDepth * radius, mostDeepDepth * radius);
-    const double rate = 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));  // at which it takes back its depth
-    return {.drive = contact_.depth * rate,
+    // Who crosses a gap is not slowed down there, nor where he will lie as deep as a load presses bodies at rest.
+    const double depth = contact_.depth - (contact_.isAhead ? mostWeights * restingDepth * radius : 0.0);
+    // At which it takes back its depth.
+    const double rate = contact_.isAhead ? perStep : 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));
+    return {.drive = depth * rate,
             .softness = response * squarePeriod * perStep * rate,
-            .partingSpeed = std::min(contact_.depth, partingDepth * radius) * rate,
-            .deepestWay = std::min(correctionRate * h, 1.0) * std::max(contact_.depth - deepest, 0.0),
-            .leastSpeed = std::min(contact_.depth - deepest, 0.0) * perStep};
+            .partingSpeed = std::min(depth, partingDepth * radius) * rate,
+            .deepestWay = std::min(correctionRate * h, 1.0) * std::max(depth - deepest, 0.0),
+            .leastSpeed = std::min(depth - deepest, 0.0) * perStep};
 }
 
 std::optional<VEQDynCollision::OwnFriction> VEQDynCollision::FindOwnFriction() const {
