@@ -99,7 +99,7 @@ void TreeStep::GoBack(const double* way) {
     dynamics_.SetState(state_.positions, state_.velocities);
     const Momentum before = MeasureMomentum();
     AddDisplacement(way);
-    Displace();
+    Displace(correction_);
     tree_.CloseLoops(state_);
     if (isFloating_) RestoreMomentum(before);
     exactIntegration_.Accept(state_);

@@ -420,11 +420,13 @@ bool TreeStep::TakeAllAtOnce() {
 }
 
 /// Blows hold against what presses on the mechanism throughout the step as if it, too, came at once. Then it has to go
-/// the way that belongs to that, or it would hop.
+/// the whole way that belongs to that, however wide it turns: or it would hop, and a clamp that is pressed shut stand
+/// still halfway.
 void TreeStep::FallAtOnce() {
-    correction_.resize(state_.velocities.size(), 0.0);
-    for (std::size_t i = 0; i < correction_.size(); ++i)
-        correction_[i] += 0.5 * step_ * (expected_.velocities[i] - previous_.velocities[i]);
+    work_.resize(state_.velocities.size());
+    for (std::size_t i = 0; i < work_.size(); ++i)
+        work_[i] = 0.5 * step_ * (expected_.velocities[i] - previous_.velocities[i]);
+    Displace(work_, HUGE_VAL);
 }
 
 void TreeStep::ExpectAnswer(const double* change, const double* blow, const std::vector<double>& forces) {
@@ -546,8 +548,7 @@ void TreeStep::PushAlong(const std::vector<double>& forces, double sign) {
 }
 
 /// Coordinates mean other velocities in another place; those of the bodies stay. A wide turn would lead astray.
-void TreeStep::Displace() {
-    constexpr double widest = 0.1;  // radians
+void TreeStep::Displace(const std::vector<double>& way, double widest) {
     dynamics_.SetState(state_.positions, state_.velocities);
     velocities_.clear();
     for (std::size_t i = 0; i < loads_.size(); ++i)
@@ -555,12 +556,12 @@ void TreeStep::Displace() {
     double turn = 0.0, farthest = 0.0;
     for (const CoordinateRun& run : layout_) {
         for (int i = run.velocity; i < run.velocity + run.count; ++i) {
-            const double way = std::abs(correction_[i]) / run.unit;
-            farthest = std::max(farthest, way);
-            if (run.turns) turn = std::max(turn, way);
+            const double size = std::abs(way[i]) / run.unit;
+            farthest = std::max(farthest, size);
+            if (run.turns) turn = std::max(turn, size);
         }
     }
-    state_.Move(std::min(widest / turn, 1.0), correction_);
+    state_.Move(std::min(widest / turn, 1.0), way);
     constexpr double negligible = 1e-7;  // who rests on a stop is taken back to it in every step
     if (farthest > negligible) integrator_.ForgetHistory();
     dynamics_.SetState(state_.positions, state_.velocities);
@@ -585,8 +586,8 @@ int TreeStep::Advance() {
     }
     for (std::size_t i = 0; i < nodeBlows_.size(); ++i)
         dynamics_.dofForces[i] += nodeBlows_[i];
-    if (turnsFar_) FallAtOnce();
-    if (!correction_.empty() && state_.IsSound()) Displace();
+    if (turnsFar_ && state_.IsSound()) FallAtOnce();
+    if (!correction_.empty() && state_.IsSound()) Displace(correction_);
     if (!paces_.empty() && state_.IsSound()) ReturnToPace();
     if (state_.IsSound()) {
         tree_.CloseLoops(state_);

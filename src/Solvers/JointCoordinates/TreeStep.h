@@ -129,7 +129,7 @@ private:
     void AddRow(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& forces) const;
     using Terms = std::vector<FollowedDrives::Drive::Term>;
     bool FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& row, Terms& terms);
-    void Displace();
+    void Displace(const std::vector<double>& way, double widest = 0.1);  // in radians
     void EaseUnitInertia(double h);
     bool HaveSpringsBlows(TYVDynIntegratorType type) const;
     void ReadDamping();

@@ -132,6 +132,45 @@ TEST(LoadedMechanisms, ALightCamCarriesAHeavyFollower) {
     }
 }
 
+/// Two links push a ram down as they stretch, and it presses a pad to the floor by a stiff spring. Five degrees beyond
+/// their dead centre they meet a stop, where the spring holds them once the hand has gone.
+TEST(LoadedMechanisms, AToggleClampStaysShutBeyondItsDeadCentre) {
+    constexpr double length = 0.2, stiffness = 1e5, thickness = 0.02;
+    const double open = Degrees(30), touching = Degrees(15), beyond = Degrees(5);
+    for (const Case& c : {Case{false, 0.005, 1.0}, {true, 0.005, 1.0}, {true, 0.01, 1.0}, {true, 0.02, 1.0}}) {
+        LoadedScene scene(c);
+        scene.Floor();
+        const double top = 0.5, bottom = top - 2 * length * std::cos(open),
+                     shut = top - 2 * length * std::cos(touching);  // as far as the spring is at rest
+        const Vector knee{length * std::sin(open), 0, top - length * std::cos(open)};
+        TYVDynRigidBody *upper = scene.Part(1.0, 0.01, 0.5 * (Vector{0, 0, top} + knee)),
+                        *lower = scene.Part(1.0, 0.01, 0.5 * (Vector{0, 0, bottom} + knee)),
+                        *ram = scene.Part(1.0, 0.01, {0, 0, bottom}),
+                        *pad = scene.Free(scene.Box({0.04, 0.04, thickness}, 0.5, {0, 0, thickness + bottom - shut}));
+        auto* hinge = scene.Hinge(scene.post, upper, {0, 0, top}, {0, 1, 0});
+        hinge->SetLowerLimit(-open - beyond, 0);
+        hinge->SetUpperLimit(open + beyond, 0);
+        scene.Hinge(upper, lower, knee, {0, 1, 0});
+        scene.Hinge(lower, ram, {0, 0, bottom}, {0, 1, 0});
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.post, ram), {}, {0, 0, 1});
+        auto* guide = scene.Join(scene.Factory()->CreateSliderJoint(ram, pad), {}, {0, 0, 1});
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(guide, 0));
+        spring->SetStiffness(stiffness);
+        spring->SetDamping(300.0);
+        scene.solver->AddSpring(spring);
+        TYVDynForce* hand = scene.Keep(scene.Factory()->CreateForce(upper));
+        hand->SetForce(-800, 0, 0);
+        scene.solver->AddForce(hand);
+        scene.Run(0.5);
+        hand->SetForce(0, 0, 0);
+        scene.Run(0.5);
+        const double carried = 2 * length * (std::cos(beyond) - std::cos(touching)), sunk = 0.01 * 0.06;
+        const double pressed = scene.Position(pad).z - scene.Position(ram).z - thickness + shut;
+        EXPECT_NEAR(pressed, carried, sunk) << c.inJointCoordinates << ", " << c.step << " s";
+        EXPECT_LT(scene.Velocity(ram).Norm(), 1e-3) << c.inJointCoordinates << ", " << c.step << " s";
+    }
+}
+
 TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
     constexpr double thickness = 0.06, radius = 0.25;
     for (const Case& c : {Case{false, 0.002, 500.0},
