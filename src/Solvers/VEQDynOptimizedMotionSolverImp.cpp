@@ -267,12 +267,12 @@ void VEQDynOptimizedMotionSolverImp::ForeseeDrives(VEQDynJoint& joint) {
             speed += Dot(push.force, velocity.linear) + Dot(push.torque, velocity.angular);
         }
         if (!(response > 0.0)) continue;
-        const double impulse = std::min(h * row.strength, std::abs(speed) / response);
+        const double impulse = std::clamp(-speed / response, -h * row.strength, h * row.strength);
         for (const int side : {0, 1}) {
             VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
             if (!IsMoved(body)) continue;
-            body.wayByOthers +=
-                h * impulse * (answers[side].linear.Norm() + body.GetRadius() * answers[side].angular.Norm());
+            body.wayByLoads += h * impulse * answers[side].linear;
+            body.wayByOthers += h * std::abs(impulse) * body.GetRadius() * answers[side].angular.Norm();
         }
     }
 }
