@@ -68,25 +68,19 @@ bool IsCompound(const VEQDynCollidable& collidable) {
 
 /// Where a body gets to in a step if nothing changes its velocity.
 struct Drift {
-    Drift(const VEQDynPhysical& body, double h) : placement(body.GetTransformationRef()) {
+    Drift(const VEQDynPhysical& body, double h) : start(body.GetTransformationRef()), placement(start) {
         if (body.IsFixed()) return;
         const VEQDynTwist velocity = body.GetVelocity();
-        const double angle = h * velocity.angular.Norm();
-        way = h * velocity.linear;
-        turn = h * velocity.angular;
-        turning = angle * body.GetRadius();
-        centre = VEQTYV3Point(body.GetState().comPosition + way);
+        const VEQTYV3Vector centre = body.GetState().comPosition;
         VEQTYV3x3Matrix rotation;
-        rotation.SetRotation(velocity.angular, angle);
-        placement = {centre + rotation * (placement.GetVector() - body.GetState().comPosition),
-                     rotation * placement.GetMatrix()};
+        rotation.SetRotation(velocity.angular, h * velocity.angular.Norm());
+        placement = {centre + h * velocity.linear + rotation * (start.GetVector() - centre),
+                     rotation * start.GetMatrix()};
     }
     /// Of a point of the body that gets there.
-    VEQTYV3Vector GetWay(const VEQTYV3Vector& point) const { return way + Cross(turn, point - centre); }
+    VEQTYV3Vector GetWay(const VEQTYV3Point& point) const { return point - start * (placement.Inverse() * point); }
 
-    VEQTYVTransformation placement;
-    VEQTYV3Vector way, turn, centre;  // of the centre of mass
-    double turning = 0.0;             // way of the points farthest from there, by the turn alone
+    VEQTYVTransformation start, placement;
 };
 
 }  // namespace
@@ -395,10 +389,15 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
                                  areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
     worker.narrowPhase.ComputePair(operandA, operandB, &contacts);
+    const auto reduce = [&](std::size_t first) {
+        if (contacts.size() > first + manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
+            VEQDynCollisionReduction::Run(contacts, first);
+        }
+    };
+    reduce(0);
+    const std::size_t nbTouching = contacts.size();
     if (reach > 0.0 && (contacts.empty() || !areConvex)) FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
-    if (contacts.size() > manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
-        VEQDynCollisionReduction::Run(contacts, 0);
-    }
+    reduce(nbTouching);
     SortByElements(contacts);
 }
 
@@ -408,7 +407,6 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
     TYVDynFactory& factory = solver_.GetFactory();
     const double h = solver_.GetStep();
     const Drift ofA(a, h), ofB(b, h);
-    if ((ofA.way - ofB.way).Norm() + ofA.turning + ofB.turning > a.reach + b.reach) return;
     const VEQTYV3Vector byLoads = a.wayByLoads - b.wayByLoads;
 
     const std::size_t nbTouching = worker.found.size();
@@ -438,6 +436,18 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
         if (contact.depth <= 0.0 && !areTouching(contact)) worker.found[nbKept++] = contact;
     }
     worker.found.resize(nbKept);
+    if (nbKept > 0) return;
+
+    // Who is fast may have left the other behind by then.
+    const auto getDrift = [&](const VEQDynPhysical& body) {
+        return body.IsFixed() ? VEQTYV3Vector() : h * body.GetVelocity().linear;
+    };
+    const VEQTYV3Vector way = getDrift(a) - getDrift(b) + byLoads;
+    worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
+    worker.narrowPhase.LookAhead(FromImplDistanceVector(factory, way), FromImplDistance(factory, way.Norm()));
+    worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
+                                   {b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())},
+                                   &worker.found);
 }
 
 void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& found,

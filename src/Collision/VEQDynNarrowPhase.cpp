@@ -282,6 +282,7 @@ std::optional<VEQTYV3Vector> VEQDynNarrowPhase::FindGap(VEQDynCollisionDetection
         const VEQDynInterval extent = a.shape->GetExtent(a.placement.GetMatrix().MultTranspose(up), 0.0);
         return -(Dot(a.placement.GetVector() - b.placement.GetVector(), up) + extent.lower) * up;
     }
+    op.SetPlacements(a.placement, b.placement);
     op.proximityMode = VEQDynCollisionDetectionOp::eWithinReach;
     op.proximityTolerance = reach_;
     op.Run();

@@ -214,10 +214,47 @@ void VEQDynOptimizedMotionSolverImp::ForeseeWays() {
             if (IsMoved(body)) body.wayByLoads += side * h * h * body.GetState().inverseMass * force;
         }
     }
+    const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
+    // Joints lead their bodies elsewhere than loads push them.
+    for (const auto& joint : joints_) {
+        VEQDynPhysical* bodies[] = {&joint->GetBodyA(), &joint->GetBodyB()};
+        const auto isPushedFar = [&](VEQDynPhysical* body) { return IsMoved(*body) && goesFar(*body); };
+        if (joint->isOff || std::ranges::none_of(bodies, isPushedFar)) continue;
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+        const int nbRows = joint->BuildRows(h, rows);
+        VEQDynTwist ways[2];
+        for (const int side : {0, 1}) {
+            if (IsMoved(*bodies[side])) ways[side].linear = bodies[side]->wayByLoads - fall;
+        }
+        constexpr int nbRounds = 5;
+        for (int i = 0; i < nbRounds * nbRows; ++i) {
+            const VEQDynConstraintRow& row = rows[i % nbRows];
+            if (row.role != VEQDynConstraintRow::Role::eHolds) continue;
+            VEQDynTwist answers[2];
+            double way = 0.0, response = 0.0;
+            for (const int side : {0, 1}) {
+                if (!IsMoved(*bodies[side])) continue;
+                const double* j = row.jacobian + 6 * side;
+                const VEQDynWrench push{ToVector(j), ToVector(j + 3)};
+                answers[side] = bodies[side]->ComputeResponse(push);
+                response += Dot(push.force, answers[side].linear) + Dot(push.torque, answers[side].angular);
+                way += Dot(push.force, ways[side].linear) + Dot(push.torque, ways[side].angular);
+            }
+            if (!(response > 0.0)) continue;
+            for (const int side : {0, 1}) {
+                ways[side].linear -= way / response * answers[side].linear;
+                ways[side].angular -= way / response * answers[side].angular;
+            }
+        }
+        for (const int side : {0, 1}) {
+            if (!IsMoved(*bodies[side])) continue;
+            bodies[side]->wayByLoads = fall + ways[side].linear;
+            bodies[side]->wayByOthers += bodies[side]->GetRadius() * ways[side].angular.Norm();
+        }
+    }
     for (const auto& joint : joints_) {
         if (!joint->isOff && joint->IsDriven()) ForeseeDrives(*joint);
     }
-    const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
     const auto measureDriven = [&](const VEQDynPhysical& body) {
         return body.wayByOthers + (body.wayByLoads - fall).Norm();
     };

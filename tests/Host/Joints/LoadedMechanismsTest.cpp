@@ -122,12 +122,15 @@ TEST(LoadedMechanisms, ALightCamCarriesAHeavyFollower) {
                         *follower = scene.Free(scene.Box({0.15, 0.15, thickness}, c.mass, {0, 0, radius + thickness}));
         scene.Hinge(scene.post, cam, {}, {0, 1, 0})->SetMotor(speed, 1e5 * c.metre * c.metre);
         scene.Join(scene.Factory()->CreateSliderJoint(scene.post, follower), {}, {0, 0, 1});
-        double farthest = 0.0;
+        double farthest = 0.0, lowest = HUGE_VAL, highest = 0.0;
         while (scene.solver->GetTime() < 3.0) {
             scene.Run(c.step);
             const double gap = scene.Position(follower).z - scene.Position(cam).z - radius - thickness;
             farthest = std::max(farthest, std::abs(gap));
+            lowest = std::min(lowest, scene.Position(follower).z);
+            highest = std::max(highest, scene.Position(follower).z);
         }
+        EXPECT_NEAR(highest - lowest, 2 * eccentricity, 0.01 * radius) << c.inJointCoordinates << ", " << c.step;
         EXPECT_LT(farthest, 0.01 * radius) << c.inJointCoordinates << ", " << c.step << " s";
     }
 }
