@@ -53,9 +53,9 @@ bool ShortenedStep::HaveForcesJumped() const {
     constexpr double largestFirstForce = 5000.0;  // in the host's units
     constexpr double shallow = 1e-3;              // share of the tolerance
     return std::ranges::any_of(solver_.GetCollisionRules(), [&](const auto& rule) {
-        const VEQDynCollisionModel& model = *rule->GetCollisionModel();
-        if (rule->GetType() != CollisionReaction ||
-            (model.GetType() != CollisionModelImpact && model.GetType() != CollisionModelArea))
+        const VEQDynCollisionModel* model = rule->GetCollisionModel();
+        if (rule->GetType() != CollisionReaction || !model ||
+            (model->GetType() != CollisionModelImpact && model->GetType() != CollisionModelArea))
             return false;
         double depth = 0.0, area = 0.0;
         for (const auto& contact : detector_.GetCollisions()) {
@@ -67,9 +67,9 @@ bool ShortenedStep::HaveForcesJumped() const {
         const double former = rule->MaxResponseDepth(nullptr, nullptr, VEQDynCollisionRule::eHandedOver);
         if (former != 0.0) return depth == 0.0 && former > shallow * tolerance && former < tolerance;
         if (!(depth > 0.0)) return false;
-        const double force = model.GetType() == CollisionModelImpact
-                                 ? static_cast<const VEQDynImpactCollisionModel&>(model).stiffness * depth
-                                 : static_cast<const VEQDynAreaCollisionModel&>(model).stiffness * depth * area;
+        const double force = model->GetType() == CollisionModelImpact
+                                 ? static_cast<const VEQDynImpactCollisionModel&>(*model).stiffness * depth
+                                 : static_cast<const VEQDynAreaCollisionModel&>(*model).stiffness * depth * area;
         return FromImplForce(solver_.GetFactory(), force) > largestFirstForce || depth > shallow * tolerance;
     });
 }
