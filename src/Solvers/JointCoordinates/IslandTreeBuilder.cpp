@@ -138,6 +138,7 @@ private:
     /// The path ends in a part of the far body.
     void CloseLoop(VEQDynJoint& joint, VEQDynPhysical& near, VEQDynPhysical& far) {
         const int part = AddPath(joint, near, far, true);
+        if (part == linkOf_[&near]) return;  // the joint has no way between them, as where both are the same
         tree.loops.push_back({nullptr, linkOf_[&far], part});
     }
 
