@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <regex>
+#include <span>
 
 #include <TYVDynamics/VEQKJExpression.h>
 
@@ -294,25 +295,41 @@ VEQDynFunctionFactory::GetBooleanVariableFunctions() const {
 VEQDynEvaluationList::VEQDynEvaluationList(const VEQDynFunctionFactory::Functions& roots) : roots_(roots) {
     if (roots.IsEmpty()) return;
     VEQDynFunctionFactory& factory = roots[0]->GetFactory();
-    for (VEQDynFunction* function : factory.Collect(Pointers(roots), [](const auto&, const auto&) { return true; })) {
-        if (function->operation_ == eVariable) variables_.push_back(function);
-        readsOutside_ |= function->readsOutside_;
+    const std::vector<VEQDynFunction*> all =
+        factory.Collect(Pointers(roots), [](const auto&, const auto&) { return true; });
+    const auto find = [&all](const VEQDynFunction& function) {
+        return static_cast<int>(std::ranges::lower_bound(all, &function, IsBefore) - all.begin());
+    };
+    for (VEQDynFunction* function : all) {
+        if (function->operation_ == eVariable) variables_.push_back({static_cast<int>(nodes_.size())});
+        nodes_.push_back({function, static_cast<int>(arguments_.size())});
+        for (int i = 0; i < function->nbArguments_; ++i)
+            arguments_.push_back(find(function->Argument(i)));
     }
     const auto isNoBranch = [](const VEQDynFunction& function, const VEQDynFunction& argument) {
         return !function.isChoice_ || &argument == &function.Argument(0);
     };
-    for (VEQDynFunction* function : factory.Collect(Pointers(roots), isNoBranch)) {
-        if (!function->isLeaf_) steps_.push_back({function, function->variables_});
-    }
+    for (const VEQDynFunction* function : factory.Collect(Pointers(roots), isNoBranch))
+        nodes_[find(*function)].isStep = !function->isLeaf_;
+    steps_.reserve(nodes_.size());
 }
 
 void VEQDynEvaluationList::Update() {
-    if (steps_.empty()) return;
+    if (nodes_.empty()) return;
     VEQDynFunctionFactory& factory = roots_[0]->GetFactory();
     const std::int64_t state = factory.GetState();
-    std::uint64_t changed = readsOutside_ ? ~std::uint64_t{0} : 0, unchanged = 0;
-    for (const VEQDynFunction* variable : variables_)
-        (variable->changed_ > state_ ? changed : unchanged) |= variable->variables_;
+    std::uint64_t changed = outside, unchanged = 0;
+    const bool isFirst = state_ < 0, isDue = ++nbUpdates_ == nextReview_;
+    if (isDue) nextReview_ *= 4;
+    bool isPlanned = !isFirst && !isDue;
+    for (Variable& variable : variables_) {
+        const bool hasChanged = nodes_[variable.node].function->changed_ > state_;
+        (hasChanged ? changed : unchanged) |= variable.bit;
+        variable.hasMoved |= hasChanged && !isFirst;
+        isPlanned &= !hasChanged || variable.bit != 0;
+    }
+    state_ = state;
+    if (!isPlanned) return Plan();
     const std::uint64_t surelyChanged = changed & ~unchanged;  // no variable of these bits is as it was
     for (const auto& [function, variables] : steps_) {
         if (function->isChoice_) {
@@ -324,5 +341,58 @@ void VEQDynEvaluationList::Update() {
             function->Refresh(state);
         }
     }
-    state_ = state;
+}
+
+/// Brings everything up to date, and finds out what to look at from now on.
+void VEQDynEvaluationList::Plan() {
+    for (const Node& node : nodes_) {
+        if (!node.isStep) continue;
+        if (node.function->isChoice_) {
+            node.function->factory_.Update(*node.function);
+        } else {
+            node.function->Refresh(state_);
+        }
+    }
+    const int nbMoving = static_cast<int>(std::ranges::count_if(variables_, &Variable::hasMoved));
+    int number = 0;
+    for (Variable& variable : variables_) {
+        variable.bit = variable.hasMoved ? std::uint64_t{1} << (nbBits * number++ / std::max(nbMoving, nbBits)) : 0;
+        variable.hasMoved = false;
+        nodes_[variable.node].variables = variable.bit;
+    }
+    FindDependencies();
+    steps_.clear();
+    for (const Node& node : nodes_) {
+        if (node.isStep && node.isNeeded && node.variables != 0) steps_.push_back({node.function, node.variables});
+    }
+}
+
+void VEQDynEvaluationList::FindDependencies() {
+    const auto getArguments = [this](const Node& node) {
+        return std::span(arguments_).subspan(node.firstArgument, node.function->nbArguments_);
+    };
+    for (Node& node : nodes_) {
+        node.isNeeded = false;
+        if (node.function->isLeaf_) continue;
+        node.variables = node.function->readsOutside_ ? outside : 0;
+        bool hasZero = false;  // that stays one
+        for (const int i : getArguments(node)) {
+            node.variables |= nodes_[i].variables;
+            const bool isKnown = nodes_[i].isStep || nodes_[i].function->isLeaf_;
+            hasZero |= isKnown && nodes_[i].variables == 0 && nodes_[i].function->ResultIsZero();
+        }
+        const bool isProduct = node.function->operation_ == eProduct || node.function->operation_ == eOuterProduct;
+        if (node.isStep && isProduct && hasZero && node.function->ResultIsZero()) node.variables = 0;
+    }
+    for (const auto& root : roots_)
+        nodes_[std::ranges::lower_bound(nodes_, root->index_, {}, [](const Node& n) { return n.function->index_; }) -
+               nodes_.begin()]
+            .isNeeded = true;
+    for (std::size_t i = nodes_.size(); i-- > 0;) {
+        const Node& node = nodes_[i];
+        if (!node.isNeeded || node.variables == 0) continue;
+        const std::span<const int> arguments = getArguments(node);
+        for (const int k : arguments.first(node.function->isChoice_ ? 1 : arguments.size()))
+            nodes_[k].isNeeded = true;
+    }
 }

@@ -177,6 +177,9 @@ std::vector<VEQDynFunction*> VEQDynFunctionFactory::Collect(const std::vector<VE
 
 /// Functions that are read together again and again, such as residuals: all that they need, laid out in the order of
 /// evaluation. Branches of a choice are left to the choice, which computes the chosen one alone.
+///
+/// Most variables rest while others move, such as the parameters of springs beside coordinates. Nobody looks at what
+/// follows from the former alone until one of them changes, nor at what they multiply by zero.
 class VEQDynEvaluationList {
 public:
     VEQDynEvaluationList() = default;
@@ -186,14 +189,34 @@ public:
     void Update();
 
 private:
+    struct Node {
+        VEQDynFunction* function;
+        int firstArgument;            // in `arguments_`
+        bool isStep = false;          // not only in a branch of a choice
+        bool isNeeded = false;        // by the roots, while nothing but the moving variables changes
+        std::uint64_t variables = 0;  // those of the moving ones that it depends on
+    };
+    struct Variable {
+        int node;
+        std::uint64_t bit = 0;  // shared with others when many move; 0: it rests
+        bool hasMoved = false;  // since the last plan
+    };
     struct Step {
         VEQDynFunction* function;
-        std::uint64_t variables;  // that it depends on, as in the function
+        std::uint64_t variables;  // as in the node
     };
+    static constexpr int nbBits = 63;
+    static constexpr std::uint64_t outside = std::uint64_t{1} << nbBits;  // always moves
+
+    void Plan();
+    void FindDependencies();
 
     VEQDynFunctionFactory::Functions roots_;  // keep everything alive
-    std::vector<VEQDynFunction*> variables_;
+    std::vector<Node> nodes_;                 // in the order of evaluation
+    std::vector<int> arguments_;              // nodes
+    std::vector<Variable> variables_;
     std::vector<Step> steps_;
-    bool readsOutside_ = false;
     std::int64_t state_ = -1;  // of the last update
+    /// From time to time, and ever more seldom, what has come to rest is left out.
+    std::int64_t nbUpdates_ = 0, nextReview_ = 16;
 };

@@ -82,6 +82,24 @@ TEST_F(VEQDynFunctionTest, AnEvaluationListReadsLikeTheFunctionsThemselves) {
     }
 }
 
+TEST_F(VEQDynFunctionTest, AnEvaluationListNoticesParametersThatHadRestedAtZero) {
+    const RealVariable x = Variable(1), y = Variable(2), stiffness = Variable(0), damping = Variable(0);
+    const Vector way = Vector3(x * y, x + y, sin(x)), load = stiffness * way + damping * Vector3(y, x, y);
+    const Real f = load * Vector3(x, y, y) + x;
+    VEQDynFunctionFactory::Functions roots{f};
+    VEQDynEvaluationList list(roots);
+    for (int i = 0; i < 1000; ++i) {
+        x->SetResult(Random());
+        if (i % 3 == 0) y->SetResult(Random());
+        if (i % 70 == 20) stiffness->SetResult(i % 4 == 0 ? 0.0 : Random());
+        if (i % 90 == 30) damping->SetResult(i % 4 == 0 ? 0.0 : Random());
+        list.Update();
+        const double a = x->GetResult(), b = y->GetResult(), k = stiffness->GetResult(), d = damping->GetResult();
+        const double expected = k * (a * b * a + (a + b) * b + std::sin(a) * b) + d * (b * a + a * b + b * b) + a;
+        ASSERT_NEAR(f->GetResult(), expected, 1e-12) << "update " << i;
+    }
+}
+
 TEST_F(VEQDynFunctionTest, EvaluationAllocatesNothing) {
     const RealVariable x = Variable(1), y = Variable(2);
     const Vector u = Vector3(x, y, sin(x)), v = IfThenElse(x < y, S(u) * u, u ^ Vector3(y, x, x));

@@ -1,6 +1,7 @@
 #include "FunctionGraph/Values/VEQDynMatrix3x3Function.h"
 
 #include "FunctionGraph/VEQDynBasicOperations.h"
+#include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
 
 template class VEQDynTypedFunction<VEQDynMatrix3x3Function, VEQTYV3x3Matrix, eMatrix3x3>;
@@ -83,6 +84,7 @@ Matrix3x3 S(const Vector& v) {
 
 Real VEQDynMatrix3x3Function::operator()(int i, int j) const {
     if (GetOperation() == eMatrix3x3FromCoefficients) return GetTypedArgument<VEQDynRealFunction>(3 * i + j);
+    if (GetOperation() == eCast) return GetRotationEntry(GetTypedArgument<VEQDynQuaternionFunction>(0), i, j);
     return CreateOperatorNode(Operation::Matrix3x3Coefficient(i, j), Matrix3x3::Cast(this));
 }
 Vector VEQDynMatrix3x3Function::GetLine(int i) const {

@@ -31,6 +31,23 @@ struct QuaternionFromCoefficients : Rule<eQuaternionFromCoefficients, Quaternion
     }
 };
 
+/// Rotation matrix of a unit quaternion. Who asks for an entry gets it by the quaternion's components, as
+/// `GetRotationEntry` writes it.
+struct RotationOfQuaternion : Rule<eCast, Matrix3x3, Quaternion> {
+    static VEQTYV3x3Matrix Value(const VEQTYVQuaternion& q) {
+        const auto& [w, x, y, z] = q;
+        return {2 * (w * w + x * x) - 1, 2 * (x * y - w * z),     2 * (x * z + w * y),  //
+                2 * (x * y + w * z),     2 * (w * w + y * y) - 1, 2 * (y * z - w * x),  //
+                2 * (x * z - w * y),     2 * (y * z + w * x),     2 * (w * w + z * z) - 1};
+    }
+    static Ptr<VEQDynFunction> Differentiate(const Ptr<Matrix3x3>& self, const Ptr<VEQDynRealVariableFunction>& x) {
+        return ::Matrix({{self(0, 0), self(0, 1), self(0, 2)},
+                         {self(1, 0), self(1, 1), self(1, 2)},
+                         {self(2, 0), self(2, 1), self(2, 2)}})
+            ->DifferentiateImp(x);
+    }
+};
+
 }  // namespace Operation
 
 namespace {
@@ -221,12 +238,14 @@ VEQDynFunctionPtr<VEQDynFunction> VEQDynQuaternionFunction::TryOwnRule(VEQDynOpe
 }
 
 Matrix3x3 Matrix(const QuaternionPtr& q) {
-    const auto diagonal = [&q](int i) { return 2.0 * (q[0] * q[0] + q[i] * q[i]) - 1.0; };
-    const auto sum = [&q](int i, int j, int k) { return 2.0 * (q[i] * q[j] + q[0] * q[k]); };
-    const auto difference = [&q](int i, int j, int k) { return 2.0 * (q[i] * q[j] - q[0] * q[k]); };
-    return Matrix({{diagonal(1), difference(1, 2, 3), sum(1, 3, 2)},
-                   {sum(1, 2, 3), diagonal(2), difference(2, 3, 1)},
-                   {difference(1, 3, 2), sum(2, 3, 1), diagonal(3)}});
+    return CreateOperatorNode(Operation::RotationOfQuaternion(), q);
+}
+
+Real GetRotationEntry(const QuaternionPtr& q, int i, int j) {
+    if (i == j) return 2.0 * (q[0] * q[0] + q[1 + i] * q[1 + i]) - 1.0;
+    const int axis = 3 - i - j;
+    const Real symmetric = q[1 + std::min(i, j)] * q[1 + std::max(i, j)], other = q[0] * q[1 + axis];
+    return 2.0 * (j == (i + 1) % 3 ? symmetric - other : symmetric + other);
 }
 
 QuaternionPtr ExportToQuaternion(const Matrix3x3& m) {
@@ -249,6 +268,8 @@ QuaternionPtr ExportToQuaternion(const Matrix3x3& m) {
             return ExportToQuaternion(argument(0)) * ExportToQuaternion(argument(1));
         case eRotation:
             return PlacementToQuaternion(m->GetTypedArgument<VEQDynPlacementFunction>(0));
+        case eCast:
+            return m->GetTypedArgument<VEQDynQuaternionFunction>(0);
         default:
             break;
     }

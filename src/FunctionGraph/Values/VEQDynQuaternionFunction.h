@@ -28,6 +28,8 @@ VEQDynFunctionPtr<VEQDynQuaternionFunction> Quaternion(const VEQDynFunctionPtr<V
 
 /// Rotation matrix of a unit quaternion.
 VEQDynFunctionPtr<VEQDynMatrix3x3Function> Matrix(const VEQDynFunctionPtr<VEQDynQuaternionFunction>& q);
+VEQDynFunctionPtr<VEQDynRealFunction> GetRotationEntry(const VEQDynFunctionPtr<VEQDynQuaternionFunction>& q, int i,
+                                                       int j);
 /// Unit quaternion of a rotation matrix.
 VEQDynFunctionPtr<VEQDynQuaternionFunction> ExportToQuaternion(
     const VEQDynFunctionPtr<VEQDynMatrix3x3Function>& rotation);
