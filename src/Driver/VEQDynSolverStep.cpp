@@ -280,7 +280,7 @@ TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
     if (IsVariableTimeStepEnabled()) stepping_.variableStep.CountAcceptedStep();
     BegunStep step(*motionSolver_, stepping_.substep, mayGoBack);
     ResetSpecialModeVelocities();
-    motionSolver_->ForeseeWays();
+    if (DetectsCollisions()) motionSolver_->ForeseeWays();
     DetectCollisions();
     ApplyForceFields(detector_.GetCollisions(), stepping_.substep);
 

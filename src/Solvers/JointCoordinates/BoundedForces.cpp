@@ -90,6 +90,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     FindOutWhatActs(island, trees);
     springSpeeds_.clear();
     springsTurn_ = true;
+    haveJointsBegun_ = false;
     const auto solve = [&] {
         GatherRows(island, h);
         return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h);
@@ -207,8 +208,10 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     }
     for (VEQDynJoint* joint : island.GetJoints())
         AddJoint(*joint, h);
+    haveJointsBegun_ = true;
     // A motor has to know what hangs on it, by stiff springs as well.
-    impulses_.GatherSprings();
+    if (std::ranges::any_of(acting_, [](const Acting& acting) { return acting.row.isToPlace; }))
+        impulses_.GatherSprings();
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         Impulses::Row& row = impulses_.GetDrives()[i];
         const VEQDynConstraintRow& asked = acting_[i].row;
@@ -232,7 +235,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     for (const auto& part : joint.GetElementaryJoints())
         AddJoint(*part, h);
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
-    const int nbRows = joint.BeginStep(h, rows);
+    const int nbRows = haveJointsBegun_ ? joint.BuildRows(h, rows) : joint.BeginStep(h, rows);
     const std::size_t first = acting_.size();
     const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(&joint);
     TreeStep* tree = GetTree(joint);

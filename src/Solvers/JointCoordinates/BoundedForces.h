@@ -121,6 +121,7 @@ private:
     bool hasBlows_ = false;
     bool haveStopsJammed_ = false;
     bool springsTurn_ = true;             // with their bodies, in this step
+    bool haveJointsBegun_ = false;        // in this step: asked again, they only tell
     std::vector<double> column_;          // of a row in the coordinates of one mover
     std::vector<ImpulseBlock> response_;  // of some rows
     std::vector<char> haveMeanSpeed_;     // by block of coordinates

@@ -171,6 +171,7 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
                                                         const Accelerations& accelerationsOf, const State& state) {
     constexpr int interval = 8, nbFirstRounds = 6;
     isStuck_ = false;
+    firstPart_ = HUGE_VAL;
     if (type == TYVDyn_Symplectic_Euler) type = TYVDyn_DOPRI45;
     if (type == TYVDyn_Euler) type = TYVDyn_MidPoint;
     if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return type;
@@ -259,7 +260,7 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, do
 bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
     constexpr int nbFirstParts = 500;
     const double smallest = 1e-9 * h;
-    double done = 0.0, part = h;
+    double done = 0.0, part = std::min(h, firstPart_);
     bool hasFirstStage = false;
     for (int nbParts = 0; done < h; ++nbParts) {
         if (nbParts >= nbFirstParts && done * mostParts < nbParts * h) return false;
@@ -275,6 +276,7 @@ bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
             state = start_;
             hasFirstStage = true;
         } else {
+            if (done == 0.0) firstPart_ = part;
             done = done + part >= h * (1.0 - 1e-12) ? h : done + part;
             hasFirstStage = !closeLoops;
             if (closeLoops && done < h) closeLoops(state);

@@ -107,7 +107,8 @@ private:
     std::array<Values, 2> probes_;  // directions of the fastest answers
     int nbChoices_ = 0;
     bool isTooFast_ = false;
-    bool isStuck_ = false;  // the step has been given up: it is not tried again
+    bool isStuck_ = false;         // the step has been given up: it is not tried again
+    double firstPart_ = HUGE_VAL;  // of the step, that was fine enough when somebody last looked ahead
     static constexpr int mostParts = 10000, mostPartsOfAll = 8 * mostParts;  // of one look, and of all in a step
     int nbPartsLeft_ = mostPartsOfAll;
 };
