@@ -391,6 +391,27 @@ TEST(World, TakesInBodiesThatWereWokenOutside) {
     }
 }
 
+/// Joints whose errors are never small enough have steps taken back. What is outside has no part in them.
+TEST(World, TakesInMechanismsThatWereJoinedOutside) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    scene.solver->EnableVariableTimeStep(true);
+    scene.solver->SetMinVariableTimeStep(1e-3);
+    scene.solver->GetConfiguration()->SetDAEOptionFlag(true);
+    scene.solver->GetConfiguration()->SetLinearTolerance(-1.0);
+    TYVDynRigidBody* post = scene.Rod(1.0, {0, 0, 0});
+    post->SetFixed(true);
+    scene.Hinge(post, scene.Rod(1.0, {1, 0, 0}), {0.5, 0, 0}, {0, 1, 0});
+    TYVDynRigidBody *upper = scene.Rod(1.0, {5, 0, 300}), *lower = scene.Rod(1.0, {6, 0, 300});
+    scene.Hinge(upper, lower, {5.5, 0, 300}, {0, 1, 0});
+    scene.Run(0.02);
+    upper->SetPosition(5, 0, 2);
+    lower->SetPosition(6, 0, 2);
+    scene.Run(0.1);
+    EXPECT_NEAR(scene.Position(lower).x - scene.Position(upper).x, 1.0, 1e-9);
+    EXPECT_NEAR(scene.Position(upper).z, 2 - 0.5 * 9.81 * 0.1 * 0.1, 1e-3);
+}
+
 TEST(Misuse, KeepsToTheBodyThatIsNowhere) {
     Scene scene;
     scene.Floor();

@@ -45,6 +45,7 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
     }
     step_ = std::make_unique<TreeStep>(*this);
     ReadBodies();
+    Keep();  // a step in which it is made may be taken back
     DumpFunctions(equations_);
 }
 
