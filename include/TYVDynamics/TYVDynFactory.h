@@ -160,7 +160,7 @@ public:
 /// Why a create operation gives null.
 enum TYVDynCreateError : int {
     TYVDynCreateError_None = 0,       // created, or no memory when the result is null
-    TYVDynCreateError_TooSmall,       // a dimension below `TYVDynFactory::GetMinimumDimension`
+    TYVDynCreateError_TooSmall,       // a dimension below `TYVDynFactory::GetMinimumDimension`, or an infinite one
     TYVDynCreateError_BadCount,       // a count or size that is not positive, or too large to build
     TYVDynCreateError_NotBuilt,       // vertices and triangles that make no mesh; no memory for a custom shape
     TYVDynCreateError_Missing,        // a required argument is null
@@ -445,7 +445,7 @@ private:
     Public* Create(Arguments&&... arguments);
     /// Writes the error and tells whether there is one.
     static bool Refuse(int* error, TYVDynCreateError reason);
-    /// `TYVDynCreateError_TooSmall` when one of them lies below the minimum dimension.
+    /// `TYVDynCreateError_TooSmall` when one of them lies below the minimum dimension or is infinite.
     TYVDynCreateError CheckDimensions(std::initializer_list<double> dimensions) const;
 
     /// Living objects, oldest first.

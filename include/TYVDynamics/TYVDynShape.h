@@ -10,7 +10,7 @@ class VEQDynShape;
 class TYVDynShape : public TYVDynObject {
 public:
     /// Codes of operations that change nothing.
-    static constexpr TYVDynHRESULT tooSmall = 1;       // a dimension below the factory's minimum
+    static constexpr TYVDynHRESULT tooSmall = 1;       // a dimension below the factory's minimum, or an infinite one
     static constexpr TYVDynHRESULT missing = 4;        // an argument is null
     static constexpr TYVDynHRESULT outOfRange = 6;     // there is no such part, node or sphere; a part at infinity
     static constexpr TYVDynHRESULT noOrientation = 7;  // a quaternion without length, or an infinite one

@@ -6,6 +6,7 @@
 
 #include "Collision/VEQDynCDOpGJK.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Support/Numbers.h"
 
 namespace {
 
@@ -18,8 +19,7 @@ constexpr double restingSlope = 0.02;
 /// Whole numbers between two others, as far as they lie from `lowest` to `highest`.
 struct Steps {
     Steps(double from, double to, int lowest, int highest)
-        : first(static_cast<int>(std::ceil(std::clamp(from, lowest * 1.0, highest + 1.0)))),
-          last(static_cast<int>(std::floor(std::clamp(to, lowest - 1.0, highest * 1.0)))) {}
+        : first(ToIndex(std::ceil(from), lowest, highest + 1)), last(ToIndex(std::floor(to), lowest - 1, highest)) {}
 
     int first, last;
 };
@@ -79,11 +79,10 @@ void VEQDynCDOpShapeHeightField::MeasureDistance() {
     if (proximityMode == eExactDistance) {  // no more than that of any point of the shape from any node
         const VEQTYV3Point point = relative_ * VEQTYV3Point(a_->GetAnyPoint());
         const VEQDynHeightField& field = Field();
-        const auto getIndex = [](double place, int count) {
-            return static_cast<int>(std::clamp(std::round(place), 0.0, count - 1.0));
-        };
-        const int i = getIndex((point.x + field.GetHalfSizeX()) / field.GetCellSizeX(), field.GetNbNodesX());
-        const int j = getIndex((point.y + field.GetHalfSizeY()) / field.GetCellSizeY(), field.GetNbNodesY());
+        const double x = (point.x + field.GetHalfSizeX()) / field.GetCellSizeX();
+        const double y = (point.y + field.GetHalfSizeY()) / field.GetCellSizeY();
+        const int i = ToIndex(std::round(x), 0, field.GetNbNodesX() - 1);
+        const int j = ToIndex(std::round(y), 0, field.GetNbNodesY() - 1);
         const bool isGround = HasGround(i, j) || HasGround(i - 1, j - 1);
         nearest.reach += isGround ? (point - field.GetNode(i, j)).Norm()
                                   : (point - field.GetNode(0, 0)).Norm() +
@@ -248,8 +247,7 @@ void VEQDynCDOpShapeHeightField::CrossGrid(const VEQTYV3Point& start, const VEQT
         for (int k = lines.first; k <= lines.last && from != to; ++k) {
             const VEQTYV3Point point = start + (k - from) / (to - from) * line;
             const double along = direction == eAlongY ? getV(point) : getU(point);
-            const int cell = static_cast<int>(
-                std::floor(std::clamp(along, -1.0, std::max(field.GetNbNodesX(), field.GetNbNodesY()) * 1.0)));
+            const int cell = ToIndex(std::floor(along), -1, std::max(field.GetNbNodesX(), field.GetNbNodesY()));
             const int i = direction == eAlongY ? k : cell;
             const int j = direction == eAlongY ? cell : direction == eAlongX ? k : cell + k;
             visit(i, j, direction, along - cell, point);

@@ -129,8 +129,8 @@ void TYVDynFactory::DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& 
 }
 
 TYVDynCreateError TYVDynFactory::CheckDimensions(std::initializer_list<double> dimensions) const {
-    const bool isLargeEnough = std::ranges::all_of(dimensions, [&](double d) { return d >= GetMinimumDimension(); });
-    return isLargeEnough ? TYVDynCreateError_None : TYVDynCreateError_TooSmall;
+    const auto isSound = [&](double d) { return std::isfinite(d) && d >= GetMinimumDimension(); };
+    return std::ranges::all_of(dimensions, isSound) ? TYVDynCreateError_None : TYVDynCreateError_TooSmall;
 }
 
 bool TYVDynFactory::Refuse(int* error, TYVDynCreateError reason) {

@@ -2,18 +2,20 @@
 
 #include <algorithm>
 
+#include "Support/Numbers.h"
+
 namespace {
 
 constexpr double borderTolerance = 1e-5;
 
 /// Cell of a position in units of cells, the nearest one for a position outside.
 int GetCell(double position, int nbCells) {
-    return static_cast<int>(std::clamp(position, 0.0, nbCells - 1.0));
+    return ToIndex(position, 0, nbCells - 1);
 }
 
 /// Truncates a position that may lie anywhere; beyond the grid only the side matters.
 int Truncate(double position, int nbNodes) {
-    return static_cast<int>(std::clamp(position, -2.0, nbNodes + 1.0));
+    return ToIndex(position, -2, nbNodes + 1);
 }
 
 }  // namespace

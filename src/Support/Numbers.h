@@ -19,6 +19,11 @@ inline int CompareNumbers(const double* a, const double* b, int count) {
     return 0;
 }
 
+/// The whole part as an index: the nearest one for what lies beyond, the lowest for what is no number.
+inline int ToIndex(double place, int lowest, int highest) {
+    return static_cast<int>(std::fmin(std::fmax(place, lowest), highest));
+}
+
 /// Lengths, half-quaternion components and other quantities of order one count as equal within this.
 inline constexpr double VEQTYVEpsilon = 1e-10;
 

@@ -40,6 +40,7 @@ TEST(TYVDynShape, RefusesWhatIsTooSmallOrMissing) {
         {"smallest box", 0, [](auto& f, int* e) { return f.CreateBox(1e-6, 1, 1, e); }},
         {"thin box", 1, [](auto& f, int* e) { return f.CreateBox(1, 1, 9e-7, e); }},
         {"no number", 1, [](auto& f, int* e) { return f.CreateSphere(std::nan(""), e); }},
+        {"endless cylinder", 1, [](auto& f, int* e) { return f.CreateCylinder(HUGE_VAL, 1, e); }},
         {"flat cylinder", 1, [](auto& f, int* e) { return f.CreateCylinder(0, 1, e); }},
         {"capsule without end", 1, [](auto& f, int* e) { return f.CreateCapsule(1, 1, 0, e); }},
         {"line", 0, [](auto& f, int* e) { return f.CreateLine(e); }},

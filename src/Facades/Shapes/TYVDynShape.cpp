@@ -6,6 +6,7 @@
 #include <TYVDynamics/TYVDynSphere.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
@@ -14,7 +15,7 @@
 TYVDynShape::TYVDynShape(VEQDynShape& implementation, TYVDynFactory& factory) : TYVDynObject(factory, implementation) {}
 
 bool TYVDynShape::IsLargeEnough(double dimension) const {
-    return dimension >= GetTYVDynFactory()->GetMinimumDimension();
+    return std::isfinite(dimension) && dimension >= GetTYVDynFactory()->GetMinimumDimension();
 }
 
 TYVDynShapeEnum TYVDynShape::GetShapeType() const {
