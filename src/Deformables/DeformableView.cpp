@@ -9,6 +9,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Driver/VEQDynVehicle.h"
 #include "Model/FreeRotation.h"
+#include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynCompound.h"
 
@@ -34,16 +35,16 @@ void DeformableView::Place(VEQDynPositionable& other, const VEQTYVTransformation
 
 namespace {
 
-/// Free room of a point in the frame of a shape, or of what a compound is made of. A mesh without a distance field is
-/// only a surface: what lies deeper than this is behind it, and free.
-std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQTYV3Vector& point, double deepest,
-                                             bool outside) {
+/// Free room of a point in the frame of a shape, or of what a compound is made of; nothing where it is wider than the
+/// radius. A mesh without a distance field is only a surface: what lies deeper than this is behind it, and free.
+std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQTYV3Vector& point, double radius,
+                                             double deepest, bool outside) {
     if (shape.GetKind() == eCompound) {
         std::optional<VEQDynClearance> nearest;
         for (const VEQDynCompound::Part& part : static_cast<const VEQDynCompound&>(shape).GetParts()) {
             if (!part.shape) continue;
             const VEQTYV3Point local = part.placement.Inverse() * VEQTYV3Point(point);
-            auto clearance = FindClearance(*part.shape, local, deepest, outside);
+            auto clearance = FindClearance(*part.shape, local, radius, deepest, outside);
             const bool isBeyond = part.shape->GetDistanceField();  // of what it knows: the other parts tell
             if (!clearance && !outside && !isBeyond) return {};    // nothing holds the point back there
             if (!clearance || (nearest && (clearance->distance < nearest->distance) != outside)) continue;
@@ -53,10 +54,10 @@ std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQ
         return nearest;
     }
     if (shape.GetKind() != eMesh || shape.GetDistanceField()) return shape.GetClearance(point, outside);
-    VEQTYV3Vector closest;
-    const double front = static_cast<const VEQDynMesh&>(shape).ComputeClosestPoint(point, &closest);
-    const double distance = outside ? front : -front;
-    VEQTYV3Vector normal = distance > 0.0 ? point - closest : closest - point;
+    const auto place = static_cast<const VEQDynMesh&>(shape).FindNearestPlace(point, std::max(radius, deepest));
+    if (!place) return {};
+    const double distance = outside ? place->distance : -place->distance;
+    VEQTYV3Vector normal = distance > 0.0 ? point - place->point : place->point - point;
     if (!(distance > -deepest) || !(normal.Normalize() > 0.0)) return {};
     return VEQDynClearance{distance, normal};
 }
@@ -69,7 +70,7 @@ std::optional<DeformableView::Touch> DeformableView::FindTouch(const VEQDynColli
     const double unit = other.GetScaleDistance() / scale;  // of the shape
     if (!shape || (!outside && radius >= unit * shape->GetContainerRadius())) return {};
     const VEQTYV3Vector local = other.GetTransformationRef().Inverse() * ToWorld(x) / other.GetScaleDistance();
-    const auto clearance = FindClearance(*shape, local, deepest / unit, outside);
+    const auto clearance = FindClearance(*shape, local, radius / unit, deepest / unit, outside);
     if (!clearance || !(unit * clearance->distance < radius)) return {};
     return Touch{TurnFromWorld(other.GetTransformationRef() * clearance->normal), radius - unit * clearance->distance};
 }

@@ -12,6 +12,7 @@
 #include "Shapes/VEQDynHeightField.h"
 #include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
+#include "Support/Numbers.h"
 
 namespace {
 
@@ -239,7 +240,7 @@ std::optional<VEQDynRayHit> CastRay(const VEQDynMesh& mesh, const VEQDynUnitRay&
         }
         return hit.distance;
     };
-    if (const VEQDynBoxTree* tree = mesh.GetBoxTree()) {
+    if (const VEQDynBoxTree* tree = mesh.GetBoxTreeForSearch()) {
         tree->VisitAlong(ray.origin, ray.direction, tolerance,
                          [&](const VEQDynBoxTree::Triangle& t) { return tryTriangle(t.index, t.corners); });
     } else {
@@ -280,7 +281,7 @@ private:
         Axis(double origin, double direction, double start, double halfSize, double cellSize, int nbNodes)
             : step(direction < 0.0 ? -1 : 1) {
             const double place = (origin + start * direction + halfSize) / cellSize;
-            cell = static_cast<int>(std::clamp<double>(std::floor(place), 0, nbNodes - 2));
+            cell = ToIndex(place, 0, nbNodes - 2);
             if (direction == 0.0) return;
             next = ((cell + (direction > 0.0)) * cellSize - halfSize - origin) / direction;
             cellLength = cellSize / std::abs(direction);

@@ -7,6 +7,7 @@
 
 #include <gmock/gmock.h>
 
+#include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynDistanceField.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
@@ -414,10 +415,12 @@ double GetDistanceToTriangle(const VEQTYV3Vector& p, const VEQTYV3Vector& a, con
     return std::min({GetDistanceToSegment(p, a, b), GetDistanceToSegment(p, b, c), GetDistanceToSegment(p, c, a)});
 }
 
+/// A deforming mesh is asked in many ways in one form, and once in the next one.
 TEST_P(ClosestPoint, IsTheNearestOfAllTriangles) {
     CountingAllocator allocator;
     const TestMesh& source = GetParam().mesh;
-    const auto mesh = source.Make(allocator);
+    const auto mesh = source.Make(allocator), moving = source.Make(allocator);
+    moving->SetDeforming(true);
     for (const VEQTYV3Vector& direction : RandomDirections(60)) {
         for (const double length : {0.1, 1.5, 40.0}) {
             const VEQTYV3Vector p = direction * length;
@@ -430,8 +433,18 @@ TEST_P(ClosestPoint, IsTheNearestOfAllTriangles) {
             const double distance = mesh->ComputeClosestPoint(p, &closest);
             EXPECT_NEAR(std::abs(distance), expected, 1e-5 * expected);
             EXPECT_NEAR((p - closest).Norm(), expected, 1e-5 * expected);
+            EXPECT_NEAR(moving->ComputeClosestPoint(p), distance, 1e-12 * length);
+            EXPECT_FALSE(mesh->FindNearestPlace(p, 0.99 * expected));
+            const auto near = mesh->FindNearestPlace(p, 1.01 * expected);
+            ASSERT_TRUE(near);
+            EXPECT_EQ(near->distance, distance);
         }
     }
+    std::vector<VEQTYV3Vector> moved = source.vertices;
+    for (VEQTYV3Vector& vertex : moved)
+        vertex += VEQTYV3Vector(1, 2, 3);
+    moving->SetVertexPositions(moved);
+    EXPECT_NEAR(moving->ComputeClosestPoint({1, 2, 4}), mesh->ComputeClosestPoint({0, 0, 1}), 1e-12);
 }
 
 INSTANTIATE_TEST_SUITE_P(, ClosestPoint,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "GeometryOps/VEQDynMassPropertiesOp.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
@@ -58,7 +59,8 @@ double VEQDynSymmetryDetectionOp::MeasureGap(const VEQTYV3Vector& point) const {
     const VEQDynBoxTree* tree = mesh_.GetBoxTree();
     if (!tree) return std::abs(mesh_.ComputeClosestPoint(point));
     ClosestPlace place(point);
-    tree->VisitNear(point, [&](const VEQDynBoxTree::Triangle& triangle) { return place.Try(triangle.corners); });
+    tree->VisitNear(point, std::numeric_limits<double>::infinity(),
+                    [&](const VEQDynBoxTree::Triangle& triangle) { return place.Try(triangle.corners); });
     return std::sqrt(place.GetSquareDistance());
 }
 

@@ -49,6 +49,7 @@ double ClosestPlace::Try(const VEQTYV3Vector (&corners)[3]) {
     if (const double squareDistance = (p_ - point).SquareNorm(); squareDistance < squareDistance_) {
         squareDistance_ = squareDistance;
         point_ = point;
+        isFound_ = true;
     }
     return squareDistance_;
 }

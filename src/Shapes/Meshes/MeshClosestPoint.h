@@ -2,24 +2,28 @@
 
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "Support/VEQTYV3Vector.h"
 
 /// Finds the place of some triangles that is nearest to a point.
 class ClosestPlace {
 public:
-    explicit ClosestPlace(const VEQTYV3Vector& p) : p_(p) {}
+    /// Only places nearer than the reach count.
+    explicit ClosestPlace(const VEQTYV3Vector& p, double reach = std::numeric_limits<double>::infinity())
+        : p_(p), squareDistance_(reach * reach) {}
 
     /// Returns the square of the distance within which a triangle may still change the answer.
     double Try(const VEQTYV3Vector (&corners)[3]);
 
-    bool IsFound() const { return squareDistance_ < std::numeric_limits<double>::infinity(); }
+    bool IsFound() const { return isFound_; }
     const VEQTYV3Vector& GetPoint() const { return point_; }
     double GetSquareDistance() const { return squareDistance_; }
 
 private:
     VEQTYV3Vector p_, point_;
-    double squareDistance_ = std::numeric_limits<double>::infinity();
+    double squareDistance_;
+    bool isFound_ = false;
 };
 
 /// Normal of a surface at one of its points, also where faces meet: the mean of their normals weighted with the angles
@@ -41,18 +45,24 @@ private:
     double squareTolerance_;
 };
 
-/// Distance of a point from a surface, negative behind it; a very large one where there is no triangle.
-/// `visitNear(place, visit)` calls `visit(corners)`, which returns the square of the distance within which triangles
-/// still matter, for all triangles that may lie that near to the place.
+/// Place of a surface that is nearest to a point.
+struct SurfacePlace {
+    double distance;  // negative behind the surface
+    VEQTYV3Vector point;
+};
+
+/// Nothing where the surface does not come within the reach.
+/// `visitNear(place, reach, visit)` calls `visit(corners)`, which returns the square of the distance within which
+/// triangles still matter, for all triangles that may lie that near to the place.
 template <class VisitNear>
-double ComputeSignedDistance(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector* closest, VisitNear visitNear) {
-    ClosestPlace place(p);
-    visitNear(p, [&](const VEQTYV3Vector(&corners)[3]) { return place.Try(corners); });
-    if (!place.IsFound()) return std::sqrt(static_cast<double>(9e9F));
-    if (closest) *closest = place.GetPoint();
+std::optional<SurfacePlace> FindNearestPlace(const VEQTYV3Vector& p, double reach, double tolerance,
+                                             VisitNear visitNear) {
+    ClosestPlace place(p, reach);
+    visitNear(p, reach, [&](const VEQTYV3Vector(&corners)[3]) { return place.Try(corners); });
+    if (!place.IsFound()) return {};
 
     SurfaceNormal normal(place.GetPoint(), tolerance);
-    visitNear(place.GetPoint(), [&](const VEQTYV3Vector(&corners)[3]) { return normal.Add(corners); });
+    visitNear(place.GetPoint(), tolerance, [&](const VEQTYV3Vector(&corners)[3]) { return normal.Add(corners); });
     const double distance = std::sqrt(place.GetSquareDistance());
-    return Dot(p - place.GetPoint(), normal.Get()) < 0.0 ? -distance : distance;
+    return SurfacePlace{Dot(p - place.GetPoint(), normal.Get()) < 0.0 ? -distance : distance, place.GetPoint()};
 }

@@ -1,6 +1,7 @@
 #include "Shapes/Meshes/MeshShells.h"
 
 #include <algorithm>
+#include <limits>
 #include <numeric>
 
 #include "Shapes/Meshes/MeshClosestPoint.h"
@@ -113,9 +114,14 @@ MeshShells::Shell* MeshShells::FindSolid(const VEQTYV3Vector& p) {
 }
 
 double MeshShells::Shell::MeasureDepth(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector& closest) const {
-    return -ComputeSignedDistance(p, tolerance, &closest, [&](const VEQTYV3Vector& from, auto visit) {
-        tree.VisitNear(from, [&](const VEQDynBoxTree::Triangle& t) { return visit(t.corners); });
-    });
+    constexpr double infinity = std::numeric_limits<double>::infinity();
+    const auto place =
+        FindNearestPlace(p, infinity, tolerance, [&](const VEQTYV3Vector& from, double reach, auto visit) {
+            tree.VisitNear(from, reach, [&](const VEQDynBoxTree::Triangle& t) { return visit(t.corners); });
+        });
+    if (!place) return -infinity;
+    closest = place->point;
+    return -place->distance;
 }
 
 double MeshShells::FindDepth(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector& closest) const {

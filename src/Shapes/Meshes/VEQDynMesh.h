@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <span>
@@ -19,6 +20,7 @@ class MeshPlaces;
 class MeshShells;
 class VEQDynBoxTree;
 class VEQDynSupportCubeMap;
+struct SurfacePlace;
 
 /// Triangle mesh as a shape: the surface of a part, or, with the convex flag set, a convex solid.
 ///
@@ -191,11 +193,16 @@ public:
     /// Boxes around the triangles, to find those near a point, along a ray or in a volume. The first call makes them;
     /// `BuildAdjacencyMaps` forgets them. Null for a deforming mesh.
     const VEQDynBoxTree* GetBoxTree() const;
+    const VEQDynBoxTree* GetBoxTreeForSearch() const;
     void SetBoxTree(VEQDynBoxTree tree);
-    /// Distance of a point from the surface, negative behind it; writes the closest point unless null. Where closed
-    /// shells are stuck into each other, a point in any of them is inside.
+    /// The place nearest to a point, when it lies within the reach. Where closed shells are stuck into each other, a
+    /// point in any of them is inside.
+    std::optional<SurfacePlace> FindNearestPlace(const VEQTYV3Vector& p,
+                                                 double reach = std::numeric_limits<double>::infinity()) const;
+    /// Its distance, negative behind the surface; writes the closest point unless null. A very large distance, and no
+    /// point, when there is no triangle.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest = nullptr) const;
-    /// The same for some of the triangles. A very large distance, and no point, when there is none.
+    /// The same for some of the triangles.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest, std::span<const int> triangles) const;
 
     std::optional<VEQDynClearance> GetClearance(const VEQTYV3Vector& point, bool outside) const override;
@@ -229,6 +236,7 @@ private:
     void ForEachVertex(Function function) const;
     template <class Weight>
     TYVDynHRESULT SumNormals(int i, Weight weight, VEQTYV3Vector& normal) const;
+    const VEQDynBoxTree& GetBoxes() const;
     template <class Visit>
     void VisitCorners(int first, int last, Visit visit) const;
 
@@ -269,6 +277,7 @@ private:
     mutable OnDemand<VEQDynSupportCubeMap> supportMap_;
     mutable std::atomic<int> nbSupportSearches_ = 0;  // that went without the map
     mutable OnDemand<VEQDynBoxTree> boxTree_;
+    mutable std::atomic<int> nbSearchesOfForm_ = 0;  // that went without the tree
     mutable OnDemand<MeshFaces> faces_;
     mutable OnDemand<MeshPlaces> places_;
     mutable OnDemand<MeshShells> shells_;

@@ -20,8 +20,11 @@ void VEQDynMesh::VisitCorners(int first, int last, Visit visit) const {
 }
 
 const VEQDynBoxTree* VEQDynMesh::GetBoxTree() const {
-    if (isDeforming_) return nullptr;
-    return &boxTree_.Get([&] {
+    return isDeforming_ ? nullptr : &GetBoxes();
+}
+
+const VEQDynBoxTree& VEQDynMesh::GetBoxes() const {
+    return boxTree_.Get([&] {
         std::vector<int> triangles;
         triangles.reserve(GetNbTriangles());
         for (VEQDynPolyMeshTriangleCursor t(*polyMesh_); !t.IsEnd(); t.Next())
@@ -30,35 +33,58 @@ const VEQDynBoxTree* VEQDynMesh::GetBoxTree() const {
     });
 }
 
+/// Boxes for a search that comes alone; null: to look at all triangles is as fast. Those of a deforming mesh pay after
+/// a few searches in the same form.
+const VEQDynBoxTree* VEQDynMesh::GetBoxTreeForSearch() const {
+    constexpr int nbSearchesBeforeTree = 4;
+    if (isDeforming_ && !boxTree_.Find() && ++nbSearchesOfForm_ <= nbSearchesBeforeTree) return nullptr;
+    return &GetBoxes();
+}
+
 void VEQDynMesh::SetBoxTree(VEQDynBoxTree tree) {
     boxTree_.Reset(std::make_unique<const VEQDynBoxTree>(std::move(tree)));
 }
 
-double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest) const {
-    const VEQDynBoxTree* tree = GetBoxTree();
-    const double distance =
-        ComputeSignedDistance(p, GetWeldTolerance(), closest, [&](const VEQTYV3Vector& place, auto visit) {
+std::optional<SurfacePlace> VEQDynMesh::FindNearestPlace(const VEQTYV3Vector& p, double reach) const {
+    const VEQDynBoxTree* tree = GetBoxTreeForSearch();
+    auto place =
+        ::FindNearestPlace(p, reach, GetWeldTolerance(), [&](const VEQTYV3Vector& from, double within, auto visit) {
             if (tree)
-                tree->VisitNear(place, [&](const VEQDynBoxTree::Triangle& t) { return visit(t.corners); });
+                tree->VisitNear(from, within, [&](const VEQDynBoxTree::Triangle& t) { return visit(t.corners); });
             else
                 VisitCorners(firstTriangle_, lastTriangle_, visit);
         });
-    if (!tree) return distance;
+    if (!place || isDeforming_) return place;
     const MeshShells& shells = shells_.Get([&] { return std::make_unique<const MeshShells>(*this); });
-    if (shells.IsEmpty()) return distance;
-    VEQTYV3Vector place;
-    const double depth = shells.FindDepth(p, GetWeldTolerance(), place);
-    if (!(depth > 0.0)) return distance;
-    if (closest) *closest = place;
-    return -depth;
+    if (shells.IsEmpty()) return place;
+    VEQTYV3Vector onShell;
+    const double depth = shells.FindDepth(p, GetWeldTolerance(), onShell);
+    if (depth > 0.0) place = {-depth, onShell};
+    return place;
+}
+
+namespace {
+
+double ReadPlace(const std::optional<SurfacePlace>& place, VEQTYV3Vector* closest) {
+    if (!place) return std::sqrt(static_cast<double>(9e9F));
+    if (closest) *closest = place->point;
+    return place->distance;
+}
+
+}  // namespace
+
+double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest) const {
+    return ReadPlace(FindNearestPlace(p), closest);
 }
 
 double VEQDynMesh::ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest,
                                        std::span<const int> triangles) const {
-    return ComputeSignedDistance(p, GetWeldTolerance(), closest, [&](const VEQTYV3Vector&, auto visit) {
+    const auto visitAll = [&](const VEQTYV3Vector&, double, auto visit) {
         for (const int t : triangles)
             VisitCorners(t, t, visit);
-    });
+    };
+    constexpr double infinity = std::numeric_limits<double>::infinity();
+    return ReadPlace(::FindNearestPlace(p, infinity, GetWeldTolerance(), visitAll), closest);
 }
 
 std::optional<VEQDynClearance> VEQDynMesh::GetClearance(const VEQTYV3Vector& point, bool outside) const {

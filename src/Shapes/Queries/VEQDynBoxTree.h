@@ -92,9 +92,9 @@ public:
     int FindDepth() const;
 
     /// Calls `visit(triangle)`, which returns the square of the distance within which triangles still matter, for every
-    /// triangle that may lie that near to a point. The nearer part of a node comes first.
+    /// triangle that may lie that near to a point. The nearer part of a node comes first, and nothing beyond the reach.
     template <class Visit>
-    void VisitNear(const VEQTYV3Vector& p, Visit visit) const;
+    void VisitNear(const VEQTYV3Vector& p, double reach, Visit visit) const;
     /// The same along a ray with a direction of unit length: `visit` returns the distance up to which triangles still
     /// matter, and triangles within the margin of the ray count, too.
     template <class Visit>
@@ -134,7 +134,7 @@ private:
     /// Calls `visit(triangle)`, which returns the reach from then on, for the triangles of every leaf that lies within
     /// the reach. `measure(bounds)` tells how far a node lies, infinitely far where it never matters.
     template <class Measure, class Visit>
-    void VisitWithin(Measure measure, Visit visit) const;
+    void VisitWithin(double reach, Measure measure, Visit visit) const;
 
     class Builder;
 
@@ -148,7 +148,7 @@ private:
 };
 
 template <class Visit>
-void VEQDynBoxTree::VisitNear(const VEQTYV3Vector& p, Visit visit) const {
+void VEQDynBoxTree::VisitNear(const VEQTYV3Vector& p, double reach, Visit visit) const {
     const VEQTYV3Vector place = ToTree(p);
     const auto measure = [&](const Bounds& bounds) {
         const auto gap = [&](int axis) {
@@ -157,7 +157,7 @@ void VEQDynBoxTree::VisitNear(const VEQTYV3Vector& p, Visit visit) const {
         };
         return VEQTYV3Vector(gap(0), gap(1), gap(2)).SquareNorm() * scale_ * scale_;
     };
-    VisitWithin(measure, visit);
+    VisitWithin(reach * reach, measure, visit);
 }
 
 template <class Visit>
@@ -187,7 +187,7 @@ void VEQDynBoxTree::VisitAlong(const VEQTYV3Vector& origin, const VEQTYV3Vector&
         }
         return first <= last ? (start + static_cast<double>(first)) * scale_ : static_cast<double>(infinity);
     };
-    VisitWithin(measure, visit);
+    VisitWithin(std::numeric_limits<double>::max(), measure, visit);
 }
 
 template <class Visit>
@@ -223,7 +223,7 @@ void VEQDynBoxTree::VisitAround(const VEQTYV3Vector& from, const VEQTYV3Vector& 
 }
 
 template <class Measure, class Visit>
-void VEQDynBoxTree::VisitWithin(Measure measure, Visit visit) const {
+void VEQDynBoxTree::VisitWithin(double reach, Measure measure, Visit visit) const {
     constexpr int nbLevelsAtMost = 256;  // no child has more than 7/8 of the triangles
     struct Waiting {
         std::size_t node;
@@ -231,7 +231,6 @@ void VEQDynBoxTree::VisitWithin(Measure measure, Visit visit) const {
     };
     Waiting waiting[nbLevelsAtMost];
     int nbWaiting = 0;
-    double reach = std::numeric_limits<double>::max();
     if (!nodes_.empty()) waiting[nbWaiting++] = {0, measure(nodes_[0].bounds)};
     while (nbWaiting > 0) {
         const auto [i, distance] = waiting[--nbWaiting];
