@@ -56,6 +56,7 @@ public:
     /// One contact for each wheel, the deepest, with the friction of the tyre.
     void ChooseContacts(std::vector<VEQDynRef<VEQDynCollision>>& contacts) override;
     void UpdateForces(double step) override;
+    bool MovesBetweenSteps() const override { return true; }
     void Advance(double step) override;
 
 private:

@@ -183,6 +183,8 @@ public:
     virtual VEQTYV3x3Matrix GetAxes() const { return GetTransformationRef().GetMatrix(); }
     /// Lets bodies with inner forces renew them before the motion solve.
     virtual void UpdateForces(double /*step*/) {}
+    /// Whether it moves while it does so, like a car over its wheels.
+    virtual bool MovesBetweenSteps() const { return false; }
 
     /// Measures how deep the body lies in water by the mesh that stands for its shape; kept for the next step.
     VEQDynWetBodyOp& GetWetBodyOperator(VEQDynMesh& mesh);

@@ -73,6 +73,23 @@ TEST(Beam, BendsAsTheHandbookSays) {
     }
 }
 
+/// The solver learns the length of its steps with the first one.
+TEST(Beam, MovesAlikeWhenItsMechanismHasBeenLookedAtBefore) {
+    Vector ends[2];
+    for (const bool isAsked : {false, true}) {
+        Cantilever cantilever({.step = 0.001}, 0.0);
+        double stiffness[36] = {};
+        for (int i = 0; i < 6; ++i)
+            stiffness[7 * i] = i < 3 ? 1e4 : 10.0;
+        cantilever.beam->SetStiffnessMatrix(stiffness);
+        cantilever.scene.solver->EnableRRMode();
+        if (isAsked) cantilever.scene.solver->GetModelDofInfo();
+        cantilever.scene.Run(0.5);
+        ends[isAsked] = cantilever.scene.Position(cantilever.weight);
+    }
+    EXPECT_EQ((ends[0] - ends[1]).Norm(), 0.0);
+}
+
 TEST(Beam, SwingsWithItsOwnFrequencyAndKeepsItsEnergy) {
     for (const bool wallFirst : {true, false}) {
         Cantilever cantilever({.wallFirst = wallFirst, .step = 0.002}, 0.0);

@@ -96,6 +96,27 @@ TEST(VehicleOnTheRoad, DrivesOnFromASnapshot) {
     }
 }
 
+/// Whichever of the two bodies their mechanism begins with.
+TEST(VehicleOnTheRoad, StandsOnItsSpringsWithATrailer) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const bool carFirst : {false, true}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << carFirst);
+            Scene scene;
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            scene.Floor();
+            TYVDynRigidBody* trailer = carFirst ? nullptr : scene.Box({0.5, 0.5, 0.05}, 20, {-3, 0, 0.3});
+            Car car(scene, {}, {0, 0, 0.5});
+            if (carFirst) trailer = scene.Box({0.5, 0.5, 0.05}, 20, {-3, 0, 0.3});
+            TYVDynPointToPointJoint* hitch = scene.Keep(scene.Factory()->CreatePointToPointJoint(car.vehicle, trailer));
+            hitch->SetAnchorPoint(-2.4, 0, 0.3);
+            scene.solver->AddJoint(hitch);
+            scene.Run(3);
+            EXPECT_NEAR(car.GetPosition().z, 0.5 - sag, 0.01);  // the trailer presses on its end
+            EXPECT_LT(car.GetSpeed(), 1e-3);
+        }
+    }
+}
+
 TEST(VehicleOnTheRoad, StandsOnSpringsOfAnyStiffness) {
     for (const double stiffness : {4e3, 4e5, 4e8}) {
         Scene scene({.step = 0.03});

@@ -133,19 +133,45 @@ void VEQDynRRTree::ReadBodies() {
 /// Gives the bodies these velocities. Where the joints do not allow them, they pass on what a body
 /// cannot keep, as after a blow.
 void VEQDynRRTree::ShareMomentum(const std::vector<VEQDynTwist>& velocities) {
+    std::vector<VEQDynTwist> missing;
+    for (std::size_t i = 0; i < velocities.size(); ++i)
+        missing.push_back(velocities[i] - equations_.GetBodyMotion(i).velocity);
+    FindSharedRates(missing);
+    state_.AddVelocities(1.0, work_);
+}
+
+/// Rates by which the mechanism comes nearest to these motions of its bodies, measured by their masses.
+void VEQDynRRTree::FindSharedRates(const std::vector<VEQDynTwist>& motions) {
     work_.assign(state_.velocities.size(), 0.0);
-    for (std::size_t i = 0; i < velocities.size(); ++i) {
+    for (std::size_t i = 0; i < motions.size(); ++i) {
         const VEQDynRRInertia& inertia = equations_.GetLinks()[i].inertia;
-        const TreeEquations::BodyMotion motion = equations_.GetBodyMotion(i);
         const VEQTYV3x3Matrix& r = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
-        const VEQDynTwist& v = velocities[i];
-        const VEQTYV3Vector missingTurn = r.MultTranspose(v.angular - motion.velocity.angular);
-        dynamics_.AddLoad(i, {inertia.GetM() * (v.linear - motion.velocity.linear), r * (inertia.GetI() * missingTurn)},
-                          work_);
+        const VEQTYV3Vector turn = r.MultTranspose(motions[i].angular);
+        dynamics_.AddLoad(i, {inertia.GetM() * motions[i].linear, r * (inertia.GetI() * turn)}, work_);
     }
     dynamics_.GetTree().FindChanges(work_.data());
     dynamics_.GetTree().FindRates(work_.data());
-    state_.AddVelocities(1.0, work_);
+}
+
+void VEQDynRRTree::FollowBodies() {
+    const auto mayHaveMoved = [](const TreeParts::Link& link) { return link.body->MovesBetweenSteps(); };
+    if (std::ranges::none_of(equations_.GetParts().links, mayHaveMoved) || !AreBodiesMoved()) return;
+    dynamics_.SetState(state_.positions, state_.velocities);
+    std::vector<VEQDynTwist> ways(equations_.GetLinks().size());
+    for (std::size_t i = 0; i < ways.size(); ++i) {
+        if (equations_.GetParts().links[i].isPart) continue;
+        const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        const VEQTYVTransformation placement = equations_.GetBodyMotion(i).placement,
+                                   way = placement.Inverse() * body.GetTransformationRef();
+        const VEQTYV3Point &center = body.GetState().comPosition,
+                           former = placement * (body.GetTransformationRef().Inverse() * center);
+        ways[i] = {center - former, placement.GetMatrix() * ComputeWay(way).GetW()};
+    }
+    FindSharedRates(ways);
+    state_.Move(1.0, work_);
+    CloseLoops(state_);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    WriteBodies(0.0);
 }
 
 /// Finds the coordinates of a joint, or of several ones with massless bodies between them, for which its far end is

@@ -367,8 +367,11 @@ void VEQDynMotionSolverImpSC::PrepareAsSwitched() {
         isUpToDate = isUpToDate && std::ranges::all_of(tie.bodies, hasItsPlace);
     for (const VEQDynPhysical* body : physicals_)
         isUpToDate &= body->tree || body->GetObjectType() != eRigidBody || !FlexibleBody::IsFlexible(*body);
-    isUpToDate =
-        isUpToDate && std::ranges::all_of(trees_, [](const auto& tree) { return tree->GetEquations().IsUpToDate(); });
+    isUpToDate = isUpToDate && std::ranges::all_of(trees_, [&](const auto& tree) {
+                     const TreeParts& parts = tree->GetEquations().GetParts();
+                     // The host may have chosen shorter steps since the equations were built.
+                     return tree->GetEquations().IsUpToDate() && (parts.holdsBeams || !CanFollowBeams(parts.springs));
+                 });
     if (!isUpToDate) BuildTrees();
     TreeDynamics::UnitInertia unit;
     if (settings_.isInertiaIgnored) unit = {solver_.GetFactory().GetScaleMass(), world_ ? world_->GetMetre() : 1.0};
@@ -557,6 +560,9 @@ int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
     GatherTrees(island);
     if (treesOfIsland_.empty() && !BoundedForces::HasForceLaws(island))
         return VEQDynMotionSolverImp::AdvanceIsland(island);
+    for (VEQDynRRTree* tree : treesOfIsland_) {
+        if (tree->IsActive()) tree->FollowBodies();
+    }
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
     if (FollowsMotion() || !formulaTies_.empty() || std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, GetStep(), solver_.GetTimeLeftInSubstep());
@@ -696,12 +702,15 @@ void VEQDynMotionSolverImpSC::MoveAside() {
 }
 
 void VEQDynMotionSolverImpSC::TakeBackStep() {
+    for (const auto& tree : trees_)
+        tree->TakeBack();
     for (const auto& [body, motion] : keptMotions_) {
         body->SetMotion(motion);
         body->TakeBackParts();
     }
-    for (const auto& tree : trees_)
-        tree->TakeBack();
+    for (const auto& tree : trees_) {
+        if (tree->IsActive()) tree->FollowBodies();
+    }
     for (const auto& joint : joints_)
         joint->Mend();
     for (const bool upper : {false, true})

@@ -36,6 +36,8 @@ public:
     void SetGravity(const VEQTYV3Vector& gravity);
     /// Takes the state from where the bodies are and how they move, when they are not as the last step left them.
     void ReadBodies();
+    /// Takes the mechanism along with a car that has gone up or down on its springs since then.
+    void FollowBodies();
     /// Whether the bodies were found where their joints cannot be put together. It tells that once.
     bool TakeFailureToClose() { return std::exchange(hasFailedToClose_, false); }
     /// Of the box around its joints and centres of mass.
@@ -129,6 +131,7 @@ private:
     void ReadJoint(std::size_t first, std::size_t last);
     void PutTogether();
     void ShareMomentum(const std::vector<VEQDynTwist>& velocities);
+    void FindSharedRates(const std::vector<VEQDynTwist>& motions);
     void CloseLoops(VEQDynRRDataForIntegrator& state);
     void WatchRank();
 
