@@ -97,6 +97,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     };
     BoundedImpulses::Outcome outcome = solve();
     if (MeetBlows(trees) || MeetJams(trees)) outcome = solve();
+    if (LetGo()) outcome = solve();
     constexpr int mostAnswers = 10, mostOfSprings = 30;
     double formerDifference = HUGE_VAL;
     for (int i = 0, most = mostAnswers; i < most && outcome == BoundedImpulses::eSettled && ExpectAnswers(h); ++i) {
@@ -429,6 +430,14 @@ bool BoundedForces::MeetJams(const std::vector<TreeStep*>& trees) const {
     return isAnyNew;
 }
 
+/// Mechanisms that nothing holds against large loads go with them. True: some have to take all forces at once for that.
+bool BoundedForces::LetGo() const {
+    bool isAny = false;
+    for (const Mover& mover : movers_)
+        isAny |= mover.tree && !impulses_.IsEmpty() && mover.tree->LetGo(impulses_.GetChanges(mover.firstCoordinate));
+    return isAny;
+}
+
 /// Lets springs in the equations answer the impulses, and stiff ones turn with their bodies. False: there are none that
 /// would.
 bool BoundedForces::ExpectAnswers(double h) {
@@ -445,8 +454,9 @@ bool BoundedForces::ExpectAnswers(double h) {
         const bool hasSpringRows = std::ranges::any_of(acting_, isSpringRow);
         const bool isDrivenLinkage =
             !mover.tree->GetEquations().GetRows().empty() && std::ranges::any_of(acting_, isMotor);
-        if (!mover.tree->GetTree().answersInStep && !hasSpringRows && !isDrivenLinkage) continue;
-        const bool hasBlows = isDrivenLinkage && !hasSpringRows && SolveBlows();
+        const bool isOnWay = isDrivenLinkage || mover.tree->IsCarriedAway();
+        if (!mover.tree->GetTree().answersInStep && !hasSpringRows && !isOnWay) continue;
+        const bool hasBlows = isOnWay && !hasSpringRows && SolveBlows();
         column_.assign(mover.tree->GetEquations().GetNbVelocities(), 0.0);
         for (std::size_t i = 0; i < acting_.size(); ++i) {
             const Acting& acting = acting_[i];

@@ -75,6 +75,7 @@ private:
 
     // How mechanisms answer within the step
     bool MeetJams(const std::vector<TreeStep*>& trees) const;
+    bool LetGo() const;
     bool ExpectAnswers(double h);
     double MeasureDifference() const;
     void GiveUpTurning(const std::vector<TreeStep*>& trees);

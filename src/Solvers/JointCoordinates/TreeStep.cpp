@@ -11,6 +11,13 @@
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 
+namespace {
+
+/// Radians in a step from which on no load acts throughout it as it does at its beginning.
+constexpr double far = 0.2;
+
+}  // namespace
+
 TreeStep::TreeStep(VEQDynRRTree& tree)
     : tree_(tree),
       equations_(tree.equations_),
@@ -61,7 +68,7 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
         TakeMeanForces();
     }
 
-    hasExpectedVelocities_ = turnsFar_ = hasBlow_ = false;
+    hasExpectedVelocities_ = turnsFar_ = stands_ = isPressed_ = isCarriedAway_ = hasBlow_ = false;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
     if (HaveSpringsBlows(type)) method_ = TYVDyn_DOPRI45;
     const auto isStruck = [](const TreeParts::Link& link) {
@@ -121,6 +128,7 @@ void TreeStep::GatherLoads(double h) {
         body.SetStepForce(body.GetAppliedForce(true));
         loads_[i] = body.GetAppliedForce(false);
     }
+    dynamics_.dofForces.clear();
     if (hasModes_) TakeNodeForces();
     equations_.RefreshParameters();
     for (const VEQDynSpringBase* spring : equations_.GetSprings()) {
@@ -360,9 +368,13 @@ void TreeStep::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std:
 
 /// At the state that has been set.
 const std::vector<VEQDynWrench>& TreeStep::GetLoads() {
-    if (followed_.carriedLoads.empty() && springs_.IsEmpty()) return loads_;
-    allLoads_ = loads_;
-    MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, allLoads_);
+    if (!isPressed_ && followed_.carriedLoads.empty() && springs_.IsEmpty()) return loads_;
+    if (isPressed_) {
+        allLoads_.assign(loads_.size(), VEQDynWrench());
+    } else {
+        allLoads_ = loads_;
+        MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, allLoads_);
+    }
     springs_.AddLoads(allLoads_);
     return allLoads_;
 }
@@ -384,14 +396,57 @@ void TreeStep::TakeOut(const VEQDynForce& force) {
 }
 
 double TreeStep::MeasureSpeed(const std::vector<double>& factors) {
-    if (!std::exchange(hasExpectedVelocities_, true)) {
-        expected_ = state_;
-        LookAhead();
-        constexpr double far = 0.2;  // radians
-        turnsFar_ = isTouched && method_ != TYVDyn_DASSL && state_.MeasureTurn(step_, expected_) > far;
-        if (turnsFar_) ExpectBlows();
-    }
+    if (!std::exchange(hasExpectedVelocities_, true)) Expect();
     return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
+}
+
+/// How a mechanism answers forces is known for small changes of its way only, so the way without forces that have
+/// bounds should be near the true one. What loads would move more than its speed does is held: it goes nowhere.
+void TreeStep::Expect() {
+    LetLoadsFollow();
+    expected_ = state_;
+    if (method_ == TYVDyn_DASSL) return LookAhead();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    if (HoldLoads()) return ExpectBlows();
+    dynamics_.ComputeAccelerations(GetLoads(), work_);
+    stands_ = 0.5 * step_ * state_.FindFastestTurn(work_) > state_.FindFastestTurn(state_.velocities);
+    if (stands_) return expected_.AddVelocities(GetShareInStep() * step_, work_);
+    LookAhead();
+    turnsFar_ = isTouched && state_.MeasureTurn(step_, expected_) > far;
+    if (turnsFar_) ExpectBlows();
+}
+
+/// Where loads would turn the mechanism far, they act along the degrees of freedom as they do where it stands, until it
+/// shows that nothing holds it. False: they would not.
+bool TreeStep::HoldLoads() {
+    const std::vector<VEQDynWrench>& loads = GetLoads();
+    const auto isNone = [](const VEQDynWrench& load) {
+        return load.force == VEQTYV3Vector() && load.torque == VEQTYV3Vector();
+    };
+    if (std::ranges::all_of(loads, isNone)) return false;
+    heldForces_.assign(state_.velocities.size(), 0.0);
+    for (std::size_t i = 0; i < loads.size(); ++i)
+        dynamics_.AddLoad(static_cast<int>(i), loads[i], heldForces_);
+    work_ = heldForces_;
+    dynamics_.ComputeResponse(work_);
+    dynamics_.GetTree().FindRates(work_.data());
+    isPressed_ = stands_ = step_ * step_ * state_.FindFastestTurn(work_) > far;
+    if (isPressed_) PushAlong(heldForces_, 1.0);
+    return isPressed_;
+}
+
+void TreeStep::LetLoadsFollow() {
+    if (std::exchange(isPressed_, false)) PushAlong(heldForces_, -1.0);
+}
+
+bool TreeStep::LetGo(const double* change) {
+    if (!stands_) return false;
+    response_.assign(change, change + state_.velocities.size());
+    ToEndVelocities(response_);
+    if (step_ * state_.FindFastestTurn(response_) <= far) return false;
+    LetLoadsFollow();
+    isCarriedAway_ = true;
+    return isTouched && TakeAllAtOnce();
 }
 
 /// From the expected state to that at the end of the step. Rows are measured where the mechanism stands, so it comes
@@ -408,12 +463,13 @@ void TreeStep::ExpectBlows() {
     dynamics_.SetState(state_.positions, work_);
     dynamics_.ComputeAccelerations(GetLoads(), work_);
     expected_ = state_;
-    expected_.AddVelocities(step_, work_);
+    expected_.AddVelocities(GetShareInStep() * step_, work_);
     dynamics_.SetState(state_.positions, state_.velocities);
 }
 
 bool TreeStep::TakeAllAtOnce() {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return false;
+    LetLoadsFollow();
     turnsFar_ = hasExpectedVelocities_ = true;
     ExpectBlows();
     return true;
@@ -473,17 +529,19 @@ VEQDynTwist TreeStep::MeasureDrift(int number, const VEQTYV3Point& point) const 
     return {frame * ofPoint + equations_.GetGravity(), frame * a.GetW()};
 }
 
-double TreeStep::MeasureAngularAcceleration(std::vector<double>& change) const {
+/// From a change in the coordinates of impulses.
+void TreeStep::ToEndVelocities(std::vector<double>& change) const {
     dynamics_.GetTree().FindRates(change.data());
     const double root = std::sqrt(GetShareInStep());
-    double largest = 0.0;
-    for (const CoordinateRun& run : layout_) {
-        for (int k = run.velocity; run.turns && k < run.velocity + run.count; ++k) {
-            const std::size_t i = k;
-            largest = std::max(largest, std::abs(expected_.velocities[i] + root * change[i] - state_.velocities[i]));
-        }
-    }
-    return largest / step_;
+    for (std::size_t i = 0; i < change.size(); ++i)
+        change[i] = expected_.velocities[i] + root * change[i];
+}
+
+double TreeStep::MeasureAngularAcceleration(std::vector<double>& change) const {
+    ToEndVelocities(change);
+    for (std::size_t i = 0; i < change.size(); ++i)
+        change[i] -= state_.velocities[i];
+    return state_.FindFastestTurn(change) / step_;
 }
 
 void TreeStep::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
@@ -577,6 +635,7 @@ int TreeStep::Advance() {
         PushAlong(innerForces_, 1.0);
         hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
         PushAlong(innerForces_, -1.0);
+        LetLoadsFollow();
         if (hasBlow_) integrator_.ForgetHistory();
         Soften();
     }

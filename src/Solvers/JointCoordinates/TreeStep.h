@@ -73,6 +73,10 @@ public:
     bool TurnsFar() const { return turnsFar_; }
     /// The same for other reasons. False: it is so already, or cannot be.
     bool TakeAllAtOnce();
+    /// Whether it gets far although these changes of its velocity were to hold it against its loads, so that all forces
+    /// have to be found again.
+    bool LetGo(const double* change);
+    bool IsCarriedAway() const { return isCarriedAway_; }
     /// Until the end of the host's step, of which this one may be a part.
     double GetTimeLeft() const { return timeLeft_; }
     /// How much of a load that acts throughout the step shows in the speed at its end.
@@ -140,8 +144,12 @@ private:
     const std::vector<VEQDynWrench>& GetLoads();
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations);
+    void Expect();
     void LookAhead();
     void ExpectBlows();
+    bool HoldLoads();
+    void LetLoadsFollow();
+    void ToEndVelocities(std::vector<double>& change) const;
     struct Pace;
     double MeasureRest(const Pace& pace) const;
     void ReturnToPace();
@@ -197,6 +205,12 @@ private:
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;
     bool turnsFar_ = false;
+    bool stands_ = false;  // as far as is known
+    /// Although loads would turn it far, which therefore act along the degrees of freedom as they do where it stands,
+    /// like what holds it against them: large forces that balance each other at the beginning of the step go on to.
+    bool isPressed_ = false;
+    bool isCarriedAway_ = false;                // nothing holds it after all
+    std::vector<double> heldForces_;            // of those loads
     bool hasBlow_ = false;                      // in this step
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     /// Of a motor that moves a sum of coordinates.

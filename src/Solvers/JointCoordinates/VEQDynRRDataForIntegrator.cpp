@@ -79,15 +79,17 @@ void VEQDynRRDataForIntegrator::Extrapolate(double share, const VEQDynRRDataForI
         velocities[i] += share * (velocities[i] - from.velocities[i]);
 }
 
-double VEQDynRRDataForIntegrator::MeasureTurn(double h, const VEQDynRRDataForIntegrator& there) const {
+double VEQDynRRDataForIntegrator::FindFastestTurn(const std::vector<double>& rates) const {
     double fastest = 0.0;
     for (const CoordinateRun& run : *layout) {
-        for (int i = run.velocity; run.turns && i < run.velocity + run.count; ++i) {
-            const std::size_t k = i;
-            fastest = std::max({fastest, std::abs(velocities[k]), std::abs(there.velocities[k])});
-        }
+        for (int i = run.velocity; run.turns && i < run.velocity + run.count; ++i)
+            fastest = std::max(fastest, std::abs(rates[i]));
     }
-    return h * fastest;
+    return fastest;
+}
+
+double VEQDynRRDataForIntegrator::MeasureTurn(double h, const VEQDynRRDataForIntegrator& there) const {
+    return h * std::max(FindFastestTurn(velocities), FindFastestTurn(there.velocities));
 }
 
 bool VEQDynRRDataForIntegrator::IsSound() const {
