@@ -9,11 +9,11 @@
 namespace {
 
 /// A mass on a spring is followed over many swings. One that swings far too often, or is pushed by a force that is no
-/// number, is given up soon, and stays as it was.
+/// number, is given up soon, and stays as it was. Its next steps cost nothing until the spring is exchanged.
 TEST(TimeIntegrator, GivesUpStepsWithoutAnEndInSight) {
     const CoordinateLayout layout = {{0, 0, 1, false, false}};
     constexpr double h = 0.01, none = std::numeric_limits<double>::quiet_NaN();
-    for (const double frequency : {1e4, 1e8, none}) {
+    for (double frequency : {1e4, 1e8, none}) {
         SCOPED_TRACE(frequency);
         VEQDynRRDataForIntegrator state;
         state.positions = {1.0};
@@ -30,6 +30,16 @@ TEST(TimeIntegrator, GivesUpStepsWithoutAnEndInSight) {
         EXPECT_NEAR(state.positions[0], isFollowed ? std::cos(frequency * h) : 1.0, 1e-3);
         EXPECT_EQ(state.time, isFollowed ? h : 0.0);
         EXPECT_TRUE(isFollowed || nbCalls < 5000) << nbCalls;
+        if (isFollowed) continue;
+
+        nbCalls = 0;
+        integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+        EXPECT_FALSE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
+        EXPECT_LT(nbCalls, 200);
+        frequency = 100.0;
+        integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+        EXPECT_TRUE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
+        EXPECT_NEAR(state.positions[0], std::cos(frequency * h), 1e-3);
     }
 }
 

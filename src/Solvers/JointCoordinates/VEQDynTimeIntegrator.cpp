@@ -256,18 +256,28 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, do
 
 /// Divides the step where it would be too rough: a light link that whips through its stretched position may need a
 /// billionth of it, once. False: there is no end in sight, by how far the first parts have come, or what is left of the
-/// whole step's work is not enough.
+/// whole step's work is not enough. Who stands still after that, and is pushed as before, would get no further.
 bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
     constexpr int nbFirstParts = 500;
     const double smallest = 1e-9 * h;
     double done = 0.0, part = std::min(h, firstPart_);
     bool hasFirstStage = false;
     for (int nbParts = 0; done < h; ++nbParts) {
-        if (nbParts >= nbFirstParts && done * mostParts < nbParts * h) return false;
+        if (nbParts >= nbFirstParts && done * mostParts < nbParts * h) {
+            std::swap(attempt_, deadEnd_);
+            return false;
+        }
         if (--nbPartsLeft_ < 0) return false;
         part = std::min(std::max(part, smallest), h - done);
         start_ = state;
         RunStages(dormandPrince, part, accelerationsOf, state, hasFirstStage);
+        if (nbParts == 0) {
+            attempt_.h = h;
+            attempt_.positions = start_.positions;
+            attempt_.velocities = start_.velocities;
+            attempt_.accelerations = stageAccelerations_.front();
+            if (attempt_ == deadEnd_) return false;
+        }
         const double error = MeasureError(dormandPrince, part, h);
         if (!std::isfinite(error) && part <= smallest) return false;
         const double growth =

@@ -89,6 +89,14 @@ private:
     double MeasureError(const Tableau& method, double part, double h) const;
     bool StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state);
 
+    /// What decides how a step goes.
+    struct Attempt {
+        double h = 0.0;
+        Values positions, velocities, accelerations;
+
+        bool operator==(const Attempt&) const = default;
+    };
+
     /// Solves v = base v + c a(x, v), x = base x moved by d v + e a, by iteration.
     bool Settle(double c, double d, double e, const Accelerations& accelerationsOf, const State& base, State& state);
     double MeasureRoughness() const;
@@ -107,7 +115,8 @@ private:
     std::array<Values, 2> probes_;  // directions of the fastest answers
     int nbChoices_ = 0;
     bool isTooFast_ = false;
-    bool isStuck_ = false;         // the step has been given up: it is not tried again
+    bool isStuck_ = false;  // the step has been given up: it is not tried again
+    Attempt attempt_, deadEnd_;
     double firstPart_ = HUGE_VAL;  // of the step, that was fine enough when somebody last looked ahead
     static constexpr int mostParts = 10000, mostPartsOfAll = 8 * mostParts;  // of one look, and of all in a step
     int nbPartsLeft_ = mostPartsOfAll;
