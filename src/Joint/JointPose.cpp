@@ -6,16 +6,17 @@
 
 #include "Joint/VEQDynJoint.h"
 
-JointPose::JointPose(const VEQDynJoint& joint) {
-    const VEQDynPhysical &a = joint.GetBodyA(), &b = joint.GetBodyB();
-    const VEQTYVTransformation placementA = a.GetTransformationRef() * joint.GetHeldFrameA();
-    const VEQTYVTransformation placementB = b.GetTransformationRef() * joint.GetHeldFrameB();
-    axesA = placementA.GetMatrix();
-    axesB = placementB.GetMatrix();
-    anchorA = placementA.GetVector();
-    anchorB = placementB.GetVector();
-    centerA = a.GetState().comPosition;
-    centerB = b.GetState().comPosition;
+JointPose::JointPose(const VEQDynJoint& joint)
+    : JointPose(joint.GetBodyA(), joint.GetHeldFrameA(), joint.GetBodyB(), joint.GetHeldFrameB()) {}
+
+JointPose::JointPose(const VEQDynPhysical& a, const VEQTYVTransformation& frameA, const VEQDynPhysical& b,
+                     const VEQTYVTransformation& frameB)
+    : axesA(a.GetTransformationRef().GetMatrix() * frameA.GetMatrix()),
+      axesB(b.GetTransformationRef().GetMatrix() * frameB.GetMatrix()),
+      anchorA(a.GetTransformationRef() * VEQTYV3Point(frameA.GetVector())),
+      anchorB(b.GetTransformationRef() * VEQTYV3Point(frameB.GetVector())),
+      centerA(a.GetState().comPosition),
+      centerB(b.GetState().comPosition) {
     if (!a.IsFixed()) velocityA = a.GetVelocity();
     if (!b.IsFixed()) velocityB = b.GetVelocity();
 }

@@ -8,6 +8,8 @@ class VEQDynJoint;
 /// Where a joint holds on to its bodies at the moment; world coordinates.
 struct JointPose {
     explicit JointPose(const VEQDynJoint& joint);
+    JointPose(const VEQDynPhysical& a, const VEQTYVTransformation& frameA, const VEQDynPhysical& b,
+              const VEQTYVTransformation& frameB);
 
     VEQTYV3Vector GetAxisA(int i) const { return axesA.GetColumn(i); }
     VEQTYV3Vector GetAxisB(int i) const { return axesB.GetColumn(i); }

@@ -31,22 +31,23 @@ bool IsWide(const VEQTYV3Vector& turn) {
 
 /// How far a point on a circle leaves its tangent during a turn, to second order; 0 for wide turns.
 VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn, const VEQTYV3Vector& arm) {
-    return IsWide(turn) ? VEQTYV3Vector() : 0.5 * Cross(turn, Cross(turn, arm));
+    return IsWide(turn) ? VEQTYV3Vector() : 0.5 * (Dot(turn, arm) * turn - turn.SquareNorm() * arm);
 }
 
 /// The same for the cosine between two directions that turn with their bodies.
 double ComputeSwerve(const VEQTYV3Vector& turnA, const VEQTYV3Vector& ofA, const VEQTYV3Vector& turnB,
                      const VEQTYV3Vector& ofB) {
     if (IsWide(turnA) || IsWide(turnB)) return 0.0;
-    return Dot(ComputeSwerve(turnA, ofA), ofB) + Dot(Cross(turnA, ofA), Cross(turnB, ofB)) +
-           Dot(ofA, ComputeSwerve(turnB, ofB));
+    const double cosine = Dot(ofA, ofB), aOnA = Dot(turnA, ofA), aOnB = Dot(turnA, ofB), bOnA = Dot(turnB, ofA),
+                 bOnB = Dot(turnB, ofB);
+    return 0.5 * (aOnA * aOnB + bOnA * bOnB - cosine * (turnA - turnB).SquareNorm()) - aOnB * bOnA;
 }
 
 }  // namespace
 
 JointRows::JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,
                      bool withMotions)
-    : joint_(joint), pose_(pose), step_(step), rows_(rows), withMotions_(withMotions) {}
+    : joint_(joint), pose_(&pose), step_(step), rows_(rows), withMotions_(withMotions) {}
 
 VEQDynConstraintRow& JointRows::Add() {
     VEQDynConstraintRow& row = rows_[count_++];
@@ -79,30 +80,30 @@ VEQDynConstraintRow& JointRows::Add(VEQDynDofKind kind, const VEQTYV3Vector& dir
     }
     // Both arms end at B's anchor: action and reaction lie on one line, also where the anchors are apart.
     Write(-direction, row.jacobian);
-    Write(-Cross(pose_.anchorB - pose_.centerA, direction), row.jacobian + 3);
+    Write(-Cross(pose_->anchorB - pose_->centerA, direction), row.jacobian + 3);
     Write(direction, row.jacobian + 6);
-    Write(Cross(pose_.anchorB - pose_.centerB, direction), row.jacobian + 9);
+    Write(Cross(pose_->anchorB - pose_->centerB, direction), row.jacobian + 9);
     return row;
 }
 
 void JointRows::HoldAllBut(const JointFreedom& freedom) {
     if (!freedom.Slides()) HoldPoint();
     for (int axis = 0; axis < 3 && freedom.Slides(); ++axis) {
-        if (!freedom.Slides(axis)) HoldOnRail(pose_.GetAxisA(axis));
+        if (!freedom.Slides(axis)) HoldOnRail(pose_->GetAxisA(axis));
     }
     if (freedom.GetTurns().empty()) return HoldAxes();
     for (const auto& [a, b] : freedom.GetSquares()) {
-        const VEQTYV3Vector ofA = pose_.GetAxisA(a), ofB = pose_.GetAxisB(b);
+        const VEQTYV3Vector ofA = pose_->GetAxisA(a), ofB = pose_->GetAxisB(b);
         HoldTurn(Cross(ofB, ofA), Dot(ofA, ofB));
         if (withMotions_) {
             rows_[count_ - 1].swerve =
-                ComputeSwerve(step_ * pose_.velocityA.angular, ofA, step_ * pose_.velocityB.angular, ofB);
+                ComputeSwerve(step_ * pose_->velocityA.angular, ofA, step_ * pose_->velocityB.angular, ofB);
         }
     }
 }
 
 void JointRows::HoldPoint(const VEQTYV3Vector& direction) {
-    Add(DOF_TRANSLATE, direction).error = Dot(pose_.GetOffset(), direction);
+    Add(DOF_TRANSLATE, direction).error = Dot(pose_->GetOffset(), direction);
 }
 
 /// With e the distance, u from A's centre to B's anchor and r the arm of that, e'' = d · (ωB × (ωB × r) + ωA × (ωA × u)
@@ -110,26 +111,26 @@ void JointRows::HoldPoint(const VEQTYV3Vector& direction) {
 void JointRows::HoldOnRail(const VEQTYV3Vector& direction) {
     HoldPoint(direction);
     if (!withMotions_) return;
-    const VEQDynTwist &a = pose_.velocityA, &b = pose_.velocityB;
-    const VEQTYV3Vector arm = pose_.anchorB - pose_.centerB,
+    const VEQDynTwist &a = pose_->velocityA, &b = pose_->velocityB;
+    const VEQTYV3Vector arm = pose_->anchorB - pose_->centerB,
                         way = step_ * (b.linear + Cross(b.angular, arm) - a.linear);
     const VEQTYV3Vector turn = step_ * a.angular;
     rows_[count_ - 1].swerve =
-        Dot(direction, ComputeSwerve(step_ * b.angular, arm) + ComputeSwerve(turn, pose_.anchorB - pose_.centerA) -
+        Dot(direction, ComputeSwerve(step_ * b.angular, arm) + ComputeSwerve(turn, pose_->anchorB - pose_->centerA) -
                            (IsWide(turn) ? VEQTYV3Vector() : Cross(turn, way)));
 }
 
 void JointRows::HoldPoint() {
-    const VEQTYV3Vector offset = pose_.GetOffset();
+    const VEQTYV3Vector offset = pose_->GetOffset();
     if (!withMotions_) {
         for (int i = 0; i < 3; ++i)
             Add().error = offset[i];
         return;
     }
-    const VEQTYV3Vector swerve = ComputeSwerve(step_ * pose_.velocityB.angular, pose_.anchorB - pose_.centerB) -
-                                 ComputeSwerve(step_ * pose_.velocityA.angular, pose_.anchorA - pose_.centerA);
-    const VEQTYV3x3Matrix leverA = VEQTYV3x3Matrix::CrossProduct(pose_.anchorB - pose_.centerA),
-                          leverB = VEQTYV3x3Matrix::CrossProduct(pose_.anchorB - pose_.centerB);
+    const VEQTYV3Vector swerve = ComputeSwerve(step_ * pose_->velocityB.angular, pose_->anchorB - pose_->centerB) -
+                                 ComputeSwerve(step_ * pose_->velocityA.angular, pose_->anchorA - pose_->centerA);
+    const VEQTYV3x3Matrix leverA = VEQTYV3x3Matrix::CrossProduct(pose_->anchorB - pose_->centerA),
+                          leverB = VEQTYV3x3Matrix::CrossProduct(pose_->anchorB - pose_->centerB);
     for (int i = 0; i < 3; ++i) {  // along the axes of the world
         VEQDynConstraintRow& row = Add();
         row.jacobian[i] = -1.0;
@@ -239,18 +240,18 @@ double JointRows::GetMetre() const {
 
 double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const {
     if (kind == DOF_UNKNOW) {
-        const VEQTYV3Vector velocities[] = {pose_.velocityA.linear, pose_.velocityA.angular, pose_.velocityB.linear,
-                                            pose_.velocityB.angular};
+        const VEQTYV3Vector velocities[] = {pose_->velocityA.linear, pose_->velocityA.angular, pose_->velocityB.linear,
+                                            pose_->velocityB.angular};
         double rate = 0.0;
         for (int i = 0; i < 12; ++i)
             rate += otherMotion_[i] * velocities[i / 3][i % 3];
         return rate;
     }
-    const VEQTYV3Vector turn = pose_.velocityB.angular - pose_.velocityA.angular;
+    const VEQTYV3Vector turn = pose_->velocityB.angular - pose_->velocityA.angular;
     if (kind == DOF_ROTATE) return Dot(turn, direction);
-    return Dot(pose_.velocityB.linear - pose_.velocityA.linear +
-                   Cross(pose_.velocityB.angular, pose_.anchorB - pose_.centerB) -
-                   Cross(pose_.velocityA.angular, pose_.anchorB - pose_.centerA),
+    return Dot(pose_->velocityB.linear - pose_->velocityA.linear +
+                   Cross(pose_->velocityB.angular, pose_->anchorB - pose_->centerB) -
+                   Cross(pose_->velocityA.angular, pose_->anchorB - pose_->centerA),
                direction);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "Joint/DofLaws.h"
@@ -12,12 +13,14 @@
 /// Asking changes nothing, so everybody may ask at any time.
 class JointRows {
 public:
-    /// A joint may write up to `VEQDynJoint::maxRows` rows. Without motions only their errors count, so that the rest
-    /// need not be written.
+    /// The pose is that in which they are asked for. A joint may write up to `VEQDynJoint::maxRows` rows. Without
+    /// motions only their errors count, so that the rest need not be written.
     JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,
               bool withMotions = true);
+    JointRows(const VEQDynJoint&, JointPose&&, double, VEQDynConstraintRow*, bool = true) = delete;  // it would be gone
+    JointRows(const JointRows&) = delete;
 
-    const JointPose& GetPose() const { return pose_; }
+    const JointPose& GetPose() const { return *pose_; }
     /// Length of the step that the rows are for. 0: they tell what is so at any time, for who follows the motion; every
     /// end stop then has its row, however far it is.
     double GetStep() const { return step_; }
@@ -26,7 +29,10 @@ public:
     std::span<VEQDynConstraintRow> GetRowsFrom(int first) const { return {rows_ + first, rows_ + count_}; }
 
     /// Lets B hold on at another point than its anchor, such as where A's anchor stands on a curve of B.
-    void HoldAt(const VEQTYV3Point& pointOfB) { pose_.anchorB = pointOfB; }
+    void HoldAt(const VEQTYV3Point& pointOfB) {
+        if (!own_) pose_ = &own_.emplace(*pose_);
+        own_->anchorB = pointOfB;
+    }
 
     /// B moves only as the joint lets it.
     void HoldAllBut(const JointFreedom& freedom);
@@ -38,7 +44,7 @@ public:
     /// B does not turn about a direction relative to A; the error is the angle by which it has done so.
     void HoldTurn(const VEQTYV3Vector& direction, double error);
     /// The frames keep the same directions, all three of them.
-    void HoldAxes() { HoldTurn(ComputeTurn(pose_.axesA, pose_.axesB)); }
+    void HoldAxes() { HoldTurn(ComputeTurn(pose_->axesA, pose_->axesB)); }
     /// The same for a turn of B that has gone astray: three rows.
     void HoldTurn(const VEQTYV3Vector& error);
 
@@ -84,7 +90,8 @@ private:
     double GetMetre() const;
 
     const VEQDynJoint& joint_;
-    JointPose pose_;
+    const JointPose* pose_;
+    std::optional<JointPose> own_;  // where B holds on elsewhere
     double step_;
     VEQDynConstraintRow* rows_;
     bool withMotions_;

@@ -180,7 +180,8 @@ int VEQDynJoint::BuildRows(double h, VEQDynConstraintRow* rows) const {
 }
 
 int VEQDynJoint::BuildTies(bool withMotions, VEQDynConstraintRow* rows) const {
-    JointRows builder(*this, JointPose(*this), 1.0, rows, withMotions);
+    const JointPose pose(*this);
+    JointRows builder(*this, pose, 1.0, rows, withMotions);
     AddTies(builder);
     return builder.GetNbRows();
 }

@@ -36,6 +36,13 @@ inline const double* ToNumbers(const Four* fours) {
     return reinterpret_cast<const double*>(fours);
 }
 
+/// Writes numbers that are computed one by one. The processor has to wait for fours that have been stored in parts.
+template <class Get>
+[[gnu::always_inline]] inline void WriteFours(int nbFours, Four* to, const Get& get) {
+    for (int i = 0; i < nbFours; ++i)
+        to[i] = Four{get(4 * i), get(4 * i + 1), get(4 * i + 2), get(4 * i + 3)};
+}
+
 [[gnu::always_inline]] inline double Multiply(int nbFours, const Four* a, const Four* b) {
     Four sum = a[0] * b[0];
     for (int i = 1; i < nbFours; ++i)
@@ -48,13 +55,16 @@ inline const double* ToNumbers(const Four* fours) {
         to[i] += factor * a[i];
 }
 
-/// Adds each row of a matrix as often as its factor says.
+/// Adds each row of a matrix as often as its factor says. Two sums side by side take half the time.
 [[gnu::always_inline]] inline void AddRows(int nbRows, int nbFours, const double* factors, const Four* rows, Four* to) {
     for (int i = 0; i < nbFours; ++i) {
-        Four sum = to[i];
-        for (int c = 0; c < nbRows; ++c)
+        Four sum = to[i], other{};
+        for (int c = 0; c + 1 < nbRows; c += 2) {
             sum += factors[c] * rows[nbFours * c + i];
-        to[i] = sum;
+            other += factors[c + 1] * rows[nbFours * (c + 1) + i];
+        }
+        if (nbRows % 2 != 0) sum += factors[nbRows - 1] * rows[nbFours * (nbRows - 1) + i];
+        to[i] = sum + other;
     }
 }
 

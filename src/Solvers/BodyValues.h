@@ -29,11 +29,18 @@ inline void Write(const VEQTYV3Vector& v, double* to) {
     to[2] = v.z;
 }
 
+/// Two numbers that the processor handles together, wherever they stand.
+using Two = double __attribute__((vector_size(2 * sizeof(double)), aligned(alignof(double)), may_alias));
+
 inline double Dot6(const double* a, const double* b) {
-    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2] + a[3] * b[3] + a[4] * b[4] + a[5] * b[5];
+    const auto *x = reinterpret_cast<const Two*>(a), *y = reinterpret_cast<const Two*>(b);
+    const auto sum = x[0] * y[0] + x[1] * y[1] + x[2] * y[2];
+    return sum[0] + sum[1];
 }
 
 inline void Add6(double factor, const double* a, double* to) {
-    for (int k = 0; k < 6; ++k)
-        to[k] += factor * a[k];
+    const auto* x = reinterpret_cast<const Two*>(a);
+    auto* sum = reinterpret_cast<Two*>(to);
+    for (int k = 0; k < 3; ++k)
+        sum[k] += factor * x[k];
 }

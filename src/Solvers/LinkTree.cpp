@@ -146,14 +146,19 @@ void LinkTree::PassOn(const Link& link, Size nbValues, const Four* push, Four* o
 
 template <class Size>
 void LinkTree::GoAlong(const Link& link, Size nbValues, const Four* parent, Four* velocity) const {
-    std::fill_n(velocity, CountFours(nbValues), Four{});
-    if (link.parent == ground) return;
-    if (link.nbSeen == 0) return AddBody(parent, velocity);
+    if (link.parent == ground || link.nbSeen == 0) {
+        std::fill_n(velocity, CountFours(nbValues), Four{});
+        if (link.parent != ground) AddBody(parent, velocity);
+        return;
+    }
     WithSize(
         link.nbSeen, [&](auto nbSeen) __attribute__((always_inline)) {
             const int m = CountFours(nbSeen);
-            for (int c = 0; c < nbValues; ++c)
-                ToNumbers(velocity)[c] = Multiply(m, GetCarrierRows(link) + m * c, parent);
+            const Four* carrier = GetCarrierRows(link);
+            WriteFours(
+                CountFours(nbValues), velocity, [&](int c) __attribute__((always_inline)) {
+                    return c < nbValues ? Multiply(m, carrier + m * c, parent) : 0.0;
+                });
         });
 }
 

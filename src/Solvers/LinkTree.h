@@ -64,8 +64,10 @@ public:
     /// Velocity at a rate of one.
     double* GetMotion(const Link& link, int i) { return ToNumbers(GetMotionFours(link, i)); }
     const double* GetMotion(const Link& link, int i) const { return ToNumbers(GetMotionFours(link, i)); }
+    Four* GetMotionFours(const Link& link, int i) { return &values_[GetMotionIndex(link, i)]; }
     /// A row for each value of the velocity, with its share of what is seen of the parent.
     double* GetCarrier(const Link& link) { return ToNumbers(GetCarrierRows(link)); }
+    Four* GetCarrierRow(const Link& link, int value) { return GetCarrierRows(link) + CountFours(link.nbSeen) * value; }
 
     /// From the last link to the first. The resistances are those of its motions. Null: nobody will ask for forces and
     /// rates along them; then they may change.
@@ -99,7 +101,6 @@ private:
     std::size_t GetPassageIndex(const Link& link) const {
         return GetCarrierIndex(link) + link.nbValues * CountFours(link.nbSeen);
     }
-    Four* GetMotionFours(const Link& link, int i) { return &values_[GetMotionIndex(link, i)]; }
     const Four* GetMotionFours(const Link& link, int i) const { return &values_[GetMotionIndex(link, i)]; }
     const Four* GetMomentum(const Link& link, int i) const { return GetMotionFours(link, i) + CountFours(link); }
     const double* GetPerRoots(const Link& link) const { return ToNumbers(&values_[GetRootIndex(link)]); }

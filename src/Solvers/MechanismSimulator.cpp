@@ -9,6 +9,7 @@
 
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynWorld.h"
+#include "Numerics/FourRows.h"
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/ContactImpulses.h"
@@ -103,7 +104,8 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
         mechanism.firstBody = mechanism.endBody = first;
         first += count;
     }
-    bodies_.assign(bodies.size(), Body());
+    bodies_.clear();
+    bodies_.resize(bodies.size());
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
         body.solverIndex = mechanisms_[mechanismOf_[i]].endBody++;
@@ -238,7 +240,7 @@ int MechanismSimulator::BuildTies(const Link& link, bool withMotions, VEQDynCons
 
 /// Where joints are open, a forecast of the ways that they would have to follow leads astray.
 void MechanismSimulator::AskJoints(double h, bool withForecast) {
-    rows_.resize(links_.size() * VEQDynJoint::maxRows);
+    rows_.resize(std::max(rows_.size(), links_.size() * VEQDynJoint::maxRows));
     std::size_t nbRows = 0;
     for (Link& link : links_) {
         link.firstRow = nbRows;
@@ -246,7 +248,6 @@ void MechanismSimulator::AskJoints(double h, bool withForecast) {
         if (IsKeyframe(*link.joint)) PrepareKeyframe(link, h, &rows_[nbRows]);
         nbRows += link.nbRows;
     }
-    rows_.resize(nbRows);
     for (const Link& link : links_) {
         for (VEQDynConstraintRow& row : std::span(rows_).subspan(link.firstRow, link.nbRows)) {
             const double wobble = row.softness > 0.0 ? 0.0 : h * MeasurePrecession(row, link);  // springs see it later
@@ -268,18 +269,20 @@ void MechanismSimulator::MeasureJoints(double h) {
     hardRows_.resize(2 * width * nbHardRows);
     for (Values* values : {&hardBias_, &hardSoftness_, &formerErrors_})
         values->resize(nbHardRows);
-    for (const Link& link : links_) {
-        std::size_t k = link.firstHard;
-        for (const VEQDynConstraintRow& row : GetRows(link)) {
-            if (!row.IsTie()) continue;
-            MeasureRow(row.jacobian, link.a, link.b, &hardRows_[2 * width * k]);
-            hardBias_[k] = row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h;
-            hardSoftness_[k] = row.softness / h;
-            formerErrors_[k] = row.error;
-            if (!tree_.HasLoops()) TakeAlongError(link, k, h);
-            ++k;
+    DoFast([this, h] {
+        for (const Link& link : links_) {
+            std::size_t k = link.firstHard;
+            for (const VEQDynConstraintRow& row : GetRows(link)) {
+                if (!row.IsTie()) continue;
+                MeasureRow(row.jacobian, link.a, link.b, &hardRows_[2 * width * k]);
+                hardBias_[k] = row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h;
+                hardSoftness_[k] = row.softness / h;
+                formerErrors_[k] = row.error;
+                if (!tree_.HasLoops()) TakeAlongError(link, k, h);
+                ++k;
+            }
         }
-    }
+    });
     hardImpulses_.assign(nbHardRows, 0.0);
     formerImpulses_.assign(nbHardRows, 0.0);
     foreseenWays_.assign(nbHardRows, 0.0);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <span>
 #include <vector>
@@ -110,6 +111,9 @@ private:
     double MeasureStiffness(const Mechanism& mechanism);
     void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);
     void SolveWays(const Mechanism& part);
+    bool HasSoftRows() const {
+        return std::ranges::any_of(mechanisms_, [](const Mechanism& m) { return m.nbSoftRows > 0; });
+    }
     /// All mechanisms together.
     Mechanism GetWhole() const { return {0, static_cast<int>(bodies_.size()), 0, static_cast<int>(joints_.size()), 0}; }
     /// Speed of a row by what has changed, and what an impulse along it changes.
@@ -150,7 +154,7 @@ private:
     std::vector<int> mechanismOf_;  // by body
     std::vector<Mechanism> mechanisms_;
     std::vector<Link> links_;
-    std::vector<VEQDynConstraintRow> rows_;
+    std::vector<VEQDynConstraintRow> rows_;  // of the links, and room for more
     std::vector<BodyTree::Joint> joints_;
     BodyTree tree_;  // of the rows without bounds
     DisjointSets groups_;

@@ -95,6 +95,7 @@ bool MechanismSimulator::Glide(double h) {
 
 /// Springs have been solved for bodies that go straight on. Only what these do otherwise changes their loads.
 void MechanismSimulator::ForeseeWays(double h) {
+    if (!HasSoftRows()) return;
     for (const Link& link : links_) {
         std::size_t k = link.firstHard;
         for (int i = 0; i < link.nbRows; ++i) {
@@ -279,8 +280,7 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
     const double slight = 100.0 * closed_;  // errors that matter to no energy
     constexpr int nbPartsOfWhip = 4;
     // Springs push throughout the step as it is.
-    const bool mayDivide = isHolding_ && nbParts_ <= 1 && MeasureGap() <= closed_ &&
-                           std::ranges::none_of(mechanisms_, [](const Mechanism& m) { return m.nbSoftRows > 0; });
+    const bool mayDivide = isHolding_ && nbParts_ <= 1 && MeasureGap() <= closed_ && !HasSoftRows();
     constexpr double leastProgress = 0.01, firstCaution = 1e-6, mostCaution = 1.0;
     correctionImpulses_.assign(hardBias_.size(), 0.0);
     for (Body& body : bodies_)
@@ -338,9 +338,13 @@ void MechanismSimulator::KeepVelocities(bool areHeld, double h) {
     const double share = (areHeld && MeasureGap() <= closed_ ? 1.0 : ChooseShare(h)) / h;
     for (const Body& body : bodies_) {
         const VEQDynBodyState& state = body.body->GetState();
-        body.body->SetVelocity(state.linearVelocity + share * body.correction.linear, state.angularVelocity);
-        body.body->Arrive(body.spin +
-                          share * body.body->ComputeSpin(body.correction.angular, body.startOrientation.GetMatrix()));
+        const auto& [linear, angular] = body.correction;
+        if (linear != VEQTYV3Vector())
+            body.body->SetVelocity(state.linearVelocity + share * linear, state.angularVelocity);
+        VEQTYV3Vector spin = body.spin;
+        if (angular != VEQTYV3Vector())
+            spin += share * body.body->ComputeSpin(angular, body.startOrientation.GetMatrix());
+        body.body->Arrive(spin);
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k) {
         hardImpulses_[k] += share * correctionImpulses_[k];

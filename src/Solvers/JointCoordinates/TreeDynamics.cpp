@@ -263,7 +263,10 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
     accelerations.resize(biasForces_.size());
     for (std::size_t i = 0; i < biasForces_.size(); ++i)
         accelerations[i] = -*biasForces_[i];
-    if (!loads.empty()) {
+    const auto pushes = [](const VEQDynWrench& load) {
+        return load.force != VEQTYV3Vector() || load.torque != VEQTYV3Vector();
+    };
+    if (std::ranges::any_of(loads, pushes)) {
         for (std::size_t i = 0; i < pushes_.size(); ++i)
             pushes_[i] = MoveToReference(i, loads[i]);
         for (std::size_t i = pushes_.size(); i-- > 0;) {
