@@ -109,6 +109,9 @@ public:
 /// in a solver, too. What it pulls back is the joint's value (`TYVDynJoint::GetDofValues`), of B relative to A. Values
 /// are lengths and forces, or radians and torques.
 ///
+/// It stores half the stiffness times the square of the stretch, also where the value is the parameter of a curve or a
+/// surface, whatever that measures. Constant loads along these are forces.
+///
 /// Where a joint lets its bodies turn in any direction, they can stand so that one of the three turns may be any angle:
 /// those of a 6-DoF joint within 18 degrees of a right angle of another one. There the spring fades away.
 class TYVDynDofSpring final : public TYVDynSpringBase {

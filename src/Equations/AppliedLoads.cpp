@@ -307,13 +307,22 @@ void AppliedLoads::AddBushing(VEQDynBushing& bushing) {
     AddLoad(b, -force, -(torque - (way ^ force)), "F.OnB." + bushing.GetUniqueStringId());
 }
 
+namespace {
+
+/// Whether a force along a steady axis, or a torque about it, pushes this degree of freedom and no other.
+bool HasOwnAxis(const VEQDynJoint& joint, const JointKind& kind, int dof) {
+    return !joint.MixesDofs() && kind.HasSteadyAxis(dof);
+}
+
+}  // namespace
+
 std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest,
                                                              const Hold& a, const Hold& b) {
     const auto part = std::ranges::find(parts_.links, &joint, &TreeParts::Link::joint);
     if (part == parts_.links.end()) return {};
     const std::size_t number = part - parts_.links.begin();
     const TreeEquations::Link& link = links_[number];
-    if (link.kind.HasSteadyAxis(dof)) {
+    if (HasOwnAxis(joint, link.kind, dof)) {
         const JointKind::DofIndices indices = link.kind.FindDof(dof);
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis);
         const Vector inWorld = a.axes * Constant(factory_, axis);
@@ -439,7 +448,7 @@ void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
         const auto id = static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + i);
         const VEQDynExpression* formula = FindFormula(joint, id);
         const VEQDynDofInfo info = joint.GetDofInfo(i);
-        if (!formula || !kind || !kind->HasSteadyAxis(i)) continue;
+        if (!formula || !kind || !HasOwnAxis(joint, *kind, i)) continue;
         innerDofs |= 1u << i;
         const bool turns = info.kind == DOF_ROTATE;
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);

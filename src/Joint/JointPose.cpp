@@ -68,10 +68,11 @@ double MeasureTwist(const JointPose& pose, const VEQTYV3Vector& axis) {
 }
 
 double MeasureTurn(const JointPose& pose, const JointFreedom& freedom, int dof) {
+    if (!freedom.IsFree(dof)) return 0.0;
     const std::span<const int> turns = freedom.GetTurns();
     const int axis = freedom.GetAxis(dof);
     if (turns.size() == 3 && !freedom.areTurnsAngles) return MeasureTwist(pose, pose.GetAxisA(axis));
-    if (turns.size() != 2 || !freedom.IsFree(dof)) return MeasureAngle(pose, axis);
+    if (turns.size() != 2) return MeasureAngle(pose, axis);
     // The first turn takes the second axis along, and that one leaves it alone.
     const VEQTYV3Vector carried = pose.GetAxisB(turns[1]);
     if (axis == turns[0]) {
@@ -84,7 +85,13 @@ double MeasureTurn(const JointPose& pose, const JointFreedom& freedom, int dof) 
 
 VEQTYV3Vector MeasureTurnSlope(const JointPose& pose, const JointFreedom& freedom, int dof) {
     constexpr double least = 1e-6;  // below that the angle may be any
-    if (!freedom.IsPartOfTurn(dof)) return pose.GetAxis(freedom, dof);
+    if (!freedom.IsPartOfTurn(dof)) {
+        const std::span<const int> turns = freedom.GetTurns();
+        if (freedom.IsFree(dof) || turns.size() != 2) return pose.GetAxis(freedom, dof);
+        // What is held between two turns is across both.
+        const double sign = (turns[0] + 1) % 3 == turns[1] ? 1.0 : -1.0;
+        return sign * Cross(pose.GetAxisA(turns[0]), pose.GetAxisB(turns[1]));
+    }
     const PartOfTurn part = MeasurePart(pose, freedom, dof);
     return part.square > least ? 1.0 / part.square * part.moment : pose.GetAxisA(freedom.GetAxis(dof));
 }

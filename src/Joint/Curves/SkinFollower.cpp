@@ -8,16 +8,16 @@
 void SkinFollower::SetSkin(VEQDynSkin* skin, const VEQDynPhysical& carrier) {
     skin_ = VEQDynRef<VEQDynSkin>(skin);
     carrier_ = &carrier;
-    isPlaced_ = false;
-    last_ = {};
+    SetStart(nullptr);
     if (skin) skin->SetPlacement(carrier.GetTransformationRef());
     IncrementVersion();
 }
 
 void SkinFollower::SetStart(const TYVDynSkinParam* place) {
-    last_ = {};
-    if (place) last_.place = place->Clone();
-    isPlaced_ = false;
+    for (Track* track : {&ofBodies_, &ofEquations_}) {
+        *track = {};
+        if (place) track->place.place = place->Clone();
+    }
 }
 
 bool SkinFollower::Form::Solve(double& u, double& v) const {
@@ -108,63 +108,67 @@ bool SkinFollower::Refine(const VEQTYV3Point& point, Projection& place) const {
     return false;
 }
 
-void SkinFollower::Follow(const VEQTYV3Point& point) const {
-    const bool looksAround = std::exchange(looksAround_, false);
-    if (!skin_ || (isPlaced_ && !looksAround && point == lastPoint_)) return;
-    Projection place = Project(point, last_.place);
-    place.u = last_.u;
-    place.v = last_.v;
+void SkinFollower::Follow(const VEQTYV3Point& point, Track& track) const {
+    if (std::exchange(looksAround_, false)) ofBodies_.looksAround = ofEquations_.looksAround = true;
+    const bool looksAround = std::exchange(track.looksAround, false);
+    if (!skin_ || (track.isPlaced && !looksAround && point == track.point)) return;
+    const Projection& last = track.place;
+    Projection place = Project(point, last.place);
+    place.u = last.u;
+    place.v = last.v;
     const bool isFollowed = Refine(point, place);
     if (!isFollowed || looksAround) {
         Projection other = Project(point, skin_->ProjectPointInFrame(point)), refined = other;
         if (Refine(point, refined) && refined.offset.SquareNorm() <= other.offset.SquareNorm())
             other = std::move(refined);
-        other.u = isFollowed ? place.u : last_.u;  // nobody knows the way there
-        other.v = isFollowed ? place.v : last_.v;
+        other.u = isFollowed ? place.u : last.u;  // nobody knows the way there
+        other.v = isFollowed ? place.v : last.v;
         constexpr double rounding = 1e-9;
         if (!isFollowed || (other.isSound && other.offset.Norm() + rounding < place.offset.Norm()))
             place = std::move(other);
     }
-    isPlaced_ = place.isSound;
-    if (!last_.isSound) place.u = place.v = 0.0;  // they count from the first place
-    if (isPlaced_) last_ = std::move(place);
-    lastPoint_ = point;
+    track.isPlaced = place.isSound;
+    if (!last.isSound) place.u = place.v = 0.0;  // they count from the first place
+    if (track.isPlaced) track.place = std::move(place);
+    track.point = point;
 }
 
 SkinFollower::Place SkinFollower::FindPlace(const VEQTYV3Point& worldPoint) const {
     if (!skin_) return {worldPoint, {}};
     const VEQTYVTransformation& placement = carrier_->GetTransformationRef();
-    Follow(placement.Inverse() * worldPoint);
-    if (!isPlaced_) return {worldPoint, {}};
-    return {placement * last_.skin.point, placement * last_.normal};
+    Follow(placement.Inverse() * worldPoint, ofBodies_);
+    if (!ofBodies_.isPlaced) return {worldPoint, {}};
+    return {placement * ofBodies_.place.skin.point, placement * ofBodies_.place.normal};
 }
 
 void SkinFollower::ComputeParameterRates(const VEQTYV3Vector& worldVelocity, double& u, double& v) const {
     u = v = 0.0;
-    if (isPlaced_) last_.ComputeRates(carrier_->GetTransformationRef().GetMatrix().MultTranspose(worldVelocity), u, v);
+    if (!ofBodies_.isPlaced) return;
+    ofBodies_.place.ComputeRates(carrier_->GetTransformationRef().GetMatrix().MultTranspose(worldVelocity), u, v);
 }
 
 // The equation: the distance from the surface.
 
 VEQTYV3Vector SkinFollower::ComputeErrors(const VEQTYV3Point& point) const {
-    Follow(point);
-    return {isPlaced_ ? Dot(last_.offset, last_.normal) : 0.0, 0.0, 0.0};
+    Follow(point, ofEquations_);
+    return {ofEquations_.isPlaced ? Dot(ofEquations_.place.offset, ofEquations_.place.normal) : 0.0, 0.0, 0.0};
 }
 
 VEQTYV3x3Matrix SkinFollower::ComputeSlopes(const VEQTYV3Point& point) const {
-    Follow(point);
-    if (!isPlaced_) return VEQTYV3x3Matrix(0.0);
-    return VEQTYV3x3Matrix::OuterProduct({1.0, 0.0, 0.0}, last_.normal);
+    Follow(point, ofEquations_);
+    if (!ofEquations_.isPlaced) return VEQTYV3x3Matrix(0.0);
+    return VEQTYV3x3Matrix::OuterProduct({1.0, 0.0, 0.0}, ofEquations_.place.normal);
 }
 
 VEQTYV3x3Matrix SkinFollower::ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const {
-    Follow(point);
-    if (!isPlaced_) return VEQTYV3x3Matrix(0.0);
+    Follow(point, ofEquations_);
+    if (!ofEquations_.isPlaced) return VEQTYV3x3Matrix(0.0);
+    const Projection& place = ofEquations_.place;
     double u, v;
-    last_.ComputeRates(velocity, u, v);
+    place.ComputeRates(velocity, u, v);
     // The normal stays across the tangents, which turn.
-    const Form bends = last_.GetBends(last_.normal);
+    const Form bends = place.GetBends(place.normal);
     double du = -(bends.uu * u + bends.uv * v), dv = -(bends.uv * u + bends.vv * v);
-    if (!last_.GetLengths().Solve(du, dv)) return VEQTYV3x3Matrix(0.0);
-    return VEQTYV3x3Matrix::OuterProduct({1.0, 0.0, 0.0}, du * last_.skin.du + dv * last_.skin.dv);
+    if (!place.GetLengths().Solve(du, dv)) return VEQTYV3x3Matrix(0.0);
+    return VEQTYV3x3Matrix::OuterProduct({1.0, 0.0, 0.0}, du * place.skin.du + dv * place.skin.dv);
 }

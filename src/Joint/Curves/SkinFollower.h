@@ -30,7 +30,7 @@ public:
     void SetStart(const TYVDynSkinParam* place);
     VEQDynSkin* GetSkin() const { return skin_.Get(); }
     /// Lengths have another unit now.
-    void ConvertUnits() { isPlaced_ = false; }
+    void ConvertUnits() { ofBodies_.isPlaced = ofEquations_.isPlaced = false; }
 
     /// The place on the surface that is nearest to a point, near the former place if there is one. World coordinates.
     struct Place {
@@ -40,14 +40,14 @@ public:
     Place FindPlace(const VEQTYV3Point& worldPoint) const;
     /// Rates of the surface's two parameters at the last place, for a point with this velocity; world.
     void ComputeParameterRates(const VEQTYV3Vector& worldVelocity, double& u, double& v) const;
-    /// How far they have gone to the last place, from wherever the surface was found first.
+    /// How far they have gone to the last place, from where the bodies were when it was asked for first.
     void GetParameterWays(double& u, double& v) const {
-        u = last_.u;
-        v = last_.v;
+        u = ofBodies_.place.u;
+        v = ofBodies_.place.v;
     }
     void SetParameterWays(double u, double v) const {
-        last_.u = u;
-        last_.v = v;
+        ofBodies_.place.u = u;
+        ofBodies_.place.v = v;
     }
 
     int GetNbConditions() const override { return 1; }
@@ -81,14 +81,19 @@ private:
         /// Of the parameters of the nearest place, while the point moves.
         void ComputeRates(const VEQTYV3Vector& velocity, double& u, double& v) const;
     };
-    void Follow(const VEQTYV3Point& point) const;
+    /// One goes with the bodies; the equations are asked for places where these never are.
+    struct Track {
+        Projection place;
+        VEQTYV3Point point;
+        bool isPlaced = false;
+        bool looksAround = false;
+    };
+    void Follow(const VEQTYV3Point& point, Track& track) const;
     Projection Project(const VEQTYV3Point& point, VEQDynClonablePtr<TYVDynSkinParam> place) const;
     bool Refine(const VEQTYV3Point& point, Projection& place) const;
 
     VEQDynRef<VEQDynSkin> skin_;
     const VEQDynPhysical* carrier_ = nullptr;
 
-    mutable bool isPlaced_ = false;
-    mutable VEQTYV3Point lastPoint_;
-    mutable Projection last_;
+    mutable Track ofBodies_, ofEquations_;
 };

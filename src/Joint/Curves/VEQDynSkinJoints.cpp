@@ -29,6 +29,7 @@ void VEQDynSkinJoint::GetRelativePosition(double (&position)[6]) const {
 }
 
 std::optional<JointKind> VEQDynPointSkinJoint::Describe() const {
+    follower_.FindPlace(GetAnchorPoint());  // from here the parameters count, before anything moves
     JointKind kind(GetFreedom());
     kind.HoldOnGuide(follower_);
     return kind;

@@ -86,6 +86,7 @@ private:
     ~VEQDynPlaneSkinTangencyJoint() override = default;
     /// Only the equations know where plane and surface touch.
     VEQDynDofValues MeasureOwnDof(const JointPose& /*pose*/, int i) const override { return GetOwnDofValues(i); }
+    void Remember(const JointPose& /*pose*/, double /*h*/) override {}
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
     VEQTYV3Point GetPlaceInPlane() const;
     void TakeHold();

@@ -12,8 +12,8 @@ VEQDynDofSpring::VEQDynDofSpring(VEQMemAllocator& allocator, VEQDynJoint& joint,
 
 std::span<VEQDynElementParameter> VEQDynDofSpring::GetParameters() {
     auto& [stiffness, damping, rest, actuator] = parameters_;
-    const VEQDynDofKind kind = GetDofKind();  // the parameter of a curve has no unit, and is pulled by a force
-    stiffness.distancePower = damping.distancePower = kind == DOF_ROTATE ? 2 : kind == DOF_TRANSLATE ? 0 : 1;
+    const VEQDynDofKind kind = GetDofKind();  // the parameter of a curve has no unit, but constant loads are forces
+    stiffness.distancePower = damping.distancePower = kind == DOF_TRANSLATE ? 0 : 2;
     rest.distancePower = kind == DOF_TRANSLATE ? 1 : 0;
     actuator.distancePower = kind == DOF_ROTATE ? 2 : 1;
     return parameters_;
@@ -58,9 +58,9 @@ void VEQDynDofSpring::ComputeForces() {
     const Stretch stretch = MeasureStretch();
     const auto& [stiffness, damping, rest, actuator] = parameters_;
     double pull = GetValue(actuator), ofSpring = 0.0;
-    if (!IsElastic() && ActsAt(stretch.value, 0.0)) {
-        ofSpring = GetValue(stiffness) * stretch.value;
-        pull += GetValue(damping) * stretch.rate;
+    if (!IsElastic() && ActsAt(stretch.value, 0.0) && stretch.motion.unit > 0.0) {
+        ofSpring = GetValue(stiffness) * stretch.value / stretch.motion.unit;
+        pull += GetValue(damping) * stretch.rate / stretch.damped.unit;
     }
     for (VEQDynForce* end : {&a, &b}) {
         const int side = end == &a ? 0 : 6;
@@ -75,7 +75,7 @@ void VEQDynDofSpring::ComputeForces() {
     }
 }
 
-/// Where the degree of freedom goes 1, the bodies go `unit`.
+/// Where the degree of freedom goes 1, the bodies go `unit`. What it stores is the same in both measures.
 VEQDynElasticLaw VEQDynDofSpring::ComputeLaw() const {
     const auto& [stiffness, damping, rest, actuator] = parameters_;
     VEQDynElasticLaw law;
@@ -97,9 +97,10 @@ VEQDynElasticLaw VEQDynDofSpring::ComputeLaw() const {
     if (law.nbMotions == 1) VEQDynJoint::ComputeOrthonormalBasis(axes[0], axes[1], axes[2]);
     law.axes = VEQTYV3x3Matrix::FromColumns(axes[0], axes[1], axes[2]);
     law.displacement[i] = motion.unit * stretch.value;
-    law.stiffness[7 * i] = GetValue(stiffness) / motion.unit;
+    law.stiffness[7 * i] = GetValue(stiffness) / (motion.unit * motion.unit);
     const int k = i + law.nbMotions - 1;  // direction of the damper
-    if (k == i || ActsAt(stretch.value, 0.0)) law.damping[7 * k] = GetValue(damping) / motion.unit;
+    if (k == i || ActsAt(stretch.value, 0.0))
+        law.damping[7 * k] = GetValue(damping) / (stretch.damped.unit * stretch.damped.unit);
     return law;
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -52,12 +53,28 @@ void FitRates(const std::vector<VEQDynRRSpatialVector>& axes, VEQDynRRSpatialVec
     }
 }
 
+/// How the far side of a joint stands to the near one at the moment. With massless bodies between them, several
+/// coordinates may lead to the same place: from here one gets to those of before.
+VEQTYVQuaternion FindFreeTurn(const TreeParts::Link& part, const JointKind& kind) {
+    VEQTYVQuaternion q;
+    if (part.joint && !kind.HasGuidedSteps()) q.ImportMatrix(part.joint->ComputeRelativeFramePlacement().GetMatrix());
+    return q;
+}
+
 }  // namespace
 
 void VEQDynRRTree::ResetState() {
     state_.positions.assign(equations_.positions.size(), 0.0);
-    for (const CoordinateRun& run : layout_) {
-        if (run.isQuaternion) state_.positions[run.position] = 1.0;
+    for (std::size_t i = 0; i < equations_.GetLinks().size(); ++i) {
+        const TreeEquations::Link& link = equations_.GetLinks()[i];
+        double* position = state_.positions.data() + link.firstPosition;
+        for (const JointStep step : link.kind.steps) {
+            if (step == JointStep::eTurnFreely) {
+                const VEQTYVQuaternion q = FindFreeTurn(equations_.GetParts().links[i], link.kind);
+                std::ranges::copy(std::array{q.w, q.x, q.y, q.z}, position);
+            }
+            position += GetNbPositions(step);
+        }
     }
     // Turns count on from what the joints know.
     for (const JointDof& dof : jointDofs_) {

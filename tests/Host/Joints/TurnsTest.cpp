@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <vector>
 
 #include "tests/Host/HostCurve.h"
+#include "tests/Host/HostSkin.h"
 #include "tests/Host/Scene.h"
 
 // Joints with several degrees of freedom: what acts on one of them acts along it as it stands, wherever the others are.
@@ -279,6 +282,100 @@ TEST(Slides, KeepTheEnergyOfTheirSpringsInAChainOfJoints) {
     EXPECT_LT(least, 0.3 * begin);
 }
 
+/// A spring stores half its stiffness times the square of how far the joint's value is from rest, and gives it back:
+/// also where that value is the parameter of a curve or a surface, or a place on a sphere whose poles are passed, and
+/// where the turn is held, so that the spring does nothing.
+TEST(Springs, GiveBackWhatTheyStoreAlongAnyDegreeOfFreedom) {
+    HostCurve wire;
+    wire.start = {-0.5, 0, 0};
+    wire.cosine = {0.5, 0, 0};
+    wire.sine = {0, 0.3, 0.1};
+    wire.begin = -std::numbers::pi;
+    wire.end = std::numbers::pi;
+    wire.closed = true;
+    HostSphere globe(0.5);
+    HostSphere::Place place(0.0, 0.9);
+    using Make = std::function<TYVDynJoint*(Weightless&, TYVDynRigidBody*, TYVDynRigidBody*)>;
+    const struct {
+        const char* name;
+        std::vector<int> dofs;
+        Make make;
+    } cases[] = {{"point on a wire",
+                  {0},
+                  [&](Weightless& scene, auto* a, auto* b) {
+                      auto* joint = scene.Factory()->CreatePointCurveJoint(a, b);
+                      joint->SetAnchorPoint(0, 0, 0);
+                      joint->SetCurve(&wire);
+                      return joint;
+                  }},
+                 {"point on a globe",
+                  {3, 4},
+                  [&](Weightless& scene, auto* a, auto* b) {
+                      auto* joint = scene.Factory()->CreatePointSkinJoint(a, b);
+                      joint->SetAnchorPoint(0.5 * std::cos(0.9), 0, 0.5 * std::sin(0.9));
+                      joint->SetSkin(&globe, &place);
+                      return joint;
+                  }},
+                 {"plane on a globe",
+                  {0, 1, 2, 3, 4},
+                  [&](Weightless& scene, auto* a, auto* b) {
+                      auto* joint = scene.Factory()->CreatePlaneSkinTangencyJoint(a, b);
+                      joint->SetFirstPoint(0.5, 0, 0);
+                      joint->SetNormal(1, 0, 0);
+                      joint->SetSkin(&globe, nullptr);
+                      return joint;
+                  }},
+                 {"point at a distance",
+                  {0, 1},
+                  [](Weightless& scene, auto* a, auto* b) {
+                      auto* joint = scene.Factory()->CreatePointSphereCoincidenceJoint(a, b);
+                      joint->SetFirstPoint(0.3, 0.2, 0.1);
+                      joint->SetSphere(-0.4, 0.5, -0.3);
+                      return joint;
+                  }},
+                 {"two turns", {3, 4, 5}, [](Weightless& scene, auto* a, auto* b) {
+                      auto* joint = scene.Factory()->Create6DoFJoint(a, b);
+                      for (const int held : {0, 1, 2, 3})
+                          joint->ConstrainDof(held);
+                      return joint;
+                  }}};
+    constexpr double stiffness = 5.0, way = 0.3;
+    for (const auto& [name, dofs, make] : cases) {
+        for (const int dof : dofs) {
+            for (const TYVDynIntegratorType integrator : {TYVDyn_RK4, TYVDyn_DASSL}) {
+                SCOPED_TRACE(testing::Message() << name << ", " << dof << ", integrator " << integrator);
+                Weightless scene(0.002);
+                scene.solver->EnableRRMode();
+                scene.solver->SetIntegratorType(integrator);
+                TYVDynRigidBody *a = scene.Lump({0.1, 0.4, 0}), *b = scene.Lump({0, -0.2, 0.3});
+                TYVDynJoint* joint = scene.Keep(make(scene, a, b));
+                scene.solver->AddJoint(joint);
+                scene.SetVelocity(a, {0.2, -0.4, 0.6}, {0.4, 1.0, -0.6});
+                scene.SetVelocity(b, {-0.2, 0.6, 0.2}, {-1.2, 0.2, 0.4});
+                scene.Run(0.002);
+                const auto getValue = [&] {
+                    double value, rate, acceleration;
+                    joint->GetDofValues(dof, value, rate, acceleration);
+                    return value;
+                };
+                TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, dof));
+                spring->SetStiffness(stiffness);
+                const double rest = getValue() + way;
+                spring->SetRestDof(rest);
+                scene.solver->AddSpring(spring);
+                const auto measure = [&] {
+                    return scene.Energy(a) + scene.Energy(b) + 0.5 * stiffness * std::pow(getValue() - rest, 2);
+                };
+                const double begin = measure();
+                for (int i = 0; i < 20; ++i) {
+                    scene.Run(0.1);
+                    ASSERT_NEAR(measure(), begin, 0.03 * begin) << scene.solver->GetTime();
+                }
+            }
+        }
+    }
+}
+
 /// A joint that works in joint coordinates alone holds no spring up in the default mode.
 TEST(Slides, HaveNoSpringsWhereTheirJointDoesNotAct) {
     Weightless scene;
@@ -297,7 +394,7 @@ TEST(Slides, HaveNoSpringsWhereTheirJointDoesNotAct) {
     EXPECT_EQ(scene.Velocity(body).Norm(), 0.0);
 }
 
-/// Whatever unit the parameter of the curve has, and the library works in: a spring of 10 N for each of it.
+/// Whatever unit the parameter of the curve has, and the library works in: a spring that stores 5 J for one of it.
 TEST(Slides, SwingOnASpringAlongACurve) {
     for (const auto& [unit, scale] : {std::pair(1.0, 1.0), {2.0, 1.0}, {2.0, 10.0}}) {
         HostCurve wire;
@@ -314,7 +411,7 @@ TEST(Slides, SwingOnASpringAlongACurve) {
         spring->SetStiffness(10.0);
         spring->SetRestDof(0.2);
         scene.solver->AddSpring(spring);
-        scene.Run(std::numbers::pi / std::sqrt(10.0 / unit));  // half a period
+        scene.Run(std::numbers::pi * unit / std::sqrt(10.0));  // half a period
         EXPECT_NEAR(scene.Position(bead).x, unit * 0.4, 0.005) << unit << ", scale " << scale;
     }
 }
