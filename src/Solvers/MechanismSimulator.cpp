@@ -29,7 +29,15 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
     GatherBodies(island, h);
     FindLinks(island);
     AskJoints(h, true);
-    if (MeasureGap() > closed_) AskJoints(h, CloseGaps(h) < misfit_);
+    if (MeasureGap() > closed_) {
+        const bool areHeld = HoldDrives(h);
+        double left = CloseGaps(h);
+        if (areHeld && left > closed_) {
+            AskJoints(h, true);
+            left = CloseGaps(h);
+        }
+        AskJoints(h, left < misfit_);
+    }
     SolveImpulses(island, h);
     if (FollowTension(h)) {
         MeasureJoints(h);

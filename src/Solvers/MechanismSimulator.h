@@ -130,6 +130,7 @@ private:
     void BeginPart();
     void KeepVelocities(bool areHeld, double h);
     double MeasureGap() const;
+    bool HoldDrives(double h);
     double CloseGaps(double h);
     void MeetStops(double h);
     bool LeaveStops(double h);

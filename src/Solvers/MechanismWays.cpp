@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
@@ -320,6 +321,31 @@ double MechanismSimulator::MeasureGap() const {
     for (const double error : formerErrors_)
         largest = std::max(largest, std::abs(error));
     return largest;
+}
+
+/// Where the host has moved what a mechanism stands on, motors and end stops hold while the joints close: its arms go
+/// along. False: there is nothing that would.
+bool MechanismSimulator::HoldDrives(double h) {
+    const auto isMoved = [&](const Link& link) {
+        const auto errors = std::span(formerErrors_).subspan(link.firstHard, link.nbHard);
+        return (link.a < 0 || link.b < 0) &&
+               std::ranges::any_of(errors, [&](double error) { return std::abs(error) > closed_; });
+    };
+    if (std::ranges::none_of(links_, isMoved)) return false;
+    bool areAny = false;
+    for (const Link& link : links_) {
+        if (link.joint->isGrip) continue;  // it lets go where it would be in the way
+        const auto rows = std::span(rows_).subspan(link.firstRow, link.nbRows);
+        std::ranges::stable_partition(rows, &VEQDynConstraintRow::IsTie);  // errors are measured in this order
+        for (VEQDynConstraintRow& row : rows) {
+            if (row.role != VEQDynConstraintRow::Role::eDrives && !(row.IsHardStop() && row.isReached)) continue;
+            row.role = VEQDynConstraintRow::Role::eHolds;
+            row.bias = row.error = row.swerve = row.softness = 0.0;
+            areAny = true;
+        }
+    }
+    if (areAny) MeasureJoints(h);
+    return areAny;
 }
 
 /// Joints that are open before the step, such as one whose body the host has moved, close without speed. They do so

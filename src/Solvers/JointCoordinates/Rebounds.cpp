@@ -25,11 +25,12 @@ bool BoundedForces::SolveBlows() {
     blows_.Begin(haveMeanSpeed_.size());
     blowsOfRows_.clear();
     bool isAny = false;
-    const auto add = [&](const Impulses::Run& run, int direction, double gain, double& blow) {
+    const auto add = [&](const Impulses::Run& run, int direction, double gain, double least, double most,
+                         double& blow) {
         Impulses::Row& row = blows_.AddRowOf(impulses_, run, direction, &haveMeanSpeed_);
         row.speed = row.response > 0.0 ? -(row.speed + gain) : 0.0;
-        row.lower = -HUGE_VAL;
-        row.upper = HUGE_VAL;
+        row.lower = least;
+        row.upper = most;
         isAny |= row.speed != 0.0;
         blowsOfRows_.push_back(&blow);
     };
@@ -37,7 +38,9 @@ bool BoundedForces::SolveBlows() {
         const Impulses::Row& row = impulses_.GetDrives()[i];
         acting_[i].blow = 0.0;
         const bool isFree = row.impulse > row.lower && row.impulse < row.upper;
-        if (isFree && row.mass > 0.0 && row.softness == 0.0) add(row.run, 0, acting_[i].motion.gain, acting_[i].blow);
+        if (!isFree || !(row.mass > 0.0) || row.softness != 0.0) continue;
+        add(row.run, 0, acting_[i].motion.gain, row.lower < 0.0 ? row.lower : 0.0, row.upper > 0.0 ? row.upper : 0.0,
+            acting_[i].blow);
     }
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const Impulses::Contact& found = impulses_.GetContacts()[i];
@@ -47,8 +50,9 @@ bool BoundedForces::SolveBlows() {
         if (impulse[0] == 0.0) continue;
         const bool sticks = !found.law.HasOwnFriction() &&
                             std::hypot(impulse[1], impulse[2]) <= slips * found.law.friction * impulse[0];
+        const double most[] = {impulse[0], found.law.friction * impulse[0], found.law.friction * impulse[0]};
         for (int k = touching.law ? 1 : 0; k < (sticks ? 3 : 1); ++k)
-            add(found.run, k, touching.motions[k].gain, touching.blow[k]);
+            add(found.run, k, touching.motions[k].gain, k == 0 ? 0.0 : -most[k], most[k], touching.blow[k]);
     }
     if (!isAny) return false;
     blows_.Solve({1e-8, 50}, 0.0);

@@ -5,7 +5,7 @@
 
 #include "tests/Host/Scene.h"
 
-// What joints carry, how they are driven, and how what they tie together sleeps; in the default mode.
+// What joints carry, how they are driven, and how what they tie together sleeps.
 
 namespace {
 
@@ -35,6 +35,61 @@ TEST(Machines, AHingeCarriesAllThatAStopOrAMotorAddsToIt) {
         hinge->RemoveUpperLimit();
         scene.Run(1e-3);
         EXPECT_NEAR(GetLoad(scene, hinge), 9.81 / 4, 0.05);
+    }
+}
+
+/// The host moves the wall by 5 mm a step: a motor or an end stop holds the arm as it does when the wall stands still.
+TEST(Machines, ArmsGoAlongWithAWallThatTheHostMoves) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const bool byMotor : {false, true}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << byMotor);
+            Scene scene;
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *wall = scene.Rod(1.0, {-0.5, 0, 0}), *arm = scene.Rod(1.0, {0.5, 0, 0});
+            wall->SetFixed(true);
+            TYVDynHingeJoint* hinge = scene.Hinge(wall, arm, {0, 0, 0}, {0, 1, 0});
+            if (byMotor) {
+                hinge->SetMotor(0.0, 100.0);
+            } else {
+                hinge->SetUpperLimit(0.0, 0.0);
+            }
+            for (int i = 1; i <= 50; ++i) {
+                wall->SetPosition(-0.5, 0, 0.005 * i);
+                scene.Run(0.01);
+            }
+            EXPECT_NEAR((scene.Position(arm) - Vector{0.5, 0, 0.25}).Norm(), 0.0, 1e-6);
+        }
+    }
+}
+
+/// The crank and the coupler of a four-bar linkage close on a light box. Where it slips out between them, that takes
+/// next to nothing of a motor that is far stronger.
+TEST(Machines, ALinkagePushesALightBoxOutAtItsOwnSpeed) {
+    for (const bool inJointCoordinates : {false, true}) {
+        SCOPED_TRACE(inJointCoordinates);
+        Scene scene({.friction = 0.63, .step = 0.005});
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                        *links[] = {scene.Box({0.02, 0.02, 0.1}, 0.5, {0, 0, 1.1}),
+                                    scene.Box({0.25, 0.02, 0.02}, 1.0, {0.25, 0, 1.2}),
+                                    scene.Box({0.02, 0.02, 0.15}, 0.7, {0.5, 0, 1.05})};
+        ground->SetFixed(true);
+        for (int i = 0; i < 3; ++i)
+            scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, links[i], links[(i + 1) % 3]));
+        const Vector axis{0, 1, 0};
+        TYVDynHingeJoint* crank = scene.Hinge(ground, links[0], {0, 0, 1}, axis);
+        crank->SetMotor(6.0, 20.0);
+        scene.Hinge(links[0], links[1], {0, 0, 1.2}, axis);
+        scene.Hinge(links[1], links[2], {0.5, 0, 1.2}, axis);
+        scene.Hinge(ground, links[2], {0.5, 0, 0.9}, axis);
+        scene.Box({0.05, 0.05, 0.05}, 0.2, {0.25, 0, 1.3});
+        scene.Run(0.1);
+        for (int i = 0; i < 60; ++i) {
+            scene.Run(0.005);
+            double angle, rate, acceleration;
+            crank->GetDofValues(0, angle, rate, acceleration);
+            ASSERT_NEAR(rate, 6.0, 0.05) << i;
+        }
     }
 }
 
