@@ -17,9 +17,6 @@ struct PairMemory {
         VEQTYV3Vector normal;  // frame of A, for which they were the farthest
     };
     Features features;
-    /// Unit direction from the second shape towards the first, in world axes, along which convex shapes were apart;
-    /// zero when they touched.
-    VEQTYV3Vector apart;
     /// Of a mesh that is not convex, around the other shape; null until somebody looks for them.
     std::unique_ptr<NearTriangles> nearTriangles;
 };

@@ -63,6 +63,7 @@ void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds, s
     const std::size_t nbStaying = nbFormer - static_cast<std::size_t>(std::ranges::count(
                                                  newNumbers.first(std::min(nbFormer, newNumbers.size())), -1));
     bounds_ = std::move(bounds);
+    intervals_.resize(std::max(bounds_.size(), nbFormer) * directions_.size());
     built_ = built_ && newNumbers.size() >= nbFormer && bounds_.size() <= nbStaying + few;
     if (built_) Renumber(newNumbers.first(nbFormer));
 }
@@ -71,6 +72,10 @@ void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds, s
 void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
     const auto find = [&](int object) { return newNumbers[object]; };
     pairs_.Renumber(newNumbers, bounds_.size());
+    for (int object = 0; object < std::ssize(newNumbers); ++object) {
+        if (find(object) >= 0 && find(object) != object)
+            std::copy_n(GetIntervals(object), directions_.size(), GetIntervals(find(object)));
+    }
     const std::size_t nbStaying = newNumbers.size() - std::ranges::count(newNumbers, -1);
     for (Axis& axis : axes_) {
         std::erase_if(axis, [&](const Endpoint& end) { return find(end.object) < 0; });
@@ -89,6 +94,7 @@ void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) 
         Build();
         return;
     }
+    TakeOverBounds(haveChanged);
     for (std::size_t d = 0; d < axes_.size(); ++d) {
         Refresh(axes_[d], d, haveChanged);
         Sort(axes_[d]);
@@ -98,6 +104,7 @@ void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) 
 void VEQDynCDSweepPruneKDOP::Build() {
     const int nbObjects = bounds_.size();
     pairs_.Reset(nbObjects);
+    TakeOverBounds({});
     for (std::size_t d = 0; d < axes_.size(); ++d) {
         Axis& axis = axes_[d];
         axis.clear();
@@ -125,10 +132,19 @@ void VEQDynCDSweepPruneKDOP::Build() {
     }
 }
 
+void VEQDynCDSweepPruneKDOP::TakeOverBounds(std::span<const unsigned char> haveChanged) {
+    for (int object = 0; object < std::ssize(bounds_); ++object) {
+        if (!bounds_[object] || (!haveChanged.empty() && !haveChanged[object])) continue;
+        VEQDynInterval* intervals = GetIntervals(object);
+        for (int d = 0; d < bounds_[object]->GetNbAxes(); ++d)
+            intervals[d] = (*bounds_[object])[d];
+    }
+}
+
 void VEQDynCDSweepPruneKDOP::Refresh(Axis& axis, int direction, std::span<const unsigned char> haveChanged) const {
     for (Endpoint& end : axis) {
         if (!haveChanged.empty() && !haveChanged[end.object]) continue;
-        const VEQDynInterval& interval = (*bounds_[end.object])[direction];
+        const VEQDynInterval& interval = GetIntervals(end.object)[direction];
         end.value = end.isUpper ? interval.upper : interval.lower;
     }
 }
@@ -152,5 +168,6 @@ void VEQDynCDSweepPruneKDOP::Sort(Axis& axis) {
 }
 
 bool VEQDynCDSweepPruneKDOP::Overlap(int i, int j) const {
-    return bounds_[i]->Overlaps(*bounds_[j]);
+    return std::equal(GetIntervals(i), GetIntervals(i + 1), GetIntervals(j),
+                      [](const VEQDynInterval& a, const VEQDynInterval& b) { return a.Meets(b); });
 }

@@ -50,13 +50,18 @@ private:
 
     void Build();
     void Renumber(std::span<const int> newNumbers);
+    void TakeOverBounds(std::span<const unsigned char> haveChanged);
     void Refresh(Axis& axis, int direction, std::span<const unsigned char> haveChanged) const;
     void Sort(Axis& axis);
     bool Overlap(int i, int j) const;
+    /// On all directions.
+    VEQDynInterval* GetIntervals(int object) { return intervals_.data() + object * directions_.size(); }
+    const VEQDynInterval* GetIntervals(int object) const { return intervals_.data() + object * directions_.size(); }
 
     std::vector<VEQTYV3Vector> directions_;
     std::vector<Axis> axes_;
     std::vector<const VEQDynKDOP*> bounds_;
+    std::vector<VEQDynInterval> intervals_;  // the same side by side: sorting looks them up all the time
     VEQDynCDSPOverlapMgr pairs_;
     bool built_ = false;
 };

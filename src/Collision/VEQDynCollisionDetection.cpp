@@ -129,6 +129,17 @@ struct VEQDynCollisionDetection::Worker {
     ResponsePool pool;
 };
 
+/// What each pass reads of a collidable, pair after pair. These stand side by side, so that they stay at hand in large
+/// heaps. Shapes are in the host's units.
+struct alignas(64) VEQDynCollisionDetection::Placed {
+    VEQTYVTransformation placement;
+    const VEQDynShape* shape = nullptr;
+    double reach = 0.0;   // how far loads may take it in the step
+    double margin = 0.0;  // of a gap that is surely one
+    bool isConvex = false;
+    bool isPlain = false;  // something may be kept of the pairs that it belongs to
+};
+
 VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, Simulation& solver,
                                                    VEQDynBroadPhaseMethod method)
     : allocator_(allocator), solver_(solver), method_(method) {
@@ -176,6 +187,10 @@ void VEQDynCollisionDetection::TakeOverCollidables() {
     for (const auto& collidable : collidables_)
         newNumbers.push_back(collidable ? nbLeft++ : -1);
     std::erase_if(collidables_, [](const auto& collidable) { return !collidable; });
+    for (std::size_t i = 0; i < newNumbers.size(); ++i) {
+        if (newNumbers[i] >= 0 && i < placed_.size()) placed_[newNumbers[i]] = placed_[i];
+    }
+    placed_.resize(collidables_.size());
     std::vector<const VEQDynKDOP*> bounds;
     for (const auto& collidable : collidables_) {
         collidable->detectorIndex = bounds.size();
@@ -198,17 +213,20 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         for (const auto& collidable : collidables_)
             collidable->ComputeBoundingVolume();  // also tells whether it has left the world
         const int nb = collidables_.size();
+        for (int i = 0; i < nb; ++i)
+            NotePlace(i);
         for (int i = 0; i < nb; ++i) {
             for (int j = i + 1; j < nb; ++j)
-                AddPair(i, j, nullptr, modelChanged);
+                AddPair(i, j, -1, modelChanged);
         }
     } else {
         UpdateBounds();
         broadPhase_->Update(areLively_);
         const VEQDynCDSPOverlapMgr& pairs = broadPhase_->GetPairs();
+        gaps_.resize(pairs.GetNbNumbers());
         memories_.resize(pairs.GetNbNumbers());
         pairs.ForEachPair([&](int i, int j, int number) {
-            if (modelChanged || areLively_[i] || areLively_[j]) AddPair(i, j, &memories_[number], modelChanged);
+            if (modelChanged || areLively_[i] || areLively_[j]) AddPair(i, j, number, modelChanged);
         });
     }
     ComputePairs(modelChanged);
@@ -221,9 +239,11 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
 void VEQDynCollisionDetection::FindLively() {
     areLively_.resize(collidables_.size());
     areWatched_.resize(collidables_.size());
+    haveChanged_.resize(collidables_.size());
     for (std::size_t i = 0; i < collidables_.size(); ++i) {
         VEQDynCollidable& collidable = *collidables_[i];
         const bool isActive = collidable.IsActive();
+        haveChanged_[i] = collidable.isQueued;
         areWatched_[i] = isActive || collidable.isQueued;
         areLively_[i] = areWatched_[i] || collidable.hasOldBounds;
         collidable.hasOldBounds = isActive;  // it will be elsewhere in the next pass
@@ -249,6 +269,7 @@ void VEQDynCollisionDetection::UpdateBounds() {
         if (!areLively_[i]) return;
         VEQDynCollidable& collidable = *collidables_[i];
         collidable.UpdateKDOP(broadPhase_->GetDirections());
+        NotePlace(i);
         if (!collidable.IsOutsideWorld() && !collidable.IsInsideWorldBox()) hasLeaving = true;
     });
     if (!hasLeaving) return;
@@ -256,9 +277,39 @@ void VEQDynCollisionDetection::UpdateBounds() {
         collidable->LeaveWorldIfOutside();
 }
 
-void VEQDynCollisionDetection::AddPair(int i, int j, PairMemory* memory, bool modelChanged) {
+void VEQDynCollisionDetection::NotePlace(int i) {
+    constexpr double clearly = 1e-3;  // as a share of the larger shape: more than what counts as touching
+    const VEQDynCollidable& collidable = *collidables_[i];
+    Placed& placed = placed_[i];
+    placed.shape = collidable.GetShape();
+    if (!placed.shape) return;
+    TYVDynFactory& factory = solver_.GetFactory();
+    placed.placement = FromImplTransformation(factory, collidable.GetTransformationRef());
+    placed.reach = FromImplDistance(factory, collidable.reach);
+    placed.margin = clearly * placed.shape->GetDiameter();
+    placed.isConvex = placed.shape->IsConvex();
+    // Nothing is kept of parts, and rays may meet what their shape is apart from.
+    const TYVDynShapeEnum kind = placed.shape->GetKind();
+    placed.isPlain = kind != eCompound && kind != eSphereSet && placed.shape->GetMetaData().GetNbRays() == 0;
+}
+
+/// Whether two convex shapes are still apart, by more than loads may bring them together, along the direction that has
+/// told them apart before.
+bool VEQDynCollisionDetection::AreStillApart(const Pair& pair) const {
+    const Placed &a = placed_[pair.i], &b = placed_[pair.j];
+    if (warmStart_ || pair.number < 0 || !a.isPlain || !b.isPlain || !a.isConvex || !b.isConvex) return false;
+    const VEQTYV3Vector& direction = gaps_[pair.number];
+    if (direction == VEQTYV3Vector()) return false;
+    VEQDynSupportMappingData nearestA, nearestB;
+    a.shape->SupportMapping(a.placement.GetMatrix(), -direction, nearestA);
+    b.shape->SupportMapping(b.placement.GetMatrix(), direction, nearestB);
+    const VEQTYV3Vector gap = a.placement * VEQTYV3Point(nearestA.point) - b.placement * VEQTYV3Point(nearestB.point);
+    return Dot(gap, direction) > a.reach + b.reach + std::max(a.margin, b.margin);
+}
+
+void VEQDynCollisionDetection::AddPair(int i, int j, int number, bool modelChanged) {
     if (pairs_.size() == manyPairs) ComputePairs(modelChanged);
-    pairs_.push_back({i, j, memory});
+    pairs_.push_back({i, j, number});
 }
 
 void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
@@ -300,12 +351,15 @@ bool VEQDynCollisionDetection::IsIgnored(TYVDynCollisionRuleType rule) const {
 
 /// Changes nothing but the pair, what is kept of it, and the worker.
 void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker& worker) {
+    const bool atRest = !areWatched_[pair.i] && !areWatched_[pair.j];
+    if (atRest && (!modelChanged || method_ == eBroadPhaseBasic)) return;
+    const bool isNew = haveChanged_[pair.i] || haveChanged_[pair.j];
+    if (!atRest && !isNew && AreStillApart(pair)) return;
+
     VEQDynCollidable& a = *collidables_[pair.i];
     VEQDynCollidable& b = *collidables_[pair.j];
     if (!a.GetShape() || !b.GetShape()) return;
     if (a.IsOutsideWorld() || b.IsOutsideWorld() || (a.IsFixed() && b.IsFixed())) return;
-    const bool atRest = !areWatched_[pair.i] && !areWatched_[pair.j];
-    if (atRest && (!modelChanged || method_ == eBroadPhaseBasic)) return;
 
     // A rule about some parts says nothing about the others.
     const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
@@ -371,24 +425,20 @@ double VEQDynCollisionDetection::GetReach(const VEQDynCollidable& a, const VEQDy
 /// Shapes are in the host's units.
 void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
-    TYVDynFactory& factory = solver_.GetFactory();
+    const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
+    const bool areConvex = placedA.isConvex && placedB.isConvex;
+    const bool areKept = pair.number >= 0 && placedA.isPlain && placedB.isPlain && !warmStart_;
+    PairMemory* memory = areKept ? &memories_[pair.number] : nullptr;
+    const VEQTYV3Vector formerNormal = areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector();
+    // They may be those of another shape or pair.
+    const bool isNew = haveChanged_[pair.i] || haveChanged_[pair.j] || formerNormal == VEQTYV3Vector();
+    if (memory && areConvex && isNew) memory->features.nb = 0;
+
     std::vector<VEQDynCDContact>& contacts = worker.found;
     contacts.clear();
-    const VEQDynNarrowPhase::Operand operandA{a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
-        operandB{b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())};
-    const bool areConvex = a.GetShape()->IsConvex() && b.GetShape()->IsConvex();
-    // Nothing is kept of parts, and rays may meet what their shape is apart from.
-    const auto isPlain = [](const VEQDynCollidable& collidable) {
-        const VEQDynShape& shape = *collidable.GetShape();
-        return shape.GetKind() != eCompound && shape.GetKind() != eSphereSet && shape.GetMetaData().GetNbRays() == 0;
-    };
-    PairMemory* memory = isPlain(a) && isPlain(b) && !warmStart_ ? pair.memory : nullptr;
-    if (memory && (a.isQueued || b.isQueued)) memory->features = {};  // may be those of another shape or body
-    const double reach = GetReach(a, b);
-    if (memory && areConvex && VEQDynNarrowPhase::AreStillApart(operandA, operandB, *memory, reach)) return;
-    worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
-                                 areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
-    worker.narrowPhase.ComputePair(operandA, operandB, &contacts);
+    worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j, formerNormal, memory);
+    worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement}, &contacts);
+    if (memory) gaps_[pair.number] = worker.narrowPhase.GetGapDirection();
     const auto reduce = [&](std::size_t first) {
         if (contacts.size() > first + manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
             VEQDynCollisionReduction::Run(contacts, first);
@@ -396,7 +446,8 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     };
     reduce(0);
     const std::size_t nbTouching = contacts.size();
-    if (reach > 0.0 && (contacts.empty() || !areConvex)) FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
+    if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex))
+        FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
     reduce(nbTouching);
     SortByElements(contacts);
 }

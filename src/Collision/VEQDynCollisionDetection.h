@@ -68,10 +68,11 @@ public:
 private:
     class ResponsePool;
     struct Worker;
+    struct Placed;
     /// Two collidables that may touch. Their contacts are neighbours in the list of the worker who found them.
     struct Pair {
         int i, j;
-        PairMemory* memory;  // null for pairs of which nothing is kept
+        int number;  // under which something is kept of it; −1: nothing
         int worker = 0;
         int firstContact = 0;
         int nbContacts = 0;
@@ -81,7 +82,9 @@ private:
     void TakeOverCollidables();
     void FindLively();
     void UpdateBounds();
-    void AddPair(int i, int j, PairMemory* memory, bool modelChanged);
+    void NotePlace(int i);
+    bool AreStillApart(const Pair& pair) const;
+    void AddPair(int i, int j, int number, bool modelChanged);
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
     void FindContacts(const Pair& pair, Worker& worker);
@@ -117,6 +120,12 @@ private:
     std::vector<VEQDynRef<VEQDynCollision>> collisions_, contactsAhead_;
     // Of the collidables: those that move or have changed, and these together with those that did so in the last pass.
     std::vector<unsigned char> areWatched_, areLively_;
-    std::vector<Pair> pairs_;           // not looked at yet
-    std::vector<PairMemory> memories_;  // by the numbers that the broad phase gives to pairs
+    std::vector<unsigned char> haveChanged_;  // what the host has done to them since the last pass
+    std::vector<Placed> placed_;              // of the collidables, as of their bounds
+    std::vector<Pair> pairs_;                 // not looked at yet
+    // By the numbers that the broad phase gives to pairs. The directions are read for all of them in each pass, so they
+    // stand apart: unit, from the second shape towards the first, along which convex shapes were apart; zero when they
+    // touched.
+    std::vector<VEQTYV3Vector> gaps_;
+    std::vector<PairMemory> memories_;
 };

@@ -78,17 +78,6 @@ bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vec
     return false;
 }
 
-bool VEQDynNarrowPhase::AreStillApart(const Operand& a, const Operand& b, const PairMemory& memory, double reach) {
-    constexpr double clearly = 1e-3;  // as a share of the larger one: more than what counts as touching
-    const VEQTYV3Vector& direction = memory.apart;
-    if (direction == VEQTYV3Vector()) return false;
-    VEQDynSupportMappingData nearestA, nearestB;
-    a.shape->SupportMapping(a.placement.GetMatrix(), -direction, nearestA);
-    b.shape->SupportMapping(b.placement.GetMatrix(), direction, nearestB);
-    const VEQTYV3Vector gap = a.placement * VEQTYV3Point(nearestA.point) - b.placement * VEQTYV3Point(nearestB.point);
-    return Dot(gap, direction) > reach + clearly * std::max(a.shape->GetDiameter(), b.shape->GetDiameter());
-}
-
 /// Every ray that meets the ground makes a contact, as deep as the ray reaches in.
 bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, bool swapped,
                                  std::vector<VEQDynCDContact>* contacts) {
@@ -251,10 +240,8 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     } else {
         op->Run();
     }
-    if (memory_) {
-        const VEQTYV3Vector towardsA = a.placement * op->GetSearchDirection();
-        memory_->apart = op->IsIntersecting() ? VEQTYV3Vector() : swapped ? -towardsA : towardsA;
-    }
+    const VEQTYV3Vector towardsA = a.placement * op->GetSearchDirection();
+    gap_ = op->IsIntersecting() ? VEQTYV3Vector() : swapped ? -towardsA : towardsA;
     if (!op->IsIntersecting()) {
         if (contacts && reach_ > 0.0) FindContactsAhead(*op, a, b, swapped, *contacts);
         return false;

@@ -33,6 +33,7 @@ public:
         warmStart_ = {cache, i, j};
         formerNormal_ = formerNormal;
         memory_ = memory;
+        gap_ = {};
         reach_ = 0.0;
     }
     /// Shapes that are apart, but that A's way relative to B may bring together, get contacts, too, whose depth is less
@@ -41,9 +42,8 @@ public:
         way_ = way;
         reach_ = reach;
     }
-    /// Whether two convex shapes are still apart, by more than the reach, along the direction that has told them apart
-    /// before.
-    static bool AreStillApart(const Operand& a, const Operand& b, const PairMemory& memory, double reach);
+    /// Unit direction from B towards A along which two convex shapes have turned out to be apart; zero when they touch.
+    const VEQTYV3Vector& GetGapDirection() const { return gap_; }
     /// Pairs that the cache did not know, to be merged with it.
     std::vector<VEQDynPairCDInit>& GetNewPairs() { return newPairs_; }
     /// Coarser shapes around the two may tell that they are apart; a pair of them that no operator knows tells nothing.
@@ -84,6 +84,7 @@ private:
     } warmStart_{};
     VEQTYV3Vector formerNormal_;
     PairMemory* memory_ = nullptr;
+    VEQTYV3Vector gap_;
     double reach_ = 0.0;
     VEQTYV3Vector way_;
     ConvexPair pair_;

@@ -5,10 +5,12 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "Frame/HostMessages.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Frame/VEQDynRef.h"
 
 namespace {
 
@@ -38,14 +40,35 @@ void Detach(std::vector<VEQDynRef<Entry>>& entries, VEQDynExpressionManager* man
 
 }  // namespace
 
+struct VEQDynImplClass::Formulas {
+    VEQTYVString uniqueStringId;
+    std::vector<VEQDynRef<VEQDynInputForExpression>> inputs;
+    std::vector<VEQDynRef<VEQDynParameterForExpression>> parameters;
+};
+
 VEQDynImplClass::VEQDynImplClass(VEQMemAllocator& allocator, bool named) : VEQDynAddRefClass(allocator) {
-    if (named) uniqueStringId_ = ownNamePrefix + std::to_string(reinterpret_cast<std::uintptr_t>(this));
+    if (named) GetFormulas().uniqueStringId = ownNamePrefix + std::to_string(reinterpret_cast<std::uintptr_t>(this));
 }
 
 VEQDynImplClass::~VEQDynImplClass() {
     publicObject_ = nullptr;
-    Detach(inputs_, expressionManager_);
-    Detach(parameters_, expressionManager_);
+    if (!formulas_) return;
+    Detach(formulas_->inputs, expressionManager_);
+    Detach(formulas_->parameters, expressionManager_);
+}
+
+VEQDynImplClass::Formulas& VEQDynImplClass::GetFormulas() {
+    if (!formulas_) formulas_ = std::make_unique<Formulas>();
+    return *formulas_;
+}
+
+void VEQDynImplClass::SetUniqueStringId(const VEQTYVString& id) {
+    GetFormulas().uniqueStringId = id;
+}
+
+const VEQTYVString& VEQDynImplClass::GetUniqueStringId() const {
+    static const VEQTYVString none;
+    return formulas_ ? formulas_->uniqueStringId : none;
 }
 
 void VEQDynImplClass::AddRefWithPublicObject() {
@@ -75,8 +98,8 @@ void VEQDynImplClass::UpdateOutputParamValue(VEQDynRRTree*, VEQDynInputForExpres
 
 void VEQDynImplClass::UpdateInnerParameter(VEQDynParameterForExpression* parameter, VEQDynExpression*) {
     bool isOwn = false;
-    for (const auto& own : parameters_)
-        isOwn |= own == parameter;
+    for (int i = 0; i < GetNbParametersForExpression(); ++i)
+        isOwn |= GetParameterForExpression(i) == parameter;
     SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_DEV_CALL_DEFAULT_METHOD,
                 isOwn ? "VEQDynImplClass::UpdateInnerParameter is call in parent class "
                       : "VEQDynImplClass::UpdateInnerParameter with wrong parameter");
@@ -85,20 +108,28 @@ void VEQDynImplClass::UpdateInnerParameter(VEQDynParameterForExpression* paramet
 void VEQDynImplClass::GetOutputParamFunction(VEQDynInputForExpression*, VEQDynRRTree*,
                                              VEQDynFunctionPtr<VEQDynFunction>&) {}
 
+int VEQDynImplClass::GetNbInputsForExpression() const {
+    return formulas_ ? formulas_->inputs.size() : 0;
+}
+
+int VEQDynImplClass::GetNbParametersForExpression() const {
+    return formulas_ ? formulas_->parameters.size() : 0;
+}
+
 VEQDynInputForExpression* VEQDynImplClass::FindInputForExpression(TYVDynOutputParamEnum id) const {
-    return Find(inputs_, id);
+    return formulas_ ? Find(formulas_->inputs, id) : nullptr;
 }
 
 VEQDynParameterForExpression* VEQDynImplClass::FindParameterForExpression(TYVDynOutputParamEnum id) const {
-    return Find(parameters_, id);
+    return formulas_ ? Find(formulas_->parameters, id) : nullptr;
 }
 
 VEQDynInputForExpression* VEQDynImplClass::GetInputForExpression(int i) const {
-    return Get(inputs_, i);
+    return formulas_ ? Get(formulas_->inputs, i) : nullptr;
 }
 
 VEQDynParameterForExpression* VEQDynImplClass::GetParameterForExpression(int i) const {
-    return Get(parameters_, i);
+    return formulas_ ? Get(formulas_->parameters, i) : nullptr;
 }
 
 void VEQDynImplClass::MapInputForExpression(TYVDynOutputParamEnum id, VEQKJVariable* variable) {
@@ -107,7 +138,7 @@ void VEQDynImplClass::MapInputForExpression(TYVDynOutputParamEnum id, VEQKJVaria
     if (!entry) return;
     entry->SetOutputParam(id);
     expressionManager_->RegisterObject(entry.Get());
-    inputs_.push_back(std::move(entry));
+    GetFormulas().inputs.push_back(std::move(entry));
 }
 
 void VEQDynImplClass::MapParameterForExpression(TYVDynOutputParamEnum id, VEQKJVariable* variable) {
@@ -116,7 +147,7 @@ void VEQDynImplClass::MapParameterForExpression(TYVDynOutputParamEnum id, VEQKJV
     if (!entry) return;
     entry->SetOutputParam(id);
     expressionManager_->RegisterObject(entry.Get());
-    parameters_.push_back(std::move(entry));
+    GetFormulas().parameters.push_back(std::move(entry));
 }
 
 void VEQDynImplClass::SetOutputValue(VEQDynInputForExpression* entry, double value) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include <TYVDynamics/TYVDynEnumerations.h>
@@ -32,8 +33,8 @@ public:
     virtual void AddRefWithPublicObject();
     virtual void ReleaseWithPublicObject();
 
-    virtual void SetUniqueStringId(const VEQTYVString& id) { uniqueStringId_ = id; }
-    const VEQTYVString& GetUniqueStringId() const { return uniqueStringId_; }
+    virtual void SetUniqueStringId(const VEQTYVString& id);
+    const VEQTYVString& GetUniqueStringId() const;
 
     /// Binds a variable to an output or parameter of the object. A quantity that it does not offer gives an error
     /// message.
@@ -65,8 +66,8 @@ public:
     // quantity.
     VEQDynInputForExpression* FindInputForExpression(TYVDynOutputParamEnum id) const;
     VEQDynParameterForExpression* FindParameterForExpression(TYVDynOutputParamEnum id) const;
-    int GetNbInputsForExpression() const { return inputs_.size(); }
-    int GetNbParametersForExpression() const { return parameters_.size(); }
+    int GetNbInputsForExpression() const;
+    int GetNbParametersForExpression() const;
     VEQDynInputForExpression* GetInputForExpression(int i) const;
     VEQDynParameterForExpression* GetParameterForExpression(int i) const;
 
@@ -81,9 +82,11 @@ protected:
     static void SetOutputValue(VEQDynInputForExpression* entry, double value);
 
 private:
+    /// Its name, and what formulas read and drive. Contacts, of which there are many, have neither.
+    struct Formulas;
+    Formulas& GetFormulas();
+
     VEQDynExpressionManager* expressionManager_ = nullptr;
-    VEQTYVString uniqueStringId_;
-    std::vector<VEQDynRef<VEQDynInputForExpression>> inputs_;
-    std::vector<VEQDynRef<VEQDynParameterForExpression>> parameters_;
+    std::unique_ptr<Formulas> formulas_;    // null: none
     TYVDynObject* publicObject_ = nullptr;  // references this object
 };

@@ -177,11 +177,9 @@ private:
     void LeaveWorld();
     void ShapeChanged();
 
-    Revision seen_ = Revision::GetLatest();
     VEQDynPublicRef<VEQDynShape> shape_;
     double radius_ = 0.0;
     double contactTolerance_ = 0.0;
-    VEQDynAABB bounds_;
     VEQDynKDOP kdop_;
 
     std::vector<VEQDynCollisionFilter> rules_;
@@ -190,4 +188,6 @@ private:
     TYVDynCollisionRuleType defaultRuleType_ = DefaultCollision;
     VEQDynPublicRef<VEQDynForceField> forceField_;
     TYVDynEventGenerationMode eventGenerationMode_ = TYVDynEventGenerationMode_Default;
+    VEQDynAABB bounds_;
+    Revision seen_ = Revision::GetLatest();
 };

@@ -238,6 +238,7 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     appliedImpulse_ = motion.appliedImpulse;
     contactImpulse_ = motion.contactImpulse;
     appliedTorque_ = motion.appliedTorque;
+    isPushed_ = true;
     rest_ = motion.rest;
     tension = motion.tension;
 }

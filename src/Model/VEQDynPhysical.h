@@ -141,15 +141,19 @@ public:
     /// Impulses and torques last until the next `ResetForces`; `wake` wakes the body.
     void AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
     void AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
-    void AddTorque(const VEQTYV3Vector& torque) { appliedTorque_ += torque; }
+    void AddTorque(const VEQTYV3Vector& torque) {
+        appliedTorque_ += torque;
+        isPushed_ = true;
+    }
     virtual void ResetForces();
+    /// Whether anything pushes it besides its weight and what it touches.
+    bool HasLoads() const { return isPushed_ || !forceElements_.empty(); }
     /// Sums torques and impulses (as mean forces over the step) into the force of the step.
     void ComputeResultantForce(double step);
     /// The force of the step about the centre of mass, with or without the weight.
     VEQDynWrench GetAppliedForce(bool withGravity) const;
     /// The same without gravity.
     const VEQDynWrench& GetAppliedLoad() const { return resultant_; }
-    void SetAppliedForce(const VEQDynWrench& wrench) { resultant_ = wrench; }
     /// What the force of the step makes of a free body.
     VEQDynTwist ComputeAcceleration(bool withGravity) const;
     /// Velocity that an impulse about the centre of mass gives the body if nothing holds it.
@@ -243,10 +247,6 @@ public:
 
     // Kept by the motion solvers
 
-    /// A spring or a field pushes the body in this step; its force depends on where the body is and how it moves.
-    bool isForceVariable = false;
-    /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
-    double springForces = 0.0;
     /// How far its own loads and springs take it in the step, and how far others may in any direction: motors and
     /// joints.
     VEQTYV3Vector wayByLoads;
@@ -254,17 +254,24 @@ public:
     /// What the tension of its joints has added to its moments of inertia in the last step, as a share of them and in
     /// its principal axes; 0 where they were not taut.
     VEQTYV3x3Matrix tension{0.0};
+    VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
+    int link = -1;                 // its index there
+
+    // What every step reads of every body stands side by side from here on.
+
+    int nbSleepingOn = 0;  // groups of sleepers that rest on the body
+    VEQDynMSProximityIsland* proximityIsland = nullptr;
     std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step, contacts apart
     int nbContacts = 0;                          // in this step
     int nbTouched = 0;                           // bodies, in this step
-    VEQDynMSProximityIsland* proximityIsland = nullptr;
     int islandIndex = -1;
-    int nbSleepingOn = 0;          // groups of sleepers that rest on the body
-    int motionIndex = -1;          // in the motion solver's list
-    int solverIndex = -1;          // index among the bodies of the island being solved
-    VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
-    int link = -1;                 // its index there
+    int motionIndex = -1;  // in the motion solver's list
+    int solverIndex = -1;  // index among the bodies of the island being solved
     bool visited = false;
+    /// A spring or a field pushes the body in this step; its force depends on where the body is and how it moves.
+    bool isForceVariable = false;
+    /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
+    double springForces = 0.0;
 
 protected:
     ~VEQDynPhysical() override;
@@ -287,31 +294,33 @@ private:
     RestTimer::Support GetSupport() const;
     bool IsBalanced(double step) const;
 
+    bool isPushed_ = false;  // the force of the step, or what it is made of, is not zero
+    std::vector<VEQDynPublicRef<VEQDynForce>> forceElements_;
+    std::vector<VEQDynCollisionMapItem> collisionMap_;
+    VEQDynPublicRef<VEQDynInertia> inertia_;
     VEQDynBodyState state_;
+    VEQDynWrench resultant_;
+    double linearDampingFactor_ = 1.0;
+    double angularDampingFactor_ = 1.0;
+    RestTimer rest_;
     PreviousState previous_;
     VEQTYV3Vector acceleration_[2];
-    VEQDynWrench resultant_;
     VEQDynWrench stepForce_;
+
+    // And these are read when something has happened.
+
     VEQDynWrench appliedImpulse_;
     VEQDynWrench contactImpulse_;
     VEQTYV3Vector appliedTorque_;
-
     bool isDampingSet_ = false;
     double linearDamping_ = 0.0;
     double angularDamping_ = 0.05f;
-    double linearDampingFactor_ = 1.0;
-    double angularDampingFactor_ = 1.0;
-
-    RestTimer rest_;
     VEQDynPublicRef<VEQDynMaterial> material_;
-    VEQDynPublicRef<VEQDynInertia> inertia_;
     VEQDynPublicRef<VEQDynFlexibleDescriptor> flexibleDescriptor_;
     Revision inertiaRevision_;  // that the centre of mass belongs to
     Revision framesRevision_;
-    std::vector<VEQDynCollisionMapItem> collisionMap_;
     std::unique_ptr<VEQDynWetBodyOp> wetBody_;
     std::vector<VEQDynForce*> forces_;  // all that have been made for the body
-    std::vector<VEQDynPublicRef<VEQDynForce>> forceElements_;
 };
 
 /// Plain rigid body; the motion solvers move it.

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "GeometryOps/VEQDynWetBodyOp.h"
 #include "Model/Forces/VEQDynForce.h"
@@ -18,23 +19,27 @@ void AddAtPoint(VEQDynWrench& sum, const VEQTYV3Vector& arm, const VEQTYV3Vector
 
 void VEQDynPhysical::AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
     RefreshInertia();
+    isPushed_ = true;
     AddAtPoint(appliedImpulse_, point - state_.comPosition, impulse);
     if (wake && !IsFixed()) WakeUp();
 }
 
 void VEQDynPhysical::AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
+    isPushed_ = true;
     AddAtPoint(contactImpulse_, point - state_.comPosition, impulse);
     if (wake && !IsFixed()) WakeUp();
 }
 
 void VEQDynPhysical::ResetForces() {
     isForceVariable = false;
+    if (!std::exchange(isPushed_, false)) return;
     resultant_ = appliedImpulse_ = contactImpulse_ = VEQDynWrench();
     appliedTorque_ = VEQTYV3Vector();
 }
 
 void VEQDynPhysical::ComputeResultantForce(double step) {
-    if (IsFixed()) return;
+    if (IsFixed() || !HasLoads()) return;
+    isPushed_ = true;
     const double rate = step != 0.0 ? 1.0 / step : 0.0;
     resultant_ = {rate * contactImpulse_.force, rate * contactImpulse_.torque};
     if (!IsInertiaIgnored()) {

@@ -385,25 +385,19 @@ Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows) {
 
 void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare) {
     areDrivesSolved_ = true;
-    AddUp();
+    const Start start = TakeUpContacts();
+    AddUpRows();
     for (ModelArray<Row>* rows : {&rows_, &drives_}) {
         for (Row& row : *rows) {
             const double response = row.response + row.softness;
             row.mass = response > 1e-14 ? 1.0 / response : 0.0;
         }
     }
-    double sum = 0.0, carried = 0.0;
-    for (const Contact& contact : contacts_) {
-        const double square = contact.impulse[0] * contact.impulse[0];
-        sum += square;
-        carried += contact.normalResponse * square;
-    }
-    const double meanSquare = sum / static_cast<double>(std::max<std::size_t>(contacts_.size(), 1));
-    PutSideBySide();
+    const double meanSquare = start.squares / static_cast<double>(std::max<std::size_t>(contacts_.size(), 1));
     courses_.assign(changes_.size(), Course());
     MeasureDrives();
     Sweep sweep{*this, wanted, energyShare, std::max(smallImpulseShare * smallImpulseShare * meanSquare, 1e-12),
-                carried};
+                start.carried};
     if (isWide) {
         sweep.RunWide();
     } else {
@@ -420,14 +414,20 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
 
 void Impulses::AddUp() {
     changes_.assign(nbChanges_, Change());
-    const auto push = [this](const Run& run, const Four& impulse) {
-        for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i) {
-            const Four(&rows)[3] = blocks_[i].rows;
-            changes_[indices_[i]].y += impulse[0] * rows[0] + impulse[1] * rows[1] + impulse[2] * rows[2];
-        }
-    };
     for (const Contact& contact : contacts_)
-        push(contact.run, contact.impulse);
+        Push(contact);
+    AddUpRows();
+}
+
+void Impulses::Push(const Contact& contact) {
+    const Four& impulse = contact.impulse;
+    for (int i = contact.run.firstBlock; i < contact.run.firstBlock + contact.run.nbBlocks; ++i) {
+        const Four(&rows)[3] = blocks_.data()[i].rows;
+        changes_.data()[indices_.data()[i]].y += impulse[0] * rows[0] + impulse[1] * rows[1] + impulse[2] * rows[2];
+    }
+}
+
+void Impulses::AddUpRows() {
     for (const ModelArray<Row>* rows : {&rows_, &drives_}) {
         for (const Row& row : *rows) {
             for (int i = row.run.firstBlock; i < row.run.firstBlock + row.run.nbBlocks; ++i)
@@ -445,18 +445,26 @@ void Impulses::GoOn() {
     }
 }
 
-void Impulses::PutSideBySide() {
+/// Adds up what their impulses change, and puts them side by side where that goes. All at once, because a large heap
+/// has more contacts than stay at hand.
+Impulses::Start Impulses::TakeUpContacts() {
+    changes_.assign(nbChanges_, Change());
     fours_.clear();
     singles_.clear();
+    Start start;
     for (std::size_t i = 0; i < contacts_.size();) {
-        if (FitsBeside(i)) {
-            AddFour(i);
-            i += 4;
-        } else {
-            singles_.push_back(static_cast<int>(i++));
+        const bool isFour = FitsBeside(i);
+        isFour ? AddFour(i) : singles_.push_back(static_cast<int>(i));
+        for (const std::size_t end = i + (isFour ? 4 : 1); i < end; ++i) {
+            const Contact& contact = contacts_.data()[i];
+            const double square = contact.impulse[0] * contact.impulse[0];
+            start.squares += square;
+            start.carried += contact.normalResponse * square;
+            Push(contact);
         }
     }
-    if (!fours_.empty()) changes_.resize(changes_.size() + nbWalls);
+    if (!fours_.empty()) changes_.resize(nbChanges_ + nbWalls);
+    return start;
 }
 
 /// Whether the next four contacts can be solved at once.
@@ -496,7 +504,7 @@ void Impulses::AddFour(std::size_t first) {
             const bool isWall = i >= c.run.nbBlocks;
             const std::size_t wall = 8 * fours_.size() + static_cast<std::size_t>(2 * lane + i % 2);
             four.indices[i][lane] =
-                isWall ? static_cast<int>(changes_.size() + wall % nbWalls) : indices_.data()[c.run.firstBlock + i];
+                isWall ? static_cast<int>(nbChanges_ + wall % nbWalls) : indices_.data()[c.run.firstBlock + i];
             for (int k = 0; k < 3; ++k) {
                 for (int x = 0; x < 3; ++x)
                     four.rows[i][x][k][lane] = isWall ? 0.0 : blocks_.data()[c.run.firstBlock + i].rows[k][x];

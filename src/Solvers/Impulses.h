@@ -167,7 +167,14 @@ private:
         int contacts[4];
     };
 
-    void PutSideBySide();
+    /// What the impulses are that the sweeps begin with.
+    struct Start {
+        double squares = 0.0;  // sum, along the normals
+        double carried = 0.0;  // the same by the energy that they move
+    };
+    Start TakeUpContacts();
+    void Push(const Contact& contact);
+    void AddUpRows();
     bool FitsBeside(std::size_t first) const;
     void AddFour(std::size_t first);
     Run EndRun();

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdlib>
+#include <numeric>
 #include <utility>
 
 #include "Model/MotionSettings.h"
@@ -123,6 +124,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
     constexpr std::size_t runLength = 4096;
     const std::size_t nbContacts = island_->GetContacts().size();
     indices_.resize(nbContacts);
+    if (bodies_.size() == 1) return std::iota(indices_.begin(), indices_.end(), 0);  // they all share it
     coloursOfBody_.resize(bodies_.size());
     for (std::size_t first = 0; first < nbContacts; first += runLength)
         OrderContacts(first, std::min(first + runLength, nbContacts));

@@ -122,24 +122,30 @@ void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQD
     contact_ = contact;
     law_ = law;
     if (rule_ != law.rule) rule_ = VEQDynRef<VEQDynCollisionRule>(law.rule);
-    if (extras_.triangle || extras_.isAnisotropic) extras_ = {};
+    if (extras_) extras_.reset();
     friction1_ = sliding_ = {};
     valid_ = true;
     UpdateContact();
 }
 
 void VEQDynCollision::SetTriangle(const VEQTYV3Point* vertices) {
-    extras_.triangle = std::make_unique<Triangle>();
-    std::copy_n(vertices, 3, extras_.triangle->vertices);
+    GetExtras().hasTriangle = true;
+    std::copy_n(vertices, 3, extras_->triangle);
+}
+
+VEQDynCollision::Extras& VEQDynCollision::GetExtras() {
+    if (!extras_) extras_ = std::make_unique<Extras>();
+    return *extras_;
 }
 
 void VEQDynCollision::SetAnisotropicFriction(const VEQTYV3Vector& direction, double bound1, double bound2,
                                              double softness2) {
     friction1_ = direction;
-    extras_.isAnisotropic = true;
-    extras_.frictionBounds[0] = bound1;
-    extras_.frictionBounds[1] = bound2;
-    extras_.frictionSoftness = softness2;
+    Extras& extras = GetExtras();
+    extras.isAnisotropic = true;
+    extras.frictionBounds[0] = bound1;
+    extras.frictionBounds[1] = bound2;
+    extras.frictionSoftness = softness2;
 }
 
 // Frame and rows
@@ -164,7 +170,7 @@ void VEQDynCollision::ComputeContactFrame() {
 
     sliding_ = PointVelocity(bodyA, contact_.point) - PointVelocity(bodyB, contact_.point);
     const auto tangential = [&](const VEQTYV3Vector& v) { return v - Dot(v, n) * n; };
-    if (!extras_.isAnisotropic) friction1_ = tangential(sliding_);
+    if (!IsAnisotropic()) friction1_ = tangential(sliding_);
     if (law_.hasMotors) {
         const VEQTYV3Vector surface = tangential(SurfaceMotion(*a_, *b_, contact_).velocity);
         motorsIgnored_ = surface.Norm() <= 1e-3;
@@ -202,7 +208,7 @@ VEQTYV3Vector VEQDynCollision::ComputeDrift(double h, const VEQTYV3Vector& bend)
 
 double VEQDynCollision::ComputeReboundSpeed(double least) const {
     const double approach = -Dot(sliding_, contact_.normal);
-    return approach > least && !extras_.isAnisotropic ? law_.restitution * approach : 0.0;
+    return approach > least && !IsAnisotropic() ? law_.restitution * approach : 0.0;
 }
 
 double VEQDynCollision::ComputeReboundSpeed(double h, double gain) const {
@@ -316,7 +322,7 @@ std::optional<VEQDynCollision::OwnFriction> VEQDynCollision::FindOwnFriction() c
     const double friction = ComputeFrictionCoefficient();
     OwnFriction own{{}, {GetFrictionForceBound(0, friction), GetFrictionForceBound(1, friction)}, 0.0};
     if (!IsDriven()) {
-        own.softness = extras_.frictionSoftness;
+        own.softness = extras_->frictionSoftness;
         return own;
     }
     const SurfaceMotion surface(*a_, *b_, contact_);
@@ -327,7 +333,7 @@ std::optional<VEQDynCollision::OwnFriction> VEQDynCollision::FindOwnFriction() c
 }
 
 double VEQDynCollision::GetFrictionForceBound(int direction, double friction) const {
-    const double bound = extras_.isAnisotropic ? extras_.frictionBounds[direction] : friction;
+    const double bound = IsAnisotropic() ? extras_->frictionBounds[direction] : friction;
     Simulation* solver = GetSolver();
     if (!solver) return bound;
     return ToImplMass(solver->GetFactory(), ToImplDistance(solver->GetFactory(), bound));

@@ -61,7 +61,7 @@ public:
     /// Forces that the last solve found along the normal and both tangents: the next solve starts from them.
     double* GetRowMultipliers() { return multipliers_; }
     const double* GetRowMultipliers() const { return multipliers_; }
-    bool HasReaction() const override { return extras_.isAnisotropic || IsDriven(); }
+    bool HasReaction() const override { return IsAnisotropic() || IsDriven(); }
     /// Whether it keeps the bodies apart: not across a gap, nor where it answers by other means.
     bool PushesApart() const { return rowCount_ > 0 && (rows_ & eNormal) && !StandsForPair(); }
     /// Friction that does not follow the load: that of tyres, and of surfaces that a motor moves.
@@ -108,7 +108,7 @@ public:
     /// centre of mass less that of B's. World axes.
     VEQTYV3Vector ComputeDrift(double h, const VEQTYV3Vector& bend) const;
     /// Triangle that touched, when a detector of the host has named one.
-    const VEQTYV3Point* GetTriangle() const { return extras_.triangle ? extras_.triangle->vertices : nullptr; }
+    const VEQTYV3Point* GetTriangle() const { return extras_ && extras_->hasTriangle ? extras_->triangle : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);
 
     /// Speed at which the bodies fly apart if they have met at more than a given one; else 0.
@@ -178,22 +178,21 @@ private:
     double GetFrictionForceBound(int direction, double friction) const;
 
     enum Row : unsigned char { eNormal = 1, eFriction1 = 2, eFriction2 = 4 };
-    struct Triangle {
-        VEQTYV3Point vertices[3];
-    };
     /// What only some contacts have.
     struct Extras {
-        std::unique_ptr<Triangle> triangle;
-        bool isAnisotropic = false;
+        VEQTYV3Point triangle[3];
+        bool hasTriangle = false, isAnisotropic = false;
         double frictionBounds[2] = {};
         double frictionSoftness = 0.0;
     };
+    Extras& GetExtras();
+    bool IsAnisotropic() const { return extras_ && extras_->isAnisotropic; }
 
     VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
     VEQTYV3Vector sliding_;
     double multipliers_[3] = {};
     VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
-    Extras extras_;
+    std::unique_ptr<Extras> extras_;       // null: none
     bool IsDriven() const { return law_.hasMotors && !motorsIgnored_; }
     bool motorsIgnored_ = false;
     bool valid_ = true;

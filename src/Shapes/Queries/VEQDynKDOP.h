@@ -11,6 +11,7 @@ struct VEQDynInterval {
     double upper = -std::numeric_limits<double>::infinity();
 
     constexpr bool IsEmpty() const { return !(lower <= upper); }
+    constexpr bool Meets(const VEQDynInterval& other) const { return lower <= other.upper && other.lower <= upper; }
     /// Grows to hold the other interval too; an empty one adds nothing.
     constexpr void Add(const VEQDynInterval& other) {
         lower = std::min(lower, other.lower);
@@ -32,10 +33,7 @@ public:
     const VEQDynInterval& operator[](int axis) const { return intervals_[axis]; }
     /// Those without axes are nowhere.
     bool Overlaps(const VEQDynKDOP& other) const {
-        constexpr auto meet = [](const VEQDynInterval& a, const VEQDynInterval& b) {
-            return a.lower <= b.upper && b.lower <= a.upper;
-        };
-        return !intervals_.empty() && std::ranges::equal(intervals_, other.intervals_, meet);
+        return !intervals_.empty() && std::ranges::equal(intervals_, other.intervals_, &VEQDynInterval::Meets);
     }
 
 private:
