@@ -15,13 +15,6 @@ int ChooseResolution(std::size_t nbVertices) {
     return static_cast<int>(std::clamp(std::bit_ceil(resolution), 2U, 128U));
 }
 
-/// How far a vertex lies along the directions through the corners of a block: (0, 0), (0, 1), (1, 0), (1, 1).
-using Reach = std::array<double, 4>;
-
-bool IsNowhereFarther(const Reach& a, const Reach& b) {
-    return a[0] <= b[0] && a[1] <= b[1] && a[2] <= b[2] && a[3] <= b[3];
-}
-
 }  // namespace
 
 VEQDynSupportCubeMap::VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, std::span<const int> vertices)
@@ -34,31 +27,40 @@ VEQDynSupportCubeMap::VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, st
     cellStarts_.resize(nbCells);
     cellSizes_.resize(nbCells);
     if (vertices.empty()) return;
+    Work work{{vertices.begin(), vertices.end()}, {}};
     for (int face = 0; face < 6; ++face)
-        Fill({face, 0, 0, resolution_}, vertices);
+        Fill({face, 0, 0, resolution_}, 0, work);
     vertices_.shrink_to_fit();
 }
 
-void VEQDynSupportCubeMap::Fill(const Block& block, std::span<const int> parentCandidates) {
-    const std::vector<int> candidates = Select(block, parentCandidates);
+/// From the candidates of the block around it, which begin at `first`.
+void VEQDynSupportCubeMap::Fill(const Block& block, std::size_t first, Work& work) {
+    const std::size_t begin = work.candidates.size();
+    Select(block, first, work);
     if (block.size == 1) {
         const std::size_t cell = (block.face * resolution_ + block.i) * resolution_ + block.j;
         cellStarts_[cell] = vertices_.size();
-        cellSizes_[cell] = candidates.size();
-        vertices_.insert(vertices_.end(), candidates.begin(), candidates.end());
-        return;
+        cellSizes_[cell] = work.candidates.size() - begin;
+        vertices_.insert(vertices_.end(), work.candidates.begin() + begin, work.candidates.end());
+    } else {
+        const int half = block.size / 2;
+        for (const int i : {block.i, block.i + half}) {
+            for (const int j : {block.j, block.j + half})
+                Fill({block.face, i, j, half}, begin, work);
+        }
     }
-    const int half = block.size / 2;
-    for (const int i : {block.i, block.i + half}) {
-        for (const int j : {block.j, block.j + half})
-            Fill({block.face, i, j, half}, candidates);
-    }
+    work.candidates.resize(begin);
 }
 
-/// Drops the vertices that a single other one beats in all directions of the block. How far a vertex lies along a
-/// direction is linear in the place on the cube's face, so one that is no better at the four corners is no better
-/// anywhere between them. The farthest vertices at 3 x 3 places of the block do the beating; they stay themselves.
-std::vector<int> VEQDynSupportCubeMap::Select(const Block& block, std::span<const int> candidates) const {
+bool VEQDynSupportCubeMap::IsNowhereFarther(const Reach& a, const Reach& b) {
+    return a[0] <= b[0] && a[1] <= b[1] && a[2] <= b[2] && a[3] <= b[3];
+}
+
+/// Adds the candidates from `first` on once more, without those that a single other one beats in all directions of the
+/// block. How far a vertex lies along a direction is linear in the place on the cube's face, so one that is no better
+/// at the four corners is no better anywhere between them. The farthest vertices at 3 x 3 places of the block do the
+/// beating; they stay themselves.
+void VEQDynSupportCubeMap::Select(const Block& block, std::size_t first, Work& work) const {
     const int axis = block.face / 2;
     const auto getDirection = [&](int i, int j) {
         VEQTYV3Vector direction;
@@ -76,9 +78,11 @@ std::vector<int> VEQDynSupportCubeMap::Select(const Block& block, std::span<cons
         std::size_t index = 0;  // in the list of candidates
     };
     std::array<Rival, 9> rivals;
-    std::vector<Reach> reaches(candidates.size());
-    for (std::size_t k = 0; k < candidates.size(); ++k) {
-        const VEQTYV3Vector p = surface_.GetPosition(candidates[k]);
+    const std::size_t nbCandidates = work.candidates.size() - first;
+    std::vector<Reach>& reaches = work.reaches;
+    reaches.resize(nbCandidates);
+    for (std::size_t k = 0; k < nbCandidates; ++k) {
+        const VEQTYV3Vector p = surface_.GetPosition(work.candidates[first + k]);
         const Reach r{Dot(p, corners[0]), Dot(p, corners[1]), Dot(p, corners[2]), Dot(p, corners[3])};
         const double atPlaces[9] = {r[0] + r[3], 2 * r[0],    2 * r[1],    2 * r[2],   2 * r[3],
                                     r[0] + r[1], r[0] + r[2], r[1] + r[3], r[2] + r[3]};
@@ -88,15 +92,14 @@ std::vector<int> VEQDynSupportCubeMap::Select(const Block& block, std::span<cons
         reaches[k] = r;
     }
 
-    std::vector<int> selected;
-    for (std::size_t k = 0; k < candidates.size(); ++k) {
+    for (std::size_t k = 0; k < nbCandidates; ++k) {
         const bool isBeaten = std::any_of(rivals.begin(), rivals.end(), [&](const Rival& rival) {
             return IsNowhereFarther(reaches[k], reaches[rival.index]);
         });
         const auto isItself = [&](const Rival& rival) { return rival.index == k; };
-        if (!isBeaten || std::any_of(rivals.begin(), rivals.end(), isItself)) selected.push_back(candidates[k]);
+        if (!isBeaten || std::any_of(rivals.begin(), rivals.end(), isItself))
+            work.candidates.push_back(work.candidates[first + k]);
     }
-    return selected;
 }
 
 int VEQDynSupportCubeMap::FindSupport(const VEQTYV3Vector& direction) const {

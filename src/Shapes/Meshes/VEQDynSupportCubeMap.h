@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <span>
 #include <vector>
 
@@ -23,8 +24,16 @@ private:
     struct Block {
         int face, i, j, size;
     };
-    void Fill(const Block& block, std::span<const int> parentCandidates);
-    std::vector<int> Select(const Block& block, std::span<const int> candidates) const;
+    /// How far a vertex lies along the directions through the corners of a block: (0, 0), (0, 1), (1, 0), (1, 1).
+    using Reach = std::array<double, 4>;
+    /// Vertices that a block may need, after those of the blocks around it, and their reaches.
+    struct Work {
+        std::vector<int> candidates;
+        std::vector<Reach> reaches;
+    };
+    void Fill(const Block& block, std::size_t first, Work& work);
+    void Select(const Block& block, std::size_t first, Work& work) const;
+    static bool IsNowhereFarther(const Reach& a, const Reach& b);
 
     const VEQDynIPolySurface& surface_;
     int resolution_;                          // cells along the edge of a face

@@ -105,7 +105,9 @@ private:
             for (std::size_t i = 1; i < ends.size(); ++i) {
                 VEQDynPhysical& far = *ends[i];
                 if (!linkOf_.contains(&far)) {
-                    linkOf_[&far] = AddPath(joint, *ends[0], far, false);
+                    const int link = AddPath(joint, *ends[0], far, false);
+                    if (link == linkOf_[ends[0]]) continue;  // the joint has no way between them
+                    linkOf_[&far] = link;
                     PushJoints(far, next.nbDof);
                     joint.isTreeEdge = true;
                 } else if (ends.size() > 2) {
@@ -138,7 +140,7 @@ private:
     /// The path ends in a part of the far body.
     void CloseLoop(VEQDynJoint& joint, VEQDynPhysical& near, VEQDynPhysical& far) {
         const int part = AddPath(joint, near, far, true);
-        if (part == linkOf_[&near]) return;  // the joint has no way between them, as where both are the same
+        if (part == linkOf_[&near]) return;  // as in `Grow`, or both are the same
         tree.loops.push_back({nullptr, linkOf_[&far], part});
     }
 
