@@ -44,7 +44,7 @@ ActingRows::Loads ActingRows::GetLoads(const VEQDynCollision& contact, const VEQ
         const VEQDynPhysical* body = collidable->AsPhysical();
         if (!body) continue;
         const VEQTYV3Vector force = side == 0 ? onA : -onA;
-        loads[side] = {force, Cross(contact.GetContactInfo().point - body->GetState().comPosition, force)};
+        loads[side] = {force, Cross(contact.GetMeetingPoint() - body->GetState().comPosition, force)};
     }
     return loads;
 }

@@ -177,7 +177,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& collision, double h, double lag) {
-    const VEQTYV3Point& point = collision.GetContactInfo().point;
+    const VEQTYV3Point& point = collision.GetMeetingPoint();
     const VEQDynCollision::Directions directions = collision.GetDirections();
     VEQTYV3Vector sliding;
     for (const int side : {0, 1}) {

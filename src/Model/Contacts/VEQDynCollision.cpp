@@ -50,6 +50,18 @@ VEQTYV3Vector PointVelocity(const VEQDynPhysical* body, const VEQTYV3Point& poin
     return body && !body->IsFixed() ? body->GetPointVelocity(point) : VEQTYV3Vector();
 }
 
+/// Bodies that are still apart, or have arrived so fast that they are deeper than any load brings them, go there by
+/// their shares of the way: the lighter, the farther.
+VEQTYV3Point FindMeetingPoint(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQDynContactData& contact) {
+    const VEQDynPhysical *movedA = MovableBody(&a), *movedB = MovableBody(&b);
+    if (!movedB) return contact.point;  // found on A
+    const double radius = movedA ? std::min(movedA->GetRadius(), movedB->GetRadius()) : movedB->GetRadius();
+    const double way = std::min(contact.depth, 0.0) + std::max(contact.depth - mostDeepDepth * radius, 0.0);
+    if (way == 0.0) return contact.point;
+    const double answerOfA = movedA ? movedA->GetState().inverseMass : 0.0, answerOfB = movedB->GetState().inverseMass;
+    return contact.point + answerOfB / (answerOfA + answerOfB) * way * contact.normal;
+}
+
 /// Surface motors of the two touching materials together.
 struct SurfaceMotion {
     SurfaceMotion(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQDynContactData& contact) {
@@ -161,6 +173,7 @@ void VEQDynCollision::UpdateContact() {
 
 void VEQDynCollision::ComputeContactFrame() {
     const VEQTYV3Vector& n = contact_.normal;
+    meetingPoint_ = FindMeetingPoint(*a_, *b_, contact_);
     if (std::abs(1.0 - n.SquareNorm()) > 1e-3) {
         valid_ = false;
         return;
@@ -168,7 +181,7 @@ void VEQDynCollision::ComputeContactFrame() {
     const VEQDynPhysical *bodyA = a_->AsPhysical(), *bodyB = b_->AsPhysical();
     if (!bodyA || !bodyB) return;
 
-    sliding_ = PointVelocity(bodyA, contact_.point) - PointVelocity(bodyB, contact_.point);
+    sliding_ = PointVelocity(bodyA, meetingPoint_) - PointVelocity(bodyB, meetingPoint_);
     const auto tangential = [&](const VEQTYV3Vector& v) { return v - Dot(v, n) * n; };
     if (!IsAnisotropic()) friction1_ = tangential(sliding_);
     if (law_.hasMotors) {
@@ -350,7 +363,7 @@ double VEQDynCollision::ComputeFrictionCoefficient() const {
 }
 
 VEQTYV3Vector VEQDynCollision::GetBodyPointVelocity(int body) const {
-    return PointVelocity((body == 0 ? a_ : b_)->AsPhysical(), contact_.point);
+    return PointVelocity((body == 0 ? a_ : b_)->AsPhysical(), meetingPoint_);
 }
 
 VEQTYV3Point VEQDynCollision::GetBodyCenter(int body) const {

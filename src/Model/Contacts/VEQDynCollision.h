@@ -103,6 +103,9 @@ public:
     VEQTYV3x3Matrix GetContactFrame() const;
     /// Velocity of A's point less that of B's, when the contact was made; world axes.
     const VEQTYV3Vector& GetSliding() const { return sliding_; }
+    /// Where the bodies push each other. Who arrives fast is found far inside the other one; this is where they have
+    /// met on their way.
+    const VEQTYV3Point& GetMeetingPoint() const { return meetingPoint_; }
     /// Speed at which the points of bodies that turn together, as on a turntable or in a hand, part in a step besides:
     /// the bodies go straight on, but for those that joints lead along a bend. That is told as the acceleration of A's
     /// centre of mass less that of B's. World axes.
@@ -135,7 +138,7 @@ public:
 
     /// Stores the force at the contact point, and its opposite on B, as reactions about the centres of mass.
     void SetReactionForce(const VEQTYV3Vector& onA, const VEQTYV3Point& centerA, const VEQTYV3Point& centerB) {
-        SetReactionWrenches({onA, Cross(contact_.point - centerA, onA)}, {-onA, Cross(onA, contact_.point - centerB)});
+        SetReactionWrenches({onA, Cross(meetingPoint_ - centerA, onA)}, {-onA, Cross(onA, meetingPoint_ - centerB)});
     }
     /// The same from what rows have pushed the bodies with. They know nothing of the force on one that cannot move.
     void SetReactionForces(const VEQTYV3Vector& onA, const VEQTYV3Vector& onB);
@@ -190,6 +193,7 @@ private:
 
     VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
     VEQTYV3Vector sliding_;
+    VEQTYV3Point meetingPoint_;
     double multipliers_[3] = {};
     VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
     std::unique_ptr<Extras> extras_;       // null: none
