@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "Collision/NearTriangles.h"
 
@@ -17,6 +18,15 @@ struct PairMemory {
         VEQTYV3Vector normal;  // frame of A, for which they were the farthest
     };
     Features features;
+    /// Of compounds: for each two of their parts the unit direction, from the second towards the first, along which
+    /// they were apart; zero when they touched.
+    std::vector<VEQTYV3Vector> gapsOfParts;
     /// Of a mesh that is not convex, around the other shape; null until somebody looks for them.
     std::unique_ptr<NearTriangles> nearTriangles;
+
+    /// Another pair begins; near triangles know by themselves whose they are.
+    void Forget() {
+        features.nb = 0;
+        gapsOfParts.clear();
+    }
 };

@@ -42,6 +42,7 @@ void VEQDynCDSPOverlapMgr::AddPair(int i, int j) {
         freeNumbers_.pop_back();
     }
     list.insert(found, {higher, number});
+    newNumbers_.push_back(number);
 }
 
 void VEQDynCDSPOverlapMgr::RemovePair(int i, int j) {

@@ -26,6 +26,9 @@ public:
     }
     /// All numbers are below this.
     int GetNbNumbers() const { return nbNumbers_; }
+    /// That pairs have got since the last call of `BeginPass`; others may have had them before.
+    const std::vector<int>& GetNewNumbers() const { return newNumbers_; }
+    void BeginPass() { newNumbers_.clear(); }
 
 private:
     struct Partner {
@@ -34,5 +37,5 @@ private:
 
     std::vector<std::vector<Partner>> partners_;  // of each index: the higher ones, ascending
     int nbNumbers_ = 0;
-    std::vector<int> freeNumbers_;
+    std::vector<int> freeNumbers_, newNumbers_;
 };

@@ -90,6 +90,7 @@ void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
 }
 
 void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) {
+    pairs_.BeginPass();
     if (!built_) {
         Build();
         return;

@@ -225,6 +225,8 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         const VEQDynCDSPOverlapMgr& pairs = broadPhase_->GetPairs();
         gaps_.resize(pairs.GetNbNumbers());
         memories_.resize(pairs.GetNbNumbers());
+        for (const int number : pairs.GetNewNumbers())
+            memories_[number].Forget();
         pairs.ForEachPair([&](int i, int j, int number) {
             if (modelChanged || areLively_[i] || areLively_[j]) AddPair(i, j, number, modelChanged);
         });
@@ -299,12 +301,8 @@ bool VEQDynCollisionDetection::AreStillApart(const Pair& pair) const {
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
     if (warmStart_ || pair.number < 0 || !a.isPlain || !b.isPlain || !a.isConvex || !b.isConvex) return false;
     const VEQTYV3Vector& direction = gaps_[pair.number];
-    if (direction == VEQTYV3Vector()) return false;
-    VEQDynSupportMappingData nearestA, nearestB;
-    a.shape->SupportMapping(a.placement.GetMatrix(), -direction, nearestA);
-    b.shape->SupportMapping(b.placement.GetMatrix(), direction, nearestB);
-    const VEQTYV3Vector gap = a.placement * VEQTYV3Point(nearestA.point) - b.placement * VEQTYV3Point(nearestB.point);
-    return Dot(gap, direction) > a.reach + b.reach + std::max(a.margin, b.margin);
+    return direction != VEQTYV3Vector() &&
+           AreApartAlong(direction, a, b, a.reach + b.reach + std::max(a.margin, b.margin));
 }
 
 void VEQDynCollisionDetection::AddPair(int i, int j, int number, bool modelChanged) {
@@ -413,7 +411,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
 
 void VEQDynCollisionDetection::ForgetFeatures() {
     for (PairMemory& memory : memories_)
-        memory.features = {};
+        memory.Forget();
 }
 
 /// Of two bodies that loads may bring together in the step; in the host's units.
@@ -429,14 +427,17 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const bool areConvex = placedA.isConvex && placedB.isConvex;
     const bool areKept = pair.number >= 0 && placedA.isPlain && placedB.isPlain && !warmStart_;
     PairMemory* memory = areKept ? &memories_[pair.number] : nullptr;
-    const VEQTYV3Vector formerNormal = areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector();
-    // They may be those of another shape or pair.
-    const bool isNew = haveChanged_[pair.i] || haveChanged_[pair.j] || formerNormal == VEQTYV3Vector();
-    if (memory && areConvex && isNew) memory->features.nb = 0;
+    if (pair.number >= 0 && (haveChanged_[pair.i] || haveChanged_[pair.j]))
+        memories_[pair.number].Forget();  // may be of another shape
 
     std::vector<VEQDynCDContact>& contacts = worker.found;
     contacts.clear();
-    worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j, formerNormal, memory);
+    worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
+                                 areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
+    if (pair.number >= 0 && !areKept && !warmStart_) {
+        worker.narrowPhase.RememberParts(*placedA.shape, *placedB.shape, std::max(placedA.margin, placedB.margin),
+                                         memories_[pair.number]);
+    }
     worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement}, &contacts);
     if (memory) gaps_[pair.number] = worker.narrowPhase.GetGapDirection();
     const auto reduce = [&](std::size_t first) {

@@ -78,6 +78,19 @@ bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vec
     return false;
 }
 
+void VEQDynNarrowPhase::RememberParts(const VEQDynShape& a, const VEQDynShape& b, double clearGap, PairMemory& memory) {
+    constexpr int mostPairs = 256;  // of more parts the memory would be larger than they are
+    const auto countLeaves = [](const VEQDynShape& shape) {
+        return shape.GetKind() == eCompound ? static_cast<const VEQDynCompound&>(shape).GetNbLeaves() : 1;
+    };
+    const int nbLeavesOfA = countLeaves(a);
+    nbLeavesOfB_ = countLeaves(b);
+    clearGap_ = clearGap;
+    if (nbLeavesOfA > mostPairs / std::max(nbLeavesOfB_, 1)) return;
+    memory.gapsOfParts.resize(nbLeavesOfA * nbLeavesOfB_);
+    gapsOfParts_ = memory.gapsOfParts.data();
+}
+
 /// Every ray that meets the ground makes a contact, as deep as the ray reaches in.
 bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, bool swapped,
                                  std::vector<VEQDynCDContact>* contacts) {
@@ -228,6 +241,12 @@ bool VEQDynNarrowPhase::DispatchSpheres(const Operand& set, const Operand& other
 
 bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swapped,
                                     std::vector<VEQDynCDContact>* contacts) {
+    VEQTYV3Vector* known = nullptr;
+    if (contacts && gapsOfParts_ && a.leaf >= 0 && b.leaf >= 0) {
+        const int leafOfA = swapped ? b.leaf : a.leaf, leafOfB = swapped ? a.leaf : b.leaf;
+        known = gapsOfParts_ + leafOfA * nbLeavesOfB_ + leafOfB;
+        if (*known != VEQTYV3Vector() && AreApartAlong(swapped ? -*known : *known, a, b, clearGap_)) return false;
+    }
     VEQDynCollisionDetectionOp* op = operators_.Get(*a.shape, *b.shape);
     if (!op) return false;
     op->SetPlacements(a.placement, b.placement);
@@ -242,6 +261,7 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     }
     const VEQTYV3Vector towardsA = a.placement * op->GetSearchDirection();
     gap_ = op->IsIntersecting() ? VEQTYV3Vector() : swapped ? -towardsA : towardsA;
+    if (known) *known = a.shape->IsConvex() && b.shape->IsConvex() ? gap_ : VEQTYV3Vector();
     if (!op->IsIntersecting()) {
         if (contacts && reach_ > 0.0) FindContactsAhead(*op, a, b, swapped, *contacts);
         return false;

@@ -10,6 +10,17 @@
 #include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynSphere.h"
 
+/// Whether a plane across a unit direction, from B towards A, lies between two placed convex shapes, in a gap wider
+/// than this one.
+template <class Placed>
+bool AreApartAlong(const VEQTYV3Vector& direction, const Placed& a, const Placed& b, double gap) {
+    VEQDynSupportMappingData nearestA, nearestB;
+    a.shape->SupportMapping(a.placement.GetMatrix(), -direction, nearestA);
+    b.shape->SupportMapping(b.placement.GetMatrix(), direction, nearestB);
+    const VEQTYV3Vector way = a.placement * VEQTYV3Point(nearestA.point) - b.placement * VEQTYV3Point(nearestB.point);
+    return Dot(way, direction) > gap;
+}
+
 /// Finds the contacts of two placed shapes of any kinds: takes compounds and sphere sets apart, and runs the operator
 /// that knows the pair.
 class VEQDynNarrowPhase {
@@ -34,6 +45,7 @@ public:
         formerNormal_ = formerNormal;
         memory_ = memory;
         gap_ = {};
+        gapsOfParts_ = nullptr;
         reach_ = 0.0;
     }
     /// Shapes that are apart, but that A's way relative to B may bring together, get contacts, too, whose depth is less
@@ -42,6 +54,8 @@ public:
         way_ = way;
         reach_ = reach;
     }
+    /// Begins the search for contacts of compounds with what told their parts apart in the last pass.
+    void RememberParts(const VEQDynShape& a, const VEQDynShape& b, double clearGap, PairMemory& memory);
     /// Unit direction from B towards A along which two convex shapes have turned out to be apart; zero when they touch.
     const VEQTYV3Vector& GetGapDirection() const { return gap_; }
     /// Pairs that the cache did not know, to be merged with it.
@@ -85,6 +99,9 @@ private:
     VEQTYV3Vector formerNormal_;
     PairMemory* memory_ = nullptr;
     VEQTYV3Vector gap_;
+    VEQTYV3Vector* gapsOfParts_ = nullptr;  // null: nothing is kept of them
+    int nbLeavesOfB_ = 1;
+    double clearGap_ = 0.0;  // between parts that are apart for sure
     double reach_ = 0.0;
     VEQTYV3Vector way_;
     ConvexPair pair_;
