@@ -15,7 +15,8 @@
 
 /// Finds what comes at once, as in a blow, to those that go with their mean speed: what a row brings to the speed that
 /// it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard as it can, or
-/// gives way like a spring, takes the whole step. False: there is nothing.
+/// gives way like a spring, takes the whole step. So does the rest of each impulse, within the bounds that hold for all
+/// of it. False: there is nothing.
 bool BoundedForces::SolveBlows() {
     constexpr double slips = 1.0 - 1e-6;
     if (impulses_.IsEmpty()) return false;
@@ -39,8 +40,7 @@ bool BoundedForces::SolveBlows() {
         acting_[i].blow = 0.0;
         const bool isFree = row.impulse > row.lower && row.impulse < row.upper;
         if (!isFree || !(row.mass > 0.0) || row.softness != 0.0) continue;
-        add(row.run, 0, acting_[i].motion.gain, row.lower < 0.0 ? row.lower : 0.0, row.upper > 0.0 ? row.upper : 0.0,
-            acting_[i].blow);
+        add(row.run, 0, acting_[i].motion.gain, row.impulse - row.upper, row.impulse - row.lower, acting_[i].blow);
     }
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const Impulses::Contact& found = impulses_.GetContacts()[i];
@@ -48,11 +48,12 @@ bool BoundedForces::SolveBlows() {
         Touching& touching = touching_[i];
         std::ranges::fill(touching.blow, 0.0);
         if (impulse[0] == 0.0) continue;
-        const bool sticks = !found.law.HasOwnFriction() &&
-                            std::hypot(impulse[1], impulse[2]) <= slips * found.law.friction * impulse[0];
-        const double most[] = {impulse[0], found.law.friction * impulse[0], found.law.friction * impulse[0]};
+        const double friction = found.law.friction * impulse[0];
+        const bool sticks = !found.law.HasOwnFriction() && std::hypot(impulse[1], impulse[2]) <= slips * friction;
+        const double least[] = {-HUGE_VAL, impulse[1] - friction, impulse[2] - friction},
+                     most[] = {impulse[0], impulse[1] + friction, impulse[2] + friction};
         for (int k = touching.law ? 1 : 0; k < (sticks ? 3 : 1); ++k)
-            add(found.run, k, touching.motions[k].gain, k == 0 ? 0.0 : -most[k], most[k], touching.blow[k]);
+            add(found.run, k, touching.motions[k].gain, least[k], most[k], touching.blow[k]);
     }
     if (!isAny) return false;
     blows_.Solve({1e-8, 50}, 0.0);
