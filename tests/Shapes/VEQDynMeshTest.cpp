@@ -605,6 +605,19 @@ TEST_F(DistanceField, TouchesParticlesWhereTheMeshIs) {
     }
 }
 
+/// Also of a mesh that moves, which keeps nothing for such searches.
+TEST_F(DistanceField, FailsWithoutMemory) {
+    const auto mesh = Make(TestMesh::Sphere(1, 200));
+    mesh->SetDeforming(true);
+    int nbBlocks = 0;
+    for (bool isMade = false; !isMade; ++nbBlocks) {
+        allocator_.FailAfter(nbBlocks);
+        isMade = mesh->ComputeDistanceField(0.5) == TYVDynSuccess;
+    }
+    allocator_.FailAfter(-1);
+    EXPECT_GT(nbBlocks, 1);
+}
+
 TEST_F(DistanceField, CoversFlatMeshesAndTheEndOfTheBox) {
     const auto sheet = Make({{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 3}}});
     ASSERT_EQ(sheet->ComputeDistanceField(0.3), TYVDynSuccess);

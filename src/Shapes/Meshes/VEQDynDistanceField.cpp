@@ -53,7 +53,7 @@ TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSi
     const std::size_t slabSize = y.coordinates.size() * z.coordinates.size();
     field.values_.resize(x.coordinates.size() * slabSize);
 
-    mesh.ComputeClosestPoint(min);  // makes what the threads share
+    mesh.PrepareSearches();
     PrintOut("\n = DF Computation = \n");
     const int nbSlabs = x.coordinates.size();
 #pragma omp parallel for schedule(static, 1)

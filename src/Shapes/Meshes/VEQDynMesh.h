@@ -205,6 +205,9 @@ public:
     /// The same for some of the triangles.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest, std::span<const int> triangles) const;
 
+    /// Makes what these searches share, before threads begin with them: these could not tell of a lack of memory.
+    void PrepareSearches() const;
+
     std::optional<VEQDynClearance> GetClearance(const VEQTYV3Vector& point, bool outside) const override;
     VEQDynDistanceField* GetDistanceField() const override { return distanceField_.get(); }
     /// Samples the distance on a grid of this spacing. Fails when the spacing is not positive or too fine for the
@@ -237,6 +240,7 @@ private:
     template <class Weight>
     TYVDynHRESULT SumNormals(int i, Weight weight, VEQTYV3Vector& normal) const;
     const VEQDynBoxTree& GetBoxes() const;
+    const MeshShells& GetShells() const;
     template <class Visit>
     void VisitCorners(int first, int last, Visit visit) const;
 

@@ -41,6 +41,15 @@ const VEQDynBoxTree* VEQDynMesh::GetBoxTreeForSearch() const {
     return &GetBoxes();
 }
 
+const MeshShells& VEQDynMesh::GetShells() const {
+    return shells_.Get([&] { return std::make_unique<const MeshShells>(*this); });
+}
+
+void VEQDynMesh::PrepareSearches() const {
+    GetBoxes();
+    if (!isDeforming_) GetShells();
+}
+
 void VEQDynMesh::SetBoxTree(VEQDynBoxTree tree) {
     boxTree_.Reset(std::make_unique<const VEQDynBoxTree>(std::move(tree)));
 }
@@ -55,7 +64,7 @@ std::optional<SurfacePlace> VEQDynMesh::FindNearestPlace(const VEQTYV3Vector& p,
                 VisitCorners(firstTriangle_, lastTriangle_, visit);
         });
     if (!place || isDeforming_) return place;
-    const MeshShells& shells = shells_.Get([&] { return std::make_unique<const MeshShells>(*this); });
+    const MeshShells& shells = GetShells();
     if (shells.IsEmpty()) return place;
     VEQTYV3Vector onShell;
     const double depth = shells.FindDepth(p, GetWeldTolerance(), onShell);
