@@ -549,6 +549,25 @@ TEST(Misuse, TimeGoesOnWhereJointsCannotBePutTogether) {
     }
 }
 
+/// Where the host bears the error, the mechanism goes on from the best place nearby.
+TEST(Misuse, JointsThatCannotHoldThrowNobodyAway) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    scene.solver->GetConfiguration()->SetLinearTolerance(1e5);
+    TYVDynFactory& factory = scene.Factory();
+    TYVDynRigidBody *held = scene.Ball(0.1, 1.0, {-10, 2, -1}), *loose = scene.Ball(0.1, 1.0, {0, 1, 0}),
+                    *ground = scene.Ball(0.1, 1.0, {-2, 0, -1});
+    ground->SetFixed(true);
+    const double turn[] = {0.57, -0.15, -0.57, 0.57};
+    held->RotateByQuaternion(turn);
+    scene.solver->AddJoint(scene.Keep(factory.CreatePointToPointJoint(held, ground)));
+    scene.solver->AddJoint(scene.Keep(factory.CreatePointLineCoincidenceJoint(held, ground)));
+    scene.Run(0.03);
+    scene.solver->AddJoint(scene.Keep(factory.CreateLineLineAngleJoint(loose, held)));
+    scene.Run(0.1);
+    EXPECT_LT((scene.Position(loose) - scene.Position(ground)).Norm(), 10.0);
+}
+
 /// A joint that is made of others keeps its bodies, and they its solver: until that has gone.
 TEST(Misuse, JointsOutliveTheirSolver) {
     TestFactory factory;

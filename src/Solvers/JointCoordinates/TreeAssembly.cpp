@@ -241,7 +241,7 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
         VEQDynRRSpatialVector missing = ComputeWay(fromLink.Inverse() * relative);
         FitRates(axes, missing, way.data() + begin);
         if (std::all_of(way.begin(), way.end(), [](double r) { return std::abs(r) < 1e-14; })) break;
-        state_.Move(1.0, way);
+        state_.Move(GetShareWithinRadian(way), way);
     }
     velocity -= VEQDynRRSpatialVector::ApplyPlacement(relative.Inverse(), parentVelocity) + ofModes;
     std::fill_n(state_.velocities.data() + begin, end - begin, 0.0);
@@ -265,6 +265,11 @@ double VEQDynRRTree::MeasureSize() const {
     return (high - low).Norm();
 }
 
+/// How much of a step of Newton's method to take: where it turns farther, it has lost its way.
+double VEQDynRRTree::GetShareWithinRadian(const std::vector<double>& way) const {
+    return 1.0 / std::max(1.0, state_.FindFastestTurn(way));
+}
+
 /// Closes loops that the host has left open, as far as they can be closed: Newton's method with steps that are
 /// shortened until they help.
 void VEQDynRRTree::PutTogether() {
@@ -280,15 +285,20 @@ void VEQDynRRTree::PutTogether() {
         dynamics_.ChooseRows();
         dynamics_.ComputeClosing(work_);
         const VEQDynRRDataForIntegrator start = state_;
-        double share = 1.0, next;
+        double share = GetShareWithinRadian(work_), next;
+        const double least = 1e-3 * share;
         for (;; share *= 0.5) {
             state_ = start;
             state_.Move(share, work_);
             dynamics_.SetState(state_.positions, state_.velocities);
             next = dynamics_.GetLargestError();
-            if (next < (1.0 - 0.1 * share) * error || share < 1e-3) break;
+            if (next < (1.0 - 0.1 * share) * error || share < least) break;
         }
-        if (!(next < error)) break;
+        if (!(next < error)) {
+            state_ = start;
+            dynamics_.SetState(state_.positions, state_.velocities);
+            break;
+        }
         error = next;
     }
     WriteBodies(0.0);
@@ -316,7 +326,7 @@ void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
     if (open > dynamics_.GetRounding()) open_ = state.positions;
     for (int round = 0; round < maxRounds && error > dynamics_.GetRounding(); ++round) {
         dynamics_.ComputeClosing(work_);
-        state.Move(1.0, work_);
+        state.Move(GetShareWithinRadian(work_), work_);
         dynamics_.SetState(state.positions, state.velocities);
         error = dynamics_.GetLargestError(true);
     }

@@ -129,6 +129,7 @@ private:
     bool AreBodiesMoved() const;
     void ResetState();
     void ReadJoint(std::size_t first, std::size_t last);
+    double GetShareWithinRadian(const std::vector<double>& way) const;
     void PutTogether();
     void ShareMomentum(const std::vector<VEQDynTwist>& velocities);
     void FindSharedRates(const std::vector<VEQDynTwist>& motions);
