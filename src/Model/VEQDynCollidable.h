@@ -46,8 +46,9 @@ public:
     /// Placement without a copy; a collidable has no parent.
     const VEQTYVTransformation& GetTransformationRef() const { return transformation_; }
 
-    virtual VEQDynPhysical* AsPhysical() { return nullptr; }
-    const VEQDynPhysical* AsPhysical() const { return const_cast<VEQDynCollidable*>(this)->AsPhysical(); }
+    /// The same object as a body; null: it never moves.
+    VEQDynPhysical* AsPhysical() { return physical_; }
+    const VEQDynPhysical* AsPhysical() const { return physical_; }
 
     // Motion
 
@@ -144,16 +145,6 @@ public:
 
     bool isPending = false;  // set by the host; nothing here depends on it
 
-    // Kept by the solver
-
-    int memberIndex = -1;      // in its list of collidables
-    int detectorIndex = -1;    // in the detector's list
-    bool isQueued = false;     // has changed since the last step
-    bool hasMoved = false;     // likewise, because the host has put it elsewhere or has given it another shape
-    bool hasLeft = false;      // while the others forget it
-    bool hasOldBounds = true;  // the detector has to look where it is
-    double reach = 0.0;        // how far beyond its bounds loads may take it in the step
-
 protected:
     ~VEQDynCollidable() override;
 
@@ -168,26 +159,41 @@ protected:
     /// 0.6 of any other shape's box diagonal; 0.04 for fixed objects.
     double ComputeBoundingRadius();
 
-    VEQDynObjectTypeEnum objectType_ = eCollidable;
-    VEQDynMotionModeEnum motionMode_ = eMS;
-    bool awake_ = true;
-    bool outsideWorld_ = false;
-
 private:
     void LeaveWorld();
     void ShapeChanged();
 
-    VEQDynPublicRef<VEQDynShape> shape_;
-    double radius_ = 0.0;
-    double contactTolerance_ = 0.0;
     VEQDynKDOP kdop_;
-
     std::vector<VEQDynCollisionFilter> rules_;
-    bool hasRules_ = false;  // has ever had a rule that lets it collide
-    VEQDynPublicRef<VEQDynCollisionLayer> layer_;
-    TYVDynCollisionRuleType defaultRuleType_ = DefaultCollision;
-    VEQDynPublicRef<VEQDynForceField> forceField_;
-    TYVDynEventGenerationMode eventGenerationMode_ = TYVDynEventGenerationMode_Default;
     VEQDynAABB bounds_;
     Revision seen_ = Revision::GetLatest();
+
+    // What every step reads of whoever touches something stands side by side from here on, down to the bodies.
+
+    VEQDynPublicRef<VEQDynCollisionLayer> layer_;
+    VEQDynPublicRef<VEQDynForceField> forceField_;
+    TYVDynCollisionRuleType defaultRuleType_ = DefaultCollision;
+    TYVDynEventGenerationMode eventGenerationMode_ = TYVDynEventGenerationMode_Default;
+    bool hasRules_ = false;  // has ever had a rule that lets it collide
+    double radius_ = 0.0;
+    double contactTolerance_ = 0.0;
+    VEQDynPublicRef<VEQDynShape> shape_;
+
+public:
+    // Kept by the solver
+
+    int memberIndex = -1;      // in its list of collidables
+    int detectorIndex = -1;    // in the detector's list
+    bool isQueued = false;     // has changed since the last step
+    bool hasMoved = false;     // likewise, because the host has put it elsewhere or has given it another shape
+    bool hasLeft = false;      // while the others forget it
+    bool hasOldBounds = true;  // the detector has to look where it is
+    double reach = 0.0;        // how far beyond its bounds loads may take it in the step
+
+protected:
+    VEQDynPhysical* physical_ = nullptr;
+    VEQDynObjectTypeEnum objectType_ = eCollidable;
+    VEQDynMotionModeEnum motionMode_ = eMS;
+    bool awake_ = true;
+    bool outsideWorld_ = false;
 };

@@ -31,6 +31,7 @@ bool IsSpecialModeActive(const VEQDynPhysical& body) {
 
 VEQDynPhysical::VEQDynPhysical(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material)
     : VEQDynCollidable(allocator, shape), material_(material) {
+    physical_ = this;
     objectType_ = eRigidBody;
     SetDefaultSleepParameters();
 }
@@ -211,10 +212,6 @@ void VEQDynPhysical::GetVelocity(double (&velocity)[6]) const {
 void VEQDynPhysical::SetVelocity(const VEQTYV3Vector& linear, const VEQTYV3Vector& angular) {
     state_.linearVelocity = linear;
     state_.angularVelocity = angular;
-}
-
-VEQTYV3Vector VEQDynPhysical::GetPointVelocity(const VEQTYV3Point& point) const {
-    return state_.linearVelocity + Cross(state_.angularVelocity, point - state_.comPosition);
 }
 
 void VEQDynPhysical::StandStill() {

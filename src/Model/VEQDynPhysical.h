@@ -42,8 +42,6 @@ public:
     /// Shape and material may be null.
     VEQDynPhysical(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material);
 
-    using VEQDynCollidable::AsPhysical;
-    VEQDynPhysical* AsPhysical() override { return this; }
     void SetPosition(double x, double y, double z) override;
     void UpdateBoundingData() override;
     void ConvertUnits(double factor, const VEQTYV3Vector& shift) override;
@@ -66,7 +64,9 @@ public:
     VEQDynTwist GetVelocity() const;
     void GetVelocity(double (&velocity)[6]) const;
     void SetVelocity(const VEQTYV3Vector& linear, const VEQTYV3Vector& angular);
-    VEQTYV3Vector GetPointVelocity(const VEQTYV3Point& point) const;
+    VEQTYV3Vector GetPointVelocity(const VEQTYV3Point& point) const {
+        return state_.linearVelocity + Cross(state_.angularVelocity, point - state_.comPosition);
+    }
     /// Remembers where and how fast the body is before a solver moves it.
     void BeginStep() {
         previous_ = {state_.comPosition, state_.comOrientation, {state_.linearVelocity, state_.angularVelocity}};
@@ -247,18 +247,6 @@ public:
 
     // Kept by the motion solvers
 
-    /// How far its own loads and springs take it in the step, and how far others may in any direction: motors and
-    /// joints.
-    VEQTYV3Vector wayByLoads;
-    double wayByOthers = 0.0;
-    /// What the tension of its joints has added to its moments of inertia in the last step, as a share of them and in
-    /// its principal axes; 0 where they were not taut.
-    VEQTYV3x3Matrix tension{0.0};
-    VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
-    int link = -1;                 // its index there
-
-    // What every step reads of every body stands side by side from here on.
-
     int nbSleepingOn = 0;  // groups of sleepers that rest on the body
     VEQDynMSProximityIsland* proximityIsland = nullptr;
     std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step, contacts apart
@@ -272,6 +260,15 @@ public:
     bool isForceVariable = false;
     /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
     double springForces = 0.0;
+    /// How far its own loads and springs take it in the step, and how far others may in any direction: motors and
+    /// joints.
+    VEQTYV3Vector wayByLoads;
+    double wayByOthers = 0.0;
+    VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
+    int link = -1;                 // its index there
+    /// What the tension of its joints has added to its moments of inertia in the last step, as a share of them and in
+    /// its principal axes; 0 where they were not taut.
+    VEQTYV3x3Matrix tension{0.0};
 
 protected:
     ~VEQDynPhysical() override;
@@ -295,6 +292,7 @@ private:
     bool IsBalanced(double step) const;
 
     bool isPushed_ = false;  // the force of the step, or what it is made of, is not zero
+    VEQDynPublicRef<VEQDynMaterial> material_;
     std::vector<VEQDynPublicRef<VEQDynForce>> forceElements_;
     std::vector<VEQDynCollisionMapItem> collisionMap_;
     VEQDynPublicRef<VEQDynInertia> inertia_;
@@ -315,7 +313,6 @@ private:
     bool isDampingSet_ = false;
     double linearDamping_ = 0.0;
     double angularDamping_ = 0.05f;
-    VEQDynPublicRef<VEQDynMaterial> material_;
     VEQDynPublicRef<VEQDynFlexibleDescriptor> flexibleDescriptor_;
     Revision inertiaRevision_;  // that the centre of mass belongs to
     Revision framesRevision_;

@@ -34,12 +34,6 @@ void VEQTYVQuaternion::ExportMatrix(VEQTYV3x3Matrix& rotation) const {
     rotation = GetMatrix();
 }
 
-VEQTYV3x3Matrix VEQTYVQuaternion::GetMatrix() const {
-    return {1 - 2 * (y * y + z * z), 2 * (x * y - w * z),     2 * (x * z + w * y),  //
-            2 * (x * y + w * z),     1 - 2 * (x * x + z * z), 2 * (y * z - w * x),  //
-            2 * (x * z - w * y),     2 * (y * z + w * x),     1 - 2 * (x * x + y * y)};
-}
-
 void VEQTYVQuaternion::ExportAngles(double (&angles)[3]) const {
     GetMatrix().GetEulerAngles(angles[0], angles[1], angles[2]);
 }

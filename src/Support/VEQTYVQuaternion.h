@@ -36,7 +36,11 @@ public:
     void ImportMatrix(const VEQTYV3x3Matrix& rotation);
     /// Rotation matrix of a unit quaternion.
     void ExportMatrix(VEQTYV3x3Matrix& rotation) const;
-    VEQTYV3x3Matrix GetMatrix() const;
+    VEQTYV3x3Matrix GetMatrix() const {
+        return {1 - 2 * (y * y + z * z), 2 * (x * y - w * z),     2 * (x * z + w * y),  //
+                2 * (x * y + w * z),     1 - 2 * (x * x + z * z), 2 * (y * z - w * x),  //
+                2 * (x * z - w * y),     2 * (y * z + w * x),     1 - 2 * (x * x + y * y)};
+    }
     /// Angles about x, y and z of the rotation Rz(angles[2]) Ry(angles[1]) Rx(angles[0]).
     void ExportAngles(double (&angles)[3]) const;
     /// Angle in [0, π] and unit axis; angle 0 and axis x when the vector part is not longer than the tolerance.

@@ -120,7 +120,7 @@ VEQDynContactLaw VEQDynContactLaw::Find(const VEQDynCollidable& a, unsigned feat
 
 VEQDynCollision::VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a, VEQDynCollidable& b,
                                  const VEQDynContactData& contact, const VEQDynContactLaw& law)
-    : VEQDynConstraint(allocator, &a, &b), contact_(contact), law_(law), rule_(law.rule) {
+    : VEQDynConstraint(allocator, &a, &b), law_(law), contact_(contact), rule_(law.rule) {
     VEQDynCollision::UpdateContact();
 }
 
@@ -136,7 +136,6 @@ void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQD
     if (rule_ != law.rule) rule_ = VEQDynRef<VEQDynCollisionRule>(law.rule);
     if (extras_) extras_.reset();
     friction1_ = sliding_ = {};
-    valid_ = true;
     UpdateContact();
 }
 
@@ -165,19 +164,14 @@ void VEQDynCollision::SetAnisotropicFriction(const VEQTYV3Vector& direction, dou
 void VEQDynCollision::UpdateContact() {
     motorsIgnored_ = false;
     ComputeContactFrame();
-    rows_ = valid_ ? eNormal | eFriction1 | eFriction2 : eNormal;
-    if (contact_.depth < 0.0) rows_ &= ~eNormal;
-    rowCount_ = __builtin_popcount(rows_);
+    pushesApart_ = !(contact_.depth < 0.0);
     std::fill_n(multipliers_, 3, 0.0);
 }
 
 void VEQDynCollision::ComputeContactFrame() {
     const VEQTYV3Vector& n = contact_.normal;
     meetingPoint_ = FindMeetingPoint(*a_, *b_, contact_);
-    if (std::abs(1.0 - n.SquareNorm()) > 1e-3) {
-        valid_ = false;
-        return;
-    }
+    if (std::abs(1.0 - n.SquareNorm()) > 1e-3) return;
     const VEQDynPhysical *bodyA = a_->AsPhysical(), *bodyB = b_->AsPhysical();
     if (!bodyA || !bodyB) return;
 
@@ -225,10 +219,11 @@ double VEQDynCollision::ComputeReboundSpeed(double least) const {
 }
 
 double VEQDynCollision::ComputeReboundSpeed(double h, double gain) const {
+    if (law_.restitution == 0.0 || contact_.depth < 0.0) return 0.0;
     // Bodies at rest don't rebound from the speed that their weight gives them in one step.
     const VEQDynWorld* world = a_->GetWorld();
     const double byWeight = world ? h * world->GetGravity().Norm() : 0.0;
-    return contact_.depth >= 0.0 ? ComputeReboundSpeed(std::max(byWeight, gain)) : 0.0;
+    return ComputeReboundSpeed(std::max(byWeight, gain));
 }
 
 bool VEQDynCollision::IsParting() const {
@@ -279,8 +274,7 @@ bool VEQDynCollision::WillMeet(double h) const {
 }
 
 void VEQDynCollision::HoldAcrossGap() {
-    rows_ = eNormal | eFriction1 | eFriction2;
-    rowCount_ = 3;
+    pushesApart_ = true;
 }
 
 /// The bodies have met somewhere in the last step and have fallen on; now they go apart for a whole step with this

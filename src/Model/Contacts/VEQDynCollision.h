@@ -63,7 +63,7 @@ public:
     const double* GetRowMultipliers() const { return multipliers_; }
     bool HasReaction() const override { return IsAnisotropic() || IsDriven(); }
     /// Whether it keeps the bodies apart: not across a gap, nor where it answers by other means.
-    bool PushesApart() const { return rowCount_ > 0 && (rows_ & eNormal) && !StandsForPair(); }
+    bool PushesApart() const { return pushesApart_ && !StandsForPair(); }
     /// Friction that does not follow the load: that of tyres, and of surfaces that a motor moves.
     struct OwnFriction {
         double speeds[2];  // of A's surface less that of B's along both tangents, besides those of the bodies
@@ -86,7 +86,7 @@ public:
     const VEQDynContactData& GetContactInfo() const { return contact_; }
     /// Says only that two collidables at rest may touch; nobody has looked closer.
     bool StandsForPair() const { return contact_.featureA == VEQDynContactData::noFeature; }
-    VEQDynCollisionRule* GetCollisionRule() const { return rule_.Get(); }
+    VEQDynCollisionRule* GetCollisionRule() const { return law_.rule; }
     /// Whether the two collidables may only touch, or push each other as well.
     bool IsReaction() const { return law_.type != CollisionNoReaction && law_.type != NoCollisionNoReaction; }
     double GetRestitution() const { return law_.restitution; }
@@ -171,16 +171,14 @@ protected:
     /// Settles friction direction and flags.
     void ComputeContactFrame();
 
-    VEQDynContactData contact_;
+    bool pushesApart_ = false;
     VEQDynContactLaw law_;
-
-    int rowCount_ = 0;
+    VEQDynContactData contact_;
 
 private:
     double SlowRebound(double speed, double h, const Pressure& pressure) const;
     double GetFrictionForceBound(int direction, double friction) const;
 
-    enum Row : unsigned char { eNormal = 1, eFriction1 = 2, eFriction2 = 4 };
     /// What only some contacts have.
     struct Extras {
         VEQTYV3Point triangle[3];
@@ -199,6 +197,4 @@ private:
     std::unique_ptr<Extras> extras_;       // null: none
     bool IsDriven() const { return law_.hasMotors && !motorsIgnored_; }
     bool motorsIgnored_ = false;
-    bool valid_ = true;
-    unsigned char rows_ = 0;
 };

@@ -11,7 +11,7 @@ VEQDynCollisionByForce::VEQDynCollisionByForce(VEQMemAllocator& allocator, VEQDy
     pointOnA_ = toA * contact.point;
     pointOnB_ = b.GetTransformationRef().Inverse() * (contact.point + contact.depth * contact.normal);
     normal_ = toA * contact.normal;
-    rowCount_ = 0;
+    pushesApart_ = false;
     SetReactionForceComputed(true);
 }
 

@@ -39,7 +39,7 @@ VEQDynImpulseBasedCollision::VEQDynImpulseBasedCollision(VEQMemAllocator& alloca
                                                          VEQDynCollidable& b, const VEQDynContactData& contact,
                                                          const VEQDynContactLaw& law)
     : VEQDynCollision(allocator, a, b, contact, law), frictionLaw_(FindFrictionLaw(*this, law)) {
-    rowCount_ = 0;
+    pushesApart_ = false;
 }
 
 void VEQDynImpulseBasedCollision::UpdateContact() {
