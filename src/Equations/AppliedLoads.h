@@ -47,6 +47,7 @@ public:
     void RefreshParameters() const;
     void SetElapsedTime(double time) const { formulas_.SetElapsedTime(time); }
     void FollowMotion() { formulas_.FollowMotion(); }
+    const InnerFormulas& GetFormulas() const { return formulas_; }
     /// False when an element holds on elsewhere by now, or acts on another side.
     bool IsUpToDate() const;
 

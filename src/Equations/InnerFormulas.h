@@ -31,6 +31,10 @@ public:
     void SetElapsedTime(double time) const;
     /// Takes over what they read of the model where the equations have it now.
     void FollowMotion();
+    /// Whether there are none.
+    bool IsEmpty() const { return formulas_.empty(); }
+    /// Whether they change with time or motion.
+    bool FollowAnything() const { return !times_.empty() || !ofMotion_.empty(); }
     /// Whether what the formulas read of each other is still what it was.
     bool IsUpToDate() const;
 

@@ -144,6 +144,14 @@ void TreeEquations::FollowMotion() const {
     loads_->FollowMotion();
 }
 
+bool TreeEquations::HasFormulas() const {
+    return !loads_->GetFormulas().IsEmpty();
+}
+
+bool TreeEquations::FollowFormulas() const {
+    return loads_->GetFormulas().FollowAnything();
+}
+
 TreeEquations::BodyMotion TreeEquations::GetBodyMotion(std::size_t i) const {
     const Link& link = links_[i];
     const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();

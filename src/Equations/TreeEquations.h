@@ -84,6 +84,10 @@ public:
     void SetElapsedTime(double time) const;
     /// Once the unknowns have been set: lets formulas of the host read the model as it is there.
     void FollowMotion() const;
+    /// Whether they compute formulas of the host, which serve one thread at a time.
+    bool HasFormulas() const;
+    /// Whether such formulas change with time or motion.
+    bool FollowFormulas() const;
 
     /// Whether the joints and masses are still those that the equations were made for.
     bool IsUpToDate() const;

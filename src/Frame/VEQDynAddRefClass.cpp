@@ -4,8 +4,10 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <string>
 
 #include "Support/PrintOut.h"
+#include "Support/WaitingMessages.h"
 
 namespace {
 
@@ -53,11 +55,16 @@ void VEQDynAddRefClass::Release() {
 }
 
 bool VEQDynAddRefClass::IsMessageLevelActive(TYVDynMessageLevel level) const {
-    return receiver_ && receiver_->IsMessageLevelActive(level);
+    return receiver_ && (WaitingMessages::AreWaiting() || receiver_->IsMessageLevelActive(level));
 }
 
 void VEQDynAddRefClass::SendMessage(TYVDynMessageLevel level, TYVDynMessageID id, const char* text,
                                     const void* sender) const {
+    if (WaitingMessages::AreWaiting()) {
+        if (!receiver_) return;
+        return WaitingMessages::TellInTurn(
+            [=, this, text = std::string(text)] { SendMessage(level, id, text.c_str(), sender); });
+    }
     if (!IsMessageLevelActive(level)) return;
     const TYVDynMessage message{level, id, text, sender};
     receiver_->ReceiveMessage(&message);

@@ -208,15 +208,26 @@ int VEQDynJoint::BuildRows(const JointPose& pose, double h, VEQDynConstraintRow*
 
 void VEQDynJoint::NoteStops(std::span<const VEQDynConstraintRow> rows) {
     for (const VEQDynConstraintRow& row : rows) {
-        if (row.isReached) (row.side < 0 ? hasMetUpperStop_ : hasMetLowerStop_) = true;
+        if (row.isReached) NoteStop(-row.side);
         // A joint that a host has put beyond its stop goes back without speed, but may have far to go.
         if (row.IsStop() && std::abs(row.error) < std::abs(row.room) && row.error != 0.0) leavesStop_ = true;
     }
 }
 
+void VEQDynJoint::Mend() {
+    for (const auto& part : elementaryJoints_)
+        part->Mend();
+    broken_ = hasMetLowerStop_ = hasMetUpperStop_ = leavesStop_ = false;
+}
+
 void VEQDynJoint::TellStops() {
-    if (std::exchange(hasMetLowerStop_, false)) RaiseLimitEvent(-1);
-    if (std::exchange(hasMetUpperStop_, false)) RaiseLimitEvent(1);
+    for (const auto& part : elementaryJoints_)
+        part->TellStops();
+    Simulation* solver = GetSolver();
+    for (const bool upper : {false, true}) {
+        if (std::exchange(upper ? hasMetUpperStop_ : hasMetLowerStop_, false) && solver)
+            solver->GetEventManager().AddLimitEvent(GetOriginalJoint(false), upper);
+    }
     if (std::exchange(leavesStop_, false)) WakeBodies();
 }
 
@@ -272,10 +283,6 @@ void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
     });
     for (VEQDynJoint* joint = this; isControlled && joint; joint = joint->parentJoint_)
         joint->constraintWrench = load;
-}
-
-void VEQDynJoint::RaiseLimitEvent(int side) {
-    if (Simulation* solver = GetSolver()) solver->GetEventManager().AddLimitEvent(GetOriginalJoint(false), side > 0);
 }
 
 // Units

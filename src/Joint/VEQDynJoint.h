@@ -187,7 +187,7 @@ public:
     bool IsBreakable() const override { return breakingForce_ >= 0.0 || breakingTorque_ >= 0.0; }
     bool IsBroken() const override { return broken_; }
     /// The step in which the joint has broken, or met its end stops, is taken back.
-    void Mend() { broken_ = hasMetLowerStop_ = hasMetUpperStop_ = leavesStop_ = false; }
+    void Mend();
     /// Whether anybody asks for what the joint carries, also for a joint that it is a part of.
     bool AreReactionsWanted() const {
         return IsReactionForceComputed() || IsBreakable() || isReactionRead_ ||
@@ -223,10 +223,11 @@ public:
     int BeginStep(double h, VEQDynConstraintRow* rows);
     /// Finds out which end stops the joint has met in the step, by the rows that it began with.
     void NoteStops(std::span<const VEQDynConstraintRow> rows);
-    /// Tells the host of them, in the host's own thread.
+    /// The same for one of them: the lower (−1) or the upper one (1).
+    void NoteStop(int side) { (side > 0 ? hasMetUpperStop_ : hasMetLowerStop_) = true; }
+    /// Tells the host of them, in the host's own thread, and of those that the joint's parts have met.
     void TellStops();
-    /// Whether a step may call the host's code, which serves one thread at a time: curves, surfaces, or the receiver of
-    /// messages.
+    /// Whether a step may call the host's code, which serves one thread at a time: curves and surfaces.
     virtual bool AsksHost() const { return parentJoint_ && parentJoint_->AsksHost(); }
     bool HasReaction() const override { return true; }
     Kind GetConstraintKind() const override { return eJointKind; }
@@ -246,8 +247,6 @@ public:
     virtual void VisitReferences(const ReferenceVisitor& /*visit*/) {}
     /// A third body that the joint holds on to; null: none.
     virtual VEQDynPhysical* GetReferenceBody() const { return nullptr; }
-    /// Tells the host that the joint is at its upper (+1) or lower (−1) end stop.
-    void RaiseLimitEvent(int side);
 
     // Units
 

@@ -5,7 +5,6 @@
 #include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynPhysical.h"
-#include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 namespace {
@@ -15,10 +14,6 @@ constexpr std::size_t leastWork = 200, workOfJoint = 5;
 
 std::size_t EstimateWork(const VEQDynMSSimuIsland& island) {
     return island.GetContacts().size() + workOfJoint * island.GetJoints().size();
-}
-
-bool AsksHost(const VEQDynMSSimuIsland& island) {
-    return std::ranges::any_of(island.GetJoints(), [](const VEQDynJoint* joint) { return joint->AsksHost(); });
 }
 
 /// Whether a load applies at a frame on another body that moves: what it does depends on who goes first.
@@ -33,13 +28,17 @@ bool LooksAtOthers(const VEQDynMSSimuIsland* island) {
 
 }  // namespace
 
+bool VEQDynConstraintSolverSimulator::AsksHost(const VEQDynMSSimuIsland& island) const {
+    return std::ranges::any_of(island.GetJoints(), [](const VEQDynJoint* joint) { return joint->AsksHost(); });
+}
+
 void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step, ThreadTeam& threads,
                          VEQDynConstraintSolverSimulator& ofCaller) {
     if (threads.GetNbThreads() < 2 || islands.size() < 2 || std::ranges::any_of(islands, LooksAtOthers)) return;
     shared_.clear();
     std::size_t work = 0, longest = 0;
     for (VEQDynMSSimuIsland* island : islands) {
-        if (AsksHost(*island)) continue;
+        if (ofCaller.AsksHost(*island)) continue;
         shared_.push_back(island);
         work += EstimateWork(*island);
         longest = std::max(longest, EstimateWork(*island));
@@ -49,15 +48,14 @@ void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step,
     while (static_cast<int>(helpers_.size()) + 1 < threads.GetNbThreads()) {
         Helper& helper = helpers_.emplace_back();
         helper.memory.reset(VEQMemAllocator::Create(TYVDynMemAllocatorType_Heap, nullptr));
-        helper.simulator = std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>(*helper.memory, settings_);
+        helper.simulator = makeSimulator_(*helper.memory);
     }
-    std::erase_if(islands, [](const VEQDynMSSimuIsland* island) { return !AsksHost(*island); });
+    std::erase_if(islands, [&](const VEQDynMSSimuIsland* island) { return !ofCaller.AsksHost(*island); });
     // The longest ones first: nobody should begin one when all others are done.
     std::ranges::stable_sort(shared_, std::ranges::greater(),
                              [](const VEQDynMSSimuIsland* island) { return EstimateWork(*island); });
     const int nbShared = shared_.size();
     threads.Run(nbShared, std::max(nbShared / (8 * threads.GetNbThreads()), 1), [&](int i, int thread) {
-        auto& simulator = thread == 0 ? ofCaller : *helpers_[thread - 1].simulator;
-        simulator.Advance(*shared_[i], step);
+        shared_[i]->Advance(thread == 0 ? ofCaller : *helpers_[thread - 1].simulator, step);
     });
 }

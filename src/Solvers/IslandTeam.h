@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include <TYVDynamics/VEQMemAllocator.h>
@@ -12,10 +13,11 @@
 /// alone, so the digits are the same whatever their number.
 ///
 /// The host's code and memory serve one thread at a time: each helper has a simulator with memory of its own, and
-/// islands that ask the host for something are left to the caller.
+/// islands that ask the host for something are left to the caller. What they have to tell the host waits in them.
 class IslandTeam {
 public:
-    explicit IslandTeam(const MotionSettings& settings) : settings_(settings) {}
+    explicit IslandTeam(VEQDynConstraintSolverSimulator::Maker makeSimulator)
+        : makeSimulator_(std::move(makeSimulator)) {}
 
     /// Advances those of the islands for which that is worth while and takes them from the list.
     void Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step, ThreadTeam& threads,
@@ -30,7 +32,7 @@ private:
         std::unique_ptr<VEQDynConstraintSolverSimulator> simulator;
     };
 
-    const MotionSettings& settings_;
+    const VEQDynConstraintSolverSimulator::Maker makeSimulator_;
     std::vector<Helper> helpers_;
     std::vector<VEQDynMSSimuIsland*> shared_;
 };

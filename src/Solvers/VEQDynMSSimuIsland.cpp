@@ -1,6 +1,7 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 #include "Joint/VEQDynJoint.h"
+#include "Solvers/VEQDynConstraintSolverSimulator.h"
 
 void VEQDynMSSimuIsland::AddConstraint(VEQDynConstraint* relation) {
     if (!relation) return;
@@ -16,4 +17,18 @@ void VEQDynMSSimuIsland::Reset() {
     bodies_.clear();
     contacts_.clear();
     joints_.clear();
+    messages_.Clear();
+}
+
+void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, double step) {
+    const WaitingMessages::Scope scope(messages_);
+    isFollowed = true;
+    status_ = simulator.Advance(*this, step);
+}
+
+int VEQDynMSSimuIsland::TellOutcome() {
+    messages_.Tell();
+    for (VEQDynJoint* joint : joints_)
+        joint->TellStops();
+    return status_;
 }

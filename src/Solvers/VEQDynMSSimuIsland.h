@@ -3,7 +3,9 @@
 #include <vector>
 
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Support/WaitingMessages.h"
 
+class VEQDynConstraintSolverSimulator;
 class VEQDynJoint;
 class VEQDynPhysical;
 
@@ -18,6 +20,14 @@ public:
     void RemoveJoint(const VEQDynJoint& joint) { std::erase(joints_, &joint); }
     void Reset();
 
+    /// Moves the island by one step. It keeps to itself what came of that, so that several threads may move islands.
+    void Advance(VEQDynConstraintSolverSimulator& simulator, double step);
+    /// In the host's own thread: tells the host what there was to tell. Returns what `Advance` of the simulator has
+    /// answered.
+    int TellOutcome();
+    /// Whether the last step could follow everything that acts, where the motion is followed to a tolerance.
+    bool isFollowed = true;
+
     bool HasJoints() const { return !joints_.empty(); }
 
     const std::vector<VEQDynPhysical*>& GetBodies() const { return bodies_; }
@@ -29,4 +39,6 @@ private:
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<VEQDynCollision*> contacts_;
     std::vector<VEQDynJoint*> joints_;
+    int status_ = 0;
+    WaitingMessages messages_;
 };

@@ -12,8 +12,11 @@
 #include "Solvers/MotionOwner.h"
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(MotionOwner& solver,
-                                             std::unique_ptr<VEQDynConstraintSolverSimulator> simulator)
-    : solver_(solver), settings_(solver.GetMotionSettings()), simulator_(std::move(simulator)), team_(settings_) {}
+                                             const VEQDynConstraintSolverSimulator::Maker& makeSimulator)
+    : solver_(solver),
+      settings_(solver.GetMotionSettings()),
+      simulator_(makeSimulator(solver.GetMemAllocator())),
+      team_(makeSimulator) {}
 
 VEQDynMotionSolverImp::~VEQDynMotionSolverImp() {
     for (VEQDynPhysical* body : physicals_)
@@ -210,25 +213,17 @@ void VEQDynMotionSolverImp::ForgetContacts() {
 
 int VEQDynMotionSolverImp::StepIslands() {
     const double start = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime();
-    int worst = 0;
     islandsLeft_.clear();
     for (const auto& island : islands_)
         islandsLeft_.push_back(island.get());
-    if (SolvesSideBySide()) team_.Advance(islandsLeft_, step_, solver_.GetThreads(), *simulator_);
-    for (VEQDynMSSimuIsland* island : islandsLeft_) {
-        const int status = AdvanceIsland(*island);
-        worst = worst == -1 || status == -1 ? -1 : std::max(worst, status);
-    }
-    for (const auto& island : islands_) {
-        for (VEQDynJoint* joint : island->GetJoints())
-            joint->TellStops();
-    }
+    team_.Advance(islandsLeft_, step_, solver_.GetThreads(), *simulator_);
+    for (VEQDynMSSimuIsland* island : islandsLeft_)
+        island->Advance(*simulator_, step_);
+    int worst = 0;
+    for (const auto& island : islands_)
+        worst = VEQDynConstraintSolverSimulator::GetGraver(worst, island->TellOutcome());
     collisionResponseTime_ = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime() - start;
     return worst;
-}
-
-int VEQDynMotionSolverImp::AdvanceIsland(VEQDynMSSimuIsland& island) {
-    return simulator_->Advance(island, step_);
 }
 
 void VEQDynMotionSolverImp::UpdateCollisionRules() {

@@ -103,9 +103,6 @@ public:
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
     virtual int StepIslands();
-    virtual int AdvanceIsland(VEQDynMSSimuIsland& island);
-    /// Whether several threads may solve islands at the same time.
-    virtual bool SolvesSideBySide() const { return true; }
     /// Hands the contacts of the step to their rules, as soon as it has been solved.
     void UpdateCollisionRules();
 
@@ -140,7 +137,7 @@ protected:
     virtual void FinishStep() = 0;
     virtual void TakeBackStep() {}
 
-    VEQDynMotionSolverImp(MotionOwner& solver, std::unique_ptr<VEQDynConstraintSolverSimulator> simulator);
+    VEQDynMotionSolverImp(MotionOwner& solver, const VEQDynConstraintSolverSimulator::Maker& makeSimulator);
 
     /// Moves the islands to the pool.
     void ResetIslands();

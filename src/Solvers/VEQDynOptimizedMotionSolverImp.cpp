@@ -98,8 +98,9 @@ void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<con
 }  // namespace
 
 VEQDynOptimizedMotionSolverImp::VEQDynOptimizedMotionSolverImp(MotionOwner& solver)
-    : VEQDynMotionSolverImp(solver, std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>(
-                                        solver.GetMemAllocator(), solver.GetMotionSettings())) {}
+    : VEQDynMotionSolverImp(solver, [&settings = solver.GetMotionSettings()](VEQMemAllocator& allocator) {
+          return std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>(allocator, settings);
+      }) {}
 
 VEQDynOptimizedMotionSolverImp::~VEQDynOptimizedMotionSolverImp() = default;
 

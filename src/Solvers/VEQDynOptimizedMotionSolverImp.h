@@ -9,6 +9,9 @@
 class VEQDynOptimizedMotionSolverImp : public VEQDynMotionSolverImp {
 public:
     explicit VEQDynOptimizedMotionSolverImp(MotionOwner& solver);
+    /// With simulators of another kind.
+    VEQDynOptimizedMotionSolverImp(MotionOwner& solver, const VEQDynConstraintSolverSimulator::Maker& makeSimulator)
+        : VEQDynMotionSolverImp(solver, makeSimulator) {}
     ~VEQDynOptimizedMotionSolverImp() override;
 
     void SetTimeStep(double step) override;

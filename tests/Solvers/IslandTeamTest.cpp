@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <string>
 #include <thread>
 
 #include "Driver/VEQDynSolver.h"
@@ -12,13 +13,18 @@
 
 namespace {
 
-/// Heaps of bricks that settle, and arms that fall onto their stops.
+enum Mode { eDefault, eInJointCoordinates, eFollowed };
+
+/// Heaps of bricks that settle, and arms that fall onto their stops. In joint coordinates weak motors hold against that
+/// and complain, and formulas push some of them.
 struct Yard {
-    explicit Yard(int nbThreads) {
+    Yard(Mode mode, int nbThreads) {
         scene.solver->SetNbThreads(nbThreads);
+        if (mode != eDefault) scene.solver->EnableRRMode();
+        if (mode == eFollowed) scene.solver->SetIntegratorType(TYVDyn_DASSL);
         TYVDynRigidBody* floor = scene.Floor();
         for (int i = 0; i < 30; ++i) {
-            for (int k = 0; k < 6; ++k)
+            for (int k = 0; k < 6 && mode != eFollowed; ++k)
                 bodies.push_back(scene.Box({0.2, 0.1, 0.05}, 1.0, {2.0 * i, 0.03 * k, 0.06 + 0.11 * k}));
             TYVDynRigidBody* former = floor;
             for (int k = 0; k < 3; ++k) {
@@ -29,6 +35,11 @@ struct Yard {
                 hinges.push_back(hinge);
                 former = bodies.back();
             }
+            if (mode == eDefault) continue;
+            TYVDynDofMotorController* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+            motor->SetJoint(hinges.back(), 0);
+            motor->SetTargetAndMaxForce(1.0, 0.1 * i);
+            scene.solver->AddDofController(motor);
         }
     }
 
@@ -47,6 +58,12 @@ struct Yard {
         }
         return events;
     }
+    std::vector<std::string> GetMessages() const {
+        std::vector<std::string> texts;
+        for (const MessageLog::Entry& message : scene.messages.entries)
+            texts.push_back(message.text);
+        return texts;
+    }
 
     Scene scene;
     std::vector<TYVDynRigidBody*> bodies;
@@ -54,16 +71,21 @@ struct Yard {
 };
 
 TEST(IslandTeam, MovesEverythingTheSameWithAnyNumberOfThreads) {
-    Yard alone(1), together(5);
-    std::size_t nbEvents = 0;
-    for (int step = 0; step < 100; ++step) {
-        alone.scene.solver->Simulate();
-        together.scene.solver->Simulate();
-        ASSERT_EQ(together.GetPlaces(), alone.GetPlaces()) << "step " << step;
-        ASSERT_EQ(together.GetEvents(), alone.GetEvents()) << "step " << step;
-        nbEvents += alone.GetEvents().size();
+    for (const Mode mode : {eDefault, eInJointCoordinates, eFollowed}) {
+        SCOPED_TRACE(testing::Message() << "mode " << mode);
+        Yard alone(mode, 1), together(mode, 5);
+        std::size_t nbEvents = 0;
+        for (int step = 0; step < (mode == eFollowed ? 40 : 100); ++step) {
+            alone.scene.solver->Simulate();
+            together.scene.solver->Simulate();
+            ASSERT_EQ(together.GetPlaces(), alone.GetPlaces()) << "step " << step;
+            ASSERT_EQ(together.GetEvents(), alone.GetEvents()) << "step " << step;
+            nbEvents += alone.GetEvents().size();
+        }
+        EXPECT_GT(nbEvents, 30U);
+        EXPECT_EQ(together.GetMessages(), alone.GetMessages());
+        EXPECT_EQ(alone.GetMessages().size() > 10, mode != eDefault);
     }
-    EXPECT_GT(nbEvents, 30U);
 }
 
 /// A joint that has no axes yet complains once.

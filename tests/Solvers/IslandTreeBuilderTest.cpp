@@ -92,7 +92,7 @@ TEST(IslandTree, ARelationTiesDegreesOfFreedom) {
     VEQMemAllocator& allocator = bodies[0]->GetMemAllocator();
     const auto functions = VEQDynRef<VEQDynFunctionFactory>::Adopt(new (allocator) VEQDynFunctionFactory(allocator));
     {
-        const auto tree = std::make_unique<VEQDynRRTree>(*functions, parts);
+        const auto tree = std::make_unique<VEQDynRRTree>(functions, parts);
         bodies[0]->AddTorque({0, 0, 3.0});
         EXPECT_EQ(tree->BeginStep(TYVDyn_RK4, 0.1).Advance(), 0);
         const double spin = 3.0 / (2.0 + 0.25 * 2.0) * 0.1;

@@ -24,8 +24,6 @@ public:
 
     /// B has its arm where it is nearest to the former one, square to that of A.
     void HoldAnew() override;
-    /// Without both axes it has something to tell the host.
-    bool AsksHost() const override { return !HasDirection(0) || !HasDirection(1) || VEQDynDualAxisJoint::AsksHost(); }
     std::optional<JointKind> Describe() const override;
     /// The last angle is that by which the arms have left the square, or the shafts have turned apart.
     void GetRelativePosition(double (&position)[6]) const override;

@@ -73,7 +73,7 @@ bool FollowedDrives::SolveBlows(TreeDynamics& dynamics, const Values& resolution
             continue;
         }
         isHit = true;
-        drive.joint->RaiseLimitEvent(drive.GetSide() > 0.0 ? 1 : -1);
+        drive.joint->NoteStop(drive.GetSide() > 0.0 ? 1 : -1);
         // How soon it has come back tells what presses it against the stop.
         const double pressure = (drive.rebound + approach) / std::max(state.time - drive.hitTime, 1e-300);
         drive.hitTime = state.time;

@@ -9,6 +9,7 @@
 #include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/Dae/VEQDynDAEIntegrator.h"
 #include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
+#include "Support/WaitingMessages.h"
 
 class TreeDynamics;
 class TreeEquations;
@@ -59,7 +60,7 @@ public:
     void WriteProblem(double minStep, double maxStep) {
         problem_.minStep = minStep;
         problem_.maxStep = maxStep;
-        problem_.WriteToFile();
+        WaitingMessages::TellInTurn([problem = problem_] { problem.WriteToFile(); });
     }
 
     /// Rates at which a body loses its speeds.

@@ -560,7 +560,6 @@ void BoundedForces::TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& ask
     TreeStep* tree = GetTree(joint);
     if (isKept && tree && joint.GetConstraintKind() == VEQDynConstraint::eJointKind) tree->KeepPace(joint, asked);
     joint.NoteStops({&asked, 1});
-    joint.TellStops();
     if (asked.isOfFormula) ReportFriction(joint, GetLoads(asked, force));
 }
 

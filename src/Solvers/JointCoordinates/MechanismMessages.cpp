@@ -5,6 +5,7 @@
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/MotionOwner.h"
+#include "Support/WaitingMessages.h"
 
 // What the host hears of mechanisms that do not move as they should.
 
@@ -49,26 +50,27 @@ void VEQDynMotionSolverImpSC::ReportIdleCouplings() const {
     }
 }
 
-void VEQDynMotionSolverImpSC::ReportFailure(const VEQDynRRTree& tree) const {
+void TreeSimulator::ReportFailure(const VEQDynRRTree& tree) const {
     const TYVDynDAEFlagEnum flag = tree.HasGivenUp() ? TYVDynDAEFlagCONV_FAIL : tree.GetExactIntegration().GetFlag();
+    const auto tell = [&](TYVDynMessageID id, const char* text, auto value) {
+        WaitingMessages::TellInTurn([this, id, named = AddName(text, tree), value] {
+            solver_.SendMessage(TYVDynMessageLevel_FATAL, id, named.c_str(), &value);
+        });
+    };
     if (!FollowsMotion() || flag >= 0) {
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
                             AddName("ForwardDynamicsLagrangian errro in resolution ", tree).c_str(), nullptr);
     } else if (flag == TYVDynDAEFlagCONV_FAIL) {
-        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_DASSL_CONVERGENCE_FAILED,
-                            AddName("Dassl convergence error", tree).c_str(), &flag);
+        tell(TYVDynMessageID_SOLVER_DASSL_CONVERGENCE_FAILED, "Dassl convergence error", flag);
     } else if (flag == TYVDynDAEFlagILL_INPUT) {
-        const double time = GetTime();
-        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
-                            AddName("DAE solver cannot advance in time anymore. ", tree).c_str(), &time);
+        tell(TYVDynMessageID_SOLVER_FAILED, "DAE solver cannot advance in time anymore. ", solver_.GetTime());
     } else {
-        solver_.SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
-                            AddName("Dassl error ", tree).c_str(), &flag);
+        tell(TYVDynMessageID_SOLVER_FAILED, "Dassl error ", flag);
     }
 }
 
 /// What had to be left out to find the forces of a step.
-void VEQDynMotionSolverImpSC::Report(BoundedImpulses::Outcome outcome) const {
+void TreeSimulator::Report(BoundedImpulses::Outcome outcome) const {
     const auto tell = [&](TYVDynMessageLevel level, TYVDynMessageID id, const char* text) {
         const std::string named = steps_.empty() ? text : AddName(text, steps_.front()->GetTree());
         solver_.SendMessage(level, id, named.c_str(), nullptr);
@@ -98,7 +100,7 @@ void VEQDynMotionSolverImpSC::Report(BoundedImpulses::Outcome outcome) const {
          "Cannot find a solution with even without friction");
 }
 
-void VEQDynMotionSolverImpSC::ReportSingularity(VEQDynRRTree& tree) const {
+void TreeSimulator::ReportSingularity(VEQDynRRTree& tree) const {
     const VEQDynRRTree::Ranks ranks = tree.TakeSingularRanks();
     if (ranks.singular == ranks.usual) return;
     const std::string text = "Singular Configuration of system : SVD and gauss have different rank result" +

@@ -74,7 +74,7 @@ void TreeStep::StoreDriveForces() {
     for (const FollowedDrives::Drive& drive : drives) {
         if (drive.owner) drive.owner->StoreForce(drive.GetForce(step_));
         if (drive.isStop && drive.manner != FollowedDrives::Drive::eIdle)
-            drive.joint->RaiseLimitEvent(drive.GetSide() > 0.0 ? 1 : -1);
+            drive.joint->NoteStop(drive.GetSide() > 0.0 ? 1 : -1);
     }
 }
 

@@ -41,35 +41,6 @@ namespace {
 constexpr char missingJointText[] =
     "Cannot find one of the joint associate to a relation joint (gear, rack ,cable, equation ";
 
-/// Whether the host's own object wants to see every step of the integrator.
-bool AreInternalFramesWanted() {
-    static const bool areWanted = [] {
-        const char* value = std::getenv(Listed("TYVDynTStopInternalFrames"));
-        std::string text = value ? value : "";
-        std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });
-        return text == "1" || text == "true";
-    }();
-    return areWanted;
-}
-
-/// Tells the host's object of the steps of one mechanism.
-class InternalFrames final : public MechanismIntegration::Observer {
-public:
-    InternalFrames(TYVDynSolver& solver, VEQDynRRTree& tree) : solver_(solver), tree_(tree) {}
-    void BeginStep(double time) override { GetHost().BeginInternalFrame(time, &solver_); }
-    void EndStep(double time, const VEQDynRRDataForIntegrator& state) override {
-        tree_.Show(state);
-        GetHost().EndInternalFrame(time, &solver_);
-    }
-
-private:
-    TYVDynInternalFrameObserver& GetHost() const {
-        return *static_cast<TYVDynInternalFrameObserver*>(solver_.GetUserPointer());
-    }
-    TYVDynSolver& solver_;
-    VEQDynRRTree& tree_;
-};
-
 /// How far the joint is past the limit; 0 within its range.
 double MeasureExcess(const VEQDynDofLimitController& limit) {
     return std::max(limit.IsLower() ? -limit.GetDeltaTarget() : limit.GetDeltaTarget(), 0.0);
@@ -127,11 +98,9 @@ void FindModesOfFixedBody(VEQDynPhysical& body) {
 }  // namespace
 
 VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(MotionOwner& solver)
-    : VEQDynOptimizedMotionSolverImp(solver),
-      functions_(VEQDynRef<VEQDynFunctionFactory>::Adopt(new (solver.GetMemAllocator())
-                                                             VEQDynFunctionFactory(solver.GetMemAllocator(), solver))),
-      boundedForces_(settings_) {
-    if (!functions_) throw std::bad_alloc();
+    : VEQDynOptimizedMotionSolverImp(solver, [&solver](VEQMemAllocator& allocator) {
+          return std::make_unique<TreeSimulator>(allocator, solver);
+      }) {
     if (Switches.integratorLog.empty()) return;
     // Those who ask for it expect the file, though the integrator writes nothing there.
     VEQTYVStream(VEQTYVString(Switches.integratorLog.c_str())).Flush();
@@ -140,8 +109,6 @@ VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(MotionOwner& solver)
 
 VEQDynMotionSolverImpSC::~VEQDynMotionSolverImpSC() {
     ForgetTrees();
-    trees_.clear();
-    functions_->ClearCache();
 }
 
 /// Also by bodies outside the world's box, which joints may hold, and by those between the parts of a joint.
@@ -218,7 +185,10 @@ std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts&
                  std::bitset<8>(static_cast<unsigned>(leftOut)).to_string().c_str());
     TYVDynTimeMeasure watch;
     watch.Start();
-    auto tree = std::make_unique<VEQDynRRTree>(*functions_, parts);
+    VEQMemAllocator& allocator = solver_.GetMemAllocator();
+    auto functions = VEQDynRef<VEQDynFunctionFactory>::Adopt(new (allocator) VEQDynFunctionFactory(allocator, solver_));
+    if (!functions) throw std::bad_alloc();
+    auto tree = std::make_unique<VEQDynRRTree>(std::move(functions), parts);
     tree->GetExactIntegration().report = [this](const std::string& text) {
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, text.c_str(), nullptr);
     };
@@ -313,8 +283,6 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
         }
     }
     ReportIdleCouplings();
-    formerTrees.clear();
-    functions_->ClearCache();
     modified_ = false;
     if (!settings_.isInertiaIgnored) CheckInertias();
 }
@@ -462,13 +430,6 @@ bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
            });
 }
 
-/// Forwards in time, whatever falls gains energy by Euler's method. Force laws give back all that it brings, so it
-/// would climb with every bounce.
-TYVDynIntegratorType VEQDynMotionSolverImpSC::GetMethod() const {
-    const TYVDynIntegratorType type = GetIntegratorType();
-    return type == TYVDyn_Euler && solver_.MeetsContacts() ? TYVDyn_MidPoint : type;
-}
-
 bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
     return GetIntegratorType() != TYVDyn_ImplicitEuler;
 }
@@ -482,23 +443,19 @@ int VEQDynMotionSolverImpSC::StepBodies() {
         const TreeParts& parts = tree->GetEquations().GetParts();
         tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts.springs);
     }
-    hasFollowedAll_ = true;
     int status = VEQDynOptimizedMotionSolverImp::StepBodies();
+    hasFollowedAll_ = std::ranges::all_of(islands_, [](const auto& island) { return island->isFollowed; });
     // Islands are made of bodies that can move: those that only bend go on by themselves.
     const auto isHeld = [](const TreeParts::Link& link) { return link.body->IsFixed(); };
-    steps_.clear();
     for (const auto& tree : trees_) {
         if (tree->HasGivenUp()) {
             tree->Rest(GetStep());
-            ReportFailure(*tree);
+            GetSimulator().ReportFailure(*tree);
             status = -1;
-            continue;
+        } else if (std::ranges::all_of(tree->GetEquations().GetParts().links, isHeld)) {
+            status = TreeSimulator::GetGraver(status, GetSimulator().Advance(*tree, GetStep()));
         }
-        if (!std::ranges::all_of(tree->GetEquations().GetParts().links, isHeld)) continue;
-        steps_.push_back(&tree->BeginStep(GetMethod(), GetStep(), solver_.GetTimeLeftInSubstep()));
     }
-    const int ofHeld = AdvanceTrees();
-    status = status == -1 || ofHeld == -1 ? -1 : std::max(status, ofHeld);
     for (const auto& joint : joints_) {
         if (!joint->isOff) joint->ReportActiveForces();
     }
@@ -523,121 +480,10 @@ void VEQDynMotionSolverImpSC::AddCollisionResponses(const VEQDynCollisionList& r
 void VEQDynMotionSolverImpSC::Rebound(const VEQDynCollisionList& contacts, double leastSpeed) {
     AddCollisionResponses(contacts);
     GatherIslands();
-    for (const auto& island : islands_) {
-        GatherTrees(*island);
-        steps_.clear();
-        for (VEQDynRRTree* tree : treesOfIsland_) {
-            if (tree->IsActive()) steps_.push_back(&tree->BeginBlow());
-        }
-        boundedForces_.Rebound(*island, steps_, leastSpeed, solver_.GetOutputTimeStep());
-    }
+    for (const auto& island : islands_)
+        GetSimulator().Rebound(*island, leastSpeed);
     UpdateCollisionRules();
     ForgetContacts();
-}
-
-void VEQDynMotionSolverImpSC::GatherTrees(const VEQDynMSSimuIsland& island) {
-    treesOfIsland_.clear();
-    for (const VEQDynPhysical* body : island.GetBodies()) {
-        if (body->tree && std::ranges::find(treesOfIsland_, body->tree) == treesOfIsland_.end())
-            treesOfIsland_.push_back(body->tree);
-    }
-}
-
-/// As the host has set it for one or the other.
-double VEQDynMotionSolverImpSC::GetLongestStep() const {
-    const VEQDynVTSEngine& engine = solver_.GetVariableStep();
-    const VEQDynSolverConfig* configuration = solver_.GetConfiguration();
-    return std::min(engine.GetMinimum() < engine.GetMaximum() ? engine.GetMaximum() : HUGE_VAL,
-                    configuration ? configuration->GetLongestStep() : VEQDynSolverConfig::usualLongestStep);
-}
-
-int VEQDynMotionSolverImpSC::AdvanceIsland(VEQDynMSSimuIsland& island) {
-    constexpr int tooMany = 1000;
-    if (const int nbContacts = island.GetContacts().size(); nbContacts >= tooMany) {
-        solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION, "Too much collision",
-                            &nbContacts);
-    }
-    GatherTrees(island);
-    if (treesOfIsland_.empty() && !BoundedForces::HasForceLaws(island))
-        return VEQDynMotionSolverImp::AdvanceIsland(island);
-    for (VEQDynRRTree* tree : treesOfIsland_) {
-        if (tree->IsActive()) tree->FollowBodies();
-    }
-    const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
-    if (FollowsMotion() || !formulaTies_.empty() || std::ranges::any_of(island.GetBodies(), isFlexible))
-        return AdvanceMechanisms(island, GetStep(), solver_.GetTimeLeftInSubstep());
-
-    EnergyBalance::Others others;
-    for (const VEQDynRRTree* tree : treesOfIsland_) {
-        const TreeParts& parts = tree->GetEquations().GetParts();
-        others.springs.insert(others.springs.end(), parts.springs.begin(), parts.springs.end());
-        for (const TreeParts::Link& link : parts.links) {
-            if (!link.isPart && link.body->IsOutsideWorld()) others.bodies.push_back(link.body);
-        }
-    }
-    // What stays where it is has no beginning to go back to.
-    std::erase_if(treesOfIsland_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
-    int status = 0;
-    double timeLeft = solver_.GetTimeLeftInSubstep();
-    const auto advance = [&](double h) {
-        status = AdvanceMechanisms(island, h, timeLeft);
-        timeLeft -= h;
-    };
-    std::vector<VEQDynRRTree::Beginning> beginnings;
-    VEQDynEventManager& events = solver_.GetEventManager();
-    const std::size_t nbLimitEvents[] = {events.GetLimitEvents(false).size(), events.GetLimitEvents(true).size()};
-    const auto takeBack = [&] {
-        for (const bool upper : {false, true})
-            events.TakeBackLimitEvents(upper, nbLimitEvents[upper]);
-        for (std::size_t i = 0; i < treesOfIsland_.size(); ++i) {
-            if (i == beginnings.size()) beginnings.push_back(treesOfIsland_[i]->GetBeginning());
-            treesOfIsland_[i]->TakeBack(beginnings[i]);
-        }
-        timeLeft = solver_.GetTimeLeftInSubstep();
-    };
-    const double share = balance_.Keep(island, others, GetStep(), advance, takeBack);
-    for (std::size_t i = 0; i < beginnings.size(); ++i)
-        treesOfIsland_[i]->SetBeginning(std::move(beginnings[i]));
-    for (VEQDynRRTree* tree : treesOfIsland_) {
-        if (share < 1.0 && tree->IsActive()) tree->Slow(share);
-    }
-    return status;
-}
-
-int VEQDynMotionSolverImpSC::AdvanceMechanisms(const VEQDynMSSimuIsland& island, double h, double timeLeft) {
-    steps_.clear();
-    for (VEQDynRRTree* tree : treesOfIsland_) {
-        if (tree->IsActive()) steps_.push_back(&tree->BeginStep(GetMethod(), h, timeLeft));
-    }
-    const bool isFollowed = FollowsMotion() && BoundedForces::Follow(island, steps_);
-    hasFollowedAll_ &= isFollowed;
-    if (!isFollowed) Report(boundedForces_.Solve(island, steps_, h));
-    const int status = AdvanceTrees();
-    if (isFollowed) return status;
-    boundedForces_.TellWork(balance_);
-    boundedForces_.ReturnToStops(steps_);
-    return status;
-}
-
-int VEQDynMotionSolverImpSC::AdvanceTrees() {
-    int status = 0;
-    for (TreeStep* step : steps_) {
-        VEQDynRRTree* const tree = &step->GetTree();
-        tree->GetIntegrator().newmarkBeta = settings_.newmarkBeta;
-        tree->GetIntegrator().newmarkGamma = settings_.newmarkGamma;
-        if (FollowsMotion()) {
-            MechanismIntegration& integration = tree->GetExactIntegration();
-            integration.Configure(solver_.GetConfiguration(), GetLongestStep());
-            integration.SetFrame(solver_.GetNbRuns(), GetTime());
-            const VEQDynVTSEngine& engine = solver_.GetVariableStep();
-            if (GetTime() == 0.0) integration.WriteProblem(engine.GetMinimum(), engine.GetMaximum());
-        }
-        const int result = AdvanceTree(*step);
-        if (result == -1) ReportFailure(*tree);
-        ReportSingularity(*tree);
-        status = result == -1 || status == -1 ? -1 : std::max(status, result);
-    }
-    return status;
 }
 
 int VEQDynMotionSolverImpSC::UpdateMatrices() {
@@ -650,17 +496,6 @@ int VEQDynMotionSolverImpSC::UpdateMatrices() {
 
 bool VEQDynMotionSolverImpSC::HasGivenUpAny() const {
     return std::ranges::any_of(trees_, [](const auto& tree) { return tree->HasGivenUp(); });
-}
-
-int VEQDynMotionSolverImpSC::AdvanceTree(TreeStep& tree) {
-    auto* host =
-        AreInternalFramesWanted() && FollowsMotion() ? static_cast<TYVDynSolver*>(solver_.GetPublicObject()) : nullptr;
-    if (!host || !host->GetUserPointer()) return tree.Advance();
-    InternalFrames frames(*host, tree.GetTree());
-    tree.GetTree().GetExactIntegration().SetObserver(&frames);
-    const int result = tree.Advance();
-    tree.GetTree().GetExactIntegration().SetObserver(nullptr);
-    return result;
 }
 
 void VEQDynMotionSolverImpSC::KeepMotion() {

@@ -1,9 +1,7 @@
 #pragma once
 
 #include "Model/VEQDynPhysical.h"
-#include "Solvers/EnergyBalance.h"
-#include "Solvers/JointCoordinates/BoundedForces.h"
-#include "Solvers/JointCoordinates/TreeStep.h"
+#include "Solvers/JointCoordinates/TreeSimulator.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 
 struct ModelObjects;
@@ -55,7 +53,6 @@ private:
     void KeepMotion() override;
     int StepBodies() override;
     void TakeBackStep() override;
-    bool SolvesSideBySide() const override { return false; }
     void CoupleAnew(const std::vector<const VEQDynJoint*>& switched);
     void BuildTrees();
     std::unique_ptr<VEQDynRRTree> MakeTree(const TreeParts& parts) const;
@@ -80,21 +77,10 @@ private:
     bool CanFollowBeams(const std::vector<VEQDynSpringBase*>& springs) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
-    TYVDynIntegratorType GetMethod() const override;
+    TYVDynIntegratorType GetMethod() const override { return TreeSimulator::GetMethod(solver_); }
     bool UsesMeanSpeed() const override;
-    double GetLongestStep() const;
-    int AdvanceIsland(VEQDynMSSimuIsland& island) override;
-    /// By a step or a part of it. What has to get somewhere has the time that is left.
-    int AdvanceMechanisms(const VEQDynMSSimuIsland& island, double h, double timeLeft);
-    int AdvanceTree(TreeStep& tree);
-    int AdvanceTrees();
-    void GatherTrees(const VEQDynMSSimuIsland& island);
-
-    // What the host hears (MechanismMessages.cpp)
-    void ReportFailure(const VEQDynRRTree& tree) const;
-    void ReportIdleCouplings() const;
-    void Report(BoundedImpulses::Outcome outcome) const;
-    void ReportSingularity(VEQDynRRTree& tree) const;
+    TreeSimulator& GetSimulator() const { return static_cast<TreeSimulator&>(*simulator_); }
+    void ReportIdleCouplings() const;  // MechanismMessages.cpp
 
     // Initial conditions (MechanismPresolve.cpp)
     int Presolve(const VEQDynInitialConditions* conditions);
@@ -108,12 +94,7 @@ private:
     void RestoreMotion(const ModelObjects& objects, const VEQDynGraphDataModel& model);
     void RestoreContacts(const ModelObjects& objects, const VEQDynGraphDataModel& model);
 
-    VEQDynRef<VEQDynFunctionFactory> functions_;
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
-    std::vector<VEQDynRRTree*> treesOfIsland_;
-    std::vector<TreeStep*> steps_;  // that have begun
-    BoundedForces boundedForces_;
-    EnergyBalance balance_;
     struct LivelyTree {
         VEQDynRRTree* tree;
         bool hasBoundedForces;

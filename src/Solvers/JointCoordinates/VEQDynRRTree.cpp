@@ -10,8 +10,11 @@
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 
-VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts)
-    : equations_(factory, parts), dynamics_(equations_), exactIntegration_(dynamics_, equations_) {
+VEQDynRRTree::VEQDynRRTree(VEQDynRef<VEQDynFunctionFactory> functions, const TreeParts& parts)
+    : functions_{std::move(functions)},
+      equations_(*functions_.factory, parts),
+      dynamics_(equations_),
+      exactIntegration_(dynamics_, equations_) {
     for (const TreeEquations::Link& link : equations_.GetLinks()) {
         int position = link.firstPosition, velocity = link.firstVelocity;
         for (const JointStep step : link.kind.steps) {
@@ -47,6 +50,7 @@ VEQDynRRTree::VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& part
     ReadBodies();
     Keep();  // a step in which it is made may be taken back
     DumpFunctions(equations_);
+    functions_.factory->ClearCache();
 }
 
 VEQDynRRTree::~VEQDynRRTree() = default;

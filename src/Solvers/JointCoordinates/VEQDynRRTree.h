@@ -18,7 +18,8 @@ struct VEQDynIslandDataModel;
 /// its equations and its state. It lives until the model changes. What acts on it in a step knows `TreeStep`.
 class VEQDynRRTree {
 public:
-    VEQDynRRTree(VEQDynFunctionFactory& factory, const TreeParts& parts);
+    /// The functions are the mechanism's own, so that several threads may compute one mechanism each.
+    VEQDynRRTree(VEQDynRef<VEQDynFunctionFactory> functions, const TreeParts& parts);
     ~VEQDynRRTree();
     VEQDynRRTree(const VEQDynRRTree&) = delete;
     VEQDynRRTree& operator=(const VEQDynRRTree&) = delete;
@@ -146,6 +147,12 @@ private:
     VEQDynRRSpatialVector GetVelocityOfModes(std::size_t link) const;
     void WriteModes(std::size_t link) const;
 
+    /// They go with the mechanism.
+    struct Functions {
+        const VEQDynRef<VEQDynFunctionFactory> factory;
+        ~Functions() { factory->ClearCache(); }
+    };
+    const Functions functions_;
     TreeEquations equations_;
     TreeDynamics dynamics_;
     CoordinateLayout layout_;

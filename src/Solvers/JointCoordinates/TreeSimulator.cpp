@@ -1,0 +1,207 @@
+#include "Solvers/JointCoordinates/TreeSimulator.h"
+
+#include <TYVDynamics/TYVDynInternalFrameObserver.h>
+#include <TYVDynamics/TYVDynSolver.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cmath>
+#include <cstdlib>
+#include <string>
+#include <utility>
+
+#include "Equations/FlexibleBody.h"
+#include "Solvers/MotionOwner.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
+#include "Solvers/VEQDynSolverConfig.h"
+#include "Solvers/VEQDynVTSEngine.h"
+#include "Support/EnvironmentVariables.h"
+#include "Support/WaitingMessages.h"
+
+namespace {
+
+/// Whether the host's own object wants to see every step of the integrator.
+bool AreInternalFramesWanted() {
+    static const bool areWanted = [] {
+        const char* value = std::getenv(Listed("TYVDynTStopInternalFrames"));
+        std::string text = value ? value : "";
+        std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });
+        return text == "1" || text == "true";
+    }();
+    return areWanted;
+}
+
+/// Tells the host's object of the steps of one mechanism.
+class InternalFrames final : public MechanismIntegration::Observer {
+public:
+    InternalFrames(TYVDynSolver& solver, VEQDynRRTree& tree) : solver_(solver), tree_(tree) {}
+    void BeginStep(double time) override { GetHost().BeginInternalFrame(time, &solver_); }
+    void EndStep(double time, const VEQDynRRDataForIntegrator& state) override {
+        tree_.Show(state);
+        GetHost().EndInternalFrame(time, &solver_);
+    }
+
+private:
+    TYVDynInternalFrameObserver& GetHost() const {
+        return *static_cast<TYVDynInternalFrameObserver*>(solver_.GetUserPointer());
+    }
+    TYVDynSolver& solver_;
+    VEQDynRRTree& tree_;
+};
+
+}  // namespace
+
+TreeSimulator::TreeSimulator(VEQMemAllocator& allocator, MotionOwner& solver)
+    : VEQDynConstraintSolverSimulator(solver.GetMotionSettings()),
+      solver_(solver),
+      loose_(allocator, settings_),
+      boundedForces_(settings_) {}
+
+bool TreeSimulator::FollowsMotion() const {
+    return settings_.integratorType == TYVDyn_DASSL;
+}
+
+/// Forwards in time, whatever falls gains energy by Euler's method. Force laws give back all that it brings, so it
+/// would climb with every bounce.
+TYVDynIntegratorType TreeSimulator::GetMethod(const MotionOwner& solver) {
+    const TYVDynIntegratorType type = solver.GetMotionSettings().integratorType;
+    return type == TYVDyn_Euler && solver.MeetsContacts() ? TYVDyn_MidPoint : type;
+}
+
+bool TreeSimulator::AsksHost(const VEQDynMSSimuIsland& island) const {
+    const auto asks = [](const VEQDynPhysical* body) { return body->tree && body->tree->GetEquations().HasFormulas(); };
+    const bool isWatched = FollowsMotion() && (AreInternalFramesWanted() || IntegrationTrace::IsOn());
+    return isWatched || VEQDynConstraintSolverSimulator::AsksHost(island) ||
+           std::ranges::any_of(island.GetBodies(), asks);
+}
+
+void TreeSimulator::GatherTrees(const VEQDynMSSimuIsland& island) {
+    trees_.clear();
+    for (const VEQDynPhysical* body : island.GetBodies()) {
+        if (body->tree && std::ranges::find(trees_, body->tree) == trees_.end()) trees_.push_back(body->tree);
+    }
+}
+
+int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
+    constexpr int tooMany = 1000;
+    if (const int nbContacts = island.GetContacts().size(); nbContacts >= tooMany) {
+        WaitingMessages::TellInTurn([this, nbContacts] {
+            solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION,
+                                "Too much collision", &nbContacts);
+        });
+    }
+    GatherTrees(island);
+    if (trees_.empty() && !BoundedForces::HasForceLaws(island)) return loose_.Advance(island, step);
+    bool followsFormulas = false;
+    for (VEQDynRRTree* tree : trees_) {
+        if (tree->IsActive()) tree->FollowBodies();
+        followsFormulas |= tree->GetEquations().FollowFormulas();
+    }
+    const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
+    if (FollowsMotion() || followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
+        return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
+    return AdvanceInBalance(island, step);
+}
+
+int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
+    EnergyBalance::Others others;
+    for (const VEQDynRRTree* tree : trees_) {
+        const TreeParts& parts = tree->GetEquations().GetParts();
+        others.springs.insert(others.springs.end(), parts.springs.begin(), parts.springs.end());
+        for (const TreeParts::Link& link : parts.links) {
+            if (!link.isPart && link.body->IsOutsideWorld()) others.bodies.push_back(link.body);
+        }
+    }
+    // What stays where it is has no beginning to go back to.
+    std::erase_if(trees_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
+    int status = 0;
+    double timeLeft = solver_.GetTimeLeftInSubstep();
+    const auto advance = [&](double h) {
+        status = AdvanceMechanisms(island, h, timeLeft);
+        timeLeft -= h;
+    };
+    std::vector<VEQDynRRTree::Beginning> beginnings;
+    const auto takeBack = [&] {
+        for (std::size_t i = 0; i < trees_.size(); ++i) {
+            if (i == beginnings.size()) beginnings.push_back(trees_[i]->GetBeginning());
+            trees_[i]->TakeBack(beginnings[i]);
+        }
+        timeLeft = solver_.GetTimeLeftInSubstep();
+    };
+    const double share = balance_.Keep(island, others, step, advance, takeBack);
+    for (std::size_t i = 0; i < beginnings.size(); ++i)
+        trees_[i]->SetBeginning(std::move(beginnings[i]));
+    for (VEQDynRRTree* tree : trees_) {
+        if (share < 1.0 && tree->IsActive()) tree->Slow(share);
+    }
+    return status;
+}
+
+int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft) {
+    const TYVDynIntegratorType method = GetMethod(solver_);
+    steps_.clear();
+    for (VEQDynRRTree* tree : trees_) {
+        if (tree->IsActive()) steps_.push_back(&tree->BeginStep(method, h, timeLeft));
+    }
+    island.isFollowed = FollowsMotion() && BoundedForces::Follow(island, steps_);
+    if (!island.isFollowed) Report(boundedForces_.Solve(island, steps_, h));
+    const int status = AdvanceTrees();
+    if (island.isFollowed) return status;
+    boundedForces_.TellWork(balance_);
+    boundedForces_.ReturnToStops(steps_);
+    return status;
+}
+
+int TreeSimulator::Advance(VEQDynRRTree& tree, double step) {
+    steps_ = {&tree.BeginStep(GetMethod(solver_), step, solver_.GetTimeLeftInSubstep())};
+    return AdvanceTrees();
+}
+
+int TreeSimulator::AdvanceTrees() {
+    int status = 0;
+    for (TreeStep* step : steps_) {
+        VEQDynRRTree& tree = step->GetTree();
+        tree.GetIntegrator().newmarkBeta = settings_.newmarkBeta;
+        tree.GetIntegrator().newmarkGamma = settings_.newmarkGamma;
+        if (FollowsMotion()) {
+            MechanismIntegration& integration = tree.GetExactIntegration();
+            integration.Configure(solver_.GetConfiguration(), GetLongestStep());
+            integration.SetFrame(solver_.GetNbRuns(), solver_.GetTime());
+            const VEQDynVTSEngine& engine = solver_.GetVariableStep();
+            if (solver_.GetTime() == 0.0) integration.WriteProblem(engine.GetMinimum(), engine.GetMaximum());
+        }
+        const int result = AdvanceTree(*step);
+        if (result == -1) ReportFailure(tree);
+        ReportSingularity(tree);
+        status = GetGraver(status, result);
+    }
+    return status;
+}
+
+int TreeSimulator::AdvanceTree(TreeStep& tree) {
+    auto* host =
+        AreInternalFramesWanted() && FollowsMotion() ? static_cast<TYVDynSolver*>(solver_.GetPublicObject()) : nullptr;
+    if (!host || !host->GetUserPointer()) return tree.Advance();
+    InternalFrames frames(*host, tree.GetTree());
+    tree.GetTree().GetExactIntegration().SetObserver(&frames);
+    const int result = tree.Advance();
+    tree.GetTree().GetExactIntegration().SetObserver(nullptr);
+    return result;
+}
+
+/// As the host has set it for one or the other.
+double TreeSimulator::GetLongestStep() const {
+    const VEQDynVTSEngine& engine = solver_.GetVariableStep();
+    const VEQDynSolverConfig* configuration = solver_.GetConfiguration();
+    return std::min(engine.GetMinimum() < engine.GetMaximum() ? engine.GetMaximum() : HUGE_VAL,
+                    configuration ? configuration->GetLongestStep() : VEQDynSolverConfig::usualLongestStep);
+}
+
+void TreeSimulator::Rebound(const VEQDynMSSimuIsland& island, double leastSpeed) {
+    GatherTrees(island);
+    steps_.clear();
+    for (VEQDynRRTree* tree : trees_) {
+        if (tree->IsActive()) steps_.push_back(&tree->BeginBlow());
+    }
+    boundedForces_.Rebound(island, steps_, leastSpeed, solver_.GetOutputTimeStep());
+}

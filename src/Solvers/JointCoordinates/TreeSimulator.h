@@ -1,0 +1,53 @@
+#pragma once
+
+#include <TYVDynamics/TYVDynEnumerations.h>
+
+#include <vector>
+
+#include "Solvers/EnergyBalance.h"
+#include "Solvers/JointCoordinates/BoundedForces.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
+#include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
+
+class MotionOwner;
+
+/// Moves islands with mechanisms in joint coordinates, and all others as in the default mode.
+class TreeSimulator final : public VEQDynConstraintSolverSimulator {
+public:
+    TreeSimulator(VEQMemAllocator& allocator, MotionOwner& solver);
+
+    int Advance(VEQDynMSSimuIsland& island, double step) override;
+    bool AsksHost(const VEQDynMSSimuIsland& island) const override;
+    /// The same for a mechanism that belongs to no island, because it only bends.
+    int Advance(VEQDynRRTree& tree, double step);
+    /// Lets bodies part that have just met, as `BoundedForces` does.
+    void Rebound(const VEQDynMSSimuIsland& island, double leastSpeed);
+
+    /// By which bodies and mechanisms move.
+    static TYVDynIntegratorType GetMethod(const MotionOwner& solver);
+    /// That an exact integration may take.
+    double GetLongestStep() const;
+
+    // What the host hears (MechanismMessages.cpp)
+
+    void ReportFailure(const VEQDynRRTree& tree) const;
+
+private:
+    bool FollowsMotion() const;
+    void GatherTrees(const VEQDynMSSimuIsland& island);
+    int AdvanceInBalance(VEQDynMSSimuIsland& island, double step);
+    /// By a step or a part of it. What has to get somewhere has the time that is left.
+    int AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft);
+    int AdvanceTrees();
+    int AdvanceTree(TreeStep& tree);
+
+    void Report(BoundedImpulses::Outcome outcome) const;
+    void ReportSingularity(VEQDynRRTree& tree) const;
+
+    MotionOwner& solver_;
+    VEQDynMSOptimizedConstraintSolverSimulator loose_;  // of bodies that belong to no mechanism
+    std::vector<VEQDynRRTree*> trees_;                  // of the island
+    std::vector<TreeStep*> steps_;                      // that have begun
+    BoundedForces boundedForces_;
+    EnergyBalance balance_;
+};
