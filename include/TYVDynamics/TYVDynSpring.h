@@ -75,7 +75,8 @@ public:
 /// is measured:
 /// - `SetAxisA`, `SetAxisB`: the angle between the two axes, from 0 to π;
 /// - `SetAxisFrameA`, `SetAxisFrameB`: the direction of axis B in the plane of body A's axis and reference direction,
-///   from −π to π, 0 along the axis and positive towards the reference direction.
+///   from −π to π, 0 along the axis and positive towards the reference direction. The spring winds up when axis B goes
+///   on beyond half a turn. It pulls least where axis B stands across the plane; there it unwinds.
 class TYVDynTorsionSpring final : public TYVDynSpringBase {
 public:
     using Implementation = VEQDynTorsionSpring;

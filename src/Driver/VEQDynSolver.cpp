@@ -18,6 +18,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <numbers>
 #include <string_view>
 #include <utility>
 
@@ -437,6 +438,15 @@ void VEQDynSolver::WriteInput(TYVDynSolverWriter& writer) const {
     }
 }
 
+namespace {
+
+/// Others go by what their joints have counted.
+bool CountsTurns(const VEQDynSpringBase& spring) {
+    return spring.GetSpringType() == eTorsionSpring;
+}
+
+}  // namespace
+
 std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inHostUnits) {
     std::shared_ptr<VEQDynGraphDataModel> model = motionSolver_->BuildGraphDataModel(inHostUnits);
     if (!model) return nullptr;
@@ -448,6 +458,10 @@ std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inH
         model->states.push_back(static_cast<const VEQDynStateController&>(*controller).GetState());
     for (const auto& controller : controllers_[ePhysicalControllers])
         model->turns.push_back(static_cast<const VEQDynPhysicalController&>(*controller).GetTurn());
+    for (const auto& spring : motionSolver_->GetSprings()) {
+        const bool isWoundUp = CountsTurns(*spring) && std::abs(spring->GetCountedTurn()) > std::numbers::pi;
+        model->turns.push_back(isWoundUp ? spring->GetCountedTurn() : 0.0);
+    }
     StoreParts(ModelObjects(*this, motionSolver_->GetJoints()), keyframedController_.Get(), *model);
     return model;
 }
@@ -456,7 +470,9 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
     const Controllers& stateControllers = controllers_[eStateControllers];
     const Controllers& motors = controllers_[ePhysicalControllers];
     if (!mechanisms_ || !world_ || model.states.size() != stateControllers.size()) return false;
-    if (!model.turns.empty() && model.turns.size() != motors.size()) return false;
+    const auto& springs = motionSolver_->GetSprings();
+    const std::size_t nbTurns = model.turns.size();  // older files know none of springs, or none at all
+    if (nbTurns != 0 && nbTurns != motors.size() && nbTurns != motors.size() + springs.size()) return false;
     TakeOverChanges();
     const ModelObjects objects(*this, motionSolver_->GetJoints());
     VEQDynKeyframedController* moves = model.moves.empty() ? keyframedController_.Get() : GetKeyframedController();
@@ -470,7 +486,11 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
     for (std::size_t i = 0; i < stateControllers.size(); ++i)
         static_cast<VEQDynStateController&>(*stateControllers[i]).SetState(model.states[i]);
     for (std::size_t i = 0; i < motors.size(); ++i)
-        static_cast<VEQDynPhysicalController&>(*motors[i]).SetTurn(model.turns.empty() ? 0.0 : model.turns[i]);
+        static_cast<VEQDynPhysicalController&>(*motors[i]).SetTurn(nbTurns == 0 ? 0.0 : model.turns[i]);
+    for (std::size_t i = 0; i < springs.size(); ++i) {
+        const double turn = nbTurns > motors.size() ? model.turns[motors.size() + i] : 0.0;
+        if (CountsTurns(*springs[i])) springs[i]->SetCountedTurn(turn);
+    }
     stepping_ = model.stepping;
     stepping_.variableStep.SetNbSuccesses(model.stepSetting1);
     stepping_.variableStep.successThreshold = model.stepSetting2;

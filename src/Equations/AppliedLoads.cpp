@@ -198,6 +198,8 @@ void AppliedLoads::RefreshParameters() const {
         turn.joint->GetDofValues(turn.dof, values);
         turn.start->SetResult(values.value);
     }
+    for (const auto& [start, spring] : countedTwists_)
+        start->SetResult(spring->GetCountedTurn());
     for (const auto& [variables, joint, innerDofs] : activeForces_) {
         const VEQDynWrench load = joint->GetActiveForces(innerDofs);
         for (int i = 0; i < 6; ++i)
@@ -255,6 +257,20 @@ void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
     AddLoad(b, -(pull * direction), none, "F.OnB." + spring.GetUniqueStringId());
 }
 
+/// From where it was before the step, by up to half a turn.
+RealPtr AppliedLoads::CountOn(const VariablePtr& before, const RealPtr& angle) {
+    const RealPtr start(before);
+    return start + mod(angle - start, 2.0 * std::numbers::pi);
+}
+
+/// As `MeasureTurnStretch` does.
+AppliedLoads::Stretch AppliedLoads::MeasureStretch(const RealPtr& square, const Vector& moment, const Vector& outward,
+                                                   const RealPtr& way) const {
+    const RealPtr most = max(square, Constant(factory_, TurnStretch::clear)), missing = 1.0 - square / most;
+    const Vector atRest = (1.0 + missing) * moment / most;
+    return {(1.0 + missing) * square / most * way, atRest + 2.0 * missing * way * outward / most, atRest};
+}
+
 void AppliedLoads::AddTorsionSpring(VEQDynTorsionSpring& spring) {
     const VEQDynTorsionSpring::Geometry& geometry = spring.GetGeometry();
     geometries_.emplace_back(&spring, geometry);
@@ -264,15 +280,26 @@ void AppliedLoads::AddTorsionSpring(VEQDynTorsionSpring& spring) {
                  axisB = GetDirection(spring.GetBodyB(), geometry.b.axis),
                  other = geometry.isBetweenAxes ? axisB : GetDirection(spring.GetBodyA(), geometry.a.reference),
                  across = axisA ^ other;
-    const RealPtr angle = atan2(geometry.isBetweenAxes ? across->GetNorm() : other * axisB, axisA * axisB);
+    const RealPtr x = axisA * axisB, y = geometry.isBetweenAxes ? across->GetNorm() : other * axisB;
     const Vector normal = geometry.isBetweenAxes ? Normalized(across) : across;
 
     const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
     const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),
                   damping = share * GetParameter(spring, parameters[1]), rest = GetParameter(spring, parameters[2]),
                   actuator = GetParameter(spring, parameters[3]);
+    RealPtr angle = atan2(y, x);
+    Vector ofSpring = (angle - rest) * normal;
+    if (!geometry.isBetweenAxes) {
+        countedTwists_.emplace_back(CreateVariable(factory_, 0.0, TYVDynDim_Angle), &spring);
+        angle = CountOn(countedTwists_.back().first, angle);
+        const RealPtr square = x * x + y * y, lost = Constant(factory_, TurnStretch::lost),
+                      left = max(square, lost) - lost;
+        const Stretch stretch = MeasureStretch(left, left / max(square, lost) * (axisB ^ (x * other - y * axisA)),
+                                               2.0 * (axisB ^ (x * axisA + y * other)), angle - rest);
+        ofSpring = stretch.value * stretch.slope;
+    }
     const RealPtr acts = LimitToSide(spring, angle, rest, Constant(factory_, 1.0));
-    const Vector torque = acts * ((stiffness * (angle - rest) + actuator) * normal + damping * (b.spin - a.spin));
+    const Vector torque = acts * (stiffness * ofSpring + actuator * normal + damping * (b.spin - a.spin));
     torque->SetName("forces.torsion." + spring.GetUniqueStringId());
     const Vector none = Constant(factory_, VEQTYV3Vector());
     AddLoad(a, none, torque, "F.OnA." + spring.GetUniqueStringId());
@@ -367,12 +394,8 @@ AppliedLoads::Motion AppliedLoads::FindTurn(const VEQDynJoint& joint, int dof, s
         outward = x * across - w * v;
     }
     countedTurns_.push_back({CreateVariable(factory_, 0.0, TYVDynDim_Angle), &joint, dof});
-    const RealPtr start(countedTurns_.back().start);
-    const RealPtr turn = start + mod(angle - start, 2.0 * std::numbers::pi) - rest;
-    const RealPtr most = max(square, Constant(factory_, TurnStretch::clear)), missing = 1.0 - square / most;
-    const Vector atRest = (1.0 + missing) * moment / most;
-    return {(1.0 + missing) * square / most * turn, atRest * (b.spin - a.spin), atRest,
-            atRest + 2.0 * missing * turn * outward / most};
+    const Stretch stretch = MeasureStretch(square, moment, outward, CountOn(countedTurns_.back().start, angle) - rest);
+    return {stretch.value, stretch.atRest * (b.spin - a.spin), stretch.atRest, stretch.slope};
 }
 
 bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {

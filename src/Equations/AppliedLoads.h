@@ -92,6 +92,13 @@ private:
     /// Nothing for those that are no coordinates with a steady axis, nor turns of a joint that turns in all directions.
     std::optional<Motion> FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest, const Hold& a,
                                      const Hold& b);
+    static RealPtr CountOn(const VariablePtr& before, const RealPtr& angle);
+    struct Stretch {
+        RealPtr value;
+        Vector slope, atRest;
+    };
+    Stretch MeasureStretch(const RealPtr& square, const Vector& moment, const Vector& outward,
+                           const RealPtr& way) const;
     Motion FindTurn(const VEQDynJoint& joint, int dof, std::size_t link, const RealPtr& rest, const Hold& a,
                     const Hold& b);
 
@@ -109,6 +116,7 @@ private:
         int dof;
     };
     std::vector<CountedTurn> countedTurns_;
+    std::vector<std::pair<VariablePtr, const VEQDynTorsionSpring*>> countedTwists_;  // likewise
     struct ActiveForces {
         std::array<VariablePtr, 6> load;
         const VEQDynJoint* joint;

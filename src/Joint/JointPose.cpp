@@ -37,12 +37,10 @@ struct PartOfTurn {
     VEQTYV3Vector outward;  // slope of the square
 };
 
-/// The point is that of B's next axis across A's own one.
-PartOfTurn MeasureAnglePart(const JointPose& pose, int axis) {
-    const VEQTYV3Vector next = pose.GetAxisA((axis + 1) % 3), last = pose.GetAxisA((axis + 2) % 3),
-                        b = pose.GetAxisB((axis + 1) % 3), own = pose.GetAxisA(axis);
+/// The point is that of a unit vector of B in the plane of two vectors of A.
+PartOfTurn MeasureAnglePart(const VEQTYV3Vector& next, const VEQTYV3Vector& last, const VEQTYV3Vector& b) {
     const double x = Dot(next, b), y = Dot(last, b);
-    return {x * x + y * y, Cross(b, x * last - y * next), -2.0 * Dot(b, own) * Cross(b, own)};
+    return {x * x + y * y, Cross(b, x * last - y * next), 2.0 * Cross(b, x * next + y * last)};
 }
 
 /// With B's turn as a quaternion (w, v), the point is (w, v · axis), at half the angle.
@@ -55,8 +53,15 @@ PartOfTurn MeasureTwistPart(const JointPose& pose, const VEQTYV3Vector& axis) {
 }
 
 PartOfTurn MeasurePart(const JointPose& pose, const JointFreedom& freedom, int dof) {
-    const int axis = freedom.GetAxis(dof);
-    return freedom.areTurnsAngles ? MeasureAnglePart(pose, axis) : MeasureTwistPart(pose, pose.GetAxisA(axis));
+    const int axis = freedom.GetAxis(dof), next = (axis + 1) % 3, last = (axis + 2) % 3;
+    return freedom.areTurnsAngles ? MeasureAnglePart(pose.GetAxisA(next), pose.GetAxisA(last), pose.GetAxisB(next))
+                                  : MeasureTwistPart(pose, pose.GetAxisA(axis));
+}
+
+TurnStretch MeasureStretch(const PartOfTurn& part, double angle) {
+    const double most = std::max(part.square, TurnStretch::clear), missing = 1.0 - part.square / most;
+    const VEQTYV3Vector atRest = (1.0 + missing) / most * part.moment;
+    return {(1.0 + missing) * part.square / most * angle, atRest + 2.0 * missing * angle / most * part.outward, atRest};
 }
 
 }  // namespace
@@ -97,10 +102,17 @@ VEQTYV3Vector MeasureTurnSlope(const JointPose& pose, const JointFreedom& freedo
 }
 
 TurnStretch MeasureTurnStretch(const JointPose& pose, const JointFreedom& freedom, int dof, double angle) {
-    const PartOfTurn part = MeasurePart(pose, freedom, dof);
-    const double most = std::max(part.square, TurnStretch::clear), missing = 1.0 - part.square / most;
-    const VEQTYV3Vector atRest = (1.0 + missing) / most * part.moment;
-    return {(1.0 + missing) * part.square / most * angle, atRest + 2.0 * missing * angle / most * part.outward, atRest};
+    return MeasureStretch(MeasurePart(pose, freedom, dof), angle);
+}
+
+TurnStretch MeasureTurnStretch(const VEQTYV3Vector& axis, const VEQTYV3Vector& reference, const VEQTYV3Vector& ofB,
+                               double angle) {
+    PartOfTurn part = MeasureAnglePart(axis, reference, ofB);
+    const double left = part.square - TurnStretch::lost;
+    if (!(left > 0.0)) return {};
+    part.moment *= left / part.square;
+    part.square = left;
+    return MeasureStretch(part, angle);
 }
 
 double ContinueAngle(double angle, double former) {

@@ -38,12 +38,18 @@ VEQTYV3Vector MeasureTurnSlope(const JointPose& pose, const JointFreedom& freedo
 struct TurnStretch {
     /// Square of the cosine by which B must still show its angle for the stretch to be the whole of it.
     static constexpr double clear = 0.1;
+    /// Where it shows no more than that, there may be no stretch at all, so that counting may begin anew.
+    static constexpr double lost = 0.003;
     double value;
     VEQTYV3Vector slope;
     /// Slope of the stretch at rest, wherever that is: along it act loads and dampers, which know no rest angle.
     VEQTYV3Vector atRest;
 };
 TurnStretch MeasureTurnStretch(const JointPose& pose, const JointFreedom& freedom, int dof, double angle);
+/// The same for the angle at which a direction of B stands in the plane of an axis and a reference direction of A.
+/// Nothing is left of it where the angle is `lost`.
+TurnStretch MeasureTurnStretch(const VEQTYV3Vector& axis, const VEQTYV3Vector& reference, const VEQTYV3Vector& ofB,
+                               double angle);
 /// The part of B's turn that is about a unit vector of the world.
 double MeasureTwist(const JointPose& pose, const VEQTYV3Vector& axis);
 

@@ -4,9 +4,9 @@
 #include <bit>
 #include <cmath>
 
-#include "Joint/Springs/VEQDynDofSpring.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
+#include "Joint/Springs/VEQDynTorsionSpring.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
@@ -96,14 +96,14 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
             springs_.push_back(&spring->GetElement());
     }
     // What tumbles on one of these comes by where its axis turns round at once, and would gain a little each time.
-    const auto isTorsion = [](const VEQDynSpringBase* spring) { return spring->GetSpringType() == eTorsionSpring; };
-    mostGain_ = std::ranges::any_of(springs_, isTorsion) ? slight : noticeable;
+    const auto isKinked = [](const VEQDynSpringBase* spring) {
+        return spring->GetSpringType() == eTorsionSpring &&
+               static_cast<const VEQDynTorsionSpring*>(spring)->GetGeometry().isBetweenAxes;
+    };
+    mostGain_ = std::ranges::any_of(springs_, isKinked) ? slight : noticeable;
     turns_.clear();
     for (const VEQDynSpringBase* spring : springs_) {
-        if (!spring->IsOnPartOfTurn()) continue;
-        const auto& onTurn = static_cast<const VEQDynDofSpring&>(*spring);
-        turns_.push_back({&onTurn, {}});
-        onTurn.GetJoint().GetDofValues(onTurn.GetDofIndex(), turns_.back().start);
+        if (spring->IsOnPartOfTurn()) turns_.push_back({spring, spring->GetCountedTurn()});
     }
     // Equations follow springs so well that what is left is the work of a turn that has been lost count of.
     mostLeft_ = noticeable;
@@ -188,13 +188,15 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
         if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) spring->SetFormerRates(nullptr);
     }
     for (const auto& [spring, start] : turns_)
-        spring->GetJoint().SetDofValues(spring->GetDofIndex(), start);
+        spring->SetCountedTurn(start);
 }
 
 void EnergyBalance::EndPart() const {
     for (VEQDynJoint* joint : island_->GetJoints()) {
         if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) spring->EndStep();
     }
+    for (const Turn& turn : turns_)
+        turn.spring->CountOn();
 }
 
 /// Joints hold at any share of the speeds.

@@ -7,7 +7,6 @@
 #include "Joint/VEQDynJoint.h"
 
 class VEQDynMSSimuIsland;
-class VEQDynDofSpring;
 class VEQDynForce;
 class VEQDynSpringBase;
 
@@ -76,8 +75,8 @@ private:
     std::vector<const VEQDynSpringBase*> springs_;
     std::vector<const VEQDynForce*> actuators_;  // loads of springs on which the host pulls besides
     struct Turn {
-        const VEQDynDofSpring* spring;
-        VEQDynDofValues start;
+        const VEQDynSpringBase* spring;
+        double start;
     };
     std::vector<Turn> turns_;                     // in any direction, on which springs push along a part
     std::vector<VEQDynPhysical::Motion> starts_;  // of the bodies; empty: the step cannot be taken back

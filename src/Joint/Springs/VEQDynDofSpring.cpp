@@ -23,6 +23,19 @@ VEQDynDofValues VEQDynDofSpring::MeasureDof() const {
     return HasDof() ? joint_->MeasureDofValues(dof_) : VEQDynDofValues();
 }
 
+double VEQDynDofSpring::GetCountedTurn() const {
+    VEQDynDofValues values;
+    joint_->GetDofValues(dof_, values);
+    return values.value;
+}
+
+void VEQDynDofSpring::SetCountedTurn(double turn) const {
+    VEQDynDofValues values;
+    joint_->GetDofValues(dof_, values);
+    values.value = turn;
+    joint_->SetDofValues(dof_, values);
+}
+
 bool VEQDynDofSpring::IsOnPartOfTurn() const {
     int dof = dof_;
     return HasDof() && std::as_const(*joint_).GetElementaryJointOfDof(dof).GetFreedom().IsPartOfTurn(dof);

@@ -18,6 +18,8 @@ public:
     void ComputeForces() override;
     VEQDynElasticLaw ComputeLaw() const override;
     void CountOn() const override { joint_->UpdateDofValues(true); }
+    double GetCountedTurn() const override;
+    void SetCountedTurn(double turn) const override;
     bool IsOnPartOfTurn() const override;
     double ComputePotentialEnergy() const override;
     /// Their units follow the kind of the degree of freedom.

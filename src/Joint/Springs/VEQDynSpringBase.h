@@ -61,6 +61,9 @@ public:
     virtual VEQDynElasticLaw ComputeLaw() const = 0;
     /// The solver begins a step, or a part of it: turns count on.
     virtual void CountOn() const {}
+    /// Where it stands by that; 0 for elements that do not count.
+    virtual double GetCountedTurn() const { return 0.0; }
+    virtual void SetCountedTurn(double /*turn*/) const {}
     /// Whether it pushes along a part of a turn in any direction, which soon points elsewhere when its bodies tumble.
     virtual bool IsOnPartOfTurn() const { return false; }
     /// Whether the solver finds its load in this step. Some elements are always treated so,

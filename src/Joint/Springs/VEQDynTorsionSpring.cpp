@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Joint/JointPose.h"
+#include "Joint/VEQDynJoint.h"
+
 namespace {
 
 VEQDynTorsionSpring::Side MakeSide(const VEQDynPhysical& body, const VEQTYV3Vector& axis,
@@ -35,14 +38,39 @@ VEQDynTorsionSpring::Angle VEQDynTorsionSpring::MeasureAngle() const {
     if (geometry_.isBetweenAxes) {
         VEQTYV3Vector normal = Cross(a, b);
         normal.Normalize();
-        return {a.AngleTo(b), normal};
+        const double angle = a.AngleTo(b);
+        return {angle, angle, normal};
     }
     const VEQTYV3Vector reference = GetBodyA().GetAxes() * geometry_.a.reference;
-    return {std::atan2(Dot(reference, b), Dot(a, b)), Cross(a, reference)};
+    const double x = Dot(a, b), y = Dot(reference, b), angle = std::atan2(y, x);
+    // Across the plane any angle will do, and nothing is stored: there it unwinds.
+    const bool isAcross = x * x + y * y < TurnStretch::lost;
+    return {angle, isAcross ? angle : ContinueAngle(angle, turn_), Cross(a, reference)};
 }
 
-VEQTYV3Vector VEQDynTorsionSpring::ComputeElasticTorque(double turn, const VEQTYV3Vector& axis) {
-    const double stiffness = GetValue(parameters_[0]), damping = GetValue(parameters_[1]);
+bool VEQDynTorsionSpring::IsOnPartOfTurn() const {
+    if (geometry_.isBetweenAxes) return false;
+    constexpr double rounding = 1e-6;
+    const VEQTYV3Vector b = GetBodyB().GetAxes() * geometry_.b.axis, across = MeasureAngle().axis,
+                        spin = GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity;
+    return std::abs(Dot(across, b)) > rounding || std::abs(Dot(across, Cross(spin, b))) > rounding * spin.Norm();
+}
+
+VEQDynTorsionSpring::Twist VEQDynTorsionSpring::MeasureTwist(const Angle& angle) const {
+    const double way = angle.turned - GetValue(parameters_[2]);
+    if (geometry_.isBetweenAxes) return {way, angle.axis, 1.0};
+    const TurnStretch stretch =
+        MeasureTurnStretch(GetBodyA().GetAxes() * geometry_.a.axis, GetBodyA().GetAxes() * geometry_.a.reference,
+                           GetBodyB().GetAxes() * geometry_.b.axis, way);
+    VEQTYV3Vector axis = stretch.slope;
+    const double slope = axis.Normalize();
+    if (!(slope > 0.0)) return {0.0, {}, 0.0};
+    return {stretch.value / slope, axis, slope * slope};
+}
+
+VEQTYV3Vector VEQDynTorsionSpring::ComputeElasticTorque(const Twist& twist) {
+    const auto& [turn, axis, share] = twist;
+    const double stiffness = share * GetValue(parameters_[0]), damping = GetValue(parameters_[1]);
     const VEQTYV3Vector spin = GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity;
     if (!HoldsSoftBody()) return stiffness * turn * axis + damping * spin;
     const double rate = Dot(axis, spin);
@@ -55,13 +83,14 @@ VEQTYV3Vector VEQDynTorsionSpring::ComputeElasticTorque(double turn, const VEQTY
 }
 
 void VEQDynTorsionSpring::ComputeForces() {
+    CountOn();
     const auto& [stiffness, damping, restAngle, actuator] = parameters_;
     const Angle angle = MeasureAngle();
     const double rest = GetValue(restAngle);
     VEQTYV3Vector torque;
-    if (ActsAt(angle.value, rest)) {
+    if (ActsAt(angle.turned, rest)) {
         torque = GetValue(actuator) * angle.axis;
-        if (!IsElastic()) torque += ComputeElasticTorque(angle.value - rest, angle.axis);
+        if (!IsElastic()) torque += ComputeElasticTorque(MeasureTwist(angle));
     } else {
         RememberSoftPull(std::nullopt);
     }
@@ -75,14 +104,16 @@ VEQDynElasticLaw VEQDynTorsionSpring::ComputeLaw() const {
     const auto& [stiffness, damping, restAngle, actuator] = parameters_;
     const Angle angle = MeasureAngle();
     VEQDynElasticLaw law;
-    if (!ActsAt(angle.value, GetValue(restAngle))) return law;
+    if (!ActsAt(angle.turned, GetValue(restAngle))) return law;
     law.point = GetForceB().GetApplicationPoint();
-    if (angle.axis != VEQTYV3Vector()) {
+    if (const Twist twist = MeasureTwist(angle); twist.axis != VEQTYV3Vector()) {
         // Body A carries them through the step, so that its damping across the axis goes on as it has begun.
-        const VEQTYV3Vector across = GetBodyA().GetAxes() * geometry_.a.axis;
-        law.axes = VEQTYV3x3Matrix::FromColumns(angle.axis, across, Cross(angle.axis, across));
-        law.displacement[3] = angle.value - GetValue(restAngle);
-        law.stiffness[7 * 3] = GetValue(stiffness);
+        const VEQTYV3Vector ofA = GetBodyA().GetAxes() * geometry_.a.axis;
+        VEQTYV3Vector across = ofA - Dot(ofA, twist.axis) * twist.axis, other;
+        if (!(across.Normalize() > 0.1)) VEQDynJoint::ComputeOrthonormalBasis(twist.axis, across, other);
+        law.axes = VEQTYV3x3Matrix::FromColumns(twist.axis, across, Cross(twist.axis, across));
+        law.displacement[3] = twist.angle;
+        law.stiffness[7 * 3] = twist.share * GetValue(stiffness);
     }
     for (int i = 3; i < 6; ++i)
         law.damping[7 * i] = GetValue(damping);
@@ -91,8 +122,8 @@ VEQDynElasticLaw VEQDynTorsionSpring::ComputeLaw() const {
 
 double VEQDynTorsionSpring::ComputePotentialEnergy() const {
     const auto& [stiffness, damping, restAngle, actuator] = parameters_;
-    const double turn = MeasureAngle().value - GetValue(restAngle);
-    return 0.5 * GetValue(stiffness) * turn * turn;
+    const Twist twist = MeasureTwist(MeasureAngle());
+    return 0.5 * twist.share * GetValue(stiffness) * twist.angle * twist.angle;
 }
 
 std::optional<VEQDynForceElement::Output> VEQDynTorsionSpring::ComputeOutput(TYVDynOutputParamEnum id) const {

@@ -6,7 +6,8 @@
 /// chosen by the last direction that was set:
 /// - between two axes, one on each body, from 0 to π; the torque acts about the normal of both;
 /// - in a plane of body A that an axis and a reference direction span: the direction of body B's axis there, from −π to
-///   π and positive towards the reference direction; the torque acts about the normal of the plane.
+///   π and positive towards the reference direction. The spring winds up when it goes on beyond half a turn. Away from
+///   the plane it pulls the axis back along the way on which the angle grows, so that it gives back what it has stored.
 class VEQDynTorsionSpring final : public VEQDynSpringBase {
 public:
     VEQDynTorsionSpring(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
@@ -35,6 +36,11 @@ public:
     void ComputeForces() override;
     VEQDynElasticLaw ComputeLaw() const override;
     double ComputePotentialEnergy() const override;
+    void CountOn() const override { turn_ = MeasureAngle().turned; }
+    double GetCountedTurn() const override { return turn_; }
+    void SetCountedTurn(double turn) const override { turn_ = turn; }
+    /// Where axis B leaves the plane.
+    bool IsOnPartOfTurn() const override;
     std::span<VEQDynElementParameter> GetParameters() override { return parameters_; }
 
 private:
@@ -43,12 +49,22 @@ private:
 
     struct Angle {
         double value;
-        VEQTYV3Vector axis;  // world; turns A so that the angle shrinks
+        double turned;       // the same, but counted on over many turns
+        VEQTYV3Vector axis;  // world; a load turns A about it so that the angle shrinks
     };
     Angle MeasureAngle() const;
-    VEQTYV3Vector ComputeElasticTorque(double turn, const VEQTYV3Vector& axis);
+    /// How far B has turned about an axis, for the torque and the energy of the spring to be those of a plain one
+    /// there.
+    struct Twist {
+        double angle;
+        VEQTYV3Vector axis;  // unit vector, or zero
+        double share;        // of the stiffness
+    };
+    Twist MeasureTwist(const Angle& angle) const;
+    VEQTYV3Vector ComputeElasticTorque(const Twist& twist);
 
     Geometry geometry_;
+    mutable double turn_ = 0.0;
     std::array<VEQDynElementParameter, 4> parameters_{
         {{P_Stiffness, 2, 1}, {P_Damping, 2, 1}, {P_RestAngle, 0, 0}, {P_Actuator, 2, 1}}};
 };

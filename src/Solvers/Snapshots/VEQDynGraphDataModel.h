@@ -160,5 +160,5 @@ struct VEQDynGraphDataModel {
     std::vector<VehicleMemory> vehicles;
     std::vector<MoveMemory> moves;
     std::vector<VEQDynSpringBase::ElasticMemory> springs;
-    std::vector<double> turns;  // that the motors between bodies have counted
+    std::vector<double> turns;  // that the motors between bodies have counted, and then the springs
 };

@@ -147,6 +147,16 @@ TEST(Turns, KeepTheEnergyOfTheirSprings) {
     }
 }
 
+/// A torsion spring that turns the body's x axis to an angle in the plane of x and y.
+void Twist(Scene& scene, TYVDynRigidBody* ground, TYVDynRigidBody* body, double stiffness, double rest) {
+    TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(ground, body));
+    spring->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+    spring->SetAxisFrameB(0, 0, 0, 1, 0, 0, 0, 1, 0);
+    spring->SetStiffness(stiffness);
+    spring->SetRestAngle(rest);
+    scene.solver->AddSpring(spring);
+}
+
 /// Where a body tumbles, one part of its turn after the other may be any angle for a moment.
 TEST(Turns, GainNothingFromSpringsHoweverTheBodyTumbles) {
     constexpr double rest = 0.2;
@@ -159,8 +169,8 @@ TEST(Turns, GainNothingFromSpringsHoweverTheBodyTumbles) {
                        {0.02, 50.0, {3, -45, 20}},
                        {0.02, 500.0, {60, 60, 60}}};
     for (const auto& [step, stiffness, spin] : cases) {
-        for (int turn = 0; turn < 6; ++turn) {
-            const bool isBall = turn < 3;
+        for (int turn = 0; turn < 7; ++turn) {
+            const bool isTorsion = turn == 6, isBall = turn < 3 || isTorsion;
             Weightless scene(step);
             TYVDynRigidBody *ground = scene.Floor(), *body = scene.Lump({});
             TYVDynJoint* joint = nullptr;
@@ -170,16 +180,49 @@ TEST(Turns, GainNothingFromSpringsHoweverTheBodyTumbles) {
             } else {
                 joint = scene.Turns(ground, body, {3, 4, 5});
             }
-            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, turn));
-            spring->SetStiffness(stiffness);
-            spring->SetRestDof(rest);
-            scene.solver->AddSpring(spring);
+            if (isTorsion) {
+                Twist(scene, ground, body, stiffness, rest);
+            } else {
+                TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, turn));
+                spring->SetStiffness(stiffness);
+                spring->SetRestDof(rest);
+                scene.solver->AddSpring(spring);
+            }
             scene.SetVelocity(body, {}, spin);
             const double energy = scene.Energy(body) + 0.5 * stiffness * rest * rest;
             for (int i = 0; i < 60; ++i) {
                 scene.solver->Simulate();
-                ASSERT_LT(scene.Energy(body), 1.1 * energy)
-                    << (isBall ? "ball, " : "6-DoF joint, ") << turn << ", " << step << " s, " << stiffness << " N m";
+                ASSERT_LT(scene.Energy(body), 1.1 * energy) << (isTorsion ? "torsion spring, "
+                                                                : isBall  ? "ball, "
+                                                                          : "6-DoF joint, ")
+                                                            << turn << ", " << step << " s, " << stiffness << " N m";
+            }
+        }
+    }
+}
+
+/// A wheel winds up the torsion spring on its shaft until nothing is left of its speed, and is turned back as fast.
+TEST(Turns, WindUpTorsionSprings) {
+    constexpr double rest = 0.2;
+    for (const auto& [stiffness, speed] : {std::pair(0.5, 30.0), {50.0, 30.0}}) {
+        for (const double step : {0.001, 0.01}) {
+            SCOPED_TRACE(testing::Message() << stiffness << " N m, step " << step);
+            Weightless scene(step);
+            TYVDynRigidBody *ground = scene.Floor(), *wheel = scene.Lump({});
+            TYVDynHingeJoint* hinge = scene.Hinge(ground, wheel, {}, {0, 0, 1});
+            Twist(scene, ground, wheel, stiffness, rest);
+            scene.SetVelocity(wheel, {}, {0, 0, speed});
+            const double swing = std::sqrt(rest * rest + moment * speed * speed / stiffness),
+                         period = 2 * std::numbers::pi * std::sqrt(moment / stiffness);
+            for (int i = 0; i < 5; ++i) {
+                double farthest = 0.0;
+                while (scene.solver->GetTime() < (i + 1) * period) {
+                    scene.Run(step);
+                    double angle = 0.0;
+                    hinge->ComputeAngle(angle);
+                    farthest = std::max(farthest, angle - rest);
+                }
+                EXPECT_NEAR(farthest, swing, 0.05 * swing) << i;
             }
         }
     }
