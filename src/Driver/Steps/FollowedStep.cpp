@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "Driver/Steps/StateEvents.h"
 #include "Driver/VEQDynSolver.h"
+#include "Frame/UnitScaling.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
@@ -41,15 +43,55 @@ double GetFormerSpeed(const VEQDynCollision& contact) {
                contact.GetContactInfo().normal);
 }
 
+/// Of something that has turned back within a step: how far beyond its end it may have been, if it went there and back
+/// as fast as it was at the beginning and is at the end, and when it turned. Places and speeds, or turns and spins.
+struct Excursion {
+    double reach = 0.0, speed = 0.0;
+    double time = HUGE_VAL;
+};
+
+Excursion MeasureExcursion(const VEQTYV3Vector& before, const VEQTYV3Vector& after, const VEQTYV3Vector& way,
+                           double h) {
+    if (!(Dot(before, after) < 0.0)) return {};
+    VEQTYV3Vector direction = before - after;
+    direction.Normalize();
+    const double there = Dot(before, direction), back = -Dot(after, direction);
+    const double time = std::clamp((Dot(way, direction) + back * h) / (there + back), 0.0, h);
+    return {back * (h - time), back, time};
+}
+
+/// Of its farthest point.
+Excursion MeasureExcursion(const VEQDynPhysical& body, double h) {
+    const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
+    const VEQDynBodyState& state = body.GetState();
+    const Excursion shift =
+        MeasureExcursion(former.velocity[0], state.linearVelocity, state.comPosition - former.comPosition, h);
+    double angle = 0.0;
+    VEQTYV3Vector axis;
+    (state.comOrientation * former.comOrientation.Conjugate()).GetAngleAxis(angle, axis);
+    const Excursion turn = MeasureExcursion(former.velocity[1], state.angularVelocity,
+                                            std::remainder(angle, 2.0 * std::numbers::pi) * axis, h);
+    const double radius = body.GetRadius();
+    return {shift.reach + radius * turn.reach, shift.speed + radius * turn.speed, std::min(shift.time, turn.time)};
+}
+
+bool AreNear(const VEQDynKDOP& a, const VEQDynKDOP& b, double distance) {
+    for (int i = 0; i < std::min(a.GetNbAxes(), b.GetNbAxes()); ++i) {
+        if (!(a[i].lower <= b[i].upper + distance && b[i].lower <= a[i].upper + distance)) return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 /// What a trial step has run into.
 struct FollowedStep::Happening {
     bool isContact = false, isStateEvent = false;
+    bool isReturn = false;   // a body turns back, and may touch another one there
     bool isExact = true;     // it ends just there
     double time = HUGE_VAL;  // into the step, by what is known at its end
 
-    bool Is() const { return isContact || isStateEvent; }
+    bool Is() const { return isContact || isStateEvent || isReturn; }
 };
 
 FollowedStep::FollowedStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms)
@@ -139,7 +181,7 @@ FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
     Happening found;
     for (int round = 0; round < maxRounds; ++round) {
         LookForContacts();
-        const Happening now = LookForEvents(before);
+        const Happening now = LookForEvents(before, round == 0);
         const bool isClose = after - before <= instant * (1.0 + std::abs(solver_.GetTime()));
         if (now.Is()) {
             found = now;
@@ -164,7 +206,7 @@ FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
     return found;
 }
 
-FollowedStep::Happening FollowedStep::LookForEvents(double before) {
+FollowedStep::Happening FollowedStep::LookForEvents(double before, bool isWhole) {
     Happening found;
     const double depth = GetExactDepth(), leastSpeed = GetLeastReboundSpeed();
     for (const auto& contact : detector_.GetCollisions()) {
@@ -181,6 +223,7 @@ FollowedStep::Happening FollowedStep::LookForEvents(double before) {
         found.isExact &= contact->GetContactInfo().depth <= depth;
         found.time = std::min(found.time, part_ - contact->GetContactInfo().depth / speed);
     }
+    if (isExact_ && !found.isContact && solver_.DetectsCollisions()) LookForReturns(before, isWhole, found);
     if (events_.IsEmpty()) return found;
     events_.MeasureTrial();
     const StateEvents::Passing passing = events_.FindPassing(before);
@@ -188,6 +231,33 @@ FollowedStep::Happening FollowedStep::LookForEvents(double before) {
     found.isExact &= passing.isExact;
     found.time = std::min(found.time, passing.time);
     return found;
+}
+
+/// What a stop or a spring throws back may have been through a wall meanwhile. The part ends where it turns, unless
+/// nothing is near or it goes no farther than the tolerance. Bodies in touch take ordinary steps.
+void FollowedStep::LookForReturns(double before, bool isWhole, Happening& found) const {
+    const double depth = GetExactDepth();
+    const auto isTouching = [&](const VEQDynCollidable* collidable) {
+        const auto isOfPair = [&](const Pair& pair) { return pair.first == collidable || pair.second == collidable; };
+        return std::ranges::any_of(touchingPairs_, isOfPair) || std::ranges::any_of(partingPairs_, isOfPair);
+    };
+    for (const auto& collidable : solver_.GetCollidables()) {
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        if (!body || !body->IsActive() || !body->GetShape()) continue;
+        const Excursion excursion = MeasureExcursion(*body, part_);
+        const double reach = std::min(excursion.reach, excursion.speed * (part_ - before));
+        const bool isThere = reach <= depth;
+        if (reach == 0.0 || (isWhole && reach <= GetPositionTolerance()) || isTouching(body)) continue;
+        const double distance = FromImplDistance(solver_.GetFactory(), std::max(reach, depth));
+        const bool isNear = std::ranges::any_of(solver_.GetCollidables(), [&](const auto& other) {
+            return other.Get() != body && other->GetShape() && AreNear(body->GetKDOP(), other->GetKDOP(), distance) &&
+                   VEQDynCollidable::FilterPair(*body, *other) != NoCollisionNoReaction;
+        });
+        if (!isNear) continue;
+        found.isReturn = true;
+        found.isExact &= isThere;
+        found.time = std::min(found.time, excursion.time + 0.5 * depth / excursion.speed);
+    }
 }
 
 /// Whether the two have met in this part. Without exact integration only a force law needs to know, and when bodies

@@ -20,7 +20,9 @@ private:
     double GetLongestStep() const;
     double GetLongestWay(double left) const;
     Happening FindEvent(TakenStep& step);
-    Happening LookForEvents(double before);
+    /// `isWhole`: the part as it has been planned. Before a time of it nothing happens.
+    Happening LookForEvents(double before, bool isWhole);
+    void LookForReturns(double before, bool isWhole, Happening& found) const;
     bool AreMeeting(const VEQDynCollision& contact, double speed) const;
     bool HaveMet(const VEQDynCollision& contact, double speed) const;
     double GetPositionTolerance() const;

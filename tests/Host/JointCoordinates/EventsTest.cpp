@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "tests/Host/Scene.h"
 
@@ -114,6 +115,49 @@ TEST(Events, StopsBehindAWallAreNeverReached) {
             EXPECT_EQ(events->GetNbObjectEvents(), 0) << start;
         }
         EXPECT_NEAR(scene.Velocity(ball).x, -2.5, 1e-6);
+    }
+}
+
+/// What would throw a ball back right behind the face of a wall: it gets there and back within a moment.
+TEST(Events, NothingThrowsBodiesBackThroughAWall) {
+    constexpr double face = 0.45, speed = 3.0, restitution = 0.5;
+    const auto limit = [](Scene& scene, TYVDynJoint* rail, double place, double bounce) {
+        TYVDynDofLimitController* stop = scene.Keep(scene.Factory()->CreateDofLimitController());
+        stop->SetJoint(rail, 0);
+        stop->SetLimit(place, bounce, false);
+        scene.solver->AddDofController(stop);
+        return stop;
+    };
+    struct {
+        const char* name;
+        std::function<void(Scene&, TYVDynJoint*, double place, double stiffness)> add;
+    } const kinds[] = {
+        {"stop", [&](Scene& scene, TYVDynJoint* rail, double place, double) { limit(scene, rail, place, 1.0); }},
+        {"soft stop", [&](Scene& scene, TYVDynJoint* rail, double place,
+                          double stiffness) { limit(scene, rail, place, 0.0)->SetStiffness(stiffness); }},
+        {"spring",
+         [&](Scene& scene, TYVDynJoint* rail, double place, double stiffness) {
+             TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
+             spring->SetStiffness(stiffness);
+             spring->SetRestDof(place);
+             spring->SetSpringState(eExtension);
+             scene.solver->AddSpring(spring);
+         }},
+    };
+    for (const auto& [name, add] : kinds) {
+        for (const double gap : {3e-5, 3e-4, 3e-3}) {
+            for (const double start : {0.0, 0.004, 0.013}) {
+                FollowedScene scene({1e-5, 0.01, 1.0}, {}, restitution);
+                scene.Box({0.1, 0.1, 0.1}, 1.0, {face + 0.15, 0, 0})->SetFixed(true);
+                TYVDynRigidBody* ball = scene.Ball(0.05, 1.0, {start, 0, 0});
+                scene.SetVelocity(ball, {speed, 0, 0});
+                auto* rail =
+                    scene.Join(scene.Factory()->CreateSliderJoint(scene.ground, ball), {start, 0, 0}, {1, 0, 0});
+                add(scene, rail, face + gap - start, speed * speed / (gap * gap));
+                scene.Run(0.2);
+                EXPECT_NEAR(scene.Velocity(ball).x, -restitution * speed, 1e-3) << name << ", " << gap << ", " << start;
+            }
+        }
     }
 }
 
