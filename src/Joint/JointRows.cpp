@@ -43,6 +43,18 @@ double ComputeSwerve(const VEQTYV3Vector& turnA, const VEQTYV3Vector& ofA, const
     return 0.5 * (aOnA * aOnB + bOnA * bOnB - cosine * (turnA - turnB).SquareNorm()) - aOnB * bOnA;
 }
 
+double GetCoefficient(const FrictionLaw& law, double speed) {
+    if (speed >= law.highSpeed) return law.dynamicCoefficient;
+    if (speed <= law.lowSpeed) return law.staticCoefficient;
+    return std::lerp(law.staticCoefficient, law.dynamicCoefficient,
+                     (speed - law.lowSpeed) / (law.highSpeed - law.lowSpeed));
+}
+
+/// Up to the low speed friction grows with the speed.
+double GetSoftness(const FrictionLaw& law, double load) {
+    return law.staticCoefficient > 0.0 ? law.lowSpeed / (law.staticCoefficient * load) : 0.0;
+}
+
 }  // namespace
 
 JointRows::JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,
@@ -247,8 +259,7 @@ double JointRows::MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction
             rate += otherMotion_[i] * velocities[i / 3][i % 3];
         return rate;
     }
-    const VEQTYV3Vector turn = pose_->velocityB.angular - pose_->velocityA.angular;
-    if (kind == DOF_ROTATE) return Dot(turn, direction);
+    if (kind == DOF_ROTATE) return Dot(GetTurn(), direction);
     return Dot(pose_->velocityB.linear - pose_->velocityA.linear +
                    Cross(pose_->velocityB.angular, pose_->anchorB - pose_->centerB) -
                    Cross(pose_->velocityA.angular, pose_->anchorB - pose_->centerA),
@@ -273,21 +284,35 @@ void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const 
 }
 
 void JointRows::Rub(VEQDynDofKind kind, const VEQTYV3Vector& direction, const FrictionLaw& law, double load) {
-    if (!(load > 0.0)) return;
-    const double speed = std::abs(MeasureRate(kind, direction));
-    double coefficient = law.staticCoefficient;
-    if (speed >= law.highSpeed) {
-        coefficient = law.dynamicCoefficient;
-    } else if (speed > law.lowSpeed) {
-        coefficient = std::lerp(law.staticCoefficient, law.dynamicCoefficient,
-                                (speed - law.lowSpeed) / (law.highSpeed - law.lowSpeed));
-    }
-    if (!(coefficient > 0.0)) return;
+    const double strength = load * GetCoefficient(law, std::abs(MeasureRate(kind, direction)));
+    if (strength > 0.0) AddFriction(kind, direction, strength, GetSoftness(law, load));
+}
+
+void JointRows::RubBall(const FrictionLaw& law, double load) {
+    RubBall(load * GetCoefficient(law, GetTurn().Norm()), GetSoftness(law, load));
+}
+
+/// Friction opposes the turn, so it hardly brakes what turns besides across a fast one: there it is a damper. A ball at
+/// rest is held along the torque that pushes it first, and by no more than that friction in any direction.
+void JointRows::RubBall(double torque, double softness) {
+    constexpr double atRest = 1e-3;  // radians a second
+    if (!(torque > 0.0)) return;
+    VEQTYV3Vector along = GetTurn(), u, w;
+    const double speed = along.Norm();
+    if (speed <= atRest) along = pose_->axesA * BearingLoad(joint_, *pose_).torque;
+    if (!(along.Normalize() > 0.0)) along = pose_->GetAxisA(0);
+    VEQDynJoint::ComputeOrthonormalBasis(along, u, w);
+    AddFriction(DOF_ROTATE, along, torque, softness);
+    for (const VEQTYV3Vector& across : {u, w})
+        AddFriction(DOF_ROTATE, across, torque, std::max(softness, speed / torque));
+}
+
+void JointRows::AddFriction(VEQDynDofKind kind, const VEQTYV3Vector& direction, double strength, double softness) {
     VEQDynConstraintRow& row = Add(kind, direction);
     row.role = VEQDynConstraintRow::Role::eRubs;
     row.isForStep = true;
-    row.strength = coefficient * load;
-    if (law.staticCoefficient > 0.0) row.softness = law.lowSpeed / (law.staticCoefficient * load);
+    row.strength = strength;
+    row.softness = softness;
 }
 
 VEQTYV3Vector JointRows::ComputeTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to) {

@@ -64,6 +64,10 @@ public:
 
     /// Friction by a load, with a coefficient over the present speed; up to the low speed it grows with the speed.
     void Rub(VEQDynDofKind kind, const VEQTYV3Vector& direction, const FrictionLaw& law, double load);
+    /// The same of a ball, whatever its turn.
+    void RubBall(const FrictionLaw& law, double load);
+    /// By a torque against the turn as a whole. Slow turns may give way to it, by so much speed for a torque of one.
+    void RubBall(double torque, double softness = 0.0);
 
     void AddLaw(VEQDynDofKind kind, const VEQTYV3Vector& direction, double value, const VEQDynDofLaw& law,
                 double friction) {
@@ -86,6 +90,8 @@ private:
     VEQDynConstraintRow& AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
                                  double restitution);
     double MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const;
+    VEQTYV3Vector GetTurn() const { return pose_->velocityB.angular - pose_->velocityA.angular; }
+    void AddFriction(VEQDynDofKind kind, const VEQTYV3Vector& direction, double strength, double softness);
     double ComputeReturn(VEQDynDofKind kind, double depth) const;
     double GetMetre() const;
 

@@ -30,21 +30,10 @@ void VEQDynPointToPointJoint::SetFrictionGeometry(const Bearing& bearing) {
     Change(*this, bearing_, bearing);
 }
 
-/// Friction brakes the turning as a whole: one row along the present axis, and none across it unless the joint rests.
 void VEQDynPointToPointJoint::AddActions(JointRows& rows) const {
     if (!HasFriction(friction_)) return;
-    const JointPose& pose = rows.GetPose();
-    const BearingLoad load(*this, pose);
-    const double torque =
-        load.ComputeFriction(friction_, eTurning, bearing_.ballRadius * load.force.Norm(), bearing_.preload);
-    VEQTYV3Vector axis = pose.velocityB.angular - pose.velocityA.angular;
-    constexpr double atRest = 1e-9;
-    if (axis.Normalize(atRest) > atRest) {
-        rows.Drive(DOF_ROTATE, axis, {}, torque);
-    } else {
-        for (int i = 0; i < 3; ++i)
-            rows.Drive(DOF_ROTATE, pose.GetAxisA(i), {}, torque);
-    }
+    const BearingLoad load(*this, rows.GetPose());
+    rows.RubBall(load.ComputeFriction(friction_, eTurning, bearing_.ballRadius * load.force.Norm(), bearing_.preload));
 }
 
 void VEQDynPointToPointJoint::ConvertUnits(const UnitChange& units) {

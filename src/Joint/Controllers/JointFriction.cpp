@@ -204,10 +204,5 @@ void VEQDynFrictionController::AddRows(JointRows& rows, VEQDynDofKind kind, cons
     kind == DOF_ROTATE ? toImplementation.Torque(load) : toImplementation.Force(load);
     if (motion_ == eOfAnother) return;
     if (motion_ == eOwn) return rows.Rub(kind, axis, law, load);
-    const JointPose& pose = rows.GetPose();
-    VEQTYV3Vector along = pose.velocityB.angular - pose.velocityA.angular, u, w;
-    if (!(along.Normalize() > 0.0)) along = axis;
-    VEQDynJoint::ComputeOrthonormalBasis(along, u, w);
-    for (const VEQTYV3Vector& direction : {along, u, w})
-        rows.Rub(DOF_ROTATE, direction, law, load);
+    rows.RubBall(law, load);
 }

@@ -45,6 +45,13 @@ TEST(ReactionFriction, BrakesABallWhateverItsTurn) {
         const double spin = 5.0 - 0.2 * 0.05 * 2.0 * 9.81 / 0.2;
         EXPECT_NEAR(m.Spin(ball, {0.6, 0, 0.8}), spin, 2.0 * c.step);
         EXPECT_NEAR(m.Spin(ball, {-0.8, 0, 0.6}), 0.0, 1e-4);
+        // Friction goes against the fast turn, and leaves hardly anything for what pushes the ball aside.
+        const double aside = 0.05 * c.metre * c.metre * c.kilogram;
+        TYVDynForce* push = m.Keep(m.Factory()->CreateForce(ball));
+        push->SetTorque(0, aside, 0);
+        m.solver->AddForce(push);
+        m.Run(0.2);
+        EXPECT_NEAR(m.Spin(ball, {0, 1, 0}), 0.05 * 0.2 / 0.2, 2e-3);
     });
 }
 

@@ -217,6 +217,31 @@ TEST(PointToPoint, SwingsAsAConicalPendulum) {
     }
 }
 
+/// Friction of 1 N m holds a torque of 0.9 N m, whatever its direction, and none of 1.1 N m.
+TEST(PointToPoint, RubsAlikeInAllDirections) {
+    for (const Vector& direction : {Vector{1, 0, 0}, Vector{0.6, 0, 0.8}, 1.0 / std::sqrt(3.0) * Vector{1, 1, -1}}) {
+        for (const Case& c : cases) {
+            for (const double load : {0.9, 1.1}) {
+                Fixture f(c, {});
+                TYVDynPointToPointJoint* ball = f.scene.Keep(f.Create(&TYVDynFactory::CreatePointToPointJoint));
+                const Vector anchor = c.metre * Vector{0.5, 0, 0}, torque = f.ToHostTorque(load) * direction;
+                ball->SetAnchorPoint(anchor.x, anchor.y, anchor.z);
+                ball->SetFrictionParameters(1.0, 0.0, 1.0, 1e13);
+                const double bearing[] = {c.metre, f.ToHostTorque(1.0)};
+                ball->SetSpringParameters(bearing);
+                f.scene.solver->AddJoint(ball);
+                TYVDynForce* twist = f.scene.Keep(f.scene.Factory()->CreateForce(f.body));
+                twist->SetTorque(torque.x, torque.y, torque.z);
+                f.scene.solver->AddForce(twist);
+                f.scene.Run(0.2);
+                Vector spin;
+                f.body->GetAngularVelocity(spin.x, spin.y, spin.z);
+                EXPECT_EQ(spin.Norm() < 1e-6, load < 1.0) << direction.x << ' ' << load << ' ' << spin.Norm();
+            }
+        }
+    }
+}
+
 TEST(Planar, MovesInItsPlaneAlone) {
     for (const Case& c : cases) {
         Fixture f(c, {1.0, -9.81, 0});
