@@ -27,18 +27,17 @@ void VEQDynCDOpMeshPlane::ComputeProximity() {
 }
 
 TYVDynHRESULT VEQDynCDOpMeshPlane::ComputeContacts() {
+    constexpr int fewVertices = 64;  // as soon tried as looked for
     const VEQDynMesh& mesh = Mesh();
+    const VEQDynBoxTree* tree = mesh.GetNbVertices() > fewVertices ? mesh.GetBoxTree() : nullptr;
+    if (!tree || tree->IsEmpty()) {
+        mesh.ForEachVertex([this](int vertex, const VEQTYV3Vector& position) { TouchVertex(vertex, position); });
+        return TYVDynSuccess;
+    }
     seenVertices_.resize(mesh.GetPolyMesh().GetNbVertexSlots());
     if (++run_ == 0) {
         std::fill(seenVertices_.begin(), seenVertices_.end(), 0);
         run_ = 1;
-    }
-    const VEQDynBoxTree* tree = mesh.GetBoxTree();
-    if (!tree || tree->IsEmpty()) {
-        for (int v = mesh.GetFirstVertex(); v <= mesh.GetLastVertex(); ++v) {
-            if (mesh.GetPolyMesh().IsUsedVertex(v)) TouchVertex(v);
-        }
-        return TYVDynSuccess;
     }
     const VEQTYV3Vector up = relative_.GetMatrix().GetRow(2);  // frame of the mesh
     const VEQTYV3Vector along = tree->GetAxes().MultTranspose(up);
@@ -54,8 +53,10 @@ TYVDynHRESULT VEQDynCDOpMeshPlane::ComputeContacts() {
             for (const VEQDynBoxTree::Triangle& triangle : tree->GetTriangles(n)) {
                 int vertices[3];
                 if (mesh.GetOrientedTriangle(triangle.index, vertices) != TYVDynSuccess) continue;
-                for (const int vertex : vertices)
-                    TouchVertex(vertex);
+                for (const int vertex : vertices) {
+                    if (std::exchange(seenVertices_[vertex], run_) != run_)
+                        TouchVertex(vertex, mesh.GetPolyMesh().GetPosition(vertex));
+                }
             }
         }
         ++n;
@@ -63,10 +64,9 @@ TYVDynHRESULT VEQDynCDOpMeshPlane::ComputeContacts() {
     return TYVDynSuccess;
 }
 
-void VEQDynCDOpMeshPlane::TouchVertex(int vertex) {
-    if (std::exchange(seenVertices_[vertex], run_) == run_) return;
-    const VEQTYV3Point p = relative_ * Mesh().GetPolyMesh().GetPosition(vertex);
-    if (p.z > GetTolerance()) return;
+void VEQDynCDOpMeshPlane::TouchVertex(int vertex, const VEQTYV3Vector& position) {
+    if (Dot(relative_.GetMatrix().GetRow(2), position) + relative_.GetVector().z > GetTolerance()) return;
+    const VEQTYV3Point p = relative_ * VEQTYV3Point(position);
     VEQDynCDContact* contact =
         AddContact(placementB_ * VEQTYV3Point(p.x, p.y, std::max(p.z, 0.0)), placementB_ * VEQTYV3Vector(0, 0, 1),
                    std::max(-p.z, 0.0), Mesh().GetVertexFeatureId(vertex), 1);

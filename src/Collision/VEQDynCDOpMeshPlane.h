@@ -13,7 +13,7 @@ public:
 private:
     void ComputeProximity() override;
     TYVDynHRESULT ComputeContacts() override;
-    void TouchVertex(int vertex);
+    void TouchVertex(int vertex, const VEQTYV3Vector& position);
 
     const VEQDynMesh& Mesh() const;
 

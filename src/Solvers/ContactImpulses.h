@@ -9,8 +9,7 @@
 inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& contact, ContactResponse response,
                                      const Four& speed, double h, VEQDynCollision::Pressure pressure,
                                      const VEQTYV3Vector& bend = {}) {
-    const VEQDynCollision::Directions directions = contact.GetDirections();
-    pressure.gain += Dot(contact.GetSliding(), directions.along[0]) - speed[0];
+    pressure.gain += Dot(contact.GetSliding(), contact.GetContactInfo().normal) - speed[0];
     const auto own = contact.FindOwnFriction();
     if (own) {
         impulses.Soften(2, own->softness / h);
@@ -25,8 +24,12 @@ inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& 
         added.law.BoundFriction({h * own->forces[0], h * own->forces[1]}, response);
         added.speed = speed + Four{0.0, own->speeds[0], own->speeds[1]};
     } else {
+        added.speed = speed;
         const VEQTYV3Vector drift = contact.ComputeDrift(h, bend);
-        added.speed = speed + Four{0.0, Dot(drift, directions.along[1]), Dot(drift, directions.along[2])};
+        if (drift != VEQTYV3Vector()) {
+            const VEQDynCollision::Directions directions = contact.GetDirections();
+            added.speed += Four{0.0, Dot(drift, directions.along[1]), Dot(drift, directions.along[2])};
+        }
     }
     return added;
 }

@@ -22,7 +22,7 @@ constexpr int nbCorrectionSweeps = 5;
 bool IsPressedHard(const VEQDynMSSimuIsland& island, double h) {
     return std::ranges::any_of(island.GetBodies(), [h](VEQDynPhysical* body) {
         body->ComputeResultantForce(h);
-        const double push = body->GetAppliedForce(false).force.Norm() * body->GetState().inverseMass;
+        const double push = body->GetAppliedLoad().force.Norm() * body->GetState().inverseMass;
         return h * h * push > body->GetRadius();
     });
 }
@@ -44,6 +44,19 @@ const VEQDynPhysical* ActiveBody(const VEQDynCollidable* collidable) {
 
 void Set(Four& four, const VEQTYV3Vector& v) {
     four = Four{v.x, v.y, v.z, 0.0};
+}
+
+/// Of one body, whose linear answer is the same in all directions.
+void AddResponse(double inverseMass, const Four (&angular)[3], ContactResponse& response) {
+    const auto multiply = [&](int i, int k) {
+        return angular[i][0] * angular[k][0] + angular[i][1] * angular[k][1] + angular[i][2] * angular[k][2];
+    };
+    response.normal += inverseMass + multiply(0, 0);
+    response.coupling[0] += multiply(0, 1);
+    response.coupling[1] += multiply(0, 2);
+    response.t11 += inverseMass + multiply(1, 1);
+    response.t12 += multiply(1, 2);
+    response.t22 += inverseMass + multiply(2, 2);
 }
 
 }  // namespace
@@ -180,6 +193,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
     const VEQTYV3Point& point = collision.GetMeetingPoint();
     const VEQDynCollision::Directions directions = collision.GetDirections();
     VEQTYV3Vector sliding;
+    ContactResponse response;
     for (const int side : {0, 1}) {
         const VEQDynPhysical* moved = ActiveBody(side == 0 ? collision.GetCollidableA() : collision.GetCollidableB());
         if (!moved) continue;
@@ -194,11 +208,12 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
         Four(&angular)[3] = impulses_.AddBlock(2 * index + 1);
         for (int k = 0; k < 3; ++k)
             body.ToPrincipalAxes(Cross(arm, sign * directions.along[k]), angular[k]);
+        AddResponse(body.rootInverseMass * body.rootInverseMass, angular, response);
     }
     Four speed{};
     for (int k = 0; k < 3; ++k)
         speed[k] = Dot(sliding, directions.along[k]);
-    AddContact(impulses_, collision, impulses_.MeasureResponse(), speed, h, {0.0, lag, true});
+    AddContact(impulses_, collision, response, speed, h, {0.0, lag, true});
 }
 
 // Results
@@ -242,15 +257,17 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const VEQDynColli
 /// throw them, the more the shorter the step. They do not turn: a body that lies deep on two contacts, of which one is
 /// deeper for the moment, would seesaw on them and stay there.
 void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
-    displacements_.Begin(bodies_.size());
+    bool isApart = true;
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         const Impulses::Contact& contact = impulses_.GetContacts()[i];
         const ContactNormalLaw& law = contact.law.normal;
         if (law.deepestWay <= 0.0) continue;
         const double way = law.ComputeCorrection(h, impulses_.MeasureNormalSpeed(contact));
-        if (way > 0.0) AddCorrection(*contacts_[i], way);
+        if (way <= 0.0) continue;
+        if (std::exchange(isApart, false)) displacements_.Begin(bodies_.size());
+        AddCorrection(*contacts_[i], way);
     }
-    if (displacements_.IsEmpty()) return;
+    if (isApart) return;
 
     displacements_.Solve({settings_.GetExactness(false).tolerance, nbCorrectionSweeps});
     for (VEQDynPhysical* body : island_->GetBodies()) {

@@ -7,6 +7,7 @@
 
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "Collision/VEQDynCollisionReduction.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCylinder.h"
@@ -64,6 +65,45 @@ TEST_F(ContactSets, ALeaningCylinderKeepsItsThreeContactsHoweverItIsTurned) {
         op->SetPlacements(turn * Lean({0, 0, height}, 0.01), turn);
         op->Run();
         ASSERT_EQ(op->GetContacts().size(), 3u) << i;
+    }
+}
+
+/// A tube of rings on its side: whoever lies below the plane touches it, once, whatever the number of vertices.
+TEST_F(ContactSets, AMeshTouchesAPlaneWithEachVertexBelow) {
+    constexpr int perRing = 8;
+    const auto plane = Make<VEQDynPlane>();
+    for (const int nbRings : {2, 30}) {
+        const auto surface = VEQDynRef<VEQDynIPolyMesh>::Adopt(new (allocator) VEQDynIPolyMesh(allocator, 0, 0));
+        const auto number = [](int ring, int i) { return perRing * ring + i % perRing; };
+        for (int i = 0; i < perRing * nbRings; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / perRing;
+            surface->AddVertex({0.1 * (i / perRing), std::cos(angle), std::sin(angle)});
+        }
+        for (int i = 0; i < perRing * (nbRings - 1); ++i) {
+            const int ring = i / perRing;
+            surface->AddTriangle(i, number(ring, i + 1), number(ring + 1, i + 1));
+            surface->AddTriangle(i, number(ring + 1, i + 1), number(ring + 1, i));
+        }
+        const auto tube = VEQDynRef<VEQDynMesh>::Adopt(new (allocator) VEQDynMesh(allocator, *surface, true));
+        const auto op = MakeOperator(*tube, *plane);
+        ASSERT_TRUE(op);
+        for (const double lean : {0.0, 0.02, -0.3}) {
+            const VEQTYVTransformation placement = Lean({0, 0, 0.8}, lean);
+            op->SetPlacements(placement, {});
+            op->Run();
+            std::vector<VEQTYV3Vector> below;
+            for (int i = 0; i < perRing * nbRings; ++i) {
+                const VEQTYV3Vector p = placement * VEQTYV3Point(surface->GetPosition(i));
+                if (p.z < 0.0) below.push_back(p);
+            }
+            ASSERT_EQ(op->GetContacts().size(), below.size()) << nbRings << " rings, " << lean;
+            for (const VEQTYV3Vector& p : below) {
+                EXPECT_EQ(1, std::ranges::count_if(op->GetContacts(), [&](const VEQDynCDContact& contact) {
+                              const VEQTYV3Vector deepest = contact.point - contact.depth * contact.normal;
+                              return (deepest - p).Norm() < 1e-12;
+                          }));
+            }
+        }
     }
 }
 

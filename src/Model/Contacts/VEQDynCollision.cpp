@@ -324,8 +324,7 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
             .leastSpeed = std::min(depth - deepest, 0.0) * perStep};
 }
 
-std::optional<VEQDynCollision::OwnFriction> VEQDynCollision::FindOwnFriction() const {
-    if (!HasReaction()) return {};
+VEQDynCollision::OwnFriction VEQDynCollision::ComputeOwnFriction() const {
     const double friction = ComputeFrictionCoefficient();
     OwnFriction own{{}, {GetFrictionForceBound(0, friction), GetFrictionForceBound(1, friction)}, 0.0};
     if (!IsDriven()) {

@@ -70,7 +70,9 @@ public:
         double forces[2];  // the most
         double softness;   // of the second one: speed with which it gives way to a force of one
     };
-    std::optional<OwnFriction> FindOwnFriction() const;
+    std::optional<OwnFriction> FindOwnFriction() const {
+        return IsAnisotropic() || IsDriven() ? std::optional(ComputeOwnFriction()) : std::nullopt;
+    }
 
     /// Renews frame, friction direction and rows after the bodies have moved.
     virtual void UpdateContact();
@@ -177,6 +179,7 @@ protected:
 
 private:
     double SlowRebound(double speed, double h, const Pressure& pressure) const;
+    OwnFriction ComputeOwnFriction() const;
     double GetFrictionForceBound(int direction, double friction) const;
 
     /// What only some contacts have.

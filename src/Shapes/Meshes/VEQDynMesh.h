@@ -63,6 +63,9 @@ public:
     /// Lowest and highest slot in use; the last one is −1 when there is none.
     int GetFirstVertex() const { return firstVertex_; }
     int GetLastVertex() const { return lastVertex_; }
+    /// Calls the function with each vertex of the surface and its position; leaves out those that are not finite.
+    template <class Function>
+    void ForEachVertex(Function function) const;
     int GetFirstTriangle() const { return firstTriangle_; }
     int GetLastTriangle() const { return lastTriangle_; }
 
@@ -234,9 +237,6 @@ private:
 
     ~VEQDynMesh() override;
 
-    /// Calls the function with each vertex of the surface and its position; leaves out those that are not finite.
-    template <class Function>
-    void ForEachVertex(Function function) const;
     template <class Weight>
     TYVDynHRESULT SumNormals(int i, Weight weight, VEQTYV3Vector& normal) const;
     const VEQDynBoxTree& GetBoxes() const;
