@@ -741,6 +741,29 @@ TEST(Bushing, WeldsBodiesHoweverStiffOrDamped) {
     }
 }
 
+/// It has nothing to do, but answers each push of the floor.
+TEST(Bushing, LeavesWhatLiesOnTheFloorThere) {
+    for (const int integrator : {-1, static_cast<int>(TYVDyn_RK4), static_cast<int>(TYVDyn_DASSL)}) {
+        for (const double stiffness : {1e3, 1e4, 1e6}) {
+            Scene scene({.step = 0.02});
+            if (integrator >= 0) {
+                scene.solver->EnableRRMode();
+                scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(integrator));
+            }
+            TYVDynRigidBody *floor = scene.Floor(), *box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+            box->SetAutoSleep(false);
+            TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(floor, box));
+            bushing->SetFramesPosition(0, 0, 0.5);
+            const double k = stiffness, turning = 0.1 * k, values[] = {k, k, k, turning, turning, turning};
+            bushing->SetStiffnessValues(values);
+            scene.solver->AddSpring(bushing);
+            scene.Run(2.0);
+            EXPECT_NEAR(scene.Position(box).z, 0.1, 1e-3) << integrator << ", " << stiffness;
+            EXPECT_LT(scene.Velocity(box).Norm(), 0.01) << integrator << ", " << stiffness;
+        }
+    }
+}
+
 /// Two bodies on bushings that hold points only, far from them: the slightest gap there would whirl them about.
 TEST(Bushing, ThrowsNoCompactBodiesAboutOnLongArms) {
     constexpr double arm = 0.2, small = 1e-4;

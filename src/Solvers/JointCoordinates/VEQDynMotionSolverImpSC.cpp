@@ -378,22 +378,27 @@ void VEQDynMotionSolverImpSC::TieBodies() {
 
 /// The equations follow every spring exactly, but only alone: a motor or a contact that is found for a whole step does
 /// not see how a stiff one answers within it. And what is far too fast for the step would take thousands of parts of
-/// it.
+/// it. Who follows the motion follows motors, too, and is only disturbed by contacts.
 bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double change) {
     constexpr double tooFast = 20.0;
     const VEQDynPhysical &a = spring.GetBodyA(), &b = spring.GetBodyB();
     VEQDynRRTree* tree = b.tree && IsMember(b) ? b.tree : IsMember(a) ? a.tree : nullptr;
     if (spring.IsAlwaysElastic() && !(tree && tree->StandsInEquations(spring))) return true;
     const bool isFollowedBeam = spring.GetSpringType() == eBeam;
-    if (!tree || FollowsMotion() || change < GetNoticeableChange()) return false;
+    if (!tree || change < GetNoticeableChange()) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {
-        const bool isAnyTooFast = std::ranges::any_of(
-            tree->GetEquations().GetParts().springs,
-            [&](const VEQDynSpringBase* other) { return other->MeasureLiveliness(GetStep()).change > tooFast; });
-        livelyTrees_.push_back({tree, isAnyTooFast || HasBoundedForces(*tree)});
+        const auto isTooFast = [&](const VEQDynSpringBase* other) {
+            return other->MeasureLiveliness(GetStep()).change > tooFast;
+        };
+        const bool isAlone =
+            FollowsMotion()
+                ? !IsTouched(*tree)
+                : !HasBoundedForces(*tree) && std::ranges::none_of(tree->GetEquations().GetParts().springs, isTooFast);
+        livelyTrees_.push_back({tree, !isAlone});
         known = livelyTrees_.end() - 1;
     }
+    if (FollowsMotion() && !known->hasBoundedForces) return false;
     const bool isElastic = known->hasBoundedForces && change > VEQDynSpringBase::mostChange && !isFollowedBeam;
     tree->answersInStep |= !isElastic;
     return isElastic;
