@@ -267,6 +267,7 @@ void VEQDynJoint::ForEachController(Visit visit) const {
     if (!solver || !solver->IsInJointCoordinates()) return;
     for (VEQDynDofController* controller : whole.dofControllers) {
         int dof = controller->GetDofIndex();
+        if (dof < 0 || dof >= whole.GetNbDof()) continue;
         if (controller->GetSolver() == solver && &whole.GetElementaryJointOfDof(dof) == this) visit(*controller, dof);
     }
 }

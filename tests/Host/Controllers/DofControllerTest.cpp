@@ -394,6 +394,29 @@ TEST(DofMotor, KeepsItsValuesWhateverJointItGets) {
         factory->Release(object);
 }
 
+/// A cone tells no degrees of freedom, a ball three.
+TEST(DofMotor, DoesNothingWhereItsJointHasNoSuchDegreeOfFreedom) {
+    for (const int dof : {-1, 0, 2, 3}) {
+        for (const bool isCone : {false, true}) {
+            Scene scene({.gravity = {}});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *post = scene.Rod(1.0, {}), *rod = scene.Rod(1.0, {});
+            post->SetFixed(true);
+            TYVDynJoint* joint = isCone ? static_cast<TYVDynJoint*>(scene.Factory()->CreateConeJoint(post, rod))
+                                        : scene.Factory()->CreatePointToPointJoint(post, rod);
+            scene.solver->AddJoint(scene.Keep(joint));
+            auto* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+            motor->SetJoint(joint, dof);
+            motor->SetTargetAndMaxForce(1.0, 1.0);
+            scene.solver->AddDofController(motor);
+            scene.Run(0.1);
+            Vector spin;
+            rod->GetAngularVelocity(spin.x, spin.y, spin.z);
+            EXPECT_EQ(spin.Norm() > 0.1, dof >= 0 && dof < joint->GetNbDof()) << dof << isCone;
+        }
+    }
+}
+
 /// Joints and controllers go in any order, between steps.
 TEST(DofMotor, MayLoseItsJointAtAnyTime) {
     for (int order = 0; order < 8; ++order) {
