@@ -12,3 +12,11 @@ inline void TakeRoot(double& x) {
 inline void TakeRoot(Four& x) {
     x = Four{std::sqrt(x[0]), std::sqrt(x[1]), std::sqrt(x[2]), std::sqrt(x[3])};
 }
+
+/// Whether a comparison holds, or one of four does.
+inline bool HoldsForAny(bool comparison) {
+    return comparison;
+}
+inline bool HoldsForAny(const decltype(Four{} > Four{})& comparisons) {
+    return ((comparisons[0] | comparisons[1]) | (comparisons[2] | comparisons[3])) != 0;
+}

@@ -93,6 +93,7 @@ protected:
     /// Friction can do no more than this.
     static void LimitFriction(const Number& most, Number (&next)[3]) {
         const Number square = next[1] * next[1] + next[2] * next[2], squareOfMost = most * most;
+        if (!HoldsForAny(square > squareOfMost)) return;  // roots take long, and most surfaces stick
         Number length = square;
         TakeRoot(length);
         const Number share = square > squareOfMost ? most / length : Number{} + 1.0;
