@@ -7,6 +7,7 @@
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/Springs/VEQDynTorsionSpring.h"
+#include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
@@ -140,9 +141,13 @@ void EnergyBalance::AddWork(const VEQDynConstraint& joint, const VEQDynConstrain
     work_ += std::max(work, 0.0);
 }
 
-/// Something that the host moves may push the bodies.
+/// Surfaces with motors, wheels and what gives way like a spring may push the bodies. All other contacts can only take
+/// energy, although one that is solved with stiff springs may find too large an impulse.
 void EnergyBalance::AddWorkOfContacts(double h) {
     for (const VEQDynCollision* contact : island_->GetContacts()) {
+        const bool mayPush = contact->HasReaction() || FindContactForceLaw(*contact) ||
+                             contact->GetCollisionModelType() != CollisionModelConstraint;
+        if (!mayPush) continue;
         VEQDynWrench onA, onB;
         contact->GetReactionWrenches(onA, onB);
         const double work = MeasureWork(contact->GetCollidableA(), {h * onA.force, h * onA.torque}) +
