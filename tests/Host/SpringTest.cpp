@@ -741,6 +741,51 @@ TEST(Bushing, WeldsBodiesHoweverStiffOrDamped) {
     }
 }
 
+/// A box hangs on a bushing, a stiff hinge presses the next body to the floor, and that holds a third one.
+TEST(Spring, LetsWhatItPressesToTheFloorComeToRest) {
+    struct {
+        bool isBall[3];
+        double rest;
+    } const cases[] = {{{false, false, true}, -0.5}, {{true, true, true}, -0.3}, {{true, true, true}, 0.5}};
+    for (const int integrator : {-1, static_cast<int>(TYVDyn_RK4), static_cast<int>(TYVDyn_ImplicitEuler)}) {
+        for (const auto& [isBall, rest] : cases) {
+            Scene scene({.step = 0.02});
+            if (integrator >= 0) {
+                scene.solver->EnableRRMode();
+                scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(integrator));
+            }
+            TYVDynRigidBody *floor = scene.Floor(), *bodies[3];
+            const double sizes[] = {0.07, 0.14, 0.07}, masses[] = {0.7, 2.5, 0.3}, heights[] = {0.28, 0.14, 0.09};
+            for (int i = 0; i < 3; ++i) {
+                const Vector at = {0.35 * i, 0, heights[i]};
+                const double size = sizes[i];
+                bodies[i] = isBall[i] ? scene.Ball(size, masses[i], at) : scene.Box({size, size, size}, masses[i], at);
+                bodies[i]->SetAutoSleep(false);
+            }
+            const auto hold = [&](TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& at, double k, double d) {
+                TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(a, b));
+                const double stiffness[] = {k, k, k, 0.05 * k, 0.05 * k, 0.05 * k},
+                             damping[] = {d, d, d, 0.05 * d, 0.05 * d, 0.05 * d};
+                bushing->SetFramesPosition(at.x, at.y, at.z);
+                bushing->SetStiffnessValues(stiffness);
+                bushing->SetDampingValues(damping);
+                scene.solver->AddSpring(bushing);
+            };
+            hold(floor, bodies[0], {0, 0, 0.64}, 1000.0, 5.0);
+            hold(bodies[1], bodies[2], {0.52, 0, 0.12}, 1300.0, 4.0);
+            TYVDynDofSpring* spring = scene.Keep(
+                scene.Factory()->CreateDofSpring(scene.Hinge(bodies[0], bodies[1], {0.15, 0, 0.24}, {0, 1, 0}), 0));
+            spring->SetStiffness(4000.0);
+            spring->SetDamping(4.5);
+            spring->SetRestDof(rest);
+            scene.solver->AddSpring(spring);
+            scene.Run(3.0);
+            for (const TYVDynRigidBody* body : bodies)
+                EXPECT_LT(scene.Velocity(body).Norm(), 0.05) << integrator << ", " << rest;
+        }
+    }
+}
+
 /// It has nothing to do, but answers each push of the floor.
 TEST(Bushing, LeavesWhatLiesOnTheFloorThere) {
     for (const int integrator : {-1, static_cast<int>(TYVDyn_RK4), static_cast<int>(TYVDyn_DASSL)}) {

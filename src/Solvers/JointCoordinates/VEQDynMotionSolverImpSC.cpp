@@ -435,10 +435,6 @@ bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
            });
 }
 
-bool VEQDynMotionSolverImpSC::UsesMeanSpeed() const {
-    return GetIntegratorType() != TYVDyn_ImplicitEuler;
-}
-
 int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
     livelyTrees_.clear();

@@ -78,7 +78,8 @@ private:
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
     TYVDynIntegratorType GetMethod() const override { return TreeSimulator::GetMethod(solver_); }
-    bool UsesMeanSpeed() const override;
+    /// Implicit Euler steps, too: they are taken in parts.
+    bool UsesMeanSpeed() const override { return true; }
     TreeSimulator& GetSimulator() const { return static_cast<TreeSimulator&>(*simulator_); }
     void ReportIdleCouplings() const;  // MechanismMessages.cpp
 
