@@ -520,7 +520,8 @@ double Impulses::MeasureChange(const Run& run, int k) const {
     return Sum(seen);
 }
 
-Impulses::Row& Impulses::AddRowOf(const Impulses& others, const Run& run, int k, const std::vector<char>* isWanted) {
+Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows, const Impulses& others, const Run& run, int k,
+                               const std::vector<char>* isWanted) {
     Four seen{};
     for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i) {
         const std::size_t index = others.indices_[i];
@@ -528,7 +529,7 @@ Impulses::Row& Impulses::AddRowOf(const Impulses& others, const Run& run, int k,
         const Four& row = AddBlock(index)[0] = others.blocks_[i].rows[k];
         seen += row * others.changes_[index].y;
     }
-    Row& added = AddRow();
+    Row& added = AddTo(rows);
     added.speed = Sum(seen);
     return added;
 }

@@ -124,7 +124,13 @@ public:
     double MeasureChange(const Run& run, int k = 0) const;
     /// Adds what direction k of a contact or row of others does, in some blocks of y or in all (null). Those for what
     /// gives way don't count. Its speed is what the others have changed there.
-    Row& AddRowOf(const Impulses& others, const Run& run, int k, const std::vector<char>* isWanted = nullptr);
+    Row& AddRowOf(const Impulses& others, const Run& run, int k, const std::vector<char>* isWanted = nullptr) {
+        return AddTo(rows_, others, run, k, isWanted);
+    }
+    /// The same, to be solved together with the other drives.
+    Row& AddDriveOf(const Impulses& others, const Run& run, const std::vector<char>* isWanted = nullptr) {
+        return AddTo(drives_, others, run, 0, isWanted);
+    }
 
 protected:
     struct alignas(32) Block {
@@ -179,6 +185,7 @@ private:
     void AddFour(std::size_t first);
     Run EndRun();
     Row& AddTo(ModelArray<Row>& rows);
+    Row& AddTo(ModelArray<Row>& rows, const Impulses& others, const Run& run, int k, const std::vector<char>* isWanted);
     struct DriveGroup {
         int first, nbDrives;
         std::size_t matrix;  // in `matrix_`

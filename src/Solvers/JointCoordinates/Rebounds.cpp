@@ -26,9 +26,7 @@ bool BoundedForces::SolveBlows() {
     blows_.Begin(haveMeanSpeed_.size());
     blowsOfRows_.clear();
     bool isAny = false;
-    const auto add = [&](const Impulses::Run& run, int direction, double gain, double least, double most,
-                         double& blow) {
-        Impulses::Row& row = blows_.AddRowOf(impulses_, run, direction, &haveMeanSpeed_);
+    const auto add = [&](Impulses::Row& row, double gain, double least, double most, double& blow) {
         row.speed = row.response > 0.0 ? -(row.speed + gain) : 0.0;
         row.lower = least;
         row.upper = most;
@@ -40,7 +38,8 @@ bool BoundedForces::SolveBlows() {
         acting_[i].blow = 0.0;
         const bool isFree = row.impulse > row.lower && row.impulse < row.upper;
         if (!isFree || !(row.mass > 0.0) || row.softness != 0.0) continue;
-        add(row.run, 0, acting_[i].motion.gain, row.impulse - row.upper, row.impulse - row.lower, acting_[i].blow);
+        add(blows_.AddDriveOf(impulses_, row.run, &haveMeanSpeed_), acting_[i].motion.gain, row.impulse - row.upper,
+            row.impulse - row.lower, acting_[i].blow);
     }
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const Impulses::Contact& found = impulses_.GetContacts()[i];
@@ -53,12 +52,16 @@ bool BoundedForces::SolveBlows() {
         const double least[] = {-HUGE_VAL, impulse[1] - friction, impulse[2] - friction},
                      most[] = {impulse[0], impulse[1] + friction, impulse[2] + friction};
         for (int k = touching.law ? 1 : 0; k < (sticks ? 3 : 1); ++k)
-            add(found.run, k, touching.motions[k].gain, least[k], most[k], touching.blow[k]);
+            add(blows_.AddRowOf(impulses_, found.run, k, &haveMeanSpeed_), touching.motions[k].gain, least[k], most[k],
+                touching.blow[k]);
     }
     if (!isAny) return false;
     blows_.Solve({1e-8, 50}, 0.0);
-    for (std::size_t i = 0; i < blowsOfRows_.size(); ++i)
-        *blowsOfRows_[i] = blows_.GetRows()[i].impulse;
+    auto blow = blowsOfRows_.begin();
+    for (const ModelArray<Impulses::Row>* rows : {&std::as_const(blows_).GetDrives(), &blows_.GetRows()}) {
+        for (const Impulses::Row& row : *rows)
+            **blow++ = row.impulse;
+    }
     return true;
 }
 
