@@ -103,6 +103,7 @@ private:
         double back;  // with which it leaves the stop, against it; 0: it does not get there
         double rest;  // share of the step that is then left
     };
+    bool HasStopped(const Impulses::Contact& contact) const;
     bool SolveBlows();
     bool HasBlows() const;
     bool MeetBlows(const std::vector<TreeStep*>& trees) const;

@@ -13,6 +13,15 @@
 
 // Within a step
 
+/// Whether friction has ended the sliding, although it may have taken all there is: where joints hold the bodies
+/// besides, several answers do.
+bool BoundedForces::HasStopped(const Impulses::Contact& contact) const {
+    constexpr double little = 0.01;
+    const double changes[] = {impulses_.MeasureChange(contact.run, 1), impulses_.MeasureChange(contact.run, 2)};
+    return std::hypot(contact.speed[1] + changes[0], contact.speed[2] + changes[1]) <=
+           little * std::hypot(changes[0], changes[1]);
+}
+
 /// Finds what comes at once, as in a blow, to those that go with their mean speed: what a row brings to the speed that
 /// it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard as it can, or
 /// gives way like a spring, takes the whole step. So does the rest of each impulse, within the bounds that hold for all
@@ -48,7 +57,8 @@ bool BoundedForces::SolveBlows() {
         std::ranges::fill(touching.blow, 0.0);
         if (impulse[0] == 0.0) continue;
         const double friction = found.law.friction * impulse[0];
-        const bool sticks = !found.law.HasOwnFriction() && std::hypot(impulse[1], impulse[2]) <= slips * friction;
+        const bool sticks = !found.law.HasOwnFriction() &&
+                            (std::hypot(impulse[1], impulse[2]) <= slips * friction || HasStopped(found));
         const double least[] = {-HUGE_VAL, impulse[1] - friction, impulse[2] - friction},
                      most[] = {impulse[0], impulse[1] + friction, impulse[2] + friction};
         for (int k = touching.law ? 1 : 0; k < (sticks ? 3 : 1); ++k)

@@ -117,6 +117,33 @@ TEST(Machines, ALiftThatBrakesKeepsWhatRidesOnIt) {
     }
 }
 
+/// The joint holds the ball besides, so the floor may stop it by more or less friction.
+TEST(Machines, ABallOnAUniversalJointStaysWhereItHasMetTheFloor) {
+    struct Start {
+        Vector ball, firstAxis, secondAxis;
+    };
+    for (const Start& start :
+         {Start{{-0.4, 0.4, 0.7}, {1, 0, 0}, {0, 0, 1}}, Start{{0.5, 0.7, 0.5}, {1, 0, 1}, {-1, 0, 1}}}) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(TYVDyn_RK4);
+        TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.2, 1.0, start.ball);
+        ball->SetAngularDamping(0.0);
+        TYVDynUniversalJoint* joint = scene.Keep(scene.Factory()->CreateUniversalJoint(floor, ball));
+        const Vector &u = start.firstAxis, &w = start.secondAxis;
+        joint->SetFirstAxis(u.x, u.y, u.z);
+        joint->SetSecondAxis(w.x, w.y, w.z);
+        joint->SetAnchorPoint(0, 0, 0.6);
+        scene.solver->AddJoint(joint);
+        while (scene.Position(ball).z > 0.2 && scene.solver->GetTime() < 1.0)
+            scene.Run(0.01);
+        const double height = scene.Position(ball).z;
+        EXPECT_NEAR(height, 0.2, 1e-3);
+        scene.Run(0.01);
+        EXPECT_NEAR(scene.Position(ball).z, height, 2e-4);
+    }
+}
+
 TEST(Machines, AMotorLeavesTheStopThatItHasDrivenTo) {
     Scene scene({.gravity = {}});
     TYVDynRigidBody* wall = scene.Rod(1.0, {-0.5, 0, 0});
