@@ -67,6 +67,8 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
     if (nbRows >= VEQDynJoint::maxRows || !body.tree) return false;  // it may have had no room for all
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
+        const bool hasNoStrength = rows[i].GetLeastForce() == rows[i].GetMostForce();
+        if (hasNoStrength) continue;  // it would begin and end to push without end
         if (!body.tree->GetStep().Follow(joint, i, rows[i])) return false;
     }
     return true;

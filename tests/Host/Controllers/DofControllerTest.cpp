@@ -81,6 +81,17 @@ TEST(DofMotor, SpeedsUpByItsForceUntilItHasItsSpeed) {
     }
 }
 
+TEST(DofMotor, LeavesAJointAloneWithoutStrength) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        Bead bead(cases[0], {0, 0, 1});
+        bead.scene.solver->SetIntegratorType(type);
+        bead.Attach(bead.GetFactory().CreateDofMotorController())->SetTargetAndMaxForce(1.0, 0.0);
+        bead.scene.Run(0.5);
+        EXPECT_NEAR(bead.Rate(), -0.5 * 9.81, 1e-6);
+        EXPECT_TRUE(bead.scene.messages.entries.empty());
+    }
+}
+
 TEST(DofMotor, HoldsAPositionAgainstALoad) {
     for (const Case& c : cases) {
         for (const double maxTorque : {8.0, 1e6}) {  // the weight takes 4.9 Nm at level
