@@ -16,7 +16,7 @@
 /// Whether friction has ended the sliding, although it may have taken all there is: where joints hold the bodies
 /// besides, several answers do.
 bool BoundedForces::HasStopped(const Impulses::Contact& contact) const {
-    constexpr double little = 0.01;
+    constexpr double little = 0.1;  // far more than what the sweeps leave
     const double changes[] = {impulses_.MeasureChange(contact.run, 1), impulses_.MeasureChange(contact.run, 2)};
     return std::hypot(contact.speed[1] + changes[0], contact.speed[2] + changes[1]) <=
            little * std::hypot(changes[0], changes[1]);
