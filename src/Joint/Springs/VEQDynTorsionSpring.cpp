@@ -43,9 +43,10 @@ VEQDynTorsionSpring::Angle VEQDynTorsionSpring::MeasureAngle() const {
     }
     const VEQTYV3Vector reference = GetBodyA().GetAxes() * geometry_.a.reference;
     const double x = Dot(a, b), y = Dot(reference, b), angle = std::atan2(y, x);
-    // Across the plane any angle will do, and nothing is stored: there it unwinds.
-    const bool isAcross = x * x + y * y < TurnStretch::lost;
-    return {angle, isAcross ? angle : ContinueAngle(angle, turn_), Cross(a, reference)};
+    // Nearly across the plane hardly anything is stored, but the axis may whirl about: there the spring unwinds.
+    const double rest = GetValue(parameters_[2]), turned = ContinueAngle(angle, turn_);
+    const bool unwinds = x * x + y * y < 0.1 * TurnStretch::clear && std::abs(angle - rest) < std::abs(turned - rest);
+    return {angle, unwinds ? angle : turned, Cross(a, reference)};
 }
 
 bool VEQDynTorsionSpring::IsOnPartOfTurn() const {
@@ -53,7 +54,7 @@ bool VEQDynTorsionSpring::IsOnPartOfTurn() const {
     constexpr double rounding = 1e-6;
     const VEQTYV3Vector b = GetBodyB().GetAxes() * geometry_.b.axis, across = MeasureAngle().axis,
                         spin = GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity;
-    return std::abs(Dot(across, b)) > rounding || std::abs(Dot(across, Cross(spin, b))) > rounding * spin.Norm();
+    return std::abs(Dot(across, b)) > rounding || Cross(across, spin).Norm() > rounding * spin.Norm();
 }
 
 VEQDynTorsionSpring::Twist VEQDynTorsionSpring::MeasureTwist(const Angle& angle) const {

@@ -163,11 +163,8 @@ TEST(Turns, GainNothingFromSpringsHoweverTheBodyTumbles) {
     struct {
         double step, stiffness;
         Vector spin;
-    } const cases[] = {{0.001, 5.0, {50, 0.1, -0.2}},
-                       {0.002, 500.0, {60, 60, 60}},
-                       {0.005, 500.0, {31, 29, -37}},
-                       {0.02, 50.0, {3, -45, 20}},
-                       {0.02, 500.0, {60, 60, 60}}};
+    } const cases[] = {{0.001, 5.0, {50, 0.1, -0.2}}, {0.002, 500.0, {60, 60, 60}}, {0.005, 500.0, {31, 29, -37}},
+                       {0.02, 50.0, {3, -45, 20}},    {0.02, 500.0, {60, 60, 60}},  {0.02, 500.0, {30, -30, 5}}};
     for (const auto& [step, stiffness, spin] : cases) {
         for (int turn = 0; turn < 7; ++turn) {
             const bool isTorsion = turn == 6, isBall = turn < 3 || isTorsion;
