@@ -141,11 +141,13 @@ void EnergyBalance::AddWork(const VEQDynConstraint& joint, const VEQDynConstrain
     work_ += std::max(work, 0.0);
 }
 
-/// Surfaces with motors, wheels and what gives way like a spring may push the bodies. All other contacts can only take
-/// energy, although one that is solved with stiff springs may find too large an impulse.
+/// Surfaces with motors, wheels, what gives way like a spring and what throws back faster than it has been hit may push
+/// the bodies. All other contacts can only take energy, although one that is solved with stiff springs may find too
+/// large an impulse.
 void EnergyBalance::AddWorkOfContacts(double h) {
     for (const VEQDynCollision* contact : island_->GetContacts()) {
-        const bool mayPush = contact->HasReaction() || FindContactForceLaw(*contact) ||
+        const bool mayPush = contact->HasReaction() || contact->GetRestitution() > 1.0 ||
+                             FindContactForceLaw(*contact) ||
                              contact->GetCollisionModelType() != CollisionModelConstraint;
         if (!mayPush) continue;
         VEQDynWrench onA, onB;

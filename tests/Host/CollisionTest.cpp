@@ -17,6 +17,20 @@ TEST(Collision, LivelyMaterialsThrowOverlappingBodiesApart) {
     EXPECT_LT(scene.Velocity(ball).z, 0.5);
 }
 
+/// Bumpers give more than they take, to mechanisms as well.
+TEST(Collision, LivelyMaterialsThrowMechanismsBackFaster) {
+    constexpr double speed = 3.0, restitution = 1.5;
+    Scene scene({.gravity = {}, .friction = 0.0});
+    scene.material->SetRestitution(restitution, true);
+    scene.Box({0.5, 0.5, 0.5}, 1.0, {1.0, 0, 0})->SetFixed(true);
+    TYVDynRigidBody *ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {}), *ball = scene.Ball(0.1, 1.0, {0.1, 0, 0});
+    ground->SetFixed(true);
+    scene.Join(scene.Factory()->CreateSliderJoint(ground, ball), {}, {1, 0, 0});
+    scene.SetVelocity(ball, {speed, 0, 0});
+    scene.Run(0.2);
+    EXPECT_NEAR(scene.Velocity(ball).x, -restitution * speed, 0.01 * speed);
+}
+
 TEST(Collision, KeepsMomentumAndAngularMomentum) {
     struct Case {
         const char* what;
