@@ -55,7 +55,8 @@ void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step,
     std::ranges::stable_sort(shared_, std::ranges::greater(),
                              [](const VEQDynMSSimuIsland* island) { return EstimateWork(*island); });
     const int nbShared = shared_.size();
-    threads.Run(nbShared, std::max(nbShared / (8 * threads.GetNbThreads()), 1), [&](int i, int thread) {
+    const auto advance = [&](int i, int thread) {
         shared_[i]->Advance(thread == 0 ? ofCaller : *helpers_[thread - 1].simulator, step);
-    });
+    };
+    threads.Run(nbShared, std::max(nbShared / (8 * threads.GetNbThreads()), 1), advance, (work - longest) / leastWork);
 }

@@ -44,7 +44,7 @@ void ThreadTeam::Loop::TakeTurns(int thread) {
 }
 
 void ThreadTeam::Run(Loop& loop) {
-    const int nbHelpers = std::min((loop.n - 1) / loop.perTurn, static_cast<int>(threads_.size()));
+    const int nbHelpers = std::min({(loop.n - 1) / loop.perTurn, loop.mostHelpers, static_cast<int>(threads_.size())});
     if (nbHelpers > 0) {
         const std::lock_guard lock(mutex_);
         loop_ = &loop;

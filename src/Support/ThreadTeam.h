@@ -4,6 +4,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <exception>
+#include <limits>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -22,9 +23,10 @@ public:
 
     /// Calls `work(i, thread)` once for every i from 0 to n − 1, in turns of neighbours. Threads are numbered from 0,
     /// the caller. The first exception ends the loop and comes back to the caller. No loop inside a loop.
+    /// To wake a thread takes the caller's time: short loops say how many are worth it.
     template <class Work>
-    void Run(int n, int perTurn, Work work) {
-        Loop loop{n, perTurn, &work, [](void* context, int first, int end, int thread) {
+    void Run(int n, int perTurn, Work work, int mostHelpers = std::numeric_limits<int>::max()) {
+        Loop loop{n, perTurn, mostHelpers, &work, [](void* context, int first, int end, int thread) {
                       for (int i = first; i < end; ++i)
                           (*static_cast<Work*>(context))(i, thread);
                   }};
@@ -35,6 +37,7 @@ private:
     struct Loop {
         int n;
         int perTurn;
+        int mostHelpers;
         void* work;
         void (*runTurn)(void* work, int first, int end, int thread);
         std::atomic<int> next = 0;

@@ -22,6 +22,21 @@ TEST(ThreadTeam, DoesEveryPieceOfWorkOnce) {
     }
 }
 
+TEST(ThreadTeam, WakesNobodyForALoopThatIsWorthNoHelper) {
+    ThreadTeam team(8);
+    int nbCalls = 0;
+    for (int repetition = 0; repetition < 100; ++repetition) {
+        team.Run(
+            100, 1,
+            [&](int, int thread) {
+                EXPECT_EQ(thread, 0);
+                ++nbCalls;
+            },
+            0);
+    }
+    EXPECT_EQ(nbCalls, 10000);
+}
+
 TEST(ThreadTeam, HandsExceptionsToTheCallerAndWorksOn) {
     ThreadTeam team(4);
     for (int repetition = 0; repetition < 100; ++repetition) {
