@@ -207,7 +207,6 @@ void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& res
 
 void VEQDynMotionSolverImp::ForgetContacts() {
     currentContacts_.clear();
-    contactsAhead_.clear();
     silentContacts_.clear();
 }
 
