@@ -81,8 +81,9 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     }
     isKnown_ = std::ranges::none_of(bodies_, &VEQDynPhysical::IsInertiaIgnored);
     mayDivide_ = island.GetContacts().empty();  // they are known for the whole step
+    mayRepeat_ = !mayDivide_ && knowsAllSprings_;
     for (const VEQDynPhysical* body : bodies_) {
-        if (!mayDivide_) break;
+        if (!mayDivide_ && !mayRepeat_) break;
         starts_.push_back(body->GetMotion());
         const VEQDynBodyState& state = starts_.back().state;
         starts_.back().previous = {
@@ -177,6 +178,12 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
     }
     allowed_ = std::max(there - ofSprings, 0.0);
     return there > 0.0 ? (kinetic_ + ofSprings) / there - 1.0 : 0.0;
+}
+
+/// Whether any contact has pushed in the step. Some only stand there because bodies might have met.
+bool EnergyBalance::IsTouched() const {
+    return std::ranges::any_of(island_->GetContacts(),
+                               [](VEQDynCollision* contact) { return contact->GetRowMultipliers()[0] != 0.0; });
 }
 
 /// Everything is as it was. Impulses of the host are shared out among the parts.

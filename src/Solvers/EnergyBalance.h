@@ -21,7 +21,8 @@ public:
         std::vector<VEQDynSpringBase*> springs;  // whose loads are not solved with the joints
     };
     /// Takes the island on by a time h. `advance(h)` does so for a step or a part of it, and tells by `AddWork` what
-    /// has pushed the bodies; `takeBack()` is called once they are where they were.
+    /// has pushed the bodies; `takeBack()` is called once they are where they were. What hangs on springs near others,
+    /// but has not touched them, is not taken in parts, but taken back once: to be solved in a calmer way.
     /// Returns the share of their speeds that the bodies have kept at the end.
     template <class Advance, class TakeBack>
     double Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
@@ -46,6 +47,12 @@ public:
             former = gain;
             gain = MeasureGain(h, nbParts);
         }
+        if (mayRepeat_ && gain > mostLeft_ && !IsTouched()) {
+            BeginAgain(h, 1);
+            takeBack();
+            advance(h);
+            gain = MeasureGain(h, 1);
+        }
         const double share = gain > mostLeft_ && kinetic_ > 0.0 ? std::sqrt(allowed_ / kinetic_) : 1.0;
         if (share < 1.0) Calm(share);
         if (nbParts > 1) End(h);
@@ -63,6 +70,7 @@ private:
     VEQDynWrench GetOuterLoad(const VEQDynPhysical& body) const;
     double MeasureGain(double h, int nbParts);
     int CountParts(double h) const;
+    bool IsTouched() const;
     void BeginAgain(double h, int nbParts);
     void EndPart() const;
     void Calm(double share) const;
@@ -80,7 +88,7 @@ private:
     };
     std::vector<Turn> turns_;                     // in any direction, on which springs push along a part
     std::vector<VEQDynPhysical::Motion> starts_;  // of the bodies; empty: the step cannot be taken back
-    bool isKnown_ = false, mayDivide_ = false;
+    bool isKnown_ = false, mayDivide_ = false, mayRepeat_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too
     double mostGain_ = noticeable;          // that a whole step may make
     double mostLeft_ = noticeable;          // that may be left in the end

@@ -786,6 +786,36 @@ TEST(Spring, LetsWhatItPressesToTheFloorComeToRest) {
     }
 }
 
+/// The box swings 8 cm and more above the floor, up to many times in a step. At its speed it would reach the floor
+/// within one, so the solver has to ask both the spring and the floor.
+TEST(Spring, SwingsAboveTheFloorWithoutGainingEnergy) {
+    constexpr double rest = 0.05, mass = 0.13;
+    for (const double stiffness : {4e3, 1.6e4, 2e5}) {
+        for (const double step : {0.001, 0.005, 0.01, 0.02}) {
+            Scene scene({.step = step});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *floor = scene.Floor(), *box = scene.Box({0.1, 0.1, 0.1}, mass, {0, 0, 0.18});
+            box->SetAutoSleep(false);
+            TYVDynJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(floor, box), {0, 0, 0.18}, {0, 0, 1});
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
+            spring->SetStiffness(stiffness);
+            spring->SetRestDof(rest);
+            scene.solver->AddSpring(spring);
+            const auto measureEnergy = [&] {
+                const double stretch = scene.Position(box).z - 0.18 - rest;
+                return scene.Energy(box) + 0.5 * stiffness * stretch * stretch;
+            };
+            const double stored = 0.5 * stiffness * rest * rest, start = measureEnergy();
+            double most = start;
+            while (scene.solver->GetTime() < 2.0) {
+                scene.solver->Simulate();
+                most = std::max(most, measureEnergy());
+            }
+            EXPECT_LT(most - start, stored) << stiffness << " N/m, " << step << " s";
+        }
+    }
+}
+
 /// It has nothing to do, but answers each push of the floor.
 TEST(Bushing, LeavesWhatLiesOnTheFloorThere) {
     for (const int integrator : {-1, static_cast<int>(TYVDyn_RK4), static_cast<int>(TYVDyn_DASSL)}) {

@@ -94,6 +94,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     };
     BoundedImpulses::Outcome outcome = solve();
     if (MeetBlows(trees) || MeetJams(trees)) outcome = solve();
+    if (pushesAtOnce && TakeAllAtOnce(trees)) outcome = solve();
     if (LetGo()) outcome = solve();
     constexpr int mostAnswers = 10, mostOfSprings = 30;
     double formerDifference = HUGE_VAL;
@@ -423,6 +424,13 @@ bool BoundedForces::MeetJams(const std::vector<TreeStep*>& trees) const {
     bool isAnyNew = false;
     for (TreeStep* tree : trees)
         isAnyNew |= haveStopsJammed_ && tree->TakeAllAtOnce();
+    return isAnyNew;
+}
+
+bool BoundedForces::TakeAllAtOnce(const std::vector<TreeStep*>& trees) {
+    bool isAnyNew = false;
+    for (TreeStep* tree : trees)
+        isAnyNew |= tree->TakeAllAtOnce();
     return isAnyNew;
 }
 

@@ -39,6 +39,10 @@ public:
     /// than the given speed. Contacts report the blow as a force that lasts for a time h.
     void Rebound(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double leastSpeed, double h);
 
+    /// Loads that act throughout a step let bodies go on for half of it at the speed that they had, far beyond where a
+    /// stiff spring would have stopped them. True: everything acts at once instead, and nothing is carried away.
+    bool pushesAtOnce = false;
+
 private:
     /// What answers as a whole: a mechanism, or a body that belongs to none.
     struct Mover {
@@ -75,6 +79,7 @@ private:
 
     // How mechanisms answer within the step
     bool MeetJams(const std::vector<TreeStep*>& trees) const;
+    static bool TakeAllAtOnce(const std::vector<TreeStep*>& trees);
     bool LetGo() const;
     bool ExpectAnswers(double h);
     double MeasureDifference() const;

@@ -127,8 +127,10 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
             trees_[i]->TakeBack(beginnings[i]);
         }
         timeLeft = solver_.GetTimeLeftInSubstep();
+        boundedForces_.pushesAtOnce = !island.GetContacts().empty();
     };
     const double share = balance_.Keep(island, others, step, advance, takeBack);
+    boundedForces_.pushesAtOnce = false;
     for (std::size_t i = 0; i < beginnings.size(); ++i)
         trees_[i]->SetBeginning(std::move(beginnings[i]));
     for (VEQDynRRTree* tree : trees_) {
