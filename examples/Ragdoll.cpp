@@ -80,7 +80,7 @@ int main() {
         addHinge(thigh, shin, 0.1 * side, 0.47, 0.0, 2.5);
     }
     for (TYVDynRigidBody* part : parts)
-        part->SetLinearVelocity(2.0, 0.0, 0.0);
+        part->SetLinearVelocity(1.5, 0.0, 0.0);
 
     double lowest = 0.0;
     std::puts("  time   trunk at          fastest part");

@@ -53,14 +53,9 @@ protected:
 
     ~ActingRows() = default;
 
-    /// Finds what impulses along some rows do (`response_`), given as loads on the two bodies for an impulse of one,
-    /// and adds how fast the rows move.
-    virtual void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) = 0;
-    /// The same for rows that are added next.
-    void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
-        Respond(relation, rows, motions);
-        impulses_.AddBlocks(response_);
-    }
+    /// Writes what impulses along some rows do, given as loads on the two bodies for an impulse of one, and adds how
+    /// fast the rows move.
+    virtual void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) = 0;
 
     /// Forgets all; mechanisms and bodies have so many blocks of coordinates.
     void Begin(std::size_t nbBlocks);
@@ -80,10 +75,6 @@ protected:
     template <class IsWanted>
     void FindStops(IsWanted isWanted);
 
-    static const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
-        const VEQDynCollidable* collidable = side == 0 ? relation.GetCollidableA() : relation.GetCollidableB();
-        return collidable ? collidable->AsPhysical() : nullptr;
-    }
     static Loads GetLoads(const VEQDynConstraintRow& row, double force) {
         return {GetLoad(row, 0, force), GetLoad(row, 1, force)};
     }
@@ -95,16 +86,9 @@ protected:
     static Loads GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA);
 
     BoundedImpulses impulses_;
-    std::vector<ImpulseBlock> response_;  // of the rows measured last
-    std::vector<Acting> acting_;          // as the drives of `impulses_`
-    std::vector<Touching> touching_;      // as its contacts
+    std::vector<Acting> acting_;      // as the drives of `impulses_`
+    std::vector<Touching> touching_;  // as its contacts
     std::vector<Stop> stops_;
-
-private:
-    void CountOwnMotion(const VEQDynCollision& contact, const Loads (&loads)[3], const double (&answers)[3],
-                        BoundedImpulses::Touch& touch);
-
-    std::vector<ImpulseBlock> ofContact_;
 };
 
 template <class IsWanted>

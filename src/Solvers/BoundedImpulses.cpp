@@ -4,7 +4,6 @@
 #include <numeric>
 
 #include "Model/VEQDynCollidable.h"
-#include "Model/VEQDynWorld.h"
 #include "Solvers/ContactImpulses.h"
 
 namespace {
@@ -43,9 +42,13 @@ void BoundedImpulses::AddBlocksOf(std::span<const double> values) {
     AddBlocks(response_);
 }
 
-/// A contact gives way where it has no lever. Where joints let bodies only slide along each other, no push parts them,
-/// however hard it is: such a contact does nothing.
-ContactResponse BoundedImpulses::Secure(const Four& leastAnswer) {
+/// Next to a hinge bodies have no lever, and nothing would limit what holds them apart. So a contact answers with at
+/// least a small share of what the heavier body would do if nothing held it (E. Todorov, Convex and
+/// analytically-invertible dynamics with contacts and constraints, 2014); a share of the lighter one's answer would let
+/// a heavy load through a light body that joints hold. Where joints let them only slide along each other, no push parts
+/// them, however hard it is: such a contact does nothing.
+ContactResponse BoundedImpulses::Secure(const Four& alone) {
+    constexpr double leastAnswer = 0.01;  // how much hardly matters
     constexpr double held = 1e-6, absurd = 1e30;
     ContactResponse response = Impulses::MeasureResponse();
     const double sliding = response.t11 + response.t22;
@@ -55,7 +58,7 @@ ContactResponse BoundedImpulses::Secure(const Four& leastAnswer) {
     }
     double* const answers[] = {&response.normal, &response.t11, &response.t22};
     for (int k = 0; k < 3; ++k) {
-        const double softness = std::max(leastAnswer[k] - *answers[k], 0.0);
+        const double softness = std::max(leastAnswer * alone[k] - *answers[k], 0.0);
         Soften(k, softness);
         *answers[k] += softness;
     }
@@ -64,18 +67,21 @@ ContactResponse BoundedImpulses::Secure(const Four& leastAnswer) {
 
 void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
                                  const VEQDynCollision::Pressure& pressure) {
-    constexpr double gravityOnEarth = 9.81;  // so that weightless bodies stand as well
-    const VEQDynWorld* world = contact.GetCollidableA()->GetWorld();
-    const double fall = h * gravityOnEarth * (world ? world->GetMetre() : 1.0);
-    motion_ = std::max(motion_, contact.GetSliding().Norm() + fall);
-    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(touch.leastAnswer);
+    double speed = HUGE_VAL;
+    for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()}) {
+        const double radius = collidable->GetRadius();  // 0 where only the host knows the shape
+        if (!collidable->IsFixed() && radius > 0.0) speed = std::min(speed, radius / h);
+    }
+    mostSpeed_ = std::min(mostSpeed_, speed);
+    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(touch.alone);
+    pressesHard_ |= response.normal * h * contact.GetRowMultipliers()[0] > speed;
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
     RelieveJam(ofBodies, added.law);
 }
 
 void BoundedImpulses::AddContact(const Touch& touch, double friction, const ContactNormalLaw& normal) {
-    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(touch.leastAnswer);
+    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(touch.alone);
     Contact& added = Impulses::AddContact({normal, friction, response}, response);
     if (response.normal > 0.0) added.speed = touch.speed;
     RelieveJam(ofBodies, added.law);
@@ -157,15 +163,20 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     for (Row& drive : drives_) {
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }
+    constexpr MotionSettings::Exactness exact{1e-7, 400};
+    const MotionSettings::Exactness exactness =
+        pressesHard_ ? MotionSettings::Exactness{std::min(wanted.tolerance, exact.tolerance),
+                                                 std::max(wanted.maxIterations, exact.maxIterations)}
+                     : wanted;
     const auto sweep = [&] {
         GoOn();
-        Impulses::Solve(wanted, 0.0);
+        Impulses::Solve(exactness, 0.0);
         return AreDrivesSolved();
     };
     bool isSolved = sweep() && !Contradict();
     haveStopsJammed_ = RelieveStops();
     if (haveStopsJammed_) isSolved &= sweep();
-    if (!contacts_.empty() && GetLastStir() > GetCalm()) return SolveAtOnce(wanted);
+    if (!contacts_.empty() && GetLastStir() > mostUnrest * MeasureScale()) return SolveAtOnce(exactness);
     return isSolved ? eSettled : eContradicting;
 }
 
@@ -204,7 +215,8 @@ bool BoundedImpulses::Contradict() const {
     });
 }
 
-/// Largest speed without any impulse.
+/// Largest speed without any impulse. Where that would take bodies far, as between the jaws of a vice, a share of it
+/// would still throw them out.
 double BoundedImpulses::MeasureScale() const {
     double scale = 0.0;
     for (const Row& row : drives_) {
@@ -214,17 +226,17 @@ double BoundedImpulses::MeasureScale() const {
         for (int k = 0; k < 3; ++k)
             scale = std::max(scale, std::abs(contact.speed[k]));
     }
-    return scale;
+    return std::min(scale, mostSpeed_);
 }
 
 const Impulses* BoundedImpulses::SolveWays(double h) {
-    constexpr int nbSweeps = 50;
+    constexpr int nbSweeps = 5;
     const auto hasWay = [](const Row& row) { return row.way != 0.0; };
     const auto getDepth = [&](const Contact& contact) {
-        return contact.way + contact.law.normal.ComputeCorrection(h, MeasureNormalSpeed(contact));
+        return contact.law.normal.ComputeCorrection(h, MeasureNormalSpeed(contact));
     };
     const auto isDeep = [&](const Contact& contact) {
-        return contact.way > 0.0 || (contact.law.normal.deepestWay > 0.0 && getDepth(contact) > 0.0);
+        return contact.law.normal.deepestWay > 0.0 && getDepth(contact) > 0.0;
     };
     if (std::ranges::none_of(drives_, hasWay) && std::ranges::none_of(contacts_, isDeep)) return nullptr;
 
@@ -247,6 +259,6 @@ const Impulses* BoundedImpulses::SolveWays(double h) {
     }
     for (const Contact& contact : contacts_)
         add(contact.run, getDepth(contact), 0.0, HUGE_VAL);
-    ways_.Solve({0.01, nbSweeps}, 0.0);
+    ways_.Solve({1e-9, nbSweeps}, 0.0);
     return &ways_;
 }

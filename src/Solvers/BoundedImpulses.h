@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Numerics/FrictionCones.h"
+#include "Numerics/LemkePivoting.h"
 #include "Solvers/Impulses.h"
 
 /// Impulses on bodies that joints may hold: those of motors, friction, end stops and contacts.
@@ -26,15 +26,17 @@ public:
         eNothing,              ///< nor without: the impulses are those that came nearest
     };
 
-    /// How a contact moves along its normal and two tangents: without any impulse, and at least for impulses of one.
+    /// How a contact moves along its normal and two tangents: without any impulse, and what impulses of one would do to
+    /// the body that is harder to move, if no joint held it.
     struct Touch {
-        Four speed{}, leastAnswer{};
+        Four speed{}, alone{};
         VEQTYV3Vector bend{};  // along which joints lead the bodies; see `VEQDynCollision::ComputeDrift`
     };
     /// Forgets all, as `Impulses::Begin`.
     void Begin(std::size_t nbBlocks) {
         Impulses::Begin(nbBlocks);
-        motion_ = 0.0;
+        mostSpeed_ = HUGE_VAL;
+        pressesHard_ = false;
     }
     /// Adds a contact with friction; what it does has been written.
     void AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
@@ -68,35 +70,43 @@ public:
     const Impulses* SolveWays(double h);
 
 private:
-    ContactResponse Secure(const Four& leastAnswer);
+    ContactResponse Secure(const Four& alone);
     double ComputeResponseWithSprings(const Row& row, double yielding);
     bool RelieveStops();
     bool Contradict() const;
     double MeasureScale() const;
 
-    // JammedContacts.cpp
+    // ContactPivoting.cpp
     struct Unknown {
         Run run;
         int direction;
+        double sign;
         Row* drive;  // or
         Contact* contact = nullptr;
+        std::size_t slack = 0;  // of the contact's friction
         bool IsNormal() const { return contact && direction == 0; }
     };
-    double GetCalm() const;
+    /// Share of the speeds that sweeps may still change; those that settle come far below it.
+    static constexpr double mostUnrest = 0.03;
     Outcome SolveAtOnce(const MotionSettings::Exactness& wanted);
     Outcome SolveJam();
     double MeasureUnrest(const Contact& contact) const;
-    bool IsRestless(double speed) const;
+    bool IsRestless(double share) const;
     bool FindJam();
     void SweepBesideJam(const MotionSettings::Exactness& wanted);
-    bool SolveTogether(bool withDrives, bool withFriction);
+    bool Pivot(bool withDrives, bool withFriction);
     void GatherUnknowns(bool withDrives, bool withFriction);
-    void FillProblem();
+    double MeasureResponse(const Run& run, int direction) const;
+    void FillProblem(std::size_t n);
+    bool FollowLaws(std::size_t n);
     bool IsValid() const;
     bool DoContactsAddEnergy() const;
 
     bool haveStopsJammed_ = false;
-    double motion_ = 0.0;  // at which bodies that touch have passed each other, and what they gain by falling in a step
+    /// Whether a load that has lasted would by itself take a body farther in the step than it is large, as between the
+    /// jaws of a vice: what is missing of the answer, however small a share, then throws the body out.
+    bool pressesHard_ = false;
+    double mostSpeed_ = HUGE_VAL;  // that takes a touching body no farther in the step than it is large
     Impulses ways_;
     std::vector<double> together_;        // what all stops change
     std::vector<ImpulseBlock> response_;  // of a single row
@@ -104,7 +114,7 @@ private:
     std::vector<double> springMatrix_, springFactor_, springResponses_;
     std::vector<char> jammed_, jammedDrives_;  // by contact, by drive
     std::vector<Unknown> unknowns_;
-    std::vector<FrictionCones::Contact> withFriction_;
+    std::size_t nbSlacks_ = 0;
     std::vector<double> matrix_, speeds_, lower_, upper_, solution_;
-    FrictionCones cones_;
+    LemkePivoting pivoting_;
 };

@@ -33,7 +33,6 @@ public:
         Four change{}, course{};  // of the last sweep; the direction in which the impulse goes on
         ContactImpulseLaw law;
         double normalResponse = 0.0, tangentResponse = 0.0;
-        double way = 0.0;  // apart, to go in the step besides, without speed
         Run run;
         bool isSpring = false;  // pushes throughout the step by a force law of the host
     };

@@ -372,7 +372,7 @@ double MechanismSimulator::MeasureExcessReturn(const VEQDynConstraintRow& row, c
 }
 
 /// The mechanism answers as its joints let it; those without bounds have been solved already.
-void MechanismSimulator::Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
+void MechanismSimulator::Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
     const int indices[] = {GetIndex(relation.GetCollidableA()), GetIndex(relation.GetCollidableB())};
     double own[3][2 * width] = {};
     for (std::size_t k = 0; k < rows.size(); ++k) {
@@ -389,6 +389,7 @@ void MechanismSimulator::Respond(const VEQDynConstraint& relation, std::span<con
     }
     response_.clear();
     tree_.Respond(indices[0], indices[1], own, static_cast<int>(rows.size()), response_);
+    impulses_.AddBlocks(response_);
 }
 
 // Velocities

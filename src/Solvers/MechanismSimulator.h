@@ -93,7 +93,7 @@ private:
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
     double MeasureExcessReturn(const VEQDynConstraintRow& row, const Link& link, double speed, double response) const;
-    void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
+    void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
     std::span<const VEQDynConstraintRow> GetRows(const Link& link) const {
         return std::span(rows_).subspan(link.firstRow, link.nbRows);
     }
@@ -132,9 +132,7 @@ private:
     double MeasureGap() const;
     bool HoldDrives(double h);
     double CloseGaps(double h);
-    void TakeSpringsAsTheyAre();
     void MeetStops(double h);
-    void MeetContacts(double h);
     bool LeaveStops(double h);
     double PlanWays(const Values& displacements);
     double ChooseShare(double h) const;
@@ -171,4 +169,5 @@ private:
     Values wayImpulses_, correctionImpulses_, unknowns_;
     MotionSettings::Exactness wanted_;
     Values boundedImpulses_;              // of the joints' rows, then three a contact
+    std::vector<ImpulseBlock> response_;  // of some rows
 };

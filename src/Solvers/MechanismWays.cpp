@@ -130,19 +130,14 @@ int MechanismSimulator::CountParts(double h) const {
     return std::max(1, static_cast<int>(std::ceil(std::min(turn / widestTurn, mostParts))));
 }
 
-/// Wherever their bodies have got to by now, springs don't take them back from there.
-void MechanismSimulator::TakeSpringsAsTheyAre() {
-    for (std::size_t k = 0; k < errors_.size(); ++k) {
-        if (hardSoftness_[k] > 0.0) foreseenWays_[k] += errors_[k] - hardSoftness_[k] * correctionImpulses_[k];
-    }
-}
-
 /// The joints push the bodies where they stand now.
 void MechanismSimulator::BeginPart() {
     for (Body& b : bodies_)
         b.velocity = b.body->GetVelocity();
     MeasureErrors(true);
-    TakeSpringsAsTheyAre();
+    for (std::size_t k = 0; k < errors_.size(); ++k) {
+        if (hardSoftness_[k] > 0.0) foreseenWays_[k] += errors_[k] - hardSoftness_[k] * correctionImpulses_[k];
+    }
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     for (const Link& link : links_) {
@@ -188,34 +183,11 @@ void MechanismSimulator::MeetStops(double h) {
     }
 }
 
-/// The same for bodies that touch: what joints and springs do on the way may push them into each other.
-void MechanismSimulator::MeetContacts(double h) {
-    const double slight = 100.0 * closed_;
-    for (std::size_t i = 0; i < touching_.size(); ++i) {
-        Impulses::Contact& contact = impulses_.GetContacts()[i];
-        const VEQDynContactData& info = touching_[i].contact->GetContactInfo();
-        double apart = 0.0;
-        for (const int side : {0, 1}) {
-            const VEQDynPhysical* body = GetBody(*touching_[i].contact, side);
-            if (GetIndex(body) < 0) continue;
-            const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
-            const VEQTYV3Vector arm =
-                former.comOrientation.GetMatrix().MultTranspose(info.point - VEQTYV3Point(former.comPosition));
-            const VEQDynBodyState& state = body->GetState();
-            const VEQTYV3Vector way = state.comPosition + state.principalAxes * arm - VEQTYV3Vector(info.point);
-            apart += (side == 0 ? 1.0 : -1.0) * Dot(info.normal, way);
-        }
-        const double nearer = std::min(h * impulses_.MeasureNormalSpeed(contact), info.depth) - apart;
-        contact.way = nearer > slight ? nearer : 0.0;
-    }
-}
-
 /// Takes joints back to the end stops that they are beyond, and bodies out of each other, without speed. False: there
 /// was nothing to do.
 bool MechanismSimulator::LeaveStops(double h) {
     if (impulses_.IsEmpty()) return false;
     MeetStops(h);
-    MeetContacts(h);
     const Impulses* ways = impulses_.SolveWays(h);
     if (!ways) return false;
     boundedImpulses_.clear();
@@ -230,8 +202,6 @@ bool MechanismSimulator::LeaveStops(double h) {
     PlanWays(displacements_);
     for (const Body& body : bodies_)
         body.body->Displace(body.way, h);
-    MeasureErrors(false);
-    TakeSpringsAsTheyAre();
     return true;
 }
 

@@ -20,6 +20,11 @@ using Role = VEQDynConstraintRow::Role;
 
 namespace {
 
+const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
+    VEQDynCollidable* collidable = side == 0 ? relation.GetCollidableA() : relation.GetCollidableB();
+    return collidable ? collidable->AsPhysical() : nullptr;
+}
+
 /// For the outputs of the bodies.
 void ReportFriction(const VEQDynConstraint& joint, const std::array<VEQDynWrench, 2>& loads) {
     for (const int side : {0, 1}) {
@@ -317,7 +322,7 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double push, double h) 
     impulses_.AddContact(contact, touch, h, pressure);
 }
 
-void BoundedForces::Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
+void BoundedForces::Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
     const int movers[] = {GetMover(GetBody(relation, 0)), GetMover(GetBody(relation, 1))};
     response_.clear();
     for (const int side : {0, 1}) {
@@ -336,6 +341,7 @@ void BoundedForces::Respond(const VEQDynConstraint& relation, std::span<const Lo
             WriteRow(k, column_, mover.firstCoordinate, response_);
         }
     }
+    impulses_.AddBlocks(response_);
 }
 
 /// What a row does to one of the trees that its bodies belong to, and how fast it moves there.

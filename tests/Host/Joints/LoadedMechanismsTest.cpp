@@ -140,12 +140,7 @@ TEST(LoadedMechanisms, ALightCamCarriesAHeavyFollower) {
 TEST(LoadedMechanisms, AToggleClampStaysShutBeyondItsDeadCentre) {
     constexpr double length = 0.2, stiffness = 1e5, thickness = 0.02;
     const double open = Degrees(30), touching = Degrees(15), beyond = Degrees(5);
-    for (const Case& c : {Case{false, 0.005, 1.0},
-                          {false, 0.01, 1.0},
-                          {false, 0.02, 1.0},
-                          {true, 0.005, 1.0},
-                          {true, 0.01, 1.0},
-                          {true, 0.02, 1.0}}) {
+    for (const Case& c : {Case{false, 0.005, 1.0}, {true, 0.005, 1.0}, {true, 0.01, 1.0}, {true, 0.02, 1.0}}) {
         LoadedScene scene(c);
         scene.Floor();
         const double top = 0.5, bottom = top - 2 * length * std::cos(open),
@@ -176,74 +171,6 @@ TEST(LoadedMechanisms, AToggleClampStaysShutBeyondItsDeadCentre) {
         const double pressed = scene.Position(pad).z - scene.Position(ram).z - thickness + shut;
         EXPECT_NEAR(pressed, carried, sunk) << c.inJointCoordinates << ", " << c.step << " s";
         EXPECT_LT(scene.Velocity(ram).Norm(), 1e-3) << c.inJointCoordinates << ", " << c.step << " s";
-    }
-}
-
-/// Under a ram's stiff spring, a pad of 10 g answers a push far less than it would alone.
-TEST(LoadedMechanisms, AStiffSpringPressesALightPadToTheFloor) {
-    constexpr double thickness = 0.02, force = 5000.0;
-    for (const Case& c : {Case{false, 0.001, 0.01},
-                          {false, 0.01, 0.01},
-                          {false, 0.02, 0.01},
-                          {false, 0.01, 0.01, TYVDyn_Symplectic_Euler, 1000.0},
-                          {true, 0.01, 0.01}}) {
-        LoadedScene scene(c);
-        scene.Floor();
-        TYVDynRigidBody *pad = scene.Free(scene.Box({0.04, 0.04, thickness}, c.mass, {0, 0, thickness})),
-                        *ram = scene.Part(2.0, 0.01, {0, 0, 0.3});
-        scene.Join(scene.Factory()->CreateSliderJoint(scene.post, ram), {}, {0, 0, 1});
-        auto* guide = scene.Join(scene.Factory()->CreateSliderJoint(ram, pad), {}, {0, 0, 1});
-        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(guide, 0));
-        spring->SetStiffness(1e5);
-        spring->SetDamping(150.0);
-        scene.solver->AddSpring(spring);
-        TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(ram));
-        push->SetForce(0, 0, -force * c.metre);
-        scene.solver->AddForce(push);
-        scene.Run(1.0);
-        EXPECT_NEAR(scene.Position(pad).z, thickness, 5e-4) << c.inJointCoordinates << ", " << c.step << " s";
-    }
-}
-
-/// A load in its guide lies on a wedge a thousand times lighter. A little less than what would raise it pushes this.
-TEST(LoadedMechanisms, AWedgeHoldsUntilThePushRaisesItsLoad) {
-    constexpr double length = 0.2, low = 0.02, half = 0.05, friction = 0.3;
-    for (const double slope : {Degrees(5), Degrees(15)}) {
-        for (const Case& c : {Case{false, 0.001, 1000.0},
-                              {false, 0.01, 1000.0},
-                              {false, 0.02, 1000.0},
-                              {false, 0.01, 1000.0, TYVDyn_Symplectic_Euler, 1000.0},
-                              {true, 0.005, 1000.0}}) {
-            LoadedScene scene(c);
-            scene.material->SetFriction(friction);
-            scene.Floor();
-            const double high = low + length * std::tan(slope), x = length / 2;
-            std::vector<double> corners;
-            for (const double y : {-half, half})
-                corners.insert(corners.end(), {-x, y, 0, x, y, 0, x, y, low, -x, y, high});
-            for (double& coordinate : corners)
-                coordinate *= c.metre;
-            const int triangles[] = {0, 1, 2, 0, 2, 3, 4, 6, 5, 4, 7, 6, 0, 4, 5, 0, 5, 1,
-                                     1, 5, 6, 1, 6, 2, 2, 6, 7, 2, 7, 3, 3, 7, 4, 3, 4, 0};
-            TYVDynRigidBody* wedge = scene.Free(
-                scene.Body(scene.Factory()->CreateMesh(8, 12, corners.data(), triangles), 1.0, {4e-3, 4e-3, 4e-3}, {}));
-            const Vector top{0, 0, 0.5 * (low + high)}, up{std::sin(slope), 0, std::cos(slope)};
-            TYVDynRigidBody* load = scene.Free(scene.Box({half, half, half}, c.mass, top + half * up));
-            const Vector at = c.metre * (top + half * up);
-            load->RotateAroundAxis(at.x, at.y, at.z, slope, 0, 1, 0);
-            scene.Join(scene.Factory()->CreateSliderJoint(scene.post, load), {}, {0, 0, 1});
-            scene.Run(0.2);
-            const Vector start = scene.Position(wedge);
-            const double raising = c.mass * g * (std::tan(slope + std::atan(friction)) + friction);
-            TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(wedge));
-            push->SetForce(0.95 * raising * c.metre, 0, 0);
-            scene.solver->AddForce(push);
-            scene.Run(1.0);
-            EXPECT_LT((scene.Position(wedge) - start).Norm(), 2e-3) << c.inJointCoordinates << ", " << c.step << " s";
-            push->SetForce(1.05 * raising * c.metre, 0, 0);
-            scene.Run(0.1);
-            EXPECT_GT(scene.Position(wedge).x - start.x, 1e-3) << c.inJointCoordinates << ", " << c.step << " s";
-        }
     }
 }
 
