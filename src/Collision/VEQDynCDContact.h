@@ -15,6 +15,7 @@ struct VEQDynCDContact {
     VEQTYV3Point point;    // world, on the surface of B; the deepest point of A is point − depth · normal
     VEQTYV3Vector normal;  // world, unit, from B towards A
     double depth = 0.0;    // positive when the shapes overlap
+    bool isAhead = false;  // they are apart: so they will touch when they come to each other
 
     /// Shapes that reach to infinity may touch others nowhere, or without a direction.
     bool IsSound() const { return std::isfinite(depth + point.SquareNorm()) && std::abs(normal.Norm() - 1.0) < 0.01; }

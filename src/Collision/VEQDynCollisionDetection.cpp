@@ -62,6 +62,27 @@ VEQTYV3Vector GetFormerNormal(const VEQDynCollidable& a, const VEQDynCollidable&
     return deepest->GetCollidableA() == &a ? normal : -normal;
 }
 
+bool IsCompound(const VEQDynCollidable& collidable) {
+    return collidable.GetShape()->GetKind() == eCompound;
+}
+
+/// Where a body gets to in a step if nothing changes its velocity.
+struct Drift {
+    Drift(const VEQDynPhysical& body, double h) : start(body.GetTransformationRef()), placement(start) {
+        if (body.IsFixed()) return;
+        const VEQDynTwist velocity = body.GetVelocity();
+        const VEQTYV3Vector centre = body.GetState().comPosition;
+        VEQTYV3x3Matrix rotation;
+        rotation.SetRotation(velocity.angular, h * velocity.angular.Norm());
+        placement = {centre + h * velocity.linear + rotation * (start.GetVector() - centre),
+                     rotation * start.GetMatrix()};
+    }
+    /// Of a point of the body that gets there.
+    VEQTYV3Vector GetWay(const VEQTYV3Point& point) const { return point - start * (placement.Inverse() * point); }
+
+    VEQTYVTransformation start, placement;
+};
+
 }  // namespace
 
 /// Simple responses of one thread. They serve again once nobody else needs them, so that a steady simulation makes
@@ -113,6 +134,7 @@ struct VEQDynCollisionDetection::Worker {
 struct alignas(64) VEQDynCollisionDetection::Placed {
     VEQTYVTransformation placement;
     const VEQDynShape* shape = nullptr;
+    double reach = 0.0;   // how far loads may take it in the step
     double margin = 0.0;  // of a gap that is surely one
     bool isConvex = false;
     bool isPlain = false;  // something may be kept of the pairs that it belongs to
@@ -265,6 +287,7 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     if (!placed.shape) return;
     TYVDynFactory& factory = solver_.GetFactory();
     placed.placement = FromImplTransformation(factory, collidable.GetTransformationRef());
+    placed.reach = FromImplDistance(factory, collidable.reach);
     placed.margin = clearly * placed.shape->GetDiameter();
     placed.isConvex = placed.shape->IsConvex();
     // Nothing is kept of parts, and rays may meet what their shape is apart from.
@@ -272,12 +295,14 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     placed.isPlain = kind != eCompound && kind != eSphereSet && placed.shape->GetMetaData().GetNbRays() == 0;
 }
 
-/// Whether two convex shapes are still apart along the direction that has told them apart before.
+/// Whether two convex shapes are still apart, by more than loads may bring them together, along the direction that has
+/// told them apart before.
 bool VEQDynCollisionDetection::AreStillApart(const Pair& pair) const {
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
     if (warmStart_ || pair.number < 0 || !a.isPlain || !b.isPlain || !a.isConvex || !b.isConvex) return false;
     const VEQTYV3Vector& direction = gaps_[pair.number];
-    return direction != VEQTYV3Vector() && AreApartAlong(direction, a, b, std::max(a.margin, b.margin));
+    return direction != VEQTYV3Vector() &&
+           AreApartAlong(direction, a, b, a.reach + b.reach + std::max(a.margin, b.margin));
 }
 
 void VEQDynCollisionDetection::AddPair(int i, int j, int number, bool modelChanged) {
@@ -320,20 +345,6 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
 bool VEQDynCollisionDetection::IsIgnored(TYVDynCollisionRuleType rule) const {
     return rule == NoCollisionNoReaction ||
            (rule == DefaultCollision && method_ != eBroadPhaseBasic && !solver_.IsCollisionDetectionEnabled());
-}
-
-bool VEQDynCollisionDetection::IsCompound(const VEQDynCollidable& collidable) {
-    return collidable.GetShape()->GetKind() == eCompound;
-}
-
-VEQDynNarrowPhase& VEQDynCollisionDetection::GetNarrowPhase() {
-    return workers_.front()->narrowPhase;
-}
-
-/// Whether nobody asks for contacts of the two. A rule about some parts says nothing about the others.
-bool VEQDynCollisionDetection::IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
-    const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
-    return !isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b));
 }
 
 /// Changes nothing but the pair, what is kept of it, and the worker.
@@ -392,6 +403,8 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
         response.normal = contact.normal;
         response.depth = ToImplDistance(factory, contact.depth);
         response.point = ToImplDistanceVector(factory, contact.point - contact.depth * contact.normal);  // on A
+        response.isAhead = contact.isAhead;
+        if (response.isAhead && GetResponseType(law) != CollisionModelConstraint) continue;
         add(response, law);
     }
 }
@@ -399,6 +412,12 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
 void VEQDynCollisionDetection::ForgetFeatures() {
     for (PairMemory& memory : memories_)
         memory.Forget();
+}
+
+/// Of two bodies that loads may bring together in the step; in the host's units.
+double VEQDynCollisionDetection::GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
+    const bool areBodies = a.GetObjectType() == eRigidBody && b.GetObjectType() == eRigidBody;
+    return areBodies ? FromImplDistance(solver_.GetFactory(), a.reach + b.reach) : 0.0;
 }
 
 /// Shapes are in the host's units.
@@ -421,10 +440,66 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     }
     worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement}, &contacts);
     if (memory) gaps_[pair.number] = worker.narrowPhase.GetGapDirection();
-    if (contacts.size() > manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
-        VEQDynCollisionReduction::Run(contacts, 0);
-    }
+    const auto reduce = [&](std::size_t first) {
+        if (contacts.size() > first + manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
+            VEQDynCollisionReduction::Run(contacts, first);
+        }
+    };
+    reduce(0);
+    const std::size_t nbTouching = contacts.size();
+    if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex))
+        FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
+    reduce(nbTouching);
     SortByElements(contacts);
+}
+
+/// Bodies that pass each other do not meet, however near they are now. So we look where their speeds take them, and let
+/// loads bring them together from there; the contacts are told for where they stand now.
+void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, Worker& worker) {
+    TYVDynFactory& factory = solver_.GetFactory();
+    const double h = solver_.GetStep();
+    const Drift ofA(a, h), ofB(b, h);
+    const VEQTYV3Vector byLoads = a.wayByLoads - b.wayByLoads;
+
+    const std::size_t nbTouching = worker.found.size();
+    worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
+    worker.narrowPhase.LookAhead(FromImplDistanceVector(factory, byLoads),
+                                 FromImplDistance(factory, byLoads.Norm() + a.wayByOthers + b.wayByOthers));
+    worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, ofA.placement)},
+                                   {b.GetShape(), FromImplTransformation(factory, ofB.placement)}, &worker.found);
+    const auto areTouching = [&](const VEQDynCDContact& ahead) {
+        return std::any_of(worker.found.begin(), worker.found.begin() + static_cast<std::ptrdiff_t>(nbTouching),
+                           [&](const VEQDynCDContact& contact) {
+                               return contact.elementA == ahead.elementA && contact.elementB == ahead.elementB;
+                           });
+    };
+    std::size_t nbKept = nbTouching;
+    for (std::size_t i = nbTouching; i < worker.found.size(); ++i) {
+        VEQDynCDContact contact = worker.found[i];
+        const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
+        const VEQTYV3Vector wayOfB = ofB.GetWay(point), apart = ofA.GetWay(point) - wayOfB,
+                            slide = apart - Dot(apart, contact.normal) * contact.normal;
+        contact.isAhead = true;
+        contact.depth += FromImplDistance(factory, Dot(apart, contact.normal));
+        contact.point -= FromImplDistanceVector(factory, wayOfB + (b.IsFixed()   ? 1.0
+                                                                   : a.IsFixed() ? 0.0
+                                                                                 : 0.5) *
+                                                                      slide);  // where it is on who moves
+        if (contact.depth <= 0.0 && !areTouching(contact)) worker.found[nbKept++] = contact;
+    }
+    worker.found.resize(nbKept);
+    if (nbKept > 0) return;
+
+    // Who is fast may have left the other behind by then.
+    const auto getDrift = [&](const VEQDynPhysical& body) {
+        return body.IsFixed() ? VEQTYV3Vector() : h * body.GetVelocity().linear;
+    };
+    const VEQTYV3Vector way = getDrift(a) - getDrift(b) + byLoads;
+    worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
+    worker.narrowPhase.LookAhead(FromImplDistanceVector(factory, way), FromImplDistance(factory, way.Norm()));
+    worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
+                                   {b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())},
+                                   &worker.found);
 }
 
 void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& found,
@@ -448,8 +523,11 @@ bool VEQDynCollisionDetection::CorrectDepth(const VEQDynCollidable& a, const VEQ
         contact.depth -= ToImplDistance(solver_.GetFactory(), correction);
         isCorrected = true;
     }
-    if (isCorrected) return isKept || contact.depth >= 0.0;
-    if (contact.depth > -touchingGap) contact.depth = std::max(contact.depth, 0.0);
+    if (isCorrected) {
+        contact.isAhead = false;
+        return isKept || contact.depth >= 0.0;
+    }
+    if (contact.depth > -touchingGap && !contact.isAhead) contact.depth = std::max(contact.depth, 0.0);
     return true;
 }
 
@@ -508,7 +586,7 @@ VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::MakeResponse(VEQDynCollidab
 void VEQDynCollisionDetection::AddResponse(VEQDynRef<VEQDynCollision> response) {
     if (response && response->GetCollidableA()->AcceptContact(*response) &&
         response->GetCollidableB()->AcceptContact(*response)) {
-        collisions_.push_back(std::move(response));
+        (response->GetContactInfo().isAhead ? contactsAhead_ : collisions_).push_back(std::move(response));
     }
 }
 

@@ -2,12 +2,9 @@
 
 #include <memory>
 #include <optional>
-#include <span>
 #include <vector>
 
-#include "Collision/BodyWay.h"
 #include "Collision/PairMemory.h"
-#include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynCDSweepPruneKDOP.h"
 #include "Collision/VEQDynPairCDInitCacheMgr.h"
 #include "Frame/VEQDynPublicRef.h"
@@ -15,9 +12,6 @@
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynCollidable.h"
 #include "Support/ThreadTeam.h"
-
-class VEQDynNarrowPhase;
-class VEQDynPhysical;
 
 /// Finds the contacts of a model: candidate pairs by the broad phase, their contacts by the narrow phase, and for each
 /// contact a response of the kind that the pair's collision model asks for.
@@ -47,7 +41,12 @@ public:
     /// Of the last pass, by indices of the pair, then by features. The first collidable is the one with the lower
     /// index.
     const std::vector<VEQDynRef<VEQDynCollision>>& GetCollisions() const { return collisions_; }
-    void ClearCollisions() { collisions_.clear(); }
+    void ClearCollisions() {
+        collisions_.clear();
+        contactsAhead_.clear();
+    }
+    /// Likewise those of bodies that are still apart, which loads may bring together in the step.
+    const std::vector<VEQDynRef<VEQDynCollision>>& GetContactsAhead() const { return contactsAhead_; }
     /// Lets the next pass search for contacts anew, as after a snapshot, which does not hold where it would begin.
     void ForgetFeatures();
     /// Whether the last pass has looked at two collidables. It leaves out those of whom none moves or has changed.
@@ -57,11 +56,6 @@ public:
     double GetMaxPenetration() const;
     /// Largest ratio of depth to tolerance, of the pair's rule or the one given.
     double GetMaxPenetrationRatio(double configuredTolerance) const;
-
-    /// Looks back on the step that has just been taken, after its contacts were looked for: these bodies may have gone
-    /// through others. Returns after which share of the step the first two have met, and gone on; 1 for none. It is a
-    /// guess from where they stand now, by the speeds that loads or, for steady ways, blows would have given them.
-    double FindMeeting(std::span<VEQDynPhysical* const> driven, bool areSteady);
 
     /// Adds a contact that somebody else has found to those of the last pass.
     void AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
@@ -73,7 +67,6 @@ public:
 
 private:
     class ResponsePool;
-    class Encounter;
     struct Worker;
     struct Placed;
     /// Two collidables that may touch. Their contacts are neighbours in the list of the worker who found them.
@@ -95,6 +88,8 @@ private:
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
     void FindContacts(const Pair& pair, Worker& worker);
+    double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+    void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, Worker& worker);
     void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;
@@ -104,10 +99,7 @@ private:
     VEQDynRef<VEQDynCollision> NewResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                                            const VEQDynContactLaw& law, Worker& worker) const;
     void AddResponse(VEQDynRef<VEQDynCollision> response);
-    static bool IsCompound(const VEQDynCollidable& collidable);
     bool IsIgnored(TYVDynCollisionRuleType rule) const;
-    bool IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
-    VEQDynNarrowPhase& GetNarrowPhase();
 
     VEQMemAllocator& allocator_;
     Simulation& solver_;
@@ -125,7 +117,7 @@ private:
     std::vector<VEQDynPublicRef<VEQDynCollidable>> collidables_;  // null where one has been removed since the last pass
     bool collidablesChanged_ = false;
     mutable bool hasWarned_ = false;  // of an unknown area
-    std::vector<VEQDynRef<VEQDynCollision>> collisions_;
+    std::vector<VEQDynRef<VEQDynCollision>> collisions_, contactsAhead_;
     // Of the collidables: those that move or have changed, and these together with those that did so in the last pass.
     std::vector<unsigned char> areWatched_, areLively_;
     std::vector<unsigned char> haveChanged_;  // what the host has done to them since the last pass
@@ -136,7 +128,4 @@ private:
     // touched.
     std::vector<VEQTYV3Vector> gaps_;
     std::vector<PairMemory> memories_;
-    // Work space of `FindMeeting`
-    std::vector<WayBounds> bounds_;
-    std::vector<VEQDynCDContact> foundOnWay_;
 };

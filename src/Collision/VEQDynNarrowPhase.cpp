@@ -120,7 +120,7 @@ bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, 
 
 bool VEQDynNarrowPhase::PassesBoundingShapes(const Operand& a, const Operand& b) {
     const bool hasA = a.shape->GetBoundingShape(), hasB = b.shape->GetBoundingShape();
-    if (!hasA && !hasB) return true;
+    if ((!hasA && !hasB) || reach_ > 0.0) return true;
     const auto bounding = [](const Operand& operand) {
         const VEQTYVTransformation* placement = operand.shape->GetBoundingShapePlacement();
         return Operand{operand.shape->GetBoundingShape(),
@@ -262,7 +262,11 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     const VEQTYV3Vector towardsA = a.placement * op->GetSearchDirection();
     gap_ = op->IsIntersecting() ? VEQTYV3Vector() : swapped ? -towardsA : towardsA;
     if (known) *known = a.shape->IsConvex() && b.shape->IsConvex() ? gap_ : VEQTYV3Vector();
-    if (!op->IsIntersecting() || op->HaveMetAlongEdges()) return false;
+    if (!op->IsIntersecting()) {
+        if (contacts && reach_ > 0.0) FindContactsAhead(*op, a, b, swapped, *contacts);
+        return false;
+    }
+    if (op->HaveMetAlongEdges()) return false;
     if (!contacts) return true;
     for (VEQDynCDContact contact : op->GetContacts()) {
         contact.elementA += static_cast<unsigned>(a.elementOffset);
@@ -272,65 +276,69 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     return true;
 }
 
-VEQDynNarrowPhase::Gap VEQDynNarrowPhase::MeasureGap(const Operand& a, const Operand& b, double reach) {
-    Gap nearest{reach, {}};
-    const auto measure = [&](const Operand& x, const Operand& y, bool swapped) {
-        const Gap gap = MeasureGap(x, y, nearest.distance);
-        if (gap.distance < nearest.distance) nearest = {gap.distance, swapped ? -gap.normal : gap.normal};
-    };
-    const auto measureParts = [&](const Operand& whole, const Operand& other, bool swapped) {
-        if (whole.shape->GetKind() == eCompound) {
-            const auto& compound = static_cast<const VEQDynCompound&>(*whole.shape);
-            for (int i = 0; i < compound.GetNbParts(); ++i) {
-                const VEQDynCompound::Part& part = *compound.GetPart(i);
-                if (part.shape) measure({part.shape.Get(), whole.placement * part.placement}, other, swapped);
-            }
-            return;
-        }
-        for (const auto& ball : static_cast<const VEQDynSphereSet&>(*whole.shape).GetSpheres()) {
-            spheres_[swapped]->SetRadius(ball.radius);
-            measure({spheres_[swapped].Get(), {whole.placement * ball.centre, whole.placement.GetMatrix()}}, other,
-                    swapped);
-        }
-    };
-    const auto hasParts = [](const Operand& operand) {
-        return operand.shape->GetKind() == eCompound || operand.shape->GetKind() == eSphereSet;
-    };
-    if (hasParts(a)) {
-        measureParts(a, b, false);
-    } else if (hasParts(b)) {
-        measureParts(b, a, true);
-    } else if (operators_.Get(*a.shape, *b.shape)) {
-        return MeasureGapOfPlain(a, b, reach);
-    } else if (operators_.Get(*b.shape, *a.shape)) {
-        const Gap gap = MeasureGapOfPlain(b, a, reach);
-        return {gap.distance, -gap.normal};
-    }
-    return nearest;
-}
-
-VEQDynNarrowPhase::Gap VEQDynNarrowPhase::MeasureGapOfPlain(const Operand& a, const Operand& b, double reach) {
+std::optional<VEQTYV3Vector> VEQDynNarrowPhase::FindGap(VEQDynCollisionDetectionOp& op, const Operand& a,
+                                                        const Operand& b) {
     if (a.shape->IsConvex() && b.shape->IsConvex()) {
         const VEQTYVTransformation placementOfB = a.placement.Inverse() * b.placement;
-        if (!pair_.Set(*a.shape, *b.shape, placementOfB)) return {reach, {}};
-        const ConvexPair::Gap gap = pair_.FindGap(-placementOfB.GetVector(), reach);
-        return {std::clamp(gap.distance, 0.0, reach), a.placement * gap.normal};
+        if (!pair_.Set(*a.shape, *b.shape, placementOfB)) return {};
+        const ConvexPair::Gap gap = pair_.FindGap(-placementOfB.GetVector(), reach_);
+        return a.placement * (-gap.distance * gap.normal);
     }
     if (b.shape->GetKind() == ePlane) {
         const VEQTYV3Vector up = b.placement.GetMatrix().GetColumn(2);
         const VEQDynInterval extent = a.shape->GetExtent(a.placement.GetMatrix().MultTranspose(up), 0.0);
-        return {std::clamp(Dot(a.placement.GetVector() - b.placement.GetVector(), up) + extent.lower, 0.0, reach), up};
+        return -(Dot(a.placement.GetVector() - b.placement.GetVector(), up) + extent.lower) * up;
     }
-    VEQDynCollisionDetectionOp& op = *operators_.Get(*a.shape, *b.shape);
     op.SetPlacements(a.placement, b.placement);
-    op.SetMemory(nullptr);
-    op.collisionMode = VEQDynCollisionDetectionOp::eFlagsOnly;
     op.proximityMode = VEQDynCollisionDetectionOp::eWithinReach;
-    op.proximityTolerance = reach;
+    op.proximityTolerance = reach_;
     op.Run();
     op.proximityMode = VEQDynCollisionDetectionOp::eTouchOnly;
-    if (op.IsIntersecting()) return {0.0, {}};
-    return {op.IsInProximity() && op.GetDistance() > 0.0 ? op.GetDistance() : reach, {}};
+    if (!op.IsInProximity() || !(op.GetDistance() > 0.0)) return {};
+    return -op.GetDistance() * op.GetSeparationNormal();
+}
+
+/// Goes along the way of A as far as the gap allows, again and again. Who passes B never gets there.
+bool VEQDynNarrowPhase::WillMeet(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
+                                 VEQTYV3Vector gap) {
+    constexpr int mostLooks = 20;
+    const VEQTYV3Vector way = swapped ? -way_ : way_;
+    const double length = way.Norm(), anywhere = std::max(reach_ - length, 0.0) + op.GetTolerance();
+    const bool areConvex = a.shape->IsConvex() && (b.shape->IsConvex() || b.shape->GetKind() == ePlane);
+    double share = 0.0;
+    for (int i = 0; i < mostLooks; ++i) {
+        const double distance = gap.Norm();
+        if (!(distance > anywhere)) return true;
+        const double approach = areConvex ? Dot(way, gap) / distance : length;
+        if (share >= 1.0 || !(approach > 0.0)) return false;
+        share = std::min(share + distance / approach, 1.0);
+        const std::optional<VEQTYV3Vector> next =
+            FindGap(op, {a.shape, {a.placement.GetVector() + share * way, a.placement.GetMatrix()}}, b);
+        if (!next) return !areConvex;
+        gap = *next;
+    }
+    return true;
+}
+
+void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b,
+                                          bool swapped, std::vector<VEQDynCDContact>& contacts) {
+    op.SetMemory(nullptr);
+    const std::optional<VEQTYV3Vector> gap = FindGap(op, a, b);
+    const double distance = gap ? gap->Norm() : 0.0;
+    if (!(distance > 0.0) || distance > reach_ || !WillMeet(op, a, b, swapped, *gap)) return;
+    const double way = distance + op.GetTolerance();  // so that they touch for sure
+    const VEQTYV3Vector direction = *gap / distance;
+    op.SetPlacements({a.placement.GetVector() + way * direction, a.placement.GetMatrix()}, b.placement);
+    op.SetFormerNormal(-direction);
+    op.Run();
+    if (op.HaveMetAlongEdges()) return;
+    for (VEQDynCDContact contact : op.GetContacts()) {
+        contact.depth += way * Dot(contact.normal, direction);
+        contact.isAhead = true;
+        contact.elementA += static_cast<unsigned>(a.elementOffset);
+        contact.elementB += static_cast<unsigned>(b.elementOffset);
+        contacts.push_back(swapped ? Swap(contact) : contact);
+    }
 }
 
 void VEQDynNarrowPhase::RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB) {

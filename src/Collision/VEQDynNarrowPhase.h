@@ -46,15 +46,16 @@ public:
         memory_ = memory;
         gap_ = {};
         gapsOfParts_ = nullptr;
+        reach_ = 0.0;
+    }
+    /// Shapes that are apart, but that A's way relative to B may bring together, get contacts, too, whose depth is less
+    /// than 0. The reach is longer than the way by what others may add to it in any direction.
+    void LookAhead(const VEQTYV3Vector& way, double reach) {
+        way_ = way;
+        reach_ = reach;
     }
     /// Begins the search for contacts of compounds with what told their parts apart in the last pass.
     void RememberParts(const VEQDynShape& a, const VEQDynShape& b, double clearGap, PairMemory& memory);
-    struct Gap {
-        double distance;       // 0: they touch
-        VEQTYV3Vector normal;  // unit, from B towards A: a plane across it lies between them; zero where there is none
-    };
-    /// How far two shapes are from each other, up to the reach.
-    Gap MeasureGap(const Operand& a, const Operand& b, double reach);
     /// Unit direction from B towards A along which two convex shapes have turned out to be apart; zero when they touch.
     const VEQTYV3Vector& GetGapDirection() const { return gap_; }
     /// Pairs that the cache did not know, to be merged with it.
@@ -73,7 +74,11 @@ private:
                          std::vector<VEQDynCDContact>* contacts);
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
     void RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB);
-    Gap MeasureGapOfPlain(const Operand& a, const Operand& b, double reach);
+    /// Between two shapes: the way to each other, from A towards B; null where nobody knows.
+    std::optional<VEQTYV3Vector> FindGap(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b);
+    bool WillMeet(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped, VEQTYV3Vector gap);
+    void FindContactsAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
+                           std::vector<VEQDynCDContact>& contacts);
 
     CollisionOperators operators_;
     /// Of a compound: a part with its contacts.
@@ -97,6 +102,8 @@ private:
     VEQTYV3Vector* gapsOfParts_ = nullptr;  // null: nothing is kept of them
     int nbLeavesOfB_ = 1;
     double clearGap_ = 0.0;  // between parts that are apart for sure
+    double reach_ = 0.0;
+    VEQTYV3Vector way_;
     ConvexPair pair_;
     std::vector<VEQDynPairCDInit> newPairs_;
 };

@@ -212,7 +212,7 @@ void VEQDynCollidable::UpdateKDOP(const std::vector<VEQTYV3Vector>& axes) {
     const double scale = GetScaleDistance();
     const VEQTYVTransformation placement(transformation_.GetVector() / scale, transformation_.GetMatrix());
     const double farthest = 2.0 * WorldBox(GetWorld()).half.Norm() / scale;
-    const double margin = std::max(contactTolerance_, GetVertexRadius()) / scale;
+    const double margin = (std::max(contactTolerance_, GetVertexRadius()) + reach) / scale;
     if (shape_->ComputeKDOP(placement, axes, farthest, kdop_) != TYVDynSuccess) return;
     for (int i = 0; i < kdop_.GetNbAxes(); ++i) {
         const double lower = (kdop_[i].lower - margin) / boundStep;

@@ -188,6 +188,7 @@ public:
     bool hasMoved = false;     // likewise, because the host has put it elsewhere or has given it another shape
     bool hasLeft = false;      // while the others forget it
     bool hasOldBounds = true;  // the detector has to look where it is
+    double reach = 0.0;        // how far beyond its bounds loads may take it in the step
 
 protected:
     VEQDynPhysical* physical_ = nullptr;

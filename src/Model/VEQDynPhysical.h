@@ -256,13 +256,14 @@ public:
     int motionIndex = -1;  // in the motion solver's list
     int solverIndex = -1;  // index among the bodies of the island being solved
     bool visited = false;
-    bool isDriven = false;  // loads may take it far in this step
     /// A spring or a field pushes the body in this step; its force depends on where the body is and how it moves.
     bool isForceVariable = false;
     /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
     double springForces = 0.0;
-    /// With which it has begun the step, where loads may take bodies far in it.
-    VEQDynTwist velocityBefore;
+    /// How far its own loads and springs take it in the step, and how far others may in any direction: motors and
+    /// joints.
+    VEQTYV3Vector wayByLoads;
+    double wayByOthers = 0.0;
     VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
     int link = -1;                 // its index there
     /// What the tension of its joints has added to its moments of inertia in the last step, as a share of them and in

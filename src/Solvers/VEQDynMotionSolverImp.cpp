@@ -207,6 +207,7 @@ void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& res
 
 void VEQDynMotionSolverImp::ForgetContacts() {
     currentContacts_.clear();
+    contactsAhead_.clear();
     silentContacts_.clear();
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <span>
 #include <vector>
 
 #include "Frame/VEQDynPublicRef.h"
@@ -96,11 +95,10 @@ public:
     /// Whether contacts are answered by penalty forces or impulses when their collision models say so. If not, they all
     /// are constraints.
     virtual bool FollowsCollisionModels() const { return false; }
-    /// Before a step: whether loads may take bodies so far in it that they would go through others. Then it has to be
-    /// able to go back.
-    virtual bool AreDriven() { return false; }
-    /// Afterwards: whom they have taken far.
-    virtual std::span<VEQDynPhysical* const> FindDriven() { return {}; }
+    /// Tells how far loads may take the bodies in the step, before contacts are looked for.
+    virtual void ForeseeWays() {}
+    /// Takes contacts that bodies may have within the step.
+    void AddContactsAhead(const VEQDynCollisionList& contacts) { contactsAhead_ = contacts; }
     /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
@@ -131,7 +129,7 @@ protected:
 
     // A step, in the order that `MotionStep.h` keeps
 
-    /// Remembers everything that a step changes, for `TakeBackStep`.
+    /// Remembers everything that a step changes, for `TakeBackStep`; in joint coordinates only.
     virtual void KeepMotion() {}
     virtual int StepBodies() = 0;
     /// What others read of the step, also of one that may still be taken back: loads and contacts.
@@ -162,7 +160,7 @@ protected:
     std::vector<VEQDynPublicRef<VEQDynJoint>> grips_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
-    VEQDynCollisionList currentContacts_;
+    VEQDynCollisionList currentContacts_, contactsAhead_;
     VEQDynCollisionList silentContacts_;  // of rules that only observe, and of pairs that sleep
     bool modified_ = true;
     int nbDof_ = 0;

@@ -11,7 +11,6 @@
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynForce.h"
-#include "Model/VEQDynEventManager.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/MotionOwner.h"
@@ -192,99 +191,128 @@ void VEQDynOptimizedMotionSolverImp::FindPairs() {
     }
 }
 
-/// Farther than any body falls in a step, and than it may sink in at rest.
-double VEQDynOptimizedMotionSolverImp::GetFarWay(const VEQDynPhysical& body) const {
-    constexpr double share = 0.01;  // of the radius
-    const double h = GetStep();
-    return share * body.GetRadius() + (world_ ? h * h * world_->GetGravity().Norm() : 0.0);
-}
-
-/// Which is taken in parts because bodies meet in it.
-bool VEQDynOptimizedMotionSolverImp::IsPartOfStep() const {
-    return GetStep() < solver_.GetWholeStep();
-}
-
-bool VEQDynOptimizedMotionSolverImp::AreDriven() {
-    if (IsPartOfStep()) return true;
-    if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
-    const double h = GetStep();
+/// Loads take small bodies far in a step, and light ones that are pressed hard: through each other, if nobody looks who
+/// is on their way. What joints tie together goes about as far as the fastest of them.
+void VEQDynOptimizedMotionSolverImp::ForeseeWays() {
     for (VEQDynPhysical* body : physicals_) {
-        body->isDriven = false;
-        if (!body->IsActive() || !body->HasLoads()) continue;
+        body->wayByLoads = {};
+        body->wayByOthers = body->reach = 0.0;
+    }
+    if (GetIntegratorType() == TYVDyn_DASSL) return;  // meets others where they touch
+    constexpr double share = 0.01;                    // of the radius; hardly more than bodies at rest sink in
+    const double h = GetStep();
+    const auto measure = [](const VEQDynPhysical& body) { return body.wayByLoads.Norm() + body.wayByOthers; };
+    const auto goesFar = [&](const VEQDynPhysical& body) { return measure(body) > share * body.GetRadius(); };
+    for (VEQDynPhysical* body : physicals_) {
+        if (!body->IsActive()) continue;
         body->ComputeResultantForce(h);
-        const VEQDynTwist change = body->ComputeAcceleration(false);
-        const double way = h * h * (change.linear.Norm() + body->GetRadius() * change.angular.Norm());
-        body->isDriven = way > GetFarWay(*body);
+        body->wayByLoads = h * h * body->ComputeAcceleration(true).linear;
     }
     for (const auto& spring : springs_) {
-        const double force = spring->MeasureLiveliness(h).force.Norm();
-        for (VEQDynPhysical* body : {&spring->GetBodyA(), &spring->GetBodyB()})
-            body->isDriven |= IsMoved(*body) && h * h * body->GetState().inverseMass * force > GetFarWay(*body);
+        const VEQTYV3Vector force = spring->MeasureLiveliness(h).force;
+        for (const double side : {-1.0, 1.0}) {
+            VEQDynPhysical& body = side < 0.0 ? spring->GetBodyA() : spring->GetBodyB();
+            if (IsMoved(body)) body.wayByLoads += side * h * h * body.GetState().inverseMass * force;
+        }
     }
-    for (const auto& joint : joints_) {  // motors may do anything
-        if (!joint->isOff && joint->IsDriven()) joint->GetBodyA().isDriven = joint->GetBodyB().isDriven = true;
-    }
-    if (std::ranges::none_of(physicals_, [&](const auto* body) { return body->isDriven && IsMoved(*body); }))
-        return false;
-    for (VEQDynPhysical* body : physicals_)
-        body->velocityBefore = body->GetVelocity();
-    return true;
-}
-
-/// Those who are driven and fast, and whoever they have taken farther than by his speed. Who has only been stopped has
-/// not gone far.
-std::span<VEQDynPhysical* const> VEQDynOptimizedMotionSolverImp::FindDriven() {
-    constexpr double fast = 0.1;  // way in a step, as a share of the radius: thinner things may be passed
-    driven_.clear();
-    const double h = GetStep();
-    areDriven_.assign(islands_.size(), IsPartOfStep());
-    for (const VEQDynPhysical* body : physicals_) {
-        if (body->isDriven && body->islandIndex >= 0) areDriven_[body->islandIndex] = true;
-    }
-    for (VEQDynPhysical* body : physicals_) {
-        const bool isAlone = body->islandIndex < 0;
-        if (!IsMoved(*body) || !(isAlone ? body->isDriven || IsPartOfStep() : areDriven_[body->islandIndex])) continue;
-        const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
-        const VEQDynBodyState& state = body->GetState();
-        double angle;
-        VEQTYV3Vector axis;
-        (state.comOrientation * former.comOrientation.Conjugate()).GetAngleAxis(angle, axis);
-        const VEQTYV3Vector way = state.comPosition - former.comPosition, turn = angle * axis;
-        const auto measureRest = [](const VEQTYV3Vector& v, const VEQTYV3Vector& bySpeed) {
-            const double square = bySpeed.SquareNorm();
-            return (v - (square > 0.0 ? std::clamp(Dot(v, bySpeed) / square, 0.0, 1.0) : 0.0) * bySpeed).Norm();
-        };
-        const double radius = body->GetRadius(), rest = measureRest(way, h * body->velocityBefore.linear) +
-                                                        radius * measureRest(turn, h * body->velocityBefore.angular);
-        const bool isFast = IsPartOfStep() || way.Norm() + radius * angle > fast * radius;
-        if (rest > GetFarWay(*body) || (body->isDriven && isFast)) driven_.push_back(body);
-    }
-    return driven_;
-}
-
-void VEQDynOptimizedMotionSolverImp::KeepMotion() {
-    keptMotions_.clear();
-    for (VEQDynPhysical* body : physicals_) {
-        keptMotions_.emplace_back(body, body->GetMotion());
-        body->KeepParts();
-    }
-    for (const bool upper : {false, true})
-        nbKeptEvents_[upper] = solver_.GetEventManager().GetLimitEvents(upper).size();
-}
-
-void VEQDynOptimizedMotionSolverImp::TakeBackStep() {
-    for (const auto& [body, motion] : keptMotions_) {
-        body->SetMotion(motion);
-        body->TakeBackParts();
+    const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
+    // Joints lead their bodies elsewhere than loads push them.
+    for (const auto& joint : joints_) {
+        VEQDynPhysical* bodies[] = {&joint->GetBodyA(), &joint->GetBodyB()};
+        const auto isPushedFar = [&](VEQDynPhysical* body) { return IsMoved(*body) && goesFar(*body); };
+        if (joint->isOff || std::ranges::none_of(bodies, isPushedFar)) continue;
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+        const int nbRows = joint->BuildRows(h, rows);
+        VEQDynTwist ways[2];
+        for (const int side : {0, 1}) {
+            if (IsMoved(*bodies[side])) ways[side].linear = bodies[side]->wayByLoads - fall;
+        }
+        constexpr int nbRounds = 5;
+        for (int i = 0; i < nbRounds * nbRows; ++i) {
+            const VEQDynConstraintRow& row = rows[i % nbRows];
+            if (row.role != VEQDynConstraintRow::Role::eHolds) continue;
+            VEQDynTwist answers[2];
+            double way = 0.0, response = 0.0;
+            for (const int side : {0, 1}) {
+                if (!IsMoved(*bodies[side])) continue;
+                const double* j = row.jacobian + 6 * side;
+                const VEQDynWrench push{ToVector(j), ToVector(j + 3)};
+                answers[side] = bodies[side]->ComputeResponse(push);
+                response += Dot(push.force, answers[side].linear) + Dot(push.torque, answers[side].angular);
+                way += Dot(push.force, ways[side].linear) + Dot(push.torque, ways[side].angular);
+            }
+            if (!(response > 0.0)) continue;
+            for (const int side : {0, 1}) {
+                ways[side].linear -= way / response * answers[side].linear;
+                ways[side].angular -= way / response * answers[side].angular;
+            }
+        }
+        for (const int side : {0, 1}) {
+            if (!IsMoved(*bodies[side])) continue;
+            bodies[side]->wayByLoads = fall + ways[side].linear;
+            bodies[side]->wayByOthers += bodies[side]->GetRadius() * ways[side].angular.Norm();
+        }
     }
     for (const auto& joint : joints_) {
-        joint->Mend();
-        for (const auto& part : joint->GetElementaryJoints())
-            part->Mend();
+        if (!joint->isOff && joint->IsDriven()) ForeseeDrives(*joint);
     }
-    for (const bool upper : {false, true})
-        solver_.GetEventManager().TakeBackLimitEvents(upper, nbKeptEvents_[upper]);
-    ForgetContacts();
+    const auto measureDriven = [&](const VEQDynPhysical& body) {
+        return body.wayByOthers + (body.wayByLoads - fall).Norm();
+    };
+    groups_.Reset(physicals_.size());
+    for (const auto& joint : joints_) {
+        const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
+        if (!joint->isOff && IsMoved(a) && IsMoved(b)) groups_.Join(a.motionIndex, b.motionIndex);
+    }
+    farthestWays_.assign(physicals_.size(), 0.0);
+    for (const VEQDynPhysical* body : physicals_) {
+        const double way = measureDriven(*body);
+        double& farthest = farthestWays_[groups_.Find(body->motionIndex)];
+        if (goesFar(*body) && std::isfinite(way)) farthest = std::max(farthest, way);
+    }
+    for (VEQDynPhysical* body : physicals_) {
+        const double farthest = farthestWays_[groups_.Find(body->motionIndex)];
+        body->wayByOthers += std::max(farthest - measureDriven(*body), 0.0);
+    }
+    for (VEQDynPhysical* body : physicals_) {
+        if (!goesFar(*body)) continue;
+        body->reach = measure(*body);
+        // What only falls does so beside others that fall as fast.
+        if (measureDriven(*body) > share * body->GetRadius()) {
+            const VEQDynTwist velocity = body->GetVelocity();
+            body->reach += h * (velocity.linear.Norm() + body->GetRadius() * velocity.angular.Norm());
+        }
+    }
+}
+
+/// A motor takes its bodies no farther than its force does, nor than its speed.
+void VEQDynOptimizedMotionSolverImp::ForeseeDrives(VEQDynJoint& joint) {
+    const double h = GetStep();
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    const int nbRows = joint.BuildRows(h, rows);
+    for (const VEQDynConstraintRow& row : std::span(rows, nbRows)) {
+        if (row.role != VEQDynConstraintRow::Role::eDrives) continue;
+        VEQDynTwist answers[2];
+        double speed = row.bias, response = 0.0;
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+            if (!IsMoved(body)) continue;
+            const double* j = row.jacobian + 6 * side;
+            const VEQDynWrench push{ToVector(j), ToVector(j + 3)};
+            answers[side] = body.ComputeResponse(push);
+            response += Dot(push.force, answers[side].linear) + Dot(push.torque, answers[side].angular);
+            const VEQDynTwist velocity = body.GetVelocity();
+            speed += Dot(push.force, velocity.linear) + Dot(push.torque, velocity.angular);
+        }
+        if (!(response > 0.0)) continue;
+        const double impulse = std::clamp(-speed / response, -h * row.strength, h * row.strength);
+        for (const int side : {0, 1}) {
+            VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+            if (!IsMoved(body)) continue;
+            body.wayByLoads += h * impulse * answers[side].linear;
+            body.wayByOthers += h * std::abs(impulse) * body.GetRadius() * answers[side].angular.Norm();
+        }
+    }
 }
 
 /// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one, and so
@@ -336,6 +364,23 @@ void VEQDynOptimizedMotionSolverImp::KeepTouch() {
                 keep(item, pairs_.size(), [](const VEQDynCollision&) { return false; });
         }
     }
+    InsertKeptContacts();
+}
+
+/// Lets bodies push each other that loads bring together within the step.
+void VEQDynOptimizedMotionSolverImp::MeetAhead() {
+    if (contactsAhead_.empty()) return;
+    keptContacts_.clear();
+    std::map<std::pair<const VEQDynCollidable*, const VEQDynCollidable*>, std::size_t> known;
+    for (std::size_t i = 0; i < pairs_.size(); ++i)
+        known.emplace(std::pair(pairs_[i].a, pairs_[i].b), i);
+    for (const VEQDynRef<VEQDynCollision>& contact : contactsAhead_) {
+        if (!contact->IsReaction() || !contact->WillMeet(GetStep())) continue;
+        const auto pair = known.find({contact->GetCollidableA(), contact->GetCollidableB()});
+        contact->HoldAcrossGap();
+        keptContacts_.push_back({pair == known.end() ? pairs_.size() : pair->second, contact});
+    }
+    std::ranges::stable_sort(keptContacts_, {}, &KeptContact::pair);
     InsertKeptContacts();
 }
 
@@ -587,7 +632,10 @@ void VEQDynOptimizedMotionSolverImp::GatherIslands() {
     FindAwake();
     pairs_.clear();
     FindPairs();
-    if (GetIntegratorType() != TYVDyn_DASSL) KeepTouch();
+    if (GetIntegratorType() != TYVDyn_DASSL) {
+        KeepTouch();
+        MeetAhead();
+    }
     WakeHitIslands();
     if (hasWoken_) FindAwake();
     RemoveWokenIslands();

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Model/VEQDynMSProximityIsland.h"
-#include "Model/VEQDynPhysical.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
 #include "Support/DisjointSets.h"
 
@@ -19,15 +18,12 @@ public:
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) override;
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed) override;
-    bool AreDriven() override;
-    std::span<VEQDynPhysical* const> FindDriven() override;
+    void ForeseeWays() override;
     int StepIslands() override;
 
 protected:
     /// Finds out who is awake and what makes an island, from the contacts that were handed over.
     void GatherIslands();
-    void KeepMotion() override;
-    void TakeBackStep() override;
     int StepBodies() override;
     void TellLoads() override;
     void FinishStep() override;
@@ -46,7 +42,8 @@ protected:
     /// Whether the method moves bodies at the mean of their old and new speed.
     virtual bool UsesMeanSpeed() const { return false; }
 
-    DisjointSets groups_;  // of the bodies, by their index in the list
+    DisjointSets groups_;               // of the bodies, by their index in the list
+    std::vector<double> farthestWays_;  // that the loads of a step take a body of each group
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
     bool hasWoken_ = false;  // one of them: it has to go
     bool recomputeDamping_ = true;
@@ -71,9 +68,9 @@ protected:
 
 private:
     void FindPairs();
-    bool IsPartOfStep() const;
-    double GetFarWay(const VEQDynPhysical& body) const;
+    void ForeseeDrives(VEQDynJoint& joint);
     void KeepTouch();
+    void MeetAhead();
     void InsertKeptContacts();
     void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
     void WakeTouched();
@@ -99,8 +96,4 @@ private:
         bool isSupported = false;
     };
     std::vector<GroupState> groupStates_;
-    std::vector<VEQDynPhysical*> driven_;
-    std::vector<char> areDriven_;                                                  // of the islands: somebody in it
-    std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
-    std::size_t nbKeptEvents_[2] = {};  // of joints at their lower and upper limits
 };

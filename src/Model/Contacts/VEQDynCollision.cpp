@@ -232,8 +232,8 @@ bool VEQDynCollision::IsParting() const {
 }
 
 std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const {
-    constexpr double farthest = 0.5;  // that it may slide in a step, as a share of the radius
-    if (StandsForPair()) return {};   // those are looked for anew
+    constexpr double farthest = 0.5;                     // that it may slide in a step, as a share of the radius
+    if (StandsForPair() || contact_.isAhead) return {};  // those are looked for anew
     double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0, fall = 0.0;
     VEQTYV3Vector ways[2];  // of the points that have touched
     for (const int side : {0, 1}) {
@@ -262,6 +262,17 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
     return now;
 }
 
+bool VEQDynCollision::WillMeet(double h) const {
+    double pressed = 0.0;
+    for (const double side : {-1.0, 1.0}) {
+        const VEQDynPhysical* body = MovableBody(side < 0.0 ? a_ : b_);
+        if (body) pressed += std::max(side * Dot(body->wayByLoads, contact_.normal), 0.0) + body->wayByOthers;
+    }
+    const double way = -h * Dot(sliding_, contact_.normal);
+    if (law_.restitution > 0.0 && way > pressed) return false;
+    return -contact_.depth <= way + pressed;
+}
+
 void VEQDynCollision::HoldAcrossGap() {
     pushesApart_ = true;
 }
@@ -280,12 +291,7 @@ double VEQDynCollision::SlowRebound(double speed, double h, const Pressure& pres
 /// at any step, and what rests does not feel when the step changes.
 ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, const Pressure& pressure) const {
     if (double speed = ComputeReboundSpeed(h, pressure.gain); speed > 0.0) {
-        if (pressure.gain > 0.0) {
-            Pressure ofFlight = pressure;  // which has lagged behind by whole steps
-            if (const Simulation* solver = GetSolver()) ofFlight.lag *= std::max(solver->GetWholeStep() / h, 1.0);
-            const double late = (1.0 + law_.restitution) * (pressure.lag - ofFlight.lag) * pressure.gain;
-            speed = std::min(SlowRebound(speed, h, ofFlight), speed + std::max(late, 0.0));
-        }
+        if (pressure.gain > 0.0) speed = std::min(SlowRebound(speed, h, pressure), speed);
         return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }
     double radius = std::numeric_limits<double>::infinity(), pressing = 0.0, bySprings = 0.0;  // accelerations
@@ -307,8 +313,10 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
         squarePeriod /= std::max(pressing / (mostWeights * gravityOnEarth * metre), 1.0);
     }
     const double deepest = std::clamp(0.5 * h * h * gravityOnEarth * metre, deepDepth * radius, mostDeepDepth * radius);
-    const double depth = contact_.depth;
-    const double rate = 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));  // at which it takes back its depth
+    // Who crosses a gap is not slowed down there, nor where he will lie as deep as a load presses bodies at rest.
+    const double depth = contact_.depth - (contact_.isAhead ? mostWeights * restingDepth * radius : 0.0);
+    // At which it takes back its depth.
+    const double rate = contact_.isAhead ? perStep : 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));
     return {.drive = depth * rate,
             .softness = response * squarePeriod * perStep * rate,
             .partingSpeed = std::min(depth, partingDepth * radius) * rate,

@@ -23,6 +23,7 @@ struct VEQDynContactData {
     VEQTYV3Vector normal;  // unit, from B towards A
     double depth = 0.0;    // the point on B is point + depth · normal; negative: the bodies are apart
     double area = 0.0;
+    bool isAhead = false;  // the bodies are apart, and may meet within the step
 };
 
 /// How two surfaces answer each other's touch. Contacts of one pair mostly share it, so it is found once for all.
@@ -151,6 +152,9 @@ public:
     /// now. Bodies that fall far in a step, for their size, hold on to each other as long as one step can close the
     /// gap: what tilts a little would be through the ground with its other side, and rock for ever.
     std::optional<VEQDynContactData> FindAcrossGap(double h) const;
+    /// Whether bodies that are apart meet within the step, by their speed and by what loads make of it. Those that
+    /// rebound are met where they get to.
+    bool WillMeet(double h) const;
     /// From now on it pushes although there is a gap.
     void HoldAcrossGap();
     /// How deep the bodies are taken to have sunk in, when something between them gives way.

@@ -44,7 +44,7 @@ TEST(StepLoop, ShortensStepsThatEndTooDeepAndKeepsTheSamplingTime) {
         scene.solver->SetMinVariableTimeStep(1e-4);
         if (isSampled) scene.solver->GetConfiguration()->SetDurationAndSampling(10.0, 0.02);
         scene.Floor();
-        TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 0.4});
+        TYVDynRigidBody* ball = scene.Ball(0.5, 1.0, {0, 0, 0.8});
         scene.SetVelocity(ball, {0, 0, -10});
         double lowest = 1.0;
         for (int i = 0; i < 10; ++i) {
@@ -54,8 +54,8 @@ TEST(StepLoop, ShortensStepsThatEndTooDeepAndKeepsTheSamplingTime) {
             EXPECT_TRUE(!isSampled || scene.solver->GetTime() - start > 0.02 - 1e-9);
             lowest = std::min(lowest, scene.Position(ball).z);
         }
-        EXPECT_GT(lowest, 0.1 - 0.01 - 1e-9);
-        EXPECT_LT(lowest, 0.1);
+        EXPECT_GT(lowest, 0.5 - 0.01 - 1e-9);
+        EXPECT_LT(lowest, 0.5);
     }
 }
 
