@@ -449,8 +449,38 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const std::size_t nbTouching = contacts.size();
     if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex))
         FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
+    const double radius = FromImplDistance(solver_.GetFactory(), std::min(a.GetRadius(), b.GetRadius()));
+    if (areConvex && nbTouching > 0 && GetReach(a, b) > radius) FindCornersAhead(pair, radius, worker);
     reduce(nbTouching);
     SortByElements(contacts);
+}
+
+/// Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom touch
+/// all over: they lean on an edge or a corner, and would turn about it through each other. So what is near besides
+/// touches, too.
+void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, double radius, Worker& worker) {
+    constexpr double near = 0.1;  // as a share of the radius, and so about the angle at which they may lean
+    const Placed &a = placed_[pair.i], &b = placed_[pair.j];
+    const double way = near * radius;
+    const VEQTYV3Vector normal = worker.found.front().normal;
+    const std::size_t nbTouching = worker.found.size();
+    worker.narrowPhase.BeginPair(nullptr, 0, 0, normal, nullptr);
+    worker.narrowPhase.ComputePair(
+        {a.shape, VEQTYVTransformation(a.placement.GetVector() - way * normal, a.placement.GetMatrix())},
+        {b.shape, b.placement}, &worker.found);
+    std::size_t nbKept = nbTouching;
+    for (std::size_t i = nbTouching; i < worker.found.size(); ++i) {
+        VEQDynCDContact contact = worker.found[i];
+        contact.depth -= way * Dot(contact.normal, normal);
+        contact.isAhead = true;
+        const bool isTouching =
+            std::any_of(worker.found.begin(), worker.found.begin() + static_cast<std::ptrdiff_t>(nbTouching),
+                        [&](const VEQDynCDContact& other) {
+                            return other.elementA == contact.elementA && other.elementB == contact.elementB;
+                        });
+        if (contact.depth < 0.0 && !isTouching) worker.found[nbKept++] = contact;
+    }
+    worker.found.resize(nbKept);
 }
 
 /// Bodies that pass each other do not meet, however near they are now. So we look where their speeds take them, and let

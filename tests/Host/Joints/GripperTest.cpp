@@ -109,6 +109,37 @@ TEST(Vice, HoldsLightBoxesHoweverHardItPresses) {
     }
 }
 
+/// Hinged jaws that are pushed at different heights lean the box against them by its edges. If only these touched, the
+/// jaws would turn about them through the box within a step, and throw it out: by 100 m in a second.
+TEST(Vice, HoldsWhatLeansBetweenHingedJaws) {
+    constexpr double gap = 0.003, thickness = 0.02, size = 0.1;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.005, 0.01, 0.02}) {
+            for (const auto& [force, lower] :
+                 {std::pair(1e4, 0.03), std::pair(1e4, 0.06), std::pair(5e4, 0.03), std::pair(5e4, 0.06)}) {
+                SCOPED_TRACE(testing::Message() << "joint coordinates " << inJointCoordinates << ", step " << step
+                                                << ", force " << force << ", lower by " << lower);
+                Scene scene({.gravity = {}, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody* post = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+                post->SetFixed(true);
+                TYVDynRigidBody* box = scene.Box({size, size, size}, 1.0, {});
+                for (const double side : {-1.0, 1.0}) {
+                    const double x = side * (size + thickness + gap);
+                    TYVDynRigidBody* jaw = scene.Box({thickness, 0.05, 0.2}, 0.3, {x, 0, 0});
+                    scene.Hinge(post, jaw, {x, 0, 0.3}, {0, 1, 0});
+                    TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(jaw));
+                    push->SetApplicationPoint(x, 0, side < 0.0 ? -lower : 0.0);
+                    push->SetForce(-side * force, 0, 0);
+                    scene.solver->AddForce(push);
+                }
+                scene.Run(1.0);
+                EXPECT_LT(scene.Position(box).Norm(), 0.1 * size);
+            }
+        }
+    }
+}
+
 /// A parallelogram leads the hand round without turning it. The box hangs between two finger tips and swings.
 TEST(Gripper, HoldsWhatSwingsWhileTheHandGoesRound) {
     for (const bool inJointCoordinates : {false, true}) {
