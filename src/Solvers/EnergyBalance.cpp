@@ -10,6 +10,7 @@
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Solvers/BodyValues.h"
+#include "Solvers/Momentum.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 namespace {
@@ -213,11 +214,50 @@ void EnergyBalance::EndPart() const {
         turn.spring->CountOn();
 }
 
-/// Joints hold at any share of the speeds.
-void EnergyBalance::Calm(double share) const {
+/// By something that does not move with the island.
+bool EnergyBalance::IsHeld() const {
+    const auto ends = [](const VEQDynCollidable* collidable) {
+        const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
+        return !body || !IsMoved(*body);
+    };
+    return std::ranges::any_of(island_->GetJoints(),
+                               [&](const VEQDynJoint* joint) {
+                                   return !joint->isOff && (ends(&joint->GetBodyA()) || ends(&joint->GetBodyB()));
+                               }) ||
+           std::ranges::any_of(springs_,
+                               [&](const VEQDynSpringBase* spring) {
+                                   return ends(&spring->GetBodyA()) || ends(&spring->GetBodyB());
+                               }) ||
+           std::ranges::any_of(island_->GetContacts(), [&](VEQDynCollision* contact) {
+               return contact->GetRowMultipliers()[0] != 0.0 &&
+                      (ends(contact->GetCollidableA()) || ends(contact->GetCollidableB()));
+           });
+}
+
+/// Joints hold at any share of the speeds. What flies freely keeps its momentum: only what its bodies do to each other
+/// is slowed down.
+void EnergyBalance::Calm() const {
+    Momentum momentum;
+    if (!IsHeld()) {
+        for (const VEQDynPhysical* body : bodies_) {
+            if (!body->GetInertia()) continue;
+            const VEQDynBodyState& state = body->GetState();
+            const double mass = body->GetInertia()->GetMass();
+            momentum += {mass, state.comPosition, mass * state.linearVelocity, body->ComputeSpin(),
+                         state.worldInverseInertia.Inverse()};
+        }
+    }
+    const bool isFree = momentum.mass > 0.0;
+    const VEQDynTwist common =
+        isFree ? VEQDynTwist{1.0 / momentum.mass * momentum.linear, momentum.GetTurn()} : VEQDynTwist();
+    const double ofAll = 0.5 * (Dot(momentum.linear, common.linear) + Dot(momentum.angular, common.angular));
+    const double share = std::sqrt(std::max(allowed_ - ofAll, 0.0) / (kinetic_ - ofAll));
     for (VEQDynPhysical* body : bodies_) {
         const VEQDynTwist velocity = body->GetVelocity();
-        body->SetVelocity(share * velocity.linear, share * velocity.angular);
+        const VEQTYV3Vector linear =
+            common.linear + Cross(common.angular, body->GetState().comPosition - momentum.center);
+        body->SetVelocity(linear + share * (velocity.linear - linear),
+                          common.angular + share * (velocity.angular - common.angular));
     }
 }
 

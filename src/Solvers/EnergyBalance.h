@@ -23,9 +23,9 @@ public:
     /// Takes the island on by a time h. `advance(h)` does so for a step or a part of it, and tells by `AddWork` what
     /// has pushed the bodies; `takeBack()` is called once they are where they were. What hangs on springs near others,
     /// but has not touched them, is not taken in parts, but taken back once: to be solved in a calmer way.
-    /// Returns the share of their speeds that the bodies have kept at the end.
+    /// Returns whether the bodies have been slowed down at the end.
     template <class Advance, class TakeBack>
-    double Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
+    bool Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
         Begin(island, others);
         const int mostParts = turns_.empty() ? 16 : 32;
         advance(h);
@@ -53,10 +53,10 @@ public:
             advance(h);
             gain = MeasureGain(h, 1);
         }
-        const double share = gain > mostLeft_ && kinetic_ > 0.0 ? std::sqrt(allowed_ / kinetic_) : 1.0;
-        if (share < 1.0) Calm(share);
+        const bool isTooFast = gain > mostLeft_ && kinetic_ > allowed_;
+        if (isTooFast) Calm();
         if (nbParts > 1) End(h);
-        return share;
+        return isTooFast;
     }
     /// An impulse along a row of a joint has acted in the step, or in a part of it.
     void AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse);
@@ -73,7 +73,8 @@ private:
     bool IsTouched() const;
     void BeginAgain(double h, int nbParts);
     void EndPart() const;
-    void Calm(double share) const;
+    bool IsHeld() const;
+    void Calm() const;
     void End(double h) const;
     double MeasureSprings() const;
     void AddWorkOfContacts(double h);

@@ -9,6 +9,7 @@
 #include "Model/VEQDynWrench.h"
 #include "Solvers/LinkTree.h"
 #include "Solvers/LoopRows.h"
+#include "Solvers/Momentum.h"
 
 /// Solves the equations of a mechanism for one state after the other:
 ///
@@ -84,15 +85,8 @@ public:
     /// The same with other wishes, as far as they can be fulfilled together.
     void ImposeRates(const WantedRates& wanted, std::vector<double>& velocities);
 
-    /// Of one body at the last state, in world axes.
-    struct BodyMomentum {
-        double mass;
-        VEQTYV3Point center;  // of mass
-        VEQTYV3Vector linear;
-        VEQTYV3Vector angular;    // about the centre
-        VEQTYV3x3Matrix inertia;  // likewise
-    };
-    BodyMomentum ComputeBodyMomentum(std::size_t link) const;
+    /// Of one body at the last state.
+    Momentum ComputeBodyMomentum(std::size_t link) const;
 
     /// Turns forces along the degrees of freedom into changes of the velocity, and these into rates, with open loops.
     const LinkTree& GetTree() const { return tree_; }

@@ -143,7 +143,7 @@ void TreeDynamics::AddNodeLoad(int link, const VEQDynPositionableNode* node, con
     }
 }
 
-TreeDynamics::BodyMomentum TreeDynamics::ComputeBodyMomentum(std::size_t number) const {
+Momentum TreeDynamics::ComputeBodyMomentum(std::size_t number) const {
     const TreeEquations::Link& link = equations_.GetLinks()[number];
     const VEQTYVTransformation& frame = *placements_[number];
     const VEQTYV3x3Matrix& axes = frame.GetMatrix();
@@ -162,7 +162,7 @@ TreeDynamics::BodyMomentum TreeDynamics::ComputeBodyMomentum(std::size_t number)
     const VEQTYV3Vector moment = r * flexible.inertia.moment, arm = inverse * moment;
     const VEQTYV3Vector velocity = axes * v.GetV() + Cross(spin, origin - frame.GetVector());
     VEQTYV3x3Matrix inertia = r * flexible.inertia.inertia * r.Transpose();
-    BodyMomentum sum{m, origin + arm, m * velocity + Cross(spin, moment), Cross(moment, velocity) + inertia * spin, {}};
+    Momentum sum{m, origin + arm, m * velocity + Cross(spin, moment), Cross(moment, velocity) + inertia * spin, {}};
     for (std::size_t k = 0; k < flexible.q.size(); ++k) {
         const double rate = link.modeRates[k]->GetResult();
         sum.linear += rate * (r * flexible.inertia.momenta[k]);

@@ -8,14 +8,6 @@
 // Momentum of mechanisms that nothing ties to the ground. Integrators keep it only as well as they converge; it is
 // known better.
 
-/// About the common centre of mass.
-struct TreeStep::Momentum {
-    double mass = 0.0;
-    VEQTYV3Vector center;
-    VEQTYV3Vector linear, angular;
-    VEQTYV3x3Matrix inertia{0.0};
-};
-
 bool TreeStep::IsFloating() const {
     const TreeParts& parts = equations_.GetParts();
     return std::ranges::all_of(parts.links,
@@ -33,36 +25,18 @@ bool TreeStep::IsFloating() const {
 }
 
 /// Of the state that the functions were asked for last.
-TreeStep::Momentum TreeStep::MeasureMomentum() const {
+Momentum TreeStep::MeasureMomentum() const {
     Momentum sum;
-    const VEQTYV3Point reference = dynamics_.ComputeBodyMomentum(0).center;
-    VEQTYV3Vector moment;  // about the reference, as all sums
-    const auto ofPoint = [](double m, const VEQTYV3Vector& arm) {
-        const double square = m * arm.SquareNorm();
-        return VEQTYV3x3Matrix::Diagonal(square, square, square) - VEQTYV3x3Matrix::OuterProduct(m * arm, arm);
-    };
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
-        const TreeDynamics::BodyMomentum body = dynamics_.ComputeBodyMomentum(i);
-        const VEQTYV3Vector arm = body.center - reference;
-        sum.mass += body.mass;
-        moment += body.mass * arm;
-        sum.linear += body.linear;
-        sum.angular += Cross(arm, body.linear) + body.angular;
-        sum.inertia += body.inertia + ofPoint(body.mass, arm);
-    }
-    if (!(sum.mass > 0.0)) return sum;
-    const VEQTYV3Vector arm = moment / sum.mass;
-    sum.center = reference + arm;
-    sum.angular -= Cross(arm, sum.linear);
-    sum.inertia -= ofPoint(sum.mass, arm);
+    for (std::size_t i = 0; i < loads_.size(); ++i)
+        sum += dynamics_.ComputeBodyMomentum(i);
     return sum;
 }
 
-/// Takes back what the step has done to the angular momentum, by turning the whole mechanism. What pushes it from
+/// Takes back what the step has done to the momentum, by moving and turning the whole mechanism. What pushes it from
 /// outside would change it by an amount that depends on the way.
 void TreeStep::KeepMomentum() {
     dynamics_.SetState(previous_.positions, previous_.velocities);
-    const Momentum before = MeasureMomentum();
+    Momentum before = MeasureMomentum();
     VEQTYV3Vector force, torque;
     double forces = 0.0, torques = 0.0;  // their sizes
     for (std::size_t i = 0; i < loads_.size(); ++i) {
@@ -74,18 +48,20 @@ void TreeStep::KeepMomentum() {
     }
     dynamics_.SetState(state_.positions, state_.velocities);
     if (force.Norm() > 1e-9 * forces || torque.Norm() > 1e-9 * torques) return;
+    before.linear += step_ * before.mass * equations_.GetGravity();
     RestoreMomentum(before);
 }
 
 void TreeStep::RestoreMomentum(const Momentum& before) {
-    const Momentum after = MeasureMomentum();
-    const VEQTYV3Vector turn = after.inertia.Inverse() * (before.angular - after.angular);
+    Momentum after = MeasureMomentum();
+    after.angular = before.angular - after.angular;
+    const VEQTYV3Vector turn = after.GetTurn(), push = 1.0 / after.mass * (before.linear - after.linear);
     if (!std::isfinite(turn.SquareNorm())) return;  // it has no inertia about some axis
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         if (equations_.GetParts().links[i].parent != TreeParts::ground) continue;
         const TreeEquations::Link& root = equations_.GetLinks()[i];
         const VEQTYVTransformation& frame = root.inWorld->GetCurrentResult();
-        const VEQTYV3Vector slide = Cross(turn, frame.GetVector() - after.center),
+        const VEQTYV3Vector slide = push + Cross(turn, frame.GetVector() - after.center),
                             ownTurn = frame.GetMatrix().MultTranspose(turn);
         double* rates = state_.velocities.data() + root.firstVelocity;
         for (int k = 0; k < 3; ++k) {

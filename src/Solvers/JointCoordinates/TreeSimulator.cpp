@@ -129,12 +129,12 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
         timeLeft = solver_.GetTimeLeftInSubstep();
         boundedForces_.pushesAtOnce = !island.GetContacts().empty();
     };
-    const double share = balance_.Keep(island, others, step, advance, takeBack);
+    const bool areSlowed = balance_.Keep(island, others, step, advance, takeBack);
     boundedForces_.pushesAtOnce = false;
     for (std::size_t i = 0; i < beginnings.size(); ++i)
         trees_[i]->SetBeginning(std::move(beginnings[i]));
     for (VEQDynRRTree* tree : trees_) {
-        if (share < 1.0 && tree->IsActive()) tree->Slow(share);
+        if (areSlowed && tree->IsActive()) tree->FollowSpeeds();
     }
     return status;
 }

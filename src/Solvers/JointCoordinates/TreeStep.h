@@ -157,10 +157,9 @@ private:
     void FallAtOnce();
 
     // Momentum (TreeMomentum.cpp)
-    struct Momentum;
     bool IsFloating() const;
     Momentum MeasureMomentum() const;
-    /// The same angular momentum as before.
+    /// The same as before.
     void RestoreMomentum(const Momentum& before);
     void KeepMomentum();
 

@@ -142,10 +142,13 @@ void VEQDynRRTree::ImposeRates(const TreeDynamics::WantedRates& wanted) {
     WriteJoints();
 }
 
-void VEQDynRRTree::Slow(double share) {
-    for (double& velocity : state_.velocities)
-        velocity *= share;
+void VEQDynRRTree::FollowSpeeds() {
+    std::vector<VEQDynTwist> velocities;
+    for (const TreeParts::Link& link : equations_.GetParts().links)
+        velocities.push_back(link.body->GetVelocity());
     integrator_.ForgetHistory();
+    dynamics_.SetState(state_.positions, state_.velocities);
+    ShareMomentum(velocities);
     dynamics_.SetState(state_.positions, state_.velocities);
     WriteBodies(0.0);
     WriteJoints();

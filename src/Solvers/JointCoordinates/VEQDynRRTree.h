@@ -100,8 +100,8 @@ public:
         SetBeginning(beginning);
         TakeBack();
     }
-    /// All speeds become the same share of what they were, at which the joints hold as well.
-    void Slow(double share);
+    /// Takes over the speeds that its bodies have got where they stand.
+    void FollowSpeeds();
     /// Moves on a little, in a direction in which everything moves that can. It can be taken back like a step.
     void MoveAside();
 
