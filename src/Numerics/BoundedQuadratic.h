@@ -9,9 +9,16 @@
 /// complementarity problems, 1994). From a start near the solution that takes a round or two.
 class BoundedQuadratic {
 public:
+    /// A row of A is only asked for where an unknown is not held at zero.
+    struct Matrix {
+        virtual const double* GetRow(int i) = 0;
+
+    protected:
+        ~Matrix() = default;
+    };
     struct Problem {
         int n;
-        const double* matrix;  // row by row
+        Matrix& matrix;
         const double* linear;
         const double *lower, *upper;
     };
@@ -23,10 +30,11 @@ private:
     enum Side : signed char { eLower, eFree, eUpper };
 
     bool SolveFree(const Problem& problem, double* x);
+    void MeasureSlopes(const Problem& problem, const double* x);
     void FindMisfits(const Problem& problem, const double* x);
 
     std::vector<Side> sides_;
     std::vector<int> free_;
     std::vector<int> misfits_;
-    std::vector<double> factor_, solution_;
+    std::vector<double> factor_, solution_, slopes_, sizes_;
 };

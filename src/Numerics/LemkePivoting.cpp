@@ -6,6 +6,7 @@
 
 #include <TYVDynamics/VEQMathMLCPSolver.h>
 
+#include "Numerics/FourRows.h"
 #include "Support/DenseAlgebra.h"
 
 namespace {
@@ -273,13 +274,17 @@ void LemkePivoting::Exchange(int row, int column) {
 }
 
 void LemkePivoting::Substitute(const double* newRow, int column, int exceptRow) {
-    for (int i = 0; i < n_; ++i) {
-        if (i == exceptRow) continue;
-        double* row = Row(i);
-        const double factor = row[column];
-        row[column] = 0.0;
-        if (std::abs(factor) > 1e-14) Dense::AddScaled(n_ + 1, factor, newRow, row);
-    }
+    DoFast([this, newRow, column, exceptRow] {
+        for (int i = 0; i < n_; ++i) {
+            if (i == exceptRow) continue;
+            double* row = Row(i);
+            const double factor = row[column];
+            row[column] = 0.0;
+            if (!(std::abs(factor) > 1e-14)) continue;
+            for (int j = 0; j <= n_; ++j)
+                row[j] += factor * newRow[j];
+        }
+    });
 }
 
 void LemkePivoting::ReadSolution(const Problem& problem, double* x) const {

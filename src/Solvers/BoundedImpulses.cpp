@@ -47,10 +47,9 @@ void BoundedImpulses::AddBlocksOf(std::span<const double> values) {
 /// analytically-invertible dynamics with contacts and constraints, 2014); a share of the lighter one's answer would let
 /// a heavy load through a light body that joints hold. Where joints let them only slide along each other, no push parts
 /// them, however hard it is: such a contact does nothing.
-ContactResponse BoundedImpulses::Secure(const Four& alone) {
+ContactResponse BoundedImpulses::Secure(ContactResponse response, const Four& alone) {
     constexpr double leastAnswer = 0.01;  // how much hardly matters
     constexpr double held = 1e-6, absurd = 1e30;
-    ContactResponse response = Impulses::MeasureResponse();
     const double sliding = response.t11 + response.t22;
     if (response.normal < held * sliding || !(response.normal + sliding < absurd)) {
         DropBlocks();
@@ -73,7 +72,7 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
         if (!collidable->IsFixed() && radius > 0.0) speed = std::min(speed, radius / h);
     }
     mostSpeed_ = std::min(mostSpeed_, speed);
-    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(touch.alone);
+    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(ofBodies, touch.alone);
     pressesHard_ |= response.normal * h * contact.GetRowMultipliers()[0] > speed;
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
@@ -81,7 +80,7 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
 }
 
 void BoundedImpulses::AddContact(const Touch& touch, double friction, const ContactNormalLaw& normal) {
-    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(touch.alone);
+    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(ofBodies, touch.alone);
     Contact& added = Impulses::AddContact({normal, friction, response}, response);
     if (response.normal > 0.0) added.speed = touch.speed;
     RelieveJam(ofBodies, added.law);

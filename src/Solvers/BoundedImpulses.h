@@ -70,7 +70,7 @@ public:
     const Impulses* SolveWays(double h);
 
 private:
-    ContactResponse Secure(const Four& alone);
+    ContactResponse Secure(ContactResponse response, const Four& alone);
     double ComputeResponseWithSprings(const Row& row, double yielding);
     bool RelieveStops();
     bool Contradict() const;
@@ -96,7 +96,6 @@ private:
     void SweepBesideJam(const MotionSettings::Exactness& wanted);
     bool Pivot(bool withDrives, bool withFriction);
     void GatherUnknowns(bool withDrives, bool withFriction);
-    double MeasureResponse(const Run& run, int direction) const;
     void FillProblem(std::size_t n);
     bool FollowLaws(std::size_t n);
     bool IsValid() const;

@@ -170,14 +170,6 @@ void BoundedImpulses::GatherUnknowns(bool withDrives, bool withFriction) {
     AddUp();
 }
 
-/// Along one direction of a contact.
-double BoundedImpulses::MeasureResponse(const Run& run, int direction) const {
-    Four squares{};
-    for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
-        squares += blocks_[i].rows[direction] * blocks_[i].rows[direction];
-    return Sum(squares);
-}
-
 /// The unknowns are followed by a slack for the friction of each contact.
 void BoundedImpulses::FillProblem(std::size_t n) {
     matrix_.assign(n * n, 0.0);

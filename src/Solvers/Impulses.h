@@ -8,6 +8,7 @@
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynConstraint.h"
 #include "Numerics/BoundedQuadratic.h"
+#include "Numerics/FourRows.h"
 #include "Solvers/ImpulseBlock.h"
 
 /// Finds the impulses of an island's contacts, and of other rows within bounds.
@@ -136,6 +137,8 @@ protected:
     struct alignas(32) Block {
         Four rows[3] = {};
     };
+    /// What one direction of a contact or row says of an impulse of one along it.
+    double MeasureResponse(const Run& run, int direction = 0) const;
     /// Takes back what has been written since the last contact or row.
     void DropBlocks() { nbBlocks_ = nbRunBlocks_; }
     /// Finds y for the impulses as they are.
@@ -190,10 +193,10 @@ private:
         int first, nbDrives;
         std::size_t matrix;  // in `matrix_`
     };
+    class DriveMatrix;
     void GroupDrives();
-    void MeasureDrives();
-    void MeasureDrives(const DriveGroup& group);
-    bool SolveDrives(const DriveGroup& group, double share);
+    void PrepareDrives();
+    const double* MeasureResponses(const DriveGroup& group, int drive);
 
     ModelArray<FourContacts> fours_;
     ModelArray<int> singles_;  // contacts that do not stand in them
@@ -202,6 +205,8 @@ private:
     std::vector<DriveGroup> driveGroups_;
     std::vector<int> firstDrives_;                                    // that use each block of y
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;  // of the drives
+    std::vector<char> isMeasured_;                                    // rows of `matrix_`, by drive
+    Fours seen_;                                                      // by one drive of y; else 0
     BoundedQuadratic quadratic_;
     bool areDrivesSolved_ = true;
     double lastStir_ = 0.0;

@@ -107,11 +107,6 @@ double Dot(int n, const double* a, const double* b) {
     return n > 0 ? GetKernels().dot(n, a, b) : 0.0;
 }
 
-void AddScaled(int n, double factor, const double* x, double* y) {
-    for (int i = 0; i < n; ++i)
-        y[i] += factor * x[i];
-}
-
 void Multiply(int m, int n, int k, const double* a, bool transpose, const double* b, double* c) {
     if (m < 1 || n < 1) return;
     const Kernels& kernels = GetKernels();

@@ -10,8 +10,6 @@
 namespace Dense {
 
 double Dot(int n, const double* a, const double* b);
-/// y += factor x
-void AddScaled(int n, double factor, const double* x, double* y);
 
 /// c := a b, or aᵀ b; a has m rows and k columns, or k rows and m columns when it is transposed; b has n columns.
 void Multiply(int m, int n, int k, const double* a, bool transpose, const double* b, double* c);

@@ -8,6 +8,14 @@
 
 namespace {
 
+struct WholeMatrix final : BoundedQuadratic::Matrix {
+    explicit WholeMatrix(int size) : n(size), values(size * size) {}
+    const double* GetRow(int i) override { return &values[i * n]; }
+
+    int n;
+    std::vector<double> values;
+};
+
 /// At the minimum, what is between its bounds feels no slope, and all else one that holds it there.
 TEST(BoundedQuadratic, FindsTheMinimumFromAnyStart) {
     std::mt19937 random(5);
@@ -16,7 +24,9 @@ TEST(BoundedQuadratic, FindsTheMinimumFromAnyStart) {
     for (int trial = 0; trial < 300; ++trial) {
         SCOPED_TRACE(trial);
         const int n = trial % 30, rank = n / 2 + 1;  // rows that depend on each other, but for some softness
-        std::vector<double> rows(n * rank), matrix(n * n), linear(n), lower(n), upper(n), x(n);
+        std::vector<double> rows(n * rank), linear(n), lower(n), upper(n), x(n);
+        WholeMatrix whole(n);
+        std::vector<double>& matrix = whole.values;
         std::ranges::generate(rows, [&] { return any(random); });
         for (int i = 0; i < n; ++i) {
             for (int k = 0; k < n; ++k) {
@@ -29,7 +39,7 @@ TEST(BoundedQuadratic, FindsTheMinimumFromAnyStart) {
             upper[i] = i % 5 == 0 ? HUGE_VAL : i % 7 == 0 ? lower[i] : lower[i] + std::abs(any(random));
             x[i] = any(random);
         }
-        ASSERT_TRUE(quadratic.Solve({n, matrix.data(), linear.data(), lower.data(), upper.data()}, x.data()));
+        ASSERT_TRUE(quadratic.Solve({n, whole, linear.data(), lower.data(), upper.data()}, x.data()));
         for (int i = 0; i < n; ++i) {
             double slope = linear[i], size = std::abs(slope);
             for (int k = 0; k < n; ++k) {
