@@ -816,6 +816,32 @@ TEST(Spring, SwingsAboveTheFloorWithoutGainingEnergy) {
     }
 }
 
+/// A flap strikes the floor by a spring that would turn it about several times in a step.
+TEST(Spring, TurnsAFlapToTheFloorWithoutGainingEnergy) {
+    for (const double stiffness : {500.0, 2e3, 4e3}) {
+        for (const double step : {0.005, 0.01, 0.02}) {
+            Scene scene({.step = step});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *floor = scene.Floor(), *flap = scene.Box({0.1, 0.1, 0.1}, 0.5, {0.3, 0, 0.15});
+            flap->SetAutoSleep(false);
+            constexpr double rest = 0.4;
+            TYVDynDofSpring* spring =
+                scene.Keep(scene.Factory()->CreateDofSpring(scene.Hinge(floor, flap, {0.2, 0, 0.15}, {0, 1, 0}), 0));
+            spring->SetStiffness(stiffness);
+            spring->SetRestDof(rest);
+            scene.solver->AddSpring(spring);
+            const double stored = 0.5 * stiffness * rest * rest;
+            while (scene.solver->GetTime() < 1.0) {
+                scene.solver->Simulate();
+                const Vector arm = scene.Position(flap) - Vector{0.2, 0, 0.15};
+                const double stretch = std::atan2(-arm.z, arm.x) - rest;
+                ASSERT_LT(scene.Energy(flap) + 0.5 * stiffness * stretch * stretch, 1.1 * stored + 1.0)
+                    << stiffness << " N m, " << step << " s";
+            }
+        }
+    }
+}
+
 /// It has nothing to do, but answers each push of the floor.
 TEST(Bushing, LeavesWhatLiesOnTheFloorThere) {
     for (const int integrator : {-1, static_cast<int>(TYVDyn_RK4), static_cast<int>(TYVDyn_DASSL)}) {

@@ -239,10 +239,18 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     for (const auto& part : joint.GetElementaryJoints())
         AddJoint(*part, h);
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
-    const int nbRows = haveJointsBegun_ ? joint.BuildRows(h, rows) : joint.BeginStep(h, rows);
-    const std::size_t first = acting_.size();
-    const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(&joint);
+    auto* spring = dynamic_cast<VEQDynElasticJoint*>(&joint);
     TreeStep* tree = GetTree(joint);
+    bool begins = !haveJointsBegun_;
+    if (spring && tree) {
+        // It pushes otherwise where its mechanism turns far, which may have been found out since it began.
+        tree->Foresee();
+        const bool usesMeanSpeed = !tree->TurnsFar();
+        begins |= usesMeanSpeed != spring->usesMeanSpeed;
+        spring->usesMeanSpeed = usesMeanSpeed;
+    }
+    const int nbRows = begins ? joint.BeginStep(h, rows) : joint.BuildRows(h, rows);
+    const std::size_t first = acting_.size();
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
         Impulses::Row& row = AddDrive(rows[i], joint, h);
@@ -513,7 +521,8 @@ double BoundedForces::MeasureDifference() const {
 /// Many stiff springs in a row may not settle. Where nothing else acts, the integration then follows them, however long
 /// that takes; elsewhere they push as they stand now.
 void BoundedForces::GiveUpTurning(const std::vector<TreeStep*>& trees) {
-    const bool areAlone = std::ranges::all_of(acting_, [](const Acting& acting) { return acting.springRow >= 0; });
+    const bool areAlone =
+        touching_.empty() && std::ranges::all_of(acting_, [](const Acting& acting) { return acting.springRow >= 0; });
     springsTurn_ = false;
     springSpeeds_.clear();
     for (TreeStep* tree : trees) {

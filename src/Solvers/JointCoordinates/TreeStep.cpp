@@ -396,7 +396,7 @@ void TreeStep::TakeOut(const VEQDynForce& force) {
 }
 
 double TreeStep::MeasureSpeed(const std::vector<double>& factors) {
-    if (!std::exchange(hasExpectedVelocities_, true)) Expect();
+    Foresee();
     return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "Solvers/JointCoordinates/TurningSprings.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
@@ -52,6 +54,10 @@ public:
     void GoByMeanSpeed() {
         DivideStep();
         if (method_ == TYVDyn_Euler) method_ = TYVDyn_DOPRI45;
+    }
+    /// Finds out what the mechanism would do under the forces that have no bounds.
+    void Foresee() {
+        if (!std::exchange(hasExpectedVelocities_, true)) Expect();
     }
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
     /// times its factor.
