@@ -3,6 +3,7 @@
 #include "Solvers/EnergyBalance.h"
 
 void ActingRows::TellWork(EnergyBalance& balance) const {
+    if (!balance.HaveGained()) return;
     for (std::size_t i = 0; i < acting_.size(); ++i)
         balance.AddWork(*acting_[i].relation, acting_[i].row, impulses_.GetDrives()[i].impulse);
 }

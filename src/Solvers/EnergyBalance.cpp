@@ -112,6 +112,8 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     mostLeft_ = noticeable;
     if (knowsAllSprings_ && !turns_.empty()) mostGain_ = mostLeft_ = slight;
     ofSprings_ = MeasureSprings();
+    ofBodies_ = MeasureBodies();
+    isWhole_ = true;
 }
 
 /// Two to some power, so that in each part nothing turns far on a spring whose axis turns, too.
@@ -126,11 +128,25 @@ int EnergyBalance::CountParts(double h) const {
     return static_cast<int>(std::bit_ceil(static_cast<unsigned>(std::ceil(std::min(turn / widestTurn, most)))));
 }
 
+double EnergyBalance::MeasureBodies() const {
+    double energy = 0.0;
+    for (const VEQDynPhysical* body : bodies_)
+        energy += body->ComputeKineticEnergy();
+    return energy;
+}
+
 double EnergyBalance::MeasureSprings() const {
     double energy = 0.0;
     for (const VEQDynSpringBase* spring : springs_)
         energy += spring->MeasureElasticEnergy();
     return energy;
+}
+
+/// Work from outside adds to what was there, so without it the gain only seems larger.
+bool EnergyBalance::HaveGained() const {
+    if (!isKnown_) return false;
+    if (!isWhole_) return true;
+    return !(MeasureBodies() + MeasureSprings() <= (1.0 + std::min(mostGain_, mostLeft_)) * (ofBodies_ + ofSprings_));
 }
 
 void EnergyBalance::AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse) {
@@ -162,7 +178,7 @@ void EnergyBalance::AddWorkOfContacts(double h) {
 
 /// As a share of what was there.
 double EnergyBalance::MeasureGain(double h, int nbParts) {
-    if (!isKnown_) return 0.0;
+    if (!HaveGained()) return 0.0;
     AddWorkOfContacts(h / nbParts);
     const double ofSprings = MeasureSprings();
     double there = ofSprings_ + work_;
@@ -190,6 +206,7 @@ bool EnergyBalance::IsTouched() const {
 /// Everything is as it was. Impulses of the host are shared out among the parts.
 void EnergyBalance::BeginAgain(double h, int nbParts) {
     work_ = 0.0;
+    isWhole_ = nbParts == 1;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical& body = *bodies_[i];
         VEQDynPhysical::Motion start = starts_[i];

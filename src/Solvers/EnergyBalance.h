@@ -58,6 +58,8 @@ public:
         if (nbParts > 1) End(h);
         return isTooFast;
     }
+    /// Whether the bodies have got so much energy that it matters where it comes from.
+    bool HaveGained() const;
     /// An impulse along a row of a joint has acted in the step, or in a part of it.
     void AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse);
 
@@ -76,6 +78,7 @@ private:
     bool IsHeld() const;
     void Calm() const;
     void End(double h) const;
+    double MeasureBodies() const;
     double MeasureSprings() const;
     void AddWorkOfContacts(double h);
 
@@ -93,7 +96,9 @@ private:
     bool knowsAllSprings_ = false;          // those that push by plain forces, too
     double mostGain_ = noticeable;          // that a whole step may make
     double mostLeft_ = noticeable;          // that may be left in the end
+    bool isWhole_ = true;                   // the step has not been divided
     double ofSprings_ = 0.0;                // before the step
+    double ofBodies_ = 0.0;                 // likewise
     double work_ = 0.0;                     // done from outside, at most
     double kinetic_ = 0.0, allowed_ = 0.0;  // after the step
 };
