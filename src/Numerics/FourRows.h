@@ -43,6 +43,15 @@ template <class Get>
         to[i] = Four{get(4 * i), get(4 * i + 1), get(4 * i + 2), get(4 * i + 3)};
 }
 
+/// Four numbers wherever they stand.
+using AnyFour = double __attribute__((vector_size(sizeof(Four)), aligned(alignof(double)), may_alias));
+
+/// Reads six numbers as fours.
+[[gnu::always_inline]] inline void ReadSix(const double* numbers, Four* to) {
+    to[0] = *reinterpret_cast<const AnyFour*>(numbers);
+    to[1] = __builtin_shufflevector(Four(*reinterpret_cast<const AnyFour*>(numbers + 2)), Four{}, 2, 3, 4, 5);
+}
+
 [[gnu::always_inline]] inline double Multiply(int nbFours, const Four* a, const Four* b) {
     Four sum = a[0] * b[0];
     for (int i = 1; i < nbFours; ++i)

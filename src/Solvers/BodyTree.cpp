@@ -20,12 +20,6 @@ constexpr double leastNews = 1e-7, rounding = 1e-14;
     return units[place % 4];
 }
 
-/// The six values of a body as fours.
-[[gnu::always_inline]] inline void ReadBody(const double* values, Four* to) {
-    to[0] = Four{values[0], values[1], values[2], values[3]};
-    to[1] = Four{values[4], values[5]};
-}
-
 }  // namespace
 
 void BodyTree::SetJoints(const std::vector<Joint>& joints, int nbBodies) {
@@ -86,8 +80,8 @@ struct BodyTree::Elimination {
         const int k = nbRows++;
         const int n = LinkTree::CountFours(nbValues), all = n + LinkTree::CountFours(size);
         Four* row = rows[k];
-        std::fill_n(row, all, Four{});
-        ReadBody(own, row);
+        ReadSix(own, row);
+        std::fill_n(row + 2, all - 2, Four{});
         double* numbers = ToNumbers(row);
         row[n + k / 4] = GetUnit(k);
         if (softness > 0.0) numbers[width + nbSoftRows++] = std::sqrt(softness);
@@ -184,7 +178,7 @@ bool BodyTree::FindMotions(std::size_t i, NbRows nbRows, NbValues nbValues) {
         const double softness = softness_[treeRows[k].row];
         const bool mayMisfit = !treeRows[k].isFirst && softness == 0.0;
         const double* whole = rows_ + 2 * width * treeRows[k].row;
-        ReadBody(whole + width - treeRows[k].childSide, parents[k]);
+        ReadSix(whole + width - treeRows[k].childSide, parents[k]);
         const double* own = whole + treeRows[k].childSide;
         if (elimination.Add(nbRows, nbValues, own, softness, mayMisfit ? leastNews : rounding)) continue;
         leavesRowsOut_ |= mayMisfit;
@@ -289,7 +283,7 @@ void BodyTree::Solve(double* x, double* velocities, int firstBody, int endBody) 
     const auto push = [&] {
         pushes_.SetZero(tree_.GetNbFours());
         for (const int i : solved_)
-            ReadBody(velocities + width * plan_.GetLinks()[i].body, &pushes_[tree_.GetLinks()[i].firstFour]);
+            ReadSix(velocities + width * plan_.GetLinks()[i].body, &pushes_[tree_.GetLinks()[i].firstFour]);
     };
     push();
     impulses_.assign(softness_.size(), 0.0);
@@ -316,8 +310,7 @@ void BodyTree::Solve(double* x, double* velocities, int firstBody, int endBody) 
     }
     std::ranges::copy(impulses_, x);
     for (const int i : solved_)
-        std::copy_n(ToNumbers(&velocities_[tree_.GetLinks()[i].firstFour]), width,
-                    velocities + width * plan_.GetLinks()[i].body);
+        Copy6(ToNumbers(&velocities_[tree_.GetLinks()[i].firstFour]), velocities + width * plan_.GetLinks()[i].body);
 }
 
 /// Finds the impulses in the trees and the velocities, from the speeds of the rows and the pushes on the bodies.

@@ -38,6 +38,11 @@ inline double Dot6(const double* a, const double* b) {
     return sum[0] + sum[1];
 }
 
+inline void Copy6(const double* from, double* to) {
+    for (int k = 0; k < 3; ++k)
+        reinterpret_cast<Two*>(to)[k] = reinterpret_cast<const Two*>(from)[k];
+}
+
 inline void Add6(double factor, const double* a, double* to) {
     const auto* x = reinterpret_cast<const Two*>(a);
     auto* sum = reinterpret_cast<Two*>(to);

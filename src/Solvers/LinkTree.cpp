@@ -124,15 +124,17 @@ void LinkTree::PassInertiaOn(const Link& link, Size nbValues) {
 template <class Size>
 void LinkTree::FindPassage(const Link& link, Size nbValues) {
     constexpr int m = CountFours(width);
-    const Four* carrier = GetCarrierRows(link);
+    const Four *carrier = GetCarrierRows(link), *left = carrier;
     Four* passage = &values_[GetPassageIndex(link)];
-    std::copy_n(carrier, m * nbValues, passage);
-    for (int i = 0; i < link.nbMotions; ++i) {
+    for (int i = 0; i < link.nbMotions; ++i, left = passage) {
         alignas(alignmentOfFour) Four taken[m] = {};
         AddRows(nbValues, m, ToNumbers(GetMomentum(link, i)), carrier, taken);
-        for (int c = 0; c < nbValues; ++c)
-            AddMultiple(m, -GetMotion(link, i)[c], taken, passage + m * c);
+        for (int c = 0; c < nbValues; ++c) {
+            for (int k = 0; k < m; ++k)
+                passage[m * c + k] = left[m * c + k] - GetMotion(link, i)[c] * taken[k];
+        }
     }
+    if (left == carrier) std::copy_n(carrier, m * nbValues, passage);
 }
 
 template <class Size>
@@ -274,12 +276,11 @@ void LinkTree::Hold(std::span<const int> links, Four* pushes, Four* velocities) 
                         AddMultiple(n, -1.0, momentum, push);
                         AddMultiple(n, 1.0, carried, velocity);
                     }
-                    // The motions do not feel each other.
-                    const double* changes = ToNumbers(&changes_[link.firstFour]);
-                    std::copy_n(velocity, n, carried);
+                    double* changes = ToNumbers(&changes_[link.firstFour]);
+                    for (int k = 0; k < link.nbMotions; ++k)  // they do not feel each other
+                        changes[k] -= Multiply(n, GetMomentum(link, k), velocity);
                     for (int k = 0; k < link.nbMotions; ++k)
-                        AddMultiple(n, changes[k] - Multiply(n, GetMomentum(link, k), carried), GetMotionFours(link, k),
-                                    velocity);
+                        AddMultiple(n, changes[k], GetMotionFours(link, k), velocity);
                 });
         }
     });
@@ -293,11 +294,8 @@ void LinkTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows
     DoFast([&, a, b, rows, nbRows] {
         int links[2] = {a, b};
         for (const int side : {0, 1}) {
-            for (int r = 0; r < nbRows; ++r) {
-                const double* own = rows[r] + width * side;
-                pushes[side][mostFours_ * r] = Four{own[0], own[1], own[2], own[3]};
-                pushes[side][mostFours_ * r + 1] = Four{own[4], own[5]};
-            }
+            for (int r = 0; r < nbRows; ++r)
+                ReadSix(rows[r] + width * side, pushes[side] + mostFours_ * r);
         }
         while (links[0] >= 0 || links[1] >= 0) {
             const int side = links[0] >= links[1] ? 0 : 1;

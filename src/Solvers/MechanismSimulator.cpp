@@ -22,6 +22,29 @@ bool IsKeyframe(const VEQDynJoint& joint) {
     return joint.GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
 }
 
+/// What `UnitMassBody::Respond` does, for one row after the other.
+class RowWriter {
+public:
+    /// Null: nothing moves.
+    [[gnu::always_inline]] inline explicit RowWriter(const UnitMassBody* body) {
+        if (!body) return;
+        rootInverseMass_ = body->rootInverseMass;
+        const VEQTYV3x3Matrix& m = body->toPrincipalAxes;
+        for (int k = 0; k < 3; ++k)
+            columns_[k] = Four{m(0, k), m(1, k), m(2, k), 0.0};
+    }
+    [[gnu::always_inline]] inline void Write(const double* load, double* row) const {
+        const Four linear = rootInverseMass_ * Four(*reinterpret_cast<const AnyFour*>(load));
+        const Four angular = load[3] * columns_[0] + load[4] * columns_[1] + load[5] * columns_[2];
+        *reinterpret_cast<AnyFour*>(row) = __builtin_shufflevector(linear, angular, 0, 1, 2, 4);
+        *reinterpret_cast<Two*>(row + 4) = __builtin_shufflevector(angular, angular, 1, 2);
+    }
+
+private:
+    Four columns_[3] = {};
+    double rootInverseMass_ = 0.0;
+};
+
 }  // namespace
 
 void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted) {
@@ -254,13 +277,12 @@ void MechanismSimulator::AskJoints(double h, bool withForecast) {
         link.firstRow = nbRows;
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(*link.joint)) PrepareKeyframe(link, h, &rows_[nbRows]);
-        nbRows += link.nbRows;
-    }
-    for (const Link& link : links_) {
-        for (VEQDynConstraintRow& row : std::span(rows_).subspan(link.firstRow, link.nbRows)) {
+        for (VEQDynConstraintRow& row : std::span(rows_).subspan(nbRows, link.nbRows)) {
+            if (!row.IsTie()) continue;
             const double wobble = row.softness > 0.0 ? 0.0 : h * MeasurePrecession(row, link);  // springs see it later
             row.swerve = withForecast ? row.swerve + wobble : 0.0;
         }
+        nbRows += link.nbRows;
     }
     MeasureJoints(h);
 }
@@ -279,10 +301,12 @@ void MechanismSimulator::MeasureJoints(double h) {
         values->resize(nbHardRows);
     DoFast([this, h] {
         for (const Link& link : links_) {
+            const RowWriter onA(link.a < 0 ? nullptr : &bodies_[link.a]), onB(link.b < 0 ? nullptr : &bodies_[link.b]);
             std::size_t k = link.firstHard;
             for (const VEQDynConstraintRow& row : GetRows(link)) {
                 if (!row.IsTie()) continue;
-                MeasureRow(row.jacobian, link.a, link.b, &hardRows_[2 * width * k]);
+                onA.Write(row.jacobian, &hardRows_[2 * width * k]);
+                onB.Write(row.jacobian + width, &hardRows_[2 * width * k + width]);
                 hardBias_[k] = row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h;
                 hardSoftness_[k] = row.softness / h;
                 formerErrors_[k] = row.error;

@@ -22,8 +22,12 @@ void UnitMassBody::MeasureInertia() {
     const bool isIgnored = body->IsInertiaIgnored();
     const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : inertia->GetInversePrincipalMoments();
     rootInverseMass = isIgnored ? 1.0 : std::sqrt(body->GetState().inverseMass);
-    toPrincipalAxes = VEQTYV3x3Matrix::Diagonal(std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z)) *
-                      body->GetState().principalAxes.Transpose();
+    const VEQTYV3x3Matrix& axes = body->GetState().principalAxes;
+    for (int i = 0; i < 3; ++i) {
+        const double root = std::sqrt(inverse[i]);
+        for (int k = 0; k < 3; ++k)
+            toPrincipalAxes(i, k) = root * axes(k, i);
+    }
 }
 
 UnitMassBody::Speeds UnitMassBody::Measure(const VEQDynWrench& row, std::vector<double>& w) const {
