@@ -31,6 +31,11 @@ public:
     /// How many rows count, and whether one of them does.
     int GetRank() const { return order_.size(); }
     bool Counts(int row) const { return rows_[row].inverseSize > 0.0; }
+    /// What it says besides those before it, as the square of a share.
+    double GetNews(int row) const {
+        const double inverse = rows_[row].inverseSize;
+        return inverse > 0.0 ? 1.0 / (inverse * inverse * (rows_[row].alone + rows_[row].softness)) : 0.0;
+    }
 
     /// Takes out of rows what is held here; they are in the blocks from the first one on.
     void Hold(std::vector<ImpulseBlock>& blocks, std::size_t first, int nbRows) const;

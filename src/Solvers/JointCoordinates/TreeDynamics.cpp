@@ -332,6 +332,15 @@ void TreeDynamics::ComputeResponse(std::vector<double>& forces) const {
     if (MeasureSquare(forces) < rounding * size) std::ranges::fill(forces, 0.0);  // held by the loops
 }
 
+bool TreeDynamics::IsInDeadCentre() const {
+    if (!guides_.empty()) return false;  // places on curves stand still where the mechanism goes on
+    const double least = GetLeastNews();
+    for (int j = 0; j < std::ssize(isChosen_); ++j) {
+        if (isChosen_[j] != 0 && rows_.GetNews(j) < least * least) return true;
+    }
+    return false;
+}
+
 int TreeDynamics::GetNbFreeDofs() const {
     if (flexibleLinks_.empty()) return GetNbDofs() - rows_.GetRank();
     LoopRows ofJoints;
@@ -378,6 +387,18 @@ void TreeDynamics::ProjectVelocities(std::vector<double>& velocities) {
     if (errors_.empty()) return;
     std::ranges::fill(multipliers_, 0.0);
     AddSmallestChange(velocities);
+}
+
+void TreeDynamics::FindRatesInLoops(const std::vector<double>& velocities, std::vector<double>& rates) const {
+    rates.assign(velocities.size(), 0.0);
+    for (const Entry& entry : jacobian_)
+        rates[entry.dof] = velocities[entry.dof];
+}
+
+double TreeDynamics::MeasureEnergy(const std::vector<double>& velocities) {
+    change_ = velocities;
+    tree_.FindMomenta(change_.data());
+    return 0.5 * std::inner_product(change_.begin(), change_.end(), velocities.begin(), 0.0);
 }
 
 void TreeDynamics::ImposeRates(const WantedRates& wanted, std::vector<double>& velocities) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -64,6 +65,15 @@ public:
     /// coordinates in which the mass matrix is one: the product of two responses is what either does along the other.
     void ComputeResponse(std::vector<double>& forces) const;
 
+    /// Whether rows that count elsewhere follow from others there, or nearly: then they do not tell which way the
+    /// mechanism goes on.
+    bool IsInDeadCentre() const;
+    /// What rows have to say besides others, as a share, to tell the way. Where that is x, loops that are closed but
+    /// for rounding leave the mechanism off by rounding / x, and turn what the rows say by rounding / x².
+    double GetLeastNews() const {
+        constexpr double mostTurn = 0.01;
+        return std::sqrt(rounding_ / mostTurn);
+    }
     /// How many rows count.
     int GetNbIndependentRows() const { return rows_.GetRank(); }
     /// Degrees of freedom that the rows leave, as the mechanism stands; modes are none.
@@ -80,6 +90,10 @@ public:
     void CompleteClosing(std::vector<double>& displacement);
     /// Changes the velocities as little as possible so that the rows hold.
     void ProjectVelocities(std::vector<double>& velocities);
+    /// Those of them that change anything in the loops; the others are zero.
+    void FindRatesInLoops(const std::vector<double>& velocities, std::vector<double>& rates) const;
+    /// The kinetic energy that belongs to them.
+    double MeasureEnergy(const std::vector<double>& velocities);
     /// Sums of the velocities, each times its factor, that are to have a value.
     using WantedRates = std::vector<std::pair<std::vector<double>, double>>;
     /// The same with other wishes, as far as they can be fulfilled together.

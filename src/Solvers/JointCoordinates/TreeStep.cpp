@@ -611,17 +611,9 @@ void TreeStep::Displace(const std::vector<double>& way, double widest) {
     velocities_.clear();
     for (std::size_t i = 0; i < loads_.size(); ++i)
         velocities_.push_back(equations_.GetBodyMotion(i).velocity);
-    double turn = 0.0, farthest = 0.0;
-    for (const CoordinateRun& run : layout_) {
-        for (int i = run.velocity; i < run.velocity + run.count; ++i) {
-            const double size = std::abs(way[i]) / run.unit;
-            farthest = std::max(farthest, size);
-            if (run.turns) turn = std::max(turn, size);
-        }
-    }
-    state_.Move(std::min(widest / turn, 1.0), way);
+    state_.Move(std::min(widest / state_.FindFastestTurn(way), 1.0), way);
     constexpr double negligible = 1e-7;  // who rests on a stop is taken back to it in every step
-    if (farthest > negligible) integrator_.ForgetHistory();
+    if (state_.FindFastest(way) > negligible) integrator_.ForgetHistory();
     dynamics_.SetState(state_.positions, state_.velocities);
     tree_.ShareMomentum(velocities_);
 }

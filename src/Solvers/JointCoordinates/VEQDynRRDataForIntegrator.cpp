@@ -79,6 +79,15 @@ void VEQDynRRDataForIntegrator::Extrapolate(double share, const VEQDynRRDataForI
         velocities[i] += share * (velocities[i] - from.velocities[i]);
 }
 
+double VEQDynRRDataForIntegrator::FindFastest(const std::vector<double>& rates) const {
+    double fastest = 0.0;
+    for (const CoordinateRun& run : *layout) {
+        for (int i = run.velocity; i < run.velocity + run.count; ++i)
+            fastest = std::max(fastest, std::abs(rates[i]) / run.unit);
+    }
+    return fastest;
+}
+
 double VEQDynRRDataForIntegrator::FindFastestTurn(const std::vector<double>& rates) const {
     double fastest = 0.0;
     for (const CoordinateRun& run : *layout) {

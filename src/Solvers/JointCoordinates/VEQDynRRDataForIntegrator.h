@@ -31,7 +31,9 @@ public:
     void AddVelocities(double h, const std::vector<double>& accelerations);
     /// Goes on by a share of the way that led here from another state, positions and velocities alike.
     void Extrapolate(double share, const VEQDynRRDataForIntegrator& from);
-    /// The fastest of these velocities that are angular.
+    /// The fastest of these velocities, each in its unit.
+    double FindFastest(const std::vector<double>& rates) const;
+    /// The fastest of them that are angular.
     double FindFastestTurn(const std::vector<double>& rates) const;
     /// Largest angle that a coordinate turns by in a time h with the velocities here or there, whatever is faster.
     double MeasureTurn(double h, const VEQDynRRDataForIntegrator& there) const;

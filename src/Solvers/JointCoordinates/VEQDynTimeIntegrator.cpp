@@ -235,7 +235,7 @@ void VEQDynTimeIntegrator::RunStages(const Tableau& method, double h, const Acce
 }
 
 double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, double h) const {
-    double ofPositions = 0.0, ofVelocities = 0.0, fastest = 0.0;
+    double ofPositions = 0.0, ofVelocities = 0.0;
     for (const CoordinateRun& run : *start_.layout) {
         const auto measure = [&](const auto& rates, int first, int count, double& largest) {
             for (int i = first; i < first + count; ++i) {
@@ -247,9 +247,8 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, do
         };
         measure(stageRates_, run.position, run.isQuaternion ? 4 : run.count, ofPositions);
         measure(stageAccelerations_, run.velocity, run.count, ofVelocities);
-        for (int i = run.velocity; i < run.velocity + run.count; ++i)
-            fastest = std::max(fastest, std::abs(start_.velocities[i]) / run.unit);
     }
+    const double fastest = start_.FindFastest(start_.velocities);
     // An error of the speed grows until the end of the step. What whips about far in that time may err by a share.
     return std::max(ofPositions, h * ofVelocities / (1.0 + h * fastest));
 }

@@ -174,6 +174,56 @@ TEST(LoadedMechanisms, AToggleClampStaysShutBeyondItsDeadCentre) {
     }
 }
 
+/// There its loops no longer tell which way the coupler turns, and some of these steps end just there.
+TEST(LoadedMechanisms, AParallelogramGoesOnThroughItsDeadCentre) {
+    constexpr double radius = 0.5, speed = 0.5, strongest = 1e9;
+    for (const double step : {0.005, 0.01, 0.02}) {
+        for (const double mass : {1.0, 20.0}) {
+            LoadedScene scene({true, step, mass});
+            const Vector crank{radius * std::cos(0.5), 0, -radius * std::sin(0.5)}, other{1, 0, 0};
+            TYVDynRigidBody *first = scene.Part(1.0, 0.02, 0.5 * crank),
+                            *second = scene.Part(1.0, 0.02, other + 0.5 * crank),
+                            *coupler = scene.Part(mass, 0.1 * mass, crank + 0.5 * other);
+            scene.Hinge(scene.post, first, {}, {0, -1, 0})->SetMotor(speed, strongest);
+            scene.Hinge(scene.post, second, other, {0, -1, 0});
+            scene.Hinge(first, coupler, crank, {0, -1, 0});
+            scene.Hinge(second, coupler, other + crank, {0, -1, 0});
+            double fastest = 0.0;
+            while (scene.solver->GetTime() < 2.0) {
+                scene.Run(step);
+                fastest = std::max(fastest, scene.Velocity(coupler).Norm());
+            }
+            EXPECT_NEAR(scene.Position(coupler).z, radius * std::sin(0.5), 0.01) << step << " s, " << mass << " kg";
+            EXPECT_LT(fastest, 2.0 * speed * radius) << step << " s, " << mass << " kg";
+        }
+    }
+}
+
+/// Two rods fold, and push a ram through the pivot of the first one, where they could turn on together as well.
+TEST(LoadedMechanisms, AToggleGoesOnThroughItsPivot) {
+    constexpr double length = 0.265, top = 1.0, push = 2.9e4;
+    for (const double step : {0.002, 0.005, 0.01}) {
+        LoadedScene scene({true, step, 1.0}, {});
+        const double angle = -0.5;
+        const Vector knee{length * std::sin(angle), 0, top - length * std::cos(angle)},
+            foot{0, 0, top - 2 * length * std::cos(angle)};
+        TYVDynRigidBody *upper = scene.Part(2.0, 0.01, 0.5 * (Vector{0, 0, top} + knee)),
+                        *lower = scene.Part(2.0, 0.01, 0.5 * (foot + knee)), *ram = scene.Part(1.0, 0.01, foot);
+        auto* hinge = scene.Hinge(scene.post, upper, {0, 0, top}, {0, 1, 0});
+        hinge->SetLowerLimit(-1.5, 0);
+        hinge->SetUpperLimit(1.9, 0);
+        scene.Hinge(upper, lower, knee, {0, 1, 0});
+        scene.Hinge(lower, ram, foot, {0, 1, 0});
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.post, ram), foot, {0, 0, 1});
+        TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(ram));
+        force->SetForce(0, 0, push);
+        scene.solver->AddForce(force);
+        scene.Run(0.5);
+        EXPECT_NEAR(scene.Position(ram).z, top - 2 * length * std::cos(angle - 1.9), 1e-3) << step << " s";
+        EXPECT_LT(scene.Velocity(ram).Norm(), 1e-3) << step << " s";
+    }
+}
+
 TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
     constexpr double thickness = 0.06, radius = 0.25;
     for (const Case& c : {Case{false, 0.002, 500.0},
