@@ -228,7 +228,9 @@ bool BoundedImpulses::FollowLaws(std::size_t n) {
         }
         const LemkePivoting::Problem problem{static_cast<int>(n), matrix.data(), speeds.data(), lower_.data(),
                                              upper_.data()};
-        if (pivoting_.Solve(problem, 50 * static_cast<int>(n) + 50, solution_.data()) != 0) return false;
+        // Who finds a solution does so within a few pivots for each unknown; others may run in circles by rounding.
+        const int mostPivots = 10 * static_cast<int>(n) + 50;
+        if (pivoting_.Solve(problem, mostPivots, solution_.data()) != 0) return false;
         hasChanged = false;
         for (std::size_t i = 0; i < unknowns_.size(); ++i) {
             if (!unknowns_[i].IsNormal() || !(solution_[i] > 0.0)) continue;

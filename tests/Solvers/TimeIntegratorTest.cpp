@@ -43,6 +43,25 @@ TEST(TimeIntegrator, GivesUpStepsWithoutAnEndInSight) {
     }
 }
 
+/// What moves freely for half of a step, and gets stuck there, is given up as soon as what is stuck from the start.
+TEST(TimeIntegrator, GivesUpWhatGetsStuckWithinAStep) {
+    const CoordinateLayout layout = {{0, 0, 1, false, false}};
+    constexpr double h = 0.01, frequency = 1e8;
+    VEQDynRRDataForIntegrator state;
+    state.positions = {1.0};
+    state.velocities = {0.0};
+    state.layout = &layout;
+    int nbCalls = 0;
+    const auto accelerate = [&](const VEQDynRRDataForIntegrator& at, std::vector<double>& accelerations) {
+        ++nbCalls;
+        accelerations = {at.time < 0.5 * h ? 0.0 : -frequency * frequency * at.positions[0]};
+    };
+    VEQDynTimeIntegrator integrator;
+    EXPECT_FALSE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
+    EXPECT_EQ(state.positions[0], 1.0);
+    EXPECT_LT(nbCalls, 10000);
+}
+
 /// However often a step looks ahead, the host gets an answer.
 TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
     const CoordinateLayout layout = {{0, 0, 1, false, false}};

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstddef>
 #include <numeric>
+#include <utility>
 
 namespace {
 
@@ -254,15 +255,19 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, do
 }
 
 /// Divides the step where it would be too rough: a light link that whips through its stretched position may need a
-/// billionth of it, once. False: there is no end in sight, by how far the first parts have come, or what is left of the
-/// whole step's work is not enough. Who stands still after that, and is pushed as before, would get no further.
+/// billionth of it, once. False: there is no end in sight, by how far all parts or the last ones have come, or what is
+/// left of the whole step's work is not enough. Who stands still after that, and is pushed as before, would get no
+/// further.
 bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
-    constexpr int nbFirstParts = 500;
+    constexpr int manyParts = 500;
     const double smallest = 1e-9 * h;
-    double done = 0.0, part = std::min(h, firstPart_);
+    double done = 0.0, formerlyDone = 0.0, part = std::min(h, firstPart_);
     bool hasFirstStage = false;
     for (int nbParts = 0; done < h; ++nbParts) {
-        if (nbParts >= nbFirstParts && done * mostParts < nbParts * h) {
+        bool hasNoEnd = nbParts >= manyParts && done * mostParts < nbParts * h;
+        if (nbParts > 0 && nbParts % manyParts == 0)
+            hasNoEnd |= (done - std::exchange(formerlyDone, done)) * nbPartsLeft_ < manyParts * (h - done);
+        if (hasNoEnd) {
             std::swap(attempt_, deadEnd_);
             return false;
         }
