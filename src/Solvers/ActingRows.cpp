@@ -23,7 +23,12 @@ Impulses::Row& ActingRows::AddDrive(const VEQDynConstraintRow& asked, VEQDynCons
     return row;
 }
 
+/// Next to a hinge bodies have no lever, and nothing would limit what holds them apart. So a contact answers with at
+/// least a small share of what the heavier body would do if nothing held it (E. Todorov, Convex and
+/// analytically-invertible dynamics with contacts and constraints, 2014); a share of the lighter one's answer would let
+/// a heavy load through a light body that joints hold.
 BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact) {
+    constexpr double leastAnswer = 0.01;  // how much hardly matters
     Touching& touching = touching_.emplace_back(&contact);
     const VEQDynCollision::Directions directions = contact.GetDirections();
     Loads loads[3];
@@ -31,11 +36,59 @@ BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact) {
     for (int k = 0; k < 3; ++k)
         loads[k] = GetLoads(contact, directions.along[k]);
     Measure(contact, loads, touching.motions);
+    touch.response = impulses_.Impulses::MeasureResponse();
+    const double answers[] = {touch.response.normal, touch.response.t11, touch.response.t22};
+    bool isAnyWeak = false;
     for (int k = 0; k < 3; ++k) {
         touch.speed[k] = touching.motions[k].end;
-        touch.alone[k] = touching.motions[k].alone;
+        touch.leastAnswer[k] = leastAnswer * touching.motions[k].alone;
+        isAnyWeak |= answers[k] < touch.leastAnswer[k];
+    }
+    if (!isAnyWeak) return touch;
+    // What answers little may have a lever, but be heavy: a pad with a ram or a stiff spring at its back. Then a push
+    // moves these more than the two bodies.
+    const std::array<double, 3> own = MeasureOwnEnergies(contact);
+    for (int k = 0; k < 3; ++k) {
+        if (own[k] < answers[k]) touch.leastAnswer[k] *= own[k] / answers[k];
     }
     return touch;
+}
+
+/// Twice the energy that the two bodies themselves have from an impulse of one along each row of the contact measured
+/// last.
+std::array<double, 3> ActingRows::MeasureOwnEnergies(const VEQDynCollision& contact) {
+    std::array<double, 3> energies{};
+    std::swap(ofContact_, response_);
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* body = GetBody(contact, side);
+        if (!body || !body->IsActive() || !body->GetInertia()) continue;
+        // An impulse along the contact changes a speed of the body as one along that speed changes the contact's.
+        VEQTYV3Vector changes[2][3];
+        for (const int isTurn : {0, 1}) {
+            Loads units[3];
+            Motion unused[3];
+            for (int i = 0; i < 3; ++i) {
+                const VEQTYV3Vector unit(i == 0, i == 1, i == 2);
+                units[i][side] = isTurn ? VEQDynWrench{{}, unit} : VEQDynWrench{unit, {}};
+            }
+            Respond(contact, units, unused);
+            for (const ImpulseBlock& seen : response_) {
+                for (const ImpulseBlock& changed : ofContact_) {
+                    if (seen.index != changed.index) continue;
+                    for (int k = 0; k < 3; ++k) {
+                        const auto see = [&](int i) {
+                            const Four product = changed.rows[k] * seen.rows[i];
+                            return (product[0] + product[1]) + (product[2] + product[3]);
+                        };
+                        changes[isTurn][k] += VEQTYV3Vector(see(0), see(1), see(2));
+                    }
+                }
+            }
+        }
+        for (int k = 0; k < 3; ++k)
+            energies[k] += MeasureEnergy(*body, {changes[0][k], changes[1][k]});
+    }
+    return energies;
 }
 
 ActingRows::Loads ActingRows::GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA) {

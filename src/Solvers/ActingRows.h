@@ -53,9 +53,16 @@ protected:
 
     ~ActingRows() = default;
 
-    /// Writes what impulses along some rows do, given as loads on the two bodies for an impulse of one, and adds how
-    /// fast the rows move.
-    virtual void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) = 0;
+    /// Finds what impulses along some rows do (`response_`), given as loads on the two bodies for an impulse of one,
+    /// and adds how fast the rows move.
+    virtual void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) = 0;
+    /// The same for the contact or row that is added next.
+    void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
+        Respond(relation, rows, motions);
+        impulses_.AddBlocks(response_);
+    }
+    /// Twice the energy of a body that moves like this, as impulses feel it: taut joints make it heavier to turn.
+    virtual double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const = 0;
 
     /// Forgets all; mechanisms and bodies have so many blocks of coordinates.
     void Begin(std::size_t nbBlocks);
@@ -75,6 +82,10 @@ protected:
     template <class IsWanted>
     void FindStops(IsWanted isWanted);
 
+    static const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
+        const VEQDynCollidable* collidable = side == 0 ? relation.GetCollidableA() : relation.GetCollidableB();
+        return collidable ? collidable->AsPhysical() : nullptr;
+    }
     static Loads GetLoads(const VEQDynConstraintRow& row, double force) {
         return {GetLoad(row, 0, force), GetLoad(row, 1, force)};
     }
@@ -86,9 +97,15 @@ protected:
     static Loads GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA);
 
     BoundedImpulses impulses_;
-    std::vector<Acting> acting_;      // as the drives of `impulses_`
-    std::vector<Touching> touching_;  // as its contacts
+    std::vector<ImpulseBlock> response_;  // of the rows measured last
+    std::vector<Acting> acting_;          // as the drives of `impulses_`
+    std::vector<Touching> touching_;      // as its contacts
     std::vector<Stop> stops_;
+
+private:
+    std::array<double, 3> MeasureOwnEnergies(const VEQDynCollision& contact);
+
+    std::vector<ImpulseBlock> ofContact_;
 };
 
 template <class IsWanted>

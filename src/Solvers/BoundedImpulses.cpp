@@ -42,14 +42,11 @@ void BoundedImpulses::AddBlocksOf(std::span<const double> values) {
     AddBlocks(response_);
 }
 
-/// Next to a hinge bodies have no lever, and nothing would limit what holds them apart. So a contact answers with at
-/// least a small share of what the heavier body would do if nothing held it (E. Todorov, Convex and
-/// analytically-invertible dynamics with contacts and constraints, 2014); a share of the lighter one's answer would let
-/// a heavy load through a light body that joints hold. Where joints let them only slide along each other, no push parts
-/// them, however hard it is: such a contact does nothing.
-ContactResponse BoundedImpulses::Secure(ContactResponse response, const Four& alone) {
-    constexpr double leastAnswer = 0.01;  // how much hardly matters
+/// A contact gives way where it has no lever. Where joints let bodies only slide along each other, no push parts them,
+/// however hard it is: such a contact does nothing.
+ContactResponse BoundedImpulses::Secure(const Touch& touch) {
     constexpr double held = 1e-6, absurd = 1e30;
+    ContactResponse response = touch.response;
     const double sliding = response.t11 + response.t22;
     if (response.normal < held * sliding || !(response.normal + sliding < absurd)) {
         DropBlocks();
@@ -57,7 +54,7 @@ ContactResponse BoundedImpulses::Secure(ContactResponse response, const Four& al
     }
     double* const answers[] = {&response.normal, &response.t11, &response.t22};
     for (int k = 0; k < 3; ++k) {
-        const double softness = std::max(leastAnswer * alone[k] - *answers[k], 0.0);
+        const double softness = std::max(touch.leastAnswer[k] - *answers[k], 0.0);
         Soften(k, softness);
         *answers[k] += softness;
     }
@@ -72,18 +69,18 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
         if (!collidable->IsFixed() && radius > 0.0) speed = std::min(speed, radius / h);
     }
     mostSpeed_ = std::min(mostSpeed_, speed);
-    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(ofBodies, touch.alone);
+    const ContactResponse response = Secure(touch);
     pressesHard_ |= response.normal * h * contact.GetRowMultipliers()[0] > speed;
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
-    RelieveJam(ofBodies, added.law);
+    RelieveJam(touch.response, added.law);
 }
 
 void BoundedImpulses::AddContact(const Touch& touch, double friction, const ContactNormalLaw& normal) {
-    const ContactResponse ofBodies = Impulses::MeasureResponse(), response = Secure(ofBodies, touch.alone);
+    const ContactResponse response = Secure(touch);
     Contact& added = Impulses::AddContact({normal, friction, response}, response);
     if (response.normal > 0.0) added.speed = touch.speed;
-    RelieveJam(ofBodies, added.law);
+    RelieveJam(touch.response, added.law);
 }
 
 double BoundedImpulses::ComputeResponse(const Row& row, const Row& from) const {

@@ -26,10 +26,11 @@ public:
         eNothing,              ///< nor without: the impulses are those that came nearest
     };
 
-    /// How a contact moves along its normal and two tangents: without any impulse, and what impulses of one would do to
-    /// the body that is harder to move, if no joint held it.
+    /// How a contact moves along its normal and two tangents: without any impulse, and for impulses of one; these have
+    /// to move it by so much at least.
     struct Touch {
-        Four speed{}, alone{};
+        Four speed{}, leastAnswer{};
+        ContactResponse response{};
         VEQTYV3Vector bend{};  // along which joints lead the bodies; see `VEQDynCollision::ComputeDrift`
     };
     /// Forgets all, as `Impulses::Begin`.
@@ -70,7 +71,7 @@ public:
     const Impulses* SolveWays(double h);
 
 private:
-    ContactResponse Secure(ContactResponse response, const Four& alone);
+    ContactResponse Secure(const Touch& touch);
     double ComputeResponseWithSprings(const Row& row, double yielding);
     bool RelieveStops();
     bool Contradict() const;

@@ -396,7 +396,7 @@ double MechanismSimulator::MeasureExcessReturn(const VEQDynConstraintRow& row, c
 }
 
 /// The mechanism answers as its joints let it; those without bounds have been solved already.
-void MechanismSimulator::Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
+void MechanismSimulator::Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
     const int indices[] = {GetIndex(relation.GetCollidableA()), GetIndex(relation.GetCollidableB())};
     double own[3][2 * width] = {};
     for (std::size_t k = 0; k < rows.size(); ++k) {
@@ -413,7 +413,14 @@ void MechanismSimulator::Measure(const VEQDynConstraint& relation, std::span<con
     }
     response_.clear();
     tree_.Respond(indices[0], indices[1], own, static_cast<int>(rows.size()), response_);
-    impulses_.AddBlocks(response_);
+}
+
+double MechanismSimulator::MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const {
+    const int index = GetIndex(&body);
+    if (index < 0) return 0.0;
+    const Body& moved = bodies_[index];
+    const VEQTYV3Vector turn = moved.toPrincipalAxes.Transpose().Inverse() * motion.angular;
+    return motion.linear.SquareNorm() / (moved.rootInverseMass * moved.rootInverseMass) + turn.SquareNorm();
 }
 
 // Velocities

@@ -93,7 +93,8 @@ private:
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
     double MeasureExcessReturn(const VEQDynConstraintRow& row, const Link& link, double speed, double response) const;
-    void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
+    void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
+    double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
     std::span<const VEQDynConstraintRow> GetRows(const Link& link) const {
         return std::span(rows_).subspan(link.firstRow, link.nbRows);
     }
@@ -168,6 +169,5 @@ private:
     Values errors_, formerPassErrors_;  // now and before the last pass
     Values wayImpulses_, correctionImpulses_, unknowns_;
     MotionSettings::Exactness wanted_;
-    Values boundedImpulses_;              // of the joints' rows, then three a contact
-    std::vector<ImpulseBlock> response_;  // of some rows
+    Values boundedImpulses_;  // of the joints' rows, then three a contact
 };

@@ -20,11 +20,6 @@ using Role = VEQDynConstraintRow::Role;
 
 namespace {
 
-const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
-    VEQDynCollidable* collidable = side == 0 ? relation.GetCollidableA() : relation.GetCollidableB();
-    return collidable ? collidable->AsPhysical() : nullptr;
-}
-
 /// For the outputs of the bodies.
 void ReportFriction(const VEQDynConstraint& joint, const std::array<VEQDynWrench, 2>& loads) {
     for (const int side : {0, 1}) {
@@ -330,7 +325,7 @@ void BoundedForces::AddContact(VEQDynCollision& contact, double push, double h) 
     impulses_.AddContact(contact, touch, h, pressure);
 }
 
-void BoundedForces::Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
+void BoundedForces::Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
     const int movers[] = {GetMover(GetBody(relation, 0)), GetMover(GetBody(relation, 1))};
     response_.clear();
     for (const int side : {0, 1}) {
@@ -349,7 +344,15 @@ void BoundedForces::Measure(const VEQDynConstraint& relation, std::span<const Lo
             WriteRow(k, column_, mover.firstCoordinate, response_);
         }
     }
-    impulses_.AddBlocks(response_);
+}
+
+double BoundedForces::MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const {
+    if (body.IsInertiaIgnored()) return HUGE_VAL;
+    const TreeStep* tree = GetTree(&body);
+    const VEQTYV3Vector& turn = motion.angular;
+    const double held = tree ? Dot(turn, tree->GetDynamics().GetTension(body.link) * turn) : 0.0;
+    return body.GetInertia()->GetMass() * motion.linear.SquareNorm() +
+           Dot(turn, body.ComputeSpin(turn, body.GetState().principalAxes)) + held;
 }
 
 /// What a row does to one of the trees that its bodies belong to, and how fast it moves there.
@@ -380,7 +383,8 @@ void BoundedForces::AddSpringyContact(const ContactForceLaw& law, const BoundedI
     Touching& touching = touching_.back();
     touching.law = law;
     touching.parting = touch.speed[0];
-    impulses_.AddContact(*touching.contact, {.speed = touch.speed, .bend = touch.bend}, h, {});
+    impulses_.AddContact(*touching.contact, {.speed = touch.speed, .response = touch.response, .bend = touch.bend}, h,
+                         {});
     Impulses::Contact& added = impulses_.GetContacts().back();
     added.isSpring = true;
     if (!added.law.hasBounds) {

@@ -68,7 +68,8 @@ private:
     void LetYield(Impulses::Row& row, double h);
     void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
     void AddContact(VEQDynCollision& contact, double push, double h);
-    void Measure(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
+    void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
+    double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
     UnitMassBody::Speeds MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree);
     void PushAlong(const VEQDynConstraint& relation, const Loads& loads, const TreeStep& tree);
 
@@ -127,11 +128,10 @@ private:
     std::vector<double*> blowsOfRows_;  // where the rows that take part in that keep it
     bool hasBlows_ = false;
     bool haveStopsJammed_ = false;
-    bool springsTurn_ = true;             // with their bodies, in this step
-    bool haveJointsBegun_ = false;        // in this step: asked again, they only tell
-    std::vector<double> column_;          // of a row in the coordinates of one mover
-    std::vector<ImpulseBlock> response_;  // of some rows
-    std::vector<char> haveMeanSpeed_;     // by block of coordinates
-    std::vector<double> springSpeeds_;    // without impulses, where the springs get to; empty: not known
-    std::vector<double> changes_;         // of the velocities, in the impulses' coordinates
+    bool springsTurn_ = true;           // with their bodies, in this step
+    bool haveJointsBegun_ = false;      // in this step: asked again, they only tell
+    std::vector<double> column_;        // of a row in the coordinates of one mover
+    std::vector<char> haveMeanSpeed_;   // by block of coordinates
+    std::vector<double> springSpeeds_;  // without impulses, where the springs get to; empty: not known
+    std::vector<double> changes_;       // of the velocities, in the impulses' coordinates
 };

@@ -135,6 +135,32 @@ TEST(LoadedMechanisms, ALightCamCarriesAHeavyFollower) {
     }
 }
 
+/// Under a ram's stiff spring, a pad of 10 g answers a push far less than it would alone.
+TEST(LoadedMechanisms, AStiffSpringPressesALightPadToTheFloor) {
+    constexpr double thickness = 0.02, force = 5000.0;
+    for (const Case& c : {Case{false, 0.001, 0.01},
+                          {false, 0.01, 0.01},
+                          {false, 0.02, 0.01},
+                          {false, 0.01, 0.01, TYVDyn_Symplectic_Euler, 1000.0},
+                          {true, 0.01, 0.01}}) {
+        LoadedScene scene(c);
+        scene.Floor();
+        TYVDynRigidBody *pad = scene.Free(scene.Box({0.04, 0.04, thickness}, c.mass, {0, 0, thickness})),
+                        *ram = scene.Part(2.0, 0.01, {0, 0, 0.3});
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.post, ram), {}, {0, 0, 1});
+        auto* guide = scene.Join(scene.Factory()->CreateSliderJoint(ram, pad), {}, {0, 0, 1});
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(guide, 0));
+        spring->SetStiffness(1e5);
+        spring->SetDamping(150.0);
+        scene.solver->AddSpring(spring);
+        TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(ram));
+        push->SetForce(0, 0, -force * c.metre);
+        scene.solver->AddForce(push);
+        scene.Run(1.0);
+        EXPECT_NEAR(scene.Position(pad).z, thickness, 5e-4) << c.inJointCoordinates << ", " << c.step << " s";
+    }
+}
+
 /// Two links push a ram down as they stretch, and it presses a pad to the floor by a stiff spring. Five degrees beyond
 /// their dead centre they meet a stop, where the spring holds them once the hand has gone.
 TEST(LoadedMechanisms, AToggleClampStaysShutBeyondItsDeadCentre) {
