@@ -42,10 +42,12 @@ private:
         bool isTaut = false;
         VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
         double pull = 0.0;             // of its joints: impulses times their arms
-        VEQTYV3x3Matrix softening;     // what is left by that of the root of the inverse moments
-        VEQDynTwist way, correction;   // to close the joints: in the last pass and altogether
-        double energy = 0.0;           // kinetic, twice
-        VEQTYV3Vector precession;      // by how much its mean angular velocity in the step differs from the first one
+        VEQTYV3Vector turnBeside;      // mean angular velocity of the bodies that joints tie to it
+        int nbBeside = 0;
+        VEQTYV3x3Matrix softening;    // what is left by that of the root of the inverse moments
+        VEQDynTwist way, correction;  // to close the joints: in the last pass and altogether
+        double energy = 0.0;          // kinetic, twice
+        VEQTYV3Vector precession;     // by how much its mean angular velocity in the step differs from the first one
 
         void ForeseeWay(double h);
         /// Tension included.
@@ -108,6 +110,7 @@ private:
     bool FollowTension(double h);
     bool MayBeTaut(double h);
     void SumForces(const Link& link, VEQTYV3Vector (&impulses)[2]) const;
+    void MeasureTurnsBeside();
     void SumTensions(double h);
     double MeasureStiffness(const Mechanism& mechanism);
     void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);

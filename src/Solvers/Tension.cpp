@@ -1,6 +1,8 @@
 #include "Solvers/Tension.h"
 
 #include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -29,4 +31,9 @@ VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness) {
 
 VEQTYV3x3Matrix ComputeSoftening(const VEQTYV3x3Matrix& stiffening) {
     return ChangeEigenvalues(stiffening, [](double value) { return 1.0 / std::sqrt(1.0 + std::max(value, 0.0)); });
+}
+
+VEQTYV3Vector FindSharedTurn(const VEQTYV3Vector& own, const VEQTYV3Vector& beside) {
+    const double square = beside.SquareNorm();
+    return (square > 0.0 ? std::clamp(Dot(own, beside) / square, 0.0, 1.0) : 0.0) * beside;
 }

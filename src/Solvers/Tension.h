@@ -21,6 +21,10 @@ VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness);
 /// (1 + M)^-½ of a symmetric matrix that pulls back.
 VEQTYV3x3Matrix ComputeSoftening(const VEQTYV3x3Matrix& stiffening);
 
+/// How fast a body turns along with those that joints tie to it, as on a rope that goes round; their mean angular
+/// velocity is given. What it does besides is quivering.
+VEQTYV3Vector FindSharedTurn(const VEQTYV3Vector& own, const VEQTYV3Vector& beside);
+
 /// Largest eigenvalue of a symmetric matrix without negative ones, or a little less: by the power method. `multiply`
 /// replaces a vector by its product with the matrix.
 template <class Multiply>

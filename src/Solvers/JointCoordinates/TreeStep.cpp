@@ -569,6 +569,19 @@ void TreeStep::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWren
     if (joint) jointLoads_[i] += load;
 }
 
+void TreeStep::CarryWeights() {
+    if (turnsFar_ || isPressed_ || method_ == TYVDyn_DASSL) return;
+    for (std::size_t i = 0; i < loads_.size(); ++i) {
+        const VEQTYV3Vector weight = equations_.GetLinks()[i].inertia.GetM() * equations_.GetGravity();
+        const double against = -Dot(innerLoads_[i].force, weight);
+        if (!(against > 0.0)) continue;
+        const VEQDynWrench carried{-std::min(against / weight.SquareNorm(), 1.0) * weight, {}};
+        dynamics_.AddLoad(i, VEQDynWrench() - carried, innerForces_);
+        innerLoads_[i] = innerLoads_[i] - carried;
+        loads_[i] += carried;
+    }
+}
+
 void TreeStep::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) {
     const auto& loops = equations_.GetParts().loops;
     for (std::size_t i = 0; i < loops.size(); ++i) {

@@ -101,6 +101,8 @@ public:
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
     /// The same from a joint of any kind: it turns with the mechanism, as a force along the coordinates.
     void AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
+    /// What a body lies on carries its weight, and does so wherever its joints turn it.
+    void CarryWeights();
     /// The same from a stiff spring, which pulls by its rows.
     void AddSpringLoad(int link, const VEQDynWrench& load) { innerLoads_[link] += load; }
     /// Leaves stiff springs to the equations in this step, unless that would take too long.
@@ -180,6 +182,7 @@ private:
     // Tension (TreeTension.cpp)
     bool HasTension() const { return isTouched && method_ != TYVDyn_DASSL; }
     void AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at);
+    std::vector<VEQTYV3Vector> MeasureTurnsBeside() const;
     void Stiffen(double h);
     void Soften();
 

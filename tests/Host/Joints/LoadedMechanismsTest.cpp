@@ -108,6 +108,41 @@ TEST(LoadedMechanisms, ARopeBetweenPostsNeitherStretchesNorThrowsItsLoad) {
     }
 }
 
+/// A weight on a light rope goes round a post without friction, through the air or over a smooth floor.
+TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
+    constexpr int nbLinks = 6;
+    constexpr double length = 0.1, radius = 0.1;
+    struct Round {
+        Case scene;
+        bool onFloor;
+        double speed;  // radians a second
+    };
+    for (const Round& r : {Round{{false, 0.01, 50.0}, false, 10.0},
+                           {{false, 0.001, 50.0}, true, 10.0},
+                           {{true, 0.01, 50.0}, false, 10.0},
+                           {{true, 0.001, 50.0}, true, 10.0}}) {
+        LoadedScene scene(r.scene, r.onFloor ? Vector{0, 0, -g} : Vector());
+        scene.material->SetFriction(0.0);
+        TYVDynRigidBody* last = scene.post;
+        for (int i = 0; i <= nbLinks; ++i) {
+            const bool isWeight = i == nbLinks;
+            const Vector at = {i * length + (isWeight ? radius : 0.5 * length), 0, 0};
+            TYVDynRigidBody* next =
+                isWeight ? scene.Free(scene.Ball(radius, r.scene.mass, at)) : scene.Part(0.05, 4e-5, at);
+            auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+            joint->SetAnchorPoint(i * length, 0, 0);
+            scene.solver->AddJoint(joint);
+            scene.SetVelocity(next, {0, r.speed * at.x, 0}, {0, 0, r.speed});
+            last = next;
+        }
+        if (r.onFloor) scene.Floor()->SetPosition(0, 0, -radius);
+        const double start = scene.MeasureEnergy();
+        scene.Run(2.0);
+        EXPECT_NEAR(scene.MeasureEnergy(), start, 0.02 * start)
+            << r.scene.inJointCoordinates << ", " << r.scene.step << " s, " << r.onFloor;
+    }
+}
+
 /// An eccentric disc on a motor lifts and lowers a follower in its guide, a thousand times as heavy.
 TEST(LoadedMechanisms, ALightCamCarriesAHeavyFollower) {
     constexpr double radius = 0.1, eccentricity = 0.03, speed = 3.0, thickness = 0.02;
