@@ -159,6 +159,7 @@ void VEQDynPhysical::EndStep(double step) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
     }
+    if (!rest_.enabled) return rest_.Restart();
     rest_.Advance(step, {state_.linearVelocity, state_.angularVelocity}, GetRadius(), GetSupport());
 }
 

@@ -23,6 +23,8 @@ public:
         const double *lower, *upper;
     };
 
+    /// Forgets the matrix of the problems before. Else the next one has the same.
+    void Begin() { factorized_.clear(); }
     /// At first x tells which unknowns are at a bound. False: there is no end, because A is not positive definite.
     bool Solve(const Problem& problem, double* x);
 
@@ -30,11 +32,12 @@ private:
     enum Side : signed char { eLower, eFree, eUpper };
 
     bool SolveFree(const Problem& problem, double* x);
+    bool Factorize(const Problem& problem);
     void MeasureSlopes(const Problem& problem, const double* x);
     void FindMisfits(const Problem& problem, const double* x);
 
     std::vector<Side> sides_;
-    std::vector<int> free_;
+    std::vector<int> free_, factorized_;  // now, and those of the factor
     std::vector<int> misfits_;
     std::vector<double> factor_, solution_, slopes_, sizes_;
 };

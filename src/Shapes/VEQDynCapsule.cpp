@@ -21,7 +21,7 @@ void VEQDynCapsule::SetDimensions(double halfLength, double radius1, double radi
 }
 
 VEQTYV3Vector VEQDynCapsule::GetSideNormal(const VEQTYV3Vector& point) const {
-    const double rho = std::hypot(point.x, point.y);
+    const double rho = std::sqrt(point.x * point.x + point.y * point.y);
     return rho > 0.0 ? VEQTYV3Vector(cosine_ * point.x / rho, cosine_ * point.y / rho, sine_) : VEQTYV3Vector(1, 0, 0);
 }
 
@@ -89,7 +89,7 @@ void VEQDynCapsule::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupport
 }
 
 std::optional<VEQDynClearance> VEQDynCapsule::GetClearance(const VEQTYV3Vector& point, bool outside) const {
-    const double rho = std::hypot(point.x, point.y);
+    const double rho = std::sqrt(point.x * point.x + point.y * point.y);
     // Height where the normal of the side through the point meets the axis, times the cosine.
     const double foot = cosine_ * point.z - sine_ * rho;
     VEQDynClearance clearance;

@@ -22,7 +22,7 @@ bool IsJammed(const ContactResponse& response, double friction) {
     const bool isPlane = determinant > rounding * sum * sum;
     const double f1 = isPlane ? (t22 * a - t12 * b) / determinant : a / sum,
                  f2 = isPlane ? (t11 * b - t12 * a) / determinant : b / sum;
-    return std::hypot(f1, f2) <= friction && normal - f1 * a - f2 * b <= rounding * normal;
+    return f1 * f1 + f2 * f2 <= friction * friction && normal - f1 * a - f2 * b <= rounding * normal;
 }
 
 /// Nothing drives jammed bodies apart. The response is that of the bodies alone: what gives way besides hides a jam.

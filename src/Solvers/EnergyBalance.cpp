@@ -85,10 +85,9 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     mayRepeat_ = !mayDivide_ && knowsAllSprings_;
     for (const VEQDynPhysical* body : bodies_) {
         if (!mayDivide_ && !mayRepeat_) break;
-        starts_.push_back(body->GetMotion());
-        const VEQDynBodyState& state = starts_.back().state;
-        starts_.back().previous = {
-            state.comPosition, state.comOrientation, {state.linearVelocity, state.angularVelocity}};
+        VEQDynPhysical::Motion& start = starts_.emplace_back(body->GetMotion());
+        const VEQDynBodyState& state = body->GetState();
+        start.previous = {state.comPosition, state.comOrientation, {state.linearVelocity, state.angularVelocity}};
     }
     work_ = 0.0;
     for (const VEQDynJoint* joint : island.GetJoints()) {

@@ -146,11 +146,15 @@ struct Impulses::Sweep {
     [[gnu::always_inline]] inline void SolveDrives(bool isExact) {
         if (isExact) s.areDrivesSolved_ = true;
         for (const DriveGroup& group : s.driveGroups_) {
-            const bool isSolved = isExact && group.nbDrives <= mostDrivesTogether;
+            const bool isSmall = group.nbDrives <= mostDrivesTogether, isSolved = isExact && isSmall;
             if (isSolved) s.areDrivesSolved_ &= SolveTogether(group);
             for (int i = group.first; i < group.first + group.nbDrives; ++i) {
                 Row& drive = s.drives_.data()[i];
-                isSolved ? Follow(drive) : SolveRow(drive);
+                if (isSolved) {
+                    Follow(drive);
+                } else if (!isSmall || drive.impulse != 0.0 || drive.change != 0.0 || drive.course != 0.0) {
+                    SolveRow(drive);
+                }  // else nobody needs it, such as an end stop far away, until they are solved together
             }
         }
     }
@@ -172,7 +176,7 @@ struct Impulses::Sweep {
             for (int i = 0; i < n; ++i)
                 speeds[i] -= responses[i] * impulses[k];
         }
-        const bool isSolved = s.quadratic_.Solve({n, matrix, speeds, lower, upper}, impulses);
+        const bool isSolved = s.quadratics_[group.index].Solve({n, matrix, speeds, lower, upper}, impulses);
         for (int i = 0; i < n; ++i)
             drives[i].next = isSolved ? impulses[i] : std::clamp(drives[i].impulse, lower[i], upper[i]);
         return isSolved;
@@ -599,7 +603,7 @@ void Impulses::GroupDrives() {
             if (first < 0) first = i;
             earliest = std::min(earliest, first);
         }
-        driveGroups_.push_back({i, 1, 0});
+        driveGroups_.push_back({i, 1, 0, 0});
         while (driveGroups_.back().first > earliest) {
             const int nbDrives = driveGroups_.back().nbDrives;
             driveGroups_.pop_back();
@@ -622,6 +626,9 @@ void Impulses::PrepareDrives() {
     for (DriveGroup& group : driveGroups_) {
         group.matrix = size;
         if (group.nbDrives <= mostDrivesTogether) size += static_cast<std::size_t>(group.nbDrives) * group.nbDrives;
+        group.index = static_cast<std::size_t>(&group - driveGroups_.data());
+        if (group.index == quadratics_.size()) quadratics_.emplace_back();
+        quadratics_[group.index].Begin();
     }
     if (matrix_.size() < size) matrix_.resize(size);
     if (seen_.GetSize() < changes_.size()) seen_.Resize(changes_.size());

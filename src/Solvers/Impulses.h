@@ -192,6 +192,7 @@ private:
     struct DriveGroup {
         int first, nbDrives;
         std::size_t matrix;  // in `matrix_`
+        std::size_t index;   // in `quadratics_`
     };
     class DriveMatrix;
     void GroupDrives();
@@ -207,7 +208,7 @@ private:
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;  // of the drives
     std::vector<char> isMeasured_;                                    // rows of `matrix_`, by drive
     Fours seen_;                                                      // by one drive of y; else 0
-    BoundedQuadratic quadratic_;
+    std::vector<BoundedQuadratic> quadratics_;
     bool areDrivesSolved_ = true;
     double lastStir_ = 0.0;
     std::size_t nbBlocks_ = 0;     // in use

@@ -231,7 +231,10 @@ void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
     links_.clear();
     for (VEQDynJoint* joint : island.GetJoints()) {
         if (AddTie(*joint)) continue;
-        links_.push_back({joint, GetIndex(&joint->GetBodyA()), GetIndex(&joint->GetBodyB()), 0, 0, 0, 0, false, {}});
+        Link& link = links_.emplace_back();
+        link.joint = joint;
+        link.a = GetIndex(&joint->GetBodyA());
+        link.b = GetIndex(&joint->GetBodyB());
     }
     if (mechanisms_.size() > 1) {
         std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });

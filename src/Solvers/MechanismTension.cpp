@@ -57,12 +57,15 @@ void MechanismSimulator::MeasureTurnsBeside() {
 /// Of the rows without bounds: on A, then on B.
 void MechanismSimulator::SumForces(const Link& link, VEQTYV3Vector (&impulses)[2]) const {
     const double* impulse = hardImpulses_.data() + link.firstHard;
+    VEQTYV3Vector onA, onB;
     for (const VEQDynConstraintRow& row : GetRows(link)) {
         if (!row.IsTie()) continue;
-        for (const int side : {0, 1})
-            impulses[side] += *impulse * ToVector(row.jacobian + width * side);
+        onA += *impulse * ToVector(row.jacobian);
+        onB += *impulse * ToVector(row.jacobian + width);
         ++impulse;
     }
+    impulses[0] = onA;
+    impulses[1] = onB;
 }
 
 /// Whether the tension of some body could be that large if its joints pulled as unfavourably as they can.

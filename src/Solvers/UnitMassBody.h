@@ -26,8 +26,7 @@ struct UnitMassBody {
     /// What an impulse of one along a row (force, then torque) changes of w.
     void Respond(const double* row, double* w) const { Respond({ToVector(row), ToVector(row + 3)}, w); }
     void Respond(const VEQDynWrench& impulse, double* w) const {
-        Write(rootInverseMass * impulse.force, w);
-        Write(toPrincipalAxes * impulse.torque, w + 3);
+        Write(rootInverseMass * impulse.force, toPrincipalAxes * impulse.torque, w);
     }
     VEQDynTwist ToTwist(const double* w) const {
         return {rootInverseMass * ToVector(w), toPrincipalAxes.MultTranspose(ToVector(w + 3))};

@@ -39,6 +39,7 @@ TEST(BoundedQuadratic, FindsTheMinimumFromAnyStart) {
             upper[i] = i % 5 == 0 ? HUGE_VAL : i % 7 == 0 ? lower[i] : lower[i] + std::abs(any(random));
             x[i] = any(random);
         }
+        quadratic.Begin();
         ASSERT_TRUE(quadratic.Solve({n, whole, linear.data(), lower.data(), upper.data()}, x.data()));
         for (int i = 0; i < n; ++i) {
             double slope = linear[i], size = std::abs(slope);

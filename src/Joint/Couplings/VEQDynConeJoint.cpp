@@ -91,7 +91,7 @@ bool VEQDynConeJoint::StopSwing(JointRows& rows) const {
                                        (1.0 - std::cos(turn)) * Dot(around, axis) * around);
     };
     const double step = rows.GetStep();
-    const Height now = measureAfter(0.0), end = measureAfter(step);
+    const Height now = MeasureHeight(pose, pose.GetAxisB(0)), end = step > 0.0 ? measureAfter(step) : now;
     Height edge = end;
     if (end.value > 1.0) {
         const double arrival = step * std::clamp((1.0 - now.value) / (end.value - now.value), 0.0, 1.0);
