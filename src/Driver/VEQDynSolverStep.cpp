@@ -127,6 +127,7 @@ unsigned VEQDynSolver::SimulateOn() {
     }
 
     events_->AddCollisionEvents(detector_.GetCollisions());
+    events_->AddCollisionEvents(motionSolver_->TakeContactsAcrossGaps());
     events_->MergePendingEvents();
     return isSolved ? eDone : eMotionFailed;
 }

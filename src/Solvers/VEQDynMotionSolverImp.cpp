@@ -211,6 +211,11 @@ void VEQDynMotionSolverImp::ForgetContacts() {
     silentContacts_.clear();
 }
 
+VEQDynCollisionList VEQDynMotionSolverImp::TakeContactsAcrossGaps() {
+    std::erase_if(contactsAcrossGaps_, [](const auto& contact) { return contact->GetRowMultipliers()[0] == 0.0; });
+    return std::exchange(contactsAcrossGaps_, {});
+}
+
 int VEQDynMotionSolverImp::StepIslands() {
     const double start = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime();
     islandsLeft_.clear();

@@ -103,6 +103,8 @@ public:
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
     virtual int StepIslands();
+    /// Those of the last step that have pushed although their bodies did not touch when it began. Only once.
+    VEQDynCollisionList TakeContactsAcrossGaps();
     /// Hands the contacts of the step to their rules, as soon as it has been solved.
     void UpdateCollisionRules();
 
@@ -161,6 +163,7 @@ protected:
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
     VEQDynCollisionList currentContacts_, contactsAhead_;
+    VEQDynCollisionList contactsAcrossGaps_;
     VEQDynCollisionList silentContacts_;  // of rules that only observe, and of pairs that sleep
     bool modified_ = true;
     int nbDof_ = 0;

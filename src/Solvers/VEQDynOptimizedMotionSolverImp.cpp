@@ -399,6 +399,8 @@ void VEQDynOptimizedMotionSolverImp::InsertKeptContacts() {
         for (; kept != keptContacts_.end() && kept->pair == i; ++kept)
             all.push_back(kept->contact);
     }
+    for (const KeptContact& contact : keptContacts_)
+        contactsAcrossGaps_.push_back(contact.contact);
     keptContacts_.clear();
     currentContacts_.swap(all);
     pairs_.clear();
@@ -631,6 +633,7 @@ int VEQDynOptimizedMotionSolverImp::StepBodies() {
 void VEQDynOptimizedMotionSolverImp::GatherIslands() {
     FindAwake();
     pairs_.clear();
+    contactsAcrossGaps_.clear();
     FindPairs();
     if (GetIntegratorType() != TYVDyn_DASSL) {
         KeepTouch();

@@ -2,6 +2,7 @@
 #include <TYVDynamics/VEQKJFactory.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "tests/Host/Scene.h"
@@ -186,6 +187,34 @@ TEST(Forces, OnABodyHoldWhatEverythingDoesToIt) {
                 EXPECT_NEAR(force->GetValue(), 2.0 * acceleration->GetValue(), 50.0);
                 EXPECT_NEAR(weight->GetValue(), -2.0 * 9810.0, 1e-6);
             }
+        }
+    }
+}
+
+/// Small bodies tilt so far in a long step that they leave the floor for a moment: what holds them all the same is told,
+/// too.
+TEST(Contacts, TellWhateverPushesABody) {
+    constexpr double step = 0.02, mass = 2.0, g = 9.81;
+    for (const double tilt : {5.0, 20.0, 40.0}) {
+        Scene scene({.step = step});
+        scene.Floor();
+        TYVDynRigidBody* box = scene.Box({0.03, 0.04, 0.05}, mass, {0, 0, 0.06});
+        box->SetAutoSleep(false);
+        box->SetLinearDamping(0.0);
+        box->RotateAroundAxis(0, 0, 0.06, Degrees(tilt), 1, 0.5, 0);
+        const TYVDynEventManager* events = scene.Keep(scene.solver->GetEventManager());
+        for (int i = 0; i < 100; ++i) {
+            const Vector before = scene.Velocity(box);
+            scene.Run(step);
+            Vector told;
+            for (int k = 0; k < events->GetNbCollisionEvents(); ++k) {
+                TYVDynCollisionEventData event;
+                events->GetCollisionEvent(k, &event);
+                const auto& force = event.collidableA == box ? event.forceOnA : event.forceOnB;
+                told = told + Vector{force[0], force[1], force[2]};
+            }
+            const Vector needed = mass / step * (scene.Velocity(box) - before) + Vector{0, 0, mass * g};
+            ASSERT_LT((told - needed).Norm(), 0.01 * std::max(needed.Norm(), mass * g)) << tilt << ", " << i;
         }
     }
 }
