@@ -60,24 +60,29 @@ TEST(Mechanisms, ALongChainWithAHeavyEndHoldsTogether) {
     }
 }
 
-/// Rounded coordinates: the pins of a flap on three hinges lie up to 0.01 mm off one line. It swings all the same.
+/// Rounded coordinates: the pins of a flap on three hinges lie up to 0.01 mm off one line, on the flap alone or on both
+/// bodies. It swings all the same.
 TEST(Mechanisms, AFlapSwingsOnHingesThatDoNotQuiteFit) {
-    for (const double step : {1e-3, 0.01}) {
-        Scene scene({.step = step});
-        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *flap = scene.Rod(6.0, {0.5, 0, 0});
-        ground->SetFixed(true);
-        for (const double y : {-0.5, 0.0, 0.5}) {
-            TYVDynHingeJoint* hinge = scene.Hinge(ground, flap, {0, y, 0}, {0, 1, 0});
-            hinge->GetFrameB()->SetPosition(-0.5 + 1e-5 * std::sin(7 * y), y, 1e-5 * std::cos(5 * y));
+    for (const bool isOffOnBoth : {false, true}) {
+        for (const double step : {1e-3, 0.01}) {
+            Scene scene({.step = step});
+            TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *flap = scene.Rod(6.0, {0.5, 0, 0});
+            ground->SetFixed(true);
+            for (const double y : {-0.5, 0.0, 0.5}) {
+                const Vector off = 1e-5 * Vector{std::sin(7 * y), 0, std::cos(5 * y)};
+                TYVDynHingeJoint* hinge =
+                    scene.Hinge(ground, flap, Vector{0, y, 0} + (isOffOnBoth ? off : Vector()), {0, 1, 0});
+                if (!isOffOnBoth) hinge->GetFrameB()->SetPosition(-0.5 + off.x, y, off.z);
+            }
+            const double start = scene.Energy(flap);
+            double lowest = 0.0;
+            for (double time = 0.0; time < 3.0; time += step) {
+                ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+                lowest = std::min(lowest, scene.Position(flap).z);
+                EXPECT_NEAR(scene.Energy(flap), start, 60 * step) << "of 29 J that it moves";
+            }
+            EXPECT_NEAR(lowest, -0.5, 1e-3);
         }
-        const double start = scene.Energy(flap);
-        double lowest = 0.0;
-        for (double time = 0.0; time < 3.0; time += step) {
-            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
-            lowest = std::min(lowest, scene.Position(flap).z);
-            EXPECT_NEAR(scene.Energy(flap), start, 60 * step) << "of 29 J that it moves";
-        }
-        EXPECT_NEAR(lowest, -0.5, 1e-3);
     }
 }
 
