@@ -449,19 +449,44 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const std::size_t nbTouching = contacts.size();
     if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex))
         FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
-    const double radius = FromImplDistance(solver_.GetFactory(), std::min(a.GetRadius(), b.GetRadius()));
-    if (areConvex && nbTouching > 0 && GetReach(a, b) > radius) FindCornersAhead(pair, radius, worker);
+    if (const double way = nbTouching > 0 ? GetWayOfCorners(pair) : 0.0; way > 0.0) FindCornersAhead(pair, way, worker);
     reduce(nbTouching);
     SortByElements(contacts);
 }
 
-/// Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom touch
-/// all over: they lean on an edge or a corner, and would turn about it through each other. So what is near besides
-/// touches, too.
-void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, double radius, Worker& worker) {
-    constexpr double near = 0.1;  // as a share of the radius, and so about the angle at which they may lean
+/// How near the corners of two bodies in touch may be to count as well; 0: the others alone do.
+double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
+    const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
+    const double radius = std::min(a.GetRadius(), b.GetRadius());
+    // Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom
+    // touch all over: they lean on an edge or a corner, and would turn about it through each other.
+    constexpr double leaning = 0.1;  // as a share of the radius, and so about the angle at which they may lean
+    const bool arePressed = placed_[pair.i].isConvex && placed_[pair.j].isConvex &&
+                            GetReach(a, b) > FromImplDistance(solver_.GetFactory(), radius);
+    double way = arePressed ? leaning * radius : 0.0;
+    // A corner that sinks in while nothing pushes it would get back energy that it has never given.
+    constexpr double farthest = 0.5;  // as a share of the radius
+    const VEQDynCollisionRule* rule =
+        solver_.IsInJointCoordinates() ? VEQDynCollidable::FindCollisionRule(a, b).rule : nullptr;
+    if (rule && rule->GetCollisionModel() && rule->GetCollisionModel()->GetType() == CollisionModelImpact) {
+        double speed = 0.0;
+        for (const VEQDynCollidable* collidable : {&a, &b}) {
+            const VEQDynPhysical* body = collidable->AsPhysical();
+            if (!body || body->IsFixed()) continue;
+            const VEQDynTwist velocity = body->GetVelocity();
+            speed += velocity.linear.Norm() + body->GetRadius() * velocity.angular.Norm();
+        }
+        way = std::max(way, std::min(solver_.GetStep() * speed, farthest * radius));
+    }
+    return FromImplDistance(solver_.GetFactory(), way);
+}
+
+/// Adds the corners and edges that are near besides those that touch.
+void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, double way, Worker& worker) {
+    constexpr double same = 0.02;  // distance of contacts across the normal that are one, as a share of the radius
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
-    const double way = near * radius;
+    const double radius = std::min(collidables_[pair.i]->GetRadius(), collidables_[pair.j]->GetRadius()),
+                 apart = same * FromImplDistance(solver_.GetFactory(), radius);
     const VEQTYV3Vector normal = worker.found.front().normal;
     const std::size_t nbTouching = worker.found.size();
     worker.narrowPhase.BeginPair(nullptr, 0, 0, normal, nullptr);
@@ -476,7 +501,7 @@ void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, double radius,
         const bool isTouching =
             std::any_of(worker.found.begin(), worker.found.begin() + static_cast<std::ptrdiff_t>(nbTouching),
                         [&](const VEQDynCDContact& other) {
-                            return other.elementA == contact.elementA && other.elementB == contact.elementB;
+                            return Cross(contact.point - other.point, normal).SquareNorm() < apart * apart;
                         });
         if (contact.depth < 0.0 && !isTouching) worker.found[nbKept++] = contact;
     }

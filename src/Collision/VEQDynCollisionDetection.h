@@ -90,7 +90,8 @@ private:
     void FindContacts(const Pair& pair, Worker& worker);
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, Worker& worker);
-    void FindCornersAhead(const Pair& pair, double radius, Worker& worker);
+    double GetWayOfCorners(const Pair& pair) const;
+    void FindCornersAhead(const Pair& pair, double way, Worker& worker);
     void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;

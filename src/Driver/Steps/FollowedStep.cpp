@@ -43,6 +43,15 @@ double GetFormerSpeed(const VEQDynCollision& contact) {
                contact.GetContactInfo().normal);
 }
 
+/// Of a contact, from the middle of a body that moves, as it was when the step began or is now.
+VEQTYV3Vector GetPlace(const VEQDynCollision& contact, bool wasBefore) {
+    const VEQDynCollidable *a = contact.GetCollidableA(), *b = contact.GetCollidableB();
+    const bool isOnA = b->IsFixed() || (!a->IsFixed() && a->GetRadius() <= b->GetRadius());
+    const VEQDynPhysical& body = *(isOnA ? a : b)->AsPhysical();
+    return contact.GetContactInfo().point -
+           (wasBefore ? body.GetPreviousState().comPosition : body.GetState().comPosition);
+}
+
 /// Of something that has turned back within a step: how far beyond its end it may have been, if it went there and back
 /// as fast as it was at the beginning and is at the end, and when it turned. Places and speeds, or turns and spins.
 struct Excursion {
@@ -172,9 +181,12 @@ FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
     if ((!solver_.DetectsCollisions() && events_.IsEmpty()) || solver_.MovesToKeyframes()) return {};
     touchingPairs_.clear();
     partingPairs_.clear();
+    springyPlaces_.clear();
     for (const auto& contact : detector_.GetCollisions()) {
-        (contact->IsParting() ? partingPairs_ : touchingPairs_)
-            .emplace_back(contact->GetCollidableA(), contact->GetCollidableB());
+        const Pair pair(contact->GetCollidableA(), contact->GetCollidableB());
+        (contact->IsParting() ? partingPairs_ : touchingPairs_).push_back(pair);
+        if (IsBetweenBodies(*contact) && FindContactForceLaw(*contact))
+            springyPlaces_.emplace_back(pair, GetPlace(*contact, true));
     }
     constexpr int maxRounds = 60;
     double before = 0.0, after = part_;
@@ -267,8 +279,29 @@ bool FollowedStep::AreMeeting(const VEQDynCollision& contact, double speed) cons
     if (!IsBetweenBodies(contact) && !isWatched) return false;
     if (!(speed > 0.0) || !(contact.GetContactInfo().depth > 0.0)) return false;
     const Pair pair(contact.GetCollidableA(), contact.GetCollidableB());
-    if (std::ranges::find(touchingPairs_, pair) != touchingPairs_.end()) return false;
+    if (std::ranges::find(touchingPairs_, pair) != touchingPairs_.end()) return HasCornerMet(contact, speed);
     return isExact_ || (speed > GetLeastReboundSpeed() && FindContactForceLaw(contact));
+}
+
+/// Bodies that push each other by a force may rock from corner to corner. A corner that has sunk in without a force
+/// would give back what it has never taken.
+bool FollowedStep::HasCornerMet(const VEQDynCollision& contact, double speed) const {
+    constexpr double near = 0.25, noticeable = 1e-3;  // shares of the radius, and of the energy of the blow
+    const std::optional<ContactForceLaw> law = FindContactForceLaw(contact);
+    if (!law || !IsBetweenBodies(contact)) return false;
+    double radius = HUGE_VAL, lightest = 0.0;
+    for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()}) {
+        if (collidable->IsFixed()) continue;
+        radius = std::min(radius, collidable->GetRadius());
+        lightest = std::max(lightest, collidable->AsPhysical()->GetState().inverseMass);
+    }
+    const double depth = contact.GetContactInfo().depth;
+    if (!(law->ComputeMeanForce(0.0, depth) * depth * lightest > noticeable * speed * speed)) return false;
+    const Pair pair(contact.GetCollidableA(), contact.GetCollidableB());
+    const VEQTYV3Vector place = GetPlace(contact, false);
+    return std::ranges::none_of(springyPlaces_, [&](const auto& known) {
+        return known.first == pair && (known.second - place).Norm() < near * radius;
+    });
 }
 
 /// Whether the two have met in this part and been stopped since, as by an end stop behind the wall.

@@ -24,6 +24,7 @@ private:
     Happening LookForEvents(double before, bool isWhole);
     void LookForReturns(double before, bool isWhole, Happening& found) const;
     bool AreMeeting(const VEQDynCollision& contact, double speed) const;
+    bool HasCornerMet(const VEQDynCollision& contact, double speed) const;
     bool HaveMet(const VEQDynCollision& contact, double speed) const;
     double GetPositionTolerance() const;
     double GetExactDepth() const;
@@ -34,5 +35,6 @@ private:
     const bool isExact_;  // mechanisms are followed to a tolerance; if not, contacts alone are met
     double& part_;        // of the step, that is tried
     double whole_ = 0.0;
-    std::vector<Pair> touchingPairs_, partingPairs_;  // where a part begins
+    std::vector<Pair> touchingPairs_, partingPairs_;             // where a part begins
+    std::vector<std::pair<Pair, VEQTYV3Vector>> springyPlaces_;  // there, of contacts that give way
 };

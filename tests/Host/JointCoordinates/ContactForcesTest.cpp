@@ -111,6 +111,38 @@ TEST(ContactForces, LetABallBounceAsHighAsItFell) {
     }
 }
 
+/// It falls askew and rocks from corner to corner, several of them in a step. None gives back more than it has taken.
+TEST(ContactForces, LetABoxTumbleWithoutGainingEnergy) {
+    for (const double step : {0.002, 0.01, 0.02}) {
+        for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_DASSL}) {
+            for (const double lean : {0.0, 0.01, 0.3}) {
+                for (const bool onSlab : {false, true}) {
+                    ForceScene scene({.step = step});
+                    scene.solver->SetIntegratorType(integrator);
+                    TYVDynRigidBody *floor = onSlab ? scene.Box({3, 3, 1}, 1.0, {0, 0, -1}) : scene.Floor(),
+                                    *box = scene.Box({0.2, 0.2, 0.2}, 0.8, {0, 0, 0.5});
+                    floor->SetFixed(true);
+                    box->SetLinearDamping(0.0);
+                    box->SetAngularDamping(0.0);
+                    box->RotateAroundAxis(0, 0, 0.5, lean, 0.3, 1, 0.1);
+                    TYVDynImpactCollisionModel* model = scene.MakeModel(3e4, 0.0);
+                    model->SetFriction(0.0);
+                    model->SetDynamicFriction(0.0);
+                    scene.MakeRule(floor, box, model);
+                    const double start = scene.Energy(box);
+                    double most = start;
+                    while (scene.solver->GetTime() < 3.0) {
+                        scene.Run(step);
+                        most = std::max(most, scene.Energy(box));
+                    }
+                    EXPECT_LT(most, 1.1 * start) << "step " << step << ", integrator " << integrator << ", leaning by "
+                                                 << lean << (onSlab ? ", on a slab" : "");
+                }
+            }
+        }
+    }
+}
+
 /// Pressure by the area that a detector of the host tells: 4 × 0.01 m², 1e6 N/m³. The materials rub at 0.5, the model
 /// at 0.2.
 TEST(ContactForces, CountByTheAreaOfContactAndRubAsTheMaterialsDo) {
