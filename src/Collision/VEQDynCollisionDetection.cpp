@@ -62,10 +62,6 @@ VEQTYV3Vector GetFormerNormal(const VEQDynCollidable& a, const VEQDynCollidable&
     return deepest->GetCollidableA() == &a ? normal : -normal;
 }
 
-bool IsCompound(const VEQDynCollidable& collidable) {
-    return collidable.GetShape()->GetKind() == eCompound;
-}
-
 /// Where a body gets to in a step if nothing changes its velocity.
 struct Drift {
     Drift(const VEQDynPhysical& body, double h) : start(body.GetTransformationRef()), placement(start) {
@@ -345,6 +341,20 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
 bool VEQDynCollisionDetection::IsIgnored(TYVDynCollisionRuleType rule) const {
     return rule == NoCollisionNoReaction ||
            (rule == DefaultCollision && method_ != eBroadPhaseBasic && !solver_.IsCollisionDetectionEnabled());
+}
+
+bool VEQDynCollisionDetection::IsCompound(const VEQDynCollidable& collidable) {
+    return collidable.GetShape()->GetKind() == eCompound;
+}
+
+VEQDynNarrowPhase& VEQDynCollisionDetection::GetNarrowPhase() {
+    return workers_.front()->narrowPhase;
+}
+
+/// Whether nobody asks for contacts of the two. A rule about some parts says nothing about the others.
+bool VEQDynCollisionDetection::IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
+    const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
+    return !isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b));
 }
 
 /// Changes nothing but the pair, what is kept of it, and the worker.

@@ -2,9 +2,12 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
+#include "Collision/BodyWay.h"
 #include "Collision/PairMemory.h"
+#include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynCDSweepPruneKDOP.h"
 #include "Collision/VEQDynPairCDInitCacheMgr.h"
 #include "Frame/VEQDynPublicRef.h"
@@ -12,6 +15,9 @@
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynCollidable.h"
 #include "Support/ThreadTeam.h"
+
+class VEQDynNarrowPhase;
+class VEQDynPhysical;
 
 /// Finds the contacts of a model: candidate pairs by the broad phase, their contacts by the narrow phase, and for each
 /// contact a response of the kind that the pair's collision model asks for.
@@ -57,6 +63,11 @@ public:
     /// Largest ratio of depth to tolerance, of the pair's rule or the one given.
     double GetMaxPenetrationRatio(double configuredTolerance) const;
 
+    /// Looks back on the step that has just been taken, after its contacts were looked for: these bodies may have gone
+    /// through others. Returns after which share of the step the first two have met, and gone on; 1 for none. It is a
+    /// guess from where they stand now, by the speeds that loads or, for steady ways, blows would have given them.
+    double FindMeeting(std::span<VEQDynPhysical* const> driven, bool areSteady);
+
     /// Adds a contact that somebody else has found to those of the last pass.
     void AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                     const VEQTYV3Point* triangle);
@@ -67,6 +78,7 @@ public:
 
 private:
     class ResponsePool;
+    class Encounter;
     struct Worker;
     struct Placed;
     /// Two collidables that may touch. Their contacts are neighbours in the list of the worker who found them.
@@ -101,7 +113,10 @@ private:
     VEQDynRef<VEQDynCollision> NewResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                                            const VEQDynContactLaw& law, Worker& worker) const;
     void AddResponse(VEQDynRef<VEQDynCollision> response);
+    static bool IsCompound(const VEQDynCollidable& collidable);
     bool IsIgnored(TYVDynCollisionRuleType rule) const;
+    bool IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+    VEQDynNarrowPhase& GetNarrowPhase();
 
     VEQMemAllocator& allocator_;
     Simulation& solver_;
@@ -130,4 +145,7 @@ private:
     // touched.
     std::vector<VEQTYV3Vector> gaps_;
     std::vector<PairMemory> memories_;
+    // Work space of `FindMeeting`
+    std::vector<WayBounds> bounds_;
+    std::vector<VEQDynCDContact> foundOnWay_;
 };

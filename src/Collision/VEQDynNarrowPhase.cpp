@@ -23,6 +23,10 @@ VEQDynCDContact Swap(VEQDynCDContact contact) {
     return contact;
 }
 
+VEQDynNarrowPhase::Gap Swap(const VEQDynNarrowPhase::Gap& gap) {
+    return {gap.distance, -gap.normal, gap.isBetween};
+}
+
 bool IsGround(const VEQDynShape& shape) {
     return shape.GetKind() == ePlane || shape.GetKind() == eHeightField || shape.GetKind() == eMesh;
 }
@@ -276,46 +280,44 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     return true;
 }
 
-std::optional<VEQTYV3Vector> VEQDynNarrowPhase::FindGap(VEQDynCollisionDetectionOp& op, const Operand& a,
-                                                        const Operand& b) {
+VEQDynNarrowPhase::Gap VEQDynNarrowPhase::FindGap(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b,
+                                                  double reach) {
     if (a.shape->IsConvex() && b.shape->IsConvex()) {
         const VEQTYVTransformation placementOfB = a.placement.Inverse() * b.placement;
-        if (!pair_.Set(*a.shape, *b.shape, placementOfB)) return {};
-        const ConvexPair::Gap gap = pair_.FindGap(-placementOfB.GetVector(), reach_);
-        return a.placement * (-gap.distance * gap.normal);
+        if (!pair_.Set(*a.shape, *b.shape, placementOfB)) return {reach};
+        const ConvexPair::Gap gap = pair_.FindGap(-placementOfB.GetVector(), reach);
+        return {std::clamp(gap.distance, 0.0, reach), a.placement * gap.normal, true};
     }
     if (b.shape->GetKind() == ePlane) {
         const VEQTYV3Vector up = b.placement.GetMatrix().GetColumn(2);
         const VEQDynInterval extent = a.shape->GetExtent(a.placement.GetMatrix().MultTranspose(up), 0.0);
-        return -(Dot(a.placement.GetVector() - b.placement.GetVector(), up) + extent.lower) * up;
+        const double distance = Dot(a.placement.GetVector() - b.placement.GetVector(), up) + extent.lower;
+        return {std::clamp(distance, 0.0, reach), up, true};
     }
     op.SetPlacements(a.placement, b.placement);
+    op.SetMemory(nullptr);
     op.proximityMode = VEQDynCollisionDetectionOp::eWithinReach;
-    op.proximityTolerance = reach_;
+    op.proximityTolerance = reach;
     op.Run();
     op.proximityMode = VEQDynCollisionDetectionOp::eTouchOnly;
-    if (!op.IsInProximity() || !(op.GetDistance() > 0.0)) return {};
-    return -op.GetDistance() * op.GetSeparationNormal();
+    if (op.IsIntersecting()) return {0.0};
+    if (!op.IsInProximity() || !(op.GetDistance() > 0.0)) return {reach};
+    return {op.GetDistance(), op.GetSeparationNormal()};
 }
 
 /// Goes along the way of A as far as the gap allows, again and again. Who passes B never gets there.
 bool VEQDynNarrowPhase::WillMeet(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
-                                 VEQTYV3Vector gap) {
+                                 Gap gap) {
     constexpr int mostLooks = 20;
     const VEQTYV3Vector way = swapped ? -way_ : way_;
     const double length = way.Norm(), anywhere = std::max(reach_ - length, 0.0) + op.GetTolerance();
-    const bool areConvex = a.shape->IsConvex() && (b.shape->IsConvex() || b.shape->GetKind() == ePlane);
     double share = 0.0;
     for (int i = 0; i < mostLooks; ++i) {
-        const double distance = gap.Norm();
-        if (!(distance > anywhere)) return true;
-        const double approach = areConvex ? Dot(way, gap) / distance : length;
+        if (!(gap.distance > anywhere)) return true;
+        const double approach = gap.isBetween ? -Dot(way, gap.normal) : length;
         if (share >= 1.0 || !(approach > 0.0)) return false;
-        share = std::min(share + distance / approach, 1.0);
-        const std::optional<VEQTYV3Vector> next =
-            FindGap(op, {a.shape, {a.placement.GetVector() + share * way, a.placement.GetMatrix()}}, b);
-        if (!next) return !areConvex;
-        gap = *next;
+        share = std::min(share + gap.distance / approach, 1.0);
+        gap = FindGap(op, {a.shape, {a.placement.GetVector() + share * way, a.placement.GetMatrix()}}, b, reach_);
     }
     return true;
 }
@@ -323,11 +325,10 @@ bool VEQDynNarrowPhase::WillMeet(VEQDynCollisionDetectionOp& op, const Operand& 
 void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b,
                                           bool swapped, std::vector<VEQDynCDContact>& contacts) {
     op.SetMemory(nullptr);
-    const std::optional<VEQTYV3Vector> gap = FindGap(op, a, b);
-    const double distance = gap ? gap->Norm() : 0.0;
-    if (!(distance > 0.0) || distance > reach_ || !WillMeet(op, a, b, swapped, *gap)) return;
-    const double way = distance + op.GetTolerance();  // so that they touch for sure
-    const VEQTYV3Vector direction = *gap / distance;
+    const Gap gap = FindGap(op, a, b, reach_);
+    if (!(gap.distance > 0.0) || gap.distance >= reach_ || !WillMeet(op, a, b, swapped, gap)) return;
+    const double way = gap.distance + op.GetTolerance();  // so that they touch for sure
+    const VEQTYV3Vector direction = -gap.normal;
     op.SetPlacements({a.placement.GetVector() + way * direction, a.placement.GetMatrix()}, b.placement);
     op.SetFormerNormal(-direction);
     op.Run();
@@ -339,6 +340,42 @@ void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const 
         contact.elementB += static_cast<unsigned>(b.elementOffset);
         contacts.push_back(swapped ? Swap(contact) : contact);
     }
+}
+
+VEQDynNarrowPhase::Gap VEQDynNarrowPhase::MeasureGap(const Operand& a, const Operand& b, double reach) {
+    Gap nearest{reach};
+    const auto measure = [&](const Operand& x, const Operand& y, bool swapped) {
+        const Gap gap = MeasureGap(x, y, nearest.distance);
+        if (gap.distance < nearest.distance) nearest = swapped ? Swap(gap) : gap;
+    };
+    const auto measureParts = [&](const Operand& whole, const Operand& other, bool swapped) {
+        if (whole.shape->GetKind() == eCompound) {
+            const auto& compound = static_cast<const VEQDynCompound&>(*whole.shape);
+            for (int i = 0; i < compound.GetNbParts(); ++i) {
+                const VEQDynCompound::Part& part = *compound.GetPart(i);
+                if (part.shape) measure({part.shape.Get(), whole.placement * part.placement}, other, swapped);
+            }
+            return;
+        }
+        for (const auto& ball : static_cast<const VEQDynSphereSet&>(*whole.shape).GetSpheres()) {
+            spheres_[swapped]->SetRadius(ball.radius);
+            measure({spheres_[swapped].Get(), {whole.placement * ball.centre, whole.placement.GetMatrix()}}, other,
+                    swapped);
+        }
+    };
+    const auto hasParts = [](const Operand& operand) {
+        return operand.shape->GetKind() == eCompound || operand.shape->GetKind() == eSphereSet;
+    };
+    if (hasParts(a)) {
+        measureParts(a, b, false);
+    } else if (hasParts(b)) {
+        measureParts(b, a, true);
+    } else if (VEQDynCollisionDetectionOp* op = operators_.Get(*a.shape, *b.shape)) {
+        return FindGap(*op, a, b, reach);
+    } else if (VEQDynCollisionDetectionOp* swappedOp = operators_.Get(*b.shape, *a.shape)) {
+        return Swap(FindGap(*swappedOp, b, a, reach));
+    }
+    return nearest;
 }
 
 void VEQDynNarrowPhase::RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB) {

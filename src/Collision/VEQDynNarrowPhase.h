@@ -56,6 +56,13 @@ public:
     }
     /// Begins the search for contacts of compounds with what told their parts apart in the last pass.
     void RememberParts(const VEQDynShape& a, const VEQDynShape& b, double clearGap, PairMemory& memory);
+    struct Gap {
+        double distance;         // 0: they touch
+        VEQTYV3Vector normal{};  // unit, from B towards A where they are nearest; zero where nobody knows
+        bool isBetween = false;  // a plane across it lies between them
+    };
+    /// How far two shapes are from each other, up to the reach.
+    Gap MeasureGap(const Operand& a, const Operand& b, double reach);
     /// Unit direction from B towards A along which two convex shapes have turned out to be apart; zero when they touch.
     const VEQTYV3Vector& GetGapDirection() const { return gap_; }
     /// Pairs that the cache did not know, to be merged with it.
@@ -74,9 +81,9 @@ private:
                          std::vector<VEQDynCDContact>* contacts);
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
     void RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB);
-    /// Between two shapes: the way to each other, from A towards B; null where nobody knows.
-    std::optional<VEQTYV3Vector> FindGap(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b);
-    bool WillMeet(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped, VEQTYV3Vector gap);
+    /// The same for two shapes without parts, which the operator knows.
+    Gap FindGap(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, double reach);
+    bool WillMeet(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped, Gap gap);
     void FindContactsAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
                            std::vector<VEQDynCDContact>& contacts);
 

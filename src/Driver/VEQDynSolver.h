@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -118,6 +119,7 @@ public:
     bool IsTooLong(double duration) const;
 
     double GetStep() const override { return motionSolver_->GetStep(); }
+    double GetWholeStep() const override { return std::max(wholeStep_, GetStep()); }
     unsigned GetNbRuns() const override { return counters_.runs; }
     double GetTime() const override { return motionSolver_->GetTime(); }
     double GetTimeLeftInSubstep() const override { return substepEnd_ - GetTime(); }
@@ -222,6 +224,17 @@ public:
     double GetTimeLeftInRun() const;
     /// Finds the contacts of the model as it stands, and lets it take the substep as a trial.
     TakenStep TryStep(bool mayGoBack);
+    /// Accepts a step that has been tried for the whole substep, or the part of it after which bodies meet that loads
+    /// would take through each other; then the rest in the same way. False when something could not be moved.
+    bool TakeInParts(TakenStep step, const std::function<void(TakenStep)>& accept);
+    /// Loads may have taken bodies through each other in a step that has been tried. Then it is tried again, until they
+    /// meet.
+    TakenStep EndWhereBodiesMeet(TakenStep step);
+    /// More often no step is divided for that.
+    static constexpr int mostParts = 16;
+    /// After which share of a step that has been tried two such bodies meet; 1 for none. In later trials of the same
+    /// step it is known that they go more steadily than loads alone would take them.
+    double FindMeeting(bool areSteady);
     void DetectCollisions();
     bool DetectsCollisions() const { return detectionEnabled_ || !rules_.empty(); }
     /// Whether collidables have come, gone or been restored since collisions were last looked for.
@@ -285,6 +298,7 @@ private:
     VEQDynPublicRef<VEQDynKeyframedController> keyframedController_;
 
     VEQDynStepping stepping_;
+    double wholeStep_ = 0.0;   // while it is taken in parts
     double substepEnd_ = 0.0;  // time; the substep may be a part of what is left until then
     StateEvents stateEvents_{*this};
     JointErrors jointErrors_{*this};

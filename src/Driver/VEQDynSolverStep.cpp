@@ -243,6 +243,7 @@ bool VEQDynSolver::MovesToKeyframes() const {
 /// In the way that suits what the host has set. False when something could not be moved.
 bool VEQDynSolver::Substep() {
     AimAt(GetTime());  // most steps know only their own length
+    wholeStep_ = 0.0;  // after a step that ended with an exception
     if (!mechanisms_) return TakePlainStep();
     return MeetsContacts() ? FollowedStep(*this, *mechanisms_).Take() : ShortenedStep(*this, *mechanisms_).Take();
 }
@@ -269,19 +270,57 @@ void VEQDynSolver::ShortenStep(double share) {
 }
 
 bool VEQDynSolver::TakePlainStep() {
-    TakenStep step = TryStep(false);
-    const bool isSolved = step.GetStatus() == 0;
-    Accept(std::move(step));
-    SetTime(GetTime() + stepping_.substep);
+    const bool isSolved = TakeInParts(TryStep(false), [this](TakenStep step) { Accept(std::move(step)); });
     CompleteSubstep();
     return isSolved;
 }
 
+bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenStep)>& accept) {
+    constexpr double rounding = 1e-9;
+    double& part = stepping_.substep;
+    const double whole = part, begin = GetTime();
+    bool isSolved = true;
+    wholeStep_ = whole;
+    for (int nbParts = 1;; ++nbParts) {
+        if (nbParts < mostParts) step = EndWhereBodiesMeet(std::move(step));
+        isSolved &= step.GetStatus() == 0;
+        accept(std::move(step));
+        const double left = begin + whole - (GetTime() + part);
+        if (part == whole || left <= rounding * whole) break;
+        SetTime(GetTime() + part);
+        part = left;
+        step = TryStep(false);
+    }
+    part = whole;
+    wholeStep_ = 0.0;
+    SetTime(begin + whole);
+    return isSolved;
+}
+
+TakenStep VEQDynSolver::EndWhereBodiesMeet(TakenStep step) {
+    constexpr int mostTrials = 8;
+    for (int i = 0; i < mostTrials && step.MayGoBack(); ++i) {
+        const double share = FindMeeting(i > 0);
+        if (share == 1.0) break;
+        std::move(step).TakeBack();
+        stepping_.substep *= share;
+        step = TryStep(true);
+    }
+    return step;
+}
+
+double VEQDynSolver::FindMeeting(bool areSteady) {
+    if (!DetectsCollisions() || MovesToKeyframes()) return 1.0;
+    const std::span driven = motionSolver_->FindDriven();
+    return driven.empty() ? 1.0 : detector_.FindMeeting(driven, areSteady);
+}
+
 TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
     if (IsVariableTimeStepEnabled()) stepping_.variableStep.CountAcceptedStep();
-    BegunStep step(*motionSolver_, stepping_.substep, mayGoBack);
+    motionSolver_->SetTimeStep(stepping_.substep);
+    const bool areDriven = DetectsCollisions() && motionSolver_->ForeseeWays();
+    BegunStep step(*motionSolver_, stepping_.substep, mayGoBack || areDriven);
     ResetSpecialModeVelocities();
-    if (DetectsCollisions()) motionSolver_->ForeseeWays();
     DetectCollisions();
     ApplyForceFields(detector_.GetCollisions(), stepping_.substep);
 

@@ -23,6 +23,8 @@ public:
     virtual double GetTime() const = 0;
     /// Seconds of the step under way.
     virtual double GetStep() const = 0;
+    /// The same of the steps before and after it: this one may be a part of such a step.
+    virtual double GetWholeStep() const = 0;
     /// Calls of the host that have moved the model.
     virtual unsigned GetNbRuns() const = 0;
 

@@ -260,8 +260,8 @@ public:
     bool isForceVariable = false;
     /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
     double springForces = 0.0;
-    /// How far its own loads and springs take it in the step, and how far others may in any direction: motors and
-    /// joints.
+    bool isDriven = false;  // loads may take it far in this step
+    /// How far its own loads and springs take it in the step, and how far its joints may in any direction.
     VEQTYV3Vector wayByLoads;
     double wayByOthers = 0.0;
     VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to

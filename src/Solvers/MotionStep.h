@@ -16,31 +16,36 @@ class [[nodiscard]] TakenStep {
 public:
     /// 0: success; −1: some bodies could not be moved; 1: the step should be repeated with a shorter one.
     int GetStatus() const { return status_; }
+    /// Whether it has begun as a step that may be taken back.
+    bool MayGoBack() const { return mayGoBack_; }
     /// From now on it holds.
     void Accept() && { solver_.get().FinishStep(); }
-    /// Everything is as it was when the step began, which had to know that it might go back.
+    /// Everything is as it was when the step began.
     void TakeBack() && { solver_.get().TakeBackStep(); }
 
 private:
     friend class BegunStep;
-    TakenStep(VEQDynMotionSolverImp& solver, int status) : solver_(solver), status_(status) {}
+    TakenStep(VEQDynMotionSolverImp& solver, int status, bool mayGoBack)
+        : solver_(solver), status_(status), mayGoBack_(mayGoBack) {}
 
     std::reference_wrapper<VEQDynMotionSolverImp> solver_;
     int status_;
+    bool mayGoBack_;
 };
 
 class [[nodiscard]] BegunStep {
 public:
-    BegunStep(VEQDynMotionSolverImp& solver, double h, bool mayGoBack) : solver_(solver) {
+    BegunStep(VEQDynMotionSolverImp& solver, double h, bool mayGoBack) : solver_(solver), mayGoBack_(mayGoBack) {
         if (mayGoBack) solver.KeepMotion();
         solver.SetTimeStep(h);
     }
     TakenStep Solve() && {
         const int status = solver_.StepBodies();
         solver_.TellLoads();
-        return {solver_, status};
+        return {solver_, status, mayGoBack_};
     }
 
 private:
     VEQDynMotionSolverImp& solver_;
+    bool mayGoBack_;
 };

@@ -11,6 +11,8 @@ class PairJoints {
 public:
     PairJoints(VEQDynPhysical& a, VEQDynPhysical& b);
 
+    /// Whether no joint ties them.
+    bool IsEmpty() const { return joints_.empty() && !areOne_; }
     /// Whether a joint already prevents what a contact between the bodies would: such a contact could only rub, pressed
     /// together by nothing but its own rounding errors. One that ends the joint's motion, as of a knee that is bent as
     /// far as it goes, does something.

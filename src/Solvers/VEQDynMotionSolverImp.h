@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "Frame/VEQDynPublicRef.h"
@@ -95,8 +96,11 @@ public:
     /// Whether contacts are answered by penalty forces or impulses when their collision models say so. If not, they all
     /// are constraints.
     virtual bool FollowsCollisionModels() const { return false; }
-    /// Tells how far loads may take the bodies in the step, before contacts are looked for.
-    virtual void ForeseeWays() {}
+    /// Tells how far loads may take the bodies in the step, before contacts are looked for. Returns whether that is so
+    /// far that they may pass through others: then the step has to be able to go back.
+    virtual bool ForeseeWays() { return false; }
+    /// Afterwards: whom they have taken far.
+    virtual std::span<VEQDynPhysical* const> FindDriven() { return {}; }
     /// Takes contacts that bodies may have within the step.
     void AddContactsAhead(const VEQDynCollisionList& contacts) { contactsAhead_ = contacts; }
     /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
@@ -131,7 +135,7 @@ protected:
 
     // A step, in the order that `MotionStep.h` keeps
 
-    /// Remembers everything that a step changes, for `TakeBackStep`; in joint coordinates only.
+    /// Remembers everything that a step changes, for `TakeBackStep`.
     virtual void KeepMotion() {}
     virtual int StepBodies() = 0;
     /// What others read of the step, also of one that may still be taken back: loads and contacts.

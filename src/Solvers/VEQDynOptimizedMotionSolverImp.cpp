@@ -11,6 +11,7 @@
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Model/VEQDynEventManager.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/MotionOwner.h"
@@ -191,31 +192,50 @@ void VEQDynOptimizedMotionSolverImp::FindPairs() {
     }
 }
 
+/// Farther than any body falls in a step, and than it may sink in at rest.
+double VEQDynOptimizedMotionSolverImp::GetFarWay(const VEQDynPhysical& body) const {
+    constexpr double share = 0.01;  // of the radius
+    const double h = GetStep();
+    return share * body.GetRadius() + (world_ ? h * h * world_->GetGravity().Norm() : 0.0);
+}
+
+/// Which is taken in parts because bodies meet in it.
+bool VEQDynOptimizedMotionSolverImp::IsPartOfStep() const {
+    return GetStep() < solver_.GetWholeStep();
+}
+
 /// Loads take small bodies far in a step, and light ones that are pressed hard: through each other, if nobody looks who
 /// is on their way. What joints tie together goes about as far as the fastest of them.
-void VEQDynOptimizedMotionSolverImp::ForeseeWays() {
+bool VEQDynOptimizedMotionSolverImp::ForeseeWays() {
     for (VEQDynPhysical* body : physicals_) {
         body->wayByLoads = {};
         body->wayByOthers = body->reach = 0.0;
+        body->isDriven &= IsPartOfStep();
     }
-    if (GetIntegratorType() == TYVDyn_DASSL) return;  // meets others where they touch
-    constexpr double share = 0.01;                    // of the radius; hardly more than bodies at rest sink in
+    if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
+    constexpr double share = 0.01;                          // of the radius; hardly more than bodies at rest sink in
     const double h = GetStep();
+    const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
     const auto measure = [](const VEQDynPhysical& body) { return body.wayByLoads.Norm() + body.wayByOthers; };
     const auto goesFar = [&](const VEQDynPhysical& body) { return measure(body) > share * body.GetRadius(); };
     for (VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
         body->ComputeResultantForce(h);
-        body->wayByLoads = h * h * body->ComputeAcceleration(true).linear;
+        const VEQDynTwist change = body->ComputeAcceleration(true);
+        body->wayByLoads = h * h * change.linear;
+        const double way = (body->wayByLoads - fall).Norm() + h * h * body->GetRadius() * change.angular.Norm();
+        body->isDriven |= body->HasLoads() && way > GetFarWay(*body);
     }
     for (const auto& spring : springs_) {
         const VEQTYV3Vector force = spring->MeasureLiveliness(h).force;
         for (const double side : {-1.0, 1.0}) {
             VEQDynPhysical& body = side < 0.0 ? spring->GetBodyA() : spring->GetBodyB();
-            if (IsMoved(body)) body.wayByLoads += side * h * h * body.GetState().inverseMass * force;
+            if (!IsMoved(body)) continue;
+            const VEQTYV3Vector way = side * h * h * body.GetState().inverseMass * force;
+            body.wayByLoads += way;
+            body.isDriven |= way.Norm() > GetFarWay(body);
         }
     }
-    const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
     // Joints lead their bodies elsewhere than loads push them.
     for (const auto& joint : joints_) {
         VEQDynPhysical* bodies[] = {&joint->GetBodyA(), &joint->GetBodyB()};
@@ -254,7 +274,7 @@ void VEQDynOptimizedMotionSolverImp::ForeseeWays() {
         }
     }
     for (const auto& joint : joints_) {
-        if (!joint->isOff && joint->IsDriven()) ForeseeDrives(*joint);
+        if (!joint->isOff && joint->IsDriven()) joint->GetBodyA().isDriven = joint->GetBodyB().isDriven = true;
     }
     const auto measureDriven = [&](const VEQDynPhysical& body) {
         return body.wayByOthers + (body.wayByLoads - fall).Norm();
@@ -283,36 +303,60 @@ void VEQDynOptimizedMotionSolverImp::ForeseeWays() {
             body->reach += h * (velocity.linear.Norm() + body->GetRadius() * velocity.angular.Norm());
         }
     }
+    return IsPartOfStep() ||
+           std::ranges::any_of(physicals_, [&](const auto* body) { return body->isDriven && IsMoved(*body); });
 }
 
-/// A motor takes its bodies no farther than its force does, nor than its speed.
-void VEQDynOptimizedMotionSolverImp::ForeseeDrives(VEQDynJoint& joint) {
+/// Those who are driven and fast, and whoever they have taken farther than by his speed. Who has only been stopped has
+/// not gone far.
+std::span<VEQDynPhysical* const> VEQDynOptimizedMotionSolverImp::FindDriven() {
+    constexpr double fast = 0.1;  // way in a step, as a share of the radius: thinner things may be passed
+    driven_.clear();
     const double h = GetStep();
-    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
-    const int nbRows = joint.BuildRows(h, rows);
-    for (const VEQDynConstraintRow& row : std::span(rows, nbRows)) {
-        if (row.role != VEQDynConstraintRow::Role::eDrives) continue;
-        VEQDynTwist answers[2];
-        double speed = row.bias, response = 0.0;
-        for (const int side : {0, 1}) {
-            const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
-            if (!IsMoved(body)) continue;
-            const double* j = row.jacobian + 6 * side;
-            const VEQDynWrench push{ToVector(j), ToVector(j + 3)};
-            answers[side] = body.ComputeResponse(push);
-            response += Dot(push.force, answers[side].linear) + Dot(push.torque, answers[side].angular);
-            const VEQDynTwist velocity = body.GetVelocity();
-            speed += Dot(push.force, velocity.linear) + Dot(push.torque, velocity.angular);
-        }
-        if (!(response > 0.0)) continue;
-        const double impulse = std::clamp(-speed / response, -h * row.strength, h * row.strength);
-        for (const int side : {0, 1}) {
-            VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
-            if (!IsMoved(body)) continue;
-            body.wayByLoads += h * impulse * answers[side].linear;
-            body.wayByOthers += h * std::abs(impulse) * body.GetRadius() * answers[side].angular.Norm();
-        }
+    areDriven_.assign(islands_.size(), IsPartOfStep());
+    for (const VEQDynPhysical* body : physicals_) {
+        if (body->isDriven && body->islandIndex >= 0) areDriven_[body->islandIndex] = true;
     }
+    for (const auto& [body, before] : keptMotions_) {
+        const bool isAlone = body->islandIndex < 0;
+        if (!IsMoved(*body) || !(isAlone ? body->isDriven || IsPartOfStep() : areDriven_[body->islandIndex])) continue;
+        const VEQDynBodyState &former = before.state, &state = body->GetState();
+        double angle;
+        VEQTYV3Vector axis;
+        (state.comOrientation * former.comOrientation.Conjugate()).GetAngleAxis(angle, axis);
+        const VEQTYV3Vector way = state.comPosition - former.comPosition, turn = angle * axis;
+        const auto measureRest = [](const VEQTYV3Vector& v, const VEQTYV3Vector& bySpeed) {
+            const double square = bySpeed.SquareNorm();
+            return (v - (square > 0.0 ? std::clamp(Dot(v, bySpeed) / square, 0.0, 1.0) : 0.0) * bySpeed).Norm();
+        };
+        const double radius = body->GetRadius(), rest = measureRest(way, h * former.linearVelocity) +
+                                                        radius * measureRest(turn, h * former.angularVelocity);
+        const bool isFast = IsPartOfStep() || way.Norm() + radius * angle > fast * radius;
+        if (rest > GetFarWay(*body) || (body->isDriven && isFast)) driven_.push_back(body);
+    }
+    return driven_;
+}
+
+void VEQDynOptimizedMotionSolverImp::KeepMotion() {
+    keptMotions_.clear();
+    for (VEQDynPhysical* body : physicals_) {
+        keptMotions_.emplace_back(body, body->GetMotion());
+        body->KeepParts();
+    }
+    for (const bool upper : {false, true})
+        nbKeptEvents_[upper] = solver_.GetEventManager().GetLimitEvents(upper).size();
+}
+
+void VEQDynOptimizedMotionSolverImp::TakeBackStep() {
+    for (const auto& [body, motion] : keptMotions_) {
+        body->SetMotion(motion);
+        body->TakeBackParts();
+    }
+    for (const auto& joint : joints_)
+        joint->Mend();
+    for (const bool upper : {false, true})
+        solver_.GetEventManager().TakeBackLimitEvents(upper, nbKeptEvents_[upper]);
+    ForgetContacts();
 }
 
 /// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one, and so

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Model/VEQDynMSProximityIsland.h"
+#include "Model/VEQDynPhysical.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
 #include "Support/DisjointSets.h"
 
@@ -18,12 +19,15 @@ public:
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) override;
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed) override;
-    void ForeseeWays() override;
+    bool ForeseeWays() override;
+    std::span<VEQDynPhysical* const> FindDriven() override;
     int StepIslands() override;
 
 protected:
     /// Finds out who is awake and what makes an island, from the contacts that were handed over.
     void GatherIslands();
+    void KeepMotion() override;
+    void TakeBackStep() override;
     int StepBodies() override;
     void TellLoads() override;
     void FinishStep() override;
@@ -68,7 +72,8 @@ protected:
 
 private:
     void FindPairs();
-    void ForeseeDrives(VEQDynJoint& joint);
+    bool IsPartOfStep() const;
+    double GetFarWay(const VEQDynPhysical& body) const;
     void KeepTouch();
     void MeetAhead();
     void InsertKeptContacts();
@@ -96,4 +101,8 @@ private:
         bool isSupported = false;
     };
     std::vector<GroupState> groupStates_;
+    std::vector<VEQDynPhysical*> driven_;
+    std::vector<char> areDriven_;                                                  // of the islands: somebody in it
+    std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
+    std::size_t nbKeptEvents_[2] = {};  // of joints at their lower and upper limits
 };

@@ -21,9 +21,7 @@ bool ShortenedStep::Take() {
         solver_.ShortenStep(share);
         step = solver_.TryStep(solver_.CanShortenStep());
     }
-    const bool isSolved = step.GetStatus() == 0;
-    Accept(std::move(step));
-    solver_.SetTime(solver_.GetTime() + solver_.GetStepping().substep);
+    const bool isSolved = solver_.TakeInParts(std::move(step), [this](TakenStep part) { Accept(std::move(part)); });
     solver_.CompleteSubstep();
     events_.MeetNear();
     return isSolved;
@@ -33,6 +31,7 @@ bool ShortenedStep::Take() {
 double ShortenedStep::FindShare(int status) {
     const bool hasFailed = status == -1 && !mechanisms_.HasGivenUpAny();  // these need the host, not time
     if (hasFailed || IsSunkTooDeep() || HaveForcesJumped() || mechanisms_.IsLimitViolated()) return 0.1;
+    if (const double share = solver_.FindMeeting(false); share < 1.0) return share;
     if (status == 1 || solver_.GetJointErrors().AreTooLarge()) return 0.6;
     if (events_.IsEmpty()) return 1.0;
     events_.MeasureTrial();

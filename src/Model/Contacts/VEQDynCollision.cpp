@@ -291,7 +291,12 @@ double VEQDynCollision::SlowRebound(double speed, double h, const Pressure& pres
 /// at any step, and what rests does not feel when the step changes.
 ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, const Pressure& pressure) const {
     if (double speed = ComputeReboundSpeed(h, pressure.gain); speed > 0.0) {
-        if (pressure.gain > 0.0) speed = std::min(SlowRebound(speed, h, pressure), speed);
+        if (pressure.gain > 0.0) {
+            Pressure ofFlight = pressure;  // which has lagged behind by whole steps
+            if (const Simulation* solver = GetSolver()) ofFlight.lag *= std::max(solver->GetWholeStep() / h, 1.0);
+            const double late = (1.0 + law_.restitution) * (pressure.lag - ofFlight.lag) * pressure.gain;
+            speed = std::min(SlowRebound(speed, h, ofFlight), speed + std::max(late, 0.0));
+        }
         return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }
     double radius = std::numeric_limits<double>::infinity(), pressing = 0.0, bySprings = 0.0;  // accelerations

@@ -500,15 +500,9 @@ bool VEQDynMotionSolverImpSC::HasGivenUpAny() const {
 }
 
 void VEQDynMotionSolverImpSC::KeepMotion() {
-    keptMotions_.clear();
-    for (VEQDynPhysical* body : physicals_) {
-        keptMotions_.emplace_back(body, body->GetMotion());
-        body->KeepParts();
-    }
+    VEQDynOptimizedMotionSolverImp::KeepMotion();
     for (const auto& tree : trees_)
         tree->Keep();
-    for (const bool upper : {false, true})
-        nbKeptEvents_[upper] = solver_.GetEventManager().GetLimitEvents(upper).size();
     keptExcesses_.clear();
     for (const auto& controller : solver_.GetDofControllers()) {
         if (controller->GetControllerType() != eTYVDynDofLimitController) continue;
@@ -540,16 +534,8 @@ void VEQDynMotionSolverImpSC::MoveAside() {
 void VEQDynMotionSolverImpSC::TakeBackStep() {
     for (const auto& tree : trees_)
         tree->TakeBack();
-    for (const auto& [body, motion] : keptMotions_) {
-        body->SetMotion(motion);
-        body->TakeBackParts();
-    }
+    VEQDynOptimizedMotionSolverImp::TakeBackStep();
     for (const auto& tree : trees_) {
         if (tree->IsActive()) tree->FollowBodies();
     }
-    for (const auto& joint : joints_)
-        joint->Mend();
-    for (const bool upper : {false, true})
-        solver_.GetEventManager().TakeBackLimitEvents(upper, nbKeptEvents_[upper]);
-    ForgetContacts();
 }

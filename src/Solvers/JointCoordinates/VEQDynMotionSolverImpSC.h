@@ -102,9 +102,7 @@ private:
     };
     std::vector<LivelyTree> livelyTrees_;  // whose springs change their loads within the step
     bool hasFollowedAll_ = true;
-    std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
     std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;
-    std::size_t nbKeptEvents_[2] = {};                   // of joints at their lower and upper limits
     std::vector<DofRelation> relations_, newRelations_;  // those that the trees were made for, and the present ones
     std::vector<FormulaTie> formulaTies_;                // likewise, those that the trees were made for
 };

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "Support/VEQTYV3Vector.h"
+#include "Support/VEQTYVTransformation.h"
+
+class VEQDynCollidable;
+class VEQDynShape;
+
+/// Diagonal of a box around the shape, also of one that is not convex; 0 for an unbounded one. In the host's units.
+double MeasureSize(const VEQDynShape& shape);
+
+/// The way on which a body has come in the last step, in implementation units. Times are shares of the step: a shorter
+/// one would have ended about there.
+///
+/// Loads make a body faster and faster, but for those who go steadily: who has been hit does so when the step begins.
+/// Joints lead it along an arc, from one place to the other by a single turn.
+class BodyWay {
+public:
+    /// Who does not move stays where he is.
+    BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady);
+
+    VEQTYVTransformation GetPlacement(double time) const;
+    /// No point of the body goes faster along a unit direction, between these times; in lengths per step.
+    double GetFastest(const VEQTYV3Vector& direction, double from, double to) const;
+    /// The same in any direction, at any time.
+    double GetFastest() const;
+
+private:
+    double GetBend() const;
+    double GetShare(double time) const { return time * (steadiness_ + (1.0 - steadiness_) * time); }
+    double GetRate(double time) const { return steadiness_ + 2.0 * (1.0 - steadiness_) * time; }
+
+    VEQTYVTransformation start_;
+    VEQTYV3Vector centre_, way_;  // of the centre of mass
+    VEQTYV3Vector firstWay_;      // that its first speed alone would have taken it
+    VEQTYV3Vector turn_;          // angle times axis
+    VEQTYV3Vector toAxis_;        // from the centre of mass to that of an arc; zero where the way is straight
+    double radius_ = 0.0;         // about the centre of mass
+    double steadiness_ = 1.0;     // first speed, as a share of the mean one: 0 for who has begun at rest
+    bool isFree_ = false;
+};
+
+/// Where a collidable may have been in the last step, along the first three directions of the broad phase.
+struct WayBounds {
+    static constexpr int nbAxes = 3;
+
+    /// No point of it has gone farther than this.
+    WayBounds(VEQDynCollidable& of, double way);
+    double GetLowest() const { return lower[0]; }
+    double GetHighest() const { return upper[0]; }
+    bool Overlap(const WayBounds& other) const {
+        for (int i = 0; i < nbAxes; ++i) {
+            if (lower[i] > other.upper[i] || other.lower[i] > upper[i]) return false;
+        }
+        return true;
+    }
+
+    double lower[nbAxes], upper[nbAxes];
+    VEQDynCollidable* collidable;
+};
