@@ -22,8 +22,18 @@ constexpr double pi = std::numbers::pi;
 // Three indices for each of twice as many triangles must fit an int.
 constexpr double maxNbVertices = 1 << 28;
 
+// A circle has no more vertices, whatever the tolerance.
+constexpr double mostSteps = 720.0;
+
 double CountSteps(double length, double edgeLength) {
     return std::max(std::floor(length / edgeLength + 0.5), 1.0);
+}
+
+/// Length of edges where the host sets no limit: they are as long as the shape is wide, so that triangles are about as
+/// high as wide. But wires and sheets would get millions of them, so no way round the shape takes more steps than a
+/// circle.
+double ChooseEdgeLength(double width, double wayRound) {
+    return std::max(width, wayRound / mostSteps);
 }
 
 /// Vertices on a horizontal circle.
@@ -64,7 +74,7 @@ private:
 
     void Add(const VEQDynCylinder& cylinder) {
         const double r = cylinder.GetRadius(), h = cylinder.GetHalfHeight();
-        const double circle = CountOnCircle(r), edgeLength = GetEdgeLength(r);
+        const double circle = CountOnCircle(r), edgeLength = GetEdgeLength(r, 4.0 * (h + r));
         AddRing({1, 0, -h, true});
         AddDisk({circle, r, -h, true}, CountSteps(r, edgeLength));
         AddSide({circle, r, h, false}, CountSteps(2.0 * h, edgeLength));
@@ -76,15 +86,17 @@ private:
         const double seam = std::asin(capsule.GetSine());  // latitude where the side meets the ends
         const double side = 2.0 * h * capsule.GetCosine();
         AddZone(r1, -h, -pi / 2, seam);
-        AddZone(r2, h, seam, pi / 2, CountSteps(side, GetEdgeLength(std::max(r1, r2))));
+        AddZone(r2, h, seam, pi / 2, CountSteps(side, GetEdgeLength(std::max(r1, r2), 2.0 * side)));
     }
 
     bool IsTooLarge() const { return !(nbVertices_ <= maxNbVertices); }
-    double GetEdgeLength(double byDefault) const { return maxEdgeLength_ > 0.0 ? maxEdgeLength_ : byDefault; }
+    double GetEdgeLength(double width, double wayRound) const {
+        return maxEdgeLength_ > 0.0 ? maxEdgeLength_ : ChooseEdgeLength(width, wayRound);
+    }
 
     double CountOnCircle(double radius) {
         double step = 2.0 * std::acos(std::clamp(1.0 - tolerance_ / radius, 0.0, 1.0));
-        step = std::max(step, std::sin(pi / 360.0));
+        step = std::max(step, std::sin(2.0 * pi / mostSteps));
         if (maxEdgeLength_ > 0.0 && 2.0 * radius * std::sin(step / 2.0) > maxEdgeLength_)
             step = 2.0 * std::asin(maxEdgeLength_ / (2.0 * radius));
         tolerance_ = std::max(tolerance_, radius - radius * std::cos(step / 2.0));
@@ -191,7 +203,9 @@ void BuildRound(VEQDynIPolyMesh& mesh, const std::vector<Ring>& rings) {
 class BoxGrid {
 public:
     BoxGrid(const VEQDynBox& box, double maxEdgeLength) : half_(box.GetHalfExtents()) {
-        const double edgeLength = maxEdgeLength > 0.0 ? maxEdgeLength : 2.0 * std::min({half_.x, half_.y, half_.z});
+        const double width = std::min({half_.x, half_.y, half_.z}), sum = half_.x + half_.y + half_.z;
+        const double edgeLength =
+            maxEdgeLength > 0.0 ? maxEdgeLength : ChooseEdgeLength(2.0 * width, 4.0 * (sum - width));
         for (int axis = 0; axis < 3; ++axis)
             nbCells_[axis] = std::max(std::ceil(2.0 * half_[axis] / edgeLength), 1.0);
     }

@@ -23,7 +23,7 @@ public:
     void SetTolerance(double tolerance) { tolerance_ = tolerance; }
     double GetTolerance() const { return tolerance_; }
     /// Of edges along a circle and of the steps between circles, or the sides of the squares on a box: the edges across
-    /// them are up to twice as long. 0: edges may be as long as the shape is wide.
+    /// them are up to twice as long. 0: edges may be as long as the shape is wide, and longer on wires and sheets.
     void SetMaxEdgeLength(double length) { maxEdgeLength_ = length; }
     /// Makes the triangles of round shapes so small that all of them keep both, where 720 vertices on a circle allow
     /// it: up to six times as many. Off unless it is set. `EstimateNumberOfVertices` does not count them.

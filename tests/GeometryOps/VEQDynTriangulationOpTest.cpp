@@ -153,6 +153,18 @@ TEST_F(Triangulation, EndsWithTheFinestCircles) {
     }
 }
 
+/// Without a limit for the edges, wires and sheets get no more vertices than a ball.
+TEST_F(Triangulation, OfWiresAndSheetsIsSmall) {
+    const auto wire = Make<VEQDynBox>(0.1, 1e5, 0.1), sheet = Make<VEQDynBox>(1e3, 1e3, 0.01),
+               rod = Make<VEQDynCylinder>(1e5, 1.0), rope = Make<VEQDynCapsule>(1e7, 5.0, 5.0);
+    for (const VEQDynRef<VEQDynShape>& shape : {wire, sheet, rod, rope}) {
+        VEQDynTriangulationOp op(allocator, creator, *shape);
+        op.SetTolerance(1.0);
+        ASSERT_EQ(op.Run(), TYVDynSuccess);
+        EXPECT_LT(op.GetResultMesh()->GetNbVertices(), 100000);
+    }
+}
+
 TEST_F(Triangulation, RefusesWhatCannotBeDone) {
     const auto plane = Make<VEQDynPlane>(), cylinder = Make<VEQDynCylinder>(1.0, 1.0),
                box = Make<VEQDynBox>(1., 1., 1.), capsule = Make<VEQDynCapsule>(1.0, 1.0, 1.0),
