@@ -191,8 +191,8 @@ TEST(Forces, OnABodyHoldWhatEverythingDoesToIt) {
     }
 }
 
-/// Small bodies tilt so far in a long step that they leave the floor for a moment: what holds them all the same is told,
-/// too.
+/// Small bodies tilt so far in a long step that they leave the floor for a moment: what holds them all the same is
+/// told, too.
 TEST(Contacts, TellWhateverPushesABody) {
     constexpr double step = 0.02, mass = 2.0, g = 9.81;
     for (const double tilt : {5.0, 20.0, 40.0}) {

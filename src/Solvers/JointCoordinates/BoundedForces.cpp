@@ -547,7 +547,8 @@ void BoundedForces::Apply(double h) {
         const Four forces = 1.0 / h * impulses_.GetContacts()[i].impulse,
                    blows = 1.0 / h * Four{blow[0], blow[1], blow[2]};
         contact.StoreForces(forces);
-        Push(contact, GetLoads(contact, contact.ComputePush(forces)), GetLoads(contact, contact.ComputePush(blows)));
+        Push(contact, GetLoads(contact, contact.ComputePush(forces)), GetLoads(contact, contact.ComputePush(blows)),
+             GetShareOfBody(touching_[i]));
     }
 }
 
@@ -588,14 +589,24 @@ void BoundedForces::TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& ask
     if (asked.isOfFormula) ReportFriction(joint, GetLoads(asked, force));
 }
 
+/// A heavy body on a light rope answers the floor as if it were loose: 1. The light tip of a heavy arm hardly answers
+/// by itself: near 0.
+double BoundedForces::GetShareOfBody(const Touching& touching) const {
+    const VEQDynPhysical *a = GetBody(*touching.contact, 0), *b = GetBody(*touching.contact, 1);
+    const double alone = touching.motions[0].alone;
+    if ((a && a->IsActive() && b && b->IsActive()) || !(alone > 0.0)) return 0.0;
+    return std::min(touching.answer / alone, 1.0);
+}
+
 /// Loads throughout the step, and what of them comes at once.
-void BoundedForces::Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows) {
+void BoundedForces::Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows, double shareOfBody) {
     const auto* joint = relation.IsJoint() ? static_cast<const VEQDynJoint*>(&relation) : nullptr;
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = GetBody(relation, side);
         TreeStep* tree = GetTree(body);
         if (!tree) continue;
-        tree->AddInnerLoad(body->link, loads[side], blows[side], joint && joint->isTreeEdge ? joint : nullptr);
+        tree->AddInnerLoad(body->link, loads[side], blows[side], joint && joint->isTreeEdge ? joint : nullptr,
+                           shareOfBody);
         tree->AddNodeLoad(body->link, GetFrame(relation, side), loads[side], blows[side]);
     }
 }

@@ -90,7 +90,8 @@ private:
     void Apply(double h);
     void ApplyJoints(double h);
     void TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& asked, const Impulses::Row& found, double force);
-    void Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows);
+    double GetShareOfBody(const Touching& touching) const;
+    void Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows, double shareOfBody = 0.0);
     void MoveBodies(double h);
     bool IsAnyPastStop(const TreeStep& tree);
     void AddWaysToStops(const TreeStep& tree);

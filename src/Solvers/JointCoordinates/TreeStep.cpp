@@ -560,11 +560,16 @@ void TreeStep::AddNodeLoad(int link, const VEQDynPositionableNode* node, const V
     dynamics_.AddNodeLoad(link, node, atOnce, nodeBlows_);
 }
 
-void TreeStep::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
+void TreeStep::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint,
+                            double shareOfBody) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, blow, joint);
     const std::size_t i = link;
-    dynamics_.AddLoad(link, load - blow, innerForces_);
-    innerLoads_[i] += load - blow;
+    const double share = isPressed_ ? 0.0 : shareOfBody;
+    const VEQDynWrench lasting = load - blow, ofBody{share * lasting.force, share * lasting.torque},
+                       inner = lasting - ofBody;
+    loads_[i] += ofBody;
+    innerLoads_[i] += inner;
+    dynamics_.AddLoad(link, inner, innerForces_);
     blows_[i] += blow;
     if (joint) jointLoads_[i] += load;
 }

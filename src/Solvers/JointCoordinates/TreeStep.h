@@ -99,12 +99,14 @@ public:
     /// Load on a link's body in the step (world axes, about the centre of mass), and what of it comes as a blow at the
     /// beginning; the rest acts throughout. The joint that it comes from, or null.
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
-    /// The same from a joint of any kind: it turns with the mechanism, as a force along the coordinates.
-    void AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
-    /// What a body lies on carries its weight, and does so wherever its joints turn it.
-    void CarryWeights();
+    /// The same from a joint of any kind or a contact: it turns with the mechanism, as a force along the coordinates,
+    /// but for the share that the body itself answers.
+    void AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint,
+                      double shareOfBody);
     /// The same from a stiff spring, which pulls by its rows.
     void AddSpringLoad(int link, const VEQDynWrench& load) { innerLoads_[link] += load; }
+    /// What a body lies on carries its weight, and does so wherever its joints turn it.
+    void CarryWeights();
     /// Leaves stiff springs to the equations in this step, unless that would take too long.
     void FollowSprings();
     /// `MeasureSpeed` no longer knows of any answer.

@@ -120,7 +120,8 @@ TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
     for (const Round& r : {Round{{false, 0.01, 50.0}, false, 10.0},
                            {{false, 0.001, 50.0}, true, 10.0},
                            {{true, 0.01, 50.0}, false, 10.0},
-                           {{true, 0.001, 50.0}, true, 10.0}}) {
+                           {{true, 0.001, 50.0}, true, 10.0},
+                           {{true, 0.005, 50.0}, true, 2.0}}) {
         LoadedScene scene(r.scene, r.onFloor ? Vector{0, 0, -g} : Vector());
         scene.material->SetFriction(0.0);
         TYVDynRigidBody* last = scene.post;
